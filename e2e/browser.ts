@@ -1,0 +1,33 @@
+import { join } from 'node:path'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { out } from '../scripts/build.mjs'
+import { serve } from '../scripts/serve.mjs'
+import { findBrowser } from '../scripts/setup.mjs'
+
+export interface WebBuild {
+  address: string
+  browser: Browser
+  /** Opens a page of the web build, e.g. `open('gallery')`, in a fresh profile. */
+  open(query: string, options?: Parameters<Browser['newContext']>[0]): Promise<Page>
+  stop(): Promise<void>
+}
+
+/** Serves the built pages and starts an installed browser on them; `npm test` has built them before. */
+export async function startWebBuild(): Promise<WebBuild> {
+  const server = await serve(join(out, 'pages'))
+  const browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
+  return {
+    address: server.address,
+    browser,
+    async open(query, options) {
+      const context = await browser.newContext({ viewport: { width: 1280, height: 800 }, ...options })
+      const page = await context.newPage()
+      await page.goto(`${server.address}?${query}`)
+      return page
+    },
+    async stop() {
+      await browser.close()
+      await server.stop()
+    },
+  }
+}

@@ -1,0 +1,88 @@
+// Builds what changed since the last build: the programs for Node.js, then the pages.
+import { createHash } from 'node:crypto'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { join, relative } from 'node:path'
+import { root } from './setup.mjs'
+
+/** Where builds go; a second place lets several builds of one tree run side by side. */
+export const out = process.env.MIRELO_DIST || join(root, 'dist')
+
+const PROGRAMS = { main: 'src/main/main.ts', store: 'src/store/main.ts' }
+
+/** A digest of names, sizes and change times: quick, and enough to tell whether anything changed. */
+function fingerprint(paths) {
+  const hash = createHash('sha1')
+  const visit = (path) => {
+    if (!existsSync(path)) return
+    const stat = statSync(path)
+    if (stat.isDirectory()) {
+      for (const name of readdirSync(path).sort()) if (name !== 'node_modules') visit(join(path, name))
+    } else if (!/\.(test|e2e)\.tsx?$/.test(path)) {
+      hash.update(`${relative(root, path)} ${stat.size} ${stat.mtimeMs}\n`)
+    }
+  }
+  for (const path of paths) visit(join(root, path))
+  return hash.digest('hex')
+}
+
+async function whenChanged(name, inputs, build) {
+  const stamp = join(out, `.${name}`)
+  const now = fingerprint([...inputs, 'package-lock.json', 'scripts/build.mjs', 'vite.config.ts'])
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === now) return
+  await build()
+  writeFileSync(stamp, now)
+}
+
+async function buildPrograms() {
+  const { build } = await import('esbuild')
+  const entryPoints = Object.fromEntries(
+    Object.entries(PROGRAMS).filter(([, path]) => existsSync(join(root, path))),
+  )
+  await build({
+    absWorkingDir: root,
+    entryPoints,
+    outdir: out,
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    target: 'node20',
+    packages: 'external',
+    sourcemap: 'linked',
+    logLevel: 'warning',
+  })
+}
+
+async function buildPages() {
+  const { build } = await import('vite')
+  // built beside the old pages and swapped in whole, so that a running application never sees half a build
+  const fresh = join(out, `pages.${process.pid}`)
+  await build({
+    configFile: join(root, 'vite.config.ts'),
+    root: join(root, 'src/renderer'),
+    logLevel: 'warn',
+    build: { outDir: fresh },
+  })
+  const pages = join(out, 'pages')
+  const old = join(out, `old.${process.pid}`)
+  if (existsSync(pages)) renameSync(pages, old)
+  renameSync(fresh, pages)
+  rmSync(old, { recursive: true, force: true })
+}
+
+export async function buildAll() {
+  mkdirSync(out, { recursive: true })
+  await whenChanged('programs', ['src/main', 'src/store', 'src/shared', 'engine'], buildPrograms)
+  await whenChanged('pages', ['src/renderer', 'src/shared', 'src/store', 'engine'], buildPages)
+}
+
+if (process.argv[1] && import.meta.url.endsWith('/build.mjs') && process.argv[1].endsWith('build.mjs'))
+  await buildAll()

@@ -1,0 +1,55 @@
+// Who may import whom. Arrows point one way; this says so when one turns round.
+import { readdirSync, readFileSync } from 'node:fs'
+import { dirname, join, relative, sep } from 'node:path'
+import { root } from './setup.mjs'
+
+/** Longest matching folder wins. An entry may import itself and what it lists. */
+const MAY_IMPORT = {
+  schema: [],
+  'src/shared': [],
+  engine: ['src/shared'],
+  'src/main/platform': ['src/shared'],
+  'src/main': [
+    'src/shared',
+    'src/main/platform/types.ts',
+    'src/main/platform/index.ts',
+    'src/main/platform/memory.ts',
+  ],
+  'src/store': ['src/shared'],
+  // pages reach the engine through its wrapper only; the in-page store is the store's own code
+  'src/renderer': ['src/shared', 'engine/index.ts', 'src/store/page'],
+}
+
+const inside = (path, folder) => path === folder || path.startsWith(`${folder}/`)
+const owner = (path) =>
+  Object.keys(MAY_IMPORT)
+    .filter((folder) => inside(path, folder))
+    .sort((a, b) => b.length - a.length)[0]
+
+const wrong = []
+function visit(folder) {
+  for (const entry of readdirSync(join(root, folder), { withFileTypes: true })) {
+    const path = `${folder}/${entry.name}`
+    if (entry.isDirectory()) visit(path)
+    // tests may reach across the house to set a scene
+    else if (/\.tsx?$/.test(entry.name) && !/\.test\.tsx?$/.test(entry.name)) check(path)
+  }
+}
+
+function check(path) {
+  const from = owner(path)
+  const text = readFileSync(join(root, path), 'utf8')
+  for (const [, target] of text.matchAll(/(?:from|import)\s*\(?\s*['"](\.[^'"?]+)(?:\?[^'"]*)?['"]/g)) {
+    const to = relative(root, join(root, dirname(path), target))
+      .split(sep)
+      .join('/')
+    if (inside(to, from) && owner(to) === from) continue
+    if (MAY_IMPORT[from].some((folder) => inside(to, folder))) continue
+    wrong.push(`${path} may not import ${to}`)
+  }
+}
+
+for (const folder of ['schema', 'src', 'engine']) visit(folder)
+for (const line of wrong) console.error(line)
+if (wrong.length > 0) process.exit(1)
+console.log('Imports point the right way.')

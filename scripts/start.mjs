@@ -1,0 +1,35 @@
+// `npm start`: sets up, builds what changed and opens the application.
+// With the name of a developer page (`playground`, `gallery`) it serves that page instead.
+import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { checkNode, installPackages, needBrowser } from './setup.mjs'
+
+checkNode()
+installPackages()
+const { buildAll, out } = await import('./build.mjs')
+await buildAll()
+
+const [page, ...rest] = process.argv.slice(2)
+const isPage = page === 'playground' || page === 'gallery' || page === 'web'
+const hasDisplay = process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+const program = join(out, 'main.js')
+
+if (!isPage && hasDisplay && existsSync(program)) {
+  const browser = needBrowser()
+  const application = spawn(process.execPath, [program, ...process.argv.slice(2)], {
+    stdio: 'inherit',
+    env: { ...process.env, MIRELO_BROWSER: browser },
+  })
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => application.kill(signal))
+  application.on('exit', (code) => process.exit(code ?? 1))
+} else {
+  const { serve } = await import('./serve.mjs')
+  const { address } = await serve(join(out, 'pages'), Number(process.env.PORT ?? 0))
+  const url = page === 'playground' || page === 'gallery' ? `${address}?${page}` : address
+  if (!isPage && rest.length === 0)
+    console.log('No display: serving the web build, which keeps its files in the browser.')
+  console.log(`Mirelo is at ${url}`)
+  if (hasDisplay && isPage)
+    spawn(needBrowser(), [`--app=${url}`], { stdio: 'ignore', detached: true }).unref()
+}

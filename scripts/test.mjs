@@ -1,0 +1,47 @@
+// `npm test`: sets up by itself and runs everything. With words behind it, only the tests whose path holds one.
+import { spawnSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { checkNode, installPackages, needBrowser, root } from './setup.mjs'
+
+checkNode()
+installPackages()
+process.env.MIRELO_BROWSER = needBrowser()
+
+const only = process.argv.slice(2)
+const failed = []
+
+function step(name, file, args) {
+  const started = Date.now()
+  console.log(`\n== ${name}`)
+  const run = spawnSync(process.execPath, [file, ...args], { cwd: root, stdio: 'inherit' })
+  console.log(
+    `== ${name}: ${run.status === 0 ? 'fine' : 'FAILED'}, ${((Date.now() - started) / 1000).toFixed(0)} s`,
+  )
+  if (run.status !== 0) failed.push(name)
+}
+
+const tool = (path) => join(root, 'node_modules', path)
+const vitest = (project) =>
+  step(`${project} tests`, tool('vitest/vitest.mjs'), [
+    'run',
+    '--project',
+    project,
+    '--passWithNoTests',
+    ...only,
+  ])
+
+if (only.length === 0) {
+  step('types', tool('typescript/bin/tsc'), ['--noEmit', '-p', '.'])
+  step('lint and format', tool('@biomejs/biome/bin/biome'), ['check', '--max-diagnostics=30', '.'])
+  step('imports', join(root, 'scripts/check-imports.mjs'), [])
+}
+vitest('unit')
+step('build', join(root, 'scripts/build.mjs'), [])
+if (existsSync(join(root, 'e2e'))) vitest('e2e')
+
+if (failed.length > 0) {
+  console.log(`\nFailed: ${failed.join(', ')}`)
+  process.exit(1)
+}
+console.log('\nAll is fine.')
