@@ -1,0 +1,153 @@
+import type { FileMeta } from './records.ts'
+
+export type SessionBatchKind = 'edit' | 'undo' | 'redo' | 'restore'
+/** Written by the store itself: a frame of the file's room, a merged branch, an updated branch. */
+export type SystemBatchKind = 'remote' | 'merge' | 'update'
+export type BatchKind = SessionBatchKind | SystemBatchKind
+
+export interface ChangeBatch {
+  sessionID: number
+  /** 1, 2, … within the session, without gaps. */
+  batchSeq: number
+  kind: SessionBatchKind
+  label?: string
+  /** An encoded `Message` of node changes. */
+  message: Uint8Array
+  blobRefsAdded?: string[]
+  /** Milliseconds on the sender's clock. */
+  wallClock?: number
+}
+
+export interface Acknowledgement {
+  seq: number
+  hlc: string
+}
+
+export interface FileChange {
+  fileKey: string
+  seq: number
+  /** 0 for a batch that the store wrote. */
+  sessionID: number
+  kind: BatchKind
+  message: Uint8Array
+}
+
+export interface PageUi {
+  [field: string]: unknown
+}
+
+/** What the editor keeps of its own state beside a file. */
+export interface FileUi {
+  currentPageId: string | null
+  pages: Record<string, PageUi>
+  leftPanelWidth: number
+  rightPanelWidth: number
+  [field: string]: unknown
+}
+
+export interface Recovery {
+  truncatedBytes: number
+  droppedFrames: number
+  fellBackTo: 'previous' | 'version' | null
+}
+
+export interface OpenOptions {
+  mode: 'view' | 'edit'
+  tabId?: string | null
+  subscribe?: boolean
+}
+
+export interface OpenedFile {
+  meta: FileMeta
+  mode: 'view' | 'edit'
+  /** 0 in view mode. */
+  sessionID: number
+  schema: Uint8Array
+  snapshot: Uint8Array
+  snapshotSeq: number
+  derivedDataVersion: number
+  journal: { seq: number; kind: BatchKind; message: Uint8Array }[]
+  headSeq: number
+  ui: FileUi | null
+  recovery: Recovery | null
+  /** Only for an edit open at the head it was kept for. */
+  undoHistory?: Uint8Array
+}
+
+export interface SnapshotSave {
+  sessionID: number
+  headSeq: number
+  message: Uint8Array
+}
+
+export interface SnapshotAnswer {
+  adopted: boolean
+  /** The store's head. */
+  seq: number
+  refused?: 'loses-data'
+  losses?: { missingNodes: number; droppedFields: Record<string, number>; examples: string[] }
+}
+
+export type VersionKind =
+  'autosave' | 'named' | 'restore' | 'import' | 'publish' | 'branch' | 'merge' | 'update'
+
+export interface VersionRecord {
+  id: string
+  kind: VersionKind
+  title: string | null
+  description: string | null
+  createdAt: number
+  seq: number
+  sizeBytes: number
+  blobRefs: string[]
+  restoredFrom: string | null
+  libraryVersion: number | null
+  derivedDataVersion?: number
+  editors?: string[]
+}
+
+export interface VersionInput {
+  kind?: 'named' | 'restore'
+  title?: string | null
+  description?: string | null
+  restoredFrom?: string | null
+}
+
+export type BlobKind = 'image' | 'media' | 'other'
+
+export interface StoragePart {
+  kind: 'document' | 'images' | 'media' | 'versions' | 'previews' | 'thumbnail' | 'other'
+  bytes: number
+  count?: number
+}
+
+export interface ActivityEntry {
+  id: string
+  at: number
+  kind:
+    | 'created'
+    | 'imported'
+    | 'version'
+    | 'restored'
+    | 'published'
+    | 'branch'
+    | 'merged'
+    | 'edited'
+    | 'preview'
+  action: string
+  actor: null
+  detail: string | null
+  count?: number
+  source: 'local'
+}
+
+export interface FileDetails {
+  fileKey: string
+  storage: StoragePart[]
+  totalBytes: number
+  documentHere: boolean
+  versions: { total: number; named: number; autosaves: number; latestAt: number | null }
+  lastEditAt: number | null
+  missingImages: number
+  activity: ActivityEntry[]
+}

@@ -1,0 +1,143 @@
+import type {
+  Acknowledgement,
+  ChangeBatch,
+  FileChange,
+  FileDetails,
+  FileUi,
+  OpenedFile,
+  OpenOptions,
+  SnapshotAnswer,
+  SnapshotSave,
+  VersionInput,
+  VersionRecord,
+} from './files.ts'
+import type { MethodOf, RepositoryName } from './methods.ts'
+import type {
+  BrowsePrefs,
+  EditorType,
+  FileMeta,
+  FileQuery,
+  FolderRecord,
+  ListedFile,
+  WorkspacePrefs,
+  WorkspaceRecord,
+} from './records.ts'
+
+export interface OrgPlace {
+  orgId: string
+  projectId: string | null
+}
+
+export interface FilesRepository {
+  open(fileKey: string, options?: OpenOptions): Promise<OpenedFile>
+  subscribe(fileKey: string, fromSeq: number): Promise<FileChange[]>
+  unsubscribe(fileKey: string): Promise<void>
+  close(fileKey: string, sessionID: number): Promise<void>
+  reattach(fileKey: string, sessionID: number, lastAcked: number): Promise<{ headSeq: number }>
+  append(fileKey: string, batch: ChangeBatch): Promise<Acknowledgement>
+  /** Takes the engine's whole document as the new head snapshot, unless it would lose something. */
+  saveSnapshot(fileKey: string, save: SnapshotSave): Promise<SnapshotAnswer>
+  /** Resolves when everything acknowledged before is on disk. */
+  flush(fileKey: string): Promise<void>
+  /** Replaces top-level fields; `pages` is merged page by page. */
+  setUiState(fileKey: string, patch: Partial<FileUi>): Promise<void>
+  /** Keeps the undo history for the next edit open at that head; null forgets it. */
+  setUndoHistory(fileKey: string, history: { headSeq: number; bytes: Uint8Array | null }): Promise<void>
+  /** A PNG of at most 800 × 600 pixels. */
+  saveThumbnail(fileKey: string, png: Uint8Array, size?: { width?: number; height?: number }): Promise<void>
+  listVersions(fileKey: string): Promise<VersionRecord[]>
+  createVersion(fileKey: string, input: VersionInput): Promise<VersionRecord>
+  updateVersion(
+    fileKey: string,
+    id: string,
+    patch: { title?: string | null; description?: string | null },
+  ): Promise<VersionRecord>
+  openVersion(fileKey: string, id: string): Promise<OpenedFile>
+  duplicateVersion(fileKey: string, id: string): Promise<FileMeta>
+  /** The encoded `Message` that turns the head into the version. */
+  restoreDiff(fileKey: string, id: string): Promise<Uint8Array>
+  importLocalCopy(path: string, folderId: string | null): Promise<FileMeta>
+  importFigBytes(
+    bytes: Uint8Array,
+    name: string,
+    folderId?: string | null,
+    org?: OrgPlace | null,
+  ): Promise<FileMeta>
+  exportLocalCopy(fileKey: string, path: string, options?: { partial?: boolean }): Promise<void>
+  details(fileKey: string): Promise<FileDetails>
+  /** How many images the file uses that aren't on this computer yet. */
+  missingImages(fileKey: string): Promise<number>
+  /** Only a page without a store process answers this one. */
+  exportFigBytes(fileKey: string): Promise<Uint8Array>
+}
+
+export interface ItemSelection {
+  files?: string[]
+  folders?: string[]
+}
+
+export interface WorkspaceRepository {
+  getWorkspace(): Promise<WorkspaceRecord>
+  getPrefs(): Promise<WorkspacePrefs>
+  /** Every folder, those in Trash included. */
+  listFolders(): Promise<FolderRecord[]>
+  listFiles(query: FileQuery): Promise<ListedFile[]>
+  getFile(fileKey: string): Promise<FileMeta>
+  recordViewed(fileKey: string): Promise<void>
+  createFile(input: { name?: string; folderId?: string | null; editorType?: EditorType }): Promise<FileMeta>
+  duplicateFile(fileKey: string, options?: { name?: string; editorType?: EditorType }): Promise<FileMeta>
+  renameFile(fileKey: string, name: string): Promise<FileMeta>
+  moveFiles(fileKeys: string[], folderId: string | null): Promise<void>
+  setEditorType(fileKey: string, editorType: EditorType): Promise<FileMeta>
+  setStarred(target: { fileKey: string } | { folderId: string }, on: boolean): Promise<void>
+  trash(items: ItemSelection): Promise<{ files: { fileKey: string; viaFolder: string | null }[] }>
+  restore(items: ItemSelection): Promise<{ files: string[] }>
+  emptyTrash(): Promise<void>
+  createFolder(input: { name: string; parentId?: string | null; color?: string }): Promise<FolderRecord>
+  updateFolder(
+    id: string,
+    patch: { name?: string; parentId?: string | null; color?: string },
+  ): Promise<FolderRecord>
+  updateWorkspace(
+    patch: Partial<Pick<WorkspaceRecord, 'teamName' | 'defaultLibraries'>>,
+  ): Promise<WorkspaceRecord>
+  setBrowsePrefs(patch: Partial<BrowsePrefs>): Promise<WorkspacePrefs>
+}
+
+export interface BlobsRepository {
+  put(bytes: Uint8Array, hint?: { mime?: string }): Promise<{ sha1: string; size: number; mime: string }>
+  has(ids: string[]): Promise<boolean[]>
+  get(id: string): Promise<Uint8Array>
+}
+
+export interface StoreInfo {
+  wid: string
+  generation: number
+  workspaceDir: string | null
+  files: number
+  openFiles: { fileKey: string; sessions: number }[]
+  connections: number
+}
+
+export interface ProcessRepository {
+  info(): Promise<StoreInfo>
+  flushAll(): Promise<void>
+  shutdown(): Promise<void>
+}
+
+/** A repository whose service isn't part of this build: its calls fail as "unavailable". */
+export type PendingRepository<R extends RepositoryName> = {
+  [M in MethodOf<R>]: (...args: unknown[]) => Promise<unknown>
+}
+
+interface BuiltRepositories {
+  files: FilesRepository
+  workspace: WorkspaceRepository
+  blobs: BlobsRepository
+  store: ProcessRepository
+}
+
+/** Every repository as its caller sees it. A new service adds its interface to `BuiltRepositories`. */
+export type StoreRepositories = {
+  [R in RepositoryName]: R extends keyof BuiltRepositories ? BuiltRepositories[R] : PendingRepository<R>
+}
