@@ -1,0 +1,28 @@
+/** An observable record: replaced on change, never altered in place, silent when nothing changed. */
+export class Store<T extends object> {
+  #value: T
+  readonly #listeners = new Set<() => void>()
+
+  constructor(initial: T) {
+    this.#value = initial
+  }
+
+  // The three are bound, so that they can be handed to useSyncExternalStore as they are.
+  readonly get = (): T => this.#value
+
+  readonly set = (patch: Partial<T> | ((current: T) => Partial<T>)): void => {
+    const current = this.#value
+    const next = typeof patch === 'function' ? patch(current) : patch
+    const keys = Object.keys(next) as (keyof T)[]
+    if (keys.every((key) => key in current && Object.is(current[key], next[key]))) return
+    this.#value = { ...current, ...next }
+    for (const listener of [...this.#listeners]) listener()
+  }
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => {
+      this.#listeners.delete(listener)
+    }
+  }
+}

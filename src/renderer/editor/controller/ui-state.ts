@@ -1,0 +1,91 @@
+export type EditorMode = 'design' | 'dev' | 'draw' | 'motion' | 'social'
+
+/**
+ * What an editor page shows beside the document. Features add keys of their own by declaring them into this
+ * interface; an absent key reads as its feature's default.
+ */
+export interface EditorUiState {
+  fileName: string
+  /** Unset is "design". Changed by `setMode` alone, which also tells the engine. */
+  mode?: EditorMode
+  railTab: string
+  leftWidth: number
+  rightWidth: number
+  rightTab: string
+  /** No panel, toolbar or overlay at all. */
+  uiHidden: boolean
+  /** The panels give way to two small cards. */
+  uiMinimized: boolean
+  navMinimized?: boolean
+  rulers: boolean
+  /** The layer, page or title whose name is being edited. */
+  renaming: unknown
+  /** Open rows of the layers list. */
+  expanded: ReadonlySet<string>
+  /** The row a shift-click range starts from. */
+  anchor: string | null
+  pageSearch: string | null
+  shortcutsOpen: boolean
+  propertyLabels: boolean
+  contextMenu: unknown
+  versionDialog: string | null
+  placingImages: unknown
+  returnToInstance: unknown
+  assetsView: string
+  assetsClosed: ReadonlySet<string>
+  stylesClosed: ReadonlySet<string>
+  variablesOpen: boolean
+  publishOpen: boolean
+  exportDialog: unknown
+  shareOpen: boolean
+  librariesDialog: unknown
+  presenting: { page: string; node?: string | null } | null
+  preview: unknown
+  previewKept?: unknown
+  memoryUsage?: boolean
+
+  socialView?: string
+  socialTimeline?: boolean
+  statusMenu?: unknown
+  annotationEditor?: unknown
+  measurementEditor?: unknown
+  annotationCategory?: string | null
+  focus?: unknown
+  motion?: { timeUs: number; autoKeyframe: boolean; playing: boolean }
+}
+
+/** Panels are this wide until somebody drags them. */
+export const PANEL_WIDTH = 240
+
+export function initialUiState(fileName: string): EditorUiState {
+  return {
+    fileName,
+    railTab: 'file',
+    leftWidth: PANEL_WIDTH,
+    rightWidth: PANEL_WIDTH,
+    rightTab: 'design',
+    uiHidden: false,
+    uiMinimized: false,
+    rulers: false,
+    renaming: null,
+    expanded: new Set(),
+    anchor: null,
+    pageSearch: null,
+    shortcutsOpen: false,
+    propertyLabels: false,
+    contextMenu: null,
+    versionDialog: null,
+    placingImages: null,
+    returnToInstance: null,
+    assetsView: 'grid',
+    assetsClosed: new Set(),
+    stylesClosed: new Set(),
+    variablesOpen: false,
+    publishOpen: false,
+    exportDialog: false,
+    shareOpen: false,
+    librariesDialog: null,
+    presenting: null,
+    preview: null,
+  }
+}

@@ -1,0 +1,5 @@
+/**
+ * The features in the order in which they attach, which is the order in which key presses reach them.
+ * A feature that isn't named here comes after these, by name.
+ */
+export const ORDER: readonly string[] = []

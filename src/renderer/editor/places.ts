@@ -1,0 +1,116 @@
+import type { EditorUiState } from './controller/ui-state.ts'
+
+/**
+ * The screen's places and who may stand in them, in the order in which they are drawn.
+ *
+ * A feature fills a slot by name (`registry.ts`); the frame (`shell/`) reads these tables and never
+ * names a feature. An empty slot draws nothing, so that each part of the editor can land alone.
+ */
+export interface Slot {
+  readonly name: string
+  /** When the slot is drawn; always, when absent. */
+  readonly when?: (ui: EditorUiState) => boolean
+}
+
+const mode = (ui: EditorUiState) => ui.mode ?? 'design'
+const seen = (ui: EditorUiState) => !ui.uiHidden
+
+/** The navigation strip at the window's left edge. */
+export const RAIL = [{ name: 'rail', when: (ui) => !ui.navMinimized }] as const satisfies readonly Slot[]
+
+/** The first filled slot that applies is the left panel. */
+export const LEFT_PANELS = [
+  { name: 'left.dev', when: (ui) => mode(ui) === 'dev' },
+  {
+    name: 'left.social-assets',
+    when: (ui) => mode(ui) === 'social' && ui.socialView === 'asset' && ui.railTab === 'file',
+  },
+  { name: 'left.social-agents', when: (ui) => mode(ui) === 'social' && ui.railTab === 'agents' },
+  { name: 'left.social-templates', when: (ui) => mode(ui) === 'social' && ui.railTab === 'templates' },
+  { name: 'left.panel' },
+] as const satisfies readonly Slot[]
+
+/** The first filled slot that applies is the right panel. */
+export const RIGHT_PANELS = [
+  { name: 'right.versions', when: (ui) => ui.versionDialog === 'history' },
+  { name: 'right.dev', when: (ui) => mode(ui) === 'dev' },
+  { name: 'right.social', when: (ui) => mode(ui) === 'social' },
+  { name: 'right.design' },
+] as const satisfies readonly Slot[]
+
+const social = (ui: EditorUiState) => seen(ui) && mode(ui) === 'social'
+
+/** Drawn over the whole canvas, under the panels; positions are the canvas's CSS pixels. */
+export const CANVAS_LAYERS = [
+  { name: 'canvas.screen-reader' },
+  { name: 'canvas.board-labels', when: social },
+  { name: 'canvas.profile', when: social },
+  { name: 'canvas.safe-areas', when: social },
+  { name: 'canvas.review-pins', when: social },
+  { name: 'canvas.agent-placeholders', when: seen },
+  { name: 'canvas.dev-measurements', when: (ui) => seen(ui) && mode(ui) === 'dev' },
+  { name: 'canvas.image-placer', when: seen },
+  { name: 'canvas.comments', when: seen },
+  { name: 'canvas.version-preview', when: seen },
+] as const satisfies readonly Slot[]
+
+/** Drawn inside the visible part of the canvas, between the panels. */
+export const CANVAS_VIEW = [
+  { name: 'view.multiplayer' },
+  { name: 'view.empty-board', when: social },
+  { name: 'view.social-focus', when: social },
+  { name: 'view.brand-library', when: seen },
+  { name: 'view.focus-bar', when: seen },
+  { name: 'view.ready-for-dev', when: seen },
+  { name: 'view.rulers', when: seen },
+  { name: 'view.minimized-panels', when: (ui) => seen(ui) && ui.uiMinimized },
+] as const satisfies readonly Slot[]
+
+/** Over everything; later ones stack above earlier ones. Most show something only when asked to. */
+export const OVERLAYS = [
+  { name: 'over.toolbar', when: seen },
+  { name: 'over.variables', when: (ui) => ui.variablesOpen },
+  { name: 'over.brands' },
+  { name: 'over.help', when: (ui) => seen(ui) && !ui.shortcutsOpen },
+  { name: 'over.canvas-menu' },
+  { name: 'over.shortcuts' },
+  { name: 'over.motion', when: seen },
+  { name: 'over.social' },
+  { name: 'over.actions' },
+  { name: 'over.ai' },
+  { name: 'over.plugins' },
+  { name: 'over.versions' },
+  { name: 'over.libraries' },
+  { name: 'over.export' },
+  { name: 'over.presenting' },
+  { name: 'over.inline-preview' },
+  { name: 'over.share' },
+  { name: 'over.links' },
+  { name: 'over.grid-tracks' },
+  { name: 'over.annotations' },
+  { name: 'over.canvas-windows' },
+  { name: 'over.commands' },
+  { name: 'over.health' },
+  { name: 'over.dev-status' },
+  { name: 'over.visual-search' },
+  { name: 'over.code-connect' },
+  { name: 'over.branching' },
+  { name: 'over.rename-layers' },
+] as const satisfies readonly Slot[]
+
+/** Beside the editor, also while a file opens: these can't count on an open file. */
+export const PAGE = [
+  { name: 'page.settings' },
+  { name: 'page.idle-warning' },
+  { name: 'page.transfers' },
+] as const satisfies readonly Slot[]
+
+export type PlaceName = (
+  | typeof RAIL
+  | typeof LEFT_PANELS
+  | typeof RIGHT_PANELS
+  | typeof CANVAS_LAYERS
+  | typeof CANVAS_VIEW
+  | typeof OVERLAYS
+  | typeof PAGE
+)[number]['name']

@@ -1,0 +1,65 @@
+import type { ComponentType } from 'react'
+import type { EditorController } from './controller/controller.ts'
+import type { PlaceName } from './places.ts'
+
+/** The elements of the editor's frame that a service may listen on or measure. */
+export interface EditorParts {
+  /** The canvas the engine draws into. After a graphics fallback `ed.canvas` names the new one. */
+  canvas: HTMLCanvasElement
+  /** Holds the canvas and its layers; drops land here. */
+  area: HTMLElement
+  /** The part of the canvas that no panel covers. */
+  view: HTMLElement
+}
+
+export type Detach = () => void
+
+/**
+ * A part of the editor that lives in a folder of its own: `features/NAME/index.ts(x)` exports one as
+ * `feature`, and the editor finds it there. Deleting the folder takes the feature out.
+ */
+export interface Feature {
+  /** Components by the place they stand in. They take no properties and read `useEditor()`. */
+  places?: Partial<Record<PlaceName, ComponentType>>
+  /** Starts the feature's service for an open file and returns what ends it. */
+  attach?: (ed: EditorController, parts: EditorParts) => Detach | undefined
+}
+
+const features = new Map<string, Feature>()
+
+/** Adds a feature, or replaces the one of that name. Returns what takes it out again. */
+export function register(name: string, feature: Feature): Detach {
+  features.set(name, feature)
+  return () => {
+    if (features.get(name) === feature) features.delete(name)
+  }
+}
+
+/** The component in a place: of two features that claim one, the later registered stands there. */
+export function componentIn(place: PlaceName): ComponentType | undefined {
+  let found: ComponentType | undefined
+  for (const feature of features.values()) found = feature.places?.[place] ?? found
+  return found
+}
+
+/** Attaches every feature, in the order they registered. One that fails is logged; the rest go on. */
+export function attachFeatures(ed: EditorController, parts: EditorParts): Detach {
+  const detach: Detach[] = []
+  for (const [name, feature] of features) {
+    try {
+      const off = feature.attach?.(ed, parts)
+      if (off) detach.push(off)
+    } catch (error) {
+      console.error(`editor: ${name} didn't start`, error)
+    }
+  }
+  return () => {
+    for (const off of detach.reverse()) {
+      try {
+        off()
+      } catch (error) {
+        console.error('editor: a feature failed to stop', error)
+      }
+    }
+  }
+}
