@@ -61,3 +61,29 @@ export function portTransport(port: PortLike): StoreTransport {
     },
   }
 }
+
+/** A `Link`, or the main process's line to the store process. */
+export interface Line {
+  post(message: unknown): void
+  listen(run: (message: unknown) => void): unknown
+  onClose?(run: () => void): unknown
+  close(): void
+}
+
+export function lineTransport(line: Line): StoreTransport {
+  let closed = false
+  line.onClose?.(() => {
+    closed = true
+  })
+  return {
+    send(message) {
+      if (closed) throw new Error('the line is closed')
+      line.post(message)
+    },
+    listen(onMessage, onClose) {
+      line.onClose?.(onClose)
+      line.listen(onMessage)
+    },
+    close: () => line.close(),
+  }
+}
