@@ -1,0 +1,759 @@
+import type { EngineMessage, EngineNode, Message } from '../src/shared/schema/index.ts'
+import type { CommandName } from './commands/names.ts'
+
+/**
+ * The engine as pages see it: every call, event and number. References are GUID texts "s:l" ("I…;…" inside
+ * instances), records are in engine form: texts for GUIDs, names for enumerations.
+ */
+
+// ---------------------------------------------------------------- numbers
+
+export const OK = 0
+export const E_HANDLE = -1
+export const E_NOT_FOUND = -2
+export const E_INVALID = -3
+export const E_BUSY = -4
+export const E_MEMORY = -5
+export const E_READONLY = -6
+export const E_INTERNAL = -7
+export const E_UNSUPPORTED = -8
+/** 0 for success, a negative code otherwise. */
+export type Status = number
+export const Status = {
+  OK,
+  E_HANDLE,
+  E_NOT_FOUND,
+  E_INVALID,
+  E_BUSY,
+  E_MEMORY,
+  E_READONLY,
+  E_INTERNAL,
+  E_UNSUPPORTED,
+} as const
+
+export const PointerType = { DOWN: 0, MOVE: 1, UP: 2, CANCEL: 3, ENTER: 4, LEAVE: 5 } as const
+export type PointerType = (typeof PointerType)[keyof typeof PointerType]
+
+export const MOD_SHIFT = 1
+export const MOD_ALT = 2
+export const MOD_CTRL = 4
+export const MOD_META = 8
+/** Command on a Mac, Control elsewhere; set beside the key it stands for. */
+export const MOD_PRIMARY = 16
+
+export const POINTER_CAPTURE = 1
+export const POINTER_HANDLED = 2
+export const KEY_HANDLED = 1
+export const TICK_NEEDS_RENDER = 1
+export const CMD_ENABLED = 1
+export const CMD_CHECKED = 2
+
+export const WHEEL_MOUSE = 1
+export const WHEEL_TRACKPAD = 2
+export const WHEEL_PINCH = 4
+
+export const INCLUDE_CHILD_IDS = 1
+export const READ_SUBTREE = 2
+export const READ_VISIBLE_ONLY = 4
+
+export const OUTLINE_FLAGS = { group: 1, stateGroup: 2, derived: 4, slotHost: 8 } as const
+
+/** Field groups of NODES_CHANGED; the two lowest are all that a canvas drag changes. */
+export const FieldGroup = {
+  GEOMETRY: 1,
+  SHAPE: 2,
+  DETAILS: 4,
+  LAYOUT: 8,
+  COLORS: 16,
+  COMPONENT: 32,
+  TEXT: 64,
+  REST: 128,
+} as const
+export const DETAIL_GROUPS = FieldGroup.DETAILS | FieldGroup.LAYOUT
+export const LAYOUT_GROUP = FieldGroup.LAYOUT
+export const COLOR_GROUPS = FieldGroup.COLORS
+export const COMPONENT_GROUP = FieldGroup.COMPONENT
+
+export const IMAGE_STRAIGHT = 1
+export const IMAGE_DISPLAY_P3 = 2
+
+/** In this order: the engine takes a tool as its place in the list. */
+export const ENGINE_TOOLS = [
+  'MOVE',
+  'SCALE',
+  'HAND',
+  'FRAME',
+  'SECTION',
+  'SLICE',
+  'RECTANGLE',
+  'LINE',
+  'ARROW',
+  'ELLIPSE',
+  'POLYGON',
+  'STAR',
+  'IMAGE',
+  'PEN',
+  'PENCIL',
+  'TEXT',
+  'COMMENT',
+  'ANNOTATION',
+  'MEASUREMENT',
+  'EYEDROPPER',
+  'BRUSH',
+  'TEXT_PATH',
+  'ANCHOR_POINT',
+] as const
+export type EngineToolName = (typeof ENGINE_TOOLS)[number]
+
+// ---------------------------------------------------------------- records
+
+export interface Point {
+  x: number
+  y: number
+}
+export interface Camera {
+  /** screen = page × zoom + (x, y), in canvas CSS pixels. */
+  x: number
+  y: number
+  zoom: number
+}
+export interface PageRow {
+  guid: string
+  name: string
+  backgroundColor: { r: number; g: number; b: number; a: number }
+  backgroundOpacity: number
+  backgroundEnabled: boolean
+}
+export interface NodeRecord extends EngineNode {
+  guid: string
+  type: NonNullable<EngineNode['type']>
+  childIds?: string[]
+  /** A layer inside an instance. */
+  derived?: boolean
+  slotHost?: boolean
+}
+export interface Refusal {
+  code: string
+  name?: string
+  n?: number
+}
+export interface CommandResult {
+  status: Status
+  /** What the command made, the principal one first. */
+  created: string[]
+  /** Only with E_INVALID. */
+  error?: Refusal
+}
+export interface EnginePixels {
+  /** Straight alpha, rows from the top. */
+  pixels: Uint8ClampedArray<ArrayBuffer>
+  width: number
+  height: number
+}
+export interface LayerOutline {
+  version: number
+  ids: string[]
+  parents: Int32Array
+  kinds: Int32Array
+  types: string[]
+}
+export interface LayerChanges {
+  full: boolean
+  version: number
+  nodes: NodeRecord[]
+  removed: string[]
+}
+export interface EngineStats {
+  gfx: 'webgpu' | 'webgl2' | 'none'
+  nodes: number
+  /** Script time of the last frame in ms. */
+  frame: number
+  /** Layers painted for the last frame. */
+  layers: number
+  pictures: number
+  tiles: number
+  /** Living CanvasKit objects that this engine owns. */
+  objects: number
+  [count: string]: number | string
+}
+export interface Peer {
+  id: string
+  name: string
+  color: string
+  cursor: Point | null
+  selection: string[]
+  chat: string | null
+  chatOpacity?: number
+}
+export type BoxNumbers = [x: number, y: number, width: number, height: number]
+export interface BoardGrid {
+  key: string
+  ids: string[]
+  cells: BoxNumbers[]
+  more: BoxNumbers[]
+  frame?: BoxNumbers
+}
+export interface ViewOptions {
+  pixelGrid?: boolean
+  outlines?: boolean
+  layoutGuides?: boolean
+  rulers?: boolean
+  snapToPixelGrid?: boolean
+  showSlices?: boolean
+  pixelPreview?: 0 | 1 | 2
+  snapToGeometry?: boolean
+  snapToObjects?: boolean
+  keepToolSelected?: boolean
+  showDimensions?: boolean
+  flipWhileResizing?: boolean
+  keyboardZoomsIntoSelection?: boolean
+  invertZoom?: boolean
+  scrollWheelZoom?: boolean
+  rightDragPan?: boolean
+  frameOutlines?: boolean
+  maskOutlines?: boolean
+  outlineHiddenLayers?: boolean
+  outlineObjectBounds?: boolean
+  assetChrome?: boolean
+  highlightOnHover?: boolean
+  hideCanvasUI?: boolean
+  renameDuplicatedLayers?: boolean
+  smartQuotes?: boolean
+  rotateWithArrows?: boolean
+  ctrlClickMenus?: boolean
+}
+
+export interface EngineOptions {
+  sessionID?: number
+  theme?: 'DARK' | 'LIGHT'
+  wire?: 'json' | 'kiwi'
+  gfx?: 'auto' | 'webgpu' | 'webgl2'
+}
+
+export type ChangeKind = 'user' | 'system' | 'peer' | 'remote' | 'load' | 'restore'
+
+// ---------------------------------------------------------------- events
+
+interface Field {
+  ref: string
+  x: number
+  y: number
+  width: number
+  height: number
+}
+export interface EngineEvents {
+  /** One committed change that must be stored. Comes last of all events of its call. */
+  DOCUMENT_CHANGED: DocumentChange
+  /** A peer's change was applied; nothing to store. */
+  PEER_CHANGED: DocumentChange
+  NODES_CHANGED: { refs: string[]; fieldGroupMask: number[] }
+  /** null: unknown extent. */
+  STRUCTURE_CHANGED: { parents: string[] | null }
+  SELECTION_CHANGED: { pageId: string; refs: string[] }
+  CURRENT_PAGE_CHANGED: { pageId: string }
+  PAGES_CHANGED: object
+  CAMERA_CHANGED: Camera
+  HOVER_CHANGED: { ref: string | null }
+  TOOL_CHANGED: { tool: EngineToolName }
+  UNDO_STATE: UndoState
+  TEXT_EDIT: {
+    active: boolean
+    ref: string
+    selStart?: number
+    selEnd?: number
+    caretRectCss?: { x: number; y: number; width: number; height: number }
+    composing?: boolean
+  }
+  VECTOR_EDIT: { active: boolean; [state: string]: unknown }
+  PAINT_EDIT: { active: boolean; ref?: string; paints?: string; index?: number; stop?: number }
+  PATH_TOOL: { active: boolean; [state: string]: unknown }
+  INSTANCE_NAVIGATION: { returnTo?: string | null }
+  REQUEST_FONT: { family: string; style: string }
+  REQUEST_IMAGE: { hash: string; thumbHash?: string; thumbnailHash?: string; maxDevicePx?: number }
+  COMPONENTS_CHANGED: { refs: string[] }
+  STYLES_CHANGED: object
+  VARIABLES_CHANGED: object
+  MOTION_CHANGED: object
+  COLOR_PICK: Point
+  REQUEST_INLINE_EDIT: Field & { field: string; value: number | string }
+  REQUEST_RENAME: Field
+  GRID_TRACKS: { frame: string; axis: string; tracks: number[]; edit?: boolean; [box: string]: unknown }
+  ANNOTATION_OPEN: { ref: string; index?: number; [position: string]: unknown }
+  MEASUREMENT_EDIT: { id: string; text?: string; action?: string; [position: string]: unknown }
+  DEV_STATUS: { ref: string; action?: string; [position: string]: unknown }
+  PROTOTYPE_CONNECTED: { refs: string[] }
+  PROTOTYPE_CONNECTION_SELECTED: { node: string; index: number }
+  DRAW_TOOL_SAMPLED: Record<string, unknown>
+  HAPTIC: object
+  AI_BUTTON: object
+  /** The canvas asks for a cursor; `onCursor` hears it. */
+  CURSOR: { kind: string; angle: number }
+  /** A canvas gesture was refused. */
+  REFUSED: Refusal
+  /** A right click without a drag. */
+  CONTEXT_MENU: { x: number; y: number; refs: string[]; guide: string | null }
+}
+export interface DocumentChange {
+  kind: 'USER' | 'SYSTEM' | 'UNDO' | 'REDO'
+  label?: string
+  /** Whose write it was; absent for the user's own. */
+  actor?: number
+  /** Engine form on the JSON wire, schema form (decoded on first read) on the binary one. */
+  readonly message: EngineMessage | Message
+  /** The encoded message. */
+  readonly bytes: Uint8Array
+  payload?: number
+}
+export interface UndoState {
+  canUndo: boolean
+  canRedo: boolean
+  undoLabel: string
+  redoLabel: string
+}
+export type EngineEventType = keyof EngineEvents
+export type EngineEvent<T extends EngineEventType = EngineEventType> = {
+  [K in T]: { type: K } & EngineEvents[K]
+}[T]
+
+// ---------------------------------------------------------------- calls
+
+export interface ReadCalls {
+  readNode(ref: string, options?: { fields?: string[]; childIds?: boolean }): NodeRecord | null
+  /** Missing nodes are left out: match by `guid`, never by place. */
+  readNodes(
+    refs: readonly string[],
+    options?: {
+      fields?: string[]
+      childIds?: boolean
+      subtree?: boolean
+      visibleOnly?: boolean
+      limit?: number
+    },
+  ): NodeRecord[]
+  readFacets(refs: readonly string[], facets: readonly FacetName[]): (Partial<NodeRecord> | null)[]
+  pages(): PageRow[]
+  getSelection(): { pageId: string; refs: string[] }
+  componentInfo(ref: string): ComponentInfo | null
+  documentFonts(): { family: string; style: string }[]
+  fontInfo(family: string, style: string): FontInfo | null
+  textLayout(ref: string): TextLayoutInfo | null
+  textRangeStyle(
+    ref: string,
+    range: { from: number; to: number },
+  ): { values: Partial<EngineNode>; mixed: string[] } | null
+  textSelection(): string
+  variableCollections(options?: { includeRemote?: boolean }): VariableCollectionInfo[]
+  variables(collection?: string | null, options?: { includeRemote?: boolean }): VariableInfo[]
+  variable(id: string): VariableInfo | null
+  variableModes(
+    ref: string,
+  ): { collectionId: string; resolvedModeId: string; explicitModeId: string | null }[]
+  boundVariables(ref: string): { target: string; variable: string; resolved: unknown }[]
+  resolveVariable(variable: string, ref?: string): unknown
+  styles(kind?: string | null, options?: { includeRemote?: boolean }): StyleInfo[]
+  localAssets(options?: { listOnly?: boolean; hashMains?: boolean }): AssetInfo[]
+  ensureAssetKeys(ids?: string[]): { id: string; key: string }[]
+  libraryUsage(): Record<string, unknown>[]
+  layerTree(page?: string): NodeRecord[]
+  layerTreeVersioned(page?: string): { version: number; nodes: NodeRecord[] }
+  layerChanges(page: string, version: number): LayerChanges | null
+  layerOutline(page?: string): LayerOutline | null
+  /** Topmost first, locked layers and containers included, never the page. */
+  hitTest(x: number, y: number): string[]
+  screenToWorld(x: number, y: number): Point
+  getCamera(): Camera
+  viewCenter(): Point
+  commandState(name: CommandName): number
+  devInfo(): { hits: { annotations: unknown[] }; measurements: unknown[] }
+  endCaps(ref: string): { start: string; end: string } | null
+  pathTool(options: {
+    op: 'state' | 'set' | 'apply' | 'cancel'
+    [value: string]: unknown
+  }): Record<string, unknown> | null
+  listBrushes(): Record<string, unknown>[]
+  /** No gesture, step or actor write is open. */
+  idle(): boolean
+  stats(): EngineStats
+  memoryBytes(): number
+  heapUsed(): number
+  undoState(): UndoState
+  blob(index: number): Uint8Array | null
+  newGuid(): string
+  guideAt(x: number, y: number): string | null
+  /** The upright page box of layers, without strokes and effects. */
+  pageBox(refs: readonly string[]): { x: number; y: number; width: number; height: number } | null
+  /** Layers of a page with image paints. */
+  images(page?: string): { ref: string; hashes: string[] }[]
+}
+
+export interface WriteCalls {
+  /** Writes schema fields; null clears one. */
+  setProps(
+    refs: readonly string[],
+    fields: Record<string, unknown>,
+    options?: { keepChildren?: boolean },
+  ): Status
+  applyChanges(message: EngineMessage, kind: ChangeKind): Status
+  applyChangesKiwi(bytes: Uint8Array, kind: ChangeKind): Status
+  load(message: EngineMessage): Status
+  loadKiwi(bytes: Uint8Array, options?: { page?: string }): Status
+  loadPageOf(other: Engine, page: string): Status
+  /** The number of top-level nodes pasted. */
+  paste(message: EngineMessage, options?: { inPlace?: boolean }): number
+  pasteKiwi(bytes: Uint8Array, options?: { inPlace?: boolean }): number
+  encodeSelectionKiwi(options?: { cut?: boolean }): Uint8Array | null
+  encodeDocumentKiwi(options?: { derived?: boolean }): Uint8Array
+  encodePageKiwi(page?: string): Uint8Array | null
+  /** index counts the parent's other children, back = 0; the number moved. */
+  moveNodes(refs: readonly string[], parent: string, index: number, options?: { keepLocal?: boolean }): number
+  setSelection(refs: readonly string[]): void
+  setHover(refs: readonly string[]): void
+  setCurrentPage(page: string): Status
+  setFileKey(fileKey: string): void
+  setViewerMode(on: boolean, options?: { devEdits?: boolean; inspect?: boolean }): void
+  setTheme(theme: 'DARK' | 'LIGHT'): void
+  importUndoHistory(bytes: Uint8Array): boolean
+  exportUndoHistory(): Uint8Array
+  setStyleRange(range: { from: number; to: number } | null): void
+  setTextDirection(ref: string, direction: 'LTR' | 'RTL'): Status
+  startVectorEdit(ref: string): Status
+  setVectorEditTool(tool: string): void
+  endVectorEdit(): void
+  startPaintEdit(ref: string, options: { paints: 'fillPaints' | 'strokePaints'; index: number }): Status
+  setPaintEditStop(stop: number): void
+  endPaintEdit(): void
+  startBlurEdit(ref: string, index: number): Status
+  setBlurEditHandle(handle: 'START' | 'END'): void
+  installBrush(brush: { name: string; type: string; artwork: unknown; settings?: unknown }): string | null
+  setDrawToolSettings(settings: Record<string, unknown>): Status
+  markPublished(assets: { key: string; versionHash: string | null }[]): Status
+  adaptFrame(ref: string, size: Point, steps: unknown[]): Status
+}
+
+export interface StepCalls {
+  txnBegin(label: string): Status
+  txnBeginRun(label: string, join: boolean): Status
+  txnBeginAmend(label: string): Status
+  txnCommit(): Status
+  txnCancel(): Status
+  actorBegin(
+    actor: number,
+    options: { label: string; refs?: string[]; page?: string | null; merge?: boolean; undoTo: number },
+  ): Status
+  actorEnd(cancel: boolean): Status
+  actorInfo(actor: number): { canUndo: boolean; canRedo: boolean; overwritten: string[] }
+  actorUndo(actor: number, redo: boolean): Status
+  actorForget(actor: number): void
+  command(name: CommandName, args?: Record<string, unknown>): Status
+  runCommand(name: CommandName, args?: Record<string, unknown>): CommandResult
+  runDrawCommand(name: CommandName, args: Record<string, unknown>): Status
+  runMotionCommand(name: CommandName, args: Record<string, unknown>): Status
+  runMotionCommandCreating(
+    name: CommandName,
+    args: Record<string, unknown>,
+  ): { status: Status; created: string[] }
+  undo(): boolean
+  redo(): boolean
+}
+
+export interface ViewCalls {
+  setViewport(width: number, height: number, ratio: number, pixelWidth: number, pixelHeight: number): void
+  setViewportInsets(left: number, top: number, right: number, bottom: number): void
+  setViewOptions(options: ViewOptions): void
+  setCamera(camera: Camera): void
+  centerOn(x: number, y: number, zoom: number): void
+  setTool(tool: EngineToolName): void
+  setNudge(small: number, big: number): void
+  setCoalesceMoves(on: boolean): void
+  pointer(
+    type: PointerType,
+    x: number,
+    y: number,
+    button: number,
+    buttons: number,
+    modifiers: number,
+    pressure: number,
+    clicks: number,
+    /** Mouse 0, pen 1, touch 2. */
+    kind: number,
+    time: number,
+  ): number
+  wheel(
+    x: number,
+    y: number,
+    dx: number,
+    dy: number,
+    deltaMode: number,
+    modifiers: number,
+    flags: number,
+  ): void
+  key(phase: 'down' | 'up', code: string, key: string, modifiers: number, repeat?: boolean): number
+  /** "" deletes the selection. */
+  textInput(text: string): void
+  textComposition(text: string, selectionStart: number, selectionEnd: number): void
+  textCompositionEnd(text: string): void
+  blur(): void
+  /** `thickness`: of the ruler strip in px, where the guide is dropped again. */
+  startGuide(axis: 'X' | 'Y', x: number, y: number, thickness: number): Status
+  setSpacingHighlight(mask: number): void
+  setLocalChat(chat: string | null): void
+  setAnnotationView(shown: boolean, dev: boolean): void
+  setAnnotationFilter(category: string | null): void
+  setPrototypeSelection(connection: { node: string; index: number } | null): void
+  setSafeAreas(areas: { id: string; insets: BoxNumbers; color: string }[]): void
+  setFocus(node: string | null): void
+  setBoard(grids: BoardGrid[]): void
+  takeBoardDrop(): Record<string, unknown> | null
+  setPresence(peers: Peer[]): void
+  setMotion(state: Record<string, unknown>): void
+  setPartial(state: { subset: boolean; screens?: string[] }): void
+  /** Computes what hidden pages still lack for up to so many ms; true while something remains. */
+  deriveNext(ms: number): boolean
+  /** Ids that were needed but are missing, since the last call. */
+  takeLacking(): string[]
+}
+
+export interface PictureCalls {
+  renderThumbnailPixels(options: { page?: string; maxSize: number }): EnginePixels | null
+  renderRegionPixels(options: {
+    page?: string
+    x: number
+    y: number
+    w: number
+    h: number
+    width: number
+    height: number
+  }): EnginePixels | null
+  renderNodeThumbnailPixels(options: { node: string; maxSize: number }): EnginePixels | null
+  exportNodes(
+    refs: readonly string[],
+    settings: Record<string, unknown>,
+    options?: { allowPending?: boolean; motionTimeUs?: number },
+  ): ExportResult
+  exportInfo(
+    refs: readonly string[],
+    settings: Record<string, unknown>,
+  ): { targets: { width: number; height: number }[]; images: string[] } | null
+  exportList(page?: string): Record<string, unknown>[]
+  exportImage(
+    hash: string,
+    image:
+      | { kind: 'file'; width: number; height: number; data: Uint8Array }
+      | { kind: 'jpeg'; width: number; height: number; data: Uint8Array; alpha: Uint8Array | null },
+  ): void
+  clearExportImages(): void
+  vectorizeBegin(
+    ref: string,
+    image: EnginePixels,
+  ): { status: 'ok'; frame: string } | { status: 'busy' } | { status: 'error'; code: Status }
+  vectorizeUpdate(options: Record<string, unknown>): { layers: number; exceeded: boolean } | null
+  vectorizeEnd(apply: boolean): string | null
+  brushPreview(source: unknown, width: number, height: number, weight: number): EnginePixels | null
+  addImage(hash: string, bitmap: ImageBitmap, flags?: number): Status
+  addImageRgba(hash: string, width: number, height: number, premultiplied: Uint8Array): Status
+  imageFailed(hash: string): void
+  imageColorFlags(): number
+  maxTextureSize(): number
+  encodeAssets(keys: string[]): { assets: Record<string, unknown>[]; images: string[] }
+  encodeAssetsKiwi(keys: string[]): { assets: Record<string, unknown>[]; images: string[] }
+  importAssets(payloads: unknown[], options: Record<string, unknown>): LibraryResult
+  updateAssets(payloads: unknown[], options: Record<string, unknown>): LibraryResult
+  applyLibraryUpdate(payloads: unknown[], options: Record<string, unknown>): LibraryResult
+}
+
+export interface MotionCalls {
+  motionTimeline(root: string | null): Record<string, unknown> | null
+  motionFieldStates(nodes: string[]): Record<string, unknown>
+  motionResolved(node: string): Record<string, unknown> | null
+  motionShapes(root: string): Record<string, unknown>[]
+  motionSamples(root: string, times: number[]): Record<string, unknown>[]
+  motionRenderFrame(
+    root: string,
+    timeUs: number,
+    scale: number,
+    options?: { allowPending?: boolean },
+  ): EnginePixels | null
+  presentStart(options: { page?: string; node?: string }): Status
+  presentStop(): void
+  presentState(): Record<string, unknown> | null
+  presentSetOptions(options: Record<string, unknown>): void
+  presentKey(phase: 'down' | 'up', keyCode: number, modifiers: number): boolean
+  presentPointer(type: PointerType, x: number, y: number, buttons: number, modifiers: number): void
+  presentCursor(): string
+  presentMedia(): Record<string, unknown>[]
+}
+
+/** Calls that go to one instance of the module and answer at once. */
+export interface EngineCalls extends ReadCalls, WriteCalls, StepCalls, ViewCalls, PictureCalls, MotionCalls {}
+
+/** The page-side object over one instance. */
+export interface Engine extends EngineCalls {
+  /** 0 once destroyed. */
+  readonly handle: number
+  readonly destroyed: boolean
+  readonly headless: boolean
+  readonly wire: 'json' | 'kiwi'
+  readonly canvas: HTMLCanvasElement | null
+  readonly gfxBackend: 'webgpu' | 'webgl2'
+  readonly gfxError: string | null
+  /** The last event of its kind while that mode is active. */
+  readonly textEdit: EngineEvent<'TEXT_EDIT'> | null
+  readonly vectorEdit: EngineEvent<'VECTOR_EDIT'> | null
+  readonly paintEdit: EngineEvent<'PAINT_EDIT'> | null
+  readonly returnToInstance: string | null
+  /** Why the last command was refused. */
+  readonly refusal: Refusal | null
+  readonly colorProfile: 'DISPLAY_P3' | 'SRGB'
+  readonly motionRenderBusy: boolean
+  readonly frameTelemetry: FrameTelemetry
+  onRender: (() => void) | null
+
+  destroy(): void
+  /** Handlers of one type run in the order they were added, then those of `onAny`. */
+  on<T extends EngineEventType>(type: T, handler: (event: EngineEvent<T>) => void): () => void
+  onAny(handler: (event: EngineEvent) => void): () => void
+  /** Own, undone and peers' changes alike, the latter with kind "SYSTEM"; GUIDs as text. */
+  onDocumentChanged(
+    handler: (changes: EngineNode[], event: EngineEvent<'DOCUMENT_CHANGED' | 'PEER_CHANGED'>) => void,
+  ): () => void
+  onCursor(handler: (kind: string, angle: number) => void): () => void
+  onCanvasChange(handler: (canvas: HTMLCanvasElement) => void): () => void
+  onGfxError(handler: (message: string) => void): () => void
+  changesOf(event: EngineEvent): EngineNode[]
+  /** Dispatches what the engine has pending. */
+  pump(): void
+  moveTo(canvas: HTMLCanvasElement): void
+  setPaused(on: boolean): void
+  /** Draws at once; a copy of the canvas is valid only in the same task. */
+  frameNow(): void
+  reportGfxError(message: string): void
+  contextLost(): void
+  contextRestored(): void
+  purgeMemory(): void
+  renderThumbnail(options: { page?: string; maxSize: number; type?: string }): Promise<Blob | null>
+  addImageBytes(hash: string, bytes: Uint8Array): Promise<Status>
+  imagesSettled(): Promise<void>
+  setImageSource(source: ((hash: string) => Promise<Uint8Array | null>) | null): void
+  refreshColorProfile(): void
+  presentMediaFrame(
+    id: string,
+    report: {
+      time: number
+      duration: number
+      ended: boolean
+      seekSerial: number
+      element?: HTMLVideoElement | HTMLCanvasElement
+    },
+  ): Status
+  forgetVideo(element: HTMLVideoElement | HTMLCanvasElement): void
+}
+
+export type FacetName = 'geometry' | 'shape' | 'stroke' | 'stack' | 'text'
+
+export interface FrameTelemetry {
+  record(ms: number, end: number): void
+  report(): {
+    frame_count: number
+    mean_frame_ms: number
+    max_frame_ms: number
+    frames: Record<string, number>
+    dropped: Record<string, number>
+    slow: [frame: number, ms: number, end: number][]
+  }
+  reset(): void
+}
+
+export type ExportResult =
+  | { status: 'ok'; format: 'PNG' | 'JPEG'; pixels: EnginePixels }
+  | { status: 'ok'; format: 'SVG' | 'PDF'; bytes: Uint8Array }
+  | { status: 'busy' }
+  | { status: 'error'; code: Status; message: string }
+
+export interface LibraryResult {
+  status: Status
+  assets: Record<string, unknown>[]
+  images: string[]
+}
+
+// ---------------------------------------------------------------- answers of the later chapters
+
+export interface FontInfo {
+  axes: { tag: string; name: string; min: number; max: number; default: number }[]
+  instances: Record<string, unknown>[]
+  features: string[]
+  /** In em. */
+  lineHeight: number
+  ascent: number
+  descent: number
+  capHeight: number
+  underlineOffset: number
+  underlineThickness: number
+}
+export interface TextLayoutInfo {
+  size: Point
+  lines: { y: number; height: number; baseline: number; x: number; width: number; from: number; to: number }[]
+  hyperlinkBoxes: Record<string, unknown>[]
+}
+export interface ComponentInfo {
+  kind:
+    | 'COMPONENT'
+    | 'COMPONENT_SET'
+    | 'VARIANT'
+    | 'INSTANCE'
+    | 'NESTED_INSTANCE'
+    | 'INSTANCE_SUBLAYER'
+    | 'COMPONENT_SUBLAYER'
+    | 'NONE'
+  main?: { ref: string; set?: string; name: string; remote?: boolean }
+  properties: ComponentPropertyInfo[]
+  variantProperties?: Record<string, string>
+  overrides?: { ref: string; fields: string[] }[]
+  exposedInstances?: { ref: string; name: string; properties: ComponentPropertyInfo[] }[]
+  canPush?: boolean
+  variantError?: string
+  errorVariants?: string[]
+  /** The layer in its main component. */
+  source?: string
+  /** The instance around it. */
+  holder?: string
+}
+export interface ComponentPropertyInfo {
+  id: string
+  name: string
+  /** "Name#id". */
+  apiName: string
+  type: 'BOOL' | 'TEXT' | 'NUMBER' | 'INSTANCE_SWAP' | 'VARIANT' | 'SLOT'
+  value: unknown
+  defaultValue: unknown
+  variantOptions?: string[]
+  boundVariable?: string
+  boundLayers?: string[]
+  overridden?: boolean
+  preferredValues?: unknown[]
+}
+export interface VariableCollectionInfo {
+  id: string
+  name: string
+  modes: { modeId: string; name: string; [more: string]: unknown }[]
+  [more: string]: unknown
+}
+export interface VariableInfo {
+  id: string
+  name: string
+  [more: string]: unknown
+}
+export interface StyleInfo {
+  id: string
+  name: string
+  styleType?: string
+  [more: string]: unknown
+}
+export interface AssetInfo {
+  id: string
+  kind: string
+  name: string
+  key?: string
+  [more: string]: unknown
+}
+
+export type { CommandName }

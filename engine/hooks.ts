@@ -1,0 +1,160 @@
+import type { Canvas, CanvasKit } from 'canvaskit-wasm'
+import type { CommandName } from './commands/names.ts'
+import type { EngineCalls, Status, ViewOptions } from './engine.ts'
+import type {
+  Box,
+  ChromeLayer,
+  Doc,
+  Fields,
+  InputMode,
+  Instance,
+  Layer,
+  Node,
+  NodeChange,
+  Vector,
+  Write,
+} from './kernel.ts'
+
+/**
+ * The places where the engine's chapters plug in. Each has a simple default, so that the engine runs while a
+ * chapter is missing; `parts.ts` puts the real ones in.
+ */
+export interface Hooks {
+  // ---------------------------------------------------------------- views: variables, styles, components
+
+  /** What variables, styles and properties lay over a stored node's record; null when the record alone rules. */
+  overlay(node: Node): Partial<Fields> | null
+  /** What an INSTANCE shows, back to front. */
+  sublayers(instance: Node): readonly Layer[]
+  /** The layer behind a derived id "I…;…". */
+  resolve(doc: Doc, id: string): Layer | null
+  /** Turns a write on what is shown into writes of records. */
+  writeShown(write: Write, layer: Layer, fields: Partial<NodeChange>): Status
+  /**
+   * After every change of records (own, undone or foreign): keep indexes, and `doc.touch` the layers that look
+   * different although their records are the same. `before` holds the old values of changed fields.
+   */
+  changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>): void
+
+  // ---------------------------------------------------------------- layout
+
+  /** Before fields of a node, or its list of children, are written: fold laid boxes into records. */
+  beforeWrite(write: Write, node: Node, fields: Partial<NodeChange> | null, keepChildren: boolean): void
+  /**
+   * Lays out everything the marked nodes reach, by `doc.place`. A node is marked when one of its fields, its
+   * children or its view changed; the number holds the changed field groups.
+   */
+  layout(doc: Doc, marked: ReadonlyMap<Node, number>): void
+  /** Which layout results an own write stores in the records, of those placed since it began. */
+  stored(doc: Doc, written: ReadonlyMap<Node, NodeTrace>, placed: ReadonlySet<Node>): Iterable<Node>
+  /** Where a drag over an auto-layout container drops; null when the container has no flow. */
+  dropSlot(container: Layer, point: Vector, refs: readonly Layer[]): DropSlot | null
+  /** The visible box a resize gesture writes, turned into the fields that hold it (FIXED sides, text sizing). */
+  resized(layer: Layer, size: Vector, axes: { x: boolean; y: boolean }): Partial<NodeChange>
+
+  // ---------------------------------------------------------------- painting
+
+  /** Paints a layer with all below it; the canvas stands in the layer's own space. */
+  paint(canvas: Canvas, layer: Layer, look: Look): void
+  /** The box of a layer's own ink (strokes, effects), without its children, in its own space. */
+  drawnBox(layer: Layer): Box
+  /** Whether a point in the layer's own space lies on its ink, `reach` units around counted in. */
+  hits(layer: Layer, x: number, y: number, reach: number): boolean
+
+  // ---------------------------------------------------------------- input
+
+  /** The mode that edits a layer after a double click or Enter, null when it has none. */
+  edit(instance: Instance, layer: Layer, at: Vector | null): InputMode | null
+  /** Tools that bring a mode of their own (PEN, PENCIL, TEXT …). */
+  tools: Partial<Record<string, (instance: Instance) => InputMode | null>>
+  /** Everything drawn over the content. */
+  chrome: ChromeLayer[]
+
+  // ---------------------------------------------------------------- calls and commands
+
+  /** Calls that chapters answer; a call nobody answers gives its empty value. */
+  calls: {
+    [K in keyof EngineCalls]?: (
+      instance: Instance,
+      ...args: Parameters<EngineCalls[K]>
+    ) => ReturnType<EngineCalls[K]>
+  }
+  commands: Partial<Record<CommandName, Command>>
+}
+
+export interface NodeTrace {
+  /** Absent: the node existed before. */
+  created?: true
+  /** Absent: the node still exists. */
+  removed?: true
+  /** Old values of the changed fields, undefined for absent ones. */
+  before: Partial<NodeChange>
+}
+
+export interface DropSlot {
+  /** Place among the container's other children. */
+  index: number
+  /** The line that shows the place, in the container's space. */
+  line?: { x1: number; y1: number; x2: number; y2: number }
+  /** Grid: the cell's box and the fields that put a layer there. */
+  box?: Box
+  fields?: Partial<NodeChange>
+}
+
+/** What a painter needs to know about the picture it paints into. */
+export interface Look {
+  readonly kit: CanvasKit
+  readonly instance: Instance
+  /** Device pixels per unit of the layer's space, for what depends on the resolution. */
+  readonly scale: number
+  /** Software surface: raster images only. */
+  readonly raster: boolean
+  readonly view: Required<ViewOptions>
+  /** Paints one child; the canvas stands in its parent's space. Painters call this instead of themselves. */
+  child(canvas: Canvas, layer: Layer): void
+}
+
+/** A named command. */
+export interface Command {
+  /** One line on its arguments, for the list of commands. */
+  args: string
+  /** Names the undo step; absent for commands that write nothing. */
+  label?: string
+  /** By the selection's types and the indexes alone: menus ask for all commands at every redraw. */
+  enabled?(instance: Instance, refs: readonly string[]): boolean
+  checked?(instance: Instance, refs: readonly string[]): boolean
+  /** Writes through `instance.write`; answers what it created. Refuses by `instance.refuse`. */
+  run(instance: Instance, args: Record<string, unknown>, refs: readonly string[]): readonly string[] | void
+}
+
+const NO_LAYERS: readonly Layer[] = []
+
+/** The live table. Chapters replace entries in `parts.ts`; nothing else writes here. */
+export const hooks: Hooks = {
+  overlay: () => null,
+  sublayers: () => NO_LAYERS,
+  resolve: () => null,
+  writeShown(write, layer, fields) {
+    write.set(layer.node, fields)
+    return 0
+  },
+  changed() {},
+
+  beforeWrite() {},
+  layout() {},
+  stored: (_doc, _written, placed) => placed,
+  dropSlot: () => null,
+  resized: (_layer, size) => ({ size }),
+
+  paint() {},
+  drawnBox: (layer) => ({ x: 0, y: 0, width: layer.laid.size.x, height: layer.laid.size.y }),
+  hits: (layer, x, y, reach) =>
+    x >= -reach && y >= -reach && x <= layer.laid.size.x + reach && y <= layer.laid.size.y + reach,
+
+  edit: () => null,
+  tools: {},
+  chrome: [],
+
+  calls: {},
+  commands: {},
+}

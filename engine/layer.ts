@@ -1,0 +1,81 @@
+import type { GUID, Matrix, NodeChange, NodeType, Vector } from '../src/shared/schema/index.ts'
+
+export type { GUID, Matrix, NodeChange, NodeType, Vector }
+
+/** What a layer's fields are worth once absent ones stand for their defaults. */
+export type Fields = Omit<NodeChange, Defaulted> & { [K in Defaulted]-?: NonNullable<NodeChange[K]> }
+
+/** Fields that are never absent when read through a layer. */
+export type Defaulted =
+  | 'type'
+  | 'name'
+  | 'visible'
+  | 'locked'
+  | 'opacity'
+  | 'transform'
+  | 'size'
+  | 'blendMode'
+  | 'miterLimit'
+  | 'stackPrimarySizing'
+  | 'stackChildAlignSelf'
+  | 'fontName'
+  | 'fontSize'
+  | 'lineHeight'
+  | 'letterSpacing'
+  | 'fillPaints'
+  | 'strokePaints'
+  | 'effects'
+
+/** A layer's box after layout, in the space of its parent. The values are never changed in place. */
+export interface Laid {
+  readonly size: Vector
+  readonly transform: Matrix
+}
+
+/**
+ * One layer as it is shown. Everything that needs a look, a size or a child reads through this, so that
+ * layers inside instances need no second code. A stored node is its own simplest layer.
+ */
+export interface Layer {
+  /** "s:l", or "I…;…" inside an instance. */
+  readonly id: string
+  /** The stored record that is shown: inside an instance, the layer of the main component. */
+  readonly node: Node
+  /** The instance around it, null outside instances. */
+  readonly holder: Layer | null
+  readonly parent: Layer | null
+  /** As shown, back to front. */
+  readonly children: readonly Layer[]
+  /** Rises when any value in this layer or below it changes. */
+  readonly rev: number
+  /** The effective value in schema form, with the default filled in; `size` and `transform` as recorded. */
+  get<K extends keyof Fields>(field: K): Fields[K]
+  readonly laid: Laid
+}
+
+/** A stored node of the document. Only `engine/doc` writes these fields. */
+export interface Node extends Layer {
+  /** The GUID as "s:l". */
+  readonly key: string
+  readonly guid: GUID
+  readonly type: NodeType
+  /** Every stored field in schema form, without `phase` and `clearedFields`. Read it only in `engine/doc`. */
+  readonly rec: Readonly<NodeChange>
+  readonly parent: Node | null
+  /** Stored children, back to front, without motion's tracks and keyframes. */
+  readonly nodes: readonly Node[]
+  /** Keyframe tracks, keyframes and animation clips, which stand in no child list. */
+  readonly motion: readonly Node[]
+  /** The page it lies on; null while its chain of parents reaches none. */
+  readonly page: Node | null
+  /** Rises with every change of the record itself. */
+  readonly ver: number
+  readonly holder: null
+}
+
+export interface Box {
+  x: number
+  y: number
+  width: number
+  height: number
+}
