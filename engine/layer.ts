@@ -1,4 +1,5 @@
 import type { GUID, Matrix, NodeChange, NodeType, Vector } from '../src/shared/schema/index.ts'
+import type { Doc } from './kernel.ts'
 
 export type { GUID, Matrix, NodeChange, NodeType, Vector }
 
@@ -55,6 +56,8 @@ export interface Layer {
 
 /** A stored node of the document. Only `engine/doc` writes these fields. */
 export interface Node extends Layer {
+  /** Where it is stored; shapes read their path data from its blobs. */
+  readonly doc: Doc
   /** The GUID as "s:l". */
   readonly key: string
   readonly guid: GUID
