@@ -1,0 +1,176 @@
+import type { Segment, VectorNetwork } from '../../src/shared/look/network.ts'
+import { type PathData, Pen } from '../../src/shared/look/path.ts'
+import { type Contour, type Curve, directionAt, drawContour, reversedCurve } from './contour.ts'
+import { roundCorners } from './corners.ts'
+
+/** Segments in the order and direction in which one stroke runs through them. */
+export interface Chain {
+  segments: { index: number; reversed: boolean }[]
+  /** One vertex more than segments, the first one again at the end of a closed chain */
+  vertices: number[]
+  closed: boolean
+}
+
+export const segmentCurve = (net: VectorNetwork, s: Segment): Curve => {
+  const a = net.vertices[s.a]
+  const b = net.vertices[s.b]
+  return {
+    x0: a.x,
+    y0: a.y,
+    x1: a.x + s.ax,
+    y1: a.y + s.ay,
+    x2: b.x + s.bx,
+    y2: b.y + s.by,
+    x3: b.x,
+    y3: b.y,
+    straight: s.ax === 0 && s.ay === 0 && s.bx === 0 && s.by === 0,
+  }
+}
+
+const isSound = (net: VectorNetwork, s: Segment | undefined): s is Segment =>
+  !!s && s.a < net.vertices.length && s.b < net.vertices.length
+
+/** Segments at each vertex. */
+export function meetings(net: VectorNetwork): number[][] {
+  const at: number[][] = net.vertices.map(() => [])
+  net.segments.forEach((s, i) => {
+    if (!isSound(net, s)) return
+    at[s.a].push(i)
+    at[s.b].push(i)
+  })
+  return at
+}
+
+/**
+ * The strokes of a network. Where more than two segments meet, the two that run on most nearly straight are
+ * one stroke and the others begin there.
+ */
+export function strokeChains(net: VectorNetwork): Chain[] {
+  const at = meetings(net)
+  // partner[2i] = the segment end that follows segment i past its start, partner[2i + 1] past its end.
+  const partner = new Int32Array(net.segments.length * 2).fill(-1)
+  at.forEach((list, vertex) => {
+    const ends = list.map((i, k) => {
+      const s = net.segments[i]
+      // A segment that starts and ends here is listed twice: its first mention is its start.
+      return i * 2 + (s.a === s.b ? (list.indexOf(i) === k ? 0 : 1) : s.a === vertex ? 0 : 1)
+    })
+    if (ends.length === 2) {
+      partner[ends[0]] = ends[1]
+      partner[ends[1]] = ends[0]
+      return
+    }
+    if (ends.length < 3) return
+    let best = -1
+    let pair: [number, number] | null = null
+    for (let i = 0; i < ends.length; i++) {
+      for (let j = i + 1; j < ends.length; j++) {
+        const [ax, ay] = outward(net, ends[i])
+        const [bx, by] = outward(net, ends[j])
+        const straightness = -(ax * bx + ay * by)
+        if (straightness > best) {
+          best = straightness
+          pair = [ends[i], ends[j]]
+        }
+      }
+    }
+    if (pair) {
+      partner[pair[0]] = pair[1]
+      partner[pair[1]] = pair[0]
+    }
+  })
+  const done = new Uint8Array(net.segments.length)
+  const chains: Chain[] = []
+  const walk = (start: number) => {
+    // `start` is a segment end with nothing before it (or any end of a loop).
+    const chain: Chain = { segments: [], vertices: [], closed: false }
+    let end = start
+    while (end >= 0 && !done[end >> 1]) {
+      const index = end >> 1
+      const s = net.segments[index]
+      const reversed = (end & 1) === 1
+      done[index] = 1
+      if (chain.vertices.length === 0) chain.vertices.push(reversed ? s.b : s.a)
+      chain.segments.push({ index, reversed })
+      chain.vertices.push(reversed ? s.a : s.b)
+      end = partner[end ^ 1]
+    }
+    chain.closed = end === start && partner[start] >= 0
+    chains.push(chain)
+  }
+  net.segments.forEach((s, i) => {
+    if (!isSound(net, s)) done[i] = 1
+  })
+  for (let i = 0; i < partner.length; i++) if (partner[i] < 0 && !done[i >> 1]) walk(i)
+  for (let i = 0; i < net.segments.length; i++) if (!done[i]) walk(i * 2)
+  return chains
+}
+
+function outward(net: VectorNetwork, end: number): [number, number] {
+  const curve = segmentCurve(net, net.segments[end >> 1])
+  return directionAt(end & 1 ? reversedCurve(curve) : curve, 0)
+}
+
+export interface NetworkLook {
+  /** Corner radius of a vertex */
+  radiusOf(vertex: number): number
+}
+
+const chainContour = (net: VectorNetwork, chain: Chain): Contour => {
+  const first = net.vertices[chain.vertices[0]]
+  return {
+    curves: chain.segments.map(({ index, reversed }) => {
+      const curve = segmentCurve(net, net.segments[index])
+      return reversed ? reversedCurve(curve) : curve
+    }),
+    closed: chain.closed,
+    x: first.x,
+    y: first.y,
+  }
+}
+
+export function chainPath(net: VectorNetwork, chain: Chain, look: NetworkLook): PathData {
+  const pen = new Pen()
+  drawContour(
+    pen,
+    roundCorners(chainContour(net, chain), (i) => look.radiusOf(chain.vertices[i])),
+  )
+  return pen.path()
+}
+
+/** The loop as a walk from vertex to vertex; null when its segments don't follow one another. */
+export function loopChain(net: VectorNetwork, loop: readonly number[]): Chain | null {
+  if (loop.length === 0 || !loop.every((i) => isSound(net, net.segments[i]))) return null
+  const first = net.segments[loop[0]]
+  const next = net.segments[loop[1 % loop.length]]
+  const forward = loop.length === 1 || first.b === next.a || first.b === next.b
+  const chain: Chain = { segments: [], vertices: [forward ? first.a : first.b], closed: true }
+  for (const index of loop) {
+    const s = net.segments[index]
+    const here = chain.vertices[chain.vertices.length - 1]
+    // Two segments between the same two vertices: the first one may run either way.
+    const reversed = chain.segments.length === 0 ? !forward : s.a !== here
+    if (reversed && s.b !== here) return null
+    chain.segments.push({ index, reversed })
+    chain.vertices.push(reversed ? s.a : s.b)
+  }
+  return chain.vertices[0] === chain.vertices.at(-1) ? chain : null
+}
+
+/** The filled areas of a network, one path a region. Loops that don't close are passed over. */
+export function regionPaths(net: VectorNetwork, look: NetworkLook): { path: PathData; style: number }[] {
+  const out: { path: PathData; style: number }[] = []
+  for (const region of net.regions) {
+    const pen = new Pen()
+    for (const loop of region.loops) {
+      const chain = loopChain(net, loop)
+      if (!chain) continue
+      drawContour(
+        pen,
+        roundCorners(chainContour(net, chain), (i) => look.radiusOf(chain.vertices[i])),
+      )
+    }
+    if (!pen.empty) out.push({ path: pen.path(region.evenOdd), style: region.style })
+  }
+  return out
+}

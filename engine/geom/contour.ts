@@ -1,0 +1,247 @@
+import { CLOSE, CUBIC, LINE, MOVE, type PathData, Pen, POINTS_OF, QUAD } from '../../src/shared/look/path.ts'
+
+/** One piece of an outline, from (x0, y0) to (x3, y3). A straight piece has its handles on its ends. */
+export interface Curve {
+  x0: number
+  y0: number
+  x1: number
+  y1: number
+  x2: number
+  y2: number
+  x3: number
+  y3: number
+  straight: boolean
+}
+
+export interface Contour {
+  curves: Curve[]
+  closed: boolean
+  /** A lone point, drawn as a dot by round and square line ends */
+  x: number
+  y: number
+}
+
+export const straightCurve = (x0: number, y0: number, x3: number, y3: number): Curve => ({
+  x0,
+  y0,
+  x1: x0,
+  y1: y0,
+  x2: x3,
+  y2: y3,
+  x3,
+  y3,
+  straight: true,
+})
+
+export function contoursOf(path: PathData): Contour[] {
+  const contours: Contour[] = []
+  const p = path.points
+  let current: Contour | null = null
+  let x = 0
+  let y = 0
+  let i = 0
+  const open = (): Contour => {
+    current ??= contours[contours.push({ curves: [], closed: false, x, y }) - 1]
+    return current
+  }
+  for (const verb of path.verbs) {
+    const end = i + POINTS_OF[verb] * 2
+    if (verb === MOVE) {
+      x = p[i]
+      y = p[i + 1]
+      current = null
+      open()
+    } else if (verb === LINE) {
+      open().curves.push(straightCurve(x, y, p[i], p[i + 1]))
+    } else if (verb === QUAD) {
+      const [cx, cy, ex, ey] = [p[i], p[i + 1], p[i + 2], p[i + 3]]
+      open().curves.push({
+        x0: x,
+        y0: y,
+        x1: x + ((cx - x) * 2) / 3,
+        y1: y + ((cy - y) * 2) / 3,
+        x2: ex + ((cx - ex) * 2) / 3,
+        y2: ey + ((cy - ey) * 2) / 3,
+        x3: ex,
+        y3: ey,
+        straight: false,
+      })
+    } else if (verb === CUBIC) {
+      open().curves.push({
+        x0: x,
+        y0: y,
+        x1: p[i],
+        y1: p[i + 1],
+        x2: p[i + 2],
+        y2: p[i + 3],
+        x3: p[i + 4],
+        y3: p[i + 5],
+        straight: false,
+      })
+    } else if (verb === CLOSE) {
+      const c = open()
+      if (Math.abs(x - c.x) > 1e-4 || Math.abs(y - c.y) > 1e-4) c.curves.push(straightCurve(x, y, c.x, c.y))
+      c.closed = true
+      x = c.x
+      y = c.y
+      current = null
+    }
+    if (verb !== CLOSE) {
+      x = p[end - 2]
+      y = p[end - 1]
+    }
+    i = end
+  }
+  return contours
+}
+
+export function drawContour(pen: Pen, contour: Contour): void {
+  const { curves, closed } = contour
+  const first = curves[0]
+  pen.move(first?.x0 ?? contour.x, first?.y0 ?? contour.y)
+  curves.forEach((c, i) => {
+    const last = i === curves.length - 1
+    if (!c.straight) pen.cubic(c.x1, c.y1, c.x2, c.y2, c.x3, c.y3)
+    else if (!(closed && last && c.x3 === first.x0 && c.y3 === first.y0)) pen.line(c.x3, c.y3)
+  })
+  if (closed) pen.close()
+}
+
+export function contourPath(contours: readonly Contour[], evenOdd = false): PathData {
+  const pen = new Pen()
+  for (const c of contours) drawContour(pen, c)
+  return pen.path(evenOdd)
+}
+
+export function curveAt(c: Curve, t: number): [x: number, y: number] {
+  const s = 1 - t
+  if (c.straight) return [s * c.x0 + t * c.x3, s * c.y0 + t * c.y3]
+  const a = s * s * s
+  const b = 3 * s * s * t
+  const d = 3 * s * t * t
+  const e = t * t * t
+  return [a * c.x0 + b * c.x1 + d * c.x2 + e * c.x3, a * c.y0 + b * c.y1 + d * c.y2 + e * c.y3]
+}
+
+/** Unit direction of travel; handles that lie on their ends are passed over. */
+export function directionAt(c: Curve, t: number): [x: number, y: number] {
+  const s = 1 - t
+  let dx = c.x3 - c.x0
+  let dy = c.y3 - c.y0
+  if (!c.straight) {
+    dx = s * s * (c.x1 - c.x0) + 2 * s * t * (c.x2 - c.x1) + t * t * (c.x3 - c.x2)
+    dy = s * s * (c.y1 - c.y0) + 2 * s * t * (c.y2 - c.y1) + t * t * (c.y3 - c.y2)
+    if (Math.hypot(dx, dy) < 1e-9) {
+      const [ax, ay] = t < 0.5 ? [c.x0, c.y0] : curveAt(c, Math.max(0, t - 0.01))
+      const [bx, by] = t < 0.5 ? curveAt(c, Math.min(1, t + 0.01)) : [c.x3, c.y3]
+      dx = bx - ax
+      dy = by - ay
+    }
+  }
+  const length = Math.hypot(dx, dy)
+  return length < 1e-12 ? [1, 0] : [dx / length, dy / length]
+}
+
+export function splitCurve(c: Curve, t: number): [Curve, Curve] {
+  const [x, y] = curveAt(c, t)
+  if (c.straight) return [straightCurve(c.x0, c.y0, x, y), straightCurve(x, y, c.x3, c.y3)]
+  const mix = (a: number, b: number) => a + (b - a) * t
+  const ax = mix(c.x0, c.x1)
+  const ay = mix(c.y0, c.y1)
+  const bx = mix(c.x1, c.x2)
+  const by = mix(c.y1, c.y2)
+  const dx = mix(c.x2, c.x3)
+  const dy = mix(c.y2, c.y3)
+  return [
+    { x0: c.x0, y0: c.y0, x1: ax, y1: ay, x2: mix(ax, bx), y2: mix(ay, by), x3: x, y3: y, straight: false },
+    { x0: x, y0: y, x1: mix(bx, dx), y1: mix(by, dy), x2: dx, y2: dy, x3: c.x3, y3: c.y3, straight: false },
+  ]
+}
+
+/** The part of a curve between two parameters. */
+export function curvePart(c: Curve, from: number, to: number): Curve {
+  let part = c
+  if (to < 1) part = splitCurve(part, to)[0]
+  if (from > 0) part = splitCurve(part, to > 0 ? from / to : 0)[1]
+  return part
+}
+
+export const reversedCurve = (c: Curve): Curve => ({
+  x0: c.x3,
+  y0: c.y3,
+  x1: c.x2,
+  y1: c.y2,
+  x2: c.x1,
+  y2: c.y1,
+  x3: c.x0,
+  y3: c.y0,
+  straight: c.straight,
+})
+
+export function reversedContour(c: Contour): Contour {
+  const curves = c.curves.map(reversedCurve).reverse()
+  return { ...c, curves, x: curves[0]?.x0 ?? c.x, y: curves[0]?.y0 ?? c.y }
+}
+
+const GAUSS = [
+  [0.1488743389816312, 0.2955242247147529],
+  [0.4333953941292472, 0.2692667193099963],
+  [0.6794095682990244, 0.219086362515982],
+  [0.8650633666889845, 0.1494513491505806],
+  [0.9739065285171717, 0.0666713443086881],
+] as const
+
+/** Length from the start to parameter t. */
+export function curveLength(c: Curve, t = 1): number {
+  if (c.straight) return Math.hypot(c.x3 - c.x0, c.y3 - c.y0) * t
+  const speed = (u: number) => {
+    const s = 1 - u
+    return Math.hypot(
+      s * s * (c.x1 - c.x0) + 2 * s * u * (c.x2 - c.x1) + u * u * (c.x3 - c.x2),
+      s * s * (c.y1 - c.y0) + 2 * s * u * (c.y2 - c.y1) + u * u * (c.y3 - c.y2),
+    )
+  }
+  let sum = 0
+  const half = t / 2
+  for (const [node, weight] of GAUSS) sum += weight * (speed(half - half * node) + speed(half + half * node))
+  return sum * 3 * half
+}
+
+/** The parameter at a length from the start. */
+export function parameterAt(c: Curve, length: number): number {
+  const whole = curveLength(c)
+  if (length <= 0 || whole === 0) return 0
+  if (length >= whole) return 1
+  if (c.straight) return length / whole
+  let lo = 0
+  let hi = 1
+  let t = length / whole
+  for (let i = 0; i < 24; i++) {
+    const here = curveLength(c, t)
+    if (Math.abs(here - length) < 1e-4) break
+    if (here < length) lo = t
+    else hi = t
+    t = (lo + hi) / 2
+  }
+  return t
+}
+
+/** Signed area: above 0 for a contour that runs clockwise on the screen (y down). */
+export function signedArea(c: Contour): number {
+  let sum = 0
+  for (const k of c.curves) {
+    if (k.straight) sum += k.x0 * k.y3 - k.x3 * k.y0
+    else {
+      let [px, py] = [k.x0, k.y0]
+      for (let i = 1; i <= 8; i++) {
+        const [x, y] = curveAt(k, i / 8)
+        sum += px * y - x * py
+        px = x
+        py = y
+      }
+    }
+  }
+  const last = c.curves.at(-1)
+  if (last) sum += last.x3 * c.curves[0].y0 - c.curves[0].x0 * last.y3
+  return sum / 2
+}

@@ -1,0 +1,188 @@
+import type { CanvasKit, Path } from 'canvaskit-wasm'
+import { EMPTY_PATH, joinPaths, type PathData, Pen } from '../../src/shared/look/path.ts'
+import { type Contour, contourPath, contoursOf, curveAt, reversedContour, signedArea } from './contour.ts'
+import { dashedPath } from './measure.ts'
+
+/** Path commands in the numbers of the drawing library, which has conics between quadratics and cubics. */
+const KIT_VERBS = new Uint8Array([0, 1, 2, 4, 5])
+
+/** A native path; the caller deletes it. */
+export function nativePath(kit: CanvasKit, path: PathData): Path {
+  const verbs = new Uint8Array(path.verbs.length)
+  for (let i = 0; i < verbs.length; i++) verbs[i] = KIT_VERBS[path.verbs[i]]
+  const native = kit.Path.MakeFromVerbsPointsWeights(verbs, path.points) ?? new kit.Path()
+  if (path.evenOdd) native.setFillType(kit.FillType.EvenOdd)
+  return native
+}
+
+export function pathOf(kit: CanvasKit, native: Path): PathData {
+  const cmds = native.toCmds()
+  const pen = new Pen()
+  let x = 0
+  let y = 0
+  for (let i = 0; i < cmds.length; ) {
+    const verb = cmds[i]
+    if (verb === kit.MOVE_VERB) {
+      pen.move(cmds[i + 1], cmds[i + 2])
+      i += 3
+    } else if (verb === kit.LINE_VERB) {
+      pen.line(cmds[i + 1], cmds[i + 2])
+      i += 3
+    } else if (verb === kit.QUAD_VERB) {
+      pen.quad(cmds[i + 1], cmds[i + 2], cmds[i + 3], cmds[i + 4])
+      i += 5
+    } else if (verb === kit.CONIC_VERB) {
+      const [cx, cy, ex, ey, w] = cmds.subarray(i + 1, i + 6)
+      const k = (4 * w) / (3 * (1 + w))
+      pen.cubic(x + k * (cx - x), y + k * (cy - y), ex + k * (cx - ex), ey + k * (cy - ey), ex, ey)
+      i += 6
+    } else if (verb === kit.CUBIC_VERB) {
+      pen.cubic(cmds[i + 1], cmds[i + 2], cmds[i + 3], cmds[i + 4], cmds[i + 5], cmds[i + 6])
+      i += 7
+    } else {
+      pen.close()
+      i += 1
+      continue
+    }
+    const end = verb === kit.CONIC_VERB ? i - 3 : i - 2
+    x = cmds[end]
+    y = cmds[end + 1]
+  }
+  return pen.path(native.getFillType() === kit.FillType.EvenOdd)
+}
+
+export type PathOperation = 'UNION' | 'SUBTRACT' | 'INTERSECT' | 'XOR'
+
+/** Without overlaps, outer loops all clockwise; null when the library gives up. */
+export function simplified(kit: CanvasKit, path: PathData): PathData | null {
+  if (path.verbs.length === 0) return path
+  const native = nativePath(kit, path)
+  // The typings promise `makeSimplified`; the module has it under this name only.
+  const simple = (native as unknown as { _makeSimplified(): Path | null })._makeSimplified()
+  const result = simple && pathOf(kit, simple)
+  native.delete()
+  simple?.delete()
+  return result
+}
+
+/** The area of all paths together. */
+export function united(kit: CanvasKit, paths: readonly PathData[]): PathData | null {
+  const filled = paths.filter((p) => p.verbs.length > 0)
+  if (filled.length === 0) return EMPTY_PATH
+  // Contours that run opposite ways would cancel to holes where they overlap, so each path is turned first.
+  const turned: PathData[] = []
+  for (const path of filled) {
+    const simple = simplified(kit, path)
+    if (!simple) return null
+    turned.push(clockwise(simple))
+  }
+  return turned.length === 1 ? turned[0] : simplified(kit, joinPaths(turned))
+}
+
+/** A simple even-odd path as a non-zero one: outer loops clockwise, holes the other way. */
+function clockwise(path: PathData): PathData {
+  const contours = contoursOf(path).filter((c) => c.curves.length > 0)
+  if (contours.length === 1) {
+    return contourPath([signedArea(contours[0]) < 0 ? reversedContour(contours[0]) : contours[0]])
+  }
+  const boxes = contours.map((c) => {
+    const b = { x0: Infinity, y0: Infinity, x1: -Infinity, y1: -Infinity }
+    for (const k of c.curves) {
+      b.x0 = Math.min(b.x0, k.x0, k.x1, k.x2)
+      b.y0 = Math.min(b.y0, k.y0, k.y1, k.y2)
+      b.x1 = Math.max(b.x1, k.x0, k.x1, k.x2)
+      b.y1 = Math.max(b.y1, k.y0, k.y1, k.y2)
+    }
+    return b
+  })
+  return contourPath(
+    contours.map((c, i) => {
+      // In a simple path a contour lies in as many others as hold any one of its points.
+      const { x0: x, y0: y } = c.curves[0]
+      let depth = 0
+      contours.forEach((other, j) => {
+        const b = boxes[j]
+        if (i === j || x < b.x0 || x > b.x1 || y < b.y0 || y > b.y1) return
+        if (holds(other, x, y)) depth++
+      })
+      return signedArea(c) > 0 === (depth % 2 === 0) ? c : reversedContour(c)
+    }),
+  )
+}
+
+/** Whether a contour goes round a point. */
+export function holds(contour: Contour, x: number, y: number): boolean {
+  let inside = false
+  for (const c of contour.curves) {
+    const steps = c.straight ? 1 : 16
+    let [px, py] = [c.x0, c.y0]
+    for (let i = 1; i <= steps; i++) {
+      const [qx, qy] = i === steps ? [c.x3, c.y3] : curveAt(c, i / steps)
+      if (py > y !== qy > y && x < ((qx - px) * (y - py)) / (qy - py) + px) inside = !inside
+      px = qx
+      py = qy
+    }
+  }
+  return inside
+}
+
+export function combined(kit: CanvasKit, a: PathData, b: PathData, op: PathOperation): PathData | null {
+  const kinds = {
+    UNION: kit.PathOp.Union,
+    SUBTRACT: kit.PathOp.Difference,
+    INTERSECT: kit.PathOp.Intersect,
+    XOR: kit.PathOp.XOR,
+  }
+  const once = (p: PathData, q: PathData) => {
+    const first = nativePath(kit, p)
+    const second = nativePath(kit, q)
+    const native = kit.Path.MakeFromOp(first, second, kinds[op])
+    const result = native && pathOf(kit, native)
+    native?.delete()
+    first.delete()
+    second.delete()
+    return result
+  }
+  return once(a, b) ?? once(rounded(a), rounded(b))
+}
+
+/** Points on a fine grid: helps the rare pair of curves whose crossings the library can't sort out. */
+export const rounded = (path: PathData): PathData => ({
+  ...path,
+  points: path.points.map((v) => Math.round(v * 1024) / 1024),
+})
+
+export interface LineStyle {
+  width: number
+  cap?: string
+  join?: string
+  miterLimit?: number
+  dash?: readonly number[]
+}
+
+/** The area that a line covers. `precision` 1 is enough for the screen, kept outlines take 10. */
+export function lineArea(kit: CanvasKit, path: PathData, style: LineStyle, precision = 1): PathData {
+  let native = nativePath(kit, path)
+  if (style.dash?.length) {
+    const dashed = dashedPath(kit, path, style.dash)
+    native.delete()
+    native = nativePath(kit, dashed)
+  }
+  const stroked = native.makeStroked({
+    width: style.width,
+    cap: strokeCap(kit, style.cap),
+    join: strokeJoin(kit, style.join),
+    miter_limit: style.miterLimit ?? 4,
+    precision,
+  })
+  const result = stroked ? pathOf(kit, stroked) : EMPTY_PATH
+  stroked?.delete()
+  native.delete()
+  return result
+}
+
+export const strokeCap = (kit: CanvasKit, cap: string | undefined) =>
+  cap === 'ROUND' ? kit.StrokeCap.Round : cap === 'SQUARE' ? kit.StrokeCap.Square : kit.StrokeCap.Butt
+
+export const strokeJoin = (kit: CanvasKit, join: string | undefined) =>
+  join === 'ROUND' ? kit.StrokeJoin.Round : join === 'BEVEL' ? kit.StrokeJoin.Bevel : kit.StrokeJoin.Miter

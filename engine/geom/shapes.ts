@@ -1,0 +1,157 @@
+import { KAPPA, type PathData, Pen } from '../../src/shared/look/path.ts'
+import { contourPath, contoursOf } from './contour.ts'
+import { roundCorners } from './corners.ts'
+
+/** Radii of a box from the top left clockwise. */
+export type Corners = readonly [topLeft: number, topRight: number, bottomRight: number, bottomLeft: number]
+
+export function boxPath(w: number, h: number, corners: Corners, smoothing = 0, inverted = 0): PathData {
+  const pen = new Pen()
+  const max = Math.min(w, h) / 2
+  const r = corners.map((c) => Math.max(0, Math.min(c, max)))
+  if (r.every((c) => c === 0)) return pen.move(0, 0).line(w, 0).line(w, h).line(0, h).close().path()
+  // Each corner as seen from itself: a = back along the edge we come from, b = on along the next one.
+  const places = [
+    [0, 0, 0, 1, 1, 0],
+    [w, 0, -1, 0, 0, 1],
+    [w, h, 0, -1, -1, 0],
+    [0, h, 1, 0, 0, -1],
+  ] as const
+  places.forEach(([x, y, ax, ay, bx, by], i) => {
+    const point = (a: number, b: number): [number, number] => [x + ax * a + bx * b, y + ay * a + by * b]
+    const go = (a: number, b: number) => {
+      const [px, py] = point(a, b)
+      if (i === 0) pen.move(px, py)
+      else pen.line(px, py)
+    }
+    const curve = (a1: number, b1: number, a2: number, b2: number, a3: number, b3: number) =>
+      pen.cubic(...point(a1, b1), ...point(a2, b2), ...point(a3, b3))
+    const radius = r[i]
+    if (radius === 0) return go(0, 0)
+    if (inverted & (1 << i)) {
+      go(radius, 0)
+      curve(radius, radius * KAPPA, radius * KAPPA, radius, 0, radius)
+      return
+    }
+    const s = Math.max(0, Math.min(smoothing, max / radius - 1))
+    if (s === 0) {
+      go(radius, 0)
+      const k = radius * (1 - KAPPA)
+      curve(k, 0, 0, k, 0, radius)
+      return
+    }
+    const turn = (Math.PI / 4) * s
+    const t = Math.tan(turn / 2)
+    const near = radius * (1 - t)
+    const far = near + (0.75 * radius * t) / Math.cos(turn / 2) ** 2
+    const along = radius * (1 - Math.sin(turn))
+    const across = radius * (1 - Math.cos(turn))
+    go((1 + s) * radius, 0)
+    curve(far, 0, near, 0, along, across)
+    const rest = Math.PI / 2 - 2 * turn
+    if (rest > 1e-6) {
+      const k = (4 / 3) * Math.tan(rest / 4) * radius
+      const dx = k * Math.cos(turn)
+      const dy = k * Math.sin(turn)
+      curve(along - dx, across + dy, across + dy, along - dx, across, along)
+    }
+    curve(0, near, 0, far, 0, (1 + s) * radius)
+  })
+  return pen.close().path()
+}
+
+export function ellipsePath(w: number, h: number): PathData {
+  return addArc(new Pen(), w, h, 1, 0, Math.PI * 2, true)
+    .close()
+    .path()
+}
+
+export interface ArcShape {
+  /** Radians, 0 = right, growing clockwise */
+  startingAngle?: number
+  endingAngle?: number
+  innerRadius?: number
+}
+
+export function isFullArc(arc: ArcShape | undefined): boolean {
+  const sweep = (arc?.endingAngle ?? Math.PI * 2) - (arc?.startingAngle ?? 0)
+  return Math.abs(sweep) >= Math.PI * 2 - 1e-6
+}
+
+/** A pie, a ring, a part of a ring, or with `innerRadius` 1 the curved line alone. */
+export function arcPath(w: number, h: number, arc: ArcShape): PathData {
+  const start = arc.startingAngle ?? 0
+  const end = arc.endingAngle ?? Math.PI * 2
+  const inner = Math.min(1, Math.max(0, arc.innerRadius ?? 0))
+  const pen = new Pen()
+  if (isFullArc(arc)) {
+    addArc(pen, w, h, 1, 0, Math.PI * 2, true).close()
+    if (inner > 0 && inner < 1) addArc(pen, w, h, inner, Math.PI * 2, 0, true).close()
+    return pen.path()
+  }
+  addArc(pen, w, h, 1, start, end, true)
+  if (inner === 1) return pen.path()
+  if (inner === 0) pen.line(w / 2, h / 2)
+  else addArc(pen, w, h, inner, end, start, false)
+  return pen.close().path()
+}
+
+function addArc(
+  pen: Pen,
+  w: number,
+  h: number,
+  share: number,
+  start: number,
+  end: number,
+  move: boolean,
+): Pen {
+  const rx = (w / 2) * share
+  const ry = (h / 2) * share
+  const parts = Math.max(1, Math.ceil(Math.abs(end - start) / (Math.PI / 2) - 1e-6))
+  const step = (end - start) / parts
+  // The exact quarter uses the common constant, so that circles equal those of other writers.
+  const k =
+    Math.abs(Math.abs(step) - Math.PI / 2) < 1e-9 ? KAPPA * Math.sign(step) : (4 / 3) * Math.tan(step / 4)
+  const at = (angle: number): [number, number, number, number] => {
+    const c = tidy(Math.cos(angle))
+    const s = tidy(Math.sin(angle))
+    return [w / 2 + rx * c, h / 2 + ry * s, -rx * s, ry * c]
+  }
+  let [x, y, dx, dy] = at(start)
+  if (move) pen.move(x, y)
+  else pen.line(x, y)
+  for (let i = 1; i <= parts; i++) {
+    const [nx, ny, ndx, ndy] = at(start + step * i)
+    pen.cubic(x + dx * k, y + dy * k, nx - ndx * k, ny - ndy * k, nx, ny)
+    ;[x, y, dx, dy] = [nx, ny, ndx, ndy]
+  }
+  return pen
+}
+
+const tidy = (v: number) => (Math.abs(v) < 1e-15 ? 0 : v)
+
+/** A regular polygon, or with `inner` below 1 a star, on the ellipse in the box. */
+export function polygonPath(w: number, h: number, count: number, inner = 1): PathData {
+  const n = Math.max(3, Math.round(count))
+  const star = inner !== 1
+  const total = star ? n * 2 : n
+  const pen = new Pen()
+  for (let i = 0; i < total; i++) {
+    const angle = -Math.PI / 2 + (Math.PI * 2 * i) / total
+    const share = star && i % 2 ? inner : 1
+    const x = w / 2 + (w / 2) * share * tidy(Math.cos(angle))
+    const y = h / 2 + (h / 2) * share * tidy(Math.sin(angle))
+    if (i === 0) pen.move(x, y)
+    else pen.line(x, y)
+  }
+  return pen.close().path()
+}
+
+/** The same path with every corner rounded by one radius. */
+export function roundedPath(path: PathData, radius: number): PathData {
+  if (!(radius > 0)) return path
+  return contourPath(
+    contoursOf(path).map((c) => roundCorners(c, () => radius)),
+    path.evenOdd,
+  )
+}
