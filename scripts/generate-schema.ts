@@ -1,0 +1,19 @@
+// Writes the codec, the types and the schema's tables under src/shared/schema from schema/document.
+import { readFileSync, writeFileSync } from 'node:fs'
+import { codecModule } from './schema/codec.ts'
+import { parseSchema } from './schema/parse.ts'
+import { tablesModule } from './schema/tables.ts'
+import { engineTypes, schemaTypes } from './schema/types.ts'
+
+const at = (path: string) => new URL(`../${path}`, import.meta.url)
+const definitions = parseSchema(readFileSync(at('schema/document'), 'utf8'))
+
+for (const [file, text] of [
+  ['types', schemaTypes(definitions)],
+  ['engine-types', engineTypes(definitions)],
+  ['codec', codecModule(definitions)],
+  ['tables', tablesModule(definitions)],
+]) {
+  writeFileSync(at(`src/shared/schema/${file}.generated.ts`), text)
+}
+console.log(`${definitions.length} definitions`)

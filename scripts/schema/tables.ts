@@ -1,0 +1,63 @@
+import { createHash } from 'node:crypto'
+import { ByteBuffer } from '../../src/shared/schema/buffer.ts'
+import { NATIVE, type SchemaDefinition } from './parse.ts'
+
+const KINDS = ['ENUM', 'STRUCT', 'MESSAGE']
+
+/** What the binary schema can't say: which ids are retired, which fields are flagged; and the schema's bytes. */
+export function tablesModule(definitions: SchemaDefinition[]): string {
+  const binary = binarySchema(definitions)
+  const flagged = (flag: string) =>
+    definitions.flatMap((d) =>
+      d.fields.filter((f) => f.flags.includes(flag)).map((f) => `${d.name}.${f.name}`),
+    )
+  const retired = definitions.flatMap((d) => {
+    const ids = d.fields.filter((f) => f.retired).map((f) => f.value)
+    return ids.length > 0 ? [`  ${d.name}: [${ranges(ids)}],\n`] : []
+  })
+  const names = (list: string[]) => `[${list.map((name) => `\n  '${name}',`).join('')}\n]`
+  return `// Written by scripts/generate-schema.ts from schema/document. Change that file instead.
+
+/** SHA-1 of SCHEMA_BINARY: names the schema in journals and in the schema registry. */
+export const SCHEMA_SHA1 = '${createHash('sha1').update(binary).digest('hex')}'
+
+export const SCHEMA_BASE64 =
+  '${Buffer.from(binary).toString('base64')}'
+
+/** First and last id of each range of retired fields. */
+export const RETIRED_RANGES: Record<string, [number, number][]> = {
+${retired.join('')}}
+
+export const DERIVED_FIELDS = ${names(flagged('derived'))}
+
+export const OUR_FIELDS = ${names(flagged('ours'))}
+`
+}
+
+function ranges(ids: number[]): string {
+  const result: [number, number][] = []
+  for (const id of ids) {
+    const last = result.at(-1)
+    if (last && last[1] === id - 1) last[1] = id
+    else result.push([id, id])
+  }
+  return result.map(([first, last]) => `[${first}, ${last}]`).join(', ')
+}
+
+function binarySchema(definitions: SchemaDefinition[]): Uint8Array {
+  const buffer = new ByteBuffer()
+  const index = new Map(definitions.map((d, i) => [d.name, i]))
+  buffer.writeUint(definitions.length)
+  for (const { name, kind, fields } of definitions) {
+    buffer.writeString(name)
+    buffer.writeByte(KINDS.indexOf(kind))
+    buffer.writeUint(fields.length)
+    for (const field of fields) {
+      buffer.writeString(field.name)
+      buffer.writeInt(kind === 'ENUM' ? 0 : (index.get(field.type!) ?? ~NATIVE.indexOf(field.type!)))
+      buffer.writeByte(field.isArray ? 1 : 0)
+      buffer.writeUint(field.value)
+    }
+  }
+  return buffer.toBytes()
+}

@@ -1,0 +1,107 @@
+import type { SchemaDefinition, SchemaField } from './parse.ts'
+
+const HEADER = '// Written by scripts/generate-schema.ts from schema/document. Change that file instead.\n'
+
+const SCHEMA_FORM: Record<string, string> = {
+  bool: 'boolean',
+  byte: 'number',
+  int: 'number',
+  uint: 'number',
+  float: 'number',
+  string: 'string',
+  int64: 'bigint',
+  uint64: 'bigint',
+}
+const ENGINE_FORM: Record<string, string> = { ...SCHEMA_FORM, int64: 'number', uint64: 'number' }
+
+/** Every record as the codec reads and writes it. */
+export function schemaTypes(definitions: SchemaDefinition[]): string {
+  const parts = [HEADER]
+  for (const definition of definitions) {
+    if (definition.kind === 'ENUM') {
+      const values = definition.fields.map((f) => `'${f.name}'`)
+      parts.push(`${doc(definition.comment)}export type ${definition.name} =${union(values)}\n`)
+    } else {
+      parts.push(
+        record(definition, definition.name, (field) =>
+          field.type === 'byte' && field.isArray
+            ? 'Uint8Array'
+            : list(field, SCHEMA_FORM[field.type!] ?? field.type!),
+        ),
+      )
+    }
+  }
+  return parts.join('\n')
+}
+
+/**
+ * The records whose engine form differs: GUIDs are text, 64-bit integers are numbers, byte arrays are lists
+ * of numbers. Records without any of these serve for both forms under their one name.
+ */
+export function engineTypes(definitions: SchemaDefinition[]): string {
+  const inNodes = reachable(definitions, 'NodeChange')
+  const differs = recordsThatDiffer(definitions)
+  for (const name of differs) if (name === 'GUID' || !inNodes.has(name)) differs.delete(name)
+  const shared = new Set<string>()
+  const parts: string[] = []
+  for (const definition of definitions) {
+    if (!differs.has(definition.name)) continue
+    parts.push(
+      record(definition, engineName(definition.name), (field) => {
+        const type = field.type!
+        if (type === 'GUID') return list(field, 'GuidText')
+        if (ENGINE_FORM[type]) return list(field, ENGINE_FORM[type])
+        if (differs.has(type)) return list(field, engineName(type))
+        shared.add(type)
+        return list(field, type)
+      }),
+    )
+  }
+  const names = [...shared].sort()
+  return [
+    HEADER,
+    `import type {\n${names.map((name) => `  ${name},\n`).join('')}} from './types.generated.ts'\n`,
+    '/** sessionID and localID in decimal, joined by a colon: "12:345". */\nexport type GuidText = string\n',
+    ...parts,
+  ].join('\n')
+}
+
+const engineName = (name: string) => `Engine${name}`
+
+function reachable(definitions: SchemaDefinition[], from: string): Set<string> {
+  const byName = new Map(definitions.map((d) => [d.name, d]))
+  const found = new Set([from])
+  for (const name of found)
+    for (const { type } of byName.get(name)!.fields) if (byName.has(type!)) found.add(type!)
+  return found
+}
+
+function recordsThatDiffer(definitions: SchemaDefinition[]): Set<string> {
+  const differs = new Set(['GUID'])
+  const differing = (f: SchemaField) =>
+    !f.retired &&
+    (f.type === 'int64' ||
+      f.type === 'uint64' ||
+      (f.type === 'byte' && f.isArray) ||
+      differs.has(f.type ?? ''))
+  for (let before = 0; before !== differs.size; ) {
+    before = differs.size
+    for (const { name, fields } of definitions) if (fields.some(differing)) differs.add(name)
+  }
+  return differs
+}
+
+function record(definition: SchemaDefinition, name: string, type: (field: SchemaField) => string): string {
+  const fields = definition.fields.filter((f) => !f.retired)
+  const mark = definition.kind === 'STRUCT' ? '' : '?'
+  const lines = fields.map((f) => `${doc(f.comment, '  ')}  ${f.name}${mark}: ${type(f)}\n`)
+  return `${doc(definition.comment)}export interface ${name} {${lines.length ? `\n${lines.join('')}` : ''}}\n`
+}
+
+const list = (field: SchemaField, type: string) => (field.isArray ? `${type}[]` : type)
+const doc = (comment?: string, indent = '') => (comment ? `${indent}/** ${comment} */\n` : '')
+
+function union(values: string[]): string {
+  const line = ` ${values.join(' | ')}`
+  return line.length < 90 ? line : `\n  | ${values.join('\n  | ')}`
+}

@@ -1,0 +1,70 @@
+import { ByteBuffer } from './buffer.ts'
+
+export type DefinitionKind = 'ENUM' | 'STRUCT' | 'MESSAGE'
+
+export interface BinaryField {
+  name: string
+  /** absent for the values of an enumeration */
+  type?: string
+  isArray: boolean
+  /** id in a message, number in an enumeration */
+  value: number
+  isDeprecated: boolean
+}
+
+export interface BinaryDefinition {
+  name: string
+  kind: DefinitionKind
+  fields: BinaryField[]
+}
+
+/** In the order of their numbers: the first is -1 in a binary schema. */
+const NATIVE = ['bool', 'byte', 'int', 'uint', 'float', 'string', 'int64', 'uint64'] as const
+export const NATIVE_TYPES: ReadonlySet<string> = new Set(NATIVE)
+
+const KINDS: DefinitionKind[] = ['ENUM', 'STRUCT', 'MESSAGE']
+
+export function readBinarySchema(bytes: Uint8Array): BinaryDefinition[] {
+  const b = new ByteBuffer(bytes)
+  const definitions: BinaryDefinition[] = []
+  const types: { field: BinaryField; type: number }[] = []
+  for (let n = b.readCount(3); n > 0; n--) {
+    const name = b.readString()
+    const kind = KINDS[b.readByte()] ?? b.fail('Unknown kind of definition')
+    const fields: BinaryField[] = []
+    for (let left = b.readCount(4); left > 0; left--) {
+      const field: BinaryField = { name: b.readString(), isArray: false, value: 0, isDeprecated: false }
+      if (kind === 'ENUM') b.readInt()
+      else types.push({ field, type: b.readInt() })
+      field.isArray = (b.readByte() & 1) !== 0
+      field.value = b.readUint()
+      fields.push(field)
+    }
+    definitions.push({ name, kind, fields })
+  }
+  for (const { field, type } of types) {
+    field.type = (type < 0 ? NATIVE[~type] : definitions[type]?.name) ?? b.fail('Unknown type')
+  }
+  return definitions
+}
+
+export function writeBinarySchema(definitions: BinaryDefinition[]): Uint8Array {
+  const b = new ByteBuffer()
+  const numbers = new Map<string, number>(NATIVE.map((name, i) => [name, ~i]))
+  for (const [i, { name }] of definitions.entries()) numbers.set(name, i)
+  b.writeUint(definitions.length)
+  for (const { name, kind, fields } of definitions) {
+    b.writeString(name)
+    b.writeByte(KINDS.indexOf(kind))
+    b.writeUint(fields.length)
+    for (const field of fields) {
+      const type = kind === 'ENUM' ? 0 : numbers.get(field.type ?? '')
+      if (type === undefined) throw new Error(`${name}.${field.name} has no type ${field.type}`)
+      b.writeString(field.name)
+      b.writeInt(type)
+      b.writeByte(field.isArray ? 1 : 0)
+      b.writeUint(field.value)
+    }
+  }
+  return b.toBytes()
+}

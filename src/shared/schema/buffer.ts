@@ -1,0 +1,205 @@
+/** Bytes that are no valid record: cut off, with impossible counts, or nested without end. */
+export class DecodeError extends Error {
+  constructor(
+    message: string,
+    /** byte position at which reading stopped */
+    readonly position: number,
+    /** the record being read, where it is known */
+    readonly record?: string,
+  ) {
+    super(message)
+    this.name = 'DecodeError'
+  }
+}
+
+/** Deepest nesting of records that a decoder follows. Honest documents stay below 100. */
+const MAX_DEPTH = 512
+const FIRST_CAPACITY = 1024
+
+const float = new Float32Array(1)
+const floatBits = new Uint32Array(float.buffer)
+const textEncoder = new TextEncoder()
+const textDecoder = new TextDecoder()
+
+/** A growing byte buffer with the primitives of the wire format, to write at the end or read in order. */
+export class ByteBuffer {
+  data: Uint8Array
+  /** where the next value is read or written */
+  position = 0
+  length: number
+  private depth = 0
+
+  constructor(data?: Uint8Array) {
+    this.data = data ?? new Uint8Array(FIRST_CAPACITY)
+    this.length = data?.length ?? 0
+  }
+
+  /** What was written so far, as bytes of its own. */
+  toBytes(): Uint8Array {
+    return this.data.slice(0, this.position)
+  }
+
+  // ---- reading ----
+
+  fail(message: string): never {
+    throw new DecodeError(`${message} at byte ${this.position}`, this.position)
+  }
+
+  enter() {
+    if (++this.depth > MAX_DEPTH) this.fail('Records nested too deeply')
+  }
+
+  leave() {
+    this.depth--
+  }
+
+  readByte(): number {
+    if (this.position >= this.length) this.fail('Unexpected end of data')
+    return this.data[this.position++]
+  }
+
+  readBool(): boolean {
+    return this.readByte() !== 0
+  }
+
+  readUint(): number {
+    let value = 0
+    for (let shift = 0; shift < 35; shift += 7) {
+      const byte = this.readByte()
+      value |= (byte & 127) << shift
+      if (byte < 128) return value >>> 0
+    }
+    return this.fail('Integer too long')
+  }
+
+  readInt(): number {
+    const value = this.readUint()
+    return value & 1 ? ~(value >>> 1) : value >>> 1
+  }
+
+  readUint64(): bigint {
+    let value = 0n
+    for (let shift = 0n; shift < 56n; shift += 7n) {
+      const byte = this.readByte()
+      value |= BigInt(byte & 127) << shift
+      if (byte < 128) return value
+    }
+    return value | (BigInt(this.readByte()) << 56n)
+  }
+
+  readInt64(): bigint {
+    const value = this.readUint64()
+    return value & 1n ? ~(value >> 1n) : value >> 1n
+  }
+
+  readFloat(): number {
+    const first = this.readByte()
+    if (first === 0) return 0
+    if (this.position + 3 > this.length) this.fail('Unexpected end of data')
+    const { data, position } = this
+    const bits = first | (data[position] << 8) | (data[position + 1] << 16) | (data[position + 2] << 24)
+    this.position += 3
+    floatBits[0] = (bits << 23) | (bits >>> 9)
+    return float[0]
+  }
+
+  readString(): string {
+    const end = this.data.indexOf(0, this.position)
+    if (end < 0 || end >= this.length) this.fail('Unexpected end of text')
+    const text = textDecoder.decode(this.data.subarray(this.position, end))
+    this.position = end + 1
+    return text
+  }
+
+  readBytes(): Uint8Array {
+    const length = this.readCount(1)
+    const bytes = this.data.slice(this.position, this.position + length)
+    this.position += length
+    return bytes
+  }
+
+  /** The count of a list, refused when its elements can't fit into the bytes left. */
+  readCount(leastSize: number): number {
+    const count = this.readUint()
+    if (count * leastSize > this.length - this.position) this.fail('List longer than the data')
+    return count
+  }
+
+  // ---- writing ----
+
+  private room(bytes: number) {
+    const needed = this.position + bytes
+    if (needed <= this.data.length) return
+    const grown = new Uint8Array(Math.max(needed, this.data.length * 2))
+    grown.set(this.data.subarray(0, this.position))
+    this.data = grown
+  }
+
+  writeByte(value: number) {
+    this.room(1)
+    this.data[this.position++] = value
+  }
+
+  writeBool(value: boolean) {
+    this.writeByte(value ? 1 : 0)
+  }
+
+  writeUint(value: number) {
+    this.room(5)
+    let rest = value >>> 0
+    while (rest > 127) {
+      this.data[this.position++] = (rest & 127) | 128
+      rest >>>= 7
+    }
+    this.data[this.position++] = rest
+  }
+
+  writeInt(value: number) {
+    this.writeUint((value << 1) ^ (value >> 31))
+  }
+
+  writeUint64(value: bigint) {
+    this.room(9)
+    let rest = BigInt.asUintN(64, value)
+    for (let i = 0; i < 8 && rest > 127n; i++) {
+      this.data[this.position++] = Number(rest & 127n) | 128
+      rest >>= 7n
+    }
+    this.data[this.position++] = Number(rest)
+  }
+
+  writeInt64(value: bigint) {
+    this.writeUint64((value << 1n) ^ (value >> 63n))
+  }
+
+  writeFloat(value: number) {
+    float[0] = value
+    const bits = (floatBits[0] >>> 23) | (floatBits[0] << 9)
+    // an exponent of 0 is zero or too small to matter: one byte
+    if ((bits & 255) === 0) {
+      this.writeByte(0)
+      return
+    }
+    this.room(4)
+    const { data, position } = this
+    data[position] = bits
+    data[position + 1] = bits >>> 8
+    data[position + 2] = bits >>> 16
+    data[position + 3] = bits >>> 24
+    this.position += 4
+  }
+
+  writeString(value: string) {
+    this.room(value.length * 3 + 1)
+    const { written } = textEncoder.encodeInto(value, this.data.subarray(this.position))
+    this.position += written
+    this.data[this.position++] = 0
+  }
+
+  writeBytes(value: Uint8Array) {
+    this.writeUint(value.length)
+    this.room(value.length)
+    this.data.set(value, this.position)
+    this.position += value.length
+  }
+}

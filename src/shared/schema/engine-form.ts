@@ -1,0 +1,115 @@
+// The engine and the pages speak about nodes in text and numbers: GUIDs as text, 64-bit integers as numbers,
+// byte arrays as lists, blobs as base64. Files and the store speak the schema's own form.
+import { base64ToBytes, bytesToBase64 } from './base64.ts'
+import { NATIVE_TYPES } from './binary-schema.ts'
+import type { EngineNodeChange } from './engine-types.generated.ts'
+import { guidKey, parseGuid } from './guid.ts'
+import { MODEL, type SchemaModel } from './model.ts'
+import type { GUID, Message, NodeChange } from './types.generated.ts'
+
+export interface EngineMessage {
+  type: 'NODE_CHANGES'
+  sessionID: number
+  nodeChanges: EngineNodeChange[]
+  /** base64; absent when there are none */
+  blobs?: string[]
+  /** engine version of the derived fields that the nodes carry */
+  derivedDataVersion?: number
+}
+
+type Convert = (model: SchemaModel, type: string, isArray: boolean, value: unknown) => unknown
+
+/** One value in the engine's form, or undefined when it doesn't fit the schema. */
+export function toEngineValue(model: SchemaModel, type: string, isArray: boolean, value: unknown): unknown {
+  if (value == null) return undefined
+  if (isArray) {
+    const isList = Array.isArray(value)
+    if (type === 'byte') return isList || value instanceof Uint8Array ? Array.from(value) : undefined
+    return isList ? convertList(toEngineValue, model, type, value) : undefined
+  }
+  if (typeof value === 'bigint') return Number(value)
+  if (NATIVE_TYPES.has(type)) return value
+  if (type === 'GUID') return guidKey(value as GUID)
+  return convertRecord(toEngineValue, model, type, value)
+}
+
+/** One value in the schema's form, or undefined when it doesn't fit. Throws on a text that is no GUID. */
+export function toKiwiValue(model: SchemaModel, type: string, isArray: boolean, value: unknown): unknown {
+  if (value == null) return undefined
+  if (isArray) {
+    if (type === 'byte') return toByteArray(value)
+    return Array.isArray(value) ? convertList(toKiwiValue, model, type, value) : undefined
+  }
+  if (type === 'int64' || type === 'uint64')
+    return typeof value === 'number' ? BigInt(Math.trunc(value)) : value
+  if (NATIVE_TYPES.has(type)) return value
+  if (type === 'GUID') {
+    if (typeof value === 'string') return parseGuid(value)
+    const { sessionID, localID } = value as GUID
+    return { sessionID, localID }
+  }
+  return convertRecord(toKiwiValue, model, type, value)
+}
+
+function toByteArray(value: unknown): Uint8Array | undefined {
+  if (value instanceof Uint8Array) return value
+  if (Array.isArray(value)) return Uint8Array.from(value)
+  if (typeof value !== 'string' || !/^([0-9a-f]{2})+$/i.test(value)) return undefined
+  return Uint8Array.from({ length: value.length / 2 }, (_, i) =>
+    Number.parseInt(value.slice(i * 2, i * 2 + 2), 16),
+  )
+}
+
+function convertList(convert: Convert, model: SchemaModel, type: string, list: unknown[]): unknown[] {
+  const result: unknown[] = []
+  for (const element of list) {
+    const converted = convert(model, type, false, element)
+    if (converted !== undefined) result.push(converted)
+  }
+  return result
+}
+
+function convertRecord(convert: Convert, model: SchemaModel, type: string, value: unknown): unknown {
+  if (!model.has(type)) return undefined
+  const { kind, byName } = model.def(type)
+  if (kind === 'ENUM') return value
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) return undefined
+  const result: Record<string, unknown> = {}
+  for (const [name, part] of Object.entries(value)) {
+    const field = byName.get(name)
+    if (!field?.type) continue
+    const converted = convert(model, field.type, field.isArray, part)
+    if (converted !== undefined) result[name] = converted
+  }
+  return result
+}
+
+export const nodeToKiwi = (node: EngineNodeChange, model: SchemaModel = MODEL): NodeChange =>
+  toKiwiValue(model, 'NodeChange', false, node) as NodeChange
+
+export const nodeToEngine = (node: NodeChange, model: SchemaModel = MODEL): EngineNodeChange =>
+  toEngineValue(model, 'NodeChange', false, node) as EngineNodeChange
+
+/** Nodes without a guid are left out. */
+export function messageToKiwi(m: Partial<EngineMessage>, model: SchemaModel = MODEL): Message {
+  const message: Message = {
+    type: 'NODE_CHANGES',
+    sessionID: m.sessionID ?? 0,
+    ackID: 0,
+    nodeChanges: (m.nodeChanges ?? []).map((node) => nodeToKiwi(node, model)).filter((node) => node?.guid),
+    blobs: (m.blobs ?? []).map((text) => ({ bytes: base64ToBytes(text) })),
+  }
+  if (m.derivedDataVersion) message.derivedDataVersion = m.derivedDataVersion
+  return message
+}
+
+export function messageToEngine(m: Message, model: SchemaModel = MODEL): EngineMessage {
+  const message: EngineMessage = {
+    type: 'NODE_CHANGES',
+    sessionID: m.sessionID ?? 0,
+    nodeChanges: (m.nodeChanges ?? []).filter((node) => node.guid).map((node) => nodeToEngine(node, model)),
+  }
+  if (m.blobs?.length) message.blobs = m.blobs.map(({ bytes }) => (bytes ? bytesToBase64(bytes) : ''))
+  if (m.derivedDataVersion) message.derivedDataVersion = m.derivedDataVersion
+  return message
+}

@@ -1,0 +1,192 @@
+// Sets of node fields that several parts of the program must agree on.
+import { DERIVED_FIELDS, OUR_FIELDS } from './tables.generated.ts'
+import type { DerivedTextData, NodeChange } from './types.generated.ts'
+
+type NodeField = keyof NodeChange
+const set = (...names: NodeField[]): ReadonlySet<string> => new Set<string>(names)
+const ofNodes = (names: string[]) =>
+  set(...names.map((name) => name.slice('NodeChange.'.length) as NodeField))
+
+/** Computed by the engine from other fields; dropped from a node when any of these changes. */
+export const DERIVED: ReadonlySet<string> = ofNodes(DERIVED_FIELDS)
+
+/** Left out of copies made for other programs, with the enumeration values below. */
+export const OUR_NODE_FIELDS: ReadonlySet<string> = ofNodes(OUR_FIELDS)
+export const OUR_MESSAGE_FIELDS: ReadonlySet<string> = new Set()
+export const OUR_ENUM_VALUES: Readonly<Record<string, readonly string[]>> = {
+  InteractionType: ['ON_DOUBLE_CLICK'],
+}
+
+/** Fields without a meaning yet: no tool shows them. */
+export const PLACEHOLDER = /^placeholder\d+$/
+
+/** Never removed from a record by a list of cleared fields. */
+export const UNCLEARABLE = set('guid', 'phase', 'clearedFields', 'type', 'parentIndex')
+
+/** Where a stored 0 (or false) says something else than an absent field. */
+export const ZERO_IS_A_VALUE = set(
+  'strokeWeight',
+  'borderTopWeight',
+  'borderRightWeight',
+  'borderBottomWeight',
+  'borderLeftWeight',
+  'stackPaddingRight',
+  'stackPaddingBottom',
+  'stackCounterSpacing',
+  'rectangleTopLeftCornerRadius',
+  'rectangleTopRightCornerRadius',
+  'rectangleBottomRightCornerRadius',
+  'rectangleBottomLeftCornerRadius',
+  'count',
+  'starInnerScale',
+  'gridColumnSpan',
+  'gridRowSpan',
+  'textUserLayoutVersion',
+  'textExplicitLayoutVersion',
+  'textBidiVersion',
+  'stackLayoutVersion',
+  'booleanOperationVersion',
+)
+
+/** Lists whose empty value says something else than an absent field. */
+export const ABSENCE_IS_NOT_EMPTY = set(
+  'variableScopes',
+  'fillPaints',
+  'strokePaints',
+  'effects',
+  'layoutGrids',
+)
+
+/** A node's life as a published asset of its file: a restored version keeps the current values. */
+export const ASSET_BOOKKEEPING = set(
+  'key',
+  'version',
+  'publishedVersion',
+  'sharedSymbolVersion',
+  'componentKey',
+  'publishID',
+  'libraryMoveInfo',
+)
+export const DOCUMENT_BOOKKEEPING = set('librarySubscriptions', 'thumbnailInfo')
+
+/** The fields of a text's computed layout. */
+export const TEXT_LAYOUT_FIELDS: readonly (keyof DerivedTextData)[] = [
+  'layoutSize',
+  'baselines',
+  'glyphs',
+  'decorations',
+  'fontMetaData',
+  'hyperlinkBoxes',
+  'truncationStartIndex',
+  'truncatedHeight',
+  'logicalIndexToCharacterOffsetMap',
+  'derivedLines',
+]
+
+/** What an entry of derivedSymbolData keeps. */
+export const SYMBOL_ENTRY_FIELDS: readonly NodeField[] = [
+  'guidPath',
+  'overrideLevel',
+  'size',
+  'transform',
+  'derivedTextData',
+  'fillGeometry',
+  'strokeGeometry',
+]
+
+const LAYER: NodeField[] = ['opacity', 'blendMode']
+const FILL: NodeField[] = ['fillPaints', 'styleIdForFill']
+const EFFECT: NodeField[] = ['effects', 'styleIdForEffect']
+const STROKE: NodeField[] = [
+  'strokePaints',
+  'styleIdForStrokeFill',
+  'strokeWeight',
+  'strokeAlign',
+  'strokeCap',
+  'strokeJoin',
+  'miterLimit',
+  'dashPattern',
+  'borderTopWeight',
+  'borderRightWeight',
+  'borderBottomWeight',
+  'borderLeftWeight',
+  'borderStrokeWeightsIndependent',
+  'strokeBrush',
+  'scatterStrokeSettings',
+  'stretchStrokeSettings',
+  'dynamicStrokeSettings',
+  'variableWidthPoints',
+]
+const CORNER: NodeField[] = [
+  'cornerRadius',
+  'rectangleCornerRadiiIndependent',
+  'rectangleTopLeftCornerRadius',
+  'rectangleTopRightCornerRadius',
+  'rectangleBottomRightCornerRadius',
+  'rectangleBottomLeftCornerRadius',
+  'cornerSmoothing',
+  'invertedCornerMask',
+]
+const TYPE: NodeField[] = [
+  'fontName',
+  'fontSize',
+  'lineHeight',
+  'letterSpacing',
+  'paragraphSpacing',
+  'paragraphIndent',
+  'listSpacing',
+  'textCase',
+  'textDecoration',
+  'textDecorationStyle',
+  'textDecorationFillPaints',
+  'textDecorationSkipInk',
+  'textDecorationThickness',
+  'textUnderlineOffset',
+  'textWrapStyle',
+  'leadingTrim',
+  'toggledOnOTFeatures',
+  'toggledOffOTFeatures',
+  'fontVariantNumericFigure',
+  'fontVariantNumericSpacing',
+  'fontVariantNumericFraction',
+  'fontVariantOrdinal',
+  'fontVariantSlashedZero',
+  'detachOpticalSizeFromFontSize',
+  'fontVariations',
+]
+
+/** What a copy of properties carries from any shape, and what it adds from a text. */
+export const SHAPE_PROPERTIES: readonly NodeField[] = [...LAYER, ...FILL, ...STROKE, ...EFFECT, ...CORNER]
+export const TEXT_PROPERTIES: readonly NodeField[] = [
+  ...TYPE,
+  'styleIdForText',
+  'textAlignHorizontal',
+  'textAlignVertical',
+]
+
+/** Auto layout of a frame: how it lays out its children. */
+export const FLOW_FIELDS: readonly NodeField[] = [
+  'stackMode',
+  'stackSpacing',
+  'stackCounterSpacing',
+  'stackHorizontalPadding',
+  'stackVerticalPadding',
+  'stackPaddingRight',
+  'stackPaddingBottom',
+  'stackPrimarySizing',
+  'stackCounterSizing',
+  'stackPrimaryAlignItems',
+  'stackCounterAlignItems',
+  'stackCounterAlignContent',
+  'stackWrap',
+  'stackReverseZIndex',
+  'bordersTakeSpace',
+  'gridRows',
+  'gridColumns',
+  'gridRowSizes',
+  'gridColumnSizes',
+  'gridRowGap',
+  'gridColumnGap',
+  'gridAutoTracks',
+  'gridReflowEnabled',
+]
