@@ -1,0 +1,498 @@
+// The document that every bench and stress run uses: screens of a made-up application, as designers draw them.
+// Pure code, so that pages can build it too.
+import { encodeNetwork } from '../src/shared/look/network.ts'
+import {
+  type Color,
+  type Effect,
+  type GUID,
+  IDENTITY,
+  keyAfter,
+  type Matrix,
+  type Message,
+  type NodeChange,
+  type NodeType,
+  type Paint,
+  type TextData,
+} from '../src/shared/schema/index.ts'
+
+export interface DocumentOptions {
+  /** how many layers lie on the pages, pages themselves not counted */
+  layers?: number
+  /** equal seeds give equal documents */
+  seed?: number
+  pages?: number
+}
+
+const SESSION = 2 ** 20 + 1
+const SCREEN = { x: 390, y: 844 }
+const GAP = 110
+const WORDS =
+  'plan trip north light coffee river paper cloud garden stone music window travel friend open early market blue small train winter harbour letter number quiet field morning second road island'.split(
+    ' ',
+  )
+const COLORS = [
+  '#1F2937',
+  '#F9FAFB',
+  '#3B27D9',
+  '#0C8CE9',
+  '#14C46A',
+  '#F5A524',
+  '#FF4F7B',
+  '#E5E7EB',
+  '#6B7280',
+].map(parseColor)
+
+/** A document of mixed layers in the schema's form: frames, texts, vectors, components and their instances. */
+export function generateDocument({ layers = 50_000, seed = 1, pages = 1 }: DocumentOptions = {}): Message {
+  const drawing = new Drawing(seed)
+  drawing.root()
+  const ends = Array.from({ length: pages }, (_, i) => Math.round((layers * (i + 1)) / pages))
+  for (const [i, end] of ends.entries()) {
+    const page = drawing.page(i)
+    if (i === 0) drawing.components(page, end)
+    for (let screen = 0; drawing.layers < end; screen++) drawing.screen(page, screen, end)
+  }
+  return {
+    type: 'NODE_CHANGES',
+    sessionID: 0,
+    ackID: 0,
+    nodeChanges: drawing.nodes,
+    blobs: drawing.blobs.map((bytes) => ({ bytes })),
+  }
+}
+
+/** A parent that remembers its last child's key. */
+interface Place {
+  guid: GUID
+  last: string
+}
+
+interface Component {
+  guid: GUID
+  size: { x: number; y: number }
+  label: GUID
+}
+
+class Drawing {
+  readonly nodes: NodeChange[] = []
+  readonly blobs: Uint8Array[] = []
+  layers = 0
+  private mains: Component[] = []
+  private readonly random: () => number
+
+  constructor(seed: number) {
+    this.random = mulberry(seed)
+  }
+
+  root() {
+    this.nodes.push(
+      created({ guid: guid(0, 0), type: 'DOCUMENT', name: 'Document', documentColorProfile: 'SRGB' }),
+      created({
+        guid: guid(0, 2),
+        type: 'CANVAS',
+        name: 'Internal Only Canvas',
+        parentIndex: { guid: guid(0, 0), position: '~' },
+        internalOnly: true,
+        visible: false,
+      }),
+    )
+  }
+
+  page(index: number): Place {
+    const id = index === 0 ? guid(0, 1) : guid(SESSION, 4_000_000 + index)
+    this.nodes.push(
+      created({
+        guid: id,
+        type: 'CANVAS',
+        name: `Page ${index + 1}`,
+        parentIndex: { guid: guid(0, 0), position: index === 0 ? '!' : `"${keyOf(index)}` },
+        backgroundColor: parseColor('#F5F5F5'),
+        backgroundOpacity: 1,
+        backgroundEnabled: true,
+      }),
+    )
+    return { guid: id, last: '' }
+  }
+
+  /** Main components in a column left of the screens. */
+  components(page: Place, end: number) {
+    for (let i = 0; i < 12 && this.layers + 4 <= end; i++) {
+      const size = { x: 96 + i * 16, y: i % 3 === 0 ? 32 : 44 }
+      const main = this.add(page, 'SYMBOL', `Button/${WORDS[i]}`, at(-400, i * 80), size, {
+        fillPaints: [solid(COLORS[2 + (i % 5)])],
+        strokePaints: [],
+        cornerRadius: 8,
+        stackMode: 'HORIZONTAL',
+        stackSpacing: 8,
+        stackHorizontalPadding: 16,
+        stackPaddingRight: 16,
+        stackPrimarySizing: 'FIXED',
+        stackCounterAlignItems: 'CENTER',
+        stackPrimaryAlignItems: 'CENTER',
+      })
+      this.icon(main, at(16, (size.y - 16) / 2), 16)
+      const label = this.text(
+        main,
+        'Label',
+        at(40, (size.y - 16) / 2),
+        { x: size.x - 56, y: 16 },
+        13,
+        WORDS[i],
+      )
+      this.mains.push({ guid: main.guid, size, label })
+    }
+  }
+
+  screen(page: Place, index: number, end: number) {
+    const columns = 40
+    const origin = at((index % columns) * (SCREEN.x + GAP), Math.floor(index / columns) * (SCREEN.y + GAP))
+    const frame = this.add(page, 'FRAME', `Screen ${index + 1}`, origin, SCREEN, {
+      fillPaints: [solid(COLORS[1])],
+      frameMaskDisabled: false,
+      cornerRadius: 24,
+      exportSettings: index % 10 === 0 ? [{ suffix: '', imageType: 'PNG', contentsOnly: true }] : undefined,
+    })
+    const steps = [() => this.header(frame), () => this.picture(frame)]
+    for (let row = 0; row < 4; row++) steps.push(() => this.card(frame, 300 + row * 116))
+    steps.push(() => this.toolbar(frame))
+    // a step adds up to 12 layers: the last ones come singly, so that the count is exact
+    for (const step of steps) if (this.layers + 12 <= end) step()
+    while (this.layers < end && end - this.layers <= 12) this.dot(frame)
+  }
+
+  private header(frame: Place) {
+    const bar = this.add(
+      frame,
+      'FRAME',
+      'Header',
+      at(0, 0),
+      { x: 390, y: 96 },
+      {
+        ...flow('HORIZONTAL', 12, 20),
+        fillPaints: [gradient(this.pick(COLORS), this.pick(COLORS))],
+        effects: [shadow(4)],
+      },
+    )
+    this.icon(bar, at(20, 36), 24)
+    this.text(bar, 'Title', at(56, 32), { x: 220, y: 32 }, 24, this.words(2))
+    this.add(
+      bar,
+      'ELLIPSE',
+      'Avatar',
+      at(334, 30),
+      { x: 36, y: 36 },
+      {
+        fillPaints: [this.image()],
+        strokePaints: [solid(COLORS[1])],
+        strokeWeight: 2,
+        strokeAlign: 'OUTSIDE',
+      },
+    )
+  }
+
+  private picture(frame: Place) {
+    this.add(
+      frame,
+      'ROUNDED_RECTANGLE',
+      'Picture',
+      at(20, 116),
+      { x: 350, y: 164 },
+      {
+        fillPaints: [this.image(), { ...solid(COLORS[0]), opacity: 0.2, blendMode: 'MULTIPLY' }],
+        cornerRadius: 16,
+      },
+    )
+    const badge = this.add(
+      frame,
+      'FRAME',
+      'Badge',
+      turned(300, 130, 0.12),
+      { x: 56, y: 24 },
+      {
+        resizeToFit: true,
+        frameMaskDisabled: true,
+      },
+    )
+    this.add(
+      badge,
+      'STAR',
+      'Star',
+      at(0, 0),
+      { x: 24, y: 24 },
+      {
+        fillPaints: [solid(COLORS[5])],
+        count: 5,
+        starInnerScale: 0.382,
+      },
+    )
+    this.text(badge, 'Rating', at(28, 4), { x: 28, y: 16 }, 13, (3 + this.random() * 2).toFixed(1))
+  }
+
+  private card(frame: Place, y: number) {
+    const card = this.add(
+      frame,
+      'FRAME',
+      'Card',
+      at(20, y),
+      { x: 350, y: 104 },
+      {
+        ...flow('VERTICAL', 8, 16),
+        fillPaints: [solid({ r: 1, g: 1, b: 1, a: 1 })],
+        strokePaints: [solid(COLORS[7])],
+        strokeWeight: 1,
+        strokeAlign: 'INSIDE',
+        cornerRadius: 12,
+        effects: this.random() < 0.5 ? [shadow(12), shadow(2)] : undefined,
+      },
+    )
+    const row = this.add(
+      card,
+      'FRAME',
+      'Row',
+      at(16, 16),
+      { x: 318, y: 24 },
+      {
+        ...flow('HORIZONTAL', 8, 0),
+        stackChildAlignSelf: 'STRETCH',
+      },
+    )
+    this.icon(row, at(0, 0), 24)
+    this.text(row, 'Heading', at(32, 2), { x: 200, y: 20 }, 16, this.words(3))
+    this.add(row, 'ELLIPSE', 'Dot', at(240, 8), { x: 8, y: 8 }, { fillPaints: [solid(this.pick(COLORS))] })
+    this.text(card, 'Body', at(16, 48), { x: 318, y: 32 }, 13, this.words(14))
+    const fresh = this.random() < 0.3
+    this.add(
+      card,
+      fresh ? 'RECTANGLE' : 'LINE',
+      fresh ? 'Progress' : 'Line',
+      at(16, 88),
+      { x: 318, y: fresh ? 4 : 0 },
+      {
+        [fresh ? 'fillPaints' : 'strokePaints']: [solid(COLORS[7])],
+        strokeWeight: 1,
+      },
+    )
+  }
+
+  private toolbar(frame: Place) {
+    const bar = this.add(
+      frame,
+      'FRAME',
+      'Toolbar',
+      at(0, 772),
+      { x: 390, y: 72 },
+      {
+        ...flow('HORIZONTAL', 12, 16),
+        fillPaints: [{ ...solid(COLORS[1]), opacity: 0.8 }],
+        effects: [{ type: 'BACKGROUND_BLUR', radius: 20, visible: true }],
+      },
+    )
+    for (let i = 0, x = 16; i < 3; i++) {
+      const main = this.pick(this.mains)
+      if (!main) return this.dot(bar)
+      const renamed: NodeChange = {
+        guidPath: { guids: [main.label] },
+        textData: { characters: this.words(1) },
+      }
+      this.add(bar, 'INSTANCE', 'Button', at(x, 14), main.size, {
+        symbolData: {
+          symbolID: main.guid,
+          symbolOverrides: this.random() < 0.6 ? [renamed] : [],
+          uniformScaleFactor: 1,
+        },
+      })
+      x += main.size.x + 12
+    }
+  }
+
+  private dot(parent: Place) {
+    const place = at(Math.round(this.random() * 340), Math.round(this.random() * 800))
+    this.add(parent, 'ELLIPSE', 'Dot', place, { x: 8, y: 8 }, { fillPaints: [solid(this.pick(COLORS))] })
+  }
+
+  private text(
+    parent: Place,
+    name: string,
+    place: Matrix,
+    size: { x: number; y: number },
+    fontSize: number,
+    characters: string,
+  ): GUID {
+    const textData: TextData = { characters }
+    if (characters.length > 40 && this.random() < 0.25) {
+      const bold = characters.indexOf(' ')
+      textData.characterStyleIDs = Array.from({ length: bold }, () => 1)
+      textData.styleOverrideTable = [{ styleID: 1, fontName: font('Bold'), fillPaints: [solid(COLORS[0])] }]
+    }
+    return this.add(parent, 'TEXT', name, place, size, {
+      fillPaints: [solid(fontSize > 14 ? COLORS[0] : COLORS[8])],
+      textData,
+      fontName: font(fontSize > 14 ? 'Semi Bold' : 'Regular'),
+      fontSize,
+      lineHeight: { value: fontSize > 14 ? 120 : 16, units: fontSize > 14 ? 'PERCENT' : 'PIXELS' },
+      textAutoResize: 'NONE',
+      textAlignVertical: 'CENTER',
+      autoRename: false,
+    }).guid
+  }
+
+  private icon(parent: Place, place: Matrix, size: number) {
+    // most icons come from one set, some are drawn on the spot
+    const fresh = this.blobs.length < 60 || this.random() < 0.2
+    if (fresh) this.blobs.push(this.network(size))
+    const vectorNetworkBlob = fresh ? this.blobs.length - 1 : Math.floor(this.random() * 60)
+    this.add(
+      parent,
+      'VECTOR',
+      'Icon',
+      place,
+      { x: size, y: size },
+      {
+        strokePaints: [solid(COLORS[0])],
+        fillPaints: [solid(this.pick(COLORS))],
+        strokeWeight: 1.5,
+        strokeCap: 'ROUND',
+        strokeJoin: 'ROUND',
+        vectorData: { vectorNetworkBlob, normalizedSize: { x: size, y: size } },
+      },
+    )
+  }
+
+  /** A closed shape of curves and straight lines around the middle. */
+  private network(size: number): Uint8Array {
+    const corners = 4 + Math.floor(this.random() * 9)
+    const vertices = Array.from({ length: corners }, (_, i) => {
+      const angle = (i / corners) * Math.PI * 2
+      const reach = size * (0.25 + this.random() * 0.25)
+      return { x: size / 2 + Math.cos(angle) * reach, y: size / 2 + Math.sin(angle) * reach, style: 0 }
+    })
+    const bend = () => (this.random() < 0.5 ? 0 : (this.random() - 0.5) * size * 0.3)
+    const segments = vertices.map((_, a) => {
+      const [ax, ay, bx, by] = [bend(), bend(), bend(), bend()]
+      return { a, b: (a + 1) % corners, ax, ay, bx, by, style: 0 }
+    })
+    return encodeNetwork({
+      vertices,
+      segments,
+      regions: [{ evenOdd: false, style: 0, loops: [segments.map((_, i) => i)] }],
+    })
+  }
+
+  private add(
+    parent: Place,
+    type: NodeType,
+    name: string,
+    transform: Matrix,
+    size: { x: number; y: number },
+    fields: NodeChange,
+  ): Place {
+    this.layers++
+    parent.last = keyAfter(parent.last)
+    const node = created({
+      guid: guid(SESSION, this.layers),
+      type,
+      name: name === 'Icon' ? `Vector ${this.layers}` : name,
+      parentIndex: { guid: parent.guid, position: parent.last },
+      transform,
+      size,
+    })
+    for (const [key, value] of Object.entries(fields)) {
+      if (value !== undefined) (node as Record<string, unknown>)[key] = value
+    }
+    this.nodes.push(node)
+    return { guid: node.guid!, last: '' }
+  }
+
+  private pick<T>(from: readonly T[]): T {
+    return from[Math.floor(this.random() * from.length)]
+  }
+
+  private words(count: number): string {
+    const text = Array.from({ length: count }, () => this.pick(WORDS)).join(' ')
+    return text[0].toUpperCase() + text.slice(1)
+  }
+
+  private image(): Paint {
+    const hash = Uint8Array.from({ length: 20 }, () => this.random() * 256)
+    return {
+      type: 'IMAGE',
+      image: { hash, name: this.pick(WORDS) },
+      imageScaleMode: 'FILL',
+      originalImageWidth: 1600,
+      originalImageHeight: 1200,
+      opacity: 1,
+      visible: true,
+      blendMode: 'NORMAL',
+    }
+  }
+}
+
+const created = (node: NodeChange): NodeChange => ({ guid: node.guid, phase: 'CREATED', ...node })
+const guid = (sessionID: number, localID: number): GUID => ({ sessionID, localID })
+const at = (x: number, y: number): Matrix => ({ ...IDENTITY, m02: x, m12: y })
+const keyOf = (index: number) => String.fromCharCode(33 + Math.floor(index / 90), 33 + (index % 90))
+const font = (style: string) => ({ family: 'Inter', style, postscript: '' })
+
+function turned(x: number, y: number, angle: number): Matrix {
+  const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
+  return { m00: cos, m01: -sin, m02: x, m10: sin, m11: cos, m12: y }
+}
+
+const flow = (stackMode: 'HORIZONTAL' | 'VERTICAL', stackSpacing: number, padding: number): NodeChange => ({
+  stackMode,
+  stackSpacing,
+  stackHorizontalPadding: padding,
+  stackVerticalPadding: padding,
+  stackPaddingRight: padding,
+  stackPaddingBottom: padding,
+  stackPrimarySizing: 'FIXED',
+  stackCounterSizing: 'FIXED',
+  stackCounterAlignItems: stackMode === 'HORIZONTAL' ? 'CENTER' : 'MIN',
+})
+
+const solid = (color: Color): Paint => ({
+  type: 'SOLID',
+  color,
+  opacity: 1,
+  visible: true,
+  blendMode: 'NORMAL',
+})
+
+const gradient = (from: Color, to: Color): Paint => ({
+  type: 'GRADIENT_LINEAR',
+  opacity: 1,
+  visible: true,
+  blendMode: 'NORMAL',
+  stops: [
+    { color: from, position: 0 },
+    { color: to, position: 1 },
+  ],
+  transform: { m00: 0.5, m01: 0.5, m02: 0, m10: -0.5, m11: 0.5, m12: 0.5 },
+})
+
+const shadow = (radius: number): Effect => ({
+  type: 'DROP_SHADOW',
+  color: { r: 0, g: 0, b: 0, a: 0.1 },
+  offset: { x: 0, y: radius / 2 },
+  radius,
+  spread: 0,
+  visible: true,
+  blendMode: 'NORMAL',
+  showShadowBehindNode: false,
+})
+
+function parseColor(hex: string): Color {
+  const channel = (i: number) => Math.fround(Number.parseInt(hex.slice(i, i + 2), 16) / 255)
+  return { r: channel(1), g: channel(3), b: channel(5), a: 1 }
+}
+
+/** A small generator of pseudo-random numbers from 0 to 1, equal everywhere. */
+function mulberry(seed: number): () => number {
+  let state = seed >>> 0
+  return () => {
+    state = (state + 0x6d2b79f5) >>> 0
+    let t = Math.imul(state ^ (state >>> 15), state | 1)
+    t ^= t + Math.imul(t ^ (t >>> 7), t | 61)
+    return ((t ^ (t >>> 14)) >>> 0) / 4294967296
+  }
+}
