@@ -137,9 +137,3 @@ export interface TextLayout {
   /** Some of it is set in another family because its own isn't there (yet). */
   substituted: boolean
 }
-
-/** Outline of a glyph: verbs of `PathData` with coordinates in em, y down. */
-export interface GlyphOutline {
-  verbs: Uint8Array
-  points: Float32Array
-}

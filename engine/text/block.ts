@@ -1,0 +1,128 @@
+import type { BrokenLine } from './breaks.ts'
+import type { Piece, ShapeCache } from './items.ts'
+import { type Extent, extentOf, firstIndent, linesOf, type Paragraph, splitParagraphs } from './paragraphs.ts'
+import type { TextSpec } from './spec.ts'
+
+/** A line with its place; `x` follows only when the box is known. */
+export interface PlacedLine extends BrokenLine {
+  paragraph: number
+  /** Index among the paragraph's own lines. */
+  nth: number
+  last: boolean
+  top: number
+  above: number
+  height: number
+}
+
+export interface Measured {
+  /** Width of the widest line, insets included, and height of all; not rounded. */
+  width: number
+  height: number
+  lines: PlacedLine[]
+  /** Lines left out by a limit. */
+  cut: boolean
+  /** From the top of the box to the first baseline. */
+  baseline: number
+}
+
+/** A text whose glyphs are known: any box can be asked for without shaping again. */
+export class TextBlock {
+  readonly paragraphs: Paragraph[]
+  readonly substituted: boolean
+  private recent: { width: number; height: number | null; measured: Measured }[] = []
+
+  constructor(
+    readonly cache: ShapeCache,
+    readonly spec: TextSpec,
+    readonly fontsVersion: number,
+  ) {
+    this.paragraphs = splitParagraphs(cache, spec)
+    this.substituted = this.paragraphs.some((p) => p.substituted)
+  }
+
+  /** `width` Infinity: as wide as the text; `height` null: as high as its lines. */
+  measure(width: number, height: number | null = null): Measured {
+    // Only a text cut to its box depends on the height
+    const limit = this.spec.maxLines === 0 ? height : null
+    const known = this.recent.find((r) => r.width === width && r.height === limit)
+    if (known) return known.measured
+    const measured = this.breakAll(width, limit)
+    this.recent.unshift({ width, height: limit, measured })
+    this.recent.length = Math.min(this.recent.length, 3)
+    return measured
+  }
+
+  private breakAll(width: number, limit: number | null): Measured {
+    const { spec, paragraphs } = this
+    const lines: PlacedLine[] = []
+    const maxLines = spec.maxLines || Infinity
+    let top = 0
+    let widest = 0
+    let cut = false
+    for (let p = 0; p < paragraphs.length && !cut; p++) {
+      const paragraph = paragraphs[p]
+      if (p > 0) {
+        const listed = paragraph.list !== 'PLAIN' && paragraphs[p - 1].list !== 'PLAIN'
+        top += listed ? spec.listSpacing : spec.paragraphSpacing
+      }
+      const broken = linesOf(paragraph, spec, width)
+      for (let i = 0; i < broken.length; i++) {
+        const line = broken[i]
+        const { above, below } = lineExtent(paragraph, line)
+        if (
+          lines.length >= maxLines ||
+          (limit !== null && lines.length && top + above + below > limit + 0.01)
+        ) {
+          cut = true
+          break
+        }
+        const indent = paragraph.inset + (i === 0 ? firstIndent(paragraph, spec) : 0)
+        widest = Math.max(widest, line.width + indent)
+        const last = i === broken.length - 1
+        lines.push({ ...line, paragraph: p, nth: i, last, top, above, height: above + below })
+        top += above + below
+      }
+    }
+    if (spec.trim) top = this.trim(lines)
+    return { width: widest, height: top, lines, cut, baseline: lines[0].top + lines[0].above }
+  }
+
+  /** Cuts the first line above its capitals and the last one below its baseline. */
+  private trim(lines: PlacedLine[]): number {
+    const first = lines[0]
+    const last = lines[lines.length - 1]
+    const paragraph = this.paragraphs[first.paragraph]
+    let capitals = 0
+    for (const piece of piecesOn(paragraph, first))
+      capitals = Math.max(capitals, piece.instance.face.metrics.capHeight * piece.style.size)
+    const cut = first.above - capitals
+    for (const line of lines) line.top -= cut
+    return last.top + last.above
+  }
+}
+
+function* piecesOn(paragraph: Paragraph, line: BrokenLine): Iterable<Pick<Piece, 'style' | 'instance'>> {
+  const from = paragraph.from + line.from
+  const to = paragraph.from + line.to
+  let none = true
+  for (const piece of paragraph.pieces) {
+    if (piece.from >= to) break
+    if (piece.to <= from) continue
+    none = false
+    yield piece
+  }
+  if (none) yield paragraph.first
+}
+
+function lineExtent(paragraph: Paragraph, line: BrokenLine): Extent {
+  const { pieces, first } = paragraph
+  if (pieces.length < 2) return extentOf(first.style, first)
+  let above = -Infinity
+  let below = -Infinity
+  for (const piece of piecesOn(paragraph, line)) {
+    const extent = extentOf(piece.style, piece)
+    if (extent.above > above) above = extent.above
+    if (extent.below > below) below = extent.below
+  }
+  return { above, below }
+}

@@ -1,0 +1,237 @@
+import { styleKey, styleWeight } from '../../src/shared/fonts/match.ts'
+import type { FontVariation } from '../../src/shared/schema/index.ts'
+import { type HarfBuzz, tagNumber } from './harfbuzz.ts'
+import { readFace } from './sfnt.ts'
+import type { Face, FaceInstance } from './types.ts'
+
+/** Where a requested (family, style) pair stands. */
+export type FontState = 'BOUND' | 'LOADING' | 'MISSING'
+
+interface Binding {
+  face: Face
+  /** Axis values of the style, in the order of the face's axes. */
+  values: readonly number[]
+}
+
+interface LiveInstance extends FaceInstance {
+  font: number
+  /** Glyph by code point, -1 for unknown, for the Basic Multilingual Plane in pages of 256. */
+  glyphs: (Int32Array | undefined)[]
+}
+
+/** The faces of one engine module: every document of a page draws with the same ones. */
+export class Fonts {
+  private faces: Face[] = []
+  private hbFaces = new Map<number, number>()
+  private bindings = new Map<string, Binding>()
+  private missing = new Map<string, { family: string; style: string }>()
+  private asked = new Map<string, { family: string; style: string }>()
+  private instances = new Map<string, LiveInstance>()
+  private byId: LiveInstance[] = []
+  /** The upright and the slanted face that ship with the application. */
+  private builtIn: Face[] = []
+  fallbackFamilies: readonly string[] = []
+  /** Rises whenever a pair gets another face: what was laid out with an older number may be stale. */
+  version = 1
+  /** Asked once for every pair that a text needs and nobody bound. */
+  onRequest: (family: string, style: string) => void = () => {}
+  onBound: (family: string, style: string) => void = () => {}
+
+  constructor(readonly hb: HarfBuzz) {}
+
+  /** A handle, or -1 for bytes that are no font. */
+  add(bytes: Uint8Array, index = 0, builtIn = false): number {
+    const facts = readFace(bytes, index)
+    if (!facts) return -1
+    const id = this.faces.length
+    const hbFace = this.hb.createFace(bytes, index)
+    const face: Face = { id, bytes, index, ...facts, features: this.hb.featureTags(hbFace), builtIn }
+    this.faces.push(face)
+    this.hbFaces.set(id, hbFace)
+    if (builtIn) this.builtIn.push(face)
+    return id
+  }
+
+  bind(family: string, style: string, handle: number): boolean {
+    const face = this.faces[handle]
+    if (!face) return false
+    const key = pairKey(family, style)
+    this.bindings.set(key, { face, values: valuesOfStyle(face, style) })
+    this.missing.delete(key)
+    this.asked.delete(key)
+    this.version++
+    this.onBound(family, style)
+    return true
+  }
+
+  setMissing(family: string, style: string) {
+    const key = pairKey(family, style)
+    if (this.bindings.has(key)) return
+    this.asked.delete(key)
+    this.missing.set(key, { family, style })
+    this.version++
+    this.onBound(family, style)
+  }
+
+  state(family: string, style: string): FontState {
+    const key = pairKey(family, style)
+    return this.bindings.has(key) ? 'BOUND' : this.missing.has(key) ? 'MISSING' : 'LOADING'
+  }
+
+  /** Asks the page for a pair, once. */
+  request(family: string, style: string) {
+    const key = pairKey(family, style)
+    if (this.bindings.has(key) || this.missing.has(key) || this.asked.has(key)) return
+    this.asked.set(key, { family, style })
+    this.onRequest(family, style)
+  }
+
+  binding(family: string, style: string): Face | null {
+    return this.bindings.get(pairKey(family, style))?.face ?? null
+  }
+
+  /** The instance that sets a run, and whether it only stands in for the one the run names. */
+  resolve(
+    family: string,
+    style: string,
+    size: number,
+    variations?: readonly FontVariation[],
+    ownOpticalSize = false,
+  ): { instance: FaceInstance; substitute: boolean } {
+    const bound = this.bindings.get(pairKey(family, style))
+    const { face, values } = bound ?? this.standIn(style)
+    return {
+      instance: this.instance(face, axisValues(face, values, size, variations, ownOpticalSize)),
+      substitute: !bound,
+    }
+  }
+
+  private standIn(style: string): Binding {
+    for (const family of this.fallbackFamilies) {
+      const bound = this.bindings.get(pairKey(family, style)) ?? this.bindings.get(pairKey(family, 'Regular'))
+      if (bound) return bound
+    }
+    const slanted = styleWeight(style).italic
+    const face = this.builtIn.find((f) => styleWeight(f.style).italic === slanted) ?? this.builtIn[0]
+    if (!face) throw new Error('No face has been added yet')
+    return { face, values: valuesOfStyle(face, style) }
+  }
+
+  /**
+   * The instance for a cluster that `own` lacks: the first fallback family that has all of it. A family that
+   * could have it and was never asked for is requested; null means that nothing has it.
+   */
+  fallback(cluster: string, style: string, size: number, wanted: readonly string[]): FaceInstance | null {
+    const families = wanted.length ? [...wanted, ...this.fallbackFamilies] : this.fallbackFamilies
+    for (const family of families) {
+      const bound = this.bindings.get(pairKey(family, style)) ?? this.bindings.get(pairKey(family, 'Regular'))
+      if (!bound) continue
+      const instance = this.instance(bound.face, axisValues(bound.face, bound.values, size))
+      if (this.covers(instance, cluster)) return instance
+    }
+    for (const face of this.builtIn) {
+      const instance = this.instance(face, axisValues(face, valuesOfStyle(face, style), size))
+      if (this.covers(instance, cluster)) return instance
+    }
+    for (const family of wanted) {
+      if (this.state(family, 'Regular') !== 'LOADING') continue
+      this.request(family, 'Regular')
+      break
+    }
+    return null
+  }
+
+  instance(face: Face, axes: readonly number[]): LiveInstance {
+    const key = `${face.id}:${axes.join(',')}`
+    let instance = this.instances.get(key)
+    if (!instance) {
+      const font = this.hb.createFont(this.hbFaces.get(face.id) as number, face.axes, axes)
+      instance = { id: this.byId.length, face, axes, font, glyphs: [] }
+      this.instances.set(key, instance)
+      this.byId.push(instance)
+    }
+    return instance
+  }
+
+  /** The shaping library's font of an instance. */
+  fontOf(instance: FaceInstance): number {
+    return this.byId[instance.id].font
+  }
+
+  glyph(instance: FaceInstance, codePoint: number): number {
+    const { glyphs, font } = this.byId[instance.id]
+    glyphs[codePoint >> 8] ??= new Int32Array(256).fill(-1)
+    const page = glyphs[codePoint >> 8] as Int32Array
+    const at = codePoint & 255
+    if (page[at] < 0) page[at] = this.hb.nominalGlyph(font, codePoint)
+    return page[at]
+  }
+
+  covers(instance: FaceInstance, text: string): boolean {
+    for (let i = 0; i < text.length; i++) {
+      const codePoint = text.codePointAt(i) as number
+      if (codePoint > 0xffff) i++
+      if (!isIgnorable(codePoint) && !this.glyph(instance, codePoint)) return false
+    }
+    return true
+  }
+
+  get stats() {
+    return { faces: this.faces.length, instances: this.byId.length, shapings: this.hb.shapings }
+  }
+}
+
+export const pairKey = (family: string, style: string) => `${family.toLowerCase()}\n${styleKey(style)}`
+
+/** Characters that draw nothing and so need no glyph: controls, joiners, selectors, separators. */
+export function isIgnorable(codePoint: number): boolean {
+  return (
+    codePoint < 32 ||
+    (codePoint >= 0x7f && codePoint <= 0x9f) ||
+    codePoint === 0xad ||
+    (codePoint >= 0x200b && codePoint <= 0x200f) ||
+    (codePoint >= 0x2028 && codePoint <= 0x202e) ||
+    (codePoint >= 0x2060 && codePoint <= 0x206f) ||
+    (codePoint >= 0xfe00 && codePoint <= 0xfe0f) ||
+    codePoint === 0xfeff ||
+    (codePoint >= 0xe0000 && codePoint <= 0xe0fff)
+  )
+}
+
+/** The named instance of that style; else weight and slant as its name says. */
+function valuesOfStyle(face: Face, style: string): readonly number[] {
+  if (!face.axes.length) return []
+  const key = styleKey(style)
+  const named = face.named.find((n) => styleKey(n.name) === key)
+  if (named) return named.values
+  const { weight, italic } = styleWeight(style)
+  return face.axes.map((axis) => {
+    const value =
+      axis.tag === 'wght'
+        ? weight
+        : axis.tag === 'ital'
+          ? Number(italic)
+          : axis.tag === 'slnt' && italic
+            ? axis.min
+            : axis.default
+    return clamp(value, axis.min, axis.max)
+  })
+}
+
+function axisValues(
+  face: Face,
+  base: readonly number[],
+  size: number,
+  variations?: readonly FontVariation[],
+  ownOpticalSize = false,
+): readonly number[] {
+  if (!face.axes.length) return base
+  return face.axes.map((axis, i) => {
+    const tag = tagNumber(axis.tag)
+    const own = variations?.find((v) => v.axisTag === tag)?.value
+    const value = axis.tag === 'opsz' && !ownOpticalSize ? size : (own ?? base[i])
+    return clamp(value, axis.min, axis.max)
+  })
+}
+
+const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))

@@ -1,0 +1,359 @@
+import { type PathData, Pen } from '../../src/shared/look/path.ts'
+
+/**
+ * The shaping library without its wrapper: the wrapper makes an object per glyph and hides the memory,
+ * which costs more than the shaping itself. All lengths go in and out in em.
+ */
+
+/** Units per em in which fonts are scaled: fine enough that rounding never shows. */
+const SCALE = 65536
+
+const LTR = 4
+const RTL = 5
+
+interface Exports {
+  memory: WebAssembly.Memory
+  __wasm_call_ctors(): void
+  __indirect_function_table: WebAssembly.Table
+  malloc(size: number): number
+  free(at: number): void
+  hb_blob_create(at: number, length: number, mode: number, user: number, destroy: number): number
+  hb_blob_destroy(blob: number): void
+  hb_face_create(blob: number, index: number): number
+  hb_face_destroy(face: number): void
+  hb_face_get_upem(face: number): number
+  hb_font_create(face: number): number
+  hb_font_destroy(font: number): void
+  hb_font_set_scale(font: number, x: number, y: number): void
+  hb_font_set_variations(font: number, at: number, count: number): void
+  hb_font_get_nominal_glyph(font: number, codePoint: number, out: number): number
+  hb_font_get_glyph_h_advance(font: number, glyph: number): number
+  hb_font_draw_glyph(font: number, glyph: number, funcs: number, data: number): void
+  hb_buffer_create(): number
+  hb_buffer_clear_contents(buffer: number): void
+  hb_buffer_add_utf16(buffer: number, at: number, length: number, from: number, count: number): void
+  hb_buffer_set_direction(buffer: number, direction: number): void
+  hb_buffer_set_flags(buffer: number, flags: number): void
+  hb_buffer_guess_segment_properties(buffer: number): void
+  hb_buffer_get_length(buffer: number): number
+  hb_buffer_get_glyph_infos(buffer: number, count: number): number
+  hb_buffer_get_glyph_positions(buffer: number, count: number): number
+  hb_shape(font: number, buffer: number, features: number, count: number): void
+  hb_draw_funcs_create(): number
+  hb_draw_funcs_set_move_to_func(funcs: number, f: number, user: number, destroy: number): void
+  hb_draw_funcs_set_line_to_func(funcs: number, f: number, user: number, destroy: number): void
+  hb_draw_funcs_set_quadratic_to_func(funcs: number, f: number, user: number, destroy: number): void
+  hb_draw_funcs_set_cubic_to_func(funcs: number, f: number, user: number, destroy: number): void
+  hb_draw_funcs_set_close_path_func(funcs: number, f: number, user: number, destroy: number): void
+  hb_ot_layout_table_get_feature_tags(
+    face: number,
+    table: number,
+    from: number,
+    count: number,
+    out: number,
+  ): number
+  hb_ot_layout_get_ligature_carets(
+    font: number,
+    direction: number,
+    glyph: number,
+    from: number,
+    count: number,
+    out: number,
+  ): number
+}
+
+/** What shaping gives for one stretch of text; lengths in em, glyphs in visual order. */
+export interface Shaped {
+  ids: Uint16Array
+  advances: Float32Array
+  /** Offsets from the pen, x and y in turn, y down; null when there are none. */
+  offsets: Float32Array | null
+  /** Per glyph: UTF-16 index of its cluster in the shaped text. */
+  clusters: Uint32Array
+  /** Per glyph: 1 when a line can't break before its cluster without shaping anew; null when all can. */
+  unsafe: Uint8Array | null
+  width: number
+}
+
+export interface Feature {
+  tag: string
+  value: number
+}
+
+export class HarfBuzz {
+  private scratch: number
+  private scratchSize = 4096
+  private buffer: number
+  private drawFuncs = 0
+  private pen = new Pen()
+  private u8!: Uint8Array
+  private u16!: Uint16Array
+  private u32!: Uint32Array
+  private i32!: Int32Array
+  private f32!: Float32Array
+  /** How many stretches were shaped so far: benches and tests watch it. */
+  shapings = 0
+
+  private constructor(private readonly lib: Exports) {
+    lib.__wasm_call_ctors()
+    this.scratch = lib.malloc(this.scratchSize)
+    this.buffer = lib.hb_buffer_create()
+  }
+
+  static async load(wasm: BufferSource | WebAssembly.Module | Response): Promise<HarfBuzz> {
+    let lib!: Exports
+    const imports = {
+      env: {
+        _emscripten_runtime_keepalive_clear() {},
+        _abort_js() {
+          throw new WebAssembly.RuntimeError('text shaping ran out of memory')
+        },
+        _setitimer_js: () => 0,
+        emscripten_resize_heap(size: number) {
+          try {
+            const missing = (size >>> 0) - lib.memory.buffer.byteLength
+            lib.memory.grow(Math.max(0, Math.ceil(missing / 65536)))
+            return 1
+          } catch {
+            return 0
+          }
+        },
+      },
+      wasi_snapshot_preview1: { proc_exit() {} },
+    }
+    const module =
+      wasm instanceof WebAssembly.Module
+        ? wasm
+        : typeof Response !== 'undefined' && wasm instanceof Response
+          ? await WebAssembly.compile(await wasm.arrayBuffer())
+          : await WebAssembly.compile(wasm as BufferSource)
+    lib = (await WebAssembly.instantiate(module, imports)).exports as unknown as Exports
+    return new HarfBuzz(lib)
+  }
+
+  get heapBytes() {
+    return this.lib.memory.buffer.byteLength
+  }
+
+  /** Memory moves when it grows, so every use of the views asks for them anew. */
+  private views() {
+    const buffer = this.lib.memory.buffer
+    if (this.u8?.buffer !== buffer) {
+      this.u8 = new Uint8Array(buffer)
+      this.u16 = new Uint16Array(buffer)
+      this.u32 = new Uint32Array(buffer)
+      this.i32 = new Int32Array(buffer)
+      this.f32 = new Float32Array(buffer)
+    }
+    return this
+  }
+
+  private room(bytes: number): number {
+    if (bytes > this.scratchSize) {
+      this.lib.free(this.scratch)
+      this.scratchSize = bytes * 2
+      this.scratch = this.lib.malloc(this.scratchSize)
+      if (!this.scratch) throw new WebAssembly.RuntimeError('text shaping ran out of memory')
+    }
+    return this.scratch
+  }
+
+  createFace(bytes: Uint8Array, index: number): number {
+    const at = this.lib.malloc(bytes.length)
+    if (!at) throw new WebAssembly.RuntimeError('text shaping ran out of memory')
+    this.views().u8.set(bytes, at)
+    const blob = this.lib.hb_blob_create(at, bytes.length, 2, 0, 0)
+    const face = this.lib.hb_face_create(blob, index)
+    this.lib.hb_blob_destroy(blob)
+    return face
+  }
+
+  createFont(face: number, axes: readonly { tag: string }[], values: readonly number[]): number {
+    const font = this.lib.hb_font_create(face)
+    this.lib.hb_font_set_scale(font, SCALE, SCALE)
+    if (axes.length) {
+      const at = this.room(axes.length * 8)
+      const { u32, f32 } = this.views()
+      for (let i = 0; i < axes.length; i++) {
+        u32[at / 4 + i * 2] = tagNumber(axes[i].tag)
+        f32[at / 4 + i * 2 + 1] = values[i]
+      }
+      this.lib.hb_font_set_variations(font, at, axes.length)
+    }
+    return font
+  }
+
+  destroyFont(font: number) {
+    this.lib.hb_font_destroy(font)
+  }
+
+  /** 0 when the face has no glyph for the character. */
+  nominalGlyph(font: number, codePoint: number): number {
+    const at = this.room(4)
+    return this.lib.hb_font_get_nominal_glyph(font, codePoint, at) ? this.views().u32[at / 4] : 0
+  }
+
+  advance(font: number, glyph: number): number {
+    return this.lib.hb_font_get_glyph_h_advance(font, glyph) / SCALE
+  }
+
+  featureTags(face: number): string[] {
+    const tags = new Set<string>()
+    for (const table of ['GSUB', 'GPOS']) {
+      for (let from = 0; ; from += 128) {
+        const at = this.room(4 + 128 * 4)
+        this.views().u32[at / 4] = 128
+        this.lib.hb_ot_layout_table_get_feature_tags(face, tagNumber(table), from, at, at + 4)
+        const count = this.views().u32[at / 4]
+        for (let i = 0; i < count; i++) tags.add(tagText(this.u32[at / 4 + 1 + i]))
+        if (count < 128) break
+      }
+    }
+    return [...tags]
+  }
+
+  shape(font: number, text: string, rtl: boolean, features: readonly Feature[]): Shaped {
+    this.shapings++
+    const lib = this.lib
+    const length = text.length
+    const featuresAt = (length * 2 + 3) & ~3
+    const at = this.room(featuresAt + features.length * 16)
+    const { u16, u32 } = this.views()
+    for (let i = 0, o = at / 2; i < length; i++) u16[o + i] = text.charCodeAt(i)
+    for (let i = 0, o = (at + featuresAt) / 4; i < features.length; i++, o += 4) {
+      u32[o] = tagNumber(features[i].tag)
+      u32[o + 1] = features[i].value
+      u32[o + 2] = 0
+      u32[o + 3] = 0xffffffff
+    }
+    lib.hb_buffer_clear_contents(this.buffer)
+    lib.hb_buffer_add_utf16(this.buffer, at, length, 0, length)
+    lib.hb_buffer_set_direction(this.buffer, rtl ? RTL : LTR)
+    lib.hb_buffer_guess_segment_properties(this.buffer)
+    lib.hb_shape(font, this.buffer, features.length ? at + featuresAt : 0, features.length)
+    return this.read(rtl)
+  }
+
+  private read(rtl: boolean): Shaped {
+    const count = this.lib.hb_buffer_get_length(this.buffer)
+    const infos = this.lib.hb_buffer_get_glyph_infos(this.buffer, 0) / 4
+    const places = this.lib.hb_buffer_get_glyph_positions(this.buffer, 0) / 4
+    const { u32, i32 } = this.views()
+    const ids = new Uint16Array(count)
+    const advances = new Float32Array(count)
+    const clusters = new Uint32Array(count)
+    let offsets: Float32Array | null = null
+    let unsafe: Uint8Array | null = null
+    let width = 0
+    for (let i = 0, o = 0; i < count; i++, o += 5) {
+      ids[i] = u32[infos + o]
+      clusters[i] = u32[infos + o + 2]
+      if (u32[infos + o + 1] & 1) {
+        unsafe ??= new Uint8Array(count)
+        unsafe[i] = 1
+      }
+      width += i32[places + o]
+      advances[i] = i32[places + o] / SCALE
+      const dx = i32[places + o + 2]
+      const dy = i32[places + o + 3]
+      if (dx || dy) {
+        offsets ??= new Float32Array(count * 2)
+        offsets[i * 2] = dx / SCALE
+        offsets[i * 2 + 1] = -dy / SCALE
+      }
+    }
+    void rtl
+    return { ids, advances, offsets, clusters, unsafe, width: width / SCALE }
+  }
+
+  /** Where a ligature's inner carets stand, in em from its left edge. */
+  ligatureCarets(font: number, glyph: number, rtl: boolean): number[] {
+    const at = this.room(4 + 16 * 4)
+    this.views().u32[at / 4] = 16
+    this.lib.hb_ot_layout_get_ligature_carets(font, rtl ? RTL : LTR, glyph, 0, at, at + 4)
+    const { i32 } = this.views()
+    return Array.from({ length: Math.min(16, i32[at / 4]) }, (_, i) => i32[at / 4 + 1 + i] / SCALE)
+  }
+
+  /** In em, y down. */
+  outline(font: number, glyph: number): PathData {
+    this.drawFuncs ||= this.createDrawFuncs()
+    this.pen = new Pen()
+    this.lib.hb_font_draw_glyph(font, glyph, this.drawFuncs, 0)
+    return this.pen.path()
+  }
+
+  private createDrawFuncs(): number {
+    const lib = this.lib
+    const funcs = lib.hb_draw_funcs_create()
+    const s = 1 / SCALE
+    const add = (floats: number, f: (...args: number[]) => void) => this.callback(floats, f)
+    lib.hb_draw_funcs_set_move_to_func(
+      funcs,
+      add(2, (x, y) => this.pen.move(x * s, -y * s)),
+      0,
+      0,
+    )
+    lib.hb_draw_funcs_set_line_to_func(
+      funcs,
+      add(2, (x, y) => this.pen.line(x * s, -y * s)),
+      0,
+      0,
+    )
+    lib.hb_draw_funcs_set_quadratic_to_func(
+      funcs,
+      add(4, (a, b, x, y) => this.pen.quad(a * s, -b * s, x * s, -y * s)),
+      0,
+      0,
+    )
+    lib.hb_draw_funcs_set_cubic_to_func(
+      funcs,
+      add(6, (a, b, c, d, x, y) => this.pen.cubic(a * s, -b * s, c * s, -d * s, x * s, -y * s)),
+      0,
+      0,
+    )
+    lib.hb_draw_funcs_set_close_path_func(
+      funcs,
+      add(0, () => this.pen.close()),
+      0,
+      0,
+    )
+    return funcs
+  }
+
+  /**
+   * The library calls back through its function table, which takes WebAssembly functions only: a module
+   * of one import that it exports again turns an ordinary function into one.
+   */
+  private callback(floats: number, f: (...args: number[]) => void): number {
+    const I32 = 0x7f
+    const F32 = 0x7d
+    const params = [I32, I32, I32, ...Array(floats).fill(F32), I32]
+    const type = [0x60, params.length, ...params, 0]
+    const bytes = [
+      ...[0, 0x61, 0x73, 0x6d, 1, 0, 0, 0],
+      ...[1, type.length + 1, 1, ...type],
+      ...[2, 7, 1, 1, 0x65, 1, 0x66, 0, 0],
+      ...[7, 5, 1, 1, 0x66, 0, 0],
+    ]
+    const wrapped = new WebAssembly.Instance(new WebAssembly.Module(new Uint8Array(bytes)), {
+      e: { f: (...args: number[]) => f(...args.slice(3, 3 + floats)) },
+    }).exports.f
+    const table = this.lib.__indirect_function_table
+    const index = table.grow(1)
+    table.set(index, wrapped)
+    return index
+  }
+}
+
+/** Four-letter OpenType tag as a big-endian number. */
+export function tagNumber(tag: string): number {
+  return (
+    ((tag.charCodeAt(0) << 24) | (tag.charCodeAt(1) << 16) | (tag.charCodeAt(2) << 8) | tag.charCodeAt(3)) >>>
+    0
+  )
+}
+
+export function tagText(tag: number): string {
+  return String.fromCharCode((tag >>> 24) & 255, (tag >>> 16) & 255, (tag >>> 8) & 255, tag & 255)
+}

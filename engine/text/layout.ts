@@ -1,0 +1,313 @@
+import type { PlacedLine, TextBlock } from './block.ts'
+import { isSpace, SLACK } from './breaks.ts'
+import { decorate } from './decorate.ts'
+import type { Shaped } from './harfbuzz.ts'
+import type { Piece, ShapeCache } from './items.ts'
+import { firstIndent, measuresOf, type Paragraph } from './paragraphs.ts'
+import type { GlyphRun, TextLayout, TextLine } from './types.ts'
+
+/** A part of a piece on one line, with the pen where it begins. */
+export interface Slice {
+  piece: Piece
+  shaped: Shaped
+  /** What the shaped clusters count in, and where that begins in the whole text. */
+  text: string
+  base: number
+  map: Uint32Array | null
+  from: number
+  to: number
+  x: number
+  width: number
+}
+
+/** Sets a text into its box. */
+export function layOut(block: TextBlock, boxWidth: number, boxHeight: number): TextLayout {
+  const { spec, paragraphs, cache } = block
+  const measured = block.measure(boxWidth, boxHeight)
+  const placed = measured.lines
+  const free = boxHeight - measured.height
+  const down = spec.alignVertical === 'CENTER' ? free / 2 : spec.alignVertical === 'BOTTOM' ? free : 0
+  const lines: TextLine[] = []
+  const runs: GlyphRun[] = []
+  const slices: Slice[][] = []
+  let truncatedAt = -1
+  for (let i = 0; i < placed.length; i++) {
+    const paragraph = paragraphs[placed[i].paragraph]
+    const cut =
+      measured.cut && i === placed.length - 1 ? ellipsis(block, paragraph, placed[i], boxWidth) : null
+    const line = cut ? cut.line : placed[i]
+    if (cut) truncatedAt = paragraph.from + line.inked
+    const baseline = line.top + line.above + down
+    const indent = line.nth === 0 ? firstIndent(paragraph, spec) : 0
+    const room = boxWidth - paragraph.inset - indent
+    const { rtl } = paragraph.levels
+    const width = line.width + (cut?.width ?? 0)
+    const justify = spec.align === 'JUSTIFIED' && !line.last && !cut
+    const stretch = justify ? Math.max(0, room - width) : 0
+    const align = spec.align === 'JUSTIFIED' ? (rtl ? 'RIGHT' : 'LEFT') : spec.align
+    const over = align === 'RIGHT' ? room - width - stretch : align === 'CENTER' ? (room - width) / 2 : 0
+    const x = over + (rtl ? 0 : paragraph.inset + indent)
+    const all = slicesOf(cache, paragraph, line, x + (cut && rtl ? cut.width : 0), stretch)
+    for (const slice of all) runs.push(glyphRun(slice, baseline, i, false))
+    if (cut) addPieces(cut.pieces, rtl ? x : x + line.width, baseline, i, runs)
+    if (paragraph.marker && line.nth === 0) {
+      const gap = MARKER_GAP * paragraph.first.style.size
+      const wide = paragraph.marker.reduce((sum, p) => sum + p.shaped.width * p.size, 0)
+      addPieces(paragraph.marker, rtl ? x + width + gap : x - gap - wide, baseline, i, runs)
+    }
+    slices.push(all)
+    lines.push({
+      from: paragraph.from + line.from,
+      to: lineEnd(block, paragraph, line),
+      x,
+      width: width + stretch,
+      top: line.top + down,
+      height: line.height,
+      baseline,
+      ascent: line.above,
+      paragraph: line.paragraph,
+      rtl,
+      last: line.last,
+    })
+  }
+  const { decorations, links } = decorate(cache, lines, slices)
+  return {
+    width: measured.width,
+    height: measured.height,
+    lines,
+    runs,
+    decorations,
+    links,
+    truncatedAt,
+    substituted: block.substituted,
+  }
+}
+
+/** Between a list marker and its item, in font sizes. */
+const MARKER_GAP = 0.5
+
+/** The line feed belongs to the line it ends. */
+function lineEnd(block: TextBlock, paragraph: Paragraph, line: PlacedLine): number {
+  const end = paragraph.from + line.to
+  return line.last && end < block.spec.characters.length ? end + 1 : end
+}
+
+/** The parts of a line from left to right. */
+function slicesOf(
+  cache: ShapeCache,
+  paragraph: Paragraph,
+  line: PlacedLine,
+  x: number,
+  stretch: number,
+): Slice[] {
+  const from = paragraph.from + line.from
+  const to = paragraph.from + line.to
+  const inked = paragraph.from + line.inked
+  const slices: Slice[] = []
+  for (const piece of paragraph.pieces) {
+    if (piece.from >= to) break
+    if (piece.to <= from) continue
+    // Hanging spaces stand behind the line's end, so they are cut off what may be reordered
+    const a = Math.max(piece.from, from)
+    const b = Math.min(piece.to, to)
+    if (a < inked && b > inked) slices.push(sliceOf(cache, piece, a, inked), sliceOf(cache, piece, inked, b))
+    else slices.push(sliceOf(cache, piece, a, b))
+  }
+  if (stretch) justify(slices, stretch, inked)
+  const hanging = slices.filter((slice) => slice.from >= inked)
+  const shown =
+    paragraph.levels.levels || paragraph.levels.rtl ? reorder(slices.filter((s) => s.from < inked)) : slices
+  let pen = x
+  for (const slice of shown) {
+    slice.x = pen
+    pen += slice.width
+  }
+  if (shown === slices) return slices
+  let left = x
+  for (const slice of hanging) {
+    if (paragraph.levels.rtl) slice.x = left -= slice.width
+    else {
+      slice.x = pen
+      pen += slice.width
+    }
+  }
+  return [...shown, ...hanging]
+}
+
+/** Turns round every stretch of a level, from the highest to the lowest odd one. */
+function reorder(slices: Slice[]): Slice[] {
+  let highest = 0
+  for (const { piece } of slices) highest = Math.max(highest, piece.level)
+  for (let level = highest; level > 0; level--) {
+    for (let i = 0; i < slices.length; i++) {
+      if (slices[i].piece.level < level) continue
+      let end = i
+      while (end < slices.length && slices[end].piece.level >= level) end++
+      slices.splice(i, end - i, ...slices.slice(i, end).reverse())
+      i = end
+    }
+  }
+  return slices
+}
+
+function sliceOf(cache: ShapeCache, piece: Piece, from: number, to: number): Slice {
+  const { shaped, map, style, size } = piece
+  let slice: Slice
+  if (from === piece.from && to === piece.to) {
+    slice = { piece, shaped, text: piece.text, base: piece.from, map, from, to, x: 0, width: 0 }
+  } else {
+    const inText = (at: number) => {
+      if (!map) return at - piece.from
+      const found = map.findIndex((i) => i >= at - piece.from)
+      return found < 0 ? piece.text.length : found
+    }
+    const a = inText(from)
+    const b = inText(to)
+    const part = cutShaped(shaped, a, b, (piece.level & 1) === 1)
+    const text = part ? piece.text : piece.text.slice(a, b)
+    const own =
+      part ?? cache.shape(piece.instance, text, (piece.level & 1) === 1, style.features, style.featureKey)
+    const first = map ? map[a] : 0
+    slice = {
+      piece,
+      shaped: own,
+      text,
+      base: part ? piece.from : from,
+      map: map && !part ? map.slice(a, b).map((i) => i - first) : map,
+      from,
+      to,
+      x: 0,
+      width: 0,
+    }
+  }
+  let width = slice.shaped.width * size
+  if (style.spacing) {
+    const { clusters } = slice.shaped
+    for (let i = 0; i < clusters.length; i++) if (clusters[i] !== clusters[i + 1]) width += style.spacing
+  }
+  slice.width = width
+  return slice
+}
+
+/** The glyphs of a part; null where it can't be cut without shaping anew. */
+function cutShaped(shaped: Shaped, from: number, to: number, rtl: boolean): Shaped | null {
+  const { clusters, unsafe, ids, advances, offsets } = shaped
+  let first = 0
+  while (first < ids.length && (rtl ? clusters[first] >= to : clusters[first] < from)) first++
+  let end = first
+  while (end < ids.length && (rtl ? clusters[end] >= from : clusters[end] < to)) end++
+  if (unsafe) {
+    const begins = rtl ? end - 1 : first
+    const follows = rtl ? first - 1 : end
+    if ((from > 0 && unsafe[begins]) || (follows >= 0 && follows < ids.length && unsafe[follows])) return null
+  }
+  let width = 0
+  for (let i = first; i < end; i++) width += advances[i]
+  return {
+    ids: ids.subarray(first, end),
+    advances: advances.subarray(first, end),
+    clusters: clusters.subarray(first, end),
+    offsets: offsets ? offsets.subarray(first * 2, end * 2) : null,
+    unsafe: null,
+    width,
+  }
+}
+
+/** Shares out room among the spaces of a line that wrapped. */
+function justify(slices: Slice[], stretch: number, inked: number) {
+  const spaces = slices.map((slice) => {
+    if (slice.from >= inked) return []
+    const { clusters } = slice.shaped
+    return [...clusters.keys()].filter((i) => slice.text.charCodeAt(clusters[i]) === 32)
+  })
+  const count = spaces.reduce((sum, own) => sum + own.length, 0)
+  if (!count) return
+  slices.forEach((slice, i) => {
+    if (!spaces[i].length) return
+    const advances = slice.shaped.advances.slice()
+    for (const at of spaces[i]) advances[at] += stretch / count / slice.piece.size
+    slice.shaped = { ...slice.shaped, advances }
+    slice.width += (stretch / count) * spaces[i].length
+  })
+}
+
+function glyphRun(slice: Slice, baseline: number, line: number, added: boolean): GlyphRun {
+  const { piece, shaped, base, map } = slice
+  const { size, style } = piece
+  const count = shaped.ids.length
+  const positions = new Float32Array(count * 2)
+  const advances = new Float32Array(count)
+  const clusters = new Uint32Array(count)
+  let pen = slice.x
+  for (let i = 0; i < count; i++) {
+    const { offsets } = shaped
+    positions[i * 2] = pen + (offsets ? offsets[i * 2] * size : 0)
+    positions[i * 2 + 1] = baseline + (offsets ? offsets[i * 2 + 1] * size : 0)
+    let advance = shaped.advances[i] * size
+    if (style.spacing && shaped.clusters[i] !== shaped.clusters[i + 1]) advance += style.spacing
+    advances[i] = advance
+    pen += advance
+    const cluster = shaped.clusters[i]
+    clusters[i] = base + (map ? map[cluster] : cluster)
+  }
+  return {
+    instance: piece.instance,
+    size,
+    style: style.id,
+    ids: shaped.ids,
+    positions,
+    advances,
+    clusters,
+    rotations: null,
+    line,
+    rtl: (piece.level & 1) === 1,
+    added,
+  }
+}
+
+/** Glyphs that stand for no characters of the text: markers, an ellipsis. */
+function addPieces(pieces: readonly Piece[], x: number, baseline: number, line: number, runs: GlyphRun[]) {
+  let pen = x
+  for (const piece of pieces) {
+    const { shaped, map, from, to, size } = piece
+    const width = shaped.width * size
+    runs.push(
+      glyphRun(
+        { piece, shaped, text: piece.text, base: 0, map, from, to, x: pen, width },
+        baseline,
+        line,
+        true,
+      ),
+    )
+    pen += width
+  }
+}
+
+/** Makes room for an ellipsis at the end of the last line that is shown, in the style it follows. */
+function ellipsis(block: TextBlock, paragraph: Paragraph, line: PlacedLine, boxWidth: number) {
+  const { cache, spec } = block
+  const { pens, starts } = measuresOf(paragraph, spec.characters, paragraph.wraps)
+  const { rtl } = paragraph.levels
+  const room = boxWidth - paragraph.inset - (line.nth === 0 ? firstIndent(paragraph, spec) : 0)
+  const dots = (end: number): Piece => {
+    const at = paragraph.from + Math.max(0, end - 1)
+    const { style } = paragraph.pieces.find((p) => p.to > at) ?? paragraph.first
+    const { family, size, variations, ownOpticalSize, features, featureKey } = style
+    const { instance } = cache.fonts.resolve(family, style.style, size, variations, ownOpticalSize)
+    const shaped = cache.shape(instance, '…', rtl, features, featureKey)
+    const level = rtl ? 1 : 0
+    return { from: 0, to: 1, style, instance, size, text: '…', map: null, shaped, level, tab: false }
+  }
+  const widthOf = (piece: Piece) => piece.shaped.width * piece.size + piece.style.spacing
+  let end = line.inked
+  let piece = dots(end)
+  const isFull = () => pens[end] - pens[line.from] + widthOf(piece) > room + SLACK
+  while (end > line.from && isFull()) {
+    do end--
+    while (end > line.from && !starts[end])
+    piece = dots(end)
+  }
+  while (end > line.from && isSpace(spec.characters.charCodeAt(paragraph.from + end - 1))) end--
+  const width = pens[end] - pens[line.from]
+  return { line: { ...line, to: end, inked: end, width }, pieces: [piece], width: widthOf(piece) }
+}

@@ -1,0 +1,225 @@
+import type { LineType, TextLineData } from '../../src/shared/schema/index.ts'
+import {
+  type BrokenLine,
+  balancedRoom,
+  breakLines,
+  type Measures,
+  measureParagraph,
+  prettyLines,
+  SLACK,
+} from './breaks.ts'
+import { directionOf, type Levels, type Piece, type ShapeCache, shapeStretch } from './items.ts'
+import { pixels, type RunStyle, type TextSpec } from './spec.ts'
+
+/** A paragraph with its glyphs, before it is broken into lines. */
+export interface Paragraph {
+  from: number
+  /** The line feed behind it isn't counted. */
+  to: number
+  pieces: Piece[]
+  levels: Levels
+  /** Style and face of its first character, which set empty lines and list markers. */
+  first: Pick<Piece, 'style' | 'instance'>
+  /** Width of all its glyphs on one line; null when it holds line breaks of its own. */
+  natural: number | null
+  list: LineType
+  /** Room kept free at the start of every line. */
+  inset: number
+  /** What a list item's first line begins with. */
+  marker: Piece[] | null
+  substituted: boolean
+  /** Made when lines have to be found or a caret placed. */
+  measures: Measures | null
+  wraps: boolean
+}
+
+export function splitParagraphs(cache: ShapeCache, spec: TextSpec): Paragraph[] {
+  const text = spec.characters
+  const paragraphs: Paragraph[] = []
+  const numbers: number[] = []
+  let run = 0
+  for (let from = 0, i = 0; from <= text.length; i++) {
+    let to = text.indexOf('\n', from)
+    if (to < 0) to = text.length
+    while (run + 1 < spec.runs.length && spec.runs[run + 1].from <= from) run++
+    paragraphs.push(shapeParagraph(cache, spec, from, to, run, i, numbers))
+    from = to + 1
+  }
+  return paragraphs
+}
+
+const PLAIN: TextLineData = {}
+
+function shapeParagraph(
+  cache: ShapeCache,
+  spec: TextSpec,
+  from: number,
+  to: number,
+  firstRun: number,
+  index: number,
+  numbers: number[],
+): Paragraph {
+  const { characters: text, runs, styles } = spec
+  const line = spec.paragraphs[index] ?? PLAIN
+  const levels = directionOf(text.slice(from, to), line.directionalityIntent ?? 'AUTO')
+  const style = styles[runs[firstRun].style]
+  const pieces: Piece[] = []
+  let substituted = false
+  for (let run = firstRun, at = from; at < to; run++) {
+    const end = Math.min(to, runs[run + 1]?.from ?? to)
+    if (shapeStretch(cache, text, at, end, styles[runs[run].style], levels, from, pieces)) substituted = true
+    at = end
+  }
+  const list = line.lineType ?? 'PLAIN'
+  const level = list === 'PLAIN' ? (line.indentationLevel ?? 0) : Math.max(1, line.indentationLevel ?? 1)
+  const paragraph: Paragraph = {
+    from,
+    to,
+    pieces,
+    levels,
+    first: pieces[0] ?? { style, instance: instanceOf(cache, style) },
+    natural: /[\u2028\u2029\u0085\r]/.test(text.slice(from, to)) ? null : widthOf(pieces),
+    list,
+    inset: level * LIST_INDENT * style.size,
+    marker: null,
+    substituted,
+    measures: null,
+    wraps: false,
+  }
+  if (list === 'PLAIN') numbers.length = 0
+  else {
+    const text = markerOf(line, list, level, numbers)
+    paragraph.marker = []
+    const plain = { ...style, decoration: null, link: null, textCase: 'ORIGINAL' as const }
+    shapeStretch(cache, text, 0, text.length, plain, { levels: null, rtl: levels.rtl }, 0, paragraph.marker)
+  }
+  return paragraph
+}
+
+const instanceOf = (cache: ShapeCache, { family, style, size, variations, ownOpticalSize }: RunStyle) =>
+  cache.fonts.resolve(family, style, size, variations, ownOpticalSize).instance
+
+function widthOf(pieces: readonly Piece[]): number {
+  let width = 0
+  for (const { shaped, size, style } of pieces) {
+    width += shaped.width * size
+    if (style.spacing) width += style.spacing * countClusters(shaped.clusters)
+  }
+  return width
+}
+
+function countClusters(clusters: Uint32Array): number {
+  let count = 0
+  for (let i = 0; i < clusters.length; i++) if (i === 0 || clusters[i] !== clusters[i - 1]) count++
+  return count
+}
+
+/** Width of one list level, in font sizes. */
+export const LIST_INDENT = 1.5
+
+const BULLETS = ['•', '◦', '▪']
+
+/** Numbers run on per level until a plain paragraph, or an item that says it starts a list. */
+function markerOf(line: TextLineData, list: LineType, level: number, numbers: number[]): string {
+  numbers.length = Math.min(numbers.length, level + 1)
+  if (list === 'UNORDERED_LIST') {
+    numbers[level] = 0
+    return BULLETS[(level - 1) % BULLETS.length]
+  }
+  const begins = line.isFirstLineOfList || !numbers[level]
+  numbers[level] = begins ? 1 + (line.listStartOffset ?? 0) : numbers[level] + 1
+  const n = numbers[level]
+  const kind = (level - 1) % 3
+  return `${kind === 0 || n < 1 ? n : kind === 1 ? letters(n) : roman(n)}.`
+}
+
+function letters(n: number): string {
+  let text = ''
+  for (let rest = n; rest > 0; rest = Math.floor((rest - 1) / 26))
+    text = String.fromCharCode(97 + ((rest - 1) % 26)) + text
+  return text
+}
+
+const ROMAN: [number, string][] = [
+  [1000, 'm'],
+  [900, 'cm'],
+  [500, 'd'],
+  [400, 'cd'],
+  [100, 'c'],
+  [90, 'xc'],
+  [50, 'l'],
+  [40, 'xl'],
+  [10, 'x'],
+  [9, 'ix'],
+  [5, 'v'],
+  [4, 'iv'],
+  [1, 'i'],
+]
+
+function roman(n: number): string {
+  if (n > 3999) return String(n)
+  let text = ''
+  let rest = n
+  for (const [value, sign] of ROMAN) for (; rest >= value; rest -= value) text += sign
+  return text
+}
+
+export function measuresOf(paragraph: Paragraph, text: string, wraps: boolean): Measures {
+  if (!paragraph.measures || (wraps && !paragraph.wraps)) {
+    paragraph.measures = measureParagraph(text, paragraph.from, paragraph.to, paragraph.pieces, wraps)
+    paragraph.wraps = wraps
+  }
+  return paragraph.measures
+}
+
+/** Lines of a paragraph in a box so wide; Infinity breaks only where the text says so. */
+export function linesOf(paragraph: Paragraph, spec: TextSpec, width: number): BrokenLine[] {
+  const room = width - paragraph.inset
+  const indent = firstIndent(paragraph, spec)
+  const { natural } = paragraph
+  if (natural !== null && natural + indent <= room + SLACK) {
+    const to = paragraph.to - paragraph.from
+    return [{ from: 0, to, inked: to, width: natural }]
+  }
+  const wraps = width !== Infinity
+  const measures = measuresOf(paragraph, spec.characters, wraps)
+  if (wraps && spec.wrap === 'BALANCE')
+    return breakLines(measures, balancedRoom(measures, room, indent), indent)
+  if (wraps && spec.wrap === 'PRETTY') return prettyLines(measures, room, indent)
+  return breakLines(measures, room, indent)
+}
+
+export const firstIndent = (paragraph: Paragraph, spec: TextSpec) =>
+  paragraph.list === 'PLAIN' ? spec.paragraphIndent : 0
+
+/** How far a run reaches above and below the baseline, its share of the line height included. */
+export interface Extent {
+  above: number
+  below: number
+}
+
+const extents = new WeakMap<RunStyle, Map<number, Extent>>()
+
+/**
+ * Whole pixels above and below, as browsers take them, so that lines stand on the same rows there and here.
+ */
+export function extentOf(style: RunStyle, piece: Pick<Piece, 'instance'>): Extent {
+  const { face } = piece.instance
+  let known = extents.get(style)
+  if (!known) extents.set(style, (known = new Map()))
+  let extent = known.get(face.id)
+  if (!extent) {
+    const { ascent, descent, lineGap } = face.metrics
+    const above = Math.round(ascent * style.size)
+    const below = Math.round(descent * style.size)
+    const { lineHeight } = style
+    const automatic = lineHeight.units === 'PERCENT' && lineHeight.value === 100
+    const height = automatic
+      ? above + below + Math.round(lineGap * style.size)
+      : Math.max(0, pixels(lineHeight, style.size) as number)
+    const lead = Math.floor((height - above - below) / 2)
+    extent = { above: above + lead, below: height - above - lead }
+    known.set(face.id, extent)
+  }
+  return extent
+}

@@ -1,0 +1,84 @@
+/**
+ * Writing systems, as far as shaping and fallback need to tell them apart. Latin, Greek and Cyrillic share
+ * one shaper and mostly one face, so they count as one; 0 belongs to whatever stands around it.
+ */
+export type Script = number
+
+const RANGES: [from: number, to: number, script: Script][] = []
+const FAMILIES: (readonly string[])[] = [[]]
+
+function script(families: readonly string[], ...ranges: [number, number][]): Script {
+  const id = FAMILIES.length
+  FAMILIES.push(families)
+  for (const [from, to] of ranges) RANGES.push([from, to, id])
+  return id
+}
+
+const EUROPEAN = script([], [0x41, 0x5a], [0x61, 0x7a], [0xc0, 0x2af], [0x370, 0x58f], [0x1e00, 0x1fff])
+script(['Noto Sans Hebrew'], [0x590, 0x5ff], [0xfb1d, 0xfb4f])
+script(
+  ['Noto Sans Arabic'],
+  [0x600, 0x6ff],
+  [0x750, 0x77f],
+  [0x8a0, 0x8ff],
+  [0xfb50, 0xfdff],
+  [0xfe70, 0xfefc],
+)
+script(['Noto Sans Devanagari'], [0x900, 0x963], [0x966, 0x97f])
+script(['Noto Sans Bengali'], [0x980, 0x9ff])
+script(['Noto Sans Gurmukhi'], [0xa00, 0xa7f])
+script(['Noto Sans Gujarati'], [0xa80, 0xaff])
+script(['Noto Sans Tamil'], [0xb80, 0xbff])
+script(['Noto Sans Telugu'], [0xc00, 0xc7f])
+script(['Noto Sans Kannada'], [0xc80, 0xcff])
+script(['Noto Sans Malayalam'], [0xd00, 0xd7f])
+script(['Noto Sans Sinhala'], [0xd80, 0xdff])
+script(['Noto Sans Thai'], [0xe00, 0xe7f])
+script(['Noto Sans Lao'], [0xe80, 0xeff])
+script(['Noto Sans Myanmar'], [0x1000, 0x109f])
+script(['Noto Sans Georgian'], [0x10a0, 0x10ff])
+script(['Noto Sans Ethiopic'], [0x1200, 0x139f])
+script(['Noto Sans Khmer'], [0x1780, 0x17ff])
+script(['Noto Sans KR'], [0x1100, 0x11ff], [0x3130, 0x318f], [0xac00, 0xd7af])
+script(['Noto Sans JP'], [0x3040, 0x30ff], [0x31f0, 0x31ff], [0xff66, 0xff9f])
+script(
+  ['Noto Sans SC', 'Noto Sans JP'],
+  [0x2e80, 0x2fdf],
+  [0x3400, 0x4dbf],
+  [0x4e00, 0x9fff],
+  [0xf900, 0xfaff],
+  [0x20000, 0x3ffff],
+)
+const EMOJI = script(['Noto Color Emoji', 'Apple Color Emoji', 'Segoe UI Emoji'], [0x1f000, 0x1faff])
+RANGES.sort((a, b) => a[0] - b[0])
+
+export function scriptOf(codePoint: number): Script {
+  if (codePoint < 0x250) return codePoint >= 0xc0 || ((codePoint | 32) - 97) >>> 0 < 26 ? EUROPEAN : 0
+  let low = 0
+  let high = RANGES.length - 1
+  while (low <= high) {
+    const mid = (low + high) >> 1
+    const range = RANGES[mid]
+    if (codePoint < range[0]) high = mid - 1
+    else if (codePoint > range[1]) low = mid + 1
+    else return range[2]
+  }
+  return 0
+}
+
+/** Shown as a picture unless the text asks for a plain sign. */
+export const PICTURE = /\p{Emoji_Presentation}|\p{Emoji}\uFE0F/u
+
+/** Families that are likely to have a cluster; only one of them is ever loaded for it. */
+export function familiesFor(cluster: string): readonly string[] {
+  if (PICTURE.test(cluster)) return FAMILIES[EMOJI]
+  return FAMILIES[scriptOf(cluster.codePointAt(0) as number)]
+}
+
+/** Nothing but letters and signs that run left to right, need one shaper and break at spaces alone. */
+export const isPlain = (text: string): boolean => /^[ -~\u00a0-\u02af\u2018-\u201d\u2026]*$/.test(text)
+
+export const runsRightToLeft = (text: string): boolean =>
+  /[\u0590-\u08ff\u200f\u202a-\u202e\u2066-\u2069\ufb1d-\ufdff\ufe70-\ufefc\u{10800}-\u{10fff}\u{1e800}-\u{1efff}]/u.test(
+    text,
+  )

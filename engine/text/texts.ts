@@ -1,0 +1,105 @@
+import type { PathData } from '../../src/shared/look/path.ts'
+import type { Layer } from '../layer.ts'
+import { TextBlock } from './block.ts'
+import { Fonts } from './fonts.ts'
+import { HarfBuzz } from './harfbuzz.ts'
+import { ShapeCache } from './items.ts'
+import { layOut } from './layout.ts'
+import { TEXT_LAYOUT_FIELDS, type TextSpec, textSpec } from './spec.ts'
+import type { FaceInstance, TextLayout } from './types.ts'
+
+/**
+ * The module's text: one set of faces and one cache of shaped words for all documents of a page. It starts
+ * once, before the first document is laid out.
+ */
+export interface Texts {
+  fonts: Fonts
+  cache: ShapeCache
+}
+
+let live: Texts | null = null
+
+export async function startText(
+  wasm: BufferSource | WebAssembly.Module | Response,
+  builtInFaces: readonly Uint8Array[],
+): Promise<Texts> {
+  if (live) return live
+  const fonts = new Fonts(await HarfBuzz.load(wasm))
+  for (const face of builtInFaces) {
+    if (fonts.add(face, 0, true) < 0) throw new Error('A face that ships with the application is damaged')
+  }
+  live = { fonts, cache: new ShapeCache(fonts) }
+  return live
+}
+
+export function texts(): Texts {
+  if (!live) throw new Error('Text was used before it was started')
+  return live
+}
+
+export const textStarted = () => live !== null
+
+interface Kept {
+  rev: number
+  /** The fields the text was set from, in the order of `TEXT_LAYOUT_FIELDS`. */
+  fields: unknown[]
+  block: TextBlock
+  layout: TextLayout | null
+  width: number
+  height: number
+}
+
+const kept = new WeakMap<Layer, Kept>()
+
+function keptOf(layer: Layer): Kept {
+  const { fonts, cache } = texts()
+  const known = kept.get(layer)
+  const fresh = known && known.block.fontsVersion === fonts.version
+  if (known && fresh && known.rev === layer.rev) return known
+  const fields = TEXT_LAYOUT_FIELDS.map((field) => layer.get(field))
+  // Moving or recolouring a text raises its revision too, but leaves its lines alone
+  if (known && fresh && fields.every((value, i) => value === known.fields[i])) {
+    known.rev = layer.rev
+    return known
+  }
+  const block = new TextBlock(cache, textSpec(layer), fonts.version)
+  const entry = { rev: layer.rev, fields, block, layout: null, width: 0, height: 0 }
+  kept.set(layer, entry)
+  return entry
+}
+
+/** The glyphs of a text layer, ready for any width. */
+export const blockOf = (layer: Layer): TextBlock => keptOf(layer).block
+
+/** A text layer's lines and glyphs in the box it has. */
+export function textLayoutOf(layer: Layer): TextLayout {
+  const entry = keptOf(layer)
+  const { x, y } = layer.laid.size
+  if (!entry.layout || entry.width !== x || entry.height !== y) {
+    entry.layout = layOut(entry.block, x, y)
+    entry.width = x
+    entry.height = y
+  }
+  return entry.layout
+}
+
+/** Sets text that belongs to no layer: titles, badges, previews. */
+export function setText(spec: TextSpec, width = Infinity): TextLayout {
+  const block = new TextBlock(texts().cache, spec, texts().fonts.version)
+  const measured = block.measure(width)
+  return layOut(block, width === Infinity ? measured.width : width, measured.height)
+}
+
+const outlines = new Map<number, Map<number, PathData>>()
+
+/** A glyph's outline in em, y down. Kept: the same letter is asked for again and again. */
+export function glyphOutline(instance: FaceInstance, glyph: number): PathData {
+  let own = outlines.get(instance.id)
+  if (!own) outlines.set(instance.id, (own = new Map()))
+  let outline = own.get(glyph)
+  if (!outline) {
+    const { fonts } = texts()
+    own.set(glyph, (outline = fonts.hb.outline(fonts.fontOf(instance), glyph)))
+  }
+  return outline
+}
