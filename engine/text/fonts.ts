@@ -167,6 +167,14 @@ export class Fonts {
     return page[at]
   }
 
+  /** Any character that the face has a glyph for. */
+  someLetter(instance: FaceInstance): string {
+    if (this.glyph(instance, 97)) return 'a'
+    let codePoint = 33
+    while (codePoint < 0xffff && !this.glyph(instance, codePoint)) codePoint++
+    return String.fromCodePoint(codePoint)
+  }
+
   covers(instance: FaceInstance, text: string): boolean {
     for (let i = 0; i < text.length; i++) {
       const codePoint = text.codePointAt(i) as number

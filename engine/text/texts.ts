@@ -1,3 +1,4 @@
+import type { CanvasKit } from 'canvaskit-wasm'
 import type { PathData } from '../../src/shared/look/path.ts'
 import type { Layer } from '../layer.ts'
 import { TextBlock } from './block.ts'
@@ -6,6 +7,7 @@ import { HarfBuzz } from './harfbuzz.ts'
 import { ShapeCache } from './items.ts'
 import { layOut } from './layout.ts'
 import { TEXT_LAYOUT_FIELDS, type TextSpec, textSpec } from './spec.ts'
+import { Typefaces } from './typefaces.ts'
 import type { FaceInstance, TextLayout } from './types.ts'
 
 /**
@@ -88,6 +90,18 @@ export function setText(spec: TextSpec, width = Infinity): TextLayout {
   const block = new TextBlock(texts().cache, spec, texts().fonts.version)
   const measured = block.measure(width)
   return layOut(block, width === Infinity ? measured.width : width, measured.height)
+}
+
+const typefaces = new WeakMap<CanvasKit, Typefaces>()
+
+/** The drawing library's typefaces and fonts; one set for each copy of the library. */
+export function typefacesOf(kit: CanvasKit): Typefaces {
+  let own = typefaces.get(kit)
+  if (!own) {
+    own = new Typefaces(kit, (instance) => texts().fonts.someLetter(instance))
+    typefaces.set(kit, own)
+  }
+  return own
 }
 
 const outlines = new Map<number, Map<number, PathData>>()

@@ -1,0 +1,98 @@
+import type { CanvasKit, Font, Typeface, TypefaceFontProvider } from 'canvaskit-wasm'
+import type { Face, FaceInstance } from './types.ts'
+
+interface Provided {
+  provider: TypefaceFontProvider
+  family: string
+}
+
+/**
+ * The drawing library's side of faces, made on first use. It has no call that sets a typeface's axes, but a
+ * paragraph of one letter with font variations, once laid out, gives away the varied typeface.
+ */
+export class Typefaces {
+  private provided = new Map<number, Provided>()
+  private typefaces = new Map<number, Typeface>()
+  private fonts = new Map<string, Font>()
+
+  /** `letter` names any character that a face has a glyph for. */
+  constructor(
+    private readonly kit: CanvasKit,
+    private readonly letter: (instance: FaceInstance) => string,
+  ) {}
+
+  typeface(instance: FaceInstance): Typeface {
+    let typeface = this.typefaces.get(instance.id)
+    if (!typeface) this.typefaces.set(instance.id, (typeface = this.make(instance)))
+    return typeface
+  }
+
+  /** Subpixel places, linear widths, no hinting: glyphs stand where the layout put them. */
+  font(instance: FaceInstance, size: number): Font {
+    const key = `${instance.id}:${size}`
+    let font = this.fonts.get(key)
+    if (!font) {
+      font = new this.kit.Font(this.typeface(instance), size)
+      font.setSubpixel(true)
+      font.setLinearMetrics(true)
+      font.setHinting(this.kit.FontHinting.None)
+      font.setEdging(this.kit.FontEdging.AntiAlias)
+      if (this.fonts.size > 500) this.dropFonts()
+      this.fonts.set(key, font)
+    }
+    return font
+  }
+
+  private make(instance: FaceInstance): Typeface {
+    const { kit } = this
+    const { face, axes } = instance
+    const { provider, family } = this.provide(face)
+    const builder = kit.ParagraphBuilder.MakeFromFontProvider(
+      new kit.ParagraphStyle({
+        textStyle: {
+          fontFamilies: [family],
+          fontSize: 16,
+          fontVariations: face.axes.map(({ tag }, i) => ({ axis: tag, value: axes[i] })),
+        },
+      }),
+      provider,
+    )
+    builder.addText(this.letter(instance))
+    const paragraph = builder.build()
+    paragraph.layout(1000)
+    const run = paragraph.getShapedLines()[0]?.runs[0] as { typeface: Typeface | null } | undefined
+    const typeface = run?.typeface
+    paragraph.delete()
+    builder.delete()
+    if (!typeface) throw new Error(`No typeface for ${face.family} ${face.style}`)
+    return typeface
+  }
+
+  private provide(face: Face): Provided {
+    let provided = this.provided.get(face.id)
+    if (!provided) {
+      const provider = this.kit.TypefaceFontProvider.Make()
+      const family = `face ${face.id}`
+      provider.registerFont(face.bytes as unknown as ArrayBuffer, family)
+      this.provided.set(face.id, (provided = { provider, family }))
+    }
+    return provided
+  }
+
+  private dropFonts() {
+    for (const font of this.fonts.values()) font.delete()
+    this.fonts.clear()
+  }
+
+  get count() {
+    return this.provided.size + this.typefaces.size + this.fonts.size
+  }
+
+  delete() {
+    this.dropFonts()
+    for (const typeface of this.typefaces.values()) typeface.delete()
+    for (const { provider } of this.provided.values()) provider.delete()
+    this.typefaces.clear()
+    this.provided.clear()
+  }
+}
