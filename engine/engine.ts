@@ -1,4 +1,4 @@
-import type { EngineMessage, EngineNode, Message } from '../src/shared/schema/index.ts'
+import type { EngineMessage, EngineNodeChange, Message } from '../src/shared/schema/index.ts'
 import type { CommandName } from './commands/names.ts'
 
 /**
@@ -124,9 +124,9 @@ export interface PageRow {
   backgroundOpacity: number
   backgroundEnabled: boolean
 }
-export interface NodeRecord extends EngineNode {
+export interface NodeRecord extends EngineNodeChange {
   guid: string
-  type: NonNullable<EngineNode['type']>
+  type: NonNullable<EngineNodeChange['type']>
   childIds?: string[]
   /** A layer inside an instance. */
   derived?: boolean
@@ -340,7 +340,7 @@ export interface ReadCalls {
   textRangeStyle(
     ref: string,
     range: { from: number; to: number },
-  ): { values: Partial<EngineNode>; mixed: string[] } | null
+  ): { values: Partial<EngineNodeChange>; mixed: string[] } | null
   textSelection(): string
   variableCollections(options?: { includeRemote?: boolean }): VariableCollectionInfo[]
   variables(collection?: string | null, options?: { includeRemote?: boolean }): VariableInfo[]
@@ -614,12 +614,12 @@ export interface Engine extends EngineCalls {
   onAny(handler: (event: EngineEvent) => void): () => void
   /** Own, undone and peers' changes alike, the latter with kind "SYSTEM"; GUIDs as text. */
   onDocumentChanged(
-    handler: (changes: EngineNode[], event: EngineEvent<'DOCUMENT_CHANGED' | 'PEER_CHANGED'>) => void,
+    handler: (changes: EngineNodeChange[], event: EngineEvent<'DOCUMENT_CHANGED' | 'PEER_CHANGED'>) => void,
   ): () => void
   onCursor(handler: (kind: string, angle: number) => void): () => void
   onCanvasChange(handler: (canvas: HTMLCanvasElement) => void): () => void
   onGfxError(handler: (message: string) => void): () => void
-  changesOf(event: EngineEvent): EngineNode[]
+  changesOf(event: EngineEvent): EngineNodeChange[]
   /** Dispatches what the engine has pending. */
   pump(): void
   moveTo(canvas: HTMLCanvasElement): void

@@ -29,7 +29,13 @@ export interface Hooks {
   /** The layer behind a derived id "I…;…". */
   resolve(doc: Doc, id: string): Layer | null
   /** Turns a write on what is shown into writes of records. */
-  writeShown(write: Write, layer: Layer, fields: Partial<NodeChange>): Status
+  writeShown(write: Write, layer: Layer, fields: Partial<NodeChange>, keepChildren: boolean): Status
+  /** Nodes were copied: keep or drop layer keys, give assets their own. */
+  copied(write: Write, copies: ReadonlyMap<Node, Node>): void
+  /** The effective record in schema form, with the box after layout. */
+  record(layer: Layer): NodeChange
+  /** A whole document was loaded: fill the indexes. */
+  loaded(doc: Doc): void
   /**
    * After every change of records (own, undone or foreign): keep indexes, and `doc.touch` the layers that look
    * different although their records are the same. `before` holds the old values of changed fields.
@@ -42,7 +48,8 @@ export interface Hooks {
   beforeWrite(write: Write, node: Node, fields: Partial<NodeChange> | null, keepChildren: boolean): void
   /**
    * Lays out everything the marked nodes reach, by `doc.place`. A node is marked when one of its fields, its
-   * children or its view changed; the number holds the changed field groups.
+   * children or its view changed; the number holds the changed field groups. A page is marked with all groups
+   * when it is shown or read for the first time: then it is laid out whole.
    */
   layout(doc: Doc, marked: ReadonlyMap<Node, number>): void
   /** Which layout results an own write stores in the records, of those placed since it began. */
@@ -134,10 +141,22 @@ export const hooks: Hooks = {
   overlay: () => null,
   sublayers: () => NO_LAYERS,
   resolve: () => null,
-  writeShown(write, layer, fields) {
-    write.set(layer.node, fields)
+  writeShown(write, layer, fields, keepChildren) {
+    write.set(layer.node, fields, keepChildren)
     return 0
   },
+  copied() {},
+  record(layer) {
+    const { rec } = layer.node
+    const over = (layer.node as { over?: Partial<Fields> | null }).over
+    return {
+      ...rec,
+      ...over,
+      size: rec.size && layer.laid.size,
+      transform: rec.transform && layer.laid.transform,
+    }
+  },
+  loaded() {},
   changed() {},
 
   beforeWrite() {},

@@ -41,7 +41,7 @@ export interface Write {
   /** What the step is called in the user's history. */
   label: string
   /** Writes record fields as they come; undefined clears. */
-  set(node: Node, fields: Partial<NodeChange>): void
+  set(node: Node, fields: Partial<NodeChange>, keepChildren?: boolean): void
   /** Writes through the layer's view: overrides inside instances, ended bindings and style references. */
   setShown(layer: Layer, fields: Partial<NodeChange>, options?: { keepChildren?: boolean }): Status
   /** Makes a node; index counts the parent's children, back = 0, absent = in front. */

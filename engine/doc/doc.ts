@@ -1,0 +1,449 @@
+import { FieldGroup } from '../engine.ts'
+import type { NodeTrace } from '../hooks.ts'
+import { hooks } from '../hooks.ts'
+import type { Doc as DocView } from '../kernel.ts'
+import type { GUID, Laid, Layer, Matrix, NodeChange } from '../layer.ts'
+import { Blobs } from './blobs.ts'
+import { groupsOf } from './groups.ts'
+import { IDENTITY, multiply, sameMatrix } from './matrix.ts'
+import { byPosition, DocNode, isMotion, NONE } from './node.ts'
+
+/** Longer chains of parents than this count as broken. */
+const MAX_DEPTH = 10_000
+
+/** What changed since somebody last looked. */
+export interface Changes {
+  /** Field groups by node. */
+  groups: Map<DocNode, number>
+  /** Nodes whose lists of children changed. */
+  parents: Set<DocNode>
+  /** Nodes that left their page or the document. */
+  gone: Set<DocNode>
+  pages: boolean
+}
+
+export type Trace = Map<DocNode, NodeTrace>
+
+/**
+ * The document in memory: one record a node, the tree over them, and notes of what changed. It checks nothing
+ * between the changes of a message, since a merge may remove a frame first and give its children a new one
+ * later.
+ */
+export class Doc implements DocView {
+  #sessions = new Map<number, Map<number, DocNode>>()
+  /** Nodes that name a parent which doesn't exist (yet), by that parent's key. */
+  #waiting = new Map<string, Set<DocNode>>()
+  #pages: DocNode[] | null = null
+  #batch: { lists: Set<DocNode>; nodes: Set<DocNode> } | null = null
+  /** Nodes that the open write removed, by key. */
+  #removed = new Map<string, DocNode>()
+  #next = 1
+  #count = 0
+  readonly blobs = new Blobs()
+  root: DocNode | null = null
+  /** Notes of the open write: first old values by node. */
+  trace: Trace | null = null
+  /** What changed since the chapters last looked, whoever wrote it: first old values by node. */
+  recent: Trace = new Map()
+  /** What layout has to look at. */
+  marked = new Map<DocNode, number>()
+  /** What layout moved since the open write began. */
+  placed = new Set<DocNode>()
+  changes: Changes = noChanges()
+
+  constructor(readonly sessionID: number) {}
+
+  get size() {
+    return this.#count
+  }
+
+  // ---------------------------------------------------------------- reading
+
+  node(ref: string | GUID | null | undefined): DocNode | null {
+    if (ref == null) return null
+    if (typeof ref !== 'string') return this.#sessions.get(ref.sessionID)?.get(ref.localID) ?? null
+    const colon = ref.indexOf(':')
+    if (colon <= 0) return null
+    return this.#sessions.get(Number(ref.slice(0, colon)))?.get(Number(ref.slice(colon + 1))) ?? null
+  }
+
+  layer(id: string): Layer | null {
+    return id.startsWith('I') ? hooks.resolve(this, id) : this.node(id)
+  }
+
+  *all(): Iterable<DocNode> {
+    for (const session of this.#sessions.values()) yield* session.values()
+  }
+
+  get pages(): readonly DocNode[] {
+    this.#pages ??= (this.root?.nodes ?? NONE).filter(
+      (node) => node.type === 'CANVAS' && !node.rec.internalOnly && !node.rec.isSoftDeleted,
+    )
+    return this.#pages
+  }
+
+  get internal(): DocNode | null {
+    return this.node('0:2')
+  }
+
+  blob(index: number) {
+    return this.blobs.get(index)
+  }
+
+  addBlob(bytes: Uint8Array) {
+    return this.blobs.add(bytes)
+  }
+
+  newGuid(): GUID {
+    const taken = this.#sessions.get(this.sessionID)
+    while (taken?.has(this.#next)) this.#next++
+    return { sessionID: this.sessionID, localID: this.#next++ }
+  }
+
+  pageMatrix(layer: Layer): Matrix {
+    let matrix = layer.laid.transform
+    for (let up = layer.parent; up && up.node.type !== 'CANVAS'; up = up.parent)
+      matrix = multiply(up.laid.transform, matrix)
+    return matrix
+  }
+
+  // ---------------------------------------------------------------- layout and views
+
+  place(node: DocNode, laid: Partial<Laid>) {
+    const size = laid.size ?? node.size
+    const transform = laid.transform ?? node.transform
+    const same = size.x === node.size.x && size.y === node.size.y
+    if (same && sameMatrix(transform, node.transform)) return
+    node.size = size
+    node.transform = transform
+    this.placed.add(node)
+    this.#tell(node, FieldGroup.GEOMETRY)
+  }
+
+  touch(node: DocNode, groups: number) {
+    node.over = undefined
+    this.marked.set(node, (this.marked.get(node) ?? 0) | groups)
+    this.#tell(node, groups)
+  }
+
+  takeChanges(): Changes {
+    const changes = this.changes
+    this.changes = noChanges()
+    return changes
+  }
+
+  // ---------------------------------------------------------------- writing records
+
+  /** Begins notes of what changes; null ends them. */
+  note(trace: Trace | null) {
+    this.trace = trace
+    this.#removed.clear()
+    if (trace) for (const [node, { removed }] of trace) if (removed) this.#removed.set(node.key, node)
+    this.placed.clear()
+  }
+
+  /** Takes a whole document; what was there is gone. Records keep their blob numbers. */
+  load(records: Iterable<NodeChange>, blobs: readonly Uint8Array[]) {
+    this.#sessions.clear()
+    this.#waiting.clear()
+    this.#count = 0
+    this.#next = 1
+    this.#pages = null
+    this.root = null
+    this.note(null)
+    this.recent.clear()
+    this.marked.clear()
+    this.placed.clear()
+    this.changes = noChanges()
+    this.blobs.take(blobs)
+    const all: DocNode[] = []
+    for (const rec of records) {
+      const old = this.node(rec.guid)
+      if (old) replaceRecord(old, rec)
+      else {
+        const node = new DocNode(this, rec.guid!, rec)
+        this.#enter(node)
+        all.push(node)
+      }
+    }
+    this.root = this.node('0:0')
+    const parents = new Set<DocNode>()
+    for (const node of all) {
+      const parent = this.#hang(node)
+      if (parent) parents.add(parent)
+    }
+    for (const parent of parents) sortChildren(parent)
+    if (this.root) for (const page of this.root.nodes) if (page.type === 'CANVAS') this.#setPage(page, page)
+  }
+
+  /** Runs several changes before the tree is put in order: a parent may arrive after its children. */
+  batch(change: () => void) {
+    if (this.#batch) return change()
+    const batch = { lists: new Set<DocNode>(), nodes: new Set<DocNode>() }
+    this.#batch = batch
+    try {
+      change()
+    } finally {
+      this.#batch = null
+      for (const parent of batch.lists) {
+        parent.nodes = own(parent, parent.nodes)
+        parent.motion = own(parent, parent.motion)
+        sortChildren(parent)
+      }
+      for (const node of batch.nodes) this.#setPage(node, this.#pageOf(node))
+    }
+  }
+
+  /** Makes a node, or brings a removed one back; an existing one gets exactly these fields. */
+  put(rec: NodeChange): DocNode {
+    const old = this.node(rec.guid)
+    if (old) {
+      const fields: Record<string, unknown> = {}
+      for (const field in old.rec) fields[field] = undefined
+      Object.assign(fields, rec)
+      this.assign(old, fields)
+      return old
+    }
+    const node =
+      this.#removed.get(`${rec.guid!.sessionID}:${rec.guid!.localID}`) ?? new DocNode(this, rec.guid!, rec)
+    const trace = this.trace?.get(node)
+    if (trace) {
+      // removed and made again in one write: the notes read as if its fields had changed
+      delete trace.removed
+      for (const field in { ...node.rec, ...rec } as Record<string, unknown>)
+        if (!(field in trace.before))
+          (trace.before as Record<string, unknown>)[field] = node.rec[field as keyof NodeChange]
+      replaceRecord(node, rec)
+    } else this.trace?.set(node, { created: true, before: {} })
+    this.recent.set(node, { created: true, before: {} })
+    this.#enter(node)
+    if (node.key === '0:0') this.root = node
+    this.#attach(node)
+    for (const child of this.#waiting.get(node.key) ?? []) {
+      this.#waiting.get(node.key)?.delete(child)
+      this.#attach(child)
+    }
+    this.touch(node, 255)
+    return node
+  }
+
+  /** Removes one record; what hung under it waits for a parent of that id. */
+  drop(node: DocNode) {
+    if (this.trace) {
+      const trace = this.trace.get(node)
+      if (trace?.created) this.trace.delete(node)
+      else {
+        if (trace) trace.removed = true
+        else this.trace.set(node, { removed: true, before: {} })
+        this.#removed.set(node.key, node)
+      }
+    }
+    const recent = this.recent.get(node)
+    this.recent.set(node, { removed: true, before: recent?.before ?? {} })
+    this.#detach(node)
+    this.#sessions.get(node.guid.sessionID)?.delete(node.guid.localID)
+    this.#count--
+    for (const child of [...node.nodes, ...node.motion]) {
+      this.#detach(child)
+      this.#attach(child)
+    }
+    if (this.root === node) this.root = null
+    this.#setPage(node, null)
+    this.marked.delete(node)
+    this.changes.gone.add(node)
+  }
+
+  /** Sets fields as they come; undefined clears one. */
+  assign(node: DocNode, fields: Partial<NodeChange>) {
+    const old = node.rec as Record<string, unknown>
+    const before: Record<string, unknown> = {}
+    const rec: Record<string, unknown> = { ...old }
+    let changed = false
+    for (const field in fields) {
+      if (field === 'guid' || field === 'phase' || field === 'clearedFields') continue
+      const value = fields[field as keyof NodeChange]
+      if (value === old[field]) continue
+      before[field] = old[field]
+      if (value === undefined) delete rec[field]
+      else rec[field] = value
+      changed = true
+    }
+    if (!changed) return
+    if (this.trace) noteFields(this.trace, node, before)
+    noteFields(this.recent, node, before)
+    const moved = 'parentIndex' in before || listOf(node.rec) !== listOf(rec as NodeChange)
+    if (moved) this.#detach(node)
+    node.rec = rec as NodeChange
+    node.ver++
+    if ('size' in before) node.size = node.rec.size ?? { x: 0, y: 0 }
+    if ('transform' in before) node.transform = node.rec.transform ?? IDENTITY
+    if (moved) this.#attach(node)
+    if (node.parent === this.root) {
+      this.#pagesChanged()
+      if ('type' in before) this.#setPage(node, this.#pageOf(node))
+    }
+    this.touch(node, groupsOf(before, node.rec))
+  }
+
+  // ---------------------------------------------------------------- the tree
+
+  #enter(node: DocNode) {
+    const { sessionID, localID } = node.guid
+    let session = this.#sessions.get(sessionID)
+    if (!session) this.#sessions.set(sessionID, (session = new Map()))
+    session.set(localID, node)
+    this.#count++
+  }
+
+  /** Puts a node into its parent's list, at the end; without a parent it waits for one. */
+  #hang(node: DocNode): DocNode | null {
+    const ref = node.rec.parentIndex?.guid
+    const parent = this.node(ref)
+    node.parent = parent === node ? null : parent
+    if (!node.parent) {
+      if (ref && !parent) {
+        const key = `${ref.sessionID}:${ref.localID}`
+        const waiting = this.#waiting.get(key)
+        if (waiting) waiting.add(node)
+        else this.#waiting.set(key, new Set([node]))
+      }
+      return null
+    }
+    const list = listOf(node.rec)
+    if (node.parent[list] === NONE) node.parent[list] = [node]
+    else node.parent[list].push(node)
+    return node.parent
+  }
+
+  #attach(node: DocNode) {
+    const parent = this.#hang(node)
+    if (parent) {
+      this.changes.parents.add(parent)
+      this.marked.set(parent, (this.marked.get(parent) ?? 0) | FieldGroup.LAYOUT)
+      this.#bump(parent)
+      if (parent === this.root) this.#pagesChanged()
+    }
+    if (this.#batch) {
+      if (parent) this.#batch.lists.add(parent)
+      this.#batch.nodes.add(node)
+      return
+    }
+    if (parent) settleLast(parent, node)
+    this.#setPage(node, this.#pageOf(node))
+  }
+
+  #detach(node: DocNode) {
+    const parent = node.parent
+    const ref = node.rec.parentIndex?.guid
+    if (!parent) {
+      if (ref) this.#waiting.get(`${ref.sessionID}:${ref.localID}`)?.delete(node)
+      return
+    }
+    node.parent = null
+    this.changes.parents.add(parent)
+    this.marked.set(parent, (this.marked.get(parent) ?? 0) | FieldGroup.LAYOUT)
+    this.#bump(parent)
+    if (parent === this.root) this.#pagesChanged()
+    if (this.#batch) {
+      this.#batch.lists.add(parent)
+      return
+    }
+    for (const list of [parent.nodes, parent.motion]) {
+      const at = list.indexOf(node)
+      if (at >= 0) list.splice(at, 1)
+    }
+  }
+
+  #pagesChanged() {
+    this.#pages = null
+    this.changes.pages = true
+  }
+
+  #pageOf(node: DocNode): DocNode | null {
+    let page: DocNode | null = null
+    let up: DocNode | null = node
+    for (let depth = 0; up && depth < MAX_DEPTH; depth++) {
+      if (up === this.root) return page
+      if (!up.rec.type || up.rec.type === 'NONE') return null
+      if (up.parent === this.root && up.type === 'CANVAS') page = up
+      up = up.parent
+    }
+    return null
+  }
+
+  #setPage(node: DocNode, page: DocNode | null) {
+    if (node.page === page) return
+    if (node.page) this.changes.gone.add(node)
+    node.page = page
+    for (const child of node.nodes) this.#setPage(child, child.rec.type ? page : null)
+    for (const child of node.motion) this.#setPage(child, page)
+  }
+
+  #tell(node: DocNode, groups: number) {
+    this.changes.groups.set(node, (this.changes.groups.get(node) ?? 0) | groups)
+    node.seen++
+    this.#bump(node)
+  }
+
+  #bump(node: DocNode) {
+    let up: DocNode | null = node
+    for (let depth = 0; up && depth < MAX_DEPTH; depth++) {
+      up.rev++
+      up = up.parent
+    }
+  }
+}
+
+function noteFields(trace: Trace, node: DocNode, before: Record<string, unknown>) {
+  let notes = trace.get(node)
+  if (!notes) trace.set(node, (notes = { before: {} }))
+  if (notes.created) return
+  const first = notes.before as Record<string, unknown>
+  for (const field in before) if (!(field in first)) first[field] = before[field]
+}
+
+function noChanges(): Changes {
+  return { groups: new Map(), parents: new Set(), gone: new Set(), pages: false }
+}
+
+/** Motion's nodes, and what has no type yet, stand in no child list. */
+function listOf(rec: NodeChange): 'nodes' | 'motion' {
+  return !rec.type || rec.type === 'NONE' || isMotion(rec.type) ? 'motion' : 'nodes'
+}
+
+function replaceRecord(node: DocNode, rec: NodeChange) {
+  node.rec = rec
+  node.size = rec.size ?? { x: 0, y: 0 }
+  node.transform = rec.transform ?? IDENTITY
+  node.ver++
+}
+
+function own(parent: DocNode, list: DocNode[]): DocNode[] {
+  const kept = [...new Set(list)].filter((child) => child.parent === parent)
+  return kept.length ? kept : NONE
+}
+
+function sortChildren(parent: DocNode) {
+  for (const list of [parent.nodes, parent.motion]) {
+    for (let i = 1; i < list.length; i++) {
+      if (byPosition(list[i - 1]!, list[i]!) <= 0) continue
+      list.sort(byPosition)
+      break
+    }
+  }
+}
+
+/** Moves the last child of a sorted list to where it belongs. */
+function settleLast(parent: DocNode, node: DocNode) {
+  const list = parent.nodes[parent.nodes.length - 1] === node ? parent.nodes : parent.motion
+  let low = 0
+  let high = list.length - 1
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (byPosition(list[middle]!, node) <= 0) low = middle + 1
+    else high = middle
+  }
+  if (low === list.length - 1) return
+  list.pop()
+  list.splice(low, 0, node)
+}

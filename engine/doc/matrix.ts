@@ -1,0 +1,97 @@
+import type { Box, Matrix, Vector } from '../layer.ts'
+
+/** Affine matrices in doubles: x' = m00·x + m01·y + m02, y' = m10·x + m11·y + m12. */
+
+export const IDENTITY: Matrix = Object.freeze({ m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 })
+
+/** First `b`, then `a`. */
+export function multiply(a: Matrix, b: Matrix): Matrix {
+  return {
+    m00: a.m00 * b.m00 + a.m01 * b.m10,
+    m01: a.m00 * b.m01 + a.m01 * b.m11,
+    m02: a.m00 * b.m02 + a.m01 * b.m12 + a.m02,
+    m10: a.m10 * b.m00 + a.m11 * b.m10,
+    m11: a.m10 * b.m01 + a.m11 * b.m11,
+    m12: a.m10 * b.m02 + a.m11 * b.m12 + a.m12,
+  }
+}
+
+/** A matrix without an inverse counts as the identity, so that what lies under it stays reachable. */
+export function invert(m: Matrix): Matrix {
+  const det = m.m00 * m.m11 - m.m01 * m.m10
+  if (!Number.isFinite(1 / det)) return IDENTITY
+  const m00 = m.m11 / det
+  const m01 = -m.m01 / det
+  const m10 = -m.m10 / det
+  const m11 = m.m00 / det
+  return { m00, m01, m02: -(m00 * m.m02 + m01 * m.m12), m10, m11, m12: -(m10 * m.m02 + m11 * m.m12) }
+}
+
+export function apply(m: Matrix, x: number, y: number): Vector {
+  return { x: m.m00 * x + m.m01 * y + m.m02, y: m.m10 * x + m.m11 * y + m.m12 }
+}
+
+export function translation(x: number, y: number): Matrix {
+  return { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y }
+}
+
+export function moved(m: Matrix, dx: number, dy: number): Matrix {
+  return { ...m, m02: m.m02 + dx, m12: m.m12 + dy }
+}
+
+/** Turned clockwise on screen by an angle in radians, about a point. */
+export function rotation(angle: number, x = 0, y = 0): Matrix {
+  const cos = Math.cos(angle)
+  const sin = Math.sin(angle)
+  return { m00: cos, m01: -sin, m02: x - cos * x + sin * y, m10: sin, m11: cos, m12: y - sin * x - cos * y }
+}
+
+/** The upright box around a box under a matrix. */
+export function boundsOf(m: Matrix, x: number, y: number, width: number, height: number): Box {
+  const left = m.m00 * x + m.m01 * y + m.m02
+  const top = m.m10 * x + m.m11 * y + m.m12
+  const ax = m.m00 * width
+  const ay = m.m10 * width
+  const bx = m.m01 * height
+  const by = m.m11 * height
+  const x0 = left + Math.min(0, ax) + Math.min(0, bx)
+  const y0 = top + Math.min(0, ay) + Math.min(0, by)
+  return { x: x0, y: y0, width: Math.abs(ax) + Math.abs(bx), height: Math.abs(ay) + Math.abs(by) }
+}
+
+export function union(a: Box | null, b: Box): Box {
+  if (!a) return b
+  const x = Math.min(a.x, b.x)
+  const y = Math.min(a.y, b.y)
+  return {
+    x,
+    y,
+    width: Math.max(a.x + a.width, b.x + b.width) - x,
+    height: Math.max(a.y + a.height, b.y + b.height) - y,
+  }
+}
+
+export function overlaps(a: Box, b: Box): boolean {
+  return a.x <= b.x + b.width && b.x <= a.x + a.width && a.y <= b.y + b.height && b.y <= a.y + a.height
+}
+
+export function contains(outer: Box, inner: Box): boolean {
+  return (
+    inner.x >= outer.x &&
+    inner.y >= outer.y &&
+    inner.x + inner.width <= outer.x + outer.width &&
+    inner.y + inner.height <= outer.y + outer.height
+  )
+}
+
+export function sameMatrix(a: Matrix, b: Matrix): boolean {
+  return (
+    a === b ||
+    (a.m00 === b.m00 &&
+      a.m01 === b.m01 &&
+      a.m02 === b.m02 &&
+      a.m10 === b.m10 &&
+      a.m11 === b.m11 &&
+      a.m12 === b.m12)
+  )
+}

@@ -1,0 +1,148 @@
+import {
+  compareGuids,
+  DERIVED,
+  type Message,
+  MODEL,
+  type NodeChange,
+  UNCLEARABLE,
+} from '../../src/shared/schema/index.ts'
+import type { Doc } from './doc.ts'
+import { byPosition, type DocNode } from './node.ts'
+import { mapBlobs } from './walk.ts'
+
+/** Stored outlines and text layouts of other versions are computed anew. */
+export const DERIVED_DATA_VERSION = 1
+
+const fieldById = MODEL.def('NodeChange').byId
+
+/** Loads a whole document from its message, which is the document's from now on. */
+export function loadMessage(doc: Doc, message: Message) {
+  const keep = message.derivedDataVersion === DERIVED_DATA_VERSION
+  const records = message.nodeChanges ?? []
+  for (const rec of records) {
+    // not deleted: that would make slow objects of all records
+    if (rec.phase) rec.phase = undefined
+    if (!keep)
+      for (const field of DERIVED) if (field in rec) (rec as Record<string, unknown>)[field] = undefined
+  }
+  doc.load(
+    records.filter((rec) => rec.guid),
+    (message.blobs ?? []).map((blob) => blob.bytes ?? new Uint8Array()),
+  )
+}
+
+/**
+ * Applies a message as the store's table does: a removal takes one node, a creation replaces the whole record,
+ * changes of unknown nodes are dropped. With `whole`, what still hangs under a removed node at the end goes too.
+ */
+export function applyMessage(doc: Doc, message: Message, { whole = false } = {}) {
+  const keep = message.derivedDataVersion === DERIVED_DATA_VERSION
+  const blobs = new Map<number, number>()
+  const blobIndex = (index: number) => {
+    let own = blobs.get(index)
+    if (own === undefined)
+      blobs.set(index, (own = doc.addBlob(message.blobs?.[index]?.bytes ?? new Uint8Array())))
+    return own
+  }
+  const removed: DocNode[] = []
+  doc.batch(() => {
+    for (const change of message.nodeChanges ?? []) {
+      if (!change.guid) continue
+      const node = doc.node(change.guid)
+      if (change.phase === 'REMOVED') {
+        if (!node) continue
+        if (whole) removed.push(...node.nodes, ...node.motion)
+        doc.drop(node)
+        continue
+      }
+      if (!node && change.phase !== 'CREATED') continue
+      const rec: Record<string, unknown> = {}
+      const source = message.blobs?.length ? mapBlobs(change, blobIndex) : change
+      for (const field in source) {
+        if (field === 'phase' || field === 'clearedFields' || (DERIVED.has(field) && !keep)) continue
+        const value = source[field as keyof NodeChange]
+        if (value != null) rec[field] = value
+      }
+      if (change.phase === 'CREATED') {
+        doc.put(rec as NodeChange)
+        continue
+      }
+      for (const id of change.clearedFields ?? []) {
+        const field = fieldById.get(id)
+        if (field && !UNCLEARABLE.has(field.name)) rec[field.name] = undefined
+      }
+      doc.assign(node!, rec as Partial<NodeChange>)
+    }
+  })
+  if (!whole) return
+  for (const node of removed) if (!node.parent) removeTree(doc, node)
+}
+
+function removeTree(doc: Doc, node: DocNode) {
+  if (doc.node(node.guid) !== node) return
+  for (const child of [...node.nodes, ...node.motion]) removeTree(doc, child)
+  doc.drop(node)
+}
+
+/** The blobs of one outgoing message: only those its records name, in the order of first mention. */
+export class DenseBlobs {
+  readonly blobs: { bytes: Uint8Array }[] = []
+  #map = new Map<number, number>()
+
+  constructor(readonly doc: Doc) {}
+
+  readonly index = (pooled: number): number => {
+    let index = this.#map.get(pooled)
+    if (index === undefined) {
+      index = this.blobs.length
+      this.#map.set(pooled, index)
+      this.blobs.push({ bytes: this.doc.blob(pooled) ?? new Uint8Array() })
+    }
+    return index
+  }
+
+  rebase<T>(rec: T): T {
+    return this.doc.blobs.size ? mapBlobs(rec, this.index) : rec
+  }
+}
+
+/** Every stored node: the tree from the document down, then what hangs loose, then circles of parents. */
+export function orderedNodes(doc: Doc): DocNode[] {
+  const order: DocNode[] = []
+  const seen = new Set<DocNode>()
+  const visit = (start: DocNode) => {
+    const open = [start]
+    for (let node = open.pop(); node; node = open.pop()) {
+      if (seen.has(node)) continue
+      seen.add(node)
+      order.push(node)
+      const children = node.motion.length ? [...node.nodes, ...node.motion].sort(byPosition) : node.nodes
+      for (let i = children.length - 1; i >= 0; i--) open.push(children[i]!)
+    }
+  }
+  if (doc.root) visit(doc.root)
+  const loose = [...doc.all()].filter((node) => !seen.has(node)).sort((a, b) => compareGuids(a.guid, b.guid))
+  for (const node of loose) if (!node.parent) visit(node)
+  for (const node of loose) visit(node)
+  return order
+}
+
+/** A whole document, or the given nodes of it, as one message of creations. */
+export function encodeNodes(
+  doc: Doc,
+  nodes: readonly DocNode[],
+  { derived = false, sessionID = 0 } = {},
+): Message {
+  const dense = new DenseBlobs(doc)
+  const nodeChanges = nodes.map((node) => {
+    const rec: Record<string, unknown> = { guid: node.guid, phase: 'CREATED' }
+    for (const field in node.rec) {
+      const value = node.rec[field as keyof NodeChange]
+      if (value != null && field !== 'phase' && (derived || !DERIVED.has(field))) rec[field] = value
+    }
+    return dense.rebase(rec as NodeChange)
+  })
+  const message: Message = { type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges, blobs: dense.blobs }
+  if (derived) message.derivedDataVersion = DERIVED_DATA_VERSION
+  return message
+}

@@ -1,0 +1,109 @@
+import { hooks } from '../hooks.ts'
+import type { Fields, GUID, Laid, Layer, Matrix, Node, NodeChange, NodeType, Vector } from '../layer.ts'
+import type { Doc } from './doc.ts'
+import { IDENTITY } from './matrix.ts'
+
+const NO_SIZE: Vector = Object.freeze({ x: 0, y: 0 })
+/** Stands for every empty child list; never pushed to. */
+export const NONE: DocNode[] = []
+const EMPTY: never[] = []
+
+/** What absent fields are worth. */
+const DEFAULTS: Partial<Fields> = {
+  type: 'NONE',
+  name: '',
+  visible: true,
+  locked: false,
+  opacity: 1,
+  transform: IDENTITY,
+  size: NO_SIZE,
+  blendMode: 'PASS_THROUGH',
+  miterLimit: 4,
+  stackPrimarySizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
+  stackChildAlignSelf: 'AUTO',
+  fontName: { family: 'Inter', style: 'Regular', postscript: 'Inter-Regular' },
+  fontSize: 12,
+  lineHeight: { value: 100, units: 'PERCENT' },
+  letterSpacing: { value: 0, units: 'PERCENT' },
+  isPublishable: true,
+  isSymbolPublishable: true,
+  backgroundOpacity: 1,
+  fillPaints: EMPTY,
+  strokePaints: EMPTY,
+  effects: EMPTY,
+}
+
+/** A stored node: its record, its place in the tree and its box after layout. */
+export class DocNode implements Node, Laid {
+  readonly holder = null
+  parent: DocNode | null = null
+  nodes: DocNode[] = NONE
+  motion: DocNode[] = NONE
+  page: DocNode | null = null
+  ver = 0
+  rev = 0
+  /** Rises whenever a reader would see something else: the record, its view or its layout changed. */
+  seen = 0
+  /** Its place in its page's paint order, valid while that says the same. */
+  at = -1
+  /** After layout; the record's own values until layout says otherwise. */
+  size: Vector
+  transform: Matrix
+  /** What the view lays over the record; undefined until somebody asks. */
+  over: Partial<Fields> | null | undefined = undefined
+  #key: string | null = null
+
+  constructor(
+    readonly doc: Doc,
+    readonly guid: GUID,
+    public rec: Readonly<NodeChange>,
+  ) {
+    this.size = rec.size ?? NO_SIZE
+    this.transform = rec.transform ?? IDENTITY
+  }
+
+  get key(): string {
+    this.#key ??= `${this.guid.sessionID}:${this.guid.localID}`
+    return this.#key
+  }
+  get id(): string {
+    return this.key
+  }
+  get node(): Node {
+    return this
+  }
+  get type(): NodeType {
+    return this.rec.type ?? 'NONE'
+  }
+  get laid(): Laid {
+    return this
+  }
+  get children(): readonly Layer[] {
+    return this.rec.type === 'INSTANCE' ? hooks.sublayers(this) : this.nodes
+  }
+
+  get<K extends keyof Fields>(field: K): Fields[K] {
+    if (this.over === undefined) this.over = hooks.overlay(this)
+    const over = this.over
+    if (over !== null && field in over) return over[field] as Fields[K]
+    const value = this.rec[field as keyof NodeChange]
+    return (value ?? DEFAULTS[field]) as Fields[K]
+  }
+}
+
+/** The default behind an absent field, for layers that aren't stored nodes. */
+export function defaultOf<K extends keyof Fields>(field: K): Fields[K] {
+  return DEFAULTS[field] as Fields[K]
+}
+
+export function isMotion(type: NodeType | undefined) {
+  return type === 'KEYFRAME' || type === 'KEYFRAME_TRACK' || type === 'ANIMATION_PRESET_INSTANCE'
+}
+
+/** Back to front: by position key in code units, ties by GUID. */
+export function byPosition(a: DocNode, b: DocNode): number {
+  const left = a.rec.parentIndex?.position ?? ''
+  const right = b.rec.parentIndex?.position ?? ''
+  if (left !== right) return left < right ? -1 : 1
+  return a.guid.sessionID - b.guid.sessionID || a.guid.localID - b.guid.localID
+}

@@ -1,0 +1,157 @@
+import { MODEL, parseGuid } from '../../src/shared/schema/index.ts'
+
+/** Schema-driven walks over values in schema form. Nothing is changed in place. */
+
+const GUIDS: ReadonlySet<string> = new Set(['GUID'])
+
+/**
+ * The value with every record of the target definitions replaced by what `hook` answers. Branches that can't
+ * hold a target aren't entered, and what stays the same stays the same object.
+ */
+export function mapValue<T>(
+  def: string,
+  value: T,
+  targets: ReadonlySet<string>,
+  hook: (def: string, value: Record<string, unknown>) => unknown,
+): T {
+  if (value === null || typeof value !== 'object') return value
+  const { byName, kind } = MODEL.def(def)
+  if (kind === 'ENUM') return value
+  const record = value as Record<string, unknown>
+  let copy: Record<string, unknown> | null = null
+  for (const name in record) {
+    const part = record[name]
+    if (part === null || typeof part !== 'object') continue
+    const field = byName.get(name)
+    if (!field?.type || !MODEL.canContain(field.type, targets)) continue
+    const { type } = field
+    let next: unknown = part
+    if (field.isArray) {
+      const list = part as unknown[]
+      let changed: unknown[] | null = null
+      for (let i = 0; i < list.length; i++) {
+        const item = mapValue(type, list[i], targets, hook)
+        if (item === list[i]) continue
+        changed ??= [...list]
+        changed[i] = item
+      }
+      if (changed) next = changed
+    } else next = mapValue(type, part, targets, hook)
+    if (next === part) continue
+    copy ??= { ...record }
+    copy[name] = next
+  }
+  const result = copy ?? record
+  return (targets.has(def) ? hook(def, result) : result) as T
+}
+
+/** The record with every blob index replaced. */
+export function mapBlobs<T>(rec: T, map: (index: number) => number): T {
+  return mapValue('NodeChange', rec, MODEL.blobOwners(), (def, value) => {
+    let copy: Record<string, unknown> | null = null
+    for (const name in value) {
+      const index = value[name]
+      if (typeof index !== 'number' || !MODEL.isBlobField(def, name)) continue
+      const next = map(index)
+      if (next === index) continue
+      copy ??= { ...value }
+      copy[name] = next
+    }
+    return copy ?? value
+  })
+}
+
+/** The record with every GUID that `map` knows replaced by its new one. */
+export function mapGuids<T>(rec: T, map: ReadonlyMap<string, { sessionID: number; localID: number }>): T {
+  return mapValue('NodeChange', rec, GUIDS, (_def, value) => {
+    return map.get(`${value.sessionID}:${value.localID}`) ?? value
+  })
+}
+
+/** What a caller handed in doesn't fit the schema. */
+export class Misfit extends Error {}
+
+/**
+ * Fields from outside in schema form: engine and schema form are both taken, floats become what a file can
+ * hold. Throws `Misfit` on an unknown field, an unknown name of an enumeration, a bad GUID or a number that
+ * isn't finite, since the store refuses the whole batch that holds one.
+ */
+export function checkedFields(fields: Record<string, unknown>): Record<string, unknown> {
+  const { byName } = MODEL.def('NodeChange')
+  const result: Record<string, unknown> = {}
+  for (const name in fields) {
+    const field = byName.get(name)
+    if (!field?.type) throw new Misfit(`no field ${name}`)
+    const value = fields[name]
+    result[name] = value == null ? undefined : checked(field.type, field.isArray, value, name)
+  }
+  return result
+}
+
+function checked(type: string, isArray: boolean, value: unknown, at: string): unknown {
+  if (isArray) {
+    if (type === 'byte') return checkedBytes(value, at)
+    if (!Array.isArray(value)) throw new Misfit(`${at} isn't a list`)
+    return value.map((item, i) => checked(type, false, item, `${at}[${i}]`))
+  }
+  switch (type) {
+    case 'float': {
+      if (typeof value !== 'number' || !Number.isFinite(value)) throw new Misfit(`${at} isn't a number`)
+      return Math.fround(value)
+    }
+    case 'int':
+    case 'uint':
+    case 'byte': {
+      if (typeof value !== 'number' || !Number.isFinite(value)) throw new Misfit(`${at} isn't a number`)
+      return type === 'int' ? Math.trunc(value) : Math.max(0, Math.trunc(value))
+    }
+    case 'int64':
+    case 'uint64': {
+      if (typeof value === 'bigint') return value
+      if (typeof value !== 'number' || !Number.isFinite(value)) throw new Misfit(`${at} isn't a number`)
+      return BigInt(Math.trunc(value))
+    }
+    case 'bool':
+      if (typeof value !== 'boolean') throw new Misfit(`${at} isn't true or false`)
+      return value
+    case 'string':
+      if (typeof value !== 'string') throw new Misfit(`${at} isn't a text`)
+      return value
+    case 'GUID':
+      try {
+        if (typeof value === 'string') return parseGuid(value)
+        const { sessionID, localID } = value as { sessionID: number; localID: number }
+        return parseGuid(`${sessionID}:${localID}`)
+      } catch {
+        throw new Misfit(`${at} isn't a GUID`)
+      }
+  }
+  const definition = MODEL.def(type)
+  if (definition.kind === 'ENUM') {
+    if (typeof value !== 'string' || !definition.byName.has(value))
+      throw new Misfit(`${at}: no ${type} ${value}`)
+    return value
+  }
+  if (typeof value !== 'object' || value === null || Array.isArray(value))
+    throw new Misfit(`${at} isn't a ${type}`)
+  const record = value as Record<string, unknown>
+  const result: Record<string, unknown> = {}
+  for (const name in record) {
+    if (record[name] == null) continue
+    const field = definition.byName.get(name)
+    if (!field?.type) throw new Misfit(`${at}: no field ${name}`)
+    result[name] = checked(field.type, field.isArray, record[name], `${at}.${name}`)
+  }
+  if (definition.kind === 'STRUCT')
+    for (const { name } of definition.fields)
+      if (!(name in result)) throw new Misfit(`${at}.${name} is missing`)
+  return result
+}
+
+function checkedBytes(value: unknown, at: string): Uint8Array {
+  if (value instanceof Uint8Array) return value
+  if (Array.isArray(value)) return Uint8Array.from(value as number[])
+  if (typeof value === 'string' && /^([0-9a-f]{2})+$/i.test(value))
+    return Uint8Array.from(value.match(/../g)!, (pair) => Number.parseInt(pair, 16))
+  throw new Misfit(`${at} isn't a list of bytes`)
+}

@@ -1,0 +1,27 @@
+import { keysBetween } from '../../src/shared/schema/index.ts'
+import type { Doc } from '../doc/doc.ts'
+import type { DocNode } from '../doc/node.ts'
+
+/** Longer keys are a sign of thousands of insertions at one place: the siblings get fresh ones. */
+const LONGEST_KEY = 64
+
+/**
+ * Keys for `count` new children in front of the first `index` ones of `siblings`. Peers produce equal keys
+ * daily, and nothing fits between those: then all siblings get fresh keys first.
+ */
+export function placeKeys(doc: Doc, siblings: readonly DocNode[], index: number, count: number): string[] {
+  const at = Math.max(0, Math.min(index, siblings.length))
+  const keyOf = (i: number) => siblings[i]?.rec.parentIndex?.position ?? ''
+  const low = at > 0 ? keyOf(at - 1) : ''
+  const high = at < siblings.length ? keyOf(at) : null
+  const fits = high === null || (low < high && high.trimEnd() !== '' && low.trimEnd() !== high.trimEnd())
+  if (fits && low.length < LONGEST_KEY && (high?.length ?? 0) < LONGEST_KEY) {
+    const keys = keysBetween(low, high, count)
+    if (keys.every((key) => key.length <= LONGEST_KEY)) return keys
+  }
+  const fresh = keysBetween('!', '~', siblings.length + count)
+  const placed = fresh.splice(at, count)
+  for (const [i, node] of siblings.entries())
+    doc.assign(node, { parentIndex: { guid: node.rec.parentIndex!.guid, position: fresh[i]! } })
+  return placed
+}

@@ -1,0 +1,438 @@
+import type { Message, NodeChange } from '../../src/shared/schema/index.ts'
+import type { Doc, Trace } from '../doc/doc.ts'
+import { invert, multiply } from '../doc/matrix.ts'
+import type { DocNode } from '../doc/node.ts'
+import { sameValue } from '../doc/values.ts'
+import { E_BUSY, E_INVALID, OK, type Status, type UndoState } from '../engine.ts'
+import { hooks } from '../hooks.ts'
+import { changeMessage, type Edits, editsOf, trimTrace } from './change.ts'
+import { mergeEdits, overwritten, revert } from './undo.ts'
+import { DocWrite } from './write.ts'
+
+/** One entry of a history. */
+export interface Step {
+  label: string
+  at: number
+  actor: number
+  page: string | null
+  selBefore: string[]
+  selAfter: string[]
+  /** A run that a later one of the same name may continue. */
+  run?: boolean
+  edits: Edits
+}
+
+export interface Commit {
+  kind: 'USER' | 'SYSTEM' | 'UNDO' | 'REDO'
+  label: string
+  actor: number
+  message: Message
+  trace: Trace
+}
+
+/** What the steps need of the engine around them. */
+export interface StepsHost {
+  readonly doc: Doc
+  readonly selection: readonly string[]
+  readonly pageKey: string | null
+  settle(): void
+  restoreSelection(page: string | null, refs: readonly string[]): void
+  committed(commit: Commit): void
+  historyChanged(): void
+}
+
+type OpenKind = 'call' | 'step' | 'run' | 'actor' | 'gesture' | 'system'
+
+interface Open {
+  kind: OpenKind
+  write: DocWrite
+  trace: Trace
+  actor: number
+  /** Whose undo takes the step. */
+  history: number
+  page: string | null
+  selBefore: string[]
+  /** The step that this one continues. */
+  joins: Step | null
+  run: boolean
+}
+
+const MAX_STEPS = 500
+
+/** The open write (one at most) and everybody's undo and redo. History 0 is the user's. */
+export class Steps {
+  #open: Open | null = null
+  #undo = new Map<number, Step[]>()
+  #redo = new Map<number, Step[]>()
+  /** Nothing was undone since the newest user step. */
+  #fresh = false
+
+  constructor(readonly host: StepsHost) {}
+
+  get open(): OpenKind | null {
+    return this.#open?.kind ?? null
+  }
+  get write(): DocWrite | null {
+    return this.#open?.write ?? null
+  }
+  get actor(): number {
+    return this.#open?.kind === 'actor' ? this.#open.actor : 0
+  }
+
+  // ---------------------------------------------------------------- opening and closing
+
+  begin(
+    kind: OpenKind,
+    label: string,
+    { actor = 0, history = 0, joins = null as Step | null, run = false } = {},
+  ): DocWrite {
+    const { doc } = this.host
+    const write = new DocWrite(doc, label)
+    const trace: Trace = new Map()
+    doc.note(trace)
+    const { selection, pageKey } = this.host
+    this.#open = { kind, write, trace, actor, history, page: pageKey, selBefore: [...selection], joins, run }
+    return write
+  }
+
+  /** Runs `fn` inside what is open, or as a write of its own. What it throws takes its own write back. */
+  run<T>(label: string, fn: (write: DocWrite) => T, kind: OpenKind = 'call'): T {
+    if (this.#open) return fn(this.#open.write)
+    const write = this.begin(kind, label)
+    let result: T
+    try {
+      result = fn(write)
+    } catch (error) {
+      this.cancel()
+      throw error
+    }
+    this.commit()
+    return result
+  }
+
+  commit(): boolean {
+    const open = this.#open
+    if (!open) return false
+    const { doc } = this.host
+    this.host.settle()
+    const laid = storeLayout(doc, open.trace)
+    trimTrace(open.trace)
+    if (!open.trace.size) {
+      this.#close()
+      return false
+    }
+    stampEdited(doc, open.trace)
+    const edits = withLayoutNotes(editsOf(open.trace), laid)
+    const message = changeMessage(doc, open.trace)
+    this.#close()
+    if (open.kind !== 'system') this.#remember(open, edits)
+    this.host.committed({
+      kind: open.kind === 'system' ? 'SYSTEM' : 'USER',
+      label: open.write.label,
+      actor: open.actor,
+      message,
+      trace: open.trace,
+    })
+    return true
+  }
+
+  /** Puts everything back as it was when the write was opened, the selection too. */
+  cancel() {
+    const open = this.#open
+    if (!open) return
+    const { doc } = this.host
+    const changed = open.trace.size > 0
+    const edits = editsOf(open.trace)
+    doc.note(null)
+    if (changed) revert(doc, edits)
+    this.#open = null
+    if (open.kind !== 'system') this.host.restoreSelection(open.page, open.selBefore)
+  }
+
+  #close() {
+    this.host.doc.note(null)
+    this.#open = null
+  }
+
+  #remember(open: Open, edits: Edits) {
+    const history = this.#list(this.#undo, open.history)
+    const newest = history.at(-1)
+    if (open.joins && newest === open.joins) {
+      newest.edits = mergeEdits(newest.edits, edits)
+      newest.selAfter = [...this.host.selection]
+    } else {
+      history.push({
+        label: open.write.label,
+        at: Date.now(),
+        actor: open.actor,
+        page: open.page,
+        selBefore: open.selBefore,
+        selAfter: [...this.host.selection],
+        run: open.run,
+        edits,
+      })
+      if (history.length > MAX_STEPS) history.shift()
+    }
+    this.#redo.delete(open.history)
+    if (open.history === 0) {
+      this.#fresh = true
+      this.host.historyChanged()
+    }
+  }
+
+  #list(map: Map<number, Step[]>, history: number): Step[] {
+    let list = map.get(history)
+    if (!list) map.set(history, (list = []))
+    return list
+  }
+
+  // ---------------------------------------------------------------- the page's own steps
+
+  txnBegin(label: string): Status {
+    if (this.#open) return E_BUSY
+    this.begin('step', label)
+    return OK
+  }
+
+  txnBeginRun(label: string, join: boolean): Status {
+    if (this.#open) return E_BUSY
+    const newest = this.#undo.get(0)?.at(-1)
+    const joins = join && this.#fresh && newest?.run && newest.label === label ? newest : null
+    this.begin('run', label, { joins, run: true })
+    return OK
+  }
+
+  txnBeginAmend(label: string): Status {
+    if (this.#open) return E_BUSY
+    const newest = this.#undo.get(0)?.at(-1)
+    if (!newest || this.#redo.get(0)?.length) return E_INVALID
+    this.begin('step', label, { joins: newest })
+    return OK
+  }
+
+  txnCommit(): Status {
+    if (this.#open?.kind !== 'step' && this.#open?.kind !== 'run') return E_INVALID
+    this.commit()
+    return OK
+  }
+
+  txnCancel(): Status {
+    if (this.#open?.kind !== 'step' && this.#open?.kind !== 'run') return E_INVALID
+    this.cancel()
+    return OK
+  }
+
+  actorBegin(actor: number, options: { label: string; merge?: boolean; undoTo: number }): Status {
+    if (this.#open) return E_BUSY
+    const history = options.undoTo
+    const newest = this.#undo.get(history)?.at(-1)
+    // in the user's history only while nobody wrote in between
+    const joins = options.merge && newest?.actor === actor ? newest : null
+    this.begin('actor', options.label, { actor, history, joins })
+    return OK
+  }
+
+  actorEnd(cancel: boolean): Status {
+    if (this.#open?.kind !== 'actor') return E_INVALID
+    if (cancel) this.cancel()
+    else this.commit()
+    return OK
+  }
+
+  actorInfo(actor: number): { canUndo: boolean; canRedo: boolean; overwritten: string[] } {
+    const step = this.#undo.get(actor)?.at(-1)
+    const { refs, all } = step ? overwritten(this.host.doc, step.edits) : { refs: [], all: true }
+    return { canUndo: !!step && !all, canRedo: !!this.#redo.get(actor)?.length, overwritten: refs }
+  }
+
+  actorForget(actor: number) {
+    if (!actor) return
+    this.#undo.delete(actor)
+    this.#redo.delete(actor)
+  }
+
+  // ---------------------------------------------------------------- undo
+
+  /** Takes the newest step of a history back, or a taken-back one forth. Steps that others made moot go. */
+  undo(history = 0, redo = false): boolean {
+    if (this.#open) return false
+    const { doc } = this.host
+    const from = this.#list(redo ? this.#redo : this.#undo, history)
+    const to = this.#list(redo ? this.#undo : this.#redo, history)
+    for (let step = from.pop(); step; step = from.pop()) {
+      const trace: Trace = new Map()
+      doc.note(trace)
+      revert(doc, step.edits)
+      this.host.settle()
+      const laid = storeLayout(doc, trace)
+      trimTrace(trace)
+      if (!trace.size) {
+        doc.note(null)
+        continue
+      }
+      restampEdited(doc, trace)
+      const edits = withLayoutNotes(editsOf(trace), laid)
+      const message = changeMessage(doc, trace)
+      doc.note(null)
+      to.push({ ...step, edits, run: false })
+      if (history === 0) {
+        this.#fresh = false
+        this.host.restoreSelection(step.page, redo ? step.selAfter : step.selBefore)
+      }
+      this.host.committed({
+        kind: redo ? 'REDO' : 'UNDO',
+        label: step.label,
+        actor: step.actor,
+        message,
+        trace,
+      })
+      if (history === 0) this.host.historyChanged()
+      return true
+    }
+    if (history === 0) this.host.historyChanged()
+    return false
+  }
+
+  undoState(): UndoState {
+    const undo = this.#undo.get(0)?.at(-1)
+    const redo = this.#redo.get(0)?.at(-1)
+    return { canUndo: !!undo, canRedo: !!redo, undoLabel: undo?.label ?? '', redoLabel: redo?.label ?? '' }
+  }
+
+  forget() {
+    this.#open = null
+    this.#undo.clear()
+    this.#redo.clear()
+    this.#fresh = false
+  }
+
+  /** The user's steps, oldest first. */
+  history(redo = false): readonly Step[] {
+    return (redo ? this.#redo : this.#undo).get(0) ?? []
+  }
+
+  restoreHistory(undo: Step[], redo: Step[]) {
+    this.#undo.set(0, undo)
+    this.#redo.set(0, redo)
+    this.#fresh = false
+    this.host.historyChanged()
+  }
+}
+
+/** Smaller differences between a record and its layout aren't worth a write. */
+const LAYOUT_TOLERANCE = 0.001
+
+interface LayoutNote {
+  fields: string[]
+  shift?: { x: number; y: number }
+}
+
+/** Copies what layout changed, starting from what the step wrote, into the records. */
+function storeLayout(doc: Doc, trace: Trace): Map<string, LayoutNote> {
+  const stored = new Map<string, LayoutNote>()
+  if (!doc.placed.size) return stored
+  for (const each of hooks.stored(doc, trace, doc.placed)) {
+    const node = each as DocNode
+    const { size, transform } = node
+    const fields: Partial<NodeChange> = {}
+    const old = node.rec
+    if (!old.size || far(old.size.x, size.x) || far(old.size.y, size.y))
+      fields.size = { x: Math.fround(size.x), y: Math.fround(size.y) }
+    const m = old.transform
+    if (
+      !m ||
+      far(m.m02, transform.m02) ||
+      far(m.m12, transform.m12) ||
+      far(m.m00, transform.m00) ||
+      far(m.m01, transform.m01) ||
+      far(m.m10, transform.m10) ||
+      far(m.m11, transform.m11)
+    )
+      fields.transform = {
+        m00: Math.fround(transform.m00),
+        m01: Math.fround(transform.m01),
+        m02: Math.fround(transform.m02),
+        m10: Math.fround(transform.m10),
+        m11: Math.fround(transform.m11),
+        m12: Math.fround(transform.m12),
+      }
+    if (!fields.size && !fields.transform) continue
+    const written = trace.get(node)?.before ?? {}
+    const note: LayoutNote = { fields: Object.keys(fields).filter((field) => !(field in written)) }
+    if (fields.transform && m && (old.resizeToFit || old.type === 'GROUP')) {
+      const shift = multiply(invert(m), transform)
+      note.shift = { x: shift.m02, y: shift.m12 }
+    }
+    doc.assign(node, fields)
+    stored.set(node.key, note)
+  }
+  // the layout that these values came from is done
+  doc.marked.clear()
+  return stored
+}
+
+function far(a: number, b: number) {
+  return Math.abs(a - b) > LAYOUT_TOLERANCE
+}
+
+function withLayoutNotes(edits: Edits, notes: ReadonlyMap<string, LayoutNote>): Edits {
+  for (const [key, { fields, shift }] of notes) {
+    const edit = edits.get(key)
+    if (!edit?.before) continue
+    if (fields.length) edit.laid = fields
+    if (shift) edit.shift = shift
+  }
+  return edits
+}
+
+// ---------------------------------------------------------------- when a design was last edited
+
+const DESIGNS = new Set<string | undefined>(['FRAME', 'SECTION', 'SYMBOL', 'INSTANCE'])
+/** Writing these says nothing about the design: a status that stamped would mark its own design as changed. */
+const QUIET = new Set([
+  'pluginData',
+  'pluginRelaunchData',
+  'sectionStatusInfo',
+  'annotations',
+  'exportSettings',
+  'editInfo',
+])
+
+function touchedDesigns(trace: Trace): Set<DocNode> {
+  const designs = new Set<DocNode>()
+  for (const [node, notes] of trace) {
+    if (!notes.created && !notes.removed && Object.keys(notes.before).every((field) => QUIET.has(field)))
+      continue
+    const start = notes.removed ? node.doc.node(node.rec.parentIndex?.guid) : node
+    for (let up = start; up; up = up.parent) {
+      if (!DESIGNS.has(up.rec.type)) continue
+      if (up.parent?.rec.type === 'CANVAS' || up.parent?.rec.type === 'SECTION') designs.add(up)
+    }
+  }
+  return designs
+}
+
+function stampEdited(doc: Doc, trace: Trace) {
+  const now = Math.floor(Date.now() / 1000)
+  for (const design of touchedDesigns(trace)) stamp(doc, design, now)
+}
+
+/** Undo has put old stamps back; a status set since then must see the design as changed now. */
+function restampEdited(doc: Doc, trace: Trace) {
+  const now = Math.floor(Date.now() / 1000)
+  for (const design of touchedDesigns(trace)) {
+    const status = design.rec.sectionStatusInfo
+    const before = trace.get(design)?.before.editInfo
+    if (status && before && !sameValue(before, design.rec.editInfo)) {
+      const since = Number(
+        (status as { lastUpdateUnixTimestamp?: number | bigint }).lastUpdateUnixTimestamp ?? 0,
+      )
+      if (since > lastEdited(before)) stamp(doc, design, now)
+    }
+  }
+}
+
+function stamp(doc: Doc, design: DocNode, now: number) {
+  const { editInfo } = design.rec
+  if (editInfo?.lastEditedAt !== now) doc.assign(design, { editInfo: { ...editInfo, lastEditedAt: now } })
+}

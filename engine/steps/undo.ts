@@ -1,0 +1,183 @@
+import type { NodeChange } from '../../src/shared/schema/index.ts'
+import type { Doc } from '../doc/doc.ts'
+import { IDENTITY, moved } from '../doc/matrix.ts'
+import type { DocNode } from '../doc/node.ts'
+import { sameValue } from '../doc/values.ts'
+import { type Edits, hasKeys, type NodeEdit } from './change.ts'
+
+/**
+ * Takes a step's edits back where they still stand: what somebody else wrote since stays. The caller keeps the
+ * notes of what really changed, which are the way back.
+ */
+export function revert(doc: Doc, edits: Edits) {
+  const created: NodeEdit[] = []
+  const removed: NodeEdit[] = []
+  for (const edit of edits.values()) {
+    if (edit.created) created.push(edit)
+    else if (edit.removed) removed.push(edit)
+  }
+  removed.sort((a, b) => a.ancestors!.length - b.ancestors!.length)
+  doc.batch(() => {
+    for (const edit of removed) {
+      const rec = edit.removed!
+      if (doc.node(rec.guid)) continue
+      doc.put(withParent(doc, edit, rec))
+    }
+  })
+  const plan = new Map<DocNode, Record<string, unknown>>()
+  for (const [key, edit] of edits) {
+    const node = edit.before && doc.node(key)
+    if (node) plan.set(node, standingFields(doc, node, edit))
+  }
+  for (const [key, { shift }] of edits) {
+    const group = shift && doc.node(key)
+    if (group && 'transform' in plan.get(group)!) shiftChildren(group, shift, plan)
+  }
+  for (const [node, fields] of plan) if (hasKeys(fields)) doc.assign(node, fields as Partial<NodeChange>)
+  // deepest first, and only while nothing that others made lies inside
+  const own = new Set(created.map(({ created: rec }) => doc.node(rec!.guid)))
+  const removable = (node: DocNode): boolean =>
+    [...node.nodes, ...node.motion].every((child) => own.has(child) && removable(child))
+  const drop = (node: DocNode) => {
+    for (const child of [...node.nodes, ...node.motion]) drop(child)
+    doc.drop(node)
+  }
+  for (const { created: rec } of created) {
+    const node = doc.node(rec!.guid)
+    if (node && removable(node)) drop(node)
+  }
+}
+
+/** The nearest of its old parents that is still there takes a node back. */
+function withParent(doc: Doc, edit: NodeEdit, rec: NodeChange): NodeChange {
+  const parent = rec.parentIndex
+  if (!parent || doc.node(parent.guid)) return rec
+  for (const key of edit.ancestors!) {
+    const up = doc.node(key)
+    if (up && up !== doc.root) return { ...rec, parentIndex: { guid: up.guid, position: parent.position } }
+  }
+  return rec
+}
+
+/** The old values of what is still as the step left it. */
+function standingFields(doc: Doc, node: DocNode, edit: NodeEdit): Record<string, unknown> {
+  const fields: Record<string, unknown> = {}
+  const before = edit.before as Record<string, unknown>
+  const after = edit.after as Record<string, unknown>
+  for (const field in before) {
+    if (!sameValue(node.rec[field as keyof NodeChange], after[field])) continue
+    if (field === 'parentIndex' && closesCircle(doc, node, before[field] as NodeChange['parentIndex']))
+      continue
+    fields[field] = before[field]
+  }
+  return fields
+}
+
+/** The group's origin goes back: children that others moved since, or brought, must not jump with it. */
+function shiftChildren(
+  group: DocNode,
+  shift: { x: number; y: number },
+  plan: Map<DocNode, Record<string, unknown>>,
+) {
+  for (const child of group.nodes) {
+    const fields = plan.get(child) ?? {}
+    if ('transform' in fields) continue
+    fields.transform = moved(child.rec.transform ?? IDENTITY, shift.x, shift.y)
+    plan.set(child, fields)
+  }
+}
+
+function closesCircle(doc: Doc, node: DocNode, parent: NodeChange['parentIndex']): boolean {
+  let up = doc.node(parent?.guid)
+  if (parent && !up) return true
+  for (let depth = 0; up && depth < 10_000; depth++) {
+    if (up === node) return true
+    up = up.parent
+  }
+  return false
+}
+
+/** Two steps as one: the first's old values, the second's new ones. */
+export function mergeEdits(first: Edits, second: Edits): Edits {
+  const merged: Edits = new Map(first)
+  for (const [key, later] of second) {
+    const earlier = merged.get(key)
+    if (!earlier) merged.set(key, later)
+    else if (earlier.created) {
+      if (later.removed) merged.delete(key)
+      else merged.set(key, { created: withFields(earlier.created, later.after ?? later.created!) })
+    } else if (earlier.removed) {
+      if (later.created) merged.set(key, changeOf(earlier.removed, later.created))
+    } else if (later.removed)
+      merged.set(key, { removed: withFields(later.removed, earlier.before!), ancestors: later.ancestors })
+    else {
+      const laid = later.laid?.filter((field) => !(field in earlier.before!) || earlier.laid?.includes(field))
+      const shift = sum(earlier.shift, later.shift)
+      merged.set(key, {
+        before: { ...later.before, ...earlier.before },
+        after: { ...earlier.after, ...later.after },
+        ...(laid?.length && { laid }),
+        ...(shift && { shift }),
+      })
+    }
+  }
+  return merged
+}
+
+function sum(a?: { x: number; y: number }, b?: { x: number; y: number }) {
+  return a && b ? { x: a.x + b.x, y: a.y + b.y } : (a ?? b)
+}
+
+function withFields(rec: NodeChange, fields: Partial<NodeChange>): NodeChange {
+  const result: Record<string, unknown> = { ...rec, ...fields }
+  for (const field in fields) if (result[field] === undefined) delete result[field]
+  return result as NodeChange
+}
+
+function changeOf(old: NodeChange, rec: NodeChange): NodeEdit {
+  const before: Record<string, unknown> = {}
+  const after: Record<string, unknown> = {}
+  for (const field in { ...old, ...rec }) {
+    const a = old[field as keyof NodeChange]
+    const b = rec[field as keyof NodeChange]
+    if (field === 'guid' || sameValue(a, b)) continue
+    before[field] = a
+    after[field] = b
+  }
+  return { before, after }
+}
+
+/** Nodes of a step with a value that others changed since. */
+export function overwritten(doc: Doc, edits: Edits): { refs: string[]; all: boolean } {
+  const refs: string[] = []
+  let standing = false
+  for (const [key, edit] of edits) {
+    const node = doc.node(key)
+    if (edit.removed) {
+      if (node) refs.push(key)
+      else standing = true
+      continue
+    }
+    if (!node) {
+      refs.push(key)
+      continue
+    }
+    if (edit.created) {
+      if (Object.keys(edit.created).some((field) => differs(node, edit.created!, field))) refs.push(key)
+      standing = true
+      continue
+    }
+    let changed = false
+    for (const field in edit.after!) {
+      if (edit.laid?.includes(field)) continue
+      if (differs(node, edit.after!, field)) changed = true
+      else standing = true
+    }
+    if (changed) refs.push(key)
+  }
+  return { refs, all: !standing }
+}
+
+function differs(node: DocNode, rec: Partial<NodeChange>, field: string): boolean {
+  return !sameValue(node.rec[field as keyof NodeChange], rec[field as keyof NodeChange])
+}

@@ -1,0 +1,97 @@
+import type { Doc } from '../doc/doc.ts'
+import { invert, multiply } from '../doc/matrix.ts'
+import type { DocNode } from '../doc/node.ts'
+import { checkedFields, mapGuids } from '../doc/walk.ts'
+import type { Status } from '../engine.ts'
+import { hooks } from '../hooks.ts'
+import type { Write } from '../kernel.ts'
+import type { GUID, Layer, Node, NodeChange } from '../layer.ts'
+import { placeKeys } from './keys.ts'
+
+/** Changes records on behalf of an open step. The notes that undo needs are the document's. */
+export class DocWrite implements Write {
+  constructor(
+    readonly doc: Doc,
+    public label: string,
+  ) {}
+
+  set(node: Node, fields: Partial<NodeChange>, keepChildren = false) {
+    hooks.beforeWrite(this, node, fields, keepChildren)
+    this.doc.assign(node as DocNode, checkedFields(fields as Record<string, unknown>) as Partial<NodeChange>)
+  }
+
+  setShown(layer: Layer, fields: Partial<NodeChange>, { keepChildren = false } = {}): Status {
+    return hooks.writeShown(this, layer, fields, keepChildren)
+  }
+
+  create(parent: Node, fields: Partial<NodeChange>, index = Number.POSITIVE_INFINITY): DocNode {
+    hooks.beforeWrite(this, parent, null, false)
+    const [position] = placeKeys(this.doc, (parent as DocNode).nodes, index, 1)
+    return this.doc.put({
+      ...(checkedFields(fields as Record<string, unknown>) as NodeChange),
+      guid: fields.guid ?? this.doc.newGuid(),
+      parentIndex: { guid: parent.guid, position: position! },
+    })
+  }
+
+  remove(node: Node) {
+    if (node.parent) hooks.beforeWrite(this, node.parent, null, false)
+    const drop = (gone: DocNode) => {
+      for (const child of [...gone.nodes, ...gone.motion]) drop(child)
+      this.doc.drop(gone)
+    }
+    drop(node as DocNode)
+  }
+
+  move(node: Node, parent: Node, index: number, { keepLocal = false } = {}) {
+    const moving = node as DocNode
+    const target = parent as DocNode
+    if (moving.parent && moving.parent !== target) hooks.beforeWrite(this, moving.parent, null, false)
+    hooks.beforeWrite(this, target, null, false)
+    const siblings = target.nodes.filter((other) => other !== moving)
+    const [position] = placeKeys(this.doc, siblings, index, 1)
+    const fields: Partial<NodeChange> = { parentIndex: { guid: target.guid, position: position! } }
+    if (!keepLocal && moving.parent !== target && moving.rec.type !== 'CANVAS') {
+      const place = this.doc.pageMatrix(moving)
+      const space = target.type === 'CANVAS' ? null : this.doc.pageMatrix(target)
+      fields.transform = space ? multiply(invert(space), place) : place
+    }
+    this.doc.assign(moving, checkedFields(fields as Record<string, unknown>) as Partial<NodeChange>)
+  }
+
+  copy(nodes: readonly Node[], parent: Node, index = Number.POSITIVE_INFINITY): DocNode[] {
+    hooks.beforeWrite(this, parent, null, false)
+    const guids = new Map<string, GUID>()
+    const sources: DocNode[] = []
+    const collect = (node: DocNode) => {
+      guids.set(node.key, this.doc.newGuid())
+      sources.push(node)
+      for (const child of node.nodes) collect(child)
+      for (const child of node.motion) collect(child)
+    }
+    for (const node of nodes) collect(node as DocNode)
+    const keys = placeKeys(this.doc, (parent as DocNode).nodes, index, nodes.length)
+    const tops = new Map(nodes.map((node, i) => [node as DocNode, keys[i]!]))
+    const made = new Map<DocNode, DocNode>()
+    this.doc.batch(() => {
+      for (const source of sources) {
+        const rec = { ...mapGuids(source.rec, guids) } as NodeChange
+        rec.layerKey = undefined
+        const key = tops.get(source)
+        if (key !== undefined) rec.parentIndex = { guid: parent.guid, position: key }
+        made.set(source, this.doc.put(clean(rec)))
+      }
+    })
+    hooks.copied(this, made)
+    return nodes.map((node) => made.get(node as DocNode)!)
+  }
+}
+
+function clean(rec: NodeChange): NodeChange {
+  const result: Record<string, unknown> = {}
+  for (const field in rec) {
+    const value = rec[field as keyof NodeChange]
+    if (value != null && field !== 'phase') result[field] = value
+  }
+  return result as NodeChange
+}
