@@ -33,6 +33,7 @@ export class SchemaModel {
   private readonly blobFields: ReadonlySet<string>
   private readonly reached = new Map<string, ReadonlySet<string>>()
   private readonly contained = new WeakMap<ReadonlySet<string>, Map<string, boolean>>()
+  private readonly roads = new WeakMap<ReadonlySet<string>, Map<string, ReadonlyMap<string, ModelField>>>()
   private owners?: ReadonlySet<string>
 
   constructor(
@@ -107,6 +108,18 @@ export class SchemaModel {
       answers.set(type, answer)
     }
     return answer
+  }
+
+  /** The fields of a definition that can hold one of the targets: where a walk that looks for them goes on. */
+  fieldsToward(name: string, targets: ReadonlySet<string>): ReadonlyMap<string, ModelField> {
+    let known = this.roads.get(targets)
+    if (!known) this.roads.set(targets, (known = new Map()))
+    let fields = known.get(name)
+    if (!fields) {
+      const holding = this.def(name).fields.filter((f) => f.type && this.canContain(f.type, targets))
+      known.set(name, (fields = new Map(holding.map((f) => [f.name, f]))))
+    }
+    return fields
   }
 
   /** The definitions with a blob field: always the same set object. */

@@ -1,0 +1,64 @@
+import type { Blob } from '../schema/index.ts'
+import { bytesEqual } from './values.ts'
+
+/** Blobs up to this size are hashed whole, larger ones by samples spread over them. */
+const HASHED_WHOLE = 4096
+
+/** A document's blobs, each distinct content once. */
+export class BlobPool {
+  readonly items: Uint8Array[] = []
+  private readonly byHash = new Map<string, number[]>()
+
+  get size(): number {
+    return this.items.length
+  }
+
+  get(index: number): Uint8Array | undefined {
+    return this.items[index]
+  }
+
+  /** The index of these bytes, stored as a copy when they are new. */
+  add(bytes: Uint8Array): number {
+    const key = `${hash(bytes)}:${bytes.length}`
+    const bucket = this.byHash.get(key)
+    const known = bucket?.find((index) => bytesEqual(this.items[index], bytes))
+    if (known !== undefined) return known
+    const index = this.items.push(bytes.slice()) - 1
+    if (bucket) bucket.push(index)
+    else this.byHash.set(key, [index])
+    return index
+  }
+
+  /** A pool of its own with the same items at the same indices. */
+  clone(): BlobPool {
+    const copy = new BlobPool()
+    copy.items.push(...this.items)
+    for (const [key, bucket] of this.byHash) copy.byHash.set(key, [...bucket])
+    return copy
+  }
+}
+
+/** The blobs of one outgoing message: those that its nodes refer to, in the order of first reference. */
+export class DenseBlobs {
+  readonly blobs: Blob[] = []
+  private readonly map = new Map<number, number>()
+
+  constructor(readonly pool: BlobPool) {}
+
+  /** The outgoing index of a blob of the pool. */
+  readonly index = (poolIndex: number): number => {
+    let index = this.map.get(poolIndex)
+    if (index === undefined) {
+      index = this.blobs.push({ bytes: this.pool.get(poolIndex) ?? new Uint8Array() }) - 1
+      this.map.set(poolIndex, index)
+    }
+    return index
+  }
+}
+
+function hash(bytes: Uint8Array): number {
+  const step = bytes.length <= HASHED_WHOLE ? 1 : bytes.length / HASHED_WHOLE
+  let value = 0x811c9dc5
+  for (let at = 0; at < bytes.length; at += step) value = Math.imul(value ^ bytes[Math.floor(at)], 0x01000193)
+  return value >>> 0
+}

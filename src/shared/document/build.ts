@@ -1,0 +1,127 @@
+import {
+  type Color,
+  DOCUMENT_GUID,
+  FIRST_PAGE_GUID,
+  IDENTITY,
+  INTERNAL_CANVAS_GUID,
+  type Message,
+  type NodeChange,
+  type Paint,
+  THUMBNAIL_FRAME_GUID,
+  THUMBNAIL_PAGE_GUID,
+} from '../schema/index.ts'
+
+// as single precision holds it, so that a stored page compares equal
+const PAGE_CHANNEL = Math.fround(245 / 255)
+export const DEFAULT_PAGE_COLOR: Color = { r: PAGE_CHANNEL, g: PAGE_CHANNEL, b: PAGE_CHANNEL, a: 1 }
+
+/** What a new document's thumbnail is filled with: one of these. */
+export const THUMBNAIL_BACKGROUNDS: readonly Paint[] = [
+  solid('#3B27D9'),
+  diagonal('#000000', '#00C2E8'),
+  diagonal('#000000', '#14C46A'),
+  solid('#0C8CE9'),
+  diagonal('#0E0A2A', '#7B4DFF'),
+  diagonal('#000000', '#FF4F7B'),
+  solid('#FF5C2E'),
+  diagonal('#101828', '#F5A524'),
+  solid('#0F3D2E'),
+]
+
+export interface NewDocumentOptions {
+  pageName?: string
+  libraries?: readonly { libraryKey: string; name: string }[]
+  /** number of a background, or true for one at random; absent or false: no thumbnail page */
+  thumbnail?: number | boolean
+}
+
+/** The first message of a new document. */
+export function newDocumentMessage(options: NewDocumentOptions = {}): Message {
+  return { type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges: newDocumentNodes(options), blobs: [] }
+}
+
+export function newDocumentNodes(options: NewDocumentOptions = {}): NodeChange[] {
+  const { pageName = 'Page 1', libraries = [], thumbnail = false } = options
+  const document: NodeChange = {
+    guid: DOCUMENT_GUID,
+    phase: 'CREATED',
+    type: 'DOCUMENT',
+    name: 'Document',
+    documentColorProfile: 'SRGB',
+  }
+  if (libraries.length > 0) {
+    document.librarySubscriptions = libraries.map(({ libraryKey, name }) => ({ libraryKey, name }))
+  }
+  if (thumbnail !== false) document.thumbnailInfo = { nodeID: THUMBNAIL_FRAME_GUID, thumbnailVersion: '' }
+  return [
+    document,
+    { guid: FIRST_PAGE_GUID, phase: 'CREATED', type: 'CANVAS', name: pageName, ...page('!') },
+    {
+      guid: INTERNAL_CANVAS_GUID,
+      phase: 'CREATED',
+      type: 'CANVAS',
+      name: 'Internal Only Canvas',
+      parentIndex: { guid: DOCUMENT_GUID, position: '~' },
+      internalOnly: true,
+      visible: false,
+    },
+    ...(thumbnail === false ? [] : thumbnailNodes(THUMBNAIL_BACKGROUNDS[backgroundIndex(thumbnail)])),
+  ]
+}
+
+/** The page that holds the thumbnail frame, and the frame. */
+export function thumbnailNodes(background: Paint): NodeChange[] {
+  return [
+    { guid: THUMBNAIL_PAGE_GUID, phase: 'CREATED', type: 'CANVAS', name: 'Thumbnail', ...page('P') },
+    {
+      guid: THUMBNAIL_FRAME_GUID,
+      phase: 'CREATED',
+      type: 'FRAME',
+      name: 'Thumbnail',
+      parentIndex: { guid: THUMBNAIL_PAGE_GUID, position: 'P' },
+      visible: true,
+      opacity: 1,
+      size: { x: 1920, y: 1080 },
+      transform: { ...IDENTITY },
+      fillPaints: [structuredClone(background)],
+    },
+  ]
+}
+
+const page = (position: string): NodeChange => ({
+  parentIndex: { guid: DOCUMENT_GUID, position },
+  backgroundColor: { ...DEFAULT_PAGE_COLOR },
+  backgroundOpacity: 1,
+  backgroundEnabled: true,
+})
+
+function backgroundIndex(choice: number | true): number {
+  const count = THUMBNAIL_BACKGROUNDS.length
+  const index =
+    typeof choice === 'number' && Number.isFinite(choice) ? Math.trunc(choice) : Math.random() * count
+  return ((Math.floor(index) % count) + count) % count
+}
+
+function solid(color: string): Paint {
+  return { type: 'SOLID', color: hexColor(color), opacity: 1, visible: true, blendMode: 'NORMAL' }
+}
+
+function diagonal(from: string, to: string): Paint {
+  return {
+    type: 'GRADIENT_LINEAR',
+    color: hexColor(from),
+    opacity: 1,
+    visible: true,
+    blendMode: 'NORMAL',
+    stops: [
+      { color: hexColor(from), position: 0 },
+      { color: hexColor(to), position: 1 },
+    ],
+    transform: { m00: 0.5, m01: 0.5, m02: 0, m10: -0.5, m11: 0.5, m12: 0.5 },
+  }
+}
+
+function hexColor(text: string): Color {
+  const channel = (at: number) => Number.parseInt(text.slice(at, at + 2), 16) / 255
+  return { r: channel(1), g: channel(3), b: channel(5), a: 1 }
+}

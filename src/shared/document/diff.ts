@@ -1,0 +1,85 @@
+import {
+  DERIVED,
+  type Message,
+  MODEL,
+  type NodeChange,
+  type NodeType,
+  type SchemaModel,
+  UNCLEARABLE,
+} from '../schema/index.ts'
+import { asCreated, type NodeTable, withoutDerived } from './table.ts'
+import { rebaseBlobIndices, valuesEqual } from './values.ts'
+
+const BECOMES_VECTOR: ReadonlySet<string | undefined> = new Set<NodeType>([
+  'ROUNDED_RECTANGLE',
+  'RECTANGLE',
+  'ELLIPSE',
+  'LINE',
+  'STAR',
+  'REGULAR_POLYGON',
+  'BOOLEAN_OPERATION',
+  'TEXT',
+  'VECTOR',
+])
+
+/** Whether a node may turn from one type into another in place. Every other change of type replaces it. */
+export const isTypeConversion = (from: NodeType | undefined, to: NodeType | undefined): boolean =>
+  from === to ||
+  (from === 'FRAME' && to === 'SYMBOL') ||
+  (from === 'INSTANCE' && to === 'FRAME') ||
+  (to === 'VECTOR' && BECOMES_VECTOR.has(from))
+
+/** The change that turns one table into the other, derived fields aside. */
+export function diffTables(current: NodeTable, target: NodeTable, model: SchemaModel = MODEL): Message {
+  const dense = target.denseBlobs()
+  const nodeChanges: NodeChange[] = []
+  const created = (node: NodeChange) => asCreated(rebaseBlobIndices(model, node, dense.index))
+  for (const key of current.orderedKeys().reverse()) {
+    if (!target.nodes.has(key)) nodeChanges.push({ guid: current.get(key)!.guid, phase: 'REMOVED' })
+  }
+  for (const key of target.orderedKeys()) {
+    const node = withoutDerived(target.get(key)!)
+    const old = current.get(key)
+    if (!old) {
+      nodeChanges.push(created(node))
+    } else if (!isTypeConversion(old.type, node.type)) {
+      nodeChanges.push({ guid: node.guid, phase: 'REMOVED' }, created(node))
+    } else {
+      const change = changedFields(old, node, current, target, model)
+      if (change) nodeChanges.push(rebaseBlobIndices(model, change, dense.index))
+    }
+  }
+  return { type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges, blobs: dense.blobs }
+}
+
+function changedFields(
+  old: NodeChange,
+  node: NodeChange,
+  current: NodeTable,
+  target: NodeTable,
+  model: SchemaModel,
+): NodeChange | undefined {
+  const { byName } = model.def('NodeChange')
+  const [before, after] = [old as Record<string, unknown>, node as Record<string, unknown>]
+  const changed: Record<string, unknown> = {}
+  const cleared: number[] = []
+  const blobBefore = (index: number) => current.blob(index)
+  const blobAfter = (index: number) => target.blob(index)
+  for (const name in after) {
+    const field = byName.get(name)
+    if (!field?.type || after[name] == null || isBookkeeping(name)) continue
+    if (!valuesEqual(model, field.type, field.isArray, before[name], after[name], blobBefore, blobAfter)) {
+      changed[name] = after[name]
+    }
+  }
+  for (const name in before) {
+    const field = byName.get(name)
+    if (!field?.type || before[name] == null || after[name] != null) continue
+    if (!isBookkeeping(name) && !UNCLEARABLE.has(name)) cleared.push(field.value)
+  }
+  if (cleared.length > 0) changed.clearedFields = cleared.sort((a, b) => a - b)
+  return Object.keys(changed).length > 0 ? { guid: node.guid, ...changed } : undefined
+}
+
+const isBookkeeping = (name: string) =>
+  name === 'guid' || name === 'phase' || name === 'clearedFields' || DERIVED.has(name)

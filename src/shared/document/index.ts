@@ -1,0 +1,5 @@
+export * from './blobs.ts'
+export * from './build.ts'
+export * from './diff.ts'
+export * from './table.ts'
+export * from './values.ts'

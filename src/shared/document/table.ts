@@ -1,0 +1,283 @@
+import {
+  compareGuids,
+  compareKeys,
+  DERIVED,
+  type GUID,
+  type GuidText,
+  guidKey,
+  type Message,
+  MODEL,
+  type NodeChange,
+  type SchemaModel,
+  UNCLEARABLE,
+} from '../schema/index.ts'
+import { BlobPool, DenseBlobs } from './blobs.ts'
+import { nodeFieldName, rebaseBlobIndices, walkValue } from './values.ts'
+
+/** What applying messages did. One report can add up several. */
+export class ApplyReport {
+  created = 0
+  replaced = 0
+  updated = 0
+  removed = 0
+  /** removals of nodes that were not there */
+  ignoredRemoves = 0
+  /** node changes without a guid */
+  invalid = 0
+  /** changes of nodes that were not there */
+  missing: GuidText[] = []
+  /** cleared fields that don't exist or can't be cleared */
+  invalidClears = 0
+  /** blobs that were referred to but not there */
+  badBlobRefs = 0
+}
+
+export interface SnapshotOptions {
+  keepDerived?: boolean
+  sessionID?: number
+}
+
+/**
+ * A whole document in memory: one record a node. Records are values: a change replaces a record and shares
+ * what it doesn't touch.
+ */
+export class NodeTable {
+  readonly nodes = new Map<GuidText, NodeChange>()
+  blobs = new BlobPool()
+  /** engine version of the derived fields that the records carry; 0 when none do */
+  derivedDataVersion = 0
+
+  constructor(readonly model: SchemaModel = MODEL) {}
+
+  static fromMessage(message: Message, model: SchemaModel = MODEL): NodeTable {
+    const table = new NodeTable(model)
+    table.apply(message)
+    return table
+  }
+
+  get size(): number {
+    return this.nodes.size
+  }
+
+  get(guid: GUID | GuidText): NodeChange | undefined {
+    return this.nodes.get(typeof guid === 'string' ? guid : guidKey(guid))
+  }
+
+  blob(index: number): Uint8Array | undefined {
+    return this.blobs.get(index)
+  }
+
+  /** Applies a message as a unit. Whatever is wrong with it is counted, and the rest applied. */
+  apply(message: Message, report = new ApplyReport()): ApplyReport {
+    const incoming = new IncomingBlobs(message, this.blobs, report)
+    const keepDerived = Boolean(message.derivedDataVersion)
+    if (message.derivedDataVersion) this.derivedDataVersion = message.derivedDataVersion
+    for (const change of message.nodeChanges ?? []) {
+      if (!change.guid) {
+        report.invalid++
+        continue
+      }
+      const key = guidKey(change.guid)
+      const existing = this.nodes.get(key)
+      if (change.phase === 'REMOVED') {
+        if (this.nodes.delete(key)) report.removed++
+        else report.ignoredRemoves++
+      } else if (change.phase === 'CREATED') {
+        this.nodes.set(key, recordOf(incoming.rebase(change, this.model, existing), keepDerived))
+        if (existing) report.replaced++
+        else report.created++
+      } else if (existing) {
+        this.nodes.set(key, this.merged(existing, incoming.rebase(change, this.model, existing), report))
+        report.updated++
+      } else {
+        report.missing.push(key)
+      }
+    }
+    return report
+  }
+
+  private merged(existing: NodeChange, change: NodeChange, report: ApplyReport): NodeChange {
+    const record = recordOf(existing, false)
+    copyFields(change, record, (name) => name === 'guid' || DERIVED.has(name))
+    for (const id of change.clearedFields ?? []) {
+      const name = nodeFieldName(id, this.model)
+      if (name === undefined || UNCLEARABLE.has(name)) report.invalidClears++
+      else delete (record as Record<string, unknown>)[name]
+    }
+    return record
+  }
+
+  /** Every key once: the document's tree first, then what hangs loose, cycles last. */
+  orderedKeys(): GuidText[] {
+    const children = new Map<GuidText, Entry[]>()
+    const roots: Entry[] = []
+    for (const [key, node] of this.nodes) {
+      const parent = node.parentIndex && guidKey(node.parentIndex.guid)
+      if (parent === undefined || parent === key || !this.nodes.has(parent)) {
+        roots.push([key, node])
+        continue
+      }
+      const siblings = children.get(parent)
+      if (siblings) siblings.push([key, node])
+      else children.set(parent, [[key, node]])
+    }
+    for (const siblings of children.values()) if (siblings.length > 1) siblings.sort(bySiblingOrder)
+    roots.sort(byGuid)
+
+    const order = new Set<GuidText>()
+    const visit = (root: GuidText) => {
+      const open = [root]
+      for (let key = open.pop(); key !== undefined; key = open.pop()) {
+        if (order.has(key)) continue
+        order.add(key)
+        const below = children.get(key)
+        if (below) for (let i = below.length - 1; i >= 0; i--) open.push(below[i][0])
+      }
+    }
+    for (const [key] of roots) visit(key)
+    if (order.size < this.nodes.size) {
+      const loose = [...this.nodes].filter(([key]) => !order.has(key)).sort(byGuid)
+      for (const [key] of loose) visit(key)
+    }
+    return [...order]
+  }
+
+  /** The records in snapshot order, made as they are asked for, their blobs numbered by `dense`. */
+  *snapshotNodes(options: SnapshotOptions = {}, dense = this.denseBlobs()): Generator<NodeChange> {
+    for (const key of this.orderedKeys()) {
+      const node = this.nodes.get(key)!
+      const kept = options.keepDerived ? node : withoutDerived(node)
+      yield this.blobs.size > 0 ? rebaseBlobIndices(this.model, kept, dense.index) : kept
+    }
+  }
+
+  toMessage(options: SnapshotOptions = {}): Message {
+    const dense = this.denseBlobs()
+    const nodeChanges: NodeChange[] = []
+    for (const node of this.snapshotNodes(options, dense)) nodeChanges.push(asCreated(node))
+    const message: Message = {
+      type: 'NODE_CHANGES',
+      sessionID: options.sessionID ?? 0,
+      ackID: 0,
+      nodeChanges,
+      blobs: dense.blobs,
+    }
+    if (options.keepDerived && this.derivedDataVersion) message.derivedDataVersion = this.derivedDataVersion
+    return message
+  }
+
+  /** For callers that turn `snapshotNodes` into a form of their own. */
+  denseBlobs(): DenseBlobs {
+    return new DenseBlobs(this.blobs)
+  }
+
+  /** An independent copy; the records themselves are shared, as nothing ever changes one. */
+  clone(): NodeTable {
+    const copy = new NodeTable(this.model)
+    for (const [key, node] of this.nodes) copy.nodes.set(key, node)
+    copy.blobs = this.blobs.clone()
+    copy.derivedDataVersion = this.derivedDataVersion
+    return copy
+  }
+
+  /** The blob ids of every image and video that the document refers to. */
+  imageHashes(): Set<string> {
+    return imageHashes(this.nodes.values(), this.model)
+  }
+}
+
+/** The blob ids of every image and video that a message refers to. */
+export const messageImageHashes = (message: Message, model: SchemaModel = MODEL): Set<string> =>
+  imageHashes(message.nodeChanges ?? [], model)
+
+const MEDIA: ReadonlySet<string> = new Set(['Image', 'Video'])
+
+function imageHashes(nodes: Iterable<NodeChange>, model: SchemaModel): Set<string> {
+  const hashes = new Set<string>()
+  for (const node of nodes) {
+    walkValue(model, 'NodeChange', node, MEDIA, (_, { hash }) => {
+      if (hash instanceof Uint8Array && hash.length > 0) hashes.add(hex(hash))
+    })
+  }
+  return hashes
+}
+
+const hex = (bytes: Uint8Array) => Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
+
+type Entry = [key: GuidText, node: NodeChange]
+const byGuid = (a: Entry, b: Entry) => compareGuids(a[1].guid!, b[1].guid!)
+const bySiblingOrder = (a: Entry, b: Entry) =>
+  compareKeys(a[1].parentIndex!.position ?? '', b[1].parentIndex!.position ?? '') || byGuid(a, b)
+
+/** What a table keeps of a node change. */
+function recordOf(change: NodeChange, keepDerived: boolean): NodeChange {
+  const record: NodeChange = {}
+  copyFields(change, record, (name) => !keepDerived && DERIVED.has(name))
+  return record
+}
+
+function copyFields(from: NodeChange, to: NodeChange, skip: (name: string) => boolean) {
+  const [source, target] = [from as Record<string, unknown>, to as Record<string, unknown>]
+  for (const name in source) {
+    if (name === 'phase' || name === 'clearedFields' || source[name] == null || skip(name)) continue
+    target[name] = source[name]
+  }
+}
+
+/** The record itself when it has no derived fields. */
+export function withoutDerived(node: NodeChange): NodeChange {
+  for (const name of DERIVED) if (name in node) return recordOf(node, false)
+  return node
+}
+
+export const asCreated = (node: NodeChange): NodeChange => ({ guid: node.guid, phase: 'CREATED', ...node })
+
+/** Moves a message's blobs into the pool as they are referred to. */
+class IncomingBlobs {
+  private readonly map = new Map<number, number>()
+  private readonly bad = new Set<number>()
+
+  constructor(
+    private readonly message: Message,
+    private readonly pool: BlobPool,
+    private readonly report: ApplyReport,
+  ) {}
+
+  /** The change with its blobs in the pool. Where a blob is missing, the field that the node had stays. */
+  rebase(change: NodeChange, model: SchemaModel, existing?: NodeChange): NodeChange {
+    let missing = false
+    const rebased = rebaseBlobIndices(model, change, (index) => {
+      const pooled = this.index(index)
+      missing ||= this.bad.has(index)
+      return pooled
+    })
+    return missing && existing ? this.withOldGeometry(change, rebased, existing, model) : rebased
+  }
+
+  private withOldGeometry(change: NodeChange, rebased: NodeChange, existing: NodeChange, model: SchemaModel) {
+    const result = { ...rebased } as Record<string, unknown>
+    for (const name of Object.keys(rebased)) {
+      const old = existing[name as keyof NodeChange]
+      if (old === undefined) continue
+      rebaseBlobIndices(model, { [name]: change[name as keyof NodeChange] }, (index) => {
+        if (this.bad.has(index)) result[name] = old
+        return index
+      })
+    }
+    return result as NodeChange
+  }
+
+  private index(index: number): number {
+    let pooled = this.map.get(index)
+    if (pooled === undefined) {
+      const bytes = this.message.blobs?.[index]?.bytes
+      if (!bytes) {
+        this.report.badBlobRefs++
+        this.bad.add(index)
+      }
+      pooled = this.pool.add(bytes ?? new Uint8Array())
+      this.map.set(index, pooled)
+    }
+    return pooled
+  }
+}
