@@ -7,8 +7,10 @@ export type BatchKind = SessionBatchKind | SystemBatchKind
 
 export interface ChangeBatch {
   sessionID: number
-  /** 1, 2, … within the session, without gaps. */
+  /** 1, 2, … within the session. */
   batchSeq: number
+  /** The batch before this one; absent for `batchSeq - 1`. The client fills it in when a number was left out. */
+  after?: number
   kind: SessionBatchKind
   label?: string
   /** An encoded `Message` of node changes. */

@@ -1,3 +1,5 @@
+export * from './client.ts'
+export * from './emitter.ts'
 export * from './errors.ts'
 export * from './files.ts'
 export * from './icons.ts'

@@ -72,21 +72,3 @@ export type StoreChildMessage =
 /** A page asks its bridge script for the newest port with the first and is answered with the second. */
 export const STORE_PORT_WANTED = 'quorix:store-port-wanted'
 export const STORE_PORT_MESSAGE = 'quorix:store-port'
-
-/**
- * How both processes share one Node.js channel (`child.send` with advanced serialisation): the messages
- * above travel as they are, everything on the main process's own store port inside this envelope.
- */
-export interface MainPortMessage {
-  port: unknown
-}
-
-/**
- * Comes with the view's socket as the handle, taken from the HTTP server's "upgrade" before anything was
- * answered: the store process finishes the WebSocket's handshake and owns the connection from then on.
- */
-export interface ViewPortMessage {
-  type: 'port'
-  role: Exclude<StoreRole, 'main'>
-  upgrade: { method: string; url: string; headers: Record<string, string>; head: Uint8Array }
-}

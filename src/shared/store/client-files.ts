@@ -1,0 +1,297 @@
+import { isStoreError, StoreError } from './errors.ts'
+import type { Acknowledgement, ChangeBatch, FileChange, OpenedFile, OpenOptions } from './files.ts'
+import type { FilesRepository } from './repositories.ts'
+
+/** What the edit sessions and subscriptions need of the client. */
+interface Calls {
+  /** A call in its turn, after any synchronisation. */
+  call(method: string, ...args: unknown[]): Promise<unknown>
+  /** A call that belongs to the synchronisation itself. */
+  send(method: string, args: unknown[]): Promise<unknown>
+  whenOpen(go: () => void, fail: (error: StoreError) => void): void
+  report(error: unknown): void
+}
+
+interface HeldBatch {
+  batch: ChangeBatch
+  /** On its way: no answer has come yet. */
+  sent: boolean
+  resolve: (answer: Acknowledgement) => void
+  reject: (error: unknown) => void
+}
+
+interface EditSession {
+  sessionID: number
+  lastAcked: number
+  /** The last batch that the store has or will get: the next one names it as its predecessor. */
+  lastKept: number
+  unacked: Map<number, HeldBatch>
+  retry: ReturnType<typeof setTimeout> | undefined
+  retries: number
+}
+
+interface Subscription {
+  last: number
+  listeners: Map<(change: FileChange) => void, (() => void) | undefined>
+}
+
+type Own = 'open' | 'close' | 'append' | 'subscribe' | 'unsubscribe' | 'reattach'
+
+/** Refusals that pass: the batch stays held and is sent again, in its place. */
+const PASSING = new Set(['offline', 'shutting-down', 'disk-full', 'io', 'stale'])
+const FIRST_RETRY_MS = 500
+const LONGEST_RETRY_MS = 10_000
+/** A batch that stays out of order this often can't be put in order by sending it again. */
+const MOST_STALE = 6
+
+/** Edit sessions and file subscriptions of one client: what has to outlive the store process. */
+export class ClientFiles {
+  #calls: Calls
+  #sessions = new Map<string, EditSession>()
+  #subscriptions = new Map<string, Subscription>()
+
+  readonly api: Omit<FilesRepository, 'subscribe' | 'unsubscribe' | 'reattach'> & {
+    /**
+     * Calls the listener with every change after `fromSeq`, once and in order. When the store no longer
+     * has some of them, `onGap` is told: the document has to be loaded again.
+     */
+    subscribe(
+      fileKey: string,
+      fromSeq: number,
+      listener: (change: FileChange) => void,
+      onGap?: () => void,
+    ): () => void
+  }
+
+  constructor(calls: Calls) {
+    this.#calls = calls
+    const own: Pick<ClientFiles['api'], Exclude<Own, 'unsubscribe' | 'reattach'>> = {
+      open: (fileKey, options) => this.#openFile(fileKey, options),
+      close: (fileKey, sessionID) => this.#closeFile(fileKey, sessionID),
+      append: (fileKey, batch) => this.#append(fileKey, batch),
+      subscribe: (fileKey, fromSeq, listener, onGap) => this.#subscribe(fileKey, fromSeq, listener, onGap),
+    }
+    this.api = own as ClientFiles['api']
+  }
+
+  /** Takes sessions back and sends what nobody acknowledged, then subscribes again. */
+  async synchronise(current: () => boolean): Promise<void> {
+    for (const [fileKey, session] of [...this.#sessions]) {
+      clearTimeout(session.retry)
+      try {
+        await this.#calls.send('files.reattach', [fileKey, session.sessionID, session.lastAcked])
+      } catch (error) {
+        // a port that went away again says nothing about the session
+        if (!current()) return
+        this.#forget(fileKey, error)
+        this.#calls.report(error)
+        continue
+      }
+      if (!current()) return
+      this.#resend(fileKey, session)
+    }
+    for (const [fileKey, subscription] of [...this.#subscriptions]) {
+      await this.#startSubscription(fileKey, subscription, (m, a) => this.#calls.send(m, a))
+      if (!current()) return
+    }
+  }
+
+  deliver(change: FileChange): void {
+    const subscription = this.#subscriptions.get(change.fileKey)
+    if (!subscription || change.seq <= subscription.last) return
+    const gap = change.seq > subscription.last + 1
+    subscription.last = change.seq
+    if (gap) this.#tellGap(change.fileKey, subscription)
+    for (const listener of [...subscription.listeners.keys()]) {
+      try {
+        listener(change)
+      } catch (error) {
+        this.#calls.report(error)
+      }
+    }
+  }
+
+  /** The store stays away: whoever shows the state of saving hears of it. The batches stay held. */
+  tellUnsaved(error: StoreError): void {
+    for (const session of this.#sessions.values()) {
+      if (session.unacked.size > 0) return this.#calls.report(error)
+    }
+  }
+
+  close(error: StoreError): void {
+    for (const fileKey of [...this.#sessions.keys()]) this.#forget(fileKey, error)
+    this.#subscriptions.clear()
+  }
+
+  async #openFile(fileKey: string, options?: OpenOptions): Promise<OpenedFile> {
+    const opened = (await this.#calls.call('files.open', fileKey, options)) as OpenedFile
+    if (opened.mode === 'edit' && opened.sessionID) {
+      this.#sessions.set(fileKey, {
+        sessionID: opened.sessionID,
+        lastAcked: 0,
+        lastKept: 0,
+        unacked: new Map(),
+        retry: undefined,
+        retries: 0,
+      })
+    }
+    return opened
+  }
+
+  async #closeFile(fileKey: string, sessionID: number): Promise<void> {
+    const close = () => this.#calls.call('files.close', fileKey, sessionID)
+    try {
+      // a store that restarts meanwhile has given the session back to this client
+      await close().catch((error) => (isStoreError(error) && error.code === 'offline' ? close() : null))
+    } finally {
+      if (this.#sessions.get(fileKey)?.sessionID === sessionID) {
+        this.#forget(fileKey, new StoreError('read-only', "This file isn't open for editing in this session"))
+      }
+    }
+  }
+
+  #append(fileKey: string, batch: ChangeBatch): Promise<Acknowledgement> {
+    const session = this.#sessions.get(fileKey)
+    if (session?.sessionID !== batch.sessionID) {
+      return this.#calls.call('files.append', fileKey, batch) as Promise<Acknowledgement>
+    }
+    return new Promise((resolve, reject) => {
+      const numbered = { ...batch, after: session.lastKept }
+      session.lastKept = batch.batchSeq
+      const held: HeldBatch = { batch: numbered, sent: false, resolve, reject }
+      session.unacked.set(batch.batchSeq, held)
+      // while the store is away or refuses for now, the batch goes out with the others later
+      if (session.retry === undefined) {
+        this.#calls.whenOpen(
+          () => {
+            if (session.retry === undefined && session.unacked.get(batch.batchSeq) === held) {
+              this.#sendBatch(fileKey, session, held)
+            }
+          },
+          () => {},
+        )
+      }
+    })
+  }
+
+  #sendBatch(fileKey: string, session: EditSession, held: HeldBatch) {
+    if (held.sent) return
+    held.sent = true
+    const { batchSeq } = held.batch
+    this.#calls.send('files.append', [fileKey, held.batch]).then(
+      (answer) => {
+        session.retries = 0
+        session.lastAcked = Math.max(session.lastAcked, batchSeq)
+        if (session.unacked.get(batchSeq) === held) session.unacked.delete(batchSeq)
+        held.resolve(answer as Acknowledgement)
+      },
+      (error) => {
+        held.sent = false
+        if (session.unacked.get(batchSeq) !== held) return
+        const code = isStoreError(error) ? error.code : 'invalid'
+        const hopeless = code === 'stale' && session.retries > MOST_STALE
+        if (PASSING.has(code) && !hopeless) return this.#retryLater(fileKey, session, code, error)
+        this.#drop(session, held)
+        held.reject(error)
+      },
+    )
+  }
+
+  /** The batch behind a refused one names the one before it instead. */
+  #drop(session: EditSession, held: HeldBatch) {
+    const { batchSeq, after } = held.batch
+    session.unacked.delete(batchSeq)
+    if (session.lastKept === batchSeq) session.lastKept = after ?? batchSeq - 1
+    for (const other of session.unacked.values())
+      if (other.batch.after === batchSeq) other.batch.after = after
+  }
+
+  #retryLater(fileKey: string, session: EditSession, code: string, error: unknown) {
+    // the next hello sends these again by itself
+    if (code === 'offline' || code === 'shutting-down' || session.retry !== undefined) return
+    if (code !== 'stale') this.#calls.report(error)
+    const wait = Math.min(FIRST_RETRY_MS * 2 ** session.retries, LONGEST_RETRY_MS)
+    const now = code === 'stale' && session.retries === 0
+    session.retries++
+    session.retry = setTimeout(
+      () =>
+        this.#calls.whenOpen(
+          () => this.#resend(fileKey, session),
+          () => {},
+        ),
+      now ? 0 : wait,
+    )
+  }
+
+  #resend(fileKey: string, session: EditSession) {
+    clearTimeout(session.retry)
+    session.retry = undefined
+    if (this.#sessions.get(fileKey) !== session) return
+    const held = [...session.unacked.values()].sort((a, b) => a.batch.batchSeq - b.batch.batchSeq)
+    for (const each of held) this.#sendBatch(fileKey, session, each)
+  }
+
+  #forget(fileKey: string, error: unknown) {
+    const session = this.#sessions.get(fileKey)
+    if (!session) return
+    this.#sessions.delete(fileKey)
+    clearTimeout(session.retry)
+    for (const held of session.unacked.values()) held.reject(error)
+    session.unacked.clear()
+  }
+
+  #subscribe(
+    fileKey: string,
+    fromSeq: number,
+    listener: (change: FileChange) => void,
+    onGap?: () => void,
+  ): () => void {
+    const existing = this.#subscriptions.get(fileKey)
+    const subscription: Subscription = existing ?? { last: fromSeq, listeners: new Map() }
+    // one function may listen twice
+    const own = (change: FileChange) => listener(change)
+    subscription.listeners.set(own, onGap)
+    if (!existing) {
+      this.#subscriptions.set(fileKey, subscription)
+      this.#startSubscription(fileKey, subscription, (m, a) => this.#calls.call(m, ...a))
+    }
+    return () => {
+      if (!subscription.listeners.delete(own) || subscription.listeners.size > 0) return
+      if (this.#subscriptions.get(fileKey) !== subscription) return
+      this.#subscriptions.delete(fileKey)
+      this.#calls.call('files.unsubscribe', fileKey).catch(() => {})
+    }
+  }
+
+  async #startSubscription(
+    fileKey: string,
+    subscription: Subscription,
+    call: (method: string, args: unknown[]) => Promise<unknown>,
+  ): Promise<void> {
+    try {
+      const backlog = (await call('files.subscribe', [fileKey, subscription.last])) as FileChange[]
+      for (const change of backlog) this.deliver(change)
+    } catch (error) {
+      const head = isStoreError(error) && error.code === 'stale' ? gapHead(error.detail) : null
+      if (head === null || this.#subscriptions.get(fileKey) !== subscription) {
+        if (this.#subscriptions.get(fileKey) === subscription) this.#calls.report(error)
+        return
+      }
+      subscription.last = head
+      this.#tellGap(fileKey, subscription)
+      await this.#startSubscription(fileKey, subscription, call)
+    }
+  }
+
+  #tellGap(fileKey: string, subscription: Subscription) {
+    for (const onGap of [...subscription.listeners.values()]) {
+      if (onGap) onGap()
+      else this.#calls.report(new StoreError('stale', 'The file changed meanwhile', { fileKey }))
+    }
+  }
+}
+
+function gapHead(detail: unknown): number | null {
+  const head = (detail as { headSeq?: unknown } | null | undefined)?.headSeq
+  return typeof head === 'number' ? head : null
+}
