@@ -79,7 +79,9 @@ export class TextBlock {
         const indent = paragraph.inset + (i === 0 ? firstIndent(paragraph, spec) : 0)
         widest = Math.max(widest, line.width + indent)
         const last = i === broken.length - 1
-        lines.push({ ...line, paragraph: p, nth: i, last, top, above, height: above + below })
+        const { from, to, inked, width: own } = line
+        const height = above + below
+        lines.push({ from, to, inked, width: own, paragraph: p, nth: i, last, top, above, height })
         top += above + below
       }
     }

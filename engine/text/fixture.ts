@@ -1,7 +1,5 @@
 import { readFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
-import type { Fields } from '../layer.ts'
-import { type TextSpec, textSpec } from './spec.ts'
 import { startText, type Texts } from './texts.ts'
 
 /** Starts text in Node.js with the built-in faces bound as Inter, for tests and benches. */
@@ -15,10 +13,4 @@ export async function startTextInNode(): Promise<Texts> {
   for (const style of ['Regular', 'Medium', 'Semi Bold', 'Bold']) texts.fonts.bind('Inter', style, 0)
   texts.fonts.bind('Inter', 'Italic', 1)
   return texts
-}
-
-/** A text as a layer with these fields would be set. */
-export function specOf(characters: string, fields: Partial<Fields> = {}): TextSpec {
-  const all: Partial<Fields> = { textData: { characters }, ...fields }
-  return textSpec({ get: (field) => all[field] as never })
 }

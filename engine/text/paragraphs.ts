@@ -198,28 +198,17 @@ export interface Extent {
   below: number
 }
 
-const extents = new WeakMap<RunStyle, Map<number, Extent>>()
-
 /**
  * Whole pixels above and below, as browsers take them, so that lines stand on the same rows there and here.
  */
-export function extentOf(style: RunStyle, piece: Pick<Piece, 'instance'>): Extent {
-  const { face } = piece.instance
-  let known = extents.get(style)
-  if (!known) extents.set(style, (known = new Map()))
-  let extent = known.get(face.id)
-  if (!extent) {
-    const { ascent, descent, lineGap } = face.metrics
-    const above = Math.round(ascent * style.size)
-    const below = Math.round(descent * style.size)
-    const { lineHeight } = style
-    const automatic = lineHeight.units === 'PERCENT' && lineHeight.value === 100
-    const height = automatic
-      ? above + below + Math.round(lineGap * style.size)
-      : Math.max(0, pixels(lineHeight, style.size) as number)
-    const lead = Math.floor((height - above - below) / 2)
-    extent = { above: above + lead, below: height - above - lead }
-    known.set(face.id, extent)
-  }
-  return extent
+export function extentOf({ size, lineHeight }: RunStyle, { instance }: Pick<Piece, 'instance'>): Extent {
+  const { ascent, descent, lineGap } = instance.face.metrics
+  const above = Math.round(ascent * size)
+  const below = Math.round(descent * size)
+  const automatic = lineHeight.units === 'PERCENT' && lineHeight.value === 100
+  const height = automatic
+    ? above + below + Math.round(lineGap * size)
+    : Math.max(0, pixels(lineHeight, size) as number)
+  const lead = Math.floor((height - above - below) / 2)
+  return { above: above + lead, below: height - above - lead }
 }

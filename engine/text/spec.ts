@@ -136,6 +136,12 @@ export function textSpec(layer: TextSource): TextSpec {
   }
 }
 
+/** A text as a layer with these fields would be set. */
+export function specOf(characters: string, fields: Partial<Fields> = {}): TextSpec {
+  const all: Partial<Fields> = { textData: { characters }, ...fields }
+  return textSpec({ get: (field) => all[field] as never })
+}
+
 /** An entry's fields and a layer's have the same types, which a generic can't say here. */
 type ReadField = (field: keyof Fields) => any
 

@@ -1,0 +1,71 @@
+// Text set by the engine beside the browser's own layout of the same text with the same font.
+import { readFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import { createRequire } from 'node:module'
+import { join } from 'node:path'
+import { build } from 'esbuild'
+import { chromium } from 'playwright-core'
+import { root } from '../setup.mjs'
+
+const faces = join(root, 'engine/text/faces')
+const files: Record<string, string> = {
+  'harfbuzz.wasm': createRequire(import.meta.url).resolve('harfbuzzjs/dist/harfbuzz.wasm'),
+  'InterVariable.ttf': join(faces, 'InterVariable.ttf'),
+  'InterVariable-Italic.ttf': join(faces, 'InterVariable-Italic.ttf'),
+}
+const page = `<!doctype html><meta charset="utf-8"><style>@font-face{font-family:Inter;src:url(InterVariable.ttf);
+font-weight:100 900}</style><body><script type="module" src="page.js"></script>`
+
+const bundle = await build({
+  entryPoints: [join(root, 'scripts/bench/_text-page.ts')],
+  bundle: true,
+  format: 'esm',
+  write: false,
+  minify: true,
+  external: ['node:*'],
+  target: 'es2023',
+})
+
+const server = createServer(async (request, response) => {
+  const name = (request.url ?? '/').slice(1)
+  if (name === 'page.js') {
+    response.setHeader('content-type', 'text/javascript')
+    response.end(bundle.outputFiles[0].text)
+  } else if (files[name]) response.end(await readFile(files[name]))
+  else {
+    response.setHeader('content-type', 'text/html')
+    response.end(page)
+  }
+})
+await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+const { port } = server.address() as { port: number }
+const browser = await chromium.launch({ executablePath: process.env.MIRELO_BROWSER })
+try {
+  const tab = await browser.newPage()
+  tab.on('pageerror', (error) => console.error(error))
+  await tab.goto(`http://127.0.0.1:${port}/`)
+  await tab.waitForFunction('window.run')
+  const { compared, labels, paragraphs } = (await tab.evaluate('window.run()')) as {
+    compared: { texts: number; width: number; height: number; lines: number; off: string[] }
+    labels: Race
+    paragraphs: Race
+  }
+  if (process.env.SHOW_DIFFERENCES) console.error(compared.off.join('\n'))
+  const show = (name: string, value: number, unit: string) =>
+    console.log(name, Number(value.toFixed(3)), unit)
+  show('text.width_off', compared.width, 'px')
+  show('text.height_off', compared.height, 'px')
+  show('text.lines_off', compared.lines, `of ${compared.texts} texts`)
+  show('text.labels', labels.ours.first, 'ms for 20000')
+  show('text.labels_to_browser', labels.ours.first / labels.theirs.first, 'ratio')
+  show('text.paragraphs', paragraphs.ours.first, 'ms for 1000')
+  show('text.paragraphs_to_browser', paragraphs.ours.first / paragraphs.theirs.first, 'ratio')
+} finally {
+  await browser.close()
+  server.close()
+}
+
+interface Race {
+  ours: { first: number; again: number }
+  theirs: { first: number; again: number }
+}
