@@ -1,3 +1,4 @@
+export * from './browse.ts'
 export * from './client.ts'
 export * from './emitter.ts'
 export * from './errors.ts'

@@ -15,7 +15,7 @@ export interface WorkspaceRecord {
 export type BrowseLayout = 'grid' | 'list'
 export type BrowseSortKey = 'last-viewed' | 'last-modified' | 'alphabetical' | 'date-created'
 export interface BrowseSort {
-  key: BrowseSortKey
+  key: BrowseSortKey | 'date-trashed'
   order: 'default' | 'reversed'
 }
 

@@ -1,0 +1,41 @@
+import type { BrowseSort } from './records.ts'
+
+export const FOLDER_COLORS = [
+  'none',
+  'gray',
+  'red',
+  'orange',
+  'yellow',
+  'green',
+  'teal',
+  'blue',
+  'purple',
+  'pink',
+] as const
+export type FolderColor = (typeof FOLDER_COLORS)[number]
+
+/** Levels from the top down. */
+export const MAX_FOLDER_DEPTH = 10
+
+type SortKey = BrowseSort['key']
+
+/** The places of the home screen that remember an order each, with the keys they offer, the default first. */
+export const VIEW_SORTS = {
+  recents: ['last-viewed', 'last-modified', 'date-created', 'alphabetical'],
+  drafts: ['last-modified', 'last-viewed', 'date-created', 'alphabetical'],
+  folders: ['alphabetical', 'last-modified', 'date-created'],
+  folder: ['last-modified', 'last-viewed', 'date-created', 'alphabetical'],
+  starred: ['last-viewed', 'last-modified', 'date-created', 'alphabetical'],
+  search: ['last-modified', 'last-viewed', 'date-created', 'alphabetical'],
+  trash: ['date-trashed', 'last-modified', 'alphabetical'],
+} as const satisfies Record<string, SortKey[]>
+export type BrowseView = keyof typeof VIEW_SORTS
+
+/** The form in which a search compares names: case and accents don't count. */
+export function searchKey(text: string): string {
+  return text
+    .normalize('NFKD')
+    .replace(/\p{M}+/gu, '')
+    .toLowerCase()
+    .replaceAll('ı', 'i')
+}
