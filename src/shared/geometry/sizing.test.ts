@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { hugs, type SizingNode, sizingChanges, sizingOf, withLimit } from './sizing.ts'
+
+const row: SizingNode = { type: 'FRAME', stackMode: 'HORIZONTAL' }
+const box: SizingNode = { type: 'ROUNDED_RECTANGLE', size: { x: 120, y: 50 } }
+
+test('a child that fills makes a hugging parent fixed on that axis', () => {
+  expect(sizingChanges(box, row, 'x', 'FILL')).toEqual({
+    node: { stackChildPrimaryGrow: 1 },
+    parent: { stackPrimarySizing: 'FIXED' },
+  })
+  expect(sizingChanges(box, row, 'y', 'FILL')).toEqual({
+    node: { stackChildAlignSelf: 'STRETCH' },
+    parent: null,
+  })
+})
+
+test.each([
+  ['WIDTH_AND_HEIGHT', 'x', 'FIXED', 'HEIGHT'],
+  ['WIDTH_AND_HEIGHT', 'y', 'FIXED', 'NONE'],
+  ['NONE', 'y', 'HUG', 'HEIGHT'],
+  ['HEIGHT', 'x', 'HUG', 'WIDTH_AND_HEIGHT'],
+  ['WIDTH_AND_HEIGHT', 'y', 'HUG', undefined],
+] as const)('a text sized %s, %s set to %s, becomes %s', (textAutoResize, axis, mode, next) => {
+  expect(sizingChanges({ type: 'TEXT', textAutoResize }, null, axis, mode).node.textAutoResize).toBe(next)
+})
+
+test('absent sizing hugs along the flow and is fixed across; a grid counts its width as along', () => {
+  expect([hugs(row, 'x'), hugs(row, 'y')]).toEqual([true, false])
+  expect(hugs({ stackMode: 'GRID' }, 'x')).toBe(true)
+  expect(sizingOf({ ...box, stackChildPrimaryGrow: 1, stackPositioning: 'ABSOLUTE' }, row, 'x')).toBe('FIXED')
+})
+
+test('a broken limit takes the size along, a cleared one never does', () => {
+  expect(withLimit(box, 'max', 'x', 80)).toEqual({
+    maxSize: { value: { x: 80, y: 0 } },
+    size: { x: 80, y: 50 },
+  })
+  expect(withLimit({ ...box, minSize: { value: { x: 9, y: 7 } } }, 'min', 'x', null)).toEqual({
+    minSize: { value: { x: 0, y: 7 } },
+  })
+})
