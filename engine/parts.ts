@@ -3,5 +3,8 @@
  * does (`installLayout(hooks)`), called here; importing this file makes the engine whole.
  */
 import { hooks } from './hooks.ts'
+import { installLook } from './look/index.ts'
+
+installLook(hooks)
 
 export { hooks }

@@ -164,7 +164,7 @@ export interface LineStyle {
 export function lineArea(kit: CanvasKit, path: PathData, style: LineStyle, precision = 1): PathData {
   let native = nativePath(kit, path)
   if (style.dash?.length) {
-    const dashed = dashedPath(kit, path, style.dash)
+    const dashed = dashedPath(path, style.dash)
     native.delete()
     native = nativePath(kit, dashed)
   }

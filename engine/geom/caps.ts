@@ -1,0 +1,124 @@
+import type { CanvasKit } from 'canvaskit-wasm'
+import { joinPaths, type PathData, Pen } from '../../src/shared/look/path.ts'
+import { contoursOf, drawContour } from './contour.ts'
+import { partOf, pointAt, ruler } from './measure.ts'
+import { type LineStyle, lineArea, united } from './ops.ts'
+import { ellipsePath } from './shapes.ts'
+
+interface CapPair {
+  start: string
+  end: string
+}
+
+/** Drawn ends are this many stroke weights across. */
+const ACROSS = 4
+
+/**
+ * A line with its ends. While both ends are the same plain cap it stays a line; otherwise line and ends become
+ * one area, so that a half transparent stroke shows no overlaps.
+ */
+export function withCaps(
+  kit: CanvasKit,
+  path: PathData,
+  style: LineStyle,
+  capsOf: (contour: number) => CapPair,
+): { path: PathData; line: LineStyle | null } {
+  const contours = contoursOf(path)
+  const caps = contours.map((c, i) => (c.closed ? null : capsOf(i)))
+  const kinds = new Set(caps.flatMap((c) => (c ? [c.start, c.end] : [])))
+  const [only] = kinds
+  if (kinds.size === 0) return { path, line: { ...style, cap: 'NONE' } }
+  if (kinds.size === 1 && (only === 'NONE' || only === 'ROUND' || only === 'SQUARE')) {
+    return { path, line: { ...style, cap: only } }
+  }
+  const lines = new Pen()
+  const ends: PathData[] = []
+  contours.forEach((contour, i) => {
+    const cap = caps[i]
+    const r = ruler(contour)
+    if (!cap || r.length === 0) return drawContour(lines, contour)
+    const from = Math.min(setback(cap.start, style.width), r.length / 2)
+    const to = r.length - Math.min(setback(cap.end, style.width), r.length / 2)
+    const first = pointAt(r, 0)
+    const last = pointAt(r, r.length)
+    ends.push(
+      ...capAreas(kit, cap.start, first.x, first.y, -first.dx, -first.dy, style),
+      ...capAreas(kit, cap.end, last.x, last.y, last.dx, last.dy, style),
+    )
+    const curves = partOf(r, from, to)
+    drawContour(lines, { curves, closed: false, x: curves[0].x0, y: curves[0].y0 })
+  })
+  const dashCap = style.cap === 'ROUND' || style.cap === 'SQUARE' ? style.cap : 'NONE'
+  const body = lineArea(kit, lines.path(), { ...style, cap: style.dash ? dashCap : 'NONE' }, 4)
+  return { path: united(kit, [body, ...ends]) ?? joinPaths([body, ...ends]), line: null }
+}
+
+/** How far before its end a line stops, so that it doesn't stick out of the drawn shape. */
+function setback(cap: string, weight: number): number {
+  if (cap === 'TRIANGLE') return weight * 2
+  if (cap === 'ARROW') return weight / 2
+  return cap === 'CIRCLE' || cap === 'DIAMOND' ? weight : 0
+}
+
+/** The shape at an end at (x, y) that points along (dx, dy). */
+function capAreas(
+  kit: CanvasKit,
+  cap: string,
+  x: number,
+  y: number,
+  dx: number,
+  dy: number,
+  style: LineStyle,
+): PathData[] {
+  const w = style.width
+  const half = (ACROSS / 2) * w
+  const at = (along: number, across: number): [number, number] => [
+    x + dx * along - dy * across,
+    y + dy * along + dx * across,
+  ]
+  const shape = (...points: [number, number][]) => {
+    const pen = new Pen()
+    points.forEach((p, i) => {
+      if (i) pen.line(...at(...p))
+      else pen.move(...at(...p))
+    })
+    return pen
+  }
+  const circle = (r: number) =>
+    new Pen()
+      .add(ellipsePath(r * 2, r * 2), { m00: 1, m01: 0, m02: x - r, m10: 0, m11: 1, m12: y - r })
+      .path()
+  switch (cap) {
+    case 'ROUND':
+      return [circle(w / 2)]
+    case 'SQUARE':
+      return [
+        shape([-0.01 * w, -w / 2], [w / 2, -w / 2], [w / 2, w / 2], [-0.01 * w, w / 2])
+          .close()
+          .path(),
+      ]
+    case 'ARROW': {
+      const arm = (ACROSS * w) / Math.SQRT2
+      const arms = shape([-arm, -arm], [0, 0], [-arm, arm]).path()
+      return [lineArea(kit, arms, { width: w, join: style.join, miterLimit: 4 }, 4)]
+    }
+    case 'TRIANGLE':
+      return [
+        shape([-half * Math.sqrt(3), -half], [0, 0], [-half * Math.sqrt(3), half])
+          .close()
+          .path(),
+      ]
+    case 'CIRCLE':
+      return [circle(half)]
+    case 'DIAMOND':
+      return [shape([-half, 0], [0, -half], [half, 0], [0, half]).close().path()]
+    case 'BAR':
+      return [
+        shape([-w / 2, -half], [w / 2, -half], [w / 2, half], [-w / 2, half])
+          .close()
+          .path(),
+      ]
+    default:
+      return []
+  }
+}

@@ -1,0 +1,61 @@
+import { EMPTY_PATH, type PathData, Pen } from '../../src/shared/look/path.ts'
+import { profileAt, type WidthPoint } from '../../src/shared/look/widthProfile.ts'
+import type { Contour } from './contour.ts'
+import { pointAt, ruler } from './measure.ts'
+import { type Point, smoothThrough } from './smooth.ts'
+
+/** The area of a stroke whose width follows a profile from the first point of its path to the last. */
+export function profileArea(contour: Contour, weight: number, points: readonly WidthPoint[]): PathData {
+  const r = ruler(contour)
+  if (r.length === 0) return EMPTY_PATH
+  // Runs between corners: a smooth side must not bend round a corner.
+  const stops = [0]
+  contour.curves.forEach((c, i) => {
+    const next = contour.curves[i + 1]
+    if (
+      next &&
+      turns(
+        c.x3 - c.x2 || c.x3 - c.x0,
+        c.y3 - c.y2 || c.y3 - c.y0,
+        next.x1 - next.x0 || next.x3 - next.x0,
+        next.y1 - next.y0 || next.y3 - next.y0,
+      )
+    ) {
+      stops.push(r.starts[i + 1])
+    }
+  })
+  stops.push(r.length)
+  const left: Point[][] = []
+  const right: Point[][] = []
+  for (let s = 0; s + 1 < stops.length; s++) {
+    const [from, to] = [stops[s], stops[s + 1]]
+    const steps = Math.min(256, Math.max(8, Math.ceil((to - from) / 4)))
+    const up: Point[] = []
+    const down: Point[] = []
+    for (let i = 0; i <= steps; i++) {
+      // Just inside the run, so that its ends take its own direction.
+      const at = Math.min(
+        to - 1e-6 * r.length,
+        Math.max(from + 1e-6 * r.length, from + ((to - from) * i) / steps),
+      )
+      const p = pointAt(r, at)
+      const { ascent, descent } = profileAt(points, at / r.length)
+      up.push([p.x + p.dy * ascent * weight, p.y - p.dx * ascent * weight])
+      down.push([p.x - p.dy * descent * weight, p.y + p.dx * descent * weight])
+    }
+    left.push(up)
+    right.push(down.reverse())
+  }
+  const pen = new Pen()
+  let first = true
+  for (const side of [...left, ...right.reverse()]) {
+    if (first) pen.move(...side[0])
+    else pen.line(...side[0])
+    first = false
+    smoothThrough(pen, side, false)
+  }
+  return pen.close().path()
+}
+
+const turns = (ax: number, ay: number, bx: number, by: number): boolean =>
+  Math.abs(ax * by - ay * bx) > 0.1 * Math.hypot(ax, ay) * Math.hypot(bx, by) || ax * bx + ay * by < 0

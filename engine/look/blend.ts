@@ -1,0 +1,38 @@
+import type { ColorSpace, EmbindEnumEntity, BlendMode as NativeMode } from 'canvaskit-wasm'
+import type { Layer, Node } from '../layer.ts'
+import { kit } from './kit.ts'
+
+const MODES: Record<string, string> = {
+  MULTIPLY: 'Multiply',
+  SCREEN: 'Screen',
+  OVERLAY: 'Overlay',
+  DARKEN: 'Darken',
+  LIGHTEN: 'Lighten',
+  COLOR_DODGE: 'ColorDodge',
+  COLOR_BURN: 'ColorBurn',
+  HARD_LIGHT: 'HardLight',
+  SOFT_LIGHT: 'SoftLight',
+  DIFFERENCE: 'Difference',
+  EXCLUSION: 'Exclusion',
+  HUE: 'Hue',
+  SATURATION: 'Saturation',
+  COLOR: 'Color',
+  LUMINOSITY: 'Luminosity',
+}
+
+/** Modes that look at what lies below; anything else is plain painting over. */
+export const blends = (mode: string | undefined): boolean => !!mode && mode in MODES
+
+export function nativeBlend(mode: string | undefined): NativeMode {
+  const modes = kit().BlendMode as unknown as Record<string, NativeMode & EmbindEnumEntity>
+  return modes[MODES[mode ?? ''] ?? 'SrcOver']
+}
+
+/** Colour numbers of a document are meant in its own profile. */
+export function isP3(node: Node): boolean {
+  return node.doc.root?.get('documentColorProfile') === 'DISPLAY_P3'
+}
+
+export function colorSpaceOf(layer: Layer): ColorSpace {
+  return isP3(layer.node) ? kit().ColorSpace.DISPLAY_P3 : kit().ColorSpace.SRGB
+}

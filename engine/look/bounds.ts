@@ -1,0 +1,161 @@
+import { SCATTER_DEFAULTS } from '../../src/shared/look/constants.ts'
+import type { Effect } from '../../src/shared/schema/index.ts'
+import type { Box, Layer } from '../layer.ts'
+import { textLayoutOf, textStarted } from '../text/texts.ts'
+import { outline } from './outline.ts'
+import { hasStroke, sideWeights, strokeSplit } from './stroke.ts'
+
+interface Edges {
+  x0: number
+  y0: number
+  x1: number
+  y1: number
+}
+
+/** How far an effect's picture reaches past what it is made from: left, top, right, bottom. */
+export function effectReach(e: Effect): [number, number, number, number] {
+  if (e.visible === false) return [0, 0, 0, 0]
+  const blur = (e.radius ?? 0) * 1.5
+  switch (e.type) {
+    case 'DROP_SHADOW': {
+      const grow = blur + (e.spread ?? 0)
+      const x = e.offset?.x ?? 0
+      const y = e.offset?.y ?? 0
+      return [grow - x, grow - y, grow + x, grow + y].map((v) => Math.max(0, v)) as [
+        number,
+        number,
+        number,
+        number,
+      ]
+    }
+    case 'FOREGROUND_BLUR': {
+      const most = Math.max(blur, (e.startRadius ?? 0) * 1.5)
+      return [most, most, most, most]
+    }
+    case 'GRAIN': {
+      const r = e.clipToShape ? 0 : (e.radius ?? 0)
+      return [r, r, r, r]
+    }
+    case 'CUSTOM': {
+      const r = e.clipToShape ? 0 : 40
+      return [r, r, r, r]
+    }
+    default:
+      return [0, 0, 0, 0]
+  }
+}
+
+/** How far a layer's stroke can reach past its outline. */
+export function strokeReach(layer: Layer): number {
+  if (!hasStroke(layer)) return 0
+  const shape = outline(layer)
+  const sides = sideWeights(layer)
+  const { outer } = strokeSplit(layer)
+  const weight = sides ? Math.max(...sides) : (layer.get('strokeWeight') ?? 1)
+  if (layer.get('strokeBrush')) {
+    const s = { ...SCATTER_DEFAULTS, ...layer.get('scatterStrokeSettings') }
+    return weight * (1 + s.wiggle * 4)
+  }
+  let reach = weight * outer + (layer.get('dynamicStrokeSettings')?.wiggle ?? 0)
+  const points = layer.get('variableWidthPoints')
+  if (points?.length) {
+    reach = Math.max(
+      reach,
+      weight * Math.max(...points.map((p) => Math.max(p.ascent ?? 0.5, p.descent ?? 0.5))),
+    )
+  }
+  if (!shape.closed) reach = Math.max(reach, weight * 3)
+  const miters = !shape.box && !shape.oval && (layer.get('strokeJoin') ?? 'MITER') === 'MITER'
+  return miters ? reach * Math.max(1, Math.min(10, layer.get('miterLimit') ?? 4)) : reach
+}
+
+function ownInk(layer: Layer): Edges {
+  const { x: w, y: h } = layer.laid.size
+  const type = layer.get('type')
+  if (type === 'TEXT') return textInk(layer, w, h)
+  const reach = strokeReach(layer)
+  return { x0: -reach, y0: -reach, x1: w + reach, y1: h + reach }
+}
+
+function textInk(layer: Layer, w: number, h: number): Edges {
+  // Letters lean, swash and hang out of their lines: room that no common face goes past.
+  const pad = layer.get('fontSize') * 0.4 + strokeReach(layer)
+  let [right, bottom] = [w, h]
+  if ((layer.get('textAutoResize') ?? 'NONE') === 'NONE' && textStarted()) {
+    const layout = textLayoutOf(layer)
+    right = Math.max(w, layout.width)
+    for (const line of layout.lines) bottom = Math.max(bottom, line.top + line.height)
+  }
+  return { x0: -pad, y0: -pad, x1: right + pad, y1: bottom + pad }
+}
+
+/** The box of a layer's own ink, strokes and effects included, in its own space. */
+export function drawnBox(layer: Layer): Box {
+  const ink = ownInk(layer)
+  let [left, top, right, bottom] = [0, 0, 0, 0]
+  for (const effect of layer.get('effects')) {
+    const reach = effectReach(effect)
+    // A blur spreads the shadows below it too, so reaches add up rather than overlap.
+    if (effect.type === 'DROP_SHADOW') {
+      left = Math.max(left, reach[0])
+      top = Math.max(top, reach[1])
+      right = Math.max(right, reach[2])
+      bottom = Math.max(bottom, reach[3])
+    } else {
+      left += reach[0]
+      top += reach[1]
+      right += reach[2]
+      bottom += reach[3]
+    }
+  }
+  return {
+    x: ink.x0 - left,
+    y: ink.y0 - top,
+    width: ink.x1 - ink.x0 + left + right,
+    height: ink.y1 - ink.y0 + top + bottom,
+  }
+}
+
+/** The box of all a layer shows with its children, in its own space. */
+export function drawnBounds(layer: Layer): Box {
+  const own = drawnBox(layer)
+  if (layer.children.length === 0 || clipsChildren(layer)) return own
+  const e = { x0: own.x, y0: own.y, x1: own.x + own.width, y1: own.y + own.height }
+  // A group's effects are made from its children and so reach past the furthest of them.
+  const { x: w, y: h } = layer.laid.size
+  const margin = [-own.x, -own.y, own.x + own.width - w, own.y + own.height - h].map((v) => Math.max(0, v))
+  for (const child of layer.children) {
+    if (!child.get('visible')) continue
+    const b = drawnBounds(child)
+    const m = child.laid.transform
+    for (const [x, y] of [
+      [b.x, b.y],
+      [b.x + b.width, b.y],
+      [b.x, b.y + b.height],
+      [b.x + b.width, b.y + b.height],
+    ]) {
+      const px = m.m00 * x + m.m01 * y + m.m02
+      const py = m.m10 * x + m.m11 * y + m.m12
+      e.x0 = Math.min(e.x0, px - margin[0])
+      e.y0 = Math.min(e.y0, py - margin[1])
+      e.x1 = Math.max(e.x1, px + margin[2])
+      e.y1 = Math.max(e.y1, py + margin[3])
+    }
+  }
+  return { x: e.x0, y: e.y0, width: e.x1 - e.x0, height: e.y1 - e.y0 }
+}
+
+/** Frames cut their children off at their outline unless told otherwise; groups never do. */
+export function clipsChildren(layer: Layer): boolean {
+  if (layer.get('frameMaskDisabled')) return false
+  switch (layer.get('type')) {
+    case 'FRAME':
+      return layer.get('resizeToFit') !== true
+    case 'SYMBOL':
+    case 'INSTANCE':
+    case 'SECTION':
+      return true
+    default:
+      return false
+  }
+}

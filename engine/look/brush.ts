@@ -1,0 +1,132 @@
+import {
+  DYNAMIC_DEFAULTS,
+  type DynamicStroke,
+  SCATTER_DEFAULTS,
+  type ScatterStroke,
+} from '../../src/shared/look/constants.ts'
+import { EMPTY_PATH, type PathData, Pen, pathBounds } from '../../src/shared/look/path.ts'
+import { type Contour, contoursOf, curveLength, curvePart } from '../geom/contour.ts'
+import { pointAt, type Ruler, ruler } from '../geom/measure.ts'
+import { type Point, smoothThrough } from '../geom/smooth.ts'
+import type { GUID, Layer } from '../layer.ts'
+import { outline } from './outline.ts'
+import { steadyRandom } from './random.ts'
+
+/** The line with waves to either side. */
+export function dynamicLine(layer: Layer, path: PathData, settings: Partial<DynamicStroke>): PathData {
+  const { frequency, wiggle, smoothen } = { ...DYNAMIC_DEFAULTS, ...settings }
+  const pen = new Pen()
+  let seed = 0
+  for (const contour of contoursOf(path)) {
+    const r = ruler(contour)
+    if (r.length === 0) continue
+    const count = Math.min(20_000, Math.max(2, Math.round((r.length * Math.max(0.01, frequency)) / 100)))
+    const points: Point[] = []
+    for (let i = 0; i < (contour.closed ? count : count + 1); i++) {
+      const p = pointAt(r, (r.length * i) / count)
+      const by = wiggle * (steadyRandom(layer.node.guid, seed++) * 2 - 1)
+      points.push([p.x + p.dy * by, p.y - p.dx * by])
+    }
+    pen.move(...points[0])
+    smoothThrough(pen, points, contour.closed, smoothen)
+    if (contour.closed) pen.close()
+  }
+  return pen.path()
+}
+
+/** The artwork of a layer's brush laid along its path; null when the brush is gone. */
+export function brushArea(layer: Layer, path: PathData, weight: number): PathData | null {
+  const brush = layer.node.doc.node(layer.get('strokeBrush'))
+  if (!brush) return null
+  const artwork = outline(brush).fill
+  const scatter = layer.get('scatterStrokeSettings')
+  const type = brush.get('brushType')
+  if (type === 'SCATTER' || (type !== 'STRETCH' && scatter)) {
+    const settings = { ...SCATTER_DEFAULTS, ...brush.get('scatterStrokeSettings'), ...scatter }
+    return scatterAlong(artwork, path, weight, settings, layer.node.guid)
+  }
+  return stretchAlong(artwork, path, weight, layer.get('stretchStrokeSettings')?.orientation === 'REVERSE')
+}
+
+/** Artwork bent along each contour: x by length, y across, as high as the stroke is wide. */
+export function stretchAlong(artwork: PathData, path: PathData, weight: number, reverse = false): PathData {
+  const box = pathBounds(artwork)
+  if (!box || box.x1 <= box.x0 || box.y1 <= box.y0) return EMPTY_PATH
+  const pen = new Pen()
+  const shapes = contoursOf(artwork)
+  for (const contour of contoursOf(path)) {
+    const r = ruler(contour)
+    if (r.length === 0) continue
+    const bend = (x: number, y: number): Point => {
+      const share = (x - box.x0) / (box.x1 - box.x0)
+      const p = pointAt(r, Math.min(1, Math.max(0, reverse ? 1 - share : share)) * r.length)
+      const across = ((y - box.y0) / (box.y1 - box.y0) - 0.5) * weight
+      return [p.x - p.dy * across, p.y + p.dx * across]
+    }
+    for (const shape of shapes) bendContour(pen, shape, bend, r, box.x1 - box.x0)
+  }
+  return pen.path()
+}
+
+function bendContour(
+  pen: Pen,
+  shape: Contour,
+  bend: (x: number, y: number) => Point,
+  r: Ruler,
+  width: number,
+): void {
+  if (shape.curves.length === 0) return
+  pen.move(...bend(shape.curves[0].x0, shape.curves[0].y0))
+  const perUnit = r.length / width
+  for (const curve of shape.curves) {
+    // Short enough that the path hardly turns within one piece.
+    const pieces = Math.min(400, Math.max(1, Math.ceil((curveLength(curve) * perUnit) / 12)))
+    for (let i = 0; i < pieces; i++) {
+      const c = pieces === 1 ? curve : curvePart(curve, i / pieces, (i + 1) / pieces)
+      if (c.straight) pen.line(...bend(c.x3, c.y3))
+      else pen.cubic(...bend(c.x1, c.y1), ...bend(c.x2, c.y2), ...bend(c.x3, c.y3))
+    }
+  }
+  pen.close()
+}
+
+/** Stamps as high as the stroke is wide, at even steps, thrown about by the settings. */
+export function scatterAlong(
+  artwork: PathData,
+  path: PathData,
+  weight: number,
+  settings: ScatterStroke,
+  seed: GUID | undefined,
+): PathData {
+  const box = pathBounds(artwork)
+  if (!box || box.y1 <= box.y0) return EMPTY_PATH
+  const scale = weight / (box.y1 - box.y0)
+  const width = Math.max(1e-3, (box.x1 - box.x0) * scale)
+  const cx = (box.x0 + box.x1) / 2
+  const cy = (box.y0 + box.y1) / 2
+  const pen = new Pen()
+  let index = 0
+  const random = () => steadyRandom(seed, index++) * 2 - 1
+  for (const contour of contoursOf(path)) {
+    const r = ruler(contour)
+    const step = Math.max(settings.gap * width, r.length / 5000, 1e-3)
+    for (let at = 0; at <= r.length && r.length > 0; at += step) {
+      const p = pointAt(r, at)
+      const aside = random() * settings.wiggle * width
+      const turn = ((settings.rotation + random() * settings.angularJitter) * Math.PI) / 180
+      const size = scale * (1 - ((random() + 1) / 2) * settings.sizeJitter)
+      const angle = Math.atan2(p.dy, p.dx) + turn
+      const c = Math.cos(angle) * size
+      const s = Math.sin(angle) * size
+      pen.add(artwork, {
+        m00: c,
+        m01: -s,
+        m02: p.x + p.dy * aside - c * cx + s * cy,
+        m10: s,
+        m11: c,
+        m12: p.y - p.dx * aside - s * cx - c * cy,
+      })
+    }
+  }
+  return pen.path()
+}

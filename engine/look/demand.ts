@@ -1,0 +1,83 @@
+import type { Paint } from '../../src/shared/schema/index.ts'
+import type { Instance } from '../kernel.ts'
+import type { Layer } from '../layer.ts'
+import { isFailed, onPicture, pictureHash, pictureOf } from './pictures.ts'
+
+interface Use {
+  /** Layers that show the picture; a changed picture draws them anew */
+  layers: Set<Layer>
+  paint: Paint
+  /** Longest side of the whole picture in units of its layer */
+  side: number
+  /** Device pixels last asked for; -1 never */
+  asked: number
+}
+
+const uses = new WeakMap<Instance, Map<string, Use>>()
+
+function usesOf(instance: Instance): Map<string, Use> {
+  let found = uses.get(instance)
+  if (!found) uses.set(instance, (found = new Map()))
+  return found
+}
+
+/** Remembers that a layer shows a picture, and how large: `density` is picture pixels per unit. */
+export function noteShown(
+  instance: Instance,
+  layer: Layer,
+  paint: Paint,
+  hash: string,
+  density: number,
+): void {
+  const all = usesOf(instance)
+  const original = Math.max(paint.originalImageWidth ?? 0, paint.originalImageHeight ?? 0)
+  const held = pictureOf(hash)
+  const pixels = original || Math.max(held?.width ?? 0, held?.height ?? 0)
+  const side = pixels && density > 0 ? pixels / density : Math.max(layer.laid.size.x, layer.laid.size.y)
+  const use = all.get(hash)
+  if (!use) all.set(hash, { layers: new Set([layer]), paint, side, asked: -1 })
+  else {
+    use.layers.add(layer)
+    if (side > use.side) use.side = side
+  }
+}
+
+/**
+ * Asks for the pictures that are missing or too small at `scale` device pixels per page unit; answers how many
+ * are still to come. Each is asked for once a size, never once a frame.
+ */
+export function askForPictures(instance: Instance, scale: number): void {
+  for (const [hash, use] of usesOf(instance)) {
+    if (isFailed(hash)) continue
+    const picture = pictureOf(hash)
+    const drawn = Math.ceil(use.side * scale)
+    const original = Math.max(use.paint.originalImageWidth ?? 0, use.paint.originalImageHeight ?? 0)
+    const held = picture?.held ?? 0
+    const wanting =
+      held === 0
+        ? use.asked < 0 || drawn > 1.25 * use.asked
+        : drawn > 1.25 * held && (original === 0 || held < original) && drawn > 1.25 * use.asked
+    if (!wanting) continue
+    use.asked = drawn
+    const thumbnailHash = pictureHash(use.paint.imageThumbnail?.hash)
+    const thumbHash = use.paint.thumbHash
+    instance.raise({
+      type: 'REQUEST_IMAGE',
+      hash,
+      maxDevicePx: drawn,
+      ...(thumbnailHash ? { thumbnailHash } : {}),
+      ...(thumbHash?.length ? { thumbHash: btoa(String.fromCharCode(...thumbHash)) } : {}),
+    })
+  }
+}
+
+/** Draws the layers of a picture anew when it comes, gets better or fails. */
+export function followPictures(instance: Instance): () => void {
+  return onPicture((hash) => {
+    const use = usesOf(instance).get(hash)
+    if (!use) return
+    for (const layer of use.layers) instance.doc.touch(layer.node, 0)
+    use.layers.clear()
+    instance.redraw()
+  })
+}

@@ -1,0 +1,153 @@
+import type { ImageFilter, Shader } from 'canvaskit-wasm'
+import { GLASS_FROST } from '../../src/shared/look/constants.ts'
+import type { Color, Effect } from '../../src/shared/schema/index.ts'
+import type { Layer } from '../layer.ts'
+import { kit, type Scratch } from './kit.ts'
+import { noiseShader } from './noise.ts'
+
+/** Blur radii of designs are twice the deviation of the bell curve. */
+export const sigma = (radius: number | undefined): number => Math.max(0, radius ?? 0) / 2
+
+export const isPostEffect = (e: Effect): boolean =>
+  e.visible !== false &&
+  (e.type === 'FOREGROUND_BLUR' || e.type === 'NOISE' || e.type === 'GRAIN' || e.type === 'CUSTOM')
+export const isBackdropEffect = (e: Effect): boolean =>
+  e.visible !== false && (e.type === 'BACKGROUND_BLUR' || e.type === 'GLASS')
+export const isShadow = (e: Effect, type: 'DROP_SHADOW' | 'INNER_SHADOW'): boolean =>
+  e.visible !== false && e.type === type && (e.color?.a ?? 0.25) > 0
+
+export const shadowColor = (c: Color | undefined): Float32Array =>
+  Float32Array.of(c?.r ?? 0, c?.g ?? 0, c?.b ?? 0, c?.a ?? 0.25)
+
+/** The blur of a layer or of what lies under it; progressive ones grow from one point of its box to another. */
+export function blurFilter(scratch: Scratch, e: Effect, layer: Layer, backdrop: boolean): ImageFilter | null {
+  const module = kit()
+  const mode = backdrop ? module.TileMode.Mirror : module.TileMode.Decal
+  const blur = (s: number): ImageFilter | null =>
+    s > 0.01 ? scratch.keep(module.ImageFilter.MakeBlur(s, s, mode, null)) : null
+  if (e.blurOpType !== 'PROGRESSIVE') return blur(sigma(e.radius))
+  const from = sigma(e.startRadius)
+  const to = sigma(e.radius)
+  const most = Math.max(from, to)
+  if (most < 0.01) return null
+  const { x: w, y: h } = layer.laid.size
+  const a = e.startOffset ?? { x: 0.5, y: 0 }
+  const b = e.endOffset ?? { x: 0.5, y: 1 }
+  const start = [a.x * w, a.y * h]
+  const end = [b.x * w, b.y * h]
+  const levels = [0, 1 / 8, 1 / 4, 1 / 2, 1]
+  let sum: ImageFilter | null = null
+  levels.forEach((level, i) => {
+    // Weight of this blur along the way: a tent between its neighbours' strengths.
+    const weight = (share: number): number => {
+      const s = (from + (to - from) * share) / most
+      if (s === level) return 1
+      const near = s < level ? levels[i - 1] : levels[i + 1]
+      if (near === undefined) return 0
+      return Math.max(0, 1 - Math.abs(s - level) / Math.abs(near - level))
+    }
+    const shares = [0, 1]
+    for (const other of levels) {
+      const at = to === from ? -1 : (other * most - from) / (to - from)
+      if (at > 0 && at < 1) shares.push(at)
+    }
+    shares.sort((p, q) => p - q)
+    const weights = shares.map(weight)
+    if (weights.every((v) => v === 0)) return
+    const ramp = scratch.keep(
+      module.Shader.MakeLinearGradient(
+        start,
+        end,
+        weights.map((v) => Float32Array.of(0, 0, 0, v)),
+        shares,
+        module.TileMode.Clamp,
+      ),
+    )
+    const picture = scratch.keep(
+      module.ImageFilter.MakeBlend(module.BlendMode.DstIn, blur(level * most), shaderFilter(scratch, ramp)),
+    )
+    sum = sum ? scratch.keep(module.ImageFilter.MakeBlend(module.BlendMode.Plus, sum, picture)) : picture
+  })
+  return sum
+}
+
+const shaderFilter = (scratch: Scratch, shader: Shader): ImageFilter =>
+  scratch.keep(kit().ImageFilter.MakeShader(shader))
+
+/** Edges and colours thrown about by the noise picture. */
+export function grainFilter(scratch: Scratch, e: Effect, scale: number): ImageFilter | null {
+  const radius = e.radius ?? 0
+  if (!(radius > 0)) return null
+  const module = kit()
+  const size = e.noiseSize ?? { x: 0.5, y: 0.5 }
+  const least = 1 / (scale || 1)
+  const noise = noiseShader(
+    scratch,
+    { x: Math.max(size.x, least), y: Math.max(size.y, least) },
+    e.seed ?? 0,
+    true,
+  )
+  return scratch.keep(
+    module.ImageFilter.MakeDisplacementMap(
+      module.ColorChannel.Red,
+      module.ColorChannel.Green,
+      radius * 2,
+      shaderFilter(scratch, noise),
+      null,
+    ),
+  )
+}
+
+/**
+ * Shadows of whatever a layer draws, letters and loose strokes included: made from the picture itself and laid
+ * under it or over it.
+ */
+export function shadowFilter(scratch: Scratch, effects: readonly Effect[]): ImageFilter | null {
+  const module = kit()
+  let below: ImageFilter | null = null
+  let above: ImageFilter | null = null
+  for (const e of effects) {
+    const inner = isShadow(e, 'INNER_SHADOW')
+    if (!inner && !isShadow(e, 'DROP_SHADOW')) continue
+    const s = sigma(e.radius)
+    const [r, g, b, a] = shadowColor(e.color)
+    // One matrix paints the picture's shape, or all that is outside it, in the shadow's colour.
+    const tint = scratch.keep(
+      module.ColorFilter.MakeMatrix(
+        inner
+          ? [0, 0, 0, 0, r, 0, 0, 0, 0, g, 0, 0, 0, 0, b, 0, 0, 0, -a, a]
+          : [0, 0, 0, 0, r, 0, 0, 0, 0, g, 0, 0, 0, 0, b, 0, 0, 0, a, 0],
+      ),
+    )
+    let shadow = scratch.keep(module.ImageFilter.MakeColorFilter(tint, null))
+    shadow = scratch.keep(module.ImageFilter.MakeOffset(e.offset?.x ?? 0, e.offset?.y ?? 0, shadow))
+    if (s > 0.01) shadow = scratch.keep(module.ImageFilter.MakeBlur(s, s, module.TileMode.Decal, shadow))
+    if (inner) {
+      const cut = scratch.keep(module.ImageFilter.MakeBlend(module.BlendMode.DstIn, shadow, null))
+      above = above ? scratch.keep(module.ImageFilter.MakeBlend(module.BlendMode.SrcOver, above, cut)) : cut
+    } else {
+      const cut = e.showShadowBehindNode
+        ? shadow
+        : scratch.keep(module.ImageFilter.MakeBlend(module.BlendMode.DstOut, shadow, null))
+      below = below ? scratch.keep(module.ImageFilter.MakeBlend(module.BlendMode.SrcOver, below, cut)) : cut
+    }
+  }
+  if (!below && !above) return null
+  let all: ImageFilter | null = null
+  if (below) all = scratch.keep(module.ImageFilter.MakeBlend(module.BlendMode.SrcOver, below, null))
+  if (above) all = scratch.keep(module.ImageFilter.MakeBlend(module.BlendMode.SrcOver, all, above))
+  return all
+}
+
+/** Stored glass of the older form, in the present one. */
+export function glassOf(e: Effect): Effect {
+  if ((e.bevelSize ?? 1) <= 1) return e
+  return {
+    ...e,
+    refractionRadius: e.bevelSize,
+    reflectionDistance: e.reflectionDistance ?? Math.min(1, Math.max(0, (e.refractionRadius ?? 0) / 100)),
+    bevelSize: 1,
+  }
+}
+
+export const glassFrost = (e: Effect): number => e.radius ?? GLASS_FROST

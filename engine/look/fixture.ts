@@ -1,0 +1,103 @@
+import { createRequire } from 'node:module'
+import { dirname, join } from 'node:path'
+import type { Canvas, CanvasKit } from 'canvaskit-wasm'
+import type { GUID, NodeChange, Paint } from '../../src/shared/schema/index.ts'
+import { Doc } from '../doc/doc.ts'
+import { hooks, type Look } from '../hooks.ts'
+import type { Layer } from '../layer.ts'
+import { startTextInNode } from '../text/fixture.ts'
+import { installLook } from './index.ts'
+import { setKit } from './kit.ts'
+import { paintMasked } from './masks.ts'
+import { nativeMatrix } from './paints.ts'
+
+/** Loads the drawing module and the built-in faces for tests in Node.js. */
+export async function startLookInNode(): Promise<CanvasKit> {
+  const require = createRequire(import.meta.url)
+  const path = require.resolve('canvaskit-wasm/bin/full/canvaskit.js')
+  const kit: CanvasKit = await require(path)({ locateFile: (file: string) => join(dirname(path), file) })
+  setKit(kit)
+  installLook(hooks)
+  await startTextInNode()
+  return kit
+}
+
+export const solid = (r: number, g: number, b: number, opacity = 1): Paint => ({
+  type: 'SOLID',
+  color: { r, g, b, a: 1 },
+  opacity,
+})
+
+export type Drawn = Partial<NodeChange> & {
+  x?: number
+  y?: number
+  w?: number
+  h?: number
+  children?: Drawn[]
+}
+
+/** A document of one page that holds the layers. */
+export function docOf(layers: readonly Drawn[], blobs: readonly Uint8Array[] = []): Doc {
+  const doc = new Doc(1)
+  let id = 10
+  const records: NodeChange[] = [
+    { guid: { sessionID: 0, localID: 0 }, type: 'DOCUMENT' },
+    {
+      guid: { sessionID: 0, localID: 1 },
+      type: 'CANVAS',
+      parentIndex: { guid: { sessionID: 0, localID: 0 }, position: '!' },
+    },
+  ]
+  const add = (drawn: Drawn, parent: GUID, index: number) => {
+    const { x = 0, y = 0, w = 100, h = 100, children = [], ...fields } = drawn
+    const guid = fields.guid ?? { sessionID: 1, localID: id++ }
+    records.push({
+      type: 'ROUNDED_RECTANGLE',
+      size: { x: w, y: h },
+      transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y },
+      ...fields,
+      guid,
+      parentIndex: { guid: parent, position: String.fromCharCode(33 + (index >> 6), 33 + (index & 63)) },
+    })
+    children.forEach((child, i) => {
+      add(child, guid, i)
+    })
+  }
+  layers.forEach((layer, i) => {
+    add(layer, { sessionID: 0, localID: 1 }, i)
+  })
+  doc.load(records, blobs)
+  return doc
+}
+
+export function lookFor(kit: CanvasKit, scale = 1): Look {
+  const look: Look = {
+    kit,
+    instance: { doc: null, raise() {}, redraw() {} } as never,
+    scale,
+    raster: true,
+    view: {} as never,
+    child(canvas: Canvas, layer: Layer) {
+      canvas.save()
+      canvas.concat(nativeMatrix(layer.laid.transform))
+      hooks.paint(canvas, layer, look)
+      canvas.restore()
+    },
+  }
+  return look
+}
+
+export function pngOf(kit: CanvasKit, doc: Doc, width: number, height: number, scale = 1): Uint8Array {
+  const surface = kit.MakeSurface(Math.round(width * scale), Math.round(height * scale))
+  if (!surface) throw new Error('No surface')
+  const canvas = surface.getCanvas()
+  canvas.clear(kit.WHITE)
+  canvas.scale(scale, scale)
+  paintMasked(canvas, doc.pages[0].children, lookFor(kit, scale))
+  const image = surface.makeImageSnapshot()
+  const bytes = image.encodeToBytes()
+  image.delete()
+  surface.delete()
+  if (!bytes) throw new Error('No picture')
+  return bytes
+}

@@ -1,0 +1,113 @@
+import type { Canvas, ImageFilter, RuntimeEffect } from 'canvaskit-wasm'
+import type { Effect } from '../../src/shared/schema/index.ts'
+import type { Layer } from '../layer.ts'
+import { colorSpaceOf } from './blend.ts'
+import { glassFrost, glassOf, sigma } from './effects.ts'
+import { kit, type Scratch } from './kit.ts'
+import { cornersOf } from './outline.ts'
+
+let bending: RuntimeEffect | null = null
+let shining: RuntimeEffect | null = null
+
+/** Distance to the edge of a round box, below 0 inside, and the way out. */
+const EDGE = `
+  uniform float2 size;
+  uniform float corner;
+  float3 edge(float2 p) {
+    float2 q = abs(p - size * 0.5) - size * 0.5 + corner;
+    float2 way = sign(p - size * 0.5);
+    float2 out1 = max(q, 0.0);
+    float d = length(out1) + min(max(q.x, q.y), 0.0) - corner;
+    float2 n = length(out1) > 0.001 ? normalize(out1) : (q.x > q.y ? float2(1, 0) : float2(0, 1));
+    return float3(d, n * way);
+  }`
+
+function cornerOf(layer: Layer): number {
+  const { x, y } = layer.laid.size
+  const most = Math.min(x, y) / 2
+  return layer.get('type') === 'ELLIPSE' ? most : Math.min(most, Math.max(...cornersOf(layer)))
+}
+
+/** What lies under the layer, seen through glass: frosted, bent towards the edges, with colours apart. */
+export function glassFilter(scratch: Scratch, effect: Effect, layer: Layer): ImageFilter | null {
+  const module = kit()
+  const e = glassOf(effect)
+  const { x: w, y: h } = layer.laid.size
+  const frost = sigma(glassFrost(e))
+  const soft =
+    frost > 0.01
+      ? scratch.keep(module.ImageFilter.MakeBlur(frost, frost, module.TileMode.Mirror, null))
+      : null
+  const depth = Math.max(1, e.refractionRadius ?? 20)
+  const strength = (e.refractionIntensity ?? 0) * depth
+  if (strength < 0.1) return soft
+  bending ??= module.RuntimeEffect.Make(`${EDGE}
+    uniform float depth;
+    half4 main(float2 p) {
+      float3 e = edge(p);
+      float k = clamp(1.0 + e.x / depth, 0.0, 1.0);
+      float2 v = 0.5 - 0.5 * e.yz * k * k;
+      return half4(half2(v), 0.5, 1.0);
+    }`)
+  if (!bending) return soft
+  const whole = Math.min(w, h) / 2
+  const zone = depth + (whole - depth) * Math.min(1, Math.max(0, e.reflectionDistance ?? 0))
+  const shader = scratch.keep(bending.makeShader([w, h, cornerOf(layer), Math.max(1, zone)]))
+  const map = scratch.keep(module.ImageFilter.MakeShader(shader))
+  const bent = (by: number) =>
+    scratch.keep(
+      module.ImageFilter.MakeDisplacementMap(
+        module.ColorChannel.Red,
+        module.ColorChannel.Green,
+        strength * 2 * by,
+        map,
+        soft,
+      ),
+    )
+  const c = e.chromaticAberration ?? 0
+  if (c < 0.01) return bent(1)
+  const channel = (index: number, by: number) => {
+    const m = new Array(20).fill(0)
+    m[index * 6] = 1
+    m[18] = 1
+    return scratch.keep(
+      module.ImageFilter.MakeColorFilter(scratch.keep(module.ColorFilter.MakeMatrix(m)), bent(by)),
+    )
+  }
+  const mix = (a: ImageFilter, b: ImageFilter) =>
+    scratch.keep(module.ImageFilter.MakeBlend(module.BlendMode.Plus, a, b))
+  return mix(mix(channel(0, 1 - 0.1 * c), channel(1, 1)), channel(2, 1 + 0.1 * c))
+}
+
+/** The glass's own colour and its bright rim; the canvas is clipped to the shape. */
+export function paintGlass(canvas: Canvas, effect: Effect, layer: Layer, scratch: Scratch): void {
+  const module = kit()
+  const e = glassOf(effect)
+  const { x: w, y: h } = layer.laid.size
+  const paint = scratch.keep(new module.Paint())
+  paint.setAntiAlias(true)
+  const tint = e.secondaryColor
+  if (tint && tint.a > 0) {
+    paint.setColor(Float32Array.of(tint.r, tint.g, tint.b, tint.a), colorSpaceOf(layer))
+    canvas.drawRect4f(0, 0, w, h, paint)
+  }
+  const light = e.specularIntensity ?? 0
+  if (light <= 0) return
+  shining ??= module.RuntimeEffect.Make(`${EDGE}
+    uniform float2 sun;
+    uniform float light;
+    half4 main(float2 p) {
+      float3 e = edge(p);
+      float rim = clamp(1.5 + e.x, 0.0, 1.0);
+      float facing = dot(e.yz, sun);
+      float a = rim * light * (facing > 0.0 ? facing : -0.5 * facing);
+      return half4(half(a));
+    }`)
+  if (!shining) return
+  const angle = ((e.specularAngle ?? 0) * Math.PI) / 180
+  paint.setColorComponents(0, 0, 0, 1)
+  paint.setShader(
+    scratch.keep(shining.makeShader([w, h, cornerOf(layer), Math.sin(angle), -Math.cos(angle), light])),
+  )
+  canvas.drawRect4f(0, 0, w, h, paint)
+}

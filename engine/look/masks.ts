@@ -1,0 +1,63 @@
+import type { Canvas } from 'canvaskit-wasm'
+import { boundsOf } from '../doc/matrix.ts'
+import type { Look } from '../hooks.ts'
+import type { Layer } from '../layer.ts'
+import { drawnBounds } from './bounds.ts'
+import { kit } from './kit.ts'
+import { inParent } from './outline.ts'
+import { clipPath } from './shape.ts'
+import { inkArea } from './stroke.ts'
+
+/**
+ * Paints siblings, back to front. A mask isn't painted: it shows those in front of it, up to the next mask,
+ * only through itself.
+ */
+export function paintMasked(canvas: Canvas, layers: readonly Layer[], look: Look): void {
+  let i = 0
+  while (i < layers.length) {
+    const layer = layers[i++]
+    if (!layer.get('visible')) continue
+    if (!layer.get('mask')) {
+      look.child(canvas, layer)
+      continue
+    }
+    const shown: Layer[] = []
+    while (i < layers.length && !(layers[i].get('mask') && layers[i].get('visible'))) shown.push(layers[i++])
+    throughMask(canvas, layer, shown, look)
+  }
+}
+
+function throughMask(canvas: Canvas, mask: Layer, shown: readonly Layer[], look: Look): void {
+  if (shown.length === 0) return
+  const type = mask.get('maskType') ?? 'ALPHA'
+  canvas.save()
+  if (type === 'OUTLINE') {
+    clipPath(canvas, inParent(mask, inkArea(mask)))
+    paintMasked(canvas, shown, look)
+    canvas.restore()
+    return
+  }
+  const module = kit()
+  const b = drawnBounds(mask)
+  const box = boundsOf(mask.laid.transform, b.x, b.y, b.width, b.height)
+  const rect = [box.x, box.y, box.x + box.width, box.y + box.height]
+  canvas.clipRect(rect, module.ClipOp.Intersect, false)
+  canvas.saveLayer(undefined, rect)
+  paintMasked(canvas, shown, look)
+  const cut = new module.Paint()
+  cut.setBlendMode(module.BlendMode.DstIn)
+  const luma = type === 'LUMINANCE' ? module.ColorFilter.MakeLuma() : null
+  if (luma) cut.setColorFilter(luma)
+  canvas.saveLayer(cut, rect)
+  look.child(canvas, mask)
+  canvas.restore()
+  canvas.restore()
+  canvas.restore()
+  cut.delete()
+  luma?.delete()
+}
+
+/** Layers that a mask among them ties together, so that a picture of some of them can be cut between the others. */
+export function maskRuns(layers: readonly Layer[]): boolean {
+  return layers.some((l) => l.get('mask') === true && l.get('visible'))
+}

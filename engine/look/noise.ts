@@ -1,0 +1,103 @@
+import type { Image, RuntimeEffect, Shader } from 'canvaskit-wasm'
+import { kit, type Scratch } from './kit.ts'
+
+const SIDE = 512
+let picture: Image | null = null
+
+/**
+ * Random pixels from a fixed rule, made once. Noise reckoned in a shader would differ from one graphics card
+ * to the next.
+ */
+export function noiseImage(): Image {
+  if (picture) return picture
+  const module = kit()
+  const pixels = new Uint8Array(SIDE * SIDE * 4)
+  let state = 0x2545f491
+  for (let i = 0; i < pixels.length; i++) {
+    state ^= state << 13
+    state ^= state >>> 17
+    state ^= state << 5
+    pixels[i] = (i & 3) === 3 ? 255 : (state >>> 11) & 255
+  }
+  const made = module.MakeImage(
+    {
+      width: SIDE,
+      height: SIDE,
+      alphaType: module.AlphaType.Opaque,
+      colorType: module.ColorType.RGBA_8888,
+      colorSpace: module.ColorSpace.SRGB,
+    },
+    pixels,
+    SIDE * 4,
+  )
+  if (!made) throw new Error('No memory for the noise picture')
+  picture = made
+  return made
+}
+
+/** The noise picture with grains of `size` units; the seed shifts and flips it. */
+export function noiseShader(
+  scratch: Scratch,
+  size: { x: number; y: number },
+  seed = 0,
+  smooth = false,
+): Shader {
+  const module = kit()
+  const flipX = seed & 1 ? -1 : 1
+  const flipY = seed & 2 ? -1 : 1
+  const shiftX = ((seed >>> 2) & 511) * size.x
+  const shiftY = ((seed >>> 11) & 511) * size.y
+  return scratch.keep(
+    noiseImage().makeShaderOptions(
+      module.TileMode.Repeat,
+      module.TileMode.Repeat,
+      smooth ? module.FilterMode.Linear : module.FilterMode.Nearest,
+      module.MipmapMode.None,
+      [size.x * flipX, 0, shiftX, 0, size.y * flipY, shiftY, 0, 0, 1],
+    ),
+  )
+}
+
+let grains: RuntimeEffect | null = null
+
+export interface Grains {
+  type: string
+  color: Float32Array
+  second: Float32Array
+  density: number
+  /** Of many-coloured noise */
+  opacity: number
+  size: { x: number; y: number }
+  seed: number
+}
+
+/** Grains of one, two or many colours on transparent ground. */
+export function grainShader(scratch: Scratch, g: Grains): Shader {
+  const module = kit()
+  grains ??= module.RuntimeEffect.Make(`
+    uniform shader noise;
+    uniform float4 first;
+    uniform float4 second;
+    uniform float density;
+    uniform float opacity;
+    uniform float kind;
+    half4 main(float2 p) {
+      float3 n = noise.eval(p).rgb;
+      if (n.r >= density) return half4(0);
+      if (kind == 2) {
+        float3 c = float3(n.g, n.b, fract(n.g * 7.0 + n.b * 3.0));
+        return half4(half3(c * opacity), half(opacity));
+      }
+      float4 c = kind == 1 && n.b > 0.5 ? second : first;
+      float a = c.a * n.g;
+      return half4(half3(c.rgb * a), half(a));
+    }`)
+  if (!grains) throw new Error('The grain shader does not compile')
+  const kind = g.type === 'MULTITONE' ? 2 : g.type === 'DUOTONE' ? 1 : 0
+  return scratch.keep(
+    grains.makeShaderWithChildren(
+      [...g.color, ...g.second, g.density >= 1 ? 1.01 : g.density, g.opacity, kind],
+      [noiseShader(scratch, g.size, g.seed)],
+    ),
+  )
+}

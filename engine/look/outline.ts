@@ -1,0 +1,233 @@
+import { decodeNetwork, type VectorNetwork } from '../../src/shared/look/network.ts'
+import { EMPTY_PATH, joinPaths, type PathData, Pen, transformPath } from '../../src/shared/look/path.ts'
+import type { NodeChange } from '../../src/shared/schema/index.ts'
+import { chainPath, regionPaths, strokeChains } from '../geom/chains.ts'
+import { combined, united } from '../geom/ops.ts'
+import {
+  arcPath,
+  boxPath,
+  type Corners,
+  ellipsePath,
+  isFullArc,
+  polygonPath,
+  roundedPath,
+} from '../geom/shapes.ts'
+import type { Layer } from '../layer.ts'
+import { kit } from './kit.ts'
+import { lineInk } from './stroke.ts'
+import { textOutline } from './text.ts'
+
+/** A layer's shape in its own space. */
+export interface Outline {
+  /** What fills cover */
+  readonly fill: PathData
+  /** A network's areas, when some of them have paints of their own */
+  readonly regions: readonly Region[] | null
+  /** What strokes follow */
+  readonly line: PathData
+  /** Ends of the line's contours, in their order, where vertices set their own */
+  readonly ends: readonly Ends[] | null
+  /** Every contour of the line is closed, so that a stroke can lie inside or outside */
+  readonly closed: boolean
+  /** Radii when the shape is a plain box, which draws and measures much faster than a path */
+  readonly box: Corners | null
+  readonly oval: boolean
+}
+
+export interface Region {
+  readonly path: PathData
+  /** Null: the layer's own fills */
+  readonly style: NodeChange | null
+}
+
+export interface Ends {
+  readonly start: string | undefined
+  readonly end: string | undefined
+}
+
+interface Cached {
+  rev: number
+  outline: Outline
+}
+const cache = new WeakMap<Layer, Cached>()
+
+/** Cached until the layer or anything in it changes. */
+export function outline(layer: Layer): Outline {
+  const known = cache.get(layer)
+  if (known && known.rev === layer.rev) return known.outline
+  const made = makeOutline(layer, known?.outline)
+  cache.set(layer, { rev: layer.rev, outline: made })
+  return made
+}
+
+const plain = (path: PathData, more: Partial<Outline> = {}): Outline => ({
+  fill: path,
+  regions: null,
+  line: path,
+  ends: null,
+  closed: true,
+  box: null,
+  oval: false,
+  ...more,
+})
+
+function makeOutline(layer: Layer, before: Outline | undefined): Outline {
+  const { x: w, y: h } = layer.laid.size
+  const radius = layer.get('cornerRadius') ?? 0
+  switch (layer.get('type')) {
+    case 'ELLIPSE': {
+      const arc = layer.get('arcData')
+      if (!arc || (isFullArc(arc) && !arc.innerRadius)) return plain(ellipsePath(w, h), { oval: true })
+      const path = roundedPath(arcPath(w, h, arc), radius)
+      if (arc.innerRadius !== 1) return plain(path)
+      return plain(path, { fill: EMPTY_PATH, closed: isFullArc(arc) })
+    }
+    case 'REGULAR_POLYGON':
+      return plain(roundedPath(polygonPath(w, h, layer.get('count') ?? 3), radius))
+    case 'STAR':
+      return plain(
+        roundedPath(polygonPath(w, h, layer.get('count') ?? 5, layer.get('starInnerScale') ?? 0.382), radius),
+      )
+    case 'LINE':
+      if (!layer.get('vectorData')) {
+        return plain(new Pen().move(0, 0).line(w, 0).path(), { fill: EMPTY_PATH, closed: false })
+      }
+      return networkOutline(layer, w, h, radius)
+    case 'VECTOR':
+    case 'TEXT_PATH':
+    case 'BRUSH':
+      return networkOutline(layer, w, h, radius)
+    case 'BOOLEAN_OPERATION': {
+      const result = booleanPath(layer)
+      // A pair of curves that the library can't sort out must not make the layer vanish.
+      return result ? plain(roundedPath(result, radius)) : (before ?? plain(EMPTY_PATH))
+    }
+    default: {
+      const corners = cornersOf(layer)
+      const smoothing = layer.get('cornerSmoothing') ?? 0
+      const inverted = layer.get('invertedCornerMask') ?? 0
+      const simple = corners.every((c) => c <= 0) || (!smoothing && !inverted)
+      const max = Math.min(w, h) / 2
+      return plain(boxPath(w, h, corners, smoothing, inverted), {
+        box: simple ? (corners.map((c) => Math.max(0, Math.min(c, max))) as unknown as Corners) : null,
+      })
+    }
+  }
+}
+
+export function isGroup(layer: Layer): boolean {
+  const type = layer.get('type')
+  return type === 'GROUP' || type === 'TRANSFORM' || (type === 'FRAME' && layer.get('resizeToFit') === true)
+}
+
+const SQUARE: Corners = [0, 0, 0, 0]
+
+export function cornersOf(layer: Layer): Corners {
+  const type = layer.get('type')
+  if (type === 'TEXT' || isGroup(layer)) return SQUARE
+  const all = layer.get('cornerRadius') ?? 0
+  if (!layer.get('rectangleCornerRadiiIndependent')) return all ? [all, all, all, all] : SQUARE
+  return [
+    layer.get('rectangleTopLeftCornerRadius') ?? all,
+    layer.get('rectangleTopRightCornerRadius') ?? all,
+    layer.get('rectangleBottomRightCornerRadius') ?? all,
+    layer.get('rectangleBottomLeftCornerRadius') ?? all,
+  ]
+}
+
+/** A layer's vector network, scaled to its size; null when it has none that can be read. */
+export function networkOf(layer: Layer): VectorNetwork | null {
+  const data = layer.get('vectorData')
+  if (data?.vectorNetworkBlob === undefined) return null
+  const bytes = layer.node.doc.blob(data.vectorNetworkBlob)
+  const net = bytes && decodeNetwork(bytes)
+  if (!net) return null
+  const { x: w, y: h } = layer.laid.size
+  const sx = data.normalizedSize?.x ? w / data.normalizedSize.x : 1
+  const sy = data.normalizedSize?.y ? h / data.normalizedSize.y : 1
+  if (sx === 1 && sy === 1) return net
+  for (const v of net.vertices) {
+    v.x *= sx
+    v.y *= sy
+  }
+  for (const s of net.segments) {
+    s.ax *= sx
+    s.ay *= sy
+    s.bx *= sx
+    s.by *= sy
+  }
+  return net
+}
+
+function networkOutline(layer: Layer, _w: number, _h: number, radius: number): Outline {
+  const net = networkOf(layer)
+  if (!net) return plain(EMPTY_PATH)
+  const styles = new Map((layer.get('vectorData')?.styleOverrideTable ?? []).map((s) => [s.styleID ?? 0, s]))
+  const styleOf = (vertex: number) => styles.get(net.vertices[vertex].style)
+  const look = { radiusOf: (vertex: number) => styleOf(vertex)?.cornerRadius ?? radius }
+  const regions = regionPaths(net, look)
+  const chains = strokeChains(net)
+  const ends = chains.map((c) => ({
+    start: c.closed ? undefined : styleOf(c.vertices[0])?.strokeCap,
+    end: c.closed ? undefined : styleOf(c.vertices[c.vertices.length - 1])?.strokeCap,
+  }))
+  const own = regions.some((r) => r.style && styles.get(r.style)?.fillPaints)
+  return {
+    fill: regions.length === 1 ? regions[0].path : joinedAreas(regions.map((r) => r.path)),
+    regions: own ? regions.map((r) => ({ path: r.path, style: styles.get(r.style) ?? null })) : null,
+    line: joinPaths(chains.map((c) => chainPath(net, c, look))),
+    ends: ends.some((e) => e.start || e.end) ? ends : null,
+    closed: chains.length > 0 && chains.every((c) => c.closed),
+    box: null,
+    oval: false,
+  }
+}
+
+/** Areas that lie side by side; their winding rules may differ, which one joined path can't say. */
+function joinedAreas(paths: PathData[]): PathData {
+  if (paths.length === 0) return EMPTY_PATH
+  return paths.some((p) => p.evenOdd) ? (united(kit(), paths) ?? joinPaths(paths)) : joinPaths(paths)
+}
+
+/** A path as seen from the parent. */
+export const inParent = (layer: Layer, path: PathData): PathData => transformPath(path, layer.laid.transform)
+
+/** All that a layer covers, as one area: shapes by their outline, open paths by their stroke, texts by letters. */
+export function areaOf(layer: Layer): PathData {
+  const type = layer.get('type')
+  if (type === 'TEXT') return textOutline(layer)
+  if (type === 'TEXT_PATH') return textOutline(layer)
+  if (type === 'SLICE') return EMPTY_PATH
+  const shape = outline(layer)
+  if (isGroup(layer)) return united(kit(), childAreas(layer)) ?? joinPaths(childAreas(layer))
+  if (isContainer(layer)) {
+    const filled = layer.get('fillPaints').some((p) => p.visible !== false)
+    if (filled && !layer.get('frameMaskDisabled')) return shape.fill
+    const areas = filled ? [shape.fill, ...childAreas(layer)] : childAreas(layer)
+    return united(kit(), areas) ?? joinPaths(areas)
+  }
+  return shape.fill.verbs.length ? shape.fill : lineInk(layer)
+}
+
+const isContainer = (layer: Layer): boolean => {
+  const type = layer.get('type')
+  return type === 'FRAME' || type === 'SYMBOL' || type === 'INSTANCE' || type === 'SECTION'
+}
+
+const childAreas = (layer: Layer): PathData[] =>
+  layer.children.filter((c) => c.get('visible')).map((c) => inParent(c, areaOf(c)))
+
+function booleanPath(layer: Layer): PathData | null {
+  const areas = childAreas(layer)
+  if (areas.length === 0) return EMPTY_PATH
+  const operation = layer.get('booleanOperation') ?? 'UNION'
+  const module = kit()
+  if (operation === 'UNION' || areas.length === 1) return united(module, areas)
+  if (operation === 'SUBTRACT') {
+    const others = united(module, areas.slice(1))
+    return others && combined(module, areas[0], others, 'SUBTRACT')
+  }
+  let result: PathData | null = areas[0]
+  for (const area of areas.slice(1)) result = result && combined(module, result, area, operation)
+  return result
+}

@@ -1,0 +1,262 @@
+import type { Canvas, Paint as NativePaint } from 'canvaskit-wasm'
+import type { Effect, Paint } from '../../src/shared/schema/index.ts'
+import type { Sides } from '../geom/box.ts'
+import type { Look } from '../hooks.ts'
+import type { Box, Layer } from '../layer.ts'
+import { blends, nativeBlend } from './blend.ts'
+import { clipsChildren, drawnBounds } from './bounds.ts'
+import { blurFilter, isBackdropEffect, isPostEffect, isShadow, shadowFilter } from './effects.ts'
+import { glassFilter, paintGlass } from './glass.ts'
+import { kit, Scratch } from './kit.ts'
+import { paintMasked } from './masks.ts'
+import { isGroup, type Outline, outline } from './outline.ts'
+import { isOpaque, isShown, setPaint } from './paints.ts'
+import { postEffects } from './post.ts'
+import { paintRepeats } from './repeats.ts'
+import { paintInnerShadow, paintOutlineShadow } from './shadows.ts'
+import { clipOutline, drawStroke, fillOutline, fillPath } from './shape.ts'
+import { sideWeights, strokePieces, strokeSplit } from './stroke.ts'
+import { lettersOf } from './text.ts'
+
+/** Paints a layer with all below it; the canvas stands in the layer's own space. */
+export function paintLayer(canvas: Canvas, layer: Layer, look: Look): void {
+  const opacity = Math.min(1, layer.get('opacity'))
+  if (!(opacity > 0) || layer.get('type') === 'SLICE') return
+  const scratch = new Scratch()
+  const saved = canvas.getSaveCount()
+  try {
+    new LayerPainter(canvas, layer, look, scratch).paint(opacity)
+  } finally {
+    canvas.restoreToCount(saved)
+    scratch.release()
+  }
+}
+
+export const rectOf = (b: Box): number[] => [b.x, b.y, b.x + b.width, b.y + b.height]
+
+let shared: NativePaint | null = null
+/** One paint for all fills and strokes: each use sets what it needs. */
+function brush(): NativePaint {
+  if (!shared) {
+    shared = new (kit().Paint)()
+    shared.setAntiAlias(true)
+    shared.setDither(false)
+  }
+  return shared
+}
+
+class LayerPainter {
+  private readonly type: string
+  private readonly shape: Outline
+  private readonly effects: readonly Effect[]
+  private readonly fills: readonly Paint[]
+  private readonly strokes: readonly Paint[]
+  private readonly group: boolean
+  private readonly text: boolean
+  /** Multiplied into each paint, when that gives the same as painting apart */
+  private alpha = 1
+
+  constructor(
+    private canvas: Canvas,
+    private readonly layer: Layer,
+    private readonly look: Look,
+    private readonly scratch: Scratch,
+  ) {
+    this.type = layer.get('type')
+    this.shape = outline(layer)
+    this.group = isGroup(layer)
+    this.text = this.type === 'TEXT' || this.type === 'TEXT_PATH'
+    this.effects = layer.get('effects')
+    this.fills = this.group ? [] : layer.get('fillPaints').filter(isShown)
+    this.strokes = this.group ? [] : layer.get('strokePaints').filter(isShown)
+  }
+
+  paint(opacity: number): void {
+    const { canvas, layer, scratch } = this
+    const mode = layer.get('blendMode')
+    const shadows = this.effects.some((e) => isShadow(e, 'DROP_SHADOW') || isShadow(e, 'INNER_SHADOW'))
+    const post = this.effects.filter(isPostEffect)
+    for (const e of this.effects) if (isBackdropEffect(e)) this.backdrop(e, opacity)
+    const filtered = shadows && !this.castsOutline
+    const one = !shadows && post.length === 0 && this.parts() <= 1
+    const apart =
+      blends(mode) ||
+      (opacity < 1 && !one) ||
+      post.length > 0 ||
+      filtered ||
+      (mode === 'NORMAL' && mixes(layer))
+    if (!apart) {
+      this.alpha = opacity
+      return this.content(shadows)
+    }
+    const bounds = rectOf(drawnBounds(layer))
+    const whole = scratch.keep(new (kit().Paint)())
+    whole.setAlphaf(opacity)
+    whole.setBlendMode(nativeBlend(mode))
+    if (filtered) whole.setImageFilter(shadowFilter(scratch, this.effects))
+    // Without bounds the graphics card clears and blends the whole view.
+    canvas.saveLayer(whole, bounds)
+    if (shadows && !filtered) this.dropShadows()
+    postEffects(canvas, layer, this.look, scratch, post, bounds, (into) => {
+      this.canvas = into
+      this.body(shadows && !filtered)
+    })
+    canvas.restore()
+  }
+
+  /** Shapes and clipping frames with a fill throw the shadow of their outline, all others that of their picture. */
+  private get castsOutline(): boolean {
+    if (this.group || this.text || this.fills.length === 0) return false
+    if (this.strokes.length > 0 && strokeSplit(this.layer).outer > 0 && !this.shape.box) return false
+    return this.shape.fill.verbs.length > 0 && (this.layer.children.length === 0 || clipsChildren(this.layer))
+  }
+
+  /** How many draws the layer takes: a single one can carry the layer's opacity itself. */
+  private parts(): number {
+    if (this.type !== 'BOOLEAN_OPERATION' && this.layer.children.length > 0) return 2
+    const fills = this.text ? (lettersOf(this.layer).length || 1) * this.fills.length : this.fills.length
+    return fills + this.strokes.length * (this.strokes.length ? strokePieces(this.layer).length : 0)
+  }
+
+  private content(shadows: boolean): void {
+    if (shadows) this.dropShadows()
+    this.body(shadows)
+  }
+
+  private dropShadows(): void {
+    for (const e of this.effects) {
+      if (isShadow(e, 'DROP_SHADOW')) {
+        paintOutlineShadow(
+          this.canvas,
+          e,
+          this.layer,
+          this.shape,
+          this.fills.some(isOpaque),
+          this.strokes.length > 0,
+        )
+      }
+    }
+  }
+
+  private body(innerShadows: boolean): void {
+    const { canvas, layer, look } = this
+    const under = this.strokesUnder
+    if (under) this.paintStrokes()
+    this.paintFills()
+    if (innerShadows) {
+      for (const e of this.effects)
+        if (isShadow(e, 'INNER_SHADOW')) paintInnerShadow(canvas, e, layer, this.shape)
+    }
+    if (this.type === 'TRANSFORM') paintRepeats(canvas, layer, look)
+    else if (this.type !== 'BOOLEAN_OPERATION' && layer.children.length > 0) {
+      const clips = clipsChildren(layer)
+      if (clips) {
+        canvas.save()
+        clipOutline(canvas, this.shape, layer)
+      }
+      paintMasked(canvas, layer.children, look)
+      if (clips) canvas.restore()
+    }
+    if (!under) this.paintStrokes()
+  }
+
+  /**
+   * An outer stroke and the fill beside it would leave a light seam where both half cover a pixel. Under an
+   * opaque fill the stroke reaches inwards instead and is painted first.
+   */
+  private get strokesUnder(): boolean {
+    return (
+      this.strokes.length > 0 &&
+      !this.text &&
+      this.fills.some(isOpaque) &&
+      strokeSplit(this.layer).outer === 1 &&
+      !this.shape.regions &&
+      (this.layer.children.length === 0 || clipsChildren(this.layer))
+    )
+  }
+
+  /** Half the width of an opaque inner stroke: the fill ends under it, so that none of its colour shows outside. */
+  private fillInset(): Sides | null {
+    if (!(this.shape.box || this.shape.oval) || !this.strokes.some(isOpaque)) return null
+    if (strokeSplit(this.layer).inner !== 1) return null
+    const [piece] = strokePieces(this.layer)
+    if (!piece?.ring || strokePieces(this.layer).length !== 1) return null
+    const sides = sideWeights(this.layer)
+    if (sides) return [sides[0] / 2, sides[1] / 2, sides[2] / 2, sides[3] / 2]
+    const half = (this.layer.get('strokeWeight') ?? 1) / 2
+    return [half, half, half, half]
+  }
+
+  private paintFills(): void {
+    const { canvas, layer, shape } = this
+    if (this.text) {
+      for (const letters of lettersOf(layer)) {
+        this.withPaints(letters.paints.filter(isShown), (paint) => fillPath(canvas, letters.path, paint))
+      }
+      return
+    }
+    if (shape.regions) {
+      for (const region of shape.regions) {
+        const paints = region.style?.fillPaints?.filter(isShown) ?? this.fills
+        this.withPaints(paints, (paint) => fillPath(canvas, region.path, paint))
+      }
+      return
+    }
+    if (this.fills.length === 0 || shape.fill.verbs.length === 0) return
+    const inset = this.fillInset()
+    this.withPaints(this.fills, (paint) => fillOutline(canvas, shape, layer, paint, inset))
+  }
+
+  private paintStrokes(): void {
+    if (this.strokes.length === 0) return
+    const pieces = strokePieces(this.layer, this.strokesUnder)
+    if (pieces.length === 0) return
+    this.withPaints(this.strokes, (paint) => {
+      for (const piece of pieces) drawStroke(this.canvas, piece, paint)
+    })
+  }
+
+  private withPaints(paints: readonly Paint[], draw: (paint: NativePaint) => void): void {
+    for (const paint of paints) {
+      // Recording a pattern paints other layers in between: the shared paint is set up only afterwards.
+      const shown = this.alpha < 1 ? { ...paint, opacity: (paint.opacity ?? 1) * this.alpha } : paint
+      const native = brush()
+      if (!setPaint(native, shown, this.layer, this.look, this.scratch)) continue
+      draw(native)
+      native.setShader(null)
+    }
+  }
+
+  private backdrop(e: Effect, opacity: number): void {
+    const { canvas, layer, scratch } = this
+    const glass = e.type === 'GLASS'
+    const filter = glass ? glassFilter(scratch, e, layer) : blurFilter(scratch, e, layer, true)
+    if (!filter && !glass) return
+    const { x: w, y: h } = layer.laid.size
+    canvas.save()
+    clipOutline(canvas, this.shape, layer)
+    if (filter) {
+      const paint = scratch.keep(new (kit().Paint)())
+      paint.setAlphaf(opacity)
+      canvas.saveLayer(paint, [0, 0, w, h], filter, undefined, kit().TileMode.Mirror)
+      canvas.restore()
+    }
+    if (glass) paintGlass(canvas, e, layer, scratch)
+    canvas.restore()
+  }
+}
+
+const mixing = new WeakMap<Layer, { rev: number; mixes: boolean }>()
+
+/** Something in the layer looks at what lies under it. */
+export function mixes(layer: Layer): boolean {
+  const known = mixing.get(layer)
+  if (known?.rev === layer.rev) return known.mixes
+  const answer =
+    layer.children.some((c) => c.get('visible') && (blends(c.get('blendMode')) || mixes(c))) ||
+    layer.get('fillPaints').some((p) => blends(p.blendMode)) ||
+    layer.get('strokePaints').some((p) => blends(p.blendMode)) ||
+    layer.get('effects').some((e) => isBackdropEffect(e) || blends(e.blendMode))
+  mixing.set(layer, { rev: layer.rev, mixes: answer })
+  return answer
+}

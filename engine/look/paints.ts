@@ -1,0 +1,249 @@
+import type { Image, Paint as NativePaint, RuntimeEffect, Shader } from 'canvaskit-wasm'
+import { gradientMap, gradientStops, isGradient } from '../../src/shared/look/gradient.ts'
+import { imageMap } from '../../src/shared/look/imageMap.ts'
+import type { Affine } from '../../src/shared/look/path.ts'
+import type { Color, Paint } from '../../src/shared/schema/index.ts'
+import { invert } from '../doc/matrix.ts'
+import type { Look } from '../hooks.ts'
+import type { Layer } from '../layer.ts'
+import { colorSpaceOf, isP3, nativeBlend } from './blend.ts'
+import { noteShown } from './demand.ts'
+import { kit, type Scratch } from './kit.ts'
+import { grainShader } from './noise.ts'
+import { patternShader } from './pattern.ts'
+import { imageFor, isFailed, pictureHash, pictureOf } from './pictures.ts'
+import { customShader } from './shaders.ts'
+
+export const nativeMatrix = (m: Affine): number[] => [m.m00, m.m01, m.m02, m.m10, m.m11, m.m12, 0, 0, 1]
+
+export const isShown = (paint: Paint): boolean => paint.visible !== false && (paint.opacity ?? 1) > 0
+
+/** Hides all that lies under it. */
+export const isOpaque = (paint: Paint): boolean =>
+  paint.visible !== false &&
+  (paint.type ?? 'SOLID') === 'SOLID' &&
+  (paint.opacity ?? 1) >= 1 &&
+  (paint.color?.a ?? 1) >= 1 &&
+  (!paint.blendMode || paint.blendMode === 'NORMAL' || paint.blendMode === 'PASS_THROUGH')
+
+const rgba = (c: Color | undefined, alpha = 1): Float32Array =>
+  Float32Array.of(c?.r ?? 0, c?.g ?? 0, c?.b ?? 0, (c?.a ?? 1) * alpha)
+
+/**
+ * Sets a native paint up to show one of a layer's paints over its box; false when there is nothing to show.
+ * What it makes for that lives until the scratch is released.
+ */
+export function setPaint(
+  native: NativePaint,
+  paint: Paint,
+  layer: Layer,
+  look: Look,
+  scratch: Scratch,
+): boolean {
+  if (!isShown(paint)) return false
+  const opacity = paint.opacity ?? 1
+  const type = paint.type ?? 'SOLID'
+  native.setBlendMode(nativeBlend(paint.blendMode))
+  if (type === 'SOLID') {
+    if (!paint.color) return false
+    native.setShader(null)
+    native.setColor(rgba(paint.color, opacity), colorSpaceOf(layer))
+    return true
+  }
+  const shader = shaderOf(paint, layer, look, scratch)
+  if (shader === null) return false
+  if (shader instanceof Float32Array) {
+    native.setShader(null)
+    shader[3] *= opacity
+    native.setColor(shader, colorSpaceOf(layer))
+    return true
+  }
+  native.setColorComponents(0, 0, 0, opacity)
+  native.setShader(shader)
+  return true
+}
+
+function shaderOf(paint: Paint, layer: Layer, look: Look, scratch: Scratch): Shader | Float32Array | null {
+  const { x: w, y: h } = layer.laid.size
+  if (isGradient(paint)) return gradientShader(paint, layer, w, h, scratch)
+  switch (paint.type) {
+    case 'IMAGE':
+    case 'VIDEO':
+      return imageShader(paint, layer, look, scratch)
+    case 'NOISE': {
+      const size = paint.noiseSize ?? { x: 0.5, y: 0.5 }
+      const least = 1 / (look.scale || 1)
+      return grainShader(scratch, {
+        type: paint.noiseType ?? 'MONOTONE',
+        color: rgba(paint.color),
+        second: rgba(paint.color, 0.5),
+        density: paint.density ?? 1,
+        opacity: 1,
+        size: { x: Math.max(size.x, least), y: Math.max(size.y, least) },
+        seed: 0,
+      })
+    }
+    case 'PATTERN':
+      return patternShader(paint, layer, look, scratch)
+    case 'CUSTOM':
+      return customShader(scratch, paint, null, w, h)
+    default:
+      return null
+  }
+}
+
+let diamond: RuntimeEffect | null = null
+
+function gradientShader(
+  paint: Paint,
+  layer: Layer,
+  w: number,
+  h: number,
+  scratch: Scratch,
+): Shader | Float32Array | null {
+  const stops = gradientStops(paint)
+  if (stops.length === 0) return null
+  const map = gradientMap(paint.transform, w, h)
+  const last = stops[stops.length - 1]
+  if (!map || stops.length === 1) return rgba(last.color)
+  const module = kit()
+  const local = nativeMatrix(invert(map))
+  const colors = stops.map((s) => rgba(s.color))
+  const positions = stops.map((s) => s.position)
+  const space = isP3(layer.node) ? module.ColorSpace.DISPLAY_P3 : module.ColorSpace.SRGB
+  const clamp = module.TileMode.Clamp
+  switch (paint.type) {
+    case 'GRADIENT_RADIAL':
+      return scratch.keep(
+        module.Shader.MakeRadialGradient([0.5, 0.5], 0.5, colors, positions, clamp, local, 0, space),
+      )
+    case 'GRADIENT_ANGULAR':
+      return scratch.keep(
+        module.Shader.MakeSweepGradient(0.5, 0.5, colors, positions, clamp, local, 0, 0, 360, space),
+      )
+    case 'GRADIENT_DIAMOND': {
+      const ramp = scratch.keep(
+        module.Shader.MakeLinearGradient([0, 0], [1, 0], colors, positions, clamp, undefined, 0, space),
+      )
+      diamond ??= module.RuntimeEffect.Make(`
+        uniform shader ramp;
+        half4 main(float2 p) { return ramp.eval(float2(2.0 * (abs(p.x - 0.5) + abs(p.y - 0.5)), 0.0)); }`)
+      return diamond && scratch.keep(diamond.makeShaderWithChildren([], [ramp], local))
+    }
+    default:
+      return scratch.keep(
+        module.Shader.MakeLinearGradient([0, 0], [1, 0], colors, positions, clamp, local, 0, space),
+      )
+  }
+}
+
+const MISSING = Float32Array.of(0.9, 0.9, 0.9, 1)
+
+function imageShader(paint: Paint, layer: Layer, look: Look, scratch: Scratch): Shader | Float32Array | null {
+  const { x: w, y: h } = layer.laid.size
+  const hash = pictureHash(paint.image?.hash)
+  if (!hash) return null
+  const picture = pictureOf(hash)
+  const map = imageMap(paint, w, h, picture)
+  noteShown(look.instance, layer, paint, hash, map.density)
+  // A missing picture shows on the canvas, so that it can be replaced, but never in what leaves the engine.
+  if (!picture) return isFailed(hash) && !look.raster ? MISSING.slice() : null
+  const image = imageFor(picture, look.raster)
+  if (!image) return null
+  return pictureShader(paint, image, picture.width, picture.height, map.toPicture, map.tiled, w, h, scratch)
+}
+
+export function pictureShader(
+  paint: Paint,
+  image: Image,
+  width: number,
+  height: number,
+  toPicture: Affine,
+  tiled: boolean,
+  w: number,
+  h: number,
+  scratch: Scratch,
+): Shader {
+  const module = kit()
+  const toPixels: Affine = {
+    m00: toPicture.m00 * width,
+    m01: toPicture.m01 * width,
+    m02: toPicture.m02 * width,
+    m10: toPicture.m10 * height,
+    m11: toPicture.m11 * height,
+    m12: toPicture.m12 * height,
+  }
+  // Where the picture covers the whole box its edge pixels go on, or the box would get a see-through rim.
+  const covers = [
+    [0, 0],
+    [w, 0],
+    [0, h],
+    [w, h],
+  ].every(([x, y]) => {
+    const u = toPicture.m00 * x + toPicture.m01 * y + toPicture.m02
+    const v = toPicture.m10 * x + toPicture.m11 * y + toPicture.m12
+    return u > -1e-3 && u < 1.001 && v > -1e-3 && v < 1.001
+  })
+  const mode = tiled ? module.TileMode.Repeat : covers ? module.TileMode.Clamp : module.TileMode.Decal
+  const shader = scratch.keep(
+    image.makeShaderOptions(
+      mode,
+      mode,
+      module.FilterMode.Linear,
+      module.MipmapMode.Linear,
+      nativeMatrix(invert(toPixels)),
+    ),
+  )
+  return paint.paintFilter ? adjusted(paint, shader, scratch) : shader
+}
+
+let adjustments: RuntimeEffect | null = null
+
+/** Exposure, temperature and tint work on light, the others on the values people see. */
+function adjusted(paint: Paint, shader: Shader, scratch: Scratch): Shader {
+  const f = paint.paintFilter ?? {}
+  const contrast = Math.min(0.99, Math.max(-0.99, f.contrast ?? 0))
+  adjustments ??= kit().RuntimeEffect.Make(`
+    uniform shader picture;
+    uniform float exposure;
+    uniform float temperature;
+    uniform float tint;
+    uniform float highlights;
+    uniform float shadows;
+    uniform float contrast;
+    uniform float vibrance;
+    float3 toLight(float3 v) {
+      return mix(v / 12.92, pow((v + 0.055) / 1.055, float3(2.4)), step(0.04045, v));
+    }
+    float3 toValue(float3 l) {
+      return mix(l * 12.92, 1.055 * pow(max(l, 0.0), float3(1.0 / 2.4)) - 0.055, step(0.0031308, l));
+    }
+    half4 main(float2 p) {
+      half4 c = picture.eval(p);
+      if (c.a <= 0.0) return c;
+      float3 l = toLight(float3(c.rgb / c.a)) * pow(4.0, exposure);
+      l *= float3(1.0 + temperature / 4.0, 1.0 - tint / 5.0, 1.0 - temperature / 4.0);
+      float3 v = toValue(clamp(l, 0.0, 1.0));
+      float y = dot(v, float3(0.2126, 0.7152, 0.0722));
+      v += 0.3 * highlights * smoothstep(0.4, 1.0, y) + 0.3 * shadows * (1.0 - smoothstep(0.0, 0.6, y));
+      v = 0.5 + (v - 0.5) * (1.0 + contrast) / (1.0 - contrast);
+      y = dot(v, float3(0.2126, 0.7152, 0.0722));
+      v = clamp(y + (v - y) * (1.0 + vibrance), 0.0, 1.0);
+      return half4(half3(v) * c.a, c.a);
+    }`)
+  if (!adjustments) return shader
+  return scratch.keep(
+    adjustments.makeShaderWithChildren(
+      [
+        f.exposure ?? 0,
+        f.temperature ?? 0,
+        f.tint ?? 0,
+        f.highlights ?? 0,
+        f.shadows ?? 0,
+        contrast,
+        f.vibrance ?? 0,
+      ],
+      [shader],
+    ),
+  )
+}

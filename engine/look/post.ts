@@ -1,0 +1,120 @@
+import type { Canvas } from 'canvaskit-wasm'
+import { MULTI_OPACITY } from '../../src/shared/look/constants.ts'
+import type { Effect } from '../../src/shared/schema/index.ts'
+import type { Look } from '../hooks.ts'
+import type { Layer } from '../layer.ts'
+import { blends, nativeBlend } from './blend.ts'
+import { blurFilter, grainFilter } from './effects.ts'
+import { kit, type Scratch } from './kit.ts'
+import { grainShader } from './noise.ts'
+import { outline } from './outline.ts'
+import { customShader } from './shaders.ts'
+import { clipOutline } from './shape.ts'
+
+/** Runs `body` and lays the effects over what it drew: noise, grain and shaders in their order, blurs last. */
+export function postEffects(
+  canvas: Canvas,
+  layer: Layer,
+  look: Look,
+  scratch: Scratch,
+  effects: readonly Effect[],
+  bounds: number[],
+  body: (canvas: Canvas) => void,
+): void {
+  const ordered = [
+    ...effects.filter((e) => e.type !== 'FOREGROUND_BLUR'),
+    ...effects.filter((e) => e.type === 'FOREGROUND_BLUR'),
+  ]
+  const run = (i: number, canvas: Canvas): void => {
+    const e = ordered[i]
+    if (!e) return body(canvas)
+    const inner = (into: Canvas) => run(i - 1, into)
+    if (e.type === 'NOISE') return noise(canvas, e, layer, look, scratch, bounds, inner)
+    if (e.type === 'CUSTOM') return custom(canvas, e, layer, scratch, bounds, inner)
+    const filter =
+      e.type === 'GRAIN' ? grainFilter(scratch, e, look.scale) : blurFilter(scratch, e, layer, false)
+    if (!filter) return inner(canvas)
+    const paint = scratch.keep(new (kit().Paint)())
+    paint.setImageFilter(filter)
+    canvas.save()
+    if (e.clipToShape) clipOutline(canvas, outline(layer), layer)
+    canvas.saveLayer(paint, bounds)
+    inner(canvas)
+    canvas.restore()
+    canvas.restore()
+  }
+  run(ordered.length - 1, canvas)
+}
+
+function noise(
+  canvas: Canvas,
+  e: Effect,
+  layer: Layer,
+  look: Look,
+  scratch: Scratch,
+  bounds: number[],
+  inner: (canvas: Canvas) => void,
+): void {
+  const module = kit()
+  const least = 1 / (look.scale || 1)
+  const size = e.noiseSize ?? { x: 0.5, y: 0.5 }
+  const color = (c: Effect['color'], a: number) => Float32Array.of(c?.r ?? 0, c?.g ?? 0, c?.b ?? 0, c?.a ?? a)
+  const paint = scratch.keep(new module.Paint())
+  paint.setShader(
+    grainShader(scratch, {
+      type: e.noiseType ?? 'MONOTONE',
+      color: color(e.color, 0.25),
+      second: color(e.secondaryColor, 0.25),
+      density: e.density ?? 1,
+      opacity: e.opacity ?? MULTI_OPACITY,
+      size: { x: Math.max(size.x, least), y: Math.max(size.y, least) },
+      seed: e.seed ?? 0,
+    }),
+  )
+  canvas.saveLayer(undefined, bounds)
+  inner(canvas)
+  canvas.save()
+  if (blends(e.blendMode)) {
+    // Blend modes paint beside the picture too: the outline keeps them in.
+    paint.setBlendMode(nativeBlend(e.blendMode))
+    clipOutline(canvas, outline(layer), layer)
+  } else paint.setBlendMode(module.BlendMode.SrcATop)
+  canvas.drawRect(bounds, paint)
+  canvas.restore()
+  canvas.restore()
+}
+
+function custom(
+  canvas: Canvas,
+  e: Effect,
+  layer: Layer,
+  scratch: Scratch,
+  bounds: number[],
+  inner: (canvas: Canvas) => void,
+): void {
+  const module = kit()
+  const { x: w, y: h } = layer.laid.size
+  const recorder = new module.PictureRecorder()
+  inner(recorder.beginRecording(bounds))
+  const picture = scratch.keep(recorder.finishRecordingAsPicture())
+  recorder.delete()
+  const content = scratch.keep(
+    picture.makeShader(
+      module.TileMode.Decal,
+      module.TileMode.Decal,
+      module.FilterMode.Linear,
+      undefined,
+      bounds,
+    ),
+  )
+  const shader = customShader(scratch, e, content, w, h)
+  canvas.save()
+  if (e.clipToShape) clipOutline(canvas, outline(layer), layer)
+  if (shader) {
+    const paint = scratch.keep(new module.Paint())
+    paint.setShader(shader)
+    paint.setBlendMode(nativeBlend(e.blendMode))
+    canvas.drawRect(bounds, paint)
+  } else canvas.drawPicture(picture)
+  canvas.restore()
+}

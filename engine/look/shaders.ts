@@ -1,0 +1,50 @@
+import type { RuntimeEffect, Shader } from 'canvaskit-wasm'
+import { type ShaderPreset, shaderNumbers, shaderPreset } from '../../src/shared/look/shaders.ts'
+import type { Effect, Paint } from '../../src/shared/schema/index.ts'
+import { kit, type Scratch } from './kit.ts'
+import { noiseShader } from './noise.ts'
+
+const compiled = new Map<string, RuntimeEffect | null>()
+
+function effectOf(preset: ShaderPreset, content: boolean): RuntimeEffect | null {
+  let effect = compiled.get(preset.key)
+  if (effect === undefined) {
+    const uniforms = preset.params.map((p) => `uniform ${p.type === 'color' ? 'float4' : 'float'} p${p.id};`)
+    const source = [
+      'uniform shader noise;',
+      ...(content ? ['uniform shader content;'] : []),
+      'uniform float2 size;',
+      'uniform float time;',
+      'uniform float2 pointer;',
+      ...uniforms,
+      `half4 main(float2 p) {${preset.code}}`,
+    ].join('\n')
+    effect = kit().RuntimeEffect.Make(source)
+    compiled.set(preset.key, effect)
+  }
+  return effect
+}
+
+/** What moves and what the pointer touches; pictures that leave the engine stand at time 0. */
+export const shaderClock = { time: 0, pointer: { x: -1, y: -1 } }
+
+/** The shader of a paint, or of an effect over the layer's own picture; null for one that isn't known. */
+export function customShader(
+  scratch: Scratch,
+  look: Paint | Effect,
+  content: Shader | null,
+  w: number,
+  h: number,
+): Shader | null {
+  const preset = shaderPreset(look.customEffectId?.assetRef?.key)
+  const effect = preset && effectOf(preset, !!content)
+  if (!preset || !effect) return null
+  const numbers = [w, h, shaderClock.time, shaderClock.pointer.x, shaderClock.pointer.y]
+  const children = [noiseShader(scratch, { x: 1, y: 1 }, 0, true), ...(content ? [content] : [])]
+  return scratch.keep(
+    effect.makeShaderWithChildren(
+      [...numbers, ...shaderNumbers(preset, look.componentPropAssignments)],
+      children,
+    ),
+  )
+}

@@ -1,0 +1,114 @@
+import type { Canvas } from 'canvaskit-wasm'
+import { Pen } from '../../src/shared/look/path.ts'
+import type { Effect } from '../../src/shared/schema/index.ts'
+import { movedBox, type RoundBox, rrectOf, type Sides } from '../geom/box.ts'
+import { simplified } from '../geom/ops.ts'
+import type { Layer } from '../layer.ts'
+import { colorSpaceOf, nativeBlend } from './blend.ts'
+import { shadowColor, sigma } from './effects.ts'
+import { kit } from './kit.ts'
+import type { Outline } from './outline.ts'
+import { clipOutline, fillPath } from './shape.ts'
+import { sideWeights, strokeSplit } from './stroke.ts'
+
+/** Boxes and ellipses grown by an amount on each side; null for other shapes. */
+function grown(shape: Outline, layer: Layer, by: Sides): RoundBox | null {
+  const { x: w, y: h } = layer.laid.size
+  const out = by.map((v) => -v) as unknown as Sides
+  if (shape.box) return movedBox(w, h, shape.box, out)
+  if (!shape.oval) return null
+  const [rx, ry] = [Math.max(0, w / 2 + by[1]), Math.max(0, h / 2 + by[0])]
+  return {
+    x0: w / 2 - rx,
+    y0: h / 2 - ry,
+    x1: w / 2 + rx,
+    y1: h / 2 + ry,
+    radii: [rx, ry, rx, ry, rx, ry, rx, ry],
+  }
+}
+
+function shadowPaint(effect: Effect, layer: Layer) {
+  const module = kit()
+  const paint = new module.Paint()
+  paint.setAntiAlias(true)
+  paint.setColor(shadowColor(effect.color), colorSpaceOf(layer))
+  paint.setBlendMode(nativeBlend(effect.blendMode))
+  const s = sigma(effect.radius)
+  const blur = s > 0.01 ? module.MaskFilter.MakeBlur(module.BlurStyle.Normal, s, true) : null
+  if (blur) paint.setMaskFilter(blur)
+  return {
+    paint,
+    release: () => {
+      paint.delete()
+      blur?.delete()
+    },
+  }
+}
+
+/** The blurred outline under a layer, cut out inside it unless it may show through. */
+export function paintOutlineShadow(
+  canvas: Canvas,
+  effect: Effect,
+  layer: Layer,
+  shape: Outline,
+  opaque: boolean,
+  stroked: boolean,
+): void {
+  const { paint, release } = shadowPaint(effect, layer)
+  canvas.save()
+  // Under an opaque fill nothing shows through anyway, and the cut would leave a light seam.
+  if (!effect.showShadowBehindNode && !opaque) clipOutline(canvas, shape, layer, true)
+  canvas.translate(effect.offset?.x ?? 0, effect.offset?.y ?? 0)
+  const spread = effect.spread ?? 0
+  const { outer } = strokeSplit(layer)
+  const weight = stroked ? (layer.get('strokeWeight') ?? 1) * outer : 0
+  const sides = stroked ? sideWeights(layer) : null
+  const by: Sides = sides
+    ? [
+        sides[0] * outer + spread,
+        sides[1] * outer + spread,
+        sides[2] * outer + spread,
+        sides[3] * outer + spread,
+      ]
+    : [weight + spread, weight + spread, weight + spread, weight + spread]
+  const box = grown(shape, layer, by)
+  if (!box) fillPath(canvas, shape.fill, paint)
+  else if (box.x1 > box.x0 && box.y1 > box.y0) canvas.drawRRect(rrectOf(box), paint)
+  canvas.restore()
+  release()
+}
+
+/** The blurred shadow that the outside throws into the shape. */
+export function paintInnerShadow(canvas: Canvas, effect: Effect, layer: Layer, shape: Outline): void {
+  const { paint, release } = shadowPaint(effect, layer)
+  const { x: w, y: h } = layer.laid.size
+  const x = effect.offset?.x ?? 0
+  const y = effect.offset?.y ?? 0
+  const spread = effect.spread ?? 0
+  const reach = (effect.radius ?? 0) * 2 + Math.abs(x) + Math.abs(y) + Math.abs(spread) + 10
+  canvas.save()
+  clipOutline(canvas, shape, layer)
+  canvas.translate(x, y)
+  const box = grown(shape, layer, [-spread, -spread, -spread, -spread])
+  const around: RoundBox = {
+    x0: -reach,
+    y0: -reach,
+    x1: w + reach,
+    y1: h + reach,
+    radii: [0, 0, 0, 0, 0, 0, 0, 0],
+  }
+  if (box && box.x1 > box.x0 && box.y1 > box.y0) canvas.drawDRRect(rrectOf(around), rrectOf(box), paint)
+  else if (box) canvas.drawRRect(rrectOf(around), paint)
+  else {
+    const outside = new Pen()
+      .move(-reach, -reach)
+      .line(w + reach, -reach)
+      .line(w + reach, h + reach)
+      .line(-reach, h + reach)
+      .close()
+      .add(simplified(kit(), shape.fill) ?? shape.fill)
+    fillPath(canvas, outside.path(true), paint)
+  }
+  canvas.restore()
+  release()
+}

@@ -1,0 +1,230 @@
+import { EMPTY_PATH, joinPaths, type PathData, Pen, transformPath } from '../../src/shared/look/path.ts'
+import { readWidthPoints } from '../../src/shared/look/widthProfile.ts'
+import { movedBox, type RoundBox, ringPath, roundBoxPath, type Sides } from '../geom/box.ts'
+import { withCaps } from '../geom/caps.ts'
+import { contoursOf } from '../geom/contour.ts'
+import { dashLengths, trimmedPath } from '../geom/measure.ts'
+import { combined, type LineStyle, lineArea, united } from '../geom/ops.ts'
+import { profileArea } from '../geom/profile.ts'
+import { ellipsePath } from '../geom/shapes.ts'
+import type { Layer } from '../layer.ts'
+import { brushArea, dynamicLine } from './brush.ts'
+import { kit } from './kit.ts'
+import { areaOf, isGroup, type Outline, outline } from './outline.ts'
+import { textOutline } from './text.ts'
+
+/** What to paint with a layer's stroke paints: a line of some width, or an area. */
+export interface StrokePiece {
+  readonly path: PathData
+  /** Null: the path is the area itself */
+  readonly line: LineStyle | null
+  /** The same area as the room between two boxes, which draws much faster */
+  readonly ring: { outer: RoundBox; inner: RoundBox } | null
+}
+
+const cache = new WeakMap<Layer, { rev: number; pieces: readonly StrokePiece[] }>()
+const NOTHING: readonly StrokePiece[] = []
+
+/**
+ * The strokes of a layer, without asking whether any paint shows them. `under` widens an outer stroke inwards,
+ * for painting it before an opaque fill.
+ */
+export function strokePieces(layer: Layer, under = false): readonly StrokePiece[] {
+  if (under) {
+    const wide = widened(layer)
+    if (wide) return wide
+  }
+  const known = cache.get(layer)
+  if (known && known.rev === layer.rev) return known.pieces
+  const pieces = makePieces(layer)
+  cache.set(layer, { rev: layer.rev, pieces })
+  return pieces
+}
+
+function widened(layer: Layer): readonly StrokePiece[] | null {
+  const weight = layer.get('strokeWeight') ?? 1
+  if (sideWeights(layer) || layer.get('dashPattern')?.length || !(weight > 0)) return null
+  const style = { width: weight * 2, join: layer.get('strokeJoin'), miterLimit: layer.get('miterLimit') }
+  return [line(outline(layer).line, style)]
+}
+
+export const hasStroke = (layer: Layer): boolean =>
+  layer.get('strokePaints').some((p) => p.visible !== false && (p.opacity ?? 1) > 0)
+
+const area = (path: PathData): StrokePiece => ({ path, line: null, ring: null })
+const line = (path: PathData, style: LineStyle): StrokePiece => ({ path, line: style, ring: null })
+const ring = (outer: RoundBox, inner: RoundBox): StrokePiece => ({
+  path: ringPath(outer, inner),
+  line: null,
+  ring: { outer, inner },
+})
+
+/** The four border weights, null when the stroke is as wide all round. */
+export function sideWeights(layer: Layer): Sides | null {
+  if (!layer.get('borderStrokeWeightsIndependent') || !outline(layer).box || isGroup(layer)) return null
+  const all = layer.get('strokeWeight') ?? 1
+  return [
+    layer.get('borderTopWeight') ?? all,
+    layer.get('borderRightWeight') ?? all,
+    layer.get('borderBottomWeight') ?? all,
+    layer.get('borderLeftWeight') ?? all,
+  ]
+}
+
+/** How far a stroke reaches inwards and outwards of the outline, as shares of its weight. */
+export function strokeSplit(layer: Layer): { inner: number; outer: number } {
+  const align = outline(layer).closed ? (layer.get('strokeAlign') ?? 'INSIDE') : 'CENTER'
+  return align === 'INSIDE'
+    ? { inner: 1, outer: 0 }
+    : align === 'OUTSIDE'
+      ? { inner: 0, outer: 1 }
+      : { inner: 0.5, outer: 0.5 }
+}
+
+const scaled = (s: Sides, by: number): Sides => [s[0] * by, s[1] * by, s[2] * by, s[3] * by]
+
+/** What a layer's strokes follow: a text's letters, else its outline. */
+function strokedShape(layer: Layer): Outline {
+  const shape = outline(layer)
+  const type = layer.get('type')
+  if (type !== 'TEXT' && type !== 'TEXT_PATH') return shape
+  const letters = textOutline(layer)
+  return { ...shape, fill: letters, line: letters, ends: null, closed: true, box: null, oval: false }
+}
+
+function makePieces(layer: Layer): readonly StrokePiece[] {
+  const shape = strokedShape(layer)
+  const weight = layer.get('strokeWeight') ?? 1
+  const sides = sideWeights(layer)
+  if (shape.line.verbs.length === 0 || (!sides && !(weight > 0))) return NOTHING
+  const dash = dashLengths(layer.get('dashPattern'))
+  const { inner, outer } = strokeSplit(layer)
+  const { x: w, y: h } = layer.laid.size
+  const style: LineStyle = {
+    width: weight,
+    cap: layer.get('strokeCap'),
+    join: layer.get('strokeJoin'),
+    miterLimit: layer.get('miterLimit'),
+    ...(dash ? { dash } : {}),
+  }
+  if (sides && shape.box) {
+    if (!sides.some((s) => s > 0)) return NOTHING
+    if (dash) return sideLines(w, h, sides, (inner - outer) / 2, style)
+    return [
+      ring(movedBox(w, h, shape.box, scaled(sides, -outer)), movedBox(w, h, shape.box, scaled(sides, inner))),
+    ]
+  }
+  const special = specialStroke(layer, shape, style)
+  if (special) return special
+  if (inner === 0.5) return centred(layer, shape, style)
+  const edge = alignedBox(shape, w, h, weight, inner, outer, style)
+  if (edge) return [edge]
+  const module = kit()
+  const inside = shape.fill.verbs.length ? shape.fill : shape.line
+  const band = lineArea(module, shape.line, { ...style, width: weight * 2 })
+  const cut = combined(module, band, inside, inner ? 'INTERSECT' : 'SUBTRACT')
+  return cut ? [area(cut)] : centred(layer, shape, style)
+}
+
+/** Boxes and ellipses: the stroke beside the edge is the room between two of them, or a moved centre line. */
+function alignedBox(
+  shape: Outline,
+  w: number,
+  h: number,
+  weight: number,
+  inner: number,
+  outer: number,
+  style: LineStyle,
+): StrokePiece | null {
+  const all = (by: number): Sides => [by, by, by, by]
+  if (shape.oval) {
+    const oval = (by: number): RoundBox => {
+      const [rx, ry] = [Math.max(0, w / 2 - by), Math.max(0, h / 2 - by)]
+      return {
+        x0: w / 2 - rx,
+        y0: h / 2 - ry,
+        x1: w / 2 + rx,
+        y1: h / 2 + ry,
+        radii: [rx, ry, rx, ry, rx, ry, rx, ry],
+      }
+    }
+    if (!style.dash) return ring(oval(-weight * outer), oval(weight * inner))
+    const by = ((inner - outer) * weight) / 2
+    const moved = ellipsePath(Math.max(0, w - by * 2), Math.max(0, h - by * 2))
+    return line(transformPath(moved, { m00: 1, m01: 0, m02: by, m10: 0, m11: 1, m12: by }), style)
+  }
+  if (!shape.box) return null
+  const square = shape.box.some((r) => r === 0)
+  if (outer && square && style.join && style.join !== 'MITER') return null
+  if (style.dash) {
+    return line(roundBoxPath(movedBox(w, h, shape.box, all(((inner - outer) * weight) / 2))).path(), style)
+  }
+  return ring(movedBox(w, h, shape.box, all(-weight * outer)), movedBox(w, h, shape.box, all(weight * inner)))
+}
+
+/** Dashed borders of unlike weights: each side is a line of its own. */
+function sideLines(w: number, h: number, sides: Sides, shift: number, style: LineStyle): StrokePiece[] {
+  const [top, right, bottom, left] = sides
+  const lines: [number, number, number, number, number][] = [
+    [top, 0, top * shift, w, top * shift],
+    [right, w - right * shift, 0, w - right * shift, h],
+    [bottom, w, h - bottom * shift, 0, h - bottom * shift],
+    [left, left * shift, h, left * shift, 0],
+  ]
+  return lines
+    .filter(([weight]) => weight > 0)
+    .map(([width, x0, y0, x1, y1]) => line(new Pen().move(x0, y0).line(x1, y1).path(), { ...style, width }))
+}
+
+function trimmed(layer: Layer, path: PathData): PathData {
+  const trim = layer.get('pathTrim')?.value
+  return trim ? trimmedPath(path, trim.x ?? 0, trim.y ?? 1) : path
+}
+
+function centred(layer: Layer, shape: Outline, style: LineStyle): readonly StrokePiece[] {
+  const path = trimmed(layer, shape.line)
+  if (path.verbs.length === 0) return NOTHING
+  const whole = path === shape.line
+  const ends = whole ? shape.ends : null
+  const cap = style.cap ?? 'NONE'
+  if (whole && shape.closed) return [line(path, { ...style, cap: plainCap(cap) })]
+  const capped = withCaps(kit(), path, style, (i) => ({
+    start: ends?.[i]?.start ?? cap,
+    end: ends?.[i]?.end ?? cap,
+  }))
+  return capped.line ? [line(capped.path, capped.line)] : [area(capped.path)]
+}
+
+const plainCap = (cap: string) => (cap === 'ROUND' || cap === 'SQUARE' ? cap : 'NONE')
+
+/** Brushes, wavy lines and width profiles; null for the plain stroke. */
+function specialStroke(layer: Layer, shape: Outline, style: LineStyle): readonly StrokePiece[] | null {
+  const path = () => trimmed(layer, shape.line)
+  if (layer.get('strokeBrush')) {
+    const brushed = brushArea(layer, path(), style.width)
+    if (brushed) return brushed.verbs.length ? [area(brushed)] : NOTHING
+  }
+  const dynamic = layer.get('dynamicStrokeSettings')
+  if (dynamic)
+    return [line(dynamicLine(layer, path(), dynamic), { ...style, cap: plainCap(style.cap ?? 'NONE') })]
+  const points = readWidthPoints(layer.get('variableWidthPoints'))
+  if (points.length === 0 || style.dash) return null
+  const contours = contoursOf(path())
+  // A profile runs from one end to the other: with branches there is no telling which.
+  if (contours.length !== 1) return null
+  return [area(profileArea(contours[0], style.width, points))]
+}
+
+/** Fill and strokes together, without asking what paints them. */
+export function inkArea(layer: Layer): PathData {
+  const fill = areaOf(layer)
+  if (!hasStroke(layer)) return fill
+  return united(kit(), [fill, lineInk(layer)]) ?? fill
+}
+
+/** The area that all strokes of a layer cover. */
+export function lineInk(layer: Layer): PathData {
+  const areas = strokePieces(layer).map((p) => (p.line ? lineArea(kit(), p.path, p.line, 4) : p.path))
+  if (areas.length < 2) return areas[0] ?? EMPTY_PATH
+  return united(kit(), areas) ?? joinPaths(areas)
+}

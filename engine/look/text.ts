@@ -1,0 +1,136 @@
+import { EMPTY_PATH, joinPaths, type PathData, Pen } from '../../src/shared/look/path.ts'
+import type { Paint } from '../../src/shared/schema/index.ts'
+import { united } from '../geom/ops.ts'
+import type { Layer } from '../layer.ts'
+import { glyphOutline, textLayoutOf, textStarted } from '../text/texts.ts'
+import type { GlyphRun, TextDecorationBox, TextLayout } from '../text/types.ts'
+import { kit } from './kit.ts'
+
+/** Letters of one style, with the paints they take. */
+export interface Letters {
+  readonly paints: readonly Paint[]
+  readonly path: PathData
+}
+
+interface StylePath {
+  readonly style: number
+  readonly path: PathData
+  readonly decoration: boolean
+}
+
+const paths = new WeakMap<TextLayout, readonly StylePath[]>()
+const wholes = new WeakMap<TextLayout, PathData>()
+
+/** A text's letters and lines as outlines, in painting order, one entry a style. */
+export function lettersOf(layer: Layer): readonly Letters[] {
+  return stylePaths(layer).map(({ style, path, decoration }) => {
+    const own = decoration ? styleField(layer, style, 'textDecorationFillPaints') : undefined
+    return { paints: own?.length ? own : stylePaints(layer, style), path }
+  })
+}
+
+/** All letters as one area without overlaps: for strokes, masks, joined shapes and outlined exports. */
+export function textOutline(layer: Layer): PathData {
+  if (!textStarted()) return EMPTY_PATH
+  const layout = textLayoutOf(layer)
+  let whole = wholes.get(layout)
+  if (!whole) {
+    const parts = stylePaths(layer).map((l) => l.path)
+    wholes.set(layout, (whole = united(kit(), parts) ?? joinPaths(parts)))
+  }
+  return whole
+}
+
+/** The paints of a character style: its own fills, else the layer's. */
+export const stylePaints = (layer: Layer, style: number): readonly Paint[] =>
+  styleField(layer, style, 'fillPaints') ?? layer.get('fillPaints')
+
+function styleField<K extends 'fillPaints' | 'textDecorationFillPaints'>(
+  layer: Layer,
+  style: number,
+  field: K,
+) {
+  const entry = style
+    ? layer.get('textData')?.styleOverrideTable?.find((s) => s.styleID === style)
+    : undefined
+  return entry?.[field] ?? (field === 'fillPaints' ? undefined : layer.get(field))
+}
+
+function stylePaths(layer: Layer): readonly StylePath[] {
+  if (!textStarted()) return []
+  const layout = textLayoutOf(layer)
+  let known = paths.get(layout)
+  if (!known) paths.set(layout, (known = makePaths(layout)))
+  return known
+}
+
+function makePaths(layout: TextLayout): StylePath[] {
+  const collect = <T extends { style: number }>(items: readonly T[], add: (pen: Pen, item: T) => void) => {
+    const pens = new Map<number, Pen>()
+    for (const item of items) {
+      let pen = pens.get(item.style)
+      if (!pen) pens.set(item.style, (pen = new Pen()))
+      add(pen, item)
+    }
+    return [...pens].filter(([, pen]) => !pen.empty)
+  }
+  return [
+    ...collect(layout.runs, addRun).map(([style, pen]) => ({ style, path: pen.path(), decoration: false })),
+    ...collect(layout.decorations, addDecoration).map(([style, pen]) => ({
+      style,
+      path: pen.path(),
+      decoration: true,
+    })),
+  ]
+}
+
+export function addRun(pen: Pen, run: GlyphRun): void {
+  for (let i = 0; i < run.ids.length; i++) {
+    const glyph = glyphOutline(run.instance, run.ids[i])
+    if (glyph.verbs.length === 0) continue
+    const turn = run.rotations?.[i] ?? 0
+    const c = Math.cos(turn) * run.size
+    const s = Math.sin(turn) * run.size
+    pen.add(glyph, {
+      m00: c,
+      m01: -s,
+      m02: run.positions[i * 2],
+      m10: s,
+      m11: c,
+      m12: run.positions[i * 2 + 1],
+    })
+  }
+}
+
+function addDecoration(pen: Pen, box: TextDecorationBox): void {
+  const { x, y, width, height: h } = box
+  const bar = (x0: number, w: number) =>
+    pen
+      .move(x0, y)
+      .line(x0 + w, y)
+      .line(x0 + w, y + h)
+      .line(x0, y + h)
+      .close()
+  if (box.kind === 'DASHED' || box.kind === 'DOTTED') {
+    const dash = box.kind === 'DASHED' ? h * 3 : h
+    const gap = box.kind === 'DASHED' ? h * 2 : h
+    for (let at = 0; at < width; at += dash + gap) bar(x + at, Math.min(dash, width - at))
+  } else if (box.kind === 'WAVY') {
+    const half = h * 3
+    const n = Math.max(1, Math.round(width / half))
+    const step = width / n
+    const side = (top: number, back: boolean) => {
+      for (let k = 0; k < n; k++) {
+        const i = back ? n - 1 - k : k
+        const swing = (i % 2 ? 1 : -1) * h * 2
+        const [from, to] = back ? [x + (i + 1) * step, x + i * step] : [x + i * step, x + (i + 1) * step]
+        if (k === 0 && !back) pen.move(from, top)
+        if (k === 0 && back) pen.line(from, top)
+        pen.quad((from + to) / 2, top + swing, to, top)
+      }
+    }
+    side(y, false)
+    side(y + h, true)
+    pen.close()
+  } else bar(x, width)
+}
