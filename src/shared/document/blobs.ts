@@ -8,6 +8,8 @@ const HASHED_WHOLE = 4096
 export class BlobPool {
   readonly items: Uint8Array[] = []
   private readonly byHash = new Map<string, number[]>()
+  /** Items before this one can be found by their content. */
+  private hashed = 0
 
   get size(): number {
     return this.items.length
@@ -17,16 +19,33 @@ export class BlobPool {
     return this.items[index]
   }
 
+  /**
+   * A pool that takes a message's blobs over at their own indices, equal ones too, so that its nodes need no
+   * rewriting. Nothing is hashed before the first `add`.
+   */
+  static of(items: Iterable<Uint8Array>): BlobPool {
+    const pool = new BlobPool()
+    pool.items.push(...items)
+    return pool
+  }
+
   /** The index of these bytes, stored as a copy when they are new. */
   add(bytes: Uint8Array): number {
-    const key = `${hash(bytes)}:${bytes.length}`
-    const bucket = this.byHash.get(key)
-    const known = bucket?.find((index) => bytesEqual(this.items[index], bytes))
+    for (; this.hashed < this.items.length; this.hashed++) this.note(this.hashed)
+    const key = keyOf(bytes)
+    const known = this.byHash.get(key)?.find((index) => bytesEqual(this.items[index], bytes))
     if (known !== undefined) return known
     const index = this.items.push(bytes.slice()) - 1
+    this.note(index)
+    this.hashed = this.items.length
+    return index
+  }
+
+  private note(index: number) {
+    const key = keyOf(this.items[index])
+    const bucket = this.byHash.get(key)
     if (bucket) bucket.push(index)
     else this.byHash.set(key, [index])
-    return index
   }
 
   /** A pool of its own with the same items at the same indices. */
@@ -34,6 +53,7 @@ export class BlobPool {
     const copy = new BlobPool()
     copy.items.push(...this.items)
     for (const [key, bucket] of this.byHash) copy.byHash.set(key, [...bucket])
+    copy.hashed = this.hashed
     return copy
   }
 }
@@ -55,6 +75,8 @@ export class DenseBlobs {
     return index
   }
 }
+
+const keyOf = (bytes: Uint8Array) => `${hash(bytes)}:${bytes.length}`
 
 function hash(bytes: Uint8Array): number {
   const step = bytes.length <= HASHED_WHOLE ? 1 : bytes.length / HASHED_WHOLE
