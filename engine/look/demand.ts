@@ -1,3 +1,4 @@
+import { imageMap } from '../../src/shared/look/imageMap.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import type { Instance } from '../kernel.ts'
 import type { Layer } from '../layer.ts'
@@ -11,6 +12,8 @@ interface Use {
   side: number
   /** Device pixels last asked for; -1 never */
   asked: number
+  /** Nothing came since */
+  waiting: boolean
 }
 
 const uses = new WeakMap<Instance, Map<string, Use>>()
@@ -35,7 +38,7 @@ export function noteShown(
   const pixels = original || Math.max(held?.width ?? 0, held?.height ?? 0)
   const side = pixels && density > 0 ? pixels / density : Math.max(layer.laid.size.x, layer.laid.size.y)
   const use = all.get(hash)
-  if (!use) all.set(hash, { layers: new Set([layer]), paint, side, asked: -1 })
+  if (!use) all.set(hash, { layers: new Set([layer]), paint, side, asked: -1, waiting: false })
   else {
     use.layers.add(layer)
     if (side > use.side) use.side = side
@@ -46,9 +49,10 @@ export function noteShown(
  * Asks for the pictures that are missing or too small at `scale` device pixels per page unit; answers how many
  * are still to come. Each is asked for once a size, never once a frame.
  */
-export function askForPictures(instance: Instance, scale: number): void {
+export function askForPictures(instance: Instance, scale: number, only?: ReadonlySet<string>): number {
+  let coming = 0
   for (const [hash, use] of usesOf(instance)) {
-    if (isFailed(hash)) continue
+    if (isFailed(hash) || (only && !only.has(hash))) continue
     const picture = pictureOf(hash)
     const drawn = Math.ceil(use.side * scale)
     const original = Math.max(use.paint.originalImageWidth ?? 0, use.paint.originalImageHeight ?? 0)
@@ -57,7 +61,12 @@ export function askForPictures(instance: Instance, scale: number): void {
       held === 0
         ? use.asked < 0 || drawn > 1.25 * use.asked
         : drawn > 1.25 * held && (original === 0 || held < original) && drawn > 1.25 * use.asked
-    if (!wanting) continue
+    if (!wanting) {
+      if (use.waiting) coming++
+      continue
+    }
+    coming++
+    use.waiting = true
     use.asked = drawn
     const thumbnailHash = pictureHash(use.paint.imageThumbnail?.hash)
     const thumbHash = use.paint.thumbHash
@@ -69,6 +78,21 @@ export function askForPictures(instance: Instance, scale: number): void {
       ...(thumbHash?.length ? { thumbHash: btoa(String.fromCharCode(...thumbHash)) } : {}),
     })
   }
+  return coming
+}
+
+/** Asks for what an export at `scale` needs; answers how many pictures it has to wait for. */
+export function pendingPictures(instance: Instance, layers: Iterable<Layer>, scale: number): number {
+  const hashes = new Set<string>()
+  for (const layer of layers) {
+    for (const paint of [...layer.get('fillPaints'), ...layer.get('strokePaints')]) {
+      const hash = paint.visible === false ? '' : pictureHash(paint.image?.hash)
+      if (!hash) continue
+      hashes.add(hash)
+      noteShown(instance, layer, paint, hash, imageMap(paint, layer.laid.size.x, layer.laid.size.y).density)
+    }
+  }
+  return hashes.size ? askForPictures(instance, scale, hashes) : 0
 }
 
 /** Draws the layers of a picture anew when it comes, gets better or fails. */
@@ -76,6 +100,7 @@ export function followPictures(instance: Instance): () => void {
   return onPicture((hash) => {
     const use = usesOf(instance).get(hash)
     if (!use) return
+    if (isFailed(hash) || pictureOf(hash)?.placeholder === false) use.waiting = false
     for (const layer of use.layers) instance.doc.touch(layer.node, 0)
     use.layers.clear()
     instance.redraw()

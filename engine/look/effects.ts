@@ -102,7 +102,11 @@ export function grainFilter(scratch: Scratch, e: Effect, scale: number): ImageFi
  * Shadows of whatever a layer draws, letters and loose strokes included: made from the picture itself and laid
  * under it or over it.
  */
-export function shadowFilter(scratch: Scratch, effects: readonly Effect[]): ImageFilter | null {
+export function shadowFilter(
+  scratch: Scratch,
+  effects: readonly Effect[],
+  withPicture = true,
+): ImageFilter | null {
   const module = kit()
   let below: ImageFilter | null = null
   let above: ImageFilter | null = null
@@ -133,6 +137,10 @@ export function shadowFilter(scratch: Scratch, effects: readonly Effect[]): Imag
     }
   }
   if (!below && !above) return null
+  if (!withPicture) {
+    if (!below || !above) return below ?? above
+    return scratch.keep(module.ImageFilter.MakeBlend(module.BlendMode.SrcOver, below, above))
+  }
   let all: ImageFilter | null = null
   if (below) all = scratch.keep(module.ImageFilter.MakeBlend(module.BlendMode.SrcOver, below, null))
   if (above) all = scratch.keep(module.ImageFilter.MakeBlend(module.BlendMode.SrcOver, all, above))

@@ -32,6 +32,16 @@ export function paintLayer(canvas: Canvas, layer: Layer, look: Look): void {
   }
 }
 
+/** The shadows alone, for formats that show them as a picture beside real shapes. */
+export function paintShadows(canvas: Canvas, layer: Layer, look: Look): void {
+  const scratch = new Scratch()
+  try {
+    new LayerPainter(canvas, layer, look, scratch).shadowsAlone()
+  } finally {
+    scratch.release()
+  }
+}
+
 export const rectOf = (b: Box): number[] => [b.x, b.y, b.x + b.width, b.y + b.height]
 
 let shared: NativePaint | null = null
@@ -55,6 +65,8 @@ class LayerPainter {
   private readonly text: boolean
   /** Multiplied into each paint, when that gives the same as painting apart */
   private alpha = 1
+  /** Nothing shows through the fills */
+  private opaque: boolean
 
   constructor(
     private canvas: Canvas,
@@ -69,6 +81,7 @@ class LayerPainter {
     this.effects = layer.get('effects')
     this.fills = this.group ? [] : layer.get('fillPaints').filter(isShown)
     this.strokes = this.group ? [] : layer.get('strokePaints').filter(isShown)
+    this.opaque = this.fills.some(isOpaque)
   }
 
   paint(opacity: number): void {
@@ -104,6 +117,22 @@ class LayerPainter {
     canvas.restore()
   }
 
+  shadowsAlone(): void {
+    if (this.castsOutline) {
+      this.opaque = false
+      this.dropShadows()
+      for (const e of this.effects) {
+        if (isShadow(e, 'INNER_SHADOW')) paintInnerShadow(this.canvas, e, this.layer, this.shape)
+      }
+      return
+    }
+    const paint = this.scratch.keep(new (kit().Paint)())
+    paint.setImageFilter(shadowFilter(this.scratch, this.effects, false))
+    this.canvas.saveLayer(paint, rectOf(drawnBounds(this.layer)))
+    this.body(false)
+    this.canvas.restore()
+  }
+
   /** Shapes and clipping frames with a fill throw the shadow of their outline, all others that of their picture. */
   private get castsOutline(): boolean {
     if (this.group || this.text || this.fills.length === 0) return false
@@ -126,14 +155,7 @@ class LayerPainter {
   private dropShadows(): void {
     for (const e of this.effects) {
       if (isShadow(e, 'DROP_SHADOW')) {
-        paintOutlineShadow(
-          this.canvas,
-          e,
-          this.layer,
-          this.shape,
-          this.fills.some(isOpaque),
-          this.strokes.length > 0,
-        )
+        paintOutlineShadow(this.canvas, e, this.layer, this.shape, this.opaque, this.strokes.length > 0)
       }
     }
   }

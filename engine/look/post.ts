@@ -98,14 +98,10 @@ function custom(
   inner(recorder.beginRecording(bounds))
   const picture = scratch.keep(recorder.finishRecordingAsPicture())
   recorder.delete()
+  // The shader begins at its own corner, not where the picture was recorded.
+  const place = [1, 0, bounds[0], 0, 1, bounds[1], 0, 0, 1]
   const content = scratch.keep(
-    picture.makeShader(
-      module.TileMode.Decal,
-      module.TileMode.Decal,
-      module.FilterMode.Linear,
-      undefined,
-      bounds,
-    ),
+    picture.makeShader(module.TileMode.Decal, module.TileMode.Decal, module.FilterMode.Linear, place, bounds),
   )
   const shader = customShader(scratch, e, content, w, h)
   canvas.save()

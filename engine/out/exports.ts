@@ -1,0 +1,124 @@
+import type { ExportSettings } from '../../src/shared/schema/index.ts'
+import { E_INVALID, E_MEMORY, E_UNSUPPORTED, type ExportResult } from '../engine.ts'
+import type { Instance, Layer } from '../kernel.ts'
+import { isP3 } from '../look/blend.ts'
+import { pendingPictures } from '../look/demand.ts'
+import { setKit } from '../look/kit.ts'
+import { pdfFile } from './pdf.ts'
+import { drawOnPage, drawPixels, pictureLook, pictureSize } from './pixels.ts'
+import { svgFile } from './svg.ts'
+import { picturesOf, shownLayers, type Target, targetOf } from './target.ts'
+import { drawPageContent, pageGround } from './thumbnails.ts'
+
+type Settings = Partial<ExportSettings>
+
+const layersOf = (instance: Instance, refs: readonly string[]): Layer[] =>
+  refs.length === 0
+    ? (instance.page?.children.filter((l) => l.get('visible')) ?? [])
+    : refs.map((ref) => instance.doc.layer(ref)).filter((l): l is Layer => l !== null)
+
+const tooLarge = (): ExportResult => ({
+  status: 'error',
+  code: E_MEMORY,
+  message: 'The export is too large. Choose a smaller scale.',
+})
+
+/** Draws or writes layers in one of the still formats. */
+export function exportNodes(
+  instance: Instance,
+  refs: readonly string[],
+  settings: Settings,
+  options: { allowPending?: boolean; motionTimeUs?: number } = {},
+): ExportResult {
+  const format = settings.imageType ?? 'PNG'
+  if (format !== 'PNG' && format !== 'JPEG' && format !== 'SVG' && format !== 'PDF') {
+    return { status: 'error', code: E_UNSUPPORTED, message: `${format} is an animated format` }
+  }
+  instance.settle()
+  setKit(instance.kit)
+  const target = targetOf(instance, refs, settings)
+  // No words here: the page says that there is nothing to export.
+  if (!target) return { status: 'error', code: E_INVALID, message: '' }
+  if (
+    !options.allowPending &&
+    pendingPictures(instance, shownLayers(layersOf(instance, refs)), target.scale) > 0
+  ) {
+    return { status: 'busy' }
+  }
+  if (format === 'SVG') return { status: 'ok', format, bytes: svgFile(instance, target, settings) }
+  if (format === 'PDF') {
+    const pages = refs.length ? refs.map((ref) => targetOf(instance, [ref], settings)) : [target]
+    const shown = pages.filter((p): p is Target => p !== null)
+    return { status: 'ok', format, bytes: pdfFile(instance, shown, settings) }
+  }
+  const size = pictureSize(target.box, target.scale)
+  if (!size) return tooLarge()
+  const { layer } = target.layers[0]
+  const page = target.page ?? layer.node.page
+  const alone = settings.contentsOnly !== false && !target.page
+  const white = { r: 1, g: 1, b: 1, a: 1 }
+  const ground = alone || !page ? null : pageGround(page)
+  // The box keeps its own width: what sticks out by part of a pixel must not squeeze the picture.
+  const box = { ...target.box, width: size.width / target.scale, height: size.height / target.scale }
+  const pixels = drawPixels(
+    box,
+    size.width,
+    size.height,
+    format === 'JPEG' ? white : ground,
+    isP3(layer.node),
+    (canvas) => {
+      if (alone || !page) return drawOnPage(canvas, pictureLook(instance, target.scale), target.layers)
+      if (format === 'JPEG' && ground && ground.a > 0) {
+        const paint = new instance.kit.Paint()
+        paint.setColorComponents(ground.r, ground.g, ground.b, ground.a)
+        canvas.drawPaint(paint)
+        paint.delete()
+      }
+      drawPageContent(canvas, instance, page, target.scale)
+    },
+  )
+  return pixels ? { status: 'ok', format, pixels } : tooLarge()
+}
+
+/** Sizes in pixels and the pictures needed, before anything is drawn. */
+export function exportInfo(instance: Instance, refs: readonly string[], settings: Settings) {
+  instance.settle()
+  setKit(instance.kit)
+  const perLayer = settings.imageType === 'PDF' && refs.length > 1
+  const groups = perLayer ? refs.map((ref) => [ref]) : [refs]
+  const targets = groups.flatMap((group) => {
+    const target = targetOf(instance, group, settings)
+    if (!target) return []
+    return {
+      width: Math.max(1, Math.round(target.box.width * target.scale)),
+      height: Math.max(1, Math.round(target.box.height * target.scale)),
+    }
+  })
+  return targets.length ? { targets, images: picturesOf(layersOf(instance, refs)) } : null
+}
+
+/** The layers of a page that have export settings, in painting order. */
+export function exportList(instance: Instance, page?: string): Record<string, unknown>[] {
+  instance.settle()
+  const root = page ? instance.doc.node(page) : instance.page
+  const list: Record<string, unknown>[] = []
+  const walk = (layers: readonly Layer[]) => {
+    for (const layer of layers) {
+      const settings = layer.get('exportSettings')
+      if (settings?.length) {
+        const { x, y } = layer.laid.size
+        list.push({
+          ref: layer.id,
+          name: layer.get('name'),
+          type: layer.get('type'),
+          width: x,
+          height: y,
+          settings,
+        })
+      }
+      walk(layer.children)
+    }
+  }
+  if (root) walk(root.children)
+  return list
+}

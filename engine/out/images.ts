@@ -1,0 +1,70 @@
+import type { EnginePixels } from '../engine.ts'
+import type { Instance } from '../kernel.ts'
+import { kit } from '../look/kit.ts'
+import { imageFor, pictureOf } from '../look/pictures.ts'
+
+/** A picture as handed in for a vector export. */
+export type ExportImage =
+  | { kind: 'file'; width: number; height: number; data: Uint8Array }
+  | { kind: 'jpeg'; width: number; height: number; data: Uint8Array; alpha: Uint8Array | null }
+
+const given = new WeakMap<Instance, Map<string, ExportImage>>()
+
+export function giveExportImage(instance: Instance, hash: string, image: ExportImage): void {
+  let own = given.get(instance)
+  if (!own) given.set(instance, (own = new Map()))
+  own.set(hash.toLowerCase(), image)
+}
+
+export const clearExportImages = (instance: Instance): void => {
+  given.delete(instance)
+}
+
+export const exportImageOf = (instance: Instance, hash: string): ExportImage | undefined =>
+  given.get(instance)?.get(hash)
+
+export function pngOf(pixels: EnginePixels, p3 = false): Uint8Array {
+  const module = kit()
+  const image = module.MakeImage(
+    {
+      width: pixels.width,
+      height: pixels.height,
+      alphaType: module.AlphaType.Unpremul,
+      colorType: module.ColorType.RGBA_8888,
+      colorSpace: p3 ? module.ColorSpace.DISPLAY_P3 : module.ColorSpace.SRGB,
+    },
+    pixels.pixels,
+    pixels.width * 4,
+  )
+  const bytes = image?.encodeToBytes(module.ImageFormat.PNG, 100)
+  image?.delete()
+  if (!bytes) throw new Error('No memory for a picture of the export')
+  return bytes
+}
+
+/** The file to embed for a picture: the one handed in, else the copy that the canvas holds. */
+export function embeddedFile(
+  instance: Instance,
+  hash: string,
+): { width: number; height: number; data: Uint8Array } | null {
+  const image = exportImageOf(instance, hash)
+  if (image) return image
+  const picture = pictureOf(hash)
+  const native = picture && !picture.placeholder ? imageFor(picture, true) : null
+  const data = native?.encodeToBytes(kit().ImageFormat.PNG, 100)
+  return picture && data ? { width: picture.width, height: picture.height, data } : null
+}
+
+export function imageMime(data: Uint8Array): string {
+  if (data[0] === 0xff && data[1] === 0xd8) return 'image/jpeg'
+  if (data[0] === 0x47 && data[1] === 0x49) return 'image/gif'
+  if (data[0] === 0x52 && data[1] === 0x49) return 'image/webp'
+  return 'image/png'
+}
+
+export function base64(bytes: Uint8Array): string {
+  let text = ''
+  // In slices: an argument list of a whole picture would overflow the stack.
+  for (let i = 0; i < bytes.length; i += 0x8000) text += String.fromCharCode(...bytes.subarray(i, i + 0x8000))
+  return btoa(text)
+}

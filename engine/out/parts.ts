@@ -1,0 +1,68 @@
+import type { Effect } from '../../src/shared/schema/index.ts'
+import { boundsOf } from '../doc/matrix.ts'
+import type { EnginePixels } from '../engine.ts'
+import { hooks } from '../hooks.ts'
+import type { Box, Instance, Layer, Matrix } from '../kernel.ts'
+import { isP3 } from '../look/blend.ts'
+import { paintShadows } from '../look/painter.ts'
+import { nativeMatrix } from '../look/paints.ts'
+import { variant } from '../look/variant.ts'
+import { drawOnPage, drawPixels, MOST_PIXELS, pictureLook } from './pixels.ts'
+
+/** Pictures inside vector files stay below this, whatever the scale asked for. */
+const MOST = MOST_PIXELS / 8
+
+function sizeAt(box: Box, density: number): { width: number; height: number } {
+  const fit = Math.min(density, Math.sqrt(MOST / Math.max(1, box.width * box.height)))
+  return { width: Math.max(1, Math.ceil(box.width * fit)), height: Math.max(1, Math.ceil(box.height * fit)) }
+}
+
+/** A layer (or only its shadows) as pixels, over a box in its own space. */
+export function partPixels(
+  instance: Instance,
+  layer: Layer,
+  box: Box,
+  density: number,
+  shadows?: readonly Effect[],
+): EnginePixels | null {
+  if (!(box.width > 0 && box.height > 0)) return null
+  const { width, height } = sizeAt(box, density)
+  const look = pictureLook(instance, density)
+  return drawPixels(box, width, height, null, isP3(layer.node), (canvas) => {
+    if (shadows) paintShadows(canvas, variant(layer, { effects: [...shadows] }), look)
+    else hooks.paint(canvas, layer, look)
+  })
+}
+
+/** What a background effect makes of all that lies under its layer, over the layer's upright box. */
+export function groundUnder(
+  instance: Instance,
+  roots: readonly { layer: Layer; matrix: Matrix }[],
+  layer: Layer,
+  matrix: Matrix,
+  effect: Effect,
+  density: number,
+): { pixels: EnginePixels; box: Box } | null {
+  const box = boundsOf(matrix, 0, 0, layer.laid.size.x, layer.laid.size.y)
+  if (!(box.width > 0 && box.height > 0)) return null
+  const { width, height } = sizeAt(box, density)
+  let reached = false
+  const bare = variant(layer, { effects: [effect], fillPaints: [], strokePaints: [], opacity: 1 }, [])
+  const look = pictureLook(instance, density, (canvas, child) => {
+    if (reached) return
+    if (child === layer) reached = true
+    canvas.save()
+    canvas.concat(nativeMatrix(child.laid.transform))
+    hooks.paint(canvas, reached ? bare : child, look)
+    canvas.restore()
+  })
+  const pixels = drawPixels(box, width, height, null, isP3(layer.node), (canvas) => {
+    reached = false
+    for (const root of roots) {
+      if (reached) break
+      if (root.layer === layer) reached = true
+      drawOnPage(canvas, look, [{ layer: reached ? bare : root.layer, matrix: root.matrix }])
+    }
+  })
+  return pixels && { pixels, box }
+}

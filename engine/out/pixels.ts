@@ -1,0 +1,140 @@
+import type { Canvas, MallocObj, Surface } from 'canvaskit-wasm'
+import type { EnginePixels, ViewOptions } from '../engine.ts'
+import { hooks, type Look } from '../hooks.ts'
+import type { Box, Instance, Layer, Matrix } from '../kernel.ts'
+import { kit, setKit } from '../look/kit.ts'
+import { nativeMatrix } from '../look/paints.ts'
+
+/** Longest side and largest area of a picture, in pixels. */
+export const MOST_SIDE = 16_384
+export const MOST_PIXELS = 134_000_000
+/** Larger pictures are drawn in bands: the drawing module never gives memory back. */
+const BAND = 16_000_000
+/** Pixels that a band draws beyond its edges, for blurs of what lies under a layer. */
+const MARGIN = 128
+
+const PLAIN: Required<ViewOptions> = {} as Required<ViewOptions>
+
+/** What painters see while a picture is made: no view options, images in memory. */
+export function pictureLook(instance: Instance, scale: number, child?: Look['child']): Look {
+  setKit(instance.kit)
+  const look: Look = {
+    kit: instance.kit,
+    instance,
+    scale,
+    raster: true,
+    view: PLAIN,
+    child:
+      child ??
+      ((canvas, layer) => {
+        canvas.save()
+        canvas.concat(nativeMatrix(layer.laid.transform))
+        hooks.paint(canvas, layer, look)
+        canvas.restore()
+      }),
+  }
+  return look
+}
+
+/** The pixel size of a box at a scale; null past the limits. */
+export function pictureSize(box: Box, scale: number): { width: number; height: number } | null {
+  const width = Math.max(1, Math.round(box.width * scale))
+  const height = Math.max(1, Math.round(box.height * scale))
+  return width > MOST_SIDE || height > MOST_SIDE || width * height > MOST_PIXELS ? null : { width, height }
+}
+
+export interface Ground {
+  r: number
+  g: number
+  b: number
+  a: number
+}
+
+/**
+ * Draws into memory and answers straight pixels; null when there is no memory. The canvas stands in the space of
+ * `box`, whose corner lies on the first pixel.
+ */
+export function drawPixels(
+  box: Box,
+  width: number,
+  height: number,
+  ground: Ground | null,
+  p3: boolean,
+  draw: (canvas: Canvas) => void,
+): EnginePixels | null {
+  const pixels = new Uint8ClampedArray(width * height * 4)
+  const rows = Math.min(height, Math.max(64, Math.floor(BAND / width)))
+  for (let top = 0; top < height; top += rows) {
+    const count = Math.min(rows, height - top)
+    const above = Math.min(MARGIN, top)
+    const below = Math.min(MARGIN, height - top - count)
+    const target = memorySurface(width, count + above + below, p3)
+    if (!target) return null
+    const canvas = target.surface.getCanvas()
+    canvas.clear(
+      ground ? Float32Array.of(ground.r, ground.g, ground.b, ground.a) : Float32Array.of(0, 0, 0, 0),
+    )
+    const sx = width / box.width
+    const sy = height / box.height
+    canvas.concat([sx, 0, -box.x * sx, 0, sy, -box.y * sy - (top - above), 0, 0, 1])
+    draw(canvas)
+    const module = kit()
+    const band = canvas.readPixels(0, above, {
+      width,
+      height: count,
+      alphaType: module.AlphaType.Unpremul,
+      colorType: module.ColorType.RGBA_8888,
+      colorSpace: p3 ? module.ColorSpace.DISPLAY_P3 : module.ColorSpace.SRGB,
+    })
+    if (band) pixels.set(band as Uint8Array, top * width * 4)
+    target.release()
+    if (!band) return null
+  }
+  return { pixels, width, height }
+}
+
+/** A surface in memory, in the document's profile. */
+function memorySurface(
+  width: number,
+  height: number,
+  p3: boolean,
+): { surface: Surface; release(): void } | null {
+  const module = kit()
+  if (!p3) {
+    const surface = module.MakeSurface(width, height)
+    return surface && { surface, release: () => surface.delete() }
+  }
+  const memory: MallocObj = module.Malloc(Uint8Array, width * height * 4)
+  const surface = module.MakeRasterDirectSurface(
+    {
+      width,
+      height,
+      alphaType: module.AlphaType.Premul,
+      colorType: module.ColorType.RGBA_8888,
+      colorSpace: module.ColorSpace.DISPLAY_P3,
+    },
+    memory,
+    width * 4,
+  )
+  const release = () => {
+    surface?.delete()
+    module.Free(memory)
+  }
+  if (surface) return { surface, release }
+  release()
+  return null
+}
+
+/** Paints layers where they lie on their page, without their ancestors. */
+export function drawOnPage(
+  canvas: Canvas,
+  look: Look,
+  layers: readonly { layer: Layer; matrix: Matrix }[],
+): void {
+  for (const { layer, matrix } of layers) {
+    canvas.save()
+    canvas.concat(nativeMatrix(matrix))
+    hooks.paint(canvas, layer, look)
+    canvas.restore()
+  }
+}

@@ -1,0 +1,84 @@
+import type { ExportSettings } from '../../src/shared/schema/index.ts'
+import { boundsOf } from '../doc/matrix.ts'
+import type { Box, Instance, Layer, Matrix } from '../kernel.ts'
+import { pictureHash } from '../look/pictures.ts'
+import { inkBox, unionOf } from './inkBox.ts'
+
+/** One picture or page of an export: which layers, where on their page, how large. */
+export interface Target {
+  readonly layers: readonly { layer: Layer; matrix: Matrix }[]
+  readonly box: Box
+  readonly scale: number
+  /** Set when a whole page is exported */
+  readonly page: Layer | null
+}
+
+const FRAMES = new Set(['FRAME', 'SYMBOL', 'INSTANCE', 'SECTION', 'SLICE'])
+
+/** What some layers cover on their page; null when they draw nothing. */
+export function exportBox(layers: Target['layers'], absolute: boolean): Box | null {
+  let box: Box | null = null
+  for (const { layer, matrix } of layers) {
+    const { x, y } = layer.laid.size
+    const own = boundsOf(matrix, 0, 0, x, y)
+    if (absolute) box = unionOf(box, own)
+    else {
+      const isFrame = FRAMES.has(layer.get('type')) && !layer.get('resizeToFit')
+      box = unionOf(box, unionOf(isFrame ? own : null, inkBox(layer, matrix)))
+    }
+  }
+  return box && box.width >= 0 && box.height >= 0
+    ? { ...box, width: Math.max(box.width, 1e-3), height: Math.max(box.height, 1e-3) }
+    : null
+}
+
+export function scaleOf(settings: Partial<ExportSettings>, box: Box): number {
+  const { type = 'CONTENT_SCALE', value = 1 } = settings.constraint ?? {}
+  const scale =
+    type === 'CONTENT_WIDTH' ? value / box.width : type === 'CONTENT_HEIGHT' ? value / box.height : value
+  return Number.isFinite(scale) && scale > 0 ? scale : 1
+}
+
+/** The layers behind references; without any, the shown page with its visible layers. */
+export function targetOf(
+  instance: Instance,
+  refs: readonly string[],
+  settings: Partial<ExportSettings>,
+): Target | null {
+  const page = refs.length === 0 ? instance.page : null
+  const chosen = page
+    ? page.children.filter((l) => l.get('visible'))
+    : refs.map((ref) => instance.doc.layer(ref)).filter((l): l is Layer => l !== null)
+  const layers = chosen.map((layer) => ({ layer, matrix: instance.doc.pageMatrix(layer) }))
+  const box = exportBox(layers, settings.useAbsoluteBounds === true)
+  return box && { layers, box, scale: scaleOf(settings, box), page }
+}
+
+/** Every layer that shows, from the given ones down. */
+export function* shownLayers(layers: Iterable<Layer>): Iterable<Layer> {
+  for (const layer of layers) {
+    yield layer
+    yield* shownLayers(layer.children.filter((c) => c.get('visible')))
+  }
+}
+
+/** Hashes of the pictures that layers show. */
+export function picturesOf(layers: Iterable<Layer>): string[] {
+  const hashes = new Set<string>()
+  for (const layer of shownLayers(layers)) {
+    const styles = [
+      ...(layer.get('textData')?.styleOverrideTable ?? []),
+      ...(layer.get('vectorData')?.styleOverrideTable ?? []),
+    ]
+    const paints = [
+      ...layer.get('fillPaints'),
+      ...layer.get('strokePaints'),
+      ...styles.flatMap((s) => s.fillPaints ?? []),
+    ]
+    for (const paint of paints) {
+      const hash = paint.visible === false ? '' : pictureHash(paint.image?.hash)
+      if (hash) hashes.add(hash)
+    }
+  }
+  return [...hashes]
+}

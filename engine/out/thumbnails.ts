@@ -1,0 +1,124 @@
+import type { Canvas } from 'canvaskit-wasm'
+import type { EnginePixels } from '../engine.ts'
+import type { Box, Instance, Layer, Node } from '../kernel.ts'
+import { isP3 } from '../look/blend.ts'
+import { setKit } from '../look/kit.ts'
+import { paintMasked } from '../look/masks.ts'
+import { inkBox } from './inkBox.ts'
+import { drawOnPage, drawPixels, type Ground, MOST_PIXELS, MOST_SIDE, pictureLook } from './pixels.ts'
+import { exportBox } from './target.ts'
+
+const GREY = 245 / 255
+
+/** The colour a page lies on; transparent where it shows none. */
+export function pageGround(page: Layer): Ground {
+  const color = page.get('backgroundColor') ?? { r: GREY, g: GREY, b: GREY, a: 1 }
+  const shown = page.get('backgroundEnabled') ?? true
+  return { ...color, a: shown ? (page.get('backgroundOpacity') ?? 1) * color.a : 0 }
+}
+
+const pageNode = (instance: Instance, ref: string | undefined): Node | null => {
+  if (!ref) return instance.page
+  const node = instance.doc.node(ref)
+  return node?.type === 'CANVAS' ? node : null
+}
+
+/** A page's visible layers on its colour. */
+export function drawPageContent(canvas: Canvas, instance: Instance, page: Layer, scale: number): void {
+  paintMasked(canvas, page.children, pictureLook(instance, scale))
+}
+
+/** The whole page in a square of `maxSize`; null when it holds nothing. */
+export function pageThumbnail(
+  instance: Instance,
+  ref: string | undefined,
+  maxSize: number,
+): EnginePixels | null {
+  instance.settle()
+  setKit(instance.kit)
+  const page = pageNode(instance, ref)
+  if (!page) return null
+  const size = Math.min(MOST_SIDE, Math.max(1, Math.round(maxSize)))
+  const shown = page.children.filter((l) => l.get('visible'))
+  const box = exportBox(
+    shown.map((layer) => ({ layer, matrix: layer.laid.transform })),
+    false,
+  )
+  return box && fitted(instance, page, box, size / Math.max(box.width, box.height))
+}
+
+const fitted = (instance: Instance, page: Node, box: Box, scale: number): EnginePixels | null =>
+  region(
+    instance,
+    page,
+    box,
+    Math.max(1, Math.round(box.width * scale)),
+    Math.max(1, Math.round(box.height * scale)),
+  )
+
+export function regionPixels(
+  instance: Instance,
+  options: { page?: string; x: number; y: number; w: number; h: number; width: number; height: number },
+): EnginePixels | null {
+  instance.settle()
+  setKit(instance.kit)
+  const page = pageNode(instance, options.page)
+  const { x, y, w, h } = options
+  if (!page || !(w > 0 && h > 0)) return null
+  const width = Math.max(1, Math.round(options.width))
+  const height = Math.max(1, Math.round(options.height))
+  if (width > MOST_SIDE || height > MOST_SIDE || width * height > MOST_PIXELS) return null
+  return region(instance, page, { x, y, width: w, height: h }, width, height)
+}
+
+function region(
+  instance: Instance,
+  page: Node,
+  box: Box,
+  width: number,
+  height: number,
+): EnginePixels | null {
+  const p3 = isP3(page)
+  return drawPixels(box, width, height, pageGround(page), p3, (canvas) =>
+    drawPageContent(canvas, instance, page, width / box.width),
+  )
+}
+
+const KEPT_BYTES = 16 * 1024 * 1024
+const kept = new WeakMap<Instance, Map<string, { rev: number; pixels: EnginePixels }>>()
+const keptBytes = new WeakMap<Instance, number>()
+
+/** A layer on transparent ground, its longer side `maxSize`, small ones enlarged at most four times. */
+export function layerThumbnail(instance: Instance, ref: string, maxSize: number): EnginePixels | null {
+  instance.settle()
+  setKit(instance.kit)
+  const layer = instance.doc.layer(ref)
+  if (!layer || layer.get('type') === 'DOCUMENT') return null
+  if (layer.get('type') === 'CANVAS') return pageThumbnail(instance, ref, maxSize)
+  const size = Math.min(MOST_SIDE, Math.max(1, Math.round(maxSize)))
+  let own = kept.get(instance)
+  if (!own) kept.set(instance, (own = new Map()))
+  const key = `${ref} ${size}`
+  const known = own.get(key)
+  if (known?.rev === layer.rev) return known.pixels
+  const identity = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
+  const box = exportBox([{ layer, matrix: identity }], false) ?? inkBox(layer, identity)
+  if (!box) return null
+  const scale = Math.min(4, size / Math.max(box.width, box.height))
+  const width = Math.max(1, Math.round(box.width * scale))
+  const height = Math.max(1, Math.round(box.height * scale))
+  const pixels = drawPixels(box, width, height, null, isP3(layer.node), (canvas) =>
+    drawOnPage(canvas, pictureLook(instance, scale), [{ layer, matrix: identity }]),
+  )
+  if (!pixels) return null
+  let bytes = (keptBytes.get(instance) ?? 0) + pixels.pixels.length - (known?.pixels.pixels.length ?? 0)
+  own.delete(key)
+  own.set(key, { rev: layer.rev, pixels })
+  for (const [oldest, entry] of own) {
+    if (bytes <= KEPT_BYTES || oldest === key) break
+    own.delete(oldest)
+    bytes -= entry.pixels.pixels.length
+  }
+  keptBytes.set(instance, bytes)
+  return pixels
+}
