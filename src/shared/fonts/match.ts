@@ -1,0 +1,184 @@
+import type { FileFontScope, FontFaceEntry, GoogleFamily, SharedFontFace } from './face.ts'
+
+/** The family that ships with the application. */
+export const BUNDLED_FAMILY = 'Inter'
+
+/** Styles are compared by this: "Semi Bold", "semi-bold" and "SemiBold" are one. */
+export const styleKey = (style: string): string => style.toLowerCase().replace(/[\s_-]/g, '')
+
+const familyKey = (family: string): string => family.toLowerCase()
+
+// The order matters: "extralight" holds "light", "semibold" holds "bold".
+const WEIGHTS: readonly [word: string, weight: number][] = [
+  ['extralight', 200],
+  ['ultralight', 200],
+  ['semibold', 600],
+  ['demibold', 600],
+  ['extrabold', 800],
+  ['ultrabold', 800],
+  ['hairline', 100],
+  ['thin', 100],
+  ['light', 300],
+  ['medium', 500],
+  ['bold', 700],
+  ['heavy', 900],
+  ['black', 900],
+]
+
+/** Weight and slant as a style's name tells them. */
+export function styleWeight(style: string): { weight: number; italic: boolean } {
+  const key = styleKey(style)
+  return {
+    weight: WEIGHTS.find(([word]) => key.includes(word))?.[1] ?? 400,
+    italic: key.includes('italic') || key.includes('oblique'),
+  }
+}
+
+type Look = { weight: number; italic: boolean }
+const distance = (a: Look, b: Look) => Math.abs(a.weight - b.weight) + (a.italic === b.italic ? 0 : 1000)
+
+/** The first of the nearest, or nothing in an empty list. */
+function nearest<T>(list: readonly T[], wanted: Look, lookOf: (item: T) => Look): T | undefined {
+  let best: T | undefined
+  let least = Number.POSITIVE_INFINITY
+  for (const item of list) {
+    const score = distance(lookOf(item), wanted)
+    if (score < least) [best, least] = [item, score]
+  }
+  return best
+}
+
+/** The face that draws a document's family and style. A family that exists always gives one. */
+export function matchFace(
+  faces: readonly FontFaceEntry[],
+  family: string,
+  style: string,
+): FontFaceEntry | undefined {
+  const wanted = familyKey(family)
+  const candidates = faces.filter((face) => familyKey(face.family) === wanted)
+  const key = styleKey(style)
+  return (
+    candidates.find((face) => styleKey(face.style) === key) ??
+    candidates.find((face) => face.postscriptName && styleKey(face.postscriptName) === key) ??
+    nearest(candidates, styleWeight(style), (face) => face)
+  )
+}
+
+/** The style nearest to a wanted one: what a text keeps when its family changes. */
+export function closestStyle(styles: readonly string[], wanted: string): string {
+  const key = styleKey(wanted)
+  return (
+    styles.find((style) => styleKey(style) === key) ??
+    nearest(styles, styleWeight(wanted), styleWeight) ??
+    wanted
+  )
+}
+
+/** The shared faces a file may use: its organisation's, and its team's when it has one. */
+export function sharedForScope(
+  shared: readonly SharedFontFace[],
+  scope: FileFontScope | null | undefined,
+): FontFaceEntry[] {
+  if (!scope) return []
+  return shared
+    .filter((face) => face.orgId === scope.orgId && (face.teamId === null || face.teamId === scope.teamId))
+    .map((face) => ({
+      id: `s:${face.id}`,
+      family: face.family,
+      style: face.style,
+      ...(face.postscriptName ? { postscriptName: face.postscriptName } : {}),
+      weight: face.weight,
+      italic: face.italic,
+      source: 'shared' as const,
+      collectionIndex: 0,
+      ...(face.variable ? { variable: true } : {}),
+      orgId: face.orgId,
+      teamId: face.teamId,
+    }))
+}
+
+/**
+ * One list of all sources. A family comes from one source alone: installed fonts first, then the team's, the
+ * organisation's, the application's own and last Google's.
+ */
+export function mergeFaces(
+  local: readonly FontFaceEntry[],
+  bundled: readonly FontFaceEntry[],
+  google: readonly GoogleFamily[] = [],
+  shared: readonly FontFaceEntry[] = [],
+): FontFaceEntry[] {
+  const faces = [...local]
+  const taken = new Set(local.map((face) => familyKey(face.family)))
+  const add = (group: readonly FontFaceEntry[]) => {
+    const fresh = group.filter((face) => !taken.has(familyKey(face.family)))
+    faces.push(...fresh)
+    for (const face of fresh) taken.add(familyKey(face.family))
+  }
+  add(shared.filter((face) => face.teamId))
+  add(shared.filter((face) => !face.teamId))
+  add(bundled)
+  taken.add(familyKey(BUNDLED_FAMILY))
+  for (const { family, styles, axes, category, popularity } of google) {
+    if (taken.has(familyKey(family))) continue
+    for (const { id, style, weight, italic } of styles) {
+      faces.push({
+        id,
+        family,
+        style,
+        weight,
+        italic,
+        source: 'google',
+        collectionIndex: 0,
+        variable: axes.length > 0,
+        category,
+        popularity,
+      })
+    }
+  }
+  return faces
+}
+
+/** A family as the pickers list it. */
+export interface FontFamilyGroup {
+  family: string
+  styles: string[]
+  faces: FontFaceEntry[]
+  source: 'google' | 'bundled' | 'shared' | 'local'
+  variable: boolean
+  category?: string
+  popularity?: number
+}
+
+const byName = new Intl.Collator('en', { sensitivity: 'base', numeric: true })
+
+/** A fixed order, so that a list doesn't jump when the language changes. */
+export const compareFamilies = (a: string, b: string): number =>
+  byName.compare(a, b) || (a < b ? -1 : a > b ? 1 : 0)
+
+export const byWeight = (a: Look, b: Look): number =>
+  a.weight - b.weight || Number(a.italic) - Number(b.italic)
+
+export function groupFamilies(faces: readonly FontFaceEntry[]): FontFamilyGroup[] {
+  const families = new Map<string, FontFaceEntry[]>()
+  for (const face of faces) {
+    const list = families.get(face.family)
+    if (list) list.push(face)
+    else families.set(face.family, [face])
+  }
+  return [...families]
+    .sort(([a], [b]) => compareFamilies(a, b))
+    .map(([family, unsorted]) => {
+      const sorted = unsorted.sort(byWeight)
+      const first = sorted[0] as FontFaceEntry
+      const { source, category, popularity } = first
+      return {
+        family,
+        styles: [...new Set(sorted.map((face) => face.style))],
+        faces: sorted,
+        source: source === 'system' || source === 'user' ? 'local' : source,
+        variable: sorted.some((face) => face.variable),
+        ...(category === undefined ? {} : { category }),
+        ...(popularity === undefined ? {} : { popularity }),
+      }
+    })
+}
