@@ -1,0 +1,99 @@
+// Size and speed of the codec on a whole document, against what else could hold it.
+import { FLOAT32_OPTIONS, Packr } from 'msgpackr'
+import { decodeMessage, encodeMessage, messageToEngine } from '../../src/shared/schema/index.ts'
+import { generateDocument } from '../generate-document.ts'
+import { protobufForm, protobufMessage } from './_protobuf.ts'
+
+const LAYERS = 50_000
+const ROUNDS = 15
+
+interface Candidate {
+  name: string
+  encode: () => Uint8Array
+  decode: (bytes: Uint8Array) => unknown
+}
+
+// read from bytes, as every document in the program is
+const document = decodeMessage(encodeMessage(generateDocument({ layers: LAYERS })))
+const engineForm = messageToEngine(document)
+const protobuf = await protobufMessage()
+const protobufDocument = protobuf.fromObject(protobufForm('Message', document) as object)
+const packr = new Packr({ structures: [], useFloat32: FLOAT32_OPTIONS.ALWAYS })
+
+const candidates: Candidate[] = [
+  { name: 'codec', encode: () => encodeMessage(document), decode: decodeMessage },
+  {
+    name: 'protobufjs',
+    encode: () => protobuf.encode(protobufDocument).finish(),
+    decode: (bytes) => protobuf.decode(bytes),
+  },
+  { name: 'msgpackr', encode: () => packr.pack(document), decode: (bytes) => packr.unpack(bytes) },
+  {
+    name: 'json',
+    encode: () => Buffer.from(JSON.stringify(engineForm)),
+    decode: (bytes) => JSON.parse(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString()),
+  },
+]
+
+const results = candidates.map(({ name, encode, decode }) => ({
+  name,
+  bytes: encode(),
+  encode,
+  decode,
+  times: { encode: [] as number[], decode: [] as number[] },
+}))
+// in turns, so that a busy machine slows all alike
+for (let round = 0; round < ROUNDS; round++) {
+  for (const { encode, decode, bytes, times } of results) {
+    times.encode.push(timed(encode))
+    times.decode.push(timed(() => decode(bytes)))
+  }
+}
+
+const [ours, ...peers] = results.map(({ name, bytes, times }) => ({
+  name,
+  size: bytes.length,
+  encode: median(times.encode),
+  decode: median(times.decode),
+}))
+for (const { name, size, encode, decode } of [ours, ...peers]) {
+  print(`codec.${name}.size`, size / 1e6, 'MB')
+  print(`codec.${name}.encode`, encode, 'ms')
+  print(`codec.${name}.decode`, decode, 'ms')
+}
+for (const figure of ['size', 'encode', 'decode'] as const) {
+  print(`codec.${figure}`, ours[figure] / Math.min(...peers.map((peer) => peer[figure])), 'ratio')
+}
+print('codec.encode.layer', (ours.encode / LAYERS) * 1e6, 'ns')
+print('codec.decode.layer', (ours.decode / LAYERS) * 1e6, 'ns')
+print('codec.encode.allocation', allocated(() => encodeMessage(document)) / LAYERS, 'bytes/layer')
+print('codec.decode.allocation', allocated(() => decodeMessage(results[0].bytes)) / LAYERS, 'bytes/layer')
+
+function timed(run: () => unknown): number {
+  globalThis.gc?.()
+  const start = performance.now()
+  run()
+  return performance.now() - start
+}
+
+function median(times: number[]): number {
+  return [...times].sort((a, b) => a - b)[times.length >> 1]
+}
+
+/** Bytes that the result of a run keeps alive. */
+function allocated(run: () => unknown): number {
+  const used = () => {
+    globalThis.gc?.()
+    const { heapUsed, arrayBuffers } = process.memoryUsage()
+    return heapUsed + arrayBuffers
+  }
+  const before = used()
+  const result = run()
+  const after = used()
+  if (!result) throw new Error('nothing came back')
+  return after - before
+}
+
+function print(name: string, value: number, unit: string) {
+  console.log(`${name} ${value >= 100 ? Math.round(value) : value.toFixed(3)} ${unit}`)
+}
