@@ -1,0 +1,43 @@
+/** Shortcut labels: `keys(['shift', 'mod', 'k'])` reads ⇧⌘K on a Mac and Ctrl+Shift+K elsewhere. */
+
+const platform = (globalThis as { navigator?: { platform?: string } }).navigator?.platform
+export const IS_MAC = /Mac|iPhone|iPad/.test(
+  platform ??
+    (globalThis as { process?: { platform?: string } }).process?.platform?.replace('darwin', 'Mac') ??
+    '',
+)
+
+const MAC_ORDER = ['ctrl', 'alt', 'shift', 'mod']
+const OTHER_ORDER = ['mod', 'ctrl', 'alt', 'shift']
+
+const LABELS: Record<string, readonly [mac: string, other: string]> = {
+  mod: ['⌘', 'Ctrl'],
+  shift: ['⇧', 'Shift'],
+  alt: ['⌥', 'Alt'],
+  ctrl: ['⌃', 'Ctrl'],
+  backspace: ['⌫', 'Backspace'],
+  delete: ['⌦', 'Del'],
+  enter: ['↵', 'Enter'],
+  escape: ['⎋', 'Esc'],
+  tab: ['⇥', 'Tab'],
+  up: ['↑', 'Up'],
+  down: ['↓', 'Down'],
+  left: ['←', 'Left'],
+  right: ['→', 'Right'],
+  pageup: ['🌐↑', 'PgUp'],
+  pagedown: ['🌐↓', 'PgDn'],
+}
+
+export function keys(parts: readonly string[], mac = IS_MAC): string {
+  const order = mac ? MAC_ORDER : OTHER_ORDER
+  const rank = (part: string) => (order.includes(part) ? order.indexOf(part) : order.length)
+  const wanted = mac ? parts : parts.map((part) => (part === 'mod' ? 'ctrl' : part))
+  const labels = [...new Set(wanted)]
+    .sort((a, b) => rank(a) - rank(b))
+    .map((part) =>
+      Object.hasOwn(LABELS, part)
+        ? LABELS[part]?.[mac ? 0 : 1]
+        : part.charAt(0).toUpperCase() + part.slice(1),
+    )
+  return labels.join(mac ? '' : '+')
+}
