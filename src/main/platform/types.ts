@@ -1,0 +1,222 @@
+/**
+ * What the application asks of the system it runs on: windows, views, channels, menus, dialogs.
+ * All other code of the main process imports this file alone; `browser` builds serve it with an
+ * installed browser, `memory.ts` with scripted answers for tests.
+ */
+export type Off = () => void
+export type Role = 'editor' | 'home' | 'tabbar' | 'welcome'
+export interface Rect {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+export interface Source<E> {
+  on<K extends keyof E>(name: K, listener: (event: E[K]) => void): Off
+}
+
+export interface Platform {
+  readonly app: App
+  readonly channels: Channels
+  readonly dialogs: Dialogs
+  readonly menus: Menus
+  readonly system: System
+  readonly debug: Debug
+  openWindow(options: WindowOptions): Promise<AppWindow>
+  /** The view loads in the next turn, so enter it in the registry at once. It is hidden until placed. */
+  makeView(options: ViewOptions): View
+  views(): readonly View[]
+  startStore(options: { script: string; env: Record<string, string> }): StoreProcess
+}
+
+export interface App
+  extends Source<{
+    openFile: string
+    openUrl: string
+    /** The arguments of a second start, which has left. */
+    secondStart: string[]
+    active: boolean
+    /** The browser ended by itself: every window and view is gone. */
+    browserGone: void
+  }> {
+  readonly paths: { userData: string; downloads: string; temp: string; resources: string }
+  readonly packaged: boolean
+  readonly version: string
+  /** The system's language, such as "tr-TR". */
+  readonly language: string
+  toFront(): void
+  relaunchOnExit(on: boolean): void
+  exit(code: number): Promise<never>
+}
+
+export interface WindowOptions {
+  /** Without a place the system chooses one. */
+  bounds: { x?: number; y?: number; width: number; height: number }
+  minimum?: { width: number; height: number }
+  background: string
+  dark?: boolean
+  title?: string
+}
+export interface WindowState {
+  maximised: boolean
+  minimised: boolean
+  fullScreen: boolean
+  focused: boolean
+}
+export interface AppWindow
+  extends Source<{ resize: Rect; state: WindowState; closeRequest: void; closed: void }> {
+  readonly id: string
+  readonly state: WindowState
+  readonly closed: boolean
+  /** The page area of the window in its own units, from 0,0. */
+  readonly content: { width: number; height: number }
+  bounds(): Promise<Rect>
+  setBounds(to: Rect): Promise<void>
+  setState(to: 'normal' | 'maximised' | 'minimised' | 'fullScreen'): Promise<void>
+  focus(): void
+  setTheme(dark: boolean, background: string): void
+  /** Closes without a question; its views go too. */
+  destroy(): Promise<void>
+}
+
+/** What a page knows before it runs. */
+export interface StartFacts {
+  version: string
+  /** preference:resolved:contrast:underline */
+  theme: string
+  locale: 'en' | 'tr'
+}
+export interface ViewOptions {
+  window: AppWindow
+  role: Role
+  query: string
+  background: string
+  facts: () => StartFacts
+}
+export interface View
+  extends Source<{
+    /** The page told that it has painted and listens. */
+    ready: void
+    loaded: void
+    navigated: void
+    gone: { clean: boolean }
+    hung: void
+    back: void
+    focus: void
+    key: { key: string; code: string; mod: boolean; ctrl: boolean; shift: boolean; alt: boolean }
+    openExternal: string
+    console: { level: string; text: string }
+    destroyed: void
+  }> {
+  readonly id: string
+  readonly role: Role
+  readonly window: AppWindow
+  readonly query: string
+  readonly state: 'loading' | 'live' | 'hung' | 'gone'
+  readonly destroyed: boolean
+  /** One call, one layout. */
+  place(at: { rect: Rect; zoom: number; shown: boolean; layer: number }): void
+  setBackground(colour: string, dark: boolean): void
+  load(query: string): void
+  reload(): void
+  focus(): void
+  /** The page loads again in the other window: flush it first. */
+  moveTo(window: AppWindow): void
+  push(channel: string, value: unknown): void
+  edit(command: 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll' | 'delete'): void
+  /** Ends the page's process; `gone` follows. */
+  kill(): void
+  destroy(): void
+  openDevTools(): void
+  memoryMb(): Promise<number | null>
+}
+
+/** The sender is always a view's own bridge script: pages and sub-frames can't pose as one. */
+export interface Channels {
+  handle<A, R>(name: string, roles: readonly Role[], run: (sender: View, arg: A) => R | Promise<R>): void
+  listen<A>(name: string, roles: readonly Role[], run: (sender: View, arg: A) => void): void
+}
+
+export interface Port {
+  post(value: unknown): void
+  listen(run: (value: unknown) => void): Off
+  close(): void
+}
+export interface StoreProcess extends Source<{ exit: number | null; message: unknown }> {
+  readonly pid: number
+  /** Main's own line to the store. */
+  readonly port: Port
+  /** Start-up and locale messages. */
+  post(message: unknown): void
+  /** The view opens a socket, which main hands over to the store. */
+  connect(view: View, generation: number): void
+  kill(): void
+}
+
+export interface MenuItem {
+  id?: string
+  label?: string
+  type?: 'normal' | 'checkbox' | 'radio' | 'separator' | 'submenu'
+  checked?: boolean
+  enabled?: boolean
+  visible?: boolean
+  accelerator?: string
+  /** False: the accelerator is only shown. */
+  registered?: boolean
+  submenu?: MenuItem[]
+}
+export interface Menus
+  extends Source<{ command: { id: string; accelerator: boolean; focused: View | null } }> {
+  setBar(items: MenuItem[]): void
+  patch(id: string, to: { enabled?: boolean; checked?: boolean }): void
+  /** The menu bar's items as they stand. */
+  bar(): readonly MenuItem[]
+  popup(window: AppWindow, items: MenuItem[], x: number, y: number): Promise<string | null>
+}
+
+export interface Filter {
+  name: string
+  extensions: string[]
+}
+export interface BoxOptions {
+  type: 'info' | 'warning' | 'error'
+  message: string
+  detail?: string
+  buttons: string[]
+  defaultId: number
+  cancelId: number
+  signal?: AbortSignal
+}
+export interface Dialogs {
+  /** Answers the chosen button's place, `cancelId` when the signal withdrew the box. */
+  box(window: AppWindow | null, options: BoxOptions): Promise<number>
+  /** An empty list: cancelled. */
+  open(
+    window: AppWindow,
+    options: { title: string; button?: string; filters: Filter[]; many?: boolean },
+  ): Promise<string[]>
+  save(
+    window: AppWindow,
+    options: { title: string; name: string; folder?: string; filters?: Filter[] },
+  ): Promise<string | null>
+  folder(window: AppWindow, options: { title: string; button: string }): Promise<string | null>
+}
+
+export interface System
+  extends Source<{ suspend: void; lock: void; resume: void; theme: { dark: boolean; contrast: boolean } }> {
+  readonly theme: { dark: boolean; contrast: boolean }
+  openExternal(url: string): void
+  openPath(path: string): void
+  notify(options: { title: string; body: string }): Source<{ click: void; close: void }> & { close(): void }
+  readClipboard(kinds: string[]): Promise<Record<string, Uint8Array>>
+}
+
+export interface Debug {
+  processes(): Promise<{ type: string; pid: number; cpu: number }[]>
+  graphics(): Promise<unknown>
+  startTrace(): Promise<void>
+  stopTrace(file: string): Promise<void>
+  startNetworkLog(): Promise<void>
+  stopNetworkLog(file: string): Promise<void>
+  versions(): Promise<Record<string, string>>
+}

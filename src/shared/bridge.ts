@@ -1,0 +1,277 @@
+/**
+ * `window.quorix`: the one way from a page to the main process. Each view's bridge script builds it
+ * before the page runs; a page without it runs in a plain browser.
+ */
+import type { GroupColor, TabKind, TabStatus } from './tabs.ts'
+
+export type Off = () => void
+export type Listen<T> = (listener: (value: T) => void) => Off
+export type Locale = 'en' | 'tr'
+
+export interface ThemeState {
+  preference: 'light' | 'dark' | 'system'
+  resolved: 'light' | 'dark'
+  contrast: boolean
+  underlineLinks: boolean
+}
+
+/** An entry of a native menu. Lists hold at most 200 entries, four levels of submenus. */
+export interface NativeMenuItem {
+  id?: string
+  label?: string
+  type?: string
+  checked?: boolean
+  enabled?: boolean
+  /** Only shown. */
+  accelerator?: string
+  submenu?: NativeMenuItem[]
+}
+
+export interface MenuStatePatch {
+  enabled?: Record<string, boolean>
+  checked?: Record<string, boolean>
+}
+
+export interface MenuCommand {
+  id: string
+  source: 'menu' | 'accelerator'
+}
+
+/** What a spare editor page is told when it gets its tab. */
+export interface TabAttach {
+  tabId: string
+  fileKey: string
+  mode: 'edit' | 'prototype'
+  pageId?: string
+  nodeId?: string
+  startNodeId?: string
+}
+
+export type FlushReason = 'quit' | 'close' | 'hide' | 'discard' | 'reload'
+
+export interface SnapshotTab {
+  id: string
+  kind: TabKind | 'home'
+  title: string
+  status: TabStatus
+  fileKey?: string
+  pageId?: string
+  startNodeId?: string
+  pinned?: true
+  groupId?: string
+  viewedAt?: number
+  splitWith?: string
+}
+
+export interface SnapshotGroup {
+  id: string
+  number: number
+  /** Empty: "Group {number}". */
+  name: string
+  color: GroupColor
+}
+
+export interface TabsSnapshot {
+  windowId: string
+  /** Home first. */
+  tabs: SnapshotTab[]
+  /** "home" for Home. */
+  activeTabId: string
+  canReopen: boolean
+  fullScreen: boolean
+  groups: SnapshotGroup[]
+}
+
+export interface TabPreviewCard {
+  tabId: string
+  title: string
+  kind: 'design' | 'prototype'
+  image: string | null
+  time: { kind: 'edited' | 'viewed'; at: number } | null
+  memory: { kind: 'usage' | 'freed'; mb: number } | null
+  immediate: boolean
+}
+
+export type UpdaterState =
+  | { kind: 'idle' | 'checking' }
+  | { kind: 'downloading'; percent: number; version: string | null }
+  | { kind: 'upToDate' | 'ready'; version: string }
+  | { kind: 'error'; message: string }
+export interface UpdaterStatus {
+  enabled: boolean
+  state: UpdaterState
+  manual: boolean
+  current: string
+}
+
+export interface KeyCombo {
+  code: string
+  /** Command on macOS, Control elsewhere. */
+  mod?: true
+  /** The Control key on macOS. */
+  ctrl?: true
+  alt?: true
+  shift?: true
+}
+export interface ShortcutSettings {
+  bindings: Record<string, KeyCombo[]>
+  used: string[]
+  layout: string
+  layoutPicked: boolean
+}
+
+export interface OpenFileOptions {
+  title?: string
+  background?: boolean
+  pageId?: string
+  nodeId?: string
+}
+export interface OpenedTab {
+  tabId: string
+  existing: boolean
+}
+
+export interface CommonBridge {
+  readonly role: 'editor' | 'home' | 'tabbar' | 'welcome'
+  readonly platform: 'darwin' | 'win32' | 'linux'
+  readonly version: string
+  init(): Promise<{ tabId: string | null; fileKey: string | null }>
+  /** The page has painted and listens. */
+  ready(): void
+  readonly theme: ThemeState
+  setTheme(preference: ThemeState['preference']): Promise<ThemeState>
+  setContrast(on: boolean): Promise<ThemeState>
+  setUnderlineLinks(on: boolean): Promise<ThemeState>
+  onThemeChanged: Listen<ThemeState>
+  readonly locale: Locale
+  setLocale(locale: Locale): Promise<Locale>
+  onLocaleChanged: Listen<Locale>
+  onWindowState: Listen<{ fullScreen: boolean; focused: boolean }>
+  onFullScreen: Listen<boolean>
+  haptics: { tick(): void }
+  menu: {
+    /** Answers the picked entry's id, or null. The point is in the page's own units. */
+    popup(template: NativeMenuItem[], at: { x: number; y: number }): Promise<string | null>
+  }
+}
+
+interface ContentBridge extends CommonBridge {
+  openExternal(url: string): void
+  nav: {
+    openFile(fileKey: string, options?: OpenFileOptions): Promise<OpenedTab>
+    openFile(file: { fileKey: string } & OpenFileOptions): Promise<OpenedTab>
+    newFile(
+      folderId?: string | null,
+      name?: string,
+      editorType?: 'buzz',
+    ): Promise<{ fileKey: string; tabId: string }>
+  }
+  files: {
+    /** Without paths main asks with a dialog. */
+    import(
+      folderId?: string | null,
+      paths?: string[],
+    ): Promise<{ files: { fileKey: string; name: string }[]; failed: { path: string; error: string }[] }>
+    saveLocalCopy(
+      fileKey: string,
+      options?: { partial?: boolean },
+    ): Promise<{ path: string } | { cancelled: true }>
+    exportAssets(
+      files: { name: string; bytes: Uint8Array }[],
+    ): Promise<{ paths: string[] } | { cancelled: true }>
+    exportPreview(request: {
+      fileKey: string
+      snapshot: Uint8Array
+      options: { pageIds: string[] | 'all'; inspect: boolean; export: boolean }
+    }): Promise<{ path: string; bytes: number } | { cancelled: true }>
+    /** The path on disk of a dropped or picked file, "" when it has none. */
+    pathFor(file: File): Promise<string>
+    revealDataFolder(): void
+  }
+  menu: CommonBridge['menu'] & {
+    setState(patch: MenuStatePatch): void
+    onCommand: Listen<MenuCommand>
+  }
+}
+
+export interface EditorBridge extends ContentBridge {
+  readonly role: 'editor'
+  tab: {
+    onAttach: Listen<TabAttach>
+    report(report: { title?: string; status?: 'ready' | 'loading'; error?: string }): void
+    onVisibility: Listen<{ visible: boolean }>
+    onNavigate: Listen<{ nodeId: string }>
+    previewAspect(aspect: { ratio: number; extraHeight?: number } | null): void
+    /** Saves everything that is pending; a failure reaches the user. */
+    onFlush(handler: (reason: FlushReason) => void | Promise<void>): Off
+    close(): void
+  }
+  nav: ContentBridge['nav'] & {
+    openPrototype(fileKey: string, pageId: string, startNodeId?: string, title?: string): Promise<OpenedTab>
+    goHome(revealFileKey?: string): void
+  }
+  shortcuts: {
+    get(): Promise<ShortcutSettings>
+    set(patch: Partial<ShortcutSettings>): Promise<ShortcutSettings>
+    onChanged: Listen<ShortcutSettings>
+  }
+}
+
+export interface HomeBridge extends ContentBridge {
+  readonly role: 'home'
+  tabs: {
+    get(): Promise<TabsSnapshot>
+    onState: Listen<TabsSnapshot>
+    activate(tabId: string): void
+    reopen(): void
+  }
+  nav: ContentBridge['nav'] & { openDeveloper(): void }
+  home: {
+    onState: Listen<{ visible: boolean }>
+    onReveal: Listen<{ fileKey: string }>
+    onOpenShared: Listen<{ key: string; link?: string }>
+  }
+}
+
+export interface TabbarBridge extends CommonBridge {
+  readonly role: 'tabbar'
+  tabs: {
+    get(): Promise<TabsSnapshot>
+    onState: Listen<TabsSnapshot>
+    activate(tabId: string): void
+    close(tabId: string): void
+    /** `index` counts Home as 0. */
+    move(tabId: string, index: number): void
+    newTab(): void
+    renameGroup(groupId: string, name: string): void
+    listMenu(x: number, y: number): void
+    groupMenu(groupId: string, x: number, y: number): void
+    contextMenu(tabId: string, x: number, y: number): void
+    mainMenu(x: number, y: number): void
+    /** No tab: the card goes. */
+    hover(tabId: string | null, x: number, keyboard: boolean): void
+    onEditGroup: Listen<{ groupId: string }>
+    onPreview: Listen<TabPreviewCard | null>
+  }
+  updates: {
+    get(): Promise<UpdaterStatus>
+    onState: Listen<UpdaterStatus>
+    restart(): void
+  }
+}
+
+export interface WelcomeBridge extends CommonBridge {
+  readonly role: 'welcome'
+}
+
+export type Bridge = EditorBridge | HomeBridge | TabbarBridge | WelcomeBridge
+
+/** The name under which an editor may open its one preview window; "-device" may follow. */
+export const PREVIEW_WINDOW = 'quorix-preview'
+
+declare global {
+  interface Window {
+    /** Absent in a plain browser. */
+    quorix?: Bridge
+  }
+}

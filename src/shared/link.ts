@@ -1,0 +1,318 @@
+/**
+ * Plain values and byte arrays over one WebSocket, in order. The same code runs in the main process,
+ * in the store process and in the pages.
+ *
+ * A message is one text frame `[value, sizes]`, followed by its byte arrays in binary frames of at
+ * most `CHUNK` bytes; a binary frame never spans two arrays. What JSON can't hold stands in the value
+ * as `{"\u0000": [kind, ...]}`.
+ */
+const CHUNK = 128 * 1024
+/** More than this waiting in the socket: the sender pauses. */
+const FULL = 8 * 1024 * 1024
+/** No message holds more bytes than the largest export. */
+const MOST_BYTES = 2 ** 32
+const MARK = '\u0000'
+
+/** What a browser's WebSocket and the `ws` library have in common. */
+export interface LinkSocket {
+  binaryType: string
+  readonly readyState: number
+  readonly bufferedAmount: number
+  send(data: string | Uint8Array<ArrayBuffer>): void
+  close(): void
+  // the two libraries type their events differently
+  addEventListener(type: any, listener: (event: any) => void): void
+}
+
+export class Link {
+  #socket: LinkSocket
+  #out: (string | Uint8Array<ArrayBuffer>)[] = []
+  #listeners = new Set<(value: unknown) => void>()
+  #closers = new Set<() => void>()
+  /** Messages that came before anybody listened. */
+  #early: unknown[] = []
+  #timer: ReturnType<typeof setTimeout> | undefined
+  #inbox: (Message & { arrays: Uint8Array[]; filled: number }) | null = null
+  #part: Uint8Array | null = null
+  #ended = false
+  #closing = false
+
+  constructor(socket: LinkSocket) {
+    this.#socket = socket
+    socket.binaryType = 'arraybuffer'
+    socket.addEventListener('open', () => this.#pump())
+    socket.addEventListener('message', (event: { data: string | ArrayBuffer }) => this.#take(event.data))
+    socket.addEventListener('close', () => this.#end())
+    socket.addEventListener('error', () => this.#end())
+  }
+
+  get closed() {
+    return this.#ended
+  }
+
+  /** Byte arrays go out as they are: leave them unchanged afterwards. */
+  post(value: unknown): void {
+    if (this.#ended) return
+    const arrays: Uint8Array<ArrayBuffer>[] = []
+    const packed = pack(value, arrays)
+    this.#out.push(JSON.stringify([packed, arrays.map((a) => a.byteLength)]))
+    for (const array of arrays) {
+      for (let at = 0; at < array.byteLength; at += CHUNK) this.#out.push(array.subarray(at, at + CHUNK))
+    }
+    if (this.#timer === undefined) this.#pump()
+  }
+
+  listen(run: (value: unknown) => void): () => void {
+    this.#listeners.add(run)
+    const early = this.#early
+    this.#early = []
+    for (const value of early) run(value)
+    return () => this.#listeners.delete(run)
+  }
+
+  /** Called once when the other side has gone, at once when it already has. */
+  onClose(run: () => void): () => void {
+    if (this.#ended) run()
+    else this.#closers.add(run)
+    return () => this.#closers.delete(run)
+  }
+
+  close(): void {
+    if (this.#out.length === 0 || this.#socket.readyState > 1) this.#socket.close()
+    else this.#closing = true
+  }
+
+  #pump() {
+    this.#timer = undefined
+    if (this.#socket.readyState !== 1) return
+    let next = 0
+    while (next < this.#out.length && this.#socket.bufferedAmount < FULL)
+      this.#socket.send(this.#out[next++]!)
+    this.#out = next === this.#out.length ? [] : this.#out.slice(next)
+    if (this.#out.length > 0) this.#timer = setTimeout(() => this.#pump(), 2)
+    else if (this.#closing) this.#socket.close()
+  }
+
+  #take(data: string | ArrayBuffer) {
+    if (typeof data === 'string') {
+      if (this.#inbox) return this.#broken()
+      const message = parse(data)
+      if (!message) return this.#broken()
+      if (message.sizes.length === 0) return this.#deliver(message, [])
+      this.#inbox = { ...message, arrays: [], filled: 0 }
+      this.#skipEmpty()
+      return
+    }
+    const inbox = this.#inbox
+    if (!inbox) return this.#broken()
+    const size = inbox.sizes[inbox.arrays.length]!
+    if (inbox.filled + data.byteLength > size) return this.#broken()
+    if (data.byteLength === size) inbox.arrays.push(new Uint8Array(data))
+    else {
+      this.#part ??= new Uint8Array(size)
+      this.#part.set(new Uint8Array(data), inbox.filled)
+      inbox.filled += data.byteLength
+      if (inbox.filled < size) return
+      inbox.arrays.push(this.#part)
+      this.#part = null
+      inbox.filled = 0
+    }
+    this.#skipEmpty()
+  }
+
+  /** Empty arrays have no frame of their own. */
+  #skipEmpty() {
+    const inbox = this.#inbox!
+    while (inbox.sizes[inbox.arrays.length] === 0) inbox.arrays.push(new Uint8Array(0))
+    if (inbox.arrays.length < inbox.sizes.length) return
+    this.#inbox = null
+    this.#deliver(inbox, inbox.arrays)
+  }
+
+  #deliver(message: Message, arrays: Uint8Array[]) {
+    const whole = message.marked ? revive(message.value, arrays) : message.value
+    if (this.#listeners.size === 0) this.#early.push(whole)
+    else for (const run of [...this.#listeners]) run(whole)
+  }
+
+  #broken() {
+    this.#socket.close()
+    this.#end()
+  }
+
+  #end() {
+    if (this.#ended) return
+    this.#ended = true
+    clearTimeout(this.#timer)
+    this.#out = []
+    this.#inbox = null
+    for (const run of [...this.#closers]) run()
+  }
+}
+
+interface Message {
+  value: unknown
+  /** The value holds something that JSON can't. */
+  marked: boolean
+  sizes: number[]
+}
+
+function parse(text: string): Message | null {
+  let message: unknown
+  try {
+    message = JSON.parse(text)
+  } catch {
+    return null
+  }
+  if (!Array.isArray(message) || !Array.isArray(message[1])) return null
+  const sizes = message[1] as unknown[]
+  let sum = 0
+  for (const size of sizes) {
+    if (!Number.isSafeInteger(size) || (size as number) < 0) return null
+    sum += size as number
+  }
+  if (sum > MOST_BYTES) return null
+  return { value: message[0], marked: text.includes('"\\u0000"'), sizes: sizes as number[] }
+}
+
+const VIEWS = {
+  Int8Array,
+  Uint8Array,
+  Uint8ClampedArray,
+  Int16Array,
+  Uint16Array,
+  Int32Array,
+  Uint32Array,
+  Float32Array,
+  Float64Array,
+  BigInt64Array,
+  BigUint64Array,
+  DataView,
+}
+
+/** The value with its exceptions marked; the same object when it has none. */
+function pack(value: unknown, arrays: Uint8Array<ArrayBuffer>[]): unknown {
+  switch (typeof value) {
+    case 'string':
+    case 'boolean':
+      return value
+    case 'number':
+      if (Number.isFinite(value) && !Object.is(value, -0)) return value
+      return { [MARK]: ['number', Object.is(value, -0) ? '-0' : String(value)] }
+    case 'bigint':
+      return { [MARK]: ['bigint', String(value)] }
+    case 'undefined':
+      return { [MARK]: ['undefined'] }
+    case 'object':
+      return value === null ? null : packObject(value, arrays)
+    default:
+      throw new TypeError(`A ${typeof value} can't be sent`)
+  }
+}
+
+function packObject(value: object, arrays: Uint8Array<ArrayBuffer>[]): unknown {
+  if (Array.isArray(value)) {
+    let copy: unknown[] | null = null
+    for (let i = 0; i < value.length; i++) {
+      const packed = pack(value[i], arrays)
+      if (packed === value[i]) continue
+      copy ??= value.slice()
+      copy[i] = packed
+    }
+    return copy ?? value
+  }
+  if (ArrayBuffer.isView(value)) {
+    const name = value instanceof Uint8Array ? 'Uint8Array' : value.constructor.name
+    const bytes = new Uint8Array(value.buffer as ArrayBuffer, value.byteOffset, value.byteLength)
+    return packBytes(name, bytes, arrays)
+  }
+  if (value instanceof ArrayBuffer) return packBytes('ArrayBuffer', new Uint8Array(value), arrays)
+  if (value instanceof Map) {
+    return { [MARK]: ['map', [...value].map(([k, v]) => [pack(k, arrays), pack(v, arrays)])] }
+  }
+  if (value instanceof Set) return { [MARK]: ['set', [...value].map((v) => pack(v, arrays))] }
+  if (value instanceof Date) return { [MARK]: ['date', value.getTime()] }
+  if (value instanceof Error) {
+    return { [MARK]: ['error', value.name, value.message, pack({ ...value }, arrays)] }
+  }
+  let copy: Record<string, unknown> | null = null
+  for (const key in value) {
+    if (!Object.hasOwn(value, key)) continue
+    const own = (value as Record<string, unknown>)[key]
+    if (own === undefined || typeof own === 'function') continue
+    const packed = pack(own, arrays)
+    if (packed === own) continue
+    copy ??= { ...(value as Record<string, unknown>) }
+    put(copy, key, packed)
+  }
+  // A key that looks like our mark would be taken for one.
+  if (Object.hasOwn(value, MARK)) return { [MARK]: ['object', Object.entries(copy ?? value)] }
+  return copy ?? value
+}
+
+function packBytes(name: string, bytes: Uint8Array<ArrayBuffer>, arrays: Uint8Array<ArrayBuffer>[]) {
+  // Sockets refuse shared memory.
+  const shared =
+    typeof SharedArrayBuffer !== 'undefined' && (bytes.buffer as unknown) instanceof SharedArrayBuffer
+  arrays.push(shared ? new Uint8Array(bytes) : bytes)
+  return { [MARK]: ['bytes', name, arrays.length - 1] }
+}
+
+function revive(value: unknown, arrays: Uint8Array[]): unknown {
+  if (typeof value !== 'object' || value === null) return value
+  if (Array.isArray(value)) {
+    for (let i = 0; i < value.length; i++) {
+      const old = value[i]
+      if (typeof old === 'object' && old !== null) value[i] = revive(old, arrays)
+    }
+    return value
+  }
+  const record = value as Record<string, unknown>
+  if (Object.hasOwn(record, MARK)) return unmark(record[MARK] as unknown[], arrays)
+  for (const key in record) {
+    const old = record[key]
+    if (typeof old !== 'object' || old === null) continue
+    const next = revive(old, arrays)
+    if (next !== old) put(record, key, next)
+  }
+  return record
+}
+
+function unmark(mark: unknown[], arrays: Uint8Array[]): unknown {
+  const [kind, a, b, c] = mark
+  switch (kind) {
+    case 'number':
+      return Number(a)
+    case 'bigint':
+      return BigInt(a as string)
+    case 'date':
+      return new Date(a as number)
+    case 'map':
+      return new Map((revive(a, arrays) as [unknown, unknown][]).map(([k, v]) => [k, v]))
+    case 'set':
+      return new Set(revive(a, arrays) as unknown[])
+    case 'error':
+      return Object.assign(new Error(b as string), { name: a }, revive(c, arrays))
+    case 'object': {
+      const made = {}
+      for (const [key, own] of a as [string, unknown][]) put(made, key, revive(own, arrays))
+      return made
+    }
+    case 'bytes': {
+      const bytes = arrays[b as number]
+      if (!bytes) return undefined
+      if (a === 'Uint8Array') return bytes
+      if (a === 'ArrayBuffer') return bytes.buffer
+      const View = Object.hasOwn(VIEWS, a as string) ? VIEWS[a as keyof typeof VIEWS] : Uint8Array
+      return new (View as Uint8ArrayConstructor)(bytes.buffer as ArrayBuffer)
+    }
+    default:
+      return undefined
+  }
+}
+
+/** An assignment to "__proto__" would change the object's prototype. */
+function put(target: object, key: string, value: unknown) {
+  if (key !== '__proto__') (target as Record<string, unknown>)[key] = value
+  else Object.defineProperty(target, key, { value, enumerable: true, configurable: true, writable: true })
+}

@@ -1,0 +1,6 @@
+/** The words that the main process and the tab strip share about tabs. */
+export type TabKind = 'file' | 'prototype' | 'new-tab' | 'developer'
+export type TabStatus = 'loading' | 'ready' | 'crashed' | 'unresponsive' | 'discarded'
+
+export const GROUP_COLORS = ['blue', 'red', 'yellow', 'green', 'purple', 'pink', 'persimmon', 'grey'] as const
+export type GroupColor = (typeof GROUP_COLORS)[number]
