@@ -1,5 +1,6 @@
 export * from './blobs.ts'
 export * from './build.ts'
 export * from './diff.ts'
+export * from './pending.ts'
 export * from './table.ts'
 export * from './values.ts'

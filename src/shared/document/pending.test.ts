@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest'
+import { decodeMessage, encodeMessage, MODEL, type NodeChange } from '../schema/index.ts'
+import { touchedBy, withoutPending } from './pending.ts'
+
+const id = (localID: number) => ({ sessionID: 1, localID })
+const message = (...nodeChanges: NodeChange[]) => ({
+  type: 'NODE_CHANGES' as const,
+  sessionID: 0,
+  nodeChanges,
+})
+const fieldId = (name: string) => MODEL.def('NodeChange').byName.get(name)?.value as number
+
+/** What is left of `incoming` while `own` waits. */
+const left = (own: NodeChange[], incoming: NodeChange[]) => {
+  const bytes = encodeMessage(message(...incoming))
+  const result = withoutPending(bytes, touchedBy(message(...own)))
+  return result === bytes ? 'the same bytes' : result && decodeMessage(result).nodeChanges
+}
+
+const CASES: [what: string, own: NodeChange[], incoming: NodeChange[], expected: unknown][] = [
+  ['nothing waits', [], [{ guid: id(1), name: 'b' }], 'the same bytes'],
+  [
+    'other nodes and fields',
+    [{ guid: id(1), name: 'a' }],
+    [
+      { guid: id(1), opacity: 1 },
+      { guid: id(2), name: 'b' },
+    ],
+    'the same bytes',
+  ],
+  [
+    'a field that waits',
+    [{ guid: id(1), name: 'a' }],
+    [{ guid: id(1), name: 'b', opacity: 1 }],
+    [{ guid: id(1), opacity: 1 }],
+  ],
+  [
+    'a field that waits to be cleared',
+    [{ guid: id(1), clearedFields: [fieldId('opacity')] }],
+    [{ guid: id(1), opacity: 1 }],
+    undefined,
+  ],
+  [
+    'a clearing of a field that waits',
+    [{ guid: id(1), opacity: 1 }],
+    [{ guid: id(1), clearedFields: [fieldId('opacity')] }],
+    undefined,
+  ],
+  [
+    'a removal always wins',
+    [{ guid: id(1), name: 'a' }],
+    [{ guid: id(1), phase: 'REMOVED' }],
+    'the same bytes',
+  ],
+  [
+    'a node that this copy removes',
+    [{ guid: id(1), phase: 'REMOVED' }],
+    [{ guid: id(1), name: 'b' }],
+    undefined,
+  ],
+]
+
+test.each(CASES)('%s', (_, own, incoming, expected) => {
+  expect(left(own, incoming)).toEqual(expected)
+})
