@@ -22,24 +22,16 @@ export function movedBox(w: number, h: number, corners: Corners, by: Sides): Rou
   const y0 = Math.min(top, Math.max(h / 2, top - Math.max(0, top + bottom - h)))
   const x1 = Math.max(x0, w - right)
   const y1 = Math.max(y0, h - bottom)
-  const shrink = (r: number, d: number) => (r > 0 ? Math.max(0, r - d) : 0)
+  // A corner that one of its sides has eaten up is square.
+  const shrink = (r: number, dx: number, dy: number) => (r > Math.max(0, dx, dy) ? [r - dx, r - dy] : [0, 0])
   const [tl, tr, br, bl] = corners
-  return {
-    x0,
-    y0,
-    x1,
-    y1,
-    radii: [
-      shrink(tl, left),
-      shrink(tl, top),
-      shrink(tr, right),
-      shrink(tr, top),
-      shrink(br, right),
-      shrink(br, bottom),
-      shrink(bl, left),
-      shrink(bl, bottom),
-    ],
-  }
+  const radii = [
+    shrink(tl, left, top),
+    shrink(tr, right, top),
+    shrink(br, right, bottom),
+    shrink(bl, left, bottom),
+  ]
+  return { x0, y0, x1, y1, radii: radii.flat() }
 }
 
 /** The drawing library's form: the box, then both radii of each corner. */

@@ -13,7 +13,7 @@ import { isGroup, type Outline, outline } from './outline.ts'
 import { isOpaque, isShown, setPaint } from './paints.ts'
 import { postEffects } from './post.ts'
 import { paintRepeats } from './repeats.ts'
-import { paintInnerShadow, paintOutlineShadow } from './shadows.ts'
+import { castsOutline, paintInnerShadow, paintOutlineShadow } from './shadows.ts'
 import { clipOutline, drawStroke, fillOutline, fillPath } from './shape.ts'
 import { sideWeights, strokePieces, strokeSplit } from './stroke.ts'
 import { lettersOf } from './text.ts'
@@ -66,7 +66,7 @@ class LayerPainter {
   /** Multiplied into each paint, when that gives the same as painting apart */
   private alpha = 1
   /** Nothing shows through the fills */
-  private opaque: boolean
+  private readonly opaque: boolean
 
   constructor(
     private canvas: Canvas,
@@ -90,7 +90,7 @@ class LayerPainter {
     const shadows = this.effects.some((e) => isShadow(e, 'DROP_SHADOW') || isShadow(e, 'INNER_SHADOW'))
     const post = this.effects.filter(isPostEffect)
     for (const e of this.effects) if (isBackdropEffect(e)) this.backdrop(e, opacity)
-    const filtered = shadows && !this.castsOutline
+    const filtered = shadows && !castsOutline(layer)
     const one = !shadows && post.length === 0 && this.parts() <= 1
     const apart =
       blends(mode) ||
@@ -118,8 +118,7 @@ class LayerPainter {
   }
 
   shadowsAlone(): void {
-    if (this.castsOutline) {
-      this.opaque = false
+    if (castsOutline(this.layer)) {
       this.dropShadows()
       for (const e of this.effects) {
         if (isShadow(e, 'INNER_SHADOW')) paintInnerShadow(this.canvas, e, this.layer, this.shape)
@@ -131,13 +130,6 @@ class LayerPainter {
     this.canvas.saveLayer(paint, rectOf(drawnBounds(this.layer)))
     this.body(false)
     this.canvas.restore()
-  }
-
-  /** Shapes and clipping frames with a fill throw the shadow of their outline, all others that of their picture. */
-  private get castsOutline(): boolean {
-    if (this.group || this.text || this.fills.length === 0) return false
-    if (this.strokes.length > 0 && strokeSplit(this.layer).outer > 0 && !this.shape.box) return false
-    return this.shape.fill.verbs.length > 0 && (this.layer.children.length === 0 || clipsChildren(this.layer))
   }
 
   /** How many draws the layer takes: a single one can carry the layer's opacity itself. */

@@ -5,11 +5,23 @@ import { movedBox, type RoundBox, rrectOf, type Sides } from '../geom/box.ts'
 import { simplified } from '../geom/ops.ts'
 import type { Layer } from '../layer.ts'
 import { colorSpaceOf, nativeBlend } from './blend.ts'
+import { clipsChildren } from './bounds.ts'
 import { shadowColor, sigma } from './effects.ts'
 import { kit } from './kit.ts'
-import type { Outline } from './outline.ts'
+import { isGroup, type Outline, outline } from './outline.ts'
+import { isShown } from './paints.ts'
 import { clipOutline, fillPath } from './shape.ts'
-import { sideWeights, strokeSplit } from './stroke.ts'
+import { hasStroke, sideWeights, strokeSplit } from './stroke.ts'
+
+/** Shapes and clipping frames with a fill throw the shadow of their outline, all others that of their picture. */
+export function castsOutline(layer: Layer): boolean {
+  const type = layer.get('type')
+  if (isGroup(layer) || type === 'TEXT' || type === 'TEXT_PATH' || !layer.get('fillPaints').some(isShown))
+    return false
+  const shape = outline(layer)
+  if (!shape.box && hasStroke(layer) && strokeSplit(layer).outer > 0) return false
+  return shape.fill.verbs.length > 0 && (layer.children.length === 0 || clipsChildren(layer))
+}
 
 /** Boxes and ellipses grown by an amount on each side; null for other shapes. */
 function grown(shape: Outline, layer: Layer, by: Sides): RoundBox | null {

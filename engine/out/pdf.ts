@@ -1,11 +1,430 @@
-import type { ExportSettings } from '../../src/shared/schema/index.ts'
-import type { Instance } from '../kernel.ts'
+import { gradientMap, gradientStops, type Stop } from '../../src/shared/look/gradient.ts'
+import { imageMap } from '../../src/shared/look/imageMap.ts'
+import type { PathData } from '../../src/shared/look/path.ts'
+import type { ExportSettings, Paint } from '../../src/shared/schema/index.ts'
+import { invert, multiply, translation } from '../doc/matrix.ts'
+import type { EnginePixels } from '../engine.ts'
+import { dashLengths } from '../geom/measure.ts'
+import { lineArea } from '../geom/ops.ts'
+import type { Instance, Layer, Matrix } from '../kernel.ts'
+import { blends, isP3 } from '../look/blend.ts'
+import { kit } from '../look/kit.ts'
+import { isShown } from '../look/paints.ts'
+import { pictureHash } from '../look/pictures.ts'
+import { stylePaints } from '../look/text.ts'
+import { textLayoutOf, textStarted } from '../text/texts.ts'
+import type { GlyphRun } from '../text/types.ts'
+import { iccProfile } from './icc.ts'
+import { embeddedFile, exportImageOf } from './images.ts'
+import { num, PdfDocument } from './pdfDocument.ts'
+import { PdfFonts, pathOperators } from './pdfFonts.ts'
 import type { Target } from './target.ts'
+import { type Area, type Group, type Raster, type Sink, Visitor } from './visitor.ts'
 
+/** One page for each target, 1 unit = 1 point. */
 export function pdfFile(
-  _instance: Instance,
-  _targets: readonly Target[],
-  _settings: Partial<ExportSettings>,
+  instance: Instance,
+  targets: readonly Target[],
+  settings: Partial<ExportSettings>,
 ): Uint8Array {
-  throw new Error('not yet')
+  const pdf = new PdfDocument()
+  const p3 = targets.length > 0 && isP3(targets[0].layers[0].layer.node)
+  const profile = pdf.stream('/N 3/Alternate/DeviceRGB', iccProfile(p3))
+  const space = pdf.add(`[/ICCBased ${profile} 0 R]`)
+  pdf.resource('ColorSpace', 'C', '0', () => `${space} 0 R`)
+  const fonts = new PdfFonts(pdf)
+  const tree = pdf.reserve()
+  const pages = targets.map((target) => {
+    const { box, scale } = target
+    const [width, height] = [box.width * scale, box.height * scale]
+    const writer = new PdfWriter(instance, pdf, fonts, space, settings, width, height)
+    const place = multiply(
+      { m00: scale, m01: 0, m02: 0, m10: 0, m11: scale, m12: 0 },
+      translation(-box.x, -box.y),
+    )
+    const roots = target.layers.map(({ layer, matrix }) => ({ layer, matrix: multiply(place, matrix) }))
+    new Visitor(instance, writer, roots, 2).walk()
+    const content = pdf.stream('', `1 0 0 -1 0 ${num(height)} cm\n${writer.content}`)
+    return pdf.add(
+      `<</Type/Page/Parent ${tree} 0 R/MediaBox[0 0 ${num(width)} ${num(height)}]/Resources ${pdf.shared} 0 R/Contents ${content} 0 R/Group<</S/Transparency/CS ${space} 0 R/I true>>>>`,
+    )
+  })
+  fonts.write()
+  return pdf.file(pages, tree)
+}
+
+const BLEND: Record<string, string> = {
+  COLOR_DODGE: 'ColorDodge',
+  COLOR_BURN: 'ColorBurn',
+  HARD_LIGHT: 'HardLight',
+  SOFT_LIGHT: 'SoftLight',
+}
+const blendName = (mode: string | undefined): string =>
+  mode && blends(mode) ? (BLEND[mode] ?? mode[0] + mode.slice(1).toLowerCase()) : 'Normal'
+
+const matrixText = (m: Matrix): string => [m.m00, m.m10, m.m01, m.m11, m.m02, m.m12].map(precise).join(' ')
+/** Matrices keep more digits than points: they are multiplied by sizes. */
+const precise = (v: number): string => (Math.abs(v) < 1e-9 ? '0' : v.toFixed(9).replace(/\.?0+$/, ''))
+
+interface Open {
+  out: string[]
+  /** Null: the content goes straight on, between q and Q */
+  group: { state: string; before: string } | null
+}
+
+class PdfWriter implements Sink {
+  readonly filters = false
+  private stack: Open[] = []
+  private out: string[] = []
+
+  constructor(
+    private readonly instance: Instance,
+    private readonly pdf: PdfDocument,
+    private readonly fonts: PdfFonts,
+    private readonly space: number,
+    private readonly settings: Partial<ExportSettings>,
+    private readonly width: number,
+    private readonly height: number,
+  ) {}
+
+  get content(): string {
+    return this.out.join('\n')
+  }
+
+  // ---------------------------------------------------------------- groups
+
+  open(group: Group): void {
+    const before = group.clip ? this.clip(group.clip) : ''
+    const apart = group.opacity < 1 || blends(group.blendMode) || group.blendMode === 'NORMAL' || group.mask
+    if (!apart) {
+      this.out.push('q', before)
+      this.stack.push({ out: this.out, group: null })
+      return
+    }
+    const mask = group.mask ? this.softMask(group.mask) : null
+    const state = this.state(group.opacity, group.blendMode, mask)
+    this.stack.push({ out: this.out, group: { state, before } })
+    this.out = []
+  }
+
+  close(): void {
+    const open = this.stack.pop()
+    if (!open) return
+    if (!open.group) {
+      this.out.push('Q')
+      return
+    }
+    const form = this.form(this.out.join('\n'))
+    this.out = open.out
+    this.out.push('q', open.group.before, `/${open.group.state} gs`, `/${form} Do`, 'Q')
+  }
+
+  private form(content: string, colors = `${this.space} 0 R`): string {
+    const id = this.pdf.stream(
+      `/Type/XObject/Subtype/Form/BBox[${num(-this.width)} ${num(-this.height)} ${num(this.width * 2)} ${num(this.height * 2)}]/Resources ${this.pdf.shared} 0 R/Group<</S/Transparency/I true/CS ${colors}>>`,
+      content,
+    )
+    return this.pdf.resource('XObject', 'X', String(id), () => `${id} 0 R`)
+  }
+
+  private softMask(mask: NonNullable<Group['mask']>): string {
+    const before = this.out
+    this.out = []
+    mask.write()
+    const content = this.out.join('\n')
+    this.out = before
+    const form = this.form(content).slice(1)
+    return `<</Type/Mask/S/${mask.type === 'ALPHA' ? 'Alpha' : 'Luminosity'}/G ${form} 0 R>>`
+  }
+
+  private state(opacity: number, blend: string | undefined, mask: string | null = null): string {
+    const alpha = num(opacity)
+    const mode = blendName(blend)
+    const key = `${alpha.replace('.', '_')}${mode}${mask ? mask.replace(/\W+/g, '') : ''}`
+    return this.pdf.resource(
+      'ExtGState',
+      'G',
+      key,
+      () => `<</Type/ExtGState/ca ${alpha}/CA ${alpha}/BM/${mode}/AIS false${mask ? `/SMask ${mask}` : ''}>>`,
+    )
+  }
+
+  private clip(path: PathData): string {
+    return path.verbs.length ? `${pathOperators(path)}\n${path.evenOdd ? 'W*' : 'W'} n` : '0 0 0 0 re W n'
+  }
+
+  // ---------------------------------------------------------------- shapes
+
+  paints(paint: Paint): boolean {
+    switch (paint.type ?? 'SOLID') {
+      case 'SOLID':
+      case 'GRADIENT_LINEAR':
+      case 'GRADIENT_RADIAL':
+        return true
+      case 'IMAGE':
+      case 'VIDEO':
+        return paint.imageScaleMode !== 'TILE' && !paint.paintFilter && this.picture(paint) !== null
+      default:
+        return false
+    }
+  }
+
+  area(area: Area): void {
+    const { paint, path, line } = area
+    const opacity = paint.opacity ?? 1
+    if ((paint.type ?? 'SOLID') === 'SOLID') {
+      if (!paint.color) return
+      const { r, g, b, a = 1 } = paint.color
+      const color = `${num(r)} ${num(g)} ${num(b)}`
+      this.out.push('q', `/${this.state(opacity * a, paint.blendMode)} gs`)
+      if (line) {
+        const dash = dashLengths(line.dash)
+        const cap = line.cap === 'ROUND' ? 1 : line.cap === 'SQUARE' ? 2 : 0
+        const join = line.join === 'ROUND' ? 1 : line.join === 'BEVEL' ? 2 : 0
+        this.out.push(
+          `/C0 CS ${color} SC ${num(line.width)} w ${cap} J ${join} j ${num(Math.max(1, line.miterLimit ?? 4))} M`,
+          ...(dash ? [`[${dash.map(num).join(' ')}] 0 d`] : []),
+          pathOperators(path),
+          'S',
+        )
+      } else this.out.push(`/C0 cs ${color} sc`, pathOperators(path), path.evenOdd ? 'f*' : 'f')
+      this.out.push('Q')
+      return
+    }
+    const shape = line ? lineArea(kit(), path, line, 10) : path
+    if (paint.type === 'IMAGE' || paint.type === 'VIDEO') this.image(area, shape)
+    else this.gradient(area, shape)
+  }
+
+  private gradient({ paint, layer, matrix }: Area, shape: PathData): void {
+    const { x: w, y: h } = layer.laid.size
+    const stops = gradientStops(paint)
+    const map = gradientMap(paint.transform, w, h)
+    const last = stops.at(-1)
+    if (!last) return
+    const color = (s: Stop) => [s.color.r, s.color.g, s.color.b]
+    if (!map || stops.length === 1) {
+      const flat: Paint = { ...paint, type: 'SOLID', color: last.color }
+      return this.area({ layer, matrix, path: shape, paint: flat, simple: null, line: null })
+    }
+    const radial = paint.type === 'GRADIENT_RADIAL'
+    const place = `${matrixText(multiply(matrix, invert(map)))} cm`
+    const shading = this.shading(radial, stops, color, `${this.space} 0 R`)
+    let mask: string | null = null
+    if (stops.some((s) => s.color.a < 1)) {
+      const grey = this.shading(radial, stops, (s) => [s.color.a], '/DeviceGray')
+      const form = this.form(`${place}\n/${grey} sh`, '/DeviceGray').slice(1)
+      mask = `<</Type/Mask/S/Luminosity/G ${form} 0 R>>`
+    }
+    this.out.push(
+      'q',
+      `/${this.state(paint.opacity ?? 1, paint.blendMode, mask)} gs`,
+      this.clip(shape),
+      place,
+      `/${shading} sh`,
+      'Q',
+    )
+  }
+
+  private shading(
+    radial: boolean,
+    stops: readonly Stop[],
+    values: (s: Stop) => number[],
+    space: string,
+  ): string {
+    const list = (v: number[]) => `[${v.map(num).join(' ')}]`
+    const pairs: string[] = []
+    const bounds: number[] = []
+    const all = [...stops]
+    // The function runs from 0 to 1: the outer colours go on to the ends.
+    if (all[0].position > 0) all.unshift({ ...all[0], position: 0 })
+    if (all[all.length - 1].position < 1) all.push({ ...all[all.length - 1], position: 1 })
+    for (let i = 1; i < all.length; i++) {
+      const [a, b] = [all[i - 1], all[i]]
+      if (b.position - a.position < 1e-6) continue
+      pairs.push(`<</FunctionType 2/Domain[0 1]/C0${list(values(a))}/C1${list(values(b))}/N 1>>`)
+      bounds.push(b.position)
+    }
+    const ramp =
+      pairs.length === 1
+        ? pairs[0]
+        : `<</FunctionType 3/Domain[0 1]/Functions[${pairs.join('')}]/Bounds${list(bounds.slice(0, -1))}/Encode[${pairs.map(() => '0 1').join(' ')}]>>`
+    const coords = radial ? '/ShadingType 3/Coords[0.5 0.5 0 0.5 0.5 0.5]' : '/ShadingType 2/Coords[0 0 1 0]'
+    const id = this.pdf.add(`<<${coords}/ColorSpace ${space}/Extend[true true]/Function ${ramp}>>`)
+    return this.pdf.resource('Shading', 'S', String(id), () => `${id} 0 R`)
+  }
+
+  // ---------------------------------------------------------------- pictures
+
+  private picture(paint: Paint): { name: string; width: number; height: number } | null {
+    const hash = pictureHash(paint.image?.hash)
+    const given = exportImageOf(this.instance, hash)
+    if (given?.kind === 'jpeg') {
+      const { width, height, data, alpha } = given
+      const name = this.pdf.resource('XObject', 'I', hash, () => this.jpeg(width, height, data, alpha))
+      return { name, width, height }
+    }
+    const file = embeddedFile(this.instance, hash)
+    const image = file && kit().MakeImageFromEncoded(file.data)
+    if (!image) return null
+    const module = kit()
+    const [width, height] = [image.width(), image.height()]
+    const name = this.pdf.resource('XObject', 'I', hash, () => {
+      const pixels = image.readPixels(0, 0, {
+        width,
+        height,
+        alphaType: module.AlphaType.Unpremul,
+        colorType: module.ColorType.RGBA_8888,
+        colorSpace: module.ColorSpace.SRGB,
+      })
+      return this.ownPicture({ pixels: new Uint8ClampedArray(pixels as Uint8Array), width, height })
+    })
+    image.delete()
+    return { name, width, height }
+  }
+
+  private jpeg(width: number, height: number, data: Uint8Array, alpha: Uint8Array | null): string {
+    const size = `/Width ${width}/Height ${height}/BitsPerComponent 8`
+    const mask = alpha && this.pdf.stream(`/Type/XObject/Subtype/Image${size}/ColorSpace/DeviceGray`, alpha)
+    const id = this.pdf.stream(
+      `/Type/XObject/Subtype/Image${size}/ColorSpace ${this.space} 0 R/Filter/DCTDecode${mask ? `/SMask ${mask} 0 R` : ''}`,
+      data,
+      true,
+    )
+    return `${id} 0 R`
+  }
+
+  private ownPicture({ pixels, width, height }: EnginePixels): string {
+    const module = kit()
+    const alpha = new Uint8Array(width * height)
+    const opaque = new Uint8Array(pixels)
+    let through = false
+    for (let i = 0; i < alpha.length; i++) {
+      alpha[i] = pixels[i * 4 + 3]
+      if (alpha[i] < 255) through = true
+      opaque[i * 4 + 3] = 255
+    }
+    const image = module.MakeImage(
+      {
+        width,
+        height,
+        alphaType: module.AlphaType.Opaque,
+        colorType: module.ColorType.RGBA_8888,
+        colorSpace: module.ColorSpace.SRGB,
+      },
+      opaque,
+      width * 4,
+    )
+    const quality = Math.round(Math.min(1, Math.max(0, this.settings.quality ?? 1)) * 100)
+    const data = image?.encodeToBytes(module.ImageFormat.JPEG, quality)
+    image?.delete()
+    if (!data) throw new Error('No memory for a picture of the export')
+    return this.jpeg(width, height, data, through ? alpha : null)
+  }
+
+  private image({ paint, layer, matrix }: Area, shape: PathData): void {
+    const picture = this.picture(paint)
+    if (!picture) return
+    const { x: w, y: h } = layer.laid.size
+    const place = multiply(matrix, invert(imageMap(paint, w, h, picture).toPicture))
+    this.show(picture.name, place, shape, this.state(paint.opacity ?? 1, paint.blendMode))
+  }
+
+  raster(r: Raster): void {
+    const id = this.ownPicture(r.pixels)
+    const name = this.pdf.resource('XObject', 'P', id.split(' ')[0], () => id)
+    const { x, y, width, height } = r.box
+    const place = multiply(r.matrix, { m00: width, m01: 0, m02: x, m10: 0, m11: height, m12: y })
+    this.show(name, place, r.clip, this.state(1, r.paint?.blendMode))
+  }
+
+  /** `place` takes the picture's unit square, y down, to the page. */
+  private show(name: string, place: Matrix, clip: PathData | null, state: string): void {
+    const upright = multiply(place, { m00: 1, m01: 0, m02: 0, m10: 0, m11: -1, m12: 1 })
+    this.out.push(
+      'q',
+      `/${state} gs`,
+      clip ? this.clip(clip) : '',
+      `${matrixText(upright)} cm`,
+      `/${name} Do`,
+      'Q',
+    )
+  }
+
+  // ---------------------------------------------------------------- text
+
+  text(layer: Layer, matrix: Matrix): boolean {
+    if (!textStarted()) return false
+    const layout = textLayoutOf(layer)
+    const characters = layer.get('textData')?.characters ?? ''
+    const plainPaint = (style: number): Paint | null => {
+      const [paint, more] = stylePaints(layer, style).filter(isShown)
+      return paint && !more && (paint.type ?? 'SOLID') === 'SOLID' && paint.color ? paint : null
+    }
+    const plain =
+      !layer.get('strokePaints').some(isShown) &&
+      layout.decorations.length === 0 &&
+      layout.runs.every((run) => !run.rotations && plainPaint(run.style))
+    for (const run of layout.runs) {
+      const paint = plain ? plainPaint(run.style) : null
+      this.out.push('q')
+      if (paint?.color) {
+        const { r, g, b, a = 1 } = paint.color
+        this.out.push(
+          `/${this.state((paint.opacity ?? 1) * a, paint.blendMode)} gs /C0 cs ${num(r)} ${num(g)} ${num(b)} sc`,
+        )
+      }
+      this.run(run, characters, matrix, !plain)
+      this.out.push('Q')
+    }
+    return plain
+  }
+
+  private run(run: GlyphRun, characters: string, matrix: Matrix, invisible: boolean): void {
+    const texts = meanings(run, characters)
+    this.out.push('BT')
+    let font = ''
+    let pieces: string[] = []
+    let pen = 0
+    let baseline = Number.NaN
+    const flush = () => {
+      if (pieces.length) this.out.push(`[${pieces.join('')}] TJ`)
+      pieces = []
+    }
+    for (let i = 0; i < run.ids.length; i++) {
+      const width = Math.round((run.advances[i] / run.size) * 1000)
+      const letter = this.fonts.letter(run.instance, invisible, run.ids[i], texts[i], width)
+      const [x, y] = [run.positions[i * 2], run.positions[i * 2 + 1]]
+      if (letter.font !== font || y !== baseline) {
+        flush()
+        font = letter.font
+        baseline = y
+        pen = x
+        const place = multiply(matrix, { m00: run.size, m01: 0, m02: x, m10: 0, m11: -run.size, m12: y })
+        this.out.push(`/${font} 1 Tf ${matrixText(place)} Tm`)
+      }
+      const shift = ((pen - x) / run.size) * 1000
+      if (Math.abs(shift) > 0.5) {
+        pieces.push(num(shift))
+        pen = x
+      }
+      pieces.push(`<${letter.code.toString(16).padStart(2, '0')}>`)
+      pen += (letter.width / 1000) * run.size
+    }
+    flush()
+    this.out.push('ET')
+  }
+}
+
+/** What each glyph of a run stands for; only the first of a cluster carries its characters. */
+function meanings(run: GlyphRun, characters: string): string[] {
+  const starts = [...new Set(run.clusters)].sort((a, b) => a - b)
+  const seen = new Set<number>()
+  return [...run.clusters].map((cluster) => {
+    if (run.added || seen.has(cluster)) return ''
+    seen.add(cluster)
+    const next = starts[starts.indexOf(cluster) + 1]
+    const code = characters.codePointAt(cluster) ?? 32
+    return characters.slice(cluster, next ?? cluster + (code > 0xffff ? 2 : 1)).replace(/[\n\r]/g, '')
+  })
 }

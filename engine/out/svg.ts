@@ -9,6 +9,7 @@ import { blends, isP3 } from '../look/blend.ts'
 import { drawnBounds } from '../look/bounds.ts'
 import { cornersOf } from '../look/outline.ts'
 import { pictureHash } from '../look/pictures.ts'
+import { castsOutline } from '../look/shadows.ts'
 import { base64, embeddedFile, imageMime, pngOf } from './images.ts'
 import { filterParts } from './svgFilters.ts'
 import { textLines } from './svgText.ts'
@@ -144,7 +145,7 @@ class SvgWriter implements Sink {
     const y1 = Math.max(...corners.map((c) => c[1])) + 2
     this.defs.push(
       `<filter id="${id}" x="${num(x0)}" y="${num(y0)}" width="${num(x1 - x0)}" height="${num(y1 - y0)}" filterUnits="userSpaceOnUse" color-interpolation-filters="sRGB">`,
-      ...filterParts(group.effects, scale, Math.atan2(m.m10, m.m00)),
+      ...filterParts(group.effects, scale, Math.atan2(m.m10, m.m00), castsOutline(layer)),
       '</filter>',
     )
     return id

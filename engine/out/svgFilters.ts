@@ -7,8 +7,17 @@ const n = (v: number): string => String(Math.round(v * 1000) / 1000 || 0)
  * The parts of an SVG filter for shadows and even blurs; `scale` turns layer units into file units. Offsets are
  * given in the layer's own axes, which are the file's for all but turned layers.
  */
-export function filterParts(effects: readonly Effect[], scale: number, turn: number): string[] {
-  const parts: string[] = []
+export function filterParts(
+  effects: readonly Effect[],
+  scale: number,
+  turn: number,
+  /** The shape throws its shadow whole, however thin its fill */
+  whole: boolean,
+): string[] {
+  const shape = whole ? 'shape' : 'SourceAlpha'
+  const hard =
+    '<feColorMatrix in="SourceAlpha" type="matrix" values="0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 127 0" result="shape"/>'
+  const parts: string[] = whole ? [hard] : []
   const below: string[] = []
   const above: string[] = []
   let source = 'SourceGraphic'
@@ -26,7 +35,7 @@ export function filterParts(effects: readonly Effect[], scale: number, turn: num
     const dx = n((x * Math.cos(turn) - y * Math.sin(turn)) * scale)
     const dy = n((x * Math.sin(turn) + y * Math.cos(turn)) * scale)
     const spread = (e.spread ?? 0) * scale * (inner ? -1 : 1)
-    let last = 'SourceAlpha'
+    let last = shape
     if (spread) {
       const operator = spread > 0 ? 'dilate' : 'erode'
       parts.push(
@@ -42,7 +51,7 @@ export function filterParts(effects: readonly Effect[], scale: number, turn: num
     )
     if (inner || !e.showShadowBehindNode) {
       const operator = inner ? 'in' : 'out'
-      parts.push(`<feComposite in="soft${i}" in2="SourceAlpha" operator="${operator}" result="shadow${i}"/>`)
+      parts.push(`<feComposite in="soft${i}" in2="${shape}" operator="${operator}" result="shadow${i}"/>`)
     } else parts.push(`<feOffset in="soft${i}" result="shadow${i}"/>`)
     ;(inner ? above : below).push(`shadow${i}`)
   })

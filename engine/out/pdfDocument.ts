@@ -1,0 +1,98 @@
+import { zlibSync } from 'fflate'
+
+export const num = (v: number): string => {
+  const text = (Math.round(v * 10_000) / 10_000 || 0).toFixed(4)
+  return text.replace(/\.?0+$/, '')
+}
+
+const encoder = new TextEncoder()
+
+/** The objects of a PDF file. Equal resources are written once, whoever asks for them. */
+export class PdfDocument {
+  private bodies: Uint8Array[] = []
+  private resources = new Map<string, Map<string, string>>()
+  /** One dictionary serves all pages and groups */
+  readonly shared = this.reserve()
+
+  reserve(): number {
+    return this.bodies.push(new Uint8Array(0))
+  }
+
+  set(id: number, body: string | Uint8Array): void {
+    this.bodies[id - 1] = typeof body === 'string' ? encoder.encode(body) : body
+  }
+
+  add(body: string): number {
+    const id = this.reserve()
+    this.set(id, body)
+    return id
+  }
+
+  /** `packed` data is stored as it is, under the filter that the dictionary names. */
+  stream(dictionary: string, data: string | Uint8Array, packed = false): number {
+    const raw = typeof data === 'string' ? encoder.encode(data) : data
+    const bytes = packed ? raw : zlibSync(raw)
+    const head = encoder.encode(
+      `<<${dictionary}${packed ? '' : '/Filter/FlateDecode'}/Length ${bytes.length}>>\nstream\n`,
+    )
+    const tail = encoder.encode('\nendstream')
+    const body = new Uint8Array(head.length + bytes.length + tail.length)
+    body.set(head)
+    body.set(bytes, head.length)
+    body.set(tail, head.length + bytes.length)
+    const id = this.reserve()
+    this.set(id, body)
+    return id
+  }
+
+  /** The name under which content refers to a resource; `key` tells equal ones. */
+  resource(kind: string, prefix: string, key: string, make: () => string): string {
+    let own = this.resources.get(kind)
+    if (!own) this.resources.set(kind, (own = new Map()))
+    const name = `${prefix}${key}`
+    if (!own.has(name)) own.set(name, make())
+    return name
+  }
+
+  file(pages: readonly number[], pageTree: number): Uint8Array {
+    const kinds = [...this.resources].map(
+      ([kind, entries]) =>
+        `/${kind}<<${[...entries].map(([name, value]) => `/${name} ${value}`).join(' ')}>>`,
+    )
+    this.set(this.shared, `<<${kinds.join('')}>>`)
+    this.set(
+      pageTree,
+      `<</Type/Pages/Count ${pages.length}/Kids[${pages.map((p) => `${p} 0 R`).join(' ')}]>>`,
+    )
+    const catalog = this.add(`<</Type/Catalog/Pages ${pageTree} 0 R>>`)
+    const chunks: Uint8Array[] = [
+      Uint8Array.from([...encoder.encode('%PDF-1.7\n%'), 0xe2, 0xe3, 0xcf, 0xd3, 10]),
+    ]
+    let at = chunks[0].length
+    const push = (bytes: Uint8Array) => {
+      chunks.push(bytes)
+      at += bytes.length
+    }
+    const offsets = this.bodies.map((body, i) => {
+      const offset = at
+      push(encoder.encode(`${i + 1} 0 obj\n`))
+      push(body)
+      push(encoder.encode('\nendobj\n'))
+      return offset
+    })
+    const start = at
+    const rows = offsets.map((o) => `${String(o).padStart(10, '0')} 00000 n \n`).join('')
+    push(
+      encoder.encode(
+        `xref\n0 ${offsets.length + 1}\n0000000000 65535 f \n${rows}trailer\n<</Size ${offsets.length + 1}/Root ${catalog} 0 R>>\nstartxref\n${start}\n%%EOF\n`,
+      ),
+    )
+    const file = new Uint8Array(at)
+    let offset = 0
+    for (const chunk of chunks) {
+      file.set(chunk, offset)
+      offset += chunk.length
+    }
+    return file
+  }
+}
