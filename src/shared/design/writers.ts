@@ -1,0 +1,191 @@
+/** Turns the token tables into the files that pages and native code read. */
+import { CHROME_COLORS, canvasChrome, canvasChromeMetrics, parseTokenColor } from './chrome.ts'
+import { appColor, appColorContrast, type Themed, vuzirColor, vuzirColorContrast } from './theme-colors.ts'
+import {
+  checkerboard,
+  elevation,
+  focus,
+  fontFamily,
+  LAYER_ORDER,
+  motion,
+  radius,
+  size,
+  space,
+  surfaceBackground,
+  type TextStyle,
+  type Theme,
+  text,
+  z,
+} from './tokens.ts'
+
+type Variables = Record<string, string>
+
+/** The custom properties that are the same in both themes. */
+export function staticVariables(): Variables {
+  const variables: Variables = {}
+  const lengths = { space, size, radius }
+  for (const [family, table] of Object.entries(lengths))
+    for (const [name, px] of Object.entries(table)) variables[`--ds-${family}-${name}`] = `${px}px`
+  variables['--ds-font-family'] = fontFamily.sans
+  variables['--ds-font-family-mono'] = fontFamily.mono
+  variables['--ds-font-family-keys'] = fontFamily.keys
+  for (const [name, style] of Object.entries<TextStyle>(text)) {
+    const family = style.mono ? fontFamily.mono : style.keys ? fontFamily.keys : fontFamily.sans
+    variables[`--ds-font-${name}`] = `${style.weight} ${style.size}px/${style.line}px ${family}`
+    variables[`--ds-tracking-${name}`] = style.tracking
+    variables[`--ds-weight-${name}`] = String(style.weight)
+  }
+  for (const [name, level] of Object.entries(z)) variables[`--ds-z-${name}`] = String(level)
+  for (const [name, value] of Object.entries(motion)) variables[`--ds-${name}`] = value
+  variables['--ds-focus-width'] = `${focus.width}px`
+  variables['--ds-focus-offset'] = `${focus.offset}px`
+  variables['--ds-checkerboard'] = checkerboard
+  return variables
+}
+
+export function themeVariables(theme: Theme): Variables {
+  return {
+    ...pick('--vuzir-color-', vuzirColor, theme),
+    ...pick('--ds-color-', appColor, theme),
+    ...pick('--ds-elevation-', elevation, theme),
+    '--ds-focus-color': focus.color,
+  }
+}
+
+export function contrastVariables(theme: Theme): Variables {
+  return {
+    ...pick('--vuzir-color-', vuzirColorContrast, theme),
+    ...pick('--ds-color-', appColorContrast, theme),
+  }
+}
+
+const pick = (prefix: string, table: Record<string, Themed>, theme: Theme): Variables =>
+  Object.fromEntries(
+    Object.entries(table).map(([name, pair]) => [prefix + name, pair[theme === 'dark' ? 1 : 0]]),
+  )
+
+export function renderTokensCss(): string {
+  const rule = (selector: string, variables: Variables, first = '') =>
+    [
+      `  ${selector} {`,
+      ...(first ? [`    ${first}`] : []),
+      ...Object.entries(variables).map(([name, value]) => `    ${name}: ${value};`),
+      '  }',
+    ].join('\n')
+  const contrast = (theme: Theme) =>
+    `[data-contrast="more"][data-theme="${theme}"], [data-contrast="more"] [data-theme="${theme}"]`
+  return `${[
+    '/* Generated from the design tokens. Do not edit. */',
+    LAYER_ORDER,
+    '@layer tokens {',
+    rule(':root', staticVariables()),
+    rule(':root, [data-theme="light"]', themeVariables('light'), 'color-scheme: light;'),
+    rule('[data-theme="dark"]', themeVariables('dark'), 'color-scheme: dark;'),
+    rule(contrast('light'), contrastVariables('light')),
+    rule(contrast('dark'), contrastVariables('dark')),
+    '}',
+  ].join('\n')}\n`
+}
+
+/** The table that the pages' boot script holds between its generated markers. */
+export function renderSurfaceTable(): string {
+  const surfaces = ['app', 'tabbar', 'viewer'] as const
+  const rows = surfaces.map(
+    (surface) =>
+      `    ${surface}: ['${surfaceBackground(surface, 'light')}', '${surfaceBackground(surface, 'dark')}'],`,
+  )
+  return ['  const SURFACE_BG = {', ...rows, '  }'].join('\n')
+}
+
+/** A boot script for pages that name their surface themselves, in `data-surface`. */
+export function renderBootJs(): string {
+  return `// Sets data-theme, the colour scheme and the background before the first paint.
+;(() => {
+  const root = document.documentElement
+  let theme = null
+  try {
+    theme = window.quorix.theme
+  } catch {}
+  let preference = 'system'
+  try {
+    preference = (theme ? theme.preference : localStorage.getItem('quorix-theme')) || 'system'
+  } catch {}
+  const dark = theme
+    ? theme.resolved === 'dark'
+    : preference === 'dark' ||
+      (preference !== 'light' && matchMedia('(prefers-color-scheme: dark)').matches)
+${renderSurfaceTable()}
+  root.setAttribute('data-theme', dark ? 'dark' : 'light')
+  root.style.colorScheme = dark ? 'dark' : 'light'
+  const surface = root.getAttribute('data-surface')
+  const pair = Object.hasOwn(SURFACE_BG, surface) ? SURFACE_BG[surface] : SURFACE_BG.app
+  root.style.background = pair[dark ? 1 : 0]
+})()
+`
+}
+
+/** The chrome's colours and sizes for native code. */
+export function renderChromeHeader(): string {
+  const float = (value: number) => {
+    const text = String(Math.round(value * 1e6) / 1e6)
+    return `${text.includes('.') ? text : `${text}.0`}f`
+  }
+  const table = (name: string, theme: 0 | 1) => [
+    `constexpr float ${name}[static_cast<std::size_t>(ChromeColor::Count)][4] = {`,
+    ...CHROME_COLORS.map((color) => {
+      const channels = parseTokenColor(canvasChrome[color][theme])
+      if (!channels) throw new Error(`Bad chrome colour ${color}`)
+      return `    {${channels.map(float).join(', ')}}, // ${color}`
+    }),
+    '};',
+    '',
+  ]
+  const { selectionStroke, hoverStroke, handle, sizeBadge, titleBaseline, ruler, titleSize } =
+    canvasChromeMetrics
+  const { sectionPill, radiusHandle } = canvasChromeMetrics
+  const metrics = Object.entries({
+    selectionStroke,
+    hoverStroke,
+    handle,
+    badgeHeight: sizeBadge.height,
+    badgePadX: sizeBadge.padX,
+    badgeRadius: sizeBadge.radius,
+    badgeGap: sizeBadge.gap,
+    titleBaseline,
+    rulerThickness: ruler.thickness,
+    rulerTick: ruler.tick,
+    rulerFontSize: ruler.fontSize,
+    titleSize,
+    sectionPillHeight: sectionPill.height,
+    sectionPillPadX: sectionPill.padX,
+    sectionPillFontSize: sectionPill.fontSize,
+    sectionPillGap: sectionPill.gap,
+    radiusHandle: radiusHandle.size,
+    radiusHandleInset: radiusHandle.inset,
+  })
+  return [
+    '// Generated from the design tokens. Do not edit.',
+    '#pragma once',
+    '',
+    '#include <cstddef>',
+    '#include <cstdint>',
+    '',
+    'namespace ds {',
+    '',
+    'enum class ChromeColor : std::uint8_t {',
+    ...CHROME_COLORS.map((name, at) => `    ${name.charAt(0).toUpperCase()}${name.slice(1)} = ${at},`),
+    '    Count',
+    '};',
+    '',
+    ...table('kChromeLight', 0),
+    ...table('kChromeDark', 1),
+    'struct ChromeMetrics {',
+    ...metrics.map(([name]) => `    float ${name};`),
+    '};',
+    '',
+    `constexpr ChromeMetrics kChromeMetrics = {${metrics.map(([, value]) => float(value)).join(', ')}};`,
+    '',
+    '} // namespace ds',
+    '',
+  ].join('\n')
+}

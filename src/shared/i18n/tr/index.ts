@@ -1,0 +1,35 @@
+import type { Catalogue } from '../runtime.ts'
+import { access } from './access.ts'
+import { admin } from './admin.ts'
+import { app } from './app.ts'
+import { brands } from './brands.ts'
+import { collab } from './collab.ts'
+import { convert } from './convert.ts'
+import { ds } from './ds.ts'
+import { editor } from './editor.ts'
+import { files } from './files.ts'
+import { panels } from './panels.ts'
+import { settings } from './settings.ts'
+import { share } from './share.ts'
+import { shared } from './shared.ts'
+import { store } from './store.ts'
+import { tools } from './tools.ts'
+
+/** Every area's Turkish texts in one table; where two areas hold the same text, the later one wins. */
+export const TR: Catalogue = {
+  ...brands,
+  ...access,
+  ...shared,
+  ...store,
+  ...ds,
+  ...app,
+  ...files,
+  ...settings,
+  ...admin,
+  ...panels,
+  ...editor,
+  ...tools,
+  ...collab,
+  ...share,
+  ...convert,
+}

@@ -1,0 +1,4 @@
+import type { Catalogue } from '../runtime.ts'
+
+/** Turkish for texts that several areas share. */
+export const shared: Catalogue = {}

@@ -1,0 +1,4 @@
+import type { Catalogue } from '../runtime.ts'
+
+/** Turkish for tools and their settings. */
+export const tools: Catalogue = {}
