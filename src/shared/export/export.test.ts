@@ -1,0 +1,84 @@
+import { describe, expect, it } from 'vitest'
+import {
+  convertPixels,
+  nextExportSetting,
+  parseScale,
+  pngWithDpi,
+  readingOrder,
+  sniffMime,
+  withFormat,
+  zipStored,
+} from './index.ts'
+
+describe('export settings', () => {
+  it.each([
+    ['2x', { type: 'CONTENT_SCALE', value: 2 }],
+    ['0.5', { type: 'CONTENT_SCALE', value: 0.5 }],
+    ['512W', { type: 'CONTENT_WIDTH', value: 512 }],
+    ['100*3h', { type: 'CONTENT_HEIGHT', value: 300 }],
+    ['12 w h', { type: 'CONTENT_WIDTH', value: 12 }],
+    ['', null],
+    ['abc', null],
+    ['(2', null],
+  ])('reads %s', (text, constraint) => {
+    expect(parseScale(text)).toEqual(constraint)
+  })
+
+  it('proposes the first unused scale and takes its suffix away with it', () => {
+    const one = nextExportSetting([])
+    const two = nextExportSetting([one])
+    expect(two).toMatchObject({ suffix: '@2x', constraint: { value: 2 } })
+    expect(nextExportSetting([one, two, nextExportSetting([one, two])]).constraint?.value).toBe(1)
+    expect(withFormat(two, 'SVG')).toMatchObject({ svgOutlineText: true, constraint: { value: 1 } })
+    expect(withFormat(two, 'SVG')).not.toHaveProperty('suffix')
+    expect(withFormat({ ...two, suffix: '-big' }, 'SVG').suffix).toBe('-big')
+  })
+})
+
+describe('files', () => {
+  it('stores an empty file in 100 bytes', () => {
+    const zip = zipStored([{ name: 'a', bytes: new Uint8Array() }])
+    expect(zip.length).toBe(100)
+    const view = new DataView(zip.buffer)
+    expect([view.getUint32(14, true), view.getUint32(78 + 16, true)]).toEqual([0, 31])
+  })
+
+  it('tells a PNG its density once, right after the header', () => {
+    const chunk = (type: string, length: number) => [
+      0,
+      0,
+      0,
+      length,
+      ...Buffer.from(type),
+      ...new Array(length + 4).fill(0),
+    ]
+    const png = Uint8Array.from([137, 80, 78, 71, 13, 10, 26, 10, ...chunk('IHDR', 13), ...chunk('IDAT', 0)])
+    const dense = pngWithDpi(png, 144)
+    expect(new DataView(dense.buffer).getUint32(33 + 8)).toBe(5669)
+    expect(Buffer.from(dense.subarray(37, 41)).toString()).toBe('pHYs')
+    expect(pngWithDpi(dense, 72)).toBe(dense)
+  })
+
+  it('keeps grey grey and moves saturated colours between the profiles', () => {
+    const pixels = Uint8ClampedArray.from([128, 128, 128, 7, 255, 0, 0, 255])
+    const p3 = convertPixels(pixels, 'SRGB', 'DISPLAY_P3')
+    expect([...p3.slice(0, 4)]).toEqual([128, 128, 128, 7])
+    expect(p3[4]).toBe(234)
+    expect(Math.abs(convertPixels(p3, 'DISPLAY_P3', 'SRGB')[4] - 255)).toBeLessThan(2)
+  })
+
+  it('needs 12 bytes to name a picture', () => {
+    const jpeg = Uint8Array.from([0xff, 0xd8, ...new Array(10).fill(0)])
+    expect([sniffMime(jpeg), sniffMime(jpeg.slice(1)), sniffMime(jpeg.slice(0, 11))]).toEqual([
+      'image/jpeg',
+      null,
+      null,
+    ])
+  })
+})
+
+it('reads frames by rows; touching ones lie in two', () => {
+  const at = (id: string, x: number, y: number) => ({ id, x, y, w: 100, h: 100 })
+  const order = readingOrder([at('c', 0, 150), at('b', 200, 10), at('a', 0, 0), at('d', 500, 250)])
+  expect(order.map((f) => f.id)).toEqual(['a', 'b', 'c', 'd'])
+})

@@ -1,0 +1,114 @@
+import { crc32 } from '../container/crc32.ts'
+
+export type Profile = 'SRGB' | 'DISPLAY_P3'
+
+export interface Pixels {
+  /** Straight alpha, rows from the top */
+  pixels: Uint8ClampedArray
+  width: number
+  height: number
+}
+
+export function sniffMime(bytes: Uint8Array): string | null {
+  if (bytes.length < 12) return null
+  const starts = (...signature: number[]) => signature.every((b, i) => bytes[i] === b)
+  if (starts(0xff, 0xd8)) return 'image/jpeg'
+  if (starts(0x89, 0x50, 0x4e, 0x47)) return 'image/png'
+  if (starts(0x47, 0x49, 0x46, 0x38)) return 'image/gif'
+  return starts(0x52, 0x49, 0x46, 0x46) && bytes[8] === 0x57 && bytes[9] === 0x45 ? 'image/webp' : null
+}
+
+const P3_TO_SRGB = [
+  1.2249401762805598, -0.2249401762805598, 0, -0.0420569547096881, 1.0420569547096881, 0, -0.0196375545903344,
+  -0.0786360455506319, 1.0982736001409663,
+]
+const SRGB_TO_P3 = [
+  0.8224619687143623, 0.1775380312856377, 0, 0.0331941988509616, 0.9668058011490384, 0, 0.01708263072112,
+  0.0723974407039635, 0.9105199285749165,
+]
+
+let tables: { linear: Float64Array; encoded: Uint8Array } | null = null
+function curves() {
+  if (tables) return tables
+  const linear = new Float64Array(256)
+  for (let i = 0; i < 256; i++) {
+    const v = i / 255
+    linear[i] = v <= 0.04045 ? v / 12.92 : ((v + 0.055) / 1.055) ** 2.4
+  }
+  const encoded = new Uint8Array(4096)
+  for (let i = 0; i < 4096; i++) {
+    const v = i / 4095
+    encoded[i] = Math.round((v <= 0.0031308 ? 12.92 * v : 1.055 * v ** (1 / 2.4) - 0.055) * 255)
+  }
+  tables = { linear, encoded }
+  return tables
+}
+
+export function convertPixels<T extends Uint8ClampedArray | Uint8Array>(
+  pixels: T,
+  from: Profile,
+  to: Profile,
+): T {
+  if (from === to) return pixels
+  const { linear, encoded } = curves()
+  const m = from === 'DISPLAY_P3' ? P3_TO_SRGB : SRGB_TO_P3
+  const out = new (pixels.constructor as new (n: number) => T)(pixels.length)
+  const encode = (v: number) => encoded[v <= 0 ? 0 : v >= 1 ? 4095 : Math.round(v * 4095)]
+  for (let i = 0; i < pixels.length; i += 4) {
+    const r = linear[pixels[i]]
+    const g = linear[pixels[i + 1]]
+    const b = linear[pixels[i + 2]]
+    out[i] = encode(m[0] * r + m[1] * g + m[2] * b)
+    out[i + 1] = encode(m[3] * r + m[4] * g + m[5] * b)
+    out[i + 2] = encode(m[6] * r + m[7] * g + m[8] * b)
+    out[i + 3] = pixels[i + 3]
+  }
+  return out
+}
+
+export async function encodePixels(
+  { pixels, width, height }: Pixels,
+  type: string,
+  quality?: number,
+  profile: Profile = 'SRGB',
+): Promise<Uint8Array> {
+  const colorSpace = profile === 'DISPLAY_P3' ? 'display-p3' : 'srgb'
+  const canvas = new OffscreenCanvas(width, height)
+  const context = canvas.getContext('2d', { colorSpace })
+  if (!context) throw new Error('no 2D canvas')
+  context.putImageData(
+    new ImageData(pixels as Uint8ClampedArray<ArrayBuffer>, width, height, { colorSpace }),
+    0,
+    0,
+  )
+  const blob = await canvas.convertToBlob({ type, quality })
+  return new Uint8Array(await blob.arrayBuffer())
+}
+
+const PNG = [137, 80, 78, 71, 13, 10, 26, 10]
+
+/** The picture with its density told, unless it tells one already or is no PNG. */
+export function pngWithDpi(png: Uint8Array, dpi: number): Uint8Array {
+  if (png.length < 33 || !PNG.every((b, i) => png[i] === b)) return png
+  const view = new DataView(png.buffer, png.byteOffset, png.byteLength)
+  const end = 8 + 8 + view.getUint32(8) + 4
+  for (let at = end; at + 8 <= png.length; at += 12 + view.getUint32(at)) {
+    const type = String.fromCharCode(...png.subarray(at + 4, at + 8))
+    if (type === 'pHYs') return png
+    if (type === 'IDAT' || type === 'IEND') break
+  }
+  const chunk = new Uint8Array(21)
+  const fields = new DataView(chunk.buffer)
+  const perMetre = Math.round(dpi / 0.0254)
+  fields.setUint32(0, 9)
+  chunk.set([0x70, 0x48, 0x59, 0x73], 4)
+  fields.setUint32(8, perMetre)
+  fields.setUint32(12, perMetre)
+  chunk[16] = 1
+  fields.setUint32(17, crc32(chunk.subarray(4, 17)))
+  const out = new Uint8Array(png.length + 21)
+  out.set(png.subarray(0, end))
+  out.set(chunk, end)
+  out.set(png.subarray(end), end + 21)
+  return out
+}

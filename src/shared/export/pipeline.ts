@@ -1,0 +1,135 @@
+import { convertPixels, encodePixels, type Pixels, type Profile, pngWithDpi, sniffMime } from './images.ts'
+import { qualityOf, READY_TIMEOUT_MS, type Setting } from './settings.ts'
+
+/** What the pipeline asks of an engine. */
+export interface ExportingEngine {
+  readonly destroyed: boolean
+  readonly colorProfile: Profile
+  exportNodes(
+    refs: readonly string[],
+    settings: Record<string, unknown>,
+    options?: { allowPending?: boolean },
+  ):
+    | { status: 'ok'; format: string; pixels: Pixels }
+    | { status: 'ok'; format: string; bytes: Uint8Array }
+    | { status: 'busy' }
+    | { status: 'error'; code: number; message: string }
+  exportInfo(refs: readonly string[], settings: Record<string, unknown>): { images: string[] } | null
+  exportImage(hash: string, image: HandedImage): void
+  clearExportImages(): void
+}
+
+type HandedImage =
+  | { kind: 'file'; width: number; height: number; data: Uint8Array }
+  | { kind: 'jpeg'; width: number; height: number; data: Uint8Array; alpha: Uint8Array | null }
+
+/** Picture files by their 40-digit hash. */
+export type ImageSource = (hash: string) => Promise<Uint8Array | null | undefined>
+export type ExportFile = { bytes: Uint8Array; error?: undefined } | { error: string; bytes?: undefined }
+
+const isVector = (setting: Setting): boolean => setting.imageType === 'SVG' || setting.imageType === 'PDF'
+
+/** One export, from the layers to the finished file. Never throws. */
+export async function renderEngineExport(
+  engine: ExportingEngine,
+  images: ImageSource | null,
+  refs: readonly string[],
+  settings: Setting,
+): Promise<ExportFile> {
+  try {
+    await handImages(engine, images, refs, settings)
+    const answer = await exportWhenReady(engine, refs, settings)
+    if (answer.status === 'error') return { error: answer.message || 'Nothing to export' }
+    if (answer.status !== 'ok') return { error: 'Export failed' }
+    if ('bytes' in answer) return { bytes: answer.bytes }
+    const from = engine.colorProfile
+    const to = exportProfile(settings, from)
+    const pixels = { ...answer.pixels, pixels: convertPixels(answer.pixels.pixels, from, to) }
+    if (answer.format === 'JPEG') {
+      return { bytes: await encodePixels(pixels, 'image/jpeg', qualityOf(settings), to) }
+    }
+    const { type = 'CONTENT_SCALE', value = 1 } = settings.constraint ?? {}
+    const png = await encodePixels(pixels, 'image/png', undefined, to)
+    return { bytes: pngWithDpi(png, type === 'CONTENT_SCALE' ? 72 * value : 72) }
+  } catch (error) {
+    return { error: error instanceof Error ? error.message : String(error) }
+  } finally {
+    if (isVector(settings)) engine.clearExportImages()
+  }
+}
+
+export function exportProfile(settings: Setting, own: Profile): Profile {
+  if (settings.colorProfile === 'SRGB') return 'SRGB'
+  return settings.colorProfile === 'DISPLAY_P3_V4' ? 'DISPLAY_P3' : own
+}
+
+/** Asks until fonts and pictures are there; past the time limit it takes what there is. */
+export async function exportWhenReady(engine: ExportingEngine, refs: readonly string[], settings: Setting) {
+  const record = settings as Record<string, unknown>
+  const until = Date.now() + READY_TIMEOUT_MS
+  let answer = engine.exportNodes(refs, record)
+  while (answer.status === 'busy' && Date.now() < until && !engine.destroyed) {
+    await new Promise((resolve) => setTimeout(resolve, 60))
+    answer = engine.exportNodes(refs, record)
+  }
+  return answer.status === 'busy' ? engine.exportNodes(refs, record, { allowPending: true }) : answer
+}
+
+/** Gives the engine the picture files that a vector export embeds. */
+export async function handImages(
+  engine: ExportingEngine,
+  images: ImageSource | null,
+  refs: readonly string[],
+  settings: Setting,
+): Promise<void> {
+  if (!isVector(settings) || !images) return
+  const needed = engine.exportInfo(refs, settings as Record<string, unknown>)?.images ?? []
+  for (const hash of needed) {
+    const data = await images(hash)
+    if (!data) continue
+    const type = sniffMime(data)
+    const blob = new Blob([data as Uint8Array<ArrayBuffer>], type ? { type } : {})
+    const bitmap = await createImageBitmap(blob).catch(() => null)
+    if (!bitmap) continue
+    const { width, height } = bitmap
+    if (settings.imageType === 'SVG') engine.exportImage(hash, { kind: 'file', width, height, data })
+    else {
+      const image = await jpegOf(bitmap, data, type, qualityOf(settings))
+      if (image) engine.exportImage(hash, image)
+    }
+    bitmap.close()
+  }
+}
+
+/** A JPEG and, for pictures that can be seen through, their alpha beside it. */
+async function jpegOf(
+  bitmap: ImageBitmap,
+  data: Uint8Array,
+  type: string | null,
+  quality: number,
+): Promise<HandedImage | null> {
+  const { width, height } = bitmap
+  const canvas = new OffscreenCanvas(width, height)
+  const context = canvas.getContext('2d')
+  if (!context) return null
+  context.drawImage(bitmap, 0, 0)
+  const pixels = context.getImageData(0, 0, width, height).data
+  const alpha = new Uint8Array(width * height)
+  let opaque = true
+  for (let i = 0; i < alpha.length; i++) {
+    alpha[i] = pixels[i * 4 + 3]
+    if (alpha[i] !== 255) opaque = false
+  }
+  if (opaque && type === 'image/jpeg') return { kind: 'jpeg', width, height, data, alpha: null }
+  context.fillStyle = 'white'
+  context.fillRect(0, 0, width, height)
+  context.drawImage(bitmap, 0, 0)
+  const blob = await canvas.convertToBlob({ type: 'image/jpeg', quality })
+  return {
+    kind: 'jpeg',
+    width,
+    height,
+    data: new Uint8Array(await blob.arrayBuffer()),
+    alpha: opaque ? null : alpha,
+  }
+}

@@ -1,0 +1,20 @@
+interface Placed {
+  readonly x: number
+  readonly y: number
+  readonly w: number
+  readonly h: number
+}
+
+/** Rows from the top, each from left to right; frames that only touch don't share a row. */
+export function readingOrder<T extends Placed>(frames: readonly T[]): T[] {
+  const rows: { top: number; bottom: number; frames: T[] }[] = []
+  for (const frame of [...frames].sort((a, b) => a.y - b.y || a.x - b.x)) {
+    const bottom = frame.y + frame.h
+    const row = rows.find((r) => frame.y < r.bottom && bottom > r.top)
+    if (row) {
+      row.frames.push(frame)
+      row.bottom = Math.max(row.bottom, bottom)
+    } else rows.push({ top: frame.y, bottom, frames: [frame] })
+  }
+  return rows.flatMap((row) => row.frames.sort((a, b) => a.x - b.x))
+}

@@ -1,0 +1,94 @@
+import type { ExportSettings } from '../schema/index.ts'
+import { evaluate } from './arithmetic.ts'
+
+export type Constraint = NonNullable<ExportSettings['constraint']>
+export type Setting = Partial<ExportSettings>
+export type StillFormat = 'PNG' | 'JPEG' | 'SVG' | 'PDF'
+
+export const DEFAULT_JPEG_QUALITY = 0.9
+export const DEFAULT_PDF_QUALITY = 0.9
+/** A still busy engine is then told to draw what it has. */
+export const READY_TIMEOUT_MS = 30_000
+
+const LIMITS: Record<Constraint['type'], readonly [low: number, high: number]> = {
+  CONTENT_SCALE: [0.01, 1024],
+  CONTENT_WIDTH: [1, 16_384],
+  CONTENT_HEIGHT: [1, 16_384],
+}
+
+export function clampConstraint(constraint: Constraint): Constraint {
+  const [low, high] = LIMITS[constraint.type]
+  return { type: constraint.type, value: Math.min(high, Math.max(low, constraint.value)) }
+}
+
+/** "2x", "0.5", "512w", "300h"; null when no number comes out. */
+export function parseScale(text: string): Constraint | null {
+  const lower = text.toLowerCase()
+  const type = lower.includes('w')
+    ? 'CONTENT_WIDTH'
+    : lower.includes('h')
+      ? 'CONTENT_HEIGHT'
+      : 'CONTENT_SCALE'
+  const value = evaluate(lower.replace(/[xwh]/g, ''))
+  return Number.isFinite(value) ? clampConstraint({ type, value }) : null
+}
+
+/** "@2x" for scale 2, nothing for 1. */
+export const autoSuffix = (scale: number): string => (scale === 1 ? '' : `@${scale}x`)
+
+const scaleOf = (setting: Setting): number => {
+  const { type = 'CONTENT_SCALE', value = 1 } = setting.constraint ?? {}
+  return type === 'CONTENT_SCALE' ? value : 1
+}
+
+export const hasAutoSuffix = (setting: Setting): boolean =>
+  (setting.suffix ?? '') === autoSuffix(scaleOf(setting))
+
+/** What "Add export settings" adds after the existing ones. */
+export function nextExportSetting(existing: readonly Setting[]): Setting {
+  const used = new Set(existing.map(scaleOf))
+  const scale = [1, 2, 3].find((s) => !used.has(s)) ?? 1
+  return {
+    suffix: autoSuffix(scale),
+    imageType: 'PNG',
+    constraint: { type: 'CONTENT_SCALE', value: scale },
+    contentsOnly: true,
+    useAbsoluteBounds: false,
+    useBicubicSampler: true,
+    colorProfile: 'DOCUMENT',
+  }
+}
+
+/** The setting in another format; what only the old one knew is dropped. */
+export function withFormat(setting: Setting, format: StillFormat): Setting {
+  const { suffix, constraint, contentsOnly, colorProfile, useAbsoluteBounds, useBicubicSampler } = setting
+  const next: Setting = {
+    suffix,
+    constraint,
+    contentsOnly,
+    colorProfile,
+    useAbsoluteBounds,
+    useBicubicSampler,
+    imageType: format,
+  }
+  if (format === 'JPEG') next.quality = DEFAULT_JPEG_QUALITY
+  if (format === 'PDF') next.quality = DEFAULT_PDF_QUALITY
+  if (format === 'SVG' || format === 'PDF') {
+    next.constraint = { type: 'CONTENT_SCALE', value: 1 }
+    if (hasAutoSuffix(setting)) next.suffix = undefined
+  }
+  if (format === 'SVG') {
+    Object.assign(next, {
+      svgIDMode: 'IF_NEEDED',
+      svgOutlineText: true,
+      svgForceStrokeMasks: false,
+      svgAnimated: false,
+    })
+  }
+  return Object.fromEntries(Object.entries(next).filter(([, value]) => value !== undefined))
+}
+
+export function qualityOf(setting: Setting): number {
+  const quality = setting.quality ?? 1
+  return Number.isFinite(quality) ? Math.min(1, Math.max(0, quality)) : 1
+}

@@ -1,0 +1,63 @@
+import { describe, expect, it } from 'vitest'
+import { cssOf, cssPaint } from './css.ts'
+
+const red = { r: 1, g: 0, b: 0, a: 1 }
+const blue = { r: 0, g: 0, b: 1, a: 1 }
+const stops = [
+  { color: red, position: 0 },
+  { color: blue, position: 1 },
+]
+
+describe('CSS of a layer', () => {
+  it('writes name and box for a layer without fields', () => {
+    expect(cssOf({})).toBe(
+      '/* Layer */\n\nposition: absolute;\nwidth: 0px;\nheight: 0px;\nleft: 0px;\ntop: 0px;\n',
+    )
+  })
+
+  it('keeps a name from ending its comment', () => {
+    expect(cssOf({ name: 'a */ b' })).toMatch(/^\/\* a \* \/ b \*\/\n/)
+  })
+
+  it.each([
+    [
+      { transform: { m00: Math.cos(Math.PI / 6), m01: -0.5, m02: 0, m10: 0.5, m11: 0.866, m12: 0 } },
+      'rotate(-30deg)',
+    ],
+    [
+      { stackMode: 'HORIZONTAL', stackHorizontalPadding: 16, stackVerticalPadding: 8 },
+      'padding: 8px 16px 8px 16px;',
+    ],
+    [{ type: 'TEXT', lineHeight: { value: 100, units: 'PERCENT' } }, 'line-height: normal;'],
+    [{ type: 'TEXT', letterSpacing: { value: 5, units: 'PERCENT' } }, 'letter-spacing: 0.05em;'],
+    [
+      { type: 'TEXT', fontName: { family: 'Inter', style: 'Semi Bold Italic', postscript: '' } },
+      'font-weight: 600;',
+    ],
+    [
+      { rectangleTopLeftCornerRadius: 8, rectangleBottomRightCornerRadius: 0 },
+      'border-radius: 8px 0px 0px 0px;',
+    ],
+    [{ effects: [{ type: 'BACKGROUND_BLUR', radius: 20 }] }, 'backdrop-filter: blur(10px);'],
+    [{ opacity: 0.456 }, 'opacity: 0.46;'],
+    [
+      {
+        fillPaints: [
+          { type: 'SOLID', color: red },
+          { type: 'GRADIENT_LINEAR', stops },
+        ],
+      },
+      'background: linear-gradient(90deg, #ff0000 0%, #0000ff 100%), #ff0000;',
+    ],
+  ] as const)('%j', (node, line) => {
+    expect(cssOf(node as Parameters<typeof cssOf>[0])).toContain(line)
+  })
+
+  it('turns a gradient by its transform and the layer’s sides', () => {
+    const down = { m00: 0, m01: 1, m02: 0, m10: -1, m11: 0, m12: 1 }
+    expect(cssPaint({ type: 'GRADIENT_LINEAR', stops, transform: down }, { x: 10, y: 10 })).toMatch(
+      /\(180deg/,
+    )
+    expect(cssPaint({ visible: false, color: red }, { x: 1, y: 1 })).toBeNull()
+  })
+})

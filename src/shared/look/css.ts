@@ -1,0 +1,196 @@
+import type { Color, NodeChange, Paint } from '../schema/index.ts'
+
+type CssNode = Partial<Omit<NodeChange, 'guid' | 'parentIndex'>>
+
+const round = (v: number, digits: number): number => Math.round(v * 10 ** digits) / 10 ** digits || 0
+const px = (v: number | undefined): string => `${round(v ?? 0, 2)}px`
+
+/** Opaque colours as #rrggbb, others as rgba with two decimals of alpha. */
+export function cssColor(color: Color, opacity = 1): string {
+  const bytes = [color.r, color.g, color.b].map((v) => Math.round(Math.min(1, Math.max(0, v)) * 255))
+  const alpha = (color.a ?? 1) * opacity
+  if (alpha >= 1) return `#${bytes.map((b) => b.toString(16).padStart(2, '0')).join('')}`
+  return `rgba(${bytes.join(', ')}, ${round(Math.max(0, alpha), 2)})`
+}
+
+export function cssPaint(paint: Paint, size: { x: number; y: number }): string | null {
+  if (paint.visible === false) return null
+  const opacity = paint.opacity ?? 1
+  const stops = () =>
+    (paint.stops ?? []).map((s) => `${cssColor(s.color, opacity)} ${round(s.position * 100, 2)}%`).join(', ')
+  switch (paint.type ?? 'SOLID') {
+    case 'SOLID':
+      return paint.color ? cssColor(paint.color, opacity) : null
+    case 'GRADIENT_LINEAR': {
+      const { m00, m01, m10, m11 } = paint.transform ?? { m00: 1, m01: 0, m10: 0, m11: 1 }
+      const det = m00 * m11 - m01 * m10 || 1
+      const angle = (Math.atan2((-m10 / det) * size.y, (m11 / det) * size.x) * 180) / Math.PI
+      return `linear-gradient(${Math.round((angle + 450) % 360) % 360}deg, ${stops()})`
+    }
+    case 'GRADIENT_RADIAL':
+      return `radial-gradient(50% 50% at 50% 50%, ${stops()})`
+    case 'GRADIENT_ANGULAR':
+      return `conic-gradient(from 90deg at 50% 50%, ${stops()})`
+    case 'IMAGE':
+      return 'url(image.png)'
+    default:
+      return null
+  }
+}
+
+/** A layer's look as CSS declarations. */
+export function cssOf(node: CssNode): string {
+  // A name can hold the comment's own end.
+  const name = (node.name || 'Layer').replaceAll('*/', '* /')
+  const lines = [`/* ${name} */`, '', ...boxLines(node)]
+  const look = lookLines(node)
+  if (look.length) lines.push('', ...look)
+  return `${lines
+    .join('\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trimEnd()}\n`
+}
+
+function boxLines({ size, transform: t }: CssNode): string[] {
+  const angle = t ? round((Math.atan2(t.m10, t.m00) * 180) / Math.PI, 2) : 0
+  return [
+    'position: absolute;',
+    `width: ${px(size?.x)};`,
+    `height: ${px(size?.y)};`,
+    `left: ${px(t?.m02)};`,
+    `top: ${px(t?.m12)};`,
+    ...(angle ? [`transform: rotate(${-angle}deg);`] : []),
+  ]
+}
+
+const FLEX: Record<string, string> = {
+  MIN: 'flex-start',
+  CENTER: 'center',
+  MAX: 'flex-end',
+  BASELINE: 'baseline',
+  SPACE_BETWEEN: 'space-between',
+  SPACE_EVENLY: 'space-between',
+}
+
+function lookLines(node: CssNode): string[] {
+  const size = node.size ?? { x: 0, y: 0 }
+  const text = node.type === 'TEXT'
+  const lines = flexLines(node)
+  const fills = (node.fillPaints ?? []).map((p) => cssPaint(p, size)).filter((v) => v !== null)
+  if (text) {
+    lines.push(...textLines(node))
+    if (fills.length) lines.push('', `color: ${fills[0]};`)
+  } else if (fills.length) lines.push(`background: ${fills.reverse().join(', ')};`)
+  const stroke = (node.strokePaints ?? []).find((p) => p.visible !== false)
+  const weight = node.strokeWeight ?? 0
+  if (!text && stroke && weight > 0) {
+    lines.push(`border: ${px(weight)} solid ${cssPaint(stroke, size) ?? '#000000'};`)
+    if ((node.strokeAlign ?? 'INSIDE') === 'INSIDE') lines.push('box-sizing: border-box;')
+  }
+  lines.push(...cornerLines(node), ...effectLines(node))
+  if ((node.opacity ?? 1) < 1) lines.push(`opacity: ${round(node.opacity ?? 1, 2)};`)
+  return lines
+}
+
+function flexLines(node: CssNode): string[] {
+  if (node.stackMode !== 'HORIZONTAL' && node.stackMode !== 'VERTICAL') return []
+  const justify = FLEX[node.stackPrimaryAlignItems ?? 'MIN'] ?? 'flex-start'
+  const align = FLEX[node.stackCounterAlignItems ?? 'MIN'] ?? 'flex-start'
+  const record = node as Record<string, unknown>
+  const side = (own: string, both: string) => px((record[own] ?? record[both] ?? 0) as number)
+  const padding = [
+    side('stackPaddingTop', 'stackVerticalPadding'),
+    side('stackPaddingRight', 'stackHorizontalPadding'),
+    side('stackPaddingBottom', 'stackVerticalPadding'),
+    side('stackPaddingLeft', 'stackHorizontalPadding'),
+  ]
+  return [
+    '/* Auto layout */',
+    'display: flex;',
+    `flex-direction: ${node.stackMode === 'HORIZONTAL' ? 'row' : 'column'};`,
+    `justify-content: ${justify};`,
+    `align-items: ${align};`,
+    `padding: ${padding.join(' ')};`,
+    `gap: ${px(node.stackSpacing)};`,
+    '',
+  ]
+}
+
+const WEIGHTS: readonly (readonly [part: string, weight: number])[] = [
+  ['hairline', 100],
+  ['thin', 100],
+  ['extralight', 200],
+  ['ultralight', 200],
+  ['light', 300],
+  ['medium', 500],
+  ['semibold', 600],
+  ['demibold', 600],
+  ['extrabold', 800],
+  ['ultrabold', 800],
+  ['bold', 700],
+  ['black', 900],
+  ['heavy', 900],
+]
+
+function textLines(node: CssNode): string[] {
+  const { family, style } = node.fontName ?? { family: 'Inter', style: 'Regular' }
+  const plain = style.toLowerCase().replace(/[\s-]/g, '')
+  const line = node.lineHeight
+  const spacing = node.letterSpacing
+  const lines = [
+    `font-family: '${family.replace(/['\\]/g, '\\$&')}';`,
+    `font-style: ${/italic/i.test(style) ? 'italic' : 'normal'};`,
+    `font-weight: ${WEIGHTS.find(([part]) => plain.includes(part))?.[1] ?? 400};`,
+    `font-size: ${px(node.fontSize ?? 12)};`,
+  ]
+  if (line?.units === 'PIXELS') lines.push(`line-height: ${px(line.value)};`)
+  else if (line?.units === 'PERCENT' && line.value !== 100)
+    lines.push(`line-height: ${Math.round(line.value)}%;`)
+  else lines.push('line-height: normal;')
+  if (spacing?.value) {
+    const em = `${round(spacing.value / 100, 4)}em`
+    lines.push(`letter-spacing: ${spacing.units === 'PIXELS' ? px(spacing.value) : em};`)
+  }
+  const align = node.textAlignHorizontal
+  if (align && align !== 'LEFT')
+    lines.push(`text-align: ${align === 'JUSTIFIED' ? 'justify' : align.toLowerCase()};`)
+  return lines
+}
+
+function cornerLines(node: CssNode): string[] {
+  if (node.type === 'ELLIPSE') return ['border-radius: 50%;']
+  const corners = [
+    node.rectangleTopLeftCornerRadius,
+    node.rectangleTopRightCornerRadius,
+    node.rectangleBottomRightCornerRadius,
+    node.rectangleBottomLeftCornerRadius,
+  ]
+  if (corners.some((c) => c !== undefined && c !== corners[0]))
+    return [`border-radius: ${corners.map(px).join(' ')};`]
+  const radius = corners[0] ?? node.cornerRadius ?? 0
+  return radius > 0 ? [`border-radius: ${px(radius)};`] : []
+}
+
+function effectLines(node: CssNode): string[] {
+  const lines: string[] = []
+  const shadows: string[] = []
+  for (const e of node.effects ?? []) {
+    if (e.visible === false) continue
+    if (e.type === 'DROP_SHADOW' || e.type === 'INNER_SHADOW') {
+      shadows.push(
+        [
+          ...(e.type === 'INNER_SHADOW' ? ['inset'] : []),
+          px(e.offset?.x),
+          px(e.offset?.y),
+          px(e.radius),
+          ...(e.spread ? [px(e.spread)] : []),
+          cssColor(e.color ?? { r: 0, g: 0, b: 0, a: 0.25 }),
+        ].join(' '),
+      )
+    }
+    if (e.type === 'FOREGROUND_BLUR') lines.push(`filter: blur(${px((e.radius ?? 0) / 2)});`)
+    if (e.type === 'BACKGROUND_BLUR') lines.push(`backdrop-filter: blur(${px((e.radius ?? 0) / 2)});`)
+  }
+  if (shadows.length) lines.push(`box-shadow: ${shadows.join(', ')};`)
+  return lines
+}
