@@ -15,7 +15,7 @@ export interface PortLike {
   on?(type: string, listener: (payload?: unknown) => void): unknown
 }
 
-const CLOSE = '\u0000close'
+export const CLOSE = '\u0000close'
 
 /**
  * A transport over a message port. A page's port doesn't tell its other end that it was closed, so
