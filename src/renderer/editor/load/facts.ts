@@ -1,0 +1,126 @@
+import type { NodeTable } from '../../../shared/document/index.ts'
+import { type GuidText, guidKey, type NodeChange } from '../../../shared/schema/index.ts'
+import type { DocumentFacts, Font } from './document.ts'
+
+/** Fonts by family and style, the first seen of each kept. */
+type Seen = Map<string, Font>
+
+/** Letters and signs that the application's own family draws; anything else may need another one. */
+const COMMON = /^[\0-\u{58f}\u{1e00}-\u{22ff}\u{2500}-\u{25ff}\u{fb00}-\u{fb06}\u{fe0f}\u{feff}]*$/u
+
+export function documentFacts(table: NodeTable): DocumentFacts {
+  const types = new Set<string>()
+  const fonts: Seen = new Map()
+  let needsFallbackFont = false
+  for (const node of table.nodes.values()) {
+    if (node.type) types.add(node.type)
+    if (node.fontName || node.textData || node.symbolData) addFonts(fonts, node)
+    if (!needsFallbackFont && node.textData?.characters)
+      needsFallbackFont = !COMMON.test(node.textData.characters)
+  }
+  return {
+    nodeCount: table.size,
+    types: [...types],
+    fonts: [...fonts.values()],
+    fontsByPage: fontsByPageOf(table),
+    needsFallbackFont,
+    derivedDataVersion: table.derivedDataVersion,
+  }
+}
+
+function addFont(seen: Seen, font: NodeChange['fontName']) {
+  const family = font?.family
+  if (typeof family !== 'string' || !family) return
+  const style = font?.style || 'Regular'
+  const key = `${family}\n${style}`
+  if (!seen.has(key)) seen.set(key, { family, style })
+}
+
+/** A node's own fonts: its style, its runs', and those that an instance sets in its sublayers. */
+function addFonts(seen: Seen, node: NodeChange) {
+  addFont(seen, node.fontName)
+  for (const run of node.textData?.styleOverrideTable ?? []) addFont(seen, run.fontName)
+  for (const override of node.symbolData?.symbolOverrides ?? []) addFonts(seen, override)
+}
+
+/** The fonts each page shows, main components of its instances included. */
+export function fontsByPageOf({ nodes }: Pick<NodeTable, 'nodes'>): Map<GuidText, Font[]> {
+  const children = new Map<GuidText, GuidText[]>()
+  for (const [key, node] of nodes) {
+    const parent = node.parentIndex && guidKey(node.parentIndex.guid)
+    if (!parent || parent === key) continue
+    const list = children.get(parent)
+    if (list) list.push(key)
+    else children.set(parent, [key])
+  }
+
+  const pages = new Map<GuidText, GuidText | null>()
+  const pageOf = (key: GuidText): GuidText | null => {
+    const chain: GuidText[] = []
+    let at: GuidText | undefined = key
+    let page: GuidText | null = null
+    while (at !== undefined) {
+      const known = pages.get(at)
+      if (known !== undefined) {
+        page = known
+        break
+      }
+      const node = nodes.get(at)
+      if (!node) break
+      chain.push(at)
+      if (node.type === 'CANVAS') {
+        page = at
+        break
+      }
+      // a chain that comes back here finds no page and ends
+      pages.set(at, null)
+      at = node.parentIndex && guidKey(node.parentIndex.guid)
+    }
+    for (const each of chain) pages.set(each, page)
+    return page
+  }
+
+  const mainOf = (node: NodeChange): GuidText | undefined => {
+    const id = node.type === 'INSTANCE' ? node.symbolData?.symbolID : undefined
+    const key = id && guidKey(id)
+    return key && nodes.has(key) ? key : undefined
+  }
+  const fontsUnder = new Map<GuidText, Seen>()
+  const under = (main: GuidText): Seen => {
+    const known = fontsUnder.get(main)
+    if (known) return known
+    const seen: Seen = new Map()
+    // kept before it is complete: a main that contains itself ends here
+    fontsUnder.set(main, seen)
+    const open = [main]
+    const visited = new Set(open)
+    for (let key = open.pop(); key !== undefined; key = open.pop()) {
+      const node = nodes.get(key)
+      if (!node) continue
+      addFonts(seen, node)
+      const inner = mainOf(node)
+      if (inner) for (const [name, font] of under(inner)) if (!seen.has(name)) seen.set(name, font)
+      for (const child of children.get(key) ?? []) {
+        if (visited.has(child)) continue
+        visited.add(child)
+        open.push(child)
+      }
+    }
+    return seen
+  }
+
+  const byPage = new Map<GuidText, Seen>()
+  for (const [key, node] of nodes) {
+    const main = mainOf(node)
+    if (!node.fontName && !node.textData && !main && !node.symbolData?.symbolOverrides?.length) continue
+    const page = pageOf(key)
+    if (!page) continue
+    let seen = byPage.get(page)
+    if (!seen) byPage.set(page, (seen = new Map()))
+    addFonts(seen, node)
+    if (main) for (const [name, font] of under(main)) if (!seen.has(name)) seen.set(name, font)
+  }
+  return new Map(
+    [...byPage].filter(([, seen]) => seen.size > 0).map(([page, seen]) => [page, [...seen.values()]]),
+  )
+}

@@ -1,0 +1,125 @@
+import type { OpenedFile } from '../../../shared/store/index.ts'
+import {
+  type DocumentFacts,
+  type EngineDocument,
+  openedBytes,
+  type PreparedDocument,
+  type WireFormat,
+} from './document.ts'
+import { prepareEngineDocument } from './table.ts'
+
+export interface LoadRequest {
+  id: number
+  opened: ReturnType<typeof openedBytes>
+  format: WireFormat
+}
+
+export type LoadReply =
+  | ({ id: number; type: 'facts' } & DocumentFacts)
+  | { id: number; type: 'done'; document: EngineDocument }
+  | { id: number; type: 'error'; error: string }
+
+/** A worker that says nothing for so long never will. */
+const FIRST_REPLY_MS = 15_000
+
+interface Load {
+  onFacts(facts: DocumentFacts): void
+  resolve(document: EngineDocument): void
+  reject(error: Error): void
+}
+
+/** Our engine takes binary documents; a page that finds another one says so. */
+let wireFormat: WireFormat = 'kiwi'
+export const defaultWireFormat = (): WireFormat => wireFormat
+export function setWireFormat(format: WireFormat): void {
+  wireFormat = format
+}
+
+let worker: Worker | null = null
+let failed = false
+let nextId = 1
+const loads = new Map<number, Load>()
+
+/** The page's load worker, made on first need; null for good once it failed. */
+export function loadWorker(): Worker | null {
+  if (worker || failed || typeof Worker === 'undefined') return worker
+  try {
+    worker = new Worker(new URL('../../workers/load.ts', import.meta.url), { type: 'module', name: 'Load' })
+  } catch {
+    failed = true
+    return null
+  }
+  worker.onmessage = ({ data }: MessageEvent<LoadReply>) => {
+    const load = loads.get(data.id)
+    if (!load) return
+    if (data.type === 'facts') {
+      const { id, type, ...facts } = data
+      return load.onFacts(facts)
+    }
+    loads.delete(data.id)
+    if (data.type === 'done') load.resolve(data.document)
+    else load.reject(new Error(data.error))
+  }
+  const fail = () => {
+    failed = true
+    worker?.terminate()
+    worker = null
+    const waiting = [...loads.values()]
+    loads.clear()
+    for (const load of waiting) load.reject(new Error('load worker failed'))
+  }
+  worker.onerror = fail
+  worker.onmessageerror = fail
+  return worker
+}
+
+/** Prepares an opened file off the page's thread, or on it when there is no worker that answers. */
+export function prepareDocument(
+  opened: OpenedFile,
+  format: WireFormat = defaultWireFormat(),
+): PreparedDocument {
+  let tellFacts: (facts: DocumentFacts) => void = () => {}
+  const facts = new Promise<DocumentFacts>((resolve) => {
+    tellFacts = resolve
+  })
+  const bytes = openedBytes(opened)
+  const here = () => Promise.resolve().then(() => prepareEngineDocument(bytes, tellFacts, format))
+  const thread = loadWorker()
+  const document = thread
+    ? inWorker(thread, { id: nextId++, opened: bytes, format }, tellFacts).catch(here)
+    : here()
+  document.then(tellFacts, () => {})
+  const raw = {
+    snapshot: opened.snapshot,
+    frames: opened.journal.map(({ message }) => message),
+    derivedDataVersion: opened.derivedDataVersion,
+  }
+  return { raw, facts, document }
+}
+
+function inWorker(
+  thread: Worker,
+  request: LoadRequest,
+  onFacts: (facts: DocumentFacts) => void,
+): Promise<EngineDocument> {
+  return new Promise((resolve, reject) => {
+    const { id } = request
+    const watchdog = setTimeout(() => {
+      if (loads.delete(id)) reject(new Error('load worker did not answer'))
+    }, FIRST_REPLY_MS)
+    const settle =
+      <T>(done: (value: T) => void) =>
+      (value: T) => {
+        clearTimeout(watchdog)
+        done(value)
+      }
+    loads.set(id, { onFacts: settle(onFacts), resolve: settle(resolve), reject: settle(reject) })
+    try {
+      thread.postMessage(request)
+    } catch (error) {
+      loads.delete(id)
+      clearTimeout(watchdog)
+      reject(error)
+    }
+  })
+}

@@ -1,0 +1,65 @@
+import { asCreated, NodeTable } from '../../../shared/document/index.ts'
+import {
+  bytesToBase64,
+  decodeMessage,
+  type EngineMessage,
+  type EngineNodeChange,
+  encodeMessage,
+  nodeToEngine,
+} from '../../../shared/schema/index.ts'
+import type { EngineDocument, OpenedBytes, WireFormat } from './document.ts'
+import { documentFacts } from './facts.ts'
+
+/** The opened file's document: its snapshot with every change of the journal applied. */
+export function tableOf({ snapshot, journal }: Pick<OpenedBytes, 'snapshot' | 'journal'>): NodeTable {
+  const table = NodeTable.fromMessage(decodeMessage(snapshot))
+  for (const { message } of journal) table.apply(decodeMessage(message))
+  return table
+}
+
+/** The whole document as one message of the engine, parents before children, without derived fields. */
+export function engineDocumentOf(table: NodeTable, sessionID = 0): EngineMessage {
+  const dense = table.denseBlobs()
+  const nodeChanges: EngineNodeChange[] = []
+  for (const node of table.snapshotNodes({}, dense)) nodeChanges.push(nodeToEngine(asCreated(node)))
+  const blobs = dense.blobs.map(({ bytes }) => (bytes ? bytesToBase64(bytes) : ''))
+  return { type: 'NODE_CHANGES', sessionID, nodeChanges, ...(blobs.length > 0 ? { blobs } : {}) }
+}
+
+const MOST_FRAMES = 400
+const MOST_BYTES = 1 << 20
+
+/** A short journal costs the engine less to replay than the page to receive a second copy of the document. */
+export function canReplayJournal(journal: readonly { message: Uint8Array }[]): boolean {
+  let bytes = 0
+  for (const { message } of journal) bytes += message.length
+  return journal.length <= MOST_FRAMES && bytes <= MOST_BYTES
+}
+
+/** Builds, measures and encodes an opened file's document; tells the facts as soon as they are known. */
+export function prepareEngineDocument(
+  opened: OpenedBytes,
+  onFacts: (facts: ReturnType<typeof documentFacts>) => void,
+  format: WireFormat = 'json',
+): EngineDocument {
+  const start = performance.now()
+  const table = tableOf(opened)
+  const facts = documentFacts(table)
+  onFacts(facts)
+  const built = performance.now()
+  let bytes: Uint8Array | null = null
+  let converted = built
+  if (format === 'json') {
+    const message = engineDocumentOf(table)
+    converted = performance.now()
+    bytes = new TextEncoder().encode(JSON.stringify(message))
+  } else if (!canReplayJournal(opened.journal)) {
+    bytes = encodeMessage(table.toMessage({ keepDerived: true }))
+  }
+  const timing = {
+    table: built - start,
+    convert: converted - built,
+    encode: bytes ? performance.now() - converted : 0,
+  }
+  return { ...facts, bytes, format, timing }
+}

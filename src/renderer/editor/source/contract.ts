@@ -1,0 +1,147 @@
+import type { EngineMessage, Message } from '../../../shared/schema/index.ts'
+import type {
+  EditorType,
+  FileMeta,
+  FileUi,
+  Recovery,
+  VersionKind,
+  VersionRecord,
+} from '../../../shared/store/index.ts'
+import type { PreparedDocument, WireFormat } from '../load/document.ts'
+
+/** The pictures and videos of one file, named by the SHA-1 digest of their bytes. */
+export interface ImageStore {
+  /** Null when the file has no such bytes; never fails. */
+  get(hash: string): Promise<Uint8Array | null>
+  put(bytes: Uint8Array, mime: string): Promise<string>
+  /** Hears the hashes whose bytes arrived after the file opened. */
+  watch?(listener: (hashes: string[]) => void): () => void
+}
+
+export interface ChangeInfo {
+  kind: 'USER' | 'SYSTEM' | 'UNDO' | 'REDO'
+  label?: string
+  /** The change as the engine encoded it; `message` is then read only when somebody asks. */
+  bytes?: Uint8Array
+  /** The decoded `bytes`, for whoever has them anyway. */
+  decoded?: () => Message
+}
+
+export interface SaveState {
+  /** Since when something waits for the store; null when nothing does. */
+  pendingSince: number | null
+  /** When the store last had everything; 0 before the first save. */
+  lastSavedAt: number
+  /** Why the store refused a change. It stays until a snapshot has brought the store what it lacks. */
+  failed: Error | null
+}
+
+export interface MetaSnapshot {
+  fileName: string
+  location: string
+  folderId: string | null
+  trashed: boolean
+  deleted: boolean
+}
+
+export interface VersionInput {
+  title?: string | null
+  description?: string | null
+}
+
+/** A version as the list shows it; built-in documents keep fewer facts. */
+export type VersionInfo = Pick<VersionRecord, 'id' | 'title' | 'description' | 'createdAt'> & {
+  kind: VersionKind
+} & Partial<VersionRecord>
+
+export interface NamedFile {
+  fileKey: string
+  name: string
+}
+
+/** Commands on the open file itself. */
+export interface FileOps {
+  fileKey: string
+  duplicate(): Promise<NamedFile>
+  /** Where the file can move to; a null id is Drafts. */
+  folders(): Promise<{ id: string | null; name: string }[]>
+  moveTo(folderId: string | null): Promise<unknown>
+  branch(name: string): Promise<NamedFile>
+  duplicateAs(options: { editorType: EditorType; name: string }): Promise<NamedFile>
+  setEditorType(editorType: EditorType): Promise<void>
+  canChangeKind(): boolean
+  setUiStateOf(fileKey: string, patch: Partial<FileUi>): Promise<unknown>
+}
+
+export interface PreviewOps {
+  fileKey: string
+  status(): Promise<unknown>
+  list(): Promise<unknown>
+  publish(snapshot: Uint8Array, options: unknown): Promise<unknown>
+  stop(previewId: string): Promise<unknown>
+}
+
+/** Another session's change, in the order in which the store took it. */
+export interface ExternalChange {
+  seq: number
+  kind: string
+  bytes: Uint8Array
+}
+
+/**
+ * The editor's one link between an open file and everything outside the page. Members after the first group
+ * exist only where a store stands behind the file: callers leave the feature out without them.
+ */
+export interface DocumentSource {
+  readonly fileName: string
+  /** Marks this session's changes and the nodes it creates. */
+  readonly sessionID: number
+  /** The file's place as the header shows it. */
+  readonly location: string
+  images: ImageStore | null
+  load(): Promise<EngineMessage>
+  onChanges(message: EngineMessage, info: ChangeInfo): void
+  /** Settles when every change handed over so far is stored, and fails when one couldn't be. */
+  flush(): Promise<void>
+
+  readonly fileKey?: string
+  readonly editorType?: EditorType
+  prepare?(format?: WireFormat): PreparedDocument
+  onExternalChanges?(listener: (change: ExternalChange) => void, onGap?: () => void): () => void
+  withoutLocal?(bytes: Uint8Array, seq: number): Uint8Array | undefined
+  /** The engine now holds this change of another session (or needn't). */
+  noteApplied?(seq: number): void
+  /**
+   * Reads the document again when it changed since it was opened, so that an editor set up later, or one whose
+   * copy went astray, starts from what the store has.
+   */
+  renew?(force?: boolean): Promise<void>
+  saveSnapshot?(bytes: Uint8Array, info: { derivedDataVersion: number }): Promise<boolean | 'refused'>
+  readonly knownHeadSeq?: number
+  saveState?(): SaveState
+  onSaveState?(listener: () => void): () => void
+  readonly uiState?: Partial<FileUi> | null
+  setUiState?(patch: Partial<FileUi>): void
+  readonly undoHistory?: Uint8Array | null
+  keepUndoHistory?(bytes: Uint8Array | null): void
+  saveThumbnail?(png: Uint8Array, size: { width: number; height: number }): Promise<void>
+  readonly hasThumbnail?: boolean
+  readonly recovery?: Recovery | null
+  listVersions?(): Promise<VersionInfo[]>
+  saveVersion?(input?: VersionInput): Promise<VersionInfo>
+  updateVersion?(id: string, patch: VersionInput): Promise<VersionInfo>
+  openVersion?(id: string): Promise<EngineMessage>
+  restoreVersion?(
+    id: string,
+    apply: (diff: EngineMessage, bytes: Uint8Array) => void | Promise<void>,
+  ): Promise<VersionInfo>
+  duplicateVersion?(id: string): Promise<FileMeta>
+  onError?(listener: (error: unknown) => void): () => void
+  rename?(name: string): void | Promise<void>
+  onMetaChanged?(listener: (meta: MetaSnapshot) => void): () => void
+  fileSpace?(): { orgId: string; teamId: string | null } | null
+  orgName?(orgId: string): Promise<string | null>
+  readonly previews?: PreviewOps
+  readonly fileOps?: FileOps
+  close?(): Promise<void>
+}

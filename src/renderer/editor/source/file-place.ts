@@ -1,0 +1,278 @@
+import type {
+  EditorType,
+  FileMeta,
+  FileUi,
+  StoreClient,
+  WorkspaceEvent,
+} from '../../../shared/store/index.ts'
+import type { FileOps, MetaSnapshot, PreviewOps } from './contract.ts'
+import { Listeners } from './listeners.ts'
+
+type Named = { id: string; name: string }
+
+/** Project folders are listed this deep below a team. */
+const DEEPEST_FOLDER = 10
+const DRAFTS = 'Drafts'
+
+/** An open file's name and place, which other views and the cloud can change at any time, and its commands. */
+export class FilePlace {
+  readonly fileKey: string
+  readonly fileOps: FileOps
+  readonly previews: PreviewOps
+
+  #meta: FileMeta
+  #trashed = false
+  #deleted = false
+  readonly #folderNames: Map<string, string>
+  /** The project that holds the file, once its name is read. */
+  #orgFolder: { projectId: string; name: string } | null = null
+  /** Of a branch: the file it branched from, once read. */
+  #mainMeta: FileMeta | null = null
+  readonly #metaListeners = new Listeners<MetaSnapshot>()
+  readonly #fileMeta = new Listeners<FileMeta>()
+  readonly #endWatch: () => void
+
+  constructor(
+    protected readonly store: StoreClient,
+    meta: FileMeta,
+    folders: readonly Named[],
+  ) {
+    this.fileKey = meta.fileKey
+    this.#meta = meta
+    this.#folderNames = new Map(folders.map(({ id, name }) => [id, name]))
+    this.fileOps = this.#operations()
+    this.previews = this.#previewOperations()
+    this.#endWatch = store.workspace.watch((event) => this.#follow(event))
+    void this.#readOrgFolder()
+  }
+
+  get meta(): FileMeta {
+    return this.#meta
+  }
+
+  get fileName(): string {
+    return this.#meta.name
+  }
+
+  get editorType(): EditorType {
+    return this.#meta.editorType === 'buzz' ? 'buzz' : 'design'
+  }
+
+  get hasThumbnail(): boolean {
+    return this.#meta.thumbnail != null
+  }
+
+  get location(): string {
+    const { space, folderId } = this.#place()
+    if (space?.projectId) return this.#orgFolder?.projectId === space.projectId ? this.#orgFolder.name : ''
+    return (!space && folderId && this.#folderNames.get(folderId)) || DRAFTS
+  }
+
+  fileSpace(): { orgId: string; teamId: string | null } | null {
+    const { space } = this.#meta
+    return space ? { orgId: space.orgId, teamId: space.teamId } : null
+  }
+
+  async orgName(orgId: string): Promise<string | null> {
+    const orgs = await this.#orgs()
+    return orgs.find((org) => org.id === orgId)?.name ?? null
+  }
+
+  onMetaChanged(listener: (meta: MetaSnapshot) => void): () => void {
+    return this.#metaListeners.add(listener)
+  }
+
+  /** Hears every new record of the file, whatever changed in it. */
+  onFileMeta(listener: (meta: FileMeta) => void): () => void {
+    return this.#fileMeta.add(listener)
+  }
+
+  async rename(name: string): Promise<void> {
+    const renamed = await this.store.workspace.renameFile(this.fileKey, name)
+    if (renamed.name === this.#meta.name) return
+    this.#meta = { ...this.#meta, name: renamed.name }
+    this.#tell()
+  }
+
+  /** Ends the watch of the workspace. */
+  protected unfollow(): void {
+    this.#endWatch()
+  }
+
+  // a branch stands where its main file stands
+  #place(): FileMeta {
+    const { branch, space } = this.#meta
+    const main = this.#mainMeta
+    return branch && !space && main && main.fileKey === branch.mainFileKey ? main : this.#meta
+  }
+
+  #orgs(): Promise<{ id: string; name: string; role?: string }[]> {
+    return (this.store.orgs.list() as Promise<{ id: string; name: string; role?: string }[]>).catch(() => [])
+  }
+
+  #tell() {
+    this.#metaListeners.emit({
+      fileName: this.fileName,
+      location: this.location,
+      folderId: this.#meta.folderId,
+      trashed: this.#trashed,
+      deleted: this.#deleted,
+    })
+  }
+
+  #follow(event: WorkspaceEvent) {
+    const before = this.#meta
+    const projectBefore = this.#place().space?.projectId
+    const changed = this.#apply(event)
+    if (this.#meta !== before) this.#fileMeta.emit(this.#meta)
+    if (changed) this.#tell()
+    if (this.#place().space?.projectId !== projectBefore) void this.#readOrgFolder()
+  }
+
+  /** Whether what the header shows changed. */
+  #apply(event: WorkspaceEvent): boolean {
+    const meta = this.#meta
+    switch (event.type) {
+      case 'folder.created':
+      case 'folder.updated':
+      case 'folder.restored': {
+        const { id, name } = event.folder
+        if (this.#folderNames.get(id) === name) return false
+        this.#folderNames.set(id, name)
+        return id === this.#place().folderId
+      }
+      case 'file.updated':
+      case 'file.restored': {
+        if (event.file.fileKey !== this.fileKey) return false
+        this.#meta = { ...event.file }
+        const restored = event.type === 'file.restored' && this.#trashed
+        if (event.type === 'file.restored') this.#trashed = false
+        return restored || event.file.name !== meta.name || event.file.folderId !== meta.folderId
+      }
+      case 'file.renamed':
+        if (event.fileKey !== this.fileKey || event.name === meta.name) return false
+        this.#meta = { ...meta, name: event.name }
+        return true
+      case 'file.moved': {
+        const { fileKey, folderId } = event
+        if (fileKey !== this.fileKey) return false
+        this.#meta = { ...meta, folderId }
+        if (!folderId || this.#folderNames.has(folderId)) return true
+        void this.#readFolders()
+        return false
+      }
+      case 'file.trashed': {
+        if (event.fileKey !== this.fileKey || this.#trashed) return false
+        this.#trashed = true
+        return true
+      }
+      case 'file.deleted':
+        if (event.fileKey !== this.fileKey) return false
+        this.#deleted = true
+        return true
+      default:
+        return false
+    }
+  }
+
+  async #readFolders() {
+    const folders = await this.store.workspace.listFolders().catch(() => null)
+    for (const { id, name } of folders ?? []) this.#folderNames.set(id, name)
+    this.#tell()
+  }
+
+  async #readOrgFolder(): Promise<void> {
+    const main = this.#meta.branch?.mainFileKey
+    if (main && !this.#meta.space && this.#mainMeta?.fileKey !== main) {
+      const read = await this.store.workspace.getFile(main).catch(() => null)
+      // the file can have moved meanwhile: a record that no longer fits isn't asked for again
+      if (read?.fileKey !== main || this.#meta.branch?.mainFileKey !== main) return
+      this.#mainMeta = read
+      this.#tell()
+      return this.#readOrgFolder()
+    }
+    const projectId = this.#place().space?.projectId
+    if (!projectId || this.#orgFolder?.projectId === projectId) return
+    const project = (await this.store.projects.get(projectId).catch(() => null)) as { name: string } | null
+    if (!project || this.#place().space?.projectId !== projectId) return
+    this.#orgFolder = { projectId, name: project.name }
+    this.#tell()
+  }
+
+  #operations(): FileOps {
+    const { fileKey } = this
+    const { workspace, files, projects } = this.store
+    const named = (meta: FileMeta) => ({ fileKey: meta.fileKey, name: meta.name })
+    return {
+      fileKey,
+      duplicate: async () => named(await workspace.duplicateFile(fileKey)),
+      folders: async () => {
+        const { space } = this.#meta
+        const folders = space
+          ? await orgFolders(this.store, space.orgId)
+          : (await workspace.listFolders()).filter((folder) => !folder.trashedAt)
+        return [{ id: null, name: DRAFTS }, ...folders.map(({ id, name }) => ({ id, name }))]
+      },
+      moveTo: (folderId) => {
+        const { space } = this.#meta
+        return space
+          ? projects.moveFiles([space.key], { projectId: folderId })
+          : workspace.moveFiles([fileKey], folderId)
+      },
+      branch: async (name) => {
+        const copy = await workspace.duplicateFile(fileKey)
+        return named(await workspace.renameFile(copy.fileKey, `${this.fileName} / ${name}`))
+      },
+      duplicateAs: async (options) => named(await workspace.duplicateFile(fileKey, options)),
+      setEditorType: async (editorType) => {
+        const changed = await workspace.setEditorType(fileKey, editorType)
+        this.#meta = { ...this.#meta, editorType: changed.editorType }
+      },
+      canChangeKind: () => !this.#meta.space && !this.#meta.branch,
+      setUiStateOf: (key: string, patch: Partial<FileUi>) => files.setUiState(key, patch),
+    }
+  }
+
+  #previewOperations(): PreviewOps {
+    const { fileKey } = this
+    const { previews } = this.store
+    return {
+      fileKey,
+      status: () => previews.status(),
+      list: () => previews.list(fileKey),
+      publish: (snapshot, options) => previews.publish(fileKey, { snapshot, options }),
+      stop: (previewId) => previews.stop(previewId),
+    }
+  }
+}
+
+interface Project extends Named {
+  trashedAt?: number | null
+  me?: string
+  folderCount?: number
+}
+
+/** The projects of an organisation that a person can put files into, each before those inside it. */
+export async function orgFolders(store: StoreClient, orgId: string): Promise<Named[]> {
+  const orgs = (await store.orgs.list().catch(() => [])) as { id: string; role?: string }[]
+  const admin = orgs.some((org) => org.id === orgId && org.role === 'admin')
+  const folders: Named[] = []
+  const walk = async (
+    teamId: string,
+    parentId: string | null,
+    path: string,
+    depth: number,
+  ): Promise<void> => {
+    if (depth > DEEPEST_FOLDER) return
+    const projects = (await store.projects.list(teamId, parentId).catch(() => [])) as Project[]
+    for (const project of projects) {
+      if (project.trashedAt) continue
+      const name = `${path} / ${project.name}`
+      if (admin || project.me === 'owner' || project.me === 'editor') folders.push({ id: project.id, name })
+      if (project.folderCount) await walk(teamId, project.id, name, depth + 1)
+    }
+  }
+  for (const team of (await store.teams.list(orgId, 'mine')) as Named[])
+    await walk(team.id, null, team.name, 1)
+  return folders
+}

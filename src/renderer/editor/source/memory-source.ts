@@ -1,0 +1,184 @@
+import { type EngineMessage, type EngineNodeChange, MODEL } from '../../../shared/schema/index.ts'
+import type { EditorType, FileUi } from '../../../shared/store/index.ts'
+import type { DocumentSource, ImageStore, VersionInfo, VersionInput } from './contract.ts'
+import { memoryImageStore } from './image-store.ts'
+
+export interface MemoryOptions {
+  fileName?: string
+  location?: string
+  editorType?: EditorType
+  sessionID?: number
+  images?: ImageStore
+  uiState?: Partial<FileUi>
+  /** Offers version history, kept for the page's life. */
+  versions?: boolean
+}
+
+export interface MemorySource extends DocumentSource {
+  /** Every change the engine reported, in order. */
+  readonly changes: EngineMessage[]
+  snapshot(): EngineMessage
+}
+
+const NO_VERSION = "This version doesn't exist"
+
+/** A document that lives in the page alone: the built-in samples. */
+export function memoryDocumentSource(
+  document: Pick<EngineMessage, 'nodeChanges' | 'blobs'>,
+  options: MemoryOptions = {},
+): MemorySource {
+  const nodes = new Map<string, EngineNodeChange>()
+  const blobs = [...(document.blobs ?? [])]
+  const changes: EngineMessage[] = []
+  let fileName = options.fileName ?? 'Untitled'
+  applyMessage(
+    nodes,
+    document.nodeChanges.map((node) => ({ ...node, phase: 'CREATED' as const })),
+  )
+
+  const snapshot = (): EngineMessage => ({
+    type: 'NODE_CHANGES',
+    sessionID: 0,
+    nodeChanges: orderParentsFirst(nodes),
+    ...(blobs.length > 0 ? { blobs: [...blobs] } : {}),
+  })
+
+  return {
+    get fileName() {
+      return fileName
+    },
+    location: options.location ?? 'Drafts',
+    ...(options.editorType ? { editorType: options.editorType } : {}),
+    sessionID: options.sessionID ?? 1,
+    images: options.images ?? memoryImageStore(),
+    ...(options.uiState ? { uiState: structuredClone(options.uiState) } : {}),
+    changes,
+    load: async () => snapshot(),
+    onChanges(message) {
+      changes.push(message)
+      applyMessage(nodes, rehomeBlobs(message, blobs), clearedName)
+    },
+    flush: async () => {},
+    rename(name: string) {
+      fileName = name
+    },
+    snapshot,
+    ...(options.versions ? versionsOf(snapshot) : {}),
+  }
+}
+
+const clearedName = (id: number) => MODEL.def('NodeChange').byId.get(id)?.name
+
+function versionsOf(snapshot: () => EngineMessage) {
+  const saved: { info: VersionInfo; message: EngineMessage }[] = []
+  const version = (id: string) => {
+    const found = saved.find(({ info }) => info.id === id)
+    if (!found) throw new Error(NO_VERSION)
+    return found
+  }
+  return {
+    listVersions: async () => saved.map(({ info }) => ({ ...info })),
+    async saveVersion({ title, description }: VersionInput = {}) {
+      const info: VersionInfo = {
+        id: `v${saved.length + 1}`,
+        kind: 'named',
+        title: title ?? null,
+        description: description ?? null,
+        createdAt: Date.now(),
+      }
+      saved.push({ info, message: structuredClone(snapshot()) })
+      return { ...info }
+    },
+    async updateVersion(id: string, patch: VersionInput) {
+      const { info } = version(id)
+      for (const key of ['title', 'description'] as const)
+        if (key in patch) info[key] = patch[key]?.trim() || null
+      return { ...info }
+    },
+    openVersion: async (id: string) => structuredClone(version(id).message),
+  }
+}
+
+/** Applies node changes to records in engine form: whole values replace whole values. */
+export function applyMessage(
+  nodes: Map<string, EngineNodeChange>,
+  changes: readonly EngineNodeChange[],
+  nameOf?: (id: number) => string | undefined,
+): void {
+  for (const change of changes) {
+    const { guid, phase, clearedFields, ...fields } = change
+    if (!guid) continue
+    if (phase === 'REMOVED') nodes.delete(guid)
+    else if (phase === 'CREATED') nodes.set(guid, { ...change })
+    else {
+      const known = nodes.get(guid)
+      if (!known) continue
+      const record: Record<string, unknown> = { ...known, ...fields }
+      for (const id of clearedFields ?? []) {
+        const name = nameOf?.(id)
+        if (name) delete record[name]
+      }
+      nodes.set(guid, record as EngineNodeChange)
+    }
+  }
+}
+
+/** The message's node changes with their blobs moved into `into`, each content once. */
+export function rehomeBlobs(
+  message: Pick<EngineMessage, 'nodeChanges' | 'blobs'>,
+  into: string[],
+): EngineNodeChange[] {
+  const { blobs, nodeChanges } = message
+  if (!blobs?.length) return nodeChanges
+  const moved = new Map<number, number>()
+  const home = (index: number) => {
+    let at = moved.get(index)
+    if (at === undefined) {
+      const blob = blobs[index] as string
+      at = into.indexOf(blob)
+      if (at < 0) at = into.push(blob) - 1
+      moved.set(index, at)
+    }
+    return at
+  }
+  const visit = (value: unknown, def: string): unknown => {
+    if (Array.isArray(value)) return value.map((item) => visit(item, def))
+    if (typeof value !== 'object' || value === null || !MODEL.has(def)) return value
+    const { byName } = MODEL.def(def)
+    return Object.fromEntries(
+      Object.entries(value).map(([name, part]) => {
+        if (MODEL.isBlobField(def, name))
+          return [name, typeof part === 'number' && part < blobs.length ? home(part) : part]
+        return [name, visit(part, byName.get(name)?.type ?? '')]
+      }),
+    )
+  }
+  return nodeChanges.map((node) => visit(node, 'NodeChange') as EngineNodeChange)
+}
+
+const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)
+
+/** The document first, every node before its children, siblings in their order. */
+export function orderParentsFirst(nodes: ReadonlyMap<string, EngineNodeChange>): EngineNodeChange[] {
+  const children = new Map<string, EngineNodeChange[]>()
+  const roots: EngineNodeChange[] = []
+  for (const node of nodes.values()) {
+    const parent = node.parentIndex?.guid
+    if (!parent || !nodes.has(parent)) roots.push(node)
+    else if (children.has(parent)) children.get(parent)?.push(node)
+    else children.set(parent, [node])
+  }
+  const order = (a: EngineNodeChange, b: EngineNodeChange) =>
+    compare(a.parentIndex?.position ?? '', b.parentIndex?.position ?? '') ||
+    compare(a.guid ?? '', b.guid ?? '')
+  const rank = (node: EngineNodeChange) => (node.type === 'DOCUMENT' ? 0 : 1)
+  roots.sort((a, b) => rank(a) - rank(b) || order(a, b))
+  const ordered: EngineNodeChange[] = []
+  const open = roots.reverse()
+  for (let node = open.pop(); node; node = open.pop()) {
+    ordered.push(node)
+    const below = children.get(node.guid ?? '')?.sort(order) ?? []
+    for (let i = below.length - 1; i >= 0; i--) open.push(below[i] as EngineNodeChange)
+  }
+  return ordered
+}

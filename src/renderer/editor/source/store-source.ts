@@ -1,0 +1,472 @@
+import {
+  messageImageHashes,
+  type Touched,
+  touchedBy,
+  withoutPending,
+} from '../../../shared/document/index.ts'
+import {
+  decodeMessage,
+  type EngineMessage,
+  encodeMessage,
+  type Message,
+  messageToEngine,
+  messageToKiwi,
+} from '../../../shared/schema/index.ts'
+import type {
+  FileMeta,
+  FileUi,
+  OpenedFile,
+  Recovery,
+  SessionBatchKind,
+  StoreClient,
+  VersionRecord,
+} from '../../../shared/store/index.ts'
+import { closedDocument, type PreparedDocument, type WireFormat } from '../load/document.ts'
+import { defaultWireFormat, prepareDocument } from '../load/prepare.ts'
+import { engineDocumentOf, tableOf } from '../load/table.ts'
+import type {
+  ChangeInfo,
+  DocumentSource,
+  ExternalChange,
+  ImageStore,
+  SaveState,
+  VersionInput,
+} from './contract.ts'
+import { FilePlace } from './file-place.ts'
+import { Ledger } from './ledger.ts'
+import { Listeners } from './listeners.ts'
+
+export interface SourceOptions {
+  tabId?: string | null
+  /** Prepares the document at once, while the engine still loads. On unless told otherwise. */
+  prepareEagerly?: boolean
+  recordViewed?: boolean
+  onError?: (error: unknown) => void
+  now?: () => number
+  uiStateDelayMs?: number
+}
+
+const CLOSED = 'This document source was closed'
+const RESTORE_LABEL = 'Restore version'
+const UI_STATE_DELAY_MS = 2000
+/** Bounds the bookkeeping of a session whose store stays away. */
+const MOST_TOUCHED = 4096
+
+/** Opens a file of the workspace for editing. Its failure is the store's, in words for the user. */
+export async function openStoreDocument(
+  store: StoreClient,
+  fileKey: string,
+  options: SourceOptions = {},
+): Promise<Source> {
+  const opened = await store.files.open(fileKey, { mode: 'edit', tabId: options.tabId ?? null })
+  const folders = opened.meta.folderId ? await store.workspace.listFolders().catch(() => []) : []
+  const source = new Source(store, opened, options, folders)
+  if (options.prepareEagerly ?? true) source.prepare()
+  if (options.recordViewed ?? true) {
+    await store.workspace.recordViewed(fileKey).catch((error) => options.onError?.(error))
+  }
+  return source
+}
+
+interface TouchedBatch {
+  batchSeq: number
+  touched: Touched
+  /** The store's number once it took the batch. */
+  seq?: number
+  failed?: true
+}
+
+const KINDS: Record<ChangeInfo['kind'], SessionBatchKind> = {
+  USER: 'edit',
+  SYSTEM: 'edit',
+  UNDO: 'undo',
+  REDO: 'redo',
+}
+
+/** An open file of the store. */
+export class Source extends FilePlace implements DocumentSource {
+  readonly sessionID: number
+  readonly recovery: Recovery | null
+  readonly uiState: FileUi | null
+  readonly undoHistory: Uint8Array | null
+  /** The route puts the file's pictures here. */
+  images: ImageStore | null = null
+
+  #opened: OpenedFile | null
+  readonly #options: SourceOptions
+  readonly #now: () => number
+  #ledger: Ledger
+
+  #batchSeq = 0
+  readonly #inFlight = new Set<Promise<void>>()
+  #local: TouchedBatch[] = []
+  #restoring = false
+  #moved = false
+
+  #pendingSince: number | null = null
+  #lastSavedAt = 0
+  #failed: Error | null = null
+  /** The first failure that no flush has thrown yet. */
+  #unthrown: unknown
+  readonly #saveState = new Listeners()
+  readonly #errors = new Listeners<unknown>()
+
+  readonly #external = new Listeners<ExternalChange>()
+  readonly #gaps = new Listeners()
+  #endSubscription: (() => void) | undefined
+
+  #uiPatch: Partial<FileUi> | null = null
+  #uiTimer: ReturnType<typeof setTimeout> | undefined
+  #undoKept: { bytes: Uint8Array | null } | undefined
+
+  #loading: Promise<EngineMessage> | undefined
+  #prepared: { format: WireFormat; document: PreparedDocument } | undefined
+  #closing: Promise<void> | undefined
+  #closed = false
+
+  constructor(
+    store: StoreClient,
+    opened: OpenedFile,
+    options: SourceOptions = {},
+    folders: { id: string; name: string }[] = [],
+  ) {
+    super(store, opened.meta, folders)
+    this.#options = options
+    this.#now = options.now ?? Date.now
+    this.#opened = opened
+    this.sessionID = opened.sessionID
+    this.recovery = opened.recovery
+    this.uiState = opened.ui
+    this.undoHistory = opened.undoHistory ?? null
+    this.#ledger = new Ledger(opened.headSeq)
+  }
+
+  // ---------------------------------------------------------------- the document
+
+  load(): Promise<EngineMessage> {
+    this.#loading ??= Promise.resolve().then(() => {
+      if (!this.#opened) throw new Error(CLOSED)
+      return engineDocumentOf(tableOf(this.#opened))
+    })
+    return this.#loading
+  }
+
+  prepare(format: WireFormat = defaultWireFormat()): PreparedDocument {
+    if (!this.#opened) return closedDocument(CLOSED)
+    const kept = this.#prepared
+    if (kept?.format === format) return kept.document
+    const document = prepareDocument(this.#opened, format)
+    // an eager preparation guessed the form before the engine was there: its facts hold for every form
+    this.#prepared = { format, document: kept ? { ...document, facts: kept.document.facts } : document }
+    return this.#prepared.document
+  }
+
+  async renew(force = false): Promise<void> {
+    if (!this.#opened || (!this.#moved && !force)) return
+    await this.flush()
+    const fresh = await this.store.files.open(this.fileKey, { mode: 'view' })
+    if (!this.#opened) return
+    this.#opened = { ...this.#opened, ...fresh, mode: 'edit', sessionID: this.sessionID }
+    this.#ledger = new Ledger(fresh.headSeq)
+    this.#prepared = undefined
+    this.#loading = undefined
+    this.#moved = false
+    if (this.#endSubscription) {
+      this.#endSubscription()
+      this.#endSubscription = undefined
+      this.#subscribe()
+    }
+  }
+
+  // ---------------------------------------------------------------- this session's changes
+
+  onChanges(message: EngineMessage, info: ChangeInfo): void {
+    if (this.#closed) {
+      return this.#fail(new Error("A change arrived after the document was closed; it wasn't saved"))
+    }
+    try {
+      this.#append(message, info)
+    } catch (error) {
+      this.#lose(error)
+    }
+  }
+
+  #append(engineMessage: EngineMessage, info: ChangeInfo) {
+    const bytes = info.bytes?.length ? info.bytes : undefined
+    if (!bytes && !engineMessage.nodeChanges?.length) return
+    const message: Message = bytes
+      ? (info.decoded?.() ?? decodeMessage(bytes))
+      : messageToKiwi({ ...engineMessage, sessionID: this.sessionID })
+    if (!message.nodeChanges?.length) return
+
+    const batchSeq = ++this.#batchSeq
+    this.#moved = true
+    const label = info.label ?? (this.#restoring ? RESTORE_LABEL : undefined)
+    const images = [...messageImageHashes(message)]
+    const record: TouchedBatch = { batchSeq, touched: touchedBy(message) }
+    this.#local.push(record)
+    if (this.#local.length > MOST_TOUCHED) {
+      const oldest = this.#local.findIndex((batch) => batch.seq !== undefined)
+      if (oldest >= 0) this.#local.splice(oldest, 1)
+    }
+    this.#follow(
+      record,
+      this.store.files.append(this.fileKey, {
+        sessionID: this.sessionID,
+        batchSeq,
+        kind: this.#restoring ? 'restore' : KINDS[info.kind],
+        ...(label === undefined ? {} : { label }),
+        message: bytes ?? encodeMessage(message),
+        ...(images.length > 0 ? { blobRefsAdded: images } : {}),
+        wallClock: this.#now(),
+      }),
+    )
+  }
+
+  #follow(record: TouchedBatch, append: Promise<{ seq: number } | undefined>) {
+    if (this.#inFlight.size === 0) this.#pendingSince = this.#now()
+    const settled: Promise<void> = append
+      .then(
+        (answer) => {
+          if (!answer) this.#local = this.#local.filter((batch) => batch !== record)
+          else {
+            record.seq = answer.seq
+            this.#ledger.acknowledged(answer.seq, record.batchSeq)
+          }
+        },
+        (error) => {
+          // the engine still shows these values, so they stay guarded until a snapshot has brought them over
+          record.failed = true
+          this.#lose(error)
+        },
+      )
+      .then(() => {
+        this.#inFlight.delete(settled)
+        if (this.#inFlight.size > 0) return
+        this.#pendingSince = null
+        if (!this.#failed) this.#lastSavedAt = this.#now()
+        this.#saveState.emit()
+      })
+    this.#inFlight.add(settled)
+    if (this.#inFlight.size === 1) this.#saveState.emit()
+  }
+
+  async #settle() {
+    while (this.#inFlight.size > 0) await Promise.all(this.#inFlight)
+  }
+
+  async flush(): Promise<void> {
+    await this.#settle()
+    const error = this.#unthrown
+    this.#unthrown = undefined
+    if (error !== undefined) throw error
+    await this.store.files.flush(this.fileKey)
+  }
+
+  saveState(): SaveState {
+    return { pendingSince: this.#pendingSince, lastSavedAt: this.#lastSavedAt, failed: this.#failed }
+  }
+
+  onSaveState(listener: () => void): () => void {
+    return this.#saveState.add(listener)
+  }
+
+  onError(listener: (error: unknown) => void): () => void {
+    return this.#errors.add(listener)
+  }
+
+  #fail(error: unknown) {
+    this.#unthrown ??= error
+    this.#errors.emit(error)
+    this.#options.onError?.(error)
+  }
+
+  /** A change didn't reach the store. That stays visible until a snapshot has made up for it. */
+  #lose(error: unknown) {
+    this.#failed ??= error instanceof Error ? error : new Error(String(error))
+    this.#fail(error)
+    this.#saveState.emit()
+  }
+
+  // ---------------------------------------------------------------- other sessions' changes
+
+  onExternalChanges(listener: (change: ExternalChange) => void, onGap?: () => void): () => void {
+    const off = this.#external.add(listener)
+    const offGap = onGap && this.#gaps.add(onGap)
+    this.#subscribe()
+    return () => {
+      off()
+      offGap?.()
+      if (this.#external.size > 0) return
+      this.#endSubscription?.()
+      this.#endSubscription = undefined
+    }
+  }
+
+  #subscribe() {
+    if (this.#endSubscription || this.#closed || !this.#opened) return
+    this.#endSubscription = this.store.files.subscribe(
+      this.fileKey,
+      this.#opened.headSeq,
+      ({ seq, sessionID, kind, message }) => {
+        if (sessionID === this.sessionID) return
+        this.#moved = true
+        this.#external.emit({ seq, kind, bytes: message })
+      },
+      () => this.#gaps.emit(),
+    )
+  }
+
+  noteApplied(seq: number): void {
+    this.#ledger.applied(seq)
+  }
+
+  withoutLocal(bytes: Uint8Array, seq: number): Uint8Array | undefined {
+    // what the store ordered before this change has the older values
+    this.#local = this.#local.filter((batch) => batch.seq === undefined || batch.seq > seq)
+    if (this.#local.length === 0) return bytes
+    const touched: Touched = new Map()
+    for (const batch of this.#local) {
+      for (const [key, fields] of batch.touched) {
+        touched.set(key, new Set([...(touched.get(key) ?? []), ...fields]))
+      }
+    }
+    return withoutPending(bytes, touched)
+  }
+
+  // ---------------------------------------------------------------- snapshots
+
+  get knownHeadSeq(): number {
+    return this.#ledger.upTo
+  }
+
+  /** Call it in the task that encoded the snapshot: it holds what the engine holds at this moment. */
+  async saveSnapshot(message: Uint8Array): Promise<boolean | 'refused'> {
+    if (this.#closed || !(message instanceof Uint8Array) || message.length === 0) return false
+    const lastBatch = this.#batchSeq
+    const claim = this.#ledger.claim(lastBatch)
+    try {
+      await this.#settle()
+      await this.store.files.flush(this.fileKey)
+      const headSeq = claim.end()
+      const answer = await this.store.files.saveSnapshot(this.fileKey, {
+        sessionID: this.sessionID,
+        message,
+        headSeq,
+      })
+      if (answer.refused) {
+        console.warn(`The store refused the engine's snapshot (${answer.refused})`, answer.losses)
+        return 'refused'
+      }
+      if (answer.adopted) this.#madeUpFor(lastBatch)
+      return answer.adopted
+    } catch (error) {
+      this.#fail(error)
+      return false
+    } finally {
+      claim.end()
+    }
+  }
+
+  /** The store now has what it refused as changes, as far as the snapshot reached. */
+  #madeUpFor(lastBatch: number) {
+    this.#local = this.#local.filter((batch) => !batch.failed || batch.batchSeq > lastBatch)
+    if (!this.#failed || this.#local.some((batch) => batch.failed)) return
+    this.#failed = null
+    this.#unthrown = undefined
+    if (this.#inFlight.size === 0) this.#lastSavedAt = this.#now()
+    this.#saveState.emit()
+  }
+
+  saveThumbnail(png: Uint8Array, size: { width: number; height: number }): Promise<void> {
+    return this.store.files.saveThumbnail(this.fileKey, png, size)
+  }
+
+  // ---------------------------------------------------------------- versions
+
+  listVersions(): Promise<VersionRecord[]> {
+    return this.store.files.listVersions(this.fileKey)
+  }
+
+  async saveVersion({ title, description }: VersionInput = {}): Promise<VersionRecord> {
+    await this.flush()
+    return this.store.files.createVersion(this.fileKey, { kind: 'named', title, description })
+  }
+
+  updateVersion(id: string, patch: VersionInput): Promise<VersionRecord> {
+    return this.store.files.updateVersion(this.fileKey, id, patch)
+  }
+
+  async openVersion(id: string): Promise<EngineMessage> {
+    return engineDocumentOf(tableOf(await this.store.files.openVersion(this.fileKey, id)))
+  }
+
+  async restoreVersion(
+    id: string,
+    apply: (diff: EngineMessage, bytes: Uint8Array) => void | Promise<void>,
+  ): Promise<VersionRecord> {
+    await this.flush()
+    const bytes = await this.store.files.restoreDiff(this.fileKey, id)
+    const diff = messageToEngine(decodeMessage(bytes))
+    this.#restoring = true
+    try {
+      await apply(diff, bytes)
+    } finally {
+      this.#restoring = false
+    }
+    await this.flush()
+    return this.store.files.createVersion(this.fileKey, { kind: 'restore', restoredFrom: id })
+  }
+
+  duplicateVersion(id: string): Promise<FileMeta> {
+    return this.store.files.duplicateVersion(this.fileKey, id)
+  }
+
+  // ---------------------------------------------------------------- what is kept beside the document
+
+  setUiState(patch: Partial<FileUi>): void {
+    if (this.#closed) return
+    this.#uiPatch = { ...this.#uiPatch, ...patch }
+    clearTimeout(this.#uiTimer)
+    this.#uiTimer = setTimeout(
+      () => void this.#writeUiState(),
+      this.#options.uiStateDelayMs ?? UI_STATE_DELAY_MS,
+    )
+  }
+
+  async #writeUiState(): Promise<void> {
+    clearTimeout(this.#uiTimer)
+    const patch = this.#uiPatch
+    this.#uiPatch = null
+    if (patch) await this.store.files.setUiState(this.fileKey, patch).catch((error) => this.#fail(error))
+  }
+
+  keepUndoHistory(bytes: Uint8Array | null): void {
+    if (!this.#closed) this.#undoKept = { bytes }
+  }
+
+  // ---------------------------------------------------------------- the end
+
+  close(): Promise<void> {
+    this.#closing ??= this.#close()
+    return this.#closing
+  }
+
+  async #close() {
+    const { onError } = this.#options
+    const { files } = this.store
+    await this.#writeUiState()
+    await this.flush().catch((error) => onError?.(error))
+    if (this.#undoKept) {
+      const history = { headSeq: this.#ledger.upTo, bytes: this.#undoKept.bytes }
+      await files.setUndoHistory(this.fileKey, history).catch((error) => onError?.(error))
+    }
+    this.#closed = true
+    this.#opened = null
+    this.#prepared = undefined
+    this.#loading = undefined
+    this.unfollow()
+    this.#endSubscription?.()
+    await files.close(this.fileKey, this.sessionID).catch((error) => onError?.(error))
+  }
+}

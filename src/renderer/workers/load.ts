@@ -1,0 +1,14 @@
+/** Turns an opened file into what the engine loads, beside the page's own thread. */
+import type { LoadReply, LoadRequest } from '../editor/load/prepare.ts'
+import { prepareEngineDocument } from '../editor/load/table.ts'
+
+const post = self.postMessage.bind(self) as (reply: LoadReply, transfer?: Transferable[]) => void
+
+self.onmessage = ({ data: { id, opened, format } }: MessageEvent<LoadRequest>) => {
+  try {
+    const document = prepareEngineDocument(opened, (facts) => post({ ...facts, id, type: 'facts' }), format)
+    post({ id, type: 'done', document }, document.bytes ? [document.bytes.buffer as ArrayBuffer] : [])
+  } catch (error) {
+    post({ id, type: 'error', error: error instanceof Error ? error.message : String(error) })
+  }
+}
