@@ -1,0 +1,131 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, describe, expect, test } from 'vitest'
+import { type FontFacts, fontFile, plainFont } from './fixture.ts'
+import { parseFile, readFace } from './font-file.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'faces-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+
+let count = 0
+const save = (bytes: Uint8Array) => {
+  const path = join(folder, `${count++}.ttf`)
+  writeFileSync(path, bytes)
+  return path
+}
+const listed = async (...fonts: FontFacts[]) => {
+  const faces = await parseFile(save(fontFile(...fonts)), 'user')
+  return faces.map((face) => `${face.family}/${face.style}/${face.weight}${face.italic ? 'i' : ''}`)
+}
+
+const CASES: [what: string, font: FontFacts, faces: string[]][] = [
+  [
+    'the typographic names win',
+    {
+      names: [
+        [3, 1, 1033, 1, 'Foo Light'],
+        [3, 1, 1033, 2, 'Regular'],
+        [3, 1, 1033, 16, 'Foo'],
+        [3, 1, 1033, 17, 'Light'],
+      ],
+      os2: { weight: 300 },
+    },
+    ['Foo/Light/300'],
+  ],
+  [
+    'a face without a style is Regular, weight 0 is 400',
+    { names: [[3, 1, 1033, 1, 'Foo']], os2: { weight: 0 } },
+    ['Foo/Regular/400'],
+  ],
+  [
+    'the oblique bit slants',
+    { names: [[3, 1, 1033, 1, 'Foo']], os2: { weight: 400, selection: 1 << 9 } },
+    ['Foo/Regular/400i'],
+  ],
+  [
+    'a short table has no such bit',
+    { names: [[3, 1, 1033, 1, 'Foo']], os2: { weight: 400, length: 62 } },
+    ['Foo/Regular/400'],
+  ],
+  ['hidden families', { names: [[3, 1, 1033, 1, '.Hidden']] }, []],
+  [
+    'English before Unicode before other languages',
+    {
+      names: [
+        [1, 0, 0, 1, 'Mac'],
+        [3, 1, 1031, 1, 'Deutsch'],
+        [0, 3, 0, 1, 'Any'],
+        [3, 1, 1033, 1, 'English'],
+      ],
+    },
+    ['English/Regular/400'],
+  ],
+  ['old Macintosh names', { names: [[1, 0, 0, 1, 'Caf\u00e9']] }, ['Caf\u00e9/Regular/400']],
+  ['symbol names', { names: [[3, 0, 1033, 1, 'Dings']] }, []],
+  [
+    'named instances',
+    {
+      names: [
+        [3, 1, 1033, 1, 'Var'],
+        [3, 1, 1033, 256, 'Light'],
+        [3, 1, 1033, 257, 'Bold'],
+        [3, 1, 1033, 258, 'Half'],
+      ],
+      axes: ['wght', 'ital'],
+      instances: [
+        [256, 300, 0],
+        [257, 700, 1],
+        [258, 450.5, 0.5],
+      ],
+    },
+    ['Var/Light/300', 'Var/Bold/700i', 'Var/Half/451'],
+  ],
+  [
+    'a variable font without instances',
+    { names: [[3, 1, 1033, 1, 'Var']], axes: ['wght'] },
+    ['Var/Regular/400'],
+  ],
+]
+
+test.each(CASES)('%s', async (_, font, faces) => {
+  expect(await listed(font)).toEqual(faces)
+})
+
+describe('a collection', () => {
+  const fonts = ['A', 'B', 'C'].map(
+    (name): FontFacts => ({ names: [[3, 1, 1033, 1, name]], os2: { weight: 500 } }),
+  )
+
+  test('lists each face, and a cut-out face is found at its place', async () => {
+    const path = save(fontFile(...fonts))
+    const faces = await parseFile(path, 'system')
+    expect(faces.map((face) => [face.family, face.collectionIndex])).toEqual([
+      ['A', 0],
+      ['B', 1],
+      ['C', 2],
+    ])
+    expect(new Set(faces.map((face) => face.id)).size).toBe(3)
+    const cut = save(await readFace(path, 2))
+    const alone = await parseFile(cut, 'system')
+    expect(alone.map((face) => face.family)).toEqual(['C', 'C', 'C'])
+    await expect(readFace(path, 5)).rejects.toThrow('fonts: face 5 is not in the collection')
+  })
+
+  test('a face whose tables are cut off comes with the whole file', async () => {
+    const bytes = fontFile(...fonts)
+    const short = bytes.slice(0, bytes.length - 8)
+    expect(await readFace(save(short), 2)).toEqual(short)
+  })
+})
+
+test('a table that claims gigabytes costs no more than the file has', async () => {
+  const bytes = plainFont('Foo')
+  new DataView(bytes.buffer).setUint32(12 + 12, 0xfffffff0)
+  expect((await parseFile(save(bytes), 'user')).map((face) => face.family)).toEqual(['Foo'])
+})
+
+test('files that are no fonts', async () => {
+  expect(await parseFile(save(new Uint8Array(5)), 'user')).toEqual([])
+  expect(await parseFile(save(new TextEncoder().encode('<!doctype html><p>hello')), 'user')).toEqual([])
+})
