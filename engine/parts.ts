@@ -9,10 +9,12 @@ import { hooks } from './hooks.ts'
 import { installLayout } from './layout/install.ts'
 import { installLook } from './look/index.ts'
 import { installOut } from './out/index.ts'
+import { installVector } from './vector/index.ts'
 
 installLayout(hooks)
 Object.assign(hooks.calls, readCalls, writeCalls, stepCalls)
 installLook(hooks)
 installOut(hooks)
+installVector(hooks)
 
 export { hooks }

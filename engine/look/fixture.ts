@@ -4,6 +4,7 @@ import type { Canvas, CanvasKit } from 'canvaskit-wasm'
 import type { GUID, NodeChange, Paint } from '../../src/shared/schema/index.ts'
 import { Doc } from '../doc/doc.ts'
 import { hooks, type Look } from '../hooks.ts'
+import { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { startTextInNode } from '../text/fixture.ts'
 import { installLook } from './index.ts'
@@ -39,6 +40,23 @@ export type Drawn = Partial<NodeChange> & {
 /** A document of one page that holds the layers. */
 export function docOf(layers: readonly Drawn[], blobs: readonly Uint8Array[] = []): Doc {
   const doc = new Doc(1)
+  doc.load(recordsOf(layers), blobs)
+  return doc
+}
+
+/** A headless engine on such a document; layers without a guid count up from 1:10. */
+export function engineOf(
+  kit: CanvasKit,
+  layers: readonly Drawn[],
+  blobs: readonly Uint8Array[] = [],
+): EngineInstance {
+  const engine = new EngineInstance({ sessionID: 1, theme: 'LIGHT', wire: 'kiwi' }, kit)
+  engine.doc.load(recordsOf(layers), blobs)
+  engine.loaded(null)
+  return engine
+}
+
+function recordsOf(layers: readonly Drawn[]): NodeChange[] {
   let id = 10
   const records: NodeChange[] = [
     { guid: { sessionID: 0, localID: 0 }, type: 'DOCUMENT' },
@@ -66,8 +84,7 @@ export function docOf(layers: readonly Drawn[], blobs: readonly Uint8Array[] = [
   layers.forEach((layer, i) => {
     add(layer, { sessionID: 0, localID: 1 }, i)
   })
-  doc.load(records, blobs)
-  return doc
+  return records
 }
 
 export function lookFor(kit: CanvasKit, scale = 1): Look {

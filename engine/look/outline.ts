@@ -13,7 +13,7 @@ import {
   roundedPath,
 } from '../geom/shapes.ts'
 import type { Layer } from '../layer.ts'
-import { kit } from './kit.ts'
+import { kit, kitLoaded } from './kit.ts'
 import { lineInk } from './stroke.ts'
 import { textOutline } from './text.ts'
 
@@ -55,6 +55,10 @@ const cache = new WeakMap<Layer, Cached>()
 export function outline(layer: Layer): Outline {
   const known = cache.get(layer)
   if (known && known.rev === layer.rev) return known.outline
+  // Joined areas need the drawing module; until it is there the layer's box stands for them, unkept.
+  if (!kitLoaded() && layer.get('type') === 'BOOLEAN_OPERATION') {
+    return plain(boxPath(layer.laid.size.x, layer.laid.size.y, SQUARE), { box: SQUARE })
+  }
   const made = makeOutline(layer, known?.outline)
   cache.set(layer, { rev: layer.rev, outline: made })
   return made
@@ -186,7 +190,9 @@ function networkOutline(layer: Layer, _w: number, _h: number, radius: number): O
 /** Areas that lie side by side; their winding rules may differ, which one joined path can't say. */
 function joinedAreas(paths: PathData[]): PathData {
   if (paths.length === 0) return EMPTY_PATH
-  return paths.some((p) => p.evenOdd) ? (united(kit(), paths) ?? joinPaths(paths)) : joinPaths(paths)
+  return paths.some((p) => p.evenOdd) && kitLoaded()
+    ? (united(kit(), paths) ?? joinPaths(paths))
+    : joinPaths(paths)
 }
 
 /** A path as seen from the parent. */

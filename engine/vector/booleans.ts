@@ -1,0 +1,132 @@
+import type { BooleanOperation } from '../../src/shared/schema/index.ts'
+import { IDENTITY, invert, multiply } from '../doc/matrix.ts'
+import type { Command, Hooks } from '../hooks.ts'
+import type { Instance, Matrix, Node, Write } from '../kernel.ts'
+import { outline } from '../look/outline.ts'
+import { lookOf, placeOf, targetsOf } from './targets.ts'
+
+const NAMES: Record<BooleanOperation, string> = {
+  UNION: 'Union',
+  SUBTRACT: 'Subtract',
+  INTERSECT: 'Intersect',
+  XOR: 'Exclude',
+}
+
+/** The matrix from a node's parent to the page. */
+export const parentMatrix = (it: Instance, node: Node): Matrix =>
+  node.parent && node.parent.type !== 'CANVAS' ? it.doc.pageMatrix(node.parent) : IDENTITY
+
+/** Wraps layers in a new node at the front one's place; they keep their places on the page. */
+export function wrapped(
+  it: Instance,
+  write: Write,
+  nodes: readonly Node[],
+  fields: Parameters<Write['create']>[1],
+  at: Node = nodes[nodes.length - 1],
+): Node {
+  const parent = at.parent as Node
+  const inside = new Set(nodes)
+  // Places are counted without the layers that are about to leave.
+  const index = parent.nodes.slice(0, placeOf(at) + 1).filter((n) => !inside.has(n)).length
+  const space = invert(parentMatrix(it, at))
+  let [x, y] = [Infinity, Infinity]
+  for (const node of nodes) {
+    const m = multiply(space, it.doc.pageMatrix(node))
+    x = Math.min(x, m.m02, m.m02 + m.m00 * node.laid.size.x)
+    y = Math.min(y, m.m12, m.m12 + m.m11 * node.laid.size.y)
+  }
+  const holder = write.create(
+    parent,
+    { size: { x: 1, y: 1 }, transform: { ...IDENTITY, m02: x, m12: y }, ...fields },
+    index,
+  )
+  nodes.forEach((node, i) => {
+    write.move(node, holder, i)
+  })
+  return holder
+}
+
+function booleanCommand(operation: BooleanOperation): Command {
+  const label = NAMES[operation]
+  return {
+    args: '{refs?}',
+    label,
+    enabled: (_it, refs) => refs.length > 0,
+    run: (it, _args, refs) => {
+      const nodes = targetsOf(it, refs)
+      if (nodes.every((n) => n.type === 'BOOLEAN_OPERATION')) {
+        return it.write(label, (write) => {
+          for (const node of nodes) write.set(node, { booleanOperation: operation, name: label })
+          return nodes.map((n) => n.key)
+        })
+      }
+      if (nodes.length < 2) it.refuse({ code: 'needs-two-shapes' })
+      return it.write(label, (write) => {
+        const look = lookOf(operation === 'SUBTRACT' ? nodes[0] : nodes[nodes.length - 1])
+        const holder = wrapped(it, write, nodes, {
+          type: 'BOOLEAN_OPERATION',
+          booleanOperation: operation,
+          name: label,
+          ...look,
+        })
+        it.settle()
+        // An empty cut would leave a layer that nobody can see or hit.
+        if (operation === 'INTERSECT' && outline(holder).fill.verbs.length === 0)
+          it.refuse({ code: 'no-overlap' })
+        it.select([holder.key])
+        return [holder.key]
+      })
+    },
+  }
+}
+
+const maskCommand: Command = {
+  args: '{refs?}',
+  label: 'Use as mask',
+  enabled: (_it, refs) => refs.length > 0,
+  checked: (it, refs) => refs.length > 0 && refs.every((ref) => it.doc.node(ref)?.get('mask') === true),
+  run: (it, _args, refs) => {
+    const nodes = targetsOf(it, refs)
+    if (nodes.every((n) => n.get('mask'))) {
+      return it.write('Remove mask', (write) => {
+        write.label = 'Remove mask'
+        for (const node of nodes) write.set(node, { mask: undefined, maskType: undefined })
+        return nodes.map((n) => n.key)
+      })
+    }
+    return it.write('Use as mask', (write) => {
+      const group = wrapped(it, write, nodes, {
+        type: 'FRAME',
+        name: 'Mask group',
+        resizeToFit: true,
+        frameMaskDisabled: true,
+      })
+      write.set(nodes[0], { mask: true })
+      it.select([group.key])
+      return [group.key]
+    })
+  },
+}
+
+export function installBooleans(hooks: Hooks): void {
+  Object.assign(hooks.commands, {
+    BOOLEAN_UNION: booleanCommand('UNION'),
+    BOOLEAN_SUBTRACT: booleanCommand('SUBTRACT'),
+    BOOLEAN_INTERSECT: booleanCommand('INTERSECT'),
+    BOOLEAN_EXCLUDE: booleanCommand('XOR'),
+    USE_AS_MASK: maskCommand,
+    UPGRADE_VECTOR_OPERATION: {
+      args: '{refs?}',
+      label: 'Update boolean',
+      enabled: (it, refs) =>
+        refs.some((ref) => it.doc.node(ref)?.get('booleanOperationVersion') !== undefined),
+      run: (it, _args, refs) => {
+        const old = targetsOf(it, refs).filter((n) => n.get('booleanOperationVersion') !== undefined)
+        if (old.length === 0) it.refuse({ code: 'nothing-to-apply' })
+        it.write('Update boolean', (write) => {
+          for (const node of old) write.set(node, { booleanOperationVersion: undefined })
+        })
+      },
+    },
+  } satisfies Hooks['commands'])
+}

@@ -1,0 +1,120 @@
+import type { CanvasKit } from 'canvaskit-wasm'
+import { beforeAll, describe, expect, it } from 'vitest'
+import { runCommand } from '../commands/run.ts'
+import type { CommandName } from '../engine.ts'
+import type { EngineInstance } from '../instance.ts'
+import { type Drawn, engineOf, solid, startLookInNode } from '../look/fixture.ts'
+import { regionPixels } from '../out/thumbnails.ts'
+import '../parts.ts'
+
+let kit: CanvasKit
+beforeAll(async () => {
+  kit = await startLookInNode()
+})
+
+const picture = (engine: EngineInstance): Uint8ClampedArray =>
+  regionPixels(engine, { x: -20, y: -20, w: 200, h: 200, width: 200, height: 200 })?.pixels ??
+  new Uint8ClampedArray()
+
+/** Pixels that differ clearly: outlines drawn another way may differ along their edges. */
+function different(a: Uint8ClampedArray, b: Uint8ClampedArray): number {
+  let count = 0
+  for (let i = 0; i < a.length; i += 4) {
+    if ([0, 1, 2].some((k) => Math.abs(a[i + k] - b[i + k]) > 90)) count++
+  }
+  return count
+}
+
+const records = (engine: EngineInstance) =>
+  Object.fromEntries([...engine.doc.all()].map((n) => [n.key, { ...n.rec }]))
+
+const blue = [solid(0, 0, 1)]
+const red = [solid(1, 0, 0)]
+const half = [solid(0, 0.6, 0, 0.5)]
+
+const turned = { m00: 0.8, m01: -0.6, m02: 60, m10: 0.6, m11: 0.8, m12: 10 }
+const scenes: Record<string, Drawn[]> = {
+  'a stroked box': [{ cornerRadius: 12, fillPaints: blue, strokePaints: red, strokeWeight: 6 }],
+  'a turned star in a frame': [
+    {
+      type: 'FRAME',
+      x: 10,
+      y: 5,
+      w: 150,
+      h: 150,
+      fillPaints: half,
+      children: [
+        { type: 'STAR', transform: turned, fillPaints: red, strokePaints: blue, strokeAlign: 'CENTER' },
+      ],
+    },
+  ],
+  'unlike shapes': [
+    { w: 80, h: 80, fillPaints: blue },
+    { type: 'ELLIPSE', x: 40, y: 40, w: 80, h: 80, fillPaints: red, strokePaints: half, strokeWeight: 9 },
+    { type: 'TEXT', x: 5, y: 90, fontSize: 40, textData: { characters: 'Ag' }, fillPaints: half },
+  ],
+}
+
+describe.each(Object.entries(scenes))('%s', (_name, layers) => {
+  it.each(['FLATTEN', 'OUTLINE_STROKE'] as const)('looks the same after %s and comes back', (command) => {
+    const engine = engineOf(kit, layers)
+    const before = picture(engine)
+    const stored = records(engine)
+    const refs = engine.doc.pages[0].nodes.map((n) => n.key)
+    const target = layers[0].children ? [engine.doc.pages[0].nodes[0].nodes[0].key] : refs
+    const result = runCommand(engine, command, { refs: target })
+    expect(result.status).toBe(0)
+    expect(result.created.map((ref) => engine.doc.node(ref)?.type)).toContain('VECTOR')
+    expect(different(before, picture(engine))).toBeLessThan(12)
+    expect(engine.steps.undo()).toBe(true)
+    expect(records(engine)).toEqual(stored)
+  })
+})
+
+describe('joined shapes', () => {
+  const two: Drawn[] = [
+    { w: 80, h: 80, fillPaints: blue },
+    { x: 40, y: 40, w: 80, h: 80, fillPaints: red },
+  ]
+  const at = (engine: EngineInstance, x: number, y: number) => {
+    const i = ((y + 20) * 200 + x + 20) * 4
+    return [...picture(engine).slice(i, i + 3)]
+  }
+  const ground = [245, 245, 245]
+  const [r, b] = [
+    [255, 0, 0],
+    [0, 0, 255],
+  ]
+  it.each([
+    ['BOOLEAN_UNION', r, r, r],
+    ['BOOLEAN_SUBTRACT', b, ground, ground],
+    ['BOOLEAN_INTERSECT', ground, r, ground],
+    ['BOOLEAN_EXCLUDE', r, ground, r],
+  ] as [CommandName, number[], number[], number[]][])('%s', (command, back, both, front) => {
+    const engine = engineOf(kit, two)
+    const { created } = runCommand(engine, command, { refs: ['1:10', '1:11'] })
+    expect([at(engine, 10, 10), at(engine, 60, 60), at(engine, 110, 110)]).toEqual([back, both, front])
+    expect(engine.selection).toEqual(created)
+    // A second operation on the result changes it in place.
+    expect(runCommand(engine, 'BOOLEAN_UNION').created).toEqual(created)
+  })
+
+  it('refuses what would leave nothing, and leaves everything', () => {
+    const engine = engineOf(kit, [two[0], { ...two[1], x: 200 }])
+    const stored = records(engine)
+    const result = runCommand(engine, 'BOOLEAN_INTERSECT', { refs: ['1:10', '1:11'] })
+    expect(result.error).toEqual({ code: 'no-overlap' })
+    expect(records(engine)).toEqual(stored)
+    expect(runCommand(engine, 'BOOLEAN_UNION', { refs: ['1:10'] }).error).toEqual({
+      code: 'needs-two-shapes',
+    })
+  })
+
+  it('masks with the backmost layer and lets go again', () => {
+    const engine = engineOf(kit, two)
+    runCommand(engine, 'USE_AS_MASK', { refs: ['1:11', '1:10'] })
+    expect([at(engine, 10, 10), at(engine, 60, 60), at(engine, 110, 110)]).toEqual([ground, r, ground])
+    runCommand(engine, 'USE_AS_MASK', { refs: ['1:10'] })
+    expect(at(engine, 110, 110)).toEqual(r)
+  })
+})

@@ -1,0 +1,201 @@
+import { EMPTY_PATH, type PathData, transformPath } from '../../src/shared/look/path.ts'
+import type { NodeChange, Paint } from '../../src/shared/schema/index.ts'
+import { IDENTITY, invert, multiply } from '../doc/matrix.ts'
+import { simplified, united } from '../geom/ops.ts'
+import type { Hooks } from '../hooks.ts'
+import type { Instance, Layer, Matrix, Node } from '../kernel.ts'
+import { kit, setKit } from '../look/kit.ts'
+import { isGroup, networkOf, outline } from '../look/outline.ts'
+import { isShown } from '../look/paints.ts'
+import { contentBox, repeatPlaces } from '../look/repeats.ts'
+import { hasStroke, lineInk } from '../look/stroke.ts'
+import { lettersOf } from '../look/text.ts'
+import { parentMatrix } from './booleans.ts'
+import { fittedFields, joinedNetworks, networkOfPath, transformedNetwork } from './network.ts'
+import { lookOf, placeOf, targetsOf } from './targets.ts'
+
+/** A painted area, on the way into one common path. */
+export interface FlatPart {
+  path: PathData
+  paints: readonly Paint[]
+}
+
+/** All areas that a layer paints, back to front, in the space of `m`'s target; strokes as areas. */
+export function flatParts(layer: Layer, m: Matrix, withStrokes = true): FlatPart[] {
+  if (!layer.get('visible') || layer.get('type') === 'SLICE') return []
+  const place = (path: PathData) => transformPath(path, m)
+  const parts: FlatPart[] = []
+  const type = layer.get('type')
+  const shape = outline(layer)
+  if (type === 'TEXT' || type === 'TEXT_PATH') {
+    for (const letters of lettersOf(layer)) {
+      const path = simplified(kit(), letters.path) ?? letters.path
+      parts.push({ path: place(path), paints: letters.paints })
+    }
+  } else if (!isGroup(layer)) {
+    if (shape.regions) {
+      for (const r of shape.regions) {
+        parts.push({ path: place(r.path), paints: r.style?.fillPaints ?? layer.get('fillPaints') })
+      }
+    } else if (layer.get('fillPaints').some(isShown) && shape.fill.verbs.length) {
+      parts.push({ path: place(shape.fill), paints: layer.get('fillPaints') })
+    }
+  }
+  if (type !== 'BOOLEAN_OPERATION') {
+    const places =
+      type === 'TRANSFORM' ? repeatPlaces(contentBox(layer), layer.get('transformModifiers')) : [IDENTITY]
+    for (const at of places) {
+      for (const child of layer.children) {
+        parts.push(...flatParts(child, multiply(multiply(m, at), child.laid.transform)))
+      }
+    }
+  }
+  if (withStrokes && !isGroup(layer) && hasStroke(layer)) {
+    parts.push({ path: place(lineInk(layer)), paints: layer.get('strokePaints') })
+  }
+  return parts.filter((p) => p.path.verbs.length > 0)
+}
+
+const sameJson = (a: unknown, b: unknown): boolean => a === b || JSON.stringify(a) === JSON.stringify(b)
+
+const STROKE = [
+  'strokePaints',
+  'strokeWeight',
+  'strokeAlign',
+  'strokeCap',
+  'strokeJoin',
+  'dashPattern',
+] as const
+
+/** All layers share one stroke, so that the flat path can keep it as a stroke. */
+function commonStroke(nodes: readonly Node[]): boolean {
+  const simple = (n: Node) =>
+    n.children.length === 0 && n.type !== 'TEXT' && !n.get('strokeBrush') && !n.get('dynamicStrokeSettings')
+  return nodes.every((n) => simple(n) && STROKE.every((f) => sameJson(n.get(f), nodes[0].get(f))))
+}
+
+function flatten(it: Instance, nodes: readonly Node[]): string[] {
+  const top = nodes[nodes.length - 1]
+  const parent = top.parent as Node
+  const space = invert(parentMatrix(it, top))
+  const keepStroke = commonStroke(nodes)
+  const styles: NodeChange[] = []
+  const ground = top.get('fillPaints')
+  const styleOf = (paints: readonly Paint[]): number => {
+    if (sameJson(paints, ground)) return 0
+    const known = styles.find((s) => sameJson(s.fillPaints, paints))
+    if (known) return known.styleID ?? 0
+    styles.push({ styleID: styles.length + 1, fillPaints: [...paints] })
+    return styles.length
+  }
+  const pieces = nodes.flatMap((node) => {
+    const m = multiply(space, it.doc.pageMatrix(node))
+    const net = keepStroke ? networkOf(node) : null
+    if (net && !outline(node).regions) {
+      const style = styleOf(node.get('fillPaints'))
+      return [
+        { net: transformedNetwork(net, m), styleOf: (_: number, region: boolean) => (region ? style : 0) },
+      ]
+    }
+    const open = keepStroke && outline(node).fill.verbs.length === 0 ? outline(node).line : EMPTY_PATH
+    const parts = flatParts(node, m, !keepStroke)
+    if (open.verbs.length) return [{ net: networkOfPath(transformPath(open, m), false) }]
+    if (parts.length === 0 && keepStroke)
+      return [{ net: networkOfPath(transformPath(outline(node).line, m), false) }]
+    return parts.map((part) => {
+      const style = styleOf(part.paints)
+      return { net: networkOfPath(part.path), styleOf: (_: number, region: boolean) => (region ? style : 0) }
+    })
+  })
+  const net = joinedNetworks(pieces)
+  if (net.segments.length === 0) it.refuse({ code: 'needs-path' })
+  return it.write('Flatten', (write) => {
+    const fields = fittedFields(it.doc, net, IDENTITY, styles)
+    const stroke: Partial<NodeChange> = keepStroke ? {} : { strokePaints: [] }
+    const shapeOnly: Partial<NodeChange> = {
+      cornerRadius: undefined,
+      rectangleCornerRadiiIndependent: undefined,
+      rectangleTopLeftCornerRadius: undefined,
+      rectangleTopRightCornerRadius: undefined,
+      rectangleBottomRightCornerRadius: undefined,
+      rectangleBottomLeftCornerRadius: undefined,
+      cornerSmoothing: undefined,
+      invertedCornerMask: undefined,
+      arcData: undefined,
+      count: undefined,
+      starInnerScale: undefined,
+      booleanOperation: undefined,
+      textData: undefined,
+      resizeToFit: undefined,
+      borderStrokeWeightsIndependent: undefined,
+    }
+    if (nodes.length === 1 && top.nodes.length === 0 && top.type !== 'INSTANCE') {
+      write.set(top, { ...shapeOnly, ...fields, ...stroke, type: 'VECTOR' })
+      return [top.key]
+    }
+    const gone = new Set(nodes)
+    const index = parent.nodes.slice(0, placeOf(top) + 1).filter((n) => !gone.has(n)).length
+    const made = write.create(
+      parent,
+      { ...lookOf(top), ...fields, ...stroke, type: 'VECTOR', name: top.get('name') || 'Vector' },
+      index,
+    )
+    for (const node of nodes) write.remove(node)
+    it.select([made.key])
+    return [made.key]
+  })
+}
+
+function outlineStroke(it: Instance, nodes: readonly Node[]): string[] {
+  const stroked = nodes.filter((n) => hasStroke(n) && lineInk(n).verbs.length > 0)
+  if (stroked.length === 0) it.refuse({ code: 'nothing-to-apply' })
+  return it.write('Outline stroke', (write) => {
+    const made = stroked.map((node) => {
+      const ink = united(kit(), [lineInk(node)]) ?? lineInk(node)
+      const fields = fittedFields(it.doc, networkOfPath(ink), node.laid.transform)
+      const look: Partial<NodeChange> = {
+        ...fields,
+        fillPaints: [...node.get('strokePaints')],
+        styleIdForFill: node.get('styleIdForStrokeFill'),
+        strokePaints: [],
+        opacity: node.get('opacity'),
+        blendMode: node.get('blendMode'),
+      }
+      const keeps = node.children.length > 0 || node.get('fillPaints').some(isShown)
+      const vector = write.create(
+        node.parent as Node,
+        { ...look, type: 'VECTOR', name: node.get('name') || 'Vector' },
+        placeOf(node) + 1,
+      )
+      if (keeps) write.set(node, { strokePaints: [], styleIdForStrokeFill: undefined })
+      else write.remove(node)
+      return vector.key
+    })
+    it.select(made)
+    return made
+  })
+}
+
+export function installFlatten(hooks: Hooks): void {
+  const some = (_it: Instance, refs: readonly string[]) => refs.length > 0
+  Object.assign(hooks.commands, {
+    FLATTEN: {
+      args: '{refs?}',
+      label: 'Flatten',
+      enabled: some,
+      run: (it, _args, refs) => {
+        setKit(it.kit)
+        return flatten(it, targetsOf(it, refs))
+      },
+    },
+    OUTLINE_STROKE: {
+      args: '{refs?}',
+      label: 'Outline stroke',
+      enabled: some,
+      run: (it, _args, refs) => {
+        setKit(it.kit)
+        return outlineStroke(it, targetsOf(it, refs))
+      },
+    },
+  } satisfies Hooks['commands'])
+}
