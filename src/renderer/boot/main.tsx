@@ -1,19 +1,33 @@
-/** The one page document chooses its application from the address's query flags. */
-const pages: Record<string, () => Promise<unknown>> = import.meta.glob('../*/index.tsx')
+/** The one page document's entry: chooses the page, brings it into the user's language, then renders. */
+import { lazy, Suspense } from 'react'
+import { createRoot, type Root } from 'react-dom/client'
+import '../design/base.css'
+import { initLocale } from './locale.ts'
+import { pageFor } from './pages.ts'
+import { installTextFieldKeys } from './text-field-keys.ts'
 
-const flags = new URLSearchParams(location.search)
-const folders: Record<string, string> = { files: 'home', tabbar: 'tabs', newtab: 'home' }
-const flag = [...flags.keys()].find((name) => pages[`../${folders[name] ?? name}/index.tsx`])
-
-if (flag) {
-  await pages[`../${folders[flag] ?? flag}/index.tsx`]()
-} else {
-  const list = document.createElement('ul')
-  for (const path of Object.keys(pages)) {
-    const name = path.split('/')[1]
-    const link = Object.assign(document.createElement('a'), { href: `?${name}`, textContent: name })
-    list.append(Object.assign(document.createElement('li'), {}))
-    list.lastElementChild?.append(link)
+declare global {
+  interface Window {
+    __textFieldKeys?: boolean
   }
-  document.getElementById('root')?.append(list)
 }
+
+const Page = lazy(pageFor(location.search))
+
+if (!window.__textFieldKeys) {
+  window.__textFieldKeys = true
+  installTextFieldKeys()
+}
+
+const element = document.getElementById('root') as HTMLElement & { __quorixRoot?: Root }
+element.__quorixRoot ??= createRoot(element)
+const root = element.__quorixRoot
+
+// the first frame is already in the user's language
+initLocale().finally(() => {
+  root.render(
+    <Suspense fallback={null}>
+      <Page />
+    </Suspense>,
+  )
+})

@@ -1,0 +1,18 @@
+import { t } from '../../shared/i18n/index.ts'
+
+/** Hands bytes to the browser as a download. */
+export function downloadBytes(bytes: Uint8Array, name: string, type = 'application/octet-stream'): void {
+  const address = URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type }))
+  const link = Object.assign(document.createElement('a'), { href: address, download: name, hidden: true })
+  document.body.append(link)
+  link.click()
+  link.remove()
+  // the browser reads the bytes only after the click has returned
+  setTimeout(() => URL.revokeObjectURL(address), 60_000)
+}
+
+/** A file's name made safe on every system, for a `.fig` copy. */
+export function figFileName(name: string): string {
+  const plain = Array.from(name, (character) => (character < ' ' ? ' ' : character)).join('')
+  return `${plain.replace(/[\\/:*?"<>|]+/g, ' ').trim() || t('Untitled')}.fig`
+}

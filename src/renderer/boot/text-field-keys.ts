@@ -1,0 +1,43 @@
+const TEXT_INPUT_TYPES = ['', 'text', 'search', 'email', 'url', 'tel', 'password', 'number']
+
+type Field = HTMLInputElement | HTMLTextAreaElement
+
+function textField(target: EventTarget | null): Field | HTMLElement | null {
+  if (!(target instanceof HTMLElement) || target.closest('[data-canvas-text]')) return null
+  if (target instanceof HTMLTextAreaElement) return target
+  if (target instanceof HTMLInputElement)
+    return TEXT_INPUT_TYPES.includes(target.getAttribute('type')?.toLowerCase() ?? '') ? target : null
+  return target.isContentEditable ? target : null
+}
+
+/**
+ * Select all, undo and redo in text fields. The application's own menu and shortcuts take these keys, so
+ * that without this a field would neither select nor undo.
+ */
+export function installTextFieldKeys(win: Window = window): () => void {
+  const mac = /Mac|iPhone|iPad/.test(win.navigator.platform)
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.defaultPrevented || event.isComposing) return
+    const field = textField(event.target)
+    if (!field || event.altKey) return
+    if (mac ? !event.metaKey || event.ctrlKey : !event.ctrlKey || event.metaKey) return
+    const key = event.key.toLowerCase()
+    const command =
+      key === 'a' && !event.shiftKey
+        ? 'selectAll'
+        : key === 'z'
+          ? event.shiftKey
+            ? 'redo'
+            : 'undo'
+          : key === 'y' && !mac && !event.shiftKey
+            ? 'redo'
+            : null
+    if (!command) return
+    event.preventDefault()
+    if (command === 'selectAll' && 'select' in field) field.select()
+    // the one way to reach a field's own undo history
+    else win.document.execCommand(command)
+  }
+  win.addEventListener('keydown', onKeyDown, true)
+  return () => win.removeEventListener('keydown', onKeyDown, true)
+}

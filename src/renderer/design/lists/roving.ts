@@ -1,0 +1,32 @@
+/** One tab stop for a group of choices, moved by the arrow keys. */
+
+export type Orientation = 'horizontal' | 'vertical' | 'both'
+
+/** The next enabled index from `from` in a direction, past the ends to the other side; −1 when none is. */
+export function nextEnabled(count: number, enabled: (index: number) => boolean, from: number, step: 1 | -1) {
+  for (let moved = 1; moved <= count; moved++) {
+    const start = from < 0 && step < 0 ? count : from
+    const index = (((start + moved * step) % count) + count) % count
+    if (enabled(index)) return index
+  }
+  return -1
+}
+
+/** The item that a key moves to: null for a key that doesn't move, negative when nothing is enabled. */
+export function rovingTarget(
+  key: string,
+  count: number,
+  enabled: (index: number) => boolean,
+  from: number,
+  orientation: Orientation = 'both',
+): number | null {
+  const across = orientation !== 'vertical'
+  const down = orientation !== 'horizontal'
+  if ((across && key === 'ArrowRight') || (down && key === 'ArrowDown'))
+    return nextEnabled(count, enabled, from, 1)
+  if ((across && key === 'ArrowLeft') || (down && key === 'ArrowUp'))
+    return nextEnabled(count, enabled, from, -1)
+  if (key === 'Home') return nextEnabled(count, enabled, -1, 1)
+  if (key === 'End') return nextEnabled(count, enabled, -1, -1)
+  return null
+}

@@ -1,0 +1,62 @@
+import { type RefObject, useEffect, useRef } from 'react'
+import { useOverlayWindow } from './portal.tsx'
+
+type ElementRef = RefObject<Element | null>
+
+interface DismissOptions {
+  enabled?: boolean
+  /** Presses here don't count as outside: usually the button that opened the element. */
+  ignore?: Element | ElementRef | null
+  wheel?: boolean
+  escape?: boolean
+  blur?: boolean
+  resize?: boolean
+}
+
+/** Closes a floating element on a press elsewhere and on Escape, but never for what another overlay does. */
+export function useDismiss(inside: ElementRef, onClose: () => void, options: DismissOptions = {}): void {
+  const { enabled = true, wheel = false, escape = true, blur = false, resize = false } = options
+  const win = useOverlayWindow()
+  const latest = useRef({ onClose, ignore: options.ignore })
+  latest.current = { onClose, ignore: options.ignore }
+
+  useEffect(() => {
+    if (!enabled) return
+    const doc = win.document
+    const overlays = () => doc.getElementById('ds-overlays')
+    const close = () => latest.current.onClose()
+    const outside = (event: Event) => {
+      const target = event.target
+      const { ignore } = latest.current
+      const opener = ignore && 'current' in ignore ? ignore.current : ignore
+      if (!(target instanceof (win as Window & typeof globalThis).Node)) return false
+      return !inside.current?.contains(target) && !opener?.contains(target)
+    }
+    const inOtherOverlay = (event: Event) => {
+      const root = overlays()
+      return Boolean(root?.contains(event.target as Node) && !inside.current?.contains(event.target as Node))
+    }
+    const onPress = (event: Event) => {
+      if (!outside(event)) return
+      // a picker opened from a floating panel belongs to the panel
+      if (inOtherOverlay(event) && overlays()?.contains(inside.current)) return
+      close()
+    }
+    const onWheel = (event: Event) => {
+      if (outside(event)) close()
+    }
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || inOtherOverlay(event)) return
+      event.stopPropagation()
+      close()
+    }
+    const stop = new AbortController()
+    const { signal } = stop
+    doc.addEventListener('pointerdown', onPress, { capture: true, signal })
+    if (wheel) doc.addEventListener('wheel', onWheel, { capture: true, passive: true, signal })
+    if (escape) doc.addEventListener('keydown', onKeyDown, { capture: true, signal })
+    if (blur) win.addEventListener('blur', close, { signal })
+    if (resize) win.addEventListener('resize', close, { signal })
+    return () => stop.abort()
+  }, [enabled, wheel, escape, blur, resize, win, inside])
+}

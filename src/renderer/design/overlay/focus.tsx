@@ -1,0 +1,77 @@
+import { createContext, type ReactNode, type RefObject, useContext, useEffect } from 'react'
+
+const FOCUSABLE =
+  'a[href], button, input, select, textarea, summary, [tabindex], [contenteditable="true"], [contenteditable=""]'
+
+/** What Tab reaches inside a container, in order. */
+export const focusables = (container: Element): HTMLElement[] =>
+  [...container.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
+    (element) =>
+      element.tabIndex >= 0 &&
+      !element.matches(':disabled, [inert] *') &&
+      element.getClientRects().length > 0,
+  )
+
+interface FocusScopeOptions {
+  /** Tab stays inside. */
+  trap?: boolean
+  initialFocus?: RefObject<HTMLElement | null>
+  enabled?: boolean
+}
+
+/** Moves the focus into a container while it is shown, and back to where it was afterwards. */
+export function useFocusScope(
+  container: RefObject<HTMLElement | null>,
+  { trap = false, initialFocus, enabled = true }: FocusScopeOptions = {},
+): void {
+  useEffect(() => {
+    const element = container.current
+    if (!enabled || !element) return
+    const doc = element.ownerDocument
+    const before = doc.activeElement as HTMLElement | null
+    const first =
+      initialFocus?.current ??
+      element.querySelector<HTMLElement>('[data-autofocus]') ??
+      element.querySelector<HTMLElement>('input:not(:disabled), textarea:not(:disabled)') ??
+      element
+    first.focus({ preventScroll: true })
+
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key !== 'Tab' || event.defaultPrevented) return
+      const stops = focusables(element)
+      const last = stops.at(-1)
+      if (!stops[0] || !last) return event.preventDefault()
+      const at = doc.activeElement
+      if (event.shiftKey ? at === stops[0] || at === element : at === last) {
+        event.preventDefault()
+        ;(event.shiftKey ? last : stops[0]).focus()
+      }
+    }
+    if (trap) element.addEventListener('keydown', onKeyDown)
+    return () => {
+      element.removeEventListener('keydown', onKeyDown)
+      if (before?.isConnected) before.focus({ preventScroll: true })
+    }
+  }, [container, enabled, trap, initialFocus])
+}
+
+/** Keeps the focus inside its children while they are shown. */
+export function FocusTrap({
+  container,
+  children,
+}: {
+  container: RefObject<HTMLElement | null>
+  children: ReactNode
+}) {
+  useFocusScope(container, { trap: true })
+  return children
+}
+
+const ReturnFocus = createContext<(() => void) | undefined>(undefined)
+
+/** Names where Enter and Escape in a field send the focus: in the editor, to the canvas. */
+export function ReturnFocusProvider({ value, children }: { value: () => void; children: ReactNode }) {
+  return <ReturnFocus value={value}>{children}</ReturnFocus>
+}
+
+export const useReturnFocus = (): (() => void) | undefined => useContext(ReturnFocus)

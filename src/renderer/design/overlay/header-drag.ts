@@ -1,0 +1,43 @@
+import type { PointerEvent as ReactPointerEvent } from 'react'
+import { capture } from '../../../shared/design/interaction.ts'
+import { clampToWindow, viewOf } from './place.ts'
+
+/** What a header's own press is for; a drag never starts on it. */
+const OWN_PRESS = 'button, a, input, textarea, select, [role="tab"], [role="button"], [data-no-drag]'
+
+/** Drags a floating panel by its header. The panel decides what `place` does with its new corner. */
+export function startHeaderDrag(
+  event: ReactPointerEvent<HTMLElement>,
+  panel: HTMLElement | null,
+  place: (x: number, y: number) => void,
+  onFirstMove?: () => void,
+): boolean {
+  const header = event.currentTarget
+  const target = event.target as Element
+  if (!panel || event.button !== 0 || !header.contains(target)) return false
+  const own = target.closest(OWN_PRESS)
+  if (own && header.contains(own)) return false
+
+  const win = header.ownerDocument.defaultView ?? window
+  const start = panel.getBoundingClientRect()
+  const press = { x: event.clientX, y: event.clientY }
+  let moved = false
+  capture(header, event.pointerId)
+  const stop = new AbortController()
+  const { signal } = stop
+  win.addEventListener(
+    'pointermove',
+    (move) => {
+      if (!moved) onFirstMove?.()
+      moved = true
+      const wanted = { x: start.left + move.clientX - press.x, y: start.top + move.clientY - press.y }
+      const corner = clampToWindow(wanted.x, wanted.y, start, viewOf(win))
+      place(corner.x, corner.y)
+    },
+    { signal },
+  )
+  win.addEventListener('pointerup', () => stop.abort(), { signal })
+  win.addEventListener('pointercancel', () => stop.abort(), { signal })
+  event.preventDefault()
+  return true
+}

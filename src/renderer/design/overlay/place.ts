@@ -1,0 +1,107 @@
+/** Where floating boxes go. Everything is in page pixels; boxes stay `EDGE` px inside the window. */
+import { EDGE } from '../../../shared/design/interaction.ts'
+
+export interface Box {
+  width: number
+  height: number
+}
+export interface Rect {
+  left: number
+  top: number
+  right: number
+  bottom: number
+}
+export interface Point {
+  x: number
+  y: number
+}
+export type Side = 'top' | 'bottom' | 'left' | 'right'
+export type Align = 'start' | 'center' | 'end'
+
+const OPPOSITE: Record<Side, Side> = { top: 'bottom', bottom: 'top', left: 'right', right: 'left' }
+
+// the lower bound wins when the box is larger than the window
+const hold = (value: number, low: number, high: number) => Math.max(low, Math.min(value, high))
+
+function inside(x: number, y: number, box: Box, view: Box): Point {
+  return {
+    x: Math.round(hold(x, EDGE, view.width - EDGE - box.width)),
+    y: Math.round(hold(y, EDGE, view.height - EDGE - box.height)),
+  }
+}
+
+/** Beside an anchor, on the other side when the wanted one is too short and the other has more room. */
+export function place(
+  anchor: Rect,
+  box: Box,
+  view: Box,
+  side: Side = 'bottom',
+  align: Align = 'center',
+  gap = 6,
+): Point & { side: Side } {
+  const room: Record<Side, number> = {
+    bottom: view.height - anchor.bottom - gap - EDGE,
+    top: anchor.top - gap - EDGE,
+    right: view.width - anchor.right - gap - EDGE,
+    left: anchor.left - gap - EDGE,
+  }
+  const upright = side === 'top' || side === 'bottom'
+  const other = OPPOSITE[side]
+  const chosen = room[side] < (upright ? box.height : box.width) && room[other] > room[side] ? other : side
+  const along = (start: number, end: number, length: number) =>
+    align === 'start' ? start : align === 'end' ? end - length : (start + end - length) / 2
+  const x = upright
+    ? along(anchor.left, anchor.right, box.width)
+    : chosen === 'right'
+      ? anchor.right + gap
+      : anchor.left - gap - box.width
+  const y = upright
+    ? chosen === 'bottom'
+      ? anchor.bottom + gap
+      : anchor.top - gap - box.height
+    : along(anchor.top, anchor.bottom, box.height)
+  return { ...inside(x, y, box, view), side: chosen }
+}
+
+/** A menu at a point: moved left and up when it would pass the window's edges. */
+export function placeMenu(
+  x: number,
+  y: number,
+  box: Box,
+  view: Box,
+  flipX?: number,
+  edges: { top: number; bottom: number } = { top: EDGE, bottom: EDGE },
+): Point {
+  const right = view.width - EDGE
+  const bottom = view.height - edges.bottom
+  return {
+    x: x + box.width > right ? Math.max(EDGE, (flipX ?? right) - box.width) : x,
+    y: y + box.height > bottom ? Math.max(edges.top, bottom - box.height) : y,
+  }
+}
+
+/** A list directly below its trigger, or above it where there is no room. */
+export function placeBelow(trigger: Rect, box: Box, view: Box): Point {
+  const below = trigger.bottom + box.height <= view.height - EDGE
+  return inside(trigger.left - 8, below ? trigger.bottom : trigger.top - box.height, box, view)
+}
+
+/** A list laid over its trigger, so that the chosen item's row covers it. */
+export function placeOverTrigger(
+  trigger: Rect,
+  itemTop: number | null,
+  itemHeight: number,
+  box: Box,
+  view: Box,
+): Point {
+  if (itemTop === null) return inside(trigger.left, trigger.bottom + 4, box, view)
+  const y = trigger.top - itemTop + (trigger.bottom - trigger.top - itemHeight) / 2
+  return inside(trigger.left - 8, y, box, view)
+}
+
+/** Holds a dragged panel inside the window, its header always in reach. */
+export function clampToWindow(x: number, y: number, box: Box, view: Box): Point {
+  return inside(x, y, box, view)
+}
+
+export const viewOf = (win: Window): Box => ({ width: win.innerWidth, height: win.innerHeight })

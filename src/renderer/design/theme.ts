@@ -1,0 +1,174 @@
+import { useEffect, useLayoutEffect, useSyncExternalStore } from 'react'
+import type { CommonBridge, ThemeState } from '../../shared/bridge.ts'
+import type { Theme } from '../../shared/design/tokens.ts'
+
+export const THEME_STORAGE_KEY = 'quorix-theme'
+export const CONTRAST_STORAGE_KEY = 'quorix-contrast'
+export const UNDERLINE_LINKS_STORAGE_KEY = 'quorix-underline-links'
+/** Dispatched on the window after each change that this page makes. */
+export const THEME_EVENT = 'mirelo-theme'
+
+const KEYS = [THEME_STORAGE_KEY, CONTRAST_STORAGE_KEY, UNDERLINE_LINKS_STORAGE_KEY]
+
+/** What the main process answered or pushed last; it wins over everything the page knows. */
+let desktopState: ThemeState | null = null
+
+const bridge = () => (window as { quorix?: Partial<CommonBridge> }).quorix
+const system = (media: string) => matchMedia(media)
+const wantsDark = () => system('(prefers-color-scheme: dark)')
+const wantsContrast = () => system('(prefers-contrast: more)')
+
+export const parsePreference = (value: unknown): ThemeState['preference'] =>
+  value === 'light' || value === 'dark' ? value : 'system'
+
+export const resolveTheme = (preference: ThemeState['preference'], systemIsDark: boolean): Theme =>
+  preference === 'dark' || (preference === 'system' && systemIsDark) ? 'dark' : 'light'
+
+export const resolveContrast = (stored: string | null, systemWantsMore: boolean): boolean =>
+  stored === 'more' || (stored !== 'off' && systemWantsMore)
+
+function read(key: string): string | null {
+  try {
+    return localStorage.getItem(key)
+  } catch {
+    return null
+  }
+}
+
+function write(key: string, value: string | null): void {
+  try {
+    if (value === null) localStorage.removeItem(key)
+    else localStorage.setItem(key, value)
+  } catch {
+    // the choice still holds for this page, and the main process keeps it where there is one
+  }
+}
+
+export function currentTheme(): ThemeState {
+  const state = desktopState ?? bridge()?.theme
+  if (state && (state.resolved === 'light' || state.resolved === 'dark')) {
+    return {
+      preference: parsePreference(state.preference),
+      resolved: state.resolved,
+      contrast: state.contrast === true,
+      underlineLinks: state.underlineLinks === true,
+    }
+  }
+  const preference = parsePreference(read(THEME_STORAGE_KEY))
+  return {
+    preference,
+    resolved: resolveTheme(preference, wantsDark().matches),
+    contrast: resolveContrast(read(CONTRAST_STORAGE_KEY), wantsContrast().matches),
+    underlineLinks: read(UNDERLINE_LINKS_STORAGE_KEY) === 'true',
+  }
+}
+
+const announce = () => window.dispatchEvent(new Event(THEME_EVENT))
+
+/** Takes the main process's answer when it comes; a refusal leaves the state as it is. */
+function adopt(answer: Promise<ThemeState> | undefined): void {
+  answer?.then(
+    (state) => {
+      desktopState = state
+      announce()
+    },
+    (reason) => console.warn('theme:', reason),
+  )
+}
+
+export function setThemePreference(next: ThemeState['preference']): void {
+  write(THEME_STORAGE_KEY, next === 'system' ? null : next)
+  adopt(bridge()?.setTheme?.(next))
+  announce()
+}
+
+export function setContrast(on: boolean): void {
+  write(CONTRAST_STORAGE_KEY, on ? 'more' : 'off')
+  const set = bridge()?.setContrast
+  if (set) adopt(set(on))
+  else if (desktopState) desktopState = { ...desktopState, contrast: on }
+  announce()
+}
+
+export function setUnderlineLinks(on: boolean): void {
+  write(UNDERLINE_LINKS_STORAGE_KEY, on ? 'true' : null)
+  const set = bridge()?.setUnderlineLinks
+  if (set) adopt(set(on))
+  else if (desktopState) desktopState = { ...desktopState, underlineLinks: on }
+  announce()
+}
+
+/** Calls back after every change, wherever it was made; returns the remover. */
+export function onThemeChange(callback: (state: ThemeState) => void): () => void {
+  const changed = () => callback(currentTheme())
+  const stored = (event: StorageEvent) => {
+    if (event.key === null || KEYS.includes(event.key)) changed()
+  }
+  const dark = wantsDark()
+  const contrast = wantsContrast()
+  window.addEventListener(THEME_EVENT, changed)
+  window.addEventListener('storage', stored)
+  dark.addEventListener('change', changed)
+  contrast.addEventListener('change', changed)
+  const unpush = bridge()?.onThemeChanged?.((state) => {
+    desktopState = state
+    changed()
+  })
+  return () => {
+    window.removeEventListener(THEME_EVENT, changed)
+    window.removeEventListener('storage', stored)
+    dark.removeEventListener('change', changed)
+    contrast.removeEventListener('change', changed)
+    unpush?.()
+  }
+}
+
+/** Puts a theme on an element. Transitions rest for two frames, so that a switch is one cut. */
+export function applyTheme(resolved: Theme, element: HTMLElement = document.documentElement): void {
+  if (element.dataset.theme === resolved) return
+  element.dataset.themeSwitching = ''
+  element.dataset.theme = resolved
+  element.style.colorScheme = resolved
+  element.style.backgroundColor = ''
+  requestAnimationFrame(() => requestAnimationFrame(() => delete element.dataset.themeSwitching))
+}
+
+export function applyContrast(on: boolean): void {
+  if (on) document.documentElement.dataset.contrast = 'more'
+  else delete document.documentElement.dataset.contrast
+}
+
+export function applyUnderlineLinks(on: boolean): void {
+  document.documentElement.toggleAttribute('data-underline-links', on)
+}
+
+/** The theme around an element. */
+export function themeOf(element: Element | null): Theme | undefined {
+  const value = element?.closest('[data-theme]')?.getAttribute('data-theme')
+  return value === 'light' || value === 'dark' ? value : undefined
+}
+
+// one object for one state, as React compares by identity
+let shown: ThemeState | undefined
+function snapshot(): ThemeState {
+  const next = currentTheme()
+  const same =
+    shown && (Object.keys(next) as (keyof ThemeState)[]).every((field) => shown?.[field] === next[field])
+  if (!same) shown = next
+  return shown as ThemeState
+}
+
+export const useTheme = (): ThemeState => useSyncExternalStore(onThemeChange, snapshot)
+
+/** As `useTheme`, and keeps the root element in step. Every page calls it once, near its top. */
+export function useThemeRoot(): ThemeState {
+  const state = useTheme()
+  useLayoutEffect(() => applyTheme(state.resolved), [state.resolved])
+  useEffect(() => applyContrast(state.contrast), [state.contrast])
+  useEffect(() => applyUnderlineLinks(state.underlineLinks), [state.underlineLinks])
+  return state
+}
+
+export const prefersReducedMotion = (): boolean => matchMedia('(prefers-reduced-motion: reduce)').matches
+/** The length of a movement in ms: none for people who asked for less motion. */
+export const glideMs = (ms: number): number => (prefersReducedMotion() ? 0 : ms)
