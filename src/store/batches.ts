@@ -1,0 +1,168 @@
+import { messageImageHashes } from '../shared/document/index.ts'
+import { decodeMessage } from '../shared/schema/index.ts'
+import {
+  type Acknowledgement,
+  type ChangeBatch,
+  isBlobId,
+  type SnapshotSave,
+  StoreError,
+} from '../shared/store/index.ts'
+import type { Owner } from './server.ts'
+import { t } from './text.ts'
+import { invalid } from './workspace/rules.ts'
+
+export const MAX_BATCH_BYTES = 256 * 1024 * 1024
+export const MAX_SNAPSHOT_BYTES = 1024 * 1024 * 1024
+export const UPDATED_AT_DEBOUNCE_MS = 2000
+
+const SESSION_KINDS: readonly unknown[] = ['edit', 'undo', 'redo', 'restore']
+
+export function checkBatch(batch: ChangeBatch): void {
+  if (!(batch?.message instanceof Uint8Array)) throw invalid('a batch needs a message')
+  checkBatchSize(batch.message)
+  if (!Number.isInteger(batch.batchSeq) || batch.batchSeq < 1) throw invalid(`bad batchSeq ${batch.batchSeq}`)
+  if (!SESSION_KINDS.includes(batch.kind)) throw invalid(`bad batch kind ${batch.kind}`)
+}
+
+export function checkBatchSize(message: Uint8Array): void {
+  if (message.length > MAX_BATCH_BYTES)
+    throw new StoreError('too-large', t('This change is too large to save'))
+}
+
+/**
+ * The blobs a change refers to. A message that doesn't decode fails here, before it can reach the journal
+ * and block every later opening of the file.
+ */
+export function blobRefsOfChange(message: Uint8Array, named: readonly unknown[] = []): Set<string> {
+  let refs: Set<string>
+  try {
+    refs = messageImageHashes(decodeMessage(message))
+  } catch (error) {
+    throw invalid(`the change doesn't decode: ${(error as Error).message}`)
+  }
+  for (const id of named) if (isBlobId(id)) refs.add(id)
+  return refs
+}
+
+export function checkSnapshotSave(save: SnapshotSave): void {
+  if (!(save?.message instanceof Uint8Array) || save.message.length === 0) {
+    throw invalid('a snapshot needs a message')
+  }
+  if (save.message.length > MAX_SNAPSHOT_BYTES) {
+    throw new StoreError('too-large', t('This snapshot is too large to save'))
+  }
+  if (!Number.isInteger(save.headSeq) || save.headSeq < 0) throw invalid(`bad headSeq ${save.headSeq}`)
+}
+
+interface SessionLedger {
+  last: number
+  latest: Acknowledgement | null
+  acks: Map<number, Acknowledgement>
+  /** The lowest number whose acknowledgement is known: below it, batches were folded into the snapshot. */
+  first: number
+}
+
+/** Which batches a file's journal holds, by session. The order of its sessions is that of last activity. */
+export class BatchLedger {
+  #sessions = new Map<number, SessionLedger>()
+
+  lastOf(sessionID: number): number {
+    return this.#sessions.get(sessionID)?.last ?? 0
+  }
+
+  /** Each session's last batch, the most recently active last. */
+  lastBatches(): [sessionID: number, batchSeq: number][] {
+    return [...this.#sessions].map(([sessionID, { last }]) => [sessionID, last])
+  }
+
+  /** The session's batches up to this number are in the document, wherever they are. */
+  raise(sessionID: number, batchSeq: number): void {
+    const session = this.#of(sessionID)
+    session.last = Math.max(session.last, batchSeq)
+  }
+
+  note(sessionID: number, batchSeq: number, ack: Acknowledgement): void {
+    const session = this.#of(sessionID)
+    if (batchSeq > session.last) {
+      // moves to the end: the session that was active last
+      this.#sessions.delete(sessionID)
+      this.#sessions.set(sessionID, session)
+      session.last = batchSeq
+    }
+    session.first = Math.min(session.first, batchSeq)
+    session.latest = ack
+    session.acks.set(batchSeq, ack)
+  }
+
+  /**
+   * The acknowledgement of a batch that is in the document already, or null for the session's next one.
+   * Anything else is out of order: accepting it would acknowledge a change that was never written.
+   */
+  find(batch: ChangeBatch, folded: () => Acknowledgement): Acknowledgement | null {
+    const session = this.#sessions.get(batch.sessionID)
+    const last = session?.last ?? 0
+    if (batch.batchSeq > last) {
+      if ((batch.after ?? batch.batchSeq - 1) <= last) return null
+      throw new StoreError('stale', t('A change before this one is missing'), { last })
+    }
+    const ack = session!.acks.get(batch.batchSeq)
+    if (ack) return { ...ack }
+    if (batch.batchSeq > session!.first) {
+      throw new StoreError('stale', t('A change before this one is missing'), { last })
+    }
+    return session!.latest ? { ...session!.latest } : folded()
+  }
+
+  #of(sessionID: number): SessionLedger {
+    let session = this.#sessions.get(sessionID)
+    if (!session) {
+      session = { last: 0, latest: null, acks: new Map(), first: Number.POSITIVE_INFINITY }
+      this.#sessions.set(sessionID, session)
+    }
+    return session
+  }
+}
+
+/** The live edit sessions of one file: at most one. */
+export class EditSessions {
+  #live = new Map<number, { owner: Owner; tabId: string | null }>()
+
+  get size(): number {
+    return this.#live.size
+  }
+
+  has(sessionID: number): boolean {
+    return this.#live.has(sessionID)
+  }
+
+  /** Fails while another session than this one holds the file. */
+  requireFree(sessionID?: number): void {
+    for (const [id, { tabId }] of this.#live) {
+      if (id === sessionID) continue
+      throw new StoreError('already-open', t('This file is already open for editing'), { tabId })
+    }
+  }
+
+  add(sessionID: number, owner: Owner, tabId?: string | null): void {
+    this.#live.set(sessionID, { owner, tabId: tabId ?? this.#live.get(sessionID)?.tabId ?? null })
+  }
+
+  require(sessionID: number, owner: Owner): void {
+    const session = this.#live.get(sessionID)
+    if (!session) throw new StoreError('read-only', t("This file isn't open for editing in this session"))
+    if (session.owner !== owner) throw new StoreError('forbidden', t('This session belongs to another view'))
+  }
+
+  /** True when the owner held the session. */
+  end(sessionID: number, owner: Owner): boolean {
+    return this.#live.get(sessionID)?.owner === owner && this.#live.delete(sessionID)
+  }
+
+  of(owner: Owner): number[] {
+    return [...this.#live].filter(([, session]) => session.owner === owner).map(([id]) => id)
+  }
+
+  clear(): void {
+    this.#live.clear()
+  }
+}

@@ -1,0 +1,85 @@
+import {
+  type FileChange,
+  StoreError,
+  type StoreRepositories,
+  type StoreRole,
+  type StoreTransport,
+} from '../shared/store/index.ts'
+import type { Owner, ServedStore } from './server.ts'
+import { t } from './text.ts'
+
+interface Subscription {
+  /** The highest number sent, or covered by the backlog. */
+  last: number
+  caughtUp: boolean
+  /** Live changes held back until the backlog has been answered. */
+  queued: FileChange[]
+}
+
+/** One store port. */
+export class Connection {
+  readonly owner: Owner = {}
+  readonly api: StoreRepositories
+  #subscriptions = new Map<string, Subscription>()
+  #closed = false
+
+  constructor(
+    private readonly store: ServedStore,
+    readonly transport: StoreTransport,
+    readonly role: StoreRole,
+  ) {
+    this.api = store.api(this.owner)
+  }
+
+  send(message: unknown): void {
+    if (this.#closed) return
+    try {
+      this.transport.send(message)
+    } catch {
+      this.#closed = true
+    }
+  }
+
+  /** Nothing leaves the store on this port from now on. */
+  end(): void {
+    this.#closed = true
+    this.#subscriptions.clear()
+  }
+
+  /** Answers the changes after `fromSeq`; the live ones wait for `release`. */
+  async subscribe(fileKey: string, fromSeq: number): Promise<FileChange[]> {
+    const subscription: Subscription = { last: fromSeq, caughtUp: false, queued: [] }
+    this.#subscriptions.set(fileKey, subscription)
+    try {
+      const { changes, complete, headSeq } = await this.store.changesAfter(fileKey, fromSeq)
+      if (!complete) throw new StoreError('stale', t('The file changed meanwhile'), { headSeq })
+      subscription.last = Math.max(fromSeq, changes.at(-1)?.seq ?? 0)
+      return changes
+    } catch (error) {
+      if (this.#subscriptions.get(fileKey) === subscription) this.#subscriptions.delete(fileKey)
+      throw error
+    }
+  }
+
+  unsubscribe(fileKey: string): void {
+    this.#subscriptions.delete(fileKey)
+  }
+
+  release(fileKey: string): void {
+    const subscription = this.#subscriptions.get(fileKey)
+    if (!subscription || subscription.caughtUp) return
+    subscription.caughtUp = true
+    for (const change of subscription.queued.splice(0)) this.fileChange(change)
+  }
+
+  fileChange(change: FileChange): void {
+    const subscription = this.#subscriptions.get(change.fileKey)
+    if (!subscription) return
+    if (!subscription.caughtUp) {
+      subscription.queued.push(change)
+    } else if (change.seq > subscription.last) {
+      subscription.last = change.seq
+      this.send({ t: 'evt', topic: 'file.changes', d: change })
+    }
+  }
+}

@@ -1,0 +1,57 @@
+import { type BlobsRepository, isBlobId, StoreError, sniffMime } from '../../shared/store/index.ts'
+import { type BlobStat, blobKind } from '../details.ts'
+import { invalid } from '../workspace/rules.ts'
+import { KEYS, type Picture, readRecord, settled, writeRecord } from './records.ts'
+import type { KeyValueStorage } from './storage.ts'
+
+/** Images and other blobs in a page's storage, each once by its digest. */
+export class PageBlobs implements BlobsRepository {
+  constructor(private readonly storage: KeyValueStorage) {}
+
+  async put(bytes: Uint8Array, hint?: { mime?: string }) {
+    if (!(bytes instanceof Uint8Array)) throw invalid('a blob is bytes')
+    const sha1 = await sha1Hex(bytes)
+    const mime = sniffMime(bytes, hint?.mime)
+    const key = KEYS.blob(sha1)
+    if (!this.#has(key)) writeRecord(this.storage, key, { mime, bytes } satisfies Picture)
+    await settled(this.storage)
+    return { sha1, size: bytes.length, mime }
+  }
+
+  async has(ids: string[]): Promise<boolean[]> {
+    return ids.map((id) => isBlobId(id) && this.#has(KEYS.blob(id)))
+  }
+
+  async get(id: string): Promise<Uint8Array> {
+    if (!isBlobId(id)) throw invalid(`not a blob id: ${id}`)
+    const picture = await this.read(id)
+    if (!picture) throw new StoreError('not-found', `no blob ${id}`)
+    return picture.bytes
+  }
+
+  /** What the storage can give at once. */
+  peek(id: string): Picture | null {
+    return readRecord<Picture>(this.storage.get(KEYS.blob(id)))
+  }
+
+  async read(id: string): Promise<Picture | null> {
+    const key = KEYS.blob(id)
+    return readRecord<Picture>(
+      this.storage.getAsync ? await this.storage.getAsync(key) : this.storage.get(key),
+    )
+  }
+
+  async stat(id: string): Promise<BlobStat | null> {
+    const picture = await this.read(id)
+    return picture && { size: picture.bytes.length, kind: blobKind(picture.bytes.subarray(0, 16)) }
+  }
+
+  #has(key: string): boolean {
+    return this.storage.has ? this.storage.has(key) : this.storage.get(key) !== null
+  }
+}
+
+export async function sha1Hex(bytes: Uint8Array): Promise<string> {
+  const digest = new Uint8Array(await crypto.subtle.digest('SHA-1', bytes as Uint8Array<ArrayBuffer>))
+  return Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('')
+}

@@ -1,0 +1,114 @@
+import { afterEach, expect, test } from 'vitest'
+import { NodeTable } from '../../shared/document/index.ts'
+import { decodeMessage, encodeMessage, type Message } from '../../shared/schema/index.ts'
+import type { FileChange, OpenedFile } from '../../shared/store/index.ts'
+import { createDevStore, type DevStore } from './dev-store.ts'
+import { memoryStorage } from './storage.ts'
+
+const open: DevStore[] = []
+const start = (options: Parameters<typeof createDevStore>[0] = {}) => {
+  const store = createDevStore({ storage: 'memory', ...options })
+  open.push(store)
+  return store
+}
+afterEach(() => {
+  for (const store of open.splice(0)) store.close()
+})
+
+const rename = (guid: { sessionID: number; localID: number }, name: string): Uint8Array =>
+  encodeMessage({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges: [{ guid, name }] } as Message)
+
+const PAGE = { sessionID: 0, localID: 1 }
+
+function document(file: OpenedFile): NodeTable {
+  const table = NodeTable.fromMessage(decodeMessage(file.snapshot))
+  for (const { message } of file.journal) table.apply(decodeMessage(message))
+  return table
+}
+
+test('a page without a store process shows the demo workspace', async () => {
+  const { client, thumbnailUrl } = start()
+  const drafts = await client.workspace.listFiles({ in: 'drafts' })
+  expect(drafts.map((file) => file.name)).toEqual(['Landing page', 'Wireframes'])
+  const folders = await client.workspace.listFolders()
+  expect(folders.map((folder) => folder.name)).toEqual(['Client work', 'Archive', 'Personal'])
+  expect((await client.workspace.listFiles({ in: 'trash' })).map((file) => file.name)).toEqual(['Scratch'])
+  expect((await client.workspace.listFiles({ in: 'recents' })).map((file) => file.name)).toEqual([
+    'Landing page',
+    'Mobile app',
+    'Logo explorations',
+    'Wireframes',
+  ])
+  expect(thumbnailUrl(drafts[0]!.fileKey)).toMatch(/^blob:/)
+})
+
+test('edits are there after the page loads again, and their session numbers are not given out twice', async () => {
+  const storage = memoryStorage()
+  const first = start({ storage, seed: false })
+  const { fileKey } = await first.client.workspace.createFile({ name: ' Poster ' })
+  const opened = await first.client.files.open(fileKey, { mode: 'edit', tabId: 't1' })
+  const { sessionID } = opened
+  const append = (batchSeq: number, name: string) =>
+    first.client.files.append(fileKey, { sessionID, batchSeq, kind: 'edit', message: rename(PAGE, name) })
+  expect((await append(1, 'One')).seq).toBe(1)
+  expect((await append(2, 'Two')).seq).toBe(2)
+  await expect(first.client.files.open(fileKey, { mode: 'edit' })).rejects.toMatchObject({
+    code: 'already-open',
+    detail: { tabId: 't1' },
+  })
+  first.close()
+
+  const second = start({ storage, seed: false })
+  const again = await second.client.files.open(fileKey, { mode: 'edit' })
+  expect(again.meta.name).toBe('Poster')
+  expect(again.headSeq).toBe(2)
+  expect(document(again).get('0:1')?.name).toBe('Two')
+  expect(again.sessionID).toBe(sessionID + 1)
+})
+
+test('a viewer hears of every change once, in order', async () => {
+  const { client } = start({ seed: false })
+  const { fileKey } = await client.workspace.createFile({})
+  const { sessionID } = await client.files.open(fileKey, { mode: 'edit' })
+  const heard: FileChange[] = []
+  for (let batchSeq = 1; batchSeq <= 6; batchSeq++) {
+    if (batchSeq === 3) client.files.subscribe(fileKey, 1, (change) => heard.push(change))
+    await client.files.append(fileKey, {
+      sessionID,
+      batchSeq,
+      kind: 'edit',
+      message: rename(PAGE, `${batchSeq}`),
+    })
+  }
+  expect(heard.map((change) => change.seq)).toEqual([2, 3, 4, 5, 6])
+})
+
+test('a copy counts on from its source, so that its new layers take no old id', async () => {
+  const { client } = start()
+  const [landing] = await client.workspace.listFiles({ in: 'drafts' })
+  const source = await client.files.open(landing!.fileKey, { mode: 'edit' })
+  const copy = await client.workspace.duplicateFile(landing!.fileKey)
+  expect(copy.name).toBe('Landing page (Copy)')
+  const opened = await client.files.open(copy.fileKey, { mode: 'edit' })
+  expect(opened.sessionID).toBeGreaterThan(source.sessionID)
+  expect(document(opened).size).toBe(document(source).size)
+})
+
+test('a version comes back as the change that restores it', async () => {
+  const { client } = start({ seed: false })
+  const { fileKey } = await client.workspace.createFile({})
+  const { sessionID } = await client.files.open(fileKey, { mode: 'edit' })
+  const append = (batchSeq: number, message: Uint8Array) =>
+    client.files.append(fileKey, { sessionID, batchSeq, kind: 'edit', message })
+  await append(1, rename(PAGE, 'Before'))
+  const version = await client.files.createVersion(fileKey, { title: 'Mine' })
+  await append(2, rename(PAGE, 'After'))
+  await append(3, await client.files.restoreDiff(fileKey, version.id))
+  expect(document(await client.files.open(fileKey)).get('0:1')?.name).toBe('Before')
+})
+
+test('services that this store does not run say so', async () => {
+  const { client } = start({ seed: false })
+  await expect(client.comments.list('x')).rejects.toMatchObject({ code: 'unavailable' })
+  expect(await client.cloud.status()).toMatchObject({ online: false })
+})

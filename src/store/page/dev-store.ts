@@ -1,0 +1,135 @@
+import { bytesToDataUrl, portTransport, StoreClient, type StoreRole } from '../../shared/store/index.ts'
+import type { Clock } from '../clock.ts'
+import type { Interchange } from '../interchange.ts'
+import { StoreServer } from '../server.ts'
+import { seedDemoWorkspace } from './demo.ts'
+import { oneAtATime } from './locks.ts'
+import { browserStorage, type KeyValueStorage, memoryStorage } from './storage.ts'
+import { MemoryStore } from './store.ts'
+
+export interface DevStoreOptions {
+  /** A client that waits for its store already. */
+  client?: StoreClient
+  storage?: 'memory' | 'browser' | KeyValueStorage
+  /** Wins over `storage`. */
+  openStorage?: () => Promise<KeyValueStorage>
+  teamName?: string
+  clock?: Clock
+  interchange?: Interchange
+  /** False: no demo workspace. */
+  seed?: boolean
+  role?: Exclude<StoreRole, 'main'>
+}
+
+export interface DevStore {
+  client: StoreClient
+  ready: Promise<MemoryStore>
+  storage: Promise<KeyValueStorage>
+  /** An address that shows the file's thumbnail, or null without one. */
+  thumbnailUrl(fileKey: string): string | null
+  blobUrl(sha1: string): string
+  close(): void
+}
+
+export function objectUrl(bytes: Uint8Array, mime: string): string {
+  if (typeof Blob === 'undefined' || !URL.createObjectURL) return bytesToDataUrl(bytes, mime)
+  return URL.createObjectURL(new Blob([bytes.slice()], { type: mime }))
+}
+
+/** A store inside the page, and the client that talks to it as it would to the store process. */
+export function createDevStore(options: DevStoreOptions = {}): DevStore {
+  let opened: MemoryStore | null = null
+  let server: StoreServer | null = null
+  const thumbnails = new Map<string, { version: number; url: string }>()
+  const images = new Map<string, string>()
+
+  const forgetThumbnail = (fileKey: string) => {
+    const old = thumbnails.get(fileKey)
+    if (old) URL.revokeObjectURL?.(old.url)
+    thumbnails.delete(fileKey)
+  }
+
+  const blobUrl = (sha1: string): string => {
+    let url = images.get(sha1)
+    const blob = url ? null : opened?.blobs.peek(sha1)
+    if (blob) images.set(sha1, (url = objectUrl(blob.bytes, blob.mime)))
+    else if (!url) void loadImage(sha1)
+    return url ?? ''
+  }
+
+  /** An image that only the disk has: whoever shows it is told when it is here. */
+  const loadImage = async (sha1: string) => {
+    const blob = await opened?.blobs.read(sha1)
+    if (!blob || images.has(sha1)) return
+    images.set(sha1, objectUrl(blob.bytes, blob.mime))
+    opened?.serviceEvents.emit({ topic: 'blobs', d: { arrived: [sha1] } })
+  }
+
+  const client =
+    options.client ?? new StoreClient({ blobUrl, onError: (error) => console.warn('[dev store]', error) })
+  let tellStorage = (_: KeyValueStorage | Promise<never>) => {}
+  const storage = new Promise<KeyValueStorage>((resolve) => {
+    tellStorage = resolve
+  })
+  storage.catch(() => {})
+  const openStore = async () => {
+    const chosen = chooseStorage(options)
+    chosen.then(tellStorage, (error) => tellStorage(Promise.reject(error)))
+    return MemoryStore.open({
+      storage: await chosen,
+      teamName: options.teamName,
+      clock: options.clock,
+      interchange: options.interchange,
+      seed: options.seed === false ? undefined : seedDemoWorkspace,
+    })
+  }
+  const open = async () => {
+    // of two pages that meet an empty storage, one fills it and the other reads what it wrote
+    const store = await oneAtATime('open', openStore)
+    opened = store
+    store.thumbnails.on(forgetThumbnail)
+    server = new StoreServer(store, { generation: 1 })
+    const { port1, port2 } = new MessageChannel()
+    server.connect(portTransport(port1), options.role ?? 'home')
+    client.attach(portTransport(port2))
+    return store
+  }
+  const ready = open()
+  ready.catch((error) => console.error("[dev store] couldn't open", error))
+
+  return {
+    client,
+    ready,
+    storage,
+    blobUrl,
+    thumbnailUrl(fileKey) {
+      const version = opened?.ws.files.get(fileKey)?.thumbnail?.version
+      if (!opened || !version) return null
+      const cached = thumbnails.get(fileKey)
+      if (cached?.version === version) return cached.url
+      const picture = opened.thumbnail(fileKey)
+      if (!picture) return null
+      forgetThumbnail(fileKey)
+      const url = objectUrl(picture.bytes, picture.mime)
+      thumbnails.set(fileKey, { version, url })
+      return url
+    },
+    close() {
+      client.close()
+      server?.close()
+      opened?.dispose()
+      for (const fileKey of [...thumbnails.keys()]) forgetThumbnail(fileKey)
+      for (const url of images.values()) URL.revokeObjectURL?.(url)
+      images.clear()
+    },
+  }
+}
+
+async function chooseStorage({
+  openStorage,
+  storage = 'browser',
+}: DevStoreOptions): Promise<KeyValueStorage> {
+  if (openStorage) return openStorage()
+  if (typeof storage !== 'string') return storage
+  return (storage === 'browser' && browserStorage()) || memoryStorage()
+}

@@ -1,0 +1,189 @@
+import { messageImageHashes, NodeTable } from '../../shared/document/index.ts'
+import { decodeMessage, encodeMessage, SCHEMA_BINARY } from '../../shared/schema/index.ts'
+import {
+  type OpenedFile,
+  type SnapshotAnswer,
+  type SnapshotSave,
+  StoreError,
+  type VersionInput,
+  type VersionRecord,
+} from '../../shared/store/index.ts'
+import * as algebra from '../algebra.ts'
+import { checkSnapshotSave } from '../batches.ts'
+import type { Owner } from '../server.ts'
+import { checkEngineSnapshot } from '../snapshots.ts'
+import { cleanVersionInput, type NewVersion, noVersion, renamedVersion, versionRecord } from '../versions.ts'
+import { type FileData, headOf, type PageFile, type PageFiles } from './files.ts'
+import { type FileRecord, KEYS, readBytes, settled, writeBytes, writeRecord } from './records.ts'
+
+/** More frames than this are folded into the snapshot. The engine's own snapshots keep most files far below. */
+const COMPACT_FRAMES = 1000
+
+/** Whole documents: snapshots, versions and what compares them. */
+export class PageDocuments {
+  constructor(private readonly files: PageFiles) {}
+
+  /** The head as a table: the snapshot with every frame applied. */
+  async #table(file: PageFile, data: FileData): Promise<NodeTable> {
+    const table = NodeTable.fromMessage(decodeMessage(await this.files.snapshotOf(file.key, data.record)))
+    for (const frame of data.frames) table.apply(decodeMessage(frame.message))
+    return table
+  }
+
+  /** Folds the journal into the snapshot. */
+  async #compact(file: PageFile, data: FileData): Promise<void> {
+    if (data.frames.length === 0) return
+    const table = await this.#table(file, data)
+    const message = encodeMessage(table.toMessage({ keepDerived: true }))
+    await this.#adopt(file, data, message, table.derivedDataVersion, table.imageHashes())
+  }
+
+  async #adopt(
+    file: PageFile,
+    data: FileData,
+    message: Uint8Array,
+    derivedDataVersion: number,
+    blobRefs: Set<string>,
+  ): Promise<void> {
+    const { storage } = this.files.parts
+    const headSeq = headOf(data)
+    const old = data.record
+    const { derivedDataVersion: _, ...kept } = old
+    const record: FileRecord = {
+      ...kept,
+      snapshotSeq: headSeq,
+      lastBatchSeq: Object.fromEntries(data.ledger.lastBatches()),
+      blobRefs: [...blobRefs].sort(),
+    }
+    if (derivedDataVersion) record.derivedDataVersion = derivedDataVersion
+    // the new snapshot is there before anything names it, and the old one until nothing does
+    writeBytes(storage, KEYS.snapshot(file.key, headSeq), message)
+    writeRecord(storage, KEYS.file(file.key), record)
+    const folded = data.frames
+    data.record = record
+    data.frames = []
+    for (const frame of folded) storage.remove(KEYS.frame(file.key, frame.seq))
+    if (old.snapshotSeq !== headSeq) storage.remove(KEYS.snapshot(file.key, old.snapshotSeq))
+    await settled(storage)
+  }
+
+  /** Keeps the journal short; called after an append. */
+  compactIfLong(fileKey: string): Promise<void> {
+    return this.files.run(fileKey, async (file, data) => {
+      if (data.frames.length > COMPACT_FRAMES) await this.#compact(file, data)
+    })
+  }
+
+  /** The document at its head, as one message. */
+  headSnapshot(fileKey: string): Promise<{ message: Uint8Array; record: FileRecord; seq: number }> {
+    return this.files.run(fileKey, async (file, data) => {
+      await this.#compact(file, data)
+      const message = await this.files.snapshotOf(fileKey, data.record)
+      return { message, record: data.record, seq: data.record.snapshotSeq }
+    })
+  }
+
+  saveSnapshot(fileKey: string, save: SnapshotSave, owner: Owner): Promise<SnapshotAnswer> {
+    checkSnapshotSave(save)
+    return this.files.run(fileKey, async (file, data) => {
+      file.sessions.require(save.sessionID, owner)
+      const seq = headOf(data)
+      if (seq !== save.headSeq) return { adopted: false, seq }
+      const { message, losses } = checkEngineSnapshot(save.message, await this.#table(file, data))
+      if (losses) {
+        const total = losses.missingNodes + Object.values(losses.droppedFields).reduce((a, b) => a + b, 0)
+        const reason = `it lacks ${total} nodes or values the head holds`
+        this.files.parts.log('warn', `${fileKey}: refused the engine's snapshot (${reason})`, losses)
+        return { adopted: false, seq, refused: 'loses-data', losses }
+      }
+      const hashes = messageImageHashes(message)
+      await this.#adopt(file, data, save.message, message.derivedDataVersion ?? 0, hashes)
+      return { adopted: true, seq }
+    })
+  }
+
+  listVersions(fileKey: string): Promise<VersionRecord[]> {
+    return this.files.run(fileKey, (_, { record }) => structuredClone(record.versions))
+  }
+
+  addVersion(fileKey: string, input: NewVersion): Promise<VersionRecord> {
+    return this.files.run(fileKey, async (file, data) => {
+      await this.#compact(file, data)
+      const { storage, workspace } = this.files.parts
+      const snapshot = await this.files.snapshotOf(fileKey, data.record)
+      const version = versionRecord(input, {
+        now: workspace.clock.now(),
+        seq: data.record.snapshotSeq,
+        sizeBytes: snapshot.length,
+        blobRefs: data.record.blobRefs,
+        derivedDataVersion: data.record.derivedDataVersion,
+      })
+      writeBytes(storage, KEYS.version(fileKey, version.id), snapshot)
+      data.record.versions = [version, ...data.record.versions]
+      await this.files.save(file, data)
+      return structuredClone(version)
+    })
+  }
+
+  async createVersion(fileKey: string, input: VersionInput): Promise<VersionRecord> {
+    const versions = await this.listVersions(fileKey)
+    return this.addVersion(
+      fileKey,
+      cleanVersionInput(input, (id) => versions.some((version) => version.id === id)),
+    )
+  }
+
+  updateVersion(
+    fileKey: string,
+    id: string,
+    patch: { title?: string | null; description?: string | null },
+  ): Promise<VersionRecord> {
+    return this.files.run(fileKey, async (file, data) => {
+      const changed = renamedVersion(find(data.record, id), patch)
+      data.record.versions = data.record.versions.map((version) => (version.id === id ? changed : version))
+      await this.files.save(file, data)
+      return structuredClone(changed)
+    })
+  }
+
+  /** A version's record and its document. */
+  version(fileKey: string, id: string): Promise<{ record: VersionRecord; message: Uint8Array }> {
+    return this.files.run(fileKey, async (_, data) => {
+      const record = find(data.record, id)
+      const message = await readBytes(this.files.parts.storage, KEYS.version(fileKey, id))
+      if (!message) throw new StoreError('corrupt', "This file's data is missing")
+      return { record: structuredClone(record), message }
+    })
+  }
+
+  async openVersion(fileKey: string, id: string): Promise<OpenedFile> {
+    const { record, message } = await this.version(fileKey, id)
+    return {
+      meta: structuredClone(this.files.parts.workspace.getMeta(fileKey)),
+      mode: 'view',
+      sessionID: 0,
+      schema: SCHEMA_BINARY.slice(),
+      snapshot: message,
+      snapshotSeq: record.seq,
+      derivedDataVersion: record.derivedDataVersion ?? 0,
+      journal: [],
+      headSeq: record.seq,
+      ui: null,
+      recovery: null,
+    }
+  }
+
+  async restoreDiff(fileKey: string, id: string): Promise<Uint8Array> {
+    const { message } = await this.version(fileKey, id)
+    const target = NodeTable.fromMessage(decodeMessage(message))
+    return this.files.run(fileKey, async (file, data) =>
+      encodeMessage(algebra.restoreDiff(await this.#table(file, data), target)),
+    )
+  }
+}
+
+function find(record: FileRecord, id: string): VersionRecord {
+  const version = record.versions.find((each) => each.id === id)
+  if (!version) throw noVersion(id)
+  return version
+}

@@ -1,0 +1,418 @@
+import {
+  RESERVED_SESSION_LIMIT,
+  SCHEMA_BINARY,
+  sessionIdFor,
+  splitSessionId,
+} from '../../shared/schema/index.ts'
+import { Emitter } from '../../shared/store/emitter.ts'
+import {
+  type Acknowledgement,
+  type ChangeBatch,
+  type FileChange,
+  type FileUi,
+  type OpenedFile,
+  type OpenOptions,
+  StoreError,
+  type SystemBatchKind,
+} from '../../shared/store/index.ts'
+import {
+  BatchLedger,
+  blobRefsOfChange,
+  checkBatch,
+  checkBatchSize,
+  EditSessions,
+  UPDATED_AT_DEBOUNCE_MS,
+} from '../batches.ts'
+import type { HlcClock } from '../clock.ts'
+import type { Log } from '../log.ts'
+import { SerialQueue } from '../queue.ts'
+import type { ChangesAfter, Owner } from '../server.ts'
+import { mergeUi } from '../ui.ts'
+import type { WorkspaceModel } from '../workspace/model.ts'
+import { invalid } from '../workspace/rules.ts'
+import { type FileLock, lockFile } from './locks.ts'
+import {
+  type FileRecord,
+  type Frame,
+  fileKeyOf,
+  KEYS,
+  readBytes,
+  readRecord,
+  settled,
+  writeBytes,
+  writeRecord,
+} from './records.ts'
+import type { KeyValueStorage } from './storage.ts'
+
+/** A branch takes this many session numbers of its main file at a time. */
+const BRANCH_BLOCK = 4096
+
+export interface PageFilesParts {
+  storage: KeyValueStorage
+  workspace: WorkspaceModel
+  hlc: HlcClock
+  log: Log
+  deviceOrdinal: () => number
+}
+
+/** A file's record and journal as this page knows them. */
+export interface FileData {
+  record: FileRecord
+  /** The journal after the snapshot, oldest first. */
+  frames: Frame[]
+  ledger: BatchLedger
+}
+
+/** What the page keeps in memory for one file. */
+export class PageFile {
+  readonly queue = new SerialQueue()
+  readonly sessions = new EditSessions()
+  data: FileData | null = null
+  lock: FileLock | null = null
+  undoHistory: { headSeq: number; bytes: Uint8Array } | null = null
+  updatedAtTimer: ReturnType<typeof setTimeout> | undefined
+
+  constructor(readonly key: string) {}
+}
+
+export const headOf = ({ record, frames }: FileData) => frames.at(-1)?.seq ?? record.snapshotSeq
+
+/** Documents and journals in a page's storage: one edit session a file, over all pages of the browser. */
+export class PageFiles {
+  readonly changes = new Emitter<FileChange>()
+  #files = new Map<string, PageFile>()
+
+  constructor(readonly parts: PageFilesParts) {}
+
+  file(fileKey: string): PageFile {
+    let file = this.#files.get(fileKey)
+    if (!file) this.#files.set(fileKey, (file = new PageFile(fileKey)))
+    return file
+  }
+
+  has(fileKey: string): boolean {
+    return this.parts.storage.get(KEYS.file(fileKey)) !== null
+  }
+
+  isOpen(fileKey: string): boolean {
+    return (this.#files.get(fileKey)?.sessions.size ?? 0) > 0
+  }
+
+  /** Runs a task that needs the file's data, after every earlier one on the file. */
+  run<T>(fileKey: string, task: (file: PageFile, data: FileData) => T | Promise<T>): Promise<T> {
+    const file = this.file(fileKey)
+    return file.queue.run(() => task(file, this.#load(file)))
+  }
+
+  #load(file: PageFile): FileData {
+    this.parts.workspace.getMeta(file.key)
+    if (file.data) return file.data
+    const { storage, hlc } = this.parts
+    const record = readRecord<FileRecord>(storage.get(KEYS.file(file.key)))
+    if (!record) throw new StoreError('corrupt', "This file's data is missing")
+    const ledger = new BatchLedger()
+    for (const [id, last] of Object.entries(record.lastBatchSeq)) ledger.raise(Number(id), last)
+    const frames: Frame[] = []
+    for (const key of storage.keys(KEYS.frames(file.key)).sort()) {
+      const frame = readRecord<Frame>(storage.get(key))
+      // behind a gap nothing can be trusted to fit
+      if (!frame || frame.seq > (frames.at(-1)?.seq ?? record.snapshotSeq) + 1) break
+      if (frame.seq <= record.snapshotSeq) continue
+      frames.push(frame)
+      if (frame.sessionID) ledger.note(frame.sessionID, frame.batchSeq, { seq: frame.seq, hlc: frame.hlc })
+    }
+    if (frames.length > 0) hlc.observe(frames.at(-1)!.hlc)
+    file.data = { record, frames, ledger }
+    return file.data
+  }
+
+  async save(file: PageFile, data: FileData): Promise<void> {
+    writeRecord(this.parts.storage, KEYS.file(file.key), data.record)
+    await settled(this.parts.storage)
+  }
+
+  async open(fileKey: string, options: OpenOptions, owner: Owner): Promise<OpenedFile> {
+    const { workspace } = this.parts
+    const mode = options.mode === 'edit' ? 'edit' : 'view'
+    if (mode === 'edit' && workspace.isHidden(workspace.getMeta(fileKey))) {
+      throw new StoreError('trashed', 'This file is in Trash')
+    }
+    const file = this.file(fileKey)
+    return file.queue.run(async () => {
+      const sessionID = mode === 'edit' ? await this.#startSession(file, options, owner) : 0
+      try {
+        return await this.#opened(file, mode, sessionID)
+      } catch (error) {
+        if (sessionID) this.#endSession(file, sessionID, owner)
+        throw error
+      }
+    })
+  }
+
+  async #startSession(file: PageFile, options: OpenOptions, owner: Owner): Promise<number> {
+    file.sessions.requireFree()
+    await this.#hold(file)
+    try {
+      const data = this.#load(file)
+      const { record } = data
+      if (record.blockEnd !== undefined && record.nextLocal >= record.blockEnd) {
+        record.nextLocal = await this.#nextBlock(file.key)
+        record.blockEnd = record.nextLocal + BRANCH_BLOCK
+      }
+      const n = record.nextLocal
+      if (n >= RESERVED_SESSION_LIMIT) throw new StoreError('io', 'This file has run out of session ids')
+      record.nextLocal = n + 1
+      // the counter is on disk before anybody makes a layer with it
+      await this.save(file, data)
+      const sessionID = sessionIdFor(this.parts.deviceOrdinal(), n)
+      file.sessions.add(sessionID, owner, options.tabId)
+      return sessionID
+    } catch (error) {
+      this.#release(file)
+      throw error
+    }
+  }
+
+  /** Keeps every other page of this browser from editing the file, and reads what they wrote last. */
+  async #hold(file: PageFile): Promise<void> {
+    if (file.lock) return
+    const lock = await lockFile(file.key)
+    if (!lock) {
+      throw new StoreError('already-open', 'This file is already open for editing', { tabId: null })
+    }
+    file.lock = lock
+    file.data = null
+    const { storage } = this.parts
+    await storage.refresh?.(KEYS.file(file.key))
+    await storage.refresh?.(KEYS.frames(file.key))
+    await storage.refresh?.(KEYS.snapshots(file.key))
+  }
+
+  #release(file: PageFile) {
+    if (file.sessions.size > 0) return
+    file.lock?.release()
+    file.lock = null
+  }
+
+  async #nextBlock(branchKey: string): Promise<number> {
+    const main = this.parts.workspace.getMeta(branchKey).branch?.mainFileKey
+    if (!main || !this.has(main)) throw new StoreError('io', 'This branch has run out of session ids')
+    return this.reserveSessionBlock(main, BRANCH_BLOCK)
+  }
+
+  reserveSessionBlock(fileKey: string, size: number): Promise<number> {
+    return this.run(fileKey, async (file, data) => {
+      const start = data.record.nextLocal
+      if (start + size >= RESERVED_SESSION_LIMIT) {
+        throw new StoreError('io', 'This file has run out of session ids')
+      }
+      data.record.nextLocal = start + size
+      await this.save(file, data)
+      return start
+    })
+  }
+
+  async #opened(file: PageFile, mode: 'view' | 'edit', sessionID: number): Promise<OpenedFile> {
+    const data = this.#load(file)
+    const { record, frames } = data
+    const headSeq = headOf(data)
+    const opened: OpenedFile = {
+      meta: structuredClone(this.parts.workspace.getMeta(file.key)),
+      mode,
+      sessionID,
+      schema: SCHEMA_BINARY.slice(),
+      snapshot: await this.snapshotOf(file.key, record),
+      snapshotSeq: record.snapshotSeq,
+      derivedDataVersion: record.derivedDataVersion ?? 0,
+      journal: frames.map(({ seq, kind, message }) => ({ seq, kind, message })),
+      headSeq,
+      ui: record.ui,
+      recovery: null,
+    }
+    if (mode === 'edit' && file.undoHistory?.headSeq === headSeq) opened.undoHistory = file.undoHistory.bytes
+    return opened
+  }
+
+  async snapshotOf(fileKey: string, record: FileRecord): Promise<Uint8Array> {
+    const bytes = await readBytes(this.parts.storage, KEYS.snapshot(fileKey, record.snapshotSeq))
+    if (!bytes) throw new StoreError('corrupt', "This file's data is missing")
+    return bytes
+  }
+
+  async reattach(
+    fileKey: string,
+    sessionID: number,
+    lastAcked: number,
+    owner: Owner,
+  ): Promise<{ headSeq: number }> {
+    return this.run(fileKey, async (file, { record }) => {
+      const { deviceOrdinal, n } = splitSessionId(sessionID)
+      if (deviceOrdinal < 1 || n < 1 || n >= record.nextLocal) {
+        throw invalid(`session ${sessionID} was never opened for this file`)
+      }
+      file.sessions.requireFree(sessionID)
+      await this.#hold(file)
+      file.sessions.add(sessionID, owner)
+      const data = this.#load(file)
+      data.ledger.raise(sessionID, Number(lastAcked) || 0)
+      return { headSeq: headOf(data) }
+    })
+  }
+
+  async append(fileKey: string, batch: ChangeBatch, owner: Owner): Promise<Acknowledgement> {
+    checkBatch(batch)
+    const { hlc, workspace } = this.parts
+    const ack = await this.run(fileKey, (file, data) => {
+      file.sessions.require(batch.sessionID, owner)
+      const known = data.ledger.find(batch, () => ({ seq: data.record.snapshotSeq, hlc: hlc.now() }))
+      if (known) return known
+      const { sessionID, batchSeq, kind, message, label = '', wallClock = workspace.clock.now() } = batch
+      const refs = blobRefsOfChange(message, batch.blobRefsAdded)
+      const given = this.#journal(file, data, { sessionID, batchSeq, kind, label, wallClock, message }, refs)
+      data.ledger.note(sessionID, batchSeq, given)
+      this.#bumpUpdatedAt(file)
+      return { ...given }
+    })
+    // a batch that comes again after a refusal waits here for the very write that was refused
+    await settled(this.parts.storage)
+    return ack
+  }
+
+  /** A batch that the store writes itself: open editors take it as somebody else's change. */
+  async appendSystem(
+    fileKey: string,
+    message: Uint8Array,
+    options: { kind: SystemBatchKind; label?: string; expectSeq?: number; blobRefsAdded?: string[] },
+  ): Promise<Acknowledgement> {
+    checkBatchSize(message)
+    const ack = await this.run(fileKey, (file, data) => {
+      if (options.expectSeq !== undefined && options.expectSeq !== headOf(data)) {
+        throw new StoreError('stale', 'The file changed meanwhile')
+      }
+      const refs = blobRefsOfChange(message, options.blobRefsAdded)
+      const wallClock = this.parts.workspace.clock.now()
+      const { kind, label = '' } = options
+      return this.#journal(file, data, { sessionID: 0, batchSeq: 0, kind, label, wallClock, message }, refs)
+    })
+    await settled(this.parts.storage)
+    return ack
+  }
+
+  #journal(
+    file: PageFile,
+    data: FileData,
+    batch: Omit<Frame, 'seq' | 'hlc'>,
+    refs: Set<string>,
+  ): Acknowledgement {
+    const { storage, hlc } = this.parts
+    const frame: Frame = { ...batch, seq: headOf(data) + 1, hlc: hlc.now() }
+    const { seq, sessionID, kind, message } = frame
+    // the references go first: a sweep between the two must not take the frame's images
+    const added = [...refs].filter((id) => !data.record.blobRefs.includes(id))
+    if (added.length > 0) {
+      const blobRefs = [...data.record.blobRefs, ...added].sort()
+      writeRecord(storage, KEYS.file(file.key), { ...data.record, blobRefs })
+      data.record.blobRefs = blobRefs
+    }
+    writeRecord(storage, KEYS.frame(file.key, seq), frame)
+    data.frames.push(frame)
+    this.changes.emit({ fileKey: file.key, seq, sessionID, kind, message })
+    return { seq, hlc: frame.hlc }
+  }
+
+  #bumpUpdatedAt(file: PageFile) {
+    const { workspace } = this.parts
+    file.updatedAtTimer ??= setTimeout(() => {
+      file.updatedAtTimer = undefined
+      workspace.queue
+        .run(async () => {
+          if (workspace.files.has(file.key)) {
+            await workspace.patchFile(file.key, { updatedAt: workspace.clock.now() })
+          }
+        })
+        .catch(() => {})
+    }, UPDATED_AT_DEBOUNCE_MS)
+  }
+
+  async close(fileKey: string, sessionID: number, owner: Owner): Promise<void> {
+    const file = this.#files.get(fileKey)
+    if (!file?.sessions.has(sessionID)) return
+    await file.queue.run(() => this.#endSession(file, sessionID, owner))
+    await settled(this.parts.storage)
+  }
+
+  #endSession(file: PageFile, sessionID: number, owner: Owner) {
+    if (file.sessions.end(sessionID, owner)) this.#release(file)
+  }
+
+  async endSessionsOf(owner: Owner): Promise<void> {
+    for (const file of this.#files.values()) {
+      for (const sessionID of file.sessions.of(owner)) await this.close(file.key, sessionID, owner)
+    }
+  }
+
+  changesAfter(fileKey: string, fromSeq: number): Promise<ChangesAfter> {
+    return this.run(fileKey, (_, data) => {
+      const headSeq = headOf(data)
+      const changes = data.frames
+        .filter((frame) => frame.seq > fromSeq)
+        .map(({ seq, sessionID, kind, message }) => ({ fileKey, seq, sessionID, kind, message }))
+      return { changes, headSeq, complete: fromSeq >= data.record.snapshotSeq && fromSeq <= headSeq }
+    })
+  }
+
+  setUiState(fileKey: string, patch: Partial<FileUi>): Promise<void> {
+    return this.run(fileKey, async (file, data) => {
+      data.record.ui = mergeUi(data.record.ui, patch)
+      await this.save(file, data)
+    })
+  }
+
+  /** Writes a new file's document. Its record in the workspace comes after. */
+  async create(fileKey: string, snapshot: Uint8Array, record: FileRecord): Promise<void> {
+    const { storage } = this.parts
+    writeBytes(storage, KEYS.snapshot(fileKey, record.snapshotSeq), snapshot)
+    writeRecord(storage, KEYS.file(fileKey), record)
+    await settled(storage)
+  }
+
+  /** Removes the document, journal and versions; with them the page's memory of the file. */
+  async remove(fileKey: string): Promise<void> {
+    const { storage } = this.parts
+    const file = this.file(fileKey)
+    await file.queue.run(async () => {
+      clearTimeout(file.updatedAtTimer)
+      file.sessions.clear()
+      this.#release(file)
+      for (const prefix of [KEYS.frames, KEYS.snapshots, KEYS.versions]) {
+        for (const key of storage.keys(prefix(fileKey))) storage.remove(key)
+      }
+      storage.remove(KEYS.file(fileKey))
+      await settled(storage)
+    })
+    this.#files.delete(fileKey)
+  }
+
+  /** Follows what another page wrote. True when the key was one of a file's document. */
+  noteExternalWrite(key: string, value: string | null): boolean {
+    const frameOf = fileKeyOf(key, 'frame')
+    const fileKey = frameOf ?? fileKeyOf(key, 'file')
+    if (!fileKey) return false
+    const file = this.#files.get(fileKey)
+    // the page that edits a file knows it best
+    if (file && file.sessions.size === 0) file.data = null
+    const frame = frameOf && readRecord<Frame>(value)
+    if (frame && !(file && file.sessions.size > 0)) {
+      const { seq, sessionID, kind, message } = frame
+      this.changes.emit({ fileKey, seq, sessionID, kind, message })
+    }
+    return true
+  }
+
+  dispose(): void {
+    for (const file of this.#files.values()) {
+      clearTimeout(file.updatedAtTimer)
+      file.lock?.release()
+    }
+  }
+}

@@ -1,0 +1,36 @@
+import type { FileMeta, FolderRecord, WorkspacePrefs, WorkspaceRecord } from '../../shared/store/index.ts'
+import { fileKeyOf, KEYS, readRecord } from './records.ts'
+import type { MemoryStore } from './store.ts'
+
+/** Takes over what another page of the browser wrote into the storage both use. */
+export function followOtherPage(store: MemoryStore, key: string, value: string | null): void {
+  if (store.files.noteExternalWrite(key, value)) return
+  const { ws } = store
+  if (key === KEYS.workspace) {
+    const workspace = readRecord<WorkspaceRecord>(value)
+    if (!workspace) return
+    ws.workspace = workspace
+    ws.events.emit({ type: 'workspace.updated', workspace: structuredClone(workspace) })
+  } else if (key === KEYS.prefs) {
+    ws.prefs = { ...ws.prefs, ...readRecord<WorkspacePrefs>(value) }
+  } else if (key.startsWith(KEYS.folder(''))) {
+    const folder = readRecord<FolderRecord>(value)
+    const id = key.slice(KEYS.folder('').length)
+    if (folder) void ws.tree.adopt(folder, { persist: false })
+    else if (ws.folders.delete(id)) ws.events.emit({ type: 'folder.deleted', folderId: id })
+  } else {
+    const fileKey = fileKeyOf(key, 'meta')
+    if (fileKey) followMeta(store, fileKey, readRecord<FileMeta>(value))
+  }
+}
+
+function followMeta(store: MemoryStore, fileKey: string, meta: FileMeta | null) {
+  const { files, events } = store.ws
+  const before = files.get(fileKey)
+  if (!meta) {
+    if (files.delete(fileKey)) events.emit({ type: 'file.deleted', fileKey })
+    return
+  }
+  void store.ws.adoptMeta(meta, { persist: false })
+  if (meta.thumbnail?.version !== before?.thumbnail?.version) store.thumbnails.emit(fileKey)
+}

@@ -1,0 +1,290 @@
+import { type KeyValueStorage, KV_PREFIX } from './storage.ts'
+
+const EAGER = 'eager'
+const LAZY = 'lazy'
+const SIZES = 'sizes'
+
+/** Documents and images: read when they are asked for, not with the page. */
+const LAZY_PREFIXES = ['snapshot.', 'version.', 'blob.', 'libasset.'].map((name) => KV_PREFIX + name)
+
+/** Characters of lazy values kept in memory. */
+const CACHE_BOUND = 64 * 1024 * 1024
+
+export interface IdbOptions {
+  name: string
+  idb?: IDBFactory
+  log?: (level: 'warn' | 'error', message: string, detail?: unknown) => void
+  /** Tells the other pages what was written; null for none. */
+  channel?: BroadcastChannel | null
+}
+
+const done = <T>(request: IDBRequest<T>) =>
+  new Promise<T>((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result)
+    request.onerror = () => reject(request.error)
+  })
+
+const committed = (transaction: IDBTransaction) =>
+  new Promise<void>((resolve, reject) => {
+    transaction.oncomplete = () => resolve()
+    transaction.onabort = transaction.onerror = () => reject(transaction.error ?? new Error('aborted'))
+  })
+
+export function openDb(idb: IDBFactory, name: string): Promise<IDBDatabase> {
+  return new Promise((resolve, reject) => {
+    const request = idb.open(name, 1)
+    request.onupgradeneeded = () => {
+      for (const store of [EAGER, LAZY, SIZES]) {
+        if (!request.result.objectStoreNames.contains(store)) request.result.createObjectStore(store)
+      }
+    }
+    request.onsuccess = () => resolve(request.result)
+    request.onerror = () => reject(request.error)
+    request.onblocked = () => reject(new Error('The cache is held by another tab of an older version'))
+  })
+}
+
+const isLazy = (key: string) => LAZY_PREFIXES.some((prefix) => key.startsWith(prefix))
+
+export async function openIdbStorage(options: IdbOptions): Promise<KeyValueStorage> {
+  const idb = options.idb ?? globalThis.indexedDB
+  if (!idb) throw new Error('This browser has no IndexedDB')
+  const storage = new IdbStorage(await openDb(idb, options.name), idb, options)
+  await storage.load()
+  return storage
+}
+
+/**
+ * Small values live in memory whole; documents and images are read when asked for. Writes of one turn of
+ * the event loop go out as one transaction, in order.
+ */
+class IdbStorage implements KeyValueStorage {
+  onClosedElsewhere?: () => void
+  #values = new Map<string, string>()
+  #sizes = new Map<string, number>()
+  #cache = new Map<string, string>()
+  #cached = 0
+  /** Written here and not yet on disk; null removes the key. */
+  #pending = new Map<string, string | null>()
+  #committing: Map<string, string | null> | null = null
+  #scheduled = false
+  #chain: Promise<void> = Promise.resolve()
+  #closed = false
+  #watchers = new Set<(key: string, value: string | null) => void>()
+  #channel: BroadcastChannel | null
+  #log: NonNullable<IdbOptions['log']>
+
+  constructor(
+    private readonly db: IDBDatabase,
+    private readonly idb: IDBFactory,
+    private readonly options: IdbOptions,
+  ) {
+    this.#log =
+      options.log ?? ((level, message, detail) => console.warn(`[cache] ${level}: ${message}`, detail))
+    this.#channel =
+      options.channel !== undefined
+        ? options.channel
+        : typeof BroadcastChannel === 'undefined'
+          ? null
+          : new BroadcastChannel(`mirelo-cache:${options.name}`)
+    if (this.#channel) {
+      this.#channel.onmessage = ({ data }) => {
+        const keys = (data as { keys?: unknown } | null)?.keys
+        if (Array.isArray(keys))
+          this.#readAgain(keys.filter((key) => typeof key === 'string')).catch(() => {})
+      }
+    }
+    db.onversionchange = () => {
+      this.#closed = true
+      db.close()
+      this.#channel?.close()
+      this.onClosedElsewhere?.()
+    }
+  }
+
+  async load() {
+    const transaction = this.db.transaction([EAGER, SIZES], 'readonly')
+    const eager = transaction.objectStore(EAGER)
+    const sizes = transaction.objectStore(SIZES)
+    const [keys, values, sizeKeys, lengths] = await Promise.all([
+      done(eager.getAllKeys()),
+      done(eager.getAll()),
+      done(sizes.getAllKeys()),
+      done(sizes.getAll()),
+    ])
+    for (const [i, key] of keys.entries()) {
+      if (typeof values[i] === 'string') this.#values.set(String(key), values[i])
+    }
+    for (const [i, key] of sizeKeys.entries()) this.#sizes.set(String(key), Number(lengths[i]) || 0)
+  }
+
+  get(key: string): string | null {
+    return (isLazy(key) ? this.#cache.get(key) : this.#values.get(key)) ?? null
+  }
+
+  async getAsync(key: string): Promise<string | null> {
+    if (!isLazy(key)) return this.get(key)
+    for (const writes of [this.#pending, this.#committing]) {
+      if (writes?.has(key)) return writes.get(key) ?? null
+    }
+    const cached = this.#cache.get(key)
+    if (cached !== undefined) return cached
+    if (!this.#sizes.has(key) || this.#closed) return null
+    const value = await done(this.db.transaction(LAZY, 'readonly').objectStore(LAZY).get(key))
+    if (typeof value !== 'string') return null
+    this.#keep(key, value)
+    return value
+  }
+
+  has(key: string): boolean {
+    return isLazy(key) ? this.#sizes.has(key) : this.#values.has(key)
+  }
+
+  sizeOf(key: string): number {
+    return (isLazy(key) ? this.#sizes.get(key) : this.#values.get(key)?.length) ?? 0
+  }
+
+  keys(prefix: string): string[] {
+    const matching = (keys: Iterable<string>) => [...keys].filter((key) => key.startsWith(prefix))
+    const lazy = LAZY_PREFIXES.some((each) => each.startsWith(prefix) || prefix.startsWith(each))
+    return [...matching(this.#values.keys()), ...(lazy ? matching(this.#sizes.keys()) : [])]
+  }
+
+  watch(listener: (key: string, value: string | null) => void): () => void {
+    this.#watchers.add(listener)
+    return () => this.#watchers.delete(listener)
+  }
+
+  set(key: string, value: string): boolean {
+    if (this.#closed) return false
+    if (isLazy(key)) {
+      this.#sizes.set(key, value.length)
+      this.#keep(key, value)
+    } else {
+      this.#values.set(key, value)
+    }
+    this.#write(key, value)
+    return true
+  }
+
+  remove(key: string): void {
+    this.#values.delete(key)
+    this.#sizes.delete(key)
+    this.#uncache(key)
+    if (!this.#closed) this.#write(key, null)
+  }
+
+  async flush(): Promise<void> {
+    if (this.#pending.size > 0) this.#chain = this.#next()
+    await this.#chain
+  }
+
+  async close(): Promise<void> {
+    await this.flush().catch(() => {})
+    this.#closed = true
+    this.db.close()
+    this.#channel?.close()
+  }
+
+  async destroy(): Promise<void> {
+    await this.close()
+    await done(this.idb.deleteDatabase(this.options.name))
+  }
+
+  async refresh(prefix: string): Promise<void> {
+    const range = IDBKeyRange.bound(prefix, `${prefix}\uffff`)
+    const transaction = this.db.transaction([EAGER, SIZES], 'readonly')
+    const [eager, lazy] = await Promise.all([
+      done(transaction.objectStore(EAGER).getAllKeys(range)),
+      done(transaction.objectStore(SIZES).getAllKeys(range)),
+    ])
+    await this.#readAgain([...new Set([...this.keys(prefix), ...eager.map(String), ...lazy.map(String)])])
+  }
+
+  #write(key: string, value: string | null) {
+    this.#pending.set(key, value)
+    if (this.#scheduled) return
+    this.#scheduled = true
+    setTimeout(() => {
+      this.#scheduled = false
+      // whoever has to know whether it worked asks by `flush`
+      this.flush().catch(() => {})
+    })
+  }
+
+  #next(): Promise<void> {
+    const commit = () => this.#commit()
+    return this.#chain.then(commit, commit)
+  }
+
+  async #commit() {
+    if (this.#pending.size === 0) return
+    const batch = this.#pending
+    this.#pending = new Map()
+    this.#committing = batch
+    try {
+      const transaction = this.db.transaction([EAGER, LAZY, SIZES], 'readwrite', { durability: 'relaxed' })
+      const put = (store: string, key: string, value: unknown) => {
+        if (value === null) transaction.objectStore(store).delete(key)
+        else transaction.objectStore(store).put(value, key)
+      }
+      for (const [key, value] of batch) {
+        put(isLazy(key) ? LAZY : EAGER, key, value)
+        if (isLazy(key)) put(SIZES, key, value === null ? null : value.length)
+      }
+      await committed(transaction)
+      this.#channel?.postMessage({ keys: [...batch.keys()] })
+    } catch (error) {
+      // newer writes of the same keys win; the rest waits for the next try
+      for (const [key, value] of batch) if (!this.#pending.has(key)) this.#pending.set(key, value)
+      this.#log('error', "the browser couldn't keep changes in its cache", error)
+      throw error
+    } finally {
+      this.#committing = null
+    }
+  }
+
+  /** What another page wrote, except where this page has written since. */
+  async #readAgain(keys: string[]) {
+    if (this.#closed) return
+    const transaction = this.db.transaction([EAGER, SIZES], 'readonly')
+    const read = await Promise.all(
+      keys.map(async (key) => {
+        const store = transaction.objectStore(isLazy(key) ? SIZES : EAGER)
+        return [key, await done(store.get(key))] as const
+      }),
+    )
+    const changed: [string, string | null][] = []
+    for (const [key, value] of read) {
+      if (this.#pending.has(key) || this.#committing?.has(key)) continue
+      if (isLazy(key)) {
+        this.#uncache(key)
+        if (value === undefined) this.#sizes.delete(key)
+        else this.#sizes.set(key, Number(value) || 0)
+        continue
+      }
+      const text = typeof value === 'string' ? value : null
+      if (text === this.get(key)) continue
+      if (text === null) this.#values.delete(key)
+      else this.#values.set(key, text)
+      changed.push([key, text])
+    }
+    for (const [key, value] of changed) for (const watcher of [...this.#watchers]) watcher(key, value)
+  }
+
+  #keep(key: string, value: string) {
+    this.#uncache(key)
+    if (value.length > CACHE_BOUND / 4) return
+    this.#cache.set(key, value)
+    this.#cached += value.length
+    for (const oldest of this.#cache.keys()) {
+      if (this.#cached <= CACHE_BOUND) break
+      this.#uncache(oldest)
+    }
+  }
+
+  #uncache(key: string) {
+    this.#cached -= this.#cache.get(key)?.length ?? 0
+    this.#cache.delete(key)
+  }
+}

@@ -1,0 +1,123 @@
+import { base64ToBytes, bytesToBase64 } from '../../shared/schema/index.ts'
+import {
+  type BatchKind,
+  type FileUi,
+  isFileKey,
+  StoreError,
+  type VersionRecord,
+} from '../../shared/store/index.ts'
+import { type KeyValueStorage, KV_PREFIX } from './storage.ts'
+
+const seqText = (seq: number) => String(seq).padStart(12, '0')
+
+/** The storage's keys. What is large has a prefix that the database reads lazily. */
+export const KEYS = {
+  workspace: `${KV_PREFIX}workspace`,
+  prefs: `${KV_PREFIX}prefs`,
+  folder: (id: string) => `${KV_PREFIX}folder.${id}`,
+  meta: (fileKey: string) => `${KV_PREFIX}meta.${fileKey}`,
+  file: (fileKey: string) => `${KV_PREFIX}file.${fileKey}`,
+  frames: (fileKey: string) => `${KV_PREFIX}frame.${fileKey}.`,
+  frame: (fileKey: string, seq: number) => `${KV_PREFIX}frame.${fileKey}.${seqText(seq)}`,
+  snapshots: (fileKey: string) => `${KV_PREFIX}snapshot.${fileKey}.`,
+  snapshot: (fileKey: string, seq: number) => `${KV_PREFIX}snapshot.${fileKey}.${seqText(seq)}`,
+  versions: (fileKey: string) => `${KV_PREFIX}version.${fileKey}.`,
+  version: (fileKey: string, id: string) => `${KV_PREFIX}version.${fileKey}.${id}`,
+  thumbnail: (fileKey: string) => `${KV_PREFIX}thumbnail.${fileKey}`,
+  kept: (fileKey: string) => `${KV_PREFIX}kept.${fileKey}`,
+  blob: (sha1: string) => `${KV_PREFIX}blob.${sha1}`,
+  cloud: `${KV_PREFIX}cloud`,
+}
+
+/** What a file's record holds beside its document, journal and versions' documents. */
+export interface FileRecord {
+  snapshotSeq: number
+  derivedDataVersion?: number
+  /** The session counter of the next edit session. */
+  nextLocal: number
+  /** The first session number past a branch's reserved block. */
+  blockEnd?: number
+  /** Last batch by session, for the batches that the snapshot holds. */
+  lastBatchSeq: Record<string, number>
+  versions: VersionRecord[]
+  ui: FileUi | null
+  blobRefs: string[]
+}
+
+export interface Frame {
+  seq: number
+  /** 0 when the store wrote it. */
+  sessionID: number
+  batchSeq: number
+  kind: BatchKind
+  label: string
+  hlc: string
+  wallClock: number
+  message: Uint8Array
+}
+
+export interface Picture {
+  bytes: Uint8Array
+  mime: string
+}
+
+/** Marks a byte array in JSON. */
+const BYTES = '$bytes'
+
+export function stringifyWithBytes(value: unknown): string {
+  return JSON.stringify(value, (_, own) =>
+    own instanceof Uint8Array ? { [BYTES]: bytesToBase64(own) } : own,
+  )
+}
+
+export function parseWithBytes(text: string): unknown {
+  return JSON.parse(text, (_, own) => {
+    const base64 = own !== null && typeof own === 'object' ? own[BYTES] : undefined
+    return typeof base64 === 'string' ? base64ToBytes(base64) : own
+  })
+}
+
+/** Null for a record that is missing or doesn't parse. */
+export function readRecord<T>(text: string | null): T | null {
+  if (text === null) return null
+  try {
+    return parseWithBytes(text) as T
+  } catch {
+    return null
+  }
+}
+
+export const storageFull = () => new StoreError('disk-full', "The browser's storage is full")
+
+/** Fails when the storage refuses the value: nothing may count as saved then. */
+export function writeText(storage: KeyValueStorage, key: string, text: string): void {
+  if (!storage.set(key, text)) throw storageFull()
+}
+
+export const writeRecord = (storage: KeyValueStorage, key: string, value: unknown) =>
+  writeText(storage, key, stringifyWithBytes(value))
+
+export async function readBytes(storage: KeyValueStorage, key: string): Promise<Uint8Array | null> {
+  const text = storage.getAsync ? await storage.getAsync(key) : storage.get(key)
+  return text === null ? null : base64ToBytes(text)
+}
+
+export const writeBytes = (storage: KeyValueStorage, key: string, bytes: Uint8Array) =>
+  writeText(storage, key, bytesToBase64(bytes))
+
+/** Everything written so far is on disk when this resolves. */
+export async function settled(storage: KeyValueStorage): Promise<void> {
+  try {
+    await storage.flush?.()
+  } catch (error) {
+    const full = (error as { name?: string } | null)?.name === 'QuotaExceededError'
+    throw full ? storageFull() : new StoreError('io', "The browser couldn't keep the change")
+  }
+}
+
+/** The file key in a key of the form "<kind>.<fileKey>…", or null. */
+export function fileKeyOf(key: string, kind: string): string | null {
+  const start = `${KV_PREFIX}${kind}.`
+  const fileKey = key.startsWith(start) ? key.slice(start.length).split('.')[0]! : null
+  return isFileKey(fileKey) ? fileKey : null
+}

@@ -1,0 +1,52 @@
+import { type FilesRepository, StoreError } from '../../shared/store/index.ts'
+import type { Owner } from '../server.ts'
+import { checkUndoHistory } from '../undo-history.ts'
+import { settled } from './records.ts'
+import type { MemoryStore } from './store.ts'
+
+/** The `files` repository of one connection. */
+export function pageFilesRepository(store: MemoryStore, owner: Owner): FilesRepository {
+  const { files, documents, ws } = store
+  const nowhere = async () => {
+    throw new StoreError('unavailable', 'A page reaches no files on disk')
+  }
+  return {
+    open: (fileKey, options = { mode: 'view' }) => files.open(fileKey, options, owner),
+    subscribe: async (fileKey, fromSeq) => (await files.changesAfter(fileKey, fromSeq)).changes,
+    unsubscribe: async () => {},
+    close: (fileKey, sessionID) => files.close(fileKey, sessionID, owner),
+    reattach: (fileKey, sessionID, lastAcked) => files.reattach(fileKey, sessionID, lastAcked, owner),
+    append: async (fileKey, batch) => {
+      const ack = await files.append(fileKey, batch, owner)
+      documents
+        .compactIfLong(fileKey)
+        .catch((error) => store.log('warn', `${fileKey}: compaction failed`, error))
+      return ack
+    },
+    saveSnapshot: async (fileKey, save) => documents.saveSnapshot(fileKey, save, owner),
+    flush: async (fileKey) => files.run(fileKey, () => settled(store.storage)),
+    setUiState: (fileKey, patch) => files.setUiState(fileKey, patch),
+    setUndoHistory: async (fileKey, history) => {
+      const file = files.file(ws.getMeta(fileKey).fileKey)
+      const { headSeq, bytes } = checkUndoHistory(history)
+      file.undoHistory = bytes && { headSeq, bytes }
+    },
+    saveThumbnail: (fileKey, png, size) => store.saveThumbnail(fileKey, png, size),
+    listVersions: (fileKey) => documents.listVersions(fileKey),
+    createVersion: (fileKey, input) => documents.createVersion(fileKey, input),
+    updateVersion: (fileKey, id, patch) => documents.updateVersion(fileKey, id, patch),
+    openVersion: (fileKey, id) => documents.openVersion(fileKey, id),
+    duplicateVersion: (fileKey, id) => store.duplicateVersion(fileKey, id),
+    restoreDiff: (fileKey, id) => documents.restoreDiff(fileKey, id),
+    importLocalCopy: nowhere,
+    exportLocalCopy: nowhere,
+    importFigBytes: (bytes, name, folderId) => store.importFigBytes(bytes, name, folderId ?? null),
+    exportFigBytes: (fileKey) => store.exportFigBytes(fileKey),
+    details: (fileKey) => store.fileDetails(fileKey),
+    missingImages: (fileKey) =>
+      files.run(fileKey, async (_, { record }) => {
+        const here = await store.blobs.has(record.blobRefs)
+        return here.filter((each) => !each).length
+      }),
+  }
+}

@@ -1,0 +1,355 @@
+import { NodeTable, newDocumentMessage } from '../../shared/document/index.ts'
+import { decodeMessage, encodeMessage, sessionIdFor } from '../../shared/schema/index.ts'
+import { Emitter } from '../../shared/store/emitter.ts'
+import {
+  type EditorType,
+  type FileMeta,
+  type FolderRecord,
+  isFileKey,
+  type StoreRepositories,
+  type StoreTopic,
+  type WorkspacePrefs,
+  type WorkspaceRecord,
+} from '../../shared/store/index.ts'
+import * as algebra from '../algebra.ts'
+import { type Clock, HlcClock, systemClock } from '../clock.ts'
+import { highestCounter } from '../counters.ts'
+import { fileDetailsOf } from '../details.ts'
+import { type Interchange, noInterchange } from '../interchange.ts'
+import { consoleLog, type Log } from '../log.ts'
+import { checkThumbnail, pngSize } from '../png.ts'
+import type { ChangesAfter, Owner, ServedStore } from '../server.ts'
+import { withServices } from '../services.ts'
+import { versionDateLabel } from '../versions.ts'
+import { WorkspaceModel } from '../workspace/model.ts'
+import { trashContents, workspaceRepository } from '../workspace/repository.ts'
+import {
+  cleanEditorType,
+  defaultPrefs,
+  invalid,
+  newFileKey,
+  newMeta,
+  newWorkspaceRecord,
+} from '../workspace/rules.ts'
+import { PageBlobs } from './blobs.ts'
+import { PageDocuments } from './documents.ts'
+import { PageFiles } from './files.ts'
+import { followOtherPage } from './follow.ts'
+import { KEYS, type Picture, readRecord, settled, writeRecord } from './records.ts'
+import { pageFilesRepository } from './repository.ts'
+import { type KeyValueStorage, memoryStorage } from './storage.ts'
+
+export interface MemoryStoreOptions {
+  storage?: KeyValueStorage
+  clock?: Clock
+  teamName?: string
+  log?: Log
+  /** Reads and writes `.fig` files. */
+  interchange?: Interchange
+  /** Fills a storage that held no workspace. */
+  seed?: (store: MemoryStore) => Promise<void>
+}
+
+export interface NewPageFile {
+  name: string
+  folderId: string | null
+  /** The whole document as an encoded message. */
+  snapshot: Uint8Array
+  nextLocal?: number
+  thumbnail?: Picture | null
+  thumbSize?: { width: number; height: number }
+  editorType?: EditorType
+  importedFrom?: FileMeta['importedFrom']
+  space?: FileMeta['space']
+  branch?: FileMeta['branch']
+  enabledLibraries?: string[]
+}
+
+/** A page's store makes all its ids as the first device: its files leave it only as copies. */
+const DEVICE_ORDINAL = 1
+const LONGEST_COPY_NAME = 300
+
+/** The whole store inside one page, over a key-value storage: the same protocol, no other process. */
+export class MemoryStore implements ServedStore {
+  readonly serviceEvents = new Emitter<{ topic: StoreTopic; d: unknown }>()
+  /** The key of each file whose thumbnail changed. */
+  readonly thumbnails = new Emitter<string>()
+  readonly files: PageFiles
+  readonly documents: PageDocuments
+  readonly blobs: PageBlobs
+  #unwatch: () => void
+
+  private constructor(
+    readonly storage: KeyValueStorage,
+    readonly ws: WorkspaceModel,
+    hlc: HlcClock,
+    readonly log: Log,
+    private readonly interchange: Interchange,
+  ) {
+    const deviceOrdinal = () => DEVICE_ORDINAL
+    this.files = new PageFiles({ storage, workspace: ws, hlc, log, deviceOrdinal })
+    this.documents = new PageDocuments(this.files)
+    this.blobs = new PageBlobs(storage)
+    this.#unwatch = storage.watch((key, value) => followOtherPage(this, key, value))
+  }
+
+  static async open(options: MemoryStoreOptions = {}): Promise<MemoryStore> {
+    const { storage = memoryStorage(), clock = systemClock, log = consoleLog } = options
+    const hlc = new HlcClock(DEVICE_ORDINAL, clock)
+    const stored = readRecord<WorkspaceRecord>(storage.get(KEYS.workspace))
+    const records = <T>(prefix: string) =>
+      storage.keys(prefix).flatMap((key) => readRecord<T>(storage.get(key)) ?? [])
+    const ws = new WorkspaceModel({
+      workspace: stored ?? newWorkspaceRecord(clock.now(), options.teamName),
+      prefs: { ...defaultPrefs(), ...readRecord<WorkspacePrefs>(storage.get(KEYS.prefs)) },
+      folders: records<FolderRecord>(KEYS.folder('')).filter((folder) => folder.id),
+      files: records<FileMeta>(KEYS.meta('')).flatMap((meta) => listed(storage, meta)),
+      clock,
+      hlc,
+      writer: writer(storage),
+    })
+    for (const record of [ws.workspace, ...ws.folders.values(), ...ws.files.values()]) {
+      for (const stamp of Object.values(record._clk)) hlc.observe(stamp)
+    }
+    const store = new MemoryStore(storage, ws, hlc, log, options.interchange ?? noInterchange)
+    if (!stored) {
+      writeRecord(storage, KEYS.workspace, ws.workspace)
+      writeRecord(storage, KEYS.prefs, ws.prefs)
+      await options.seed?.(store)
+      await settled(storage)
+    }
+    return store
+  }
+
+  get workspaceEvents() {
+    return this.ws.events
+  }
+
+  get fileChanges() {
+    return this.files.changes
+  }
+
+  changesAfter(fileKey: string, fromSeq: number): Promise<ChangesAfter> {
+    return this.files.changesAfter(fileKey, fromSeq)
+  }
+
+  endSessionsOf(owner: Owner): Promise<void> {
+    return this.files.endSessionsOf(owner)
+  }
+
+  api(owner: Owner = {}): StoreRepositories {
+    return withServices({
+      files: pageFilesRepository(this, owner),
+      workspace: workspaceRepository(this.ws, this, (task) => this.keep(task)),
+      blobs: this.blobs,
+    })
+  }
+
+  /** Changes the workspace's records in turn; resolves when the storage has them. */
+  keep<T>(task: () => Promise<T>): Promise<T> {
+    return this.ws.queue.run(async () => {
+      const result = await task()
+      await settled(this.storage)
+      return result
+    })
+  }
+
+  async addFile(input: NewPageFile): Promise<FileMeta> {
+    const table = NodeTable.fromMessage(decodeMessage(input.snapshot))
+    const fileKey = newFileKey()
+    if (input.folderId !== null) this.ws.tree.checkParent(input.folderId)
+    if (input.thumbnail) writeRecord(this.storage, KEYS.thumbnail(fileKey), input.thumbnail)
+    await this.files.create(fileKey, input.snapshot, {
+      snapshotSeq: 0,
+      ...(table.derivedDataVersion ? { derivedDataVersion: table.derivedDataVersion } : {}),
+      nextLocal: Math.max(input.nextLocal ?? 1, 1 + highestCounter(table, DEVICE_ORDINAL)),
+      lastBatchSeq: {},
+      versions: [],
+      ui: null,
+      blobRefs: [...table.imageHashes()].sort(),
+    })
+    const editorType = cleanEditorType(input.editorType)
+    const meta = newMeta(fileKey, input.name, input.folderId, this.ws.clock.now(), editorType)
+    if (input.thumbnail) {
+      meta.thumbnail = { version: 1, width: 0, height: 0, ...input.thumbSize }
+    }
+    for (const field of ['importedFrom', 'space', 'branch', 'enabledLibraries'] as const) {
+      if (input[field]) Object.assign(meta, { [field]: input[field] })
+    }
+    return this.keep(() => this.ws.addFile(meta))
+  }
+
+  async createFile(input: {
+    name?: string
+    folderId?: string | null
+    editorType?: EditorType
+  }): Promise<FileMeta> {
+    return this.addFile({
+      name: (typeof input?.name === 'string' && input.name.trim()) || 'Untitled',
+      folderId: input?.folderId ?? null,
+      snapshot: encodeMessage(newDocumentMessage({ thumbnail: true })),
+      editorType: input?.editorType,
+    })
+  }
+
+  async duplicateFile(
+    fileKey: string,
+    options: { name?: string; editorType?: EditorType } = {},
+  ): Promise<FileMeta> {
+    const { message, record } = await this.documents.headSnapshot(fileKey)
+    const source = this.ws.getMeta(fileKey)
+    const name = typeof options.name === 'string' && options.name.trim().slice(0, LONGEST_COPY_NAME)
+    return this.addFile({
+      name: name || `${source.name} (Copy)`,
+      folderId: this.ws.isFolderTrashed(source.folderId) ? null : source.folderId,
+      snapshot: copyOf(message),
+      nextLocal: record.nextLocal,
+      thumbnail: this.thumbnail(fileKey),
+      thumbSize: source.thumbnail ?? undefined,
+      editorType: options.editorType ?? source.editorType,
+    })
+  }
+
+  async duplicateVersion(fileKey: string, id: string): Promise<FileMeta> {
+    const { record: version, message } = await this.documents.version(fileKey, id)
+    const nextLocal = await this.files.run(fileKey, (_, { record }) => record.nextLocal)
+    const source = this.ws.getMeta(fileKey)
+    return this.addFile({
+      name: `${source.name} (${version.title ?? versionDateLabel(version.createdAt)})`,
+      folderId: null,
+      snapshot: copyOf(message),
+      nextLocal,
+      editorType: source.editorType,
+    })
+  }
+
+  async saveThumbnail(
+    fileKey: string,
+    png: Uint8Array,
+    size: { width?: number; height?: number } = {},
+  ): Promise<void> {
+    const own = checkThumbnail(png)
+    this.ws.getMeta(fileKey)
+    writeRecord(this.storage, KEYS.thumbnail(fileKey), { bytes: png, mime: 'image/png' } satisfies Picture)
+    await this.keep(() => {
+      const version = (this.ws.getMeta(fileKey).thumbnail?.version ?? 0) + 1
+      const { width = own.width, height = own.height } = size ?? {}
+      return this.ws.patchFile(fileKey, { thumbnail: { version, width, height } })
+    })
+    this.thumbnails.emit(fileKey)
+  }
+
+  thumbnail(fileKey: string): Picture | null {
+    return readRecord<Picture>(this.storage.get(KEYS.thumbnail(fileKey)))
+  }
+
+  async fileDetails(fileKey: string) {
+    const meta = structuredClone(this.ws.getMeta(fileKey))
+    const previews = { count: 0, at: [], bytes: 0 }
+    if (!this.files.has(fileKey)) {
+      const disk = { document: 0, versions: 0, thumbnail: 0, frames: [] }
+      return fileDetailsOf({ meta, documentHere: false, disk, versions: [], blobs: [], previews })
+    }
+    return this.files.run(fileKey, async (_, { record, frames }) => {
+      const snapshot = await this.files.snapshotOf(fileKey, record)
+      const refs = new Set([...record.blobRefs, ...record.versions.flatMap((version) => version.blobRefs)])
+      return fileDetailsOf({
+        meta,
+        documentHere: true,
+        disk: {
+          document: frames.reduce((sum, frame) => sum + frame.message.length, snapshot.length),
+          versions: record.versions.reduce((sum, version) => sum + version.sizeBytes, 0),
+          thumbnail: this.thumbnail(fileKey)?.bytes.length ?? 0,
+          frames,
+        },
+        versions: record.versions,
+        blobs: await Promise.all([...refs].map((id) => this.blobs.stat(id))),
+        previews,
+      })
+    })
+  }
+
+  async importFigBytes(bytes: Uint8Array, name: string, folderId: string | null): Promise<FileMeta> {
+    if (!(bytes instanceof Uint8Array)) throw invalid("importFigBytes needs the file's bytes")
+    if (folderId !== null) this.ws.tree.checkParent(folderId)
+    const options = { name: typeof name === 'string' ? name : '', sessionID: sessionIdFor(DEVICE_ORDINAL, 1) }
+    const prepared = await this.interchange.prepareImport(bytes, options)
+    for (const image of prepared.images.values()) await this.blobs.put(image)
+    const thumbSize = prepared.thumbnail && pngSize(prepared.thumbnail)
+    const meta = await this.addFile({
+      name: prepared.name,
+      folderId,
+      snapshot: prepared.message,
+      nextLocal: 2,
+      thumbnail: thumbSize && { bytes: prepared.thumbnail!, mime: 'image/png' },
+      thumbSize: thumbSize ?? undefined,
+      importedFrom: { kind: 'fig', name: prepared.name },
+    })
+    await this.documents.addVersion(meta.fileKey, { kind: 'import' })
+    return meta
+  }
+
+  async exportFigBytes(fileKey: string): Promise<Uint8Array> {
+    const { message, record } = await this.documents.headSnapshot(fileKey)
+    const thumbnail = this.thumbnail(fileKey)
+    return this.interchange.writeLocalCopy({
+      message,
+      meta: this.ws.getMeta(fileKey),
+      thumbnail: thumbnail?.mime === 'image/png' ? thumbnail.bytes : null,
+      blobRefs: record.blobRefs,
+      blob: async (id) => (await this.blobs.read(id))?.bytes ?? null,
+      now: this.ws.clock.now(),
+      partial: true,
+    })
+  }
+
+  async emptyTrash(): Promise<void> {
+    await this.deleteItems(trashContents(this.ws))
+  }
+
+  async deleteItems({ files, folders }: { files: string[]; folders: string[] }): Promise<void> {
+    for (const fileKey of files) {
+      await this.files.remove(fileKey)
+      for (const key of [KEYS.thumbnail(fileKey), KEYS.kept(fileKey), KEYS.meta(fileKey)]) {
+        this.storage.remove(key)
+      }
+      await this.ws.queue.run(() => this.ws.forgetFile(fileKey))
+    }
+    const depth = (id: string) => this.ws.tree.path(id).length
+    for (const id of folders.sort((a, b) => depth(b) - depth(a))) {
+      await this.ws.queue.run(() => this.ws.tree.forget(id))
+    }
+    await settled(this.storage)
+  }
+
+  /** Ends the store; the storage stays open. */
+  dispose(): void {
+    this.#unwatch()
+    this.files.dispose()
+  }
+}
+
+/** A file is listed when its document is here, or when a cloud draft can bring it back. */
+function listed(storage: KeyValueStorage, meta: FileMeta): FileMeta[] {
+  if (!isFileKey(meta.fileKey)) return []
+  if (storage.get(KEYS.file(meta.fileKey)) !== null) return [meta]
+  return meta.cloud?.key ? [{ ...meta, cloud: { ...meta.cloud, remote: true } }] : []
+}
+
+function writer(storage: KeyValueStorage) {
+  const write = (key: string) => async (value: unknown) => writeRecord(storage, key, value)
+  return {
+    workspace: write(KEYS.workspace),
+    prefs: write(KEYS.prefs),
+    folder: async (folder: FolderRecord) => writeRecord(storage, KEYS.folder(folder.id), folder),
+    removeFolder: async (id: string) => storage.remove(KEYS.folder(id)),
+    file: async (meta: FileMeta) => writeRecord(storage, KEYS.meta(meta.fileKey), meta),
+  }
+}
+
+/** The document with its own assets made new: two files must not publish the same ones. */
+function copyOf(message: Uint8Array): Uint8Array {
+  const decoded = decodeMessage(message)
+  const copy = algebra.withNewAssetIdentity(decoded)
+  return copy === decoded ? message : encodeMessage(copy)
+}

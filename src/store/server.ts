@@ -1,0 +1,185 @@
+import type { Emitter } from '../shared/store/emitter.ts'
+import { StoreError, serializeError } from '../shared/store/errors.ts'
+import {
+  type FileChange,
+  isFileKey,
+  isKnownMethod,
+  type OpenOptions,
+  roleMayCall,
+  SESSION_METHODS,
+  type StoreEvent,
+  type StoreRepositories,
+  type StoreRole,
+  type StoreTopic,
+  type StoreTransport,
+  type WorkspaceEvent,
+} from '../shared/store/index.ts'
+import { Connection } from './connection.ts'
+import type { Log } from './log.ts'
+import { t } from './text.ts'
+
+/** Identifies a connection to the store: edit sessions belong to it and end with it. */
+export type Owner = object
+
+/** What the server needs of the store behind it; the store process's and the page's both offer it. */
+export interface ServedStore {
+  api(owner: Owner): StoreRepositories
+  readonly workspaceEvents: Pick<Emitter<WorkspaceEvent>, 'on'>
+  readonly fileChanges: Pick<Emitter<FileChange>, 'on'>
+  /** What services tell on topics of their own. */
+  readonly serviceEvents: Pick<Emitter<{ topic: StoreTopic; d: unknown }>, 'on'>
+  changesAfter(fileKey: string, fromSeq: number): Promise<ChangesAfter>
+  endSessionsOf(owner: Owner): Promise<void>
+  readonly log: Log
+}
+
+export interface ChangesAfter {
+  changes: FileChange[]
+  /** False when some changes after the asked number are no longer kept, or the number is ahead of the file. */
+  complete: boolean
+  headSeq: number
+}
+
+export interface SessionGate {
+  signedIn(): boolean
+  /** Settles when the main process has said for the first time whether somebody is signed in. */
+  known: Promise<unknown>
+  waitMs?: number
+}
+
+export interface ServerOptions {
+  generation: number
+  session?: SessionGate
+  onShutdown?: () => void
+}
+
+const SESSION_WAIT_MS = 15_000
+
+/** `files` methods whose first argument is no file key. */
+const KEYLESS = new Set(['files.importLocalCopy', 'files.importFigBytes'])
+
+export class StoreServer {
+  readonly connections = new Set<Connection>()
+  #off: (() => void)[]
+
+  constructor(
+    readonly store: ServedStore,
+    readonly options: ServerOptions,
+  ) {
+    this.#off = [
+      store.workspaceEvents.on((d) => this.broadcast({ t: 'evt', topic: 'workspace', d })),
+      store.serviceEvents.on(({ topic, d }) => this.broadcast({ t: 'evt', topic, d })),
+      store.fileChanges.on((change) => {
+        for (const connection of this.connections) connection.fileChange(change)
+      }),
+    ]
+  }
+
+  connect(transport: StoreTransport, role: StoreRole): Connection {
+    const connection = new Connection(this.store, transport, role)
+    this.connections.add(connection)
+    transport.listen(
+      (message) => void this.handle(connection, message),
+      () => this.disconnect(connection),
+    )
+    connection.send({ t: 'hello', role, generation: this.options.generation })
+    return connection
+  }
+
+  disconnect(connection: Connection): void {
+    if (!this.connections.delete(connection)) return
+    connection.end()
+    this.store
+      .endSessionsOf(connection.owner)
+      .catch((error) => this.store.log('warn', "ending a closed port's sessions failed", error))
+  }
+
+  broadcast(message: StoreEvent): void {
+    for (const connection of this.connections) connection.send(message)
+  }
+
+  close(): void {
+    for (const off of this.#off) off()
+    for (const connection of this.connections) {
+      connection.end()
+      try {
+        connection.transport.close()
+      } catch {}
+    }
+    this.connections.clear()
+  }
+
+  async handle(connection: Connection, message: unknown): Promise<void> {
+    if (typeof message !== 'object' || message === null) return
+    const { t: type, id, m, a } = message as { t?: unknown; id?: unknown; m?: unknown; a?: unknown }
+    if (type !== 'req' || typeof id !== 'number') return
+    const args = Array.isArray(a) ? a : []
+    try {
+      const v = await this.#answer(connection, m, args)
+      connection.send({ t: 'res', id, ok: true, v })
+    } catch (error) {
+      connection.send({ t: 'res', id, ok: false, e: serializeError(error) })
+      return
+    }
+    if (m === 'files.subscribe' || (m === 'files.open' && (args[1] as OpenOptions | undefined)?.subscribe)) {
+      connection.release(String(args[0]))
+    } else if (m === 'store.shutdown') {
+      for (const each of this.connections) each.end()
+      this.options.onShutdown?.()
+    }
+  }
+
+  async #answer(connection: Connection, m: unknown, args: unknown[]): Promise<unknown> {
+    if (typeof m !== 'string' || !isKnownMethod(m)) throw unknownMethod(m)
+    if (!roleMayCall(connection.role, m)) {
+      throw new StoreError('forbidden', `${connection.role} may not call ${m}`)
+    }
+    // a key becomes a folder's name, so nothing else gets past the port
+    if (m.startsWith('files.') && !KEYLESS.has(m) && !isFileKey(args[0])) {
+      throw new StoreError('not-found', t('No such file'))
+    }
+    if (this.options.session && SESSION_METHODS.has(m)) await passSessionGate(this.options.session)
+    return this.#dispatch(connection, m, args)
+  }
+
+  async #dispatch(connection: Connection, m: string, args: unknown[]): Promise<unknown> {
+    const { files } = connection.api
+    const [first, second] = args
+    switch (m) {
+      case 'files.open': {
+        const options = (second as OpenOptions | undefined) ?? { mode: 'view' }
+        const opened = await files.open(first as string, options)
+        if (options.subscribe) await connection.subscribe(first as string, opened.headSeq)
+        return opened
+      }
+      case 'files.subscribe':
+        return connection.subscribe(first as string, Number(second) || 0)
+      case 'files.unsubscribe':
+        connection.unsubscribe(first as string)
+        return undefined
+      case 'files.close':
+        await files.close(first as string, second as number)
+        return undefined
+    }
+    const dot = m.indexOf('.')
+    const repository = connection.api[m.slice(0, dot) as keyof StoreRepositories] as unknown as
+      | Record<string, ((...args: unknown[]) => unknown) | undefined>
+      | undefined
+    const method = repository?.[m.slice(dot + 1)]
+    if (typeof method !== 'function') throw unknownMethod(m)
+    return method.apply(repository, args)
+  }
+}
+
+const unknownMethod = (m: unknown) => new StoreError('invalid', `unknown method ${m}`)
+
+async function passSessionGate(gate: SessionGate): Promise<void> {
+  if (gate.signedIn()) return
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const patience = new Promise<void>((resolve) => {
+    timer = setTimeout(resolve, gate.waitMs ?? SESSION_WAIT_MS)
+  })
+  await Promise.race([gate.known, patience])
+  clearTimeout(timer)
+  if (!gate.signedIn()) throw new StoreError('forbidden', t('Log in first'))
+}

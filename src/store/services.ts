@@ -1,0 +1,42 @@
+import {
+  type RepositoryName,
+  STORE_METHODS,
+  StoreError,
+  type StoreRepositories,
+} from '../shared/store/index.ts'
+import { t } from './text.ts'
+
+type Repository = Record<string, (...args: unknown[]) => Promise<unknown>>
+
+/** What the personal cloud drafts answer where there is no cloud: everything is on this computer. */
+const OFFLINE = { uid: null, online: false, checked: false, syncedAt: null, migration: null }
+const DEFAULT_CACHE_LIMIT_BYTES = 5 * 1024 ** 3
+const NO_CACHE = { usedBytes: 0, limitBytes: DEFAULT_CACHE_LIMIT_BYTES, files: 0, pinned: 0 }
+
+const localOnlyCloud: Repository = {
+  status: async () => ({ ...OFFLINE }),
+  refresh: async () => ({ ...OFFLINE }),
+  cacheInfo: async () => ({ ...NO_CACHE }),
+  setCacheLimit: async () => ({ ...NO_CACHE }),
+  clearCache: async () => ({ ...NO_CACHE }),
+}
+
+/**
+ * The repositories of services that this store doesn't run. Each method is there and answers "unavailable",
+ * so that callers can tell a service that is missing from a call that went wrong.
+ */
+function unavailable(name: RepositoryName): Repository {
+  const refuse = async () => {
+    throw new StoreError('unavailable', t("This service isn't available here"))
+  }
+  return Object.fromEntries(STORE_METHODS[name].map((method) => [method, refuse]))
+}
+
+/** A whole interface from the repositories that the store serves itself. */
+export function withServices(
+  served: Pick<StoreRepositories, 'files' | 'workspace' | 'blobs'> & Partial<StoreRepositories>,
+): StoreRepositories {
+  const names = Object.keys(STORE_METHODS) as RepositoryName[]
+  const missing = Object.fromEntries(names.map((name) => [name, unavailable(name)]))
+  return { ...missing, cloud: localOnlyCloud, ...served } as StoreRepositories
+}

@@ -1,0 +1,33 @@
+import { NodeTable } from '../shared/document/index.ts'
+import { decodeMessage, type Message } from '../shared/schema/index.ts'
+import type { SnapshotAnswer } from '../shared/store/index.ts'
+import { snapshotLosses } from './algebra.ts'
+import { invalid } from './workspace/rules.ts'
+
+/**
+ * Reads the whole document that an engine offers as the new head. `losses` tells what the head holds and the
+ * offer lacks: such a document must not replace the head.
+ */
+export function checkEngineSnapshot(
+  bytes: Uint8Array,
+  head: NodeTable,
+): { message: Message; losses: SnapshotAnswer['losses'] | null } {
+  let message: Message
+  try {
+    message = decodeMessage(bytes)
+  } catch (error) {
+    throw invalid(`the snapshot doesn't decode: ${(error as Error).message}`)
+  }
+  const changes = message.nodeChanges ?? []
+  const [first] = changes
+  if (first?.type !== 'DOCUMENT' || first.guid?.sessionID !== 0 || first.guid.localID !== 0) {
+    throw invalid('a snapshot starts with the DOCUMENT node')
+  }
+  if (changes.some((change) => change.phase !== 'CREATED'))
+    throw invalid('a snapshot holds CREATED nodes only')
+  const { total, missingNodes, droppedFields, examples } = snapshotLosses(
+    head,
+    NodeTable.fromMessage(message),
+  )
+  return { message, losses: total > 0 ? { missingNodes, droppedFields, examples } : null }
+}

@@ -1,0 +1,11 @@
+import type { FileUi } from '../shared/store/index.ts'
+
+export function defaultUi(): FileUi {
+  return { currentPageId: null, pages: {}, leftPanelWidth: 240, rightPanelWidth: 240 }
+}
+
+/** The patch's fields replace the old ones; the pages are merged one by one. */
+export function mergeUi(old: FileUi | null, patch: Partial<FileUi>): FileUi {
+  const before = old ?? defaultUi()
+  return { ...before, ...patch, pages: { ...before.pages, ...patch?.pages } } as FileUi
+}

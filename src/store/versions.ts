@@ -1,0 +1,96 @@
+import { StoreError, type VersionInput, type VersionKind, type VersionRecord } from '../shared/store/index.ts'
+import { invalid, newId } from './workspace/rules.ts'
+
+/** What a version is made from, by the store itself or through `createVersion`. */
+export interface NewVersion {
+  kind: VersionKind
+  title?: string | null
+  description?: string | null
+  restoredFrom?: string | null
+  libraryVersion?: number | null
+  editors?: string[]
+}
+
+export const newVersionId = newId
+
+const cleanText = (value: unknown): string | null => (typeof value === 'string' && value.trim()) || null
+
+/** A version somebody asked for; `exists` tells whether the file has a version of that id. */
+export function cleanVersionInput(input: VersionInput, exists: (id: string) => boolean): NewVersion {
+  const kind = input?.kind ?? 'named'
+  if (kind !== 'named' && kind !== 'restore') throw invalid(`bad version kind ${kind}`)
+  const restoredFrom = kind === 'restore' ? (input.restoredFrom ?? null) : null
+  if (kind === 'restore') {
+    if (!restoredFrom) throw invalid('a restore version names the version it restored')
+    if (!exists(restoredFrom)) throw noVersion(restoredFrom)
+  }
+  return { kind, title: cleanText(input.title), description: cleanText(input.description), restoredFrom }
+}
+
+export const noVersion = (id: string) => new StoreError('not-found', `no version ${id}`)
+
+export function versionRecord(
+  input: NewVersion,
+  head: { now: number; seq: number; sizeBytes: number; blobRefs: string[]; derivedDataVersion?: number },
+): VersionRecord {
+  const record: VersionRecord = {
+    id: newVersionId(),
+    kind: input.kind,
+    title: input.title ?? null,
+    description: input.description ?? null,
+    createdAt: head.now,
+    seq: head.seq,
+    sizeBytes: head.sizeBytes,
+    blobRefs: [...head.blobRefs],
+    restoredFrom: input.restoredFrom ?? null,
+    libraryVersion: input.libraryVersion ?? null,
+  }
+  if (head.derivedDataVersion) record.derivedDataVersion = head.derivedDataVersion
+  if (input.editors) record.editors = input.editors
+  return record
+}
+
+/** The record with the patch's texts; an autosave that gets a name becomes a named version. */
+export function renamedVersion(
+  record: VersionRecord,
+  patch: { title?: string | null; description?: string | null },
+): VersionRecord {
+  const next = { ...record }
+  if (patch.title !== undefined) next.title = cleanText(patch.title)
+  if (patch.description !== undefined) next.description = cleanText(patch.description)
+  if (next.kind === 'autosave' && next.title) next.kind = 'named'
+  return next
+}
+
+const DAY = 86_400_000
+
+const newestFirst = (a: VersionRecord, b: VersionRecord) => b.createdAt - a.createdAt || b.seq - a.seq
+
+/** Autosaves thin out with age: all of 30 days, one a day to 180 days, one a week beyond. */
+export function thinVersions(
+  records: readonly VersionRecord[],
+  now: number,
+): { keep: VersionRecord[]; drop: VersionRecord[] } {
+  const keep: VersionRecord[] = []
+  const drop: VersionRecord[] = []
+  const taken = new Set<string>()
+  for (const record of [...records].sort(newestFirst)) {
+    const age = now - record.createdAt
+    if (record.kind !== 'autosave' || age < 30 * DAY) {
+      keep.push(record)
+      continue
+    }
+    const day = Math.floor(record.createdAt / DAY)
+    // the epoch was a Thursday: three days on, weeks begin on Monday
+    const bucket = age < 180 * DAY ? `d${day}` : `w${Math.floor((day + 3) / 7)}`
+    if (taken.has(bucket)) drop.push(record)
+    else keep.push(record)
+    taken.add(bucket)
+  }
+  return { keep, drop }
+}
+
+/** Names the copy of a version that has no title. */
+export function versionDateLabel(createdAt: number): string {
+  return new Date(createdAt).toISOString().slice(0, 16).replace('T', ' ')
+}

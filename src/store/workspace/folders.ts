@@ -1,0 +1,144 @@
+import { type FileMeta, type FolderRecord, MAX_FOLDER_DEPTH, StoreError } from '../../shared/store/index.ts'
+import { t } from '../text.ts'
+import type { WorkspaceModel, WorkspaceWriter } from './model.ts'
+import { checkColor, checkName, folderPath, invalid } from './rules.ts'
+
+type Stamp = <R extends { _clk: Record<string, string> }>(record: R, fields: string[]) => R
+
+/** The folders of a workspace model. */
+export class FolderTree {
+  constructor(
+    private readonly model: WorkspaceModel,
+    private readonly writer: WorkspaceWriter,
+    private readonly stamp: Stamp,
+  ) {}
+
+  path(id: string | null): FolderRecord[] {
+    return folderPath(this.model.folders, id)
+  }
+
+  /** The folder and every folder beneath it. */
+  subtree(id: string): Set<string> {
+    const found = new Set([id])
+    for (const parent of found) {
+      for (const folder of this.model.folders.values()) if (folder.parentId === parent) found.add(folder.id)
+    }
+    return found
+  }
+
+  filesUnder(id: string): FileMeta[] {
+    const folders = this.subtree(id)
+    return [...this.model.files.values()].filter((file) => file.folderId && folders.has(file.folderId))
+  }
+
+  /** Files and folders may go in when it exists and isn't in Trash. */
+  checkParent(id: unknown): FolderRecord {
+    const folder = typeof id === 'string' ? this.model.folders.get(id) : undefined
+    if (!folder) throw new StoreError('not-found', t('No such folder'))
+    if (this.model.isFolderTrashed(folder.id)) throw invalid(t('That folder is in Trash'))
+    return folder
+  }
+
+  async create(
+    input: { name: string; parentId?: string | null; color?: string },
+    id: string,
+  ): Promise<FolderRecord> {
+    const name = checkName(input.name, 'folder')
+    const parentId = input.parentId ?? null
+    if (parentId !== null) this.checkParent(parentId)
+    this.#checkDepth(this.path(parentId).length + 1)
+    const now = this.model.clock.now()
+    const folder = this.stamp<FolderRecord>(
+      {
+        id,
+        name,
+        parentId,
+        color: checkColor(input.color ?? 'none'),
+        createdAt: now,
+        updatedAt: now,
+        trashedAt: null,
+        _clk: {},
+      },
+      ['name', 'parentId', 'color', 'createdAt', 'updatedAt', 'trashedAt'],
+    )
+    return this.#save(folder, 'folder.created')
+  }
+
+  async update(
+    id: string,
+    patch: { name?: string; parentId?: string | null; color?: string },
+  ): Promise<FolderRecord> {
+    const folder = this.model.getFolder(id)
+    const changes: Partial<FolderRecord> = { updatedAt: this.model.clock.now() }
+    if (patch.name !== undefined) changes.name = checkName(patch.name, 'folder')
+    if (patch.color !== undefined) changes.color = checkColor(patch.color)
+    if (patch.parentId !== undefined && patch.parentId !== folder.parentId) {
+      if (patch.parentId !== null) {
+        const parent = this.checkParent(patch.parentId)
+        if (this.subtree(id).has(parent.id)) throw invalid(t("A folder can't be moved into itself"))
+        this.#checkDepth(this.path(parent.id).length + this.#height(id))
+      }
+      changes.parentId = patch.parentId
+    }
+    return this.#save(this.stamp({ ...folder, ...changes }, Object.keys(changes)), 'folder.updated')
+  }
+
+  async setTrashed(id: string, trashedAt: number | null): Promise<void> {
+    const folder = this.model.getFolder(id)
+    const changes: Partial<FolderRecord> = { trashedAt, updatedAt: this.model.clock.now() }
+    const { parentId } = folder
+    if (trashedAt === null && parentId !== null) {
+      if (!this.model.folders.has(parentId) || this.model.isFolderTrashed(parentId)) changes.parentId = null
+    }
+    const next = this.stamp({ ...folder, ...changes }, Object.keys(changes))
+    await this.#save(next, trashedAt === null ? 'folder.restored' : 'folder.trashed')
+  }
+
+  async forget(id: string): Promise<void> {
+    if (!this.model.folders.has(id)) return
+    await this.writer.removeFolder(id)
+    this.model.folders.delete(id)
+    const { starred } = this.model.prefs
+    if (starred.folders.includes(id)) {
+      const folders = starred.folders.filter((each) => each !== id)
+      await this.model.savePrefs({ starred: { ...starred, folders } })
+    }
+    this.model.events.emit({ type: 'folder.deleted', folderId: id })
+  }
+
+  /** Takes over a record that was written elsewhere. */
+  async adopt(folder: FolderRecord, options: { persist: boolean }): Promise<void> {
+    const before = this.model.folders.get(folder.id)
+    if (options.persist) await this.writer.folder(folder)
+    this.model.folders.set(folder.id, structuredClone(folder))
+    const type = !before
+      ? 'folder.created'
+      : (before.trashedAt === null) === (folder.trashedAt === null)
+        ? 'folder.updated'
+        : folder.trashedAt === null
+          ? 'folder.restored'
+          : 'folder.trashed'
+    this.model.events.emit({ type, folder: structuredClone(folder) })
+  }
+
+  async #save(
+    folder: FolderRecord,
+    type: 'folder.created' | 'folder.updated' | 'folder.trashed' | 'folder.restored',
+  ): Promise<FolderRecord> {
+    await this.writer.folder(folder)
+    this.model.folders.set(folder.id, folder)
+    this.model.events.emit({ type, folder: structuredClone(folder) })
+    return structuredClone(folder)
+  }
+
+  #height(id: string): number {
+    const depth = this.path(id).length
+    return Math.max(...[...this.subtree(id)].map((each) => this.path(each).length)) - depth + 1
+  }
+
+  #checkDepth(levels: number) {
+    if (levels > MAX_FOLDER_DEPTH) {
+      throw invalid(t('Folders can be nested {n} levels deep', { n: MAX_FOLDER_DEPTH }))
+    }
+  }
+}

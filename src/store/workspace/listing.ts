@@ -1,0 +1,50 @@
+import { type FileMeta, type FileQuery, type ListedFile, searchKey } from '../../shared/store/index.ts'
+import type { WorkspaceModel } from './model.ts'
+
+/** The files of a place of the home screen, as copies. */
+export function listFiles(model: WorkspaceModel, query: FileQuery): ListedFile[] {
+  return select(model, query).map((file) => listed(model, file))
+}
+
+function listed(model: WorkspaceModel, file: FileMeta): ListedFile {
+  const lastViewedAt = model.prefs.viewedAt[file.fileKey]
+  const starred = model.prefs.starred.files.includes(file.fileKey)
+  return { ...structuredClone(file), ...(lastViewedAt === undefined ? {} : { lastViewedAt }), starred }
+}
+
+function select(model: WorkspaceModel, query: FileQuery): FileMeta[] {
+  const visible = () => all(model).filter((file) => !file.branch && !model.isHidden(file))
+  const known = (keys: string[]) =>
+    keys
+      .map((key) => model.files.get(key))
+      .filter((file) => file && !model.isHidden(file) && !model.isForeign(file)) as FileMeta[]
+  switch (query.in) {
+    case 'recents':
+      return known(model.prefs.recents.map((entry) => entry.fileKey))
+    case 'starred':
+      return known(model.prefs.starred.files)
+    case 'drafts':
+      // a signed-in account's files have no folders of their own
+      return newest(visible().filter((file) => model.account !== null || file.folderId === null))
+    case 'folder': {
+      const folder = model.getFolder(query.folderId)
+      if (model.isFolderTrashed(folder.id)) return []
+      return newest(visible().filter((file) => file.folderId === folder.id))
+    }
+    case 'trash':
+      return all(model)
+        .filter((file) => file.trashedAt !== null)
+        .sort((a, b) => b.trashedAt! - a.trashedAt!)
+    case 'search': {
+      const text = searchKey(String(query.text ?? '').trim())
+      return text ? newest(visible().filter((file) => searchKey(file.name).includes(text))) : []
+    }
+    default:
+      return []
+  }
+}
+
+const all = (model: WorkspaceModel) =>
+  [...model.files.values()].filter((file) => !file.space && !model.isForeign(file))
+
+const newest = (files: FileMeta[]) => files.sort((a, b) => b.updatedAt - a.updatedAt)

@@ -1,0 +1,361 @@
+import { Emitter } from '../../shared/store/emitter.ts'
+import {
+  type BrowsePrefs,
+  type EditorType,
+  type FileMeta,
+  type FileQuery,
+  type FileSpace,
+  type FolderRecord,
+  type ItemSelection,
+  isFileKey,
+  type ListedFile,
+  StoreError,
+  type WorkspaceEvent,
+  type WorkspacePrefs,
+  type WorkspaceRecord,
+} from '../../shared/store/index.ts'
+import type { Clock, HlcClock } from '../clock.ts'
+import { SerialQueue } from '../queue.ts'
+import { t } from '../text.ts'
+import { FolderTree } from './folders.ts'
+import { listFiles } from './listing.ts'
+import {
+  BROWSE_SORT_KEYS,
+  checkName,
+  checkSorts,
+  checkTeamName,
+  cleanEditorType,
+  invalid,
+  isSpaceId,
+  sameSpace,
+} from './rules.ts'
+
+/** Where the records are kept: the workspace folder, or a page's storage. */
+export interface WorkspaceWriter {
+  workspace(record: WorkspaceRecord): Promise<void>
+  prefs(record: WorkspacePrefs): Promise<void>
+  folder(record: FolderRecord): Promise<void>
+  removeFolder(id: string): Promise<void>
+  file(record: FileMeta): Promise<void>
+}
+
+export interface WorkspaceParts {
+  workspace: WorkspaceRecord
+  prefs: WorkspacePrefs
+  folders: Iterable<FolderRecord>
+  files: Iterable<FileMeta>
+  clock: Clock
+  hlc: HlcClock
+  writer: WorkspaceWriter
+}
+
+const MOST_RECENTS = 200
+
+/**
+ * The workspace's files and folders, and the home screen's preferences. Mutations run one at a time on
+ * `queue`; they check everything before they save anything, and answer copies.
+ */
+export class WorkspaceModel {
+  workspace: WorkspaceRecord
+  prefs: WorkspacePrefs
+  readonly files = new Map<string, FileMeta>()
+  readonly folders = new Map<string, FolderRecord>()
+  readonly events = new Emitter<WorkspaceEvent>()
+  readonly queue = new SerialQueue()
+  readonly clock: Clock
+  /** The signed-in account, whose files the listings follow; null when signed out. */
+  account: string | null = null
+  readonly tree: FolderTree
+  readonly #hlc: HlcClock
+  readonly #writer: WorkspaceWriter
+
+  constructor(parts: WorkspaceParts) {
+    this.workspace = parts.workspace
+    this.prefs = parts.prefs
+    this.clock = parts.clock
+    this.#hlc = parts.hlc
+    this.#writer = parts.writer
+    for (const folder of parts.folders) this.folders.set(folder.id, folder)
+    for (const file of parts.files) this.files.set(file.fileKey, file)
+    this.tree = new FolderTree(this, parts.writer, (record, fields) => this.stamp(record, fields))
+  }
+
+  getMeta(fileKey: string): FileMeta {
+    const meta = this.files.get(fileKey)
+    if (!meta) throw new StoreError('not-found', t('No such file'))
+    return meta
+  }
+
+  getFolder(id: string): FolderRecord {
+    const folder = this.folders.get(id)
+    if (!folder) throw new StoreError('not-found', t('No such folder'))
+    return folder
+  }
+
+  isFolderTrashed(id: string | null): boolean {
+    return this.tree.path(id).some((folder) => folder.trashedAt !== null)
+  }
+
+  /** In Trash by itself or through a folder. */
+  isHidden(file: FileMeta): boolean {
+    return file.trashedAt !== null || this.isFolderTrashed(file.folderId)
+  }
+
+  /** The draft of somebody else who signs in on this computer. */
+  isForeign(file: FileMeta): boolean {
+    const uid = file.cloud?.uid
+    return this.account !== null && typeof uid === 'string' && uid !== this.account
+  }
+
+  listFiles(query: FileQuery): ListedFile[] {
+    return listFiles(this, query)
+  }
+
+  async updateWorkspace(
+    patch: Partial<Pick<WorkspaceRecord, 'teamName' | 'defaultLibraries'>>,
+  ): Promise<WorkspaceRecord> {
+    const changes: Partial<WorkspaceRecord> = {}
+    if (patch.teamName !== undefined) changes.teamName = checkTeamName(patch.teamName)
+    if (patch.defaultLibraries !== undefined) {
+      const libraries: unknown = patch.defaultLibraries
+      if (!Array.isArray(libraries) || !libraries.every(isFileKey)) {
+        throw invalid('defaultLibraries must be file keys')
+      }
+      changes.defaultLibraries = [...new Set(libraries)]
+    }
+    if (changes.teamName === this.workspace.teamName) delete changes.teamName
+    if (Object.keys(changes).length === 0) return structuredClone(this.workspace)
+    const next = this.stamp({ ...this.workspace, ...changes }, Object.keys(changes))
+    await this.#writer.workspace(next)
+    this.workspace = next
+    this.events.emit({ type: 'workspace.updated', workspace: structuredClone(next) })
+    return structuredClone(next)
+  }
+
+  setTeamName(name: string): Promise<WorkspaceRecord> {
+    return this.updateWorkspace({ teamName: checkTeamName(name) })
+  }
+
+  async setBrowsePrefs(patch: Partial<BrowsePrefs>): Promise<WorkspacePrefs> {
+    const browse = { ...this.prefs.browse }
+    if (patch.layout !== undefined) {
+      if (patch.layout !== 'grid' && patch.layout !== 'list') throw invalid(`bad layout ${patch.layout}`)
+      browse.layout = patch.layout
+    }
+    if (patch.sort !== undefined) {
+      if (!BROWSE_SORT_KEYS.includes(patch.sort)) throw invalid(`bad sort ${patch.sort}`)
+      browse.sort = patch.sort
+    }
+    if (patch.space !== undefined) {
+      if (!isSpaceId(patch.space)) throw invalid(`bad space ${patch.space}`)
+      browse.space = patch.space
+    }
+    if (patch.sorts !== undefined) browse.sorts = { ...browse.sorts, ...checkSorts(patch.sorts) }
+    await this.savePrefs({ browse })
+    return structuredClone(this.prefs)
+  }
+
+  async recordViewed(fileKey: string): Promise<void> {
+    this.getMeta(fileKey)
+    const viewedAt = this.clock.now()
+    const others = this.prefs.recents.filter((entry) => entry.fileKey !== fileKey)
+    await this.savePrefs({
+      recents: [{ fileKey, viewedAt }, ...others].slice(0, MOST_RECENTS),
+      viewedAt: { ...this.prefs.viewedAt, [fileKey]: viewedAt },
+    })
+  }
+
+  async setStarred(target: { fileKey?: string; folderId?: string }, on: boolean): Promise<void> {
+    const kind = target.fileKey !== undefined ? 'files' : 'folders'
+    const id =
+      kind === 'files' ? this.getMeta(target.fileKey!).fileKey : this.getFolder(target.folderId ?? '').id
+    const list = this.prefs.starred[kind]
+    if (list.includes(id) === Boolean(on)) return
+    const next = on ? [...list, id] : list.filter((each) => each !== id)
+    await this.savePrefs({ starred: { ...this.prefs.starred, [kind]: next } })
+  }
+
+  async savePrefs(changes: Partial<WorkspacePrefs>): Promise<void> {
+    const next = { ...this.prefs, ...changes }
+    await this.#writer.prefs(next)
+    this.prefs = next
+  }
+
+  /** Adds the record of a file whose document is there already. */
+  async addFile(meta: FileMeta): Promise<FileMeta> {
+    const added = this.stamp({ ...meta }, [
+      'name',
+      'folderId',
+      'createdAt',
+      'updatedAt',
+      'trashedAt',
+      'enabledLibraries',
+      'library',
+      'importedFrom',
+    ])
+    await this.#writer.file(added)
+    this.files.set(added.fileKey, added)
+    this.events.emit({ type: 'file.created', file: structuredClone(added) })
+    return structuredClone(added)
+  }
+
+  async patchFile(
+    fileKey: string,
+    patch: Partial<FileMeta>,
+    options: { silent?: boolean } = {},
+  ): Promise<FileMeta> {
+    const next = this.stamp({ ...this.getMeta(fileKey), ...patch }, Object.keys(patch))
+    await this.#writer.file(next)
+    this.files.set(fileKey, next)
+    if (!options.silent) this.events.emit({ type: 'file.updated', file: structuredClone(next) })
+    return structuredClone(next)
+  }
+
+  async renameFile(fileKey: string, name: string): Promise<FileMeta> {
+    const checked = checkName(name, 'file')
+    const meta = this.getMeta(fileKey)
+    return meta.name === checked ? structuredClone(meta) : this.patchFile(fileKey, { name: checked })
+  }
+
+  async setFileSpace(fileKey: string, space: FileSpace | null): Promise<FileMeta> {
+    const meta = this.getMeta(fileKey)
+    if (sameSpace(meta.space, space)) return structuredClone(meta)
+    if (!space) return this.patchFile(fileKey, { space: null })
+    return this.patchFile(fileKey, { space, folderId: null, ...(meta.cloud ? { cloud: null } : {}) })
+  }
+
+  async setEditorType(fileKey: string, editorType: EditorType): Promise<FileMeta> {
+    const meta = this.getMeta(fileKey)
+    if (meta.space) throw invalid(t("An organization's file keeps its kind"))
+    const next = cleanEditorType(editorType)
+    return next === meta.editorType ? structuredClone(meta) : this.patchFile(fileKey, { editorType: next })
+  }
+
+  async moveFiles(fileKeys: string[], folderId: string | null): Promise<void> {
+    if (folderId !== null) this.tree.checkParent(folderId)
+    const files = fileKeys.map((key) => this.getMeta(key))
+    if (files.some((file) => file.space)) {
+      throw invalid(t("An organization's file moves within its organization"))
+    }
+    for (const { fileKey, folderId: from } of files) {
+      if (from === folderId) continue
+      await this.patchFile(fileKey, { folderId }, { silent: true })
+      this.events.emit({ type: 'file.moved', fileKey, folderId })
+    }
+  }
+
+  async trash(items: ItemSelection): Promise<{ files: { fileKey: string; viaFolder: string | null }[] }> {
+    const { files, folders } = this.#items(items)
+    const hidden: { fileKey: string; viaFolder: string | null }[] = []
+    const tell = (fileKey: string, viaFolder: string | null) => {
+      hidden.push({ fileKey, viaFolder })
+      this.events.emit({ type: 'file.trashed', fileKey, viaFolder })
+    }
+    for (const { id } of folders) {
+      if (this.getFolder(id).trashedAt !== null) continue
+      const shown = this.tree.filesUnder(id).filter((file) => !this.isHidden(file))
+      await this.tree.setTrashed(id, this.clock.now())
+      for (const file of shown) tell(file.fileKey, id)
+    }
+    for (const { fileKey } of files) {
+      const file = this.getMeta(fileKey)
+      if (file.trashedAt !== null) continue
+      const shown = !this.isHidden(file)
+      await this.patchFile(fileKey, { trashedAt: this.clock.now() }, { silent: true })
+      if (shown) tell(fileKey, null)
+    }
+    return { files: hidden }
+  }
+
+  async restore(items: ItemSelection): Promise<{ files: string[] }> {
+    const { files, folders } = this.#items(items)
+    const shown: string[] = []
+    const tell = (fileKey: string) => {
+      shown.push(fileKey)
+      this.events.emit({ type: 'file.restored', file: structuredClone(this.getMeta(fileKey)) })
+    }
+    for (const { id } of folders) {
+      if (this.getFolder(id).trashedAt === null) continue
+      const hidden = this.tree.filesUnder(id).filter((file) => this.isHidden(file))
+      await this.tree.setTrashed(id, null)
+      for (const file of hidden) if (!this.isHidden(file)) tell(file.fileKey)
+    }
+    for (const { fileKey } of files) {
+      const file = this.getMeta(fileKey)
+      if (!this.isHidden(file)) continue
+      const homeless =
+        file.folderId !== null && (!this.folders.has(file.folderId) || this.isFolderTrashed(file.folderId))
+      const patch = { trashedAt: null, ...(homeless ? { folderId: null } : {}) }
+      await this.patchFile(fileKey, patch, { silent: true })
+      tell(fileKey)
+    }
+    return { files: shown }
+  }
+
+  /** What deleting the items for ever takes with it. Changes nothing. */
+  collectDeletion(items: ItemSelection): { files: string[]; folders: string[] } {
+    const { files, folders } = this.#items(items)
+    const inTrash =
+      files.every((file) => this.isHidden(file)) && folders.every((folder) => this.isFolderTrashed(folder.id))
+    if (!inTrash) throw invalid(t('Only items in Trash can be deleted forever'))
+    const doomed = new Set(folders.flatMap((folder) => [...this.tree.subtree(folder.id)]))
+    const keys = new Set(files.map((file) => file.fileKey))
+    for (const file of this.files.values())
+      if (file.folderId && doomed.has(file.folderId)) keys.add(file.fileKey)
+    return { files: [...keys], folders: [...doomed] }
+  }
+
+  async forgetFile(fileKey: string): Promise<void> {
+    if (!this.files.delete(fileKey)) return
+    const { recents, starred, viewedAt } = this.prefs
+    if (
+      fileKey in viewedAt ||
+      starred.files.includes(fileKey) ||
+      recents.some((entry) => entry.fileKey === fileKey)
+    ) {
+      const { [fileKey]: _, ...others } = viewedAt
+      await this.savePrefs({
+        recents: recents.filter((entry) => entry.fileKey !== fileKey),
+        starred: { ...starred, files: starred.files.filter((key) => key !== fileKey) },
+        viewedAt: others,
+      })
+    }
+    if (this.workspace.defaultLibraries.includes(fileKey)) {
+      const defaultLibraries = this.workspace.defaultLibraries.filter((key) => key !== fileKey)
+      await this.updateWorkspace({ defaultLibraries })
+    }
+    this.events.emit({ type: 'file.deleted', fileKey })
+  }
+
+  /** Takes over a record that was written elsewhere. */
+  async adoptMeta(meta: FileMeta, options: { persist: boolean }): Promise<void> {
+    if (options.persist) await this.#writer.file(meta)
+    const before = this.files.get(meta.fileKey)
+    this.files.set(meta.fileKey, structuredClone(meta))
+    const { fileKey, name, folderId } = meta
+    const file = structuredClone(meta)
+    if (!before) return this.events.emit({ type: 'file.created', file })
+    if (before.name !== name) this.events.emit({ type: 'file.renamed', fileKey, name })
+    if (before.folderId !== folderId) this.events.emit({ type: 'file.moved', fileKey, folderId })
+    if (before.trashedAt === null && meta.trashedAt !== null) {
+      this.events.emit({ type: 'file.trashed', fileKey, viaFolder: null })
+    } else if (before.trashedAt !== null && meta.trashedAt === null) {
+      this.events.emit({ type: 'file.restored', file })
+    }
+    this.events.emit({ type: 'file.updated', file })
+  }
+
+  /** The record with one fresh stamp under each field that changed. */
+  stamp<R extends { _clk: Record<string, string> }>(record: R, fields: string[]): R {
+    const now = this.#hlc.now()
+    const stamps = Object.fromEntries(fields.filter((name) => name !== '_clk').map((name) => [name, now]))
+    return { ...record, _clk: { ...record._clk, ...stamps } }
+  }
+
+  #items(items: ItemSelection) {
+    return {
+      files: [...new Set(items.files ?? [])].map((key) => this.getMeta(key)),
+      folders: [...new Set(items.folders ?? [])].map((id) => this.getFolder(id)),
+    }
+  }
+}

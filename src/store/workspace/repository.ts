@@ -1,0 +1,44 @@
+import type { WorkspaceRepository } from '../../shared/store/index.ts'
+import type { WorkspaceModel } from './model.ts'
+import { newId } from './rules.ts'
+
+/** What reaches beyond the records: the store behind the workspace does it. */
+export type FileOperations = Pick<WorkspaceRepository, 'createFile' | 'duplicateFile' | 'emptyTrash'>
+
+/** `run` carries out a change in its turn and resolves when it is kept. */
+export function workspaceRepository(
+  ws: WorkspaceModel,
+  operations: FileOperations,
+  run: <T>(task: () => Promise<T>) => Promise<T> = (task) => ws.queue.run(task),
+): WorkspaceRepository {
+  return {
+    getWorkspace: async () => structuredClone(ws.workspace),
+    getPrefs: async () => structuredClone(ws.prefs),
+    listFolders: async () => structuredClone([...ws.folders.values()]),
+    listFiles: async (query) => ws.listFiles(query),
+    getFile: async (fileKey) => structuredClone(ws.getMeta(fileKey)),
+    recordViewed: (fileKey) => run(() => ws.recordViewed(fileKey)),
+    createFile: (input) => operations.createFile(input),
+    duplicateFile: (fileKey, options) => operations.duplicateFile(fileKey, options),
+    renameFile: (fileKey, name) => run(() => ws.renameFile(fileKey, name)),
+    moveFiles: (fileKeys, folderId) => run(() => ws.moveFiles(fileKeys, folderId)),
+    setEditorType: (fileKey, editorType) => run(() => ws.setEditorType(fileKey, editorType)),
+    setStarred: (target, on) => run(() => ws.setStarred(target, on)),
+    trash: (items) => run(() => ws.trash(items)),
+    restore: (items) => run(() => ws.restore(items)),
+    emptyTrash: () => operations.emptyTrash(),
+    createFolder: (input) => run(() => ws.tree.create(input, newId())),
+    updateFolder: (id, patch) => run(() => ws.tree.update(id, patch)),
+    updateWorkspace: (patch) => run(() => ws.updateWorkspace(patch)),
+    setBrowsePrefs: (patch) => run(() => ws.setBrowsePrefs(patch)),
+  }
+}
+
+/** What emptying the trash deletes: what its listing shows, and the folders in it. */
+export function trashContents(ws: WorkspaceModel): { files: string[]; folders: string[] } {
+  const files = ws.listFiles({ in: 'trash' }).map((file) => file.fileKey)
+  // a signed-in account's listing has no folders
+  const folders =
+    ws.account === null ? [...ws.folders.values()].filter((folder) => folder.trashedAt !== null) : []
+  return ws.collectDeletion({ files, folders: folders.map((folder) => folder.id) })
+}
