@@ -3,12 +3,16 @@ import type { Instance } from '../kernel.ts'
 import { kitLoaded, setKit } from '../look/kit.ts'
 import { installBooleans } from './booleans.ts'
 import { installFlatten } from './flatten.ts'
+import { installRepeats } from './repeats.ts'
+import { installStrokes } from './strokes.ts'
 
 /** Gives the engine its path commands and edit modes. */
 export function installVector(hooks: Hooks): void {
   const own = { ...hooks, commands: {} } as Hooks
   installBooleans(own)
   installFlatten(own)
+  installRepeats(own)
+  installStrokes(own)
   for (const [name, command] of Object.entries(own.commands)) {
     hooks.commands[name as keyof Hooks['commands']] = ready(command)
   }

@@ -69,7 +69,8 @@ const FLEX: Record<string, string> = {
   MAX: 'flex-end',
   BASELINE: 'baseline',
   SPACE_BETWEEN: 'space-between',
-  SPACE_EVENLY: 'space-between',
+  SPACE_EVENLY_CSS: 'space-evenly',
+  SPACE_AROUND: 'space-around',
 }
 
 function lookLines(node: CssNode): string[] {

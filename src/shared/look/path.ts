@@ -234,3 +234,22 @@ export function pathText(path: PathData, decimals = 3): string {
   }
   return text
 }
+
+/** Reads what `pathText` writes: absolute M, L, Q, C and Z. Null for any other text. */
+export function parsePathText(text: string): PathData | null {
+  const pen = new Pen()
+  const pieces = text.match(/[MLQCZ][^MLQCZ]*/g) ?? []
+  if (pieces.join('') !== text.trim() || (text.trim() !== '' && text.trim()[0] !== 'M')) return null
+  for (const piece of pieces) {
+    const n = (piece.slice(1).match(/[^\s,]+/g) ?? []).map(Number)
+    if (n.some((v) => !Number.isFinite(v))) return null
+    const kind = piece[0]
+    if (n.length !== { M: 2, L: 2, Q: 4, C: 6, Z: 0 }[kind]) return null
+    if (kind === 'M') pen.move(n[0], n[1])
+    else if (kind === 'L') pen.line(n[0], n[1])
+    else if (kind === 'Q') pen.quad(n[0], n[1], n[2], n[3])
+    else if (kind === 'C') pen.cubic(n[0], n[1], n[2], n[3], n[4], n[5])
+    else pen.close()
+  }
+  return pen.path()
+}

@@ -1,0 +1,145 @@
+import { REPEAT_COUNT_RANGE } from '../../src/shared/look/constants.ts'
+import type { TransformModifier } from '../../src/shared/schema/index.ts'
+import { multiply } from '../doc/matrix.ts'
+import type { Hooks } from '../hooks.ts'
+import type { Instance, Node } from '../kernel.ts'
+import { contentBox, repeatPlaces } from '../look/repeats.ts'
+import { wrapped } from './booleans.ts'
+import { placeOf, targetsOf } from './targets.ts'
+
+type Args = Record<string, unknown>
+
+const FRESH: TransformModifier = {
+  type: 'REPEAT',
+  repeatType: 'LINEAR',
+  axis: 'X',
+  unitType: 'PIXELS',
+  order: 'FORWARD',
+  count: 3,
+  offset: { x: 10, y: 0 },
+  visible: true,
+}
+
+/** A modifier with the given members laid over it; anything out of range is brought back in. */
+function modified(before: TransformModifier, given: unknown): TransformModifier {
+  const next = { ...before, ...(typeof given === 'object' ? (given as TransformModifier) : {}) }
+  const [least, most] = REPEAT_COUNT_RANGE
+  if (next.count !== undefined) next.count = Math.round(Math.min(most, Math.max(least, next.count)))
+  // Only rows and columns have an axis.
+  if (next.repeatType === 'RADIAL') next.axis = 'X'
+  return next
+}
+
+function repeated(
+  it: Instance,
+  args: Args,
+  refs: readonly string[],
+): { node: Node; list: TransformModifier[]; at: number } {
+  const node = targetsOf(it, refs).find((n) => n.type === 'TRANSFORM')
+  if (!node) return it.refuse({ code: 'nothing-to-apply' })
+  const list = [...(node.get('transformModifiers') ?? [])]
+  const at = Number(args.index ?? 0)
+  if (!Number.isInteger(at) || at < 0 || at >= list.length) return it.refuse({ code: 'not-found' })
+  return { node, list, at }
+}
+
+const isRepeat = (it: Instance, refs: readonly string[]) =>
+  refs.some((ref) => it.doc.node(ref)?.type === 'TRANSFORM')
+
+export function installRepeats(hooks: Hooks): void {
+  Object.assign(hooks.commands, {
+    ADD_TRANSFORM_MODIFIER: {
+      args: '{refs?, modifier?}',
+      label: 'Add repeat',
+      enabled: (_it, refs) => refs.length > 0,
+      run(it, args, refs) {
+        const nodes = targetsOf(it, refs)
+        const modifier = modified(FRESH, args.modifier)
+        return it.write('Add repeat', (write) => {
+          if (nodes.length === 1 && nodes[0].type === 'TRANSFORM') {
+            const list = nodes[0].get('transformModifiers') ?? []
+            write.set(nodes[0], { transformModifiers: [...list, modifier] })
+            return [nodes[0].key]
+          }
+          const holder = wrapped(it, write, nodes, {
+            type: 'TRANSFORM',
+            name: 'Repeat',
+            transformModifiers: [modifier],
+          })
+          it.select([holder.key])
+          return [holder.key]
+        })
+      },
+    },
+    SET_TRANSFORM_MODIFIER: {
+      args: '{ref?, index, modifier}',
+      label: 'Change repeat',
+      enabled: isRepeat,
+      run(it, args, refs) {
+        const { node, list, at } = repeated(it, args, refs)
+        list[at] = modified(list[at], args.modifier)
+        it.write('Change repeat', (write) => write.set(node, { transformModifiers: list }))
+      },
+    },
+    REMOVE_TRANSFORM_MODIFIER: {
+      args: '{ref?, index}',
+      label: 'Remove repeat',
+      enabled: isRepeat,
+      run(it, args, refs) {
+        const { node, list, at } = repeated(it, args, refs)
+        list.splice(at, 1)
+        it.write('Remove repeat', (write) => write.set(node, { transformModifiers: list }))
+      },
+    },
+    MOVE_TRANSFORM_MODIFIER: {
+      args: '{ref?, index, to}',
+      label: 'Reorder',
+      enabled: isRepeat,
+      run(it, args, refs) {
+        const { node, list, at } = repeated(it, args, refs)
+        const [moving] = list.splice(at, 1)
+        list.splice(Math.max(0, Math.min(list.length, Math.round(Number(args.to ?? 0)))), 0, moving)
+        it.write('Reorder', (write) => write.set(node, { transformModifiers: list }))
+      },
+    },
+    APPLY_TRANSFORMS: {
+      args: '{refs?}',
+      label: 'Apply transforms',
+      enabled: isRepeat,
+      run(it, _args, refs) {
+        const nodes = targetsOf(it, refs).filter((n) => n.type === 'TRANSFORM')
+        if (nodes.length === 0) it.refuse({ code: 'nothing-to-apply' })
+        return it.write('Apply transforms', (write) => {
+          const groups = nodes.map((node) => {
+            const places = repeatPlaces(contentBox(node), node.get('transformModifiers'))
+            const group = write.create(
+              node.parent as Node,
+              {
+                type: 'FRAME',
+                name: node.get('name'),
+                resizeToFit: true,
+                frameMaskDisabled: true,
+                size: node.get('size'),
+                transform: node.get('transform'),
+                opacity: node.get('opacity'),
+                blendMode: node.get('blendMode'),
+                effects: [...node.get('effects')],
+              },
+              placeOf(node),
+            )
+            const sources = [...node.nodes]
+            for (const place of places) {
+              for (const copy of write.copy(sources, group)) {
+                write.set(copy, { transform: multiply(place, copy.get('transform')) })
+              }
+            }
+            write.remove(node)
+            return group.key
+          })
+          it.select(groups)
+          return groups
+        })
+      },
+    },
+  } satisfies Hooks['commands'])
+}

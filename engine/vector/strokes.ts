@@ -1,0 +1,311 @@
+import { builtinBrush } from '../../src/shared/look/brushes.ts'
+import {
+  DYNAMIC_DEFAULTS,
+  DYNAMIC_RANGE,
+  END_POINTS,
+  SCATTER_DEFAULTS,
+  SCATTER_RANGE,
+} from '../../src/shared/look/constants.ts'
+import { joinPaths, type PathData, Pen, parsePathText } from '../../src/shared/look/path.ts'
+import { flippedPoints, presetPoints, readWidthPoints } from '../../src/shared/look/widthProfile.ts'
+import type { BrushType, NodeChange, StrokeCap } from '../../src/shared/schema/index.ts'
+import { IDENTITY } from '../doc/matrix.ts'
+import type { EnginePixels } from '../engine.ts'
+import { strokeChains } from '../geom/chains.ts'
+import { united } from '../geom/ops.ts'
+import type { Command, Hooks } from '../hooks.ts'
+import type { Instance, Node, Write } from '../kernel.ts'
+import { scatterAlong, stretchAlong } from '../look/brush.ts'
+import { kit, kitLoaded, setKit } from '../look/kit.ts'
+import { outline } from '../look/outline.ts'
+import { fillPath } from '../look/shape.ts'
+import { drawPixels } from '../out/pixels.ts'
+import { flatParts } from './flatten.ts'
+import { fittedFields, networkOfPath } from './network.ts'
+import { capsOf, editableNetwork, StyleTable, sameBoxFields } from './styles.ts'
+import { targetsOf } from './targets.ts'
+
+type Args = Record<string, unknown>
+
+/** Numbers within their ranges; members that aren't given stay away. */
+function ranged<K extends string>(given: unknown, ranges: Readonly<Record<K, readonly [number, number]>>) {
+  const out: Partial<Record<K, number>> = {}
+  if (typeof given !== 'object' || given === null) return out
+  for (const key of Object.keys(ranges) as K[]) {
+    const value = (given as Args)[key]
+    if (typeof value === 'number' && Number.isFinite(value)) {
+      out[key] = Math.min(ranges[key][1], Math.max(ranges[key][0], value))
+    }
+  }
+  return out
+}
+
+function setEndCaps(it: Instance, args: Args, refs: readonly string[]): void {
+  const known = new Set<unknown>(END_POINTS.map((p) => p.value))
+  const cap = (value: unknown) =>
+    value === undefined ? undefined : known.has(value) ? (value as StrokeCap) : null
+  const [start, end] = [cap(args.start), cap(args.end)]
+  if (start === null || end === null) it.refuse({ code: 'wrong-arguments', name: 'start, end' })
+  const nodes = targetsOf(it, refs).filter((n) => capsOf(n) !== null)
+  if (nodes.length === 0) it.refuse({ code: 'needs-path' })
+  it.write('End points', (write) => {
+    for (const node of nodes) {
+      const now = capsOf(node)
+      const next = { start: start ?? now?.start, end: end ?? now?.end } as {
+        start: StrokeCap
+        end: StrokeCap
+      }
+      const net = editableNetwork(node)
+      const chain = net && strokeChains(net)[0]
+      if (!net || !chain) continue
+      const table = new StyleTable(node)
+      const [first, last] = [chain.vertices[0], chain.vertices[chain.vertices.length - 1]]
+      const same = next.start === next.end
+      const style = (vertex: number, value: StrokeCap) => {
+        const v = net.vertices[vertex]
+        v.style = table.with(v.style, { strokeCap: same ? undefined : value })
+      }
+      style(first, next.start)
+      style(last, next.end)
+      const plainLine = same && node.type === 'LINE'
+      write.set(node, {
+        ...(plainLine ? { vectorData: undefined } : sameBoxFields(it, node, net, table)),
+        ...(same ? { strokeCap: next.start } : {}),
+      })
+    }
+  })
+}
+
+function setProfile(
+  it: Instance,
+  nodes: readonly Node[],
+  change: (node: Node) => NodeChange['variableWidthPoints'],
+) {
+  if (
+    nodes.some(
+      (n) =>
+        outline(n).line.verbs.length && editableNetwork(n) && strokeChains(editableNetwork(n)!).length > 1,
+    )
+  ) {
+    it.refuse({ code: 'branching-path' })
+  }
+  return (write: Write) => {
+    for (const node of nodes) write.set(node, { variableWidthPoints: change(node) })
+  }
+}
+
+const OTHER_KINDS = {
+  strokeBrush: undefined,
+  dynamicStrokeSettings: undefined,
+  scatterStrokeSettings: undefined,
+  stretchStrokeSettings: undefined,
+}
+
+function brushFields(args: Args): Partial<NodeChange> {
+  const fields: Partial<NodeChange> = {}
+  const stretch = args.stretch as { orientation?: string } | undefined
+  if (stretch) {
+    fields.stretchStrokeSettings = { orientation: stretch.orientation === 'REVERSE' ? 'REVERSE' : 'FORWARD' }
+  }
+  if (args.scatter)
+    fields.scatterStrokeSettings = { ...SCATTER_DEFAULTS, ...ranged(args.scatter, SCATTER_RANGE) }
+  return fields
+}
+
+const some = (_it: Instance, refs: readonly string[]) => refs.length > 0
+
+const commands: Hooks['commands'] = {
+  SET_END_CAPS: {
+    args: '{refs?, start?, end?}',
+    label: 'End points',
+    enabled: (it, refs) => refs.some((ref) => ['LINE', 'VECTOR'].includes(it.doc.node(ref)?.type ?? '')),
+    run: setEndCaps,
+  },
+  SET_WIDTH_PROFILE: {
+    args: '{refs?, profile, points?}',
+    label: 'Width profile',
+    enabled: some,
+    run(it, args, refs) {
+      const points = args.points
+        ? readWidthPoints(args.points)
+        : presetPoints(String(args.profile ?? 'UNIFORM'))
+      it.write(
+        'Width profile',
+        setProfile(it, targetsOf(it, refs), () => (points.length ? points : undefined)),
+      )
+    },
+  },
+  FLIP_WIDTH_POINTS: {
+    args: '{refs?}',
+    label: 'Flip width',
+    enabled: some,
+    run(it, _args, refs) {
+      const nodes = targetsOf(it, refs).filter((n) => n.get('variableWidthPoints')?.length)
+      if (nodes.length === 0) it.refuse({ code: 'nothing-to-apply' })
+      it.write(
+        'Flip width',
+        setProfile(it, nodes, (n) => flippedPoints(readWidthPoints(n.get('variableWidthPoints')))),
+      )
+    },
+  },
+  SET_STROKE_KIND: {
+    args: '{refs?, kind: BASIC | DYNAMIC, dynamic?}',
+    label: 'Stroke style',
+    enabled: some,
+    run(it, args, refs) {
+      const dynamic = args.kind === 'DYNAMIC' || (args.kind === undefined && args.dynamic !== undefined)
+      it.write('Stroke style', (write) => {
+        for (const node of targetsOf(it, refs)) {
+          const settings = {
+            ...DYNAMIC_DEFAULTS,
+            ...node.get('dynamicStrokeSettings'),
+            ...ranged(args.dynamic, DYNAMIC_RANGE),
+          }
+          write.set(node, { ...OTHER_KINDS, dynamicStrokeSettings: dynamic ? settings : undefined })
+        }
+      })
+    },
+  },
+  SET_STROKE_BRUSH: {
+    args: '{refs?, brush, stretch?, scatter?}',
+    label: 'Brush',
+    enabled: some,
+    run(it, args, refs) {
+      const nodes = targetsOf(it, refs)
+      it.write('Brush', (write) => {
+        const brush = brushNode(it, write, String(args.brush ?? ''))
+        if (!brush) return it.refuse({ code: 'not-found' })
+        for (const node of nodes)
+          write.set(node, { ...OTHER_KINDS, strokeBrush: brush.guid, ...brushFields(args) })
+      })
+    },
+  },
+  SET_BRUSH_SETTINGS: {
+    args: '{refs?, stretch?, scatter?}',
+    label: 'Brush',
+    enabled: some,
+    run(it, args, refs) {
+      const nodes = targetsOf(it, refs).filter((n) => n.get('strokeBrush'))
+      if (nodes.length === 0) it.refuse({ code: 'nothing-to-apply' })
+      it.write('Brush', (write) => {
+        for (const node of nodes) {
+          const scatter = args.scatter
+            ? { ...node.get('scatterStrokeSettings'), ...ranged(args.scatter, SCATTER_RANGE) }
+            : undefined
+          write.set(node, { ...brushFields(args), ...(scatter ? { scatterStrokeSettings: scatter } : {}) })
+        }
+      })
+    },
+  },
+  CREATE_BRUSH: {
+    args: '{refs?, type: STRETCH | SCATTER}',
+    label: 'Create brush',
+    enabled: some,
+    run(it, args, refs) {
+      const nodes = targetsOf(it, refs)
+      const paths = nodes.flatMap((n) => flatParts(n, it.doc.pageMatrix(n)).map((p) => p.path))
+      const artwork = united(kit(), paths) ?? joinPaths(paths)
+      if (artwork.verbs.length === 0) it.refuse({ code: 'needs-path' })
+      return it.write('Create brush', (write) => {
+        const type = args.type === 'SCATTER' ? 'SCATTER' : 'STRETCH'
+        const brush = addBrush(it, write, nodes[0].get('name') || 'Brush', type, artwork)
+        if (!brush) return it.refuse({ code: 'not-found' })
+        return [brush.key]
+      })
+    },
+  } satisfies Command,
+}
+
+/** The brush behind an id or the key of one that ships with the program, which is then installed. */
+function brushNode(it: Instance, write: Write, brush: string): Node | null {
+  const node = it.doc.node(brush)
+  if (node) return node.type === 'BRUSH' ? node : null
+  const builtin = builtinBrush(brush)
+  const artwork = builtin && parsePathText(builtin.artwork)
+  if (!builtin || !artwork) return null
+  const installed = brushesOf(it).find(
+    (b) => b.get('name') === builtin.name && b.get('brushType') === builtin.type,
+  )
+  return installed ?? addBrush(it, write, builtin.name, builtin.type, artwork, builtin.settings)
+}
+
+/** Brushes live on the hidden page, beside styles and variables. */
+function addBrush(
+  it: Instance,
+  write: Write,
+  name: string,
+  type: BrushType,
+  artwork: PathData,
+  settings?: Args,
+): Node | null {
+  const parent = it.doc.internal
+  return (
+    parent &&
+    write.create(parent, {
+      type: 'BRUSH',
+      name,
+      brushType: type,
+      ...fittedFields(it.doc, networkOfPath(artwork), IDENTITY),
+      ...(type === 'SCATTER'
+        ? { scatterStrokeSettings: { ...SCATTER_DEFAULTS, ...ranged(settings, SCATTER_RANGE) } }
+        : {}),
+    })
+  )
+}
+
+const brushesOf = (it: Instance): Node[] => (it.doc.internal?.nodes ?? []).filter((n) => n.type === 'BRUSH')
+
+const artworkOf = (artwork: unknown): PathData | null =>
+  typeof artwork === 'string' ? parsePathText(artwork) : null
+
+/** Black pixels whose alpha is the brush's stroke along an S; null when there is nothing to draw. */
+function brushPreview(
+  it: Instance,
+  source: unknown,
+  width: number,
+  height: number,
+  weight: number,
+): EnginePixels | null {
+  if (!kitLoaded()) setKit(it.kit)
+  const w = Math.min(4096, Math.max(1, Math.round(width)))
+  const h = Math.min(4096, Math.max(1, Math.round(height)))
+  const { brush, artwork, type, settings } = (source ?? {}) as Args
+  const node = typeof brush === 'string' ? it.doc.node(brush) : null
+  const art = node ? outline(node).fill : artworkOf(artwork)
+  if (!art?.verbs.length) return null
+  const path = new Pen()
+    .move(weight, h * 0.75)
+    .cubic(w / 3, -h / 4, (w * 2) / 3, h * 1.25, w - weight, h / 4)
+    .path()
+  const scatter = (node?.get('brushType') ?? type) === 'SCATTER'
+  const own = node?.get('scatterStrokeSettings') ?? ranged(settings, SCATTER_RANGE)
+  const ink = scatter
+    ? scatterAlong(art, path, weight, { ...SCATTER_DEFAULTS, ...own }, undefined)
+    : stretchAlong(art, path, weight)
+  return drawPixels({ x: 0, y: 0, width: w, height: h }, w, h, null, false, (canvas) => {
+    const paint = new (kit().Paint)()
+    paint.setAntiAlias(true)
+    fillPath(canvas, ink, paint)
+    paint.delete()
+  })
+}
+
+export function installStrokes(hooks: Hooks): void {
+  Object.assign(hooks.commands, commands)
+  Object.assign(hooks.calls, {
+    endCaps: (it, ref) => {
+      const layer = it.doc.layer(ref)
+      return layer && capsOf(layer)
+    },
+    listBrushes: (it) =>
+      brushesOf(it).map((b) => ({ guid: b.key, name: b.get('name'), type: b.get('brushType') ?? null })),
+    installBrush: (it, { name, type, artwork, settings }) => {
+      const art = artworkOf(artwork)
+      if (!art?.verbs.length || !it.doc.internal) return null
+      const kind = type === 'SCATTER' ? 'SCATTER' : 'STRETCH'
+      const add = (write: Write) => addBrush(it, write, name, kind, art, settings as Args)?.key ?? null
+      return it.busy ? it.write('Brush', add) : it.writeSystem(add)
+    },
+    brushPreview,
+  } satisfies Hooks['calls'])
+}

@@ -1,0 +1,98 @@
+import {
+  decodeNetwork,
+  emptyNetwork,
+  encodeNetwork,
+  type VectorNetwork,
+} from '../../src/shared/look/network.ts'
+import type { NodeChange } from '../../src/shared/schema/index.ts'
+import { strokeChains } from '../geom/chains.ts'
+import type { Instance, Layer } from '../kernel.ts'
+import { outline } from '../look/outline.ts'
+
+/** A network as it is stored, in its own box. */
+export function storedNetwork(layer: Layer): VectorNetwork | null {
+  const index = layer.get('vectorData')?.vectorNetworkBlob
+  const bytes = index === undefined ? null : layer.node.doc.blob(index)
+  return bytes && decodeNetwork(bytes)
+}
+
+/** The network of a line or path, made for a plain LINE; null for other layers. */
+export function editableNetwork(layer: Layer): VectorNetwork | null {
+  const stored = storedNetwork(layer)
+  if (stored || layer.get('type') !== 'LINE') return stored
+  const net = emptyNetwork()
+  net.vertices.push({ x: 0, y: 0, style: 0 }, { x: layer.laid.size.x, y: 0, style: 0 })
+  net.segments.push({ a: 0, b: 1, ax: 0, ay: 0, bx: 0, by: 0, style: 0 })
+  return net
+}
+
+/** Style entries of vertices and regions, each combination once. */
+export class StyleTable {
+  readonly entries: NodeChange[]
+
+  constructor(layer: Layer | null) {
+    this.entries = (layer?.get('vectorData')?.styleOverrideTable ?? []).map((e) => ({ ...e }))
+  }
+
+  entry(style: number): NodeChange | undefined {
+    return style ? this.entries.find((e) => e.styleID === style) : undefined
+  }
+
+  /** The number of a style like another one with some fields changed; undefined drops a field. */
+  with(style: number, fields: Partial<NodeChange>): number {
+    const next: Record<string, unknown> = { ...this.entry(style), ...fields }
+    delete next.styleID
+    for (const key of Object.keys(next)) if (next[key] === undefined) delete next[key]
+    if (Object.keys(next).length === 0) return 0
+    const text = JSON.stringify(next)
+    const known = this.entries.find((e) => {
+      const { styleID: _, ...rest } = e
+      return JSON.stringify(rest) === text
+    })
+    if (known) return known.styleID ?? 0
+    const styleID = Math.max(0, ...this.entries.map((e) => e.styleID ?? 0)) + 1
+    this.entries.push({ styleID, ...next })
+    return styleID
+  }
+
+  /** Only what the network still uses. */
+  used(net: VectorNetwork): NodeChange[] {
+    const styles = new Set([...net.vertices, ...net.regions].map((s) => s.style))
+    return this.entries.filter((e) => styles.has(e.styleID ?? 0))
+  }
+}
+
+/** Stores a network in the box it already has. */
+export function sameBoxFields(
+  it: Instance,
+  layer: Layer,
+  net: VectorNetwork,
+  table: StyleTable,
+): Partial<NodeChange> {
+  const styles = table.used(net)
+  const size = layer.get('vectorData')?.normalizedSize ?? layer.laid.size
+  return {
+    vectorData: {
+      vectorNetworkBlob: it.doc.addBlob(encodeNetwork(net)),
+      normalizedSize: size,
+      ...(styles.length ? { styleOverrideTable: styles } : {}),
+    },
+  }
+}
+
+export interface Caps {
+  start: string
+  end: string
+}
+
+/** The ends of an open, unbranched path; null for all other layers. */
+export function capsOf(layer: Layer): Caps | null {
+  const type = layer.get('type')
+  if (type !== 'LINE' && type !== 'VECTOR') return null
+  const net = editableNetwork(layer)
+  const chains = net && strokeChains(net)
+  if (!chains || chains.length !== 1 || chains[0].closed) return null
+  const own = layer.get('strokeCap') ?? 'NONE'
+  const ends = outline(layer).ends?.[0]
+  return { start: ends?.start ?? own, end: ends?.end ?? own }
+}
