@@ -1,0 +1,42 @@
+import { randomUUID } from 'node:crypto'
+import { access, mkdir, open, rename, rm } from 'node:fs/promises'
+import { dirname } from 'node:path'
+
+/** Writes a file whole or not at all. */
+export async function writeWhole(path: string, content: Uint8Array | string): Promise<void> {
+  await mkdir(dirname(path), { recursive: true })
+  const temporary = `${path}.${randomUUID()}.tmp`
+  try {
+    const file = await open(temporary, 'wx', 0o600)
+    try {
+      await file.writeFile(content)
+      await file.sync()
+    } finally {
+      await file.close()
+    }
+    await rename(temporary, path)
+  } catch (error) {
+    await rm(temporary, { force: true })
+    throw error
+  }
+}
+
+export const exists = (path: string): Promise<boolean> =>
+  access(path).then(
+    () => true,
+    () => false,
+  )
+
+/** Runs a piece of work once for everybody who asks for it meanwhile; a failure is forgotten. */
+export function shared<T>(): (key: string, work: () => Promise<T>, keep?: boolean) => Promise<T> {
+  const running = new Map<string, Promise<T>>()
+  return (key, work, keep = false) => {
+    const known = running.get(key)
+    if (known) return known
+    const started = work()
+    running.set(key, started)
+    const forget = () => void (running.get(key) === started && running.delete(key))
+    started.then(keep ? () => {} : forget, forget)
+    return started
+  }
+}

@@ -1,0 +1,238 @@
+import { createHash } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { type GoogleFamily, isSfnt } from '../../shared/fonts/face.ts'
+import {
+  type FamilyFile,
+  familyDir,
+  type GoogleAddresses,
+  type GoogleFace,
+  googleStyleName,
+  guardedJson,
+  isBareName,
+  LICENCES,
+  parseCatalog,
+  parseGoogleFaceId,
+  parseMetadataPb,
+  pickFile,
+} from '../../shared/fonts/google.ts'
+import { exists, shared, writeWhole } from './disk.ts'
+
+const CATALOG_VERSION = 1
+const REFRESH_AGE_MS = 7 * 24 * 3600_000
+const RETRY_MS = 60_000
+const TIMEOUT_MS = 30_000
+
+export interface GoogleOptions {
+  /** Everything fetched is kept here. */
+  folder: string
+  addresses: GoogleAddresses
+  fetch?: typeof fetch
+  retryMs?: number
+}
+
+interface FamilyFiles {
+  license: string
+  dir: string
+  fonts: FamilyFile[]
+}
+
+/** The Google Fonts families and the files and previews of them, each fetched once. */
+export class GoogleFonts {
+  #catalog: Promise<GoogleFamily[]> | undefined
+  #refreshing = false
+  #retry: ReturnType<typeof setTimeout> | undefined
+  readonly #metadata = shared<FamilyFiles | null>()
+  readonly #downloads = shared<string>()
+  readonly #previews = shared<Uint8Array>()
+  /** Hears when a refresh brought another catalogue. */
+  onChanged: () => void = () => {}
+
+  constructor(private readonly options: GoogleOptions) {}
+
+  /** Never fails: without a network and a kept catalogue there are no families. */
+  catalog(): Promise<GoogleFamily[]> {
+    this.#catalog ??= this.#load()
+    return this.#catalog
+  }
+
+  stop(): void {
+    clearTimeout(this.#retry)
+    this.onChanged = () => {}
+  }
+
+  async #load(): Promise<GoogleFamily[]> {
+    const kept = await this.#kept()
+    if (kept) {
+      if (Date.now() - kept.fetchedAt > REFRESH_AGE_MS) void this.#refreshBehind(kept.families)
+      return kept.families
+    }
+    try {
+      return (await this.#refresh()) ?? []
+    } catch {
+      this.#catalog = undefined
+      clearTimeout(this.#retry)
+      this.#retry = setTimeout(() => void this.#refreshBehind(), this.options.retryMs ?? RETRY_MS)
+      this.#retry.unref()
+      return []
+    }
+  }
+
+  get #catalogFile() {
+    return join(this.options.folder, 'catalog.json')
+  }
+
+  async #kept(): Promise<{ fetchedAt: number; families: GoogleFamily[] } | null> {
+    try {
+      const kept = JSON.parse(await readFile(this.#catalogFile, 'utf8'))
+      return kept.version === CATALOG_VERSION && Array.isArray(kept.families) ? kept : null
+    } catch {
+      return null
+    }
+  }
+
+  /** The fetched families, or nothing when they are the ones that were known. */
+  async #refresh(previous?: GoogleFamily[]): Promise<GoogleFamily[] | undefined> {
+    const answer = await this.#get(this.options.addresses.catalog)
+    if (!answer.ok) throw new Error(`google fonts: catalog ${answer.status}`)
+    const families = parseCatalog(await answer.text())
+    if (families.length === 0) throw new Error('google fonts: empty catalog')
+    await writeWhole(
+      this.#catalogFile,
+      JSON.stringify({ version: CATALOG_VERSION, fetchedAt: Date.now(), families }),
+    )
+    return previous && JSON.stringify(previous) === JSON.stringify(families) ? undefined : families
+  }
+
+  async #refreshBehind(previous?: GoogleFamily[]): Promise<void> {
+    if (this.#refreshing) return
+    this.#refreshing = true
+    try {
+      const families = await this.#refresh(previous)
+      if (!families) return
+      this.#catalog = Promise.resolve(families)
+      this.onChanged()
+    } catch {
+      // the next start or the next list asks again
+    } finally {
+      this.#refreshing = false
+    }
+  }
+
+  #get(address: string): Promise<Response> {
+    return (this.options.fetch ?? fetch)(address, { signal: AbortSignal.timeout(TIMEOUT_MS) })
+  }
+
+  /** Where the face's file lies, downloaded the first time. */
+  path(id: string): Promise<string> {
+    const face = parseGoogleFaceId(id)
+    const dir = face && familyDir(face.family)
+    if (!face || !dir) return Promise.reject(new Error(`google fonts: bad id ${id}`))
+    return this.#downloads(id, () => this.#download(face, dir), true)
+  }
+
+  async #download(face: GoogleFace, dir: string): Promise<string> {
+    const { weight, italic, family } = face
+    const folder = join(this.options.folder, dir)
+    const metadata = await this.#familyFiles(dir, folder).catch(() => null)
+    const picked = metadata && pickFile(metadata.fonts, weight, italic)
+    if (metadata && picked && isBareName(picked.filename)) {
+      const path = join(folder, picked.filename)
+      if (await exists(path)) return path
+      const { repository } = this.options.addresses
+      const address = `${repository}/${metadata.license}/${dir}/${encodeURIComponent(picked.filename)}`
+      const bytes = await this.#font(address).catch(() => null)
+      if (bytes) return keep(path, bytes)
+    }
+    const listed = await this.#fromDownloads(face)
+    if (!listed) throw new Error(`google fonts: no file for ${family} ${googleStyleName(weight, italic)}`)
+    const path = join(folder, 'list', listed.name)
+    return (await exists(path)) ? path : keep(path, listed.bytes)
+  }
+
+  async #font(address: string): Promise<Uint8Array | null> {
+    const answer = await this.#get(address)
+    if (!answer.ok) return null
+    const bytes = new Uint8Array(await answer.arrayBuffer())
+    return isSfnt(bytes) ? bytes : null
+  }
+
+  #familyFiles(dir: string, folder: string): Promise<FamilyFiles | null> {
+    return this.#metadata(dir, async () => {
+      const path = join(folder, 'files.json')
+      try {
+        return JSON.parse(await readFile(path, 'utf8')) as FamilyFiles
+      } catch {
+        // not fetched yet
+      }
+      for (const license of LICENCES) {
+        const address = `${this.options.addresses.repository}/${license}/${dir}/METADATA.pb`
+        const answer = await this.#get(address).catch(() => null)
+        const fonts = answer?.ok ? parseMetadataPb(await answer.text()) : []
+        if (fonts.length === 0) continue
+        const files = { license, dir, fonts }
+        await writeWhole(path, JSON.stringify(files)).catch(() => {})
+        return files
+      }
+      return null
+    })
+  }
+
+  /** The second road: the list of a family's download, with a file a style. */
+  async #fromDownloads({ family, variable, weight, italic }: GoogleFace) {
+    const answer = await this.#get(this.options.addresses.downloads + encodeURIComponent(family))
+    if (!answer.ok) return null
+    const list = guardedJson(await answer.text()) as
+      | { manifest?: { fileRefs?: { filename?: string; url?: string }[] } }
+      | undefined
+    const files = (list?.manifest?.fileRefs ?? []).filter((file) => file.filename && file.url) as {
+      filename: string
+      url: string
+    }[]
+    const slanted = (name: string) => /italic/i.test(name.replace(/^static\//, ''))
+    const compact = googleStyleName(weight, italic).toLowerCase().replaceAll(' ', '')
+    const styleOf = (name: string) =>
+      /\.(?:ttf|otf)$/i.test(name) &&
+      name
+        .replace(/\.\w+$/, '')
+        .split('-')
+        .at(-1)
+    const found =
+      (variable &&
+        files.find(({ filename }) => filename.includes('VariableFont') && slanted(filename) === italic)) ||
+      files.find(({ filename }) => (styleOf(filename) || '').toLowerCase() === compact)
+    const name = found?.filename.split(/[/\\]/).at(-1)
+    const bytes = found && name && isBareName(name) && (await this.#font(found.url))
+    return name && bytes ? { name, bytes } : null
+  }
+
+  /** A small font with the letters of a text alone, for the family's name in the pickers. */
+  preview(family: string, text: string): Promise<Uint8Array> {
+    const key = createHash('sha1').update(`${family}\n${text}`).digest('hex').slice(0, 20)
+    return this.#previews(
+      key,
+      async () => {
+        const path = join(this.options.folder, 'cache', 'font-previews', `${key}.ttf`)
+        const known = await readFile(path).catch(() => null)
+        if (known && isSfnt(known)) return new Uint8Array(known)
+        const query = `?family=${encodeURIComponent(family)}&text=${encodeURIComponent(text)}`
+        const sheet = await this.#get(this.options.addresses.subset + query)
+        if (!sheet.ok) throw new Error(`google fonts: preview ${sheet.status}`)
+        const address = /url\(\s*["']?(https?:[^"')]+)/.exec(await sheet.text())?.[1]
+        if (!address) throw new Error('google fonts: no preview')
+        const answer = await this.#get(address)
+        if (!answer.ok) throw new Error(`google fonts: preview ${answer.status}`)
+        const bytes = new Uint8Array(await answer.arrayBuffer())
+        if (!isSfnt(bytes)) throw new Error('google fonts: preview not a font')
+        await writeWhole(path, bytes).catch(() => {})
+        return bytes
+      },
+      true,
+    )
+  }
+}
+
+async function keep(path: string, bytes: Uint8Array): Promise<string> {
+  await writeWhole(path, bytes)
+  return path
+}

@@ -1,0 +1,44 @@
+import { GOOGLE_ADDRESSES, googleAddressesAt } from '../../shared/fonts/google.ts'
+import type { Platform } from '../platform/types.ts'
+import { registerFontChannels } from './channels.ts'
+import { FontService } from './service.ts'
+import type { FontSession } from './shared.ts'
+
+/** Reading the system's fonts waits until the window stands, following them a little longer. */
+const INDEX_AFTER_MS = 1500
+const WATCH_AFTER_MS = 3000
+
+export interface FontsOptions {
+  /** A mirror of the Google Fonts service; its own addresses when absent. */
+  googleFontsServer?: string
+  session?: () => FontSession | null
+}
+
+/** Starts the application's fonts. `stop` ends them at shutdown. */
+export function startFonts(
+  platform: Platform,
+  options: FontsOptions = {},
+): { service: FontService; stop(): void } {
+  const service = new FontService({
+    userData: platform.app.paths.userData,
+    google: options.googleFontsServer ? googleAddressesAt(options.googleFontsServer) : GOOGLE_ADDRESSES,
+    session: options.session,
+  })
+  registerFontChannels(service, {
+    channels: platform.channels,
+    dialogs: platform.dialogs,
+    views: () => platform.views(),
+  })
+  const index = setTimeout(() => void service.index().catch(() => {}), INDEX_AFTER_MS)
+  const watch = setTimeout(() => service.watch(), WATCH_AFTER_MS)
+  return {
+    service,
+    stop() {
+      clearTimeout(index)
+      clearTimeout(watch)
+      service.stop()
+    },
+  }
+}
+
+export type { FontSession } from './shared.ts'

@@ -1,0 +1,177 @@
+import { type FSWatcher, watch } from 'node:fs'
+import { readdir, readFile, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import type { FontFaceEntry } from '../../shared/fonts/face.ts'
+import { byWeight } from '../../shared/fonts/match.ts'
+import { writeWhole } from './disk.ts'
+import { parseFile } from './font-file.ts'
+
+export interface FontFolder {
+  path: string
+  source: 'system' | 'user'
+}
+
+/** Of one face: where its bytes are. */
+export interface FacePlace {
+  path: string
+  index: number
+}
+
+export const FONT_FILE = /\.(?:ttf|otf|ttc|otc)$/i
+
+const DEEPEST = 8
+const CACHE_VERSION = 1
+const QUIET_MS = 600
+
+/** Where the operating system keeps fonts. */
+export function platformFontDirs(
+  platform = process.platform,
+  env = process.env,
+  home = homedir(),
+): FontFolder[] {
+  const folders = (source: 'system' | 'user', ...paths: string[]) => paths.map((path) => ({ path, source }))
+  if (platform === 'darwin') {
+    return [
+      ...folders('system', '/System/Library/Fonts', '/System/Library/AssetsV2'),
+      ...folders('user', '/Library/Fonts', join(home, 'Library/Fonts')),
+    ]
+  }
+  if (platform === 'win32') {
+    const local = env.LOCALAPPDATA ?? join(home, 'AppData/Local')
+    return [
+      ...folders('system', join(env.WINDIR ?? 'C:\\Windows', 'Fonts')),
+      ...folders('user', join(local, 'Microsoft/Windows/Fonts')),
+    ]
+  }
+  return [
+    ...folders('system', '/usr/share/fonts'),
+    ...folders('user', '/usr/local/share/fonts', join(home, '.fonts'), join(home, '.local/share/fonts')),
+  ]
+}
+
+/** The font files of a folder, in it and up to eight folders below it. */
+export async function walk(folder: string, files: string[] = [], depth = 0): Promise<string[]> {
+  if (depth > DEEPEST) return files
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  // this one holds every kind of downloaded asset, most of them no fonts
+  const assets = depth === 0 && folder.endsWith('AssetsV2')
+  for (const entry of entries) {
+    const path = join(folder, entry.name)
+    if (entry.isDirectory()) {
+      if (!assets || entry.name.startsWith('com_apple_MobileAsset_Font')) await walk(path, files, depth + 1)
+    } else if (FONT_FILE.test(entry.name)) files.push(path)
+  }
+  return files
+}
+
+interface CachedFile {
+  mtimeMs: number
+  size: number
+  faces: FontFaceEntry[]
+}
+
+/** The faces of the font folders. A file is parsed again only when its size or time changed. */
+export class InstalledFonts {
+  readonly #places = new Map<string, FacePlace>()
+  /** As the last scan left it; null before the first. */
+  #known: Record<string, CachedFile> | null = null
+
+  constructor(
+    readonly folders: readonly FontFolder[],
+    private readonly cacheFile: string,
+  ) {}
+
+  place(id: string): FacePlace | undefined {
+    return this.#places.get(id)
+  }
+
+  register(path: string, faces: readonly FontFaceEntry[]): void {
+    for (const { id, collectionIndex } of faces) this.#places.set(id, { path, index: collectionIndex })
+  }
+
+  async scan(): Promise<FontFaceEntry[]> {
+    const before = (this.#known ??= await this.#readCache())
+    const after: Record<string, CachedFile> = Object.create(null)
+    const faces: FontFaceEntry[] = []
+    let parsed = 0
+    for (const { path: folder, source } of this.folders) {
+      for (const path of await walk(folder)) {
+        if (path in after) continue
+        try {
+          const { mtimeMs, size } = await stat(path)
+          const known = Object.hasOwn(before, path) ? before[path] : undefined
+          const fresh = known?.mtimeMs === mtimeMs && known.size === size
+          const file = fresh ? known : { mtimeMs, size, faces: await parseFile(path, source) }
+          if (!fresh) parsed++
+          after[path] = file
+          this.register(path, file.faces)
+          faces.push(...file.faces)
+        } catch {
+          // unreadable files are left out
+        }
+      }
+    }
+    this.#known = after
+    if (parsed > 0 || Object.keys(before).length !== Object.keys(after).length) {
+      await writeWhole(this.cacheFile, JSON.stringify({ version: CACHE_VERSION, files: after })).catch(
+        () => {},
+      )
+    }
+    return sortFaces(faces)
+  }
+
+  async #readCache(): Promise<Record<string, CachedFile>> {
+    try {
+      const { version, files } = JSON.parse(await readFile(this.cacheFile, 'utf8'))
+      return version === CACHE_VERSION && files && typeof files === 'object' ? files : {}
+    } catch {
+      return {}
+    }
+  }
+}
+
+const byText = new Intl.Collator()
+
+export const sortFaces = (faces: FontFaceEntry[]): FontFaceEntry[] =>
+  faces.sort((a, b) => byText.compare(a.family, b.family) || byWeight(a, b))
+
+/** Any text that differs when a face comes, goes or changes its name or look. */
+export const signatureOf = (faces: readonly FontFaceEntry[]): string =>
+  faces
+    .map(({ id, family, style, weight, italic }) => `${id}|${family}|${style}|${weight}|${italic}`)
+    .sort()
+    .join('\n')
+
+/** Calls back when the folders' files have been quiet for a while after a change. */
+export function watchFolders(
+  folders: readonly string[],
+  onChange: () => void,
+  { quietMs = QUIET_MS } = {},
+): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const poke = () => {
+    clearTimeout(timer)
+    timer = setTimeout(onChange, quietMs)
+    timer.unref()
+  }
+  const watchers: FSWatcher[] = []
+  for (const folder of folders) {
+    try {
+      // Linux tells of a folder's own entries alone
+      const recursive = process.platform !== 'linux'
+      const watcher = watch(folder, { recursive, persistent: false }, (_, name) => {
+        // a name without a dot is a folder's
+        if (!name || FONT_FILE.test(name) || !name.includes('.')) poke()
+      })
+      watcher.on('error', () => watcher.close())
+      watchers.push(watcher)
+    } catch {
+      // a folder that isn't there can't be watched
+    }
+  }
+  return () => {
+    clearTimeout(timer)
+    for (const watcher of watchers) watcher.close()
+  }
+}

@@ -1,0 +1,252 @@
+import { createHash } from 'node:crypto'
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { createServer, type IncomingMessage, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { googleAddressesAt } from '../../shared/fonts/google.ts'
+import { fontFile, plainFont } from './fixture.ts'
+import { FontService, type FontServiceOptions } from './service.ts'
+import type { FontSession } from './shared.ts'
+
+let base: string
+let server: Server
+let address: string
+/** Answers by path; a path without one is 404. */
+let answers: Map<string, (request: IncomingMessage, body: Buffer) => string | Uint8Array | number>
+let asked: string[]
+const services: FontService[] = []
+
+beforeEach(async () => {
+  base = mkdtempSync(join(tmpdir(), 'fonts-'))
+  answers = new Map()
+  asked = []
+  server = createServer(async (request, response) => {
+    const chunks: Buffer[] = []
+    for await (const chunk of request) chunks.push(chunk)
+    const path = decodeURIComponent(request.url ?? '')
+    asked.push(`${request.method} ${path}`)
+    const answer = answers.get(path.split('&')[0] as string)?.(request, Buffer.concat(chunks)) ?? 404
+    if (typeof answer === 'number') response.writeHead(answer).end()
+    else response.end(answer)
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+})
+afterEach(async () => {
+  for (const service of services.splice(0)) service.stop()
+  server.closeAllConnections()
+  await new Promise((resolve) => server.close(resolve))
+  rmSync(base, { recursive: true, force: true })
+})
+
+const folder = () => join(base, 'system')
+const start = (options: Partial<FontServiceOptions> = {}) => {
+  const service = new FontService({
+    userData: join(base, 'data'),
+    google: googleAddressesAt(address),
+    folders: [{ path: folder(), source: 'system' }],
+    quietMs: 30,
+    ...options,
+  })
+  services.push(service)
+  return service
+}
+const install = (name: string, bytes: Uint8Array, below = '') => {
+  mkdirSync(join(folder(), below), { recursive: true })
+  writeFileSync(join(folder(), below, name), bytes)
+}
+const families = async (service: FontService) => (await service.index()).faces.map((face) => face.family)
+const google = (...families: object[]) => `)]}'\n${JSON.stringify({ familyMetadataList: families })}`
+
+test('lists and reads installed fonts; a font copied into a folder appears and is announced once', async () => {
+  install('b.ttf', plainFont('Beta'))
+  install('a.otf', plainFont('Alpha', 'Bold', 700), 'below')
+  install('notes.txt', plainFont('Not a font file'))
+  install('broken.ttf', new Uint8Array(40))
+  mkdirSync(join(base, 'data/fonts/uploaded'), { recursive: true })
+  const service = start()
+  expect(await families(service)).toEqual(['Alpha', 'Beta'])
+  const [alpha] = (await service.index()).faces
+  expect(await service.read(alpha?.id ?? '')).toEqual(plainFont('Alpha', 'Bold', 700))
+  await expect(service.read('f0-0')).rejects.toThrow('fonts: no face f0-0')
+
+  const heard = vi.fn()
+  service.onChanged = heard
+  service.watch()
+  install('c.ttf', plainFont('Gamma'))
+  await vi.waitFor(async () => expect(await families(service)).toEqual(['Alpha', 'Beta', 'Gamma']))
+  const { added, failed } = await service.uploaded.add([
+    join(folder(), 'b.ttf'),
+    join(folder(), 'broken.ttf'),
+  ])
+  expect([added, failed]).toEqual([1, ['broken.ttf']])
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(2))
+  expect((await service.index()).version).toBe(heard.mock.lastCall?.[0])
+  expect(await families(service)).toEqual(['Alpha', 'Beta', 'Beta', 'Gamma'])
+  await service.rescan()
+  expect(heard).toHaveBeenCalledTimes(2)
+})
+
+test('a second start parses only what changed', async () => {
+  install('a.ttf', plainFont('Alpha'))
+  install('b.ttf', plainFont('Beta'))
+  const path = join(folder(), 'a.ttf')
+  utimesSync(path, 1000, 1000)
+  await start().index()
+  // same size and time, other content: only a parse would notice
+  writeFileSync(path, plainFont('Alphb'))
+  utimesSync(path, 1000, 1000)
+  install('b.ttf', plainFont('Better'))
+  expect(await families(start())).toEqual(['Alpha', 'Better'])
+})
+
+test('Google families: from the repository, else from the download list; what is no font is never kept', async () => {
+  answers.set('/catalog', () =>
+    google(
+      { family: 'Open Face', category: 'Serif', popularity: 2, fonts: { 400: {}, '700i': {}, 450: {} } },
+      {
+        family: 'Vary',
+        axes: [{ tag: 'wght', min: 100, max: 900, defaultValue: 400 }],
+        fonts: { 400: {}, 700: {} },
+      },
+      { family: 'Odd', fonts: { 450: {} } },
+    ),
+  )
+  const service = start()
+  const list = (await service.index()).google
+  expect(list.map((f) => f.styles.map((s) => `${s.id} ${s.style}`))).toEqual([
+    ['g:400:Open Face Regular', 'g:700i:Open Face Bold Italic'],
+    ['g:v:Vary Regular', 'g:v:Vary Bold'],
+  ])
+
+  answers.set(
+    '/repository/ofl/vary/METADATA.pb',
+    () => 'name: "Vary"\nfonts {\n  style: "normal"\n  weight: 400\n  filename: "Vary[wght].ttf"\n}\n',
+  )
+  answers.set('/repository/ofl/vary/Vary[wght].ttf', () => plainFont('Vary'))
+  expect(await service.read('g:v:Vary')).toEqual(plainFont('Vary'))
+  const before = asked.length
+  await service.read('g:v:Vary')
+  expect(asked.length).toBe(before)
+
+  answers.set('/repository/apache/openface/METADATA.pb', () =>
+    ['../../escape.ttf', 'Open-Bold.ttf']
+      .map((name) => `fonts {\n  style: "normal"\n  weight: 700\n  filename: "${name}"\n}`)
+      .join('\n'),
+  )
+  answers.set('/downloads?family=Open Face', () =>
+    JSON.stringify({
+      manifest: {
+        fileRefs: [
+          { filename: 'static/OpenFace-Regular.ttf', url: `${address}/broken` },
+          { filename: 'static/OpenFace-BoldItalic.ttf', url: `${address}/bold-italic` },
+        ],
+      },
+    }),
+  )
+  answers.set('/broken', () => '<html>sign in</html>')
+  answers.set('/bold-italic', () => plainFont('Open Face', 'Bold Italic', 700))
+  expect(await service.read('g:700i:Open Face')).toEqual(plainFont('Open Face', 'Bold Italic', 700))
+  await expect(service.read('g:400:Open Face')).rejects.toThrow('google fonts: no file for Open Face Regular')
+  await expect(service.read('g:400:../..')).rejects.toThrow('google fonts: bad id')
+  expect(readdirSync(join(base, 'data/fonts/google/openface/list'))).toEqual(['OpenFace-BoldItalic.ttf'])
+  expect(existsSync(join(base, 'data/fonts/escape.ttf'))).toBe(false)
+
+  answers.set(
+    '/subset?family=Vary',
+    () => `@font-face { src: url(${address}/bold-italic) format('truetype') }`,
+  )
+  expect((await service.google.preview('Vary', 'Vary')).length).toBeGreaterThan(100)
+})
+
+test('shared fonts belong to the account that is signed in, and their files are checked', async () => {
+  const bytes = plainFont('House')
+  const sha1 = createHash('sha1').update(bytes).digest('hex')
+  const face = { id: 'h1', family: 'House', style: 'Regular', sha1, format: 'ttf', orgId: 'o1', teamId: null }
+  let session: FontSession | null = { server: address, token: 'one', userId: 'u1' }
+  answers.set('/me/fonts', (request) => {
+    if (request.headers.authorization !== 'Bearer one') return 401
+    return JSON.stringify({ version: '1', faces: [face, { id: '../x', family: 'Bad' }] })
+  })
+  answers.set(`/fonts/${sha1}`, () => bytes)
+  const service = start({ session: () => session })
+  expect(await service.shared.refresh()).toBe(true)
+  expect((await service.shared.list()).map((each) => each.family)).toEqual(['House'])
+  expect(await service.read('s:h1')).toEqual(bytes)
+
+  // a file that nobody lists any more goes, the list and everything else in the folder stays
+  const kept = join(base, 'data/fonts/shared')
+  copyFileSync(join(kept, `${sha1}.ttf`), join(kept, `${'0'.repeat(40)}.ttf`))
+  writeFileSync(join(kept, 'notes'), '')
+  await service.shared.refresh()
+  expect(readdirSync(kept).sort()).toEqual([`${sha1}.ttf`, 'list.json', 'notes'].sort())
+
+  session = { server: address, token: 'two', userId: 'u2' }
+  expect(await service.shared.list()).toEqual([])
+  await expect(service.read('s:h1')).rejects.toThrow('shared fonts: no face h1')
+  session = { server: 'http://127.0.0.1:1', token: 'one', userId: 'u1' }
+  expect(await start({ session: () => session }).shared.list()).toEqual([])
+})
+
+test('uploading shared fonts: each file answers for itself, a picked file only once', async () => {
+  const session = { server: address, token: 'one', userId: 'u1' }
+  const scope = { type: 'team', orgId: 'o1', teamId: 't1' } as const
+  answers.set('/me/fonts', () => '{"faces":[]}')
+  answers.set('/orgs/o1/fonts/check', (_, body) => {
+    const { families, teamId } = JSON.parse(body.toString())
+    return JSON.stringify({
+      conflicts: teamId === 't1' ? families.map((family: string) => ({ family, existing: 1 })) : [],
+    })
+  })
+  answers.set('/orgs/o1/teams/t1/fonts?onConflict=replace', (request, body) =>
+    JSON.stringify({ replaced: [{ name: request.headers['x-font-file-name'], size: body.length }] }),
+  )
+  answers.set('/orgs/o1/teams/t1/fonts', () => 409)
+  const file = (name: string, content: Uint8Array) => {
+    writeFileSync(join(base, name), content)
+    return join(base, name)
+  }
+  const many = fontFile(
+    ...['A', 'B'].map((name) => ({
+      names: [[3, 1, 1033, 1, name]] as [number, number, number, number, string][],
+    })),
+  )
+  const { shared } = start({ session: () => session })
+  const picked = await shared.prepareUpload(scope, [
+    file('one ü.ttf', plainFont('One')),
+    file('two.ttf', plainFont('Two')),
+    file('three.ttf', plainFont('Three')),
+    file('collection.ttf', many),
+    file('text.txt', plainFont('X')),
+    file('text.otf', new TextEncoder().encode('no font here')),
+  ])
+  expect(picked.failed.map(({ reason }) => reason)).toEqual([
+    "Font collections (.TTC) can't be uploaded",
+    'Only .TTF and .OTF files can be uploaded',
+    'Not a font file',
+  ])
+  expect(picked.conflicts.map((c: { family: string }) => c.family)).toEqual(['One', 'Two', 'Three'])
+  file('two.ttf', plainFont('Twa'))
+  const [one, two, three] = picked.candidates.map(({ token }) => token) as [string, string, string]
+  const result = await shared.upload(scope, [one, two, three, one], { One: 'replace', Two: 'replace' })
+  expect(result.replaced).toEqual([{ name: 'one%20%C3%BC.ttf', size: plainFont('One').length }])
+  expect(result.failed).toEqual([
+    { fileName: 'two.ttf', reason: 'The file changed since it was picked. Pick it again.' },
+    {
+      fileName: 'three.ttf',
+      reason: 'A font with this name was uploaded meanwhile. Upload it again to choose.',
+    },
+    { fileName: '', reason: 'The file was picked too long ago. Pick it again.' },
+  ])
+})

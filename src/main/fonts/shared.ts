@@ -1,0 +1,387 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { readdir, readFile, rm, stat } from 'node:fs/promises'
+import { basename, extname, join } from 'node:path'
+import {
+  type FontScope,
+  isSharedFaceId,
+  type SharedFontFace,
+  sameFaceIds,
+  sfntFormat,
+  sharedFacesOf,
+} from '../../shared/fonts/face.ts'
+import { t } from '../../shared/i18n/index.ts'
+import { exists, shared, writeWhole } from './disk.ts'
+import { parseFile } from './font-file.ts'
+
+/** The signed-in account, as far as fonts need it. */
+export interface FontSession {
+  /** Of the cloud service. */
+  server: string
+  token: string
+  userId: string
+}
+
+/** Its message is the sentence the user reads. */
+export class SharedFontsError extends Error {
+  override readonly name = 'SharedFontsError'
+  constructor(
+    message: string,
+    /** 0 offline, 401 signed out, else the answer's. */
+    readonly status: number,
+    readonly body: unknown = null,
+  ) {
+    super(message)
+  }
+}
+
+export interface UploadFace {
+  family: string
+  style: string
+  postscriptName: string
+  weight: number
+  italic: boolean
+  stretch: number
+  variable: boolean
+}
+
+export interface UploadCandidate {
+  token: string
+  fileName: string
+  format: 'ttf' | 'otf'
+  size: number
+  sha1: string
+  faces: UploadFace[]
+}
+
+type Failure = { fileName: string; reason: string }
+interface RequestOptions {
+  headers?: Record<string, string>
+  body?: Uint8Array | string
+}
+type Choices = Readonly<Record<string, string>>
+
+const LIST_VERSION = 1
+const TIMEOUT_MS = 30_000
+const LARGEST_UPLOAD = 50_000_000
+/** How long a picked file waits for the licence to be confirmed. */
+const PICKED_MS = 30 * 60_000
+const FOCUS_INTERVAL_MS = 5 * 60_000
+const FONT_NAME = /^([0-9a-f]{40})\.(?:ttf|otf)$/
+
+const digestOf = (bytes: Uint8Array) => createHash('sha1').update(bytes).digest('hex')
+const scopeKey = (scope: FontScope) =>
+  scope.type === 'team' ? `${scope.orgId}/${scope.teamId}` : scope.orgId
+const org = (scope: FontScope) => `/orgs/${encodeURIComponent(scope.orgId)}`
+const fontsPath = (scope: FontScope) =>
+  scope.type === 'team'
+    ? `${org(scope)}/teams/${encodeURIComponent(scope.teamId)}/fonts`
+    : `${org(scope)}/fonts`
+const fileName = (face: SharedFontFace) => `${face.sha1}.${face.format}`
+
+/** The fonts that the account's organisations and teams share, and the management of them. */
+export class SharedFonts {
+  #faces: SharedFontFace[] = []
+  #loadedFor: string | undefined
+  #refreshedAt = 0
+  readonly #refreshes = shared<boolean>()
+  readonly #downloads = shared<string>()
+  readonly #picked = new Map<
+    string,
+    { path: string; candidate: UploadCandidate; scope: string; until: number }
+  >()
+  /** Hears after a refresh that changed the list. */
+  onChanged: () => void = () => {}
+
+  constructor(
+    private readonly folder: string,
+    private readonly session: () => FontSession | null,
+    private readonly fetcher: typeof fetch = fetch,
+  ) {}
+
+  get #account(): string {
+    const session = this.session()
+    return session ? `${session.server}\n${session.userId}` : ''
+  }
+
+  /** The account's faces: the kept list until the first refresh. */
+  async list(): Promise<SharedFontFace[]> {
+    await this.#loadKept()
+    return this.#faces
+  }
+
+  async #loadKept(): Promise<void> {
+    const account = this.#account
+    if (this.#loadedFor === account) return
+    // emptied before anything is awaited: another account's faces are never handed out
+    this.#loadedFor = account
+    this.#faces = []
+    this.#refreshedAt = 0
+    if (!account) return
+    try {
+      const kept = JSON.parse(await readFile(this.#listFile, 'utf8'))
+      const own = kept.v === LIST_VERSION && `${kept.server}\n${kept.userId}` === account
+      if (own && this.#loadedFor === account && this.#faces.length === 0)
+        this.#faces = sharedFacesOf(kept.faces)
+    } catch {
+      // nothing kept
+    }
+  }
+
+  get #listFile() {
+    return join(this.folder, 'list.json')
+  }
+
+  /** Asks the service for the list; whether it changed. Never fails. */
+  refresh(): Promise<boolean> {
+    return this.#refreshes(this.#account, () => this.#refresh())
+  }
+
+  async #refresh(): Promise<boolean> {
+    await this.#loadKept()
+    const account = this.#account
+    const before = this.#faces
+    if (!account) return false
+    let answer: { version?: unknown; faces?: unknown }
+    try {
+      answer = (await this.#json('GET', '/me/fonts')) as typeof answer
+    } catch (error) {
+      if ((error as SharedFontsError).status !== 401 || this.#account !== account) return false
+      this.#faces = []
+      return before.length > 0
+    }
+    // an answer for an account that has left belongs to nobody here
+    if (this.#account !== account) return false
+    this.#refreshedAt = Date.now()
+    this.#faces = sharedFacesOf(answer?.faces)
+    const [server, userId] = account.split('\n')
+    const version = typeof answer?.version === 'string' ? answer.version : ''
+    await writeWhole(
+      this.#listFile,
+      JSON.stringify({ v: LIST_VERSION, server, userId, version, faces: this.#faces }),
+    ).catch(() => {})
+    await this.#evict()
+    return !sameFaceIds(before, this.#faces)
+  }
+
+  /** Removes font files that no face names any more; nothing else in the folder is touched. */
+  async #evict() {
+    const listed = new Set(this.#faces.map(fileName))
+    for (const name of await readdir(this.folder).catch(() => [])) {
+      if (FONT_NAME.test(name) && !listed.has(name))
+        await rm(join(this.folder, name), { force: true }).catch(() => {})
+    }
+  }
+
+  async refreshAndTell(): Promise<void> {
+    if (await this.refresh()) this.onChanged()
+  }
+
+  /** Another account, or none: its faces replace the old ones at once. */
+  async sessionChanged(): Promise<void> {
+    const before = this.#faces
+    await this.#loadKept()
+    const refreshed = await this.refresh()
+    if (refreshed || !sameFaceIds(before, this.#faces)) this.onChanged()
+  }
+
+  async focused(): Promise<void> {
+    if (this.#account && Date.now() - this.#refreshedAt > FOCUS_INTERVAL_MS) await this.refreshAndTell()
+  }
+
+  /** Where a face's file lies, downloaded and checked the first time. */
+  async path(id: string): Promise<string> {
+    await this.#loadKept()
+    const face = this.#faces.find((each) => each.id === id)
+    if (!face || !this.#account) throw new Error(`shared fonts: no face ${id}`)
+    const path = join(this.folder, fileName(face))
+    if (await exists(path)) return path
+    return this.#downloads(face.sha1, () => this.#download(face, path))
+  }
+
+  async #download(face: SharedFontFace, path: string): Promise<string> {
+    const name = `${face.family} ${face.style}`
+    const answer = await this.#request('GET', `/fonts/${face.sha1}`).catch(() => {
+      throw new Error(`shared fonts: offline, ${name} isn't cached`)
+    })
+    if (!answer?.ok) throw new Error(`shared fonts: ${name}: ${answer?.status ?? 'signed out'}`)
+    const bytes = new Uint8Array(await answer.arrayBuffer())
+    if (digestOf(bytes) !== face.sha1 || !sfntFormat(bytes)) {
+      throw new Error(`shared fonts: ${name}: not the listed file`)
+    }
+    await writeWhole(path, bytes)
+    return path
+  }
+
+  // ---------------------------------------------------------------- requests
+
+  /** Null when nobody is signed in. */
+  async #request(
+    method: string,
+    path: string,
+    { headers = {}, body }: RequestOptions = {},
+  ): Promise<Response | null> {
+    const session = this.session()
+    if (!session) return null
+    return this.fetcher(session.server.replace(/\/+$/, '') + path, {
+      method,
+      headers: { authorization: `Bearer ${session.token}`, ...headers },
+      body: body as BodyInit | undefined,
+      signal: AbortSignal.timeout(TIMEOUT_MS),
+    })
+  }
+
+  async #json(method: string, path: string, options?: RequestOptions): Promise<unknown> {
+    const answer = await this.#request(method, path, options).catch(() => {
+      throw new SharedFontsError(t("You're offline"), 0)
+    })
+    if (!answer) throw new SharedFontsError(t('Log in first'), 401)
+    const body = await answer.json().catch(() => null)
+    if (answer.ok) return body
+    const text = (body as { error?: unknown } | null)?.error
+    const message =
+      typeof text === 'string' && text ? text : t('The server answered {status}', { status: answer.status })
+    throw new SharedFontsError(message, answer.status, body)
+  }
+
+  // ---------------------------------------------------------------- management
+
+  async scopeFonts(scope: FontScope): Promise<{ faces: SharedFontFace[] }> {
+    return facesIn(await this.#json('GET', fontsPath(scope)))
+  }
+
+  /** Checks picked files and asks which of their families are there already. */
+  async prepareUpload(scope: FontScope, paths: readonly string[]) {
+    this.#dropExpired()
+    const candidates: UploadCandidate[] = []
+    const failed: Failure[] = []
+    for (const path of paths) {
+      const read = await readCandidate(path)
+      if ('reason' in read) {
+        failed.push(read)
+        continue
+      }
+      this.#picked.set(read.token, {
+        path,
+        candidate: read,
+        scope: scopeKey(scope),
+        until: Date.now() + PICKED_MS,
+      })
+      candidates.push(read)
+    }
+    const families = [...new Set(candidates.flatMap(({ faces }) => faces.map((face) => face.family)))]
+    if (families.length === 0) return { candidates, conflicts: [], failed }
+    const answer = (await this.#json('POST', `${org(scope)}/fonts/check`, {
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ ...(scope.type === 'team' ? { teamId: scope.teamId } : {}), families }),
+    })) as { conflicts?: { family: string; existing: number }[] } | null
+    return { candidates, conflicts: Array.isArray(answer?.conflicts) ? answer.conflicts : [], failed }
+  }
+
+  #dropExpired() {
+    for (const [token, { until }] of this.#picked) if (until < Date.now()) this.#picked.delete(token)
+  }
+
+  async upload(scope: FontScope, tokens: readonly string[], choices: Choices) {
+    this.#dropExpired()
+    const result = {
+      uploaded: [] as unknown[],
+      skipped: [] as string[],
+      replaced: [] as unknown[],
+      failed: [] as Failure[],
+    }
+    for (const token of tokens) {
+      const picked = this.#picked.get(token)
+      const fileName = picked?.candidate.fileName ?? ''
+      if (picked?.scope !== scopeKey(scope)) {
+        result.failed.push({ fileName, reason: t('The file was picked too long ago. Pick it again.') })
+        continue
+      }
+      this.#picked.delete(token)
+      const families = [...new Set(picked.candidate.faces.map((face) => face.family))]
+      const chosen = families
+        .map((family) => (Object.hasOwn(choices, family) ? choices[family] : undefined))
+        .filter((choice) => choice === 'skip' || choice === 'replace')
+      if (chosen.length > 0 && chosen.every((choice) => choice === 'skip')) {
+        result.skipped.push(...families)
+        continue
+      }
+      try {
+        const answer = await this.#put(scope, picked.path, picked.candidate, chosen.includes('replace'))
+        result.uploaded.push(...(answer.uploaded ?? []))
+        result.replaced.push(...(answer.replaced ?? []))
+      } catch (error) {
+        const { status, message } = error as SharedFontsError
+        const reason =
+          status === 409
+            ? t('A font with this name was uploaded meanwhile. Upload it again to choose.')
+            : message
+        result.failed.push({ fileName, reason })
+      }
+    }
+    if (result.uploaded.length + result.replaced.length > 0) await this.refreshAndTell()
+    return result
+  }
+
+  async #put(scope: FontScope, path: string, candidate: UploadCandidate, replace: boolean) {
+    const bytes = await readFile(path).catch(() => {
+      throw new Error(t("The file can't be read"))
+    })
+    if (digestOf(bytes) !== candidate.sha1)
+      throw new Error(t('The file changed since it was picked. Pick it again.'))
+    const answer = await this.#json('PUT', `${fontsPath(scope)}${replace ? '?onConflict=replace' : ''}`, {
+      headers: {
+        'content-type': `font/${candidate.format}`,
+        'x-font-faces': Buffer.from(JSON.stringify(candidate.faces)).toString('base64'),
+        'x-font-file-name': encodeURIComponent(candidate.fileName),
+        'x-font-licence': 'confirmed',
+      },
+      body: bytes,
+    })
+    return (answer ?? {}) as { uploaded?: unknown[]; replaced?: unknown[] }
+  }
+
+  async remove(scope: FontScope, { ids = [], family }: { ids?: readonly string[]; family?: string }) {
+    let answer: unknown
+    if (family)
+      answer = await this.#json('DELETE', `${fontsPath(scope)}?family=${encodeURIComponent(family)}`)
+    for (const id of ids.filter(isSharedFaceId)) {
+      answer = await this.#json('DELETE', `${org(scope)}/fonts/${encodeURIComponent(id)}`)
+    }
+    await this.refreshAndTell()
+    return answer === undefined ? this.scopeFonts(scope) : facesIn(answer)
+  }
+}
+
+const facesIn = (answer: unknown) => ({ faces: sharedFacesOf((answer as { faces?: unknown } | null)?.faces) })
+
+/** What can be uploaded of a picked file, or why it can't. */
+async function readCandidate(path: string): Promise<UploadCandidate | Failure> {
+  const fileName = basename(path)
+  const refuse = (reason: string): Failure => ({ fileName, reason })
+  if (!['.ttf', '.otf'].includes(extname(path).toLowerCase())) {
+    return refuse(t('Only .TTF and .OTF files can be uploaded'))
+  }
+  let bytes: Uint8Array
+  try {
+    if ((await stat(path)).size > LARGEST_UPLOAD) return refuse(t('The file is larger than 50 MB'))
+    bytes = await readFile(path)
+  } catch {
+    return refuse(t("The file can't be read"))
+  }
+  const format = sfntFormat(bytes)
+  if (!format) {
+    const collection = String.fromCharCode(...bytes.subarray(0, 4)) === 'ttcf'
+    return refuse(collection ? t("Font collections (.TTC) can't be uploaded") : t('Not a font file'))
+  }
+  const faces = (await parseFile(path, 'user').catch(() => [])).map((face) => ({
+    family: face.family,
+    style: face.style,
+    postscriptName: face.postscriptName ?? '',
+    weight: face.weight,
+    italic: face.italic,
+    stretch: face.stretch ?? 5,
+    variable: face.variable ?? false,
+  }))
+  if (faces.length === 0) return refuse(t('No font in it'))
+  return { token: randomUUID(), fileName, format, size: bytes.length, sha1: digestOf(bytes), faces }
+}

@@ -1,0 +1,72 @@
+import { createHash } from 'node:crypto'
+import { copyFile, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises'
+import { basename, extname, join } from 'node:path'
+import type { FontFaceEntry } from '../../shared/fonts/face.ts'
+import { parseFile } from './font-file.ts'
+import { FONT_FILE, sortFaces } from './installed.ts'
+
+/** A face of the user's own fonts, as the settings list it. */
+export interface UploadedFace extends FontFaceEntry {
+  fileName: string
+}
+
+const LARGEST_FILE = 100_000_000
+
+/** Fonts the user added without installing them in the system: files in one folder. */
+export class UploadedFonts {
+  constructor(
+    readonly folder: string,
+    /** Makes the faces' bytes readable before the next scan. */
+    private readonly register: (path: string, faces: FontFaceEntry[]) => void,
+  ) {}
+
+  async list(): Promise<UploadedFace[]> {
+    const names = await readdir(this.folder).catch(() => [])
+    const rows: UploadedFace[] = []
+    for (const fileName of names.filter((name) => FONT_FILE.test(name))) {
+      const path = join(this.folder, fileName)
+      const faces = await parseFile(path, 'user').catch(() => [])
+      this.register(path, faces)
+      rows.push(...faces.map((face) => ({ ...face, fileName })))
+    }
+    return sortFaces(rows) as UploadedFace[]
+  }
+
+  /** Copies font files into the folder. A file that is no font, or too large, is named in `failed`. */
+  async add(paths: readonly string[]): Promise<{ added: number; failed: string[] }> {
+    await mkdir(this.folder, { recursive: true })
+    const failed: string[] = []
+    for (const path of paths) {
+      try {
+        if (!FONT_FILE.test(path) || (await stat(path)).size > LARGEST_FILE)
+          throw new Error('not a font file')
+        const [face] = await parseFile(path, 'user')
+        if (!face) throw new Error('no font in it')
+        await copyFile(path, join(this.folder, await fileNameFor(path, face.family)))
+      } catch {
+        failed.push(basename(path))
+      }
+    }
+    return { added: paths.length - failed.length, failed }
+  }
+
+  /** Removes the file that holds the face, with all its faces. */
+  async remove(id: string): Promise<UploadedFace[]> {
+    const face = (await this.list()).find((row) => row.id === id)
+    if (face) await rm(join(this.folder, face.fileName), { force: true })
+    return this.list()
+  }
+}
+
+/** One name for one content: uploading a file again replaces its copy. */
+async function fileNameFor(path: string, family: string): Promise<string> {
+  const name =
+    family
+      .replace(/[^A-Za-z0-9 _-]/g, '')
+      .trim()
+      .replace(/\s+/g, '-') || 'font'
+  const digest = createHash('sha1')
+    .update(await readFile(path))
+    .digest('hex')
+  return `${name}-${digest.slice(0, 8)}${extname(path).toLowerCase()}`
+}

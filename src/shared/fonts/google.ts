@@ -1,0 +1,170 @@
+import type { GoogleFamily } from './face.ts'
+import { byWeight, compareFamilies } from './match.ts'
+
+/** What the Google Fonts service says, read the same way by the main process and by pages without one. */
+
+export interface GoogleAddresses {
+  /** Every family's facts. */
+  catalog: string
+  /** The folder of licence folders, which hold a folder a family. */
+  repository: string
+  /** A family's name is added. */
+  downloads: string
+  /** Answers a style sheet for `?family=…&text=…`. */
+  subset: string
+}
+
+export const GOOGLE_ADDRESSES: GoogleAddresses = {
+  catalog: 'https://fonts.google.com/metadata/fonts',
+  repository: 'https://raw.githubusercontent.com/google/fonts/main',
+  downloads: 'https://fonts.google.com/download/list?family=',
+  subset: 'https://fonts.googleapis.com/css2',
+}
+
+/** The same service at another place: a mirror, or a test's own. */
+export const googleAddressesAt = (base: string): GoogleAddresses => {
+  const root = base.replace(/\/+$/, '')
+  return {
+    catalog: `${root}/catalog`,
+    repository: `${root}/repository`,
+    downloads: `${root}/downloads?family=`,
+    subset: `${root}/subset`,
+  }
+}
+
+/** Families lie under their licence; most are under the first. */
+export const LICENCES = ['ofl', 'apache', 'ufl'] as const
+
+const WEIGHT_NAMES = new Map([
+  [100, 'Thin'],
+  [200, 'Extra Light'],
+  [300, 'Light'],
+  [400, 'Regular'],
+  [500, 'Medium'],
+  [600, 'Semi Bold'],
+  [700, 'Bold'],
+  [800, 'Extra Bold'],
+  [900, 'Black'],
+])
+
+export function googleStyleName(weight: number, italic: boolean): string {
+  const name = WEIGHT_NAMES.get(weight) ?? 'Regular'
+  if (!italic) return name
+  return weight === 400 ? 'Italic' : `${name} Italic`
+}
+
+export interface GoogleFace {
+  family: string
+  variable: boolean
+  weight: number
+  italic: boolean
+}
+
+/** All upright styles of a variable family are one file, and so are all slanted ones. */
+export function googleFaceId({ family, variable, weight, italic }: GoogleFace): string {
+  return `g:${variable ? 'v' : weight}${italic ? 'i' : ''}:${family}`
+}
+
+export function parseGoogleFaceId(id: string): GoogleFace | null {
+  const match = /^g:(v|\d+)(i?):([^]+)$/.exec(id)
+  if (!match) return null
+  const [, kind, slant, family] = match as unknown as [string, string, string, string]
+  const variable = kind === 'v'
+  return { family, variable, weight: variable ? 400 : Number(kind), italic: slant === 'i' }
+}
+
+/** The name of a family's folder. It goes into paths, so nothing but letters and digits gets through. */
+export const familyDir = (family: string): string => family.toLowerCase().replace(/[^a-z0-9]/g, '')
+
+/** The part of an answer after the guard line that some of them start with. */
+export function guardedJson(text: string): unknown {
+  const start = text.indexOf('{')
+  return start < 0 ? undefined : JSON.parse(text.slice(start))
+}
+
+interface RawFamily {
+  family?: unknown
+  category?: unknown
+  popularity?: unknown
+  axes?: { tag?: unknown; min?: unknown; max?: unknown; defaultValue?: unknown }[]
+  fonts?: Record<string, unknown>
+}
+
+export function parseCatalog(text: string): GoogleFamily[] {
+  const data = guardedJson(text) as { familyMetadataList?: RawFamily[] } | undefined
+  if (!data) throw new Error('google fonts: not a catalog')
+  const families: GoogleFamily[] = []
+  for (const raw of Array.isArray(data.familyMetadataList) ? data.familyMetadataList : []) {
+    const { family, category, popularity } = raw ?? {}
+    if (typeof family !== 'string' || !family) continue
+    const axes = (Array.isArray(raw.axes) ? raw.axes : [])
+      .filter((axis) => typeof axis?.tag === 'string')
+      .map(({ tag, min, max, defaultValue }) => ({
+        tag: tag as string,
+        min: Number(min),
+        max: Number(max),
+        default: Number(defaultValue),
+      }))
+    const styles = Object.keys(raw.fonts ?? {})
+      .map((key) => /^(\d+)(i?)$/.exec(key))
+      .filter((match) => match && WEIGHT_NAMES.has(Number(match[1])))
+      .map((match) => {
+        const [weight, italic] = [Number(match?.[1]), match?.[2] === 'i']
+        const id = googleFaceId({ family, variable: axes.length > 0, weight, italic })
+        return { style: googleStyleName(weight, italic), weight, italic, id }
+      })
+      .sort(byWeight)
+    if (styles.length === 0) continue
+    families.push({
+      family,
+      category: typeof category === 'string' ? category : '',
+      popularity: typeof popularity === 'number' ? popularity : 1_000_000,
+      axes,
+      styles,
+    })
+  }
+  return families.sort((a, b) => compareFamilies(a.family, b.family))
+}
+
+/** A font file of a family in the repository. */
+export interface FamilyFile {
+  style: 'normal' | 'italic'
+  weight: number
+  filename: string
+}
+
+/** The files that a family's METADATA.pb lists. */
+export function parseMetadataPb(text: string): FamilyFile[] {
+  const files: FamilyFile[] = []
+  for (const [, block] of text.matchAll(/^fonts\s*\{([^]*?)^\}/gm)) {
+    const quoted = (name: string) =>
+      new RegExp(`^[^\\S\\n]*${name}:\\s*"((?:[^"\\\\]|\\\\.)*)"`, 'm').exec(block as string)?.[1]
+    const weight = Number(/^[^\S\n]*weight:\s*(\S+)/m.exec(block as string)?.[1])
+    const [style, filename] = [quoted('style'), quoted('filename')]
+    if (filename && (style === 'normal' || style === 'italic') && Number.isFinite(weight)) {
+      files.push({ style, weight, filename })
+    }
+  }
+  return files
+}
+
+/** The file that draws a weight and slant: the variable one, else the nearest weight. */
+export function pickFile(
+  files: readonly FamilyFile[],
+  weight: number,
+  italic: boolean,
+): FamilyFile | undefined {
+  const slanted = files.filter((file) => (file.style === 'italic') === italic)
+  const pool = slanted.length > 0 ? slanted : files
+  const variable = pool.find((file) => file.filename.includes('['))
+  if (variable) return variable
+  let best: FamilyFile | undefined
+  for (const file of pool) {
+    if (!best || Math.abs(file.weight - weight) < Math.abs(best.weight - weight)) best = file
+  }
+  return best
+}
+
+/** True for a name that stays in the folder it is put into. */
+export const isBareName = (name: string): boolean =>
+  name !== '' && name !== '.' && name !== '..' && !/[/\\\0]/.test(name)
