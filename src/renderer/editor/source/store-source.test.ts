@@ -1,0 +1,189 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import type { NodeTable } from '../../../shared/document/index.ts'
+import { decodeMessage, encodeMessage, type Message, type NodeChange } from '../../../shared/schema/index.ts'
+import { StoreError } from '../../../shared/store/index.ts'
+import { createDevStore, type DevStore } from '../../../store/page/dev-store.ts'
+import { tableOf } from '../load/table.ts'
+import type { ExternalChange } from './contract.ts'
+import { openStoreDocument, type SourceOptions } from './store-source.ts'
+
+const stores: DevStore[] = []
+afterEach(() => {
+  for (const store of stores.splice(0)) store.close()
+})
+
+const PAGE = { sessionID: 0, localID: 1 }
+const encode = (...nodeChanges: NodeChange[]) =>
+  encodeMessage({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges } as Message)
+const EMPTY = { type: 'NODE_CHANGES', sessionID: 0, nodeChanges: [] } as const
+
+/** An open file and a second hand on it: `remote` journals what a colleague would send. */
+async function open(options: SourceOptions = {}) {
+  const store = createDevStore({ storage: 'memory', seed: false })
+  stores.push(store)
+  const { fileKey } = await store.client.workspace.createFile({ name: 'Poster' })
+  const source = await openStoreDocument(store.client, fileKey, { prepareEagerly: false, ...options })
+  const { files } = await store.ready
+  const stored = async () => tableOf(await store.client.files.open(fileKey, { mode: 'view' }))
+  return {
+    store,
+    source,
+    fileKey,
+    stored,
+    edit: (fields: NodeChange, kind: 'USER' | 'UNDO' = 'USER') =>
+      source.onChanges({ ...EMPTY, nodeChanges: [] }, { kind, bytes: encode({ guid: PAGE, ...fields }) }),
+    remote: (fields: NodeChange) =>
+      files.appendSystem(fileKey, encode({ guid: PAGE, ...fields }), { kind: 'remote' }),
+  }
+}
+
+/** The document as an editor's engine would encode it. */
+const snapshotOf = (table: NodeTable) => encodeMessage(table.toMessage())
+
+test('each change becomes the next batch; empty ones use no number; closing keeps everything', async () => {
+  const { source, store, fileKey, edit, stored } = await open({ uiStateDelayMs: 5000 })
+  const append = vi.spyOn(store.client.files, 'append')
+  edit({ name: 'One' })
+  source.onChanges({ ...EMPTY, nodeChanges: [] }, { kind: 'USER' })
+  source.onChanges({ ...EMPTY, nodeChanges: [] }, { kind: 'USER', bytes: encode() })
+  edit({ name: 'Two' }, 'UNDO')
+  source.onChanges(
+    { ...EMPTY, nodeChanges: [{ guid: '0:1', name: 'Three' }] },
+    { kind: 'USER', label: 'Rename' },
+  )
+  expect(append.mock.calls.map(([, batch]) => [batch.batchSeq, batch.kind, batch.label])).toEqual([
+    [1, 'edit', undefined],
+    [2, 'undo', undefined],
+    [3, 'edit', 'Rename'],
+  ])
+  expect(source.saveState().pendingSince).not.toBeNull()
+  source.setUiState({ rulers: true })
+  source.setUiState({ currentPageId: '0:1' })
+  source.keepUndoHistory(new Uint8Array([1, 2, 3]))
+  await Promise.all([source.close(), source.close()])
+  expect(source.saveState()).toMatchObject({ pendingSince: null, failed: null })
+  expect((await stored()).get(PAGE)?.name).toBe('Three')
+
+  const again = await store.client.files.open(fileKey, { mode: 'edit' })
+  expect(again.ui).toMatchObject({ rulers: true, currentPageId: '0:1' })
+  expect(again.undoHistory).toEqual(new Uint8Array([1, 2, 3]))
+  source.onChanges({ ...EMPTY, nodeChanges: [{ guid: '0:1', name: 'Late' }] }, { kind: 'USER' })
+  await expect(source.load()).rejects.toThrow('closed')
+  await expect(source.prepare().document).rejects.toThrow('closed')
+})
+
+test('a colleague’s change comes without the fields that still wait here; one’s own never comes back', async () => {
+  const { source, edit, remote } = await open()
+  const heard: ExternalChange[] = []
+  source.onExternalChanges((change) => heard.push(change))
+  await remote({ name: 'Theirs', backgroundOpacity: 0.5 })
+  await vi.waitFor(() => expect(heard).toHaveLength(1))
+  const [theirs] = heard as [ExternalChange]
+  expect(source.withoutLocal(theirs.bytes, theirs.seq)).toBe(theirs.bytes)
+  edit({ name: 'Mine' })
+  const left = source.withoutLocal(theirs.bytes, theirs.seq) as Uint8Array
+  expect(decodeMessage(left).nodeChanges).toEqual([{ guid: PAGE, backgroundOpacity: 0.5 }])
+  await source.flush()
+  // the store ordered this session's change first, so a later one of theirs counts whole
+  await remote({ name: 'Theirs again' })
+  await vi.waitFor(() => expect(heard).toHaveLength(2))
+  const [, later] = heard as [ExternalChange, ExternalChange]
+  expect(source.withoutLocal(later.bytes, later.seq)).toBe(later.bytes)
+})
+
+test('a snapshot never replaces a colleague’s change that it lacks', async () => {
+  const { source, edit, remote, stored } = await open()
+  const mine = await stored()
+  source.onExternalChanges(() => {})
+  // journaled, and even heard of, but not yet in this editor's document
+  const { seq } = await remote({ name: 'Theirs' })
+  edit({ backgroundOpacity: 0.25 })
+  mine.apply({ type: 'NODE_CHANGES', nodeChanges: [{ guid: PAGE, backgroundOpacity: 0.25 }] })
+  expect(await source.saveSnapshot(snapshotOf(mine))).toBe(false)
+  expect((await stored()).get(PAGE)).toMatchObject({ name: 'Theirs', backgroundOpacity: 0.25 })
+
+  mine.apply({ type: 'NODE_CHANGES', nodeChanges: [{ guid: PAGE, name: 'Theirs' }] })
+  source.noteApplied(seq)
+  expect(await source.saveSnapshot(snapshotOf(mine))).toBe(true)
+  expect((await stored()).get(PAGE)).toMatchObject({ name: 'Theirs', backgroundOpacity: 0.25 })
+})
+
+test('a refused change stays visible until a snapshot has brought it to the store', async () => {
+  const errors: unknown[] = []
+  const { source, store, edit, stored } = await open({ onError: (error) => errors.push(error) })
+  const document = await stored()
+  const refuse = vi.spyOn(store.client.files, 'append')
+  refuse.mockRejectedValueOnce(new StoreError('too-large', 'This change is too large to save'))
+  edit({ name: 'Huge' })
+  document.apply({ type: 'NODE_CHANGES', nodeChanges: [{ guid: PAGE, name: 'Huge' }] })
+  await expect(source.flush()).rejects.toThrow('too large')
+  await source.flush()
+  edit({ backgroundOpacity: 0.5 })
+  document.apply({ type: 'NODE_CHANGES', nodeChanges: [{ guid: PAGE, backgroundOpacity: 0.5 }] })
+  await source.flush()
+  expect(errors).toHaveLength(1)
+  expect(source.saveState()).toMatchObject({ failed: { code: 'too-large' }, lastSavedAt: 0 })
+  expect((await stored()).get(PAGE)?.name).not.toBe('Huge')
+
+  expect(await source.saveSnapshot(snapshotOf(document))).toBe(true)
+  expect(source.saveState().failed).toBeNull()
+  expect(source.saveState().lastSavedAt).toBeGreaterThan(0)
+  expect((await stored()).get(PAGE)).toMatchObject({ name: 'Huge', backgroundOpacity: 0.5 })
+})
+
+test('an editor set up again later starts from the document as it is now', async () => {
+  const { source, edit, remote } = await open()
+  const names = async () => (await source.load()).nodeChanges.find((node) => node.guid === '0:1')
+  const before = await names()
+  await source.renew()
+  expect(await names()).toBe(before)
+  edit({ name: 'Mine' })
+  await source.flush()
+  await remote({ backgroundOpacity: 0.5 })
+  await source.renew()
+  expect(await names()).toMatchObject({ name: 'Mine', backgroundOpacity: 0.5 })
+  expect(await source.saveSnapshot(encode())).not.toBe(true)
+})
+
+test('restoring a version: the step it makes is stored as one, with a version of its own', async () => {
+  const { source, store, edit, stored } = await open()
+  edit({ name: 'Then' })
+  const version = await source.saveVersion({ title: 'First' })
+  edit({ name: 'Now' })
+  const append = vi.spyOn(store.client.files, 'append')
+  const restored = await source.restoreVersion(version.id, (_, bytes) =>
+    source.onChanges(EMPTY as never, { kind: 'USER', bytes }),
+  )
+  expect(append.mock.calls.map(([, batch]) => [batch.kind, batch.label])).toEqual([
+    ['restore', 'Restore version'],
+  ])
+  expect(restored).toMatchObject({ kind: 'restore', restoredFrom: version.id })
+  expect((await stored()).get(PAGE)?.name).toBe('Then')
+  await expect(source.restoreVersion(version.id, () => Promise.reject(new Error('busy')))).rejects.toThrow(
+    'busy',
+  )
+  edit({ name: 'After' })
+  expect(append.mock.lastCall?.[1].kind).toBe('edit')
+})
+
+test('the header follows renames, moves and the trash', async () => {
+  const { source, store, fileKey } = await open()
+  const heard: string[] = []
+  source.onMetaChanged((meta) =>
+    heard.push(`${meta.fileName} in ${meta.location}${meta.trashed ? ', trashed' : ''}`),
+  )
+  const { workspace } = store.client
+  await workspace.renameFile(fileKey, 'Flyer')
+  await source.rename('Flyer')
+  const folder = await workspace.createFolder({ name: 'Print' })
+  await workspace.moveFiles([fileKey], folder.id)
+  await workspace.updateFolder(folder.id, { name: 'Press' })
+  await workspace.trash({ files: [fileKey] })
+  await vi.waitFor(() => expect(heard.at(-1)).toContain('trashed'))
+  expect([...new Set(heard)]).toEqual([
+    'Flyer in Drafts',
+    'Flyer in Print',
+    'Flyer in Press',
+    'Flyer in Press, trashed',
+  ])
+})
