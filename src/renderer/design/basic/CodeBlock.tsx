@@ -1,0 +1,20 @@
+import { useT } from '../../boot/locale.ts'
+import { showToast } from '../overlay/toasts.ts'
+import { IconButton } from './Button.tsx'
+import './CodeBlock.css'
+
+/** A piece of code with a button that copies it. */
+export function CodeBlock({ code, label }: { code: string; label?: string }) {
+  const t = useT()
+  const copy = () =>
+    navigator.clipboard.writeText(code).then(
+      () => showToast({ message: t('Copied to clipboard') }),
+      () => {}, // the browser refused; there is nothing to undo
+    )
+  return (
+    <div data-ds="CodeBlock" className="ds-code">
+      <pre tabIndex={0}>{code}</pre>
+      <IconButton icon="24.copy.small" label={label ?? t('Copy')} onClick={copy} />
+    </div>
+  )
+}

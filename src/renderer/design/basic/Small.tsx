@@ -1,0 +1,168 @@
+/** The small, still pieces: avatars, rules, tags, keys, placeholders and messages in place. */
+import type { ComponentProps, CSSProperties, ReactNode } from 'react'
+import type { radius as radii } from '../../../shared/design/tokens.ts'
+import { cx } from '../cx.ts'
+import { Icon } from '../icons/Icon.tsx'
+import type { IconName } from '../icons/icons.ts'
+import { Button } from './Button.tsx'
+import './Small.css'
+
+/** The first letters of a name's first and last word. */
+export function initials(name: string, count = 2): string {
+  const words = name.trim().split(/\s+/).filter(Boolean)
+  const letters = words.length > 1 && count > 1 ? [words[0], words.at(-1)] : [words[0]]
+  return letters
+    .map((word) => Array.from(word ?? '')[0] ?? '')
+    .join('')
+    .toLocaleUpperCase()
+}
+
+export function Avatar({ name, src, size = 24 }: { name: string; src?: string | null; size?: number }) {
+  return (
+    <span
+      data-ds="Avatar"
+      role="img"
+      aria-label={name}
+      className="ds-avatar"
+      style={{ width: size, height: size, fontSize: Math.max(8, Math.round(size * 0.42)) }}
+    >
+      {src ? <img src={src} alt="" draggable={false} /> : initials(name, size <= 16 ? 1 : 2)}
+    </span>
+  )
+}
+
+interface EmptyStateProps {
+  icon?: IconName
+  title: string
+  body?: string
+  action?: { label: string; onClick: () => void }
+  size?: 'panel' | 'page'
+}
+
+export function EmptyState({ icon, title, body, action, size = 'panel' }: EmptyStateProps) {
+  return (
+    <div data-ds="EmptyState" data-size={size} className="ds-empty">
+      {icon && <Icon name={icon} size={size === 'page' ? 48 : undefined} />}
+      <strong>{title}</strong>
+      {body && <p>{body}</p>}
+      {action && <Button onClick={action.onClick}>{action.label}</Button>}
+    </div>
+  )
+}
+
+interface DividerProps {
+  orientation?: 'horizontal' | 'vertical'
+  /** In px, at both ends. */
+  inset?: number
+  className?: string
+}
+
+export function Divider({ orientation = 'horizontal', inset = 0, className }: DividerProps) {
+  return (
+    <hr
+      data-ds="Divider"
+      aria-orientation={orientation}
+      className={cx('ds-divider', className)}
+      style={orientation === 'horizontal' ? { marginInline: inset } : { marginBlock: inset }}
+    />
+  )
+}
+
+interface KeyCapProps extends ComponentProps<'kbd'> {
+  icon?: IconName
+  lit?: boolean
+  recording?: boolean
+  size?: 'default' | 'small'
+}
+
+/** One key as it stands on a keyboard. */
+export function KeyCap({
+  icon,
+  lit,
+  recording,
+  size = 'default',
+  className,
+  children,
+  ...rest
+}: KeyCapProps) {
+  return (
+    <kbd
+      data-ds="KeyCap"
+      data-size={size}
+      data-lit={lit ? '' : undefined}
+      data-recording={recording ? '' : undefined}
+      className={cx('ds-key', className)}
+      {...rest}
+    >
+      {icon && <Icon name={icon} size={16} />}
+      {children}
+    </kbd>
+  )
+}
+
+/** A shortcut within a text. */
+export const Kbd = ({ children }: { children: ReactNode }) => (
+  <kbd data-ds="Kbd" className="ds-kbd">
+    {children}
+  </kbd>
+)
+
+interface SkeletonProps extends ComponentProps<'span'> {
+  width?: number | string
+  height?: number | string
+  radius?: keyof typeof radii
+  style?: CSSProperties
+}
+
+/** Holds the place of something that is loading. */
+export function Skeleton({
+  width,
+  height = 16,
+  radius = 'medium',
+  className,
+  style,
+  ...rest
+}: SkeletonProps) {
+  return (
+    <span
+      data-ds="Skeleton"
+      aria-hidden
+      className={cx('ds-skeleton', className)}
+      style={{ width, height, borderRadius: `var(--ds-radius-${radius})`, ...style }}
+      {...rest}
+    />
+  )
+}
+
+interface BadgeProps extends ComponentProps<'span'> {
+  tone?: 'default' | 'brand' | 'success' | 'warning' | 'danger' | 'component'
+}
+
+export function Badge({ tone = 'default', className, ...rest }: BadgeProps) {
+  return <span data-ds="Badge" data-tone={tone} className={cx('ds-badge', className)} {...rest} />
+}
+
+interface BannerProps {
+  tone?: 'default' | 'brand' | 'success' | 'warning' | 'danger'
+  icon?: IconName
+  children: ReactNode
+  /** Buttons at the end. */
+  actions?: ReactNode
+  className?: string
+}
+
+/** A message that belongs to the place it stands in. */
+export function Banner({ tone = 'default', icon, children, actions, className }: BannerProps) {
+  return (
+    <div
+      data-ds="Banner"
+      data-tone={tone}
+      role={tone === 'danger' ? 'alert' : 'status'}
+      className={cx('ds-banner', className)}
+    >
+      {icon && <Icon name={icon} />}
+      <div className="ds-banner-text">{children}</div>
+      {actions}
+    </div>
+  )
+}

@@ -1,0 +1,83 @@
+import type { ComponentProps, KeyboardEvent } from 'react'
+import { cx } from '../cx.ts'
+import { rovingTarget } from '../lists/roving.ts'
+import './Tabs.css'
+
+export interface TabOption<Value extends string = string> {
+  value: Value
+  label: string
+  /** A count, shown above 0. */
+  badge?: number
+  /** Draws attention to the tab. */
+  lit?: boolean
+  /** In px. */
+  width?: number
+}
+
+interface TabsProps<Value extends string> extends Omit<ComponentProps<'div'>, 'onChange'> {
+  label: string
+  value: Value
+  tabs: readonly TabOption<Value>[]
+  onChange: (value: Value) => void
+  /** Names the tabs and the panels they control: `{idBase}-tab-{value}`, `{idBase}-panel-{value}`. */
+  idBase?: string
+  variant?: 'default' | 'card'
+}
+
+export function Tabs<Value extends string>({
+  label,
+  value,
+  tabs,
+  onChange,
+  idBase,
+  variant = 'default',
+  className,
+  ...rest
+}: TabsProps<Value>) {
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    const buttons = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')]
+    const at = buttons.indexOf(event.target as HTMLElement)
+    const next = rovingTarget(event.key, tabs.length, () => true, at, 'horizontal')
+    const tab = next === null ? undefined : tabs[next]
+    if (next === null || !tab) return
+    event.preventDefault()
+    buttons[next]?.focus()
+    onChange(tab.value)
+  }
+  return (
+    <div
+      data-ds="Tabs"
+      data-variant={variant}
+      role="tablist"
+      aria-label={label}
+      className={cx('ds-tabs', className)}
+      onKeyDown={onKeyDown}
+      {...rest}
+    >
+      {tabs.map((tab) => {
+        const selected = tab.value === value
+        return (
+          <button
+            key={tab.value}
+            type="button"
+            role="tab"
+            id={idBase && `${idBase}-tab-${tab.value}`}
+            aria-controls={idBase && `${idBase}-panel-${tab.value}`}
+            aria-selected={selected}
+            tabIndex={selected ? 0 : -1}
+            data-lit={tab.lit ? '' : undefined}
+            className="ds-tab"
+            style={{ width: tab.width }}
+            onClick={() => onChange(tab.value)}
+          >
+            <span className="ds-steady-label">
+              {tab.label}
+              <b aria-hidden>{tab.label}</b>
+            </span>
+            {Boolean(tab.badge && tab.badge > 0) && <span className="ds-tab-badge">{tab.badge}</span>}
+          </button>
+        )
+      })}
+    </div>
+  )
+}

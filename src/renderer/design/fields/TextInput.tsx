@@ -1,0 +1,105 @@
+import { type ComponentProps, type KeyboardEvent, useEffect, useRef } from 'react'
+import { type ExitReason, isMixed, type Mixed } from '../../../shared/design/interaction.ts'
+import { STRINGS } from '../../../shared/design/strings.ts'
+import { useT } from '../../boot/locale.ts'
+import { cx } from '../cx.ts'
+import { FieldPrefix } from './FieldPrefix.tsx'
+import './field.css'
+import { selectAllOnClick } from './select-all.ts'
+import { useTextDraft } from './text-draft.ts'
+
+type RootProps = Omit<ComponentProps<'div'>, 'onChange' | 'prefix' | 'children'>
+
+export interface TextInputProps extends RootProps {
+  label: string
+  value: string | Mixed
+  /** Called once with the typed text when the field is left. */
+  onCommit?: (text: string) => void
+  /** Called for every edit. */
+  onChange?: (text: string) => void
+  placeholder?: string
+  /** An icon's name or a short text before the text. */
+  prefix?: string
+  suffix?: string
+  variant?: 'filled' | 'outlined' | 'ghost'
+  size?: 'default' | 'large'
+  autoFocus?: boolean
+  selectAllOnFocus?: boolean
+  maxLength?: number
+  /** A password or key: hidden while typed, never offered again. */
+  secret?: boolean
+  disabled?: boolean
+  invalid?: boolean
+  onExit?: (reason: ExitReason) => void
+}
+
+export function TextInput({
+  label,
+  value,
+  onCommit,
+  onChange,
+  placeholder,
+  prefix,
+  suffix,
+  variant = 'filled',
+  size = 'default',
+  autoFocus = false,
+  selectAllOnFocus = true,
+  maxLength,
+  secret = false,
+  disabled,
+  invalid,
+  onExit,
+  className,
+  ...rest
+}: TextInputProps) {
+  const t = useT()
+  const input = useRef<HTMLInputElement>(null)
+  const mixed = isMixed(value)
+  const draft = useTextDraft({ value: mixed ? '' : value, mixed, onCommit, onChange, onExit })
+
+  useEffect(() => {
+    if (autoFocus) input.current?.focus({ preventScroll: true })
+  }, [autoFocus])
+
+  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    const reason = draft.key(event)
+    if (reason === 'enter' || reason === 'escape') {
+      event.preventDefault()
+      event.currentTarget.blur()
+    }
+  }
+  return (
+    <div
+      data-ds="TextInput"
+      data-variant={variant}
+      data-size={size}
+      data-disabled={disabled ? '' : undefined}
+      data-invalid={invalid ? '' : undefined}
+      data-mixed={mixed && !draft.typing ? '' : undefined}
+      className={cx('ds-field', className)}
+      {...rest}
+    >
+      {prefix && <FieldPrefix prefix={prefix} />}
+      <input
+        ref={input}
+        className="ds-field-input"
+        aria-label={label}
+        aria-invalid={invalid || undefined}
+        type={secret ? 'password' : 'text'}
+        autoComplete={secret ? 'off' : undefined}
+        spellCheck={false}
+        maxLength={maxLength}
+        disabled={disabled}
+        placeholder={mixed ? t(STRINGS.mixed) : placeholder}
+        value={draft.text}
+        onChange={(event) => draft.edit(event.target.value)}
+        onKeyDown={onKeyDown}
+        onKeyUp={(event) => event.stopPropagation()}
+        onBlur={(event) => draft.leave(event.currentTarget.value)}
+        {...(selectAllOnFocus && selectAllOnClick)}
+      />
+      {suffix && <span className="ds-field-suffix">{suffix}</span>}
+    </div>
+  )
+}

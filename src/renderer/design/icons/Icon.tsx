@@ -1,0 +1,93 @@
+import { type CSSProperties, useId } from 'react'
+import { cx } from '../cx.ts'
+import './Icon.css'
+import { ICONS, type IconName } from './icons.ts'
+import { LOGOS } from './logos.tsx'
+
+interface IconProps {
+  name: IconName | (string & {})
+  /** In px; the icon's own box where it isn't given. */
+  size?: number
+  className?: string
+  style?: CSSProperties
+  /** What the icon says on its own; without it assistive technology passes it by. */
+  label?: string
+}
+
+const spoken = (label?: string) =>
+  label ? { role: 'img', 'aria-label': label } : { 'aria-hidden': true as const }
+
+export function Icon({ name, size, className, style, label }: IconProps) {
+  const entry = ICONS.get(name)
+  if (!entry) return null
+  const [box, mode, ...paths] = entry
+  const stroked = typeof mode === 'string'
+  const shift = stroked ? (Number(mode.slice(1)) - box) / 2 : 0
+  return (
+    <svg
+      data-ds="Icon"
+      className={cx('ds-icon', className)}
+      style={style}
+      width={size ?? box}
+      height={size ?? box}
+      viewBox={`${shift} ${shift} ${box} ${box}`}
+      fill={stroked ? 'none' : 'currentColor'}
+      stroke={stroked ? 'currentColor' : undefined}
+      strokeLinecap="round"
+      strokeLinejoin="round"
+      {...spoken(label)}
+    >
+      {paths.map((path) => (stroked ? strokedPath(path) : filledPath(path, mode === 1)))}
+    </svg>
+  )
+}
+
+const strokedPath = (path: string) =>
+  path.startsWith('f|') ? (
+    <path key={path} d={path.slice(2)} fill="currentColor" stroke="none" />
+  ) : (
+    <path key={path} d={path} />
+  )
+
+function filledPath(path: string, evenOdd: boolean) {
+  const [, tone, shape = path] = /^([\d.]+)\|(.*)$/s.exec(path) ?? []
+  const opacity = Number(tone ?? 0.9) / 0.9
+  const rule = evenOdd ? 'evenodd' : undefined
+  return (
+    <path
+      key={path}
+      d={shape}
+      fillOpacity={opacity < 1 ? opacity : undefined}
+      fillRule={rule}
+      clipRule={rule}
+    />
+  )
+}
+
+/** The mark of an agent; nothing for an id without one, so ask `hasAgentLogo` first. */
+export function AgentLogo({
+  id,
+  size = 16,
+  className,
+  style,
+  label,
+}: Omit<IconProps, 'name'> & { id: string }) {
+  const prefix = `agent-logo-${useId().replaceAll(':', '')}`
+  if (!hasAgentLogo(id)) return null
+  return (
+    <svg
+      data-ds="AgentLogo"
+      data-agent-logo={id}
+      className={cx('ds-icon', className)}
+      style={style}
+      width={size}
+      height={size}
+      viewBox="0 0 24 24"
+      {...spoken(label)}
+    >
+      {LOGOS[id]?.(prefix)}
+    </svg>
+  )
+}
+
+export const hasAgentLogo = (id: string): boolean => Object.hasOwn(LOGOS, id)

@@ -1,0 +1,60 @@
+/**
+ * What screens are made of. Import from here; `?gallery` shows every control in every state.
+ *
+ * Texts       `useT()` in components, `t` and `tp` elsewhere (`src/shared/i18n`)
+ * Buttons     Button, IconButton, ToggleIconButton
+ * Fields      TextInput, TextArea, FieldPrefix
+ * Choices     Tabs, SegmentedControl
+ * Overlays    Portal, useDismiss, useFocusScope, place; TooltipManager and ToastHost once per page;
+ *             tooltips are attributes (`tooltipProps`), toasts a call (`showToast`)
+ * Still       Icon, AgentLogo, Spinner, Avatar, Badge, Banner, Divider, EmptyState, KeyCap, Kbd, CodeBlock, Skeleton
+ * Theme       `useThemeRoot()` once per page; `useTheme`, `setThemePreference`
+ *
+ * Controls keep no data: they show what they are given and report what the person did. Styles are plain CSS
+ * with the tokens as custom properties (`--ds-…`, `--vuzir-color-…`), in cascade layers: a screen's own rules
+ * belong in `@layer app` and win over a control's.
+ */
+export { useT } from '../boot/locale.ts'
+export * from './basic/Button.tsx'
+export { CodeBlock } from './basic/CodeBlock.tsx'
+export { type Segment, SegmentedControl } from './basic/SegmentedControl.tsx'
+export * from './basic/Small.tsx'
+export { Spinner } from './basic/Spinner.tsx'
+export { type TabOption, Tabs } from './basic/Tabs.tsx'
+export { cx } from './cx.ts'
+export { FieldPrefix } from './fields/FieldPrefix.tsx'
+export { TextArea } from './fields/TextArea.tsx'
+export { TextInput } from './fields/TextInput.tsx'
+export { AgentLogo, hasAgentLogo, Icon } from './icons/Icon.tsx'
+export { ICON_NAMES, type IconName, iconBox } from './icons/icons.ts'
+export { nextEnabled, rovingTarget } from './lists/roving.ts'
+export {
+  clickSelection,
+  inOrder,
+  moveSelection,
+  selectionModifiers,
+  useSelection,
+} from './lists/selection.ts'
+export { createTypeahead, typeahead } from './lists/typeahead.ts'
+export { useDismiss } from './overlay/dismiss.ts'
+export {
+  FocusTrap,
+  focusables,
+  ReturnFocusProvider,
+  useFocusScope,
+  useReturnFocus,
+} from './overlay/focus.tsx'
+export { startHeaderDrag } from './overlay/header-drag.ts'
+export * from './overlay/place.ts'
+export { OverlayWindow, overlayRoot, Portal, useOverlayWindow } from './overlay/portal.tsx'
+export { Toast, ToastHost } from './overlay/Toast.tsx'
+export { TooltipBubble, TooltipManager, tooltipProps } from './overlay/Tooltip.tsx'
+export {
+  currentToast,
+  dismissToast,
+  showToast,
+  type ToastOptions,
+  toastDuration,
+  updateToast,
+} from './overlay/toasts.ts'
+export * from './theme.ts'

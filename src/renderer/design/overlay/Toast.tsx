@@ -1,0 +1,129 @@
+import { useEffect, useState, useSyncExternalStore } from 'react'
+import { STRINGS } from '../../../shared/design/strings.ts'
+import { useT } from '../../boot/locale.ts'
+import { Button, IconButton } from '../basic/Button.tsx'
+import { Spinner } from '../basic/Spinner.tsx'
+import { Icon } from '../icons/Icon.tsx'
+import { Portal } from './portal.tsx'
+import './Toast.css'
+import { dismissToast, onToasts, type ToastOptions, toastDuration, toastSnapshot } from './toasts.ts'
+
+interface ToastProps
+  extends Pick<ToastOptions, 'message' | 'kind' | 'icon' | 'spinner' | 'progress' | 'action'> {
+  count?: number
+  onClose?: () => void
+  /** Drawn in place. */
+  static?: boolean
+}
+
+export function Toast({
+  message,
+  kind,
+  icon,
+  spinner,
+  progress,
+  action,
+  count = 1,
+  onClose,
+  ...rest
+}: ToastProps) {
+  const t = useT()
+  const done = progress === undefined ? 0 : Math.min(1, Math.max(0, progress))
+  return (
+    <div
+      data-ds="Toast"
+      data-kind={kind}
+      data-static={rest.static ? '' : undefined}
+      data-theme="dark"
+      data-theme-forced=""
+      role={kind === 'error' ? 'alert' : 'status'}
+      className="ds-toast"
+    >
+      {kind === 'success' && <Icon name="24.check" className="ds-toast-check" />}
+      {icon && <Icon name={icon} size={24} />}
+      {spinner && <Spinner size={24} tone="onbrand" />}
+      <span className="ds-toast-message">{message}</span>
+      {count > 1 && (
+        <span className="ds-toast-count" data-toast-count={count}>
+          {count}
+        </span>
+      )}
+      {action && (
+        <Button variant="ghost" onClick={action.onAction}>
+          {action.label}
+        </Button>
+      )}
+      {onClose && (
+        <IconButton icon="24.close.small" label={t(STRINGS.dismiss)} tooltip={false} onClick={onClose} />
+      )}
+      {progress !== undefined && (
+        <span
+          role="progressbar"
+          aria-label={message}
+          aria-valuemin={0}
+          aria-valuemax={100}
+          aria-valuenow={Math.round(done * 100)}
+          className="ds-toast-progress"
+        >
+          <span style={{ width: `${done * 100}%` }} />
+        </span>
+      )}
+    </div>
+  )
+}
+
+/** Shows the queued toasts one at a time; one stands at the root of every page. */
+export function ToastHost() {
+  const { toast, queued } = useSyncExternalStore(onToasts, toastSnapshot)
+  const [hovered, setHovered] = useState(false)
+
+  useEffect(() => {
+    if (!toast || hovered) return
+    const duration = toastDuration(toast, queued)
+    if (duration === Number.POSITIVE_INFINITY) return
+    const timer = setTimeout(() => dismissToast(toast.id), duration)
+    return () => clearTimeout(timer)
+  }, [toast, queued, hovered])
+
+  // a toast that goes under the pointer sends no leave event
+  const id = toast?.id
+  useEffect(() => {
+    if (id !== undefined) return () => setHovered(false)
+  }, [id])
+
+  if (!toast) return null
+  const { action } = toast
+  const lasts = toastDuration(toast) === Number.POSITIVE_INFINITY && toast.progress === undefined
+  return (
+    <Portal theme="dark">
+      <div
+        aria-live="polite"
+        className="ds-toast-host"
+        onPointerEnter={() => setHovered(true)}
+        onPointerLeave={() => setHovered(false)}
+      >
+        <Toast
+          key={toast.id}
+          {...toast}
+          action={
+            action && {
+              label: action.label,
+              onAction: () => {
+                action.onAction()
+                if (!toast.keepOnAction) dismissToast(toast.id)
+              },
+            }
+          }
+          onClose={
+            lasts || toast.onDismiss
+              ? () => {
+                  dismissToast(toast.id)
+                  toast.onDismiss?.()
+                }
+              : undefined
+          }
+        />
+      </div>
+    </Portal>
+  )
+}

@@ -1,0 +1,88 @@
+import { keys } from '../../../shared/design/keys.ts'
+import {
+  Avatar,
+  Badge,
+  Banner,
+  Button,
+  CodeBlock,
+  Divider,
+  EmptyState,
+  Kbd,
+  KeyCap,
+  Skeleton,
+  Spinner,
+  showToast,
+  Toast,
+  TooltipBubble,
+  useT,
+} from '../../design/index.ts'
+import { Row } from '../Row.tsx'
+
+export function Small() {
+  const t = useT()
+  const undo = { label: t('Undo'), onAction: () => {} }
+  return (
+    <>
+      <Row title="toasts">
+        <Toast static message={t('Copied to clipboard')} />
+        <Toast static kind="success" message={t('Library published')} count={2} />
+        <Toast static kind="error" message={t('Something went wrong')} action={undo} onClose={() => {}} />
+        <Toast static spinner progress={0.4} message={t('Exporting…')} />
+        <Button onClick={() => showToast({ message: t('Layer deleted'), action: undo })}>{t('Show')}</Button>
+      </Row>
+      <Row title="tooltips">
+        <TooltipBubble text={t('Move')} shortcut="V" />
+        <TooltipBubble text={t('Duplicate')} shortcut={keys(['mod', 'd'])} badge={t('New')} />
+      </Row>
+      <Row title="spinner, skeleton">
+        <Spinner />
+        <Spinner size={24} />
+        <Skeleton width={120} />
+        <Skeleton width={32} height={32} radius="full" />
+      </Row>
+      <Row title="avatars">
+        {[16, 24, 32, 48].map((size) => (
+          <Avatar key={size} name="Deniz Yılmaz" size={size} />
+        ))}
+      </Row>
+      <Row title="badges">
+        {(['default', 'brand', 'success', 'warning', 'danger', 'component'] as const).map((tone) => (
+          <Badge key={tone} tone={tone}>
+            {t('New')}
+          </Badge>
+        ))}
+      </Row>
+      <Row title="banners">
+        {(['default', 'brand', 'success', 'warning', 'danger'] as const).map((tone) => (
+          <Banner
+            key={tone}
+            tone={tone}
+            icon="24.info"
+            actions={<Button variant="ghost">{t('Undo')}</Button>}
+          >
+            {t('Something went wrong')}
+          </Banner>
+        ))}
+      </Row>
+      <Row title="keys">
+        <KeyCap>⌘</KeyCap>
+        <KeyCap lit>K</KeyCap>
+        <KeyCap recording>?</KeyCap>
+        <KeyCap size="small">Esc</KeyCap>
+        <Kbd>{keys(['shift', 'mod', 'k'], true)}</Kbd>
+      </Row>
+      <Row title="code">
+        <CodeBlock code={'width: 240px;\nheight: 24px;'} />
+      </Row>
+      <Row title="empty, rule">
+        <EmptyState
+          icon="24.library"
+          title={t('No libraries')}
+          body={t('Colors and styles from your libraries show here.')}
+          action={{ label: t('Add'), onClick: () => {} }}
+        />
+        <Divider orientation="vertical" />
+      </Row>
+    </>
+  )
+}
