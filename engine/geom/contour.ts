@@ -230,18 +230,26 @@ export function parameterAt(c: Curve, length: number): number {
 export function signedArea(c: Contour): number {
   let sum = 0
   for (const k of c.curves) {
-    if (k.straight) sum += k.x0 * k.y3 - k.x3 * k.y0
-    else {
-      let [px, py] = [k.x0, k.y0]
-      for (let i = 1; i <= 8; i++) {
-        const [x, y] = curveAt(k, i / 8)
-        sum += px * y - x * py
-        px = x
-        py = y
-      }
+    if (k.straight) {
+      sum += k.x0 * k.y3 - k.x3 * k.y0
+      continue
+    }
+    // Three nodes integrate a cubic's area exactly.
+    for (const [t, weight] of AREA_NODES) {
+      const s = 1 - t
+      const [x, y] = curveAt(k, t)
+      const dx = 3 * (s * s * (k.x1 - k.x0) + 2 * s * t * (k.x2 - k.x1) + t * t * (k.x3 - k.x2))
+      const dy = 3 * (s * s * (k.y1 - k.y0) + 2 * s * t * (k.y2 - k.y1) + t * t * (k.y3 - k.y2))
+      sum += weight * (x * dy - y * dx)
     }
   }
   const last = c.curves.at(-1)
   if (last) sum += last.x3 * c.curves[0].y0 - c.curves[0].x0 * last.y3
   return sum / 2
 }
+
+const AREA_NODES = [
+  [0.5 - Math.sqrt(0.15), 5 / 18],
+  [0.5, 8 / 18],
+  [0.5 + Math.sqrt(0.15), 5 / 18],
+] as const

@@ -1,0 +1,165 @@
+import { type Curve, curveAt, straightCurve } from './contour.ts'
+import type { Point } from './smooth.ts'
+
+const sub = (a: Point, b: Point): Point => [a[0] - b[0], a[1] - b[1]]
+const dot = (a: Point, b: Point): number => a[0] * b[0] + a[1] * b[1]
+const length = (a: Point): number => Math.hypot(a[0], a[1])
+const unit = (a: Point): Point => {
+  const l = length(a)
+  return l < 1e-12 ? [0, 0] : [a[0] / l, a[1] / l]
+}
+
+/** Curves through points, nowhere further from them than `error`; corners are kept where the path turns sharply. */
+export function fitCurves(points: readonly Point[], error: number, cornerAngle = Math.PI / 3): Curve[] {
+  const clean = points.filter((p, i) => i === 0 || length(sub(p, points[i - 1])) > 1e-6)
+  if (clean.length < 2) return []
+  const out: Curve[] = []
+  let start = 0
+  for (let i = 1; i < clean.length; i++) {
+    const last = i === clean.length - 1
+    if (!last && turnAt(clean, i) < cornerAngle) continue
+    fit(clean.slice(start, i + 1), null, null, error, out)
+    start = i
+  }
+  return out
+}
+
+/** How far a path turns at a point, judged over some length so that a shaking hand makes no corners. */
+function turnAt(points: readonly Point[], i: number): number {
+  const reach = (step: number): Point => {
+    let k = i
+    while (points[k + step] && length(sub(points[k], points[i])) < 3) k += step
+    return points[k]
+  }
+  const a = unit(sub(points[i], reach(-1)))
+  const b = unit(sub(reach(1), points[i]))
+  return Math.acos(Math.min(1, Math.max(-1, dot(a, b))))
+}
+
+/** One curve that leaves and arrives along given directions and passes as near to the points as it can. */
+export function fitOne(points: readonly Point[], out: Point, into: Point): Curve {
+  let u = chordShares(points)
+  let curve = bezier(points, u, out, into)
+  for (let i = 0; i < 8; i++) {
+    u = nearer(points, u, curve)
+    curve = bezier(points, u, out, into)
+  }
+  return curve
+}
+
+function fit(points: Point[], out: Point | null, into: Point | null, error: number, curves: Curve[]): void {
+  const first = points[0]
+  const last = points[points.length - 1]
+  const from = out ?? unit(sub(points[1], first))
+  const to = into ?? unit(sub(points[points.length - 2], last))
+  if (points.length === 2) {
+    const third = length(sub(last, first)) / 3
+    if (!out && !into) curves.push(straightCurve(first[0], first[1], last[0], last[1]))
+    else curves.push(curveOf(first, from, third, last, to, third))
+    return
+  }
+  if (!out && !into && isStraight(points, error)) {
+    curves.push(straightCurve(first[0], first[1], last[0], last[1]))
+    return
+  }
+  let u = chordShares(points)
+  let curve = bezier(points, u, from, to)
+  let worst = furthest(points, u, curve)
+  for (let i = 0; i < 4 && worst.distance > error && worst.distance < error * 4; i++) {
+    u = nearer(points, u, curve)
+    curve = bezier(points, u, from, to)
+    worst = furthest(points, u, curve)
+  }
+  if (worst.distance <= error) {
+    curves.push(curve)
+    return
+  }
+  const split = Math.min(points.length - 2, Math.max(1, worst.index))
+  const along = unit(sub(points[split - 1], points[split + 1]))
+  fit(points.slice(0, split + 1), from, along, error, curves)
+  fit(points.slice(split), [-along[0], -along[1]], to, error, curves)
+}
+
+function isStraight(points: readonly Point[], error: number): boolean {
+  const first = points[0]
+  const way = unit(sub(points[points.length - 1], first))
+  return points.every((p) => Math.abs((p[0] - first[0]) * way[1] - (p[1] - first[1]) * way[0]) <= error / 4)
+}
+
+const curveOf = (a: Point, ta: Point, la: number, b: Point, tb: Point, lb: number): Curve => ({
+  x0: a[0],
+  y0: a[1],
+  x1: a[0] + ta[0] * la,
+  y1: a[1] + ta[1] * la,
+  x2: b[0] + tb[0] * lb,
+  y2: b[1] + tb[1] * lb,
+  x3: b[0],
+  y3: b[1],
+  straight: false,
+})
+
+function chordShares(points: readonly Point[]): number[] {
+  const u = [0]
+  for (let i = 1; i < points.length; i++) u.push(u[i - 1] + length(sub(points[i], points[i - 1])))
+  const whole = u[u.length - 1] || 1
+  return u.map((v) => v / whole)
+}
+
+/** Least squares for the lengths of both handles. */
+function bezier(points: readonly Point[], u: readonly number[], out: Point, into: Point): Curve {
+  const a = points[0]
+  const b = points[points.length - 1]
+  let [c00, c01, c11, x0, x1] = [0, 0, 0, 0, 0]
+  points.forEach((p, i) => {
+    const t = u[i]
+    const s = 1 - t
+    const [b0, b1, b2, b3] = [s * s * s, 3 * s * s * t, 3 * s * t * t, t * t * t]
+    const r: Point = [p[0] - a[0] * (b0 + b1) - b[0] * (b2 + b3), p[1] - a[1] * (b0 + b1) - b[1] * (b2 + b3)]
+    const p0: Point = [out[0] * b1, out[1] * b1]
+    const p1: Point = [into[0] * b2, into[1] * b2]
+    c00 += dot(p0, p0)
+    c01 += dot(p0, p1)
+    c11 += dot(p1, p1)
+    x0 += dot(p0, r)
+    x1 += dot(p1, r)
+  })
+  const det = c00 * c11 - c01 * c01
+  const chord = length(sub(b, a))
+  let la = Math.abs(det) > 1e-12 ? (x0 * c11 - x1 * c01) / det : 0
+  let lb = Math.abs(det) > 1e-12 ? (c00 * x1 - c01 * x0) / det : 0
+  // Handles that point backwards or run wild make loops: a third of the way is always sound.
+  if (la < chord * 1e-3 || lb < chord * 1e-3 || la > chord * 4 || lb > chord * 4) la = lb = chord / 3
+  return curveOf(a, out, la, b, into, lb)
+}
+
+function furthest(points: readonly Point[], u: readonly number[], curve: Curve) {
+  let [distance, index] = [0, Math.floor(points.length / 2)]
+  points.forEach((p, i) => {
+    const d = length(sub(curveAt(curve, u[i]) as Point, p))
+    if (d > distance) {
+      distance = d
+      index = i
+    }
+  })
+  return { distance, index }
+}
+
+/** Each point's parameter, moved towards the place on the curve that is nearest to it. */
+function nearer(points: readonly Point[], u: readonly number[], c: Curve): number[] {
+  return points.map((p, i) => {
+    const t = u[i]
+    const s = 1 - t
+    const [x, y] = curveAt(c, t)
+    const d1: Point = [
+      3 * (s * s * (c.x1 - c.x0) + 2 * s * t * (c.x2 - c.x1) + t * t * (c.x3 - c.x2)),
+      3 * (s * s * (c.y1 - c.y0) + 2 * s * t * (c.y2 - c.y1) + t * t * (c.y3 - c.y2)),
+    ]
+    const d2: Point = [
+      6 * (s * (c.x2 - 2 * c.x1 + c.x0) + t * (c.x3 - 2 * c.x2 + c.x1)),
+      6 * (s * (c.y2 - 2 * c.y1 + c.y0) + t * (c.y3 - 2 * c.y2 + c.y1)),
+    ]
+    const away: Point = [x - p[0], y - p[1]]
+    const slope = dot(d1, d1) + dot(away, d2)
+    return slope === 0 ? t : Math.min(1, Math.max(0, t - dot(away, d1) / slope))
+  })
+}
