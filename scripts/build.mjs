@@ -61,6 +61,25 @@ async function buildPrograms() {
   })
 }
 
+/** The first script of each view and the window's own page: small, and put into the documents whole. */
+async function buildShell() {
+  const { build } = await import('esbuild')
+  await build({
+    absWorkingDir: root,
+    entryPoints: { bridge: 'src/renderer/bridge/main.ts', host: 'src/renderer/host/main.ts' },
+    outdir: join(out, 'shell'),
+    bundle: true,
+    platform: 'browser',
+    format: 'iife',
+    target: 'es2023',
+    minify: true,
+    loader: { '.woff2': 'file' },
+    assetNames: '[name]',
+    publicPath: '/_shell',
+    logLevel: 'warning',
+  })
+}
+
 async function buildPages() {
   const { build } = await import('vite')
   // built beside the old pages and swapped in whole, so that a running application never sees half a build
@@ -81,6 +100,11 @@ async function buildPages() {
 export async function buildAll() {
   mkdirSync(out, { recursive: true })
   await whenChanged('programs', ['src/main', 'src/store', 'src/shared', 'engine'], buildPrograms)
+  await whenChanged(
+    'shell',
+    ['src/renderer/bridge', 'src/renderer/host', 'src/renderer/design', 'src/shared'],
+    buildShell,
+  )
   await whenChanged('pages', ['src/renderer', 'src/shared', 'src/store', 'engine'], buildPages)
 }
 

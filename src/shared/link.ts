@@ -24,13 +24,15 @@ export interface LinkSocket {
   addEventListener(type: any, listener: (event: any) => void): void
 }
 
+type Receive = (value: unknown, arrays: Uint8Array[]) => void
+
 export class Link {
   #socket: LinkSocket
   #out: (string | Uint8Array<ArrayBuffer>)[] = []
-  #listeners = new Set<(value: unknown) => void>()
+  #listeners = new Set<Receive>()
   #closers = new Set<() => void>()
   /** Messages that came before anybody listened. */
-  #early: unknown[] = []
+  #early: [unknown, Uint8Array[]][] = []
   #timer: ReturnType<typeof setTimeout> | undefined
   #inbox: (Message & { arrays: Uint8Array[]; filled: number }) | null = null
   #part: Uint8Array | null = null
@@ -62,11 +64,12 @@ export class Link {
     if (this.#timer === undefined) this.#pump()
   }
 
-  listen(run: (value: unknown) => void): () => void {
+  /** The message's byte arrays come a second time in a list: each has a buffer of its own. */
+  listen(run: Receive): () => void {
     this.#listeners.add(run)
     const early = this.#early
     this.#early = []
-    for (const value of early) run(value)
+    for (const message of early) run(...message)
     return () => this.#listeners.delete(run)
   }
 
@@ -131,8 +134,8 @@ export class Link {
 
   #deliver(message: Message, arrays: Uint8Array[]) {
     const whole = message.marked ? revive(message.value, arrays) : message.value
-    if (this.#listeners.size === 0) this.#early.push(whole)
-    else for (const run of [...this.#listeners]) run(whole)
+    if (this.#listeners.size === 0) this.#early.push([whole, arrays])
+    else for (const run of [...this.#listeners]) run(whole, arrays)
   }
 
   #broken() {

@@ -27,18 +27,19 @@ export interface Platform {
   makeView(options: ViewOptions): View
   views(): readonly View[]
   startStore(options: { script: string; env: Record<string, string> }): StoreProcess
+  /** The disk path of a file that a view's bridge numbered, "" when it has none. */
+  pathOfFile(view: View, number: number): Promise<string>
+  whenShown(window: AppWindow): Promise<void>
 }
 
-export interface App
-  extends Source<{
-    openFile: string
-    openUrl: string
-    /** The arguments of a second start, which has left. */
-    secondStart: string[]
-    active: boolean
-    /** The browser ended by itself: every window and view is gone. */
-    browserGone: void
-  }> {
+export interface AppEvents {
+  /** The arguments of a second start, which has left. */
+  secondStart: string[]
+  active: boolean
+  /** The browser ended by itself: every window and view is gone. */
+  browserGone: void
+}
+export interface App extends Source<AppEvents> {
   readonly paths: { userData: string; downloads: string; temp: string; resources: string }
   readonly packaged: boolean
   readonly version: string
@@ -63,8 +64,13 @@ export interface WindowState {
   fullScreen: boolean
   focused: boolean
 }
-export interface AppWindow
-  extends Source<{ resize: Rect; state: WindowState; closeRequest: void; closed: void }> {
+export interface WindowEvents {
+  resize: Rect
+  state: WindowState
+  closeRequest: void
+  closed: void
+}
+export interface AppWindow extends Source<WindowEvents> {
   readonly id: string
   readonly state: WindowState
   readonly closed: boolean
@@ -93,21 +99,21 @@ export interface ViewOptions {
   background: string
   facts: () => StartFacts
 }
-export interface View
-  extends Source<{
-    /** The page told that it has painted and listens. */
-    ready: void
-    loaded: void
-    navigated: void
-    gone: { clean: boolean }
-    hung: void
-    back: void
-    focus: void
-    key: { key: string; code: string; mod: boolean; ctrl: boolean; shift: boolean; alt: boolean }
-    openExternal: string
-    console: { level: string; text: string }
-    destroyed: void
-  }> {
+export interface ViewEvents {
+  /** The page told that it has painted and listens. */
+  ready: void
+  loaded: void
+  navigated: void
+  gone: { clean: boolean }
+  hung: void
+  back: void
+  focus: void
+  key: { key: string; code: string; mod: boolean; ctrl: boolean; shift: boolean; alt: boolean }
+  openExternal: string
+  console: { level: string; text: string }
+  destroyed: void
+}
+export interface View extends Source<ViewEvents> {
   readonly id: string
   readonly role: Role
   readonly window: AppWindow
@@ -142,7 +148,11 @@ export interface Port {
   listen(run: (value: unknown) => void): Off
   close(): void
 }
-export interface StoreProcess extends Source<{ exit: number | null; message: unknown }> {
+export interface StoreEvents {
+  exit: number | null
+  message: unknown
+}
+export interface StoreProcess extends Source<StoreEvents> {
   readonly pid: number
   /** Main's own line to the store. */
   readonly port: Port
@@ -165,8 +175,10 @@ export interface MenuItem {
   registered?: boolean
   submenu?: MenuItem[]
 }
-export interface Menus
-  extends Source<{ command: { id: string; accelerator: boolean; focused: View | null } }> {
+export interface MenuEvents {
+  command: { id: string; accelerator: boolean; focused: View | null }
+}
+export interface Menus extends Source<MenuEvents> {
   setBar(items: MenuItem[]): void
   patch(id: string, to: { enabled?: boolean; checked?: boolean }): void
   /** The menu bar's items as they stand. */
@@ -202,13 +214,16 @@ export interface Dialogs {
   folder(window: AppWindow, options: { title: string; button: string }): Promise<string | null>
 }
 
-export interface System
-  extends Source<{ suspend: void; lock: void; resume: void; theme: { dark: boolean; contrast: boolean } }> {
+export interface SystemEvents {
+  suspend: void
+  lock: void
+  resume: void
+  theme: { dark: boolean; contrast: boolean }
+}
+export interface System extends Source<SystemEvents> {
   readonly theme: { dark: boolean; contrast: boolean }
   openExternal(url: string): void
   openPath(path: string): void
-  notify(options: { title: string; body: string }): Source<{ click: void; close: void }> & { close(): void }
-  readClipboard(kinds: string[]): Promise<Record<string, Uint8Array>>
 }
 
 export interface Debug {

@@ -1,0 +1,96 @@
+import { createWriteStream } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
+import type { Answer } from './browser.ts'
+import type { Layer } from './layer.ts'
+import type { Debug, Off } from './types.ts'
+
+const CATEGORIES = [
+  'devtools.timeline',
+  'disabled-by-default-devtools.timeline',
+  'v8',
+  'blink',
+  'cc',
+  'gpu',
+  'toplevel',
+]
+
+export function openDebug(layer: Layer): Debug {
+  const send = (method: string, params?: object, session?: string): Promise<Answer> =>
+    layer.browser
+      ? layer.browser.send(method, params, session)
+      : Promise.reject(new Error('No window is open'))
+  let network: { events: unknown[]; stop: Off[] } | null = null
+
+  return {
+    async processes() {
+      const { processInfo } = await send('SystemInfo.getProcessInfo')
+      return processInfo.map((one: Answer) => ({ type: one.type, pid: one.id, cpu: one.cpuTime }))
+    },
+    graphics: async () => (await send('SystemInfo.getInfo')).gpu,
+    async startTrace() {
+      await send('Tracing.start', {
+        transferMode: 'ReturnAsStream',
+        traceConfig: { includedCategories: CATEGORIES },
+      })
+    },
+    async stopTrace(file) {
+      const complete = new Promise<string>((done) => {
+        const off = layer.browser!.on('Tracing.tracingComplete', ({ stream }) => {
+          off()
+          done(stream)
+        })
+      })
+      await send('Tracing.end')
+      const handle = await complete
+      const out = createWriteStream(file)
+      for (let end = false; !end; ) {
+        const part = await send('IO.read', { handle })
+        out.write(Buffer.from(part.data, part.base64Encoded ? 'base64' : 'utf8'))
+        end = part.eof
+      }
+      await new Promise<void>((done, fail) =>
+        out.end((error?: Error | null) => (error ? fail(error) : done())),
+      )
+      await send('IO.close', { handle })
+    },
+    async startNetworkLog() {
+      const events: unknown[] = []
+      const names = ['requestWillBeSent', 'responseReceived', 'loadingFinished', 'loadingFailed']
+      const stop = names.map((name) =>
+        layer.browser!.on(`Network.${name}`, (event) => {
+          // sockets' tokens and cookies stay out of a file that people send around
+          const { type, timestamp, requestId, request, response, errorText } = event
+          events.push({
+            event: name,
+            timestamp,
+            requestId,
+            type,
+            url: withoutQuery(request?.url ?? response?.url),
+            method: request?.method,
+            status: response?.status,
+            errorText,
+          })
+        }),
+      )
+      network = { events, stop }
+      await Promise.allSettled(
+        layer.targets!.sessions().map((session) => send('Network.enable', {}, session)),
+      )
+    },
+    async stopNetworkLog(file) {
+      const log = network
+      network = null
+      for (const off of log?.stop ?? []) off()
+      await Promise.allSettled(
+        (layer.targets?.sessions() ?? []).map((session) => send('Network.disable', {}, session)),
+      )
+      await writeFile(file, JSON.stringify({ events: log?.events ?? [] }, null, 1))
+    },
+    async versions() {
+      const { product, jsVersion } = await send('Browser.getVersion')
+      return { browser: product, engine: jsVersion, node: process.versions.node }
+    },
+  }
+}
+
+const withoutQuery = (url: string | undefined) => url?.split('?')[0]

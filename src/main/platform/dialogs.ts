@@ -1,0 +1,159 @@
+import { existsSync } from 'node:fs'
+import { mkdir, readdir, rm } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { dirname, join, resolve } from 'node:path'
+import type { FolderData, FromHost } from '../../shared/wire.ts'
+import type { Layer } from './layer.ts'
+import type { AppWindow, BoxOptions, Dialogs, Filter } from './types.ts'
+import type { BrowserWindow } from './windows.ts'
+
+const extensionsOf = (filters: Filter[]) =>
+  filters.flatMap((filter) => filter.extensions.map((extension) => `.${extension}`)).join(',')
+
+export class BrowserDialogs implements Dialogs {
+  #layer: Layer
+  /** Words that the folder chooser shows; the application gives them in its language. */
+  words = { cancel: 'Cancel', newFolder: 'New folder' }
+
+  constructor(layer: Layer) {
+    this.#layer = layer
+  }
+
+  box(window: AppWindow | null, options: BoxOptions): Promise<number> {
+    const host = (window && !window.closed ? window : this.#layer.anyWindow()) as BrowserWindow | null
+    if (!host || options.signal?.aborted) {
+      if (!host) console.error(`[dialog] ${options.message} ${options.detail ?? ''}`)
+      return Promise.resolve(options.cancelId)
+    }
+    const id = this.#layer.number()
+    const { type, message, detail = '', buttons, defaultId, cancelId } = options
+    const box = { type, message, detail, buttons, defaultId, cancelId }
+    return new Promise((done) => {
+      const finish = (button: number) => {
+        end()
+        options.signal?.removeEventListener('abort', withdraw)
+        if (!host.closed) host.focusedView?.focus()
+        done(button)
+      }
+      const end = host.ask({ t: 'box', id, box }, (answer: FromHost) =>
+        finish(answer.t === 'answered' ? answer.button : cancelId),
+      )
+      const withdraw = () => {
+        host.tell({ t: 'unbox', id })
+        finish(cancelId)
+      }
+      options.signal?.addEventListener('abort', withdraw)
+    })
+  }
+
+  /** The browser's own dialog, opened in the window's page; the browser tells main each file's path. */
+  async open(
+    window: AppWindow,
+    options: { title: string; filters: Filter[]; many?: boolean },
+  ): Promise<string[]> {
+    const { session } = window as BrowserWindow
+    if (!session) return []
+    const browser = this.#layer.browser!
+    const expression = `new Promise((done) => {
+      const input = document.createElement('input')
+      Object.assign(input, { type: 'file', multiple: ${options.many === true}, accept: ${JSON.stringify(extensionsOf(options.filters))} })
+      input.onchange = () => done([...input.files])
+      input.oncancel = () => done([])
+      input.click()
+    })`
+    const { result } = await browser.send(
+      'Runtime.evaluate',
+      { expression, awaitPromise: true, userGesture: true },
+      session,
+    )
+    const { result: own } = await browser.send(
+      'Runtime.getProperties',
+      { objectId: result.objectId, ownProperties: true },
+      session,
+    )
+    const files = own.filter((property: { name: string }) => /^\d+$/.test(property.name))
+    return Promise.all(
+      files.map(async (file: { value: { objectId: string } }) => {
+        const { path } = await browser.send('DOM.getFileInfo', { objectId: file.value.objectId }, session)
+        return path as string
+      }),
+    )
+  }
+
+  /** A download of one byte asks where to save; its answer is the path that main writes to. */
+  async save(
+    window: AppWindow,
+    options: { title: string; name: string; folder?: string; filters?: Filter[] },
+  ): Promise<string | null> {
+    const { session } = window as BrowserWindow
+    if (!session) return null
+    const browser = this.#layer.browser!
+    let guid: string | undefined
+    const path = new Promise<string | null>((done) => {
+      const off = [
+        browser.on('Browser.downloadWillBegin', (event) => {
+          if (String(event.url).includes('/_save?')) guid ??= event.guid
+        }),
+        browser.on('Browser.downloadProgress', (event) => {
+          if (event.guid !== guid || event.state === 'inProgress') return
+          for (const remove of off) remove()
+          done(event.state === 'completed' ? event.filePath : null)
+        }),
+      ]
+    })
+    const address = `/_save?name=${encodeURIComponent(options.name)}`
+    const expression = `Object.assign(document.createElement('a'), { href: ${JSON.stringify(address)}, download: '' }).click()`
+    await browser.send('Runtime.evaluate', { expression, userGesture: true }, session)
+    const chosen = await path
+    // the byte was only there to ask; a failure of the real write must not leave it behind
+    if (chosen) await rm(chosen, { force: true })
+    return chosen
+  }
+
+  async folder(window: AppWindow, options: { title: string; button: string }): Promise<string | null> {
+    const host = window as BrowserWindow
+    const id = this.#layer.number()
+    const { downloads } = this.#layer.paths
+    const first = existsSync(downloads) ? downloads : homedir()
+    const show = { t: 'folder', id, data: await this.#list(options, first) } as const
+    return new Promise((done) => {
+      const end = host.ask(show, async (answer) => {
+        if (answer.t === 'folder' && answer.open && answer.path !== null) {
+          const data = await this.#list(options, answer.path, answer.make)
+          return host.again({ t: 'folder', id, data })
+        }
+        end()
+        if (!host.closed) host.focusedView?.focus()
+        done(answer.t === 'folder' ? answer.path : null)
+      })
+    })
+  }
+
+  async #list(
+    options: { title: string; button: string },
+    wanted: string,
+    make?: string,
+  ): Promise<FolderData> {
+    let path = resolve(wanted)
+    let problem = ''
+    try {
+      if (make) {
+        const made = join(path, make)
+        if (dirname(made) !== path) throw new Error(make)
+        await mkdir(made, { recursive: true })
+        path = made
+      }
+      await readdir(path)
+    } catch (error) {
+      problem = (error as Error).message
+      while (!existsSync(path)) path = dirname(path)
+    }
+    const entries = await readdir(path, { withFileTypes: true }).catch(() => [])
+    const folders = entries
+      .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
+      .map((entry) => entry.name)
+      .sort((a, b) => a.localeCompare(b))
+    const parent = dirname(path)
+    return { ...options, ...this.words, path, parent: parent === path ? null : parent, folders, problem }
+  }
+}

@@ -1,0 +1,18 @@
+import type { Off, Source } from './types.ts'
+
+/** What happened to a window, a view or the system, for whoever follows it. */
+export class Events<E> implements Source<E> {
+  #listeners = new Map<keyof E, Set<(event: never) => void>>()
+
+  on<K extends keyof E>(name: K, listener: (event: E[K]) => void): Off {
+    let set = this.#listeners.get(name)
+    if (!set) this.#listeners.set(name, (set = new Set()))
+    const own = (event: E[K]) => listener(event)
+    set.add(own)
+    return () => set.delete(own)
+  }
+
+  emit<K extends keyof E>(name: K, ...[event]: E[K] extends void ? [] : [E[K]]) {
+    for (const listener of [...(this.#listeners.get(name) ?? [])]) listener(event as never)
+  }
+}

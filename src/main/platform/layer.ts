@@ -1,0 +1,282 @@
+/** The layer's parts and what they share: one browser, one server, the windows and the views. */
+import { randomBytes } from 'node:crypto'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { HostStart } from '../../shared/wire.ts'
+import { type Browser, findBrowser, startBrowser } from './browser.ts'
+import { BrowserChannels } from './channels.ts'
+import { BrowserDialogs } from './dialogs.ts'
+import { BrowserMenus } from './menus.ts'
+import { DOMAIN, openServer, type Server } from './server.ts'
+import { openStorage, type PageStorage } from './storage.ts'
+import type { ForkedStore } from './store.ts'
+import { DesktopSystem } from './system.ts'
+import { followTargets, type Targets } from './targets.ts'
+import type { WindowOptions } from './types.ts'
+import { type BrowserView, everySecond } from './views.ts'
+import { BrowserWindow } from './windows.ts'
+
+export interface LayerOptions {
+  userData: string
+  /** The folder of the built program, with `pages` and `shell` beside it. */
+  resources: string
+  workspace: string
+  headless: boolean
+  test: boolean
+  hardwareAcceleration: boolean
+}
+
+export class Layer {
+  readonly options: LayerOptions
+  readonly views = new Map<string, BrowserView>()
+  readonly windows = new Map<string, BrowserWindow>()
+  readonly menus = new BrowserMenus(this)
+  readonly channels = new BrowserChannels()
+  readonly dialogs = new BrowserDialogs(this)
+  readonly system: DesktopSystem
+  readonly storage: PageStorage
+  readonly paths
+  browser: Browser | null = null
+  targets: Targets | null = null
+  server!: Server
+  storeProcess: ForkedStore | null = null
+  /** The window that has, or last had, the focus. */
+  front: BrowserWindow | null = null
+  onActive: (active: boolean) => void = () => {}
+  onBrowserGone: () => void = () => {}
+  ending = false
+  #numbers = 0
+  #windowNumbers = 0
+  #tokens = new Map<string, { name: string; use: 'main' | 'store' | 'host' }>()
+  #starting: Promise<void> | null = null
+  #pageHtml = ''
+  #scripts = new Map<string, string>()
+  #timer: NodeJS.Timeout | undefined
+  #active = false
+
+  constructor(options: LayerOptions) {
+    this.options = options
+    this.system = new DesktopSystem(join(options.userData, 'system.json'))
+    this.storage = openStorage(join(options.userData, 'pages.json'))
+    this.paths = {
+      userData: options.userData,
+      downloads: join(homedir(), 'Downloads'),
+      temp: tmpdir(),
+      resources: options.resources,
+    }
+  }
+
+  /** Starts the browser on the first window's page; the application's own start goes on meanwhile. */
+  async start() {
+    const { resources, workspace, userData } = this.options
+    const portFile = join(userData, 'port')
+    // the same port finds the compiled scripts of the last run
+    const last = existsSync(portFile) ? Number(readFileSync(portFile, 'utf8')) : 0
+    this.server = await openServer(
+      {
+        pages: join(resources, 'pages'),
+        shell: join(resources, 'shell'),
+        workspace,
+        document: (name, query, nonce) =>
+          name === 'app'
+            ? (this.#windowAt(query.get('w') ?? '')?.document(nonce) ?? null)
+            : (this.views.get(name)?.document(nonce) ?? null),
+        admit: (name, path, token) => this.#admit(name, path, token),
+      },
+      Number.isInteger(last) && last > 1023 && last < 65536 ? last : 0,
+    )
+    if (this.server.port !== last) {
+      mkdirSync(userData, { recursive: true })
+      writeFileSync(portFile, String(this.server.port))
+    }
+    this.#pageHtml = readFileSync(join(resources, 'pages/index.html'), 'utf8')
+    this.#timer = everySecond(this.views)
+    this.#startBrowser('1')
+  }
+
+  address(name: string) {
+    return `http://${name}.${DOMAIN}:${this.server.port}/`
+  }
+
+  #startBrowser(window: string) {
+    const { userData, headless, test, hardwareAcceleration } = this.options
+    const browser = startBrowser({
+      path: findBrowser(),
+      profile: join(userData, 'browser'),
+      address: `${this.address('app')}?w=${window}`,
+      headless,
+      debuggingPort: test,
+      hardwareAcceleration,
+      preferences: {
+        // a save dialog for each download: it tells main the path
+        download: { prompt_for_download: true },
+        savefile: { default_directory: this.paths.downloads },
+      },
+    })
+    this.browser = browser
+    void browser.exited.then(() => this.#browserEnded(browser))
+    this.#starting = this.#greet(browser)
+    this.#starting.catch(() => {})
+  }
+
+  async #greet(browser: Browser) {
+    const cookie = {
+      name: 'k',
+      value: this.server.cookie,
+      domain: `.${DOMAIN}`,
+      path: '/',
+      httpOnly: true,
+      sameSite: 'Strict',
+    }
+    await browser.send('Storage.setCookies', { cookies: [cookie] })
+    this.server.open()
+    this.targets = await followTargets(browser, {
+      page: (target) => this.#windowOf(target.url)?.attached(target),
+      pageClosed: (target) => this.#windowOf(target.url)?.ended(),
+      closeAsked: (target) => this.#windowOf(target.url)?.emit('closeRequest'),
+      crashed: (target) => {
+        if (target.type === 'page')
+          return void browser.send('Page.reload', {}, target.session).catch(() => {})
+        const name = URL.canParse(target.url) ? new URL(target.url).hostname.split('.')[0]! : ''
+        this.views.get(name)?.crashed()
+      },
+    })
+    const permissions = ['clipboardReadWrite', 'clipboardSanitizedWrite', 'audioCapture', 'localFonts']
+    await Promise.allSettled([
+      ...permissions.map((permission) =>
+        browser.send('Browser.grantPermissions', { permissions: [permission] }),
+      ),
+      browser.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true }),
+    ])
+  }
+
+  #windowAt(number: string) {
+    return this.windows.get(number) ?? null
+  }
+
+  #windowOf(address: string) {
+    if (!URL.canParse(address)) return null
+    const url = new URL(address)
+    return url.hostname === `app.${DOMAIN}` ? this.#windowAt(url.searchParams.get('w') ?? '') : null
+  }
+
+  #browserEnded(browser: Browser) {
+    if (this.browser !== browser) return
+    this.browser = null
+    this.targets = null
+    const last = [...this.windows.values()]
+    for (const window of last) window.ended()
+    if (!this.ending && last.length > 0) this.onBrowserGone()
+  }
+
+  async openWindow(options: WindowOptions): Promise<BrowserWindow> {
+    const id = String(++this.#windowNumbers)
+    const window = new BrowserWindow(this, id, options)
+    this.windows.set(id, window)
+    this.front ??= window
+    if (!this.browser) this.#startBrowser(id)
+    else if (id !== '1') await this.#openAnother(window, options)
+    return window
+  }
+
+  /** Windows that the browser makes by itself have tabs and an address field; those a page opens are bare. */
+  async #openAnother(window: BrowserWindow, { bounds }: WindowOptions) {
+    await this.#starting
+    const opener = [...this.windows.values()].find((other) => other !== window && !other.closed)
+    await opener?.whenShown()
+    const place = bounds.x === undefined ? '' : `left=${bounds.x},top=${bounds.y},`
+    const features = `popup=yes,noopener,${place}width=${bounds.width},height=${bounds.height}`
+    const address = `${this.address('app')}?w=${window.id}`
+    const expression = `window.open(${JSON.stringify(address)}, '_blank', ${JSON.stringify(features)}), 0`
+    await this.browser!.send('Runtime.evaluate', { expression, userGesture: true }, opener?.session ?? '')
+  }
+
+  windowEnded(window: BrowserWindow) {
+    this.windows.delete(window.id)
+    if (this.front === window) this.front = this.anyWindow()
+    this.focusMoved()
+  }
+
+  anyWindow(): BrowserWindow | null {
+    const open = [...this.windows.values()].filter((window) => !window.closed)
+    return open.find((window) => window === this.front) ?? open[0] ?? null
+  }
+
+  focusMoved() {
+    const active = [...this.windows.values()].some((window) => window.state.focused)
+    if (active === this.#active) return
+    this.#active = active
+    this.onActive(active)
+  }
+
+  number() {
+    return ++this.#numbers
+  }
+
+  token(name: string, use: 'main' | 'store' | 'host'): string {
+    for (const [token, own] of this.#tokens) {
+      if (own.name === name && own.use === use) this.#tokens.delete(token)
+    }
+    const token = randomBytes(18).toString('hex')
+    this.#tokens.set(token, { name, use })
+    return token
+  }
+
+  #admit(name: string, path: string, token: string) {
+    const use = this.#tokens.get(token)
+    if (!use || path !== `/_${use.use}`) return null
+    if (use.use === 'host') {
+      const window = name === 'app' ? this.#windowAt(use.name) : null
+      if (!window) return null
+      this.#tokens.delete(token)
+      return { socket: window.accept.bind(window) }
+    }
+    const view = use.name === name ? this.views.get(name) : undefined
+    if (!view) return null
+    this.#tokens.delete(token)
+    if (use.use === 'main') return { socket: view.accept.bind(view) }
+    const store = this.storeProcess
+    return store && { give: store.give.bind(store, view) }
+  }
+
+  store(sender: BrowserView, { key, value, number }: { key: string; value: string | null; number: number }) {
+    this.storage.write(key, value)
+    sender.send({ t: 'stored', key, number })
+    for (const view of this.views.values()) if (view !== sender) view.send({ t: 'item', key, value })
+  }
+
+  #script(name: string) {
+    let text = this.#scripts.get(name)
+    if (text === undefined) {
+      text = readFileSync(join(this.options.resources, 'shell', name), 'utf8')
+      this.#scripts.set(name, text)
+    }
+    return text
+  }
+
+  /** The pages' document with a first script and what that script must know. */
+  pageDocument(nonce: string, script: string, variable: string, start: object): string {
+    const first = `<script>window.${variable}=${inScript(start)}</script><script>${this.#script(script)}</script>`
+    return this.#pageHtml
+      .replace('<head>', () => `<head>${first}`)
+      .replace(/<script(?![^>]*\ssrc=)/g, `<script nonce="${nonce}"`)
+  }
+
+  hostDocument(nonce: string, start: HostStart): string {
+    return `<!doctype html><html lang="en"><head><meta charset="utf-8"><meta name="theme-color" content="${start.background}"><title>${escape(start.title)}</title><style>${this.#script('host.css')}</style></head><body><script nonce="${nonce}">window.__host=${inScript(start)}</script><script nonce="${nonce}">${this.#script('host.js')}</script></body></html>`
+  }
+
+  async end() {
+    this.ending = true
+    clearInterval(this.#timer)
+    this.system.end()
+    await Promise.allSettled([this.browser?.end(), this.storage.flush()])
+    this.server.close()
+  }
+}
+
+const escape = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`)
+
+/** JSON inside a script element must not end it. */
+const inScript = (value: object) => JSON.stringify(value).replace(/</g, '\\u003c')

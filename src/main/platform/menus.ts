@@ -1,0 +1,69 @@
+import type { FromHost } from '../../shared/wire.ts'
+import { Events } from './events.ts'
+import type { Layer } from './layer.ts'
+import type { AppWindow, MenuEvents, MenuItem, Menus, View } from './types.ts'
+import type { BrowserWindow } from './windows.ts'
+
+/** The menu bar as data, its keys, and the menus that windows draw. */
+export class BrowserMenus extends Events<MenuEvents> implements Menus {
+  keys: string[] = []
+  #layer: Layer
+  #bar: MenuItem[] = []
+  #items = new Map<string, MenuItem>()
+
+  constructor(layer: Layer) {
+    super()
+    this.#layer = layer
+  }
+
+  bar() {
+    return this.#bar
+  }
+
+  setBar(items: MenuItem[]) {
+    this.#bar = items
+    this.#items.clear()
+    const visit = (list: MenuItem[]) => {
+      for (const item of list) {
+        if (item.id) this.#items.set(item.id, item)
+        if (item.submenu) visit(item.submenu)
+      }
+    }
+    visit(items)
+    const taken = [...this.#items.values()].filter((item) => item.accelerator && item.registered !== false)
+    const keys = [...new Set(taken.map((item) => item.accelerator!))]
+    if (String(keys) === String(this.keys)) return
+    this.keys = keys
+    for (const view of this.#layer.views.values()) view.send({ t: 'keys', keys })
+    for (const window of this.#layer.windows.values()) window.tell({ t: 'keys', keys })
+  }
+
+  patch(id: string, to: { enabled?: boolean; checked?: boolean }) {
+    const item = this.#items.get(id)
+    if (item) Object.assign(item, to)
+  }
+
+  press(accelerator: string, focused: View | null) {
+    const able = (item: MenuItem) =>
+      item.accelerator === accelerator && item.registered !== false && item.enabled !== false
+    const item = [...this.#items.values()].find(able)
+    if (item?.id) this.emit('command', { id: item.id, accelerator: true, focused })
+  }
+
+  async popup(window: AppWindow, items: MenuItem[], x: number, y: number): Promise<string | null> {
+    const host = window as BrowserWindow
+    if (host.closed) return null
+    const id = this.#layer.number()
+    // the page below keeps the focus and lends its keys
+    const below = host.focusedView
+    below?.send({ t: 'lend', on: true })
+    const pick = await new Promise<string | null>((done) => {
+      const end = host.ask({ t: 'menu', id, items, x, y }, (message: FromHost) => {
+        end()
+        done(message.t === 'picked' ? message.pick : null)
+      })
+    })
+    below?.send({ t: 'lend', on: false })
+    return pick
+  }
+}

@@ -1,0 +1,321 @@
+/** The one loopback port: page documents, page files, the workspace's pictures and all sockets. */
+import { randomBytes } from 'node:crypto'
+import { createReadStream } from 'node:fs'
+import { open, stat } from 'node:fs/promises'
+import http, { type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo, Socket } from 'node:net'
+import { extname, normalize, sep } from 'node:path'
+import { pipeline } from 'node:stream'
+import { type WebSocket, WebSocketServer } from 'ws'
+
+export const DOMAIN = 'mirelo.localhost'
+
+const TYPES: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.webp': 'image/webp',
+  '.wasm': 'application/wasm',
+  '.woff2': 'font/woff2',
+  '.ttf': 'font/ttf',
+}
+
+export type Admitted =
+  | { socket: (socket: WebSocket) => void }
+  /** The raw connection goes to another process. */
+  | { give: (request: IncomingMessage, socket: Socket, head: Buffer) => void }
+
+export interface Doors {
+  /** Built pages, and beside them the scripts of bridge and host. */
+  pages: string
+  shell: string
+  /** The workspace folder, whose pictures pages show. */
+  workspace: string
+  /** The page document of a host name ("app", "e1"), null when nobody lives there. */
+  document(name: string, query: URLSearchParams, nonce: string): string | null
+  /** What a socket of this host may reach with this token; tokens work once. */
+  admit(name: string, path: string, token: string): Admitted | null
+}
+
+export interface Server {
+  readonly port: number
+  readonly cookie: string
+  /** The browser has the cookie: the first request, held until now, may go on. */
+  open(): void
+  close(): void
+}
+
+/**
+ * Listens on both loopback addresses: the browser asks ::1 first, and a foreign program there would get
+ * the requests.
+ */
+async function listenBoth(handler: http.RequestListener, wanted: number) {
+  for (let port = wanted; ; port = 0) {
+    const servers: http.Server[] = []
+    try {
+      for (const host of ['127.0.0.1', '::1']) {
+        const server = http.createServer(handler)
+        await new Promise<void>((done, fail) =>
+          server.once('error', fail).listen({ port, host, ipv6Only: host === '::1' }, done),
+        )
+        servers.push(server)
+        port = (server.address() as AddressInfo).port
+      }
+      return { port, servers }
+    } catch (error) {
+      const { code } = error as NodeJS.ErrnoException
+      // a machine without IPv6
+      if (servers.length > 0 && (code === 'EADDRNOTAVAIL' || code === 'EAFNOSUPPORT'))
+        return { port, servers }
+      for (const server of servers) server.close()
+      if (code !== 'EADDRINUSE' && code !== 'EACCES') throw error
+    }
+  }
+}
+
+export async function openServer(doors: Doors, wantedPort: number): Promise<Server> {
+  const cookie = randomBytes(24).toString('hex')
+  let unlock = () => {}
+  const unlocked = new Promise<void>((done) => {
+    unlock = done
+  })
+  const { port, servers } = await listenBoth((request, response) => {
+    answer(request, response).catch((error: NodeJS.ErrnoException) => {
+      if (response.headersSent) return response.destroy()
+      if (error.code !== 'ENOENT' && error.code !== 'EISDIR') console.error('[server]', error)
+      refuse(response, 404, 'Not found')
+    })
+  }, wantedPort)
+
+  /** The name below our domain that the request was sent to, null when it wasn't sent to us. */
+  function nameOf(request: IncomingMessage): string | null {
+    const host = request.headers.host ?? ''
+    const end = `.${DOMAIN}:${port}`
+    return host.endsWith(end) ? host.slice(0, -end.length) : null
+  }
+  const hasCookie = (request: IncomingMessage) =>
+    (request.headers.cookie ?? '').split(/;\s*/).includes(`k=${cookie}`)
+
+  async function answer(request: IncomingMessage, response: ServerResponse) {
+    const name = nameOf(request)
+    const url = new URL(request.url ?? '/', 'http://local')
+    if (name === null) return forbid(request, response, 'a foreign host name')
+    if (!hasCookie(request)) {
+      // the browser asks for its first page before it can be given the cookie
+      if (name !== 'app' || url.pathname !== '/' || url.searchParams.has('again')) {
+        return forbid(request, response, 'no cookie')
+      }
+      await unlocked
+      url.searchParams.set('again', '')
+      return void response.writeHead(302, { Location: `/${url.search}` }).end()
+    }
+    if (url.pathname.startsWith('/_blob/') || url.pathname.startsWith('/_thumb/')) {
+      if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(response, 405, 'Not allowed')
+      return serveWorkspace(request, response, url.pathname)
+    }
+    if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(response, 405, 'Not allowed')
+    if (url.pathname === '/') return serveDocument(response, name, url.searchParams)
+    if (url.pathname === '/_save') return serveDownload(response, url.searchParams.get('name') ?? '')
+    const shell = url.pathname.startsWith('/_shell/')
+    return servePageFile(response, shell ? doors.shell : doors.pages, url.pathname.slice(shell ? 8 : 1))
+  }
+
+  function serveDocument(response: ServerResponse, name: string, query: URLSearchParams) {
+    const nonce = randomBytes(12).toString('base64')
+    const text = doors.document(name, query, nonce)
+    if (text === null) return refuse(response, 404, 'Not found')
+    const frames = `http://*.${DOMAIN}:${port}`
+    const policy =
+      name === 'app'
+        ? [
+            `default-src 'self'`,
+            `script-src 'self' 'nonce-${nonce}'`,
+            `img-src 'self' data:`,
+            `frame-src ${frames}`,
+            `frame-ancestors 'none'`,
+          ]
+        : [
+            `default-src 'self'`,
+            `script-src 'self' 'nonce-${nonce}' 'wasm-unsafe-eval'`,
+            `worker-src 'self' blob:`,
+            `img-src 'self' blob: data: https:`,
+            `media-src 'self' blob: data:`,
+            `font-src 'self' blob: data:`,
+            `connect-src 'self' ws://${name}.${DOMAIN}:${port} blob: data:`,
+            `frame-src 'self' blob:`,
+            `frame-ancestors http://app.${DOMAIN}:${port}`,
+          ]
+    policy.push(
+      `style-src 'self' 'unsafe-inline'`,
+      `object-src 'none'`,
+      `base-uri 'none'`,
+      `form-action 'none'`,
+    )
+    response.writeHead(200, {
+      ...SAFE,
+      'Content-Type': TYPES['.html'],
+      'Content-Security-Policy': policy.join('; '),
+      'Cache-Control': 'no-store',
+      ...(name === 'app' ? {} : ISOLATED),
+    })
+    response.end(text)
+  }
+
+  async function servePageFile(response: ServerResponse, folder: string, encoded: string) {
+    const path = inside(folder, encoded)
+    if (path === null) return refuse(response, 404, 'Not found')
+    const { size } = await stat(path)
+    response.writeHead(200, {
+      ...SAFE,
+      ...ISOLATED,
+      'Content-Type': TYPES[extname(path)] ?? 'application/octet-stream',
+      'Content-Length': size,
+      // built files carry their content's digest in their names
+      'Cache-Control': encoded.startsWith('assets/') ? 'max-age=31536000, immutable' : 'no-cache',
+    })
+    pipeline(createReadStream(path), response, () => {})
+  }
+
+  async function serveWorkspace(request: IncomingMessage, response: ServerResponse, pathname: string) {
+    const found = workspaceFile(pathname)
+    if (!found) return refuse(response, 404, 'Not found')
+    const file = await open(`${doors.workspace}/${found.path}`)
+    const { size } = await file.stat()
+    const head = new Uint8Array(512)
+    const { bytesRead } = await file.read(head, 0, 512, 0)
+    const range = rangeOf(request.headers.range, size)
+    const headers = {
+      ...SAFE,
+      'Content-Type': found.immutable ? sniff(head.subarray(0, bytesRead)) : 'image/png',
+      'Cache-Control': found.immutable ? 'max-age=31536000, immutable' : 'no-cache',
+      'Accept-Ranges': 'bytes',
+      // a document's picture may be an SVG with scripts in it
+      'Content-Security-Policy': `sandbox; default-src 'none'; style-src 'unsafe-inline'`,
+    }
+    if (range === 'impossible') {
+      await file.close()
+      return void response.writeHead(416, { 'Content-Range': `bytes */${size}` }).end()
+    }
+    const { start, end } = range ?? { start: 0, end: size - 1 }
+    response.writeHead(range ? 206 : 200, {
+      ...headers,
+      'Content-Length': end - start + 1,
+      ...(range ? { 'Content-Range': `bytes ${start}-${end}/${size}` } : {}),
+    })
+    if (request.method === 'HEAD' || size === 0) {
+      await file.close()
+      return void response.end()
+    }
+    pipeline(file.createReadStream({ start, end }), response, () => {})
+  }
+
+  const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 2 ** 28 })
+  const upgrade = (request: IncomingMessage, socket: Socket, head: Buffer) => {
+    const name = nameOf(request)
+    const url = new URL(request.url ?? '/', 'http://local')
+    const origin = request.headers.origin ?? ''
+    const reason =
+      name === null
+        ? 'a foreign host name'
+        : !hasCookie(request)
+          ? 'no cookie'
+          : origin !== `http://${name}.${DOMAIN}:${port}`
+            ? 'a foreign origin'
+            : null
+    const admitted = reason ? null : doors.admit(name!, url.pathname, url.searchParams.get('token') ?? '')
+    if (!admitted) {
+      console.warn(
+        `[server] refused a socket to ${url.pathname} from ${origin || 'a program'}: ${reason ?? 'no valid token'}`,
+      )
+      return void socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n')
+    }
+    if ('give' in admitted) admitted.give(request, socket, head)
+    else sockets.handleUpgrade(request, socket, head, admitted.socket)
+  }
+  for (const server of servers) server.on('upgrade', upgrade)
+
+  return {
+    port,
+    cookie,
+    open: unlock,
+    close() {
+      for (const server of servers) {
+        server.close()
+        server.closeAllConnections()
+      }
+      for (const socket of sockets.clients) socket.terminate()
+    },
+  }
+}
+
+const SAFE = {
+  'X-Content-Type-Options': 'nosniff',
+  'Cross-Origin-Resource-Policy': 'same-site',
+}
+/** A process of its own for each view, with shared memory. */
+const ISOLATED = { 'Document-Isolation-Policy': 'isolate-and-credentialless' }
+
+function refuse(response: ServerResponse, status: number, reason: string) {
+  response.writeHead(status, { 'Content-Type': 'text/plain; charset=utf-8' }).end(reason)
+}
+
+function forbid(request: IncomingMessage, response: ServerResponse, reason: string) {
+  const path = (request.url ?? '').split('?')[0]
+  console.warn(`[server] refused ${request.method} ${path} of ${request.headers.host}: ${reason}`)
+  refuse(response, 403, 'Forbidden')
+}
+
+/** One byte to save: its dialog tells where the user wants the file, which main then writes. */
+function serveDownload(response: ServerResponse, name: string) {
+  response
+    .writeHead(200, {
+      'Content-Type': 'application/octet-stream',
+      'Content-Disposition': `attachment; filename*=UTF-8''${encodeURIComponent(name)}`,
+    })
+    .end(' ')
+}
+
+/** The file's path when it lies strictly inside the folder, else null. */
+export function inside(folder: string, encoded: string): string | null {
+  let decoded: string
+  try {
+    decoded = decodeURIComponent(encoded)
+  } catch {
+    return null
+  }
+  if (decoded.includes('\0')) return null
+  const path = normalize(`${folder}${sep}${decoded}`)
+  return path.startsWith(folder + sep) && path !== folder + sep ? path : null
+}
+
+/** Where a workspace address lies below the workspace folder. Blobs never change. */
+export function workspaceFile(pathname: string): { path: string; immutable: boolean } | null {
+  const blob = /^\/_blob\/(([0-9a-f]{2})[0-9a-f]{38})$/.exec(pathname)
+  if (blob) return { path: `blobs/${blob[2]}/${blob[1]}`, immutable: true }
+  const thumb = /^\/_thumb\/([A-Za-z0-9_-]{1,64})\.png$/.exec(pathname)
+  return thumb ? { path: `files/${thumb[1]}/thumbnail.png`, immutable: false } : null
+}
+
+/** A content type from a file's first bytes. */
+export function sniff(head: Uint8Array): string {
+  const begins = (bytes: number[], at = 0) => bytes.every((byte, i) => head[at + i] === byte)
+  if (begins([137, 80, 78, 71])) return 'image/png'
+  if (begins([255, 216, 255])) return 'image/jpeg'
+  if (begins([71, 73, 70, 56])) return 'image/gif'
+  if (begins([82, 73, 70, 70]) && begins([87, 69, 66, 80], 8)) return 'image/webp'
+  const text = new TextDecoder().decode(head.subarray(0, 256)).trimStart()
+  const svg = text.startsWith('<svg') || (text.startsWith('<?xml') && text.includes('<svg'))
+  return svg ? 'image/svg+xml' : 'application/octet-stream'
+}
+
+export function rangeOf(header: string | undefined, size: number) {
+  const match = /^bytes=(\d*)-(\d*)$/.exec(header ?? '')
+  if (!match || (match[1] === '' && match[2] === '')) return null
+  const [first, last] = [match[1]!, match[2]!]
+  const start = first === '' ? Math.max(0, size - Number(last)) : Number(first)
+  const end = first === '' || last === '' ? size - 1 : Math.min(Number(last), size - 1)
+  return start > end || start >= size ? 'impossible' : { start, end }
+}

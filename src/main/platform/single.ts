@@ -1,0 +1,118 @@
+/** One running application for each user-data folder: a second start hands its arguments over and leaves. */
+import { createHash } from 'node:crypto'
+import { mkdirSync, rmSync, statSync } from 'node:fs'
+import { connect, createServer, type Server } from 'node:net'
+import { tmpdir, userInfo } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+
+/** Longer paths can't name a socket. */
+const LONGEST = 100
+/** An older lock was left by a crash. */
+const LOCK_MS = 5000
+
+function doorOf(userData: string): string {
+  const digest = createHash('sha1').update(userData).digest('hex').slice(0, 16)
+  if (process.platform === 'win32') return `\\\\.\\pipe\\mirelo-${digest}`
+  const inside = join(userData, 'instance.sock')
+  if (inside.length <= LONGEST) return inside
+  // a folder of our own, so that nobody else can stand at the door
+  const folder = join(process.env.XDG_RUNTIME_DIR ?? tmpdir(), `mirelo-${userInfo().uid}`)
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  return join(folder, `${digest}.sock`)
+}
+
+export interface Instance {
+  end(): void
+}
+
+/** Null when another instance runs and has taken the arguments. */
+export async function becomeOnly(
+  userData: string,
+  args: string[],
+  onSecond: (args: string[]) => void,
+): Promise<Instance | null> {
+  mkdirSync(userData, { recursive: true })
+  const door = doorOf(userData)
+  for (let attempt = 0; attempt < 50; attempt++) {
+    const server = await listen(door, onSecond)
+    if (server) {
+      return {
+        end() {
+          server.close()
+          if (process.platform !== 'win32') rmSync(door, { force: true })
+        },
+      }
+    }
+    const answer = await handOver(door, args)
+    if (answer === 'taken') return null
+    if (answer === 'silent') break
+    await clearDoor(door, args)
+  }
+  throw new Error('Mirelo already runs on this folder and does not answer')
+}
+
+/** Removes what a crash left behind. Two starts at once must not remove each other's door. */
+async function clearDoor(door: string, args: string[]) {
+  const lock = `${door}.lock`
+  try {
+    mkdirSync(lock)
+  } catch {
+    const age = Date.now() - (statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? 0)
+    if (age > LOCK_MS) rmSync(lock, { recursive: true, force: true })
+    return sleep(50)
+  }
+  try {
+    if ((await handOver(door, args)) === 'nobody') rmSync(door, { force: true })
+  } finally {
+    rmSync(lock, { recursive: true, force: true })
+  }
+}
+
+function listen(door: string, onSecond: (args: string[]) => void): Promise<Server | null> {
+  return new Promise((done, fail) => {
+    const server = createServer((socket) => {
+      let text = ''
+      socket.setEncoding('utf8')
+      socket.on('error', () => {})
+      socket.on('data', (part: string) => {
+        text += part
+        if (!text.endsWith('\n') || text.length > 1e6) return
+        try {
+          const given: unknown = JSON.parse(text)
+          if (Array.isArray(given)) onSecond(given.map(String))
+        } finally {
+          socket.end('ok')
+        }
+      })
+    })
+    server.once('error', (error: NodeJS.ErrnoException) =>
+      error.code === 'EADDRINUSE' ? done(null) : fail(error),
+    )
+    server.listen(door, () => {
+      server.unref()
+      done(server)
+    })
+  })
+}
+
+function handOver(door: string, args: string[]): Promise<'taken' | 'nobody' | 'silent'> {
+  return new Promise((done) => {
+    const socket = connect(door)
+    const late = setTimeout(() => socket.destroy(), 3000)
+    let reached = false
+    let answered = false
+    socket.on('connect', () => {
+      reached = true
+      socket.write(`${JSON.stringify(args)}\n`)
+    })
+    socket.on('data', () => {
+      answered = true
+    })
+    socket.on('error', () => {})
+    socket.on('close', () => {
+      clearTimeout(late)
+      done(answered ? 'taken' : reached ? 'silent' : 'nobody')
+    })
+  })
+}

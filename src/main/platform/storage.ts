@@ -1,0 +1,75 @@
+/** The storage that all pages share, kept in one file of the user-data folder. */
+import { mkdirSync, readFileSync } from 'node:fs'
+import { open, rename } from 'node:fs/promises'
+import { dirname } from 'node:path'
+
+const WRITE_AFTER_MS = 250
+
+export interface PageStorage {
+  snapshot(): { items: Record<string, string>; change: number }
+  /** What changed after a snapshot was taken. */
+  since(change: number): { key: string; value: string | null }[]
+  write(key: string, value: string | null): void
+  flush(): Promise<void>
+}
+
+export function openStorage(path: string): PageStorage {
+  const items = new Map(Object.entries(read(path)))
+  /** The number of each key's last change, removals included. */
+  const changes = new Map<string, number>()
+  let change = 0
+  let timer: NodeJS.Timeout | undefined
+  let writing = Promise.resolve()
+
+  async function save() {
+    const text = JSON.stringify(Object.fromEntries(items))
+    try {
+      mkdirSync(dirname(path), { recursive: true })
+      const file = await open(`${path}.tmp`, 'w')
+      try {
+        await file.writeFile(text)
+        await file.sync()
+      } finally {
+        await file.close()
+      }
+      await rename(`${path}.tmp`, path)
+    } catch (error) {
+      console.warn("The pages' storage couldn't be written:", error)
+    }
+  }
+
+  return {
+    snapshot: () => ({ items: Object.fromEntries(items), change }),
+    since: (seen) =>
+      [...changes]
+        .filter(([, number]) => number > seen)
+        .map(([key]) => ({ key, value: items.get(key) ?? null })),
+    write(key, value) {
+      if (value === null) items.delete(key)
+      else items.set(key, value)
+      changes.set(key, ++change)
+      timer ??= setTimeout(() => {
+        timer = undefined
+        writing = writing.then(save)
+      }, WRITE_AFTER_MS)
+    },
+    async flush() {
+      if (timer) {
+        clearTimeout(timer)
+        timer = undefined
+        writing = writing.then(save)
+      }
+      await writing
+    },
+  }
+}
+
+function read(path: string): Record<string, string> {
+  try {
+    const saved: unknown = JSON.parse(readFileSync(path, 'utf8'))
+    if (typeof saved !== 'object' || saved === null) return {}
+    return Object.fromEntries(Object.entries(saved).filter((entry) => typeof entry[1] === 'string'))
+  } catch {
+    return {}
+  }
+}

@@ -1,0 +1,89 @@
+/** The browser's pages and frames, each with the session through which it is driven. */
+import type { Answer, Browser } from './browser.ts'
+
+interface Target {
+  id: string
+  type: string
+  url: string
+  session: string
+}
+
+export interface Targets {
+  /** The window's page with this address. */
+  page(query: string): Target | undefined
+  /** The frame of this host name. */
+  frame(name: string): Target | undefined
+  /** Every session, for what the whole application records. */
+  sessions(): string[]
+}
+
+export interface TargetEvents {
+  /** A window's page was attached: it can be driven from now on. */
+  page(target: Target): void
+  pageClosed(target: Target): void
+  /** The page's process died. */
+  crashed(target: Target): void
+  /** A close of the window was held back. */
+  closeAsked(target: Target): void
+}
+
+export async function followTargets(browser: Browser, events: TargetEvents): Promise<Targets> {
+  const bySession = new Map<string, Target>()
+  const byId = new Map<string, Target>()
+
+  browser.on('Target.targetCreated', ({ targetInfo: info }) => {
+    // never an automatic attachment to all: an editor that opens its preview would hang for good
+    if (info.type !== 'page' || info.canAccessOpener) return
+    browser.send('Target.attachToTarget', { targetId: info.targetId, flatten: true }).catch(() => {})
+  })
+  browser.on('Target.attachedToTarget', async ({ sessionId, targetInfo: info }: Answer) => {
+    if (byId.has(info.targetId)) return
+    const target: Target = { id: info.targetId, type: info.type, url: info.url, session: sessionId }
+    // a frame's address comes later, with targetInfoChanged
+    bySession.set(sessionId, target)
+    byId.set(target.id, target)
+    if (target.type !== 'page') return
+    try {
+      const attach = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true }
+      await Promise.all([
+        browser.send('Target.setAutoAttach', attach, sessionId),
+        browser.send('Page.enable', {}, sessionId),
+      ])
+      events.page(target)
+    } catch {
+      // closed meanwhile
+    }
+  })
+  browser.on('Target.targetInfoChanged', ({ targetInfo: info }) => {
+    const target = byId.get(info.targetId)
+    if (target) target.url = info.url
+  })
+  browser.on('Target.detachedFromTarget', ({ sessionId }) => {
+    const target = bySession.get(sessionId)
+    bySession.delete(sessionId)
+    if (target) byId.delete(target.id)
+    if (target?.type === 'page') events.pageClosed(target)
+  })
+  const crashed = (target: Target | undefined) => {
+    if (!target || !byId.delete(target.id)) return
+    bySession.delete(target.session)
+    events.crashed(target)
+  }
+  browser.on('Target.targetCrashed', ({ targetId }) => crashed(byId.get(targetId)))
+  browser.on('Inspector.targetCrashed', (_params, session) => crashed(bySession.get(session)))
+  browser.on('Page.javascriptDialogOpening', ({ type }, session) => {
+    const target = bySession.get(session)
+    browser.send('Page.handleJavaScriptDialog', { accept: false }, session).catch(() => {})
+    if (target && type === 'beforeunload') events.closeAsked(target)
+  })
+  await browser.send('Target.setDiscoverTargets', { discover: true })
+
+  const hostOf = (target: Target) => (URL.canParse(target.url) ? new URL(target.url).hostname : '')
+  return {
+    page: (query) => [...byId.values()].find((t) => t.type === 'page' && t.url.includes(query)),
+    // the newest wins: a frame that was just replaced may still be going
+    frame: (name) =>
+      [...byId.values()].findLast((t) => t.type === 'iframe' && hostOf(t).startsWith(`${name}.`)),
+    sessions: () => [...bySession.keys()],
+  }
+}

@@ -1,0 +1,309 @@
+import { readFileSync } from 'node:fs'
+import type { WebSocket } from 'ws'
+import { Link } from '../../shared/link.ts'
+import type { BridgeStart, FrameState, FromBridge, ToBridge } from '../../shared/wire.ts'
+import { Events } from './events.ts'
+import type { Layer } from './layer.ts'
+import type { AppWindow, Rect, View, ViewEvents, ViewOptions } from './types.ts'
+import type { BrowserWindow } from './windows.ts'
+
+/** After this long without an answer the window takes the keyboard from the page. */
+const QUIET_TICKS = 2
+/** After this long it counts as hung. Heavy work of a second or two is no reason to alarm anybody. */
+const HUNG_TICKS = 8
+const TICK_MS = 1000
+
+const LETTER = { editor: 'e', home: 'h', tabbar: 't', welcome: 'w' } as const
+
+export class BrowserView extends Events<ViewEvents> implements View {
+  readonly id: string
+  readonly role
+  query: string
+  state: View['state'] = 'loading'
+  destroyed = false
+  #layer: Layer
+  #window: BrowserWindow
+  #options: ViewOptions
+  #link: Link | null = null
+  /** What was pushed while the page loads. */
+  #early: ToBridge[] = []
+  #load = 0
+  #place = { rect: { x: 0, y: 0, width: 0, height: 0 }, zoom: 1, shown: false, layer: 0 }
+  #look: { background: string; dark: boolean }
+  #missed = 0
+  #asked = false
+  #store: { generation: number } | null = null
+
+  constructor(layer: Layer, options: ViewOptions) {
+    super()
+    this.#layer = layer
+    this.#options = options
+    this.#window = options.window as BrowserWindow
+    this.role = options.role
+    this.query = options.query
+    // the lowest free name: the browser keeps compiled scripts for each
+    let number = 1
+    while (layer.views.has(`${LETTER[options.role]}${number}`)) number++
+    this.id = `${LETTER[options.role]}${number}`
+    this.#look = { background: options.background, dark: options.facts().theme.split(':')[1] === 'dark' }
+    layer.views.set(this.id, this)
+    queueMicrotask(() => this.#show())
+  }
+
+  get window(): AppWindow {
+    return this.#window
+  }
+
+  frame(): FrameState {
+    const { rect, zoom, shown, layer } = this.#place
+    return {
+      id: this.id,
+      load: this.#load,
+      url: `${this.#layer.address(this.id)}?${this.query}`,
+      ...rect,
+      zoom,
+      shown,
+      layer,
+      ...this.#look,
+      title: this.role,
+    }
+  }
+
+  #show() {
+    if (!this.destroyed) this.#window.tell({ t: 'frame', frame: this.frame() })
+  }
+
+  place(at: { rect: Rect; zoom: number; shown: boolean; layer: number }) {
+    this.#place = at
+    this.#show()
+  }
+
+  setBackground(background: string, dark: boolean) {
+    this.#look = { background, dark }
+    this.#show()
+  }
+
+  load(query: string) {
+    if (this.destroyed) return
+    this.query = query
+    this.#load++
+    this.#drop()
+    this.#early = []
+    this.state = 'loading'
+    this.#show()
+  }
+
+  reload() {
+    this.load(this.query)
+  }
+
+  /** The page document: its bridge script comes first, with what it must know. */
+  document(nonce: string): string {
+    this.#drop()
+    this.state = 'loading'
+    this.emit('navigated')
+    const start: BridgeStart = {
+      token: this.#layer.token(this.id, 'main'),
+      role: this.role,
+      platform: process.platform as BridgeStart['platform'],
+      ...this.#options.facts(),
+      storage: this.#layer.storage.snapshot(),
+      keys: this.#layer.menus.keys,
+    }
+    return this.#layer.pageDocument(nonce, 'bridge.js', '__start', start)
+  }
+
+  accept(socket: WebSocket) {
+    this.#drop()
+    const link = new Link(socket)
+    this.#link = link
+    this.#missed = 0
+    this.#asked = false
+    link.listen((value) => this.#take(link, value as FromBridge))
+    link.onClose(() => {
+      if (this.#link === link) this.#link = null
+    })
+  }
+
+  #drop() {
+    this.#link?.close()
+    this.#link = null
+  }
+
+  #take(link: Link, message: FromBridge) {
+    if (this.#link !== link || this.destroyed) return
+    switch (message.t) {
+      case 'hello': {
+        this.state = 'live'
+        for (const item of this.#layer.storage.since(message.change)) link.post({ t: 'item', ...item })
+        for (const early of this.#early.splice(0)) link.post(early)
+        if (this.#store) this.connectStore(this.#store.generation)
+        return
+      }
+      case 'pong':
+        return this.#answered()
+      case 'loaded':
+        return this.emit('loaded')
+      case 'focus':
+        this.#window.focusedView = this
+        return this.emit('focus')
+      case 'external':
+        return this.emit('openExternal', message.url)
+      case 'key':
+        return this.#layer.menus.press(message.accelerator, this)
+      case 'menukey':
+        return this.#window.tell({ t: 'menukey', key: message.key })
+      case 'store':
+        return this.#layer.store(this, message)
+      case 'note':
+        if (message.channel === 'view:ready') this.emit('ready')
+        return this.#layer.channels.note(this, message.channel, message.value)
+      case 'call':
+        void this.#layer.channels.call(this, message.channel, message.value).then(
+          (value) => link.post({ t: 'answer', id: message.id, value } satisfies ToBridge),
+          (error: Error & { code?: string }) =>
+            link.post({
+              t: 'refused',
+              id: message.id,
+              reason: error.message,
+              code: error.code,
+            } satisfies ToBridge),
+        )
+    }
+  }
+
+  send(message: ToBridge) {
+    if (this.#link) this.#link.post(message)
+    else if (!this.destroyed && this.state === 'loading' && message.t === 'push') this.#early.push(message)
+  }
+
+  push(channel: string, value: unknown) {
+    this.send({ t: 'push', channel, value })
+  }
+
+  connectStore(generation: number) {
+    this.#store = { generation }
+    if (this.#link) this.#link.post({ t: 'store', token: this.#layer.token(this.id, 'store'), generation })
+  }
+
+  /** Called once a second. */
+  tick() {
+    if (!this.#link || this.state === 'gone') return
+    if (!this.#asked) {
+      this.#asked = true
+      return this.#link.post({ t: 'ping' } satisfies ToBridge)
+    }
+    this.#missed++
+    if (this.#missed === QUIET_TICKS && this.#window.focusedView === this) this.#window.tell({ t: 'take' })
+    if (this.#missed === HUNG_TICKS) {
+      this.state = 'hung'
+      this.emit('hung')
+    }
+  }
+
+  #answered() {
+    this.#asked = false
+    const missed = this.#missed
+    this.#missed = 0
+    if (missed >= QUIET_TICKS && this.#window.focusedView === this) this.focus()
+    if (this.state !== 'hung') return
+    this.state = 'live'
+    this.emit('back')
+  }
+
+  /** It doesn't answer, so its keys have to be taken by the window. */
+  get quiet() {
+    return this.#missed >= QUIET_TICKS
+  }
+
+  crashed() {
+    if (this.destroyed || this.state === 'gone') return
+    this.#drop()
+    this.state = 'gone'
+    this.emit('gone', { clean: false })
+  }
+
+  focus() {
+    this.#window.focusedView = this
+    this.#window.tell({ t: 'focus', id: this.id })
+    this.send({ t: 'focus' })
+  }
+
+  moveTo(window: AppWindow) {
+    this.#window.tell({ t: 'remove', id: this.id })
+    if (this.#window.focusedView === this) this.#window.focusedView = null
+    this.#window = window as BrowserWindow
+    this.#place = { ...this.#place, shown: false }
+    this.reload()
+  }
+
+  #driven(method: string, params: object = {}) {
+    const target = this.#layer.targets?.frame(this.id)
+    if (!target) return Promise.reject(new Error('The page is gone'))
+    return this.#layer.browser!.send(method, params, target.session)
+  }
+
+  edit(command: 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll' | 'delete') {
+    const press = { key: 'Unidentified', code: '', commands: [command] }
+    this.#driven('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press }).catch(() => {})
+    this.#driven('Input.dispatchKeyEvent', { type: 'keyUp', ...press, commands: [] }).catch(() => {})
+  }
+
+  kill() {
+    this.#driven('Page.crash').catch(() => {})
+  }
+
+  async pathOf(number: number): Promise<string> {
+    const { result } = await this.#driven('Runtime.evaluate', { expression: `__fileNumbered(${number})` })
+    if (!result.objectId) return ''
+    const { path } = await this.#driven('DOM.getFileInfo', { objectId: result.objectId })
+    return path
+  }
+
+  openDevTools() {
+    const target = this.#layer.targets?.frame(this.id)
+    if (target) this.#layer.browser!.send('Target.openDevTools', { targetId: target.id }).catch(() => {})
+  }
+
+  async memoryMb(): Promise<number | null> {
+    try {
+      await this.#driven('Performance.enable', { timeDomain: 'timeTicks' })
+      const [{ metrics }, { processInfo }] = await Promise.all([
+        this.#driven('Performance.getMetrics'),
+        this.#layer.browser!.send('SystemInfo.getProcessInfo'),
+      ])
+      const time = metrics.find((m: { name: string }) => m.name === 'ProcessTime')?.value as number
+      // the renderer that has used as much processor time as the page says its process has
+      const renderers = processInfo.filter((p: { type: string }) => p.type === 'renderer')
+      renderers.sort(
+        (a: { cpuTime: number }, b: { cpuTime: number }) =>
+          Math.abs(a.cpuTime - time) - Math.abs(b.cpuTime - time),
+      )
+      return renderers.length > 0 ? residentMb(renderers[0].id) : null
+    } catch {
+      return null
+    }
+  }
+
+  destroy() {
+    if (this.destroyed) return
+    this.destroyed = true
+    this.#drop()
+    this.#layer.views.delete(this.id)
+    if (this.#window.focusedView === this) this.#window.focusedView = null
+    this.#window.tell({ t: 'remove', id: this.id })
+    this.emit('destroyed')
+  }
+}
+
+function residentMb(pid: number): number | null {
+  if (process.platform !== 'linux') return null
+  const status = readFileSync(`/proc/${pid}/status`, 'utf8')
+  const kilobytes = /^VmRSS:\s+(\d+)/m.exec(status)?.[1]
+  return kilobytes ? Math.round(Number(kilobytes) / 102.4) / 10 : null
+}
+
+export const everySecond = (views: Map<string, BrowserView>) =>
+  setInterval(() => {
+    for (const view of views.values()) view.tick()
+  }, TICK_MS)

@@ -1,0 +1,250 @@
+import type { WebSocket } from 'ws'
+import { Link } from '../../shared/link.ts'
+import type { FromHost, HostStart, HostState, ToHost } from '../../shared/wire.ts'
+import { Events } from './events.ts'
+import type { Layer } from './layer.ts'
+import type { AppWindow, Rect, WindowEvents, WindowOptions, WindowState } from './types.ts'
+import type { BrowserView } from './views.ts'
+
+const STATES = { normal: 'normal', maximised: 'maximized', minimised: 'minimized', fullScreen: 'fullscreen' }
+/** A window follows its user's hand; afterwards it springs back to its smallest size. */
+const SETTLED_MS = 200
+
+export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
+  readonly id: string
+  state: WindowState = { maximised: false, minimised: false, fullScreen: false, focused: false }
+  content: { width: number; height: number }
+  closed = false
+  /** The view that has, or last had, the keyboard. */
+  focusedView: BrowserView | null = null
+  /** The session through which the window is driven, once the browser shows it. */
+  session: string | null = null
+  #layer: Layer
+  #options: WindowOptions
+  #look: { dark: boolean; background: string }
+  #link: Link | null = null
+  #target: string | null = null
+  #shown: () => void = () => {}
+  readonly #isShown = new Promise<void>((done) => {
+    this.#shown = done
+  })
+  /** Menus and boxes that wait for the user's answer, and what a new host page must draw again. */
+  readonly #questions = new Map<number, { show: ToHost; answer: (message: FromHost) => void }>()
+  #settled: NodeJS.Timeout | undefined
+  #greeted = false
+  #placed = false
+
+  constructor(layer: Layer, id: string, options: WindowOptions) {
+    super()
+    this.#layer = layer
+    this.id = id
+    this.#options = options
+    this.#look = { dark: options.dark ?? false, background: options.background }
+    this.content = { width: options.bounds.width, height: options.bounds.height }
+  }
+
+  document(nonce: string): string {
+    const start: HostStart = {
+      token: this.#layer.token(this.id, 'host'),
+      title: this.#options.title ?? 'Mirelo',
+      ...this.#look,
+      keys: this.#layer.menus.keys,
+      frames: this.#frames(),
+    }
+    return this.#layer.hostDocument(nonce, start)
+  }
+
+  #frames() {
+    return [...this.#layer.views.values()].filter((view) => view.window === this).map((view) => view.frame())
+  }
+
+  accept(socket: WebSocket) {
+    this.#link?.close()
+    const link = new Link(socket)
+    this.#link = link
+    link.listen((value) => {
+      if (this.#link === link) this.#take(value as FromHost)
+    })
+    link.onClose(() => {
+      if (this.#link === link) this.#link = null
+    })
+  }
+
+  tell(message: ToHost) {
+    this.#link?.post(message)
+  }
+
+  #take(message: FromHost) {
+    switch (message.t) {
+      case 'hello':
+        this.tell({ t: 'theme', ...this.#look })
+        for (const frame of this.#frames()) this.tell({ t: 'frame', frame })
+        for (const question of this.#questions.values()) this.tell(question.show)
+        this.#layer.system.theme = message.system
+        this.#hostState(message.state)
+        this.#arm()
+        this.#greeted = true
+        return this.#maybeShown()
+      case 'state':
+        return this.#hostState(message.state)
+      case 'system':
+        this.#layer.system.theme = message.system
+        return
+      case 'key':
+        return this.#layer.menus.press(message.accelerator, this.focusedView)
+      default: {
+        const question = this.#questions.get(message.id)
+        question?.answer(message)
+      }
+    }
+  }
+
+  /** Shows a menu or box; `answer` is called with each of its messages until `end`. */
+  ask(show: ToHost & { id: number }, answer: (message: FromHost) => void): () => void {
+    this.#questions.set(show.id, { show, answer })
+    this.tell(show)
+    return () => this.#questions.delete(show.id)
+  }
+
+  again(show: ToHost & { id: number }) {
+    const question = this.#questions.get(show.id)
+    if (question) question.show = show
+    this.tell(show)
+  }
+
+  /** The browser shows the window's page: from now on it can be driven. */
+  attached(target: { id: string; session: string }) {
+    this.#target = target.id
+    this.session = target.session
+    this.#arm()
+    void this.#placeFirst()
+      .catch(() => {})
+      .then(() => {
+        this.#placed = true
+        this.#maybeShown()
+      })
+  }
+
+  async #placeFirst() {
+    const { x, y, width, height } = this.#options.bounds
+    const place = x === undefined || y === undefined ? {} : { left: x, top: y }
+    const { send } = this.#layer.browser!
+    const { windowId } = await send('Browser.getWindowForTarget', { targetId: this.#target })
+    await send('Browser.setWindowBounds', { windowId, bounds: { ...place, width, height } })
+  }
+
+  #maybeShown() {
+    if (this.#greeted && this.#placed) this.#shown()
+  }
+
+  /** A page that nobody has touched closes unasked; one gesture arms its `beforeunload`. */
+  #arm() {
+    if (!this.session) return
+    this.#layer
+      .browser!.send('Runtime.evaluate', { expression: '1', userGesture: true }, this.session)
+      .catch(() => {})
+  }
+
+  whenShown() {
+    return this.#isShown
+  }
+
+  async #browserWindow() {
+    await this.#isShown
+    return this.#layer.browser!.send('Browser.getWindowForTarget', { targetId: this.#target })
+  }
+
+  async #setBounds(bounds: object) {
+    const { windowId } = await this.#browserWindow()
+    await this.#layer.browser!.send('Browser.setWindowBounds', { windowId, bounds })
+  }
+
+  async bounds(): Promise<Rect> {
+    const { bounds } = await this.#browserWindow()
+    return { x: bounds.left, y: bounds.top, width: bounds.width, height: bounds.height }
+  }
+
+  async setBounds(to: Rect) {
+    await this.#setBounds({ left: to.x, top: to.y, width: to.width, height: to.height })
+  }
+
+  async setState(to: 'normal' | 'maximised' | 'minimised' | 'fullScreen') {
+    await this.#setBounds({ windowState: STATES[to] })
+    await this.#readState()
+  }
+
+  #hostState(host: HostState) {
+    const resized = host.width !== this.content.width || host.height !== this.content.height
+    this.content = { width: host.width, height: host.height }
+    const changed = host.focused !== this.state.focused || host.fullScreen !== this.state.fullScreen
+    this.state = { ...this.state, focused: host.focused, fullScreen: host.fullScreen }
+    if (host.focused) this.#layer.front = this
+    if (resized) this.emit('resize', { x: 0, y: 0, ...this.content })
+    if (changed) {
+      this.emit('state', this.state)
+      this.#layer.focusMoved()
+    }
+    clearTimeout(this.#settled)
+    this.#settled = setTimeout(() => void this.#readState().catch(() => {}), SETTLED_MS)
+  }
+
+  async #readState() {
+    const { bounds, windowId } = await this.#browserWindow()
+    const next = {
+      ...this.state,
+      maximised: bounds.windowState === 'maximized',
+      minimised: bounds.windowState === 'minimized',
+    }
+    const changed = next.maximised !== this.state.maximised || next.minimised !== this.state.minimised
+    this.state = next
+    if (changed) this.emit('state', next)
+    const { minimum } = this.#options
+    if (!minimum || bounds.windowState !== 'normal') return
+    if (bounds.width >= minimum.width && bounds.height >= minimum.height) return
+    const size = {
+      width: Math.max(bounds.width, minimum.width),
+      height: Math.max(bounds.height, minimum.height),
+    }
+    await this.#layer.browser!.send('Browser.setWindowBounds', { windowId, bounds: size })
+  }
+
+  focus() {
+    this.#layer.front = this
+    const { browser } = this.#layer
+    const bring = async () => {
+      if (this.state.minimised) await this.setState('normal')
+      await browser!.send('Page.bringToFront', {}, this.session!)
+    }
+    bring().catch(() => {})
+  }
+
+  setTheme(dark: boolean, background: string) {
+    this.#look = { dark, background }
+    this.tell({ t: 'theme', dark, background })
+  }
+
+  async destroy() {
+    if (this.closed) return
+    const gone = new Promise<void>((done) => this.on('closed', () => done()))
+    await this.#isShown
+    this.#layer.browser!.send('Target.closeTarget', { targetId: this.#target }).catch(() => this.ended())
+    await gone
+  }
+
+  /** The browser has closed the window, whoever asked for it. */
+  ended() {
+    if (this.closed) return
+    this.closed = true
+    clearTimeout(this.#settled)
+    this.#link?.close()
+    this.#link = null
+    this.#shown()
+    for (const view of [...this.#layer.views.values()]) if (view.window === this) view.destroy()
+    for (const question of this.#questions.values()) {
+      question.answer({ t: 'picked', id: -1, pick: null })
+    }
+    this.#questions.clear()
+    this.#layer.windowEnded(this)
+    this.emit('closed')
+  }
+}

@@ -1,0 +1,114 @@
+import { pressed } from '../../shared/accelerator.ts'
+import { PREVIEW_WINDOW } from '../../shared/bridge.ts'
+import type { BridgeStart } from '../../shared/wire.ts'
+import { afterPage } from './afterPage.ts'
+import { isBrowserKey } from './browserKeys.ts'
+import type { Line } from './line.ts'
+
+/** Keeps what a browser does by itself away from an application: its keys, menus, zoom and navigation. */
+export function guardPage(start: BridgeStart, line: Line) {
+  guardKeys(start, line)
+  guardNavigation(start, line)
+  keepFocus(line)
+
+  afterPage('wheel', (event) => {
+    if (event.ctrlKey) event.preventDefault()
+  })
+  afterPage('contextmenu', (event) => {
+    if (event.defaultPrevented || isEditable(event.target)) return
+    event.preventDefault()
+    if (String(getSelection()) !== '') {
+      line.notify('page:selectionMenu', { x: event.clientX, y: event.clientY })
+    }
+  })
+}
+
+function guardKeys(start: BridgeStart, line: Line) {
+  const mac = start.platform === 'darwin'
+  let keys = start.keys
+  let lent = false
+  line.on('keys', (message) => {
+    keys = message.keys
+  })
+  line.on('lend', (message) => {
+    lent = message.on
+  })
+
+  // while a menu is open above the page, the page keeps the focus and the menu gets the keys
+  const lend = (event: KeyboardEvent) => {
+    if (!lent) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    if (event.type === 'keydown') line.send({ t: 'menukey', key: event.key })
+  }
+  for (const type of ['keydown', 'keypress', 'keyup'] as const) addEventListener(type, lend, true)
+
+  afterPage('keydown', (event) => {
+    if (event.defaultPrevented) return
+    const accelerator = event.isComposing ? null : pressed(keys, event, mac)
+    if (accelerator || isBrowserKey(event)) event.preventDefault()
+    if (accelerator) line.send({ t: 'key', accelerator })
+  })
+}
+
+function isEditable(target: EventTarget | null): boolean {
+  if (!(target instanceof HTMLElement)) return false
+  return (
+    target.isContentEditable || target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement
+  )
+}
+
+const EXTERNAL = /^(https?|mailto):/i
+
+interface Navigation {
+  addEventListener(type: 'navigate', run: (event: NavigateEvent) => void): void
+}
+interface NavigateEvent extends Event {
+  readonly destination: { url: string }
+  readonly hashChange: boolean
+  readonly downloadRequest: string | null
+}
+
+function guardNavigation(start: BridgeStart, line: Line) {
+  const { navigation } = window as unknown as { navigation: Navigation }
+  navigation.addEventListener('navigate', (event) => {
+    const to = new URL(event.destination.url)
+    // the application is its page document; everything else of this host is data
+    const own = to.origin === location.origin && to.pathname === '/'
+    if (own || event.downloadRequest !== null || !event.cancelable) return
+    event.preventDefault()
+    if (/^https?:/i.test(to.href)) line.send({ t: 'external', url: to.href })
+  })
+
+  const open = window.open.bind(window)
+  let preview: Window | null = null
+  window.open = (url, name, features) => {
+    const address = String(url ?? '')
+    const isPreview = name === PREVIEW_WINDOW || name === `${PREVIEW_WINDOW}-device`
+    if (start.role === 'editor' && isPreview && address === 'about:blank') {
+      preview?.close()
+      preview = open('about:blank', name, features ?? 'popup=yes,width=400,height=800')
+      return preview
+    }
+    if (EXTERNAL.test(address)) line.send({ t: 'external', url: address })
+    return null
+  }
+  // the window would outlive the page that draws it
+  addEventListener('pagehide', () => preview?.close())
+}
+
+/** A frame that loses the focus forgets which of its elements had it. */
+function keepFocus(line: Line) {
+  let last: HTMLElement | null = null
+  addEventListener('focus', () => line.send({ t: 'focus' }))
+  addEventListener(
+    'focusin',
+    (event) => {
+      if (event.target instanceof HTMLElement) last = event.target
+    },
+    true,
+  )
+  line.on('focus', () => {
+    if (last?.isConnected && document.activeElement !== last) last.focus({ preventScroll: true })
+  })
+}

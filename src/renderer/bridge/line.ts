@@ -1,0 +1,80 @@
+import { Link } from '../../shared/link.ts'
+import type { BridgeStart, FromBridge, ToBridge } from '../../shared/wire.ts'
+
+type Kind = ToBridge['t']
+type Message<K extends Kind> = Extract<ToBridge, { t: K }>
+
+/** The view's socket to the main process. */
+export interface Line {
+  send(message: FromBridge): void
+  /** Answers main's answer; a refusal rejects with "<channel>: <reason>". */
+  request<T>(channel: string, value?: unknown): Promise<T>
+  notify(channel: string, value?: unknown): void
+  onPush<T>(channel: string, run: (value: T) => void): () => void
+  on<K extends Kind>(kind: K, run: (message: Message<K>) => void): void
+}
+
+export function openLine(start: BridgeStart): Line {
+  const link = new Link(new WebSocket(`ws://${location.host}/_main?token=${start.token}`))
+  const waiting = new Map<number, { done: (value: never) => void; fail: (error: Error) => void }>()
+  const pushes = new Map<string, Set<(value: never) => void>>()
+  const kinds = new Map<Kind, (message: never) => void>()
+  let calls = 0
+
+  const line: Line = {
+    send: (message) => link.post(message),
+    request(channel, value) {
+      const id = ++calls
+      link.post({ t: 'call', id, channel, value } satisfies FromBridge)
+      return new Promise((done, fail) => waiting.set(id, { done, fail }))
+    },
+    notify: (channel, value) => link.post({ t: 'note', channel, value } satisfies FromBridge),
+    onPush(channel, run) {
+      let set = pushes.get(channel)
+      if (!set) pushes.set(channel, (set = new Set()))
+      // the same listener may be registered twice, and each remover removes its own
+      const own = (value: never) => run(value)
+      set.add(own)
+      return () => set.delete(own)
+    },
+    on: (kind, run) => void kinds.set(kind, run),
+  }
+
+  link.listen((value) => {
+    const message = value as ToBridge
+    switch (message.t) {
+      case 'push':
+        for (const run of [...(pushes.get(message.channel) ?? [])]) call(run, message.value)
+        break
+      case 'answer':
+        waiting.get(message.id)?.done(message.value as never)
+        waiting.delete(message.id)
+        break
+      case 'refused':
+        waiting.get(message.id)?.fail(Object.assign(new Error(message.reason), { code: message.code }))
+        waiting.delete(message.id)
+        break
+      case 'ping':
+        line.send({ t: 'pong' })
+        break
+      default:
+        kinds.get(message.t)?.(message as never)
+    }
+  })
+  link.onClose(() => {
+    for (const call of waiting.values()) call.fail(new Error('The application has gone'))
+    waiting.clear()
+  })
+  line.send({ t: 'hello', change: start.storage.change })
+  addEventListener('load', () => line.send({ t: 'loaded' }))
+  return line
+}
+
+/** One listener's failure must not keep a push from the others. */
+function call(run: (value: never) => void, value: unknown) {
+  try {
+    run(value as never)
+  } catch (error) {
+    reportError(error)
+  }
+}

@@ -1,0 +1,27 @@
+/**
+ * The first script of every view's page: builds `window.quorix`, keeps the line to the main process,
+ * stands in for the browser's local storage, and keeps the browser's own keys, menus and navigation out.
+ */
+import type { BridgeStart } from '../../shared/wire.ts'
+import { guardPage } from './guard.ts'
+import { openLine } from './line.ts'
+import { buildBridge } from './members.ts'
+import { shareStorage } from './storage.ts'
+import { forwardStorePort } from './store.ts'
+
+declare global {
+  interface Window {
+    __start?: BridgeStart
+  }
+}
+
+const start = window.__start
+if (start) {
+  delete window.__start
+  document.currentScript?.remove()
+  const line = openLine(start)
+  shareStorage(start, line)
+  guardPage(start, line)
+  if (start.role === 'editor' || start.role === 'home') forwardStorePort(line)
+  Object.defineProperty(window, 'quorix', { value: buildBridge(start, line), enumerable: true })
+}

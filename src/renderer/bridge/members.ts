@@ -1,0 +1,274 @@
+import type {
+  Bridge,
+  CommonBridge,
+  EditorBridge,
+  FlushReason,
+  HomeBridge,
+  Locale,
+  MenuStatePatch,
+  TabAttach,
+  TabbarBridge,
+  ThemeState,
+} from '../../shared/bridge.ts'
+import type { BridgeStart } from '../../shared/wire.ts'
+import { fileNumber } from './files.ts'
+import type { Line } from './line.ts'
+import { bootTheme, orNothing, plain, plainAttach, plainMenu, plainState, text } from './plain.ts'
+
+export function buildBridge(start: BridgeStart, line: Line): Bridge {
+  const common = commonMembers(start, line)
+  switch (start.role) {
+    case 'editor':
+      return freeze({ ...common, ...editorMembers(common, line) } as EditorBridge)
+    case 'home':
+      return freeze({ ...common, ...homeMembers(common, line) } as HomeBridge)
+    case 'tabbar':
+      return freeze({ ...common, ...tabbarMembers(line) } as TabbarBridge)
+    default:
+      return freeze({ ...common, role: 'welcome' })
+  }
+}
+
+function freeze<T extends object>(value: T): T {
+  for (const own of Object.values(value)) if (typeof own === 'object' && own !== null) freeze(own)
+  return Object.freeze(value)
+}
+
+function commonMembers(start: BridgeStart, line: Line): CommonBridge {
+  const locale: Locale = start.locale === 'tr' ? 'tr' : 'en'
+  return {
+    role: start.role,
+    platform: start.platform,
+    version: start.version,
+    init: () => line.request('view:init'),
+    ready: () => line.notify('view:ready'),
+    theme: bootTheme(start.theme),
+    setTheme: (preference) => line.request<ThemeState>('theme:set', preference),
+    setContrast: (on) => line.request('theme:contrast', on === true),
+    setUnderlineLinks: (on) => line.request('theme:underline', on === true),
+    onThemeChanged: (run) => line.onPush('theme:changed', run),
+    locale,
+    setLocale: (next) => line.request('locale:set', next === 'tr' ? 'tr' : 'en'),
+    onLocaleChanged: (run) => line.onPush('locale:changed', run),
+    onWindowState: (run) => line.onPush('window:state', run),
+    onFullScreen: (run) =>
+      line.onPush('window:state', (state: { fullScreen: boolean }) => run(state.fullScreen)),
+    haptics: { tick: () => line.notify('haptics:tick') },
+    menu: {
+      popup: (template, at) =>
+        line.request('menu:popup', {
+          template: plainMenu(template),
+          x: Number(at?.x) || 0,
+          y: Number(at?.y) || 0,
+        }),
+    },
+  }
+}
+
+/** What the editor's and Home's pages share. */
+function contentMembers(common: CommonBridge, line: Line) {
+  return {
+    openExternal: (url: string) => line.notify('shell:openExternal', { url: text(url) }),
+    nav: {
+      openFile(file: unknown, options?: object) {
+        const asked = (
+          typeof file === 'object' && file !== null ? file : { ...options, fileKey: file }
+        ) as Record<string, unknown>
+        return line.request('nav:openFile', {
+          fileKey: text(asked.fileKey),
+          title: orNothing(asked.title),
+          background: asked.background === true,
+          pageId: orNothing(asked.pageId),
+          nodeId: orNothing(asked.nodeId),
+        })
+      },
+      newFile: (folderId?: string | null, name?: string, editorType?: string) =>
+        line.request('nav:newFile', {
+          folderId: folderId == null ? null : text(folderId),
+          name: orNothing(name),
+          editorType: editorType === 'buzz' ? 'buzz' : undefined,
+        }),
+    },
+    files: {
+      import: (folderId?: string | null, paths?: string[]) =>
+        line.request('files:import', {
+          folderId: folderId == null ? null : text(folderId),
+          paths: Array.isArray(paths) ? paths.map(text) : undefined,
+        }),
+      saveLocalCopy: (fileKey: string, options?: { partial?: boolean }) =>
+        line.request('files:saveLocalCopy', {
+          fileKey: text(fileKey),
+          partial: options?.partial === true ? true : undefined,
+        }),
+      exportAssets: (list: { name: string; bytes: Uint8Array }[]) =>
+        line.request('files:exportAssets', {
+          files: Array.isArray(list) ? list.map((f) => ({ name: text(f?.name ?? ''), bytes: f?.bytes })) : [],
+        }),
+      exportPreview: (r: {
+        fileKey: string
+        snapshot: Uint8Array
+        options: { pageIds: unknown; inspect: boolean; export: boolean }
+      }) =>
+        line.request('files:exportPreview', {
+          fileKey: text(r.fileKey),
+          snapshot: r.snapshot instanceof Uint8Array ? r.snapshot : new Uint8Array(0),
+          options: {
+            pageIds: Array.isArray(r.options?.pageIds) ? r.options.pageIds.map(text) : 'all',
+            inspect: r.options?.inspect !== false,
+            export: r.options?.export !== false,
+          },
+        }),
+      pathFor: (file: File) => line.request('files:pathFor', fileNumber(file)),
+      revealDataFolder: () => line.notify('files:revealDataFolder'),
+    },
+    menu: {
+      ...common.menu,
+      setState: menuStates(line),
+      onCommand: (run: (command: never) => void) => line.onPush('menu:command', run),
+    },
+  }
+}
+
+/** Pages send their state with every change of theirs; at most one notice leaves a view in 16 ms. */
+function menuStates(line: Line) {
+  let batch: MenuStatePatch | null = null
+  return (patch: MenuStatePatch) => {
+    const clean = plainState(patch)
+    if (!batch) {
+      batch = {}
+      setTimeout(() => {
+        line.notify('menu:state', batch)
+        batch = null
+      }, 16)
+    }
+    for (const map of ['enabled', 'checked'] as const) {
+      if (clean[map]) batch[map] = { ...batch[map], ...clean[map] }
+    }
+  }
+}
+
+function editorMembers(common: CommonBridge, line: Line) {
+  const shared = contentMembers(common, line)
+  return {
+    ...shared,
+    tab: {
+      onAttach: heldAttach(line),
+      report: (r: { title?: string; status?: string; error?: string }) =>
+        line.notify('tab:report', { title: orNothing(r.title), status: r.status, error: orNothing(r.error) }),
+      onVisibility: (run: (value: never) => void) => line.onPush('tab:visibility', run),
+      onNavigate: (run: (value: never) => void) => line.onPush('tab:navigate', run),
+      previewAspect: (a: { ratio: number; extraHeight?: number } | null) => {
+        const ratio = Number(a?.ratio)
+        const valid = Number.isFinite(ratio) && ratio > 0
+        const extraHeight = Math.max(0, Number(a?.extraHeight) || 0)
+        line.notify('tab:previewAspect', valid ? { ratio, extraHeight } : null)
+      },
+      onFlush: flushHandler(line),
+      close: () => line.notify('tabs:close', { tabId: '' }),
+    },
+    nav: {
+      ...shared.nav,
+      openPrototype: (fileKey: string, pageId: string, startNodeId?: string, title?: string) =>
+        line.request('nav:openPrototype', {
+          fileKey: text(fileKey),
+          pageId: text(pageId),
+          startNodeId: orNothing(startNodeId),
+          title: orNothing(title),
+        }),
+      goHome: (revealFileKey?: string) =>
+        line.notify('nav:goHome', revealFileKey == null ? {} : { revealFileKey: text(revealFileKey) }),
+    },
+    shortcuts: {
+      get: () => line.request('shortcuts:get'),
+      set: (patch: object) => line.request('shortcuts:set', plain(patch) ?? {}),
+      onChanged: (run: (value: never) => void) => line.onPush('shortcuts:changed', run),
+    },
+  }
+}
+
+/** A spare editor may get its tab before its page listens: the last one waits. */
+function heldAttach(line: Line) {
+  let handler: ((attach: TabAttach) => void) | null = null
+  let held: TabAttach | null = null
+  line.onPush('tab:attach', (value) => {
+    const attach = plainAttach(value)
+    if (!attach) return
+    if (handler) handler(attach)
+    else held = attach
+  })
+  return (run: (attach: TabAttach) => void) => {
+    handler = run
+    const waiting = held
+    held = null
+    if (waiting) run(waiting)
+    return () => {
+      if (handler === run) handler = null
+    }
+  }
+}
+
+function flushHandler(line: Line) {
+  let handler: ((reason: FlushReason) => void | Promise<void>) | null = null
+  line.onPush('tab:flush', async ({ reqId, reason }: { reqId: number; reason: FlushReason }) => {
+    try {
+      await handler?.(reason)
+      line.notify('tab:flushed', { reqId, ok: true })
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error)
+      line.notify('tab:flushed', { reqId, ok: false, error: message })
+    }
+  })
+  return (run: (reason: FlushReason) => void | Promise<void>) => {
+    handler = run
+    return () => {
+      if (handler === run) handler = null
+    }
+  }
+}
+
+function homeMembers(common: CommonBridge, line: Line) {
+  const shared = contentMembers(common, line)
+  return {
+    ...shared,
+    tabs: {
+      get: () => line.request('tabs:get'),
+      onState: (run: (value: never) => void) => line.onPush('tabs:state', run),
+      activate: (tabId: string) => line.notify('tabs:activate', { tabId: text(tabId) }),
+      reopen: () => line.notify('tabs:reopen'),
+    },
+    nav: { ...shared.nav, openDeveloper: () => line.notify('nav:openDeveloper') },
+    home: {
+      onState: (run: (value: never) => void) => line.onPush('home:state', run),
+      onReveal: (run: (value: never) => void) => line.onPush('home:reveal', run),
+      onOpenShared: (run: (value: never) => void) => line.onPush('home:openShared', run),
+    },
+  }
+}
+
+function tabbarMembers(line: Line): Pick<TabbarBridge, 'tabs' | 'updates'> {
+  return {
+    tabs: {
+      get: () => line.request('tabs:get'),
+      onState: (run) => line.onPush('tabs:state', run),
+      activate: (tabId) => line.notify('tabs:activate', { tabId: text(tabId) }),
+      close: (tabId) => line.notify('tabs:close', { tabId: text(tabId) }),
+      move: (tabId, index) => line.notify('tabs:move', { tabId: text(tabId), index: Number(index) }),
+      newTab: () => line.notify('tabs:newTab'),
+      renameGroup: (groupId, name) =>
+        line.notify('tabs:renameGroup', { groupId: text(groupId), name: text(name) }),
+      listMenu: (x, y) => line.notify('tabs:listMenu', { x, y }),
+      groupMenu: (groupId, x, y) => line.notify('tabs:groupMenu', { groupId: text(groupId), x, y }),
+      contextMenu: (tabId, x, y) => line.notify('tabs:contextMenu', { tabId: text(tabId), x, y }),
+      mainMenu: (x, y) => line.notify('tabs:mainMenu', { x, y }),
+      hover: (tabId, x, keyboard) =>
+        line.notify('tabs:hover', { tabId: tabId ? text(tabId) : null, x, keyboard: keyboard === true }),
+      onEditGroup: (run) => line.onPush('tabs:editGroup', run),
+      onPreview: (run) => line.onPush('tabs:preview', run),
+    },
+    updates: {
+      get: () => line.request('updates:get'),
+      onState: (run) => line.onPush('updates:state', run),
+      restart: () => line.notify('updates:restart'),
+    },
+  }
+}

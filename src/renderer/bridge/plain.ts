@@ -1,0 +1,65 @@
+/** Turns what pages pass into plain data. Nothing is refused here: the main process decides. */
+import type { MenuStatePatch, NativeMenuItem, TabAttach, ThemeState } from '../../shared/bridge.ts'
+
+export const text = (value: unknown): string => String(value)
+export const orNothing = (value: unknown): string | undefined => (value == null ? undefined : String(value))
+
+/** The value's JSON copy, null for what has none. */
+export function plain(value: unknown): unknown {
+  const json = JSON.stringify(value)
+  return json === undefined ? null : JSON.parse(json)
+}
+
+const MOST_ITEMS = 200
+const MOST_LEVELS = 4
+
+export function plainMenu(template: unknown, level = 0): NativeMenuItem[] {
+  if (!Array.isArray(template) || level > MOST_LEVELS) return []
+  return template.slice(0, MOST_ITEMS).map((item) => ({
+    id: orNothing(item?.id),
+    label: orNothing(item?.label),
+    type: item?.type,
+    checked: item?.checked === undefined ? undefined : Boolean(item.checked),
+    enabled: item?.enabled === undefined ? undefined : Boolean(item.enabled),
+    accelerator: orNothing(item?.accelerator),
+    submenu: Array.isArray(item?.submenu) ? plainMenu(item.submenu, level + 1) : undefined,
+  }))
+}
+
+function flags(map: unknown): Record<string, boolean> | undefined {
+  if (typeof map !== 'object' || map === null) return undefined
+  const valid = Object.entries(map)
+    .slice(0, 500)
+    .filter(([key, on]) => typeof on === 'boolean' && key.length <= 100)
+  return Object.fromEntries(valid)
+}
+
+export const plainState = (patch: MenuStatePatch): MenuStatePatch => ({
+  enabled: flags(patch?.enabled),
+  checked: flags(patch?.checked),
+})
+
+export function plainAttach(value: unknown): TabAttach | null {
+  const given = value as Record<string, unknown> | null
+  if (typeof given?.tabId !== 'string' || typeof given.fileKey !== 'string') return null
+  const attach: TabAttach = {
+    tabId: given.tabId,
+    fileKey: given.fileKey,
+    mode: given.mode === 'prototype' ? 'prototype' : 'edit',
+  }
+  for (const key of ['pageId', 'nodeId', 'startNodeId'] as const) {
+    if (typeof given[key] === 'string') attach[key] = given[key]
+  }
+  return attach
+}
+
+/** The four fields that the main process wrote into the page: "dark:dark:contrast:underline". */
+export function bootTheme(written: string): ThemeState {
+  const [preference, resolved, contrast, underline] = written.split(':')
+  return {
+    preference: preference === 'light' || preference === 'dark' ? preference : 'system',
+    resolved: resolved === 'dark' ? 'dark' : 'light',
+    contrast: contrast === 'contrast',
+    underlineLinks: underline === 'underline',
+  }
+}

@@ -1,0 +1,132 @@
+import type { BoxData, FolderData } from '../../shared/wire.ts'
+
+interface OpenBox {
+  id: number
+  scrim: HTMLElement
+  /** The frame that had the keyboard. */
+  before: HTMLElement | null
+}
+
+/** Boxes wait for one another: only the first is seen. */
+const boxes: OpenBox[] = []
+
+function make<K extends keyof HTMLElementTagNameMap>(
+  tag: K,
+  className: string,
+  content: string | Node[] = '',
+): HTMLElementTagNameMap[K] {
+  const element = document.createElement(tag)
+  element.className = className
+  if (typeof content === 'string') element.textContent = content
+  else element.append(...content)
+  return element
+}
+
+function open(id: number, panel: HTMLElement, label: string) {
+  panel.role = 'alertdialog'
+  panel.ariaModal = 'true'
+  panel.ariaLabel = label
+  panel.tabIndex = -1
+  const scrim = make('div', 'scrim', [panel])
+  const active = document.activeElement
+  boxes.push({ id, scrim, before: active instanceof HTMLIFrameElement ? active : null })
+  scrim.hidden = boxes.length > 1
+  document.body.append(scrim)
+  window.focus()
+}
+
+export function withdrawBox(id: number) {
+  const index = boxes.findIndex((box) => box.id === id)
+  const [box] = index === -1 ? [] : boxes.splice(index, 1)
+  if (!box) return
+  box.scrim.remove()
+  const next = boxes[0]
+  if (!next) return box.before?.focus({ preventScroll: true })
+  next.before ??= box.before
+  next.scrim.hidden = false
+  next.scrim.querySelector<HTMLElement>('[data-first]')?.focus()
+}
+
+/** Tab stays inside, Escape is the cancel button. */
+function keysOf(panel: HTMLElement, escape: () => void) {
+  panel.addEventListener('keydown', (event) => {
+    if (event.key === 'Escape') escape()
+    else if (event.key !== 'Tab') return
+    else {
+      const stops = [...panel.querySelectorAll<HTMLElement>('button:not(:disabled), input')]
+      const at = stops.indexOf(document.activeElement as HTMLElement)
+      stops.at((at + (event.shiftKey ? -1 : 1)) % stops.length)?.focus()
+    }
+    event.preventDefault()
+    event.stopPropagation()
+  })
+}
+
+export function showBox(id: number, box: BoxData, answer: (button: number) => void) {
+  const choose = (button: number) => {
+    withdrawBox(id)
+    answer(button)
+  }
+  const buttons = box.buttons.map((label, index) => {
+    const button = make('button', index === box.defaultId ? 'button primary' : 'button', label)
+    if (index === box.defaultId) button.dataset.first = ''
+    button.addEventListener('click', () => choose(index))
+    return button
+  })
+  const texts = [make('h1', '', box.message)]
+  if (box.detail) texts.push(make('p', '', box.detail) as never)
+  // the main choice stands at the end, where the eye ends
+  const panel = make('div', 'box', [
+    make('div', 'body', [make('span', `sign ${box.type}`), make('div', 'texts', texts)]),
+    make('div', 'buttons', [...buttons].reverse()),
+  ])
+  keysOf(panel, () => choose(box.cancelId))
+  open(id, panel, box.message)
+  if (boxes[0]?.id === id) buttons[box.defaultId]?.focus()
+}
+
+type FolderAnswer = { path: string | null; open: boolean; make?: string }
+
+/** Chooses a folder; main lists what lies in it. A second call with the same id shows the next folder. */
+export function showFolders(id: number, data: FolderData, answer: (answer: FolderAnswer) => void) {
+  const known = boxes.find((box) => box.id === id)
+  const row = (name: string, path: string, className = 'folder') => {
+    const button = make('button', className, name)
+    button.addEventListener('click', () => answer({ path, open: true }))
+    return button
+  }
+  const list = make('div', 'folders', [
+    ...(data.parent === null ? [] : [row('..', data.parent, 'folder up')]),
+    ...data.folders.map((name) => row(name, `${data.path}/${name}`)),
+  ])
+  const finish = (path: string | null) => {
+    withdrawBox(id)
+    answer({ path, open: false })
+  }
+  const name = make('input', 'field')
+  name.placeholder = data.newFolder
+  name.ariaLabel = data.newFolder
+  name.spellcheck = false
+  const cancel = make('button', 'button', data.cancel)
+  cancel.addEventListener('click', () => finish(null))
+  const choose = make('button', 'button primary', data.button)
+  choose.dataset.first = ''
+  choose.addEventListener('click', () => finish(data.path))
+  name.addEventListener('keydown', (event) => {
+    if (event.key === 'Enter' && name.value.trim())
+      answer({ path: data.path, open: true, make: name.value.trim() })
+  })
+  const panel = make('div', 'box wide', [
+    make('h1', '', data.title),
+    make('div', 'path', data.path),
+    list,
+    ...(data.problem ? [make('p', 'problem', data.problem)] : []),
+    make('div', 'buttons', [name, cancel, choose]),
+  ])
+  keysOf(panel, () => finish(null))
+  if (known) {
+    known.scrim.replaceChildren(panel)
+    panel.tabIndex = -1
+  } else open(id, panel, data.title)
+  choose.focus()
+}

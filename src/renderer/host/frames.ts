@@ -1,0 +1,52 @@
+import type { FrameState } from '../../shared/wire.ts'
+
+const frames = new Map<string, { element: HTMLIFrameElement; load: number }>()
+
+/** What pages may ask the browser for; it asks nobody, since main has granted these. */
+const ALLOW = 'clipboard-read; clipboard-write; fullscreen; microphone; autoplay; local-fonts'
+
+export function placeFrame(frame: FrameState) {
+  let own = frames.get(frame.id)
+  if (own?.load !== frame.load) {
+    // a new frame, not a new address: a dead page has no history to keep
+    own?.element.remove()
+    own = { element: makeFrame(frame), load: frame.load }
+    frames.set(frame.id, own)
+  }
+  const { zoom } = frame
+  Object.assign(own.element.style, {
+    zoom: String(zoom),
+    left: `${frame.x / zoom}px`,
+    top: `${frame.y / zoom}px`,
+    width: `${frame.width / zoom}px`,
+    height: `${frame.height / zoom}px`,
+    // hidden frames keep their size and go on running
+    visibility: frame.shown ? 'visible' : 'hidden',
+    zIndex: String(frame.layer),
+    background: frame.background,
+    // a frame turns opaque when its scheme differs from its page's
+    colorScheme: frame.dark ? 'dark' : 'light',
+    pointerEvents: frame.background === 'transparent' ? 'none' : 'auto',
+  })
+  own.element.inert = !frame.shown
+}
+
+function makeFrame(frame: FrameState): HTMLIFrameElement {
+  const element = document.createElement('iframe')
+  element.allow = ALLOW
+  element.title = frame.title
+  element.src = frame.url
+  document.body.append(element)
+  return element
+}
+
+export function removeFrame(id: string) {
+  frames.get(id)?.element.remove()
+  frames.delete(id)
+}
+
+export function focusFrame(id: string) {
+  // a box above the frames keeps the focus until it is answered
+  if (document.querySelector('.scrim')) return
+  frames.get(id)?.element.focus({ preventScroll: true })
+}

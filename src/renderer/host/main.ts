@@ -1,0 +1,115 @@
+/**
+ * A window's own page: it places one frame for each view and draws the menus and boxes above them.
+ * The application's pages run in the frames, never here.
+ */
+import './host.css'
+import { pressed } from '../../shared/accelerator.ts'
+import { Link } from '../../shared/link.ts'
+import type { FromHost, HostStart, HostState, ToHost } from '../../shared/wire.ts'
+import { isBrowserKey } from '../bridge/browserKeys.ts'
+import { showBox, showFolders, withdrawBox } from './boxes.ts'
+import { focusFrame, placeFrame, removeFrame } from './frames.ts'
+import { menuKey, showMenu } from './menu.ts'
+
+declare global {
+  interface Window {
+    __host?: HostStart
+  }
+}
+
+const start = window.__host!
+delete window.__host
+const mac = /Mac/.test(navigator.platform)
+let { keys } = start
+
+document.title = start.title
+theme(start.dark, start.background)
+for (const frame of start.frames) placeFrame(frame)
+
+const link = new Link(new WebSocket(`ws://${location.host}/_host?token=${start.token}`))
+const send = (message: FromHost) => link.post(message)
+send({ t: 'hello', state: state(), system: system() })
+
+link.listen((value) => {
+  const message = value as ToHost
+  switch (message.t) {
+    case 'frame':
+      return placeFrame(message.frame)
+    case 'remove':
+      return removeFrame(message.id)
+    case 'focus':
+      return focusFrame(message.id)
+    case 'take':
+      return window.focus()
+    case 'theme':
+      return theme(message.dark, message.background)
+    case 'keys':
+      keys = message.keys
+      return
+    case 'menu':
+      return showMenu(message, (pick) => send({ t: 'picked', id: message.id, pick }))
+    case 'menukey':
+      return menuKey(message.key)
+    case 'box':
+      return showBox(message.id, message.box, (button) => send({ t: 'answered', id: message.id, button }))
+    case 'unbox':
+      return withdrawBox(message.id)
+    case 'folder':
+      return showFolders(message.id, message.data, (answer) =>
+        send({ t: 'folder', id: message.id, ...answer }),
+      )
+  }
+})
+
+function theme(dark: boolean, background: string) {
+  const root = document.documentElement
+  root.dataset.theme = dark ? 'dark' : 'light'
+  root.style.colorScheme = root.dataset.theme
+  root.style.background = background
+  document.querySelector('meta[name="theme-color"]')?.setAttribute('content', background)
+}
+
+function state(): HostState {
+  return {
+    width: innerWidth,
+    height: innerHeight,
+    focused: document.hasFocus(),
+    fullScreen: matchMedia('(display-mode: fullscreen)').matches,
+    visible: document.visibilityState === 'visible',
+  }
+}
+
+function system() {
+  return {
+    dark: matchMedia('(prefers-color-scheme: dark)').matches,
+    contrast: matchMedia('(prefers-contrast: more)').matches,
+  }
+}
+
+const tellState = () => send({ t: 'state', state: state() })
+for (const type of ['resize', 'focus', 'blur']) addEventListener(type, tellState)
+document.addEventListener('visibilitychange', tellState)
+for (const query of ['(prefers-color-scheme: dark)', '(prefers-contrast: more)']) {
+  matchMedia(query).addEventListener('change', () => send({ t: 'system', system: system() }))
+}
+
+// armed, it lets main hold a close back until everything is saved
+addEventListener('beforeunload', (event) => event.preventDefault())
+addEventListener('contextmenu', (event) => event.preventDefault())
+addEventListener('dragover', (event) => event.preventDefault())
+addEventListener('drop', (event) => event.preventDefault())
+addEventListener(
+  'wheel',
+  (event) => {
+    if (event.ctrlKey) event.preventDefault()
+  },
+  { passive: false },
+)
+
+addEventListener('keydown', (event) => {
+  if (menuKey(event.key)) return event.preventDefault()
+  if (event.defaultPrevented) return
+  const accelerator = pressed(keys, event, mac)
+  if (accelerator || isBrowserKey(event)) event.preventDefault()
+  if (accelerator) send({ t: 'key', accelerator })
+})

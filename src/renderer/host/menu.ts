@@ -1,0 +1,188 @@
+import { acceleratorLabel } from '../../shared/accelerator.ts'
+import type { MenuItemData } from '../../shared/menus.ts'
+
+const mac = /Mac/.test(navigator.platform)
+const SUBMENU_DELAY = 100
+/** Kept free between a menu and the window's edge. */
+const EDGE = 4
+
+interface OpenList {
+  box: HTMLElement
+  items: MenuItemData[]
+  rows: HTMLElement[]
+  at: number
+}
+
+let veil: HTMLElement | null = null
+let lists: OpenList[] = []
+let finish: (pick: string | null) => void = () => {}
+let timer = 0
+
+export function showMenu(
+  menu: { items: MenuItemData[]; x: number; y: number },
+  done: (pick: string | null) => void,
+) {
+  if (veil) close(null)
+  finish = done
+  veil = document.createElement('div')
+  veil.className = 'veil'
+  // the page below keeps the focus, as under a native menu
+  veil.addEventListener('mousedown', (event) => {
+    event.preventDefault()
+    if (event.target === veil) close(null)
+  })
+  document.body.append(veil)
+  openList(menu.items, { left: menu.x, top: menu.y, right: menu.x, bottom: menu.y }, false)
+}
+
+function close(pick: string | null) {
+  clearTimeout(timer)
+  veil?.remove()
+  veil = null
+  lists = []
+  finish(pick)
+  finish = () => {}
+}
+
+function openList(
+  items: MenuItemData[],
+  beside: { left: number; top: number; right: number; bottom: number },
+  submenu: boolean,
+) {
+  const shown = items.filter((item) => item.visible !== false)
+  const marks = shown.some(
+    (item) => item.checked !== undefined || item.type === 'checkbox' || item.type === 'radio',
+  )
+  const box = document.createElement('div')
+  box.className = 'menu'
+  box.role = 'menu'
+  const list: OpenList = { box, items: shown, rows: [], at: -1 }
+  shown.forEach((item, index) => {
+    const row = drawItem(item, marks)
+    if (item.type !== 'separator') {
+      row.addEventListener('mousemove', () => highlight(list, index, true))
+      row.addEventListener('click', () => choose(list, index))
+    }
+    list.rows.push(row)
+    box.append(row)
+  })
+  if (shown.length === 0) box.append(Object.assign(document.createElement('div'), { className: 'nothing' }))
+  box.addEventListener('mouseleave', () => {
+    if (lists.at(-1) === list) highlight(list, -1)
+  })
+  veil?.append(box)
+
+  const { offsetWidth: width, offsetHeight: height } = box
+  const right = beside.right + width > innerWidth - EDGE
+  const below = beside.top + height > innerHeight - EDGE
+  const x = right ? beside.left - width : beside.right
+  const y = below ? (submenu ? innerHeight - EDGE - height : beside.bottom - height) : beside.top
+  box.style.left = `${Math.max(EDGE, Math.min(x, innerWidth - EDGE - width))}px`
+  box.style.top = `${Math.max(EDGE, y)}px`
+  lists.push(list)
+}
+
+function drawItem(item: MenuItemData, marks: boolean): HTMLElement {
+  const row = document.createElement('div')
+  if (item.type === 'separator') {
+    row.className = 'separator'
+    row.role = 'separator'
+    return row
+  }
+  row.className = 'item'
+  row.role =
+    item.type === 'radio' ? 'menuitemradio' : item.type === 'checkbox' ? 'menuitemcheckbox' : 'menuitem'
+  row.dataset.id = item.id ?? ''
+  if (item.checked !== undefined) row.ariaChecked = String(item.checked)
+  if (item.enabled === false) row.ariaDisabled = 'true'
+  if (item.submenu) row.ariaHasPopup = 'menu'
+  const part = (className: string, content: string) => {
+    const span = document.createElement('span')
+    span.className = className
+    span.textContent = content
+    row.append(span)
+  }
+  if (marks) part(item.checked ? 'mark checked' : 'mark', '')
+  part('label', item.label ?? '')
+  if (item.submenu) part('more', '')
+  else if (item.accelerator) part('keys', acceleratorLabel(item.accelerator, mac))
+  return row
+}
+
+function highlight(list: OpenList, index: number, byPointer = false) {
+  const depth = lists.indexOf(list)
+  if (index === list.at && (index === -1 || lists.length <= depth + 1 || byPointer)) return
+  clearTimeout(timer)
+  list.rows[list.at]?.classList.remove('at')
+  list.at = index
+  const closeDeeper = () => {
+    for (const deeper of lists.splice(depth + 1)) deeper.box.remove()
+  }
+  if (index === -1) return
+  list.rows[index]?.classList.add('at')
+  list.rows[index]?.scrollIntoView({ block: 'nearest' })
+  if (!byPointer) return closeDeeper()
+  timer = window.setTimeout(() => {
+    closeDeeper()
+    openSubmenu(list, index)
+  }, SUBMENU_DELAY)
+}
+
+function openSubmenu(list: OpenList, index: number): boolean {
+  const item = list.items[index]
+  if (!item?.submenu || item.enabled === false) return false
+  const row = list.rows[index]!.getBoundingClientRect()
+  const box = list.box.getBoundingClientRect()
+  const pad = Number.parseFloat(getComputedStyle(list.box).paddingTop)
+  openList(
+    item.submenu,
+    { left: box.left, right: box.right, top: row.top - pad, bottom: row.bottom + pad },
+    true,
+  )
+  return true
+}
+
+function choose(list: OpenList, index: number) {
+  const item = list.items[index]
+  if (!item || item.enabled === false || item.type === 'separator') return
+  if (!item.submenu) return close(item.id ?? null)
+  clearTimeout(timer)
+  const depth = lists.indexOf(list)
+  if (lists.length > depth + 1) return
+  openSubmenu(list, index)
+}
+
+/** A key for the open menu; false when there is none. */
+export function menuKey(key: string): boolean {
+  const list = lists.at(-1)
+  if (!veil || !list) return false
+  const step = (by: number) => {
+    const able = list.items.flatMap((item, i) =>
+      item.type === 'separator' || item.enabled === false ? [] : [i],
+    )
+    const place = able.indexOf(list.at)
+    const next = place === -1 ? (by > 0 ? 0 : able.length - 1) : (place + by + able.length) % able.length
+    if (able.length > 0) highlight(list, able[next]!)
+  }
+  if (key === 'ArrowDown') step(1)
+  else if (key === 'ArrowUp') step(-1)
+  else if (key === 'ArrowRight' || ((key === 'Enter' || key === ' ') && list.items[list.at]?.submenu)) {
+    if (openSubmenu(list, list.at)) menuKey('ArrowDown')
+  } else if (key === 'ArrowLeft' && lists.length > 1) lists.pop()?.box.remove()
+  else if (key === 'Enter' || key === ' ') choose(list, list.at)
+  else if (key === 'Escape' || key === 'Tab') {
+    if (lists.length > 1) lists.pop()?.box.remove()
+    else close(null)
+  } else if (key.length === 1) typeAhead(list, key)
+  return true
+}
+
+function typeAhead(list: OpenList, letter: string) {
+  const wanted = letter.toLocaleLowerCase()
+  const order = list.items.map((_, i) => (list.at + 1 + i) % list.items.length)
+  const found = order.find((i) => {
+    const item = list.items[i]!
+    return item.enabled !== false && item.label?.toLocaleLowerCase().startsWith(wanted)
+  })
+  if (found !== undefined) highlight(list, found)
+}

@@ -1,0 +1,127 @@
+/** What main, the views' bridge scripts and the windows' host pages say on their sockets. */
+import type { MenuItemData } from './menus.ts'
+
+export type Role = 'editor' | 'home' | 'tabbar' | 'welcome'
+
+/** Stands in the page document before the bridge script. */
+export interface BridgeStart {
+  /** Valid for one socket. */
+  token: string
+  role: Role
+  platform: 'darwin' | 'win32' | 'linux'
+  version: string
+  theme: string
+  locale: string
+  /** The common page storage and the number of its last change. */
+  storage: { items: Record<string, string>; change: number }
+  /** The menu keys that the application takes. */
+  keys: string[]
+}
+
+export type ToBridge =
+  | { t: 'push'; channel: string; value: unknown }
+  | { t: 'answer'; id: number; value: unknown }
+  | { t: 'refused'; id: number; reason: string; code?: string }
+  | { t: 'ping' }
+  /** Main kept the write with this number. */
+  | { t: 'stored'; key: string; number: number }
+  /** Another view wrote; null removes. */
+  | { t: 'item'; key: string; value: string | null }
+  /** A new start of the store: open a socket with the token. */
+  | { t: 'store'; token: string; generation: number }
+  | { t: 'keys'; keys: string[] }
+  /** A menu is open above the page: its keys belong to the menu. */
+  | { t: 'lend'; on: boolean }
+  /** Give the focus back to the element that had it last. */
+  | { t: 'focus' }
+
+export type FromBridge =
+  | { t: 'hello'; change: number }
+  | { t: 'call'; id: number; channel: string; value: unknown }
+  | { t: 'note'; channel: string; value: unknown }
+  | { t: 'pong' }
+  | { t: 'loaded' }
+  | { t: 'focus' }
+  | { t: 'store'; key: string; value: string | null; number: number }
+  | { t: 'external'; url: string }
+  | { t: 'key'; accelerator: string }
+  | { t: 'menukey'; key: string }
+
+export interface FrameState {
+  id: string
+  /** Another number loads the page anew. */
+  load: number
+  url: string
+  x: number
+  y: number
+  width: number
+  height: number
+  zoom: number
+  shown: boolean
+  layer: number
+  background: string
+  dark: boolean
+  title: string
+}
+
+export interface BoxData {
+  type: 'info' | 'warning' | 'error'
+  message: string
+  detail: string
+  buttons: string[]
+  defaultId: number
+  cancelId: number
+}
+
+export interface HostStart {
+  token: string
+  title: string
+  dark: boolean
+  background: string
+  keys: string[]
+  frames: FrameState[]
+}
+
+export type ToHost =
+  | { t: 'frame'; frame: FrameState }
+  | { t: 'remove'; id: string }
+  | { t: 'focus'; id: string }
+  /** Takes the keyboard from a page that doesn't answer. */
+  | { t: 'take' }
+  | { t: 'theme'; dark: boolean; background: string }
+  | { t: 'keys'; keys: string[] }
+  | { t: 'menu'; id: number; items: MenuItemData[]; x: number; y: number }
+  | { t: 'menukey'; key: string }
+  | { t: 'box'; id: number; box: BoxData }
+  | { t: 'unbox'; id: number }
+  | { t: 'folder'; id: number; data: FolderData }
+
+/** The folder chooser's next page, or null when the folder can't be read. */
+export interface FolderData {
+  title: string
+  button: string
+  cancel: string
+  newFolder: string
+  path: string
+  parent: string | null
+  folders: string[]
+  problem: string
+}
+
+export type FromHost =
+  | { t: 'hello'; state: HostState; system: { dark: boolean; contrast: boolean } }
+  | { t: 'state'; state: HostState }
+  | { t: 'system'; system: { dark: boolean; contrast: boolean } }
+  /** The pick of a menu or null, once. */
+  | { t: 'picked'; id: number; pick: string | null }
+  | { t: 'answered'; id: number; button: number }
+  | { t: 'folder'; id: number; path: string | null; open: boolean; make?: string }
+  | { t: 'key'; accelerator: string }
+
+export interface HostState {
+  width: number
+  height: number
+  focused: boolean
+  fullScreen: boolean
+  visible: boolean
+}
