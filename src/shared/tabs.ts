@@ -4,3 +4,17 @@ export type TabStatus = 'loading' | 'ready' | 'crashed' | 'unresponsive' | 'disc
 
 export const GROUP_COLORS = ['blue', 'red', 'yellow', 'green', 'purple', 'pink', 'persimmon', 'grey'] as const
 export type GroupColor = (typeof GROUP_COLORS)[number]
+
+export const GROUP_COLOR_NAMES: Record<GroupColor, string> = {
+  blue: 'Blue',
+  red: 'Red',
+  yellow: 'Yellow',
+  green: 'Green',
+  purple: 'Purple',
+  pink: 'Pink',
+  persimmon: 'Persimmon',
+  grey: 'Grey',
+}
+
+/** The id of Home in front, which is no tab of the list. */
+export const HOME = 'home'

@@ -1,0 +1,261 @@
+import { GROUP_COLORS, type GroupColor, HOME, type TabKind, type TabStatus } from '../../shared/tabs.ts'
+import {
+  arrange,
+  type ClosedTab,
+  groupsOf,
+  MAX_CLOSED,
+  MAX_GROUP_NAME,
+  NEW_TAB,
+  newTabId,
+  placeOf,
+  sameTab,
+  type TabRecord,
+  type TabsState,
+} from './state.ts'
+
+export type TabAction =
+  | {
+      type: 'open'
+      kind?: TabKind
+      fileKey: string
+      title?: string
+      background?: boolean
+      /** A new-tab tab that gives its place. */
+      replace?: string
+      pageId?: string
+      startNodeId?: string
+      at: number
+    }
+  | { type: 'activate'; id: string; at: number }
+  | { type: 'status'; id: string; status: TabStatus }
+  | { type: 'report'; id: string; report: { title?: string; status?: TabStatus } }
+  | { type: 'retitle-file'; fileKey: string; title: string }
+  | { type: 'close'; ids: string[] }
+  | { type: 'detach'; ids: string[] }
+  | { type: 'adopt'; tabs: TabRecord[]; at: number }
+  | { type: 'drop-file'; fileKey: string }
+  | { type: 'forget-closed'; fileKey: string }
+  | { type: 'reopen'; at: number }
+  | { type: 'pin'; id: string; pinned: boolean }
+  /** `index` counts the list's own tabs, from 0. */
+  | { type: 'move'; id: string; index: number }
+  | { type: 'group-add'; ids: string[]; groupId: string }
+  | { type: 'group-remove'; ids: string[] }
+  | { type: 'group-set'; groupId: string; color?: GroupColor; name?: string }
+  | { type: 'ungroup'; groupId: string }
+  | { type: 'split'; id: string; with: string }
+  | { type: 'unsplit'; id: string }
+
+/** The next state in normal form; the same object when the action changes nothing. */
+export function tabsReducer(state: TabsState, action: TabAction): TabsState {
+  const next = reduce(state, action)
+  return next === state ? state : arrange(next)
+}
+
+function reduce(state: TabsState, action: TabAction): TabsState {
+  switch (action.type) {
+    case 'open':
+      return open(state, action)
+    case 'activate':
+      return activate(state, action.id, action.at)
+    case 'status':
+      return change(state, [action.id], { status: action.status })
+    case 'report': {
+      const { title, status } = action.report
+      return change(state, [action.id], { ...(title ? { title } : {}), ...(status ? { status } : {}) })
+    }
+    case 'retitle-file': {
+      const ids = state.tabs
+        .filter((tab) => tab.fileKey === action.fileKey && tab.fileKey !== '')
+        .map((t) => t.id)
+      return change(state, ids, { title: action.title })
+    }
+    case 'close':
+      return remove(state, action.ids, true)
+    case 'detach':
+      return remove(state, action.ids, false)
+    case 'adopt': {
+      const own = new Set(state.tabs.map((tab) => tab.id))
+      const tabs = action.tabs.map(({ groupId, splitWith, pinned, ...tab }) =>
+        own.has(tab.id) ? { ...tab, id: newTabId() } : tab,
+      )
+      const last = tabs.at(-1)
+      return last ? activate({ ...state, tabs: [...state.tabs, ...tabs] }, last.id, action.at) : state
+    }
+    case 'drop-file': {
+      const ids = state.tabs.filter((tab) => tab.fileKey === action.fileKey).map((tab) => tab.id)
+      return forget(remove(state, ids, false), action.fileKey)
+    }
+    case 'forget-closed':
+      return forget(state, action.fileKey)
+    case 'reopen': {
+      const [newest, ...closed] = state.closed
+      return newest ? open({ ...state, closed }, { type: 'open', ...newest, at: action.at }) : state
+    }
+    case 'pin':
+      return changeEach(state, [action.id], ({ pinned, ...tab }) =>
+        action.pinned ? { ...tab, pinned: true } : tab,
+      )
+    case 'move':
+      return move(state, action.id, action.index)
+    case 'group-add':
+      return addToGroup(state, action.ids, action.groupId)
+    case 'group-remove':
+      // both halves of a split leave together
+      return changeEach(state, withPartners(state, action.ids), ({ groupId, ...tab }) => tab)
+    case 'group-set': {
+      const groups = groupsOf(state).map((group) => {
+        if (group.id !== action.groupId) return group
+        const name = action.name?.slice(0, MAX_GROUP_NAME) ?? group.name
+        const color = action.color ?? group.color
+        return name === group.name && color === group.color ? group : { ...group, name, color }
+      })
+      return groups.some((group, i) => group !== groupsOf(state)[i]) ? { ...state, groups } : state
+    }
+    case 'ungroup': {
+      const ids = state.tabs.filter((tab) => tab.groupId === action.groupId).map((tab) => tab.id)
+      return changeEach(state, ids, ({ groupId, ...tab }) => tab)
+    }
+    case 'split':
+      return split(state, action.id, action.with)
+    case 'unsplit':
+      return changeEach(state, withPartners(state, [action.id]), ({ splitWith, ...tab }) => tab)
+  }
+}
+
+function changeEach(state: TabsState, ids: string[], to: (tab: TabRecord) => TabRecord): TabsState {
+  let changed = false
+  const tabs = state.tabs.map((tab) => {
+    if (!ids.includes(tab.id)) return tab
+    const next = to(tab)
+    if (JSON.stringify(next) === JSON.stringify(tab)) return tab
+    changed = true
+    return next
+  })
+  return changed ? { ...state, tabs } : state
+}
+
+const change = (state: TabsState, ids: string[], fields: Partial<TabRecord>) =>
+  changeEach(state, ids, (tab) => ({ ...tab, ...fields }))
+
+const withPartners = (state: TabsState, ids: string[]) =>
+  state.tabs.filter((tab) => ids.includes(tab.id) || ids.includes(tab.splitWith ?? '')).map((tab) => tab.id)
+
+function activate(state: TabsState, id: string, at: number): TabsState {
+  if (id === HOME) return state.active === HOME ? state : { ...state, active: HOME }
+  if (!state.tabs.some((tab) => tab.id === id)) return state
+  const seen = change(state, [id], { viewedAt: at })
+  return seen.active === id ? seen : { ...seen, active: id }
+}
+
+function open(state: TabsState, action: Extract<TabAction, { type: 'open' }>): TabsState {
+  const { kind = 'file', fileKey, title, background, replace, pageId, startNodeId, at } = action
+  const wanted = { kind, fileKey, ...placeOf({ kind, pageId, startNodeId }) }
+  const giving = state.tabs.find((tab) => tab.id === replace && tab.kind === 'new-tab')
+  const known = state.tabs.find((tab) => sameTab(tab, wanted))
+  if (known) {
+    const left = giving ? remove(state, [giving.id], false) : state
+    return background ? left : activate(left, known.id, at)
+  }
+  const tab: TabRecord = {
+    id: newTabId(),
+    ...wanted,
+    title: title ?? (kind === 'new-tab' ? NEW_TAB : ''),
+    // a tab behind has no page yet
+    status: background ? 'discarded' : 'loading',
+  }
+  let tabs: TabRecord[]
+  if (giving) {
+    const { groupId, pinned } = giving
+    const inPlace = { ...tab, ...(groupId ? { groupId } : {}), ...(pinned ? { pinned } : {}) }
+    tabs = state.tabs.map((one) => (one === giving ? inPlace : one))
+  } else {
+    const front = state.tabs.findIndex((one) => one.id === state.active)
+    const index = front === -1 ? state.tabs.length : front + 1
+    tabs = state.tabs.toSpliced(index, 0, tab)
+  }
+  const next = { ...state, tabs }
+  return background ? next : activate(next, tab.id, at)
+}
+
+function remove(state: TabsState, ids: string[], remember: boolean): TabsState {
+  const leaving = state.tabs.filter((tab) => ids.includes(tab.id))
+  if (leaving.length === 0) return state
+  const tabs = state.tabs.filter((tab) => !leaving.includes(tab))
+  const history: ClosedTab[] = remember
+    ? leaving
+        .filter((tab) => tab.kind !== 'new-tab')
+        .map((tab) => ({ kind: tab.kind, fileKey: tab.fileKey, title: tab.title, ...placeOf(tab) }))
+    : []
+  const next = {
+    ...state,
+    tabs,
+    closed: history.length > 0 ? [...history.reverse(), ...state.closed].slice(0, MAX_CLOSED) : state.closed,
+  }
+  return leaving.some((tab) => tab.id === state.active)
+    ? { ...next, active: successor(state, leaving) }
+    : next
+}
+
+/** Its split partner, else the next tab to the right, else the last to the left, else Home. */
+function successor(state: TabsState, leaving: TabRecord[]): string {
+  const index = state.tabs.findIndex((tab) => tab.id === state.active)
+  const partner = state.tabs.find((tab) => tab.id === state.tabs[index]?.splitWith)
+  const after = state.tabs.slice(index + 1)
+  const before = state.tabs.slice(0, index).reverse()
+  const next = [...(partner ? [partner] : []), ...after, ...before].find((tab) => !leaving.includes(tab))
+  return next?.id ?? HOME
+}
+
+function forget(state: TabsState, fileKey: string): TabsState {
+  const closed = state.closed.filter((tab) => tab.fileKey !== fileKey)
+  return closed.length === state.closed.length ? state : { ...state, closed }
+}
+
+/** A tab dropped between two tabs of one group joins it; one dragged out of its group leaves it. */
+function move(state: TabsState, id: string, index: number): TabsState {
+  const from = state.tabs.findIndex((tab) => tab.id === id)
+  const tab = state.tabs[from]
+  if (!tab || !Number.isInteger(index)) return state
+  const rest = state.tabs.toSpliced(from, 1)
+  const to = Math.max(0, Math.min(index, rest.length))
+  if (to === from) return state
+  const [left, right] = [rest[to - 1], rest[to]]
+  const joined = left?.groupId !== undefined && left.groupId === right?.groupId ? left.groupId : undefined
+  const stays = tab.groupId !== undefined && (left?.groupId === tab.groupId || right?.groupId === tab.groupId)
+  const { groupId: _, ...plain } = tab
+  const group = stays ? tab.groupId : joined
+  const moved = group === undefined || tab.pinned ? plain : { ...plain, groupId: group }
+  const tabs = rest.toSpliced(to, 0, moved)
+  // a pair is one thing to the hand: its other half comes along
+  const partner = tabs.find((one) => one.id === tab.splitWith)
+  if (!partner) return { ...state, tabs }
+  const others = tabs.filter((one) => one !== partner)
+  const at = others.indexOf(moved)
+  const follows = state.tabs.indexOf(partner) > from
+  return { ...state, tabs: others.toSpliced(follows ? at + 1 : at, 0, partner) }
+}
+
+function addToGroup(state: TabsState, ids: string[], groupId: string): TabsState {
+  const members = withPartners(state, ids)
+  if (members.length === 0) return state
+  const groups = groupsOf(state)
+  if (groups.some((group) => group.id === groupId)) return change(state, members, { groupId })
+  const taken = new Set(groups.map((group) => group.number))
+  let number = 1
+  while (taken.has(number)) number++
+  const color = GROUP_COLORS[(number - 1) % GROUP_COLORS.length]!
+  const group = { id: groupId, number, name: '', color }
+  return { ...change(state, members, { groupId }), groups: [...groups, group] }
+}
+
+function split(state: TabsState, id: string, other: string): TabsState {
+  const both = [id, other].map((one) => state.tabs.find((tab) => tab.id === one))
+  if (id === other || both.some((tab) => !tab || tab.pinned)) return state
+  const tabs = state.tabs.map((tab) => {
+    if (tab.id === id) return { ...tab, splitWith: other }
+    if (tab.id === other) return { ...tab, splitWith: id }
+    return tab
+  })
+  return { ...state, tabs }
+}
