@@ -2,6 +2,7 @@
  * `window.quorix`: the one way from a page to the main process. Each view's bridge script builds it
  * before the page runs; a page without it runs in a plain browser.
  */
+import type { EditorFontCalls, FontCalls } from './fonts/calls.ts'
 import type { GroupColor, TabKind, TabStatus } from './tabs.ts'
 
 export type Off = () => void
@@ -196,6 +197,7 @@ interface ContentBridge extends CommonBridge {
 
 export interface EditorBridge extends ContentBridge {
   readonly role: 'editor'
+  fonts: EditorFontCalls
   tab: {
     onAttach: Listen<TabAttach>
     report(report: { title?: string; status?: 'ready' | 'loading'; error?: string }): void
@@ -219,6 +221,7 @@ export interface EditorBridge extends ContentBridge {
 
 export interface HomeBridge extends ContentBridge {
   readonly role: 'home'
+  fonts: FontCalls
   tabs: {
     get(): Promise<TabsSnapshot>
     onState: Listen<TabsSnapshot>

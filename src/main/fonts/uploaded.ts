@@ -1,14 +1,10 @@
 import { createHash } from 'node:crypto'
 import { copyFile, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
+import type { UploadedFace } from '../../shared/fonts/calls.ts'
 import type { FontFaceEntry } from '../../shared/fonts/face.ts'
 import { parseFile } from './font-file.ts'
 import { FONT_FILE, sortFaces } from './installed.ts'
-
-/** A face of the user's own fonts, as the settings list it. */
-export interface UploadedFace extends FontFaceEntry {
-  fileName: string
-}
 
 const LARGEST_FILE = 100_000_000
 

@@ -12,6 +12,7 @@ import type {
 } from '../../shared/bridge.ts'
 import type { BridgeStart } from '../../shared/wire.ts'
 import { fileNumber } from './files.ts'
+import { editorFontMembers, fontMembers } from './fonts.ts'
 import type { Line } from './line.ts'
 import { bootTheme, orNothing, plain, plainAttach, plainMenu, plainState, text } from './plain.ts'
 
@@ -151,6 +152,7 @@ function editorMembers(common: CommonBridge, line: Line) {
   const shared = contentMembers(common, line)
   return {
     ...shared,
+    fonts: editorFontMembers(line),
     tab: {
       onAttach: heldAttach(line),
       report: (r: { title?: string; status?: string; error?: string }) =>
@@ -230,6 +232,7 @@ function homeMembers(common: CommonBridge, line: Line) {
   const shared = contentMembers(common, line)
   return {
     ...shared,
+    fonts: fontMembers(line),
     tabs: {
       get: () => line.request('tabs:get'),
       onState: (run: (value: never) => void) => line.onPush('tabs:state', run),
