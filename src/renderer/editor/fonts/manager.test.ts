@@ -1,0 +1,121 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { FileFontScope, FontFaceEntry } from '../../../shared/fonts/face.ts'
+import { styleWeight } from '../../../shared/fonts/match.ts'
+import { FontManager, type FontSink } from './manager.ts'
+
+const face = (id: string, family: string, style: string): FontFaceEntry => ({
+  id,
+  family,
+  style,
+  ...styleWeight(style),
+  source: 'system',
+  collectionIndex: 0,
+})
+
+let faces: FontFaceEntry[]
+let reads: string[]
+let scopes: (FileFontScope | null)[]
+let changed: () => void
+let said: string[]
+let fonts: FontManager
+const sink: FontSink = {
+  setFallbackFonts: () => said.push('fallbacks'),
+  fontAdd: (bytes) => bytes[0] as number,
+  fontBind: (family, style, handle) => said.push(`${family} ${style} = ${handle}`),
+  fontMissing: (family, style) => said.push(`${family} ${style} missing`),
+}
+
+beforeEach(() => {
+  faces = [
+    face('1', 'Inter', 'Regular'),
+    face('2', 'Var', 'Regular'),
+    face('2', 'Var', 'Bold'),
+    face('-1', 'Broken', 'Regular'),
+  ]
+  reads = []
+  scopes = []
+  said = []
+  fonts = new FontManager({
+    list: async (scope) => {
+      scopes.push(scope)
+      return faces
+    },
+    async read({ id }) {
+      reads.push(id)
+      return new Int8Array([Number(id)]) as unknown as Uint8Array
+    },
+    onChanged: (listener) => {
+      changed = listener
+      return () => {}
+    },
+  })
+})
+
+test('binds each pair once, reads each file once, and names what nobody has', async () => {
+  fonts.request('Var', 'Bold')
+  expect(said).toEqual([])
+  fonts.attach(sink)
+  fonts.attach(sink)
+  for (const style of ['Bold', 'bold', 'Regular', 'Semi Bold']) fonts.request('Var', style)
+  fonts.request('Broken', 'Regular')
+  fonts.request('Gone', 'Regular')
+  await fonts.settled()
+  expect(said.sort()).toEqual(
+    [
+      'fallbacks',
+      'Inter Regular = 1',
+      'Inter Medium = 1',
+      'Var Bold = 2',
+      'Var Regular = 2',
+      'Var Semi Bold = 2',
+      'Broken Regular missing',
+      'Gone Regular missing',
+    ].sort(),
+  )
+  expect(reads.sort()).toEqual(['-1', '1', '2'])
+  expect(
+    fonts
+      .missing()
+      .map((font) => font.family)
+      .sort(),
+  ).toEqual(['Broken', 'Gone'])
+
+  // the font is installed
+  faces = [...faces, face('3', 'Gone', 'Regular')]
+  said = []
+  changed()
+  await fonts.settled()
+  expect(said).toContain('Gone Regular = 3')
+  expect(fonts.missing().map((font) => font.family)).toEqual(['Broken'])
+})
+
+test('a list that fails is asked for again, and another file’s list never counts', async () => {
+  const listed = vi.fn()
+  fonts.onListChange(listed)
+  fonts.setSource({
+    list: vi
+      .fn()
+      .mockRejectedValueOnce(new Error('busy'))
+      .mockImplementation(async () => faces),
+    read: async () => new Uint8Array(1),
+  })
+  expect((await fonts.list())[0]?.family).toBe('Inter')
+  expect(await fonts.list()).toBe(faces)
+  listed.mockClear()
+  fonts.setScope({ orgId: 'o', teamId: null })
+  fonts.setScope({ orgId: 'o', teamId: null, orgName: 'House' })
+  expect(listed).toHaveBeenCalledTimes(2)
+
+  let answer = (_: FontFaceEntry[]) => {}
+  const list = vi.fn((scope: FileFontScope | null) =>
+    scope?.teamId === 'slow'
+      ? new Promise<FontFaceEntry[]>((resolve) => (answer = resolve))
+      : Promise.resolve(faces),
+  )
+  fonts.setSource({ list, read: async () => new Uint8Array(1) })
+  fonts.setScope({ orgId: 'o', teamId: 'slow' })
+  const asked = fonts.list()
+  fonts.setScope(null)
+  answer([face('9', 'Theirs', 'Regular')])
+  expect(await asked).toBe(faces)
+})

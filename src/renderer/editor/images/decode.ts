@@ -1,0 +1,78 @@
+import { type ColorProfile, prepareImage } from './profile.ts'
+
+export interface DecodedImage {
+  /** Straight alpha and untouched colours, unless the profile is `OTHER`: then converted by the platform. */
+  bitmap: ImageBitmap
+  profile: ColorProfile
+  isMultiFrameGIF: boolean
+}
+
+export interface DecodeRequest {
+  id: number
+  bytes: Uint8Array
+}
+export type DecodeReply = { id: number } & (DecodedImage | { error: string })
+
+/** Decodes a picture without touching its colours. The worker and, when that broke, the page run it. */
+export async function decodeStraight(source: Uint8Array): Promise<DecodedImage> {
+  const { bytes, profile, isMultiFrameGIF } = await prepareImage(source)
+  const blob = new Blob([bytes as Uint8Array<ArrayBuffer>])
+  const bitmap = await createImageBitmap(blob, {
+    premultiplyAlpha: 'none',
+    colorSpaceConversion: profile === 'OTHER' ? 'default' : 'none',
+  })
+  return { bitmap, profile, isMultiFrameGIF }
+}
+
+let worker: Worker | null = null
+let broken = false
+let nextId = 1
+const waiting = new Map<number, (result: DecodedImage | null) => void>()
+
+function decodeWorker(): Worker | null {
+  if (worker || broken || typeof Worker === 'undefined') return worker
+  try {
+    const url = new URL('../../workers/decode.ts', import.meta.url)
+    worker = new Worker(url, { type: 'module', name: 'Image decode' })
+  } catch {
+    broken = true
+    return null
+  }
+  worker.onmessage = ({ data }: MessageEvent<DecodeReply>) => {
+    const resolve = waiting.get(data.id)
+    waiting.delete(data.id)
+    if (!resolve) {
+      if ('bitmap' in data) data.bitmap.close()
+    } else resolve('bitmap' in data ? data : null)
+  }
+  worker.onerror = () => {
+    broken = true
+    worker?.terminate()
+    worker = null
+    for (const resolve of waiting.values()) resolve(null)
+    waiting.clear()
+  }
+  return worker
+}
+
+/** SVG and XML are drawings: they aren't decoded here. */
+function isSvg(bytes: Uint8Array): boolean {
+  const start = new TextDecoder().decode(bytes.subarray(0, 256)).trimStart().slice(0, 5).toLowerCase()
+  return start.startsWith('<svg') || start === '<?xml'
+}
+
+/** Null for what can't be decoded this way: the caller then leaves it to the platform. */
+export async function decodeImage(bytes: Uint8Array, mime: string | null): Promise<DecodedImage | null> {
+  if (mime === 'image/svg+xml' || isSvg(bytes) || typeof createImageBitmap === 'undefined') return null
+  const thread = decodeWorker()
+  if (thread) {
+    const result = await new Promise<DecodedImage | null>((resolve) => {
+      const copy = bytes.slice()
+      const id = nextId++
+      waiting.set(id, resolve)
+      thread.postMessage({ id, bytes: copy } satisfies DecodeRequest, [copy.buffer])
+    })
+    if (result || !broken) return result
+  }
+  return decodeStraight(bytes).catch(() => null)
+}

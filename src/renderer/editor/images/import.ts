@@ -1,0 +1,236 @@
+import { t } from '../../../shared/i18n/index.ts'
+import type { ImageStore } from '../source/contract.ts'
+import { drawScaled, fitted } from './scale.ts'
+import { rgbaToThumbHash, THUMBHASH_MAX_INPUT } from './thumb-hash.ts'
+
+/** Takes pictures, animated GIFs and videos into a file. */
+
+export interface ImportedImage {
+  /** Of the stored picture; a video's poster, an animated GIF's first frame. */
+  hash: string
+  /** As stored; a video's own size. */
+  width: number
+  height: number
+  name: string
+  mime: string
+  thumbHash: Uint8Array | null
+  /** The small copy, or the picture itself when it is small. */
+  thumbnail: Thumbnail | null
+  /** The whole GIF. */
+  animated?: string
+  video?: string
+  /** Seconds; 0 when unknown. */
+  duration?: number
+}
+export interface Thumbnail {
+  hash: string
+  width: number
+  height: number
+}
+
+// what the browser decodes: anything else would be offered and then fail
+const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp', 'image/avif', 'image/bmp']
+const VIDEO_TYPES = ['video/mp4', 'video/quicktime', 'video/webm']
+/** For file pickers. */
+export const ACCEPTED_MEDIA = [...IMAGE_TYPES, ...VIDEO_TYPES].join(',')
+
+export const MAX_VIDEO_BYTES = 300_000_000
+const MAX_IMAGE_SIZE = 4096
+const DEFAULT_MAX_TEXTURE_SIZE = 4096
+/** Serves paints of up to this many device pixels. */
+export const TIER_SIZE = 512
+const TIER_QUALITY = 0.8
+const STORED_TYPES = new Set(['image/png', 'image/jpeg', 'image/webp'])
+
+/** The type that the first bytes of a picture show. */
+export function sniffImageMime(bytes: Uint8Array): string | null {
+  if (bytes.length < 12) return null
+  const text = String.fromCharCode(...bytes.subarray(0, 12))
+  if (text.startsWith('\xff\xd8')) return 'image/jpeg'
+  if (text.startsWith('\x89PNG')) return 'image/png'
+  if (text.startsWith('GIF8')) return 'image/gif'
+  return text.startsWith('RIFF') && text.endsWith('WEBP') ? 'image/webp' : null
+}
+
+const typeOf = async (file: Blob) =>
+  file.type || (sniffImageMime(new Uint8Array(await file.slice(0, 12).arrayBuffer())) ?? '')
+
+export const isVideoFile = (file: Blob): boolean => VIDEO_TYPES.includes(file.type)
+export const isMediaFile = async (file: Blob): Promise<boolean> =>
+  isVideoFile(file) || IMAGE_TYPES.includes(await typeOf(file))
+
+/** The layer's name: the file's without its extension. */
+export const imageLayerName = (name: string): string => name.replace(/\.[^.]*$/, '') || name
+
+/** The size at which a picture is stored. */
+export function importSize(width: number, height: number, maxTextureSize = 0) {
+  return fitted(width, height, Math.min(MAX_IMAGE_SIZE, maxTextureSize || DEFAULT_MAX_TEXTURE_SIZE))
+}
+
+export interface ImportOptions {
+  maxTextureSize?: number
+}
+
+const bytesOf = async (blob: Blob) => new Uint8Array(await blob.arrayBuffer())
+
+export async function importImage(
+  file: File,
+  store: ImageStore,
+  options: ImportOptions = {},
+): Promise<ImportedImage> {
+  const type = await typeOf(file)
+  const own = await bytesOf(file)
+  if (type === 'image/gif') {
+    const still = await firstFrame(own)
+    if (still) {
+      const image = await importImage(new File([still], file.name, { type: still.type }), store, options)
+      return { ...image, animated: await store.put(own, 'image/gif') }
+    }
+  }
+  const bitmap = await createImageBitmap(file)
+  try {
+    const size = importSize(bitmap.width, bitmap.height, options.maxTextureSize)
+    const resized = size.width !== bitmap.width
+    const kept = STORED_TYPES.has(type)
+    let [bytes, mime] = [own, type]
+    if (resized || !kept) {
+      const canvas = await drawScaled(bitmap, size.width, size.height)
+      const encoded = await canvas.convertToBlob({ type: kept ? type : 'image/png', quality: 0.92 })
+      bytes = await bytesOf(encoded)
+      mime = encoded.type
+    }
+    const hash = await store.put(bytes, mime)
+    const progressive = await deriveProgressive(bitmap, { hash, ...size, mime }, store)
+    return { hash, ...size, name: imageLayerName(file.name), mime, ...progressive }
+  } finally {
+    bitmap.close()
+  }
+}
+
+export async function importVideo(
+  file: File,
+  store: ImageStore,
+  options: ImportOptions = {},
+): Promise<ImportedImage> {
+  if (file.size > MAX_VIDEO_BYTES) throw new Error(t('Videos can be up to 300 MB'))
+  const { blob, width, height, duration } = await videoPoster(file)
+  const poster = await importImage(new File([blob], file.name, { type: blob.type }), store, options)
+  const video = await store.put(await bytesOf(file), file.type || 'video/mp4')
+  return { ...poster, width, height, video, duration }
+}
+
+/** What lets a picture show before it is there: a blur, and a small copy. Either is null when it fails. */
+export async function deriveProgressive(
+  bitmap: ImageBitmap,
+  image: Thumbnail & { mime: string },
+  store: ImageStore,
+): Promise<{ thumbHash: Uint8Array | null; thumbnail: Thumbnail | null }> {
+  const { hash, width, height, mime } = image
+  const thumbHash = await thumbHashOf(bitmap).catch(() => null)
+  const size = fitted(width, height, TIER_SIZE)
+  if (size.width === width && size.height === height) return { thumbHash, thumbnail: { hash, width, height } }
+  try {
+    const canvas = await drawScaled(bitmap, size.width, size.height)
+    // only JPEG pictures are sure to have no transparency
+    const type = mime === 'image/jpeg' ? mime : 'image/webp'
+    const encoded = await canvas.convertToBlob({ type, quality: TIER_QUALITY })
+    const tier = await store.put(await bytesOf(encoded), encoded.type)
+    return { thumbHash, thumbnail: { hash: tier, ...size } }
+  } catch {
+    return { thumbHash, thumbnail: null }
+  }
+}
+
+async function thumbHashOf(bitmap: ImageBitmap): Promise<Uint8Array> {
+  const { width, height } = fitted(bitmap.width, bitmap.height, THUMBHASH_MAX_INPUT)
+  const context = (await drawScaled(bitmap, width, height)).getContext('2d')
+  if (!context) throw new Error('no 2d context')
+  return rgbaToThumbHash(width, height, context.getImageData(0, 0, width, height).data)
+}
+
+export interface GifFrames {
+  count: number
+  frame(i: number): Promise<{ bitmap: ImageBitmap; durationMs: number } | null>
+  close(): void
+}
+
+interface ImageDecoderLike {
+  tracks: { ready: Promise<void>; selectedTrack: { frameCount: number } | null }
+  completed: Promise<void>
+  decode(options: { frameIndex: number }): Promise<{ image: VideoFrame }>
+  close(): void
+}
+
+/** Reads the frames of an animated GIF; null where the browser can't. */
+export async function gifFrames(bytes: Uint8Array): Promise<GifFrames | null> {
+  const Decoder = (globalThis as { ImageDecoder?: new (init: object) => ImageDecoderLike }).ImageDecoder
+  if (!Decoder) return null
+  try {
+    const decoder = new Decoder({ data: bytes, type: 'image/gif' })
+    await Promise.all([decoder.tracks.ready, decoder.completed])
+    const count = decoder.tracks.selectedTrack?.frameCount ?? 0
+    return {
+      count,
+      async frame(i) {
+        try {
+          const { image } = await decoder.decode({ frameIndex: Math.max(0, Math.min(count - 1, i)) })
+          const durationMs = (image.duration ?? 100_000) / 1000
+          const bitmap = await createImageBitmap(image)
+          image.close()
+          return { bitmap, durationMs }
+        } catch {
+          return null
+        }
+      },
+      close: () => decoder.close(),
+    }
+  } catch {
+    return null
+  }
+}
+
+/** The first frame of a GIF that moves, as a picture of its own. */
+async function firstFrame(gif: Uint8Array): Promise<Blob | null> {
+  const frames = await gifFrames(gif)
+  if (!frames) return null
+  const first = frames.count > 1 ? await frames.frame(0) : null
+  frames.close()
+  if (!first) return null
+  const canvas = await drawScaled(first.bitmap, first.bitmap.width, first.bitmap.height)
+  first.bitmap.close()
+  return canvas.convertToBlob({ type: 'image/png' })
+}
+
+async function videoPoster(file: File) {
+  const url = URL.createObjectURL(file)
+  const video = Object.assign(document.createElement('video'), {
+    muted: true,
+    playsInline: true,
+    preload: 'auto',
+  })
+  const until = (event: string) =>
+    new Promise<void>((resolve, reject) => {
+      video.addEventListener(event, () => resolve(), { once: true })
+      video.addEventListener('error', () => reject(new Error("The video can't be read")), { once: true })
+    })
+  try {
+    const loaded = until('loadeddata')
+    video.src = url
+    await loaded
+    if (video.currentTime !== 0) {
+      const sought = until('seeked')
+      video.currentTime = 0
+      await sought
+    }
+    const { videoWidth: width, videoHeight: height } = video
+    if (!width || !height) throw new Error('The video has no picture')
+    const canvas = new OffscreenCanvas(width, height)
+    canvas.getContext('2d')?.drawImage(video, 0, 0)
+    const blob = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.9 })
+    return { blob, width, height, duration: Number.isFinite(video.duration) ? video.duration : 0 }
+  } finally {
+    video.removeAttribute('src')
+    video.load()
+    URL.revokeObjectURL(url)
+  }
+}

@@ -1,0 +1,223 @@
+/** Which colours a picture's bytes mean. Runs in the decode worker, and on the page when that broke. */
+
+/** `OTHER` profiles are converted by the platform: taken as they are, their colours would be wrong. */
+export type ColorProfile = 'SRGB' | 'DISPLAY_P3' | 'OTHER'
+
+export interface PreparedImage {
+  /** What to decode: a PNG comes without the chunks that would have it converted. */
+  bytes: Uint8Array
+  profile: ColorProfile
+  isMultiFrameGIF: boolean
+}
+
+const text = (bytes: Uint8Array, at: number, length: number): string =>
+  String.fromCharCode(...bytes.subarray(at, Math.min(bytes.length, at + length)))
+const view = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+
+const PNG_SIGNATURE = [137, 80, 78, 71, 13, 10, 26, 10]
+const isPng = (bytes: Uint8Array) => PNG_SIGNATURE.every((byte, i) => bytes[i] === byte)
+
+export async function prepareImage(bytes: Uint8Array): Promise<PreparedImage> {
+  if (!isPng(bytes)) {
+    const icc = jpegIccProfile(bytes) ?? webpIccProfile(bytes)
+    return { bytes, profile: classifyIccProfile(icc), isMultiFrameGIF: isMultiFrameGif(bytes) }
+  }
+  const { png, iccp, gamma, standard } = stripPngColorChunks(bytes)
+  const icc = iccp && (await inflate(iccp))
+  // a profile wins over the simpler statements, and the standard's own mark over numbers
+  const profile = icc ? classifyIccProfile(icc) : gamma && !standard ? 'OTHER' : 'SRGB'
+  return { bytes: profile === 'OTHER' ? bytes : png, profile, isMultiFrameGIF: false }
+}
+
+async function inflate(bytes: Uint8Array): Promise<Uint8Array | null> {
+  try {
+    const stream = new Blob([bytes as Uint8Array<ArrayBuffer>])
+      .stream()
+      .pipeThrough(new DecompressionStream('deflate'))
+    return new Uint8Array(await new Response(stream).arrayBuffer())
+  } catch {
+    return null
+  }
+}
+
+interface StrippedPng {
+  png: Uint8Array
+  /** The compressed profile. */
+  iccp: Uint8Array | null
+  /** The file states another gamma than the usual one. */
+  gamma: boolean
+  standard: boolean
+}
+
+/** 1 / 2.2 in the chunk's unit: what untagged pictures have, give or take rounding. */
+const USUAL_GAMMA = 45455
+const COLOR_CHUNKS = new Set(['sRGB', 'gAMA', 'cHRM', 'iCCP'])
+
+export function stripPngColorChunks(bytes: Uint8Array): StrippedPng {
+  const unchanged = { png: bytes, iccp: null, gamma: false, standard: false }
+  if (!isPng(bytes)) return unchanged
+  const data = view(bytes)
+  const kept = [bytes.subarray(0, 8)]
+  const found = { ...unchanged }
+  let stripped = false
+  let pixels = false
+  for (let at = 8; at + 12 <= bytes.length; ) {
+    const type = text(bytes, at + 4, 4)
+    const end = at + 12 + data.getUint32(at)
+    if (end > bytes.length) return unchanged
+    pixels ||= type === 'IDAT'
+    if (pixels || !COLOR_CHUNKS.has(type)) kept.push(bytes.subarray(at, end))
+    else {
+      stripped = true
+      const chunk = bytes.subarray(at + 8, end - 4)
+      if (type === 'sRGB') found.standard = true
+      if (type === 'gAMA' && chunk.length >= 4)
+        found.gamma = Math.abs(view(chunk).getUint32(0) - USUAL_GAMMA) > 500
+      const name = type === 'iCCP' ? chunk.indexOf(0) : -1
+      // a byte for the compression method follows the name
+      if (name >= 0 && name + 2 <= chunk.length) found.iccp = chunk.subarray(name + 2)
+    }
+    if (type === 'IEND') break
+    at = end
+  }
+  return stripped ? { ...found, png: joined(kept) } : unchanged
+}
+
+function joined(parts: readonly Uint8Array[]): Uint8Array {
+  const whole = new Uint8Array(parts.reduce((length, part) => length + part.length, 0))
+  let at = 0
+  for (const part of parts) {
+    whole.set(part, at)
+    at += part.length
+  }
+  return whole
+}
+
+/** A JPEG's profile, which comes in numbered pieces. */
+export function jpegIccProfile(bytes: Uint8Array): Uint8Array | null {
+  if (bytes.length < 4 || bytes[0] !== 0xff || bytes[1] !== 0xd8) return null
+  const data = view(bytes)
+  const pieces = new Map<number, Uint8Array>()
+  for (let at = 2; at + 4 <= bytes.length; ) {
+    if (bytes[at] !== 0xff) return null
+    const marker = bytes[at + 1] as number
+    if (marker === 0xd8 || marker === 1 || (marker >= 0xd0 && marker <= 0xd7)) {
+      at += 2
+      continue
+    }
+    if (marker === 0xda || marker === 0xd9) break
+    const length = data.getUint16(at + 2)
+    const end = at + 2 + length
+    if (length < 2 || end > bytes.length) break
+    if (marker === 0xe2 && length >= 16 && text(bytes, at + 4, 12) === 'ICC_PROFILE\0') {
+      pieces.set(bytes[at + 16] as number, bytes.subarray(at + 18, end))
+    }
+    at = end
+  }
+  if (pieces.size === 0) return null
+  return joined([...pieces].sort(([a], [b]) => a - b).map(([, piece]) => piece))
+}
+
+export function webpIccProfile(bytes: Uint8Array): Uint8Array | null {
+  if (bytes.length < 12 || text(bytes, 0, 4) !== 'RIFF' || text(bytes, 8, 4) !== 'WEBP') return null
+  const data = view(bytes)
+  for (let at = 12; at + 8 <= bytes.length; ) {
+    const size = data.getUint32(at + 4, true)
+    if (at + 8 + size > bytes.length) return null
+    if (text(bytes, at, 4) === 'ICCP') return bytes.subarray(at + 8, at + 8 + size)
+    at += 8 + size + (size & 1)
+  }
+  return null
+}
+
+export function isMultiFrameGif(bytes: Uint8Array): boolean {
+  if (bytes.length < 13 || text(bytes, 0, 3) !== 'GIF') return false
+  const colours = (packed: number) => (packed & 128 ? 3 * 2 ** ((packed & 7) + 1) : 0)
+  let at = 13 + colours(bytes[10] as number)
+  const skipBlocks = () => {
+    while (at < bytes.length && bytes[at] !== 0) at += (bytes[at] as number) + 1
+    at++
+  }
+  for (let images = 0; at < bytes.length; ) {
+    const block = bytes[at++]
+    if (block === 33) {
+      at++
+      skipBlocks()
+    } else if (block === 44) {
+      if (++images === 2) return true
+      if (at + 9 > bytes.length) return false
+      at += 9 + colours(bytes[at + 8] as number) + 1
+      skipBlocks()
+    } else return false
+  }
+  return false
+}
+
+// ---------------------------------------------------------------- profiles
+
+/** The red, green and blue of each space as X, Y, Z, the way profiles write them. */
+const P3_COLORANTS = [
+  0.515102, 0.241196, -0.00105, 0.291965, 0.692245, 0.041881, 0.157153, 0.066561, 0.784073,
+]
+const SRGB_COLORANTS = [0.43607, 0.22249, 0.01392, 0.38515, 0.71687, 0.09708, 0.14307, 0.06061, 0.7141]
+const COLORANT_TOLERANCE = 0.004
+
+interface Tag {
+  offset: number
+  size: number
+}
+
+export function iccTags(icc: Uint8Array): Map<string, Tag> {
+  const tags = new Map<string, Tag>()
+  if (icc.length < 132 || text(icc, 36, 4) !== 'acsp') return tags
+  const data = view(icc)
+  const count = data.getUint32(128)
+  for (let k = 0, at = 132; k < count && at + 12 <= icc.length; k++, at += 12) {
+    const [offset, size] = [data.getUint32(at + 4), data.getUint32(at + 8)]
+    if (offset + size <= icc.length) tags.set(text(icc, at, 4), { offset, size })
+  }
+  return tags
+}
+
+/** The profile's name, "" without one. */
+export function iccDescription(icc: Uint8Array, tags: ReadonlyMap<string, Tag>): string {
+  const tag = tags.get('desc')
+  if (!tag) return ''
+  const { offset, size } = tag
+  const data = view(icc)
+  const type = text(icc, offset, 4)
+  if (type === 'desc' && size >= 12) {
+    return text(icc, offset + 12, Math.max(0, Math.min(data.getUint32(offset + 8), size - 12))).replace(
+      /\0+$/,
+      '',
+    )
+  }
+  if (type !== 'mluc' || size < 28) return ''
+  const [length, from] = [data.getUint32(offset + 20), offset + data.getUint32(offset + 24)]
+  let name = ''
+  for (let at = from; at + 2 <= Math.min(from + length, icc.length); at += 2) {
+    name += String.fromCharCode(data.getUint16(at))
+  }
+  return name
+}
+
+export function classifyIccProfile(icc: Uint8Array | null | undefined): ColorProfile {
+  if (!icc) return 'SRGB'
+  const tags = iccTags(icc)
+  const data = view(icc)
+  const colorants = ['rXYZ', 'gXYZ', 'bXYZ'].flatMap((name) => {
+    const tag = tags.get(name)
+    if (!tag || tag.size < 20 || text(icc, tag.offset, 4) !== 'XYZ ') return []
+    return [8, 12, 16].map((at) => data.getInt32(tag.offset + at) / 65536)
+  })
+  const near = (space: readonly number[]) =>
+    colorants.length === 9 &&
+    colorants.every((v, i) => Math.abs(v - (space[i] as number)) <= COLORANT_TOLERANCE)
+  if (near(P3_COLORANTS)) return 'DISPLAY_P3'
+  if (near(SRGB_COLORANTS)) return 'SRGB'
+  if (colorants.length === 9) return 'OTHER'
+  const name = iccDescription(icc, tags)
+  if (/display\s*p3/i.test(name)) return 'DISPLAY_P3'
+  // a profile that can't be read says nothing; one of grey or ink has tags of its own kind
+  return tags.size === 0 || /srgb/i.test(name) ? 'SRGB' : 'OTHER'
+}

@@ -1,0 +1,320 @@
+import {
+  type Engine,
+  type EngineEvent,
+  IMAGE_DISPLAY_P3,
+  IMAGE_STRAIGHT,
+  OK,
+} from '../../../../engine/index.ts'
+import type { ImageStore } from '../source/contract.ts'
+import { decodeImage } from './decode.ts'
+import {
+  type ImportedImage,
+  importImage,
+  importVideo,
+  isMediaFile,
+  isVideoFile,
+  sniffImageMime,
+  TIER_SIZE,
+} from './import.ts'
+import { normalizeHash, thumbHashBytes, thumbHashToPremultipliedRGBA } from './thumb-hash.ts'
+
+/** How much of a picture is being loaded: nothing, its small copy, all of it. */
+const NONE = 0
+const TIER = 1
+const FULL = 2
+type Level = typeof NONE | typeof TIER | typeof FULL
+
+/** Full pictures handed over in a frame, and what a small copy counts of one. */
+const UPLOADS_PER_FRAME = 2
+const TIER_COST = 0.25
+
+interface ImageState {
+  /** The engine has something to show for it. */
+  shown: boolean
+  loading: Level
+}
+
+interface Upload {
+  hash: string
+  bitmap: ImageBitmap
+  flags: number
+  /** In full pictures. */
+  cost: number
+  done: () => void
+}
+
+export interface ImportResult {
+  images: ImportedImage[]
+  /** By file name, with the sentence to show. */
+  failed: { name: string; reason: string }[]
+}
+
+/**
+ * The pictures of one open file: answers the engine's requests, first with a blur, then with as much as the
+ * paint shows. Bitmaps belong to the engine once handed over; a request for one it let go loads it again.
+ */
+export class ImageService {
+  /** Reads of the store so far: a picture that changes it wasn't complete. */
+  requests = 0
+  /** Rises when an address of a picture became known or may be now. */
+  version = 0
+
+  readonly #states = new Map<string, ImageState>()
+  readonly #bytes = new Map<string, Promise<Uint8Array | null>>()
+  readonly #absent = new Set<string>()
+  /** The small copy of each picture. */
+  readonly #tiers = new Map<string, string>()
+  readonly #failed = new Set<string>()
+  readonly #urls = new Map<string, string>()
+  readonly #listeners = new Set<() => void>()
+  readonly #work = new Set<Promise<unknown>>()
+  readonly #offs: (() => void)[] = []
+  #uploads: Upload[] = []
+  #frame = 0
+  #timer: ReturnType<typeof setTimeout> | undefined
+  #released = false
+  #disposed = false
+
+  constructor(
+    private readonly engine: Engine,
+    readonly store: ImageStore | null,
+  ) {}
+
+  attach(): () => void {
+    if (this.store?.watch) this.#offs.push(this.store.watch((hashes) => this.#arrived(hashes)))
+    this.#offs.push(
+      this.engine.on('REQUEST_IMAGE', (event) => {
+        this.#track(this.#answer(event))
+      }),
+    )
+    return () => this.dispose()
+  }
+
+  /** Lets bitmaps through: the first frames are drawn with blurs, before any big upload. */
+  releaseUploads(): void {
+    this.#released = true
+    this.#schedule()
+  }
+
+  get loadingCount(): number {
+    return this.#work.size
+  }
+
+  async settled(): Promise<void> {
+    while (this.#work.size > 0) await Promise.allSettled(this.#work)
+  }
+
+  #track<T>(work: Promise<T>): Promise<T> {
+    const done = () => void this.#work.delete(work)
+    this.#work.add(work)
+    work.then(done, done)
+    return work
+  }
+
+  // ---------------------------------------------------------------- bytes and addresses
+
+  /** A picture's bytes, asked of the store once. */
+  bytes(hash: string): Promise<Uint8Array | null> {
+    const known = this.#bytes.get(hash)
+    if (known) return known
+    this.requests++
+    const asked = (this.store?.get(hash) ?? Promise.resolve(null)).catch(() => null)
+    this.#bytes.set(hash, asked)
+    void this.#track(asked).then((bytes) => {
+      if (this.#bytes.get(hash) !== asked) return
+      if (!bytes) this.#absent.add(hash)
+      // the store keeps the bytes: holding every picture of a file here would double them
+      else this.#bytes.delete(hash)
+    })
+    return asked
+  }
+
+  /** An address for panels and swatches, or null until the picture is read. */
+  urlOf(hash: string): string | null {
+    if (!hash) return null
+    const url = this.#urls.get(hash)
+    if (url) return url
+    if (!this.#absent.has(hash)) {
+      void this.bytes(hash).then((bytes) => {
+        if (!bytes || this.#urls.has(hash) || this.#disposed) return
+        const type = sniffImageMime(bytes) ?? ''
+        this.#urls.set(hash, URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type })))
+        this.#changed()
+      })
+    }
+    return null
+  }
+
+  subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
+  }
+
+  #changed() {
+    this.version++
+    for (const listener of [...this.#listeners]) listener()
+  }
+
+  /** Pictures of a shared file that arrived after it was opened. */
+  #arrived(hashes: readonly string[]) {
+    if (this.engine.destroyed) return
+    let forgotten = false
+    for (const raw of hashes) {
+      const hash = raw.toLowerCase()
+      if (this.#absent.delete(hash)) {
+        this.#bytes.delete(hash)
+        forgotten = true
+      }
+      for (const image of [...this.#failed]) {
+        if (image !== hash && this.#tiers.get(image) !== hash) continue
+        this.#failed.delete(image)
+        this.#track(this.#answer({ hash: image }))
+      }
+    }
+    if (forgotten) this.#changed()
+  }
+
+  // ---------------------------------------------------------------- answering the engine
+
+  async #answer(event: Omit<EngineEvent<'REQUEST_IMAGE'>, 'type'>): Promise<void> {
+    const { engine } = this
+    const hash = normalizeHash(event.hash)
+    if (!hash) return engine.imageFailed(typeof event.hash === 'string' ? event.hash : '')
+    let state = this.#states.get(hash)
+    if (!state) this.#states.set(hash, (state = { shown: false, loading: NONE }))
+    if (!state.shown && state.loading === NONE) this.#showPlaceholder(hash, event.thumbHash, state)
+
+    const named = normalizeHash(event.thumbnailHash)
+    if (named) this.#tiers.set(hash, named)
+    const tier = this.#tiers.get(hash)
+    const size = event.maxDevicePx ?? 0
+    const wanted = size > 0 && size <= TIER_SIZE && tier && tier !== hash ? TIER : FULL
+    if (state.loading >= wanted) return
+    state.loading = wanted
+    try {
+      await this.#load(hash, wanted === TIER ? (tier as string) : hash)
+    } finally {
+      if (state.loading === wanted) state.loading = NONE
+    }
+  }
+
+  #showPlaceholder(hash: string, raw: unknown, state: ImageState) {
+    const thumbHash = thumbHashBytes(raw)
+    if (!thumbHash) return
+    try {
+      const { w, h, rgba } = thumbHashToPremultipliedRGBA(thumbHash)
+      if (this.engine.addImageRgba(hash, w, h, rgba) === OK) state.shown = true
+    } catch {
+      // no blur, then
+    }
+  }
+
+  async #load(hash: string, source: string): Promise<void> {
+    const bytes = await this.bytes(source)
+    const decoded = bytes && !this.engine.destroyed ? await this.#decode(bytes) : null
+    if (this.engine.destroyed) return decoded?.bitmap.close()
+    if (decoded) return this.#upload(hash, decoded.bitmap, decoded.flags, source === hash ? 1 : TIER_COST)
+    if (source !== hash) return this.#load(hash, hash)
+    // one without bytes may get them later; one that can't be decoded stays as it is
+    if (!bytes) this.#failed.add(hash)
+    this.engine.imageFailed(hash)
+  }
+
+  async #decode(bytes: Uint8Array): Promise<{ bitmap: ImageBitmap; flags: number } | null> {
+    if (this.engine.imageColorFlags() & IMAGE_STRAIGHT) {
+      const decoded = await decodeImage(bytes, sniffImageMime(bytes))
+      if (decoded) {
+        const { bitmap, profile } = decoded
+        return { bitmap, flags: IMAGE_STRAIGHT | (profile === 'DISPLAY_P3' ? IMAGE_DISPLAY_P3 : 0) }
+      }
+    }
+    try {
+      return { bitmap: await createImageBitmap(new Blob([bytes as Uint8Array<ArrayBuffer>])), flags: 0 }
+    } catch {
+      return null
+    }
+  }
+
+  // ---------------------------------------------------------------- handing over
+
+  #upload(hash: string, bitmap: ImageBitmap, flags: number, cost: number): Promise<void> {
+    return new Promise((done) => {
+      this.#uploads.push({ hash, bitmap, flags, cost, done })
+      this.#schedule()
+    })
+  }
+
+  #schedule() {
+    if (this.#frame || this.#timer || !this.#released || this.#uploads.length === 0) return
+    const drain = () => {
+      this.#frame = 0
+      this.#timer = undefined
+      this.#drain()
+      this.#schedule()
+    }
+    // a hidden page has no frames, and still has pictures to export
+    if (document.visibilityState === 'visible') this.#frame = requestAnimationFrame(drain)
+    else this.#timer = setTimeout(drain, 0)
+  }
+
+  #drain() {
+    let spent = 0
+    for (let next = this.#uploads[0]; next; next = this.#uploads[0]) {
+      if (spent > 0 && spent + next.cost > UPLOADS_PER_FRAME) return
+      spent += next.cost
+      this.#uploads.shift()
+      this.#handOver(next)
+      next.done()
+    }
+  }
+
+  #handOver({ hash, bitmap, flags }: Upload) {
+    if (this.engine.destroyed) return bitmap.close()
+    const state = this.#states.get(hash)
+    if (this.engine.addImage(hash, bitmap, flags) !== OK) {
+      bitmap.close()
+      this.engine.imageFailed(hash)
+    } else if (state) state.shown = true
+  }
+
+  // ---------------------------------------------------------------- import
+
+  /** Takes files into the document's store, in their order; says why one failed. */
+  import(files: readonly File[]): Promise<ImportResult> {
+    return this.#track(this.#import(files))
+  }
+
+  async #import(files: readonly File[]): Promise<ImportResult> {
+    const result: ImportResult = { images: [], failed: [] }
+    if (!this.store) return result
+    const options = { maxTextureSize: this.engine.maxTextureSize() }
+    for (const file of files) {
+      if (!(await isMediaFile(file))) continue
+      try {
+        const image = await (isVideoFile(file) ? importVideo : importImage)(file, this.store, options)
+        if (image.thumbnail) this.#tiers.set(image.hash, image.thumbnail.hash)
+        result.images.push(image)
+      } catch (error) {
+        result.failed.push({
+          name: file.name,
+          reason: error instanceof Error ? error.message : String(error),
+        })
+      }
+    }
+    return result
+  }
+
+  dispose(): void {
+    this.#disposed = true
+    for (const off of this.#offs.splice(0)) off()
+    cancelAnimationFrame(this.#frame)
+    clearTimeout(this.#timer)
+    for (const url of this.#urls.values()) URL.revokeObjectURL(url)
+    this.#urls.clear()
+    this.#listeners.clear()
+    for (const { bitmap, done } of this.#uploads.splice(0)) {
+      bitmap.close()
+      done()
+    }
+  }
+}
