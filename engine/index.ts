@@ -1,0 +1,2 @@
+/** The engine's only door for pages. */
+export * from './engine.ts'
