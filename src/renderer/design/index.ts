@@ -4,7 +4,8 @@
  * Texts       `useT()` in components, `t` and `tp` elsewhere (`src/shared/i18n`)
  * Buttons     Button, IconButton, ToggleIconButton
  * Fields      TextInput, TextArea, FieldPrefix
- * Choices     Tabs, SegmentedControl
+ * Choices     Tabs, SegmentedControl, Select
+ * Menus       MenuButton, ContextMenu; both take a list of MenuEntry
  * Overlays    Portal, useDismiss, useFocusScope, place; TooltipManager and ToastHost once per page;
  *             tooltips are attributes (`tooltipProps`), toasts a call (`showToast`)
  * Still       Icon, AgentLogo, Spinner, Avatar, Badge, Banner, Divider, EmptyState, KeyCap, Kbd, CodeBlock, Skeleton
@@ -36,6 +37,11 @@ export {
   useSelection,
 } from './lists/selection.ts'
 export { createTypeahead, typeahead } from './lists/typeahead.ts'
+export { ContextMenu, type ContextMenuProps } from './menus/ContextMenu.tsx'
+export { type MenuEntry, type MenuItem, tidy, toNativeTemplate } from './menus/entries.ts'
+export type { SelectOption } from './menus/Listbox.tsx'
+export { MenuButton, type MenuButtonProps } from './menus/MenuButton.tsx'
+export { Select, type SelectProps } from './menus/Select.tsx'
 export { useDismiss } from './overlay/dismiss.ts'
 export {
   FocusTrap,

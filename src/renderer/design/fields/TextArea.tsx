@@ -24,6 +24,7 @@ export function TextArea({
   maxRows = 8,
   onExit,
   className,
+  style,
   ...rest
 }: TextAreaProps) {
   const draft = useTextDraft({ value, onCommit, onChange, onExit })
@@ -42,7 +43,7 @@ export function TextArea({
       className={cx('ds-text-area', className)}
       spellCheck={false}
       value={draft.text}
-      style={{ height: rows * 16 + 10 }}
+      style={{ height: rows * 16 + 10, ...style }}
       onChange={(event) => draft.edit(event.target.value)}
       onKeyDown={onKeyDown}
       onKeyUp={(event) => event.stopPropagation()}

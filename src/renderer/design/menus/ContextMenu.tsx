@@ -1,0 +1,69 @@
+import { type RefObject, useEffect, useRef } from 'react'
+import type { CommonBridge } from '../../../shared/bridge.ts'
+import { useDismiss } from '../overlay/dismiss.ts'
+import { Portal } from '../overlay/portal.tsx'
+import { toNativeTemplate } from './entries.ts'
+import { MenuPanel, type MenuPanelProps } from './MenuPanel.tsx'
+
+export interface ContextMenuProps
+  extends Omit<MenuPanelProps, 'onBack' | 'parent' | 'focus' | 'submenu' | 'edges'> {
+  /** `native` shows the entries as a menu of the desktop where there is one. */
+  renderer?: 'dom' | 'native'
+  /** The button that opened the menu: its own presses don't dismiss it. */
+  ignore?: Element | RefObject<Element | null> | null
+}
+
+const nativePopup = () => (window as { quorix?: Partial<CommonBridge> }).quorix?.menu?.popup
+
+/** A menu at a point of the page. Its caller shows it and takes it away in `onClose`. */
+export function ContextMenu({ renderer = 'dom', ignore, ...props }: ContextMenuProps) {
+  const popup = renderer === 'native' ? nativePopup() : undefined
+  if (popup) return <NativeMenu popup={popup} {...props} />
+  if (props.static) return <MenuPanel {...props} onSelect={choosing(props)} />
+  return (
+    // menus are dark on every page
+    <Portal theme="dark">
+      <FloatingMenu ignore={ignore} {...props} />
+    </Portal>
+  )
+}
+
+const choosing =
+  ({ onSelect, onClose }: Pick<ContextMenuProps, 'onSelect' | 'onClose'>) =>
+  (id: string) => {
+    onSelect(id)
+    onClose()
+  }
+
+function FloatingMenu({ ignore, ...props }: Omit<ContextMenuProps, 'renderer'>) {
+  const inside = useRef<HTMLDivElement>(null)
+  useDismiss(inside, props.onClose, { ignore, wheel: true, blur: true, resize: true, escape: false })
+  return (
+    <div ref={inside} style={{ display: 'contents' }}>
+      <MenuPanel {...props} onSelect={choosing(props)} />
+    </div>
+  )
+}
+
+function NativeMenu({
+  popup,
+  ...props
+}: Omit<ContextMenuProps, 'renderer'> & { popup: CommonBridge['menu']['popup'] }) {
+  const latest = useRef(props)
+  latest.current = props
+  useEffect(() => {
+    let shown = true
+    const { entries, at } = latest.current
+    popup(toNativeTemplate(entries), { x: at.x, y: at.y })
+      .catch(() => null)
+      .then((id) => {
+        if (!shown) return
+        if (id) latest.current.onSelect(id)
+        latest.current.onClose()
+      })
+    return () => {
+      shown = false
+    }
+  }, [popup])
+  return null
+}

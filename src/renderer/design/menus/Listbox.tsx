@@ -1,0 +1,209 @@
+import {
+  type KeyboardEvent,
+  type RefObject,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { PREVIEW_DELAY } from '../../../shared/design/interaction.ts'
+import { Icon } from '../icons/Icon.tsx'
+import { nextEnabled } from '../lists/roving.ts'
+import { createTypeahead, typeahead } from '../lists/typeahead.ts'
+import { useDismiss } from '../overlay/dismiss.ts'
+import { placeBelow, placeOverTrigger, viewOf } from '../overlay/place.ts'
+import './Menu.css'
+
+export type SelectValue = string | number
+
+export type SelectOption<Value extends SelectValue = string> =
+  | '-'
+  | {
+      value: Value
+      label: string
+      /** Shown in the field in place of the label. */
+      valueLabel?: string
+      /** Shown in the field in place of text. */
+      image?: React.ReactElement
+      hint?: string
+      disabled?: boolean
+    }
+
+interface ListboxProps<Value extends SelectValue> {
+  id: string
+  label: string
+  trigger: RefObject<HTMLElement | null>
+  options: readonly SelectOption<Value>[]
+  /** Null when the selected items differ. */
+  value: Value | null
+  static?: boolean
+  noCheck?: boolean
+  below?: boolean
+  width?: number
+  onPreview?: (value: Value | null) => void
+  previewDelay?: number
+  openUnhighlighted?: boolean
+  onPick: (value: Value) => void
+  onClose: (returnFocus?: boolean) => void
+}
+
+/** A select field's list of options. */
+export function Listbox<Value extends SelectValue>({
+  id,
+  label,
+  trigger,
+  options,
+  value,
+  noCheck = false,
+  below = false,
+  width,
+  openUnhighlighted = false,
+  onPick,
+  onClose,
+  ...rest
+}: ListboxProps<Value>) {
+  const list = useRef<HTMLDivElement>(null)
+  const lines = useId()
+  const type = useRef(createTypeahead())
+  const enabled = (index: number) => {
+    const option = options[index]
+    return option !== undefined && option !== '-' && !option.disabled
+  }
+  const chosen = options.findIndex((option) => option !== '-' && option.value === value)
+  const [highlighted, setHighlighted] = useState(openUnhighlighted || rest.static ? -1 : chosen)
+  usePreview(options, highlighted, value, rest)
+  useDismiss(list, () => onClose(false), {
+    enabled: !rest.static,
+    ignore: trigger,
+    wheel: true,
+    resize: true,
+  })
+
+  useLayoutEffect(() => {
+    const element = list.current
+    const anchor = trigger.current?.getBoundingClientRect()
+    if (!element || !anchor || rest.static) return
+    element.style.minWidth = `${Math.round(anchor.width + (below ? 0 : 16))}px`
+    const box = { width: element.offsetWidth, height: element.offsetHeight }
+    const item = element.querySelector<HTMLElement>('[aria-selected="true"]')
+    const view = viewOf(element.ownerDocument.defaultView ?? window)
+    const at = below
+      ? placeBelow(anchor, box, view)
+      : placeOverTrigger(anchor, item && item.offsetTop, item?.offsetHeight ?? 0, box, view)
+    Object.assign(element.style, { left: `${at.x}px`, top: `${at.y}px`, visibility: '' })
+    item?.scrollIntoView({ block: 'nearest' })
+    element.focus({ preventScroll: true })
+  }, [trigger, below, rest.static])
+
+  const highlight = (index: number) => {
+    if (index < 0) return
+    setHighlighted(index)
+    list.current?.querySelector(`[data-option="${index}"]`)?.scrollIntoView({ block: 'nearest' })
+  }
+  const pick = (index: number) => {
+    const option = options[index]
+    if (option && option !== '-' && !option.disabled) onPick(option.value)
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    event.stopPropagation()
+    const { key } = event
+    if (key === 'ArrowDown') highlight(nextEnabled(options.length, enabled, highlighted, 1))
+    else if (key === 'ArrowUp') highlight(nextEnabled(options.length, enabled, highlighted, -1))
+    else if (key === 'Home') highlight(nextEnabled(options.length, enabled, -1, 1))
+    else if (key === 'End') highlight(nextEnabled(options.length, enabled, -1, -1))
+    else if (key === 'Enter' || key === ' ') pick(highlighted)
+    else if (key === 'Escape') onClose()
+    else if (key === 'Tab') return onClose(false)
+    else if (key.length === 1 && !event.metaKey && !event.ctrlKey && !event.altKey) {
+      const labels = options.map((option) => (option === '-' || option.disabled ? null : option.label))
+      highlight(typeahead(labels, type.current(key), highlighted))
+    } else return
+    event.preventDefault()
+  }
+  return (
+    <div
+      ref={list}
+      id={id}
+      data-ds="Menu"
+      data-static={rest.static ? '' : undefined}
+      role="listbox"
+      aria-label={label}
+      aria-activedescendant={highlighted >= 0 ? `${lines}-${highlighted}` : undefined}
+      tabIndex={rest.static ? 0 : -1}
+      className="ds-menu"
+      style={{ width, visibility: rest.static ? undefined : 'hidden' }}
+      onKeyDown={onKeyDown}
+      onPointerMove={(event) => {
+        const line = (event.target as Element).closest<HTMLElement>('[data-option]')
+        const index = line ? Number(line.dataset.option) : -1
+        if (index !== highlighted && enabled(index)) setHighlighted(index)
+      }}
+      onClick={(event) => {
+        const line = (event.target as Element).closest<HTMLElement>('[data-option]')
+        if (line) pick(Number(line.dataset.option))
+      }}
+    >
+      {options.map((option, index) =>
+        option === '-' ? (
+          <div key={`-${index}`} role="presentation" className="ds-menu-separator" />
+        ) : (
+          <div
+            key={option.value}
+            id={`${lines}-${index}`}
+            role="option"
+            aria-selected={index === chosen}
+            aria-disabled={option.disabled || undefined}
+            data-option={index}
+            data-highlighted={index === highlighted ? '' : undefined}
+            className="ds-menu-item"
+          >
+            {!noCheck && (
+              <span className="ds-menu-column">{index === chosen && <Icon name="16.check" />}</span>
+            )}
+            <span className="ds-menu-label">{option.label}</span>
+            {option.hint && (
+              <>
+                <span className="ds-menu-space-between" />
+                <span className="ds-menu-hint">{option.hint}</span>
+              </>
+            )}
+          </div>
+        ),
+      )}
+    </div>
+  )
+}
+
+/** Previews the option that rests highlighted; ends the preview once, also when the list goes away. */
+function usePreview<Value extends SelectValue>(
+  options: readonly SelectOption<Value>[],
+  highlighted: number,
+  value: Value | null,
+  { onPreview, previewDelay = PREVIEW_DELAY }: Pick<ListboxProps<Value>, 'onPreview' | 'previewDelay'>,
+): void {
+  const latest = useRef(onPreview)
+  latest.current = onPreview
+  const [opened] = useState(value)
+  const reported = useRef<Value | null>(null)
+  const option = options[highlighted]
+  const wanted = option && option !== '-' && option.value !== opened ? option.value : null
+
+  useEffect(() => {
+    const report = () => {
+      if (reported.current === wanted) return
+      reported.current = wanted
+      latest.current?.(wanted)
+    }
+    if (wanted === null) return report()
+    const timer = setTimeout(report, previewDelay)
+    return () => clearTimeout(timer)
+  }, [wanted, previewDelay])
+
+  useEffect(
+    () => () => {
+      if (reported.current !== null) latest.current?.(null)
+    },
+    [],
+  )
+}

@@ -1,0 +1,131 @@
+import { type ComponentProps, type ReactNode, useRef, useState } from 'react'
+import { cx } from '../cx.ts'
+import { tooltipProps } from '../overlay/Tooltip.tsx'
+import { ContextMenu } from './ContextMenu.tsx'
+import type { MenuEntry } from './entries.ts'
+import './Menu.css'
+import type { MenuPosition } from './placing.ts'
+
+export interface MenuButtonProps extends Omit<ComponentProps<'button'>, 'onSelect'> {
+  /** A list, or a function that is asked while the menu is open. */
+  entries: readonly MenuEntry[] | (() => readonly MenuEntry[])
+  onSelect: (id: string) => void
+  children?: ReactNode
+  label: string
+  placement?: 'bottom' | 'top'
+  align?: 'start' | 'center' | 'end'
+  gap?: number
+  alignOffset?: number
+  /** Opens above the button when there is no room below. */
+  flip?: boolean
+  extend?: boolean
+  named?: boolean
+  flush?: boolean
+  /** The selector of a field around the button: the menu opens over it. */
+  overField?: string
+  overAlign?: 'left' | 'right'
+  overOffset?: number
+  menuClassName?: string
+  menuWidth?: number
+  tooltip?: boolean | string
+  shortcut?: string
+  head?: (close: () => void) => ReactNode
+  onHighlight?: (id: string | null) => void
+}
+
+export function MenuButton({
+  entries,
+  onSelect,
+  children,
+  label,
+  placement = 'bottom',
+  align = 'start',
+  gap = 4,
+  alignOffset = 0,
+  flip = false,
+  extend = false,
+  named = false,
+  flush = false,
+  overField,
+  overAlign,
+  overOffset,
+  menuClassName,
+  menuWidth,
+  tooltip = false,
+  shortcut,
+  tabIndex,
+  head,
+  onHighlight,
+  className,
+  ...rest
+}: MenuButtonProps) {
+  const button = useRef<HTMLButtonElement>(null)
+  const [at, setAt] = useState<MenuPosition | null>(null)
+
+  const open = () => {
+    const element = button.current
+    if (!element) return
+    const box = element.getBoundingClientRect()
+    const field = overField ? element.closest(overField) : null
+    setAt({
+      x: align === 'center' && menuWidth ? box.left + box.width / 2 - menuWidth / 2 : box.left,
+      y: placement === 'top' ? box.top - 8 : box.bottom + gap,
+      over: field ? { rect: field.getBoundingClientRect(), align: overAlign, dy: overOffset } : undefined,
+      flipX: align === 'end' ? box.right + alignOffset : undefined,
+      flipY: flip && placement !== 'top' ? box.top - gap : undefined,
+    })
+  }
+  const close = () => {
+    setAt(null)
+    onHighlight?.(null)
+  }
+  const text = tooltip === true ? label : tooltip || undefined
+  return (
+    <>
+      <button
+        ref={button}
+        data-ds="MenuButton"
+        data-open={at ? '' : undefined}
+        data-field-menu={overField ? '' : undefined}
+        type="button"
+        aria-label={label}
+        aria-haspopup="menu"
+        aria-expanded={at !== null}
+        tabIndex={tabIndex ?? (overField ? -1 : undefined)}
+        className={cx('ds-menu-button', className)}
+        onClick={() => (at ? close() : open())}
+        onKeyDown={(event) => {
+          if (event.key !== 'ArrowDown' || at || placement !== 'bottom') return
+          event.preventDefault()
+          open()
+        }}
+        {...(at ? undefined : tooltipProps(text, text && shortcut))}
+        {...rest}
+      >
+        {children}
+      </button>
+      {at && (
+        <ContextMenu
+          at={at}
+          entries={typeof entries === 'function' ? entries() : entries}
+          onSelect={onSelect}
+          onClose={() => {
+            close()
+            button.current?.focus({ preventScroll: true })
+          }}
+          ignore={button}
+          above={placement === 'top'}
+          keepTop
+          extend={extend}
+          dropdown={named}
+          flush={flush}
+          label={named || flush ? label : undefined}
+          className={menuClassName}
+          width={menuWidth}
+          head={head}
+          onHighlight={onHighlight}
+        />
+      )}
+    </>
+  )
+}

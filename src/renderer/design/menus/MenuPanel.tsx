@@ -1,0 +1,288 @@
+import {
+  type KeyboardEvent,
+  type PointerEvent,
+  type ReactNode,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
+import { EDGE } from '../../../shared/design/interaction.ts'
+import { timing } from '../../../shared/design/tokens.ts'
+import { cx } from '../cx.ts'
+import { Icon } from '../icons/Icon.tsx'
+import { nextEnabled } from '../lists/roving.ts'
+import { createTypeahead, typeahead } from '../lists/typeahead.ts'
+import type { Point } from '../overlay/place.ts'
+import { isChoosable, isItem, type MenuEntry, tidy } from './entries.ts'
+import './Menu.css'
+import { MenuLine } from './MenuLine.tsx'
+import { type MenuPlacing, type MenuPosition, placePanel, slidePanel } from './placing.ts'
+
+/** How long in ms an open submenu waits while the pointer heads for it across other lines. */
+const HEADING_HOLD = 300
+
+export interface MenuPanelProps extends MenuPlacing {
+  at: MenuPosition
+  entries: readonly MenuEntry[]
+  onSelect: (id: string) => void
+  onClose: () => void
+  /** Goes back to the menu that opened this one. */
+  onBack?: () => void
+  /** The level that opened this one. */
+  parent?: string
+  focus?: boolean
+  static?: boolean
+  /** The id of an entry to show highlighted. */
+  highlighted?: string
+  label?: string
+  context?: boolean
+  dropdown?: boolean
+  flush?: boolean
+  className?: string
+  minWidth?: number
+  width?: number
+  head?: (close: () => void) => ReactNode
+  onHighlight?: (id: string | null) => void
+}
+
+interface OpenSubmenu {
+  index: number
+  at: MenuPosition
+  focus: boolean
+}
+
+export function MenuPanel(props: MenuPanelProps) {
+  const { at, onSelect, onClose, onBack, focus = true, onHighlight } = props
+  const entries = useMemo(() => tidy(props.entries), [props.entries])
+  const id = useId()
+  const panel = useRef<HTMLDivElement>(null)
+  const [highlighted, setHighlighted] = useState(() =>
+    entries.findIndex((entry) => isItem(entry) && entry.id === props.highlighted),
+  )
+  const [submenu, setSubmenu] = useState<OpenSubmenu | null>(null)
+  const pending = useRef(0)
+  const pointer = useRef<Point | null>(null)
+  const type = useRef(createTypeahead())
+  const columns = useMemo(() => {
+    const items = entries.filter(isItem)
+    return {
+      checks: items.some((item) => item.checked !== undefined && !item.checkEnd),
+      icons: items.some((item) => (item.icon && !item.inlineIcon) || item.avatar),
+    }
+  }, [entries])
+
+  const placing = useRef({ at, how: props })
+  placing.current = { at, how: props }
+  useLayoutEffect(() => {
+    const element = panel.current
+    if (!element || placing.current.how.static) return
+    placePanel(element, placing.current.at, placing.current.how)
+  }, [])
+  useLayoutEffect(() => {
+    if (focus && !placing.current.how.static) panel.current?.focus({ preventScroll: true })
+  }, [focus])
+  useEffect(() => () => clearTimeout(pending.current), [])
+
+  const highlight = (index: number) => {
+    setHighlighted(index)
+    const line = panel.current?.querySelector(`[data-menu-index="${index}"]`)
+    if (!panel.current || !line) return
+    if (!props.extend) return line.scrollIntoView({ block: 'nearest' })
+    const below = line.getBoundingClientRect().bottom - (window.innerHeight - 48)
+    if (below > 0) slidePanel(panel.current, below)
+  }
+  const openSubmenu = (index: number, withFocus: boolean) => {
+    clearTimeout(pending.current)
+    const line = panel.current?.querySelector(`[data-menu-index="${index}"]`)?.getBoundingClientRect()
+    const box = panel.current?.getBoundingClientRect()
+    if (!line || !box) return
+    const flipX = box.left - 4
+    setSubmenu({ index, at: { x: box.right + 4, y: line.top - 8, flipX }, focus: withFocus })
+  }
+  const choose = (index: number, byKey: boolean) => {
+    const entry = entries[index]
+    if (!isChoosable(entry)) return
+    if (entry.items) openSubmenu(index, byKey)
+    else onSelect(entry.id)
+  }
+
+  const enter = (index: number) => {
+    const entry = entries[index]
+    setHighlighted(index)
+    const opens = isChoosable(entry) && entry.items
+    if (!opens) setSubmenu(null)
+    else if (submenu) openSubmenu(index, false)
+    else pending.current = window.setTimeout(() => openSubmenu(index, false), timing.submenu)
+  }
+  const onPointerMove = (event: PointerEvent) => {
+    const before = pointer.current
+    pointer.current = { x: event.clientX, y: event.clientY }
+    const line = (event.target as Element).closest<HTMLElement>('[data-menu-index]')
+    if (!line) return
+    const index = Number(line.dataset.menuIndex)
+    if (index === hovered.current) return
+    hovered.current = index
+    const entry = entries[index]
+    onHighlight?.(isItem(entry) ? entry.id : null)
+    clearTimeout(pending.current)
+    if (panel.current?.contains(document.activeElement) === false && !props.static)
+      panel.current.focus({ preventScroll: true })
+    if (submenu && submenu.index !== index && before && headsFor(id, before, pointer.current))
+      pending.current = window.setTimeout(() => enter(index), HEADING_HOLD)
+    else if (submenu?.index !== index) enter(index)
+    else setHighlighted(index)
+  }
+  const hovered = useRef(-1)
+  const onPointerLeave = () => {
+    hovered.current = -1
+    if (submenu) return
+    clearTimeout(pending.current)
+    if (!props.static) setHighlighted(-1)
+  }
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    event.stopPropagation()
+    // a field in the menu's head keeps its own keys
+    if (event.target !== panel.current) return
+    const entry = entries[highlighted]
+    const move = (from: number, step: 1 | -1) => {
+      const next = nextEnabled(entries.length, (at) => isChoosable(entries[at]), from, step)
+      if (next < 0) return
+      setSubmenu(null)
+      highlight(next)
+      onHighlight?.((entries[next] as { id: string }).id)
+    }
+    switch (event.key) {
+      case 'ArrowDown':
+        move(highlighted, 1)
+        break
+      case 'ArrowUp':
+        move(highlighted, -1)
+        break
+      case 'Home':
+        move(-1, 1)
+        break
+      case 'End':
+        move(-1, -1)
+        break
+      case 'Enter':
+      case ' ':
+        choose(highlighted, true)
+        break
+      case 'ArrowRight':
+        if (isChoosable(entry) && entry.items) openSubmenu(highlighted, true)
+        break
+      case 'ArrowLeft':
+        onBack?.()
+        break
+      case 'Escape':
+        if (onBack) onBack()
+        else onClose()
+        break
+      case 'Tab':
+        onClose()
+        break
+      default: {
+        if (event.key.length !== 1 || event.metaKey || event.ctrlKey || event.altKey) return
+        const labels = entries.map((one) => (isChoosable(one) ? one.label : null))
+        const found = typeahead(labels, type.current(event.key), highlighted)
+        if (found >= 0) highlight(found)
+      }
+    }
+    event.preventDefault()
+  }
+
+  const inner = submenu ? entries[submenu.index] : undefined
+  const over = at.over && at.over.align !== 'right'
+  const minWidth = over && at.over ? Math.round(at.over.rect.right - at.over.rect.left + 8) : props.minWidth
+  return (
+    <>
+      <div
+        ref={panel}
+        id={id}
+        data-ds="Menu"
+        data-static={props.static ? '' : undefined}
+        data-menu-parent={props.parent}
+        role="menu"
+        aria-label={props.label}
+        aria-activedescendant={highlighted >= 0 ? `${id}-${highlighted}` : undefined}
+        tabIndex={props.static ? 0 : -1}
+        className={cx(
+          'ds-menu',
+          props.context && 'ds-menu-context',
+          (props.dropdown || props.flush) && 'ds-menu-flush',
+          props.extend && 'ds-menu-extended',
+          props.className,
+        )}
+        style={{
+          minWidth: at.over?.align === 'right' ? (props.minWidth ?? 156) : minWidth,
+          width: props.width,
+          visibility: props.static ? undefined : 'hidden',
+        }}
+        onPointerMove={onPointerMove}
+        onPointerLeave={onPointerLeave}
+        onKeyDown={onKeyDown}
+        onClick={(event) => {
+          const line = (event.target as Element).closest<HTMLElement>('[data-menu-index]')
+          if (line) choose(Number(line.dataset.menuIndex), false)
+        }}
+        onContextMenu={(event) => event.preventDefault()}
+        onWheel={props.extend ? (event) => slidePanel(event.currentTarget, event.deltaY) : undefined}
+      >
+        {props.head?.(onClose)}
+        {entries.map((entry, index) => (
+          <MenuLine
+            key={isItem(entry) ? entry.id : `-${index}`}
+            id={`${id}-${index}`}
+            index={index}
+            entry={entry}
+            highlighted={index === highlighted && (props.static || isChoosable(entry))}
+            open={submenu?.index === index}
+            {...columns}
+          />
+        ))}
+        {props.extend && (
+          <div className="ds-menu-below" aria-hidden>
+            <Icon name="16.chevron.down" />
+          </div>
+        )}
+      </div>
+      {submenu && isItem(inner) && inner.items && (
+        <MenuPanel
+          key={submenu.index}
+          submenu
+          parent={id}
+          at={submenu.at}
+          entries={inner.items}
+          focus={submenu.focus}
+          minWidth={inner.minWidth}
+          width={inner.width}
+          edges={{ top: EDGE - 1, bottom: inner.edgeBottom ?? EDGE - 1 }}
+          label={inner.label}
+          onSelect={onSelect}
+          onClose={onClose}
+          onHighlight={onHighlight}
+          onBack={() => {
+            setSubmenu(null)
+            panel.current?.focus({ preventScroll: true })
+          }}
+        />
+      )}
+    </>
+  )
+}
+
+/** Whether the pointer moves towards the submenu: into the triangle between where it was and its near edge. */
+function headsFor(parent: string, before: Point, now: Point): boolean {
+  const box = document.querySelector(`[data-menu-parent="${parent}"]`)?.getBoundingClientRect()
+  if (!box) return false
+  const x = box.left > before.x ? box.left : box.right
+  const corner = (a: Point, b: Point) => (b.x - a.x) * (now.y - a.y) - (b.y - a.y) * (now.x - a.x)
+  const top = { x, y: box.top }
+  const bottom = { x, y: box.bottom }
+  const turns = [corner(before, top), corner(top, bottom), corner(bottom, before)]
+  return turns.every((turn) => turn >= 0) || turns.every((turn) => turn <= 0)
+}

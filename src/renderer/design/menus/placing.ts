@@ -1,0 +1,95 @@
+/** Where a menu's panel goes once its size is known. */
+import { EDGE } from '../../../shared/design/interaction.ts'
+import { placeMenu, type Rect, viewOf } from '../overlay/place.ts'
+
+export interface MenuPosition {
+  x: number
+  y: number
+  /** Lays the panel over a field, the checked line covering it. */
+  over?: { rect: DOMRect | Rect; align?: 'left' | 'right'; dy?: number }
+  /** Where the panel's right or bottom edge goes when it has to flip. */
+  flipX?: number
+  flipY?: number
+}
+
+export interface MenuPlacing {
+  above?: boolean
+  keepTop?: boolean
+  extend?: boolean
+  submenu?: boolean
+  edges?: { top: number; bottom: number }
+}
+
+/** A panel shrinks below its opener only while this much room is left, in px. */
+const SMALLEST = 160
+
+const hold = (value: number, low: number, high: number) => Math.max(low, Math.min(value, high))
+
+export function placePanel(panel: HTMLElement, at: MenuPosition, how: MenuPlacing): void {
+  const view = viewOf(panel.ownerDocument.defaultView ?? window)
+  const edges = how.edges ?? { top: EDGE, bottom: EDGE }
+  const { style } = panel
+  style.maxHeight = how.extend ? 'none' : ''
+  const width = panel.offsetWidth
+  const height = panel.offsetHeight
+  const put = (left: number, top: number) => {
+    style.left = `${left}px`
+    style.top = `${top}px`
+    style.visibility = ''
+  }
+
+  if (at.over) {
+    const { rect, align = 'left', dy = 0 } = at.over
+    const checked = panel.querySelector<HTMLElement>('[aria-checked="true"]')
+    const top = checked ? rect.top - checked.offsetTop + dy : rect.bottom + 4
+    const left = align === 'right' ? rect.right - width : rect.left
+    put(
+      Math.round(hold(left, EDGE, view.width - EDGE - width)),
+      Math.round(hold(top, EDGE, view.height - EDGE - height)),
+    )
+    checked?.scrollIntoView({ block: 'nearest' })
+    return
+  }
+  if (how.extend) {
+    put(placeMenu(at.x, at.y, { width, height }, view, at.flipX).x, at.y)
+    panel.dataset.home = String(at.y)
+    markMore(panel)
+    return
+  }
+  const tall = view.height - edges.top - edges.bottom
+  if (how.submenu && panel.scrollHeight > tall) {
+    style.maxHeight = `${tall}px`
+    put(placeMenu(at.x, edges.top, { width, height: tall }, view, at.flipX, edges).x, edges.top)
+    return
+  }
+  const room = view.height - EDGE - at.y
+  let top = at.y
+  let kept = height
+  if (how.above) top = Math.max(EDGE, at.y - height)
+  else if (at.flipY !== undefined && at.y + height > view.height - 2 * EDGE && at.flipY - height >= EDGE)
+    top = at.flipY - height
+  else if (how.keepTop && height > room && room >= SMALLEST) {
+    style.maxHeight = `${room}px`
+    kept = room
+  }
+  const corner = placeMenu(at.x, top, { width, height: kept }, view, at.flipX, edges)
+  put(corner.x, corner.y)
+}
+
+/** Shows the bar at the window's bottom while an extended panel runs on below it. */
+function markMore(panel: HTMLElement): void {
+  const view = viewOf(panel.ownerDocument.defaultView ?? window)
+  panel.toggleAttribute('data-more', panel.getBoundingClientRect().bottom > view.height - EDGE)
+  const bar = panel.querySelector<HTMLElement>('.ds-menu-below')
+  if (bar) bar.style.width = `${panel.offsetWidth}px`
+}
+
+/** A panel longer than the window moves up under the wheel instead of scrolling inside. */
+export function slidePanel(panel: HTMLElement, by: number): void {
+  const view = viewOf(panel.ownerDocument.defaultView ?? window)
+  const box = panel.getBoundingClientRect()
+  const home = Number(panel.dataset.home)
+  const highest = Math.min(home, view.height - EDGE - box.height)
+  panel.style.top = `${hold(box.top - by, highest, home)}px`
+  markMore(panel)
+}
