@@ -14,6 +14,25 @@ import { parentMatrix } from './booleans.ts'
 import { fittedFields, joinedNetworks, networkOfPath, transformedNetwork } from './network.ts'
 import { lookOf, placeOf, targetsOf } from './targets.ts'
 
+/** Cleared when a shape becomes a free path: fields that only shaped it before. */
+export const SHAPE_ONLY: Partial<NodeChange> = {
+  cornerRadius: undefined,
+  rectangleCornerRadiiIndependent: undefined,
+  rectangleTopLeftCornerRadius: undefined,
+  rectangleTopRightCornerRadius: undefined,
+  rectangleBottomRightCornerRadius: undefined,
+  rectangleBottomLeftCornerRadius: undefined,
+  cornerSmoothing: undefined,
+  invertedCornerMask: undefined,
+  arcData: undefined,
+  count: undefined,
+  starInnerScale: undefined,
+  booleanOperation: undefined,
+  textData: undefined,
+  resizeToFit: undefined,
+  borderStrokeWeightsIndependent: undefined,
+}
+
 /** A painted area, on the way into one common path. */
 export interface FlatPart {
   path: PathData
@@ -112,25 +131,8 @@ function flatten(it: Instance, nodes: readonly Node[]): string[] {
   return it.write('Flatten', (write) => {
     const fields = fittedFields(it.doc, net, IDENTITY, styles)
     const stroke: Partial<NodeChange> = keepStroke ? {} : { strokePaints: [] }
-    const shapeOnly: Partial<NodeChange> = {
-      cornerRadius: undefined,
-      rectangleCornerRadiiIndependent: undefined,
-      rectangleTopLeftCornerRadius: undefined,
-      rectangleTopRightCornerRadius: undefined,
-      rectangleBottomRightCornerRadius: undefined,
-      rectangleBottomLeftCornerRadius: undefined,
-      cornerSmoothing: undefined,
-      invertedCornerMask: undefined,
-      arcData: undefined,
-      count: undefined,
-      starInnerScale: undefined,
-      booleanOperation: undefined,
-      textData: undefined,
-      resizeToFit: undefined,
-      borderStrokeWeightsIndependent: undefined,
-    }
     if (nodes.length === 1 && top.nodes.length === 0 && top.type !== 'INSTANCE') {
-      write.set(top, { ...shapeOnly, ...fields, ...stroke, type: 'VECTOR' })
+      write.set(top, { ...SHAPE_ONLY, ...fields, ...stroke, type: 'VECTOR' })
       return [top.key]
     }
     const gone = new Set(nodes)

@@ -2,19 +2,21 @@ import type { Command, Hooks } from '../hooks.ts'
 import type { Instance } from '../kernel.ts'
 import { kitLoaded, setKit } from '../look/kit.ts'
 import { installBooleans } from './booleans.ts'
+import { installEdit } from './edit/index.ts'
 import { installFlatten } from './flatten.ts'
 import { installRepeats } from './repeats.ts'
 import { installStrokes } from './strokes.ts'
 
 /** Gives the engine its path commands and edit modes. */
 export function installVector(hooks: Hooks): void {
-  const own = { ...hooks, commands: {} } as Hooks
-  installBooleans(own)
-  installFlatten(own)
-  installRepeats(own)
-  installStrokes(own)
-  for (const [name, command] of Object.entries(own.commands)) {
-    hooks.commands[name as keyof Hooks['commands']] = ready(command)
+  const others = new Set(Object.keys(hooks.commands))
+  installBooleans(hooks)
+  installFlatten(hooks)
+  installRepeats(hooks)
+  installStrokes(hooks)
+  installEdit(hooks)
+  for (const [name, command] of Object.entries(hooks.commands)) {
+    if (!others.has(name)) hooks.commands[name as keyof Hooks['commands']] = ready(command)
   }
 }
 

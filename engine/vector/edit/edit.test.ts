@@ -1,0 +1,304 @@
+import type { CanvasKit } from 'canvaskit-wasm'
+import { beforeAll, describe, expect, it } from 'vitest'
+import { pathBounds } from '../../../src/shared/look/path.ts'
+import { runCommand } from '../../commands/run.ts'
+import { PointerType } from '../../engine.ts'
+import type { EngineInstance } from '../../instance.ts'
+import type { Node, PointerInput } from '../../kernel.ts'
+import { type Drawn, engineOf, solid, startLookInNode } from '../../look/fixture.ts'
+import { outline } from '../../look/outline.ts'
+import { hooks } from '../../parts.ts'
+import { VectorEdit } from './mode.ts'
+
+let kit: CanvasKit
+beforeAll(async () => {
+  kit = await startLookInNode()
+})
+
+type Keys = Partial<Pick<PointerInput, 'shift' | 'alt' | 'primary' | 'clicks'>>
+
+/** A hand on the canvas at 100 %, so that page units are pixels. */
+class Hand {
+  constructor(readonly edit: VectorEdit) {}
+
+  private send(type: number, [x, y]: readonly [number, number], keys: Keys) {
+    this.edit.pointer({
+      type,
+      x,
+      y,
+      page: { x, y },
+      button: 0,
+      buttons: 1,
+      shift: false,
+      alt: false,
+      primary: false,
+      ctrl: false,
+      pressure: 0.5,
+      clicks: 1,
+      kind: 0,
+      time: 0,
+      ...keys,
+    })
+  }
+
+  /** Presses at the first place, passes through the others and lets go at the last. */
+  pull(places: readonly (readonly [number, number])[], keys: Keys = {}) {
+    this.send(PointerType.DOWN, places[0], keys)
+    for (const place of places.slice(1)) this.send(PointerType.MOVE, place, keys)
+    this.send(PointerType.UP, places[places.length - 1], keys)
+    return this
+  }
+
+  click(x: number, y: number, keys: Keys = {}) {
+    return this.pull([[x, y]], keys)
+  }
+
+  press(key: string, shift = false) {
+    this.edit.key({
+      phase: 'down',
+      code: key,
+      key,
+      shift,
+      alt: false,
+      primary: false,
+      ctrl: false,
+      repeat: false,
+    })
+    return this
+  }
+}
+
+const box: Drawn = { x: 100, y: 100, w: 100, h: 100, fillPaints: [solid(1, 0, 0)] }
+
+function edited(layers: Drawn[], tool = 'MOVE'): { engine: EngineInstance; edit: VectorEdit; hand: Hand } {
+  const engine = engineOf(kit, layers)
+  const edit = new VectorEdit(engine, engine.doc.pages[0].nodes)
+  edit.setTool(tool)
+  return { engine, edit, hand: new Hand(edit) }
+}
+
+/** Where a layer's path lies on the page. */
+function onPage(engine: EngineInstance, node: Node) {
+  const b = pathBounds(outline(node).line)
+  const { m02, m12 } = engine.doc.pageMatrix(node)
+  return b && [b.x0 + m02, b.y0 + m12, b.x1 + m02, b.y1 + m12].map((v) => Math.round(v * 10) / 10)
+}
+const first = (engine: EngineInstance): Node => engine.doc.pages[0].nodes[0]
+const state = (engine: EngineInstance) => engine.doc.pages[0].nodes.map((n) => ({ ...n.rec }))
+
+describe('moving points', () => {
+  it('turns a shape into a path at the first change and moves nothing on release', () => {
+    const { engine, hand } = edited([box])
+    const before = state(engine)
+    expect(first(engine).type).toBe('ROUNDED_RECTANGLE')
+    hand.pull([
+      [200, 200],
+      [230, 210],
+      [260, 240],
+    ])
+    expect(first(engine).type).toBe('VECTOR')
+    expect(onPage(engine, first(engine))).toEqual([100, 100, 260, 240])
+    expect(engine.steps.undoState().undoLabel).toBe('Move points')
+    engine.steps.undo()
+    expect(state(engine)).toEqual(before)
+  })
+
+  it('takes a cancelled drag back', () => {
+    const { engine, edit, hand } = edited([box])
+    const before = state(engine)
+    edit.pointer({
+      ...({} as PointerInput),
+      type: PointerType.DOWN,
+      x: 200,
+      y: 200,
+      page: { x: 200, y: 200 },
+      button: 0,
+      clicks: 1,
+    })
+    edit.pointer({
+      ...({} as PointerInput),
+      type: PointerType.MOVE,
+      x: 260,
+      y: 240,
+      page: { x: 260, y: 240 },
+    })
+    expect(state(engine)).not.toEqual(before)
+    hand.press('Escape')
+    expect(state(engine)).toEqual(before)
+    expect(engine.steps.undoState().canUndo).toBe(false)
+  })
+
+  it('selects by a marquee, deletes with and without healing, and drops an emptied layer', () => {
+    const { engine, edit, hand } = edited([{ ...box, type: 'ELLIPSE' }])
+    hand.pull([
+      [190, 90],
+      [230, 210],
+    ])
+    expect(edit.paths[0].vertices.size).toBe(1)
+    hand.press('Delete', true)
+    expect(edit.paths[0].net.segments).toHaveLength(3)
+    expect(first(engine).get('vectorData')).toBeTruthy()
+    hand.pull([
+      [0, 0],
+      [400, 400],
+    ])
+    hand.press('Delete')
+    expect(engine.doc.pages[0].nodes).toHaveLength(0)
+  })
+})
+
+describe('the pen', () => {
+  it('draws a closed shape that is filled, one step a point', () => {
+    const { engine, edit, hand } = edited([], 'PEN')
+    hand.click(10, 10).click(110, 10)
+    hand.pull([
+      [110, 110],
+      [80, 140],
+    ])
+    hand.click(10, 10)
+    const node = first(engine)
+    expect(edit.running).toBeNull()
+    expect(edit.paths[0].net).toMatchObject({
+      segments: { length: 3 },
+      regions: [{ loops: [{ length: 3 }] }],
+    })
+    expect(onPage(engine, node)?.slice(0, 2)).toEqual([10, 10])
+    for (let i = 0; i < 4; i++) engine.steps.undo()
+    expect(engine.doc.pages[0].nodes).toHaveLength(0)
+  })
+
+  it('goes on from an open end and splits a segment it presses', () => {
+    const { engine, edit, hand } = edited(
+      [{ type: 'LINE', x: 100, y: 100, w: 100, h: 0, strokePaints: [solid(0, 0, 0)] }],
+      'PEN',
+    )
+    hand.click(150, 100)
+    expect(edit.paths[0].net.vertices).toHaveLength(3)
+    hand.click(200, 100).click(200, 200)
+    expect(onPage(engine, first(engine))).toEqual([100, 100, 200, 200])
+  })
+})
+
+describe('other tools', () => {
+  it('bends a segment through the pointer', () => {
+    const { engine, hand } = edited([box], 'BEND')
+    hand.pull([
+      [150, 100],
+      [150, 70],
+      [150, 60],
+    ])
+    expect(onPage(engine, first(engine))?.[1]).toBeCloseTo(60, 0)
+  })
+
+  it('empties and fills areas', () => {
+    const { engine, edit, hand } = edited([box], 'PAINT_BUCKET')
+    hand.click(150, 150)
+    expect(edit.paths[0].net.regions).toHaveLength(0)
+    hand.click(150, 150)
+    expect(edit.paths[0].net.regions).toHaveLength(1)
+    expect(onPage(engine, first(engine))).toEqual([100, 100, 200, 200])
+  })
+
+  it('cuts a filled shape in two closed halves', () => {
+    const { edit, hand } = edited([box], 'CUT')
+    hand.pull([
+      [150, 50],
+      [150, 250],
+    ])
+    expect(edit.paths[0].net.regions).toHaveLength(2)
+  })
+
+  it('erases what the disc covers and leaves open ends', () => {
+    const { edit, hand } = edited([box], 'ERASE')
+    hand.click(150, 100)
+    const { net } = edit.paths[0]
+    expect(net.regions).toHaveLength(0)
+    expect(net.vertices.some((v) => Math.abs(v.x - 40) < 1 && v.y === 0)).toBe(true)
+  })
+
+  it('joins the areas of two layers into one shape', () => {
+    const two = [box, { ...box, x: 150, y: 150 }]
+    const { engine, edit, hand } = edited(two, 'SHAPE_BUILDER')
+    hand.pull([
+      [110, 110],
+      [175, 175],
+      [240, 240],
+    ])
+    expect(engine.doc.pages[0].nodes).toHaveLength(1)
+    expect(edit.paths[0].net.regions).toHaveLength(1)
+    expect(onPage(engine, first(engine))).toEqual([100, 100, 250, 250])
+  })
+
+  it('widens a stroke at one place', () => {
+    const { engine, hand } = edited(
+      [{ type: 'LINE', x: 100, y: 100, w: 100, h: 0, strokePaints: [solid(0, 0, 0)], strokeWeight: 4 }],
+      'VARIABLE_WIDTH',
+    )
+    hand.pull([
+      [150, 100],
+      [150, 110],
+      [150, 120],
+    ])
+    const [point] = first(engine).get('variableWidthPoints') ?? []
+    expect([point.position, point.ascent, point.descent].map((v) => Math.round((v ?? 0) * 10) / 10)).toEqual([
+      0.5, 5, 5,
+    ])
+    hand.press('Delete')
+    expect(first(engine).get('variableWidthPoints')).toBeUndefined()
+  })
+})
+
+describe('commands on points', () => {
+  const selected = () => {
+    const all = edited([box])
+    all.engine.setMode(all.edit)
+    all.hand.pull([
+      [190, 90],
+      [230, 230],
+    ])
+    return all
+  }
+
+  it('places and rounds the selected points', () => {
+    const { engine } = selected()
+    expect(runCommand(engine, 'VECTOR_SET_POINTS', { x: 300 }).status).toBe(0)
+    expect(onPage(engine, first(engine))).toEqual([100, 100, 300, 200])
+    runCommand(engine, 'VECTOR_SET_POINTS', { cornerRadius: 20 })
+    expect(outline(first(engine)).line.verbs.filter((v) => v === 3)).toHaveLength(2)
+    engine.steps.undo()
+    engine.steps.undo()
+    expect(first(engine).type).toBe('ROUNDED_RECTANGLE')
+  })
+
+  it('refuse without points', () => {
+    expect(runCommand(engineOf(kit, [box]), 'VECTOR_DELETE_AND_HEAL').error).toEqual({
+      code: 'nothing-selected',
+    })
+  })
+
+  it('join two lines into one path and split it again', () => {
+    const line = (x: number): Drawn => ({
+      type: 'LINE',
+      x,
+      y: 50,
+      w: 40,
+      h: 0,
+      strokePaints: [solid(0, 0, 0)],
+    })
+    const engine = engineOf(kit, [line(0), line(60)])
+    const { created } = runCommand(engine, 'VECTOR_JOIN', { refs: ['1:10', '1:11'] })
+    expect(onPage(engine, first(engine))).toEqual([0, 50, 100, 50])
+    expect(engine.doc.pages[0].nodes).toHaveLength(1)
+    expect(runCommand(engine, 'VECTOR_SPLIT', { refs: created }).error).toEqual({ code: 'nothing-to-apply' })
+  })
+})
+
+it('keeps the ends of a line apart', () => {
+  const engine = engineOf(kit, [{ type: 'LINE', w: 40, h: 0, strokePaints: [solid(0, 0, 0)] }])
+  runCommand(engine, 'SET_END_CAPS', { refs: ['1:10'], end: 'ARROW' })
+  const caps = () => hooks.calls.endCaps?.(engine, '1:10')
+  expect(caps()).toEqual({ start: 'NONE', end: 'ARROW' })
+  runCommand(engine, 'SET_END_CAPS', { refs: ['1:10'], start: 'ARROW' })
+  expect(caps()).toEqual({ start: 'ARROW', end: 'ARROW' })
+  expect(first(engine).get('vectorData')).toBeUndefined()
+})

@@ -1,0 +1,186 @@
+import {
+  DRAW_WEIGHT_RANGE,
+  DYNAMIC_DEFAULTS,
+  type DynamicStroke,
+} from '../../../src/shared/look/constants.ts'
+import { Pen } from '../../../src/shared/look/path.ts'
+import type { Color, NodeChange } from '../../../src/shared/schema/index.ts'
+import { IDENTITY } from '../../doc/matrix.ts'
+import { PointerType } from '../../engine.ts'
+import { contourPath } from '../../geom/contour.ts'
+import { fitCurves } from '../../geom/fit.ts'
+import type { Point } from '../../geom/smooth.ts'
+import type { ChromePen, InputMode, Instance, KeyInput, PointerInput } from '../../kernel.ts'
+import { fillPath } from '../../look/shape.ts'
+import { fittedFields, networkOfPath } from '../network.ts'
+import { OpenStep } from './gesture.ts'
+import { containerAt, placeUnder } from './path.ts'
+
+interface DrawSettings {
+  color?: Color
+  opacity?: number
+  weight?: number
+  kind?: 'BASIC' | 'DYNAMIC'
+  dynamic?: Partial<DynamicStroke>
+  /** A BRUSH layer */
+  brush?: string | null
+}
+export type DrawTool = 'PENCIL' | 'BRUSH'
+
+const settings = new WeakMap<Instance, { pencil?: DrawSettings; brush?: DrawSettings }>()
+
+export function setDrawSettings(it: Instance, given: Record<string, unknown>): void {
+  settings.set(it, { ...settings.get(it), ...given })
+}
+
+function strokeFields(it: Instance, tool: DrawTool): Partial<NodeChange> {
+  const own = settings.get(it)?.[tool === 'PENCIL' ? 'pencil' : 'brush'] ?? {}
+  const [low, high] = DRAW_WEIGHT_RANGE
+  const weight = Math.min(high, Math.max(low, own.weight ?? (tool === 'PENCIL' ? 1 : 10)))
+  const brush = tool === 'BRUSH' ? it.doc.node(own.brush) : null
+  const color = own.color ?? { r: 0, g: 0, b: 0, a: 1 }
+  return {
+    fillPaints: [],
+    strokePaints: [{ type: 'SOLID', color: { ...color, a: 1 }, opacity: own.opacity ?? 1 }],
+    strokeWeight: weight,
+    strokeAlign: 'CENTER',
+    strokeCap: 'ROUND',
+    strokeJoin: 'ROUND',
+    ...(own.kind === 'DYNAMIC' ? { dynamicStrokeSettings: { ...DYNAMIC_DEFAULTS, ...own.dynamic } } : {}),
+    ...(brush?.type === 'BRUSH' ? { strokeBrush: brush.guid } : {}),
+  }
+}
+
+/** CSS pixels: how far the curves may leave the drawn points, and how near ends must come to close. */
+const ERROR = 2
+const CLOSING = 8
+
+/** Drawing by hand: each stroke becomes a path of its own. */
+export class Freehand implements InputMode {
+  private points: Point[] = []
+  private step: OpenStep | null = null
+
+  constructor(
+    private readonly it: Instance,
+    private readonly tool: DrawTool,
+  ) {}
+
+  get busy(): boolean {
+    return this.step !== null
+  }
+
+  pointer(e: PointerInput): boolean {
+    if (e.type === PointerType.DOWN && e.button === 0) {
+      if (e.alt) return this.sample(e)
+      this.step = OpenStep.begin(this.it, this.tool === 'PENCIL' ? 'Pencil' : 'Brush')
+      this.points = [[e.page.x, e.page.y]]
+      return true
+    }
+    if (!this.step) return false
+    if (e.type === PointerType.MOVE) {
+      this.points.push([e.page.x, e.page.y])
+      this.it.redraw()
+    } else if (e.type === PointerType.UP) this.finish()
+    else if (e.type === PointerType.CANCEL) this.blur()
+    return true
+  }
+
+  private finish(): void {
+    const { step, points, it } = this
+    this.step = null
+    this.points = []
+    if (!step) return
+    const unit = 1 / it.camera.zoom
+    const curves = fitCurves(points, ERROR * unit)
+    const [first, last] = [points[0], points[points.length - 1]]
+    const parent = containerAt(it, { x: first[0], y: first[1] })
+    if (curves.length === 0 || !parent) return step.cancel()
+    const closed = points.length > 8 && Math.hypot(first[0] - last[0], first[1] - last[1]) < CLOSING * unit
+    if (closed) {
+      const end = curves[curves.length - 1]
+      Object.assign(end, {
+        x2: end.x2 + first[0] - end.x3,
+        y2: end.y2 + first[1] - end.y3,
+        x3: first[0],
+        y3: first[1],
+      })
+    }
+    const path = contourPath([{ curves, closed, x: first[0], y: first[1] }])
+    const node = step.write.create(parent, {
+      type: 'VECTOR',
+      name: 'Vector',
+      ...fittedFields(it.doc, networkOfPath(path, false), placeUnder(it, parent, IDENTITY)),
+      ...strokeFields(it, this.tool),
+    })
+    it.select([node.key])
+    step.commit()
+  }
+
+  /** Alt takes the settings from a stroke that is there. */
+  private sample(e: PointerInput): boolean {
+    const at = [...(this.it.page?.nodes ?? [])].reverse()
+    const found = at.find((n) => {
+      const { m02, m12 } = n.laid.transform
+      const { x, y } = n.laid.size
+      return e.page.x >= m02 && e.page.y >= m12 && e.page.x <= m02 + x && e.page.y <= m12 + y
+    })
+    const paint = found?.get('strokePaints').find((p) => p.visible !== false && p.color)
+    if (found && paint) {
+      const dynamic = found.get('dynamicStrokeSettings')
+      const brush = this.it.doc.node(found.get('strokeBrush'))
+      this.it.raise({
+        type: 'DRAW_TOOL_SAMPLED',
+        tool: this.tool,
+        color: paint.color,
+        opacity: paint.opacity ?? 1,
+        weight: found.get('strokeWeight') ?? 1,
+        kind: dynamic ? 'DYNAMIC' : 'BASIC',
+        ...(dynamic ? { dynamic } : {}),
+        ...(brush ? { brush: brush.key } : {}),
+      })
+    }
+    return true
+  }
+
+  key(e: KeyInput): boolean {
+    if (e.key !== 'Escape' || e.phase === 'up' || !this.step) return false
+    this.blur()
+    return true
+  }
+
+  cursor() {
+    return { kind: 'crosshair' }
+  }
+
+  draw(pen: ChromePen): void {
+    if (this.points.length < 2) return
+    const { zoom } = this.it.camera
+    const line = new Pen()
+    this.points.forEach(([x, y], i) => {
+      const p = this.it.toScreen(x, y)
+      if (i) line.line(p.x, p.y)
+      else line.move(p.x, p.y)
+    })
+    const look = strokeFields(this.it, this.tool)
+    const paint = new pen.kit.Paint()
+    const c = look.strokePaints?.[0]?.color
+    paint.setAntiAlias(true)
+    paint.setStyle(pen.kit.PaintStyle.Stroke)
+    paint.setStrokeCap(pen.kit.StrokeCap.Round)
+    paint.setStrokeJoin(pen.kit.StrokeJoin.Round)
+    paint.setStrokeWidth((look.strokeWeight ?? 1) * zoom)
+    paint.setColorComponents(c?.r ?? 0, c?.g ?? 0, c?.b ?? 0, look.strokePaints?.[0]?.opacity ?? 1)
+    fillPath(pen.canvas, line.path(), paint)
+    paint.delete()
+  }
+
+  blur(): void {
+    this.step?.cancel()
+    this.step = null
+    this.points = []
+  }
+
+  end(): void {
+    this.blur()
+  }
+}

@@ -1,0 +1,41 @@
+import type { EngineInstance } from '../../instance.ts'
+import type { Instance, PointerInput, Vector, Write } from '../../kernel.ts'
+
+/** What a press began; it lives until the pointer is let go. */
+export interface Drag {
+  move(e: PointerInput): void
+  release(e: PointerInput): void
+  cancel(): void
+}
+
+/** One undo step over several pointer events. */
+export class OpenStep {
+  private constructor(
+    private readonly it: EngineInstance,
+    readonly write: Write,
+  ) {}
+
+  /** Null while somebody else's step is open: the canvas then only selects. */
+  static begin(it: Instance, label: string): OpenStep | null {
+    if (it.busy || it.readOnly) return null
+    const engine = it as EngineInstance
+    return new OpenStep(engine, engine.steps.begin('gesture', label))
+  }
+
+  commit(): void {
+    this.it.steps.commit()
+    this.it.redraw()
+  }
+
+  cancel(): void {
+    this.it.steps.cancel()
+    this.it.redraw()
+  }
+}
+
+/** A line held to steps of 45°. */
+export function held45(from: Vector, to: Vector): Vector {
+  const angle = Math.round(Math.atan2(to.y - from.y, to.x - from.x) / (Math.PI / 4)) * (Math.PI / 4)
+  const length = (to.x - from.x) * Math.cos(angle) + (to.y - from.y) * Math.sin(angle)
+  return { x: from.x + Math.cos(angle) * length, y: from.y + Math.sin(angle) * length }
+}

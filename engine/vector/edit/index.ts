@@ -1,0 +1,57 @@
+import { E_INVALID, E_NOT_FOUND, E_READONLY, OK } from '../../engine.ts'
+import type { Hooks } from '../../hooks.ts'
+import type { Instance, Layer, Node } from '../../kernel.ts'
+import { Freehand, setDrawSettings } from './freehand.ts'
+import { VectorEdit } from './mode.ts'
+import { installPoints } from './points.ts'
+
+const EDITABLE = new Set([
+  'VECTOR',
+  'LINE',
+  'ROUNDED_RECTANGLE',
+  'RECTANGLE',
+  'ELLIPSE',
+  'REGULAR_POLYGON',
+  'STAR',
+  'TEXT_PATH',
+])
+/** A double click on these opens their points; plain shapes only do so when asked. */
+const PATHS = new Set(['VECTOR', 'LINE'])
+
+function editOf(it: Instance, layer: Layer, types: ReadonlySet<string>): VectorEdit | null {
+  if (layer.node !== layer || !types.has(layer.node.type)) return null
+  const selected = it.selection
+    .map((ref) => it.doc.node(ref))
+    .filter((n): n is Node => n !== null && types.has(n.type))
+  return new VectorEdit(it, selected.includes(layer.node) ? selected : [layer.node])
+}
+
+export function installEdit(hooks: Hooks): void {
+  installPoints(hooks)
+  const others = hooks.edit
+  hooks.edit = (it, layer, at) => editOf(it, layer, PATHS) ?? others(it, layer, at)
+  hooks.tools.PEN = (it) => new VectorEdit(it, []).withTool('PEN')
+  hooks.tools.PENCIL = (it) => new Freehand(it, 'PENCIL')
+  hooks.tools.BRUSH = (it) => new Freehand(it, 'BRUSH')
+  Object.assign(hooks.calls, {
+    startVectorEdit(it, ref) {
+      const layer = it.doc.layer(ref)
+      if (!layer) return E_NOT_FOUND
+      if (it.readOnly) return E_READONLY
+      const edit = editOf(it, layer, EDITABLE)
+      if (!edit) return E_INVALID
+      it.setMode(edit)
+      return OK
+    },
+    setVectorEditTool(it, tool) {
+      if (it.mode instanceof VectorEdit) it.mode.setTool(tool)
+    },
+    endVectorEdit(it) {
+      if (it.mode instanceof VectorEdit) it.setMode(null)
+    },
+    setDrawToolSettings(it, given) {
+      setDrawSettings(it, given)
+      return OK
+    },
+  } satisfies Hooks['calls'])
+}

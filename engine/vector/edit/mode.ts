@@ -1,0 +1,342 @@
+import { apply, IDENTITY } from '../../doc/matrix.ts'
+import { PointerType } from '../../engine.ts'
+import { healVertex, removeSegments, removeVertices } from '../../geom/edits.ts'
+import type {
+  ChromePen,
+  InputMode,
+  Instance,
+  KeyInput,
+  Node,
+  PointerInput,
+  Vector,
+  Write,
+} from '../../kernel.ts'
+import { BuildingShape, FillingAreas } from './areas.ts'
+import { Cutting, Erasing } from './cut.ts'
+import { drawEdit } from './draw.ts'
+import type { Drag } from './gesture.ts'
+import { Bending, MovingHandle, MovingPoints, movingVertices, SelectingPoints } from './moves.ts'
+import { EditedPath } from './path.ts'
+import { PenPress, type Running } from './pen.ts'
+import { pickAt } from './pick.ts'
+import { removeWidthPoint, takesWidth, Widening } from './width.ts'
+
+export const VECTOR_TOOLS = [
+  'MOVE',
+  'LASSO',
+  'PEN',
+  'BEND',
+  'PAINT_BUCKET',
+  'CUT',
+  'ERASE',
+  'SHAPE_BUILDER',
+  'VARIABLE_WIDTH',
+] as const
+export type VectorTool = (typeof VECTOR_TOOLS)[number]
+
+/** Editing of paths on the canvas: the points of one or several layers, and the tool in hand. */
+export class VectorEdit implements InputMode {
+  tool: VectorTool = 'MOVE'
+  running: Running | null = null
+  widthPoint: { path: EditedPath; index: number } | null = null
+  drag: Drag | null = null
+  pointerAt: Vector | null = null
+  readonly paths: EditedPath[]
+  private ended = false
+
+  constructor(
+    readonly it: Instance,
+    nodes: readonly Node[],
+  ) {
+    this.paths = nodes.map((node) => new EditedPath(it, node))
+    this.changed()
+  }
+
+  get busy(): boolean {
+    return this.drag !== null
+  }
+
+  toPage(path: EditedPath, x: number, y: number): Vector {
+    return apply(path.matrix, x, y)
+  }
+
+  onGrid(p: Vector): Vector {
+    return this.it.view.snapToPixelGrid ? { x: Math.round(p.x), y: Math.round(p.y) } : p
+  }
+
+  // ---------------------------------------------------------------- input
+
+  pointer(e: PointerInput): boolean {
+    this.pointerAt = e.page
+    switch (e.type) {
+      case PointerType.DOWN:
+        if (e.button !== 0) return false
+        this.drag = this.press(e)
+        return true
+      case PointerType.MOVE:
+        if (this.drag) this.drag.move(e)
+        else this.it.redraw()
+        return this.drag !== null || this.tool === 'PEN'
+      case PointerType.UP:
+        return this.let((drag) => drag.release(e))
+      case PointerType.CANCEL:
+        return this.let((drag) => drag.cancel())
+      default:
+        return false
+    }
+  }
+
+  private let(end: (drag: Drag) => void): boolean {
+    const { drag } = this
+    this.drag = null
+    if (drag) end(drag)
+    return drag !== null
+  }
+
+  private press(e: PointerInput): Drag | null {
+    const tool = e.primary && this.tool === 'MOVE' ? 'BEND' : this.tool
+    switch (tool) {
+      case 'PEN':
+        return PenPress.begin(this, e)
+      case 'LASSO':
+        return new SelectingPoints(this, e, true)
+      case 'PAINT_BUCKET':
+        return FillingAreas.begin(this, e)
+      case 'CUT':
+        return new Cutting(this, e)
+      case 'ERASE':
+        return new Erasing(this, e)
+      case 'SHAPE_BUILDER':
+        return BuildingShape.begin(this, e)
+      case 'VARIABLE_WIDTH':
+        return Widening.begin(this, e)
+      default:
+        return this.pressMove(e, tool === 'BEND')
+    }
+  }
+
+  private pressMove(e: PointerInput, bends: boolean): Drag | null {
+    const hit = pickAt(this.paths, e.page)
+    if (!hit) {
+      // A double click beside the paths is how people leave them.
+      if (e.clicks === 2) {
+        this.leave()
+        return null
+      }
+      return new SelectingPoints(this, e, false)
+    }
+    if (hit.kind === 'handle') return new MovingHandle(this, hit)
+    if (bends) return new Bending(this, e, hit)
+    const set = hit.kind === 'point' ? hit.path.vertices : hit.path.segments
+    const index = hit.kind === 'point' ? hit.vertex : hit.segment
+    const had = set.has(index)
+    if (!had && !e.shift) this.deselect()
+    set.add(index)
+    this.changed()
+    const grabbed = hit.kind === 'point' ? { path: hit.path, vertex: hit.vertex } : null
+    return new MovingPoints(this, e, grabbed, () => {
+      if (had && e.shift) set.delete(index)
+      else if (!e.shift) {
+        this.deselect()
+        set.add(index)
+      }
+      this.changed()
+    })
+  }
+
+  key(e: KeyInput): boolean {
+    if (e.phase === 'up') return false
+    const selected = this.paths.some((p) => p.vertices.size + p.segments.size > 0)
+    switch (e.key) {
+      case 'Escape':
+        if (this.drag) this.let((drag) => drag.cancel())
+        else if (this.running) {
+          this.running = null
+          this.changed()
+        } else if (selected) {
+          this.deselect()
+          this.changed()
+        } else this.leave()
+        return true
+      case 'Enter':
+        if (this.running) {
+          this.running = null
+          this.changed()
+        } else this.leave()
+        return true
+      case 'Delete':
+      case 'Backspace':
+        if (this.tool === 'VARIABLE_WIDTH' && removeWidthPoint(this)) return true
+        this.remove(e.shift)
+        return true
+      case 'ArrowLeft':
+      case 'ArrowRight':
+      case 'ArrowUp':
+      case 'ArrowDown': {
+        if (!selected || e.primary || e.alt) return selected
+        const step = e.shift ? 10 : 1
+        const x = e.key === 'ArrowLeft' ? -step : e.key === 'ArrowRight' ? step : 0
+        const y = e.key === 'ArrowUp' ? -step : e.key === 'ArrowDown' ? step : 0
+        this.moveBy(x, y)
+        return true
+      }
+      default:
+        return false
+    }
+  }
+
+  cursor(): { kind: string; angle?: number } | null {
+    return this.tool === 'PEN'
+      ? { kind: 'pen' }
+      : this.tool === 'MOVE'
+        ? { kind: 'default' }
+        : { kind: 'crosshair' }
+  }
+
+  draw(pen: ChromePen): void {
+    drawEdit(this, pen)
+  }
+
+  // ---------------------------------------------------------------- selection and changes
+
+  deselect(): void {
+    for (const path of this.paths) {
+      path.vertices.clear()
+      path.segments.clear()
+    }
+  }
+
+  setTool(tool: string): void {
+    this.tool = VECTOR_TOOLS.find((t) => t === tool) ?? 'MOVE'
+    this.running = null
+    this.widthPoint = null
+    this.changed()
+  }
+
+  /** Changes networks as one step; `change` answers null for a path it leaves alone. */
+  edit(label: string, change: (path: EditedPath) => EditedPath['net'] | null): boolean {
+    return this.it.write(label, (write: Write) => {
+      let any = false
+      for (const path of this.paths) {
+        const net = change(path)
+        if (!net) continue
+        any = true
+        path.net = net
+        if (net.segments.length > 0) path.store(write, true)
+        else write.remove(path.node)
+      }
+      this.dropEmptied()
+      this.changed()
+      return any
+    })
+  }
+
+  remove(heal: boolean): void {
+    if (!this.paths.some((p) => p.vertices.size + p.segments.size > 0)) return
+    this.running = null
+    this.edit(heal ? 'Delete and heal' : 'Delete points', (path) => {
+      if (path.vertices.size + path.segments.size === 0) return null
+      let { net } = path
+      const vertices = [...path.vertices].sort((a, b) => b - a)
+      if (path.segments.size > 0 && vertices.length === 0) net = removeSegments(net, path.segments)
+      else if (!heal) net = removeVertices(net, path.vertices)
+      else for (const v of vertices) net = healVertex(net, v) ?? removeVertices(net, new Set([v]))
+      path.vertices.clear()
+      path.segments.clear()
+      return net
+    })
+  }
+
+  moveBy(x: number, y: number): void {
+    this.edit('Move points', (path) => {
+      const moving = movingVertices(path)
+      if (moving.size === 0) return null
+      const a = path.toLayer({ x: 0, y: 0 })
+      const b = path.toLayer({ x, y })
+      const net = path.snapshot()
+      for (const i of moving) {
+        net.vertices[i].x += b.x - a.x
+        net.vertices[i].y += b.y - a.y
+      }
+      return net
+    })
+  }
+
+  /** Layers that are gone, or have nothing left, leave the mode. */
+  dropEmptied(): void {
+    const left = this.paths.filter((p) => this.it.doc.node(p.node.key) === p.node)
+    this.paths.splice(0, this.paths.length, ...left)
+  }
+
+  reload(): void {
+    this.dropEmptied()
+    for (const path of this.paths) path.reload()
+    if (this.running && !this.running.path.net.vertices[this.running.vertex]) this.running = null
+    this.changed()
+  }
+
+  outside(nodes: readonly Node[]): void {
+    if (this.drag) return
+    const own = new Set(this.paths.map((p) => p.node))
+    if (nodes.some((n) => own.has(n))) this.reload()
+    if (this.paths.length === 0 && own.size > 0) this.leave()
+  }
+
+  changed(): void {
+    if (this.ended) return
+    const main = this.paths.find((p) => p.vertices.size + p.segments.size > 0) ?? this.paths[0]
+    const mirrorings = new Set(main ? [...main.vertices].map((v) => main.mirroringOf(v)) : [])
+    const radius = main?.node.get('cornerRadius') ?? 0
+    const toParent = main ? main.node.laid.transform : IDENTITY
+    this.it.raise({
+      type: 'VECTOR_EDIT',
+      active: true,
+      ref: main?.node.key ?? null,
+      tool: this.tool,
+      selectedVertices: main ? [...main.vertices] : [],
+      selectedSegments: main ? [...main.segments] : [],
+      vertexCount: main?.net.vertices.length ?? 0,
+      segmentCount: main?.net.segments.length ?? 0,
+      mirroring: mirrorings.size === 0 ? null : mirrorings.size === 1 ? [...mirrorings][0] : 'MIXED',
+      points: main
+        ? [...main.vertices].map((index) => {
+            const v = main.net.vertices[index]
+            const p = apply(toParent, v.x, v.y)
+            return { index, x: p.x, y: p.y, cornerRadius: main.table.entry(v.style)?.cornerRadius ?? radius }
+          })
+        : [],
+      layers: this.paths.map((p) => p.node.key),
+      variableWidth: !!main && takesWidth(main),
+    })
+    this.it.redraw()
+  }
+
+  withTool(tool: VectorTool): this {
+    this.setTool(tool)
+    return this
+  }
+
+  // ---------------------------------------------------------------- leaving
+
+  private leave(): void {
+    this.it.setMode(null)
+  }
+
+  blur(): void {
+    this.let((drag) => drag.cancel())
+  }
+
+  end(): void {
+    if (this.ended) return
+    this.let((drag) => drag.cancel())
+    this.ended = true
+    const lone = this.paths.filter((p) => p.net.segments.length === 0 && this.it.doc.node(p.node.key))
+    if (lone.length > 0 && !this.it.busy) {
+      this.it.write('Delete points', (write) => {
+        for (const path of lone) write.remove(path.node)
+      })
+    }
+    this.it.raise({ type: 'VECTOR_EDIT', active: false })
+    this.it.redraw()
+  }
+}

@@ -1,0 +1,290 @@
+import { Pen } from '../../../src/shared/look/path.ts'
+import { segmentCurve } from '../../geom/chains.ts'
+import { curveAt } from '../../geom/contour.ts'
+import type { PointerInput, Vector } from '../../kernel.ts'
+import { insidePath } from '../../look/hits.ts'
+import { type Drag, held45, OpenStep } from './gesture.ts'
+import type { VectorEdit } from './mode.ts'
+import type { EditedPath } from './path.ts'
+import type { Picked } from './pick.ts'
+
+/** CSS pixels that the pointer travels before a press becomes a drag. */
+export const SLACK = 3
+
+/** Vertices that move: the selected ones and both ends of selected segments. */
+export function movingVertices(path: EditedPath): Set<number> {
+  const out = new Set(path.vertices)
+  for (const i of path.segments) {
+    out.add(path.net.segments[i].a)
+    out.add(path.net.segments[i].b)
+  }
+  return out
+}
+
+/** Moves points and segments from where they were at the press. */
+export class MovingPoints implements Drag {
+  private step: OpenStep | null = null
+  private readonly starts = new Map<EditedPath, ReturnType<EditedPath['snapshot']>>()
+
+  constructor(
+    private readonly edit: VectorEdit,
+    private readonly press: PointerInput,
+    /** The point under the pointer: it is the one that snaps */
+    private readonly grabbed: { path: EditedPath; vertex: number } | null,
+    private readonly click: () => void,
+  ) {}
+
+  move(e: PointerInput): void {
+    if (!this.step) {
+      if (Math.hypot(e.x - this.press.x, e.y - this.press.y) < SLACK) return
+      this.step = OpenStep.begin(this.edit.it, 'Move points')
+      if (!this.step) return
+      for (const path of this.edit.paths) this.starts.set(path, path.snapshot())
+    }
+    const to = e.shift ? held45(this.press.page, e.page) : e.page
+    const target = this.snapped(to)
+    for (const [path, start] of this.starts) {
+      const moving = movingVertices(path)
+      if (moving.size === 0) continue
+      const a = path.toLayer(this.press.page)
+      const b = path.toLayer(target)
+      path.net = { ...start, vertices: start.vertices.map((v) => ({ ...v })) }
+      for (const i of moving) {
+        path.net.vertices[i].x += b.x - a.x
+        path.net.vertices[i].y += b.y - a.y
+      }
+      path.store(this.step.write, false)
+    }
+    this.edit.changed()
+  }
+
+  /** Where the pointer has to be so that the grabbed point meets another one, or the pixel grid. */
+  private snapped(to: Vector): Vector {
+    if (!this.grabbed) return to
+    const { path, vertex } = this.grabbed
+    const start = this.starts.get(path)?.vertices[vertex]
+    if (!start) return to
+    const at = this.edit.toPage(path, start.x, start.y)
+    const wanted = { x: at.x + to.x - this.press.page.x, y: at.y + to.y - this.press.page.y }
+    const moving = movingVertices(path)
+    const reach = 5 / this.edit.it.camera.zoom
+    const { snapToGeometry, snapToPixelGrid } = this.edit.it.view
+    let [x, y] = [wanted.x, wanted.y]
+    let [dx, dy] = [reach, reach]
+    for (const other of snapToGeometry === false ? [] : this.edit.paths) {
+      const net = this.starts.get(other) ?? other.net
+      net.vertices.forEach((v, i) => {
+        if (other === path && moving.has(i)) return
+        const p = this.edit.toPage(other, v.x, v.y)
+        if (Math.abs(p.x - wanted.x) < dx) [x, dx] = [p.x, Math.abs(p.x - wanted.x)]
+        if (Math.abs(p.y - wanted.y) < dy) [y, dy] = [p.y, Math.abs(p.y - wanted.y)]
+      })
+    }
+    if (snapToPixelGrid) {
+      if (dx === reach) x = Math.round(wanted.x)
+      if (dy === reach) y = Math.round(wanted.y)
+    }
+    return { x: to.x + x - wanted.x, y: to.y + y - wanted.y }
+  }
+
+  release(): void {
+    if (!this.step) return this.click()
+    for (const path of this.starts.keys()) if (movingVertices(path).size) path.store(this.step.write, true)
+    this.step.commit()
+    this.edit.changed()
+  }
+
+  cancel(): void {
+    this.step?.cancel()
+    this.edit.reload()
+  }
+}
+
+/** Pulls a handle; the one across follows as the point's mirroring says, with Alt it stays. */
+export class MovingHandle implements Drag {
+  private step: OpenStep | null = null
+
+  constructor(
+    private readonly edit: VectorEdit,
+    private readonly picked: Extract<Picked, { kind: 'handle' }>,
+  ) {}
+
+  move(e: PointerInput): void {
+    this.step ??= OpenStep.begin(this.edit.it, 'Move points')
+    if (!this.step) return
+    const { path, segment, atEnd } = this.picked
+    const s = path.net.segments[segment]
+    const v = path.net.vertices[atEnd ? s.b : s.a]
+    const p = path.toLayer(e.page)
+    const to = e.shift ? held45(v, p) : p
+    path.moveHandle(segment, atEnd, to.x - v.x, to.y - v.y, e.alt)
+    path.store(this.step.write, false)
+    this.edit.changed()
+  }
+
+  release(): void {
+    if (!this.step) return
+    this.picked.path.store(this.step.write, true)
+    this.step.commit()
+    this.edit.changed()
+  }
+
+  cancel(): void {
+    this.step?.cancel()
+    this.edit.reload()
+  }
+}
+
+/** Selects the points inside a box or a drawn line. */
+export class SelectingPoints implements Drag {
+  readonly points: Vector[]
+  private readonly before: Map<EditedPath, Set<number>>
+  private moved = false
+
+  constructor(
+    private readonly edit: VectorEdit,
+    press: PointerInput,
+    private readonly lasso: boolean,
+  ) {
+    this.points = [press.page]
+    const keeps = press.shift || (lasso && press.alt)
+    this.before = new Map(edit.paths.map((p) => [p, keeps ? new Set(p.vertices) : new Set()]))
+    if (!keeps) edit.deselect()
+  }
+
+  move(e: PointerInput): void {
+    this.moved = true
+    if (this.lasso) this.points.push(e.page)
+    else this.points[1] = e.page
+    const area = this.area()
+    for (const path of this.edit.paths) {
+      const before = this.before.get(path) ?? new Set()
+      path.vertices.clear()
+      path.net.vertices.forEach((v, i) => {
+        const p = this.edit.toPage(path, v.x, v.y)
+        const inside = insidePath(area, p.x, p.y)
+        const takesOut = this.lasso && e.alt
+        if (takesOut ? before.has(i) && !inside : before.has(i) || inside) path.vertices.add(i)
+      })
+    }
+    this.edit.changed()
+  }
+
+  area() {
+    const [a, b = a] = this.points
+    const corners = this.lasso ? this.points : [a, { x: b.x, y: a.y }, b, { x: a.x, y: b.y }]
+    const pen = new Pen().move(corners[0].x, corners[0].y)
+    for (const p of corners.slice(1)) pen.line(p.x, p.y)
+    return pen.close().path()
+  }
+
+  release(): void {
+    if (!this.moved) this.edit.changed()
+    this.edit.it.redraw()
+  }
+
+  cancel(): void {
+    for (const [path, before] of this.before) {
+      path.vertices.clear()
+      for (const i of before) path.vertices.add(i)
+    }
+    this.edit.changed()
+  }
+}
+
+/** Pulls a segment so that it passes through the pointer, or draws handles out of a point. */
+export class Bending implements Drag {
+  private step: OpenStep | null = null
+  private start: ReturnType<EditedPath['snapshot']>
+
+  constructor(
+    private readonly edit: VectorEdit,
+    private readonly press: PointerInput,
+    private readonly picked: Extract<Picked, { kind: 'segment' | 'point' }>,
+  ) {
+    this.start = picked.path.snapshot()
+  }
+
+  private begin(): OpenStep | null {
+    this.step ??= OpenStep.begin(this.edit.it, 'Bend')
+    return this.step
+  }
+
+  move(e: PointerInput): void {
+    if (!this.step && Math.hypot(e.x - this.press.x, e.y - this.press.y) < SLACK) return
+    const step = this.begin()
+    if (!step) return
+    const { picked } = this
+    const { path } = picked
+    const p = path.toLayer(e.page)
+    path.net = { ...this.start, segments: this.start.segments.map((s) => ({ ...s })) }
+    if (picked.kind === 'point') {
+      const v = path.net.vertices[picked.vertex]
+      const end = path.net.segments.findIndex((s) => s.a === picked.vertex || s.b === picked.vertex)
+      if (end < 0) return
+      const atEnd = path.net.segments[end].b === picked.vertex
+      path.setMirroring(picked.vertex, e.alt ? 'NONE' : 'SYMMETRIC')
+      path.moveHandle(end, atEnd, p.x - v.x, p.y - v.y, e.alt)
+    } else {
+      const s = path.net.segments[picked.segment]
+      const curve = segmentCurve(path.net, s)
+      const t = Math.min(0.9, Math.max(0.1, picked.t))
+      const [x, y] = curveAt(curve, t)
+      // Both handles move alike; together they carry this share of the way at t.
+      const share = 3 * t * (1 - t)
+      const dx = (p.x - x) / share
+      const dy = (p.y - y) / share
+      const third = curve.straight ? 1 / 3 : 0
+      const way = { x: (curve.x3 - curve.x0) * third, y: (curve.y3 - curve.y0) * third }
+      Object.assign(s, {
+        ax: s.ax + way.x + dx,
+        ay: s.ay + way.y + dy,
+        bx: s.bx - way.x + dx,
+        by: s.by - way.y + dy,
+      })
+    }
+    path.store(step.write, false)
+    this.edit.changed()
+  }
+
+  release(): void {
+    const { picked } = this
+    if (!this.step && picked.kind === 'point' && this.begin()) toggleCorner(picked.path, picked.vertex)
+    if (!this.step) return
+    picked.path.store(this.step.write, true)
+    this.step.commit()
+    this.edit.changed()
+  }
+
+  cancel(): void {
+    this.step?.cancel()
+    this.edit.reload()
+  }
+}
+
+/** A corner gets handles a third of its sides long; a smooth point loses them. */
+export function toggleCorner(path: EditedPath, vertex: number): void {
+  const { net } = path
+  const ends = net.segments.flatMap((s, segment) => [
+    ...(s.a === vertex ? [{ segment, atEnd: false, other: net.vertices[s.b] }] : []),
+    ...(s.b === vertex ? [{ segment, atEnd: true, other: net.vertices[s.a] }] : []),
+  ])
+  const smooth = ends.some((e) => {
+    const t = path.tangent(e.segment, e.atEnd)
+    return t.x !== 0 || t.y !== 0
+  })
+  if (smooth) {
+    for (const e of ends) path.setTangent(e.segment, e.atEnd, 0, 0)
+    path.setMirroring(vertex, 'NONE')
+    return
+  }
+  if (ends.length !== 2) return
+  const [a, b] = ends
+  const v = net.vertices[vertex]
+  const length = Math.hypot(b.other.x - a.other.x, b.other.y - a.other.y) || 1
+  const [dx, dy] = [(b.other.x - a.other.x) / length, (b.other.y - a.other.y) / length]
+  const third = (o: Vector) => Math.hypot(o.x - v.x, o.y - v.y) / 3
+  path.setTangent(a.segment, a.atEnd, -dx * third(a.other), -dy * third(a.other))
+  path.setTangent(b.segment, b.atEnd, dx * third(b.other), dy * third(b.other))
+  path.setMirroring(vertex, 'ANGLE')
+}

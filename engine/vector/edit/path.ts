@@ -1,0 +1,154 @@
+import { encodeNetwork, type VectorNetwork } from '../../../src/shared/look/network.ts'
+import type { NodeChange, VertexMirroring } from '../../../src/shared/schema/index.ts'
+import { apply, invert, multiply } from '../../doc/matrix.ts'
+import { copyNetwork } from '../../geom/edits.ts'
+import type { Instance, Matrix, Node, Vector, Write } from '../../kernel.ts'
+import { networkOf, outline } from '../../look/outline.ts'
+import { SHAPE_ONLY } from '../flatten.ts'
+import { fittedFields, networkOfPath } from '../network.ts'
+import { editableNetwork, StyleTable } from '../styles.ts'
+
+/** One layer in vector editing: its network in the layer's own space, and what of it is selected. */
+export class EditedPath {
+  net!: VectorNetwork
+  table!: StyleTable
+  readonly vertices = new Set<number>()
+  readonly segments = new Set<number>()
+
+  constructor(
+    readonly it: Instance,
+    readonly node: Node,
+  ) {
+    this.reload()
+  }
+
+  /** Takes the layer as it is stored; a shape that is no path yet is read as one. */
+  reload(): void {
+    const { node } = this
+    this.table = new StyleTable(node)
+    this.net =
+      networkOf(node) ??
+      editableNetwork(node) ??
+      networkOfPath(outline(node).line, outline(node).fill.verbs.length > 0)
+    const rest = (set: Set<number>, count: number) => {
+      for (const i of set) if (i >= count) set.delete(i)
+    }
+    rest(this.vertices, this.net.vertices.length)
+    rest(this.segments, this.net.segments.length)
+  }
+
+  get matrix(): Matrix {
+    return this.it.doc.pageMatrix(this.node)
+  }
+
+  /** Units of the layer in one CSS pixel. */
+  get unit(): number {
+    const m = this.matrix
+    return 1 / (this.it.camera.zoom * (Math.sqrt(Math.abs(m.m00 * m.m11 - m.m01 * m.m10)) || 1))
+  }
+
+  toLayer(page: Vector): Vector {
+    return apply(invert(this.matrix), page.x, page.y)
+  }
+
+  toScreen(x: number, y: number): Vector {
+    const page = apply(this.matrix, x, y)
+    return this.it.toScreen(page.x, page.y)
+  }
+
+  snapshot(): VectorNetwork {
+    return copyNetwork(this.net)
+  }
+
+  mirroringOf(vertex: number): VertexMirroring {
+    return this.table.entry(this.net.vertices[vertex].style)?.vertexMirroring ?? 'NONE'
+  }
+
+  setMirroring(vertex: number, mirroring: VertexMirroring): void {
+    const v = this.net.vertices[vertex]
+    v.style = this.table.with(v.style, { vertexMirroring: mirroring === 'NONE' ? undefined : mirroring })
+  }
+
+  /**
+   * Writes the network. While a gesture runs the box stays as it is, or the path would run away from the pointer;
+   * `fit` then gives the layer the path's own box without moving anything.
+   */
+  store(write: Write, fit: boolean): void {
+    const { node, net, table, it } = this
+    const styles = table.used(net)
+    const become: Partial<NodeChange> =
+      node.type === 'VECTOR' || node.type === 'TEXT_PATH' ? {} : { ...SHAPE_ONLY, type: 'VECTOR' }
+    if (fit) {
+      write.set(node, { ...become, ...fittedFields(it.doc, net, node.laid.transform, styles) })
+      it.settle()
+      this.reload()
+      return
+    }
+    write.set(node, {
+      ...become,
+      vectorData: {
+        vectorNetworkBlob: it.doc.addBlob(encodeNetwork(net)),
+        normalizedSize: node.laid.size,
+        ...(styles.length ? { styleOverrideTable: styles } : {}),
+      },
+    })
+  }
+
+  /** The other end of a handle's line through a vertex, null at ends and branches. */
+  twin(segment: number, atEnd: boolean): { segment: number; atEnd: boolean } | null {
+    const { net } = this
+    const vertex = atEnd ? net.segments[segment].b : net.segments[segment].a
+    const others: { segment: number; atEnd: boolean }[] = []
+    net.segments.forEach((s, i) => {
+      if (s.a === vertex && !(i === segment && !atEnd)) others.push({ segment: i, atEnd: false })
+      if (s.b === vertex && !(i === segment && atEnd)) others.push({ segment: i, atEnd: true })
+    })
+    return others.length === 1 ? others[0] : null
+  }
+
+  tangent(segment: number, atEnd: boolean): Vector {
+    const s = this.net.segments[segment]
+    return atEnd ? { x: s.bx, y: s.by } : { x: s.ax, y: s.ay }
+  }
+
+  setTangent(segment: number, atEnd: boolean, x: number, y: number): void {
+    const s = this.net.segments[segment]
+    if (atEnd) Object.assign(s, { bx: x, by: y })
+    else Object.assign(s, { ax: x, ay: y })
+  }
+
+  /** Moves a handle and, as the vertex's mirroring says, the one across from it. */
+  moveHandle(segment: number, atEnd: boolean, x: number, y: number, free: boolean): void {
+    const s = this.net.segments[segment]
+    this.setTangent(segment, atEnd, x, y)
+    const mirroring = free ? 'NONE' : this.mirroringOf(atEnd ? s.b : s.a)
+    const twin = mirroring === 'NONE' ? null : this.twin(segment, atEnd)
+    if (!twin) return
+    const old = this.tangent(twin.segment, twin.atEnd)
+    const length = Math.hypot(x, y)
+    const keep = mirroring === 'SYMMETRIC' || length === 0 ? 1 : Math.hypot(old.x, old.y) / length
+    this.setTangent(twin.segment, twin.atEnd, -x * keep, -y * keep)
+  }
+}
+
+/** The deepest container under a page point that takes new layers. */
+export function containerAt(it: Instance, point: Vector): Node | null {
+  const page = it.page
+  if (!page) return null
+  const holds = new Set(['FRAME', 'SYMBOL', 'SECTION'])
+  const find = (parent: Node): Node => {
+    for (const child of [...parent.nodes].reverse()) {
+      if (!child.get('visible') || child.get('locked') || !holds.has(child.type) || child.get('resizeToFit'))
+        continue
+      const p = apply(invert(it.doc.pageMatrix(child)), point.x, point.y)
+      const { x, y } = child.laid.size
+      if (p.x >= 0 && p.y >= 0 && p.x <= x && p.y <= y) return find(child)
+    }
+    return parent
+  }
+  return find(page)
+}
+
+/** The matrix that places a new layer, drawn in page space, under a parent. */
+export const placeUnder = (it: Instance, parent: Node, m: Matrix): Matrix =>
+  parent.type === 'CANVAS' ? m : multiply(invert(it.doc.pageMatrix(parent)), m)

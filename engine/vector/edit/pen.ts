@@ -1,0 +1,150 @@
+import { emptyNetwork } from '../../../src/shared/look/network.ts'
+import { IDENTITY } from '../../doc/matrix.ts'
+import { meetings } from '../../geom/chains.ts'
+import { fillClosedLoops, removeVertices, splitSegment } from '../../geom/edits.ts'
+import type { PointerInput, Vector } from '../../kernel.ts'
+import { fittedFields } from '../network.ts'
+import { type Drag, held45, OpenStep } from './gesture.ts'
+import type { VectorEdit } from './mode.ts'
+import { containerAt, EditedPath, placeUnder } from './path.ts'
+import { pickAt } from './pick.ts'
+
+const BLACK = [{ type: 'SOLID' as const, color: { r: 0, g: 0, b: 0, a: 1 } }]
+
+/** The path that the pen is drawing: where it goes on from, and the handle that leaves there. */
+export interface Running {
+  path: EditedPath
+  vertex: number
+  out: Vector
+}
+
+/** One press of the pen: sets a point, or closes, continues, splits; pulling draws its handles. */
+export class PenPress implements Drag {
+  private constructor(
+    private readonly edit: VectorEdit,
+    private readonly step: OpenStep,
+    private readonly path: EditedPath,
+    private readonly vertex: number,
+    /** The segment that arrived with this press, if any */
+    private readonly arriving: number,
+    private readonly before: Running | null,
+  ) {}
+
+  static begin(edit: VectorEdit, e: PointerInput): Drag | null {
+    const hit = pickAt(edit.paths, e.page)
+    const { running } = edit
+    if (hit?.kind === 'point' && e.alt) return removal(edit, hit.path, hit.vertex)
+    if (hit?.kind === 'point' && running?.path === hit.path && running.vertex === hit.vertex) {
+      // Pressing the last point again ends the path.
+      edit.running = null
+      edit.changed()
+      return null
+    }
+    const step = OpenStep.begin(edit.it, 'Add point')
+    if (!step) return null
+    let path = running?.path ?? (hit && hit.kind !== 'handle' ? hit.path : null) ?? edit.paths[0] ?? null
+    const onto = hit && hit.kind !== 'handle' && (!running || hit.path === running.path) ? hit : null
+    if (onto) path = onto.path
+    path ??= newPath(edit, step, e.page)
+    const { net } = path
+    let vertex: number
+    if (onto?.kind === 'point') vertex = onto.vertex
+    else if (onto?.kind === 'segment') vertex = splitSegment(net, onto.segment, onto.t)
+    else {
+      const last = running
+        ? edit.toPage(path, net.vertices[running.vertex].x, net.vertices[running.vertex].y)
+        : null
+      const p = path.toLayer(e.shift && last ? held45(last, e.page) : edit.onGrid(e.page))
+      vertex = net.vertices.push({ x: p.x, y: p.y, style: 0 }) - 1
+    }
+    let arriving = -1
+    if (running && running.vertex !== vertex) {
+      const { x, y } = running.out
+      arriving = net.segments.push({ a: running.vertex, b: vertex, ax: x, ay: y, bx: 0, by: 0, style: 0 }) - 1
+      if (onto) fillClosedLoops(net, new Set([arriving]))
+    }
+    // A point of the path itself ends it; an open end is where another one goes on.
+    const ends = onto !== null && arriving >= 0
+    const continues = onto?.kind === 'point' && !running && meetings(net)[vertex].length === 1
+    path.vertices.clear()
+    path.vertices.add(vertex)
+    path.store(step.write, false)
+    edit.running =
+      ends || (onto?.kind === 'segment' && !running) ? null : { path, vertex, out: { x: 0, y: 0 } }
+    if (continues) edit.running = { path, vertex, out: outgoing(path, vertex) }
+    edit.changed()
+    return new PenPress(edit, step, path, vertex, arriving, running)
+  }
+
+  move(e: PointerInput): void {
+    const { path, vertex, arriving } = this
+    const v = path.net.vertices[vertex]
+    const p = path.toLayer(e.page)
+    const to = e.shift ? held45(v, p) : p
+    const out = { x: to.x - v.x, y: to.y - v.y }
+    if (Math.hypot(out.x, out.y) < 3 * path.unit) return
+    if (arriving >= 0 && !e.alt) path.setTangent(arriving, true, -out.x, -out.y)
+    path.setMirroring(vertex, e.alt ? 'NONE' : 'SYMMETRIC')
+    if (this.edit.running) this.edit.running.out = out
+    path.store(this.step.write, false)
+    this.edit.changed()
+  }
+
+  release(): void {
+    const at = this.path.net.vertices[this.vertex]
+    const { running } = this.edit
+    const kept = running && { ...running }
+    this.path.store(this.step.write, true)
+    this.step.commit()
+    // Fitting the box moves the network's numbers, not its order.
+    if (kept && at) this.edit.running = kept
+    this.edit.changed()
+  }
+
+  cancel(): void {
+    this.step.cancel()
+    this.edit.running = this.before
+    this.edit.reload()
+  }
+}
+
+/** The handle that carries a curve on smoothly past its end. */
+function outgoing(path: EditedPath, vertex: number): Vector {
+  const index = path.net.segments.findIndex((s) => s.a === vertex || s.b === vertex)
+  if (index < 0 || path.mirroringOf(vertex) === 'NONE') return { x: 0, y: 0 }
+  const t = path.tangent(index, path.net.segments[index].b === vertex)
+  return { x: -t.x, y: -t.y }
+}
+
+function newPath(edit: VectorEdit, step: OpenStep, at: Vector): EditedPath {
+  const { it } = edit
+  const parent = containerAt(it, at)
+  if (!parent) throw new Error('There is no page to draw on')
+  const place = placeUnder(it, parent, { ...IDENTITY, m02: at.x, m12: at.y })
+  const node = step.write.create(parent, {
+    type: 'VECTOR',
+    name: 'Vector',
+    ...fittedFields(it.doc, emptyNetwork(), place),
+    fillPaints: [],
+    strokePaints: BLACK,
+    strokeWeight: 1,
+    strokeAlign: 'CENTER',
+  })
+  it.settle()
+  const path = new EditedPath(it, node)
+  edit.paths.push(path)
+  it.select([node.key])
+  return path
+}
+
+function removal(edit: VectorEdit, path: EditedPath, vertex: number): null {
+  const step = OpenStep.begin(edit.it, 'Delete points')
+  if (!step) return null
+  path.net = removeVertices(path.net, new Set([vertex]))
+  edit.running = null
+  path.store(step.write, true)
+  step.commit()
+  edit.dropEmptied()
+  edit.changed()
+  return null
+}

@@ -1,0 +1,64 @@
+import { nearestOn } from '../../geom/edits.ts'
+import type { Vector } from '../../kernel.ts'
+import type { EditedPath } from './path.ts'
+
+/** CSS pixels around points and segments that still count as a hit. */
+const POINT_REACH = 8
+const SEGMENT_REACH = 5
+
+export type Picked =
+  | { kind: 'point'; path: EditedPath; vertex: number }
+  | { kind: 'handle'; path: EditedPath; segment: number; atEnd: boolean }
+  | { kind: 'segment'; path: EditedPath; segment: number; t: number }
+
+/** Handles show on selected points and on the points next to them. */
+export function shownHandles(path: EditedPath): { segment: number; atEnd: boolean; x: number; y: number }[] {
+  const { net, vertices } = path
+  const near = new Set(vertices)
+  for (const s of net.segments) {
+    if (vertices.has(s.a)) near.add(s.b)
+    if (vertices.has(s.b)) near.add(s.a)
+  }
+  const out: { segment: number; atEnd: boolean; x: number; y: number }[] = []
+  net.segments.forEach((s, segment) => {
+    const [a, b] = [net.vertices[s.a], net.vertices[s.b]]
+    if (!a || !b || !(vertices.has(s.a) || vertices.has(s.b) || (near.has(s.a) && near.has(s.b)))) return
+    if (s.ax || s.ay) out.push({ segment, atEnd: false, x: a.x + s.ax, y: a.y + s.ay })
+    if (s.bx || s.by) out.push({ segment, atEnd: true, x: b.x + s.bx, y: b.y + s.by })
+  })
+  return out
+}
+
+/** What lies under a page point: points before handles before segments, the front path first. */
+export function pickAt(paths: readonly EditedPath[], page: Vector): Picked | null {
+  const front = [...paths].reverse()
+  const nearest = <T extends { x: number; y: number }>(
+    items: readonly T[],
+    p: Vector,
+    reach: number,
+  ): number => {
+    let [best, distance] = [-1, reach]
+    items.forEach((item, i) => {
+      const d = Math.hypot(item.x - p.x, item.y - p.y)
+      if (d <= distance) [best, distance] = [i, d]
+    })
+    return best
+  }
+  for (const path of front) {
+    const vertex = nearest(path.net.vertices, path.toLayer(page), POINT_REACH * path.unit)
+    if (vertex >= 0) return { kind: 'point', path, vertex }
+  }
+  for (const path of front) {
+    const handles = shownHandles(path)
+    const i = nearest(handles, path.toLayer(page), POINT_REACH * path.unit)
+    if (i >= 0) return { kind: 'handle', path, segment: handles[i].segment, atEnd: handles[i].atEnd }
+  }
+  for (const path of front) {
+    const p = path.toLayer(page)
+    const near = nearestOn(path.net, p.x, p.y)
+    if (near && near.distance <= SEGMENT_REACH * path.unit) {
+      return { kind: 'segment', path, segment: near.segment, t: near.t }
+    }
+  }
+  return null
+}

@@ -1,0 +1,244 @@
+import { MIRRORING } from '../../../src/shared/look/constants.ts'
+import type { VectorNetwork } from '../../../src/shared/look/network.ts'
+import { apply, invert, multiply } from '../../doc/matrix.ts'
+import { strokeChains } from '../../geom/chains.ts'
+import { fillClosedLoops, mergeVertices, openEnds, removeSegments } from '../../geom/edits.ts'
+import type { Command, Hooks } from '../../hooks.ts'
+import type { Instance, Node } from '../../kernel.ts'
+import { networkOf } from '../../look/outline.ts'
+import { fittedFields, joinedNetworks, transformedNetwork } from '../network.ts'
+import { editableNetwork, StyleTable } from '../styles.ts'
+import { placeOf, targetsOf } from '../targets.ts'
+import { VectorEdit } from './mode.ts'
+import type { EditedPath } from './path.ts'
+
+/** The running edit, if points are selected in it. */
+function editing(it: Instance): VectorEdit | null {
+  return it.mode instanceof VectorEdit && it.mode.paths.some((p) => p.vertices.size > 0) ? it.mode : null
+}
+
+const needsPoints = (it: Instance): VectorEdit => editing(it) ?? it.refuse({ code: 'nothing-selected' })
+
+const onPoints = (
+  label: string,
+  args: string,
+  run: (edit: VectorEdit, args: Record<string, unknown>, it: Instance) => void,
+): Command => ({
+  args,
+  label,
+  enabled: (it) => editing(it) !== null,
+  run: (it, given) => run(needsPoints(it), given, it),
+})
+
+/** Moves points given in the space of their layer's parent. */
+function movePoints(
+  path: EditedPath,
+  change: (points: { i: number; x: number; y: number }[]) => void,
+): VectorNetwork {
+  const { transform } = path.node.laid
+  const net = path.snapshot()
+  const points = [...path.vertices].map((i) => ({
+    i,
+    ...apply(transform, net.vertices[i].x, net.vertices[i].y),
+  }))
+  change(points)
+  const back = invert(transform)
+  for (const p of points) Object.assign(net.vertices[p.i], apply(back, p.x, p.y))
+  return net
+}
+
+const commands: Hooks['commands'] = {
+  VECTOR_SET_POINTS: onPoints('Move points', '{x?, y?, cornerRadius?}', (edit, { x, y, cornerRadius }) => {
+    const radius = typeof cornerRadius === 'number' ? Math.max(0, cornerRadius) : null
+    edit.edit(radius === null ? 'Move points' : 'Corner radius', (path) => {
+      if (path.vertices.size === 0) return null
+      const net = movePoints(path, (points) => {
+        const left = Math.min(...points.map((p) => p.x))
+        const top = Math.min(...points.map((p) => p.y))
+        for (const p of points) {
+          if (typeof x === 'number') p.x += x - left
+          if (typeof y === 'number') p.y += y - top
+        }
+      })
+      if (radius !== null) {
+        for (const i of path.vertices) {
+          net.vertices[i].style = path.table.with(net.vertices[i].style, { cornerRadius: radius })
+        }
+      }
+      return net
+    })
+  }),
+  VECTOR_SET_MIRRORING: onPoints('Mirroring', '{mirroring}', (edit, { mirroring }, it) => {
+    const kind =
+      MIRRORING.find((m) => m === mirroring) ?? it.refuse({ code: 'wrong-arguments', name: 'mirroring' })
+    edit.edit('Mirroring', (path) => {
+      if (path.vertices.size === 0) return null
+      for (const vertex of path.vertices) {
+        path.setMirroring(vertex, kind)
+        const segment = path.net.segments.findIndex((s) => s.a === vertex || s.b === vertex)
+        if (segment < 0) continue
+        const atEnd = path.net.segments[segment].b === vertex
+        const t = path.tangent(segment, atEnd)
+        if (t.x || t.y) path.moveHandle(segment, atEnd, t.x, t.y, false)
+      }
+      return path.net
+    })
+  }),
+  VECTOR_ALIGN_POINTS: onPoints(
+    'Align points',
+    '{align: LEFT | HORIZONTAL_CENTER | RIGHT | TOP | VERTICAL_CENTER | BOTTOM}',
+    (edit, args) => {
+      const align = String(args.align ?? '')
+      edit.edit('Align points', (path) => {
+        if (path.vertices.size < 2) return null
+        return movePoints(path, (points) => {
+          const [xs, ys] = [points.map((p) => p.x), points.map((p) => p.y)]
+          const [x0, x1] = [Math.min(...xs), Math.max(...xs)]
+          const [y0, y1] = [Math.min(...ys), Math.max(...ys)]
+          const x = { LEFT: x0, HORIZONTAL_CENTER: (x0 + x1) / 2, RIGHT: x1 }[align]
+          const y = { TOP: y0, VERTICAL_CENTER: (y0 + y1) / 2, BOTTOM: y1 }[align]
+          for (const p of points) {
+            p.x = x ?? p.x
+            p.y = y ?? p.y
+          }
+        })
+      })
+    },
+  ),
+  VECTOR_DELETE_AND_HEAL: onPoints('Delete and heal', '{}', (edit) => edit.remove(true)),
+  VECTOR_JOIN: {
+    args: '{refs?}',
+    label: 'Join',
+    enabled: (_it, refs) => refs.length > 0,
+    run(it, _args, refs) {
+      const edit = it.mode instanceof VectorEdit ? it.mode : null
+      const path = edit?.paths.find(
+        (p) => [...p.vertices].filter((v) => openEnds(p.net).includes(v)).length === 2,
+      )
+      if (edit && path) {
+        const [a, b] = [...path.vertices].filter((v) => openEnds(path.net).includes(v))
+        edit.edit('Join', (p) => (p === path ? joinedEnds(p.net, a, b) : null))
+        return
+      }
+      return joinLayers(it, targetsOf(it, refs))
+    },
+  },
+  VECTOR_SPLIT: {
+    args: '{refs?}',
+    label: 'Split',
+    enabled: (_it, refs) => refs.length > 0,
+    run: (it, _args, refs) => splitLayers(it, targetsOf(it, refs)),
+  },
+}
+
+/** Two ends meet: nearly at one place they become one point, else a straight line joins them. */
+export function joinedEnds(source: VectorNetwork, a: number, b: number): VectorNetwork {
+  const [p, q] = [source.vertices[a], source.vertices[b]]
+  if (Math.hypot(p.x - q.x, p.y - q.y) < 1) return withLoops(mergeVertices(source, a, b))
+  const segments = [...source.segments, { a, b, ax: 0, ay: 0, bx: 0, by: 0, style: 0 }]
+  return withLoops({ ...source, segments })
+}
+
+function withLoops(net: VectorNetwork): VectorNetwork {
+  const regions = [...net.regions]
+  const next = { ...net, regions }
+  fillClosedLoops(next, new Set(net.segments.keys()))
+  return next
+}
+
+function joinLayers(it: Instance, nodes: readonly Node[]): string[] {
+  const open = nodes.filter(
+    (n) =>
+      openEnds(networkOf(n) ?? editableNetwork(n) ?? { vertices: [], segments: [], regions: [] }).length > 0,
+  )
+  if (open.length === 0) it.refuse({ code: 'needs-path' })
+  const front = open[open.length - 1]
+  const home = invert(it.doc.pageMatrix(front))
+  let net = joinedNetworks(
+    open.map((n) => ({
+      net: transformedNetwork(
+        networkOf(n) ?? (editableNetwork(n) as VectorNetwork),
+        multiply(home, it.doc.pageMatrix(n)),
+      ),
+    })),
+  )
+  // The nearest ends of different pieces first; one piece alone closes.
+  for (let left = Math.max(1, open.length - 1); left > 0; left--) {
+    const ends = openEnds(net)
+    const piece = new Map<number, number>()
+    strokeChains(net).forEach((c, i) => {
+      for (const v of c.vertices) piece.set(v, i)
+    })
+    let best: [number, number] | null = null
+    let distance = Infinity
+    for (const a of ends) {
+      for (const b of ends) {
+        if (a >= b || (open.length > 1 && piece.get(a) === piece.get(b))) continue
+        const d = Math.hypot(net.vertices[a].x - net.vertices[b].x, net.vertices[a].y - net.vertices[b].y)
+        if (d < distance) [best, distance] = [[a, b], d]
+      }
+    }
+    if (!best) break
+    net = joinedEnds(net, ...best)
+  }
+  return it.write('Join', (write) => {
+    write.set(front, { ...fittedFields(it.doc, net, front.laid.transform), type: 'VECTOR' })
+    for (const node of open) if (node !== front) write.remove(node)
+    it.select([front.key])
+    return [front.key]
+  })
+}
+
+/** Each piece that hangs together becomes a layer of its own. */
+function splitLayers(it: Instance, nodes: readonly Node[]): string[] {
+  const parts = nodes.map((node) => ({ node, groups: piecesOf(networkOf(node)) }))
+  if (parts.every((p) => p.groups.length < 2)) it.refuse({ code: 'nothing-to-apply' })
+  return it.write('Split', (write) => {
+    const made = parts.flatMap(({ node, groups }) => {
+      if (groups.length < 2) return [node.key]
+      const table = new StyleTable(node)
+      const net = networkOf(node) as VectorNetwork
+      const { transform } = node.laid
+      return groups.map((group, i) => {
+        const gone = new Set(net.segments.keys())
+        for (const s of group) gone.delete(s)
+        const piece = removeSegments(net, gone)
+        const fields = fittedFields(it.doc, piece, transform, table.used(piece))
+        if (i === 0) {
+          write.set(node, fields)
+          return node.key
+        }
+        const [copy] = write.copy([node], node.parent as Node, placeOf(node) + i)
+        write.set(copy, fields)
+        return copy.key
+      })
+    })
+    it.select(made)
+    return made
+  })
+}
+
+function piecesOf(net: VectorNetwork | null): number[][] {
+  if (!net) return []
+  const home = net.vertices.map((_, i) => i)
+  const find = (v: number): number => {
+    while (home[v] !== v) v = home[v] = home[home[v]]
+    return v
+  }
+  for (const s of net.segments) home[find(s.a)] = find(s.b)
+  // Loops of one region stay together: holes belong to their shape.
+  for (const r of net.regions) {
+    const [first, ...others] = r.loops.map((l) => net.segments[l[0]].a)
+    for (const v of others) home[find(v)] = find(first)
+  }
+  const pieces = new Map<number, number[]>()
+  net.segments.forEach((s, i) => {
+    const root = find(s.a)
+    pieces.set(root, [...(pieces.get(root) ?? []), i])
+  })
+  return [...pieces.values()]
+}
+
+export function installPoints(hooks: Hooks): void {
+  Object.assign(hooks.commands, commands)
+}
