@@ -3,9 +3,10 @@
  *
  * Texts       `useT()` in components, `t` and `tp` elsewhere (`src/shared/i18n`)
  * Buttons     Button, IconButton, ToggleIconButton
- * Fields      TextInput, TextArea, FieldPrefix
- * Choices     Tabs, SegmentedControl, Select
+ * Fields      TextInput, TextArea, SearchField, InlineEdit, Slider, FieldPrefix
+ * Choices     Tabs, SegmentedControl, Select, Checkbox, Switch, RadioGroup, AlignmentMatrix
  * Menus       MenuButton, ContextMenu; both take a list of MenuEntry
+ * Panels      Dialog (modal), Popover (closes on a press elsewhere), FloatingPanel (stays)
  * Overlays    Portal, useDismiss, useFocusScope, place; TooltipManager and ToastHost once per page;
  *             tooltips are attributes (`tooltipProps`), toasts a call (`showToast`)
  * Still       Icon, AgentLogo, Spinner, Avatar, Badge, Banner, Divider, EmptyState, KeyCap, Kbd, CodeBlock, Skeleton
@@ -23,7 +24,13 @@ export * from './basic/Small.tsx'
 export { Spinner } from './basic/Spinner.tsx'
 export { type TabOption, Tabs } from './basic/Tabs.tsx'
 export { cx } from './cx.ts'
+export { type Alignment, AlignmentMatrix, cellAlignment, cellSelected } from './fields/AlignmentMatrix.tsx'
+export { Checkbox, Switch } from './fields/Checkbox.tsx'
 export { FieldPrefix } from './fields/FieldPrefix.tsx'
+export { InlineEdit, RenameField } from './fields/InlineEdit.tsx'
+export { RadioGroup } from './fields/RadioGroup.tsx'
+export { SearchField } from './fields/SearchField.tsx'
+export { Slider, sliderFraction, sliderValue } from './fields/Slider.tsx'
 export { TextArea } from './fields/TextArea.tsx'
 export { TextInput } from './fields/TextInput.tsx'
 export { AgentLogo, hasAgentLogo, Icon } from './icons/Icon.tsx'
@@ -42,6 +49,7 @@ export { type MenuEntry, type MenuItem, tidy, toNativeTemplate } from './menus/e
 export type { SelectOption } from './menus/Listbox.tsx'
 export { MenuButton, type MenuButtonProps } from './menus/MenuButton.tsx'
 export { Select, type SelectProps } from './menus/Select.tsx'
+export { Dialog, type DialogProps } from './overlay/Dialog.tsx'
 export { useDismiss } from './overlay/dismiss.ts'
 export {
   FocusTrap,
@@ -51,6 +59,7 @@ export {
   useReturnFocus,
 } from './overlay/focus.tsx'
 export { startHeaderDrag } from './overlay/header-drag.ts'
+export { FloatingPanel, type Placement, Popover, type PopoverProps } from './overlay/Popover.tsx'
 export * from './overlay/place.ts'
 export { OverlayWindow, overlayRoot, Portal, useOverlayWindow } from './overlay/portal.tsx'
 export { Toast, ToastHost } from './overlay/Toast.tsx'

@@ -206,6 +206,7 @@ export function MenuPanel(props: MenuPanelProps) {
         data-ds="Menu"
         data-static={props.static ? '' : undefined}
         data-menu-parent={props.parent}
+        data-theme={props.static ? 'dark' : undefined}
         role="menu"
         aria-label={props.label}
         aria-activedescendant={highlighted >= 0 ? `${id}-${highlighted}` : undefined}

@@ -1,8 +1,10 @@
 import type { ComponentType } from 'react'
 import { Buttons } from './Buttons.tsx'
+import { Choices } from './Choices.tsx'
 import { Fields } from './Fields.tsx'
 import { Icons } from './Icons.tsx'
 import { Menus } from './Menus.tsx'
+import { Panels } from './Panels.tsx'
 import { Small } from './Small.tsx'
 
 export interface GallerySection {
@@ -14,7 +16,9 @@ export interface GallerySection {
 export const SECTIONS: readonly GallerySection[] = [
   { id: 'buttons', title: 'Buttons', Section: Buttons },
   { id: 'fields', title: 'Text fields, tabs', Section: Fields },
+  { id: 'choices', title: 'Choices, sliders', Section: Choices },
   { id: 'menus', title: 'Menus, selects', Section: Menus },
+  { id: 'panels', title: 'Dialogs, popovers', Section: Panels },
   { id: 'small', title: 'Small pieces', Section: Small },
   { id: 'icons', title: 'Icons', Section: Icons },
 ]

@@ -1,0 +1,174 @@
+import { type ComponentProps, type KeyboardEvent, useState } from 'react'
+import { useT } from '../../boot/locale.ts'
+import { cx } from '../cx.ts'
+import './AlignmentMatrix.css'
+
+const AXIS = ['MIN', 'CENTER', 'MAX'] as const
+type Position = (typeof AXIS)[number]
+
+export interface Alignment {
+  /** Along the layout's direction. */
+  primary: Position | 'SPACE_BETWEEN'
+  /** Across it. */
+  counter: Position
+}
+type Direction = 'horizontal' | (string & {})
+
+/** The alignment that a cell of the matrix gives. */
+export function cellAlignment(
+  direction: Direction,
+  col: number,
+  row: number,
+  primary: Alignment['primary'],
+): Alignment {
+  const [along, across] = direction === 'horizontal' ? [col, row] : [row, col]
+  return {
+    primary: primary === 'SPACE_BETWEEN' ? primary : (AXIS[along] ?? 'MIN'),
+    counter: AXIS[across] ?? 'MIN',
+  }
+}
+
+export function cellSelected(direction: Direction, col: number, row: number, value: Alignment): boolean {
+  const cell = cellAlignment(direction, col, row, value.primary)
+  return cell.primary === value.primary && cell.counter === value.counter
+}
+
+export interface AlignmentMatrixProps extends Omit<ComponentProps<'div'>, 'onChange'> {
+  direction: Direction
+  value: Alignment
+  onChange: (value: Alignment) => void
+  disabled?: boolean
+  label?: string
+  onToggleAutoGap?: () => void
+  onToggleBaseline?: () => void
+}
+
+const VERTICAL = { MIN: 'top', CENTER: 'center', MAX: 'bottom', SPACE_BETWEEN: 'spaced' }
+const HORIZONTAL = { MIN: 'left', CENTER: 'center', MAX: 'right', SPACE_BETWEEN: 'spaced' }
+
+function cellLabel(direction: Direction, { primary, counter }: Alignment): string {
+  const [v, h] = direction === 'horizontal' ? [counter, primary] : [primary, counter]
+  return `Align ${v === 'CENTER' ? '' : `${VERTICAL[v]} `}${HORIZONTAL[h]}`
+}
+
+export function AlignmentMatrix({
+  direction,
+  value,
+  onChange,
+  disabled = false,
+  label,
+  onToggleAutoGap,
+  onToggleBaseline,
+  className,
+  ...rest
+}: AlignmentMatrixProps) {
+  const t = useT()
+  const [hovered, setHovered] = useState<{ col: number; row: number } | null>(null)
+  const spaced = value.primary === 'SPACE_BETWEEN'
+  const horizontal = direction === 'horizontal'
+  const along = value.primary === 'SPACE_BETWEEN' ? 0 : AXIS.indexOf(value.primary)
+  const across = AXIS.indexOf(value.counter)
+  const stop = horizontal ? { col: along, row: across } : { col: across, row: along }
+  const choose = (col: number, row: number) => onChange(cellAlignment(direction, col, row, value.primary))
+
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    const at = Number((event.target as HTMLElement).dataset.cell)
+    if (event.metaKey || event.ctrlKey || event.altKey || Number.isNaN(at)) return
+    const [col, row] = [at % 3, Math.floor(at / 3)]
+    const key = event.key.length === 1 ? event.key.toLowerCase() : event.key
+    if (key === 'x' || key === 'b') {
+      const toggle = key === 'x' ? onToggleAutoGap : onToggleBaseline
+      if (!toggle) return
+      event.preventDefault()
+      event.stopPropagation()
+      return toggle()
+    }
+    const moves: Record<string, readonly [number, number]> = {
+      ArrowLeft: [col - 1, row],
+      ArrowRight: [col + 1, row],
+      ArrowUp: [col, row - 1],
+      ArrowDown: [col, row + 1],
+      w: [col, 0],
+      a: [0, row],
+      s: [col, 2],
+      d: [2, row],
+    }
+    const target = moves[key]
+    if (!target) return
+    event.preventDefault()
+    event.stopPropagation()
+    const [nextCol, nextRow] = target.map((index) => Math.min(2, Math.max(0, index))) as [number, number]
+    choose(nextCol, nextRow)
+    event.currentTarget.querySelector<HTMLElement>(`[data-cell="${nextRow * 3 + nextCol}"]`)?.focus()
+  }
+  return (
+    <div
+      data-ds="AlignmentMatrix"
+      data-disabled={disabled ? '' : undefined}
+      role="radiogroup"
+      aria-label={label ?? t('Alignment')}
+      className={cx('ds-matrix', className)}
+      onPointerLeave={() => setHovered(null)}
+      onKeyDown={onKeyDown}
+      {...rest}
+    >
+      {Array.from({ length: 9 }, (_, index) => {
+        const [col, row] = [index % 3, Math.floor(index / 3)]
+        const selected = cellSelected(direction, col, row, value)
+        const inLine = hovered && (horizontal ? hovered.row === row : hovered.col === col)
+        const under = hovered?.col === col && hovered.row === row
+        return (
+          <button
+            key={index}
+            type="button"
+            role="radio"
+            data-cell={index}
+            data-preview={!selected && (spaced ? inLine : under) ? '' : undefined}
+            aria-checked={selected}
+            aria-label={t(cellLabel(direction, cellAlignment(direction, col, row, value.primary)))}
+            tabIndex={stop.col === col && stop.row === row ? 0 : -1}
+            disabled={disabled}
+            onPointerEnter={() => setHovered({ col, row })}
+            onClick={() => choose(col, row)}
+            onDoubleClick={onToggleAutoGap}
+          >
+            <Glyph horizontal={horizontal} col={col} row={row} spaced={spaced} />
+          </button>
+        )
+      })}
+    </div>
+  )
+}
+
+const LENGTHS = [6, 10, 4]
+const ALONG = [3.5, 8, 12.5]
+
+/** Three children as bars, aligned as the cell aligns them. */
+function Glyph({
+  horizontal,
+  col,
+  row,
+  spaced,
+}: {
+  horizontal: boolean
+  col: number
+  row: number
+  spaced: boolean
+}) {
+  const counter = AXIS[horizontal ? row : col]
+  const bars = spaced ? [horizontal ? col : row] : [0, 1, 2]
+  return (
+    <svg width={16} height={16} aria-hidden fill="currentColor">
+      {bars.map((bar) => {
+        const length = LENGTHS[bar] ?? 0
+        const along = (spaced ? 8 : (ALONG[bar] ?? 8)) - 1
+        const across = counter === 'MIN' ? 3 : counter === 'MAX' ? 13 - length : 8 - length / 2
+        return horizontal ? (
+          <rect key={bar} x={along} y={across} width={2} height={length} rx={1} />
+        ) : (
+          <rect key={bar} x={across} y={along} width={length} height={2} rx={1} />
+        )
+      })}
+    </svg>
+  )
+}

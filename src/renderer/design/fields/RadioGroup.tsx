@@ -1,0 +1,67 @@
+import type { KeyboardEvent } from 'react'
+import type { Mixed } from '../../../shared/design/interaction.ts'
+import { cx } from '../cx.ts'
+import { rovingTarget } from '../lists/roving.ts'
+import './choices.css'
+
+export interface RadioGroupProps<Value extends string> {
+  label: string
+  value: Value | Mixed | null
+  options: readonly { value: Value; label: string; disabled?: boolean }[]
+  onChange: (value: Value) => void
+  orientation?: 'vertical' | 'horizontal'
+  disabled?: boolean
+  className?: string
+}
+
+export function RadioGroup<Value extends string>({
+  label,
+  value,
+  options,
+  onChange,
+  orientation = 'vertical',
+  disabled = false,
+  className,
+}: RadioGroupProps<Value>) {
+  const enabled = (index: number) => !disabled && !options[index]?.disabled
+  const chosen = options.findIndex((option) => option.value === value)
+  const stop = chosen >= 0 && enabled(chosen) ? chosen : options.findIndex((_, index) => enabled(index))
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    const buttons = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="radio"]')]
+    const next = rovingTarget(
+      event.key,
+      options.length,
+      enabled,
+      buttons.indexOf(event.target as HTMLElement),
+    )
+    const option = next === null ? undefined : options[next]
+    if (next === null || !option) return
+    event.preventDefault()
+    buttons[next]?.focus()
+    onChange(option.value)
+  }
+  return (
+    <div
+      data-ds="RadioGroup"
+      role="radiogroup"
+      aria-label={label}
+      aria-orientation={orientation}
+      className={cx('ds-radio-group', className)}
+      onKeyDown={onKeyDown}
+    >
+      {options.map((option, index) => (
+        <label key={option.value} data-disabled={enabled(index) ? undefined : ''} className="ds-radio">
+          <button
+            type="button"
+            role="radio"
+            aria-checked={index === chosen}
+            disabled={!enabled(index)}
+            tabIndex={index === stop ? 0 : -1}
+            onClick={() => onChange(option.value)}
+          />
+          {option.label}
+        </label>
+      ))}
+    </div>
+  )
+}

@@ -1,0 +1,94 @@
+import { type ComponentProps, type KeyboardEvent, useEffect, useRef } from 'react'
+import { STRINGS } from '../../../shared/design/strings.ts'
+import { useT } from '../../boot/locale.ts'
+import { IconButton } from '../basic/Button.tsx'
+import { cx } from '../cx.ts'
+import { FieldPrefix } from './FieldPrefix.tsx'
+import './field.css'
+
+export interface SearchFieldProps
+  extends Omit<ComponentProps<'div'>, 'onChange' | 'onSubmit' | 'children' | 'prefix'> {
+  value: string
+  onChange: (text: string) => void
+  placeholder?: string
+  label?: string
+  size?: 'default' | 'large'
+  autoFocus?: boolean
+  onSubmit?: () => void
+  /** `tab` asks for the focus in the results. */
+  onExit?: (reason: 'escape' | 'tab') => void
+  selectOnFocus?: boolean
+  /** A list of results is open. */
+  expanded?: boolean
+}
+
+export function SearchField({
+  value,
+  onChange,
+  placeholder,
+  label,
+  size = 'default',
+  autoFocus = false,
+  onSubmit,
+  onExit,
+  selectOnFocus = false,
+  expanded,
+  className,
+  ...rest
+}: SearchFieldProps) {
+  const t = useT()
+  const input = useRef<HTMLInputElement>(null)
+  useEffect(() => {
+    if (autoFocus) input.current?.focus({ preventScroll: true })
+  }, [autoFocus])
+
+  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    event.stopPropagation()
+    if (event.nativeEvent.isComposing) return
+    if (event.key === 'Escape') {
+      event.preventDefault()
+      if (value) return onChange('')
+      event.currentTarget.blur()
+      onExit?.('escape')
+    } else if (event.key === 'Enter') onSubmit?.()
+    else if (event.key === 'ArrowDown') {
+      event.preventDefault()
+      onExit?.('tab')
+    }
+  }
+  return (
+    <div data-ds="SearchField" data-size={size} role="search" className={cx('ds-field', className)} {...rest}>
+      <FieldPrefix prefix="24.search.small" />
+      <input
+        ref={input}
+        type="search"
+        className="ds-field-input"
+        aria-label={label ?? t(STRINGS.search)}
+        placeholder={placeholder ?? t(STRINGS.search)}
+        spellCheck={false}
+        autoComplete="off"
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+        onFocus={selectOnFocus ? (event) => event.currentTarget.select() : undefined}
+        onKeyDown={onKeyDown}
+        {...(expanded !== undefined && {
+          role: 'combobox',
+          'aria-expanded': expanded,
+          'aria-autocomplete': 'list' as const,
+        })}
+      />
+      {value && (
+        <IconButton
+          icon="24.close.small"
+          label={t(STRINGS.clear)}
+          tone="secondary"
+          tooltip={false}
+          onClick={() => {
+            onChange('')
+            input.current?.focus()
+          }}
+        />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,134 @@
+import { type CSSProperties, type KeyboardEvent, type PointerEvent, useEffect, useRef } from 'react'
+import { type ChangeInfo, capture, isMixed, type Mixed, release } from '../../../shared/design/interaction.ts'
+import { STRINGS } from '../../../shared/design/strings.ts'
+import { useT } from '../../boot/locale.ts'
+import { cx } from '../cx.ts'
+import './Slider.css'
+
+export interface SliderProps {
+  label: string
+  value: number | Mixed | null
+  min: number
+  max: number
+  step?: number
+  onChange: (value: number, info: ChangeInfo) => void
+  onCancel?: () => void
+  disabled?: boolean
+  className?: string
+  style?: CSSProperties
+}
+
+const hold = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
+
+/** The nearest value on the grid that starts at `min`, without the residue of binary fractions. */
+export function sliderValue(value: number, min: number, max: number, step = 1): number {
+  const inside = hold(value, min, max)
+  if (!(step > 0)) return inside
+  const [mantissa = '', exponent = '0'] = String(step).split('e')
+  const decimals = Math.min(6, Math.max(0, (mantissa.split('.')[1]?.length ?? 0) - Number(exponent)))
+  const steps = Math.round((inside - min) / step)
+  return Number(hold(min + steps * step, min, max).toFixed(decimals))
+}
+
+export const sliderFraction = (value: number, min: number, max: number): number =>
+  max > min ? hold((value - min) / (max - min), 0, 1) : 0
+
+export function Slider({
+  label,
+  value,
+  min,
+  max,
+  step = 1,
+  onChange,
+  onCancel,
+  disabled = false,
+  className,
+  style,
+}: SliderProps) {
+  const t = useT()
+  const slider = useRef<HTMLDivElement>(null)
+  const drag = useRef<{ pointerId: number; last: number } | null>(null)
+  const number = isMixed(value) ? null : value
+  const latest = useRef({ onChange, onCancel })
+  latest.current = { onChange, onCancel }
+
+  const report = (event: PointerEvent<HTMLElement>) => {
+    const track = event.currentTarget.getBoundingClientRect()
+    const fraction = track.width > 0 ? (event.clientX - track.left) / track.width : 0
+    const next = sliderValue(min + hold(fraction, 0, 1) * (max - min), min, max, step)
+    if (!drag.current || next === drag.current.last) return
+    drag.current.last = next
+    onChange(next, { final: false, source: 'drag' })
+  }
+  const end = (cancelled: boolean) => {
+    const gesture = drag.current
+    if (!gesture) return
+    drag.current = null
+    if (slider.current) release(slider.current, gesture.pointerId)
+    if (cancelled || Number.isNaN(gesture.last)) latest.current.onCancel?.()
+    else latest.current.onChange(gesture.last, { final: true, source: 'drag' })
+  }
+  // a slider that goes away in the middle of a drag must not leave its owner's edit open
+  const endOnRemoval = useRef(end)
+  endOnRemoval.current = end
+  useEffect(() => () => endOnRemoval.current(true), [])
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (disabled) return
+    if (event.key === 'Escape' && drag.current) {
+      event.preventDefault()
+      event.stopPropagation()
+      return end(true)
+    }
+    const by = step * (event.shiftKey ? 10 : 1)
+    const from = number ?? min
+    const wanted = {
+      ArrowRight: from + by,
+      ArrowUp: from + by,
+      ArrowLeft: from - by,
+      ArrowDown: from - by,
+      Home: min,
+      End: max,
+    }[event.key]
+    if (wanted === undefined) return
+    event.preventDefault()
+    event.stopPropagation()
+    const next = sliderValue(wanted, min, max, step)
+    if (next !== number) onChange(next, { final: true, source: 'step' })
+  }
+  return (
+    <div
+      ref={slider}
+      data-ds="Slider"
+      data-mixed={isMixed(value) ? '' : undefined}
+      role="slider"
+      aria-label={label}
+      aria-valuemin={min}
+      aria-valuemax={max}
+      aria-valuenow={number ?? undefined}
+      aria-valuetext={isMixed(value) ? t(STRINGS.mixed) : undefined}
+      aria-disabled={disabled || undefined}
+      tabIndex={disabled ? undefined : 0}
+      className={cx('ds-slider', className)}
+      style={{
+        ...style,
+        ['--slider-fraction' as string]: number === null ? 0 : sliderFraction(number, min, max),
+      }}
+      onPointerDown={(event) => {
+        if (disabled || event.button !== 0) return
+        event.preventDefault()
+        event.currentTarget.focus({ preventScroll: true })
+        capture(event.currentTarget, event.pointerId)
+        drag.current = { pointerId: event.pointerId, last: Number.NaN }
+        report(event)
+      }}
+      onPointerMove={(event) => drag.current && report(event)}
+      onPointerUp={() => end(false)}
+      onPointerCancel={() => end(true)}
+      onKeyDown={onKeyDown}
+    >
+      <span className="ds-slider-fill" />
+      {number !== null && <span className="ds-slider-thumb" />}
+    </div>
+  )
+}

@@ -1,0 +1,118 @@
+import { type KeyboardEvent, type ReactNode, type RefObject, useId, useRef, useState } from 'react'
+import { STRINGS } from '../../../shared/design/strings.ts'
+import { useT } from '../../boot/locale.ts'
+import { IconButton } from '../basic/Button.tsx'
+import { cx } from '../cx.ts'
+import './Dialog.css'
+import { useFocusScope } from './focus.tsx'
+import { startHeaderDrag } from './header-drag.ts'
+import { Portal } from './portal.tsx'
+
+export interface DialogProps {
+  title: string
+  size?: 'small' | 'medium' | 'large'
+  open: boolean
+  onClose: () => void
+  children?: ReactNode
+  /** The action buttons; Enter clicks the one marked `data-autofocus`, else the main one. */
+  footer?: ReactNode
+  initialFocus?: RefObject<HTMLElement | null>
+  closeOnScrim?: boolean
+  /** Drawn in place, not modal. */
+  static?: boolean
+  draggable?: boolean
+  header?: 'default' | 'small'
+  className?: string
+}
+
+export function Dialog(props: DialogProps) {
+  if (!props.open) return null
+  if (props.static) return <Panel {...props} />
+  return (
+    <Portal>
+      <Scrim {...props} />
+    </Portal>
+  )
+}
+
+function Scrim(props: DialogProps) {
+  const { closeOnScrim = true, onClose } = props
+  return (
+    <div
+      className="ds-scrim"
+      onPointerDown={(event) => {
+        if (closeOnScrim && event.target === event.currentTarget) onClose()
+      }}
+    >
+      <Panel {...props} />
+    </div>
+  )
+}
+
+/** Where Enter has a meaning of its own. */
+const OWN_ENTER = 'textarea, button, a, [role="menu"], [role="listbox"], [contenteditable="true"]'
+
+/** What Enter clicks: only buttons count, so that a text field marked for the first focus doesn't swallow it. */
+const MAIN_ACTION =
+  'button[data-autofocus]:not(:disabled), [data-ds="Button"]:is([data-variant="primary"], [data-variant="destructive"]):not(:disabled)'
+
+function Panel({
+  title,
+  size = 'small',
+  onClose,
+  children,
+  footer,
+  header = 'default',
+  ...props
+}: DialogProps) {
+  const t = useT()
+  const panel = useRef<HTMLDivElement>(null)
+  const titleId = useId()
+  const [offset, setOffset] = useState({ x: 0, y: 0 })
+  useFocusScope(panel, { trap: true, initialFocus: props.initialFocus, enabled: !props.static })
+
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    // a menu or picker opened from the dialog sends its keys here too, though it stands elsewhere
+    if (!event.currentTarget.contains(event.target as Node)) return
+    if (event.key === 'Escape') {
+      event.stopPropagation()
+      onClose()
+    } else if (event.key === 'Enter' && !(event.target as Element).closest(OWN_ENTER)) {
+      const main = event.currentTarget.querySelector<HTMLElement>(MAIN_ACTION)
+      if (!main) return
+      event.preventDefault()
+      main.click()
+    }
+  }
+  return (
+    <div
+      ref={panel}
+      data-ds="Dialog"
+      data-size={size}
+      data-static={props.static ? '' : undefined}
+      role="dialog"
+      aria-modal={!props.static}
+      aria-labelledby={titleId}
+      tabIndex={-1}
+      className={cx('ds-dialog', props.className)}
+      style={{ translate: offset.x || offset.y ? `${offset.x}px ${offset.y}px` : undefined }}
+      onKeyDown={onKeyDown}
+    >
+      <header
+        className="ds-dialog-header"
+        data-size={header}
+        onPointerDown={(event) => {
+          const box = panel.current?.getBoundingClientRect()
+          if (!props.draggable || props.static || !box) return
+          const rest = { x: box.left - offset.x, y: box.top - offset.y }
+          startHeaderDrag(event, panel.current, (x, y) => setOffset({ x: x - rest.x, y: y - rest.y }))
+        }}
+      >
+        <h2 id={titleId}>{title}</h2>
+        <IconButton icon="24.close.small" label={t(STRINGS.close)} tooltip={false} onClick={onClose} />
+      </header>
+      {children !== undefined && <div className="ds-dialog-body">{children}</div>}
+      {footer && <footer className="ds-dialog-footer">{footer}</footer>}
+    </div>
+  )
+}

@@ -1,0 +1,185 @@
+import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
+import { STRINGS } from '../../../shared/design/strings.ts'
+import { useT } from '../../boot/locale.ts'
+import { IconButton } from '../basic/Button.tsx'
+import { cx } from '../cx.ts'
+import { useDismiss } from './dismiss.ts'
+import { startHeaderDrag } from './header-drag.ts'
+import { type Align, place, type Rect, type Side, viewOf } from './place.ts'
+import './Popover.css'
+import { Portal, useOverlayWindow } from './portal.tsx'
+
+export type Placement = Side | `${Side}-${Align}` | 'left-of-panel'
+
+export interface PopoverProps {
+  /** An element or its rectangle on the screen. */
+  anchor?: Element | Rect | RefObject<Element | null> | null
+  /** `left-of-panel` stands beside the panel marked `data-panel="right"`. */
+  placement?: Placement
+  gap?: number
+  offsetX?: number
+  width?: number
+  /** Shown at the top; also the accessible name unless `label` is given. */
+  title?: string
+  label?: string
+  /** In place of the title. */
+  header?: ReactNode
+  headerActions?: ReactNode
+  /** Room in px kept below for content that grows later. */
+  reserveHeight?: number
+  arrow?: boolean
+  /** Drawn in place. */
+  static?: boolean
+  onClose?: () => void
+  children?: ReactNode
+  className?: string
+}
+
+const isRect = (value: object): value is Rect => 'left' in value && 'top' in value
+
+function rectOf(anchor: PopoverProps['anchor']): { rect: Rect | null; element: Element | null } {
+  if (!anchor) return { rect: null, element: null }
+  if ('current' in anchor) return rectOf(anchor.current)
+  if (isRect(anchor)) return { rect: anchor, element: null }
+  return { rect: anchor.getBoundingClientRect(), element: anchor }
+}
+
+/** A floating panel beside what it belongs to. It closes on a press elsewhere, on Escape and by its button. */
+export function Popover(props: PopoverProps) {
+  if (props.static) return <Frame {...props} />
+  const { element } = rectOf(props.anchor)
+  return (
+    <Portal anchor={element}>
+      <Frame {...props} ignore={element} />
+    </Portal>
+  )
+}
+
+/** As a popover, but it stays open while one works elsewhere. */
+export const FloatingPanel = (props: PopoverProps) => (
+  <Portal>
+    <Frame {...props} stays name="FloatingPanel" />
+  </Portal>
+)
+
+interface FrameProps extends PopoverProps {
+  ignore?: Element | null
+  stays?: boolean
+  name?: string
+}
+
+function Frame({ anchor, title, label, header, headerActions, onClose, children, ...props }: FrameProps) {
+  const t = useT()
+  const win = useOverlayWindow()
+  const panel = useRef<HTMLDivElement>(null)
+  const dragged = useRef(false)
+  useDismiss(panel, () => onClose?.(), {
+    enabled: !props.static && !props.stays && onClose !== undefined,
+    ignore: props.ignore,
+  })
+
+  const moveTo = (x: number, y: number) => {
+    if (panel.current) Object.assign(panel.current.style, { left: `${x}px`, top: `${y}px` })
+  }
+  const latest = useRef({ anchor, props })
+  latest.current = { anchor, props }
+  useLayoutEffect(() => {
+    const element = panel.current
+    if (!element || latest.current.props.static) return
+    const put = () => {
+      if (dragged.current) return
+      const at = positionOf(element, latest.current.anchor, latest.current.props, win)
+      moveTo(at.x, at.y)
+      element.dataset.side = at.side
+      element.style.visibility = ''
+    }
+    put()
+    // the content may grow or shrink while the panel is open
+    const sizes = new ResizeObserver(put)
+    sizes.observe(element)
+    win.addEventListener('resize', put)
+    return () => {
+      sizes.disconnect()
+      win.removeEventListener('resize', put)
+    }
+  }, [win])
+  useOpeningFocus(panel, !props.static)
+
+  const named = label ?? title
+  return (
+    <div
+      ref={panel}
+      role="dialog"
+      aria-label={named}
+      data-ds={props.name ?? 'Popover'}
+      data-static={props.static ? '' : undefined}
+      data-arrow={props.arrow ? '' : undefined}
+      tabIndex={-1}
+      className={cx('ds-popover', props.className)}
+      style={{ width: props.width, visibility: props.static ? undefined : 'hidden' }}
+    >
+      {(title || header || headerActions) && (
+        <header
+          className="ds-popover-header"
+          onPointerDown={(event) => {
+            if (!props.static) startHeaderDrag(event, panel.current, moveTo, () => (dragged.current = true))
+          }}
+        >
+          {header ?? <h2>{title}</h2>}
+          <span className="ds-popover-actions">
+            {headerActions}
+            {onClose && (
+              <IconButton icon="24.close.small" label={t(STRINGS.close)} tooltip={false} onClick={onClose} />
+            )}
+          </span>
+        </header>
+      )}
+      {children}
+    </div>
+  )
+}
+
+function positionOf(element: HTMLElement, anchor: PopoverProps['anchor'], props: PopoverProps, win: Window) {
+  const view = viewOf(win)
+  const box = {
+    width: element.offsetWidth,
+    height: Math.max(element.offsetHeight, props.reserveHeight ?? 0),
+  }
+  const { placement = 'bottom', gap = props.arrow ? 10 : 6, offsetX = 0 } = props
+  const found = rectOf(anchor).rect
+  if (!found) {
+    const middle = {
+      left: view.width / 2,
+      right: view.width / 2,
+      top: view.height / 3,
+      bottom: view.height / 3,
+    }
+    return place(middle, box, view, 'bottom', 'center', 0)
+  }
+  if (placement === 'left-of-panel') {
+    const side = win.document.querySelector('[data-panel="right"]')?.getBoundingClientRect()
+    const rect = { left: side?.left ?? found.left, right: found.right, top: found.top, bottom: found.bottom }
+    const at = place(rect, box, view, 'left', 'start', gap)
+    return { ...at, x: at.x + offsetX }
+  }
+  const [side, align] = placement.split('-') as [Side, Align | undefined]
+  const upright = side === 'top' || side === 'bottom'
+  const at = place(found, box, view, side, align ?? (upright ? 'center' : 'start'), gap)
+  return { ...at, x: at.x + offsetX }
+}
+
+/** The panel takes the focus, unless something inside has it already, and gives it back afterwards. */
+function useOpeningFocus(panel: RefObject<HTMLElement | null>, enabled: boolean): void {
+  useEffect(() => {
+    const element = panel.current
+    if (!enabled || !element) return
+    const doc = element.ownerDocument
+    const before = doc.activeElement as HTMLElement | null
+    if (!element.contains(before))
+      (element.querySelector<HTMLElement>('[data-autofocus]') ?? element).focus({ preventScroll: true })
+    return () => {
+      const lost = doc.activeElement === doc.body || element.contains(doc.activeElement)
+      if (lost && before?.isConnected) before.focus({ preventScroll: true })
+    }
+  }, [panel, enabled])
+}

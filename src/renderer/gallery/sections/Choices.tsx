@@ -1,0 +1,87 @@
+import { useState } from 'react'
+import { MIXED } from '../../../shared/design/interaction.ts'
+import {
+  type Alignment,
+  AlignmentMatrix,
+  Checkbox,
+  RadioGroup,
+  SearchField,
+  Slider,
+  Switch,
+  useT,
+} from '../../design/index.ts'
+import { Row } from '../Row.tsx'
+
+export function Choices() {
+  const t = useT()
+  const [on, setOn] = useState(true)
+  const [format, setFormat] = useState('png')
+  const [opacity, setOpacity] = useState(40)
+  const [query, setQuery] = useState('')
+  const [alignment, setAlignment] = useState<Alignment>({ primary: 'CENTER', counter: 'MIN' })
+  const width = { width: 160 }
+  return (
+    <>
+      <Row title="checkbox">
+        <Checkbox label={t('Clip content')} checked={on} onChange={setOn} />
+        <Checkbox label={t('Clip content')} checked={false} onChange={setOn} />
+        <Checkbox label={t('Clip content')} checked={MIXED} onChange={setOn} />
+        <Checkbox label={t('Clip content')} checked tone="panel" onChange={setOn} />
+        <Checkbox label={t('Clip content')} checked disabled onChange={setOn} />
+        <Checkbox label={t('Clip content')} checked={false} disabled onChange={setOn} />
+        <Checkbox label={t('Clip content')} checked hideLabel onChange={setOn} />
+      </Row>
+      <Row title="switch">
+        <Switch label={t('Snapping')} checked={on} onChange={setOn} />
+        <Switch label={t('Snapping')} checked={!on} onChange={(next) => setOn(!next)} />
+        <Switch label={t('Snapping')} checked={on} showLabel onChange={setOn} />
+        <Switch label={t('Snapping')} checked={on} size="large" onChange={setOn} />
+        <Switch label={t('Snapping')} checked disabled onChange={setOn} />
+      </Row>
+      {(['vertical', 'horizontal'] as const).map((orientation) => (
+        <Row key={orientation} title={`radio, ${orientation}`}>
+          <RadioGroup
+            label={t('Format')}
+            orientation={orientation}
+            value={format}
+            onChange={setFormat}
+            options={[
+              { value: 'png', label: 'PNG' },
+              { value: 'svg', label: 'SVG' },
+              { value: 'pdf', label: 'PDF', disabled: true },
+            ]}
+          />
+        </Row>
+      ))}
+      <Row title="slider">
+        <Slider label={t('Opacity')} value={opacity} min={0} max={100} onChange={setOpacity} style={width} />
+        <Slider label={t('Opacity')} value={MIXED} min={0} max={100} onChange={setOpacity} style={width} />
+        <Slider
+          label={t('Opacity')}
+          value={60}
+          disabled
+          min={0}
+          max={100}
+          onChange={setOpacity}
+          style={width}
+        />
+        {opacity}
+      </Row>
+      <Row title="search">
+        <SearchField value={query} onChange={setQuery} style={width} />
+        <SearchField value="button" onChange={setQuery} style={width} />
+        <SearchField value={query} onChange={setQuery} size="large" style={width} />
+      </Row>
+      <Row title="alignment">
+        <AlignmentMatrix direction="horizontal" value={alignment} onChange={setAlignment} />
+        <AlignmentMatrix direction="vertical" value={alignment} onChange={setAlignment} />
+        <AlignmentMatrix
+          direction="horizontal"
+          value={{ primary: 'SPACE_BETWEEN', counter: 'CENTER' }}
+          onChange={setAlignment}
+        />
+        <AlignmentMatrix direction="vertical" disabled value={alignment} onChange={setAlignment} />
+      </Row>
+    </>
+  )
+}
