@@ -54,7 +54,7 @@ const USUAL_GAMMA = 45455
 const COLOR_CHUNKS = new Set(['sRGB', 'gAMA', 'cHRM', 'iCCP'])
 
 export function stripPngColorChunks(bytes: Uint8Array): StrippedPng {
-  const unchanged = { png: bytes, iccp: null, gamma: false, standard: false }
+  const unchanged: StrippedPng = { png: bytes, iccp: null, gamma: false, standard: false }
   if (!isPng(bytes)) return unchanged
   const data = view(bytes)
   const kept = [bytes.subarray(0, 8)]

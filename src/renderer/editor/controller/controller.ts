@@ -1,0 +1,295 @@
+import { createContext } from 'react'
+import {
+  DETAIL_GROUPS,
+  ENGINE_TOOLS,
+  type Engine,
+  type EngineToolName,
+  KEY_HANDLED,
+  type NodeRecord,
+  OK,
+} from '../../../../engine/index.ts'
+import type { ChangeInfo } from '../../../shared/design/interaction.ts'
+import { ImageService } from '../images/service.ts'
+import type { DocumentSource } from '../source/contract.ts'
+import type { EngineStore } from './engine-store.ts'
+import { type LayerTree, patchTree, RowDetails, treeFromOutline } from './layer-tree.ts'
+import { loadPreferences } from './preferences.ts'
+import { Store } from './store.ts'
+import { type EditorUiState, initialUiState } from './ui-state.ts'
+import { VectorEditor } from './vector-editor.ts'
+
+/** A write that the engine doesn't take now: a gesture or another step is open. */
+export class BusyError extends Error {
+  override readonly name = 'BusyError'
+  constructor() {
+    super('Something else is being changed. Try again.')
+  }
+}
+
+/** The open file's controller; `useEditor` reads it. */
+export const EditorContext = createContext<EditorController | null>(null)
+
+/**
+ * The root object of one open file: panels, tools, plugins and agents reach everything through it. Its engine,
+ * engine store and source belong to whoever made them.
+ */
+export class EditorController {
+  readonly ui: Store<EditorUiState>
+  readonly images: ImageService
+  readonly vector: VectorEditor
+  /** The canvas tools of this engine. */
+  readonly tools: ReadonlySet<EngineToolName> = new Set(ENGINE_TOOLS)
+  /** Run before the file is flushed: what writes itself down only now and then. */
+  readonly beforeFlush = new Set<() => Promise<unknown>>()
+  /** What this editor last put on the clipboard, to know its own again. */
+  lastCopy: unknown = null
+  pendingPaste: unknown = null
+
+  #canvas: HTMLCanvasElement | null
+  readonly #cleanups: (() => void)[] = []
+  readonly #beforeCommit = new Set<() => void>()
+  #backToFiles: (() => void) | null = null
+
+  #tree: LayerTree | null = null
+  #treeVersion = 0
+  #treeStale = true
+  #treeFrame = 0
+  #treeDirty = false
+  readonly #treeListeners = new Set<() => void>()
+  #gesture = false
+
+  /** The label of the panel edit whose step is open. */
+  #openEdit: string | null = null
+  #batching = false
+
+  constructor(
+    readonly engine: Engine,
+    readonly store: EngineStore,
+    readonly source: DocumentSource,
+    ui: Partial<EditorUiState> = {},
+  ) {
+    const social = source.editorType === 'buzz'
+    this.ui = new Store<EditorUiState>({
+      ...initialUiState(source.fileName),
+      ...loadPreferences(),
+      ...ui,
+      ...(social
+        ? { mode: 'social', railTab: ui.railTab && ui.railTab !== 'file' ? ui.railTab : 'agents' }
+        : {}),
+    })
+    this.#canvas = engine.canvas
+    this.images = new ImageService(engine, source.images)
+    this.vector = new VectorEditor(engine)
+    this.#cleanups.push(
+      engine.onCanvasChange((canvas) => {
+        this.#canvas = canvas
+      }),
+      store.subscribe('structure', () => this.invalidateTree()),
+      store.subscribe('page', () => this.invalidateTree({ now: true })),
+      engine.on('NODES_CHANGED', ({ fieldGroupMask }) => {
+        if (fieldGroupMask.some((mask) => mask & DETAIL_GROUPS)) this.invalidateTree()
+      }),
+    )
+  }
+
+  // ---------------------------------------------------------------- the canvas
+
+  get canvas(): HTMLCanvasElement | null {
+    return this.#canvas
+  }
+
+  /** Gives the keyboard back to the canvas, after an action in a panel or a menu. */
+  readonly focusCanvas = (): void => {
+    this.#canvas?.focus({ preventScroll: true })
+  }
+
+  setTool(tool: EngineToolName): void {
+    if (this.tools.has(tool)) this.engine.setTool(tool)
+  }
+
+  /** Offers a key to the engine first; true when it used it. */
+  engineKey(
+    phase: 'down' | 'up',
+    event: Pick<KeyboardEvent, 'code' | 'key' | 'repeat'>,
+    modifiers: number,
+  ): boolean {
+    return (this.engine.key(phase, event.code, event.key, modifiers, event.repeat) & KEY_HANDLED) !== 0
+  }
+
+  get gestureActive(): boolean {
+    return this.#gesture
+  }
+
+  /** Knows when a press on the canvas is held: lists and snapshots wait for its end. */
+  attachGestureTracking(canvas: HTMLCanvasElement): () => void {
+    const begin = (event: PointerEvent) => {
+      if (event.button === 0 || event.button === 1) this.#gesture = true
+    }
+    const end = () => {
+      if (!this.#gesture) return
+      this.#gesture = false
+      if (this.#treeDirty) this.invalidateTree()
+    }
+    const ends = ['pointerup', 'pointercancel', 'lostpointercapture'] as const
+    canvas.addEventListener('pointerdown', begin)
+    for (const type of ends) canvas.addEventListener(type, end)
+    window.addEventListener('blur', end)
+    return () => {
+      canvas.removeEventListener('pointerdown', begin)
+      for (const type of ends) canvas.removeEventListener(type, end)
+      window.removeEventListener('blur', end)
+      end()
+    }
+  }
+
+  // ---------------------------------------------------------------- the selection
+
+  get selection(): string[] {
+    return this.engine.destroyed ? [] : this.engine.getSelection().refs
+  }
+
+  selectedNodes(): NodeRecord[] {
+    return this.selection.flatMap((ref) => this.store.readNode(ref) ?? [])
+  }
+
+  // ---------------------------------------------------------------- the layer tree
+
+  /** The current page's layers; the same object while nothing of them changed. */
+  readonly getTree = (): LayerTree => {
+    const { engine, store } = this
+    const { page } = store
+    if (engine.destroyed) return { page: '', nodes: new Map(), details: new RowDetails(engine) }
+    if (this.#tree?.page === page && !this.#treeStale) return this.#tree
+    this.#treeStale = false
+    const known = this.#tree?.page === page ? this.#tree : null
+    const changes = known && engine.layerChanges(page, this.#treeVersion)
+    if (known && changes && !changes.full) {
+      this.#treeVersion = changes.version
+      this.#tree = patchTree(known, changes)
+    } else {
+      const outline = engine.layerOutline(page)
+      this.#treeVersion = outline?.version ?? 0
+      this.#tree = outline
+        ? treeFromOutline(page, outline, new RowDetails(engine))
+        : { page, nodes: new Map(), details: new RowDetails(engine) }
+    }
+    return this.#tree
+  }
+
+  readonly subscribeTree = (listener: () => void): (() => void) => {
+    this.#treeListeners.add(listener)
+    return () => void this.#treeListeners.delete(listener)
+  }
+
+  /** The lists draw again in the next frame; never while a press on the canvas is held. */
+  invalidateTree({ now = false } = {}): void {
+    this.#treeStale = true
+    this.#treeDirty = true
+    if (now) return this.#refreshTree()
+    if (this.#gesture || this.#treeFrame) return
+    this.#treeFrame = requestAnimationFrame(() => {
+      this.#treeFrame = 0
+      if (!this.#gesture) this.#refreshTree()
+    })
+  }
+
+  #refreshTree() {
+    this.#treeDirty = false
+    for (const listener of [...this.#treeListeners]) listener()
+  }
+
+  // ---------------------------------------------------------------- writes
+
+  /**
+   * A value from a panel. Live values of a gesture share one open step, which the final one ends: a gesture is
+   * one undo step. What fails is taken back whole. False when the engine takes no write now.
+   */
+  edit(label: string, info: Pick<ChangeInfo, 'final'>, write: () => void): boolean {
+    if (this.#openEdit === null) {
+      if (this.engine.txnBegin(label) !== OK) return false
+      this.#openEdit = label
+    }
+    try {
+      write()
+    } catch (error) {
+      this.cancelEdit()
+      throw error
+    }
+    if (info.final) {
+      this.#openEdit = null
+      this.#commit()
+    }
+    return true
+  }
+
+  /** Takes the live values of an open edit back. */
+  cancelEdit(): void {
+    if (this.#openEdit === null) return
+    this.#openEdit = null
+    this.engine.txnCancel()
+  }
+
+  /** Everything `write` changes is one undo step; inside another batch or edit it joins that one. */
+  batch<T>(label: string, write: () => T): T {
+    if (this.#batching || this.#openEdit !== null) return write()
+    if (this.engine.txnBegin(label) !== OK) throw new BusyError()
+    this.#batching = true
+    try {
+      const result = write()
+      this.#commit()
+      return result
+    } catch (error) {
+      this.engine.txnCancel()
+      throw error
+    } finally {
+      this.#batching = false
+    }
+  }
+
+  /** Writes the same fields on layers as one undo step. */
+  setProps(refs: readonly string[], fields: Record<string, unknown>, label: string): void {
+    this.batch(label, () => this.engine.setProps(refs, fields))
+  }
+
+  #commit() {
+    this.runBeforeCommit()
+    this.engine.txnCommit()
+  }
+
+  /** Runs just before a step of the user is committed, and may add to it. */
+  beforeCommit(run: () => void): () => void {
+    this.#beforeCommit.add(run)
+    return () => void this.#beforeCommit.delete(run)
+  }
+
+  runBeforeCommit(): void {
+    for (const run of [...this.#beforeCommit]) run()
+  }
+
+  // ---------------------------------------------------------------- the file
+
+  setBackToFiles(go: (() => void) | null): void {
+    this.#backToFiles = go
+  }
+
+  get backToFiles(): (() => void) | null {
+    return this.#backToFiles
+  }
+
+  /** Everything of the file is stored; fails with the reason when something isn't. */
+  async flush(): Promise<void> {
+    await Promise.allSettled([...this.beforeFlush].map((task) => task()))
+    await this.source.flush()
+    const failed = this.source.saveState?.().failed
+    if (failed) throw failed
+  }
+
+  dispose(): void {
+    this.cancelEdit()
+    for (const off of this.#cleanups.splice(0)) off()
+    cancelAnimationFrame(this.#treeFrame)
+    this.#treeListeners.clear()
+    this.images.dispose()
+    this.vector.dispose()
+  }
+}

@@ -1,0 +1,168 @@
+import type {
+  Camera,
+  Engine,
+  EngineEvent,
+  EngineToolName,
+  NodeRecord,
+  PageRow,
+  UndoState,
+} from '../../../../engine/index.ts'
+import { FieldGroup } from '../../../../engine/index.ts'
+
+export type EngineTopic = 'selection' | 'tool' | 'undo' | 'camera' | 'hover' | 'pages' | 'page' | 'structure'
+
+interface CachedNode {
+  version: number
+  /** The version without changes of place and size alone. */
+  full: number
+  epoch: number
+  node: NodeRecord | null
+}
+
+/** What changes while a layer is dragged: read anew without the rest of its record. */
+const GEOMETRY_FACETS = ['geometry', 'shape', 'stroke'] as const
+
+/**
+ * What screens show of one engine: selection, pages, camera, tool, and records of layers that are read again
+ * only when they changed. It changes while the engine's events are handed out, so a listener always sees the
+ * state the event speaks of.
+ */
+export class EngineStore {
+  selection: { pageId: string; refs: string[] }
+  page: string
+  pages: PageRow[]
+  tool: EngineToolName = 'MOVE'
+  undo: UndoState = { canUndo: false, canRedo: false, undoLabel: '', redoLabel: '' }
+  hover: string | null = null
+  /** Counts up when layers come, go or move. */
+  structure = 0
+  /** How many reads of changed layers could keep most of the record, and how many were whole. */
+  readonly reads = { patched: 0, full: 0 }
+
+  #camera: Camera | null = null
+  #epoch = 0
+  readonly #listeners = new Map<EngineTopic, Set<() => void>>()
+  readonly #nodeListeners = new Map<string, Set<() => void>>()
+  readonly #versions = new Map<string, { version: number; full: number }>()
+  readonly #nodes = new Map<string, CachedNode>()
+  readonly #off: () => void
+
+  constructor(readonly engine: Engine) {
+    this.selection = engine.getSelection()
+    this.pages = engine.pages()
+    this.page = this.selection.pageId
+    this.#off = engine.onAny((event) => this.#follow(event))
+  }
+
+  get camera(): Camera {
+    this.#camera ??= this.engine.getCamera()
+    return this.#camera
+  }
+
+  subscribe(topic: EngineTopic, listener: () => void): () => void {
+    return add(this.#listeners, topic, listener)
+  }
+
+  /** Hears every change of one layer. */
+  subscribeNode(ref: string, listener: () => void): () => void {
+    return add(this.#nodeListeners, ref, listener)
+  }
+
+  /** A layer's record; the same object while nothing of it changed. */
+  readNode(ref: string): NodeRecord | null {
+    const { version, full } = this.#versions.get(ref) ?? { version: 0, full: 0 }
+    const epoch = this.#epoch
+    const cached = this.#nodes.get(ref)
+    if (cached?.version === version && cached.epoch === epoch) return cached.node
+    const node = this.#read(ref, cached?.full === full && cached.epoch === epoch ? cached.node : null)
+    this.#nodes.set(ref, { version, full, epoch, node })
+    return node
+  }
+
+  #read(ref: string, known: NodeRecord | null): NodeRecord | null {
+    if (this.engine.destroyed) return null
+    if (known) {
+      this.reads.patched++
+      const facets = this.engine.readFacets([ref], GEOMETRY_FACETS)[0]
+      return facets ? { ...known, ...facets } : null
+    }
+    this.reads.full++
+    return this.engine.readNode(ref)
+  }
+
+  /** Every record may show other values now, as while a timeline plays. */
+  refreshNodes(): void {
+    this.#epoch++
+    for (const ref of [...this.#nodeListeners.keys()]) this.#tellNode(ref)
+  }
+
+  dispose(): void {
+    this.#off()
+    this.#listeners.clear()
+    this.#nodeListeners.clear()
+  }
+
+  #follow(event: EngineEvent) {
+    switch (event.type) {
+      case 'SELECTION_CHANGED':
+        this.selection = { pageId: event.pageId, refs: event.refs }
+        return this.#tell('selection')
+      case 'TOOL_CHANGED':
+        this.tool = event.tool
+        return this.#tell('tool')
+      case 'UNDO_STATE': {
+        const { canUndo, canRedo, undoLabel, redoLabel } = event
+        this.undo = { canUndo, canRedo, undoLabel, redoLabel }
+        return this.#tell('undo')
+      }
+      case 'CAMERA_CHANGED':
+        this.#camera = { x: event.x, y: event.y, zoom: event.zoom }
+        return this.#tell('camera')
+      case 'HOVER_CHANGED':
+        this.hover = event.ref
+        return this.#tell('hover')
+      case 'PAGES_CHANGED':
+        this.pages = this.engine.pages()
+        return this.#tell('pages')
+      case 'CURRENT_PAGE_CHANGED':
+        this.page = event.pageId
+        return this.#tell('page')
+      case 'STRUCTURE_CHANGED':
+        this.structure++
+        return this.#tell('structure')
+      case 'NODES_CHANGED':
+        for (const [i, ref] of event.refs.entries()) {
+          const mask = event.fieldGroupMask[i] ?? 255
+          this.#touch(ref, (mask & ~FieldGroup.GEOMETRY) === 0)
+        }
+        return
+      case 'DOCUMENT_CHANGED':
+        for (const { guid } of this.engine.changesOf(event)) if (guid) this.#touch(guid, false)
+    }
+  }
+
+  #touch(ref: string, geometryOnly: boolean) {
+    const before = this.#versions.get(ref) ?? { version: 0, full: 0 }
+    this.#versions.set(ref, { version: before.version + 1, full: before.full + (geometryOnly ? 0 : 1) })
+    this.#tellNode(ref)
+  }
+
+  #tell(topic: EngineTopic) {
+    for (const listener of [...(this.#listeners.get(topic) ?? [])]) listener()
+  }
+
+  #tellNode(ref: string) {
+    for (const listener of [...(this.#nodeListeners.get(ref) ?? [])]) listener()
+  }
+}
+
+function add<K>(map: Map<K, Set<() => void>>, key: K, listener: () => void): () => void {
+  let set = map.get(key)
+  if (!set) map.set(key, (set = new Set()))
+  // a function of its own, so that one listener added twice is removed once
+  const own = () => listener()
+  set.add(own)
+  return () => {
+    if (set.delete(own) && set.size === 0 && map.get(key) === set) map.delete(key)
+  }
+}

@@ -1,0 +1,216 @@
+import { useContext, useMemo, useSyncExternalStore } from 'react'
+import {
+  type Camera,
+  COLOR_GROUPS,
+  type Engine,
+  type EngineEvent,
+  type NodeRecord,
+  type PageRow,
+  type UndoState,
+} from '../../../../engine/index.ts'
+import { EditorContext, type EditorController } from './controller.ts'
+import type { EngineStore, EngineTopic } from './engine-store.ts'
+import type { LayerTree } from './layer-tree.ts'
+import type { Store } from './store.ts'
+import type { EditorUiState } from './ui-state.ts'
+
+/** How components follow the editor. Each answers the same object while nothing it shows changed. */
+
+/** The controller of the open file. Only for components inside the editor. */
+export function useEditor(): EditorController {
+  const ed = useContext(EditorContext)
+  if (!ed) throw new Error('useEditor: no file is open here')
+  return ed
+}
+
+export function useStoreSlice<T extends object, R>(store: Store<T>, select: (value: T) => R): R {
+  return useSyncExternalStore(store.subscribe, () => select(store.get()))
+}
+
+/** A part of the editor's UI state. `select` must answer a kept value, not make a new object. */
+export function useUi<R>(select: (ui: EditorUiState) => R): R {
+  return useStoreSlice(useEditor().ui, select)
+}
+
+// ---------------------------------------------------------------- the engine's state
+
+export function useTopic<R>(store: EngineStore, topic: EngineTopic, read: (store: EngineStore) => R): R {
+  const subscribe = useMemo(() => (listener: () => void) => store.subscribe(topic, listener), [store, topic])
+  return useSyncExternalStore(subscribe, () => read(store))
+}
+
+export const useCamera = (store: EngineStore): Camera => useTopic(store, 'camera', (s) => s.camera)
+export const useCurrentPage = (store: EngineStore): string => useTopic(store, 'page', (s) => s.page)
+export const useUndoState = (store: EngineStore): UndoState => useTopic(store, 'undo', (s) => s.undo)
+export const useEngineSelection = (store: EngineStore): EngineStore['selection'] =>
+  useTopic(store, 'selection', (s) => s.selection)
+
+/** A source for `useSyncExternalStore`. */
+interface External<T> {
+  subscribe(listener: () => void): () => void
+  get(): T
+}
+const useExternal = <T>({ subscribe, get }: External<T>): T => useSyncExternalStore(subscribe, get)
+
+/** Counts up with every change of the topics. */
+export function topicsSource(store: EngineStore, topics: readonly EngineTopic[]): External<number> {
+  let version = 0
+  return {
+    subscribe(listener) {
+      const offs = topics.map((topic) =>
+        store.subscribe(topic, () => {
+          version++
+          listener()
+        }),
+      )
+      return () => offs.forEach((off) => void off())
+    },
+    get: () => version,
+  }
+}
+
+export function useTopics(store: EngineStore, ...topics: EngineTopic[]): number {
+  return useExternal(useMemo(() => topicsSource(store, topics), [store, topics.join()]))
+}
+
+/** The pages; a new list only when one came, went, moved or got another name. */
+export function pagesSource(store: EngineStore, engine: Engine): External<PageRow[]> {
+  let seen: { pages: unknown; structure: number } | undefined
+  let key = ''
+  let kept: PageRow[] = []
+  const topics = topicsSource(store, ['pages', 'structure'])
+  return {
+    subscribe: topics.subscribe,
+    get() {
+      if (seen?.pages === store.pages && seen.structure === store.structure) return kept
+      seen = { pages: store.pages, structure: store.structure }
+      const pages = engine.destroyed ? [] : engine.pages()
+      const next = pages.map(({ guid, name }) => `${guid}\0${name}`).join('\u0001')
+      if (next !== key) [key, kept] = [next, pages]
+      return kept
+    },
+  }
+}
+
+export function usePages(): PageRow[] {
+  const { store, engine } = useEditor()
+  return useExternal(useMemo(() => pagesSource(store, engine), [store, engine]))
+}
+
+/** Records of layers, null for one that isn't there; a new list only when one of them changed. */
+export function nodesSource(store: EngineStore, ids: readonly string[]): External<(NodeRecord | null)[]> {
+  let kept: (NodeRecord | null)[] = []
+  return {
+    subscribe(listener) {
+      const offs = ids.map((id) => store.subscribeNode(id, listener))
+      return () => offs.forEach((off) => void off())
+    },
+    get() {
+      const nodes = ids.map((id) => store.readNode(id))
+      if (nodes.length !== kept.length || nodes.some((node, i) => node !== kept[i])) kept = nodes
+      return kept
+    },
+  }
+}
+
+export function useNodes(ids: readonly string[]): (NodeRecord | null)[] {
+  const { store } = useEditor()
+  return useExternal(useMemo(() => nodesSource(store, ids), [store, ids.join()]))
+}
+
+export function useSelectedNodes(): { nodes: NodeRecord[] } {
+  const { refs } = useEngineSelection(useEditor().store)
+  const records = useNodes(refs)
+  return useMemo(() => ({ nodes: records.filter((node) => node !== null) }), [records])
+}
+
+/** The current page's layers. */
+export function useLayerTree(): LayerTree {
+  const ed = useEditor()
+  return useSyncExternalStore(ed.subscribeTree, ed.getTree)
+}
+
+// ---------------------------------------------------------------- versions
+
+/** Calls back once, after the engine has told everybody, for any number of calls before. */
+export function deferredListener(run: () => void): () => void {
+  let due = false
+  return () => {
+    if (due) return
+    due = true
+    queueMicrotask(() => {
+      due = false
+      run()
+    })
+  }
+}
+
+function versionSource(
+  ed: EditorController,
+  counts: (event: EngineEvent) => boolean,
+  defer = false,
+): External<number> {
+  let version = 0
+  return {
+    subscribe(listener) {
+      const tell = defer ? deferredListener(listener) : listener
+      const raise = () => {
+        version++
+        tell()
+      }
+      const offs = [
+        ed.engine.onAny((event) => {
+          if (counts(event)) raise()
+        }),
+        ed.store.subscribe('structure', raise),
+      ]
+      return () => offs.forEach((off) => void off())
+    },
+    get: () => version,
+  }
+}
+
+/**
+ * Counts up when the document changes in one of the field groups. Panels that show no sizes and places pass -4,
+ * so that a drag on the canvas leaves them alone.
+ */
+export function useDocumentVersion(groups = 255): number {
+  const ed = useEditor()
+  return useExternal(
+    useMemo(
+      () =>
+        versionSource(
+          ed,
+          (event) =>
+            event.type === 'DOCUMENT_CHANGED' ||
+            (event.type === 'NODES_CHANGED' && event.fieldGroupMask.some((mask) => mask & groups)),
+          true,
+        ),
+      [ed, groups],
+    ),
+  )
+}
+
+/** Counts up when colours of the document may have changed. */
+export function useSelectionColorsVersion(): number {
+  const ed = useEditor()
+  return useExternal(
+    useMemo(
+      () =>
+        versionSource(
+          ed,
+          (event) =>
+            event.type === 'COMPONENTS_CHANGED' ||
+            (event.type === 'NODES_CHANGED' && event.fieldGroupMask.some((mask) => mask & COLOR_GROUPS)),
+        ),
+      [ed],
+    ),
+  )
+}
+
+/** The address of a picture of the document, null until it is read. */
+export function useImageUrl(hash: string | null): string | null {
+  const { images } = useEditor()
+  useSyncExternalStore(images.subscribe, () => images.version)
+  return hash ? images.urlOf(hash) : null
+}

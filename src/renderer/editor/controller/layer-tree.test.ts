@@ -1,0 +1,118 @@
+import { expect, test } from 'vitest'
+import type { NodeRecord } from '../../../../engine/index.ts'
+import {
+  dropTarget,
+  rangeSelection,
+  selectionRuns,
+  stickyBlocks,
+  toggleSelection,
+  visibleRows,
+} from './layer-rows.ts'
+import { type LayerTree, patchTree, RowDetails, treeFromOutline } from './layer-tree.ts'
+
+const NODES: Record<string, Partial<NodeRecord>> = {
+  flow: { stackMode: 'HORIZONTAL' },
+  a1: { name: 'Button' },
+}
+
+/** page ( a ( a1 a2 a3 ) flow ( f1 f2 ) i ( I1 ) z ), back to front. */
+function tree(): LayerTree & { reads: RowDetails['reads'] } {
+  const engine = {
+    destroyed: false,
+    readNodes: (ids: readonly string[]) =>
+      ids
+        .filter((id) => id !== 'gone')
+        .map((id) => ({ guid: id, type: 'FRAME', name: id, ...NODES[id] }) as NodeRecord),
+  }
+  const details = new RowDetails(engine)
+  const ids = ['page', 'a', 'a1', 'a2', 'a3', 'flow', 'f1', 'f2', 'i', 'I1', 'z']
+  const parents = [-1, 0, 1, 1, 1, 0, 5, 5, 0, 8, 0]
+  const kinds = [1, 0, 2, 2, 2, 0, 2, 2, 3, 2 | (4 << 8), 2]
+  const outline = {
+    version: 1,
+    ids,
+    parents: Int32Array.from(parents),
+    kinds: Int32Array.from(kinds),
+    types: ['FRAME', 'CANVAS', 'RECTANGLE', 'INSTANCE'],
+  }
+  return { ...treeFromOutline('page', outline, details), reads: details.reads }
+}
+const all = new Set(['a', 'flow', 'i'])
+const ids = (rows: { id: string }[]) => rows.map((row) => row.id).join(' ')
+
+test('the front comes first, a row’s or column’s layers in reading order', () => {
+  expect(ids(visibleRows(tree(), new Set()))).toBe('z i flow a')
+  expect(ids(visibleRows(tree(), all))).toBe('z i I1 flow f1 f2 a a3 a2 a1')
+  expect(ids(visibleRows(tree(), new Set(), 'a'))).toBe('a a3 a2 a1')
+})
+
+test('ranges, toggling and blocks', () => {
+  const t = tree()
+  const rows = visibleRows(t, all)
+  expect(rangeSelection(t, rows, 'a2', 'flow')).toEqual(['flow', 'a'])
+  expect(rangeSelection(t, rows, 'elsewhere', 'a2')).toEqual(['a2'])
+  expect(rangeSelection(t, rows, 'a2', 'elsewhere')).toEqual([])
+  expect(toggleSelection(t, ['a', 'z'], 'a1')).toEqual(['z', 'a1'])
+  expect(toggleSelection(t, ['a1', 'z'], 'a')).toEqual(['z', 'a'])
+  const lit = new Set(['z', 'i', 'I1', 'a', 'a2'])
+  expect([...selectionRuns(rows, (id) => lit.has(id)).values()]).toEqual([
+    'start',
+    'middle',
+    'end',
+    'single',
+    'single',
+  ])
+  const block = stickyBlocks(rows)
+  expect([block(0), block(1), block(2), block(9), block(10)]).toEqual([
+    null,
+    { start: 1, end: 3 },
+    { start: 1, end: 3 },
+    { start: 6, end: 10 },
+    null,
+  ])
+})
+
+test.each([
+  ['before a closed row: just in front of it', 'z', 0, ['a'], { parent: 'page', index: 3 }],
+  ['behind it', 'z', 0.9, ['a'], { parent: 'page', index: 2 }],
+  ['before a row in reading order', 'f2', 0, ['a'], { parent: 'flow', index: 1 }],
+  ['after it', 'f1', 0.9, ['a'], { parent: 'flow', index: 1 }],
+  ['into a container: in front', 'a', 0.5, ['a1'], { parent: 'a', index: 2 }],
+  ['into a row: first', 'flow', 0.5, ['a1'], { parent: 'flow', index: 0 }],
+  ['below an open container: its first', 'a', 0.9, ['z'], { parent: 'a', index: 3, position: 'after' }],
+  ['into itself', 'a1', 0, ['a'], null],
+  ['beside an instance’s layers', 'I1', 0, ['z'], null],
+  ['below the list: the back of the page', 'nowhere', 0, ['z'], { parent: 'page', index: 0, row: 'a1' }],
+])('dropping %s', (_, over, fraction, moving, expected) => {
+  const t = tree()
+  const rows = visibleRows(t, all)
+  const at = rows.findIndex((row) => row.id === over)
+  const target = dropTarget(t, rows, at < 0 ? rows.length : at, fraction, moving)
+  if (expected) expect(target).toMatchObject(expected)
+  else expect(target).toBeNull()
+})
+
+test('details are read a window at a time, names by a budget, and anew after a change', () => {
+  const t = tree()
+  expect(t.details.prefetch(['a1', 'a2', 'gone'])).toBe(3)
+  expect(t.details.of('a1').name).toBe('Button')
+  expect(t.details.of('gone').name).toBe('')
+  expect(t.details.names(['a1', 'a3', 'z', 'i'], 2)).toEqual(['Button', 'a3', 'z', null])
+  expect(t.reads).toEqual({ calls: 1, rows: 3, names: 1 })
+  const row = { guid: 'a1', type: 'RECTANGLE', parentIndex: { guid: 'a', position: '' } } as NodeRecord
+  const renamed = patchTree(t, { full: false, version: 2, nodes: [row], removed: [] })
+  expect(renamed).not.toBe(t)
+  expect(renamed.nodes).toBe(t.nodes)
+  expect(renamed.details.has('a1')).toBe(false)
+  const moved = patchTree(t, {
+    full: false,
+    version: 3,
+    nodes: [
+      { ...row, parentIndex: { guid: 'page', position: '' } },
+      { guid: 'page', type: 'CANVAS', childIds: ['a', 'a1'] },
+    ],
+    removed: ['z', 'flow'],
+  })
+  expect(ids(visibleRows(moved, new Set()))).toBe('a1 a')
+  expect(t.nodes.has('z')).toBe(true)
+})

@@ -1,0 +1,207 @@
+import {
+  type Engine,
+  type LayerChanges,
+  type LayerOutline,
+  type NodeRecord,
+  OUTLINE_FLAGS,
+} from '../../../../engine/index.ts'
+
+/** A layer as the lists show it. Its details are read when the row is drawn: pages hold many layers. */
+export interface LayerRow {
+  id: string
+  parent: string | null
+  type: string
+  /** In document order, back to front. */
+  children: string[]
+  /** A group, or a frame that is one. */
+  group: boolean
+  /** A component set. */
+  stateGroup?: true
+  /** Inside an instance. */
+  derived?: true
+  /** Stands for a slot. */
+  slotHost?: true
+}
+
+export interface LayerDetails {
+  name: string
+  visible: boolean
+  locked: boolean
+  stackMode?: NodeRecord['stackMode']
+  stackWrap?: NodeRecord['stackWrap']
+  booleanOperation?: NodeRecord['booleanOperation']
+  mask?: true
+  slot?: true
+  absolute?: true
+  media?: 'IMAGE' | 'VIDEO'
+  /** Width by height. */
+  aspect?: number
+}
+
+export interface LayerTree {
+  page: string
+  /** The page's own row too: its children are the top layers. */
+  nodes: ReadonlyMap<string, LayerRow>
+  details: RowDetails
+}
+
+/** Changes of these make a row look different. */
+export const DETAIL_FIELDS = [
+  'name',
+  'visible',
+  'locked',
+  'stackMode',
+  'stackWrap',
+  'booleanOperation',
+  'mask',
+  'isSlot',
+  'stackPositioning',
+  'fillPaints',
+  'size',
+] as const satisfies readonly (keyof NodeRecord)[]
+
+const UNKNOWN: LayerDetails = { name: '', visible: true, locked: false }
+
+export function detailsOf(row: NodeRecord | undefined): LayerDetails {
+  if (!row) return UNKNOWN
+  const media = row.fillPaints?.find(
+    (paint) => paint.visible !== false && (paint.type === 'IMAGE' || paint.type === 'VIDEO'),
+  )?.type as 'IMAGE' | 'VIDEO' | undefined
+  const { size } = row
+  return {
+    name: row.name ?? '',
+    visible: row.visible !== false,
+    locked: row.locked === true,
+    ...(row.stackMode ? { stackMode: row.stackMode } : {}),
+    ...(row.stackWrap ? { stackWrap: row.stackWrap } : {}),
+    ...(row.booleanOperation ? { booleanOperation: row.booleanOperation } : {}),
+    ...(row.mask ? { mask: true } : {}),
+    ...(row.isSlot ? { slot: true } : {}),
+    ...(row.stackPositioning === 'ABSOLUTE' ? { absolute: true } : {}),
+    ...(media ? { media } : {}),
+    ...(size && size.x > 0 && size.y > 0 ? { aspect: size.x / size.y } : {}),
+  }
+}
+
+/** Names, locks and the like of the rows that were shown, read a window of rows at a time. */
+export class RowDetails {
+  /** Reads of the engine and the rows they asked for. */
+  readonly reads = { calls: 0, rows: 0, names: 0 }
+  readonly #known = new Map<string, LayerDetails>()
+  /** Read for measuring alone. */
+  readonly #names = new Map<string, string>()
+
+  constructor(private readonly engine: Pick<Engine, 'readNodes' | 'destroyed'>) {}
+
+  get size(): number {
+    return this.#known.size
+  }
+
+  has(id: string): boolean {
+    return this.#known.has(id)
+  }
+
+  of(id: string): LayerDetails {
+    if (!this.#known.has(id)) this.prefetch([id])
+    return this.#known.get(id) ?? UNKNOWN
+  }
+
+  /** Reads what isn't known yet in one call; how many that was. */
+  prefetch(ids: readonly string[]): number {
+    const unknown = ids.filter((id) => !this.#known.has(id))
+    if (unknown.length === 0 || this.engine.destroyed) return 0
+    this.reads.calls++
+    this.reads.rows += unknown.length
+    for (const row of this.engine.readNodes(unknown, { fields: [...DETAIL_FIELDS] })) {
+      this.#known.set(row.guid, detailsOf(row))
+    }
+    for (const id of unknown) if (!this.#known.has(id)) this.#known.set(id, UNKNOWN)
+    return unknown.length
+  }
+
+  /** Names without the other details, at most `limit` of them read now; null for those left for later. */
+  names(ids: readonly string[], limit = Number.POSITIVE_INFINITY): (string | null)[] {
+    const unknown: string[] = []
+    for (const id of ids) {
+      if (unknown.length >= limit) break
+      if (!this.#known.has(id) && !this.#names.has(id)) unknown.push(id)
+    }
+    if (unknown.length > 0 && !this.engine.destroyed) {
+      this.reads.names++
+      for (const id of unknown) this.#names.set(id, '')
+      for (const row of this.engine.readNodes(unknown, { fields: ['name'] }))
+        this.#names.set(row.guid, row.name ?? '')
+    }
+    return ids.map((id) => this.#known.get(id)?.name ?? this.#names.get(id) ?? null)
+  }
+
+  /** The layer changed or left: it is read anew when shown again. */
+  invalidate(id: string): void {
+    this.#known.delete(id)
+    this.#names.delete(id)
+  }
+}
+
+export function treeFromOutline(page: string, outline: LayerOutline, details: RowDetails): LayerTree {
+  const nodes = new Map<string, LayerRow>()
+  const rows: LayerRow[] = []
+  for (const [i, id] of outline.ids.entries()) {
+    const kind = outline.kinds[i] ?? 0
+    const flags = kind >>> 8
+    const type = outline.types[kind & 255] ?? 'NONE'
+    const parentIndex = outline.parents[i] ?? -1
+    // a parent always comes first; an index that points forward is none
+    const parent = parentIndex >= 0 && parentIndex < i ? (rows[parentIndex] as LayerRow) : null
+    const row: LayerRow = {
+      id,
+      parent: parent?.id ?? null,
+      type,
+      children: [],
+      group: type === 'GROUP' || (type === 'FRAME' && (flags & OUTLINE_FLAGS.group) !== 0),
+      ...(type === 'FRAME' && flags & OUTLINE_FLAGS.stateGroup ? { stateGroup: true } : {}),
+      ...(flags & OUTLINE_FLAGS.derived || id.startsWith('I') ? { derived: true } : {}),
+      ...(flags & OUTLINE_FLAGS.slotHost ? { slotHost: true } : {}),
+    }
+    parent?.children.push(id)
+    rows.push(row)
+    nodes.set(id, row)
+  }
+  return { page, nodes, details }
+}
+
+function rowOf(node: NodeRecord): LayerRow {
+  const { guid, type } = node
+  return {
+    id: guid,
+    parent: node.parentIndex?.guid || null,
+    type,
+    children: node.childIds ?? [],
+    group: type === 'GROUP' || (type === 'FRAME' && node.resizeToFit === true),
+    ...(type === 'FRAME' && node.isStateGroup ? { stateGroup: true } : {}),
+    ...(node.derived || guid.startsWith('I') ? { derived: true } : {}),
+    ...(node.slotHost ? { slotHost: true } : {}),
+  }
+}
+
+const sameRow = (a: LayerRow | undefined, b: LayerRow) =>
+  a !== undefined &&
+  a.parent === b.parent &&
+  a.type === b.type &&
+  a.group === b.group &&
+  a.stateGroup === b.stateGroup &&
+  a.slotHost === b.slotHost &&
+  a.children.length === b.children.length &&
+  a.children.every((id, i) => id === b.children[i])
+
+/** The tree with an engine's changes. A new object always, so that whoever shows it draws again. */
+export function patchTree(tree: LayerTree, { nodes: changed, removed }: LayerChanges): LayerTree {
+  const rows = changed.map(rowOf)
+  for (const { id } of rows) tree.details.invalidate(id)
+  for (const id of removed) tree.details.invalidate(id)
+  // names and locks change far more often than the structure: then the big map is shared
+  if (removed.length === 0 && rows.every((row) => sameRow(tree.nodes.get(row.id), row))) return { ...tree }
+  const nodes = new Map(tree.nodes)
+  for (const id of removed) nodes.delete(id)
+  for (const row of rows) nodes.set(row.id, row)
+  return { ...tree, nodes }
+}

@@ -1,0 +1,46 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { loadPreferences, pref, reconcileRoaming, setPreference } from './preferences.ts'
+import { Store } from './store.ts'
+import { type EditorUiState, initialUiState } from './ui-state.ts'
+
+const kept = new Map<string, string>()
+beforeEach(() => {
+  kept.clear()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, value: string) => kept.set(key, value),
+  })
+})
+
+test('values that aren’t on or off read as the default; another window’s record is kept', () => {
+  const ed = { ui: new Store<EditorUiState>(initialUiState('')) }
+  setPreference(ed, 'invertZoom', true)
+  const [[key, record]] = [...kept] as [[string, string]]
+  kept.set(
+    key,
+    JSON.stringify({ ...JSON.parse(record), snapToGeometry: 'false', showAgents: false, other: true }),
+  )
+  setPreference(ed, 'smartQuotes', false)
+  expect(loadPreferences()).toEqual({ invertZoom: true, showAgents: false, smartQuotes: false })
+  expect(pref(loadPreferences(), 'snapToGeometry')).toBe(true)
+  expect(pref(ed.ui.get(), 'invertZoom')).toBe(true)
+  kept.set(key, '{broken')
+  expect(loadPreferences()).toEqual({})
+})
+
+test.each([
+  ['this machine wins', { smartQuotes: false }, { smart_quotes: true }, {}, { smart_quotes: false }],
+  ['the account fills in', {}, { smart_quotes: false }, { smartQuotes: false }, {}],
+  ['the account gets the default', {}, {}, {}, { smart_quotes: true }],
+  [
+    'the account rules',
+    { openLinksInDesktop: true },
+    { open_links_in_desktop: false },
+    { openLinksInDesktop: false },
+    {},
+  ],
+])('with the account: %s', (_, local, theirs, adopt, push) => {
+  const result = reconcileRoaming(local, theirs)
+  expect(result.adopt).toEqual(adopt)
+  expect(result.push).toMatchObject(push)
+})

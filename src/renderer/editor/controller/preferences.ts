@@ -1,0 +1,201 @@
+import { t } from '../../../shared/i18n/index.ts'
+import type { EditorController } from './controller.ts'
+import type { EditorUiState } from './ui-state.ts'
+
+interface Preference {
+  /** The field of the UI state that holds it. */
+  key: string
+  /** The command that toggles it from the menus. */
+  id: string
+  label: string
+  on: boolean
+}
+
+const preference = <K extends string>(key: K, id: string, label: string, on: boolean) => ({
+  key,
+  id,
+  label,
+  on,
+})
+
+/** The editor's settings of one user on one machine. */
+export const PREFERENCES = [
+  preference('snapToGeometry', 'prefs.snap-to-geometry', 'Snap to geometry', true),
+  preference('snapToObjects', 'prefs.snap-to-objects', 'Snap to objects', true),
+  preference('snapToPixelGrid', 'view.snap-pixel-grid', 'Snap to pixel grid', true),
+  preference('keepToolSelected', 'prefs.keep-tool-selected', 'Keep tool selected after use', false),
+  preference('highlightOnHover', 'prefs.highlight-on-hover', 'Highlight layers on hover', true),
+  preference('renameDuplicatedLayers', 'prefs.rename-duplicated-layers', 'Rename duplicated layers', true),
+  preference('showDimensions', 'prefs.show-dimensions', 'Show dimensions on objects', true),
+  preference('hideCanvasUI', 'prefs.hide-canvas-ui', 'Hide canvas UI during changes', true),
+  preference('smartQuotes', 'prefs.smart-quotes', 'Use smart quotes/symbols', true),
+  preference('flipWhileResizing', 'prefs.flip-while-resizing', 'Flip objects while resizing', true),
+  preference(
+    'keyboardZoomsIntoSelection',
+    'prefs.keyboard-zooms-into-selection',
+    'Keyboard zooms into selection',
+    false,
+  ),
+  preference('invertZoom', 'prefs.invert-zoom', 'Invert zoom direction', false),
+  preference('ctrlClickMenus', 'prefs.ctrl-click-menus', 'Ctrl+click opens right click menus', false),
+  preference('numberKeysOpacity', 'prefs.number-keys-opacity', 'Use number keys for opacity', true),
+  preference('oldOutlineShortcuts', 'prefs.old-outline-shortcuts', 'Use old shortcuts for outlines', false),
+  preference('rotateWithArrows', 'prefs.rotate-with-arrows', 'Use ⌘⌥↑/↓ to rotate layers', false),
+  preference('aiChatAudio', 'prefs.ai-chat-audio', 'Play audio notifications in AI chat', true),
+  preference('openLinksInDesktop', 'prefs.open-links-in-desktop', 'Open links in desktop app', true),
+  preference('showTextSuggestions', 'prefs.show-text-suggestions', 'Show text suggestions', true),
+  preference('showToolSuggestions', 'prefs.show-tool-suggestions', 'Show tool suggestions', true),
+  preference('showAgents', 'prefs.show-agents', 'Show Agents on canvas', true),
+  preference('scrollWheelZoom', 'prefs.scroll-wheel-zoom', 'Use scroll wheel zoom', false),
+  preference('rightDragPan', 'prefs.right-drag-pan', 'Right-click and drag to pan', false),
+] as const satisfies readonly Preference[]
+
+/** Set in the accessibility dialog. */
+export const ACCESSIBILITY_PREFERENCES = [
+  preference('screenReader', 'prefs.screen-reader', 'Screen reader support', false),
+  preference('actionsTabFocus', 'prefs.actions-tab-focus', 'Move through actions with Tab', false),
+  preference(
+    'textInputShortcutBlocking',
+    'prefs.text-input-shortcut-blocking',
+    'Ignore shortcuts while typing in fields',
+    false,
+  ),
+  preference('spotlightAutoFollow', 'prefs.spotlight-auto-follow', 'Follow spotlights', true),
+] as const satisfies readonly Preference[]
+
+export type PreferenceKey =
+  (typeof PREFERENCES)[number]['key'] | (typeof ACCESSIBILITY_PREFERENCES)[number]['key']
+
+declare module './ui-state.ts' {
+  interface EditorUiState extends Partial<Record<PreferenceKey, boolean>> {}
+}
+
+const DEFAULTS = Object.fromEntries(
+  [...PREFERENCES, ...ACCESSIBILITY_PREFERENCES].map(({ key, on }) => [key, on]),
+) as Record<PreferenceKey, boolean>
+const KEYS = Object.keys(DEFAULTS) as PreferenceKey[]
+
+/** One record for all windows of the machine. */
+const STORAGE_KEY = 'mirelo-editor-preferences'
+
+/** A preference's value, or its default when nobody set it. */
+export function pref(ui: Partial<EditorUiState>, key: PreferenceKey): boolean {
+  const value = ui[key]
+  return typeof value === 'boolean' ? value : DEFAULTS[key]
+}
+
+/** What this machine keeps; nothing where storage is refused or unreadable. */
+export function loadPreferences(): Partial<Record<PreferenceKey, boolean>> {
+  try {
+    const stored = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '{}') as Record<string, unknown>
+    return Object.fromEntries(
+      KEYS.filter((key) => typeof stored[key] === 'boolean').map((key) => [key, stored[key]]),
+    )
+  } catch {
+    return {}
+  }
+}
+
+type WithUi = Pick<EditorController, 'ui'>
+
+export function setPreference(ed: WithUi, key: PreferenceKey, on: boolean): void {
+  ed.ui.set({ [key]: on })
+  try {
+    localStorage.setItem(STORAGE_KEY, JSON.stringify({ ...loadPreferences(), [key]: on }))
+  } catch {
+    // it holds for this window
+  }
+}
+
+export const togglePreference = (ed: WithUi, key: PreferenceKey): void =>
+  setPreference(ed, key, !pref(ed.ui.get(), key))
+
+/** Takes over what other windows of the machine set. */
+export function followOtherWindows(ed: WithUi): () => void {
+  if (typeof window === 'undefined') return () => {}
+  const follow = (event: StorageEvent) => {
+    if (event.key === STORAGE_KEY) ed.ui.set(loadPreferences())
+  }
+  window.addEventListener('storage', follow)
+  return () => window.removeEventListener('storage', follow)
+}
+
+// ---------------------------------------------------------------- with the account
+
+interface Roaming {
+  key: PreferenceKey
+  /** Its name in the account's profile. */
+  field: string
+  /** The account's value counts on every machine. */
+  accountOnly?: true
+}
+
+const ROAMING: readonly Roaming[] = [
+  { key: 'smartQuotes', field: 'smart_quotes' },
+  { key: 'aiChatAudio', field: 'ai_chat_audio' },
+  { key: 'showTextSuggestions', field: 'text_suggestions' },
+  { key: 'showToolSuggestions', field: 'tool_suggestions' },
+  { key: 'openLinksInDesktop', field: 'open_links_in_desktop', accountOnly: true },
+]
+
+/** What this editor takes from the account and what the account gets from this machine. */
+export function reconcileRoaming(
+  local: Partial<Record<PreferenceKey, boolean>>,
+  theirs: Readonly<Record<string, unknown>>,
+) {
+  const adopt: Partial<Record<PreferenceKey, boolean>> = {}
+  const push: Record<string, boolean> = {}
+  for (const { key, field, accountOnly } of ROAMING) {
+    const [own, value] = [local[key], theirs[field]]
+    const account = typeof value === 'boolean' ? value : undefined
+    if (accountOnly) {
+      if (account !== undefined && account !== own) adopt[key] = account
+      else if (account === undefined && own !== undefined) push[field] = own
+      continue
+    }
+    if (own === undefined && account !== undefined) adopt[key] = account
+    const effective = own ?? account ?? DEFAULTS[key]
+    if (account !== effective) push[field] = effective
+  }
+  return { adopt, push }
+}
+
+/** Its message is the sentence the user reads. */
+export class AccountRequestError extends Error {
+  override readonly name = 'AccountRequestError'
+  constructor(
+    /** 401 without an account, 0 offline. */
+    readonly status: number,
+    message: string,
+  ) {
+    super(message)
+  }
+}
+
+interface AccountBridge {
+  request(method: string, path: string, body?: unknown): Promise<{ status: number; body: unknown }>
+}
+
+const accountBridge = () => (window as { quorix?: { account?: AccountBridge } }).quorix?.account
+
+export async function accountCall(method: string, path: string, body?: unknown): Promise<unknown> {
+  const bridge = accountBridge()
+  if (!bridge) throw new AccountRequestError(401, t('Log in first'))
+  const answer = await bridge.request(method, path, body)
+  if (answer.status >= 200 && answer.status < 300) return answer.body
+  const said = (answer.body as { error?: unknown } | null)?.error
+  const message = typeof said === 'string' && said ? said : t('Something went wrong. Try again.')
+  throw new AccountRequestError(answer.status, message[0]?.toUpperCase() + message.slice(1))
+}
+
+/** Brings the machine's and the account's preferences together, once; silent when that can't be. */
+export async function syncRoamingPreferences(ed: WithUi): Promise<void> {
+  try {
+    const profile = (await accountCall('GET', '/me/profile')) as { prefs?: Record<string, unknown> } | null
+    const { adopt, push } = reconcileRoaming(loadPreferences(), profile?.prefs ?? {})
+    ed.ui.set(adopt)
+    if (Object.keys(push).length > 0) await accountCall('PATCH', '/me/profile', { prefs: push })
+  } catch {
+    // signed out or offline: the same difference is found the next time
+  }
+}

@@ -1,0 +1,135 @@
+import { CMD_ENABLED, type Engine, OK, type Status } from '../../../../engine/index.ts'
+import { Store } from './store.ts'
+
+export const VECTOR_TOOLS = [
+  'MOVE',
+  'LASSO',
+  'PEN',
+  'BEND',
+  'PAINT_BUCKET',
+  'CUT',
+  'ERASE',
+  'SHAPE_BUILDER',
+  'VARIABLE_WIDTH',
+] as const
+export type VectorTool = (typeof VECTOR_TOOLS)[number]
+
+export const MIRRORING = ['NONE', 'ANGLE', 'ANGLE_AND_LENGTH', 'MIXED'] as const
+export type Mirroring = (typeof MIRRORING)[number]
+
+export interface VectorPoint {
+  index: number
+  x: number
+  y: number
+  cornerRadius: number
+}
+
+/** The path being edited on the canvas. */
+export interface VectorEdit {
+  active: boolean
+  ref: string | null
+  tool: VectorTool
+  selectedVertices: number[]
+  selectedSegments: number[]
+  vertexCount: number
+  segmentCount: number
+  mirroring: Mirroring | null
+  points: VectorPoint[]
+  layers: string[]
+  /** The edited layer takes a variable width. */
+  variableWidth: boolean
+}
+
+export const NO_VECTOR_EDIT: VectorEdit = {
+  active: false,
+  ref: null,
+  tool: 'MOVE',
+  selectedVertices: [],
+  selectedSegments: [],
+  vertexCount: 0,
+  segmentCount: 0,
+  mirroring: null,
+  points: [],
+  layers: [],
+  variableWidth: false,
+}
+
+const oneOf = <T extends string>(list: readonly T[], value: unknown): T | undefined =>
+  list.find((item) => item === value)
+const numbers = (value: unknown) =>
+  Array.isArray(value) ? value.filter((item): item is number => typeof item === 'number') : []
+const count = (value: unknown) => (typeof value === 'number' ? value : 0)
+
+/** The state an engine's event describes. */
+export function readVectorEdit(raw: Record<string, unknown> | null): VectorEdit {
+  if (raw?.active !== true) return NO_VECTOR_EDIT
+  const ref = typeof raw.ref === 'string' ? raw.ref : null
+  const layers = Array.isArray(raw.layers)
+    ? raw.layers.filter((id): id is string => typeof id === 'string')
+    : null
+  const points = Array.isArray(raw.points) ? raw.points : []
+  return {
+    active: true,
+    ref,
+    tool: oneOf(VECTOR_TOOLS, raw.tool) ?? 'MOVE',
+    selectedVertices: numbers(raw.selectedVertices),
+    selectedSegments: numbers(raw.selectedSegments),
+    vertexCount: count(raw.vertexCount),
+    segmentCount: count(raw.segmentCount),
+    mirroring: oneOf(MIRRORING, raw.mirroring) ?? null,
+    points: points
+      .filter((point): point is VectorPoint => typeof point === 'object' && point !== null)
+      .map(({ index, x, y, cornerRadius }) => ({ index, x, y, cornerRadius })),
+    layers: layers ?? (ref ? [ref] : []),
+    variableWidth: raw.variableWidth === true,
+  }
+}
+
+/** Editing of paths on the canvas, as panels and toolbars see it. */
+export class VectorEditor {
+  readonly state: Store<VectorEdit>
+  readonly #off: () => void
+
+  constructor(private readonly engine: Engine) {
+    this.state = new Store(readVectorEdit(engine.vectorEdit))
+    this.#off = engine.on('VECTOR_EDIT', (event) => this.state.set(readVectorEdit(event)))
+  }
+
+  hasTool(tool: VectorTool): boolean {
+    return tool !== 'VARIABLE_WIDTH' || this.state.get().variableWidth
+  }
+
+  start(ref: string): boolean {
+    return this.engine.startVectorEdit(ref) === OK
+  }
+
+  end(): void {
+    this.engine.endVectorEdit()
+  }
+
+  setTool(tool: VectorTool): void {
+    if (this.hasTool(tool)) this.engine.setVectorEditTool(tool)
+  }
+
+  /** Whether a vertex is selected whose handles and place can be set. */
+  get canSetPoints(): boolean {
+    return this.state.get().selectedVertices.length > 0
+  }
+
+  /** Moves the selected points' box to `x`, `y`, or rounds their corners. */
+  setPoints(args: { x?: number; y?: number; cornerRadius?: number }): Status {
+    return this.engine.command('VECTOR_SET_POINTS', args)
+  }
+
+  setMirroring(mirroring: Mirroring): Status {
+    return this.engine.command('VECTOR_SET_MIRRORING', { mirroring })
+  }
+
+  get canDeleteAndHeal(): boolean {
+    return (this.engine.commandState('VECTOR_DELETE_AND_HEAL') & CMD_ENABLED) !== 0
+  }
+
+  dispose(): void {
+    this.#off()
+  }
+}

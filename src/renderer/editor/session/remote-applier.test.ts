@@ -1,0 +1,82 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { E_BUSY, E_INVALID, type NodeRecord, OK } from '../../../../engine/index.ts'
+import { decodeMessage, encodeMessage, type NodeChange } from '../../../shared/schema/index.ts'
+import { RemoteApplier } from './remote-applier.ts'
+
+const id = (localID: number) => ({ sessionID: 1, localID })
+const under = (n: number) => ({ parentIndex: { guid: id(n), position: '!' } })
+const change = (seq: number, ...nodeChanges: NodeChange[]) => ({
+  seq,
+  kind: 'remote',
+  bytes: encodeMessage({ type: 'NODE_CHANGES', nodeChanges }),
+})
+
+/** An engine whose tree is `parents`. */
+const engineWith = (parents: Record<string, string> = {}) => {
+  const applied: NodeChange[][] = []
+  const engine = {
+    destroyed: false,
+    busy: false,
+    answers: [] as number[],
+    idle: () => !engine.busy,
+    applyChangesKiwi(bytes: Uint8Array) {
+      const status = engine.answers.shift() ?? OK
+      if (status === OK) applied.push(decodeMessage(bytes).nodeChanges ?? [])
+      return status
+    },
+    readNodes: vi.fn(([key]: readonly string[]): NodeRecord[] => {
+      const guid = parents[key as string]
+      return guid ? [{ guid: key, type: 'FRAME', parentIndex: { guid, position: '!' } }] : []
+    }),
+  }
+  return { engine, applied }
+}
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+test('changes wait for the user’s step and keep their order; one the engine refuses is told', async () => {
+  const { engine, applied } = engineWith()
+  const noteApplied = vi.fn()
+  const refused = vi.fn()
+  const pending = new Set([3])
+  const local = {
+    noteApplied,
+    withoutLocal: (bytes: Uint8Array, seq: number) => (pending.has(seq) ? undefined : bytes),
+  }
+  const applier = new RemoteApplier(engine, local, refused)
+  engine.busy = true
+  for (const seq of [1, 2, 3, 4, 5]) applier.push(change(seq, { guid: id(seq), name: `${seq}` }))
+  vi.runOnlyPendingTimers()
+  expect(applier.waiting).toBe(5)
+  engine.busy = false
+  engine.answers = [E_BUSY, OK, E_INVALID]
+  vi.runOnlyPendingTimers()
+  vi.runOnlyPendingTimers()
+  expect(applied.flat().map((node) => node.name)).toEqual(['1', '4', '5'])
+  expect(noteApplied.mock.calls.flat()).toEqual([1, 3, 4, 5])
+  expect(refused).toHaveBeenCalledOnce()
+  applier.stop()
+  applier.push(change(6, { guid: id(6) }))
+  expect([applier.waiting, applied.length]).toEqual([0, 3])
+})
+
+test('a move into the layer itself is taken out, its other fields stay', () => {
+  const { engine, applied } = engineWith({ '1:2': '1:1', '1:3': '1:2' })
+  const applier = new RemoteApplier(engine, {}, () => {})
+  applier.push(change(1, { guid: id(1), name: 'A', ...under(3) }, { guid: id(3), ...under(9) }))
+  applier.push(change(2, { guid: id(4), ...under(5) }, { guid: id(5), name: 'E', ...under(4) }))
+  expect(applied).toEqual([
+    [
+      { guid: id(1), name: 'A' },
+      { guid: id(3), ...under(9) },
+    ],
+    [
+      { guid: id(4), ...under(5) },
+      { guid: id(5), name: 'E' },
+    ],
+  ])
+  const reads = vi.mocked(engine.readNodes).mockClear()
+  applier.push(change(3, { guid: id(7), phase: 'CREATED', ...under(1) }, { guid: id(1), name: 'B' }))
+  expect(reads).not.toHaveBeenCalled()
+})
