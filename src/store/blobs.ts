@@ -1,0 +1,117 @@
+import { access, open, readdir, readFile, rm, stat, utimes } from 'node:fs/promises'
+import { join } from 'node:path'
+import { type BlobsRepository, isBlobId, StoreError, sniffMime } from '../shared/store/index.ts'
+import { type BlobStat, blobKind } from './details.ts'
+import { atomicWrite, ensureDir, isMissing } from './disk/atomic.ts'
+import { sha1Of } from './disk/schemas.ts'
+import { invalid } from './workspace/rules.ts'
+
+const PREFIX = /^[0-9a-f]{2}$/
+/** The first bytes tell what a blob is. */
+const HEAD_BYTES = 16
+
+/** Images, videos and other payloads: each once, in a file named by its digest. */
+export class LocalBlobs implements BlobsRepository {
+  /** Fetches a blob that isn't here; true when it has arrived. */
+  whenMissing: ((id: string) => Promise<boolean>) | null = null
+
+  constructor(
+    private readonly dir: string,
+    private readonly tmpDir: string,
+  ) {}
+
+  path(id: string): string {
+    return join(this.dir, id.slice(0, 2), id)
+  }
+
+  async put(bytes: Uint8Array, hint?: { mime?: string }) {
+    if (!(bytes instanceof Uint8Array)) throw invalid('blobs.put takes a Uint8Array')
+    const sha1 = sha1Of(bytes)
+    const path = this.path(sha1)
+    if (await this.#exists(path)) {
+      // put again, it counts as fresh: the change that refers to it is still to come
+      const now = new Date()
+      await utimes(path, now, now).catch(() => {})
+    } else {
+      await ensureDir(join(this.dir, sha1.slice(0, 2)))
+      await atomicWrite(this.tmpDir, path, bytes)
+    }
+    return { sha1, size: bytes.length, mime: sniffMime(bytes, hint?.mime) }
+  }
+
+  async get(id: string): Promise<Uint8Array> {
+    if (!isBlobId(id)) throw invalid(`not a blob id: ${id}`)
+    const found = await this.#read(id)
+    if (found) return found
+    const arrived = await this.whenMissing?.(id).catch(() => false)
+    const late = arrived ? await this.#read(id) : null
+    if (!late) throw new StoreError('not-found', `no blob ${id}`)
+    return late
+  }
+
+  async #read(id: string): Promise<Uint8Array | null> {
+    try {
+      return new Uint8Array(await readFile(this.path(id)))
+    } catch (error) {
+      if (isMissing(error)) return null
+      throw error
+    }
+  }
+
+  stat(ids: string[]): Promise<(BlobStat | null)[]> {
+    return Promise.all(ids.map((id) => (isBlobId(id) ? this.#stat(id) : null)))
+  }
+
+  async #stat(id: string): Promise<BlobStat | null> {
+    const file = await open(this.path(id), 'r').catch(() => null)
+    if (!file) return null
+    try {
+      const { bytesRead, buffer } = await file.read(new Uint8Array(HEAD_BYTES), 0, HEAD_BYTES, 0)
+      return { size: (await file.stat()).size, kind: blobKind(buffer.subarray(0, bytesRead)) }
+    } finally {
+      await file.close()
+    }
+  }
+
+  async has(ids: string[]): Promise<boolean[]> {
+    if (!Array.isArray(ids)) throw invalid('blobs.has takes a list')
+    return Promise.all(ids.map((id) => isBlobId(id) && this.#exists(this.path(id))))
+  }
+
+  #exists(path: string): Promise<boolean> {
+    return access(path).then(
+      () => true,
+      () => false,
+    )
+  }
+
+  async list(): Promise<string[]> {
+    const folders = (await readdir(this.dir).catch(() => [] as string[])).filter((name) => PREFIX.test(name))
+    const names = await Promise.all(
+      folders.map((name) => readdir(join(this.dir, name)).catch(() => [] as string[])),
+    )
+    return names.flat().filter(isBlobId)
+  }
+
+  /** Deletes what nobody refers to. What was put within the grace period may still be on its way into a file. */
+  async sweep(
+    live: ReadonlySet<string>,
+    now: number,
+    graceMs: number,
+  ): Promise<{ deleted: number; kept: number }> {
+    const result = { deleted: 0, kept: 0 }
+    for (const id of await this.list()) {
+      if (live.has(id)) continue
+      try {
+        const path = this.path(id)
+        if (now - (await stat(path)).mtimeMs < graceMs) {
+          result.kept++
+        } else {
+          await rm(path)
+          result.deleted++
+        }
+      } catch {}
+    }
+    return result
+  }
+}

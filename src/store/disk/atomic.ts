@@ -1,0 +1,101 @@
+import { randomBytes } from 'node:crypto'
+import { copyFile, link, mkdir, open, readFile, rename, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+
+const MODE = 0o644
+
+export const ensureDir = async (path: string): Promise<void> => {
+  await mkdir(path, { recursive: true })
+}
+
+/** Makes a rename or a new name in the folder outlast a power cut. Some systems can't open a folder. */
+export async function fsyncDir(path: string): Promise<void> {
+  const folder = await open(path, 'r').catch(() => null)
+  if (!folder) return
+  try {
+    await folder.sync()
+  } catch {
+  } finally {
+    await folder.close()
+  }
+}
+
+async function writeTemporary(tmpDir: string, data: string | Uint8Array): Promise<string> {
+  const path = join(tmpDir, `${randomBytes(8).toString('hex')}.tmp`)
+  const file = await open(path, 'wx', MODE)
+  try {
+    await file.writeFile(data)
+    await file.sync()
+  } catch (error) {
+    await file.close()
+    await rm(path, { force: true })
+    throw error
+  }
+  await file.close()
+  return path
+}
+
+async function moveInto(temporary: string, path: string): Promise<void> {
+  try {
+    await rename(temporary, path)
+  } catch (error) {
+    await rm(temporary, { force: true })
+    throw error
+  }
+  await fsyncDir(dirname(path))
+}
+
+/** The file is either its old or its new content, whatever happens. `tmpDir` is on the same volume. */
+export async function atomicWrite(tmpDir: string, path: string, data: string | Uint8Array): Promise<void> {
+  await moveInto(await writeTemporary(tmpDir, data), path)
+}
+
+const toJson = (value: unknown) => `${JSON.stringify(value, null, 2)}\n`
+
+export function writeJsonAtomic(tmpDir: string, path: string, value: unknown): Promise<void> {
+  return atomicWrite(tmpDir, path, toJson(value))
+}
+
+/** Null for a file that is missing or no JSON. A file that can't be read now is an error: it may be fine. */
+export async function readJsonOrNull<T>(path: string): Promise<T | null> {
+  let text: string
+  try {
+    text = await readFile(path, 'utf8')
+  } catch (error) {
+    if (isMissing(error)) return null
+    throw error
+  }
+  try {
+    return JSON.parse(text) as T
+  } catch {
+    return null
+  }
+}
+
+/** Keeps the previous record as `.bak`, as long as it was a good one. */
+export async function writeJsonWithBackup(tmpDir: string, path: string, value: unknown): Promise<void> {
+  const temporary = await writeTemporary(tmpDir, toJson(value))
+  if ((await readJsonOrNull(path)) !== null) await rename(path, `${path}.bak`)
+  await moveInto(temporary, path)
+}
+
+export async function readJsonWithBackup<T>(path: string): Promise<{ value: T; fromBackup: boolean } | null> {
+  const value = await readJsonOrNull<T>(path)
+  if (value !== null) return { value, fromBackup: false }
+  const backup = await readJsonOrNull<T>(`${path}.bak`)
+  return backup === null ? null : { value: backup, fromBackup: true }
+}
+
+export function isMissing(error: unknown): boolean {
+  return (error as NodeJS.ErrnoException | null)?.code === 'ENOENT'
+}
+
+/** For files that are never changed in place. */
+export async function linkOrCopy(from: string, to: string): Promise<void> {
+  try {
+    await link(from, to)
+  } catch (error) {
+    if (isMissing(error)) throw error
+    await copyFile(from, to)
+  }
+}

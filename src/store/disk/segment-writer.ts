@@ -1,0 +1,124 @@
+import { closeSync, fdatasync, fdatasyncSync, ftruncateSync, openSync, writeSync } from 'node:fs'
+import { open } from 'node:fs/promises'
+import { promisify } from 'node:util'
+import { encodeHeader, HEADER_SIZE, type SegmentHeader } from './journal.ts'
+
+const dataSync = promisify(fdatasync)
+
+/** Appends frames to one segment. Nobody else writes to it. */
+export class SegmentWriter {
+  #unsynced = 0
+  #syncing: Promise<void> | null = null
+  /** Bytes of a frame that couldn't be written whole may lie behind `size`. */
+  #torn = false
+  #fd: number | null
+
+  private constructor(
+    readonly path: string,
+    readonly header: SegmentHeader,
+    fd: number,
+    public size: number,
+    public frames: number,
+  ) {
+    this.#fd = fd
+  }
+
+  static create(path: string, header: SegmentHeader): SegmentWriter {
+    const fd = openSync(path, 'ax', 0o644)
+    try {
+      writeWhole(fd, encodeHeader(header))
+      fdatasyncSync(fd)
+    } catch (error) {
+      closeSync(fd)
+      throw error
+    }
+    return new SegmentWriter(path, header, fd, HEADER_SIZE, 0)
+  }
+
+  /** Goes on with a segment, after cutting off what isn't sound. */
+  static async reopen(
+    path: string,
+    header: SegmentHeader,
+    goodLength: number,
+    frames: number,
+  ): Promise<SegmentWriter> {
+    await cutSegment(path, goodLength)
+    return new SegmentWriter(path, header, openSync(path, 'a'), goodLength, frames)
+  }
+
+  get unsynced(): boolean {
+    return this.#unsynced > 0
+  }
+
+  /** Writes the frame whole or not at all: half of one would hide every frame behind it. */
+  append(frame: Uint8Array): void {
+    const fd = this.#fd
+    if (fd === null) throw new Error('the segment is closed')
+    this.#mend(fd)
+    try {
+      writeWhole(fd, frame)
+    } catch (error) {
+      this.#torn = true
+      try {
+        this.#mend(fd)
+      } catch {}
+      throw error
+    }
+    this.size += frame.length
+    this.frames++
+    this.#unsynced += frame.length
+  }
+
+  #mend(fd: number) {
+    if (!this.#torn) return
+    ftruncateSync(fd, this.size)
+    this.#torn = false
+  }
+
+  /** Resolves when everything appended before the call is on disk. */
+  async sync(): Promise<void> {
+    while (this.#syncing) await this.#syncing
+    const covered = this.#unsynced
+    if (covered === 0 || this.#fd === null) return
+    this.#syncing = dataSync(this.#fd).then(() => {
+      this.#unsynced -= covered
+    })
+    try {
+      await this.#syncing
+    } finally {
+      this.#syncing = null
+    }
+  }
+
+  async close(): Promise<void> {
+    try {
+      await this.sync()
+    } finally {
+      const fd = this.#fd
+      this.#fd = null
+      if (fd !== null) {
+        try {
+          this.#mend(fd)
+        } finally {
+          closeSync(fd)
+        }
+      }
+    }
+  }
+}
+
+function writeWhole(fd: number, bytes: Uint8Array) {
+  for (let at = 0; at < bytes.length; ) at += writeSync(fd, bytes, at, bytes.length - at)
+}
+
+export async function cutSegment(path: string, goodLength: number): Promise<void> {
+  const file = await open(path, 'r+')
+  try {
+    if ((await file.stat()).size !== goodLength) {
+      await file.truncate(goodLength)
+      await file.datasync()
+    }
+  } finally {
+    await file.close()
+  }
+}

@@ -1,0 +1,190 @@
+import { readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { DOCUMENT_FORMAT_VERSION, SCHEMA_SHA1 } from '../../shared/schema/index.ts'
+import {
+  type Acknowledgement,
+  type ChangeBatch,
+  StoreError,
+  type SystemBatchKind,
+} from '../../shared/store/index.ts'
+import { blobRefsOfChange, checkBatch, checkBatchSize, UPDATED_AT_DEBOUNCE_MS } from '../batches.ts'
+import { fsyncDir, isMissing } from '../disk/atomic.ts'
+import { encodeFrame, type FrameMeta, scanSegment } from '../disk/journal.ts'
+import { SegmentWriter } from '../disk/segment-writer.ts'
+import type { Owner } from '../server.ts'
+import { t } from '../text.ts'
+import type { FileActor, Head } from './actor.ts'
+import { type FileStore, shuttingDown } from './file-store.ts'
+import { segmentName } from './state.ts'
+
+/** An appended frame is on disk within a second. */
+const SYNC_DELAY_MS = 400
+
+/** Writes change batches into the journals. */
+export class Appender {
+  /** Called after each batch that counts as an edit. */
+  afterEdit: (actor: FileActor, head: Head) => void = () => {}
+
+  constructor(private readonly store: FileStore) {}
+
+  async append(fileKey: string, batch: ChangeBatch, owner: Owner): Promise<Acknowledgement> {
+    if (this.store.closing) throw shuttingDown()
+    checkBatch(batch)
+    const refs = blobRefsOfChange(batch.message, batch.blobRefsAdded)
+    return this.store.on(fileKey, async (head, actor) => {
+      actor.sessions.require(batch.sessionID, owner)
+      const { hlc, clock } = this.store.parts
+      const folded = () => ({ seq: head.state.head.snapshotSeq, hlc: hlc.now() })
+      const known = head.ledger.find(batch, folded)
+      if (known) return known
+      const { sessionID, batchSeq, kind, label = '', wallClock = clock.now(), message } = batch
+      const ack = await this.#journal(
+        actor,
+        head,
+        { sessionID, batchSeq, kind, label, wallClock },
+        message,
+        refs,
+      )
+      head.ledger.note(sessionID, batchSeq, ack)
+      this.#noteEdit(actor, head)
+      this.afterEdit(actor, head)
+      return { ...ack }
+    })
+  }
+
+  /** A batch that the store writes itself: open editors take it as somebody else's change. */
+  async appendSystem(
+    fileKey: string,
+    message: Uint8Array,
+    options: { kind: SystemBatchKind; label?: string; expectSeq?: number; blobRefsAdded?: string[] },
+  ): Promise<Acknowledgement> {
+    if (this.store.closing) throw shuttingDown()
+    checkBatchSize(message)
+    const refs = blobRefsOfChange(message, options.blobRefsAdded)
+    return this.store.on(fileKey, async (head, actor) => {
+      if (options.expectSeq !== undefined && options.expectSeq !== head.lastSeq) {
+        throw new StoreError('stale', t('The file changed meanwhile'))
+      }
+      const { kind, label = '' } = options
+      const wallClock = this.store.parts.clock.now()
+      const batch = { sessionID: 0, batchSeq: 0, kind, label, wallClock }
+      const ack = await this.#journal(actor, head, batch, message, refs)
+      if (kind !== 'remote') this.#noteEdit(actor, head)
+      return ack
+    })
+  }
+
+  async #journal(
+    actor: FileActor,
+    head: Head,
+    batch: Omit<FrameMeta, 'seq' | 'hlc'>,
+    message: Uint8Array,
+    refs: Set<string>,
+  ): Promise<Acknowledgement> {
+    const { hlc } = this.store.parts
+    const seq = head.lastSeq + 1
+    const stamp = hlc.now()
+    const frame = encodeFrame({ ...batch, seq, hlc: stamp }, message)
+    const writer = head.writer ?? (await this.#openSegment(actor, head, seq))
+    await this.#keepRefs(actor, head, refs)
+    const offset = writer.size
+    writer.append(frame)
+    head.lastSeq = seq
+    head.frames.push({ seq, segment: segmentName(writer.header.baseSeq), offset, size: frame.length })
+    head.journalBytes += frame.length
+    if (actor.sizeBytes !== null) actor.sizeBytes += frame.length
+    this.#scheduleSync(actor, head)
+    const { sessionID, kind } = batch
+    this.store.changes.emit({ fileKey: actor.key, seq, sessionID, kind, message })
+    return { seq, hlc: stamp }
+  }
+
+  /** New references are on disk before the change counts: a sweep after a crash reads them there. */
+  async #keepRefs(actor: FileActor, head: Head, refs: Set<string>) {
+    for (const id of refs) {
+      head.refsUnsaved ||= !head.refs.has(id)
+      head.refs.add(id)
+      head.pendingRefs.add(id)
+    }
+    if (head.refsUnsaved) await this.store.saveState(actor, head)
+  }
+
+  async #openSegment(actor: FileActor, head: Head, baseSeq: number): Promise<SegmentWriter> {
+    const name = segmentName(baseSeq)
+    const path = join(actor.dir, name)
+    await removeEmptySegment(path, name)
+    const writer = SegmentWriter.create(path, {
+      formatVersion: 1,
+      documentFormatVersion: DOCUMENT_FORMAT_VERSION,
+      schemaSha1: SCHEMA_SHA1,
+      baseSeq,
+      createdAt: this.store.parts.clock.now(),
+    })
+    const { segments } = head.state.head
+    try {
+      await fsyncDir(actor.dir)
+      if (!segments.includes(name)) segments.push(name)
+      await this.store.saveState(actor, head)
+    } catch (error) {
+      await writer.close().catch(() => {})
+      throw error
+    }
+    head.segmentSchemas.set(name, SCHEMA_SHA1)
+    head.journalBytes += writer.size
+    head.writer = writer
+    return writer
+  }
+
+  #scheduleSync(actor: FileActor, head: Head) {
+    const { timers } = this.store.parts
+    actor.syncTimer ??= timers.setTimeout(() => {
+      actor.syncTimer = null
+      const { writer } = head
+      if (!writer?.unsynced) return
+      const again = () => {
+        if (head.writer === writer) this.#scheduleSync(actor, head)
+      }
+      this.store.track(
+        `${actor.key}: writing the journal to disk failed`,
+        writer.sync().catch((error) => {
+          again()
+          throw error
+        }),
+      )
+    }, SYNC_DELAY_MS)
+  }
+
+  #noteEdit(actor: FileActor, head: Head) {
+    const { checkpoint } = head.state
+    const { clock, timers, workspace } = this.store.parts
+    if (!checkpoint.editedSince) {
+      checkpoint.editedSince = true
+      checkpoint.lastAt ??= clock.now()
+      head.stateDirty = true
+    }
+    actor.updatedAtTimer ??= timers.setTimeout(() => {
+      actor.updatedAtTimer = null
+      const patch = workspace.queue.run(async () => {
+        if (workspace.files.has(actor.key)) await workspace.patchFile(actor.key, { updatedAt: clock.now() })
+      })
+      this.store.track(`${actor.key}: updatedAt`, patch)
+    }, UPDATED_AT_DEBOUNCE_MS)
+  }
+}
+
+/** A crash between making a segment and using it leaves one without frames. */
+async function removeEmptySegment(path: string, name: string) {
+  let bytes: Uint8Array
+  try {
+    bytes = await readFile(path)
+  } catch (error) {
+    if (isMissing(error)) return
+    throw error
+  }
+  let frames = 0
+  try {
+    frames = scanSegment(bytes, undefined, false).frames.length
+  } catch {}
+  if (frames > 0) throw new StoreError('io', `segment ${name} already holds frames`)
+  await rm(path)
+}

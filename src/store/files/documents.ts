@@ -1,0 +1,40 @@
+import { type OpenedFile, type OpenOptions, StoreError } from '../../shared/store/index.ts'
+import type { Owner } from '../server.ts'
+import { Appender } from './appends.ts'
+import { FileExtras } from './extras.ts'
+import { FileStore, type FileStoreParts, shuttingDown } from './file-store.ts'
+import { FileMaker } from './maker.ts'
+import { Snapshots } from './snapshots.ts'
+import { VersionStore } from './version-store.ts'
+
+/** The workspace's documents: journals, snapshots, versions and what lies beside them, wired together. */
+export class Documents {
+  readonly store: FileStore
+  readonly journal: Appender
+  readonly snapshots: Snapshots
+  readonly versions: VersionStore
+  readonly extras: FileExtras
+  readonly files: FileMaker
+
+  constructor(parts: FileStoreParts) {
+    this.store = new FileStore(parts)
+    this.versions = new VersionStore(this.store, (actor) => this.snapshots.compact(actor))
+    this.snapshots = new Snapshots(this.store, (fileKey, input) => this.versions.add(fileKey, input))
+    this.journal = new Appender(this.store)
+    this.journal.afterEdit = (actor, head) => this.snapshots.afterEdit(actor, head)
+    this.extras = new FileExtras(this.store)
+    this.files = new FileMaker(parts)
+  }
+
+  /** A file that can't be loaded can still be looked at as its newest sound version. */
+  async open(fileKey: string, options: OpenOptions, owner: Owner): Promise<OpenedFile> {
+    try {
+      return await this.store.open(fileKey, options, owner)
+    } catch (error) {
+      if (!(error instanceof StoreError) || error.code !== 'corrupt' || options.mode === 'edit') throw error
+      return this.versions.openNewestReadable(fileKey)
+    }
+  }
+
+  refusal = shuttingDown
+}

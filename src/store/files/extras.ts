@@ -1,0 +1,220 @@
+import { readdir, readFile, rename, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { type FileUi, StoreError } from '../../shared/store/index.ts'
+import type { DiskUsage } from '../details.ts'
+import { atomicWrite, isMissing, readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
+import { scanSegment } from '../disk/journal.ts'
+import { checkThumbnail } from '../png.ts'
+import { t } from '../text.ts'
+import { mergeUi } from '../ui.ts'
+import { checkUndoHistory } from '../undo-history.ts'
+import type { FileActor } from './actor.ts'
+import type { FileStore } from './file-store.ts'
+import { type FileState, isSetAside } from './state.ts'
+import { encodeUndoHistory, UNDO_HISTORY_FILE } from './undo-file.ts'
+
+/** What lies beside a file's document, and the ways in which its data leaves the disk. */
+export class FileExtras {
+  constructor(private readonly store: FileStore) {}
+
+  #actor(fileKey: string): FileActor {
+    return this.store.actor(this.store.parts.workspace.getMeta(fileKey).fileKey)
+  }
+
+  async saveThumbnail(
+    fileKey: string,
+    png: Uint8Array,
+    size: { width?: number; height?: number } = {},
+  ): Promise<void> {
+    const own = checkThumbnail(png)
+    const actor = this.#actor(fileKey)
+    const { workspace, dirs } = this.store.parts
+    await actor.queue.run(async () => {
+      await atomicWrite(dirs.tmp, join(actor.dir, 'thumbnail.png'), png)
+      if (!actor.head) return
+      actor.head.state.thumbnail.seq = actor.head.lastSeq
+      actor.head.stateDirty = true
+    })
+    await workspace.queue.run(() => {
+      const version = (workspace.getMeta(fileKey).thumbnail?.version ?? 0) + 1
+      const { width = own.width, height = own.height } = size ?? {}
+      return workspace.patchFile(fileKey, { thumbnail: { version, width, height } })
+    })
+  }
+
+  async setUiState(fileKey: string, patch: Partial<FileUi>): Promise<void> {
+    const actor = this.#actor(fileKey)
+    const path = join(actor.dir, 'ui.json')
+    await actor.queue.run(async () => {
+      const next = mergeUi(await readJsonOrNull<FileUi>(path), patch)
+      await writeJsonAtomic(this.store.parts.dirs.tmp, path, next)
+    })
+  }
+
+  async setUndoHistory(
+    fileKey: string,
+    history: { headSeq: number; bytes: Uint8Array | null },
+  ): Promise<void> {
+    const actor = this.#actor(fileKey)
+    const { headSeq, bytes } = checkUndoHistory(history)
+    const path = join(actor.dir, UNDO_HISTORY_FILE)
+    await actor.queue.run(() =>
+      bytes
+        ? atomicWrite(this.store.parts.dirs.tmp, path, encodeUndoHistory(headSeq, bytes))
+        : rm(path, { force: true }),
+    )
+  }
+
+  async #letGo(actor: FileActor): Promise<FileState | null> {
+    const { timers } = this.store.parts
+    for (const timer of [actor.syncTimer, actor.updatedAtTimer, actor.checkpointTimer])
+      timers.clearTimeout(timer)
+    const { head } = actor
+    actor.head = null
+    await head?.writer?.close().catch(() => {})
+    return head?.state ?? (await readJsonOrNull<FileState>(join(actor.dir, 'store.json')).catch(() => null))
+  }
+
+  /** Deletes the file's folder for good; removing it goes on after the answer. */
+  async deleteData(fileKey: string): Promise<void> {
+    const actor = this.store.actor(fileKey)
+    await actor.queue.run(async () => {
+      await this.#letGo(actor)
+      actor.sessions.clear()
+      const { dirs, clock, log } = this.store.parts
+      const doomed = join(dirs.trashPending, `${fileKey}-${clock.now()}`)
+      try {
+        await rename(actor.dir, doomed)
+      } catch (error) {
+        if (isMissing(error)) return
+        throw error
+      }
+      void rm(doomed, { recursive: true, force: true }).catch((error) =>
+        log('warn', `could not remove ${doomed}`, error),
+      )
+    })
+    this.store.forget(actor)
+  }
+
+  /** A cloud draft's document leaves this computer; its record and thumbnail stay. */
+  async dropDocument(fileKey: string): Promise<void> {
+    const actor = this.#actor(fileKey)
+    await actor.queue.run(async () => {
+      if (actor.sessions.size > 0) throw new StoreError('invalid', t('The file is open'))
+      const state = await this.#letGo(actor)
+      if (state) {
+        const { nextLocal } = state.sessions
+        await writeJsonAtomic(this.store.parts.dirs.tmp, join(actor.dir, 'sessions.json'), { nextLocal })
+      }
+      const kept = ['meta.json', 'thumbnail.png', 'sessions.json']
+      for (const name of await readdir(actor.dir)) {
+        if (!kept.includes(name)) await rm(join(actor.dir, name), { recursive: true, force: true })
+      }
+    })
+    this.store.forget(actor)
+  }
+
+  /** Whether the file's document is kept on this device. */
+  async hasDocument(fileKey: string): Promise<boolean> {
+    const actor = this.store.actor(fileKey)
+    if (actor.head) return true
+    const names = await readdir(actor.dir).catch(() => [] as string[])
+    return names.some((name) => name === 'store.json' || name.startsWith('snapshot-'))
+  }
+
+  /**
+   * Blobs that the head refers to; with `retired` also those that an undo can bring back. A state that can't
+   * be read is an error: its images may all be needed.
+   */
+  async blobRefs(fileKey: string, { retired = false } = {}): Promise<string[]> {
+    const of = (state: FileState) => [...state.blobRefs, ...((retired && state.retiredRefs) || [])]
+    const actor = this.store.actor(fileKey)
+    if (actor.head) return of({ ...actor.head.state, blobRefs: [...actor.head.refs] })
+    const state = await readJsonOrNull<FileState>(join(actor.dir, 'store.json'))
+    if (state) return of(state)
+    if (!(await this.hasDocument(fileKey))) return []
+    // loading rebuilds the state, references included
+    return this.store.on(fileKey, (head) => [...head.refs])
+  }
+
+  async sizeOf(fileKey: string): Promise<number> {
+    const actor = this.store.actor(fileKey)
+    if (actor.sizeBytes !== null) return actor.sizeBytes
+    const entries = await regularFiles(actor.dir)
+    actor.sizeBytes = entries.reduce((sum, entry) => sum + entry.size, 0)
+    return actor.sizeBytes
+  }
+
+  cachedSize(fileKey: string): number | null {
+    return this.store.actor(fileKey).sizeBytes
+  }
+
+  forgetSize(fileKey: string): void {
+    this.store.actor(fileKey).sizeBytes = null
+  }
+
+  async diskUsage(fileKey: string): Promise<DiskUsage> {
+    const actor = this.#actor(fileKey)
+    return actor.queue.run(async () => {
+      const usage: DiskUsage = { document: 0, versions: 0, thumbnail: 0, frames: [] }
+      // a version may be the same file as a snapshot, under a second name
+      const counted = new Set<string>()
+      for (const { name, size, identity } of await regularFiles(actor.dir)) {
+        counted.add(identity)
+        usage[name === 'thumbnail.png' ? 'thumbnail' : 'document'] += size
+      }
+      for (const { size, identity } of await regularFiles(join(actor.dir, 'versions'))) {
+        if (counted.has(identity)) continue
+        counted.add(identity)
+        usage.versions += size
+      }
+      const state = actor.head?.state ?? (await readJsonOrNull<FileState>(join(actor.dir, 'store.json')))
+      for (const segment of state?.head.segments ?? []) {
+        const scan = await readFile(join(actor.dir, segment))
+          .then((bytes) => scanSegment(bytes, undefined, false))
+          .catch(() => null)
+        for (const { sessionID, wallClock, kind } of scan?.frames ?? []) {
+          usage.frames.push({ sessionID, wallClock, kind })
+        }
+      }
+      return usage
+    })
+  }
+
+  /** Every file is visited, whatever happens to the others; the failures are told together. */
+  async shutdown(): Promise<void> {
+    this.store.closing = true
+    const failures: unknown[] = []
+    const closing = [...this.store.actors].map(async (actor) => {
+      const { timers } = this.store.parts
+      for (const timer of [actor.syncTimer, actor.updatedAtTimer, actor.checkpointTimer]) {
+        timers.clearTimeout(timer)
+      }
+      await actor.queue.run(async () => {
+        const { head } = actor
+        if (!head) return
+        const { writer } = head
+        head.writer = null
+        await writer?.close()
+        await this.store.saveState(actor, head)
+      })
+    })
+    for (const result of await Promise.allSettled(closing)) {
+      if (result.status === 'rejected') failures.push(result.reason)
+    }
+    if (failures.length > 0) throw new AggregateError(failures, `${failures.length} files couldn't be closed`)
+  }
+}
+
+async function regularFiles(dir: string): Promise<{ name: string; size: number; identity: string }[]> {
+  const names = await readdir(dir).catch(() => [] as string[])
+  const files = await Promise.all(
+    names
+      .filter((name) => !isSetAside(name))
+      .map(async (name) => {
+        const status = await stat(join(dir, name)).catch(() => null)
+        return status?.isFile() ? { name, size: status.size, identity: `${status.dev}:${status.ino}` } : null
+      }),
+  )
+  return files.filter((file) => file !== null)
+}

@@ -1,0 +1,360 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import {
+  RESERVED_SESSION_LIMIT,
+  SCHEMA_BINARY,
+  SCHEMA_SHA1,
+  sessionIdFor,
+  splitSessionId,
+} from '../../shared/schema/index.ts'
+import { Emitter } from '../../shared/store/emitter.ts'
+import {
+  type FileChange,
+  type FileUi,
+  type OpenedFile,
+  type OpenOptions,
+  StoreError,
+} from '../../shared/store/index.ts'
+import type { Clock, HlcClock } from '../clock.ts'
+import { isMissing, readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
+import { type FrameRecord, scanSegment } from '../disk/journal.ts'
+import type { SchemaRegistry } from '../disk/schemas.ts'
+import { currentMessageBytes, decodeWithSchemaBytes, readSnapshotFile } from '../disk/snapshot-file.ts'
+import type { Log } from '../log.ts'
+import type { ChangesAfter, Owner } from '../server.ts'
+import { t } from '../text.ts'
+import type { WorkspaceDirs } from '../workspace/local.ts'
+import type { WorkspaceModel } from '../workspace/model.ts'
+import { invalid } from '../workspace/rules.ts'
+import { FileActor, type Head } from './actor.ts'
+import type { Compactor } from './compactor.ts'
+import { loadHead } from './load.ts'
+import { readUndoHistory } from './undo-file.ts'
+
+export interface Timers {
+  setTimeout(run: () => void, ms: number): unknown
+  clearTimeout(timer: unknown): void
+}
+
+export interface FileStoreParts {
+  dirs: WorkspaceDirs
+  workspace: WorkspaceModel
+  schemas: SchemaRegistry
+  hlc: HlcClock
+  clock: Clock
+  deviceOrdinal: number
+  compactor: Compactor
+  log: Log
+  timers: Timers
+  /** A branch's next block of session numbers; the end isn't part of it. */
+  nextSessionBlock?: (fileKey: string) => Promise<{ start: number; end: number } | null>
+  /** The signed-in user's id. */
+  editor?: () => string | null
+}
+
+/** Sessions whose last batch is remembered across restarts. */
+const KEPT_SESSIONS = 64
+const MOST_IDLE_ROUNDS = 100
+
+export const shuttingDown = () => new StoreError('shutting-down', t('The store is shutting down'))
+
+/** Each file's document on disk: a snapshot, a journal after it, and who edits it. */
+export class FileStore {
+  readonly changes = new Emitter<FileChange>()
+  closing = false
+  /** Set by the folder that folds journals: called when a file opens with a long one. */
+  foldLongJournal: (actor: FileActor) => Promise<void> = async () => {}
+  afterClose: (actor: FileActor) => void = () => {}
+  #actors = new Map<string, FileActor>()
+  #background = new Set<Promise<unknown>>()
+
+  constructor(readonly parts: FileStoreParts) {}
+
+  get actors(): Iterable<FileActor> {
+    return this.#actors.values()
+  }
+
+  actor(fileKey: string): FileActor {
+    let actor = this.#actors.get(fileKey)
+    if (!actor) {
+      actor = new FileActor(fileKey, join(this.parts.dirs.files, fileKey))
+      this.#actors.set(fileKey, actor)
+    }
+    return actor
+  }
+
+  /** Drops what is kept in memory; the next operation reads the disk. */
+  forget(actor: FileActor): void {
+    if (this.#actors.get(actor.key) === actor) this.#actors.delete(actor.key)
+  }
+
+  /** Runs a task with the file's head, after every earlier task on the file. */
+  run<T>(actor: FileActor, task: (head: Head) => T | Promise<T>): Promise<T> {
+    return actor.queue.run(async () => {
+      const head = await this.#loaded(actor)
+      try {
+        return await task(head)
+      } finally {
+        head.fresh = null
+      }
+    })
+  }
+
+  /** As `run`, for a file of the workspace named by its key. */
+  on<T>(fileKey: string, task: (head: Head, actor: FileActor) => T | Promise<T>): Promise<T> {
+    this.parts.workspace.getMeta(fileKey)
+    const actor = this.actor(fileKey)
+    return this.run(actor, (head) => task(head, actor))
+  }
+
+  async #loaded(actor: FileActor): Promise<Head> {
+    if (actor.head) return actor.head
+    const { workspace, schemas, deviceOrdinal, log, hlc } = this.parts
+    const isBranch = Boolean(workspace.files.get(actor.key)?.branch)
+    const head = await loadHead({ fileKey: actor.key, dir: actor.dir, schemas, deviceOrdinal, isBranch, log })
+    if (head.lastHlc) hlc.observe(head.lastHlc)
+    actor.head = head
+    if (head.stateDirty) await this.saveState(actor, head)
+    return head
+  }
+
+  async saveState(actor: FileActor, head: Head): Promise<void> {
+    const { state } = head
+    state.sessions.lastBatchSeq = Object.fromEntries(head.ledger.lastBatches().slice(-KEPT_SESSIONS))
+    state.blobRefs = [...head.refs].sort()
+    await writeJsonAtomic(this.parts.dirs.tmp, join(actor.dir, 'store.json'), state)
+    head.stateDirty = false
+    head.refsUnsaved = false
+  }
+
+  async open(fileKey: string, options: OpenOptions, owner: Owner): Promise<OpenedFile> {
+    if (this.closing) throw shuttingDown()
+    const { workspace } = this.parts
+    const meta = workspace.getMeta(fileKey)
+    const mode = options.mode === 'edit' ? 'edit' : 'view'
+    if (mode === 'edit' && workspace.isHidden(meta))
+      throw new StoreError('trashed', t('This file is in Trash'))
+    const actor = this.actor(fileKey)
+    await this.foldLongJournal(actor)
+    return this.run(actor, async (head) => {
+      if (mode === 'view') return this.#opened(actor, head, 'view', 0)
+      const sessionID = await this.#startSession(actor, head, owner, options.tabId)
+      try {
+        return await this.#opened(actor, head, 'edit', sessionID)
+      } catch (error) {
+        // nobody learns of this session, so nobody could ever end it
+        actor.sessions.end(sessionID, owner)
+        throw error
+      }
+    })
+  }
+
+  async #startSession(
+    actor: FileActor,
+    head: Head,
+    owner: Owner,
+    tabId: string | null | undefined,
+  ): Promise<number> {
+    actor.sessions.requireFree()
+    const { sessions } = head.state
+    let n = sessions.nextLocal
+    if (sessions.blockEnd !== undefined && n >= sessions.blockEnd) {
+      const block = await this.parts.nextSessionBlock?.(actor.key)
+      if (!block) throw new StoreError('io', t('This branch has run out of session ids'))
+      n = block.start
+      sessions.blockEnd = block.end
+    }
+    if (n >= RESERVED_SESSION_LIMIT) throw outOfSessions()
+    sessions.nextLocal = n + 1
+    // the counter is on disk before anybody makes a layer with it
+    await this.saveState(actor, head)
+    const sessionID = sessionIdFor(this.parts.deviceOrdinal, n)
+    actor.sessions.add(sessionID, owner, tabId)
+    return sessionID
+  }
+
+  reserveSessionBlock(fileKey: string, size: number): Promise<number> {
+    return this.on(fileKey, async (head, actor) => {
+      const start = head.state.sessions.nextLocal
+      if (start + size >= RESERVED_SESSION_LIMIT) throw outOfSessions()
+      head.state.sessions.nextLocal = start + size
+      await this.saveState(actor, head)
+      return start
+    })
+  }
+
+  async #opened(actor: FileActor, head: Head, mode: 'view' | 'edit', sessionID: number): Promise<OpenedFile> {
+    const { snapshotSeq, derivedDataVersion = 0 } = head.state.head
+    const frames = head.fresh?.frames ?? (await this.readFrames(actor, head, snapshotSeq))
+    const opened: OpenedFile = {
+      meta: structuredClone(this.parts.workspace.getMeta(actor.key)),
+      mode,
+      sessionID,
+      schema: SCHEMA_BINARY.slice(),
+      snapshot: await this.snapshot(actor, head),
+      snapshotSeq,
+      derivedDataVersion,
+      journal: frames.map(({ seq, kind, message }) => ({ seq, kind, message })),
+      headSeq: head.lastSeq,
+      ui: await readJsonOrNull<FileUi>(join(actor.dir, 'ui.json')),
+      recovery: head.recovery,
+    }
+    if (mode === 'edit') {
+      const history = await readUndoHistory(actor.dir)
+      if (history?.headSeq === head.lastSeq) opened.undoHistory = history.bytes
+    }
+    return opened
+  }
+
+  /** The head snapshot's message in the current schema. */
+  async snapshot(actor: FileActor, head: Head): Promise<Uint8Array> {
+    if (head.fresh) return head.fresh.snapshot
+    const { snapshot, sha1 } = head.state.head
+    return currentMessageBytes(await readSnapshotFile(join(actor.dir, snapshot), sha1))
+  }
+
+  /** The journal's frames after a number, their messages in the current schema. */
+  async readFrames(actor: FileActor, head: Head, fromSeq: number): Promise<FrameRecord[]> {
+    const wanted = head.frames.filter((entry) => entry.seq > fromSeq)
+    const frames: FrameRecord[] = []
+    for (const segment of new Set(wanted.map((entry) => entry.segment))) {
+      const bytes = await this.#segment(actor, segment)
+      const scan = scanSegment(bytes)
+      const schemaSha1 = head.segmentSchemas.get(segment) ?? scan.header.schemaSha1
+      const schema = schemaSha1 === SCHEMA_SHA1 ? null : await this.parts.schemas.get(schemaSha1)
+      for (const frame of scan.frames) {
+        if (frame.seq <= fromSeq) continue
+        frames.push(schema ? { ...frame, message: decodeWithSchemaBytes(schema, frame.message) } : frame)
+      }
+    }
+    return frames.sort((a, b) => a.seq - b.seq)
+  }
+
+  async #segment(actor: FileActor, segment: string): Promise<Uint8Array> {
+    try {
+      return await readFile(join(actor.dir, segment))
+    } catch (error) {
+      if (isMissing(error)) throw new StoreError('io', `journal segment ${segment} is missing`)
+      throw error
+    }
+  }
+
+  async reattach(
+    fileKey: string,
+    sessionID: number,
+    lastAcked: number,
+    owner: Owner,
+  ): Promise<{ headSeq: number }> {
+    if (this.closing) throw shuttingDown()
+    return this.on(fileKey, (head, actor) => {
+      const { deviceOrdinal, n } = splitSessionId(Number(sessionID))
+      if (!(deviceOrdinal >= 1 && n >= 1 && n < head.state.sessions.nextLocal)) {
+        throw invalid(`session ${sessionID} was never opened for this file`)
+      }
+      actor.sessions.requireFree(sessionID)
+      actor.sessions.add(sessionID, owner)
+      const acked = Number(lastAcked) || 0
+      if (head.ledger.lastOf(sessionID) < acked) {
+        const lacks = `session ${sessionID} acked batch ${acked} the journal lacks`
+        this.parts.log('warn', `${fileKey}: ${lacks}`)
+        head.ledger.raise(sessionID, acked)
+      }
+      return { headSeq: head.lastSeq }
+    })
+  }
+
+  async close(fileKey: string, sessionID: number, owner: Owner): Promise<void> {
+    const actor = this.#actors.get(fileKey)
+    if (!actor?.sessions.has(sessionID)) return
+    await this.run(actor, async (head) => {
+      if (!actor.sessions.end(sessionID, owner)) return
+      await head.writer?.sync()
+      if (head.stateDirty) await this.saveState(actor, head)
+    })
+    if (actor.sessions.size === 0) this.afterClose(actor)
+  }
+
+  async endSessionsOf(owner: Owner): Promise<void> {
+    const ended = [...this.#actors.values()].flatMap((actor) =>
+      actor.sessions.of(owner).map((sessionID) => this.close(actor.key, sessionID, owner)),
+    )
+    await Promise.all(ended)
+  }
+
+  changesAfter(fileKey: string, fromSeq: number): Promise<ChangesAfter> {
+    return this.on(fileKey, async (head, actor) => {
+      const headSeq = head.lastSeq
+      // the index reaches back to the previous generation
+      const first = head.frames[0]?.seq ?? headSeq + 1
+      const complete = fromSeq <= headSeq && fromSeq + 1 >= first
+      if (fromSeq >= headSeq) return { changes: [], complete, headSeq }
+      const frames = await this.readFrames(actor, head, fromSeq)
+      const changes = frames.map(({ seq, sessionID, kind, message }) => ({
+        fileKey,
+        seq,
+        sessionID,
+        kind,
+        message,
+      }))
+      return { changes, complete, headSeq }
+    })
+  }
+
+  /** The changes after a number as far back as they are kept: the first may be a later one than asked. */
+  async backlog(fileKey: string, fromSeq: number): Promise<FileChange[]> {
+    return (await this.changesAfter(fileKey, fromSeq)).changes
+  }
+
+  /** Everything acknowledged before the call is on disk when this resolves. */
+  async flush(fileKey: string): Promise<void> {
+    this.parts.workspace.getMeta(fileKey)
+    const actor = this.#actors.get(fileKey)
+    if (!actor) return
+    await actor.queue.run(async () => {
+      const { head } = actor
+      await head?.writer?.sync()
+      if (head?.stateDirty) await this.saveState(actor, head)
+    })
+  }
+
+  headSeqOf(fileKey: string): Promise<number> {
+    return this.on(fileKey, (head) => head.lastSeq)
+  }
+
+  openFiles(): { fileKey: string; sessions: number }[] {
+    return [...this.#actors.values()]
+      .filter((actor) => actor.head)
+      .map(({ key, sessions }) => ({ fileKey: key, sessions: sessions.size }))
+  }
+
+  setDeviceOrdinal(ordinal: number): void {
+    this.parts.deviceOrdinal = ordinal
+  }
+
+  /** Work that nobody waits for, except a shutdown. */
+  track(label: string, work: Promise<unknown>): void {
+    const tracked = work
+      .catch((error) => this.parts.log('error', label, error))
+      .finally(() => this.#background.delete(tracked))
+    this.#background.add(tracked)
+  }
+
+  async backgroundDone(): Promise<void> {
+    while (this.#background.size > 0) await Promise.all(this.#background)
+  }
+
+  /** Resolves when no file has anything left to do. */
+  async idle(): Promise<void> {
+    for (let round = 0; round < MOST_IDLE_ROUNDS; round++) {
+      await Promise.all(this.#background)
+      for (const actor of this.#actors.values()) {
+        await actor.queue.idle()
+        await Promise.resolve(actor.folding).catch(() => {})
+      }
+      const busy = [...this.#actors.values()].some((actor) => actor.queue.busy || actor.folding)
+      if (this.#background.size === 0 && !busy) return
+    }
+  }
+}
+
+const outOfSessions = () => new StoreError('io', t('This file has run out of session ids'))

@@ -1,0 +1,70 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { messageImageHashes } from '../../shared/document/index.ts'
+import { encodeMessage, type Message } from '../../shared/schema/index.ts'
+import { atomicWrite, ensureDir, linkOrCopy, writeJsonAtomic } from '../disk/atomic.ts'
+import { sha1Of } from '../disk/schemas.ts'
+import { encodeSnapshot } from '../disk/snapshot-file.ts'
+import type { FileStoreParts } from './file-store.ts'
+import { generation, newState, snapshotName } from './state.ts'
+
+interface Numbering {
+  /** The session counter of the file's first edit session. */
+  nextLocal?: number
+  /** Of a branch: the first session number past its block. */
+  blockEnd?: number
+}
+
+/** Makes the folders of new files. Their records in the workspace come after. */
+export class FileMaker {
+  constructor(private readonly parts: FileStoreParts) {}
+
+  get deviceOrdinal(): number {
+    return this.parts.deviceOrdinal
+  }
+
+  async create(
+    fileKey: string,
+    document: Message,
+    options: Numbering & { blobRefs?: string[] } = {},
+  ): Promise<void> {
+    const { dirs } = this.parts
+    const dir = await this.#folder(fileKey)
+    const snapshot = encodeSnapshot(encodeMessage(document))
+    await atomicWrite(dirs.tmp, join(dir, snapshotName(0)), snapshot)
+    const blobRefs = options.blobRefs ?? [...messageImageHashes(document)]
+    await this.#writeState(dir, sha1Of(snapshot), blobRefs, document.derivedDataVersion ?? 0, options)
+  }
+
+  /** A document that exists as a snapshot already. Nobody changes snapshots, so both files may share it. */
+  async createFromSnapshot(
+    fileKey: string,
+    snapshotPath: string,
+    options: Numbering & { blobRefs: string[]; derivedDataVersion?: number },
+  ): Promise<void> {
+    const dir = await this.#folder(fileKey)
+    const path = join(dir, snapshotName(0))
+    await linkOrCopy(snapshotPath, path)
+    const sha1 = sha1Of(await readFile(path))
+    await this.#writeState(dir, sha1, options.blobRefs, options.derivedDataVersion ?? 0, options)
+  }
+
+  async #folder(fileKey: string): Promise<string> {
+    const dir = join(this.parts.dirs.files, fileKey)
+    await ensureDir(join(dir, 'versions'))
+    return dir
+  }
+
+  async #writeState(
+    dir: string,
+    sha1: string,
+    blobRefs: string[],
+    derivedDataVersion: number,
+    { nextLocal, blockEnd }: Numbering,
+  ) {
+    const state = newState(generation(0, sha1, [], derivedDataVersion), [...blobRefs].sort())
+    if (nextLocal !== undefined) state.sessions.nextLocal = nextLocal
+    if (blockEnd !== undefined) state.sessions.blockEnd = blockEnd
+    await writeJsonAtomic(this.parts.dirs.tmp, join(dir, 'store.json'), state)
+  }
+}

@@ -1,0 +1,275 @@
+import { readdir, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { NodeTable } from '../../shared/document/index.ts'
+import { decodeMessage } from '../../shared/schema/index.ts'
+import {
+  type SnapshotAnswer,
+  type SnapshotSave,
+  StoreError,
+  type VersionRecord,
+} from '../../shared/store/index.ts'
+import { checkSnapshotSave } from '../batches.ts'
+import { atomicWrite } from '../disk/atomic.ts'
+import type { Owner } from '../server.ts'
+import type { NewVersion } from '../versions.ts'
+import type { FileActor, Head } from './actor.ts'
+import { type FileStore, shuttingDown } from './file-store.ts'
+import type { FoldOutput } from './fold.ts'
+import { generation, segmentSeqOf, snapshotName, snapshotSeqOf } from './state.ts'
+import { readUndoHistory } from './undo-file.ts'
+
+const MB = 1024 * 1024
+const COMPACT_ON_OPEN_BYTES = 32 * MB
+const COMPACT_ON_CLOSE_BYTES = 1 * MB
+const COMPACT_SEGMENT_BYTES = 16 * MB
+const COMPACT_SEGMENT_FRAMES = 20_000
+const COMPACT_MIN_INTERVAL_MS = 60_000
+
+/** Between autosaved versions of a file that is being edited. */
+const CHECKPOINT_INTERVAL_MS = 30 * 60_000
+const CHECKPOINT_QUIET_MS = 2000
+const CHECKPOINT_MAX_WAIT_MS = 60_000
+
+/** A fold that finds the head gone on is repeated; a file that is written to all the time gets this many. */
+const MOST_FOLDS = 20
+
+/** Folds journals into snapshots, so that files open quickly, and keeps the generation before. */
+export class Snapshots {
+  constructor(
+    private readonly store: FileStore,
+    private readonly addVersion: (fileKey: string, input: NewVersion) => Promise<VersionRecord>,
+  ) {
+    store.foldLongJournal = async (actor) => {
+      const long = await store
+        .run(actor, (head) => head.journalBytes > COMPACT_ON_OPEN_BYTES)
+        .catch(() => false)
+      if (!long) return
+      await this.compact(actor).catch((error) =>
+        store.parts.log('error', `${actor.key}: compaction on open failed`, error),
+      )
+    }
+    store.afterClose = (actor) => {
+      if ((actor.head?.journalBytes ?? 0) > COMPACT_ON_CLOSE_BYTES && this.#rested(actor)) {
+        store.track(`${actor.key}: compaction on close failed`, this.compact(actor))
+      }
+    }
+  }
+
+  #rested(actor: FileActor): boolean {
+    return this.store.parts.clock.now() - actor.lastFoldAt >= COMPACT_MIN_INTERVAL_MS
+  }
+
+  /** After each edit: folds a long segment, and makes a version after a stretch of editing. */
+  afterEdit(actor: FileActor, head: Head): void {
+    const { writer, state } = head
+    const long = writer && (writer.size > COMPACT_SEGMENT_BYTES || writer.frames > COMPACT_SEGMENT_FRAMES)
+    if (long && !actor.folding && this.#rested(actor)) {
+      this.store.track(`${actor.key}: compaction failed`, this.compact(actor))
+    }
+    const { editedSince, lastAt } = state.checkpoint
+    const { clock } = this.store.parts
+    if (editedSince && lastAt !== null && clock.now() - lastAt >= CHECKPOINT_INTERVAL_MS) {
+      this.#scheduleCheckpoint(actor)
+    }
+  }
+
+  /** Resolves when a snapshot holds everything that the file holds now. */
+  async compact(actor: FileActor): Promise<void> {
+    const target = await this.store.run(actor, (head) => head.lastSeq)
+    for (let fold = 0; fold < MOST_FOLDS; fold++) {
+      if (actor.folding) await actor.folding.catch(() => {})
+      const covered = await this.store.run(actor, (head) => head.state.head.snapshotSeq >= target)
+      if (covered) return
+      if (!actor.folding) await this.#fold(actor)
+    }
+    throw new StoreError('io', `${actor.key} changes faster than it can be folded`)
+  }
+
+  /** The engine's own document as the new head snapshot: the next open draws from what it has computed. */
+  async save(fileKey: string, save: SnapshotSave, owner: Owner): Promise<SnapshotAnswer> {
+    if (this.store.closing) throw shuttingDown()
+    checkSnapshotSave(save)
+    const check = () =>
+      this.store.on(fileKey, (head, actor) => {
+        actor.sessions.require(save.sessionID, owner)
+        return { actor, seq: head.lastSeq }
+      })
+    let { actor, seq } = await check()
+    while (actor.folding) {
+      await actor.folding.catch(() => {})
+      ;({ actor, seq } = await check())
+    }
+    if (seq !== save.headSeq) return { adopted: false, seq }
+    const folded = await this.#fold(actor, save)
+    if (!folded) return { adopted: false, seq: await this.store.headSeqOf(fileKey) }
+    const { losses } = folded
+    if (!losses) return { adopted: true, seq }
+    const others = Object.values(losses.droppedFields).reduce((sum, count) => sum + count, 0)
+    const lacks = `it lacks ${losses.missingNodes} nodes and ${others} values the head holds`
+    this.store.parts.log('warn', `${fileKey}: refused the engine's snapshot: ${lacks}`, losses)
+    return { adopted: false, seq, refused: 'loses-data', losses }
+  }
+
+  #fold(actor: FileActor, save?: SnapshotSave): Promise<FoldOutput | null> {
+    const folding = this.#foldNow(actor, save).finally(() => {
+      if (actor.folding === folding) actor.folding = null
+    })
+    actor.folding = folding
+    return folding
+  }
+
+  /** Null when there was nothing to fold, or the file went on in a way that the result doesn't fit. */
+  async #foldNow(actor: FileActor, save?: SnapshotSave): Promise<FoldOutput | null> {
+    const { compactor, dirs, log } = this.store.parts
+    const plan = await this.store.run(actor, async (head) => {
+      const upTo = head.lastSeq
+      if (save ? upTo !== save.headSeq : upTo === head.state.head.snapshotSeq) return null
+      // what comes now goes into a segment that the worker doesn't read
+      const { writer } = head
+      head.writer = null
+      await writer?.close()
+      const { snapshot, snapshotSeq, sha1, segments } = head.state.head
+      return {
+        head,
+        upTo,
+        snapshot,
+        snapshotSeq,
+        sha1,
+        segments: [...segments],
+        refs: new Set(head.pendingRefs),
+      }
+    })
+    if (!plan) return null
+    const out = await compactor.compact({
+      snapshotPath: join(actor.dir, plan.snapshot),
+      snapshotSha1: plan.sha1,
+      snapshotSeq: plan.snapshotSeq,
+      segmentPaths: plan.segments.map((name) => join(actor.dir, name)),
+      schemasDir: dirs.schemas,
+      upTo: plan.upTo,
+      offer: save?.message,
+    })
+    if (Object.values(out.anomalies).some((count) => count > 0)) {
+      log('warn', `${actor.key}: compaction merged with anomalies`, out.anomalies)
+    }
+    if (!out.snapshot) return out
+    const adopted = await actor.queue.run(async () => {
+      const { head } = actor
+      // an older plan would take the head back to where it was
+      if (head !== plan.head || head.state.head.snapshot !== plan.snapshot) return false
+      if (head.state.head.snapshotSeq !== plan.snapshotSeq) return false
+      await this.#adopt(actor, head, out, plan.upTo, plan.segments, plan.refs)
+      return true
+    })
+    return adopted ? out : null
+  }
+
+  async #adopt(
+    actor: FileActor,
+    head: Head,
+    out: FoldOutput,
+    upTo: number,
+    folded: string[],
+    refsBefore: Set<string>,
+  ) {
+    const { dirs, clock } = this.store.parts
+    const { previous, ...old } = head.state.head
+    if (old.snapshotSeq === upTo) {
+      // the new file takes the old one's name: until the state knows it, no digest may speak against it
+      delete head.state.head.sha1
+      await this.store.saveState(actor, head)
+    }
+    await atomicWrite(dirs.tmp, join(actor.dir, snapshotName(upTo)), out.snapshot!)
+    const remaining = old.segments.filter((name) => !folded.includes(name))
+    head.state.head = {
+      ...generation(upTo, out.sha1, remaining, out.derivedDataVersion),
+      previous: old.snapshotSeq === upTo ? previous : { ...old, segments: folded },
+    }
+    const added = [...head.pendingRefs].filter((id) => !refsBefore.has(id))
+    head.pendingRefs = new Set(added)
+    const refs = new Set([...out.blobRefs, ...added])
+    const canUndo = actor.sessions.size > 0 || (await readUndoHistory(actor.dir)) !== null
+    const before = [...head.refs, ...(canUndo ? (head.state.retiredRefs ?? []) : [])]
+    head.state.retiredRefs = [...new Set(before.filter((id) => !refs.has(id)))].sort()
+    head.refs = refs
+    await this.store.saveState(actor, head)
+
+    await this.#removeStale(actor, head)
+    const oldest = head.state.head.previous?.snapshotSeq ?? upTo
+    head.frames = head.frames.filter((entry) => entry.seq > oldest)
+    const sizes = await Promise.all(remaining.map((name) => stat(join(actor.dir, name)).then((s) => s.size)))
+    head.journalBytes = sizes.reduce((sum, size) => sum + size, 0)
+    actor.lastFoldAt = clock.now()
+    actor.sizeBytes = null
+  }
+
+  /** Removes what is older than the previous generation, also what a crash left behind. */
+  async #removeStale(actor: FileActor, head: Head) {
+    const { previous, ...current } = head.state.head
+    const kept = new Set(
+      [current, previous].flatMap((each) => (each ? [each.snapshot, ...each.segments] : [])),
+    )
+    for (const name of await readdir(actor.dir)) {
+      const seq = snapshotSeqOf(name) ?? segmentSeqOf(name)
+      if (seq !== null && seq <= current.snapshotSeq && !kept.has(name)) await rm(join(actor.dir, name))
+    }
+  }
+
+  #scheduleCheckpoint(actor: FileActor) {
+    const { clock, timers } = this.store.parts
+    const now = clock.now()
+    actor.checkpointDueSince ||= now
+    timers.clearTimeout(actor.checkpointTimer)
+    const latest = actor.checkpointDueSince + CHECKPOINT_MAX_WAIT_MS - now
+    actor.checkpointTimer = timers.setTimeout(
+      () => {
+        actor.checkpointTimer = null
+        actor.checkpointDueSince = 0
+        this.store.track(`${actor.key}: checkpoint failed`, this.checkpoint(actor.key))
+      },
+      Math.max(0, Math.min(CHECKPOINT_QUIET_MS, latest)),
+    )
+  }
+
+  /** An autosaved version, or null when nothing was edited since the last. */
+  async checkpoint(fileKey: string): Promise<VersionRecord | null> {
+    if (!(await this.store.on(fileKey, (head) => head.state.checkpoint.editedSince))) return null
+    const version = await this.addVersion(fileKey, { kind: 'autosave' })
+    await this.store.on(fileKey, async (head, actor) => {
+      const lastAt = this.store.parts.clock.now()
+      head.state.checkpoint = { lastAt, editedSince: head.lastSeq > version.seq }
+      await this.store.saveState(actor, head)
+    })
+    return version
+  }
+
+  /** The head as a table of its nodes. */
+  headTable(fileKey: string): Promise<{ table: NodeTable; seq: number }> {
+    return this.store.on(fileKey, async (head, actor) => {
+      const table = NodeTable.fromMessage(decodeMessage(await this.store.snapshot(actor, head)))
+      const { snapshotSeq } = head.state.head
+      for (const frame of await this.store.readFrames(actor, head, snapshotSeq)) {
+        table.apply(decodeMessage(frame.message))
+      }
+      return { table, seq: head.lastSeq }
+    })
+  }
+
+  /** The file of a snapshot that holds everything up to now. */
+  async compactedHead(fileKey: string): Promise<{
+    path: string
+    seq: number
+    blobRefs: string[]
+    derivedDataVersion: number
+    nextLocal: number
+  }> {
+    await this.store.flush(fileKey)
+    await this.compact(this.store.actor(fileKey))
+    return this.store.on(fileKey, (head, actor) => {
+      const { snapshot, snapshotSeq, derivedDataVersion = 0 } = head.state.head
+      const { nextLocal } = head.state.sessions
+      const blobRefs = [...head.refs].sort()
+      return { path: join(actor.dir, snapshot), seq: snapshotSeq, blobRefs, derivedDataVersion, nextLocal }
+    })
+  }
+}

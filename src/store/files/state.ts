@@ -1,0 +1,74 @@
+import { DOCUMENT_FORMAT_VERSION } from '../../shared/schema/index.ts'
+
+/** A snapshot and the segments after it. */
+export interface Generation {
+  snapshot: string
+  snapshotSeq: number
+  /** Digest of the snapshot's file: a flipped bit must not pass for a document. */
+  sha1?: string
+  segments: string[]
+  derivedDataVersion?: number
+}
+
+/** `store.json`: what the store keeps about one file's document. */
+export interface FileState {
+  formatVersion: 1
+  documentFormatVersion: number
+  head: Generation & { previous: Generation | null }
+  sessions: {
+    /** Session counter of this device's next edit session on the file. */
+    nextLocal: number
+    lastBatchSeq: Record<string, number>
+    /** Of a branch: the first session number past its reserved block. */
+    blockEnd?: number
+  }
+  checkpoint: { lastAt: number | null; editedSince: boolean }
+  thumbnail: { seq: number | null }
+  blobRefs: string[]
+  /** Blobs that left the document and may come back: by an undo, or with the previous generation. */
+  retiredRefs?: string[]
+  sync: null
+}
+
+const digits = (seq: number) => String(seq).padStart(12, '0')
+export const snapshotName = (seq: number) => `snapshot-${digits(seq)}.kiwi`
+export const segmentName = (baseSeq: number) => `journal-${digits(baseSeq)}.log`
+const SNAPSHOT = /^snapshot-(\d{12})\.kiwi$/
+const SEGMENT = /^journal-(\d{12})\.log$/
+
+/** The sequence number in a snapshot's or segment's name, or null for any other name. */
+export const snapshotSeqOf = (name: string) => seqIn(SNAPSHOT, name)
+export const segmentSeqOf = (name: string) => seqIn(SEGMENT, name)
+
+function seqIn(pattern: RegExp, name: string): number | null {
+  const match = pattern.exec(name)
+  return match && Number(match[1])
+}
+
+/** Set aside by a recovery: never read, never counted. */
+export const isSetAside = (name: string) => name.includes('.damaged') || name.includes('.dropped')
+
+export function newState(generation: Generation, blobRefs: string[]): FileState {
+  return {
+    formatVersion: 1,
+    documentFormatVersion: DOCUMENT_FORMAT_VERSION,
+    head: { ...generation, previous: null },
+    sessions: { nextLocal: 1, lastBatchSeq: {} },
+    checkpoint: { lastAt: null, editedSince: false },
+    thumbnail: { seq: null },
+    blobRefs,
+    sync: null,
+  }
+}
+
+/** A generation without a version of its derived data when there is none. */
+export function generation(
+  snapshotSeq: number,
+  sha1: string,
+  segments: string[],
+  derivedDataVersion: number,
+): Generation {
+  const made: Generation = { snapshot: snapshotName(snapshotSeq), snapshotSeq, sha1, segments }
+  if (derivedDataVersion) made.derivedDataVersion = derivedDataVersion
+  return made
+}

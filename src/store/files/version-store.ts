@@ -1,0 +1,166 @@
+import { readdir, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { SCHEMA_BINARY } from '../../shared/schema/index.ts'
+import {
+  type OpenedFile,
+  StoreError,
+  type VersionInput,
+  type VersionRecord,
+} from '../../shared/store/index.ts'
+import { ensureDir, linkOrCopy, readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
+import { currentMessageBytes, readSnapshotFile } from '../disk/snapshot-file.ts'
+import { t } from '../text.ts'
+import {
+  cleanVersionInput,
+  type NewVersion,
+  noVersion,
+  renamedVersion,
+  thinVersions,
+  versionRecord,
+} from '../versions.ts'
+import type { FileActor } from './actor.ts'
+import type { FileStore } from './file-store.ts'
+
+const INDEX = 'index.json'
+
+/** A version as the index keeps it. */
+type StoredVersion = VersionRecord & { sha1?: string }
+
+/** Saved versions: each a link to a snapshot that nobody changes any more. */
+export class VersionStore {
+  constructor(
+    private readonly store: FileStore,
+    private readonly compact: (actor: FileActor) => Promise<void>,
+  ) {}
+
+  #path(actor: FileActor, id: string): string {
+    return join(actor.dir, 'versions', `${id}.kiwi`)
+  }
+
+  async #index(actor: FileActor): Promise<StoredVersion[]> {
+    return (await readJsonOrNull<StoredVersion[]>(join(actor.dir, 'versions', INDEX))) ?? []
+  }
+
+  async #write(actor: FileActor, records: StoredVersion[]): Promise<void> {
+    await writeJsonAtomic(this.store.parts.dirs.tmp, join(actor.dir, 'versions', INDEX), records)
+  }
+
+  /** Runs in the file's queue, without loading the file. */
+  #queued<T>(fileKey: string, task: (actor: FileActor, index: StoredVersion[]) => Promise<T>): Promise<T> {
+    this.store.parts.workspace.getMeta(fileKey)
+    const actor = this.store.actor(fileKey)
+    return actor.queue.run(async () => task(actor, await this.#index(actor)))
+  }
+
+  list(fileKey: string): Promise<VersionRecord[]> {
+    return this.#queued(fileKey, async (_, index) => index.map(publicRecord))
+  }
+
+  async get(fileKey: string, id: string): Promise<{ record: VersionRecord; path: string; sha1?: string }> {
+    return this.#queued(fileKey, async (actor, index) => {
+      const found = index.find((record) => record.id === id)
+      if (!found) throw noVersion(id)
+      return { record: publicRecord(found), path: this.#path(actor, id), sha1: found.sha1 }
+    })
+  }
+
+  async add(fileKey: string, input: NewVersion): Promise<VersionRecord> {
+    const actor = this.store.actor(this.store.parts.workspace.getMeta(fileKey).fileKey)
+    await this.compact(actor)
+    return this.store.run(actor, async (head) => {
+      const { snapshot, snapshotSeq, sha1, derivedDataVersion } = head.state.head
+      const { clock, editor } = this.store.parts
+      const source = join(actor.dir, snapshot)
+      const user = editor?.()
+      const record = versionRecord(user && !input.editors ? { ...input, editors: [user] } : input, {
+        now: clock.now(),
+        seq: snapshotSeq,
+        sizeBytes: (await stat(source)).size,
+        blobRefs: [...head.refs].sort(),
+        derivedDataVersion,
+      })
+      await ensureDir(join(actor.dir, 'versions'))
+      await linkOrCopy(source, this.#path(actor, record.id))
+      const stored: StoredVersion = sha1 ? { ...record, sha1 } : record
+      await this.#thin(actor, [stored, ...(await this.#index(actor))], true)
+      return record
+    })
+  }
+
+  async create(fileKey: string, input: VersionInput): Promise<VersionRecord> {
+    const versions = await this.list(fileKey)
+    const clean = cleanVersionInput(input, (id) => versions.some((version) => version.id === id))
+    return this.add(fileKey, clean)
+  }
+
+  update(
+    fileKey: string,
+    id: string,
+    patch: { title?: string | null; description?: string | null },
+  ): Promise<VersionRecord> {
+    return this.#queued(fileKey, async (actor, index) => {
+      const at = index.findIndex((record) => record.id === id)
+      if (at < 0) throw noVersion(id)
+      const changed: StoredVersion = { ...index[at], ...renamedVersion(index[at]!, patch) }
+      await this.#write(actor, index.with(at, changed))
+      return publicRecord(changed)
+    })
+  }
+
+  /** Thins each file's autosaves by age, one file after another. */
+  async thinAll(fileKeys: string[]): Promise<void> {
+    for (const fileKey of fileKeys) {
+      if (!this.store.parts.workspace.files.has(fileKey)) continue
+      await this.#queued(fileKey, (actor, index) => this.#thin(actor, index, false))
+    }
+  }
+
+  async #thin(actor: FileActor, index: StoredVersion[], changed: boolean): Promise<void> {
+    const { keep, drop } = thinVersions(index, this.store.parts.clock.now())
+    if (changed || drop.length > 0) await this.#write(actor, keep)
+    for (const { id } of drop) await rm(this.#path(actor, id), { force: true })
+  }
+
+  async open(fileKey: string, id: string): Promise<OpenedFile> {
+    const { record, path, sha1 } = await this.get(fileKey, id)
+    const message = currentMessageBytes(await readSnapshotFile(path, sha1))
+    return {
+      meta: structuredClone(this.store.parts.workspace.getMeta(fileKey)),
+      mode: 'view',
+      sessionID: 0,
+      schema: SCHEMA_BINARY.slice(),
+      snapshot: message,
+      snapshotSeq: record.seq,
+      derivedDataVersion: record.derivedDataVersion ?? 0,
+      journal: [],
+      headSeq: record.seq,
+      ui: null,
+      recovery: null,
+    }
+  }
+
+  /** What can still be shown of a file whose head can't be read. */
+  async openNewestReadable(fileKey: string): Promise<OpenedFile> {
+    for (const { id } of await this.list(fileKey)) {
+      const opened = await this.open(fileKey, id).catch(() => null)
+      if (opened)
+        return { ...opened, recovery: { truncatedBytes: 0, droppedFrames: 0, fellBackTo: 'version' } }
+    }
+    throw new StoreError('corrupt', t("This file couldn't be read"))
+  }
+
+  /** Blobs that versions refer to. An index that can't be read is an error: its images may all be needed. */
+  async blobRefs(fileKey: string): Promise<string[]> {
+    const actor = this.store.actor(fileKey)
+    const names = await readdir(join(actor.dir, 'versions')).catch(() => [] as string[])
+    const index = await this.#index(actor)
+    if (index.length === 0 && names.some((name) => name.endsWith('.kiwi'))) {
+      throw new Error(`the versions of ${fileKey} can't be read`)
+    }
+    return index.flatMap((record) => record.blobRefs)
+  }
+}
+
+function publicRecord({ sha1: _, ...record }: StoredVersion): VersionRecord {
+  return structuredClone(record)
+}

@@ -1,0 +1,327 @@
+import { copyFile, readdir, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { NodeTable, newDocumentMessage } from '../shared/document/index.ts'
+import { decodeMessage, encodeMessage, sessionIdFor } from '../shared/schema/index.ts'
+import {
+  type EditorType,
+  type FileMeta,
+  type FilesRepository,
+  isFileKey,
+  StoreError,
+  type ThumbnailRecord,
+} from '../shared/store/index.ts'
+import { restoreDiff, withNewAssetIdentity } from './algebra.ts'
+import type { LocalBlobs } from './blobs.ts'
+import type { Clock } from './clock.ts'
+import { highestCounter } from './counters.ts'
+import { fileDetailsOf } from './details.ts'
+import { atomicWrite } from './disk/atomic.ts'
+import { currentMessage, currentMessageBytes, readSnapshotFile } from './disk/snapshot-file.ts'
+import type { Documents } from './files/documents.ts'
+import type { Timers } from './files/file-store.ts'
+import type { Interchange } from './interchange.ts'
+import type { Log } from './log.ts'
+import { pngSize } from './png.ts'
+import type { Owner } from './server.ts'
+import { t } from './text.ts'
+import { versionDateLabel } from './versions.ts'
+import type { WorkspaceDirs } from './workspace/local.ts'
+import type { WorkspaceModel } from './workspace/model.ts'
+import { type FileOperations, trashContents } from './workspace/repository.ts'
+import { cleanEditorType, invalid, newFileKey, newMeta } from './workspace/rules.ts'
+
+interface OperationParts {
+  dirs: WorkspaceDirs
+  ws: WorkspaceModel
+  documents: Documents
+  blobs: LocalBlobs
+  interchange: Interchange
+  clock: Clock
+  log: Log
+  timers: Timers
+  refuseWhenClosed: () => void
+}
+
+const LONGEST_COPY_NAME = 300
+/** Longer than any change takes from the picture's arrival to the journal. */
+const SWEEP_GRACE_MS = 60 * 60_000
+
+/** What spans records, documents and blobs: making, copying, importing, exporting and deleting files. */
+export class FileOperationsOnDisk implements FileOperations {
+  #sweep: unknown = null
+
+  constructor(private readonly parts: OperationParts) {}
+
+  filesRepository(owner: Owner): FilesRepository {
+    const { documents, blobs, ws } = this.parts
+    const { store, journal, snapshots, versions, extras } = documents
+    const known = (fileKey: string) => ws.getMeta(fileKey).fileKey
+    return {
+      open: (fileKey, options = { mode: 'view' }) => documents.open(fileKey, options, owner),
+      subscribe: (fileKey, fromSeq) => store.backlog(fileKey, fromSeq),
+      unsubscribe: async () => {},
+      close: (fileKey, sessionID) => store.close(fileKey, sessionID, owner),
+      reattach: (fileKey, sessionID, lastAcked) => store.reattach(fileKey, sessionID, lastAcked, owner),
+      append: (fileKey, batch) => journal.append(fileKey, batch, owner),
+      saveSnapshot: (fileKey, save) => snapshots.save(fileKey, save, owner),
+      flush: (fileKey) => store.flush(fileKey),
+      setUiState: (fileKey, patch) => extras.setUiState(fileKey, patch),
+      setUndoHistory: (fileKey, history) => extras.setUndoHistory(fileKey, history),
+      saveThumbnail: (fileKey, png, size) => extras.saveThumbnail(fileKey, png, size),
+      listVersions: (fileKey) => versions.list(fileKey),
+      createVersion: (fileKey, input) => versions.create(fileKey, input),
+      updateVersion: (fileKey, id, patch) => versions.update(fileKey, id, patch),
+      openVersion: (fileKey, id) => versions.open(fileKey, id),
+      duplicateVersion: (fileKey, id) => this.duplicateVersion(fileKey, id),
+      restoreDiff: (fileKey, id) => this.restoreDiff(fileKey, id),
+      importLocalCopy: (path, folderId) => this.importLocalCopy(path, folderId),
+      importFigBytes: (bytes, name, folderId) => this.importFigBytes(bytes, name, folderId ?? null),
+      exportLocalCopy: (fileKey, path, options) => this.exportLocalCopy(fileKey, path, options),
+      details: (fileKey) => this.fileDetails(fileKey),
+      missingImages: async (fileKey) => {
+        const here = await blobs.has(await extras.blobRefs(known(fileKey)))
+        return here.filter((each) => !each).length
+      },
+      exportFigBytes: async (fileKey) => this.#localCopy(fileKey, true),
+    }
+  }
+
+  async createFile(input: {
+    name?: string
+    folderId?: string | null
+    editorType?: EditorType
+  }): Promise<FileMeta> {
+    this.parts.refuseWhenClosed()
+    const { ws, clock } = this.parts
+    const folderId = this.#checkedFolder(input?.folderId)
+    const name = (typeof input?.name === 'string' && input.name.trim()) || t('Untitled')
+    // a library that is gone or no longer published must not be subscribed to
+    const libraries = ws.workspace.defaultLibraries.flatMap((key) => {
+      const library = ws.files.get(key)
+      return library?.library.status === 'published' ? [{ libraryKey: key, name: library.name }] : []
+    })
+    const fileKey = newFileKey()
+    await this.parts.documents.files.create(fileKey, newDocumentMessage({ libraries, thumbnail: true }), {
+      blobRefs: [],
+    })
+    const meta = newMeta(fileKey, name, folderId, clock.now(), cleanEditorType(input?.editorType))
+    meta.enabledLibraries = libraries.map((library) => library.libraryKey)
+    return this.#add(meta)
+  }
+
+  #checkedFolder(folderId: string | null | undefined): string | null {
+    return folderId == null ? null : this.parts.ws.tree.checkParent(folderId).id
+  }
+
+  #add(meta: FileMeta): Promise<FileMeta> {
+    return this.parts.ws.queue.run(() => this.parts.ws.addFile(meta))
+  }
+
+  async duplicateFile(
+    fileKey: string,
+    options: { name?: string; editorType?: EditorType } = {},
+  ): Promise<FileMeta> {
+    this.parts.refuseWhenClosed()
+    const { ws, documents, clock } = this.parts
+    const head = await documents.snapshots.compactedHead(fileKey)
+    const source = ws.getMeta(fileKey)
+    const copyKey = newFileKey()
+    await this.#copyDocument(copyKey, head.path, head)
+    const folderId = ws.isFolderTrashed(source.folderId) ? null : source.folderId
+    const named = typeof options?.name === 'string' && options.name.trim().slice(0, LONGEST_COPY_NAME)
+    const editorType = options?.editorType ? cleanEditorType(options.editorType) : source.editorType
+    const meta = newMeta(
+      copyKey,
+      named || t('{name} (Copy)', { name: source.name }),
+      folderId,
+      clock.now(),
+      editorType,
+    )
+    meta.enabledLibraries = [...source.enabledLibraries]
+    meta.thumbnail = await this.#copyThumbnail(fileKey, copyKey, source.thumbnail)
+    return this.#add(meta)
+  }
+
+  async duplicateVersion(fileKey: string, id: string): Promise<FileMeta> {
+    this.parts.refuseWhenClosed()
+    const { ws, documents, clock } = this.parts
+    const { record, path } = await documents.versions.get(fileKey, id)
+    const nextLocal = await documents.store.on(fileKey, (head) => head.state.sessions.nextLocal)
+    const source = ws.getMeta(fileKey)
+    const copyKey = newFileKey()
+    await this.#copyDocument(copyKey, path, { ...record, nextLocal })
+    const name = `${source.name} (${record.title ?? versionDateLabel(record.createdAt)})`
+    const meta = newMeta(copyKey, name, null, clock.now(), source.editorType)
+    meta.enabledLibraries = [...source.enabledLibraries]
+    return this.#add(meta)
+  }
+
+  /** A copy's first snapshot: the same file where nothing changes, else the document with assets of its own. */
+  async #copyDocument(
+    copyKey: string,
+    path: string,
+    source: { blobRefs: string[]; derivedDataVersion?: number; nextLocal: number },
+  ) {
+    const { files } = this.parts.documents
+    const message = currentMessage(await readSnapshotFile(path))
+    const copy = withNewAssetIdentity(message)
+    const { blobRefs, derivedDataVersion } = source
+    // new layers must not take the ids of the layers that came along
+    const nextLocal = Math.max(source.nextLocal, 1 + highestCounter(copy, files.deviceOrdinal))
+    if (copy === message) {
+      await files.createFromSnapshot(copyKey, path, { blobRefs, derivedDataVersion, nextLocal })
+    } else {
+      await files.create(copyKey, copy, { blobRefs, nextLocal })
+    }
+  }
+
+  async #copyThumbnail(
+    from: string,
+    to: string,
+    thumbnail: ThumbnailRecord | null,
+  ): Promise<ThumbnailRecord | null> {
+    if (!thumbnail) return null
+    const path = (key: string) => join(this.parts.dirs.files, key, 'thumbnail.png')
+    return copyFile(path(from), path(to)).then(
+      () => ({ ...thumbnail, version: 1 }),
+      () => null,
+    )
+  }
+
+  async restoreDiff(fileKey: string, id: string): Promise<Uint8Array> {
+    const { versions, snapshots } = this.parts.documents
+    const { path, sha1 } = await versions.get(fileKey, id)
+    const target = NodeTable.fromMessage(currentMessage(await readSnapshotFile(path, sha1)))
+    const { table } = await snapshots.headTable(fileKey)
+    return encodeMessage(restoreDiff(table, target))
+  }
+
+  async importLocalCopy(path: string, folderId: string | null): Promise<FileMeta> {
+    this.parts.refuseWhenClosed()
+    if (typeof path !== 'string' || !path) throw invalid('importLocalCopy needs a path')
+    const checked = this.#checkedFolder(folderId)
+    let bytes: Uint8Array
+    try {
+      bytes = await readFile(path)
+    } catch (error) {
+      throw new StoreError('not-found', `Couldn't read ${path}: ${(error as Error).message}`)
+    }
+    return this.#importFig(bytes, path, checked)
+  }
+
+  async importFigBytes(bytes: Uint8Array, name: string, folderId: string | null): Promise<FileMeta> {
+    this.parts.refuseWhenClosed()
+    if (!(bytes instanceof Uint8Array)) throw invalid("importFigBytes needs the file's bytes")
+    return this.#importFig(bytes, typeof name === 'string' ? name : '', this.#checkedFolder(folderId))
+  }
+
+  async #importFig(bytes: Uint8Array, name: string, folderId: string | null): Promise<FileMeta> {
+    const { documents, interchange, blobs, clock, dirs, log } = this.parts
+    const sessionID = sessionIdFor(documents.files.deviceOrdinal, 1)
+    const prepared = await interchange.prepareImport(bytes, { name, sessionID })
+    for (const image of prepared.images.values()) await blobs.put(image)
+    const fileKey = newFileKey()
+    await documents.files.create(fileKey, decodeMessage(prepared.message), {
+      blobRefs: prepared.blobRefs,
+      nextLocal: 2,
+    })
+    const meta = newMeta(fileKey, prepared.name, folderId, clock.now())
+    meta.importedFrom = { kind: 'fig', name: prepared.name }
+    const size = prepared.thumbnail && pngSize(prepared.thumbnail)
+    if (size) {
+      await atomicWrite(dirs.tmp, join(dirs.files, fileKey, 'thumbnail.png'), prepared.thumbnail!)
+      meta.thumbnail = { version: 1, ...size }
+    }
+    const { report } = prepared
+    if (report) log('info', `imported ${prepared.name}: ${report.nodesIn} → ${report.nodesOut} nodes`)
+    const added = await this.#add(meta)
+    await documents.versions.add(fileKey, { kind: 'import' })
+    return added
+  }
+
+  async exportLocalCopy(fileKey: string, path: string, options?: { partial?: boolean }): Promise<void> {
+    this.parts.refuseWhenClosed()
+    if (typeof path !== 'string' || !path) throw invalid('exportLocalCopy needs a path')
+    const copy = await this.#localCopy(fileKey, options?.partial === true)
+    // beside the target: the temporary folder may be on another volume
+    await atomicWrite(join(path, '..'), path, copy)
+  }
+
+  async #localCopy(fileKey: string, partial: boolean): Promise<Uint8Array> {
+    const { documents, ws, dirs, blobs, clock, interchange } = this.parts
+    const head = await documents.snapshots.compactedHead(fileKey)
+    return interchange.writeLocalCopy({
+      message: currentMessageBytes(await readSnapshotFile(head.path)),
+      meta: ws.getMeta(fileKey),
+      thumbnail: await readFile(join(dirs.files, fileKey, 'thumbnail.png')).catch(() => null),
+      blobRefs: head.blobRefs,
+      blob: (id) => blobs.get(id).catch(() => null),
+      now: clock.now(),
+      partial,
+    })
+  }
+
+  async fileDetails(fileKey: string) {
+    const { documents, ws, blobs } = this.parts
+    const { extras, versions } = documents
+    const meta = structuredClone(ws.getMeta(fileKey))
+    const previews = { count: 0, at: [], bytes: 0 }
+    if (!(await extras.hasDocument(fileKey))) {
+      const disk = { document: 0, versions: 0, thumbnail: 0, frames: [] }
+      return fileDetailsOf({ meta, documentHere: false, disk, versions: [], blobs: [], previews })
+    }
+    const refs = new Set([...(await extras.blobRefs(fileKey)), ...(await versions.blobRefs(fileKey))])
+    return fileDetailsOf({
+      meta,
+      documentHere: true,
+      disk: await extras.diskUsage(fileKey),
+      versions: await versions.list(fileKey),
+      blobs: await blobs.stat([...refs]),
+      previews,
+    })
+  }
+
+  async emptyTrash(): Promise<void> {
+    this.parts.refuseWhenClosed()
+    await this.deleteItems(trashContents(this.parts.ws))
+  }
+
+  async deleteItems({ files, folders }: { files: string[]; folders: string[] }): Promise<void> {
+    const { ws, documents } = this.parts
+    for (const fileKey of files) {
+      await documents.extras.deleteData(fileKey)
+      await ws.queue.run(() => ws.forgetFile(fileKey))
+    }
+    const depth = (id: string) => ws.tree.path(id).length
+    for (const id of [...folders].sort((a, b) => depth(b) - depth(a))) {
+      await ws.queue.run(() => ws.tree.forget(id))
+    }
+    if (files.length > 0) this.scheduleSweep(0)
+  }
+
+  scheduleSweep(delayMs: number): void {
+    const { timers, log } = this.parts
+    timers.clearTimeout(this.#sweep)
+    this.#sweep = timers.setTimeout(() => {
+      this.collectGarbage().catch((error) => log('warn', 'blob GC stopped; nothing was deleted', error))
+    }, delayMs)
+  }
+
+  close(): void {
+    this.parts.timers.clearTimeout(this.#sweep)
+  }
+
+  /** Removes blobs that nothing refers to. One list that can't be read stops it: its images may all be needed. */
+  async collectGarbage(): Promise<{ live: number; deleted: number; kept: number }> {
+    const { dirs, documents, blobs, clock, log } = this.parts
+    const live = new Set<string>()
+    // the folders and not the records: a file whose record couldn't be read keeps its images too
+    for (const fileKey of (await readdir(dirs.files)).filter(isFileKey)) {
+      for (const id of await documents.extras.blobRefs(fileKey, { retired: true })) live.add(id)
+      for (const id of await documents.versions.blobRefs(fileKey)) live.add(id)
+    }
+    const { deleted, kept } = await blobs.sweep(live, clock.now(), SWEEP_GRACE_MS)
+    if (deleted > 0) log('info', `blob GC deleted ${deleted} blobs`)
+    return { live: live.size, deleted, kept }
+  }
+}

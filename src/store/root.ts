@@ -1,0 +1,302 @@
+import { readdir, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { Emitter } from '../shared/store/emitter.ts'
+import { isFileKey, type StoreInfo, type StoreRepositories, type StoreTopic } from '../shared/store/index.ts'
+import { LocalBlobs } from './blobs.ts'
+import { type Clock, HlcClock, systemClock } from './clock.ts'
+import { ensureDir, readJsonOrNull } from './disk/atomic.ts'
+import { readDeviceOrdinal, writeDeviceOrdinal } from './disk/device.ts'
+import { lockWorkspace, type WorkspaceLock } from './disk/lock.ts'
+import { SchemaRegistry } from './disk/schemas.ts'
+import { currentMessage, readSnapshotFile } from './disk/snapshot-file.ts'
+import { type Compactor, inlineCompactor } from './files/compactor.ts'
+import { Documents } from './files/documents.ts'
+import type { Timers } from './files/file-store.ts'
+import { type FileState, snapshotSeqOf } from './files/state.ts'
+import { type Interchange, noInterchange } from './interchange.ts'
+import { consoleLog, type Log } from './log.ts'
+import { FileOperationsOnDisk } from './operations.ts'
+import type { ChangesAfter, Owner, ServedStore } from './server.ts'
+import { withServices } from './services.ts'
+import { loadWorkspace, type WorkspaceDirs, workspaceDirs } from './workspace/local.ts'
+import type { WorkspaceModel } from './workspace/model.ts'
+import { workspaceRepository } from './workspace/repository.ts'
+import { invalid } from './workspace/rules.ts'
+
+export interface LocalStoreOptions {
+  workspaceDir: string
+  /** Where the installation's device file lies; without it the device is the first. */
+  userDataDir?: string
+  deviceOrdinal?: number
+  teamName?: string
+  generation?: number
+  /** `.fig` files that fill an empty workspace. */
+  seedFigs?: string[]
+  compactor?: Compactor
+  interchange?: Interchange
+  clock?: Clock
+  log?: Log
+  timers?: Timers
+  /** Until the first sweep of unused blobs; null for none. */
+  gcDelayMs?: number | null
+}
+
+/** Timers that don't keep the process alive. */
+const quietTimers: Timers = {
+  setTimeout: (run, ms) => setTimeout(run, ms).unref(),
+  clearTimeout: (timer) => clearTimeout(timer as NodeJS.Timeout | undefined),
+}
+
+const FIRST_SWEEP_MS = 10 * 60_000
+
+interface Parts {
+  dirs: WorkspaceDirs
+  lock: WorkspaceLock
+  ws: WorkspaceModel
+  hlc: HlcClock
+  documents: Documents
+  blobs: LocalBlobs
+  compactor: Compactor
+  log: Log
+  clock: Clock
+  timers: Timers
+  interchange: Interchange
+  options: LocalStoreOptions
+}
+
+/** An open workspace folder: the root of the store process. */
+export class LocalStore implements ServedStore {
+  /** Services tell their events here, each on its topic. */
+  readonly serviceEvents = new Emitter<{ topic: StoreTopic; d: unknown }>()
+  readonly ws: WorkspaceModel
+  readonly documents: Documents
+  readonly blobs: LocalBlobs
+  readonly operations: FileOperationsOnDisk
+  readonly log: Log
+  /** The cloud session; null when signed out. */
+  session: { server: string; token: string } | null = null
+  /** Resolves when the main process has said whether somebody is signed in. */
+  readonly sessionKnown: Promise<void>
+  connections = () => 0
+  #markSessionKnown = () => {}
+  #parts: Parts
+  #closed = false
+
+  private constructor(parts: Parts) {
+    this.#parts = parts
+    this.ws = parts.ws
+    this.documents = parts.documents
+    this.blobs = parts.blobs
+    this.log = parts.log
+    this.operations = new FileOperationsOnDisk({ ...parts, refuseWhenClosed: () => this.#refuseWhenClosed() })
+    this.sessionKnown = new Promise((resolve) => {
+      this.#markSessionKnown = resolve
+    })
+  }
+
+  static async open(options: LocalStoreOptions): Promise<LocalStore> {
+    const {
+      clock = systemClock,
+      log = consoleLog,
+      timers = quietTimers,
+      compactor = inlineCompactor,
+    } = options
+    const dirs = workspaceDirs(options.workspaceDir)
+    await ensureDir(dirs.root)
+    const lock = await lockWorkspace(dirs.root, clock.now(), log)
+    try {
+      await rm(dirs.tmp, { recursive: true, force: true })
+      await ensureDir(dirs.tmp)
+      await ensureDir(dirs.trashPending)
+      void emptyFolder(dirs.trashPending)
+      const deviceOrdinal =
+        options.deviceOrdinal ?? (await readDeviceOrdinal(options.userDataDir, dirs.tmp, clock.now()))
+      const hlc = new HlcClock(deviceOrdinal, clock)
+      const schemas = new SchemaRegistry(dirs.schemas, dirs.tmp)
+      await schemas.ensureCurrent()
+      const ws = await loadWorkspace({
+        dirs,
+        hlc,
+        clock,
+        log,
+        teamName: options.teamName,
+        rebuildMeta: (fileKey) => rebuildMeta(dirs, fileKey, clock),
+      })
+      const blobs = new LocalBlobs(dirs.blobs, dirs.tmp)
+      const documents = new Documents({
+        dirs,
+        workspace: ws,
+        schemas,
+        hlc,
+        clock,
+        deviceOrdinal,
+        compactor,
+        log,
+        timers,
+      })
+      const interchange = options.interchange ?? noInterchange
+      const parts = {
+        dirs,
+        lock,
+        ws,
+        hlc,
+        documents,
+        blobs,
+        compactor,
+        log,
+        clock,
+        timers,
+        interchange,
+        options,
+      }
+      const store = new LocalStore(parts)
+      store.#startBackgroundWork()
+      if (options.seedFigs?.length && ws.files.size === 0) {
+        for (const path of options.seedFigs) await store.operations.importLocalCopy(path, null)
+      }
+      return store
+    } catch (error) {
+      await lock.release()
+      throw error
+    }
+  }
+
+  #startBackgroundWork() {
+    const { ws, documents, log, options } = this.#parts
+    const keys = [...ws.files.keys()]
+    void documents.versions.thinAll(keys).catch((error) => log('error', 'version thinning failed', error))
+    const delay = options.gcDelayMs === undefined ? FIRST_SWEEP_MS : options.gcDelayMs
+    if (delay !== null) this.operations.scheduleSweep(delay)
+  }
+
+  get workspaceEvents() {
+    return this.ws.events
+  }
+
+  get fileChanges() {
+    return this.documents.store.changes
+  }
+
+  changesAfter(fileKey: string, fromSeq: number): Promise<ChangesAfter> {
+    return this.documents.store.changesAfter(fileKey, fromSeq)
+  }
+
+  endSessionsOf(owner: Owner): Promise<void> {
+    return this.documents.store.endSessionsOf(owner)
+  }
+
+  api(owner: Owner): StoreRepositories {
+    const run = <T>(task: () => Promise<T>) => {
+      this.#refuseWhenClosed()
+      return this.ws.queue.run(task)
+    }
+    const served = {
+      files: this.operations.filesRepository(owner),
+      workspace: workspaceRepository(this.ws, this.operations, run),
+      blobs: this.blobs,
+      store: {
+        info: async () => this.info(),
+        flushAll: () => this.flushAll(),
+        shutdown: () => this.shutdown(),
+      },
+    }
+    const api = withServices(served)
+    // until a service takes the session, the gate alone has to know it
+    api.multiplayer.setSession = async (session) => this.setSession(session)
+    return api
+  }
+
+  info(): StoreInfo {
+    const { options, dirs } = this.#parts
+    return {
+      wid: this.ws.workspace.wid,
+      generation: options.generation ?? 1,
+      workspaceDir: dirs.root,
+      files: this.ws.files.size,
+      openFiles: this.documents.store.openFiles(),
+      connections: this.connections(),
+    }
+  }
+
+  setSession(session: unknown): { signedIn: boolean } {
+    const { server, token } = (session ?? {}) as { server?: unknown; token?: unknown }
+    this.session = typeof server === 'string' && typeof token === 'string' ? { server, token } : null
+    this.#markSessionKnown()
+    return { signedIn: this.session !== null }
+  }
+
+  /** The cloud assigned this installation a number of its own: new sessions and stamps carry it. */
+  async setDeviceOrdinal(ordinal: number): Promise<void> {
+    if (!Number.isInteger(ordinal) || ordinal < 2 || ordinal > 1295) {
+      throw invalid(`device ordinal out of range: ${ordinal}`)
+    }
+    const { options, documents, hlc, dirs, clock } = this.#parts
+    documents.store.setDeviceOrdinal(ordinal)
+    hlc.setDeviceOrdinal(ordinal)
+    await writeDeviceOrdinal(options.userDataDir, dirs.tmp, {
+      ordinal,
+      createdAt: clock.now(),
+      from: 'server',
+    })
+  }
+
+  async flushAll(): Promise<void> {
+    const open = this.documents.store.openFiles()
+    const flushed = await Promise.allSettled(open.map(({ fileKey }) => this.documents.store.flush(fileKey)))
+    for (const result of flushed) if (result.status === 'rejected') throw result.reason
+  }
+
+  #refuseWhenClosed() {
+    if (this.#closed) throw this.documents.refusal()
+  }
+
+  /** Documents first, the lock last in any case. */
+  async shutdown(): Promise<void> {
+    if (this.#closed) return
+    this.#closed = true
+    const { documents, compactor, lock } = this.#parts
+    this.operations.close()
+    try {
+      await documents.extras.shutdown()
+      await this.ws.queue.idle()
+    } finally {
+      await compactor.close().catch(() => {})
+      await lock.release()
+    }
+  }
+}
+
+async function emptyFolder(dir: string) {
+  const names = await readdir(dir).catch(() => [] as string[])
+  await Promise.all(
+    names.map((name) => rm(join(dir, name), { recursive: true, force: true }).catch(() => {})),
+  )
+}
+
+/** A lost record's name and time, from the newest document of the file that can be read. */
+async function rebuildMeta(
+  dirs: WorkspaceDirs,
+  fileKey: string,
+  clock: Clock,
+): Promise<{ name: string; createdAt: number } | null> {
+  if (!isFileKey(fileKey)) return null
+  const dir = join(dirs.files, fileKey)
+  const state = await readJsonOrNull<FileState>(join(dir, 'store.json')).catch(() => null)
+  const snapshots = (await readdir(dir).catch(() => [] as string[]))
+    .filter((name) => snapshotSeqOf(name) !== null)
+    .sort()
+    .reverse()
+  for (const name of [state?.head?.snapshot, ...snapshots]) {
+    if (!name) continue
+    try {
+      const { nodeChanges = [] } = currentMessage(await readSnapshotFile(join(dir, name)))
+      const document = nodeChanges.find((node) => node.type === 'DOCUMENT')
+      const created = (await stat(dir)).birthtimeMs || clock.now()
+      return {
+        name: document?.name && document.name !== 'Document' ? document.name : 'Recovered file',
+        createdAt: Math.min(created, clock.now()),
+      }
+    } catch {}
+  }
+  return null
+}

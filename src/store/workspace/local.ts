@@ -1,0 +1,188 @@
+import { readdir, rename, rm } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import {
+  type FileMeta,
+  type FolderRecord,
+  isFileKey,
+  type WorkspacePrefs,
+  type WorkspaceRecord,
+} from '../../shared/store/index.ts'
+import type { Clock, HlcClock } from '../clock.ts'
+import { ensureDir, readJsonWithBackup, writeJsonWithBackup } from '../disk/atomic.ts'
+import type { Log } from '../log.ts'
+import { WorkspaceModel, type WorkspaceWriter } from './model.ts'
+import { defaultPrefs, isFolderId, newMeta, newWorkspaceRecord } from './rules.ts'
+
+export interface WorkspaceDirs {
+  root: string
+  /** Temporary files of atomic writes. */
+  tmp: string
+  files: string
+  folders: string
+  blobs: string
+  libraries: string
+  schemas: string
+  /** Folders that wait to be removed. */
+  trashPending: string
+}
+
+export const workspaceDirs = (root: string): WorkspaceDirs => ({
+  root,
+  tmp: join(root, 'tmp'),
+  files: join(root, 'files'),
+  folders: join(root, 'folders'),
+  blobs: join(root, 'blobs'),
+  libraries: join(root, 'libraries'),
+  schemas: join(root, 'schemas'),
+  trashPending: join(root, '.trash-pending'),
+})
+
+export interface LoadOptions {
+  dirs: WorkspaceDirs
+  hlc: HlcClock
+  clock: Clock
+  log: Log
+  teamName?: string
+  /** Makes a lost record anew from the file's document; null when that can't be read either. */
+  rebuildMeta: (fileKey: string) => Promise<{ name: string; createdAt: number } | null>
+}
+
+const READ_ATTEMPTS = 3
+const READ_PAUSE_MS = 100
+
+/** Reads the workspace's records, and repairs what can be repaired. Nothing that can't be read is deleted. */
+export async function loadWorkspace(options: LoadOptions): Promise<WorkspaceModel> {
+  const { dirs, hlc, clock, log } = options
+  for (const dir of Object.values(dirs)) await ensureDir(dir)
+  const writer = diskWriter(dirs)
+
+  const workspace = await readRecord<WorkspaceRecord>(join(dirs.root, 'workspace.json'), log)
+  const prefs = await readRecord<WorkspacePrefs>(join(dirs.root, 'prefs.json'), log)
+  const folders = await loadFolders(dirs, log)
+  const files = await loadFiles(options)
+  const model = new WorkspaceModel({
+    workspace: workspace ?? newWorkspaceRecord(clock.now(), options.teamName),
+    prefs: { ...defaultPrefs(), ...prefs },
+    folders: folders.values(),
+    files,
+    clock,
+    hlc,
+    writer,
+  })
+  if (!workspace) await writer.workspace(model.workspace)
+  if (!prefs) await writer.prefs(model.prefs)
+  for (const record of [model.workspace, ...model.folders.values(), ...model.files.values()]) {
+    for (const stamp of Object.values(record._clk ?? {})) hlc.observe(stamp)
+  }
+  await rehome(model, writer, log)
+  return model
+}
+
+function diskWriter(dirs: WorkspaceDirs): WorkspaceWriter {
+  const write = (path: string, record: unknown) => writeJsonWithBackup(dirs.tmp, path, record)
+  return {
+    workspace: (record) => write(join(dirs.root, 'workspace.json'), record),
+    prefs: (record) => write(join(dirs.root, 'prefs.json'), record),
+    folder: (record) => write(join(dirs.folders, `${record.id}.json`), record),
+    async removeFolder(id) {
+      const path = join(dirs.folders, `${id}.json`)
+      // the copy goes first: alone it would bring the folder back
+      await rm(`${path}.bak`, { force: true })
+      await rm(path, { force: true })
+    },
+    file: (record) => write(join(dirs.files, record.fileKey, 'meta.json'), record),
+  }
+}
+
+/** A record or its copy. A disk that fails for a moment must not pass for a lost record. */
+async function readRecord<T>(path: string, log: Log): Promise<T | null> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      const read = await readJsonWithBackup<T>(path)
+      if (read?.fromBackup) {
+        const name = basename(path)
+        log('warn', `${name} was unreadable; using ${name}.bak`)
+      }
+      return read?.value ?? null
+    } catch (error) {
+      if (attempt === READ_ATTEMPTS) throw error
+      await new Promise((resolve) => setTimeout(resolve, READ_PAUSE_MS))
+    }
+  }
+}
+
+async function setAside(path: string) {
+  await rename(path, `${path}.damaged`).catch(() => {})
+}
+
+async function loadFolders(dirs: WorkspaceDirs, log: Log): Promise<Map<string, FolderRecord>> {
+  const folders = new Map<string, FolderRecord>()
+  const names = new Set(
+    (await readdir(dirs.folders))
+      .filter((name) => /\.json(\.bak)?$/.test(name))
+      .map((name) => name.replace(/\.bak$/, '')),
+  )
+  for (const name of names) {
+    const path = join(dirs.folders, name)
+    const folder = await readRecord<FolderRecord>(path, log)
+    if (folder && isFolderId(folder.id) && name === `${folder.id}.json`) {
+      folders.set(folder.id, folder)
+    } else {
+      log('warn', `setting aside corrupt folder record ${name}`)
+      await setAside(path)
+    }
+  }
+  return folders
+}
+
+async function loadFiles(options: LoadOptions): Promise<FileMeta[]> {
+  const keys = (await readdir(options.dirs.files)).filter(isFileKey)
+  const files: FileMeta[] = []
+  // a thousand small files read one after another would keep the start waiting
+  const next = keys.values()
+  const read = async () => {
+    for (const fileKey of next) {
+      try {
+        const meta = await loadFile(options, fileKey)
+        if (meta) files.push(meta)
+      } catch (error) {
+        options.log('error', `the record of file ${fileKey} can't be read now; skipped`, error)
+      }
+    }
+  }
+  await Promise.all(Array.from({ length: 16 }, read))
+  return files
+}
+
+async function loadFile(options: LoadOptions, fileKey: string): Promise<FileMeta | null> {
+  const { dirs, log } = options
+  const path = join(dirs.files, fileKey, 'meta.json')
+  const meta = await readRecord<FileMeta>(path, log)
+  if (meta?.fileKey === fileKey) return meta
+  const rebuilt = await options.rebuildMeta(fileKey)
+  if (!rebuilt) {
+    log('error', `file ${fileKey} has neither a readable meta.json nor a readable snapshot; skipped`)
+    return null
+  }
+  log('warn', `rebuilt meta.json of ${fileKey} as "${rebuilt.name}"`)
+  await setAside(path)
+  const made = newMeta(fileKey, rebuilt.name, null, rebuilt.createdAt)
+  await writeJsonWithBackup(dirs.tmp, path, made)
+  return made
+}
+
+/** Folders and files whose folder is gone come to the top. */
+async function rehome(model: WorkspaceModel, writer: WorkspaceWriter, log: Log) {
+  for (const folder of model.folders.values()) {
+    if (folder.parentId === null || model.folders.has(folder.parentId)) continue
+    log('warn', `folder ${folder.id} lost its parent; moving it to the top level`)
+    folder.parentId = null
+    await writer.folder(folder)
+  }
+  for (const file of model.files.values()) {
+    if (file.folderId === null || model.folders.has(file.folderId)) continue
+    log('warn', `file ${file.fileKey} lost its folder; moving it to Drafts`)
+    file.folderId = null
+    await writer.file(file)
+  }
+}
