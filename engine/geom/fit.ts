@@ -82,7 +82,10 @@ function fit(points: Point[], out: Point | null, into: Point | null, error: numb
 
 function isStraight(points: readonly Point[], error: number): boolean {
   const first = points[0]
-  const way = unit(sub(points[points.length - 1], first))
+  const chord = sub(points[points.length - 1], first)
+  // A loop comes back to where it began: there is no line to measure from.
+  if (length(chord) < error) return false
+  const way = unit(chord)
   return points.every((p) => Math.abs((p[0] - first[0]) * way[1] - (p[1] - first[1]) * way[0]) <= error / 4)
 }
 

@@ -17,10 +17,15 @@ interface Use {
 }
 
 const uses = new WeakMap<Instance, Map<string, Use>>()
+/** Engines that show pictures; weak, since nobody tells when one goes. */
+const watching = new Set<WeakRef<Instance>>()
 
 function usesOf(instance: Instance): Map<string, Use> {
   let found = uses.get(instance)
-  if (!found) uses.set(instance, (found = new Map()))
+  if (!found) {
+    uses.set(instance, (found = new Map()))
+    watching.add(new WeakRef(instance))
+  }
   return found
 }
 
@@ -96,13 +101,18 @@ export function pendingPictures(instance: Instance, layers: Iterable<Layer>, sca
 }
 
 /** Draws the layers of a picture anew when it comes, gets better or fails. */
-export function followPictures(instance: Instance): () => void {
-  return onPicture((hash) => {
-    const use = usesOf(instance).get(hash)
-    if (!use) return
+onPicture((hash) => {
+  for (const ref of watching) {
+    const instance = ref.deref()
+    if (!instance || instance.handle === 0) {
+      watching.delete(ref)
+      continue
+    }
+    const use = uses.get(instance)?.get(hash)
+    if (!use) continue
     if (isFailed(hash) || pictureOf(hash)?.placeholder === false) use.waiting = false
     for (const layer of use.layers) instance.doc.touch(layer.node, 0)
     use.layers.clear()
     instance.redraw()
-  })
-}
+  }
+})

@@ -1,8 +1,11 @@
+import { E_INVALID, E_MEMORY, IMAGE_DISPLAY_P3, IMAGE_STRAIGHT, OK } from '../engine.ts'
 import type { Hooks } from '../hooks.ts'
 import { clipsChildren, drawnBox } from './bounds.ts'
+import { askForPictures } from './demand.ts'
 import { hitsLayer } from './hits.ts'
-import { setKit } from './kit.ts'
+import { kitLoaded, setKit } from './kit.ts'
 import { paintLayer } from './painter.ts'
+import { addBitmap, addPlaceholder, markFailed } from './pictures.ts'
 
 /** Gives the engine its painters. */
 export function installLook(hooks: Hooks): void {
@@ -13,7 +16,34 @@ export function installLook(hooks: Hooks): void {
   hooks.drawnBox = drawnBox
   hooks.clips = clipsChildren
   hooks.hits = hitsLayer
+  // Once a frame, after the content: what was drawn says which pictures are missing or too small.
+  hooks.chrome.push({
+    name: 'pictures',
+    order: -1,
+    draw: ({ instance, ratio }) => void askForPictures(instance, instance.camera.zoom * ratio),
+  })
+  Object.assign(hooks.calls, pictureCalls)
 }
+
+const pictureCalls: Hooks['calls'] = {
+  addImage(it, hash, bitmap, flags = 0) {
+    if (!bitmap.width || !bitmap.height) return E_INVALID
+    if (!kitLoaded()) setKit(it.kit)
+    addBitmap(hash.toLowerCase(), bitmap, flags)
+    return OK
+  },
+  addImageRgba(it, hash, width, height, premultiplied) {
+    if (!(width > 0 && height > 0) || premultiplied.length < width * height * 4) return E_INVALID
+    if (!kitLoaded()) setKit(it.kit)
+    return addPlaceholder(hash.toLowerCase(), width, height, premultiplied) ? OK : E_MEMORY
+  },
+  imageFailed: (_it, hash) => markFailed(hash.toLowerCase()),
+  imageColorFlags: () => IMAGE_STRAIGHT | IMAGE_DISPLAY_P3,
+  maxTextureSize: () => MOST_TEXTURE,
+}
+
+/** Every graphics card that runs the canvas takes textures this large. */
+const MOST_TEXTURE = 4096
 
 export { paintMasked } from './masks.ts'
 export { outline } from './outline.ts'

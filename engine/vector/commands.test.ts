@@ -5,7 +5,7 @@ import type { CommandName } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
 import { type Drawn, engineOf, solid, startLookInNode } from '../look/fixture.ts'
 import { regionPixels } from '../out/thumbnails.ts'
-import '../parts.ts'
+import { hooks } from '../parts.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
@@ -116,5 +116,106 @@ describe('joined shapes', () => {
     expect([at(engine, 10, 10), at(engine, 60, 60), at(engine, 110, 110)]).toEqual([ground, r, ground])
     runCommand(engine, 'USE_AS_MASK', { refs: ['1:10'] })
     expect(at(engine, 110, 110)).toEqual(r)
+  })
+})
+
+describe('pathfinder', () => {
+  const three: Drawn[] = [
+    { w: 60, h: 60, fillPaints: blue },
+    { x: 30, w: 60, h: 60, fillPaints: blue },
+    { x: 60, y: 30, w: 60, h: 60, fillPaints: red },
+  ]
+  it.each([
+    ['PATHFINDER_DIVIDE', 5, true],
+    ['PATHFINDER_TRIM', 3, true],
+    ['PATHFINDER_MERGE', 2, true],
+    ['PATHFINDER_CROP', 1, false],
+    ['PATHFINDER_OUTLINE', 3, false],
+    ['PATHFINDER_MINUS_BACK', 1, false],
+  ] as [CommandName, number, boolean][])('%s makes %d shapes', (command, count, looksSame) => {
+    const engine = engineOf(kit, three)
+    const before = picture(engine)
+    const stored = records(engine)
+    const { created, status } = runCommand(engine, command, { refs: ['1:10', '1:11', '1:12'] })
+    expect(status).toBe(0)
+    expect(engine.doc.node(created[0])?.nodes).toHaveLength(count)
+    if (looksSame) expect(different(before, picture(engine))).toBeLessThan(12)
+    engine.steps.undo()
+    expect(records(engine)).toEqual(stored)
+  })
+})
+
+describe('repeats', () => {
+  it('draw copies that become real layers', () => {
+    const engine = engineOf(kit, [{ w: 20, h: 20, fillPaints: red }])
+    const modifier = { repeatType: 'LINEAR', count: 4.4, offset: { x: 50, y: 0 }, unitType: 'RELATIVE' }
+    const { created } = runCommand(engine, 'ADD_TRANSFORM_MODIFIER', { refs: ['1:10'], modifier })
+    const repeated = picture(engine)
+    const red4 = repeated.filter((v, i) => i % 4 === 0 && v === 255 && repeated[i + 1] === 0).length
+    expect(red4).toBe(4 * 400)
+    const applied = runCommand(engine, 'APPLY_TRANSFORMS', { refs: created })
+    expect(engine.doc.node(applied.created[0])?.nodes).toHaveLength(4)
+    expect(different(repeated, picture(engine))).toBe(0)
+  })
+})
+
+describe('the path tool', () => {
+  it('previews, keeps within its range and goes back without a trace', () => {
+    const engine = engineOf(kit, [{ w: 40, h: 80, x: 20, y: 20, fillPaints: red }])
+    const stored = records(engine)
+    const tool = (options: { op: 'state' | 'set' | 'apply' | 'cancel'; offset?: number }) =>
+      hooks.calls.pathTool?.(engine, options)
+    runCommand(engine, 'VECTOR_OFFSET', { refs: ['1:10'] })
+    expect(tool({ op: 'set', offset: 10 })).toMatchObject({
+      active: true,
+      offset: 10,
+      minOffset: -20,
+      maxOffset: 80,
+    })
+    expect(engine.doc.node('1:10')?.laid.size).toEqual({ x: 60, y: 100 })
+    expect(tool({ op: 'cancel' })).toEqual({ active: false })
+    expect(records(engine)).toEqual(stored)
+    expect(engine.steps.undoState().canUndo).toBe(false)
+  })
+
+  it('keeps the form with fewer points', () => {
+    const engine = engineOf(kit, [{ type: 'ELLIPSE', w: 100, h: 100, fillPaints: red }])
+    const before = picture(engine)
+    runCommand(engine, 'VECTOR_SIMPLIFY', { refs: ['1:10'] })
+    hooks.calls.pathTool?.(engine, { op: 'apply' })
+    expect(different(before, picture(engine))).toBeLessThan(60)
+    expect(engine.steps.undoState().undoLabel).toBe('Simplify')
+  })
+})
+
+describe('tracing a picture', () => {
+  it('finds its colours and areas, and leaves nothing when it is not wanted', () => {
+    const engine = engineOf(kit, [{ w: 100, h: 100, fillPaints: blue }])
+    const stored = records(engine)
+    const [width, height] = [50, 50]
+    const pixels = new Uint8ClampedArray(width * height * 4)
+    for (let y = 0; y < height; y++) {
+      for (let x = 0; x < width; x++) {
+        const inside = x >= 10 && x < 30 && y >= 10 && y < 30
+        pixels.set(inside ? [250, 200, 0, 255] : [0, 100, 0, 255], (y * width + x) * 4)
+      }
+    }
+    const begin = () => hooks.calls.vectorizeBegin?.(engine, '1:10', { pixels, width, height })
+    expect(begin()).toMatchObject({ status: 'ok' })
+    expect(begin()).toEqual({ status: 'busy' })
+    expect(hooks.calls.vectorizeUpdate?.(engine, { colors: 8 })).toEqual({ layers: 2, exceeded: false })
+    hooks.calls.vectorizeEnd?.(engine, false)
+    expect(records(engine)).toEqual(stored)
+    begin()
+    hooks.calls.vectorizeUpdate?.(engine, { colors: 8 })
+    expect(hooks.calls.vectorizeEnd?.(engine, true)).toBe(engine.selection[0])
+    const shot = picture(engine)
+    const at = (x: number, y: number) => [...shot.slice(((y + 20) * 200 + x + 20) * 4).slice(0, 3)]
+    expect([at(2, 2), at(40, 40), at(62, 40), at(97, 97)]).toEqual([
+      [0, 100, 0],
+      [250, 200, 0],
+      [0, 100, 0],
+      [0, 100, 0],
+    ])
   })
 })

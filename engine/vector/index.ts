@@ -4,8 +4,11 @@ import { kitLoaded, setKit } from '../look/kit.ts'
 import { installBooleans } from './booleans.ts'
 import { installEdit } from './edit/index.ts'
 import { installFlatten } from './flatten.ts'
+import { installPathfinder } from './pathfinder.ts'
+import { installPlaceImages } from './placeImages.ts'
 import { installRepeats } from './repeats.ts'
 import { installStrokes } from './strokes.ts'
+import { installVectorize } from './vectorize.ts'
 
 /** Gives the engine its path commands and edit modes. */
 export function installVector(hooks: Hooks): void {
@@ -14,6 +17,9 @@ export function installVector(hooks: Hooks): void {
   installFlatten(hooks)
   installRepeats(hooks)
   installStrokes(hooks)
+  installPathfinder(hooks)
+  installPlaceImages(hooks)
+  installVectorize(hooks)
   installEdit(hooks)
   for (const [name, command] of Object.entries(hooks.commands)) {
     if (!others.has(name)) hooks.commands[name as keyof Hooks['commands']] = ready(command)

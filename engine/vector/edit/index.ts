@@ -1,8 +1,11 @@
 import { E_INVALID, E_NOT_FOUND, E_READONLY, OK } from '../../engine.ts'
 import type { Hooks } from '../../hooks.ts'
 import type { Instance, Layer, Node } from '../../kernel.ts'
+import { BlurEdit } from './blur.ts'
 import { Freehand, setDrawSettings } from './freehand.ts'
+import { GradientEdit } from './gradient.ts'
 import { VectorEdit } from './mode.ts'
+import { installPathTool } from './pathTool.ts'
 import { installPoints } from './points.ts'
 
 const EDITABLE = new Set([
@@ -28,6 +31,7 @@ function editOf(it: Instance, layer: Layer, types: ReadonlySet<string>): VectorE
 
 export function installEdit(hooks: Hooks): void {
   installPoints(hooks)
+  installPathTool(hooks)
   const others = hooks.edit
   hooks.edit = (it, layer, at) => editOf(it, layer, PATHS) ?? others(it, layer, at)
   hooks.tools.PEN = (it) => new VectorEdit(it, []).withTool('PEN')
@@ -48,6 +52,32 @@ export function installEdit(hooks: Hooks): void {
     },
     endVectorEdit(it) {
       if (it.mode instanceof VectorEdit) it.setMode(null)
+    },
+    startPaintEdit(it, ref, { paints, index }) {
+      const layer = it.doc.layer(ref)
+      if (!layer) return E_NOT_FOUND
+      if (it.readOnly) return E_READONLY
+      if ((paints !== 'fillPaints' && paints !== 'strokePaints') || !GradientEdit.takes(layer, paints, index))
+        return E_INVALID
+      it.setMode(new GradientEdit(it, layer, paints, index))
+      return OK
+    },
+    setPaintEditStop(it, stop) {
+      if (it.mode instanceof GradientEdit) it.mode.setStop(stop)
+    },
+    endPaintEdit(it) {
+      if (it.mode instanceof GradientEdit || it.mode instanceof BlurEdit) it.setMode(null)
+    },
+    startBlurEdit(it, ref, index) {
+      const layer = it.doc.layer(ref)
+      if (!layer) return E_NOT_FOUND
+      if (it.readOnly) return E_READONLY
+      if (!BlurEdit.takes(layer, index)) return E_INVALID
+      it.setMode(new BlurEdit(it, layer, index))
+      return OK
+    },
+    setBlurEditHandle(it, handle) {
+      if (it.mode instanceof BlurEdit) it.mode.choose(handle)
     },
     setDrawToolSettings(it, given) {
       setDrawSettings(it, given)

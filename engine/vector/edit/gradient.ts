@@ -1,0 +1,259 @@
+import { gradientMap, gradientStops, isGradient, type Stop } from '../../../src/shared/look/gradient.ts'
+import type { Color, Matrix, Paint } from '../../../src/shared/schema/index.ts'
+import { apply, IDENTITY, invert, multiply } from '../../doc/matrix.ts'
+import { PointerType } from '../../engine.ts'
+import type { ChromePen, InputMode, Instance, KeyInput, Layer, PointerInput, Vector } from '../../kernel.ts'
+import { held45, OpenStep } from './gesture.ts'
+
+type Field = 'fillPaints' | 'strokePaints'
+
+/** Both ends of a gradient's line and the end of its width, in the layer's own space. */
+export type Handles = [start: Vector, end: Vector, side: Vector]
+
+export function gradientHandles(transform: Matrix | undefined, w: number, h: number): Handles {
+  const back = invert(gradientMap(transform, w, h) ?? { ...IDENTITY, m00: 1 / (w || 1), m11: 1 / (h || 1) })
+  return [apply(back, 0, 0.5), apply(back, 1, 0.5), apply(back, 0.5, 1)]
+}
+
+/** The transform whose handles lie there. */
+export function gradientTransform([a, b, side]: Handles, w: number, h: number): Matrix {
+  const middle = { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 }
+  const down = { x: (side.x - middle.x) * 2, y: (side.y - middle.y) * 2 }
+  const toLayer: Matrix = {
+    m00: b.x - a.x,
+    m01: down.x,
+    m02: a.x - down.x / 2,
+    m10: b.y - a.y,
+    m11: down.y,
+    m12: a.y - down.y / 2,
+  }
+  return multiply(invert(toLayer), { m00: w, m01: 0, m02: 0, m10: 0, m11: h, m12: 0 })
+}
+
+/** Moves one handle; the width turns and grows with the line, and is itself only pulled across it. */
+export function movedHandles(handles: Handles, index: number, to: Vector): Handles {
+  const next: Handles = [{ ...handles[0] }, { ...handles[1] }, { ...handles[2] }]
+  const line = (h: Handles) => ({ x: h[1].x - h[0].x, y: h[1].y - h[0].y })
+  const middle = (h: Handles) => ({ x: (h[0].x + h[1].x) / 2, y: (h[0].y + h[1].y) / 2 })
+  const old = line(handles)
+  const length = Math.hypot(old.x, old.y) || 1
+  const m = middle(handles)
+  const across = { x: -old.y / length, y: old.x / length }
+  if (index === 2) {
+    const far = (to.x - m.x) * across.x + (to.y - m.y) * across.y
+    const reach = Math.abs(far) < 0.5 ? 0.5 : far
+    next[2] = { x: m.x + across.x * reach, y: m.y + across.y * reach }
+    return next
+  }
+  next[index] = to
+  const now = line(next)
+  // Ends on one spot would leave no direction to colour along.
+  if (Math.hypot(now.x, now.y) < 0.5) return handles
+  const ratio = ((handles[2].x - m.x) * across.x + (handles[2].y - m.y) * across.y) / length
+  const n = middle(next)
+  next[2] = { x: n.x - now.y * ratio, y: n.y + now.x * ratio }
+  return next
+}
+
+function colorIn(stops: readonly Stop[], position: number): Color {
+  const after = stops.findIndex((s) => s.position >= position)
+  if (after <= 0) return { ...stops[after < 0 ? stops.length - 1 : 0].color }
+  const [a, b] = [stops[after - 1], stops[after]]
+  const t = (position - a.position) / (b.position - a.position || 1)
+  const mix = (p: number, q: number) => p + (q - p) * t
+  return {
+    r: mix(a.color.r, b.color.r),
+    g: mix(a.color.g, b.color.g),
+    b: mix(a.color.b, b.color.b),
+    a: mix(a.color.a, b.color.a),
+  }
+}
+
+const REACH = 8
+
+/** A gradient's line, width and stops on the canvas. */
+export class GradientEdit implements InputMode {
+  private step: OpenStep | null = null
+  private held: { kind: 'handle' | 'stop'; index: number } | null = null
+  private ended = false
+
+  constructor(
+    private readonly it: Instance,
+    private readonly layer: Layer,
+    private readonly field: Field,
+    private readonly index: number,
+    private stop = 0,
+  ) {
+    this.tell()
+  }
+
+  static takes(layer: Layer, field: Field, index: number): boolean {
+    const paint = layer.get(field)[index]
+    return !!paint && isGradient(paint)
+  }
+
+  get busy(): boolean {
+    return this.step !== null
+  }
+
+  private get paint(): Paint | undefined {
+    return this.layer.get(this.field)[this.index]
+  }
+
+  private get handles(): Handles {
+    const { x, y } = this.layer.laid.size
+    return gradientHandles(this.paint?.transform, x, y)
+  }
+
+  private toScreen(p: Vector): Vector {
+    const page = apply(this.it.doc.pageMatrix(this.layer), p.x, p.y)
+    return this.it.toScreen(page.x, page.y)
+  }
+
+  private toLayer(e: PointerInput): Vector {
+    return apply(invert(this.it.doc.pageMatrix(this.layer)), e.page.x, e.page.y)
+  }
+
+  private stopAt(position: number): Vector {
+    const [a, b] = this.handles
+    return { x: a.x + (b.x - a.x) * position, y: a.y + (b.y - a.y) * position }
+  }
+
+  private positionOf(p: Vector): number {
+    const [a, b] = this.handles
+    const length = (b.x - a.x) ** 2 + (b.y - a.y) ** 2 || 1
+    return Math.min(1, Math.max(0, ((p.x - a.x) * (b.x - a.x) + (p.y - a.y) * (b.y - a.y)) / length))
+  }
+
+  private write(changes: Partial<Paint>): void {
+    const paints = this.layer.get(this.field).map((p, i) => (i === this.index ? { ...p, ...changes } : p))
+    this.step?.write.setShown(this.layer, { [this.field]: paints })
+    this.tell()
+  }
+
+  setStop(stop: number): void {
+    this.stop = Math.min((this.paint?.stops?.length ?? 1) - 1, Math.max(0, Math.round(stop)))
+    this.tell()
+  }
+
+  private tell(): void {
+    if (this.ended) return
+    const { layer, field, index, stop } = this
+    this.it.raise({ type: 'PAINT_EDIT', active: true, ref: layer.id, paints: field, index, stop })
+    this.it.redraw()
+  }
+
+  pointer(e: PointerInput): boolean {
+    if (e.type === PointerType.DOWN) return e.button === 0 && this.press(e)
+    if (!this.step || !this.held) return false
+    if (e.type === PointerType.CANCEL) this.blur()
+    else if (e.type === PointerType.UP) {
+      this.step.commit()
+      this.step = null
+    } else this.move(e)
+    return true
+  }
+
+  private press(e: PointerInput): boolean {
+    const near = (p: Vector) => {
+      const s = this.toScreen(p)
+      return Math.hypot(s.x - e.x, s.y - e.y) <= REACH
+    }
+    const stops = this.paint?.stops ?? []
+    const stop = stops.findIndex((s) => s.position > 0 && s.position < 1 && near(this.stopAt(s.position)))
+    const handle = this.handles.findIndex(near)
+    const onLine = near(this.stopAt(this.positionOf(this.toLayer(e))))
+    if (stop < 0 && handle < 0 && !onLine) return false
+    this.step = OpenStep.begin(this.it, 'Gradient')
+    if (!this.step) return true
+    if (stop >= 0) this.held = { kind: 'stop', index: stop }
+    else if (handle >= 0) {
+      this.held = { kind: 'handle', index: handle }
+      const end = stops.findIndex((s) => (handle === 0 ? s.position === 0 : s.position === 1))
+      if (handle < 2 && end >= 0) this.stop = end
+    } else {
+      const position = this.positionOf(this.toLayer(e))
+      const added = { position, color: colorIn(gradientStops(this.paint ?? {}), position) }
+      this.held = { kind: 'stop', index: stops.length }
+      this.write({ stops: [...stops, added] })
+    }
+    if (this.held.kind === 'stop') this.stop = this.held.index
+    this.tell()
+    return true
+  }
+
+  private move(e: PointerInput): void {
+    const { held, layer } = this
+    const to = this.toLayer(e)
+    const { x: w, y: h } = layer.laid.size
+    if (held?.kind === 'stop') {
+      const position = this.positionOf(to)
+      this.write({
+        stops: (this.paint?.stops ?? []).map((s, i) => (i === held.index ? { ...s, position } : s)),
+      })
+    } else if (held) {
+      const across = this.handles[1 - Math.min(1, held.index)]
+      const target = e.shift && held.index < 2 ? held45(across, to) : to
+      this.write({ transform: gradientTransform(movedHandles(this.handles, held.index, target), w, h) })
+    }
+  }
+
+  key(e: KeyInput): boolean {
+    if (e.phase === 'up') return false
+    if (e.key === 'Escape' || e.key === 'Enter') {
+      if (this.step) this.blur()
+      else this.it.setMode(null)
+      return true
+    }
+    if (e.key !== 'Delete' && e.key !== 'Backspace') return false
+    const stops = this.paint?.stops ?? []
+    if (stops.length > 2 && !this.step) {
+      this.step = OpenStep.begin(this.it, 'Gradient')
+      this.write({ stops: stops.filter((_, i) => i !== this.stop) })
+      this.step?.commit()
+      this.step = null
+      this.setStop(this.stop - 1)
+    }
+    return true
+  }
+
+  cursor() {
+    return { kind: 'default' }
+  }
+
+  draw(pen: ChromePen): void {
+    const [a, b, side] = this.handles.map((p) => this.toScreen(p))
+    pen.line(a.x, a.y, b.x, b.y, 'handleFill', 3)
+    pen.line(a.x, a.y, b.x, b.y, 'selection', 1)
+    if (this.paint?.type !== 'GRADIENT_LINEAR') {
+      pen.line((a.x + b.x) / 2, (a.y + b.y) / 2, side.x, side.y, 'selection', 1)
+      pen.dot(side.x, side.y, 4, 'handleFill', 'handleStroke')
+    }
+    const paint = new pen.kit.Paint()
+    paint.setAntiAlias(true)
+    this.paint?.stops?.forEach((s, i) => {
+      const p = this.toScreen(this.stopAt(s.position))
+      pen.dot(p.x, p.y, i === this.stop ? 7 : 6, 'handleFill', 'handleStroke')
+      paint.setColorComponents(s.color.r, s.color.g, s.color.b, 1)
+      pen.canvas.drawCircle(p.x, p.y, 4, paint)
+    })
+    paint.delete()
+  }
+
+  outside(): void {
+    if (!this.step && !GradientEdit.takes(this.layer, this.field, this.index)) this.it.setMode(null)
+  }
+
+  blur(): void {
+    this.step?.cancel()
+    this.step = null
+  }
+
+  end(): void {
+    if (this.ended) return
+    this.blur()
+    this.ended = true
+    this.it.raise({ type: 'PAINT_EDIT', active: false })
+    this.it.redraw()
+  }
+}

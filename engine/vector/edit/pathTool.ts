@@ -1,0 +1,185 @@
+import type { PathData } from '../../../src/shared/look/path.ts'
+import { type Curve, contourPath, contoursOf, curveAt, curveLength, directionAt } from '../../geom/contour.ts'
+import { fitCurves } from '../../geom/fit.ts'
+import { combined, lineArea, united } from '../../geom/ops.ts'
+import type { Point } from '../../geom/smooth.ts'
+import type { Hooks } from '../../hooks.ts'
+import type { ChromePen, InputMode, Instance, KeyInput, Node, PointerInput } from '../../kernel.ts'
+import { kit } from '../../look/kit.ts'
+import { outline } from '../../look/outline.ts'
+import { SHAPE_ONLY } from '../flatten.ts'
+import { fittedFields, networkOfPath } from '../network.ts'
+import { targetsOf } from '../targets.ts'
+import { OpenStep } from './gesture.ts'
+
+type Join = 'MITER' | 'ROUND'
+
+/**
+ * Fewer curves within (longer side) × 10^(−threshold − 2) of the old ones; corners over 30° stay. −2 leaves the
+ * corners alone, 3 keeps everything.
+ */
+export function simplifiedPath(path: PathData, side: number, threshold: number): PathData {
+  if (threshold >= 3) return path
+  const error = side * 10 ** (-threshold - 2)
+  const contours = contoursOf(path).map((contour) => {
+    const { curves, closed } = contour
+    if (curves.length < 2) return contour
+    const breaks = curves.flatMap((c, i) => {
+      const before = curves[(i + curves.length - 1) % curves.length]
+      if (i === 0 && !closed) return [0]
+      const [ax, ay] = directionAt(before, 1)
+      const [bx, by] = directionAt(c, 0)
+      return Math.acos(Math.min(1, Math.max(-1, ax * bx + ay * by))) > Math.PI / 6 ? [i] : []
+    })
+    if (breaks.length === 0) breaks.push(0)
+    const out: Curve[] = []
+    breaks.forEach((from, k) => {
+      const to = k + 1 < breaks.length ? breaks[k + 1] : closed ? breaks[0] + curves.length : curves.length
+      const run = Array.from({ length: to - from }, (_, i) => curves[(from + i) % curves.length])
+      const points: Point[] = [[run[0].x0, run[0].y0]]
+      for (const c of run) {
+        const steps = c.straight
+          ? 1
+          : Math.min(24, Math.max(4, Math.ceil(curveLength(c) / Math.max(error, side / 200))))
+        for (let i = 1; i <= steps; i++) points.push(curveAt(c, i / steps))
+      }
+      const fitted = fitCurves(points, error, Math.PI)
+      out.push(...(fitted.length < run.length && fitted.length > 0 ? fitted : run))
+    })
+    return { curves: out, closed, x: out[0].x0, y: out[0].y0 }
+  })
+  return contourPath(contours, path.evenOdd)
+}
+
+/** The area grown or shrunk by a distance; an open path gives its band. */
+export function offsetPath(path: PathData, distance: number, join: Join): PathData {
+  if (Math.abs(distance) < 1e-3) return path
+  const closed = contoursOf(path).every((c) => c.closed)
+  const band = lineArea(kit(), path, { width: Math.abs(distance) * 2, join, cap: 'ROUND' }, 10)
+  if (!closed) return united(kit(), [band]) ?? band
+  const result = distance > 0 ? united(kit(), [path, band]) : combined(kit(), path, band, 'SUBTRACT')
+  return result ?? path
+}
+
+/** Simplify and offset with a live preview: one open step until it is applied or taken back. */
+export class PathTool implements InputMode {
+  readonly busy = true
+  private readonly sources: {
+    node: Node
+    path: PathData
+    filled: boolean
+    transform: Node['laid']['transform']
+  }[]
+  private step: OpenStep | null
+  private threshold = 0
+  private offset = 0
+  private join: Join = 'MITER'
+  /** Shorter and longer side of each layer */
+  private readonly sides: number[][]
+
+  constructor(
+    private readonly it: Instance,
+    nodes: readonly Node[],
+    private readonly kind: 'SIMPLIFY' | 'OFFSET',
+  ) {
+    this.sources = nodes.map((node) => {
+      const shape = outline(node)
+      const filled = shape.fill.verbs.length > 0
+      return { node, path: filled ? shape.fill : shape.line, filled, transform: node.laid.transform }
+    })
+    this.sides = nodes.map((n) => n.laid.size).map(({ x, y }) => [Math.min(x, y), Math.max(x, y)])
+    this.step = OpenStep.begin(it, kind === 'SIMPLIFY' ? 'Simplify' : 'Offset')
+    this.preview()
+  }
+
+  state(active = true): Record<string, unknown> {
+    return {
+      active,
+      kind: this.kind,
+      threshold: this.threshold,
+      offset: this.offset,
+      minOffset: -Math.min(...this.sides.map(([short]) => short)) / 2,
+      maxOffset: Math.max(...this.sides.map(([, long]) => long)),
+      join: this.join,
+    }
+  }
+
+  set(given: Record<string, unknown>): void {
+    const number = (v: unknown, low: number, high: number, now: number) =>
+      typeof v === 'number' && Number.isFinite(v) ? Math.min(high, Math.max(low, v)) : now
+    const { minOffset, maxOffset } = this.state() as { minOffset: number; maxOffset: number }
+    this.threshold = number(given.threshold, -2, 3, this.threshold)
+    this.offset = number(given.offset, minOffset, maxOffset, this.offset)
+    if (given.join === 'MITER' || given.join === 'ROUND') this.join = given.join
+    this.preview()
+  }
+
+  private preview(): void {
+    if (!this.step) return
+    this.sources.forEach(({ node, path, filled, transform }, i) => {
+      const next =
+        this.kind === 'SIMPLIFY'
+          ? simplifiedPath(path, this.sides[i][1], this.threshold)
+          : offsetPath(path, this.offset, this.join)
+      // Shrunk away: the last shape stays, so that there is something to go back from.
+      if (next.verbs.length === 0) return
+      const area = filled || (this.kind === 'OFFSET' && next !== path)
+      this.step?.write.set(node, {
+        ...SHAPE_ONLY,
+        type: 'VECTOR',
+        ...fittedFields(this.it.doc, networkOfPath(next, area), transform),
+      })
+    })
+    this.it.raise({ type: 'PATH_TOOL', ...this.state(), active: true })
+    this.it.redraw()
+  }
+
+  close(apply: boolean): void {
+    const { step } = this
+    this.step = null
+    if (!step) return
+    if (apply) step.commit()
+    else step.cancel()
+    this.it.raise({ type: 'PATH_TOOL', ...this.state(false), active: false })
+    if (this.it.mode === this) this.it.setMode(null)
+  }
+
+  pointer(_e: PointerInput): boolean {
+    return true
+  }
+
+  key(e: KeyInput): boolean {
+    if (e.phase === 'up' || (e.key !== 'Escape' && e.key !== 'Enter')) return false
+    this.close(e.key === 'Enter')
+    return true
+  }
+
+  draw(_pen: ChromePen): void {}
+
+  end(): void {
+    this.close(true)
+  }
+}
+
+export function installPathTool(hooks: Hooks): void {
+  const start = (kind: 'SIMPLIFY' | 'OFFSET') => ({
+    args: '{refs?}',
+    enabled: (_it: Instance, refs: readonly string[]) => refs.length > 0,
+    run(it: Instance, _args: Record<string, unknown>, refs: readonly string[]) {
+      const nodes = targetsOf(it, refs).filter(
+        (n) => n.children.length === 0 && outline(n).line.verbs.length > 0,
+      )
+      if (nodes.length === 0) it.refuse({ code: 'needs-path' })
+      it.setMode(new PathTool(it, nodes, kind))
+    },
+  })
+  Object.assign(hooks.commands, { VECTOR_SIMPLIFY: start('SIMPLIFY'), VECTOR_OFFSET: start('OFFSET') })
+  Object.assign(hooks.calls, {
+    pathTool(it, { op, ...values }) {
+      const tool = it.mode instanceof PathTool ? it.mode : null
+      if (op === 'set') tool?.set(values)
+      if (op === 'apply' || op === 'cancel') tool?.close(op === 'apply')
+      return tool && it.mode === tool ? tool.state() : { active: false }
+    },
+  } satisfies Hooks['calls'])
+}

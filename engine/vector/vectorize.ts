@@ -1,0 +1,97 @@
+import { VECTORIZE_DEFAULTS } from '../../src/shared/look/constants.ts'
+import { transformPath } from '../../src/shared/look/path.ts'
+import { E_NOT_FOUND, type EnginePixels } from '../engine.ts'
+import type { Hooks } from '../hooks.ts'
+import type { Instance, Node } from '../kernel.ts'
+import { OpenStep } from './edit/gesture.ts'
+import { fittedFields, networkOfPath } from './network.ts'
+import { placeOf } from './targets.ts'
+import { type TraceOptions, tracePixels } from './trace.ts'
+
+interface Session {
+  step: OpenStep
+  frame: Node
+  image: EnginePixels
+}
+const sessions = new WeakMap<Instance, Session>()
+
+function optionsOf(given: Record<string, unknown>): TraceOptions {
+  const number = (v: unknown, low: number, high: number, otherwise: number) =>
+    typeof v === 'number' && Number.isFinite(v) ? Math.min(high, Math.max(low, v)) : otherwise
+  const { mode, colors, grays, threshold } = VECTORIZE_DEFAULTS
+  return {
+    mode: given.mode === 'GRAYSCALE' || given.mode === 'BLACK_WHITE' ? given.mode : mode,
+    colors: number(given.colors, 2, 32, colors),
+    grays: number(given.grays, 2, 32, grays),
+    threshold: number(given.threshold, 0, 1, threshold),
+  }
+}
+
+function draw(it: Instance, { step, frame, image }: Session, given: Record<string, unknown>) {
+  const { layers, exceeded } = tracePixels(image, optionsOf(given))
+  const { x: w, y: h } = frame.laid.size
+  const place = { m00: w / image.width, m01: 0, m02: 0, m10: 0, m11: h / image.height, m12: 0 }
+  for (const old of [...frame.nodes]) step.write.remove(old)
+  for (const { color, path } of layers) {
+    const [r, g, b] = color.map((v) => v / 255)
+    step.write.create(frame, {
+      type: 'VECTOR',
+      name: 'Vector',
+      ...fittedFields(it.doc, networkOfPath(transformPath(path, place)), {
+        m00: 1,
+        m01: 0,
+        m02: 0,
+        m10: 0,
+        m11: 1,
+        m12: 0,
+      }),
+      fillPaints: [{ type: 'SOLID', color: { r, g, b, a: 1 } }],
+    })
+  }
+  it.redraw()
+  return { layers: layers.length, exceeded }
+}
+
+export function installVectorize(hooks: Hooks): void {
+  Object.assign(hooks.calls, {
+    vectorizeBegin(it, ref, image) {
+      const node = it.doc.node(ref)
+      if (!node?.parent || !image.width || !image.height) return { status: 'error', code: E_NOT_FOUND }
+      const step = OpenStep.begin(it, 'Vectorize')
+      if (!step) return { status: 'busy' }
+      // Beside the picture in a flow the frame would push everything along.
+      const flow = (node.parent.get('stackMode') ?? 'NONE') !== 'NONE'
+      const frame = step.write.create(
+        node.parent,
+        {
+          type: 'FRAME',
+          name: node.get('name') || 'Vectorized',
+          size: node.laid.size,
+          transform: node.laid.transform,
+          fillPaints: [],
+          ...(flow ? { stackPositioning: 'ABSOLUTE' } : {}),
+        },
+        placeOf(node) + 1,
+      )
+      it.settle()
+      sessions.set(it, { step, frame, image })
+      return { status: 'ok', frame: frame.key }
+    },
+    vectorizeUpdate(it, options) {
+      const session = sessions.get(it)
+      return session ? draw(it, session, options) : null
+    },
+    vectorizeEnd(it, apply) {
+      const session = sessions.get(it)
+      sessions.delete(it)
+      if (!session) return null
+      if (!apply) {
+        session.step.cancel()
+        return null
+      }
+      it.select([session.frame.key])
+      session.step.commit()
+      return session.frame.key
+    },
+  } satisfies Hooks['calls'])
+}
