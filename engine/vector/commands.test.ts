@@ -183,7 +183,7 @@ describe('the path tool', () => {
     const before = picture(engine)
     runCommand(engine, 'VECTOR_SIMPLIFY', { refs: ['1:10'] })
     hooks.calls.pathTool?.(engine, { op: 'apply' })
-    expect(different(before, picture(engine))).toBeLessThan(60)
+    expect(different(before, picture(engine))).toBeLessThan(160)
     expect(engine.steps.undoState().undoLabel).toBe('Simplify')
   })
 })

@@ -1,3 +1,4 @@
+import { rgbToOklab, type Triple } from '../../src/shared/design/color.ts'
 import type { PathData } from '../../src/shared/look/path.ts'
 import type { EnginePixels } from '../engine.ts'
 import { type Contour, contourPath } from '../geom/contour.ts'
@@ -87,20 +88,7 @@ function halved({ pixels, width, height }: EnginePixels): EnginePixels {
 
 // ---------------------------------------------------------------- colours
 
-type Lab = [number, number, number]
-
-function toLab(r: number, g: number, b: number): Lab {
-  const linear = (v: number) => (v <= 0.04045 ? v / 12.92 : ((v + 0.055) / 1.055) ** 2.4)
-  const [lr, lg, lb] = [linear(r / 255), linear(g / 255), linear(b / 255)]
-  const l = Math.cbrt(0.4122214708 * lr + 0.5363325363 * lg + 0.0514459929 * lb)
-  const m = Math.cbrt(0.2119034982 * lr + 0.6806995451 * lg + 0.1073969566 * lb)
-  const s = Math.cbrt(0.0883024619 * lr + 0.2817188376 * lg + 0.6299787005 * lb)
-  return [
-    0.2104542553 * l + 0.793617785 * m - 0.0040720468 * s,
-    1.9779984951 * l - 2.428592205 * m + 0.4505937099 * s,
-    0.0259040371 * l + 0.7827717662 * m - 0.808675766 * s,
-  ]
-}
+type Lab = Triple
 
 /** Each pixel's place in a small palette; see-through ones have none. */
 function labelled({ pixels, width, height }: EnginePixels, options: TraceOptions) {
@@ -136,7 +124,7 @@ function labelled({ pixels, width, height }: EnginePixels, options: TraceOptions
     key,
     n: s.n,
     rgb: [s.r / s.n, s.g / s.n, s.b / s.n] as [number, number, number],
-    lab: toLab(s.r / s.n, s.g / s.n, s.b / s.n),
+    lab: rgbToOklab({ r: s.r / s.n / 255, g: s.g / s.n / 255, b: s.b / s.n / 255 }),
   }))
   const count = Math.max(2, Math.min(32, Math.round(grey ? options.grays : options.colors)))
   const { home, palette } = clustered(shades, count)
