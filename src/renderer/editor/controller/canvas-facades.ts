@@ -1,0 +1,55 @@
+import { type Engine, OK } from '../../../../engine/index.ts'
+
+/** Tells the engine which part of the canvas panels cover, so that it centres things in the rest. */
+export function attachViewInsets(engine: Engine, canvas: HTMLElement, view: HTMLElement): () => void {
+  let sent = ''
+  const send = () => {
+    if (engine.destroyed) return
+    const [whole, seen] = [canvas.getBoundingClientRect(), view.getBoundingClientRect()]
+    const insets = [
+      seen.left - whole.left,
+      seen.top - whole.top,
+      whole.right - seen.right,
+      whole.bottom - seen.bottom,
+    ].map((inset) => Math.max(0, Math.round(inset))) as [number, number, number, number]
+    const key = insets.join(' ')
+    if (key === sent) return
+    sent = key
+    engine.setViewportInsets(...insets)
+  }
+  send()
+  const observer = new ResizeObserver(send)
+  observer.observe(view)
+  observer.observe(canvas)
+  return () => observer.disconnect()
+}
+
+/** Handles on the canvas for a gradient; null when the engine can't show them. */
+export function startGradientEdit(
+  engine: Engine,
+  ref: string,
+  field: 'fillPaints' | 'strokePaints',
+  index: number,
+): { setStop(stop: number): void; end(): void } | null {
+  if (engine.startPaintEdit(ref, { paints: field, index }) !== OK) return null
+  return {
+    setStop: (stop) => engine.setPaintEditStop(stop),
+    end: () => engine.endPaintEdit(),
+  }
+}
+
+/** Whether two values of the engine say the same: keys without a value count as absent. */
+export function sameData(a: unknown, b: unknown): boolean {
+  if (Object.is(a, b)) return true
+  if (typeof a === 'number' && typeof b === 'number') return Math.abs(a - b) < 1e-6
+  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false
+  if (Array.isArray(a) !== Array.isArray(b)) return false
+  if (Array.isArray(a))
+    return a.length === (b as unknown[]).length && a.every((item, i) => sameData(item, (b as unknown[])[i]))
+  const held = (value: object) => Object.entries(value).filter(([, part]) => part != null)
+  const entries = held(a)
+  return (
+    entries.length === held(b).length &&
+    entries.every(([key, part]) => sameData(part, (b as Record<string, unknown>)[key]))
+  )
+}

@@ -1,0 +1,81 @@
+import type { EditorController } from './controller.ts'
+import type { EditorMode, EditorUiState } from './ui-state.ts'
+
+/** The modes a kind of file offers, in the order of the mode switch. */
+export const DESIGN_FILE_MODES: readonly EditorMode[] = ['design', 'draw', 'motion', 'dev', 'social']
+export const SOCIAL_FILE_MODES: readonly EditorMode[] = ['social', 'design']
+
+const MOTION_START: NonNullable<EditorUiState['motion']> = { timeUs: 0, autoKeyframe: false, playing: false }
+
+export const modeOf = (ed: Pick<EditorController, 'ui'>): EditorMode => ed.ui.get().mode ?? 'design'
+export const isSocialFile = (ed: Pick<EditorController, 'source'>): boolean => ed.source.editorType === 'buzz'
+
+/**
+ * What other parts of the editor add to the engine's state of a mode. Each says what it knows; the later one
+ * registered wins.
+ */
+export interface ModeAnswers {
+  annotationsShown?: (ed: EditorController) => boolean
+  motionLayerOn?: (ed: EditorController) => boolean
+  /** The file is shared with this user for viewing. */
+  viewOnly?: (ed: EditorController) => boolean
+  closeFocus?: (ed: EditorController) => void
+}
+const answers: ModeAnswers = {}
+export function answerForModes(given: ModeAnswers): void {
+  Object.assign(answers, given)
+}
+
+/** The one way to change the mode. */
+export function setMode(ed: EditorController, mode: EditorMode): void {
+  if (mode === modeOf(ed) || (isSocialFile(ed) && !SOCIAL_FILE_MODES.includes(mode))) return
+  const { focus, motion = MOTION_START, railTab } = ed.ui.get()
+  if (focus && mode !== 'dev') answers.closeFocus?.(ed)
+  ed.ui.set({
+    mode,
+    motion: mode === 'motion' ? motion : { ...motion, playing: false },
+    railTab: railTabIn(mode, railTab, isSocialFile(ed)),
+    socialTimeline: false,
+    statusMenu: null,
+    annotationEditor: null,
+    measurementEditor: null,
+  })
+  syncEngine(ed)
+  ed.focusCanvas()
+}
+
+function railTabIn(mode: EditorMode, tab: string, socialFile: boolean): string {
+  if (mode === 'social') return socialFile && tab && tab !== 'file' ? tab : 'agents'
+  return tab === 'templates' ? 'file' : tab
+}
+
+/** Brings the engine in line with the mode and with the settings it mirrors. */
+export function syncEngine(ed: EditorController): void {
+  const { engine } = ed
+  if (engine.destroyed) return
+  const { mode, annotationCategory, motion = MOTION_START } = ed.ui.get()
+  const dev = mode === 'dev'
+  engine.setViewerMode(dev || Boolean(answers.viewOnly?.(ed)), { devEdits: true, inspect: true })
+  engine.setAnnotationView(answers.annotationsShown?.(ed) ?? dev, dev)
+  engine.setAnnotationFilter(annotationCategory ?? null)
+  const on = answers.motionLayerOn?.(ed) ?? mode === 'motion'
+  engine.setMotion({ on, root: null, timeUs: motion.timeUs, autoKeyframe: motion.autoKeyframe })
+  ed.store.refreshNodes()
+  watchMotionLayer(ed, on)
+}
+
+const watches = new WeakMap<EditorController, () => void>()
+
+/** While the motion layer is on, layers show other values with every change of it. */
+function watchMotionLayer(ed: EditorController, on: boolean) {
+  const watching = watches.get(ed)
+  if (on === Boolean(watching)) return
+  if (watching) {
+    watching()
+    watches.delete(ed)
+    return
+  }
+  const refresh = () => ed.store.refreshNodes()
+  const offs = [ed.engine.on('DOCUMENT_CHANGED', refresh), ed.engine.on('MOTION_CHANGED', refresh)]
+  watches.set(ed, () => offs.forEach((off) => void off()))
+}

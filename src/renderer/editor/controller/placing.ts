@@ -1,0 +1,115 @@
+import type { NodeRecord } from '../../../../engine/index.ts'
+import { type EngineMessage, type EngineNodeChange, keysBetween } from '../../../shared/schema/index.ts'
+import type { ImportedImage } from '../images/import.ts'
+import { hashBytes, progressivePaintFields } from '../images/thumb-hash.ts'
+import type { EditorController } from './controller.ts'
+
+export const PLACE_GAP = 20
+
+/** Temporary ids: pasting gives the layers real ones. */
+const PLACEHOLDER_SESSION = 4294967294
+const ROOT = `${PLACEHOLDER_SESSION}:0`
+const HIGHEST = 256
+
+interface Point {
+  x: number
+  y: number
+}
+
+/** The paint that shows an imported picture, animation or video. */
+export function mediaPaint(image: ImportedImage): NonNullable<EngineNodeChange['fillPaints']>[number] {
+  return {
+    type: image.video ? 'VIDEO' : 'IMAGE',
+    image: { hash: hashBytes(image.hash), ...(image.name ? { name: image.name } : {}) },
+    imageScaleMode: 'FILL',
+    opacity: 1,
+    visible: true,
+    blendMode: 'NORMAL',
+    transform: { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 },
+    originalImageWidth: image.width,
+    originalImageHeight: image.height,
+    ...progressivePaintFields(image),
+    ...(image.animated ? { animatedImage: { hash: hashBytes(image.animated) }, animationFrame: 0 } : {}),
+    ...(image.video ? { video: { hash: hashBytes(image.video) } } : {}),
+  } as NonNullable<EngineNodeChange['fillPaints']>[number]
+}
+
+/** A message that places pictures side by side from `origin`, in page units. */
+export function imageRectangles(
+  images: readonly ImportedImage[],
+  origin: Point,
+  size?: Point,
+): EngineMessage {
+  const positions = keysBetween('', null, images.length)
+  let { x } = origin
+  const nodeChanges = images.map((image, i): EngineNodeChange => {
+    const [width, height] = i === 0 && size ? [size.x, size.y] : [image.width, image.height]
+    const at = { m00: 1, m01: 0, m02: Math.round(x), m10: 0, m11: 1, m12: Math.round(origin.y) }
+    x += width + PLACE_GAP
+    return {
+      guid: `${PLACEHOLDER_SESSION}:${i + 1}`,
+      phase: 'CREATED',
+      type: 'ROUNDED_RECTANGLE',
+      name: image.name,
+      parentIndex: { guid: ROOT, position: positions[i] as string },
+      size: { x: width, y: height },
+      transform: at,
+      fillPaints: [mediaPaint(image)],
+      ...(image.video ? { videoPlayback: { autoplay: true, mediaLoop: true, muted: false } } : {}),
+      strokeWeight: 1,
+      strokeAlign: 'INSIDE',
+    }
+  })
+  const region = {
+    parent: ROOT,
+    nodes: nodeChanges.map((node) => node.guid as string),
+    enclosingFrameOffset: { x: 0, y: 0 },
+  }
+  return {
+    type: 'NODE_CHANGES',
+    sessionID: 0,
+    nodeChanges,
+    clipboardSelectionRegions: [region],
+  } as EngineMessage
+}
+
+/** Places imported pictures at a point of the canvas, into the frame there, or in the middle of the view. */
+export function placeImages(
+  ed: EditorController,
+  images: readonly ImportedImage[],
+  at?: Point,
+  size?: Point,
+): number {
+  if (images.length === 0) return 0
+  if (at) {
+    const frame = frameAt(ed, at.x, at.y)
+    ed.engine.setSelection(frame ? [frame] : [])
+    return ed.engine.paste(imageRectangles(images, toPage(ed, at.x, at.y), size), { inPlace: true })
+  }
+  const sizes = images.map((image, i) => (i === 0 && size) || { x: image.width, y: image.height })
+  const width = sizes.reduce((sum, each) => sum + each.x, (images.length - 1) * PLACE_GAP)
+  const height = Math.max(...sizes.map((each) => each.y))
+  const centre = ed.engine.viewCenter()
+  const origin = { x: centre.x - width / 2, y: centre.y - height / 2 }
+  return ed.engine.paste(imageRectangles(images, origin, size))
+}
+
+/** A point of the canvas, in CSS pixels, as a point of the page. */
+export function toPage(ed: EditorController, x: number, y: number): Point {
+  const camera = ed.engine.getCamera()
+  return { x: (x - camera.x) / camera.zoom, y: (y - camera.y) / camera.zoom }
+}
+
+const FRAME_LIKE = new Set(['FRAME', 'SECTION', 'SYMBOL', 'INSTANCE'])
+
+/** The frame that holds what lies under a point of the canvas. */
+export function frameAt(ed: EditorController, x: number, y: number): string | null {
+  for (const ref of ed.engine.hitTest(x, y)) {
+    let node: NodeRecord | null = ed.store.readNode(ref)
+    for (let steps = 0; node && node.type !== 'CANVAS' && steps < HIGHEST; steps++) {
+      if (FRAME_LIKE.has(node.type) && node.resizeToFit !== true) return node.guid
+      node = node.parentIndex?.guid ? ed.store.readNode(node.parentIndex.guid) : null
+    }
+  }
+  return null
+}

@@ -1,0 +1,155 @@
+import type { EnginePixels, NodeRecord, PageRow } from '../../../../engine/index.ts'
+import { guidKey, THUMBNAIL_FRAME_GUID } from '../../../shared/schema/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { whenIdle } from './idle.ts'
+
+const SIZE = { width: 640, height: 480 }
+/** A page's layers keep this much room inside the thumbnail. */
+const CONTENT = { width: 576, height: 432 }
+const LONGEST_RENDER = 2048
+const QUIET_MS = 3000
+/** Opening a file isn't disturbed by its thumbnail. */
+const AFTER_OPEN_MS = 8000
+const UPLOAD_MS = 60
+const IDLE_MS = 2000
+
+const FRAMES = new Set(['FRAME', 'SYMBOL', 'INSTANCE'])
+const UNTOUCHED_COVER = guidKey(THUMBNAIL_FRAME_GUID)
+
+/** The frame that stands for the file: the chosen one, else the first of the first page. */
+export function thumbnailFrame(ed: EditorController): string | null {
+  const { engine } = ed
+  const first = ed.store.pages[0]
+  if (engine.destroyed || !first) return null
+  const children = engine.readNode(first.guid, { childIds: true })?.childIds ?? []
+  const chosen = thumbnailNode(ed)
+  // the empty cover of a new file says less than what was drawn since
+  const cover = chosen === UNTOUCHED_COVER && !engine.readNode(chosen, { childIds: true })?.childIds?.length
+  if (chosen && !(cover && children.length > 0)) return chosen
+  const frames = engine.readNodes(children, { fields: ['visible', 'resizeToFit'] })
+  return (
+    frames.find((node) => node.visible !== false && FRAMES.has(node.type) && node.resizeToFit !== true)
+      ?.guid ?? null
+  )
+}
+
+/** The frame somebody chose to stand for the file. */
+export function thumbnailNode(ed: EditorController): string | null {
+  const document = ed.engine.readNode('0:0', { fields: ['thumbnailInfo'] })
+  const id = document?.thumbnailInfo?.nodeID
+  return id && ed.engine.readNode(id, { fields: ['name'] }) ? id : null
+}
+
+export function pageOf(ed: EditorController, ref: string): PageRow | undefined {
+  const { pages } = ed.store
+  let node: NodeRecord | null = ed.store.readNode(ref)
+  for (let steps = 0; node && steps < 256; steps++) {
+    const { guid } = node
+    const page = pages.find((each) => each.guid === guid)
+    if (page) return page
+    node = node.parentIndex?.guid ? ed.store.readNode(node.parentIndex.guid) : null
+  }
+  return undefined
+}
+
+/** A page's ground as a canvas fill. */
+export function pageColor(page: PageRow | undefined): string {
+  const { r, g, b } = page?.backgroundColor ?? { r: 0.96, g: 0.96, b: 0.96 }
+  const alpha = page?.backgroundEnabled === false ? 0 : (page?.backgroundOpacity ?? 1)
+  return `rgb(${[r, g, b].map((v) => Math.round(v * 255)).join(' ')} / ${alpha})`
+}
+
+function render(ed: EditorController, frame: string | null): EnginePixels | null {
+  const { engine, store } = ed
+  if (frame) {
+    const size = engine.readNode(frame, { fields: ['size'] })?.size
+    const [width, height] = [Math.max(1, size?.x ?? 1), Math.max(1, size?.y ?? 1)]
+    const scale = Math.max(SIZE.width / width, SIZE.height / height)
+    const maxSize = Math.min(LONGEST_RENDER, Math.ceil(Math.max(width, height) * scale))
+    return engine.renderNodeThumbnailPixels({ node: frame, maxSize })
+  }
+  const page = store.pages[0]?.guid
+  const wide = engine.renderThumbnailPixels({ page, maxSize: CONTENT.width })
+  if (!wide || wide.height <= CONTENT.height) return wide
+  const maxSize = Math.floor((CONTENT.width * CONTENT.height) / wide.height)
+  return engine.renderThumbnailPixels({ page, maxSize })
+}
+
+export async function captureThumbnail(
+  ed: EditorController,
+): Promise<{ png: Uint8Array; width: number; height: number } | null> {
+  const { engine, images, store } = ed
+  if (engine.destroyed || store.pages.length === 0) return null
+  const frame = thumbnailFrame(ed)
+  const page = (frame && pageOf(ed, frame)) || store.pages[0]
+  const asked = images.requests
+  let picture = render(ed, frame)
+  if (images.requests !== asked || images.loadingCount > 0) {
+    await images.settled()
+    await new Promise((resolve) => setTimeout(resolve, UPLOAD_MS))
+    if (!engine.destroyed) picture = render(ed, frame) ?? picture
+  }
+  if (!picture) return null
+
+  const canvas = new OffscreenCanvas(SIZE.width, SIZE.height)
+  const context = canvas.getContext('2d')
+  if (!context) return null
+  context.fillStyle = '#fff'
+  context.fillRect(0, 0, SIZE.width, SIZE.height)
+  context.fillStyle = pageColor(page)
+  context.fillRect(0, 0, SIZE.width, SIZE.height)
+  const { width, height, pixels } = picture
+  const bitmap = await createImageBitmap(new ImageData(pixels, width, height))
+  const scale = frame ? Math.max(SIZE.width / width, SIZE.height / height) : 1
+  const [w, h] = [width * scale, height * scale]
+  context.imageSmoothingQuality = 'high'
+  context.drawImage(bitmap, Math.round((SIZE.width - w) / 2), Math.round((SIZE.height - h) / 2), w, h)
+  bitmap.close()
+  const blob = await canvas.convertToBlob({ type: 'image/png' })
+  return { png: new Uint8Array(await blob.arrayBuffer()), ...SIZE }
+}
+
+/** Writes the file's thumbnail after changes, in quiet moments and before the file closes. */
+export function trackThumbnail(ed: EditorController): () => void {
+  const { source, engine } = ed
+  if (!source.saveThumbnail) return () => {}
+  const openedAt = performance.now()
+  let stale = source.hasThumbnail === false
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let cancelIdle = () => {}
+  let writing: Promise<void> = Promise.resolve()
+
+  const write = () => {
+    if (!stale || engine.destroyed) return writing
+    stale = false
+    writing = captureThumbnail(ed)
+      .then((thumbnail) => thumbnail && source.saveThumbnail?.(thumbnail.png, thumbnail))
+      .then(
+        () => {},
+        () => {},
+      )
+    return writing
+  }
+  const schedule = () => {
+    clearTimeout(timer)
+    cancelIdle()
+    const wait = Math.max(QUIET_MS, openedAt + AFTER_OPEN_MS - performance.now())
+    timer = setTimeout(() => {
+      cancelIdle = whenIdle(() => void write(), IDLE_MS)
+    }, wait)
+  }
+  if (stale) schedule()
+  const off = engine.on('DOCUMENT_CHANGED', ({ kind }) => {
+    if (kind === 'SYSTEM') return
+    stale = true
+    schedule()
+  })
+  ed.beforeFlush.add(write)
+  return () => {
+    off()
+    ed.beforeFlush.delete(write)
+    clearTimeout(timer)
+    cancelIdle()
+    void write()
+  }
+}

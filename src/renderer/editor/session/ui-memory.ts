@@ -1,0 +1,129 @@
+import type { Camera } from '../../../../engine/index.ts'
+import type { PageUi } from '../../../shared/store/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+
+const WIDTHS_MS = 400
+
+interface KeptPage extends PageUi {
+  viewport?: Camera
+  selection?: string[]
+}
+
+/** Brings back page, selection, camera and panel widths; whether there was a camera. */
+export function restoreUiState(ed: EditorController): boolean {
+  const { engine, store } = ed
+  const kept = ed.source.uiState
+  if (!kept) return false
+  const { currentPageId, leftPanelWidth = 0, rightPanelWidth = 0, rulers } = kept
+  if (currentPageId && store.pages.some((page) => page.guid === currentPageId))
+    engine.setCurrentPage(currentPageId)
+  ed.ui.set({
+    ...(leftPanelWidth > 0 ? { leftWidth: leftPanelWidth } : {}),
+    ...(rightPanelWidth > 0 ? { rightWidth: rightPanelWidth } : {}),
+    ...(typeof rulers === 'boolean' ? { rulers } : {}),
+  })
+  const page = kept.pages?.[engine.getSelection().pageId] as KeptPage | undefined
+  if (page?.selection?.length)
+    engine.setSelection(page.selection.filter((id) => engine.readNode(id, { fields: ['name'] })))
+  if (!page?.viewport || !(page.viewport.zoom > 0)) return false
+  engine.setCamera(page.viewport)
+  return true
+}
+
+/** Keeps page, selection, camera and panel widths with the file. */
+export function trackUiState(ed: EditorController): () => void {
+  const { engine, source, store } = ed
+  if (!source.setUiState) return () => {}
+  const pages = { ...source.uiState?.pages }
+  let frame = 0
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  const write = () => {
+    frame = 0
+    if (engine.destroyed) return
+    const { leftWidth, rightWidth } = ed.ui.get()
+    pages[store.page] = { viewport: store.camera, selection: store.selection.refs }
+    source.setUiState?.({
+      currentPageId: store.page,
+      pages: { ...pages },
+      leftPanelWidth: leftWidth,
+      rightPanelWidth: rightWidth,
+    })
+  }
+  const schedule = () => {
+    frame ||= requestAnimationFrame(write)
+  }
+  let shown = ed.ui.get()
+  const offs = [
+    store.subscribe('camera', schedule),
+    store.subscribe('selection', schedule),
+    store.subscribe('page', schedule),
+    ed.ui.subscribe(() => {
+      const before = shown
+      shown = ed.ui.get()
+      if (shown.rulers !== before.rulers) source.setUiState?.({ rulers: shown.rulers })
+      if (shown.leftWidth === before.leftWidth && shown.rightWidth === before.rightWidth) return
+      clearTimeout(timer)
+      timer = setTimeout(schedule, WIDTHS_MS)
+    }),
+  ]
+  return () => {
+    for (const off of offs) off()
+    clearTimeout(timer)
+    cancelAnimationFrame(frame)
+    // a hidden page draws no frames: what they would have written is written now
+    if (frame) write()
+  }
+}
+
+/** Undo works across a reopen. */
+export function trackUndoHistory(ed: EditorController): () => void {
+  const { engine, source } = ed
+  const kept = source.undoHistory
+  if (kept?.length && !engine.importUndoHistory(kept)) {
+    console.warn("undo history: the last session's couldn't be read")
+  }
+  return () => {
+    if (!source.keepUndoHistory || engine.destroyed) return
+    try {
+      const bytes = engine.exportUndoHistory()
+      source.keepUndoHistory(bytes.length > 0 ? bytes : null)
+    } catch (error) {
+      console.warn("undo history: couldn't keep it", error)
+    }
+  }
+}
+
+const same = (a: Camera, b: Camera) => a.x === b.x && a.y === b.y && a.zoom === b.zoom
+
+/** Each page is shown again where it was left; a new one shows all of itself. */
+export function attachPageCameras(ed: EditorController): () => void {
+  const { engine, store } = ed
+  const cameras = new Map<string, Camera>()
+  for (const [page, kept] of Object.entries(ed.source.uiState?.pages ?? {})) {
+    const { viewport } = kept as KeptPage
+    if (viewport && viewport.zoom > 0) cameras.set(page, viewport)
+  }
+  let page = store.page
+  let last = { ...engine.getCamera() }
+  cameras.set(page, last)
+  const offs = [
+    store.subscribe('camera', () => {
+      if (engine.destroyed) return
+      last = { ...store.camera }
+      cameras.set(page, last)
+    }),
+    store.subscribe('page', () => {
+      if (engine.destroyed || store.page === page) return
+      page = store.page
+      // a jump to a layer placed the view for the new page already
+      if (!same(engine.getCamera(), last)) return
+      const known = cameras.get(page)
+      if (known) engine.setCamera(known)
+      else engine.command('ZOOM_TO_FIT')
+      last = { ...engine.getCamera() }
+      cameras.set(page, last)
+    }),
+  ]
+  return () => offs.forEach((off) => void off())
+}
