@@ -166,17 +166,18 @@ export class Layer {
     this.browser = null
     this.targets = null
     const last = [...this.windows.values()]
+    // the last window's end is the browser's too
+    if (!this.ending && last.some((window) => !window.closing)) this.onBrowserGone()
     for (const window of last) window.ended()
-    if (!this.ending && last.length > 0) this.onBrowserGone()
   }
 
-  async openWindow(options: WindowOptions): Promise<BrowserWindow> {
+  openWindow(options: WindowOptions): BrowserWindow {
     const id = String(++this.#windowNumbers)
     const window = new BrowserWindow(this, id, options)
     this.windows.set(id, window)
     this.front ??= window
     if (!this.browser) this.#startBrowser(id)
-    else if (id !== '1') await this.#openAnother(window, options)
+    else if (id !== '1') this.#openAnother(window, options).catch(() => window.ended())
     return window
   }
 

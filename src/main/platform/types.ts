@@ -22,7 +22,7 @@ export interface Platform {
   readonly menus: Menus
   readonly system: System
   readonly debug: Debug
-  openWindow(options: WindowOptions): Promise<AppWindow>
+  openWindow(options: WindowOptions): AppWindow
   /** The view loads in the next turn, so enter it in the registry at once. It is hidden until placed. */
   makeView(options: ViewOptions): View
   views(): readonly View[]
@@ -108,7 +108,6 @@ export interface ViewEvents {
   hung: void
   back: void
   focus: void
-  key: { key: string; code: string; mod: boolean; ctrl: boolean; shift: boolean; alt: boolean }
   openExternal: string
   console: { level: string; text: string }
   destroyed: void
@@ -126,8 +125,6 @@ export interface View extends Source<ViewEvents> {
   load(query: string): void
   reload(): void
   focus(): void
-  /** The page loads again in the other window: flush it first. */
-  moveTo(window: AppWindow): void
   push(channel: string, value: unknown): void
   edit(command: 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll' | 'delete'): void
   /** Ends the page's process; `gone` follows. */

@@ -229,14 +229,6 @@ export class BrowserView extends Events<ViewEvents> implements View {
     this.send({ t: 'focus' })
   }
 
-  moveTo(window: AppWindow) {
-    this.#window.tell({ t: 'remove', id: this.id })
-    if (this.#window.focusedView === this) this.#window.focusedView = null
-    this.#window = window as BrowserWindow
-    this.#place = { ...this.#place, shown: false }
-    this.reload()
-  }
-
   #driven(method: string, params: object = {}) {
     const target = this.#layer.targets?.frame(this.id)
     if (!target) return Promise.reject(new Error('The page is gone'))

@@ -15,6 +15,8 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   state: WindowState = { maximised: false, minimised: false, fullScreen: false, focused: false }
   content: { width: number; height: number }
   closed = false
+  /** Main has asked the browser to close it. */
+  closing = false
   /** The view that has, or last had, the keyboard. */
   focusedView: BrowserView | null = null
   /** The session through which the window is driven, once the browser shows it. */
@@ -225,6 +227,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
 
   async destroy() {
     if (this.closed) return
+    this.closing = true
     const gone = new Promise<void>((done) => this.on('closed', () => done()))
     await this.#isShown
     this.#layer.browser!.send('Target.closeTarget', { targetId: this.#target }).catch(() => this.ended())

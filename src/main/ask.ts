@@ -1,0 +1,135 @@
+/** The questions of the main process. They are answered by their English labels, whatever was shown. */
+import { t } from '../shared/i18n/index.ts'
+import type { AppWindow, BoxOptions, Platform } from './platform/types.ts'
+
+export interface AskedQuestion {
+  message: string
+  buttons: string[]
+  answer: string
+}
+
+export class Questions {
+  #platform: Platform
+  /** Answers that a test gives in advance, first come first taken. */
+  readonly scripted: string[] = []
+  readonly asked: AskedQuestion[] = []
+
+  constructor(platform: Platform) {
+    this.#platform = platform
+  }
+
+  async ask(window: AppWindow | null, options: BoxOptions): Promise<string> {
+    const { message, buttons, cancelId } = options
+    const testing = process.env.QUORIX_TEST === '1'
+    const given = testing ? this.scripted.shift() : undefined
+    if (given !== undefined) console.log(`[dialog] ${message} → ${given}`)
+    const answer = given ?? (await this.#show(window, options)) ?? buttons[cancelId] ?? buttons[0]!
+    if (testing) this.asked.push({ message, buttons, answer })
+    return answer
+  }
+
+  async #show(window: AppWindow | null, options: BoxOptions) {
+    const shown = { ...options, buttons: options.buttons.map((label) => t(label)) }
+    const chosen = await this.#platform.dialogs.box(window && !window.closed ? window : null, shown)
+    return options.buttons[chosen]
+  }
+
+  async crashed(window: AppWindow, title: string): Promise<'close' | 'reload'> {
+    const answer = await this.ask(window, {
+      type: 'error',
+      message: t('“{title}” crashed.', { title }),
+      detail: t('Your work is saved up to the moment the tab stopped. Your other tabs are fine.'),
+      buttons: ['Reload', 'Close Tab'],
+      defaultId: 0,
+      cancelId: 0,
+    })
+    return answer === 'Close Tab' ? 'close' : 'reload'
+  }
+
+  async unresponsive(window: AppWindow, title: string, signal: AbortSignal): Promise<'reload' | 'wait'> {
+    const answer = await this.ask(window, {
+      type: 'warning',
+      message: t('“{title}” isn’t responding.', { title }),
+      detail: t('You can wait for it or reload the tab. Changes from the last few seconds may not be saved.'),
+      buttons: ['Wait', 'Reload Tab'],
+      defaultId: 0,
+      cancelId: 0,
+      signal,
+    })
+    return answer === 'Reload Tab' ? 'reload' : 'wait'
+  }
+
+  async restartRequired(window: AppWindow): Promise<boolean> {
+    const answer = await this.ask(window, {
+      type: 'info',
+      message: t('Restart required'),
+      detail: t('The change takes effect when the app restarts. Your files are saved first.'),
+      buttons: ['Restart', 'Cancel'],
+      defaultId: 0,
+      cancelId: 1,
+    })
+    return answer === 'Restart'
+  }
+
+  async flushFailed(
+    window: AppWindow,
+    title: string,
+    reason: string,
+    action: 'close' | 'quit' | 'reload',
+  ): Promise<'retry' | 'go' | 'cancel'> {
+    const go = { close: 'Close Anyway', quit: 'Quit Anyway', reload: 'Reload Anyway' }[action]
+    const answer = await this.ask(window, {
+      type: 'warning',
+      message: t('Your recent changes to “{title}” couldn’t be saved.', { title }),
+      detail: reason,
+      buttons: ['Try Again', go, 'Cancel'],
+      defaultId: 0,
+      cancelId: 2,
+    })
+    return answer === 'Try Again' ? 'retry' : answer === go ? 'go' : 'cancel'
+  }
+
+  async flushTimeout(window: AppWindow, title: string, action: 'close' | 'quit'): Promise<'go' | 'wait'> {
+    const go = action === 'quit' ? 'Quit Anyway' : 'Close Tab'
+    const answer = await this.ask(window, {
+      type: 'warning',
+      message: t('“{title}” isn’t responding.', { title }),
+      detail: t('Changes from the last few seconds may not be saved.'),
+      buttons: ['Wait', go],
+      defaultId: 0,
+      cancelId: 0,
+    })
+    return answer === go ? 'go' : 'wait'
+  }
+
+  async storeGone(): Promise<'quit' | 'retry'> {
+    const answer = await this.ask(null, {
+      type: 'error',
+      message: t('Mirelo can’t save changes right now.'),
+      detail: t(
+        'The part of Mirelo that saves your files stopped several times. Changes made since then may not be saved.',
+      ),
+      buttons: ['Try Again', 'Quit'],
+      defaultId: 0,
+      cancelId: 0,
+    })
+    return answer === 'Quit' ? 'quit' : 'retry'
+  }
+
+  async uploadsInFlight(count: number): Promise<boolean> {
+    const answer = await this.ask(null, {
+      type: 'warning',
+      message: t('Files are still uploading'),
+      detail: t('{n} uploads aren’t finished. They go on when you open Mirelo again.', { n: count }),
+      buttons: ['Quit Anyway', 'Cancel'],
+      defaultId: 0,
+      cancelId: 1,
+    })
+    return answer === 'Quit Anyway'
+  }
+
+  /** Says that something about files failed. */
+  async tellFileError(window: AppWindow, message: string, detail: string) {
+    await this.ask(window, { type: 'error', message, detail, buttons: ['OK'], defaultId: 0, cancelId: 0 })
+  }
+}

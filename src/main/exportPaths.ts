@@ -1,0 +1,47 @@
+/** Names that Windows keeps for devices, whatever follows the first dot. */
+const RESERVED = /^(con|prn|aux|nul|com\d|lpt\d)$/i
+
+/** The parts of a relative path that stay inside the chosen folder on every system. */
+export function safeParts(name: string): string[] {
+  const parts = name
+    .split(/[/\\]/)
+    .map((part) =>
+      part
+        .replace(/[<>:"|?*\u0000-\u001f]/g, '-')
+        .replace(/[. ]+$/, '')
+        .trim(),
+    )
+    .filter((part) => part !== '' && part !== '.' && part !== '..')
+    .map((part) => (RESERVED.test(part.split('.')[0]!) ? `_${part}` : part))
+  return parts.length > 0 ? parts : ['Untitled']
+}
+
+export function splitExt(name: string): [base: string, extension: string] {
+  const dot = name.lastIndexOf('.')
+  return dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, '']
+}
+
+/** One free relative path for each name: logo.png, then logo1.png. Systems may ignore case. */
+export function planExportPaths(names: string[], taken: (path: string) => boolean = () => false): string[] {
+  const planned = new Set<string>()
+  /** A file can't have the name of a folder that another file needs. */
+  const folders = new Set<string>()
+  const all = names.map(safeParts)
+  for (const parts of all) {
+    for (let i = 1; i < parts.length; i++) folders.add(parts.slice(0, i).join('/').toLowerCase())
+  }
+  return all.map((parts) => {
+    const folder = parts
+      .slice(0, -1)
+      .map((part) => `${part}/`)
+      .join('')
+    const [base, extension] = splitExt(parts.at(-1)!)
+    for (let number = 0; ; number++) {
+      const path = `${folder}${base}${number || ''}${extension}`
+      const key = path.toLowerCase()
+      if (planned.has(key) || folders.has(key) || taken(path)) continue
+      planned.add(key)
+      return path
+    }
+  })
+}

@@ -1,0 +1,35 @@
+import type { AppWindow, Filter, Platform } from './platform/types.ts'
+
+/** The system's file dialogs; a test answers them in advance, since nobody sits before it. */
+export class FileDialogs {
+  #platform: Platform
+  readonly scripted: string[][] = []
+
+  constructor(platform: Platform) {
+    this.#platform = platform
+  }
+
+  #given(): string[] | undefined {
+    return process.env.QUORIX_TEST === '1' ? this.scripted.shift() : undefined
+  }
+
+  async open(
+    window: AppWindow,
+    options: { title: string; button?: string; filters: Filter[]; many?: boolean },
+  ): Promise<string[]> {
+    return this.#given() ?? this.#platform.dialogs.open(window, options)
+  }
+
+  async save(
+    window: AppWindow,
+    options: { title: string; name: string; folder?: string; filters?: Filter[] },
+  ): Promise<string | null> {
+    const given = this.#given()
+    return given ? (given[0] ?? null) : this.#platform.dialogs.save(window, options)
+  }
+
+  async folder(window: AppWindow, options: { title: string; button: string }): Promise<string | null> {
+    const given = this.#given()
+    return given ? (given[0] ?? null) : this.#platform.dialogs.folder(window, options)
+  }
+}

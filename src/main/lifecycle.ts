@@ -1,0 +1,103 @@
+/** Quitting: nothing closes before everything is saved or let go, and one "stay" calls it all off. */
+import type { Shell } from './shell.ts'
+
+const UPLOADS_ASK_TIMEOUT_MS = 2000
+/** A browser that dies this often in a minute won't come back. */
+const MOST_BROWSER_ENDS = 3
+
+export class Lifecycle {
+  #shell: Shell
+  #quitting: Promise<boolean> | null = null
+  #relaunch = false
+  #finishing = false
+  #browserEnds: number[] = []
+
+  constructor(shell: Shell) {
+    this.#shell = shell
+    shell.platform.app.on('browserGone', () => this.#browserGone())
+  }
+
+  get quitting(): boolean {
+    return this.#quitting !== null
+  }
+
+  /** False when the user stayed. */
+  quit(options: { relaunch?: boolean } = {}): Promise<boolean> {
+    if (options.relaunch) this.#relaunch = true
+    this.#quitting ??= this.#quit().finally(() => {
+      this.#quitting = null
+    })
+    return this.#quitting
+  }
+
+  async #quit(): Promise<boolean> {
+    const { windows, updater } = this.#shell
+    updater.beforeQuit()
+    // asked before any window closes: afterwards a "no" would come too late
+    const settled = (await this.#uploadsMayStop()) && (await this.#settleWindows())
+    if (!settled) {
+      // a later quit must not open the application again
+      this.#relaunch = false
+      return false
+    }
+    for (const window of windows.controllers.values()) await window.refreshBounds()
+    windows.flushSession()
+    windows.keepSession = true
+    await this.#finish()
+    return true
+  }
+
+  async #settleWindows(): Promise<boolean> {
+    for (const window of [...this.#shell.windows.controllers.values()]) {
+      if (!(await window.tabs.keeping.settleAll('quit'))) return false
+    }
+    return true
+  }
+
+  async #uploadsMayStop(): Promise<boolean> {
+    const { store, questions } = this.#shell
+    if (!store.running) return true
+    const list = (store.client.multiplayer.uploads() as Promise<unknown>).catch(() => [])
+    const late = new Promise<unknown>((done) => setTimeout(() => done([]), UPLOADS_ASK_TIMEOUT_MS).unref())
+    const uploads = await Promise.race([list, late])
+    const inFlight = (Array.isArray(uploads) ? uploads : []).filter((one) =>
+      ['waiting', 'uploading'].includes((one as { state?: string } | null)?.state ?? ''),
+    ).length
+    return inFlight === 0 || questions.uploadsInFlight(inFlight)
+  }
+
+  /** Outside macOS an application without windows has ended. */
+  lastWindowClosed() {
+    if (!this.#finishing) void this.#finish()
+  }
+
+  async #finish() {
+    this.#finishing = true
+    const { platform, store, updater, stopping } = this.#shell
+    for (const stop of stopping) stop()
+    await store.shutdown()
+    platform.app.relaunchOnExit(this.#relaunch)
+    if (await updater.exitForUpdate()) return
+    await platform.app.exit(0)
+  }
+
+  /** The windows died with the browser, nobody closed them: they come back as they were. */
+  #browserGone() {
+    if (this.#finishing) return
+    const { windows, platform } = this.#shell
+    windows.flushSession()
+    windows.keepSession = true
+    const now = Date.now()
+    this.#browserEnds = [...this.#browserEnds.filter((at) => now - at < 60_000), now]
+    if (this.#browserEnds.length > MOST_BROWSER_ENDS) {
+      console.error('Mirelo ends, because the browser that shows its windows keeps stopping.')
+      this.#finishing = true
+      return void this.#shell.store.shutdown().then(() => platform.app.exit(1))
+    }
+    console.warn('[windows] the browser stopped; the windows open again')
+    setImmediate(() => {
+      windows.keepSession = false
+      void windows.openSession()
+    })
+  }
+}

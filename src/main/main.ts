@@ -1,0 +1,110 @@
+/** The main process: windows and their tabs, menus, settings, and the store process beside it. */
+import { readFileSync } from 'node:fs'
+import { dirname, extname, isAbsolute, join, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { startFonts } from './fonts/index.ts'
+import { registerIpc } from './ipc.ts'
+import { openLink } from './links.ts'
+import { applicationData, startPlatform } from './platform/index.ts'
+import { describePolicy, execute, readPolicy } from './policy.ts'
+import { Shell } from './shell.ts'
+import { followTests } from './testing.ts'
+import { importFiles } from './transfer.ts'
+
+/** The folder's name stays what it was when people's files first went there. */
+const FOLDER = 'QuorixV2'
+
+// whoever reads our output may leave before we do
+for (const stream of [process.stdout, process.stderr]) {
+  stream.on('error', (error: NodeJS.ErrnoException) => {
+    if (error.code !== 'EPIPE') throw error
+  })
+}
+
+const resources = dirname(fileURLToPath(import.meta.url))
+const userData = process.env.QUORIX_USER_DATA || join(applicationData(), FOLDER)
+const test = process.env.QUORIX_TEST === '1'
+
+function settingOf(name: string): unknown {
+  try {
+    return JSON.parse(readFileSync(join(userData, 'settings.json'), 'utf8'))[name]
+  } catch {
+    return undefined
+  }
+}
+
+const platform = await startPlatform({
+  userData: resolve(userData),
+  resources,
+  workspace: join(resolve(userData), 'workspace'),
+  version: process.env.npm_package_version ?? '0.1.0',
+  packaged: process.env.MIRELO_PACKAGED === '1',
+  headless: process.env.MIRELO_HEADLESS === '1',
+  test,
+  hardwareAcceleration: settingOf('disableHardwareAcceleration') !== true,
+  // a second start may have another working folder
+  args: process.argv.slice(2).map(absolute),
+})
+if (!platform) process.exit(0)
+
+const shell = new Shell(platform)
+const { look, windows, store, gate, lifecycle, questions } = shell
+const readingPolicy = readPolicy(process.platform, execute)
+await look.initLocale()
+platform.system.on('theme', () => look.themeChanged())
+registerIpc(shell)
+if (test) followTests(shell)
+shell.updater.start()
+shell.stopping.push(() => shell.updater.stop())
+shell.menu.install()
+
+shell.policy = await readingPolicy
+if (Object.keys(shell.policy.sources).length > 0) console.log(describePolicy(shell.policy))
+store.start(async () => {
+  if ((await questions.storeGone()) === 'quit') await lifecycle.quit()
+  else store.retry()
+})
+windows.openSession()
+gate.open()
+
+const fonts = startFonts(platform)
+shell.stopping.push(() => fonts.stop())
+
+const quietly = async () => {
+  await Promise.all([...windows.controllers.values()].map(({ tabs }) => tabs.keeping.flushQuietly()))
+  await store.flush()
+}
+platform.system.on('suspend', () => void quietly().catch(console.error))
+platform.system.on('lock', () => void quietly().catch(console.error))
+platform.system.on('resume', () => shell.updater.checkIfDue())
+
+platform.app.on('secondStart', (args) => {
+  if (args.length === 0) platform.app.toFront()
+  takeArguments(args)
+})
+takeArguments(process.argv.slice(2).map(absolute))
+
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+  process.on(signal, () => void lifecycle.quit())
+}
+
+/** What the system hands over: links of ours, and files to open. */
+function takeArguments(args: string[]) {
+  for (const arg of args) {
+    if (arg.startsWith('quorix:')) openLink(shell, arg)
+    else if (extname(arg).toLowerCase() === '.fig') gate.whenOpen(`file:${arg}`, () => void openFigFile(arg))
+  }
+}
+
+function absolute(arg: string): string {
+  const isFile = extname(arg).toLowerCase() === '.fig' && !arg.startsWith('quorix:')
+  return isFile && !isAbsolute(arg) ? resolve(arg) : arg
+}
+
+async function openFigFile(path: string) {
+  const tabs = windows.front?.tabs
+  if (!tabs) return
+  tabs.ctl.win.focus()
+  const { files } = await importFiles(tabs, null, [path])
+  for (const { fileKey, name } of files) tabs.openFile({ fileKey, title: name })
+}

@@ -1,0 +1,230 @@
+/** The application's menu bar: built whole, then marked in place for the view in front. */
+import type { KeyCombo, ThemeState } from '../shared/bridge.ts'
+import {
+  command,
+  INTERFACE_SCALE,
+  layoutCommands,
+  MENU_LAYOUT,
+  type MenuEntry,
+  RECENTLY_CLOSED,
+} from '../shared/commands/menu.ts'
+import { t } from '../shared/i18n/index.ts'
+import { comboToAccelerator, tableAccelerator } from '../shared/shortcuts/accelerators.ts'
+import { tableBindings } from '../shared/shortcuts/table.ts'
+import { HOME } from '../shared/tabs.ts'
+import type { MenuItem, View } from './platform/types.ts'
+import { runCommand } from './runCommand.ts'
+import type { Shell } from './shell.ts'
+import { shownTitle, type TabManager } from './tabs/manager.ts'
+
+const MAC = process.platform === 'darwin'
+const SEPARATOR: MenuItem = { type: 'separator' }
+
+/** Commands whose default keys stand in the shortcut table. */
+const ACTIONS: Record<string, string> = { 'edit.undo': 'undo', 'edit.redo': 'redo' }
+
+export function menuDefault(id: string, mac: boolean): string | undefined {
+  const action = ACTIONS[id]
+  if (!action) return undefined
+  const [first] = tableBindings(action, {
+    mac,
+    desktop: true,
+    editor: 'design',
+    layout: 'us_qwerty',
+    numbersForOpacity: true,
+    oldOutlineShortcuts: false,
+    flags: [],
+  })
+  return first && tableAccelerator(first, mac)
+}
+
+/** Without Cmd or Ctrl a key is shown only: text fields must get it. */
+export const registersAccelerator = (accelerator: string) =>
+  /(^|\+)(CmdOrCtrl|CommandOrControl|Cmd|Command|Ctrl|Control)\+/.test(accelerator)
+
+/** The user's keys win; an empty list means that the command has none. */
+function acceleratorFor(id: string, byDefault: string | undefined, bindings: Record<string, KeyCombo[]>) {
+  const own = bindings[id]
+  return own ? own.map(comboToAccelerator).find(Boolean) : byDefault
+}
+
+const ROLES: Record<string, { label: string; accelerator?: string }> = {
+  cut: { label: 'Cut', accelerator: 'CmdOrCtrl+X' },
+  copy: { label: 'Copy', accelerator: 'CmdOrCtrl+C' },
+  paste: { label: 'Paste', accelerator: 'CmdOrCtrl+V' },
+  quit: { label: 'Quit', accelerator: 'CmdOrCtrl+Q' },
+}
+
+export class AppMenu {
+  #shell: Shell
+  #closedKey = ''
+  #updateKey = ''
+
+  constructor(shell: Shell) {
+    this.#shell = shell
+    shell.platform.menus.on('command', ({ id, accelerator, focused }) =>
+      this.run(id, accelerator ? 'accelerator' : 'menu', focused),
+    )
+  }
+
+  install() {
+    this.#updateKey = this.#updateItemKey()
+    this.refresh()
+    this.#shell.updater.onChange(() => {
+      const key = this.#updateItemKey()
+      if (key === this.#updateKey) return
+      this.#updateKey = key
+      this.refresh()
+    })
+  }
+
+  refresh() {
+    this.#shell.platform.menus.setBar(this.#build())
+    const front = this.#shell.windows.front
+    if (front) this.apply(front.tabs)
+  }
+
+  run(id: string, source: 'menu' | 'accelerator', focused: View | null) {
+    const { windows, platform, updater, lifecycle } = this.#shell
+    const tabs = windows.front?.tabs
+    if (id === 'role.quit') return void lifecycle.quit()
+    if (id === 'app.check-for-updates') return updater.check(true)
+    if (id === 'app.restart-to-update') return updater.restart()
+    if (id.startsWith('role.')) return focused?.edit(id.slice(5) as 'cut')
+    const closed = /^closed\.(\d+)$/.exec(id)
+    const entry = closed && tabs?.state.closed[Number(closed[1])]
+    if (entry) return void tabs.reopenClosed(entry)
+    if (!tabs || !command(id)) return
+    runCommand(tabs, id, source, focused)
+    // a checkbox shows what its view says, not that it was clicked
+    if (command(id)!.kind) platform.menus.patch(id, { checked: this.#checked(tabs, id) })
+  }
+
+  #item(id: string, more: MenuItem = {}): MenuItem {
+    const entry = command(id)!
+    const { bindings = {} } = this.#shell.settings.read().shortcuts ?? {}
+    const accelerator = acceleratorFor(id, menuDefault(id, MAC) ?? entry.accelerator, bindings)
+    const recording = id === 'app.performance-log' && this.#shell.troubleshooting.tracing
+    const n = /^window\.tab-(\d)$/.exec(id)?.[1]
+    return {
+      id,
+      label: recording ? t('Stop Performance Logging…') : t(entry.label, n ? { n } : undefined),
+      type: entry.kind ?? 'normal',
+      ...(accelerator ? { accelerator, registered: registersAccelerator(accelerator) } : {}),
+      ...(entry.hidden ? { visible: false } : {}),
+      enabled: entry.scope === 'app' || entry.scope === 'shell',
+      ...(entry.kind ? { checked: this.#appChecked(id) } : {}),
+      ...more,
+    }
+  }
+
+  #appChecked(id: string): boolean {
+    const { look, settings } = this.#shell
+    if (id.startsWith('app.theme-')) return id === `app.theme-${look.theme().preference}`
+    if (id.startsWith('app.graphics-backend-')) return id === `app.graphics-backend-${look.graphicsBackend()}`
+    return id === 'app.disable-hardware-acceleration' && settings.read().disableHardwareAcceleration === true
+  }
+
+  #entries(list: MenuEntry[]): MenuItem[] {
+    return list.map((entry): MenuItem => {
+      if (entry === '-') return SEPARATOR
+      if (typeof entry === 'string') return this.#item(entry)
+      if ('role' in entry) return this.#role(entry.role)
+      const label = t(entry.submenu)
+      if (entry.submenu === RECENTLY_CLOSED) return this.#closedTabs(label)
+      const items = this.#entries(entry.items)
+      if (entry.submenu !== INTERFACE_SCALE) return { label, type: 'submenu', submenu: items }
+      const current = {
+        id: 'app.interface-scale-current',
+        label: `${this.#shell.look.scale}%`,
+        enabled: false,
+      }
+      return { label, type: 'submenu', submenu: [current, ...items] }
+    })
+  }
+
+  #role(role: string): MenuItem {
+    const { label, accelerator } = ROLES[role]!
+    // the focused page's own editing has these keys; the menu only shows them
+    return { id: `role.${role}`, label: t(label), accelerator, registered: role === 'quit' }
+  }
+
+  #closedTabs(label: string): MenuItem {
+    const closed = this.#shell.windows.front?.tabs.state.closed ?? []
+    this.#closedKey = JSON.stringify(closed)
+    const items = closed.map((tab, index) => ({ id: `closed.${index}`, label: shownTitle(tab) }))
+    const submenu = items.length > 0 ? items : [{ label, enabled: false }]
+    return { label, type: 'submenu', enabled: items.length > 0, submenu }
+  }
+
+  /** Another window came to the front, or its history changed. */
+  closedTabsChanged() {
+    const closed = this.#shell.windows.front?.tabs?.state.closed ?? []
+    if (JSON.stringify(closed) !== this.#closedKey) this.refresh()
+  }
+
+  #updateItemKey(): string {
+    const { enabled, state } = this.#shell.updater.status()
+    return enabled ? (state.kind === 'ready' ? 'ready' : 'check') : 'off'
+  }
+
+  #build(): MenuItem[] {
+    const themes = ['light', 'dark', 'system'].map((name) => this.#item(`app.theme-${name}`))
+    const theme: MenuItem = { label: t('Theme'), type: 'submenu', submenu: themes }
+    const update: MenuItem[] = {
+      ready: [{ id: 'app.restart-to-update', label: t('Restart to Update') }],
+      check: [{ id: 'app.check-for-updates', label: t('Check for Updates…') }],
+      off: [],
+    }[this.#updateItemKey()]!
+    return Object.entries(MENU_LAYOUT).map(([label, list]): MenuItem => {
+      const submenu = this.#entries(list)
+      if (label === 'File') submenu.push(SEPARATOR, theme, SEPARATOR, this.#role('quit'))
+      if (label === 'Help' && update.length > 0) submenu.push(SEPARATOR, ...update)
+      return { label: t(label), type: 'submenu', submenu }
+    })
+  }
+
+  markTheme(preference: ThemeState['preference']) {
+    for (const name of ['light', 'dark', 'system']) {
+      this.#shell.platform.menus.patch(`app.theme-${name}`, { checked: name === preference })
+    }
+  }
+
+  enabled(tabs: TabManager, id: string): boolean {
+    const entry = command(id)
+    if (!entry || entry.scope === 'app') return entry !== undefined
+    const { state, front } = tabs
+    if (entry.scope === 'shell') {
+      if (id === 'file.close-tab') return front !== undefined || state.tabs.length === 0
+      return id !== 'file.reopen-closed-tab' || state.closed.length > 0
+    }
+    if (entry.scope === 'view' && !front && (id === 'edit.undo' || id === 'edit.redo')) return true
+    if (front && id === 'file.save-local-copy') return true
+    if (entry.scope === 'editor' && !front) return false
+    return tabs.menuStates.get(front?.id ?? HOME)?.enabled[id] === true
+  }
+
+  #checked(tabs: TabManager, id: string): boolean {
+    if (command(id)?.scope === 'app') return this.#appChecked(id)
+    return tabs.menuStates.get(tabs.front?.id ?? HOME)?.checked[id] === true
+  }
+
+  /** Marks the menu for the window's front view. */
+  apply(tabs: TabManager) {
+    for (const id of layoutCommands()) {
+      const kind = command(id)?.kind
+      this.#shell.platform.menus.patch(id, {
+        enabled: this.enabled(tabs, id),
+        ...(kind ? { checked: this.#checked(tabs, id) } : {}),
+      })
+    }
+  }
+
+  /** The whole menu at a point of the window, for systems without a menu bar of their own. */
+  async popup(tabs: TabManager, x: number, y: number) {
+    const { menus } = this.#shell.platform
+    const focused = tabs.front ? tabs.runtime.get(tabs.front.id)?.view : tabs.home
+    const pick = await menus.popup(tabs.ctl.win, [...menus.bar()], x, y)
+    if (pick) this.run(pick, 'menu', focused ?? null)
+  }
+}

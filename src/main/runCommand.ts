@@ -1,0 +1,122 @@
+import { command } from '../shared/commands/menu.ts'
+import { t } from '../shared/i18n/index.ts'
+import { HOME } from '../shared/tabs.ts'
+import type { View } from './platform/types.ts'
+import type { GraphicsBackend } from './settings.ts'
+import type { Shell } from './shell.ts'
+import type { TabManager } from './tabs/manager.ts'
+import { importFiles, saveLocalCopy } from './transfer.ts'
+
+type Source = 'menu' | 'accelerator'
+
+/** What a page without its own handling gets from the platform's editing. */
+const NATIVE_EDIT = {
+  'edit.undo': 'undo',
+  'edit.redo': 'redo',
+  'edit.select-all': 'selectAll',
+  'edit.delete': 'delete',
+} as const
+/** Of these, what Home's file browser runs itself when it was chosen from the menu. */
+const HOME_EDIT = ['edit.select-all', 'edit.delete']
+
+/** Home counts among the neighbours, and the ends meet. */
+export function neighbourTab(tabs: TabManager, by: 1 | -1): string {
+  const ids = [HOME, ...tabs.state.tabs.map((tab) => tab.id)]
+  return ids[(ids.indexOf(tabs.state.active) + by + ids.length) % ids.length]!
+}
+
+/** The digits name the tabs after Home; 9 is always the last one. */
+export const tabAtShortcut = (tabs: TabManager, digit: number) =>
+  (digit === 9 ? tabs.state.tabs.at(-1) : tabs.state.tabs[digit - 1])?.id
+
+type Run = (tabs: TabManager, shell: Shell, target: View) => unknown
+
+const activate = (tabs: TabManager, id: string | undefined) =>
+  id && tabs.dispatch({ type: 'activate', id, at: Date.now() })
+
+const backend = (name: GraphicsBackend): Run => {
+  return (tabs, shell) => shell.troubleshooting.setGraphicsBackend(tabs.ctl.win, name)
+}
+
+const OWN: Record<string, Run> = {
+  'file.new': (tabs) => tabs.newFile().catch((error) => console.error('[tabs] new file:', error)),
+  'file.new-tab': (tabs) => tabs.newTab(),
+  'file.new-window': (tabs, shell) => shell.windows.newWindow(tabs.ctl),
+  'file.open-file-browser': (tabs) => tabs.goHome(),
+  'file.import': async (tabs) => {
+    const { files } = await importFiles(tabs, null)
+    if (files[0]) tabs.goHome(files[0].fileKey)
+  },
+  'file.close-tab': (tabs) => {
+    if (tabs.front) return tabs.keeping.close([tabs.front.id])
+    return tabs.state.tabs.length === 0 ? tabs.ctl.requestClose() : undefined
+  },
+  'file.reopen-closed-tab': (tabs) => tabs.reopen(),
+  'file.close-window': (tabs) => tabs.ctl.requestClose(),
+  'app.theme-light': (_, shell) => shell.look.setTheme('light'),
+  'app.theme-dark': (_, shell) => shell.look.setTheme('dark'),
+  'app.theme-system': (_, shell) => shell.look.setTheme('system'),
+  'help.open-data-folder': (_, shell) => shell.platform.system.openPath(shell.store.workspace),
+  'app.interface-scale-reset': (_, shell) => shell.look.setScale(0),
+  'app.interface-scale-larger': (_, shell) => shell.look.stepScale(1),
+  'app.interface-scale-smaller': (_, shell) => shell.look.stepScale(-1),
+  'app.disable-hardware-acceleration': (tabs, shell) =>
+    shell.troubleshooting.toggleHardwareAcceleration(tabs.ctl.win),
+  'app.graphics-backend-default': backend('default'),
+  'app.graphics-backend-webgl2': backend('webgl2'),
+  'app.graphics-backend-webgpu': backend('webgpu'),
+  'app.reload-all-tabs': (_, shell) => {
+    for (const window of shell.windows.controllers.values()) void window.tabs.keeping.reloadAll()
+  },
+  'app.save-debug-info': (tabs, shell) => shell.troubleshooting.saveDebugInfo(tabs.ctl.win),
+  'app.save-network-log': (tabs, shell) => shell.troubleshooting.saveNetworkLog(tabs.ctl.win),
+  'app.performance-log': (tabs, shell) => shell.troubleshooting.togglePerformanceLog(tabs.ctl.win),
+  'window.next-tab': (tabs) => activate(tabs, neighbourTab(tabs, 1)),
+  'window.next-tab-alt': (tabs) => activate(tabs, neighbourTab(tabs, 1)),
+  'window.previous-tab': (tabs) => activate(tabs, neighbourTab(tabs, -1)),
+  'window.previous-tab-alt': (tabs) => activate(tabs, neighbourTab(tabs, -1)),
+  'view.reload-tab': (tabs, _, target) => {
+    const id = tabs.tabOf(target)
+    return id ? tabs.keeping.reload(id) : target.reload()
+  },
+  'view.toggle-devtools': (_tabs, _shell, target) => target.openDevTools(),
+  'view.toggle-tabbar-devtools': (tabs) => tabs.ctl.tabbar.openDevTools(),
+}
+
+const FAILURES: Record<string, string> = {
+  'app.save-debug-info': 'The debug info couldn’t be saved.',
+  'app.save-network-log': 'The network log couldn’t be saved.',
+  'app.performance-log': 'The performance log couldn’t be saved.',
+}
+
+/** Runs a command of the menu bar in a window. `focused` is the page with the keyboard, when known. */
+export function runCommand(tabs: TabManager, id: string, source: Source, focused: View | null = null) {
+  const { shell, front } = tabs
+  const frontView = (front && tabs.runtime.get(front.id)?.view) ?? tabs.home
+  const target = focused && !focused.destroyed && focused.window === tabs.ctl.win ? focused : frontView
+  const send = (view: View) => view.push('menu:command', { id, source })
+
+  const digit = /^window\.tab-(\d)$/.exec(id)
+  if (digit) return void activate(tabs, tabAtShortcut(tabs, Number(digit[1])))
+  if (id === 'file.save-local-copy' && front) {
+    return front.fileKey ? void saveLocalCopy(tabs, front.fileKey).catch(() => {}) : undefined
+  }
+  const own = OWN[id]
+  if (own) {
+    return void Promise.resolve(own(tabs, shell, target)).catch((error: Error) => {
+      const failure = FAILURES[id]
+      if (failure) return shell.questions.tellFileError(tabs.ctl.win, t(failure), error.message)
+      console.error(`[command] ${id}:`, error)
+    })
+  }
+
+  const scope = command(id)?.scope
+  if (Object.hasOwn(NATIVE_EDIT, id)) {
+    const isHome = target === tabs.home
+    if (target.role === 'editor' || (isHome && source === 'menu' && HOME_EDIT.includes(id)))
+      return send(target)
+    return target.edit(NATIVE_EDIT[id as keyof typeof NATIVE_EDIT])
+  }
+  if (!front) return scope === 'view' ? send(tabs.home) : undefined
+  if (scope === 'view' || scope === 'editor') send(frontView)
+}

@@ -1,0 +1,51 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { DataFolder } from './files.ts'
+import { Settings, sanitizeSettings } from './settings.ts'
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'settings-'))
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+test('keeps only what it knows and what differs from the defaults', () => {
+  expect(
+    sanitizeSettings({
+      theme: 'purple',
+      contrast: false,
+      locale: 'de',
+      underlineLinks: false,
+      zoomStop: 100,
+      disableHardwareAcceleration: 'true',
+      shortcuts: { layout: 'klingon' },
+      newer: 1,
+    }),
+  ).toEqual({
+    theme: 'purple',
+    contrast: false,
+    shortcuts: { bindings: {}, used: [], layout: 'generic', layoutPicked: false },
+  })
+  expect(sanitizeSettings('nonsense')).toEqual({})
+})
+
+test('a default takes its key out of the file, and a damaged file is replaced', () => {
+  const settings = new Settings(new DataFolder(folder))
+  writeFileSync(join(folder, 'settings.json'), '{"theme":')
+  settings.change({ locale: 'tr', zoomStop: 125 })
+  settings.change({ locale: undefined })
+  expect(JSON.parse(readFileSync(join(folder, 'settings.json'), 'utf8'))).toEqual({ zoomStop: 125 })
+})
+
+test('a failed write warns and leaves the old file', () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const settings = new Settings(new DataFolder(folder))
+  settings.change({ theme: 'dark' })
+  mkdirSync(join(folder, 'settings.json.tmp'))
+  settings.change({ theme: 'light' })
+  expect(settings.read().theme).toBe('dark')
+  expect(warn.mock.calls.map(([text]) => text)).toEqual(["settings.json couldn't be written:"])
+  warn.mockRestore()
+})

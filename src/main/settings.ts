@@ -1,0 +1,55 @@
+import type { ShortcutSettings } from '../shared/bridge.ts'
+import { sanitizeShortcutSettings } from '../shared/shortcuts/settings.ts'
+import type { DataFolder } from './files.ts'
+
+/** The sizes of the whole interface, in percent. */
+export const ZOOM_STOPS = [50, 67, 75, 80, 90, 100, 110, 125, 150, 175, 200]
+export const DEFAULT_ZOOM_STOP = 100
+export const isZoomStop = (value: unknown): value is number => ZOOM_STOPS.includes(value as number)
+
+export type GraphicsBackend = 'default' | 'webgl2' | 'webgpu'
+
+/** What differs from the defaults; an absent key has its default. */
+export interface ShellSettings {
+  /** As the file has it; anything unknown counts as "system". */
+  theme?: unknown
+  shortcuts?: ShortcutSettings
+  contrast?: boolean
+  locale?: 'tr'
+  underlineLinks?: true
+  zoomStop?: number
+  disableHardwareAcceleration?: true
+  graphicsBackend?: Exclude<GraphicsBackend, 'default'>
+}
+
+export function sanitizeSettings(saved: unknown): ShellSettings {
+  const given = (typeof saved === 'object' && saved !== null ? saved : {}) as Record<string, unknown>
+  const clean: ShellSettings = {}
+  if (given.theme !== undefined) clean.theme = given.theme
+  if (given.shortcuts != null) clean.shortcuts = sanitizeShortcutSettings(given.shortcuts)
+  if (typeof given.contrast === 'boolean') clean.contrast = given.contrast
+  if (given.locale === 'tr') clean.locale = 'tr'
+  if (given.underlineLinks === true) clean.underlineLinks = true
+  if (isZoomStop(given.zoomStop) && given.zoomStop !== DEFAULT_ZOOM_STOP) clean.zoomStop = given.zoomStop
+  if (given.disableHardwareAcceleration === true) clean.disableHardwareAcceleration = true
+  if (given.graphicsBackend === 'webgl2' || given.graphicsBackend === 'webgpu') {
+    clean.graphicsBackend = given.graphicsBackend
+  }
+  return clean
+}
+
+export class Settings {
+  #folder: DataFolder
+  constructor(folder: DataFolder) {
+    this.#folder = folder
+  }
+
+  read(): ShellSettings {
+    return sanitizeSettings(this.#folder.readJson('settings.json'))
+  }
+
+  /** Rewrites the whole record; `undefined` takes a key back to its default. */
+  change(changes: { [K in keyof ShellSettings]: ShellSettings[K] | undefined }) {
+    this.#folder.writeAtomic('settings.json', sanitizeSettings({ ...this.read(), ...changes }))
+  }
+}

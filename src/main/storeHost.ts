@@ -1,0 +1,186 @@
+/** Main's side of the store process: starts it, starts it again when it dies, and asks when it keeps dying. */
+import { existsSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { t } from '../shared/i18n/index.ts'
+import {
+  Emitter,
+  StoreClient,
+  type StoreInit,
+  type StoreTransport,
+  type WorkspaceEvent,
+} from '../shared/store/index.ts'
+import type { StoreToMain } from '../shared/storeParent.ts'
+import type { Port, StoreProcess, View } from './platform/types.ts'
+import type { Shell } from './shell.ts'
+
+const RESTART_WINDOW_MS = 60_000
+const MOST_RESTARTS = 3
+const SHUTDOWN_MS = 3000
+const EXIT_MS = 1000
+
+function transportOf(port: Port): StoreTransport & { end(): void } {
+  let closed = () => {}
+  return {
+    send: (message) => port.post(message),
+    listen(onMessage, onClose) {
+      closed = onClose
+      port.listen(onMessage)
+    },
+    close: () => port.close(),
+    end: () => closed(),
+  }
+}
+
+const within = <T>(work: Promise<T>, ms: number) =>
+  Promise.race([work.catch(() => {}), new Promise<void>((done) => setTimeout(done, ms))])
+
+export class StoreHost {
+  readonly client = new StoreClient()
+  readonly workspaceEvents = new Emitter<WorkspaceEvent>()
+  #shell: Shell
+  #process: StoreProcess | null = null
+  #generation = 0
+  #restarts: number[] = []
+  #lastError: string | null = null
+  #views = new Set<View>()
+  #stopping = false
+  #onGiveUp: () => void = () => {}
+  #ready = false
+  #readyWaiters: (() => void)[] = []
+
+  constructor(shell: Shell) {
+    this.#shell = shell
+    this.client.workspace.watch((event) => this.workspaceEvents.emit(event))
+  }
+
+  get workspace(): string {
+    return join(this.#shell.data.path, 'workspace')
+  }
+
+  start(onGiveUp: () => void) {
+    this.#onGiveUp = onGiveUp
+    this.#spawn()
+  }
+
+  /** The user wants it tried once more. */
+  retry() {
+    this.#restarts = []
+    if (!this.#process && !this.#stopping) this.#spawn()
+  }
+
+  #spawn() {
+    const generation = ++this.#generation
+    const { platform, data, look } = this.#shell
+    const script = join(platform.app.paths.resources, 'store.js')
+    const { env, warning } = this.#shell.proxy()
+    if (warning) console.warn(warning)
+    const store = platform.startStore({ script, env })
+    this.#process = store
+    this.#ready = false
+    const transport = transportOf(store.port)
+    this.client.attach(transport)
+
+    store.on('message', (message) => {
+      const answer = message as StoreToMain
+      if (this.#process !== store) return
+      if (answer.type === 'ready') {
+        this.#lastError = null
+        this.#ready = true
+        for (const go of this.#readyWaiters.splice(0)) go()
+      } else if (answer.type === 'error')
+        this.#failed(t('The store couldn’t start: {reason}', { reason: answer.message }))
+    })
+    store.on('exit', (code) => {
+      transport.end()
+      if (this.#stopping || this.#process !== store) return
+      if (!this.#ready && !this.#lastError) {
+        this.#failed(t('The store exited ({code}) before it was ready', { code: code ?? '' }))
+      }
+      console.warn(`[store] exited (${code})`)
+      this.#process = null
+      this.#ready = false
+      const now = Date.now()
+      this.#restarts = [...this.#restarts.filter((at) => now - at < RESTART_WINDOW_MS), now]
+      if (this.#restarts.length <= MOST_RESTARTS) this.#spawn()
+      else this.#onGiveUp()
+    })
+
+    const init: StoreInit = {
+      type: 'init',
+      workspaceDir: this.workspace,
+      userDataDir: data.path,
+      entry: script,
+      generation,
+      requireSession: !this.#shell.gate.bypassed,
+      locale: look.locale(),
+      ...(process.env.QUORIX_SEED === 'demo' ? { seedFigs: this.#samples() } : {}),
+    }
+    store.post(init)
+    for (const view of this.#views) store.connect(view, generation)
+  }
+
+  #failed(message: string) {
+    this.#lastError = message
+    console.warn(`[store] ${message}`)
+  }
+
+  /** The sample files of a demonstration workspace. */
+  #samples(): string[] | undefined {
+    const folder = join(this.#shell.platform.app.paths.resources, 'samples')
+    if (!existsSync(folder)) return undefined
+    return readdirSync(folder)
+      .filter((name) => name.endsWith('.fig'))
+      .map((name) => join(folder, name))
+  }
+
+  whenReady(): Promise<void> {
+    return this.#ready ? Promise.resolve() : new Promise((done) => this.#readyWaiters.push(done))
+  }
+
+  get running(): boolean {
+    return this.#ready
+  }
+
+  connectView(view: View) {
+    this.#views.add(view)
+    view.on('destroyed', () => this.#views.delete(view))
+    this.#process?.connect(view, this.#generation)
+  }
+
+  localeChanged(locale: string) {
+    this.#process?.post({ type: 'locale', locale })
+  }
+
+  async flush() {
+    if (this.#ready) await this.client.store.flushAll()
+  }
+
+  async shutdown() {
+    this.#stopping = true
+    const store = this.#process
+    if (!store) return
+    const exited = new Promise<void>((done) => store.on('exit', () => done()))
+    await within(this.client.store.shutdown() as Promise<unknown>, SHUTDOWN_MS)
+    let gone = false
+    await within(
+      exited.then(() => {
+        gone = true
+      }),
+      EXIT_MS,
+    )
+    if (!gone) store.kill()
+    this.client.close()
+  }
+
+  debug() {
+    return {
+      running: this.#process !== null,
+      generation: this.#process ? this.#generation : 0,
+      pid: this.#process?.pid ?? null,
+      workspaceDir: this.workspace,
+      restarts: this.#restarts.length,
+      lastError: this.#lastError,
+      views: [...this.#views].map((view) => ({ id: view.id, role: view.role })),
+    }
+  }
+}

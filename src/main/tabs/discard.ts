@@ -1,0 +1,34 @@
+/** Which tabs give their memory back, and which load at the launch. */
+import { HOME } from '../../shared/tabs.ts'
+import { splitPartner, type TabsState } from './state.ts'
+
+/** Not looked at for two days. */
+export const DISCARD_AFTER_MS = 48 * 60 * 60 * 1000
+export const DISCARD_MIN_TABS = 8
+export const DISCARD_KEEP_LIVE = 4
+export const DISCARD_SWEEP_MS = 10 * 60 * 1000
+export const DISCARD_IDLE_MS = 30 * 60 * 1000
+export const LIVE_AT_START = 3
+
+/** The loaded tabs that a sweep may offload, the longest unseen first. */
+export function discardable(state: TabsState, loaded: string[], now: number): string[] {
+  if (state.tabs.length < DISCARD_MIN_TABS) return []
+  const partner = splitPartner(state, state.active)
+  const old = state.tabs
+    .filter((tab) => loaded.includes(tab.id) && tab.kind === 'file' && !tab.pinned)
+    .filter((tab) => tab.id !== state.active && tab !== partner)
+    .filter((tab) => now - (tab.viewedAt ?? 0) > DISCARD_AFTER_MS)
+    .sort((a, b) => (a.viewedAt ?? 0) - (b.viewedAt ?? 0))
+  return old.slice(0, Math.max(0, loaded.length - DISCARD_KEEP_LIVE)).map((tab) => tab.id)
+}
+
+/** The file tabs that load hidden after the launch, the last seen first. */
+export function liveAtStart(state: TabsState, now: number): string[] {
+  const front = state.active === HOME ? 0 : 1
+  return state.tabs
+    .filter((tab) => tab.kind === 'file' && tab.id !== state.active)
+    .filter((tab) => now - (tab.viewedAt ?? 0) <= DISCARD_AFTER_MS)
+    .sort((a, b) => (b.viewedAt ?? 0) - (a.viewedAt ?? 0))
+    .slice(0, LIVE_AT_START - front)
+    .map((tab) => tab.id)
+}

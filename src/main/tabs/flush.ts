@@ -1,0 +1,53 @@
+/** Asks pages to save what they hold. The main process never reads document data itself. */
+import type { FlushReason } from '../../shared/bridge.ts'
+import { t } from '../../shared/i18n/index.ts'
+import type { View } from '../platform/types.ts'
+
+export const FLUSH_TIMEOUT_MS = 10_000
+
+export type FlushOutcome =
+  { ok: true } | { ok: false; error: string; timeout?: false } | { ok: false; timeout: true }
+
+interface Pending {
+  view: View
+  settle: (outcome: FlushOutcome) => void
+}
+
+const pending = new Map<number, Pending>()
+let requests = 0
+
+/** Never fails. A page that is gone, or hasn't run yet, has nothing to save. */
+export function askFlush(
+  view: View,
+  reason: FlushReason,
+  timeoutMs = FLUSH_TIMEOUT_MS,
+): Promise<FlushOutcome> {
+  if (view.destroyed || view.state === 'gone' || view.state === 'loading')
+    return Promise.resolve({ ok: true })
+  const reqId = ++requests
+  return new Promise((done) => {
+    const settle = (outcome: FlushOutcome) => {
+      if (!pending.delete(reqId)) return
+      clearTimeout(timer)
+      for (const remove of off) remove()
+      done(outcome)
+    }
+    const timer = setTimeout(() => settle({ ok: false, timeout: true }), timeoutMs)
+    const off = [
+      view.on('gone', () => settle({ ok: true })),
+      view.on('destroyed', () => settle({ ok: true })),
+    ]
+    pending.set(reqId, { view, settle })
+    view.push('tab:flush', { reqId, reason })
+  })
+}
+
+/** The page's answer. Only the page that was asked can give it. */
+export function flushed(sender: View, answer: { reqId?: unknown; ok?: unknown; error?: unknown }) {
+  const request = pending.get(Number(answer?.reqId))
+  if (request?.view !== sender) return
+  if (answer.ok === true) return request.settle({ ok: true })
+  const error =
+    typeof answer.error === 'string' && answer.error ? answer.error : t('The file couldn’t be saved.')
+  request.settle({ ok: false, error })
+}

@@ -1,0 +1,212 @@
+/** Nothing is lost: saving before tabs close, and what happens when their pages crash or hang. */
+import { DISCARD_IDLE_MS, DISCARD_SWEEP_MS, discardable } from './discard.ts'
+import { askFlush, type FlushOutcome } from './flush.ts'
+import type { TabManager, TabRuntime } from './manager.ts'
+import { shownTitle } from './manager.ts'
+import { isPageTab } from './state.ts'
+
+export class Keeping {
+  #tabs: TabManager
+  /** One close or settling at a time; the next waits for the user's answers to this one. */
+  #turn: Promise<unknown> = Promise.resolve()
+  #sweep: NodeJS.Timeout | undefined
+  #awaySince: number | null = null
+  #off = () => {}
+
+  constructor(tabs: TabManager) {
+    this.#tabs = tabs
+  }
+
+  start() {
+    this.#sweep = setInterval(() => {
+      if (this.#awaySince === null || Date.now() - this.#awaySince < DISCARD_IDLE_MS) void this.sweep()
+    }, DISCARD_SWEEP_MS)
+    this.#sweep.unref()
+    this.#off = this.#tabs.ctl.win.on('state', ({ focused }) => {
+      if (!focused) {
+        this.#awaySince ??= Date.now()
+        return
+      }
+      const long = this.#awaySince !== null && Date.now() - this.#awaySince >= DISCARD_IDLE_MS
+      this.#awaySince = null
+      if (long) void this.sweep()
+    })
+  }
+
+  destroy() {
+    clearInterval(this.#sweep)
+    this.#off()
+  }
+
+  #inTurn<T>(work: () => Promise<T>): Promise<T> {
+    const run = this.#turn.then(work)
+    this.#turn = run.catch(() => {})
+    return run
+  }
+
+  /** Each tab saves and closes in turn; false when the user kept one, and the rest with it. */
+  close(ids: string[]): Promise<boolean> {
+    return this.#inTurn(async () => {
+      for (const id of ids) {
+        if (!this.#tabs.tab(id)) continue
+        if (!(await this.settle(id, 'close'))) return false
+        this.#tabs.dispatch({ type: 'close', ids: [id] })
+      }
+      return true
+    })
+  }
+
+  #live(id: string): TabRuntime | null {
+    const tab = this.#tabs.tab(id)
+    const runtime = this.#tabs.runtime.get(id)
+    return tab && runtime && !runtime.crashed && !isPageTab(tab) ? runtime : null
+  }
+
+  /** True once the tab is saved or let go. */
+  async settle(id: string, action: 'close' | 'quit'): Promise<boolean> {
+    for (;;) {
+      const runtime = this.#live(id)
+      if (!runtime) return true
+      const next = await this.#decide(id, await askFlush(runtime.view, action), action)
+      if (next !== 'again') return next === 'go'
+    }
+  }
+
+  async #decide(
+    id: string,
+    outcome: FlushOutcome,
+    action: 'close' | 'quit',
+  ): Promise<'go' | 'stay' | 'again'> {
+    const tab = this.#tabs.tab(id)
+    if (outcome.ok || !tab) return 'go'
+    const { questions } = this.#tabs.shell
+    const { win } = this.#tabs.ctl
+    if (outcome.timeout) {
+      return (await questions.flushTimeout(win, shownTitle(tab), action)) === 'go' ? 'go' : 'again'
+    }
+    const answer = await questions.flushFailed(win, shownTitle(tab), outcome.error, action)
+    return answer === 'go' ? 'go' : answer === 'retry' ? 'again' : 'stay'
+  }
+
+  /** All pages save at once; then at most one question at a time, in the order of the tabs. */
+  settleAll(action: 'close' | 'quit'): Promise<boolean> {
+    return this.#inTurn(async () => {
+      const asked = this.#tabs.state.tabs.map(({ id }) => {
+        const runtime = this.#live(id)
+        return {
+          id,
+          outcome: runtime ? askFlush(runtime.view, action) : Promise.resolve({ ok: true } as const),
+        }
+      })
+      for (const { id, outcome } of asked) {
+        const next = await this.#decide(id, await outcome, action)
+        if (next === 'stay' || (next === 'again' && !(await this.settle(id, action)))) return false
+      }
+      return true
+    })
+  }
+
+  /** The computer goes to sleep or the screen is locked: save, and ask nothing. */
+  async flushQuietly() {
+    const live = this.#tabs.state.tabs.flatMap(({ id }) => this.#live(id) ?? [])
+    await Promise.all(live.map((runtime) => askFlush(runtime.view, 'hide')))
+  }
+
+  async promptCrashed(id: string) {
+    const runtime = this.#tabs.runtime.get(id)
+    const tab = this.#tabs.tab(id)
+    if (!runtime || !tab || runtime.asking) return
+    runtime.asking = true
+    const answer = await this.#tabs.shell.questions.crashed(this.#tabs.ctl.win, shownTitle(tab))
+    runtime.asking = false
+    if (this.#tabs.runtime.get(id) !== runtime || !runtime.crashed) return
+    if (answer === 'close') this.#tabs.dispatch({ type: 'close', ids: [id] })
+    else await this.reload(id)
+  }
+
+  async promptHung(id: string) {
+    const runtime = this.#tabs.runtime.get(id)
+    const tab = this.#tabs.tab(id)
+    if (!runtime || !tab || runtime.hung) return
+    const question = new AbortController()
+    runtime.hung = question
+    const { questions } = this.#tabs.shell
+    const answer = await questions.unresponsive(this.#tabs.ctl.win, shownTitle(tab), question.signal)
+    if (runtime.hung === question) runtime.hung = null
+    if (answer !== 'reload' || question.signal.aborted || this.#tabs.runtime.get(id) !== runtime) return
+    runtime.restarting = true
+    this.#tabs.dispatch({ type: 'status', id, status: 'loading' })
+    runtime.view.kill()
+  }
+
+  async reload(id: string) {
+    const runtime = this.#tabs.runtime.get(id)
+    const tab = this.#tabs.tab(id)
+    if (!runtime || !tab) return
+    if (isPageTab(tab)) return runtime.view.reload()
+    while (!runtime.crashed) {
+      const outcome = await askFlush(runtime.view, 'reload')
+      if (outcome.ok || outcome.timeout) break
+      const { questions } = this.#tabs.shell
+      const answer = await questions.flushFailed(this.#tabs.ctl.win, shownTitle(tab), outcome.error, 'reload')
+      if (answer === 'cancel') return
+      if (answer === 'go') break
+    }
+    this.#load(id, runtime)
+  }
+
+  #load(id: string, runtime: TabRuntime, query = runtime.view.query) {
+    if (this.#tabs.runtime.get(id) !== runtime) return
+    runtime.crashed = false
+    const tab = this.#tabs.tab(id)
+    if (tab && !isPageTab(tab)) this.#tabs.dispatch({ type: 'status', id, status: 'loading' })
+    runtime.view.load(query)
+  }
+
+  /** `rewrite` gives pages another address. A tab that can't save stays as it is. */
+  async reloadAll(rewrite: (query: string) => string = (query) => query) {
+    await Promise.all(
+      [...this.#tabs.runtime].map(async ([id, runtime]) => {
+        const live = this.#live(id)
+        const outcome = live ? await askFlush(live.view, 'reload') : null
+        if (outcome && !outcome.ok) return
+        if (!runtime.view.destroyed && runtime.view.state !== 'gone') {
+          this.#load(id, runtime, rewrite(runtime.view.query))
+        }
+      }),
+    )
+  }
+
+  async sweep() {
+    const loaded = [...this.#tabs.runtime.keys()]
+    for (const id of discardable(this.#tabs.state, loaded, Date.now())) await this.discard(id)
+  }
+
+  /** Gives a tab's memory back; true when it did. */
+  async discard(id: string): Promise<boolean> {
+    const runtime = this.#live(id)
+    const viewedAt = this.#tabs.tab(id)?.viewedAt
+    const refused = () => {
+      const tab = this.#tabs.tab(id)
+      return (
+        !tab ||
+        tab.pinned === true ||
+        tab.status === 'unresponsive' ||
+        tab.viewedAt !== viewedAt ||
+        this.#tabs.visible.includes(id) ||
+        this.#live(id) !== runtime
+      )
+    }
+    if (!runtime || refused()) return false
+    const memory = runtime.view.memoryMb()
+    const outcome = await askFlush(runtime.view, 'discard')
+    const mb = await memory
+    if (!outcome.ok || refused()) return false
+    this.#tabs.runtime.delete(id)
+    this.#tabs.menuStates.delete(id)
+    runtime.view.destroy()
+    this.#tabs.dispatch({ type: 'status', id, status: 'discarded' })
+    if (mb !== null) this.#tabs.freed.set(id, mb)
+    return true
+  }
+}

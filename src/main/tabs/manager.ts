@@ -1,0 +1,582 @@
+import type { MenuStatePatch, OpenedTab, TabAttach, TabsSnapshot } from '../../shared/bridge.ts'
+import { isCommandId } from '../../shared/commands/menu.ts'
+import { t, tp } from '../../shared/i18n/index.ts'
+import { isStoreError, type WorkspaceEvent } from '../../shared/store/index.ts'
+import { HOME } from '../../shared/tabs.ts'
+import type { Off, Rect, View } from '../platform/types.ts'
+import type { Shell } from '../shell.ts'
+import type { WindowController } from '../windows/controller.ts'
+import { liveAtStart } from './discard.ts'
+import { askFlush } from './flush.ts'
+import { Keeping } from './keeping.ts'
+import { type TabAction, tabsReducer } from './reducer.ts'
+import { SpareEditor } from './spare.ts'
+import {
+  type ClosedTab,
+  groupsOf,
+  isPageTab,
+  sameTab,
+  splitPartner,
+  type TabRecord,
+  type TabsState,
+} from './state.ts'
+
+/** Between the two halves of a split. */
+export const SPLIT_GAP = 1
+const MOST_OPENS = 10
+const MOST_REOPENS = 20
+
+export interface MenuState {
+  enabled: Record<string, boolean>
+  checked: Record<string, boolean>
+}
+
+/** The live part of a loaded tab. */
+export interface TabRuntime {
+  view: View
+  crashed: boolean
+  /** Withdraws the open question about a hung page. */
+  hung: AbortController | null
+  /** The question about a crash is up. */
+  asking: boolean
+  /** The page's next end is a reload. */
+  restarting: boolean
+}
+
+interface OpenRecord {
+  at: number
+  fileKey: string
+  tabId: string
+  adopted: boolean
+  view: string
+}
+
+export interface OpenRequest {
+  fileKey: string
+  title?: string
+  background?: boolean
+  nodeId?: string
+}
+
+/** The name that people read on a tab. */
+export const shownTitle = (tab: Pick<TabRecord, 'kind' | 'title'>) =>
+  tab.kind === 'new-tab'
+    ? t('New tab')
+    : tab.kind === 'developer'
+      ? t('Developer')
+      : tab.title || t('Untitled')
+
+export class TabManager {
+  readonly ctl: WindowController
+  readonly primary: boolean
+  readonly home: View
+  readonly keeping: Keeping
+  readonly runtime = new Map<string, TabRuntime>()
+  readonly menuStates = new Map<string, MenuState>()
+  /** What offloading a tab gave back, in megabytes, while it stays offloaded. */
+  readonly freed = new Map<string, number>()
+  state: TabsState
+  shown: string | null = null
+  visible: string[] = []
+  readonly shell: Shell
+  #spare: SpareEditor
+  #opens: OpenRecord[] = []
+  #openRequest: { at: number; fileKey: string } | null = null
+  /** Nodes on which a tab lands once its page is ready. */
+  #landing = new Map<string, string>()
+  #homeReady = false
+  #homeWaits: (() => void)[] = []
+  #homeCrashes: number[] = []
+  #off: Off[] = []
+
+  constructor(shell: Shell, ctl: WindowController, state: TabsState, primary: boolean) {
+    this.shell = shell
+    this.ctl = ctl
+    this.state = state
+    this.primary = primary
+    this.keeping = new Keeping(this)
+    this.home = this.addView('home', null, 'files', null)
+    this.home.on('ready', () => {
+      this.#homeReady = true
+      for (const run of this.#homeWaits.splice(0)) run()
+      this.#spare.ready()
+    })
+    this.home.on('navigated', () => {
+      this.#homeReady = false
+      this.menuStates.delete(HOME)
+    })
+    this.home.on('gone', () => this.#homeDied())
+    this.#spare = new SpareEditor(
+      {
+        create: () => this.addView('editor', null, 'editor', null),
+        attach: (view, attach) => this.#attach(view, attach),
+      },
+      primary && process.env.QUORIX_DISABLE_SPARE !== '1',
+    )
+    this.#off.push(shell.store.workspaceEvents.on((event) => this.onWorkspaceEvent(event)))
+  }
+
+  /** A page that dies as soon as it loads must not load for ever. */
+  #homeDied() {
+    const now = Date.now()
+    this.#homeCrashes = [...this.#homeCrashes.filter((at) => now - at < 60_000), now]
+    const again = 2 ** this.#homeCrashes.length * 100
+    setTimeout(() => this.home.destroyed || this.home.reload(), this.#homeCrashes.length > 1 ? again : 0)
+  }
+
+  /** Shows the window's content for the first time; the rest follows behind it. */
+  start() {
+    this.show()
+    this.push()
+    this.keeping.start()
+    void this.#checkFiles().then(() => (this.primary ? this.warmUp() : undefined))
+  }
+
+  async #checkFiles() {
+    for (const fileKey of new Set(this.state.tabs.map((tab) => tab.fileKey).filter(Boolean))) {
+      if ((await this.fileState(fileKey)) === 'gone') this.dispatch({ type: 'drop-file', fileKey })
+    }
+  }
+
+  async warmUp() {
+    for (const id of liveAtStart(this.state, Date.now())) {
+      const tab = this.tab(id)
+      if (this.ctl.closed) return
+      if (!tab || this.runtime.has(id)) continue
+      const { view } = this.ensure(tab, true)
+      this.push()
+      await new Promise<void>((done) => {
+        for (const event of ['loaded', 'gone', 'destroyed'] as const) view.on(event, () => done())
+      })
+    }
+  }
+
+  tab(id: string): TabRecord | undefined {
+    return this.state.tabs.find((tab) => tab.id === id)
+  }
+
+  get front(): TabRecord | undefined {
+    return this.tab(this.state.active)
+  }
+
+  dispatch(action: TabAction) {
+    const before = this.state
+    const next = tabsReducer(before, action)
+    if (next === before) return
+    this.state = next
+    const splits = (state: TabsState) => state.tabs.map((tab) => splitPartner(state, tab.id)?.id).join()
+    for (const id of this.freed.keys()) if (this.tab(id)?.status !== 'discarded') this.freed.delete(id)
+    for (const [id, { view }] of [...this.runtime]) {
+      if (this.tab(id)) continue
+      this.runtime.delete(id)
+      this.menuStates.delete(id)
+      view.destroy()
+    }
+    const partner = (state: TabsState) => splitPartner(state, state.active)?.id
+    const lost = this.shown !== null && this.shown !== HOME && !this.runtime.has(this.shown)
+    if (next.active !== before.active || partner(next) !== partner(before) || lost) this.show()
+    else if (splits(next) !== splits(before)) this.layout()
+    this.push()
+    this.ctl.persist()
+  }
+
+  snapshot(): TabsSnapshot {
+    const home = { id: HOME, kind: 'home', title: 'Home', status: 'ready' } as const
+    return {
+      windowId: this.ctl.id,
+      tabs: [home, ...this.state.tabs],
+      activeTabId: this.state.active,
+      canReopen: this.state.closed.length > 0,
+      fullScreen: this.ctl.win.state.fullScreen,
+      groups: groupsOf(this.state),
+    }
+  }
+
+  push() {
+    const snapshot = this.snapshot()
+    this.ctl.tabbar.push('tabs:state', snapshot)
+    this.home.push('tabs:state', snapshot)
+    this.shell.menu.closedTabsChanged()
+    this.applyMenu()
+  }
+
+  /** Brings the front tab, or Home, into view. */
+  show() {
+    const front = this.front
+    const partner = front && splitPartner(this.state, front.id)
+    const target = front ? this.ensure(front).view : this.home
+    if (partner) this.ensure(partner)
+    const before = this.visible
+    const changed = this.shown !== this.state.active
+    this.shown = this.state.active
+    this.visible = front ? [front.id, ...(partner ? [partner.id] : [])] : []
+    this.layout()
+    this.home.push('home:state', { visible: !front })
+
+    for (const id of before) {
+      const runtime = this.runtime.get(id)
+      const tab = this.tab(id)
+      if (this.visible.includes(id) || !runtime || !tab || isPageTab(tab)) continue
+      runtime.view.push('tab:visibility', { visible: false })
+      if (!runtime.crashed) void askFlush(runtime.view, 'hide')
+    }
+    for (const id of this.visible) {
+      const tab = this.tab(id)!
+      if (before.includes(id) || isPageTab(tab)) continue
+      this.runtime.get(id)!.view.push('tab:visibility', { visible: true })
+    }
+    if (changed && front?.fileKey && this.shell.store.running) {
+      this.shell.store.client.workspace.recordViewed(front.fileKey).catch(() => {})
+    }
+    target.focus()
+    this.applyMenu()
+    if (front?.status === 'crashed') void this.keeping.promptCrashed(front.id)
+    if (front?.status === 'unresponsive') void this.keeping.promptHung(front.id)
+  }
+
+  layout() {
+    const bounds = this.ctl.contentBounds()
+    const { zoom } = this.shell.look
+    this.home.place({ rect: bounds, zoom, shown: this.visible.length === 0, layer: 0 })
+    for (const [id, { view }] of this.runtime) {
+      view.place({ rect: this.slot(id, bounds), zoom, shown: this.visible.includes(id), layer: 0 })
+    }
+  }
+
+  slot(id: string, bounds: Rect): Rect {
+    const partner = splitPartner(this.state, id)
+    if (!partner) return bounds
+    const left = Math.floor((bounds.width - SPLIT_GAP) / 2)
+    const order = this.state.tabs.map((tab) => tab.id)
+    if (order.indexOf(id) < order.indexOf(partner.id)) return { ...bounds, width: left }
+    return { ...bounds, x: bounds.x + left + SPLIT_GAP, width: bounds.width - left - SPLIT_GAP }
+  }
+
+  addView(role: 'home' | 'editor', tabId: string | null, query: string, fileKey: string | null): View {
+    const view = this.shell.views.create(role, this.ctl, tabId, query, fileKey)
+    const rect = this.ctl.contentBounds()
+    view.place({ rect, zoom: this.shell.look.zoom, shown: false, layer: 0 })
+    return view
+  }
+
+  /** The tab's live part, made when it has none. */
+  ensure(tab: TabRecord, background = false): TabRuntime {
+    const known = this.runtime.get(tab.id)
+    if (known) return known
+    const attach: TabAttach = { tabId: tab.id, fileKey: tab.fileKey, mode: 'edit' }
+    const adopted = tab.kind === 'file' && !background ? this.#spare.adopt(attach) : null
+    const view = adopted ?? this.addView(...this.#pageOf(tab))
+    const request = this.#openRequest
+    this.#openRequest = null
+    const at = request?.fileKey === tab.fileKey ? request.at : Date.now()
+    const record = { at, fileKey: tab.fileKey, tabId: tab.id, adopted: adopted !== null, view: view.id }
+    this.#opens = [...this.#opens, record].slice(-MOST_OPENS)
+    const runtime: TabRuntime = { view, crashed: false, hung: null, asking: false, restarting: false }
+    this.runtime.set(tab.id, runtime)
+    this.#wire(tab.id, runtime)
+    if (tab.status === 'discarded') {
+      this.state = tabsReducer(this.state, { type: 'status', id: tab.id, status: 'loading' })
+      this.freed.delete(tab.id)
+    }
+    return runtime
+  }
+
+  #pageOf(tab: TabRecord): ['home' | 'editor', string, string, string | null] {
+    if (tab.kind === 'new-tab') return ['home', tab.id, 'newtab', null]
+    if (tab.kind === 'developer') return ['home', tab.id, 'gallery', null]
+    const file = `file=${tab.fileKey}&tab=${tab.id}`
+    if (tab.kind === 'file') return ['editor', tab.id, `editor&${file}`, tab.fileKey]
+    const page = tab.pageId ? `&page=${encodeURIComponent(tab.pageId)}` : ''
+    const node = tab.startNodeId ? `&node=${encodeURIComponent(tab.startNodeId)}` : ''
+    return ['editor', tab.id, `present&${file}${page}${node}`, tab.fileKey]
+  }
+
+  #attach(view: View, attach: TabAttach) {
+    // a page that asks for its start facts at this moment already gets them
+    Object.assign(this.shell.views.of(view)!, { tabId: attach.tabId, fileKey: attach.fileKey })
+    view.push('tab:attach', attach)
+  }
+
+  #wire(id: string, runtime: TabRuntime) {
+    const { view } = runtime
+    const own = () => this.runtime.get(id) === runtime
+    const status = (to: TabRecord['status']) => this.dispatch({ type: 'status', id, status: to })
+    view.on('gone', ({ clean }) => {
+      if (clean || !own()) return
+      runtime.hung?.abort()
+      runtime.hung = null
+      if (runtime.restarting) {
+        runtime.restarting = false
+        return view.reload()
+      }
+      runtime.crashed = true
+      status('crashed')
+      if (this.visible.includes(id)) void this.keeping.promptCrashed(id)
+    })
+    view.on('hung', () => {
+      if (!own()) return
+      status('unresponsive')
+      if (this.visible.includes(id)) void this.keeping.promptHung(id)
+    })
+    view.on('back', () => {
+      runtime.hung?.abort()
+      runtime.hung = null
+      if (own() && this.tab(id)?.status === 'unresponsive') status('ready')
+    })
+    view.on('focus', () => {
+      if (own() && splitPartner(this.state, this.state.active)?.id === id) {
+        this.dispatch({ type: 'activate', id, at: Date.now() })
+      }
+    })
+    view.on('navigated', () => this.menuStates.delete(id))
+    const ownReady = () => {
+      const tab = this.tab(id)
+      if (own() && tab && isPageTab(tab) && tab.status === 'loading') status('ready')
+    }
+    view.on('loaded', ownReady)
+  }
+
+  /** The window and tab in which another window has the file open. */
+  elsewhere(fileKey: string): { tabs: TabManager; tab: TabRecord } | undefined {
+    for (const { tabs } of this.shell.windows.controllers.values()) {
+      const tab =
+        tabs === this ? undefined : tabs.state.tabs.find((one) => sameTab(one, { kind: 'file', fileKey }))
+      if (tab) return { tabs, tab }
+    }
+    return undefined
+  }
+
+  bringForward(id: string) {
+    this.ctl.win.focus()
+    this.dispatch({ type: 'activate', id, at: Date.now() })
+  }
+
+  openFile(request: OpenRequest, requestedAt = Date.now(), replace?: string): OpenedTab {
+    const { fileKey, title, background = false, nodeId } = request
+    const other = this.elsewhere(fileKey)
+    if (other) {
+      if (replace && this.tab(replace)?.kind === 'new-tab') this.dispatch({ type: 'close', ids: [replace] })
+      if (!background) other.tabs.bringForward(other.tab.id)
+      if (nodeId) other.tabs.land(other.tab.id, nodeId)
+      return { tabId: other.tab.id, existing: true }
+    }
+    const find = () => this.state.tabs.find((tab) => sameTab(tab, { kind: 'file', fileKey }))
+    const existing = find() !== undefined
+    this.#openRequest = { at: requestedAt, fileKey }
+    this.dispatch({
+      type: 'open',
+      fileKey,
+      title,
+      background,
+      replace: background ? undefined : replace,
+      at: Date.now(),
+    })
+    const tab = find()
+    if (!tab) return { tabId: HOME, existing }
+    if (nodeId) this.land(tab.id, nodeId)
+    if (!existing && !title) void this.#nameOf(fileKey)
+    return { tabId: tab.id, existing }
+  }
+
+  async #nameOf(fileKey: string) {
+    const state = await this.fileState(fileKey)
+    if (state === 'gone') this.dispatch({ type: 'drop-file', fileKey })
+    else if (state !== 'unknown') this.dispatch({ type: 'retitle-file', fileKey, title: state.name })
+  }
+
+  land(id: string, nodeId: string) {
+    if (this.tab(id)?.status === 'ready') this.runtime.get(id)?.view.push('tab:navigate', { nodeId })
+    else this.#landing.set(id, nodeId)
+  }
+
+  openPrototype(r: { fileKey: string; pageId: string; startNodeId?: string; title?: string }): OpenedTab {
+    const wanted = { kind: 'prototype', ...r } as const
+    const find = () => this.state.tabs.find((tab) => sameTab(tab, wanted))
+    const existing = find() !== undefined
+    const file = this.state.tabs.find((tab) => tab.kind === 'file' && tab.fileKey === r.fileKey)
+    this.dispatch({ type: 'open', ...wanted, title: r.title ?? file?.title, at: Date.now() })
+    return { tabId: find()?.id ?? HOME, existing }
+  }
+
+  async newFile(
+    options: { name?: string; folderId?: string | null; editorType?: 'buzz'; replace?: string } = {},
+  ) {
+    const requestedAt = Date.now()
+    const { name, folderId = null, editorType, replace } = options
+    const file = await this.shell.store.client.workspace.createFile({
+      ...(name ? { name } : {}),
+      folderId,
+      ...(editorType ? { editorType } : {}),
+    })
+    const { tabId } = this.openFile({ fileKey: file.fileKey, title: file.name }, requestedAt, replace)
+    return { fileKey: file.fileKey, tabId }
+  }
+
+  newTab() {
+    this.dispatch({ type: 'open', kind: 'new-tab', fileKey: '', at: Date.now() })
+  }
+
+  openDeveloper() {
+    this.dispatch({ type: 'open', kind: 'developer', fileKey: '', title: 'Developer', at: Date.now() })
+  }
+
+  goHome(revealFileKey?: string) {
+    this.dispatch({ type: 'activate', id: HOME, at: Date.now() })
+    if (revealFileKey) this.#whenHomeReady(() => this.home.push('home:reveal', { fileKey: revealFileKey }))
+  }
+
+  openSharedLink(key: string, link?: string) {
+    this.goHome()
+    const message = { key, ...(link ? { link: link.slice(0, 2000) } : {}) }
+    this.#whenHomeReady(() => this.home.push('home:openShared', message))
+  }
+
+  /** Home hears nothing before it listens. */
+  #whenHomeReady(run: () => void) {
+    if (this.#homeReady) run()
+    else this.#homeWaits.push(run)
+  }
+
+  async reopen() {
+    for (let tries = 0; tries < MOST_REOPENS; tries++) {
+      const newest = this.state.closed[0]
+      if (!newest) return
+      if (newest.fileKey && (await this.fileState(newest.fileKey)) === 'gone') {
+        this.dispatch({ type: 'drop-file', fileKey: newest.fileKey })
+        continue
+      }
+      if (newest !== this.state.closed[0]) return
+      if (this.#showElsewhere(newest)) return
+      return this.dispatch({ type: 'reopen', at: Date.now() })
+    }
+  }
+
+  #showElsewhere(closed: ClosedTab): boolean {
+    const other = closed.kind === 'file' ? this.elsewhere(closed.fileKey) : undefined
+    if (!other) return false
+    this.dispatch({ type: 'forget-closed', fileKey: closed.fileKey })
+    other.tabs.bringForward(other.tab.id)
+    return true
+  }
+
+  async reopenClosed(closed: ClosedTab) {
+    if (closed.fileKey && (await this.fileState(closed.fileKey)) === 'gone') {
+      return this.dispatch({ type: 'drop-file', fileKey: closed.fileKey })
+    }
+    if (!this.#showElsewhere(closed)) this.dispatch({ type: 'open', ...closed, at: Date.now() })
+  }
+
+  /** The tab whose current page this is. */
+  tabOf(view: View): string | null {
+    const id = this.shell.views.of(view)?.tabId
+    return id && this.runtime.get(id)?.view === view ? id : null
+  }
+
+  report(sender: View, report: { title?: string; status?: TabRecord['status'] }) {
+    const id = this.tabOf(sender)
+    if (!id) return
+    this.dispatch({ type: 'report', id, report })
+    const nodeId = this.#landing.get(id)
+    if (report.status !== 'ready' || !nodeId) return
+    this.#landing.delete(id)
+    sender.push('tab:navigate', { nodeId })
+  }
+
+  onWorkspaceEvent(event: WorkspaceEvent) {
+    switch (event.type) {
+      case 'file.renamed':
+        return this.dispatch({ type: 'retitle-file', fileKey: event.fileKey, title: event.name })
+      case 'file.created':
+      case 'file.updated':
+      case 'file.restored':
+        return this.dispatch({ type: 'retitle-file', fileKey: event.file.fileKey, title: event.file.name })
+      case 'file.trashed':
+      case 'file.deleted':
+        void this.dropFile(event.fileKey)
+    }
+  }
+
+  async dropFile(fileKey: string) {
+    if (!fileKey) return
+    const open = this.state.tabs.filter((tab) => tab.fileKey === fileKey)
+    const views = open.flatMap((tab) => this.runtime.get(tab.id)?.view ?? [])
+    await Promise.all(views.map((view) => askFlush(view, 'close')))
+    this.dispatch({ type: 'drop-file', fileKey })
+  }
+
+  async fileState(fileKey: string): Promise<'gone' | 'unknown' | { name: string }> {
+    try {
+      const file = await this.shell.store.client.workspace.getFile(fileKey)
+      return file.trashedAt ? 'gone' : { name: file.name }
+    } catch (error) {
+      const gone = isStoreError(error) && (error.code === 'not-found' || error.code === 'trashed')
+      return gone ? 'gone' : 'unknown'
+    }
+  }
+
+  /** A live page can't change its window: it saves, and loads again in the other one. */
+  async moveToWindow(id: string, to?: WindowController) {
+    const tab = this.tab(id)
+    if (!tab || tab.splitWith || to === this.ctl || to?.closed) return
+    if (!(await this.keeping.settle(id, 'close'))) return
+    const target = to ?? this.shell.windows.newWindow(this.ctl)
+    const last = this.tab(id)
+    if (!last || target.closed) return
+    this.dispatch({ type: 'detach', ids: [id] })
+    target.tabs.dispatch({ type: 'adopt', tabs: [{ ...last, status: 'discarded' }], at: Date.now() })
+    target.win.focus()
+  }
+
+  windowLabel(): string {
+    const others = this.state.tabs.length - (this.front ? 1 : 0)
+    const tabName = this.front ? shownTitle(this.front) : t('Home')
+    if (others === 0) return tabName
+    return tp(others, '{tabName} and {n} Other Tab', '{tabName} and {n} Other Tabs', { tabName })
+  }
+
+  setMenuState(sender: View, patch: MenuStatePatch) {
+    const key = sender === this.home ? HOME : this.tabOf(sender)
+    if (!key) return
+    const own = this.menuStates.get(key) ?? { enabled: {}, checked: {} }
+    for (const map of ['enabled', 'checked'] as const) {
+      for (const [id, on] of Object.entries(patch?.[map] ?? {}).slice(0, 500)) {
+        if (isCommandId(id) && typeof on === 'boolean') own[map][id] = on
+      }
+    }
+    this.menuStates.set(key, own)
+    if (key === this.shown) this.applyMenu()
+  }
+
+  applyMenu() {
+    if (this.shell.windows.front === this.ctl) this.shell.menu.apply(this)
+  }
+
+  debug() {
+    const views = [...this.runtime].map(([id, { view, crashed }]) => ({
+      id,
+      view: view.id,
+      query: view.query,
+      state: view.state,
+      visible: this.visible.includes(id),
+      crashed,
+    }))
+    return {
+      shown: this.shown,
+      state: this.state,
+      views,
+      spare: this.#spare.view()?.id ?? null,
+      spareSince: this.#spare.since(),
+      spareEnabled: this.#spare.enabled,
+      opens: this.#opens,
+      menu: Object.fromEntries(this.menuStates),
+    }
+  }
+
+  destroy() {
+    for (const off of this.#off) off()
+    this.keeping.destroy()
+    this.#spare.destroy()
+    for (const { view } of this.runtime.values()) view.destroy()
+    this.home.destroy()
+  }
+}

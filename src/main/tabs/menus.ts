@@ -1,0 +1,198 @@
+/** The menus of the tab strip, which is too low to draw them itself. */
+import { t } from '../../shared/i18n/index.ts'
+import { GROUP_COLOR_NAMES, GROUP_COLORS, HOME } from '../../shared/tabs.ts'
+import type { MenuItem } from '../platform/types.ts'
+import { shownTitle, type TabManager } from './manager.ts'
+import { groupsOf, isPageTab, newTabId, splitPartner, type TabGroup, type TabRecord } from './state.ts'
+
+const SEPARATOR: MenuItem = { type: 'separator' }
+export const groupLabel = (group: TabGroup) => group.name || t('Group {number}', { number: group.number })
+
+/** Two files or prototypes side by side, neither pinned nor already in a split. */
+export const canSplit = (tab: TabRecord, front: TabRecord | undefined) =>
+  front !== undefined &&
+  front !== tab &&
+  [tab, front].every((one) => !one.pinned && !one.splitWith && !isPageTab(one))
+
+/** A menu whose entries carry what they do. */
+class Actions {
+  readonly runs = new Map<string, () => void>()
+  item(label: string, run: () => void, more: MenuItem = {}): MenuItem {
+    const id = String(this.runs.size)
+    this.runs.set(id, run)
+    return { id, label, ...more }
+  }
+}
+
+/** `x` and `y` are in the strip's own units. */
+async function popup(tabs: TabManager, build: (actions: Actions) => MenuItem[], x: number, y: number) {
+  const actions = new Actions()
+  const items = build(actions)
+  if (items.length === 0) return
+  tabs.ctl.preview.hide()
+  const { zoom } = tabs.shell.look
+  const at = [x, y].map((value) => Math.round((Number(value) || 0) * zoom)) as [number, number]
+  const pick = await tabs.shell.platform.menus.popup(tabs.ctl.win, items, ...at)
+  if (pick !== null) actions.runs.get(pick)?.()
+}
+
+export const contextMenu = (tabs: TabManager, tabId: string, x: number, y: number) =>
+  popup(tabs, (actions) => contextItems(tabs, actions, tabId), x, y)
+
+function contextItems(tabs: TabManager, actions: Actions, tabId: string): MenuItem[] {
+  const copyLink: MenuItem = { label: t('Copy Link'), accelerator: 'CmdOrCtrl+L', enabled: false }
+  if (tabId === HOME) {
+    return [copyLink, SEPARATOR, actions.item(t('Reload'), () => tabs.home.reload())]
+  }
+  const tab = tabs.tab(tabId)
+  if (!tab) return []
+  const loaded = tabs.runtime.has(tabId)
+  const reload = actions.item(t('Reload'), () => void tabs.keeping.reload(tabId), { enabled: loaded })
+  const close = actions.item(t('Close'), () => void tabs.keeping.close([tabId]))
+  if (isPageTab(tab)) return [reload, SEPARATOR, close]
+
+  const ids = () => tabs.state.tabs.map((one) => one.id)
+  const places = [
+    ...groupItems(tabs, actions, tab),
+    ...windowItems(tabs, actions, tab),
+    ...splitItems(tabs, actions, tab),
+  ]
+  return [
+    actions.item(tab.pinned ? t('Unpin') : t('Pin'), () =>
+      tabs.dispatch({ type: 'pin', id: tabId, pinned: !tab.pinned }),
+    ),
+    copyLink,
+    ...(tab.kind === 'file'
+      ? [
+          actions.item(t('Rename File'), () => renameFile(tabs, tabId), {
+            enabled: loaded && tab.status === 'ready',
+          }),
+        ]
+      : []),
+    reload,
+    SEPARATOR,
+    ...places,
+    ...(places.length > 0 ? [SEPARATOR] : []),
+    close,
+    actions.item(t('Close Other Tabs'), () => void tabs.keeping.close(ids().filter((id) => id !== tabId)), {
+      enabled: tabs.state.tabs.length > 1,
+    }),
+    actions.item(t('Close All Tabs'), () => void tabs.keeping.close(ids())),
+  ]
+}
+
+/** The editor renames a file in place, in its title. */
+function renameFile(tabs: TabManager, tabId: string) {
+  tabs.dispatch({ type: 'activate', id: tabId, at: Date.now() })
+  tabs.runtime.get(tabId)?.view.push('menu:command', { id: 'file.rename', source: 'menu' })
+}
+
+function groupItems(tabs: TabManager, actions: Actions, tab: TabRecord): MenuItem[] {
+  if (tab.pinned) return []
+  if (tab.groupId) {
+    return [
+      actions.item(t('Remove from Tab Group'), () => tabs.dispatch({ type: 'group-remove', ids: [tab.id] })),
+    ]
+  }
+  const add = (groupId: string) => tabs.dispatch({ type: 'group-add', ids: [tab.id], groupId })
+  const groups = groupsOf(tabs.state)
+  return [
+    {
+      label: t('Add to Tab Group'),
+      submenu: [
+        actions.item(t('New Tab Group'), () => add(newTabId())),
+        ...(groups.length > 0 ? [SEPARATOR] : []),
+        ...groups.map((group) => actions.item(groupLabel(group), () => add(group.id))),
+      ],
+    },
+  ]
+}
+
+function windowItems(tabs: TabManager, actions: Actions, tab: TabRecord): MenuItem[] {
+  if (tab.splitWith) return []
+  const others = [...tabs.shell.windows.controllers.values()].filter((window) => window !== tabs.ctl)
+  if (others.length === 0) {
+    return [actions.item(t('Move to New Window'), () => void tabs.moveToWindow(tab.id))]
+  }
+  return [
+    {
+      label: t('Move to Another Window'),
+      submenu: [
+        actions.item(t('New Window'), () => void tabs.moveToWindow(tab.id)),
+        SEPARATOR,
+        ...others.map((window) =>
+          actions.item(window.tabs.windowLabel(), () => void tabs.moveToWindow(tab.id, window)),
+        ),
+      ],
+    },
+  ]
+}
+
+function splitItems(tabs: TabManager, actions: Actions, tab: TabRecord): MenuItem[] {
+  if (splitPartner(tabs.state, tab.id)) {
+    return [actions.item(t('Separate Tabs'), () => tabs.dispatch({ type: 'unsplit', id: tab.id }))]
+  }
+  const { front } = tabs
+  if (!front || !canSplit(tab, front)) return []
+  return [
+    actions.item(t('Open in Split Tab'), () => tabs.dispatch({ type: 'split', id: front.id, with: tab.id })),
+  ]
+}
+
+export const groupMenu = (tabs: TabManager, groupId: string, x: number, y: number) =>
+  popup(
+    tabs,
+    (actions) => {
+      const group = groupsOf(tabs.state).find(({ id }) => id === groupId)
+      if (!group) return []
+      const members = () => tabs.state.tabs.filter((tab) => tab.groupId === groupId).map((tab) => tab.id)
+      return [
+        actions.item(t('Edit group name'), () => tabs.ctl.tabbar.push('tabs:editGroup', { groupId })),
+        {
+          label: t('Group color'),
+          submenu: GROUP_COLORS.map((color) =>
+            actions.item(
+              t(GROUP_COLOR_NAMES[color]),
+              () => tabs.dispatch({ type: 'group-set', groupId, color }),
+              { type: 'radio', checked: group.color === color },
+            ),
+          ),
+        },
+        SEPARATOR,
+        actions.item(t('Ungroup'), () => tabs.dispatch({ type: 'ungroup', groupId })),
+        actions.item(t('Delete group'), () => void tabs.keeping.close(members())),
+      ]
+    },
+    x,
+    y,
+  )
+
+export const listMenu = (tabs: TabManager, x: number, y: number) =>
+  popup(tabs, (actions) => listItems(tabs, actions), x, y)
+
+function listItems(tabs: TabManager, actions: Actions): MenuItem[] {
+  const { tabs: own, closed, active } = tabs.state
+  if (own.length === 0 && closed.length === 0) {
+    return [{ label: t('Your open tabs and recently closed tabs will appear here'), enabled: false }]
+  }
+  const items: MenuItem[] = []
+  const heading = (label: string) => {
+    if (items.length > 0) items.push(SEPARATOR)
+    items.push({ label, enabled: false })
+  }
+  if (own.length > 0) heading(t('Tabs in this window'))
+  for (const tab of own) {
+    const show = () => tabs.dispatch({ type: 'activate', id: tab.id, at: Date.now() })
+    items.push(actions.item(shownTitle(tab), show, { type: 'checkbox', checked: tab.id === active }))
+  }
+  ;[...tabs.shell.windows.controllers.values()].forEach((window, index) => {
+    if (window === tabs.ctl || window.tabs.state.tabs.length === 0) return
+    heading(t('Tabs in window {windowIndex}', { windowIndex: index + 1 }))
+    for (const tab of window.tabs.state.tabs) {
+      items.push(actions.item(shownTitle(tab), () => window.tabs.bringForward(tab.id)))
+    }
+  })
+  if (closed.length > 0) heading(t('Recently closed tabs'))
+  for (const tab of closed) items.push(actions.item(shownTitle(tab), () => void tabs.reopenClosed(tab)))
+  return items
+}

@@ -1,0 +1,107 @@
+import type { TabPreviewCard } from '../../shared/bridge.ts'
+import { size } from '../../shared/design/tokens.ts'
+import type { View } from '../platform/types.ts'
+import type { Shell } from '../shell.ts'
+import type { WindowController } from '../windows/controller.ts'
+import type { TabManager } from './manager.ts'
+import { shownTitle } from './manager.ts'
+import { isPageTab } from './state.ts'
+
+/** Room for the card and its shadow, in the page's own units. */
+export const PREVIEW_SIZE = { width: 260, height: 260 }
+
+/** What a tab's card says; null for tabs that have none. */
+export async function previewOf(
+  tabs: TabManager,
+  tabId: string,
+  immediate: boolean,
+): Promise<TabPreviewCard | null> {
+  const tab = tabs.tab(tabId)
+  if (!tab || isPageTab(tab)) return null
+  let image: string | null = null
+  let time: TabPreviewCard['time'] = tab.viewedAt ? { kind: 'viewed', at: tab.viewedAt } : null
+  const runtime = tabs.runtime.get(tabId)
+  const usage = runtime && !runtime.crashed ? runtime.view.memoryMb() : Promise.resolve(null)
+  if (tab.kind === 'file' && tabs.shell.store.running) {
+    const file = await tabs.shell.store.client.workspace.getFile(tab.fileKey).catch(() => null)
+    if (file?.thumbnail) image = `/_thumb/${file.fileKey}.png?v=${file.thumbnail.version}`
+    if (file) time = { kind: 'edited', at: file.updatedAt }
+  }
+  const mb = await usage
+  const freed = runtime ? undefined : tabs.freed.get(tabId)
+  const memory: TabPreviewCard['memory'] =
+    mb !== null ? { kind: 'usage', mb } : freed !== undefined ? { kind: 'freed', mb: freed } : null
+  const kind = tab.kind === 'prototype' ? 'prototype' : 'design'
+  return { tabId, title: shownTitle(tab), kind, image, time, memory, immediate }
+}
+
+/** The card under the tab strip: one view of its own, made with the first card and kept. */
+export class TabPreviewView {
+  view: View | null = null
+  #shell: Shell
+  #ctl: WindowController
+  #showing: string | null = null
+  /** Grows with every hover and hide: only the newest one's answer counts. */
+  #turn = 0
+  #listening = false
+  #waiting: TabPreviewCard | null | undefined
+
+  constructor(shell: Shell, ctl: WindowController) {
+    this.#shell = shell
+    this.#ctl = ctl
+  }
+
+  async hover(tabId: string | null, x: number, keyboard: boolean) {
+    const turn = ++this.#turn
+    if (!tabId) return this.hide()
+    const card = await previewOf(this.#ctl.tabs, tabId, keyboard || this.#showing !== null)
+    if (turn !== this.#turn || this.#ctl.closed) return
+    if (!card) return this.hide()
+    const view = this.view && !this.view.destroyed ? this.view : this.#make()
+    this.#place(view, x, true)
+    this.#send(card)
+    this.#showing = card.tabId
+  }
+
+  #make(): View {
+    const view = this.#shell.views.create('tabbar', this.#ctl, null, 'tabpreview')
+    this.view = view
+    this.#listening = false
+    view.on('navigated', () => {
+      this.#listening = false
+    })
+    view.on('ready', () => {
+      this.#listening = true
+      if (this.#waiting !== undefined) view.push('tabs:preview', this.#waiting)
+      this.#waiting = undefined
+    })
+    return view
+  }
+
+  #place(view: View, x: number, shown: boolean) {
+    const { zoom } = this.#shell.look
+    const width = Math.round(PREVIEW_SIZE.width * zoom)
+    const height = Math.round(PREVIEW_SIZE.height * zoom)
+    const left = Math.max(0, Math.min(Math.round(x * zoom), this.#ctl.win.content.width - width))
+    const rect = { x: left, y: Math.round(size.tabbar * zoom), width, height }
+    view.place({ rect, zoom, shown, layer: 2 })
+  }
+
+  #send(card: TabPreviewCard | null) {
+    if (this.#listening) this.view?.push('tabs:preview', card)
+    else this.#waiting = card
+  }
+
+  hide() {
+    this.#turn++
+    if (this.#showing === null || !this.view) return
+    this.#showing = null
+    this.#send(null)
+    this.#place(this.view, 0, false)
+  }
+
+  destroy() {
+    this.#turn++
+    this.view?.destroy()
+  }
+}

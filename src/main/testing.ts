@@ -1,0 +1,49 @@
+/** Lets the program that started a test run answer questions in advance and look inside. */
+import type { Shell } from './shell.ts'
+
+/** What a test may ask on the channel over which it started the application. */
+export type TestRequest =
+  | { id: number; do: 'answer'; answers: string[] }
+  | { id: number; do: 'files'; files: string[][] }
+  | { id: number; do: 'asked' }
+  | { id: number; do: 'state' }
+  | { id: number; do: 'command'; command: string }
+  | { id: number; do: 'quit' }
+  | { id: number; do: 'close'; window: string }
+
+export function followTests(shell: Shell) {
+  if (!process.send) return
+  process.on('message', async (request: TestRequest) => {
+    process.send?.({ id: request.id, value: await answer(shell, request) })
+  })
+  // without it a test that ends early would leave the application running
+  process.on('disconnect', () => void shell.platform.app.exit(0))
+}
+
+function answer(shell: Shell, request: TestRequest): unknown {
+  const { questions, files, windows, menu, lifecycle, store } = shell
+  switch (request.do) {
+    case 'answer':
+      return void questions.scripted.push(...request.answers)
+    case 'files':
+      return void files.scripted.push(...request.files)
+    case 'asked':
+      return questions.asked
+    case 'command':
+      return menu.run(request.command, 'menu', null)
+    case 'quit':
+      return void lifecycle.quit()
+    case 'close':
+      return void windows.controllers.get(request.window)?.requestClose()
+    case 'state':
+      return {
+        store: store.debug(),
+        front: windows.front?.id ?? null,
+        windows: [...windows.controllers.values()].map((window) => ({
+          id: window.id,
+          bounds: window.bounds,
+          ...window.tabs.debug(),
+        })),
+      }
+  }
+}

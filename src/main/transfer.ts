@@ -1,0 +1,183 @@
+/** Files that come from the disk and go there, with the system's dialogs. */
+import { existsSync } from 'node:fs'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { dirname, isAbsolute, join } from 'node:path'
+import { t, tp } from '../shared/i18n/index.ts'
+import { planExportPaths, splitExt } from './exportPaths.ts'
+import type { AppWindow } from './platform/types.ts'
+import type { Shell } from './shell.ts'
+import { askFlush } from './tabs/flush.ts'
+import type { TabManager } from './tabs/manager.ts'
+
+const FIG = () => [{ name: t('Vuzir files'), extensions: ['fig'] }]
+const MOST_IMPORTS = 200
+
+export interface ImportAnswer {
+  files: { fileKey: string; name: string }[]
+  failed: { path: string; error: string }[]
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+async function importPaths(shell: Shell, window: AppWindow, folderId: string | null, paths?: string[]) {
+  const filters = FIG()
+  const picked = paths ?? (await shell.files.open(window, { title: t('Import'), filters, many: true }))
+  const usable = picked.filter((path) => typeof path === 'string' && isAbsolute(path))
+  const answer: ImportAnswer = { files: [], failed: [] }
+  for (const path of usable.slice(MOST_IMPORTS)) {
+    answer.failed.push({ path, error: t('Only {n} files can be imported at once.', { n: MOST_IMPORTS }) })
+  }
+  for (const path of usable.slice(0, MOST_IMPORTS)) {
+    if (!path.toLowerCase().endsWith('.fig')) {
+      answer.failed.push({ path, error: t('Only .fig files can be imported.') })
+      continue
+    }
+    try {
+      const file = await shell.store.client.files.importLocalCopy(path, folderId)
+      answer.files.push({ fileKey: file.fileKey, name: file.name })
+    } catch (error) {
+      answer.failed.push({ path, error: messageOf(error) })
+    }
+  }
+  return answer
+}
+
+/** Imports `.fig` files, asking for them when there are no paths; one box tells all failures. */
+export async function importFiles(tabs: TabManager, folderId: string | null, paths?: string[]) {
+  const { shell, ctl } = tabs
+  const answer = await importPaths(shell, ctl.win, folderId, paths).catch(
+    (error): ImportAnswer => ({ files: [], failed: [{ path: '', error: messageOf(error) }] }),
+  )
+  if (answer.failed.length > 0) {
+    const title = tp(
+      answer.failed.length,
+      'The file couldn’t be imported.',
+      '{n} files couldn’t be imported.',
+    )
+    const lines = answer.failed.map(
+      ({ path, error }) => `${path.split(/[/\\]/).pop() || t('The file')}: ${error}`,
+    )
+    void shell.questions.tellFileError(ctl.win, title, lines.join('\n'))
+  }
+  return answer
+}
+
+const safeName = (name: string) => (name || t('Untitled')).replace(/[/\\:]/g, '-')
+
+function partialCopyName(name: string): string {
+  const [date, time] = new Date().toISOString().split('T') as [string, string]
+  return `${name} (${t('partial')}) ${date} ${time.slice(0, 5).replace(':', '.')}`
+}
+
+async function mayExport(shell: Shell, fileKey: string): Promise<boolean> {
+  const { client } = shell.store
+  const file = await client.workspace.getFile(fileKey)
+  // only a file in somebody else's space can forbid its copies
+  if (!file.space) return true
+  const state = (await client.multiplayer.fileState(fileKey)) as {
+    role?: string
+    viewersCanCopy?: boolean
+  } | null
+  return state?.role === 'editor' || state?.role === 'owner' || state?.viewersCanCopy === true
+}
+
+export async function saveLocalCopy(
+  tabs: TabManager,
+  fileKey: string,
+  { partial = false } = {},
+): Promise<{ path: string } | { cancelled: true }> {
+  const { shell, ctl } = tabs
+  const open = tabs.state.tabs.find((tab) => tab.kind === 'file' && tab.fileKey === fileKey)
+  const view = open && tabs.runtime.get(open.id)?.view
+  // the copy shall hold the last changes
+  if (view) await askFlush(view, 'hide')
+  try {
+    const { client } = shell.store
+    if (!(await mayExport(shell, fileKey))) {
+      throw new Error(t('The owner of this file doesn’t allow viewers to copy or export it.'))
+    }
+    const name = safeName((await client.workspace.getFile(fileKey)).name)
+    const path = await shell.files.save(ctl.win, {
+      title: t('Save local copy'),
+      name: `${partial ? partialCopyName(name) : name}.fig`,
+      filters: FIG(),
+    })
+    if (!path) return { cancelled: true }
+    await client.files.exportLocalCopy(fileKey, path, partial ? { partial: true } : {})
+    return { path }
+  } catch (error) {
+    void shell.questions.tellFileError(ctl.win, t('The local copy couldn’t be saved.'), messageOf(error))
+    throw error
+  }
+}
+
+export interface PreviewOptions {
+  pageIds: string[] | 'all'
+  inspect: boolean
+  export: boolean
+}
+
+export async function exportPreview(
+  tabs: TabManager,
+  fileKey: string,
+  snapshot: Uint8Array,
+  options: PreviewOptions,
+): Promise<{ path: string; bytes: number } | { cancelled: true }> {
+  const { client } = tabs.shell.store
+  const name = safeName((await client.workspace.getFile(fileKey)).name)
+  const path = await tabs.shell.files.save(tabs.ctl.win, {
+    title: t('Export preview as HTML'),
+    name: `${name}.html`,
+    filters: [{ name: t('Web page'), extensions: ['html'] }],
+  })
+  if (!path) return { cancelled: true }
+  const made = await client.previews.exportHtml(
+    fileKey,
+    { snapshot, options: { ...options, expiresInDays: null } },
+    path,
+  )
+  return made as { path: string; bytes: number }
+}
+
+const FORMATS: Record<string, string> = {
+  '.png': 'PNG',
+  '.jpg': 'JPEG',
+  '.jpeg': 'JPEG',
+  '.webp': 'WebP',
+  '.svg': 'SVG',
+  '.pdf': 'PDF',
+  '.gif': 'GIF',
+  '.mp4': 'MP4',
+  '.webm': 'WebM',
+  '.zip': 'ZIP',
+}
+
+export async function exportAssets(
+  shell: Shell,
+  window: AppWindow,
+  files: { name: string; bytes: Uint8Array }[],
+): Promise<{ paths: string[] } | { cancelled: true }> {
+  const [only] = files
+  if (files.length === 1 && only) {
+    const [planned] = planExportPaths([only.name])
+    const name = planned!.split('/').pop()!
+    const [, extension] = splitExt(name)
+    const format = FORMATS[extension.toLowerCase()]
+    const filters = format ? [{ name: format, extensions: [extension.slice(1)] }] : []
+    const path = await shell.files.save(window, { title: t('Export'), name, filters })
+    if (!path) return { cancelled: true }
+    await writeFile(path, only.bytes)
+    return { paths: [path] }
+  }
+  const folder = await shell.files.folder(window, { title: t('Export'), button: t('Export') })
+  if (!folder) return { cancelled: true }
+  const names = files.map((file) => file.name)
+  const paths = planExportPaths(names, (path) => existsSync(join(folder, path))).map((path) =>
+    join(folder, path),
+  )
+  for (const [index, path] of paths.entries()) {
+    await mkdir(dirname(path), { recursive: true })
+    await writeFile(path, files[index]!.bytes)
+  }
+  return { paths }
+}

@@ -1,0 +1,153 @@
+/** What Help › Troubleshooting offers. */
+import { copyFile, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { arch, release } from 'node:os'
+import { join } from 'node:path'
+import { t } from '../shared/i18n/index.ts'
+import type { AppWindow } from './platform/types.ts'
+import type { GraphicsBackend } from './settings.ts'
+import type { Shell } from './shell.ts'
+
+const NETWORK_LOG_MS = 30_000
+const NAME = 'Mirelo'
+
+const stamp = () => new Date().toISOString().slice(0, 19).replace('T', ' ').replaceAll(':', '.')
+
+export class Troubleshooting {
+  tracing = false
+  #logging = false
+  #shell: Shell
+
+  constructor(shell: Shell) {
+    this.#shell = shell
+  }
+
+  /** Answers whether the user chose a place. */
+  async #saveAs(window: AppWindow, title: string, name: string, write: (path: string) => Promise<unknown>) {
+    const { files, platform } = this.#shell
+    const path = await files.save(window, { title, name, folder: platform.app.paths.downloads })
+    if (path) await write(path)
+    return path !== null
+  }
+
+  async #inFolder(prefix: string, work: (folder: string) => Promise<unknown>) {
+    const folder = await mkdtemp(join(this.#shell.platform.app.paths.temp, prefix))
+    try {
+      await work(folder)
+    } finally {
+      await rm(folder, { recursive: true, force: true })
+    }
+  }
+
+  async debugInfo() {
+    const { platform, look, settings, windows, store } = this.#shell
+    const { shortcuts: _, ...shown } = settings.read()
+    return {
+      app: {
+        name: NAME,
+        version: platform.app.version,
+        ...(await platform.debug.versions()),
+        locale: platform.app.language,
+      },
+      system: { platform: process.platform, arch: arch(), release: release() },
+      graphics: {
+        backend: look.graphicsBackend(),
+        hardwareAccelerationDisabled: shown.disableHardwareAcceleration === true,
+        info: await platform.debug.graphics().catch(() => null),
+      },
+      processes: await platform.debug.processes(),
+      store: store.debug(),
+      windows: [...windows.controllers.values()].map(({ tabs }) => {
+        const byKindAndState: Record<string, number> = {}
+        for (const { kind, status } of tabs.state.tabs) {
+          byKindAndState[`${kind}:${status}`] = (byKindAndState[`${kind}:${status}`] ?? 0) + 1
+        }
+        return { tabs: tabs.state.tabs.length, closed: tabs.state.closed.length, byKindAndState }
+      }),
+      settings: shown,
+      savedAt: new Date().toISOString(),
+    }
+  }
+
+  async saveDebugInfo(window: AppWindow) {
+    const info = JSON.stringify(await this.debugInfo(), null, 2)
+    await this.#saveAs(window, t('Save Debug Info'), `${NAME} Debug Info ${stamp()}.json`, (path) =>
+      writeFile(path, info),
+    )
+  }
+
+  async saveNetworkLog(window: AppWindow): Promise<boolean> {
+    if (this.#logging) return false
+    this.#logging = true
+    const { platform, questions } = this.#shell
+    let saved = false
+    try {
+      await this.#inFolder('net-log-', async (folder) => {
+        const file = join(folder, 'net-log.json')
+        await platform.debug.startNetworkLog()
+        void questions.ask(window, {
+          type: 'info',
+          message: t('Recording the network log'),
+          detail: t("You'll get a prompt after 30 seconds to save the network log file."),
+          buttons: ['OK'],
+          defaultId: 0,
+          cancelId: 0,
+        })
+        await new Promise((done) => setTimeout(done, NETWORK_LOG_MS))
+        await platform.debug.stopNetworkLog(file)
+        const name = `${NAME} Network Log ${stamp()}.json`
+        saved = await this.#saveAs(window, t('Save Network Log'), name, (path) => copyFile(file, path))
+      })
+    } finally {
+      this.#logging = false
+    }
+    return saved
+  }
+
+  async togglePerformanceLog(window: AppWindow) {
+    const { platform, menu } = this.#shell
+    if (!this.tracing) {
+      await platform.debug.startTrace()
+      this.tracing = true
+      return menu.refresh()
+    }
+    try {
+      await this.#inFolder('perf-log-', async (folder) => {
+        const file = join(folder, 'trace.json')
+        await platform.debug.stopTrace(file)
+        this.tracing = false
+        menu.refresh()
+        const name = `${NAME} Performance Log ${stamp()}.json`
+        await this.#saveAs(window, t('Save Performance Log'), name, (path) => copyFile(file, path))
+      })
+    } finally {
+      this.tracing = false
+      menu.refresh()
+    }
+  }
+
+  async toggleHardwareAcceleration(window: AppWindow) {
+    const { settings, questions, lifecycle, menu } = this.#shell
+    const before = settings.read().disableHardwareAcceleration
+    if (await questions.restartRequired(window)) {
+      settings.change({ disableHardwareAcceleration: before ? undefined : true })
+      // a quit that was called off leaves everything as it was
+      if (!(await lifecycle.quit({ relaunch: true })))
+        settings.change({ disableHardwareAcceleration: before })
+    }
+    menu.refresh()
+  }
+
+  /** Editors read the choice from their address: they load again with it. */
+  async setGraphicsBackend(_window: AppWindow, backend: GraphicsBackend) {
+    const { settings, windows, menu } = this.#shell
+    settings.change({ graphicsBackend: backend === 'default' ? undefined : backend })
+    menu.refresh()
+    const rewrite = (query: string) => {
+      const plain = query.replace(/&gfx=\w+/, '')
+      return plain.startsWith('editor') || plain.startsWith('present')
+        ? plain + this.#shell.look.backendQuery()
+        : plain
+    }
+    await Promise.all([...windows.controllers.values()].map(({ tabs }) => tabs.keeping.reloadAll(rewrite)))
+  }
+}

@@ -1,0 +1,70 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { type UpdateEvent, Updater, updaterBlocked } from './updater.ts'
+
+let now: number
+let send: (event: UpdateEvent) => void
+const component = {
+  on: (listener: typeof send) => {
+    send = listener
+  },
+  check: vi.fn(async () => {}),
+  install: vi.fn(async () => {}),
+}
+const host = { announce: vi.fn(async () => {}), quit: vi.fn(), now: () => now }
+
+beforeEach(() => {
+  now = 0
+  vi.clearAllMocks()
+})
+
+test('a scheduled failure is silent, a manual one is told', () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const updater = new Updater(component, host, '1.0')
+  updater.check(false)
+  send({ type: 'available', version: '2.0' })
+  send({ type: 'error', error: new Error('no net') })
+  expect([updater.status().state, host.announce.mock.calls.length]).toEqual([{ kind: 'idle' }, 0])
+  updater.check(true)
+  send({ type: 'error', error: new Error('no net') })
+  expect([updater.status().state, host.announce.mock.calls.length]).toEqual([
+    { kind: 'error', message: 'no net' },
+    1,
+  ])
+})
+
+test('a manual check while loading only shows the progress', () => {
+  const updater = new Updater(component, host, '1.0')
+  updater.check(false)
+  send({ type: 'available', version: '2.0' })
+  send({ type: 'progress', percent: 41.6 })
+  updater.check(true)
+  expect(component.check).toHaveBeenCalledOnce()
+  expect(updater.status()).toMatchObject({ manual: true, state: { percent: 42, version: '2.0' } })
+})
+
+test('a restart whose quit was called off does not reopen the application later', async () => {
+  const updater = new Updater(component, host, '1.0')
+  updater.check(false)
+  send({ type: 'downloaded', version: '2.0' })
+  updater.restart()
+  updater.beforeQuit()
+  now = 60_000
+  updater.beforeQuit()
+  expect(await updater.exitForUpdate()).toBe(false)
+  updater.restart()
+  updater.beforeQuit()
+  expect(await updater.exitForUpdate()).toBe(true)
+  expect(component.install).toHaveBeenCalledOnce()
+})
+
+test('stays off where somebody else updates the application', () => {
+  const gate = { packaged: true, platform: 'linux', disableUpdater: false, msi: false, nsis: false }
+  expect(updaterBlocked(gate)).toBeNull()
+  for (const blocked of [
+    { packaged: false },
+    { disableUpdater: true },
+    { platform: 'win32', nsis: true, msi: true },
+  ]) {
+    expect(updaterBlocked({ ...gate, ...blocked })).not.toBeNull()
+  }
+})

@@ -1,0 +1,171 @@
+/** Looks for a newer version once a day, loads it, and installs it when the user restarts or quits. */
+import type { UpdaterState, UpdaterStatus } from '../shared/bridge.ts'
+
+const FIRST_CHECK_MS = 30_000
+const TICK_MS = 60 * 60 * 1000
+const CHECK_EVERY_MS = 24 * TICK_MS
+/** A quit that comes later is the user's own, not the restart's. */
+const RESTART_MS = 2000
+
+/** What checks a feed, loads an update and verifies its signature. */
+export interface UpdateComponent {
+  on(listener: (event: UpdateEvent) => void): void
+  check(): Promise<void>
+  /** Ends the application, installs and opens it again. */
+  install(): Promise<void>
+}
+export type UpdateEvent =
+  | { type: 'available'; version: string | null }
+  | { type: 'progress'; percent: number }
+  | { type: 'none' }
+  | { type: 'downloaded'; version: string | null }
+  | { type: 'error'; error: Error }
+
+export interface UpdaterHost {
+  announce(status: UpdaterStatus): Promise<void>
+  quit(): void
+  now(): number
+}
+
+export interface UpdaterGate {
+  packaged: boolean
+  platform: string
+  disableUpdater: boolean
+  /** Installed by an administrator's package, which updates it. */
+  msi: boolean
+  /** The installer that updates itself has left its uninstaller. */
+  nsis: boolean
+}
+
+export function updaterBlocked(gate: UpdaterGate): string | null {
+  if (!gate.packaged) return 'not packaged'
+  if (gate.disableUpdater) return 'disabled by policy'
+  if (gate.platform === 'win32' && gate.msi) return 'installed by a package'
+  return gate.platform === 'win32' && !gate.nsis ? 'not installed' : null
+}
+
+export class Updater {
+  #component: UpdateComponent | null
+  #host: UpdaterHost
+  #current: string
+  #state: UpdaterState = { kind: 'idle' }
+  #manual = false
+  #lastCheck = Number.NEGATIVE_INFINITY
+  #restartAskedAt = Number.NEGATIVE_INFINITY
+  #restartRequested = false
+  #timers: NodeJS.Timeout[] = []
+  #listeners = new Set<(status: UpdaterStatus) => void>()
+
+  /** Without a component the updater is off. */
+  constructor(component: UpdateComponent | null, host: UpdaterHost, current: string) {
+    this.#component = component
+    this.#host = host
+    this.#current = current
+    component?.on((event) => this.#take(event))
+  }
+
+  start() {
+    if (!this.#component) return
+    const first = setTimeout(() => this.check(false), FIRST_CHECK_MS)
+    const tick = setInterval(() => this.checkIfDue(), TICK_MS)
+    first.unref()
+    tick.unref()
+    this.#timers.push(first, tick)
+  }
+
+  stop() {
+    for (const timer of this.#timers.splice(0)) clearTimeout(timer)
+  }
+
+  onChange(listener: (status: UpdaterStatus) => void) {
+    this.#listeners.add(listener)
+  }
+
+  status(): UpdaterStatus {
+    return {
+      enabled: this.#component !== null,
+      state: this.#state,
+      manual: this.#manual,
+      current: this.#current,
+    }
+  }
+
+  #become(state: UpdaterState) {
+    this.#state = state
+    this.#tell()
+  }
+
+  #tell() {
+    for (const listener of this.#listeners) listener(this.status())
+  }
+
+  #announce() {
+    this.#host.announce(this.status()).catch((error) => console.warn('[updater] message box', error))
+  }
+
+  #take(event: UpdateEvent) {
+    const loading = this.#state.kind === 'downloading' ? this.#state.version : null
+    switch (event.type) {
+      case 'available':
+        return this.#become({ kind: 'downloading', percent: 0, version: event.version })
+      case 'progress': {
+        const percent = Math.max(0, Math.min(100, Math.round(event.percent)))
+        return this.#become({ kind: 'downloading', percent, version: loading })
+      }
+      case 'none':
+        this.#become({ kind: 'upToDate', version: this.#current })
+        break
+      case 'downloaded':
+        this.#become({ kind: 'ready', version: event.version ?? loading ?? '' })
+        break
+      case 'error':
+        return this.#failed(event.error)
+    }
+    if (this.#manual) this.#announce()
+  }
+
+  #failed(error: Error) {
+    console.warn('[updater] check or download failed', error.message)
+    if (['ready', 'error', 'idle'].includes(this.#state.kind)) return
+    if (!this.#manual) return this.#become({ kind: 'idle' })
+    this.#become({ kind: 'error', message: error.message })
+    this.#announce()
+  }
+
+  check(manual: boolean) {
+    if (!this.#component) return
+    const { kind } = this.#state
+    const busy = kind === 'ready' || kind === 'checking' || kind === 'downloading'
+    if (busy && !manual) return
+    this.#manual = manual
+    if (kind === 'ready') return this.#announce()
+    if (busy) return this.#tell()
+    this.#lastCheck = this.#host.now()
+    this.#become({ kind: 'checking' })
+    this.#component.check().catch((error) => this.#failed(error))
+  }
+
+  checkIfDue() {
+    if (this.#host.now() - this.#lastCheck >= CHECK_EVERY_MS) this.check(false)
+  }
+
+  restart() {
+    if (this.#state.kind !== 'ready') return
+    this.#restartRequested = true
+    this.#restartAskedAt = this.#host.now()
+    this.#host.quit()
+  }
+
+  beforeQuit() {
+    if (this.#host.now() - this.#restartAskedAt > RESTART_MS) this.#restartRequested = false
+  }
+
+  /** The quit's last step: true when the updater ends the application itself. */
+  async exitForUpdate(): Promise<boolean> {
+    if (!this.#component || !this.#restartRequested || this.#state.kind !== 'ready') return false
+    this.#restartRequested = false
+    this.stop()
+    await this.#component.install()
+    return true
+  }
+}

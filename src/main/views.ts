@@ -1,0 +1,59 @@
+import { surfaceBackground, type Theme } from '../shared/design/tokens.ts'
+import type { AppWindow, Role, View } from './platform/types.ts'
+import type { Shell } from './shell.ts'
+
+/** What a live view shows. Adoption and moves change the entry before the page is told. */
+export interface ViewInfo {
+  role: Role
+  windowId: string
+  tabId: string | null
+  fileKey: string | null
+}
+
+export const backgroundOf = (role: Role, theme: Theme) =>
+  surfaceBackground(role === 'tabbar' ? 'tabbar' : 'app', theme)
+
+export class Views {
+  #shell: Shell
+  #registry = new Map<View, ViewInfo>()
+
+  constructor(shell: Shell) {
+    this.#shell = shell
+  }
+
+  /** A hidden view; its window places it. */
+  create(
+    role: Role,
+    window: { id: string; win: AppWindow },
+    tabId: string | null,
+    query: string,
+    fileKey: string | null = null,
+  ): View {
+    const { platform, look, store } = this.#shell
+    const view = platform.makeView({
+      window: window.win,
+      role,
+      query: role === 'editor' ? query + look.backendQuery() : query,
+      background: query === 'tabpreview' ? 'transparent' : backgroundOf(role, look.theme().resolved),
+      facts: () => ({ version: platform.app.version, theme: look.themeArg(), locale: look.locale() }),
+    })
+    this.#registry.set(view, { role, windowId: window.id, tabId, fileKey })
+    view.on('destroyed', () => this.#registry.delete(view))
+    view.on('openExternal', (url) => platform.system.openExternal(url))
+    view.on('console', ({ level, text }) => console.log(`[${role} ${level}] ${text}`))
+    if (role === 'home' || role === 'editor') store.connectView(view)
+    return view
+  }
+
+  of(view: View): ViewInfo | undefined {
+    return this.#registry.get(view)
+  }
+
+  all(): [View, ViewInfo][] {
+    return [...this.#registry]
+  }
+
+  push(channel: string, value: unknown, role?: Role) {
+    for (const [view, info] of this.#registry) if (!role || info.role === role) view.push(channel, value)
+  }
+}

@@ -1,0 +1,174 @@
+import { size } from '../../shared/design/tokens.ts'
+import type { AppWindow, Rect, View } from '../platform/types.ts'
+import type { Shell } from '../shell.ts'
+import { TabManager } from '../tabs/manager.ts'
+import { TabPreviewView } from '../tabs/preview.ts'
+import { emptyTabs } from '../tabs/state.ts'
+import { backgroundOf } from '../views.ts'
+import { type Bounds, persistable, restoreTabs, type WindowSession } from './session.ts'
+
+export const DEFAULT_WINDOW_SIZE = { width: 1440, height: 900 }
+export const MIN_WINDOW_SIZE = { width: 800, height: 600 }
+
+/** One window: the tab strip across the top, below it the views of its tabs. */
+export class WindowController {
+  readonly id: string
+  readonly win: AppWindow
+  readonly tabbar: View
+  readonly tabs: TabManager
+  readonly preview: TabPreviewView
+  /** The last bounds while the window was neither maximised, minimised nor in full screen. */
+  bounds: Bounds
+  #shell: Shell
+  #closing: Promise<void> | null = null
+
+  constructor(shell: Shell, win: AppWindow, record: Partial<WindowSession> | null, primary: boolean) {
+    this.#shell = shell
+    this.win = win
+    this.id = record?.id ?? 'main'
+    this.bounds = boundsOf(record)
+    shell.windows.controllers.set(this.id, this)
+    this.tabbar = shell.views.create('tabbar', this, null, 'tabbar')
+    this.#reviveTabbar()
+    const { tabs, activeTabId: active, closed, groups } = record ?? {}
+    const state = record ? restoreTabs({ tabs, active, closed, groups }) : emptyTabs()
+    this.tabs = new TabManager(shell, this, state, primary)
+    this.preview = new TabPreviewView(shell, this)
+    this.#follow()
+    this.layout()
+    this.tabs.start()
+    if (record?.maximized === true) void win.setState('maximised').catch(() => {})
+  }
+
+  /** The strip comes back at once; one that keeps dying comes back ever more slowly. */
+  #reviveTabbar() {
+    let crashes = 0
+    this.tabbar.on('gone', () => {
+      crashes++
+      setTimeout(() => this.tabbar.destroyed || this.tabbar.reload(), crashes > 1 ? 2 ** crashes * 100 : 0)
+      setTimeout(() => crashes--, 60_000)
+    })
+  }
+
+  #follow() {
+    const { win } = this
+    const tellState = () => {
+      const { fullScreen, focused } = win.state
+      for (const [view, info] of this.#shell.views.all()) {
+        if (info.windowId === this.id) view.push('window:state', { fullScreen, focused })
+      }
+    }
+    win.on('resize', () => {
+      this.layout()
+      void this.#noteBounds()
+    })
+    let last = { ...win.state }
+    win.on('state', (state) => {
+      if (state.focused && !last.focused) this.#shell.windows.focused(this)
+      if (!state.focused && last.focused) this.preview.hide()
+      if (state.fullScreen !== last.fullScreen) {
+        this.layout()
+        this.tabs.push()
+      }
+      last = { ...state }
+      tellState()
+      void this.#noteBounds()
+    })
+    win.on('closeRequest', () => void this.requestClose())
+    win.on('closed', () => {
+      this.preview.destroy()
+      this.tabs.destroy()
+      this.tabbar.destroy()
+      this.#shell.windows.closed(this)
+    })
+  }
+
+  get closed(): boolean {
+    return this.win.closed
+  }
+
+  async #noteBounds() {
+    const { fullScreen, minimised, maximised } = this.win.state
+    if (!fullScreen && !minimised && !maximised) {
+      try {
+        this.bounds = await this.win.bounds()
+      } catch {
+        // closed meanwhile
+      }
+    }
+    this.persist()
+  }
+
+  /** Moves have no event of their own, so the place is read before the session is written. */
+  async refreshBounds() {
+    await this.#noteBounds()
+  }
+
+  #strip(): number {
+    return Math.round(size.tabbar * this.#shell.look.zoom)
+  }
+
+  contentBounds(): Rect {
+    const { width, height } = this.win.content
+    const top = this.#strip()
+    return { x: 0, y: top, width, height: Math.max(0, height - top) }
+  }
+
+  layout() {
+    const rect = { x: 0, y: 0, width: this.win.content.width, height: this.#strip() }
+    this.tabbar.place({ rect, zoom: this.#shell.look.zoom, shown: true, layer: 1 })
+    this.tabs.layout()
+  }
+
+  themeChanged() {
+    const theme = this.#shell.look.theme().resolved
+    const dark = theme === 'dark'
+    this.win.setTheme(dark, backgroundOf('tabbar', theme))
+    for (const [view, info] of this.#shell.views.all()) {
+      if (info.windowId !== this.id) continue
+      view.setBackground(view === this.preview.view ? 'transparent' : backgroundOf(info.role, theme), dark)
+    }
+  }
+
+  persist() {
+    this.#shell.windows.persist()
+  }
+
+  /** The close button or a close command: closes once every tab is saved or let go. */
+  requestClose(): Promise<void> {
+    this.#closing ??= this.#close().finally(() => {
+      this.#closing = null
+    })
+    return this.#closing
+  }
+
+  async #close() {
+    if (!(await this.tabs.keeping.settleAll('close'))) return
+    await this.refreshBounds()
+    this.#shell.windows.flushSession()
+    await this.win.destroy()
+  }
+
+  session(): WindowSession {
+    const { tabs, active, closed, groups } = persistable(this.tabs.state)
+    return {
+      id: this.id,
+      bounds: this.bounds,
+      maximized: !this.closed && this.win.state.maximised,
+      fullScreen: !this.closed && this.win.state.fullScreen,
+      tabs,
+      activeTabId: active,
+      closed,
+      ...(groups ? { groups } : {}),
+    }
+  }
+}
+
+export function boundsOf(record: Partial<WindowSession> | null): Bounds {
+  const saved = record?.bounds
+  if (typeof saved?.width !== 'number' || typeof saved.height !== 'number') return DEFAULT_WINDOW_SIZE
+  const width = Math.max(MIN_WINDOW_SIZE.width, saved.width)
+  const height = Math.max(MIN_WINDOW_SIZE.height, saved.height)
+  const placed = Number.isFinite(saved.x) && Number.isFinite(saved.y)
+  return placed ? { x: saved.x, y: saved.y, width, height } : { width, height }
+}

@@ -1,0 +1,135 @@
+/** The session file: which windows were open with which tabs. */
+
+import { isFileKey } from '../../shared/store/index.ts'
+import { GROUP_COLORS, type GroupColor, HOME, type TabKind } from '../../shared/tabs.ts'
+import type { DataFolder } from '../files.ts'
+import {
+  arrange,
+  type ClosedTab,
+  emptyTabs,
+  groupsOf,
+  idOk,
+  MAX_CLOSED,
+  MAX_GROUP_NAME,
+  NEW_TAB,
+  newTabId,
+  placeOf,
+  sameTab,
+  type TabGroup,
+  type TabRecord,
+  type TabsState,
+} from '../tabs/state.ts'
+
+export interface Bounds {
+  x?: number
+  y?: number
+  width: number
+  height: number
+}
+
+export interface WindowSession {
+  /** "main" for the first window ever, "w" and an id for the others. */
+  id: string
+  /** The last bounds while the window was neither maximised, minimised nor in full screen. */
+  bounds: Bounds
+  maximized: boolean
+  fullScreen: boolean
+  tabs: SavedTab[]
+  activeTabId: string
+  closed: ClosedTab[]
+  groups?: TabGroup[]
+}
+export type SavedTab = Omit<TabRecord, 'status'>
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+export function persistable(state: TabsState) {
+  const tabs = state.tabs.map(({ status: _, ...tab }): SavedTab => tab)
+  const groups = groupsOf(state)
+  return { tabs, active: state.active, closed: state.closed, ...(groups.length > 0 ? { groups } : {}) }
+}
+
+const KINDS: readonly TabKind[] = ['file', 'prototype', 'new-tab', 'developer']
+
+function wellFormed(value: unknown): value is Record<string, unknown> & { kind: TabKind } {
+  if (!isRecord(value) || !KINDS.includes(value.kind as TabKind)) return false
+  return value.kind === 'new-tab' || value.kind === 'developer' || isFileKey(value.fileKey)
+}
+
+const nodeId = (value: unknown) => (typeof value === 'string' && /^\d+:\d+$/.test(value) ? value : undefined)
+const titleOf = (value: unknown) => (typeof value === 'string' ? value.slice(0, 300) : '')
+
+const identity = (saved: Record<string, unknown> & { kind: TabKind }) => ({
+  kind: saved.kind,
+  fileKey: saved.kind === 'file' || saved.kind === 'prototype' ? String(saved.fileKey) : '',
+  ...placeOf({ kind: saved.kind, pageId: nodeId(saved.pageId), startNodeId: nodeId(saved.startNodeId) }),
+})
+
+function restoreGroups(saved: unknown): TabGroup[] {
+  const groups: TabGroup[] = []
+  for (const group of Array.isArray(saved) ? saved : []) {
+    if (!isRecord(group) || !idOk(group.id) || groups.some(({ id }) => id === group.id)) continue
+    const number =
+      Number.isInteger(group.number) && (group.number as number) > 0
+        ? (group.number as number)
+        : groups.length + 1
+    const color = GROUP_COLORS.includes(group.color as GroupColor)
+      ? (group.color as GroupColor)
+      : GROUP_COLORS[(number - 1) % GROUP_COLORS.length]!
+    const name = typeof group.name === 'string' ? group.name.slice(0, MAX_GROUP_NAME) : ''
+    groups.push({ id: group.id, number, name, color })
+  }
+  return groups
+}
+
+/** What is sound in a saved window; the rest is left out. */
+export function restoreTabs(saved: unknown): TabsState {
+  if (!isRecord(saved)) return emptyTabs()
+  const groups = restoreGroups(saved.groups)
+  const tabs: TabRecord[] = []
+  for (const tab of Array.isArray(saved.tabs) ? saved.tabs : []) {
+    if (!wellFormed(tab)) continue
+    const own = identity(tab)
+    if (tabs.some((kept) => sameTab(kept, own))) continue
+    const kept: TabRecord = {
+      id: idOk(tab.id) && !tabs.some(({ id }) => id === tab.id) ? tab.id : newTabId(),
+      ...own,
+      title: tab.kind === 'new-tab' ? NEW_TAB : titleOf(tab.title),
+      status: 'discarded',
+    }
+    if (tab.pinned === true) kept.pinned = true
+    if (groups.some(({ id }) => id === tab.groupId)) kept.groupId = tab.groupId as string
+    if (Number.isFinite(tab.viewedAt) && (tab.viewedAt as number) > 0) kept.viewedAt = tab.viewedAt as number
+    if (idOk(tab.splitWith) && tab.splitWith !== kept.id) kept.splitWith = tab.splitWith
+    tabs.push(kept)
+  }
+  const closed = (Array.isArray(saved.closed) ? saved.closed : [])
+    .filter((entry) => wellFormed(entry) && entry.kind !== 'new-tab')
+    .slice(0, MAX_CLOSED)
+    .map((entry): ClosedTab => ({ ...identity(entry), title: titleOf(entry.title) }))
+  const active = tabs.some(({ id }) => id === saved.active) ? (saved.active as string) : HOME
+  return arrange({ tabs, active, closed, ...(groups.length > 0 ? { groups } : {}) })
+}
+
+export function readSession(folder: DataFolder): { version: 1; windows: Record<string, unknown>[] } {
+  const session = folder.readJson('session.json')
+  if (isRecord(session) && session.version === 1 && Array.isArray(session.windows)) {
+    return { version: 1, windows: session.windows.filter(isRecord) }
+  }
+  const older = folder.readJson('window.json')
+  if (!isRecord(older) || typeof older.width !== 'number' || typeof older.height !== 'number') {
+    return { version: 1, windows: [] }
+  }
+  const { x, y, width, height } = older
+  const window = {
+    id: 'main',
+    bounds: { x, y, width, height },
+    maximized: older.maximized === true,
+    fullScreen: false,
+    tabs: [],
+    activeTabId: HOME,
+    closed: [],
+  }
+  return { version: 1, windows: [window] }
+}

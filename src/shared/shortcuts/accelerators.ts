@@ -1,0 +1,51 @@
+import type { KeyCombo } from '../bridge.ts'
+import type { TableBinding } from './table.ts'
+
+const NAMED_CODES: Record<string, string> = {
+  ArrowUp: 'Up',
+  ArrowDown: 'Down',
+  ArrowLeft: 'Left',
+  ArrowRight: 'Right',
+  Enter: 'Return',
+  Escape: 'Esc',
+  Minus: '-',
+  Equal: 'Plus',
+  Comma: ',',
+  Period: '.',
+  Slash: '/',
+  Backslash: '\\',
+  BracketLeft: '[',
+  BracketRight: ']',
+  Semicolon: ';',
+  Quote: "'",
+  Backquote: '`',
+}
+const NAMED_KEYS: Record<string, string> = { '+': 'Plus', Enter: 'Return', Escape: 'Esc', ' ': 'Space' }
+/** Codes that are keys' names already. */
+const CODE = /^(F\d{1,2}|Space|Tab|Backspace|Delete|Insert|Home|End|PageUp|PageDown)$/
+
+export function tableAccelerator(binding: TableBinding, mac: boolean): string {
+  const { key, control, alt, shift, meta } = binding.display ?? binding
+  const name = NAMED_KEYS[key] ?? (key.length === 1 ? key.toUpperCase() : key)
+  const parts = [control && 'Ctrl', alt && 'Alt', shift && 'Shift', meta && (mac ? 'Cmd' : 'Super'), name]
+  return parts.filter(Boolean).join('+')
+}
+
+/** Nothing when menus have no name for the key. */
+export function comboToAccelerator(combo: KeyCombo): string | undefined {
+  const { code } = combo
+  const key =
+    NAMED_CODES[code] ??
+    /^Key([A-Z])$/.exec(code)?.[1] ??
+    /^Digit(\d)$/.exec(code)?.[1] ??
+    (/^Numpad\d$/.test(code) ? `num${code.slice(6)}` : CODE.test(code) ? code : undefined)
+  if (key === undefined) return undefined
+  const parts = [
+    combo.ctrl && 'Ctrl',
+    combo.alt && 'Alt',
+    combo.shift && 'Shift',
+    combo.mod && 'CmdOrCtrl',
+    key,
+  ]
+  return parts.filter(Boolean).join('+')
+}
