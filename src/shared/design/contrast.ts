@@ -1,0 +1,166 @@
+/** Contrast as WCAG 2 measures it, and where on a picker's square it suffices. */
+import { clamp01, type Rgba, toLinear } from './color.ts'
+
+export const CONTRAST_RATIOS = {
+  normalText: { AA: 4.5, AAA: 7 },
+  largeText: { AA: 3, AAA: 4.5 },
+  graphics: { AA: 3 },
+} as const satisfies Record<string, { AA: number; AAA?: number }>
+export type ContrastCategory = keyof typeof CONTRAST_RATIOS
+export type ContrastLevel = 'AA' | 'AAA'
+
+/** A point of the square. The hue is a fraction of a full turn. */
+export interface HsvPoint {
+  h: number
+  s: number
+  v: number
+  a: number
+}
+export interface ContrastLines {
+  lighter: HsvPoint[] | null
+  darker: HsvPoint[] | null
+}
+
+export const wcagLuminance = ({ r, g, b }: Pick<Rgba, 'r' | 'g' | 'b'>): number =>
+  0.2126 * toLinear(r) + 0.7152 * toLinear(g) + 0.0722 * toLinear(b)
+
+const over = (color: Rgba, bg: Rgba): Rgba => {
+  const mix = (c: number, b: number) => c * color.a + b * (1 - color.a)
+  return { r: mix(color.r, bg.r), g: mix(color.g, bg.g), b: mix(color.b, bg.b), a: 1 }
+}
+
+/** The ratio of a colour, as it shows over an opaque background, to that background. */
+export function contrastRatio(fg: Rgba, bg: Rgba): number {
+  const [a, b] = [wcagLuminance(over(fg, bg)), wcagLuminance(bg)]
+  return (Math.max(a, b) + 0.05) / (Math.min(a, b) + 0.05)
+}
+
+/** Text from 24 px, or from 18.66 px when bold, counts as large; anything without text as graphics. */
+export function contrastCategoryOf(
+  type: string,
+  runs: readonly { fontSize: number; fontWeight: number }[],
+): ContrastCategory {
+  if (type !== 'TEXT') return 'graphics'
+  const large = runs.every((run) => run.fontSize >= 24 || (run.fontSize >= 18.66 && run.fontWeight >= 700))
+  return large && runs.length > 0 ? 'largeText' : 'normalText'
+}
+
+export const selectionCategory = (categories: ReadonlySet<ContrastCategory>): ContrastCategory | 'mixed' => {
+  const [first, ...others] = categories
+  return first && others.length === 0 ? first : 'mixed'
+}
+
+/** The square's colour at a point; a value above 1 gives channels above 1. */
+export function hsvRgb({ h, s, v, a }: HsvPoint): Rgba {
+  const t = (h - Math.floor(h)) * 6
+  const n = v * s
+  const x = n * (1 - Math.abs((t % 2) - 1))
+  const low = v - n
+  if (s <= 0) return { r: low, g: low, b: low, a }
+  return {
+    r: low + (t < 1 ? n : t < 2 ? x : t < 4 ? 0 : t < 5 ? x : n),
+    g: low + (t < 1 ? x : t < 3 ? n : t < 4 ? x : 0),
+    b: low + (t < 2 ? 0 : t < 3 ? x : t < 5 ? n : x),
+    a,
+  }
+}
+
+const TOLERANCE = 0.0002
+const MOST_STEPS = 150
+
+/** The value, or the saturation, at which the shown colour reaches a luminance; null where it can't. */
+export function solve(start: HsvPoint, bg: Rgba, byValue: boolean, target: number): number | null {
+  const error = (at: number) =>
+    wcagLuminance(over(hsvRgb(byValue ? { ...start, v: at } : { ...start, s: at }), bg)) - target
+  let at = byValue ? start.v : start.s
+  let off = error(at)
+  let side = Math.sign(off)
+  let step = 1
+  for (let round = 0; round < MOST_STEPS; round++) {
+    if (Math.abs(off) < TOLERANCE) return at
+    if (Math.sign(off) !== side) {
+      step /= 2
+      side = Math.sign(off)
+    } else if (at < 0 || at > 1) return null
+    // more value is lighter, more saturation is darker
+    at += byValue ? -step * off : step * off
+    off = error(at)
+  }
+  return null
+}
+
+const SAMPLE = 0.02
+
+/** The line of equal luminance across a hue's square. */
+export function isoLuminanceLine(h: number, a: number, bg: Rgba, target: number): HsvPoint[] | null {
+  const line: HsvPoint[] = []
+  let v = 0
+  let slope = 0
+  for (let s = 0; ; s = Math.min(1, s + SAMPLE)) {
+    const found = solve({ h, s, v: line.length ? v + SAMPLE * slope : 0, a }, bg, true, target)
+    if (found === null) {
+      const edge = line.length > 0 ? solve({ h, s, v: 1, a }, bg, false, target) : null
+      if (edge !== null) line.push({ h, s: edge, v: 1, a })
+      break
+    }
+    slope = line.length ? (found - v) / SAMPLE : 0
+    v = found
+    line.push({ h, s, v, a })
+    if (s === 1) break
+  }
+  return line.length > 0 ? line : null
+}
+
+export function contrastLines(ratio: number, h: number, a: number, bg: Rgba): ContrastLines {
+  const light = wcagLuminance(bg) + 0.05
+  const line = (target: number) => (target >= 0 && target <= 1 ? isoLuminanceLine(h, a, bg, target) : null)
+  return { lighter: line(ratio * light - 0.05), darker: line(light / ratio - 0.05) }
+}
+
+function lab(color: Rgba): [number, number, number] {
+  const white = { r: 1, g: 1, b: 1, a: 1 }
+  const { r, g, b } = over(color, white)
+  const [R, G, B] = [toLinear(r), toLinear(g), toLinear(b)]
+  const f = (t: number) => (t > 0.008856 ? Math.cbrt(t) : 7.787 * t + 16 / 116)
+  const x = f((0.4124 * R + 0.3576 * G + 0.1805 * B) / 0.95047)
+  const y = f(0.2126 * R + 0.7152 * G + 0.0722 * B)
+  const z = f((0.0193 * R + 0.1192 * G + 0.9505 * B) / 1.08883)
+  return [116 * y - 16, 500 * (x - y), 200 * (y - z)]
+}
+
+/** How different two colours look, from the first one's point of view: black to white is 100. */
+export function distance(a: Rgba, b: Rgba): number {
+  const [L1, a1, b1] = lab(a)
+  const [L2, a2, b2] = lab(b)
+  const chroma = Math.hypot(a1, b1)
+  const dC = chroma - Math.hypot(a2, b2)
+  const dH = Math.sqrt(Math.max(0, (a1 - a2) ** 2 + (b1 - b2) ** 2 - dC ** 2))
+  return Math.hypot(L1 - L2, dC / (1 + 0.045 * chroma), dH / (1 + 0.015 * chroma))
+}
+
+export interface CorrectionRequest {
+  ratio: number
+  /** In turns. */
+  hue: number
+  alpha: number
+  fg: Rgba
+  bg: Rgba
+}
+
+/** The colour of the same hue nearest to the current one that has the contrast, with a little to spare. */
+export function autoCorrect({ ratio, hue, alpha, fg, bg }: CorrectionRequest): Rgba | null {
+  const { lighter, darker } = contrastLines(ratio + 0.05, hue, alpha, bg)
+  let best: Rgba | null = null
+  let nearest = Number.POSITIVE_INFINITY
+  for (const point of [...(lighter ?? []), ...(darker ?? [])]) {
+    const color = hsvRgb(point)
+    // the search ends within its tolerance, which may lie a hair outside
+    if (Math.max(color.r, color.g, color.b) > 1.001) continue
+    const candidate = { r: clamp01(color.r), g: clamp01(color.g), b: clamp01(color.b), a: alpha }
+    const away = distance(fg, candidate)
+    if (away >= nearest) continue
+    best = candidate
+    nearest = away
+  }
+  return best
+}

@@ -1,0 +1,46 @@
+import { expect, it } from 'vitest'
+import {
+  convertPaint,
+  magnetStop,
+  nextStopPosition,
+  type PickerPaint,
+  paintCss,
+  withInterpolation,
+} from './paint.ts'
+
+const red = { r: 1, g: 0, b: 0, a: 1 }
+const at = (...positions: number[]) => positions.map((position) => ({ color: red, position }))
+
+it('turns a solid into a gradient that fades it out, and back', () => {
+  const solid: PickerPaint = { type: 'SOLID', color: red, opacity: 0.5, blendMode: 'MULTIPLY' }
+  const gradient = convertPaint(solid, 'GRADIENT_LINEAR')
+  expect(gradient).toMatchObject({
+    opacity: 1,
+    blendMode: 'MULTIPLY',
+    stops: [
+      { color: red, position: 0 },
+      { color: { ...red, a: 0 }, position: 1 },
+    ],
+  })
+  expect(convertPaint(gradient, 'SOLID')).toMatchObject({ color: red, opacity: 1 })
+})
+
+it('previews gradients in their own colour space', () => {
+  const paint: PickerPaint = { type: 'GRADIENT_LINEAR', stops: at(1 / 3) }
+  expect(paintCss(paint)).toBe('linear-gradient(90deg, #ff0000 33.3%, #ff0000 33.3%)')
+  expect(paintCss(withInterpolation(paint, 'OKLCH'))).toContain('90deg in oklch increasing hue')
+})
+
+it('drops a stop beside its neighbour, on the side it came from', () => {
+  expect(magnetStop(at(0.5, 0), 1, 0.49)).toBe(0.499)
+  expect(magnetStop(at(0.5, 0), 1, 0.51)).toBe(0.501)
+  expect(magnetStop(at(1, 0), 1, 1)).toBe(0.999)
+  expect(magnetStop(at(0.5, 0), 1, 0.6)).toBe(0.6)
+})
+
+it('finds room for the next stop', () => {
+  expect(nextStopPosition([], 0)).toBe(0)
+  expect(nextStopPosition(at(0.2), 0)).toBe(1)
+  expect(nextStopPosition(at(0, 0.5, 1), 2)).toBe(0.75)
+  expect(nextStopPosition(at(0, 0.5, 1), 0)).toBe(0.25)
+})

@@ -1,0 +1,212 @@
+/** The colour picker's paint: one fill or stroke, and what can be done with its stops. */
+import { clamp01, type Rgba } from './color.ts'
+import { MAGNET_INSIDE, STOP_MAGNET } from './interaction.ts'
+import {
+  BLACK,
+  type ColorStop,
+  colorAt,
+  type HueMethod,
+  hasHue,
+  type InterpolationSpace,
+  sortStops,
+} from './mix.ts'
+import { rgbaToCss } from './parse-color.ts'
+
+export const GRADIENT_TYPES = [
+  'GRADIENT_LINEAR',
+  'GRADIENT_RADIAL',
+  'GRADIENT_ANGULAR',
+  'GRADIENT_DIAMOND',
+] as const
+export const PAINT_TYPES = ['SOLID', ...GRADIENT_TYPES, 'PATTERN', 'IMAGE', 'VIDEO'] as const
+export type PaintType = (typeof PAINT_TYPES)[number]
+
+export type TileType = 'RECTANGULAR' | 'HORIZONTAL_HEXAGONAL' | 'VERTICAL_HEXAGONAL'
+export type PatternAlignment = 'START' | 'CENTER' | 'END'
+
+export interface PickerPaint {
+  type: PaintType
+  /** From 0 to 1. A solid keeps its colour's alpha here, and 1 in the colour. */
+  opacity?: number
+  blendMode?: string
+  color?: Rgba
+  stops?: readonly ColorStop[]
+  interpolationColorSpace?: InterpolationSpace
+  interpolationHueMethod?: HueMethod
+  imageScaleMode?: string
+  /** Of a pattern: a factor, gaps as fractions of a tile, and where the first tile lies. */
+  scale?: number
+  patternSpacing?: { x: number; y: number }
+  patternTileType?: TileType
+  horizontalAlignment?: PatternAlignment
+  verticalAlignment?: PatternAlignment
+}
+
+export const DEFAULT_FILL: Rgba = { r: 217 / 255, g: 217 / 255, b: 217 / 255, a: 1 }
+export const DEFAULT_GRADIENT_END: Rgba = { r: 115 / 255, g: 115 / 255, b: 115 / 255, a: 1 }
+/** A gradient keeps at least this many stops. */
+export const MIN_STOPS = 2
+
+export const isGradient = (paint: Pick<PickerPaint, 'type'>): boolean => paint.type.startsWith('GRADIENT_')
+export const isMedia = (paint: Pick<PickerPaint, 'type'>): boolean =>
+  paint.type === 'IMAGE' || paint.type === 'VIDEO'
+
+/** The colour that is edited: a solid's with its opacity as alpha, or that of a gradient's stop. */
+export function targetColor(paint: PickerPaint, stop: number): Rgba {
+  if (isGradient(paint)) return paint.stops?.[stop]?.color ?? paint.stops?.[0]?.color ?? BLACK
+  return { ...(paint.color ?? BLACK), a: paint.opacity ?? 1 }
+}
+
+export function withTargetColor(paint: PickerPaint, stop: number, color: Rgba): PickerPaint {
+  if (!isGradient(paint)) return { ...paint, color: { ...color, a: 1 }, opacity: color.a }
+  return { ...paint, stops: paint.stops?.map((one, at) => (at === stop ? { ...one, color } : one)) }
+}
+
+export function withInterpolation(paint: PickerPaint, space: InterpolationSpace): PickerPaint {
+  const { interpolationColorSpace: _, interpolationHueMethod: method, ...rest } = paint
+  if (space === 'DEFAULT') return rest
+  if (!hasHue(space)) return { ...rest, interpolationColorSpace: space }
+  return {
+    ...rest,
+    interpolationColorSpace: space,
+    interpolationHueMethod: method === 'DECREASING' ? 'DECREASING' : 'INCREASING',
+  }
+}
+
+const CSS_SPACES = { OKLAB: 'oklab', OKLCH: 'oklch', HSL: 'hsl', SRGB_LINEAR: 'srgb-linear' } as const
+
+export function cssInterpolation(paint: PickerPaint): string {
+  const space = paint.interpolationColorSpace ?? 'DEFAULT'
+  if (space === 'DEFAULT') return ''
+  const method = hasHue(space) ? ` ${(paint.interpolationHueMethod ?? 'SHORTER').toLowerCase()} hue` : ''
+  return `in ${CSS_SPACES[space]}${method}`
+}
+
+/** A background that previews the paint; `bar` lays any gradient out from left to right. */
+export function paintCss(paint: PickerPaint, direction: 'preview' | 'bar' = 'preview'): string {
+  if (!isGradient(paint))
+    return isMedia(paint) || paint.type === 'PATTERN' ? 'transparent' : rgbaToCss(targetColor(paint, 0))
+  const sorted = sortStops(paint.stops ?? [])
+  const stops = sorted.length === 1 ? [...sorted, ...sorted] : sorted
+  const list = stops.map(({ color, position }) => `${rgbaToCss(color)} ${Math.round(position * 1000) / 10}%`)
+  const mixing = cssInterpolation(paint)
+  const gradient = (name: string, shape: string) =>
+    `${name}(${mixing ? `${shape} ${mixing}` : shape}, ${list.join(', ')})`
+  if (direction === 'bar' || paint.type === 'GRADIENT_LINEAR') return gradient('linear-gradient', '90deg')
+  if (paint.type === 'GRADIENT_ANGULAR') return gradient('conic-gradient', 'from 90deg')
+  return gradient('radial-gradient', 'circle')
+}
+
+/** The same paint as another kind, keeping as much of its look as that kind can show. */
+export function convertPaint(paint: PickerPaint, type: PaintType): PickerPaint {
+  if (type === paint.type) return paint
+  const was = isGradient(paint)
+  const next = { ...paint, type }
+  if (isGradient(next)) {
+    const opacity = was ? paint.opacity : 1
+    if (paint.stops && paint.stops.length >= 2) return { ...next, opacity }
+    const base = !paint.color && !was ? { ...DEFAULT_FILL, a: paint.opacity ?? 1 } : targetColor(paint, 0)
+    const { r, g, b } = DEFAULT_FILL
+    const plain = base.r === r && base.g === g && base.b === b
+    const end = plain ? DEFAULT_GRADIENT_END : { ...base, a: 0 }
+    return {
+      ...next,
+      opacity,
+      stops: [
+        { color: { ...base, a: 1 }, position: 0 },
+        { color: end, position: 1 },
+      ],
+    }
+  }
+  if (type === 'SOLID') {
+    const color = sortStops(paint.stops ?? [])[0]?.color ?? paint.color ?? BLACK
+    return { ...next, color: { ...color, a: 1 }, opacity: was ? color.a : (paint.opacity ?? 1) }
+  }
+  if (type === 'PATTERN')
+    return {
+      ...next,
+      scale: 1,
+      patternSpacing: { x: 0, y: 0 },
+      patternTileType: 'RECTANGULAR',
+      horizontalAlignment: 'START',
+      verticalAlignment: 'START',
+    }
+  return { ...next, imageScaleMode: paint.imageScaleMode ?? 'FILL' }
+}
+
+type Stops = readonly ColorStop[]
+interface Placed {
+  stops: ColorStop[]
+  /** Where the stop in question is now. */
+  index: number
+}
+
+/** The stops in order, and where the one at `index` went. */
+export function ordered(stops: Stops, index: number): Placed {
+  const sorted = sortStops(stops)
+  return { stops: sorted, index: sorted.indexOf(stops[index] as ColorStop) }
+}
+
+const added = (stops: Stops, stop: ColorStop): Placed => ({ stops: [...stops, stop], index: stops.length })
+
+/** Adds a stop in the colour the gradient has there. */
+export const addStop = (stops: Stops, position: number, paint: PickerPaint): Placed =>
+  added(stops, {
+    position,
+    color: colorAt(stops, position, paint.interpolationColorSpace, paint.interpolationHueMethod),
+  })
+
+export const duplicateStop = (stops: Stops, index: number, position: number): Placed =>
+  added(stops, { color: stops[index]?.color ?? BLACK, position })
+
+export const moveStop = (stops: Stops, index: number, position: number): ColorStop[] =>
+  stops.map((stop, at) => (at === index ? { ...stop, position: clamp01(position) } : stop))
+
+export const removeStop = (stops: Stops, index: number): ColorStop[] =>
+  stops.length <= MIN_STOPS ? [...stops] : stops.filter((_, at) => at !== index)
+
+/** A pointer's place on the bar as a position; with Shift every tenth. */
+export const snapStop = (fraction: number, shift: boolean): number =>
+  clamp01(shift ? Math.round(fraction * 10) / 10 : fraction)
+
+/** Halfway between the selected stop and the next, where a new one has most room. */
+export function nextStopPosition(stops: Stops, selected: number): number {
+  const sorted = sortStops(stops)
+  const [first] = sorted
+  if (!first) return 0
+  if (sorted.length === 1) return first.position < 0.5 ? 1 : 0
+  const found = Math.max(0, sorted.indexOf(stops[selected] as ColorStop))
+  const at = Math.min(found, sorted.length - 2)
+  return ((sorted[at] as ColorStop).position + (sorted[at + 1] as ColorStop).position) / 2
+}
+
+/** A stop dropped on another lands just beside it, on the side it came from. */
+export function magnetStop(stops: Stops, index: number, position: number): number {
+  let near: number | null = null
+  stops.forEach((stop, at) => {
+    const distance = Math.abs(stop.position - position)
+    if (at === index || distance > STOP_MAGNET) return
+    if (near === null || distance < Math.abs(near - position)) near = stop.position
+  })
+  if (near === null) return position
+  const before = position < near || (position === near && near === 1)
+  return clamp01(before ? near - MAGNET_INSIDE : near + MAGNET_INSIDE)
+}
+
+export const flipStops = (stops: Stops): ColorStop[] =>
+  sortStops(stops.map((stop) => ({ ...stop, position: 1 - stop.position })))
+export const flipGradient = (paint: PickerPaint): PickerPaint => ({
+  ...paint,
+  stops: flipStops(paint.stops ?? []),
+})
+
+/** The stops at equal distances between the first and the last. */
+export function redistributeStops(stops: Stops): ColorStop[] {
+  const sorted = sortStops(stops)
+  const start = sorted[0]?.position ?? 0
+  const length = (sorted.at(-1)?.position ?? 1) - start
+  return sorted.map((stop, at) => ({
+    ...stop,
+    position: sorted.length < 2 ? stop.position : start + (length * at) / (sorted.length - 1),
+  }))
+}
