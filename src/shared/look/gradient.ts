@@ -1,3 +1,4 @@
+import { type HueMethod, type InterpolationSpace, mixInSpace } from '../design/mix.ts'
 import type { Affine } from './path.ts'
 
 interface Rgba {
@@ -31,7 +32,7 @@ export function gradientStops(paint: GradientPaint): Stop[] {
   const space = paint.interpolationColorSpace ?? 'DEFAULT'
   if (space === 'DEFAULT' || stops.length < 2) return stops
   const hue = paint.interpolationHueMethod ?? 'SHORTER'
-  const at = (position: number, a: Stop, b: Stop): Rgba => plainMix(a, b, position, space, hue)
+  const at = (position: number, a: Stop, b: Stop): Rgba => mixed(a, b, position, space, hue)
   const out: Stop[] = [stops[0]]
   for (let i = 1; i < stops.length; i++) {
     const [a, b] = [stops[i - 1], stops[i]]
@@ -69,13 +70,7 @@ export function gradientMap(transform: Affine | undefined, w: number, h: number)
   return { m00: t.m00 / w, m01: t.m01 / h, m02: t.m02, m10: t.m10 / w, m11: t.m11 / h, m12: t.m12 }
 }
 
-function plainMix(a: Stop, b: Stop, position: number, _space: string, _hue: string): Rgba {
+function mixed(a: Stop, b: Stop, position: number, space: string, hue: string): Rgba {
   const t = (position - a.position) / (b.position - a.position)
-  const mix = (p: number, q: number) => p + (q - p) * t
-  return {
-    r: mix(a.color.r, b.color.r),
-    g: mix(a.color.g, b.color.g),
-    b: mix(a.color.b, b.color.b),
-    a: mix(a.color.a, b.color.a),
-  }
+  return mixInSpace(a.color, b.color, t, space as InterpolationSpace, hue as HueMethod)
 }
