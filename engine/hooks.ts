@@ -65,6 +65,8 @@ export interface Hooks {
   paint(canvas: Canvas, layer: Layer, look: Look): void
   /** The box of a layer's own ink (strokes, effects), without its children, in its own space. */
   drawnBox(layer: Layer): Box
+  /** Whether a layer cuts its children off at its outline. */
+  clips(layer: Layer): boolean
   /** Whether a point in the layer's own space lies on its ink, `reach` units around counted in. */
   hits(layer: Layer, x: number, y: number, reach: number): boolean
 
@@ -167,6 +169,11 @@ export const hooks: Hooks = {
 
   paint() {},
   drawnBox: (layer) => ({ x: 0, y: 0, width: layer.laid.size.x, height: layer.laid.size.y }),
+  clips: (layer) => {
+    const type = layer.node.type
+    if (layer.get('frameMaskDisabled') || layer.get('resizeToFit')) return false
+    return type === 'FRAME' || type === 'SYMBOL' || type === 'INSTANCE' || type === 'SECTION'
+  },
   hits: (layer, x, y, reach) =>
     x >= -reach && y >= -reach && x <= layer.laid.size.x + reach && y <= layer.laid.size.y + reach,
 

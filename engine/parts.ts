@@ -5,6 +5,7 @@
 import { readCalls } from './calls/reads.ts'
 import { stepCalls } from './calls/steps.ts'
 import { writeCalls } from './calls/writes.ts'
+import { historyCommands } from './commands/history.ts'
 import { hooks } from './hooks.ts'
 import { installLayout } from './layout/install.ts'
 import { installLook } from './look/index.ts'
@@ -13,6 +14,7 @@ import { installVector } from './vector/index.ts'
 
 installLayout(hooks)
 Object.assign(hooks.calls, readCalls, writeCalls, stepCalls)
+Object.assign(hooks.commands, historyCommands)
 installLook(hooks)
 installOut(hooks)
 installVector(hooks)

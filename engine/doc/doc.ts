@@ -1,15 +1,12 @@
+import { BlobPool } from '../../src/shared/document/index.ts'
 import { FieldGroup } from '../engine.ts'
 import type { NodeTrace } from '../hooks.ts'
 import { hooks } from '../hooks.ts'
 import type { Doc as DocView } from '../kernel.ts'
 import type { GUID, Laid, Layer, Matrix, NodeChange } from '../layer.ts'
-import { Blobs } from './blobs.ts'
 import { groupsOf } from './groups.ts'
 import { IDENTITY, multiply, sameMatrix } from './matrix.ts'
-import { byPosition, DocNode, isMotion, NONE } from './node.ts'
-
-/** Longer chains of parents than this count as broken. */
-const MAX_DEPTH = 10_000
+import { byPosition, DocNode, isMotion, MAX_DEPTH, NONE } from './node.ts'
 
 /** What changed since somebody last looked. */
 export interface Changes {
@@ -39,7 +36,7 @@ export class Doc implements DocView {
   #removed = new Map<string, DocNode>()
   #next = 1
   #count = 0
-  readonly blobs = new Blobs()
+  blobs = new BlobPool()
   root: DocNode | null = null
   /** Notes of the open write: first old values by node. */
   trace: Trace | null = null
@@ -50,6 +47,8 @@ export class Doc implements DocView {
   /** What layout moved since the open write began. */
   placed = new Set<DocNode>()
   changes: Changes = noChanges()
+  /** What paint orders have to catch up with: layers with new boxes, pages with new child lists. */
+  readonly stale = { boxes: new Set<DocNode>(), pages: new Set<DocNode>() }
 
   constructor(readonly sessionID: number) {}
 
@@ -87,7 +86,7 @@ export class Doc implements DocView {
   }
 
   blob(index: number) {
-    return this.blobs.get(index)
+    return this.blobs.get(index) ?? null
   }
 
   addBlob(bytes: Uint8Array) {
@@ -102,8 +101,11 @@ export class Doc implements DocView {
 
   pageMatrix(layer: Layer): Matrix {
     let matrix = layer.laid.transform
-    for (let up = layer.parent; up && up.node.type !== 'CANVAS'; up = up.parent)
+    let up = layer.parent
+    for (let depth = 0; up && up.node.type !== 'CANVAS' && depth < MAX_DEPTH; depth++) {
       matrix = multiply(up.laid.transform, matrix)
+      up = up.parent
+    }
     return matrix
   }
 
@@ -155,7 +157,9 @@ export class Doc implements DocView {
     this.marked.clear()
     this.placed.clear()
     this.changes = noChanges()
-    this.blobs.take(blobs)
+    this.stale.boxes.clear()
+    this.stale.pages.clear()
+    this.blobs = BlobPool.of(blobs)
     const all: DocNode[] = []
     for (const rec of records) {
       const old = this.node(rec.guid)
@@ -317,12 +321,7 @@ export class Doc implements DocView {
 
   #attach(node: DocNode) {
     const parent = this.#hang(node)
-    if (parent) {
-      this.changes.parents.add(parent)
-      this.marked.set(parent, (this.marked.get(parent) ?? 0) | FieldGroup.LAYOUT)
-      this.#bump(parent)
-      if (parent === this.root) this.#pagesChanged()
-    }
+    if (parent) this.#listChanged(parent)
     if (this.#batch) {
       if (parent) this.#batch.lists.add(parent)
       this.#batch.nodes.add(node)
@@ -340,10 +339,7 @@ export class Doc implements DocView {
       return
     }
     node.parent = null
-    this.changes.parents.add(parent)
-    this.marked.set(parent, (this.marked.get(parent) ?? 0) | FieldGroup.LAYOUT)
-    this.#bump(parent)
-    if (parent === this.root) this.#pagesChanged()
+    this.#listChanged(parent)
     if (this.#batch) {
       this.#batch.lists.add(parent)
       return
@@ -352,6 +348,14 @@ export class Doc implements DocView {
       const at = list.indexOf(node)
       if (at >= 0) list.splice(at, 1)
     }
+  }
+
+  #listChanged(parent: DocNode) {
+    this.changes.parents.add(parent)
+    if (parent.page) this.stale.pages.add(parent.page)
+    this.marked.set(parent, (this.marked.get(parent) ?? 0) | FieldGroup.LAYOUT)
+    this.#bump(parent)
+    if (parent === this.root) this.#pagesChanged()
   }
 
   #pagesChanged() {
@@ -373,7 +377,11 @@ export class Doc implements DocView {
 
   #setPage(node: DocNode, page: DocNode | null) {
     if (node.page === page) return
-    if (node.page) this.changes.gone.add(node)
+    if (node.page) {
+      this.changes.gone.add(node)
+      this.stale.pages.add(node.page)
+    }
+    if (page) this.stale.pages.add(page)
     node.page = page
     for (const child of node.nodes) this.#setPage(child, child.rec.type ? page : null)
     for (const child of node.motion) this.#setPage(child, page)
@@ -382,6 +390,7 @@ export class Doc implements DocView {
   #tell(node: DocNode, groups: number) {
     this.changes.groups.set(node, (this.changes.groups.get(node) ?? 0) | groups)
     node.seen++
+    if (node.page) this.stale.boxes.add(node)
     this.#bump(node)
   }
 

@@ -1,3 +1,4 @@
+import { DenseBlobs, rebaseBlobIndices } from '../../src/shared/document/index.ts'
 import {
   compareGuids,
   DERIVED,
@@ -8,7 +9,6 @@ import {
 } from '../../src/shared/schema/index.ts'
 import type { Doc } from './doc.ts'
 import { byPosition, type DocNode } from './node.ts'
-import { mapBlobs } from './walk.ts'
 
 /** Stored outlines and text layouts of other versions are computed anew. */
 export const DERIVED_DATA_VERSION = 1
@@ -57,7 +57,7 @@ export function applyMessage(doc: Doc, message: Message, { whole = false } = {})
       }
       if (!node && change.phase !== 'CREATED') continue
       const rec: Record<string, unknown> = {}
-      const source = message.blobs?.length ? mapBlobs(change, blobIndex) : change
+      const source = message.blobs?.length ? rebaseBlobIndices(MODEL, change, blobIndex) : change
       for (const field in source) {
         if (field === 'phase' || field === 'clearedFields' || (DERIVED.has(field) && !keep)) continue
         const value = source[field as keyof NodeChange]
@@ -82,28 +82,6 @@ function removeTree(doc: Doc, node: DocNode) {
   if (doc.node(node.guid) !== node) return
   for (const child of [...node.nodes, ...node.motion]) removeTree(doc, child)
   doc.drop(node)
-}
-
-/** The blobs of one outgoing message: only those its records name, in the order of first mention. */
-export class DenseBlobs {
-  readonly blobs: { bytes: Uint8Array }[] = []
-  #map = new Map<number, number>()
-
-  constructor(readonly doc: Doc) {}
-
-  readonly index = (pooled: number): number => {
-    let index = this.#map.get(pooled)
-    if (index === undefined) {
-      index = this.blobs.length
-      this.#map.set(pooled, index)
-      this.blobs.push({ bytes: this.doc.blob(pooled) ?? new Uint8Array() })
-    }
-    return index
-  }
-
-  rebase<T>(rec: T): T {
-    return this.doc.blobs.size ? mapBlobs(rec, this.index) : rec
-  }
 }
 
 /** Every stored node: the tree from the document down, then what hangs loose, then circles of parents. */
@@ -133,14 +111,14 @@ export function encodeNodes(
   nodes: readonly DocNode[],
   { derived = false, sessionID = 0 } = {},
 ): Message {
-  const dense = new DenseBlobs(doc)
+  const dense = new DenseBlobs(doc.blobs)
   const nodeChanges = nodes.map((node) => {
     const rec: Record<string, unknown> = { guid: node.guid, phase: 'CREATED' }
     for (const field in node.rec) {
       const value = node.rec[field as keyof NodeChange]
       if (value != null && field !== 'phase' && (derived || !DERIVED.has(field))) rec[field] = value
     }
-    return dense.rebase(rec as NodeChange)
+    return rebaseBlobIndices(MODEL, rec as NodeChange, dense.index)
   })
   const message: Message = { type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges, blobs: dense.blobs }
   if (derived) message.derivedDataVersion = DERIVED_DATA_VERSION

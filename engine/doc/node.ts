@@ -107,3 +107,13 @@ export function byPosition(a: DocNode, b: DocNode): number {
   if (left !== right) return left < right ? -1 : 1
   return a.guid.sessionID - b.guid.sessionID || a.guid.localID - b.guid.localID
 }
+
+/** Longer chains of parents than this count as broken: peers can close circles. */
+export const MAX_DEPTH = 10_000
+
+/** A layer and what it lies in, from the inside out. */
+export function chain<L extends Layer>(layer: L | null): L[] {
+  const found: L[] = []
+  for (let up = layer; up && found.length < MAX_DEPTH; up = up.parent as L | null) found.push(up)
+  return found
+}

@@ -1,71 +1,13 @@
-import { MODEL, parseGuid } from '../../src/shared/schema/index.ts'
-
-/** Schema-driven walks over values in schema form. Nothing is changed in place. */
+import { mapValue } from '../../src/shared/document/index.ts'
+import { type GUID, MODEL, type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
 
 const GUIDS: ReadonlySet<string> = new Set(['GUID'])
 
-/**
- * The value with every record of the target definitions replaced by what `hook` answers. Branches that can't
- * hold a target aren't entered, and what stays the same stays the same object.
- */
-export function mapValue<T>(
-  def: string,
-  value: T,
-  targets: ReadonlySet<string>,
-  hook: (def: string, value: Record<string, unknown>) => unknown,
-): T {
-  if (value === null || typeof value !== 'object') return value
-  const { byName, kind } = MODEL.def(def)
-  if (kind === 'ENUM') return value
-  const record = value as Record<string, unknown>
-  let copy: Record<string, unknown> | null = null
-  for (const name in record) {
-    const part = record[name]
-    if (part === null || typeof part !== 'object') continue
-    const field = byName.get(name)
-    if (!field?.type || !MODEL.canContain(field.type, targets)) continue
-    const { type } = field
-    let next: unknown = part
-    if (field.isArray) {
-      const list = part as unknown[]
-      let changed: unknown[] | null = null
-      for (let i = 0; i < list.length; i++) {
-        const item = mapValue(type, list[i], targets, hook)
-        if (item === list[i]) continue
-        changed ??= [...list]
-        changed[i] = item
-      }
-      if (changed) next = changed
-    } else next = mapValue(type, part, targets, hook)
-    if (next === part) continue
-    copy ??= { ...record }
-    copy[name] = next
-  }
-  const result = copy ?? record
-  return (targets.has(def) ? hook(def, result) : result) as T
-}
-
-/** The record with every blob index replaced. */
-export function mapBlobs<T>(rec: T, map: (index: number) => number): T {
-  return mapValue('NodeChange', rec, MODEL.blobOwners(), (def, value) => {
-    let copy: Record<string, unknown> | null = null
-    for (const name in value) {
-      const index = value[name]
-      if (typeof index !== 'number' || !MODEL.isBlobField(def, name)) continue
-      const next = map(index)
-      if (next === index) continue
-      copy ??= { ...value }
-      copy[name] = next
-    }
-    return copy ?? value
-  })
-}
-
 /** The record with every GUID that `map` knows replaced by its new one. */
-export function mapGuids<T>(rec: T, map: ReadonlyMap<string, { sessionID: number; localID: number }>): T {
-  return mapValue('NodeChange', rec, GUIDS, (_def, value) => {
+export function mapGuids(rec: NodeChange, map: ReadonlyMap<string, GUID>): NodeChange {
+  return mapValue(MODEL, 'NodeChange', rec, GUIDS, (_def, value) => {
     return map.get(`${value.sessionID}:${value.localID}`) ?? value
-  })
+  }) as NodeChange
 }
 
 /** What a caller handed in doesn't fit the schema. */

@@ -1,7 +1,7 @@
+import { DenseBlobs, isTypeConversion, rebaseBlobIndices } from '../../src/shared/document/index.ts'
 import { type Message, MODEL, type NodeChange, UNCLEARABLE } from '../../src/shared/schema/index.ts'
 import type { Doc, Trace } from '../doc/doc.ts'
-import { DenseBlobs } from '../doc/message.ts'
-import type { DocNode } from '../doc/node.ts'
+import { chain, type DocNode } from '../doc/node.ts'
 import { sameValue } from '../doc/values.ts'
 import type { NodeTrace } from '../hooks.ts'
 
@@ -17,6 +17,8 @@ export interface NodeEdit {
   laid?: string[]
   /** How far fitting moved a group's origin, in its own space: taken back from the children it has then. */
   shift?: { x: number; y: number }
+  /** Children that the step and the fitting together left where they were, with that place. */
+  still?: Record<string, NodeChange['transform']>
 }
 export type Edits = Map<string, NodeEdit>
 
@@ -82,7 +84,8 @@ const removedByKey = new WeakMap<Trace, Map<string, DocNode>>()
  * Applied to the records as they were, it gives the records as they are.
  */
 export function changeMessage(doc: Doc, trace: Trace): Message {
-  const dense = new DenseBlobs(doc)
+  const dense = new DenseBlobs(doc.blobs)
+  const rebased = (rec: NodeChange) => rebaseBlobIndices(MODEL, rec, dense.index)
   const removals: { change: NodeChange; depth: number }[] = []
   const rest: { change: NodeChange; depth: number }[] = []
   const fields = MODEL.def('NodeChange').byName
@@ -92,7 +95,7 @@ export function changeMessage(doc: Doc, trace: Trace): Message {
       removals.push({ change: { guid, phase: 'REMOVED' }, depth: ancestorsOf(node, trace).length })
       continue
     }
-    const depth = depthOf(node)
+    const depth = chain(node).length
     const before = notes.before
     if (notes.created || ('type' in before && !isTypeConversion(before.type, node.rec.type))) {
       // a node that becomes another kind is a new record to the store
@@ -102,7 +105,7 @@ export function changeMessage(doc: Doc, trace: Trace): Message {
         const value = node.rec[field as keyof NodeChange]
         if (value != null && field !== 'phase') rec[field] = value
       }
-      rest.push({ change: dense.rebase(rec as NodeChange), depth })
+      rest.push({ change: rebased(rec as NodeChange), depth })
       continue
     }
     const change: Record<string, unknown> = { guid }
@@ -113,7 +116,7 @@ export function changeMessage(doc: Doc, trace: Trace): Message {
       else if (!UNCLEARABLE.has(field)) cleared.push(fields.get(field)!.value)
     }
     if (cleared.length) change.clearedFields = cleared.sort((a, b) => a - b)
-    rest.push({ change: dense.rebase(change as NodeChange), depth })
+    rest.push({ change: rebased(change as NodeChange), depth })
   }
   removals.sort((a, b) => b.depth - a.depth)
   rest.sort((a, b) => a.depth - b.depth)
@@ -124,34 +127,6 @@ export function changeMessage(doc: Doc, trace: Trace): Message {
     nodeChanges: [...removals, ...rest].map(({ change }) => change),
     blobs: dense.blobs,
   }
-}
-
-function depthOf(node: DocNode): number {
-  let depth = 0
-  for (let up = node.parent; up && depth < 10_000; up = up.parent) depth++
-  return depth
-}
-
-const TO_VECTOR = new Set<string | undefined>([
-  'ROUNDED_RECTANGLE',
-  'RECTANGLE',
-  'ELLIPSE',
-  'LINE',
-  'STAR',
-  'REGULAR_POLYGON',
-  'BOOLEAN_OPERATION',
-  'TEXT',
-  'VECTOR',
-])
-
-/** Whether a node may change its type in place. */
-export function isTypeConversion(from: string | undefined, to: string | undefined): boolean {
-  return (
-    from === to ||
-    (from === 'FRAME' && to === 'SYMBOL') ||
-    (from === 'INSTANCE' && to === 'FRAME') ||
-    (to === 'VECTOR' && TO_VECTOR.has(from))
-  )
 }
 
 export function hasKeys(record: object): boolean {

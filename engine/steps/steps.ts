@@ -1,7 +1,7 @@
 import type { Message, NodeChange } from '../../src/shared/schema/index.ts'
 import type { Doc, Trace } from '../doc/doc.ts'
 import { invert, multiply } from '../doc/matrix.ts'
-import type { DocNode } from '../doc/node.ts'
+import { chain, type DocNode } from '../doc/node.ts'
 import { sameValue } from '../doc/values.ts'
 import { E_BUSY, E_INVALID, OK, type Status, type UndoState } from '../engine.ts'
 import { hooks } from '../hooks.ts'
@@ -122,7 +122,7 @@ export class Steps {
       return false
     }
     stampEdited(doc, open.trace)
-    const edits = withLayoutNotes(editsOf(open.trace), laid)
+    const edits = withLayoutNotes(doc, editsOf(open.trace), laid)
     const message = changeMessage(doc, open.trace)
     this.#close()
     if (open.kind !== 'system') this.#remember(open, edits)
@@ -271,7 +271,7 @@ export class Steps {
         continue
       }
       restampEdited(doc, trace)
-      const edits = withLayoutNotes(editsOf(trace), laid)
+      const edits = withLayoutNotes(doc, editsOf(trace), laid)
       const message = changeMessage(doc, trace)
       doc.note(null)
       to.push({ ...step, edits, run: false })
@@ -375,12 +375,19 @@ function far(a: number, b: number) {
   return Math.abs(a - b) > LAYOUT_TOLERANCE
 }
 
-function withLayoutNotes(edits: Edits, notes: ReadonlyMap<string, LayoutNote>): Edits {
+function withLayoutNotes(doc: Doc, edits: Edits, notes: ReadonlyMap<string, LayoutNote>): Edits {
   for (const [key, { fields, shift }] of notes) {
     const edit = edits.get(key)
     if (!edit?.before) continue
     if (fields.length) edit.laid = fields
-    if (shift) edit.shift = shift
+    if (!shift) continue
+    edit.shift = shift
+    edit.still = {}
+    for (const child of doc.node(key)!.nodes) {
+      const own = edits.get(child.key)
+      if (!own?.created && !(own?.before && 'transform' in own.before))
+        edit.still[child.key] = child.rec.transform
+    }
   }
   return edits
 }
@@ -404,7 +411,7 @@ function touchedDesigns(trace: Trace): Set<DocNode> {
     if (!notes.created && !notes.removed && Object.keys(notes.before).every((field) => QUIET.has(field)))
       continue
     const start = notes.removed ? node.doc.node(node.rec.parentIndex?.guid) : node
-    for (let up = start; up; up = up.parent) {
+    for (const up of chain(start)) {
       if (!DESIGNS.has(up.rec.type)) continue
       if (up.parent?.rec.type === 'CANVAS' || up.parent?.rec.type === 'SECTION') designs.add(up)
     }
@@ -424,10 +431,7 @@ function restampEdited(doc: Doc, trace: Trace) {
     const status = design.rec.sectionStatusInfo
     const before = trace.get(design)?.before.editInfo
     if (status && before && !sameValue(before, design.rec.editInfo)) {
-      const since = Number(
-        (status as { lastUpdateUnixTimestamp?: number | bigint }).lastUpdateUnixTimestamp ?? 0,
-      )
-      if (since > lastEdited(before)) stamp(doc, design, now)
+      if ((status.lastUpdateUnixTimestamp ?? 0) > (before.lastEditedAt ?? 0)) stamp(doc, design, now)
     }
   }
 }

@@ -1,7 +1,7 @@
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import { IDENTITY, moved } from '../doc/matrix.ts'
-import type { DocNode } from '../doc/node.ts'
+import { chain, type DocNode } from '../doc/node.ts'
 import { sameValue } from '../doc/values.ts'
 import { type Edits, hasKeys, type NodeEdit } from './change.ts'
 
@@ -29,9 +29,9 @@ export function revert(doc: Doc, edits: Edits) {
     const node = edit.before && doc.node(key)
     if (node) plan.set(node, standingFields(doc, node, edit))
   }
-  for (const [key, { shift }] of edits) {
+  for (const [key, { shift, still }] of edits) {
     const group = shift && doc.node(key)
-    if (group && 'transform' in plan.get(group)!) shiftChildren(group, shift, plan)
+    if (group && 'transform' in plan.get(group)!) shiftChildren(group, shift, still ?? {}, plan)
   }
   for (const [node, fields] of plan) if (hasKeys(fields)) doc.assign(node, fields as Partial<NodeChange>)
   // deepest first, and only while nothing that others made lies inside
@@ -77,24 +77,21 @@ function standingFields(doc: Doc, node: DocNode, edit: NodeEdit): Record<string,
 function shiftChildren(
   group: DocNode,
   shift: { x: number; y: number },
+  still: NonNullable<NodeEdit['still']>,
   plan: Map<DocNode, Record<string, unknown>>,
 ) {
   for (const child of group.nodes) {
     const fields = plan.get(child) ?? {}
     if ('transform' in fields) continue
+    if (child.key in still && sameValue(child.rec.transform, still[child.key])) continue
     fields.transform = moved(child.rec.transform ?? IDENTITY, shift.x, shift.y)
     plan.set(child, fields)
   }
 }
 
 function closesCircle(doc: Doc, node: DocNode, parent: NodeChange['parentIndex']): boolean {
-  let up = doc.node(parent?.guid)
-  if (parent && !up) return true
-  for (let depth = 0; up && depth < 10_000; depth++) {
-    if (up === node) return true
-    up = up.parent
-  }
-  return false
+  const up = doc.node(parent?.guid)
+  return parent ? !up || chain(up).includes(node) : false
 }
 
 /** Two steps as one: the first's old values, the second's new ones. */
@@ -169,7 +166,7 @@ export function overwritten(doc: Doc, edits: Edits): { refs: string[]; all: bool
     }
     let changed = false
     for (const field in edit.after!) {
-      if (edit.laid?.includes(field)) continue
+      if (field === 'editInfo' || edit.laid?.includes(field)) continue
       if (differs(node, edit.after!, field)) changed = true
       else standing = true
     }

@@ -1,0 +1,243 @@
+import { codec } from '../../src/shared/schema/index.ts'
+import type { FacetName, NodeRecord } from '../engine.ts'
+import type { Layer } from '../layer.ts'
+
+/**
+ * Rows of numbers for the few fields that are read again at every frame of a gesture. Engine and page agree on
+ * them by this one table: a slot is a number, a flag, or a name of an enumeration by its number.
+ */
+type Names = Readonly<Record<string | number, string | number>>
+type Slot =
+  | { kind: 'number' | 'flag'; field: string }
+  | { kind: 'name'; field: string; names: Names; missing?: string }
+  | { kind: 'part'; field: string; part: string }
+  | { kind: 'unit'; field: string; names: Names }
+  /** NaN stands for an absent field. */
+  | {
+      kind: 'optional'
+      field: string
+      read(layer: Layer): number | undefined
+      write(row: NodeRecord, value: number): void
+    }
+
+const number = (field: string): Slot => ({ kind: 'number', field })
+const flag = (field: string): Slot => ({ kind: 'flag', field })
+const name = (field: string, names: unknown): Slot => ({ kind: 'name', field, names: names as Names })
+const parts = (field: string, ...names: string[]): Slot[] =>
+  names.map((part) => ({ kind: 'part', field, part }))
+const united = (field: string): Slot[] => [
+  { kind: 'part', field, part: 'value' },
+  { kind: 'unit', field, names: codec.NumberUnits as unknown as Names },
+]
+
+export interface Facet {
+  id: number
+  slots: Slot[]
+}
+
+export const FACETS: Record<FacetName, Facet> = {
+  geometry: {
+    id: 0,
+    slots: [
+      name('type', codec.NodeType),
+      flag('visible'),
+      flag('locked'),
+      number('opacity'),
+      ...parts('transform', 'm00', 'm01', 'm02', 'm10', 'm11', 'm12'),
+      ...parts('size', 'x', 'y'),
+      number('cornerRadius'),
+      flag('rectangleCornerRadiiIndependent'),
+      number('rectangleTopLeftCornerRadius'),
+      number('rectangleTopRightCornerRadius'),
+      number('rectangleBottomRightCornerRadius'),
+      number('rectangleBottomLeftCornerRadius'),
+      number('invertedCornerMask'),
+      name('horizontalConstraint', codec.ConstraintType),
+      name('verticalConstraint', codec.ConstraintType),
+      flag('proportionsConstrained'),
+      number('stackChildPrimaryGrow'),
+      name('stackChildAlignSelf', codec.StackCounterAlign),
+      name('stackPositioning', codec.StackPositioning),
+    ],
+  },
+  shape: {
+    id: 1,
+    slots: [
+      ...['startingAngle', 'endingAngle', 'innerRadius'].map(
+        (part): Slot => ({
+          kind: 'optional',
+          field: 'arcData',
+          read: (layer) => layer.get('arcData')?.[part as 'innerRadius'],
+          write: (row, value) => {
+            row.arcData = { ...row.arcData, [part]: value } as NodeRecord['arcData']
+          },
+        }),
+      ),
+      optional('count'),
+      optional('starInnerScale'),
+      ...(['x', 'y'] as const).map(
+        (part): Slot => ({
+          kind: 'optional',
+          field: 'pathTrim',
+          read: (layer) => layer.get('pathTrim')?.value?.[part],
+          write: (row, value) => {
+            row.pathTrim = { value: { ...(row.pathTrim?.value ?? { x: 0, y: 1 }), [part]: value } }
+          },
+        }),
+      ),
+      {
+        kind: 'optional',
+        field: 'resizeToFit',
+        read: (layer) =>
+          layer.get('resizeToFit') === undefined ? undefined : Number(layer.get('resizeToFit')),
+        write: (row, value) => {
+          row.resizeToFit = value !== 0
+        },
+      },
+    ],
+  },
+  stroke: {
+    id: 2,
+    slots: [
+      number('strokeWeight'),
+      name('strokeAlign', codec.StrokeAlign),
+      name('strokeCap', codec.StrokeCap),
+      name('strokeJoin', codec.StrokeJoin),
+      number('miterLimit'),
+      number('borderTopWeight'),
+      number('borderRightWeight'),
+      number('borderBottomWeight'),
+      number('borderLeftWeight'),
+      flag('borderStrokeWeightsIndependent'),
+      number('cornerSmoothing'),
+      name('blendMode', codec.BlendMode),
+      flag('mask'),
+      flag('frameMaskDisabled'),
+    ],
+  },
+  stack: {
+    id: 3,
+    slots: [
+      name('stackMode', codec.StackMode),
+      number('stackSpacing'),
+      optional('stackCounterSpacing'),
+      number('stackHorizontalPadding'),
+      number('stackVerticalPadding'),
+      number('stackPaddingRight'),
+      number('stackPaddingBottom'),
+      name('stackPrimarySizing', codec.StackSize),
+      name('stackCounterSizing', codec.StackSize),
+      name('stackPrimaryAlignItems', codec.StackJustify),
+      name('stackCounterAlignItems', codec.StackAlign),
+      name('stackCounterAlignContent', codec.StackCounterAlignContent),
+      name('stackWrap', codec.StackWrap),
+      flag('stackReverseZIndex'),
+      flag('bordersTakeSpace'),
+      ...limits('minSize'),
+      ...limits('maxSize'),
+    ],
+  },
+  text: {
+    id: 4,
+    slots: [
+      number('fontSize'),
+      ...united('lineHeight'),
+      ...united('letterSpacing'),
+      number('paragraphSpacing'),
+      number('paragraphIndent'),
+      name('textAlignHorizontal', codec.TextAlignHorizontal),
+      name('textAlignVertical', codec.TextAlignVertical),
+      name('textAutoResize', codec.TextAutoResize),
+      name('textTruncation', codec.TextTruncation),
+      number('maxLines'),
+      name('textCase', codec.TextCase),
+      name('textDecoration', codec.TextDecoration),
+      flag('autoRename'),
+    ],
+  },
+}
+
+function optional(field: 'count' | 'starInnerScale' | 'stackCounterSpacing'): Slot {
+  return {
+    kind: 'optional',
+    field,
+    read: (layer) => layer.get(field),
+    write: (row, value) => {
+      row[field] = value
+    },
+  }
+}
+
+function limits(field: 'minSize' | 'maxSize'): Slot[] {
+  return (['x', 'y'] as const).map((part) => ({
+    kind: 'optional',
+    field,
+    read: (layer) => layer.get(field)?.value?.[part] ?? 0,
+    write: (row, value) => {
+      row[field] = { value: { ...(row[field]?.value ?? { x: 0, y: 0 }), [part]: value } }
+    },
+  }))
+}
+
+/** What an absent stroke, radius or padding is worth to its readers. */
+const ABSENT: Record<string, (layer: Layer) => number> = {
+  strokeWeight: () => 1,
+  stackPaddingRight: (layer) => layer.get('stackHorizontalPadding') ?? 0,
+  stackPaddingBottom: (layer) => layer.get('stackVerticalPadding') ?? 0,
+  borderTopWeight: (layer) => layer.get('strokeWeight') ?? 1,
+  borderRightWeight: (layer) => layer.get('strokeWeight') ?? 1,
+  borderBottomWeight: (layer) => layer.get('strokeWeight') ?? 1,
+  borderLeftWeight: (layer) => layer.get('strokeWeight') ?? 1,
+  rectangleTopLeftCornerRadius: (layer) => layer.get('cornerRadius') ?? 0,
+  rectangleTopRightCornerRadius: (layer) => layer.get('cornerRadius') ?? 0,
+  rectangleBottomRightCornerRadius: (layer) => layer.get('cornerRadius') ?? 0,
+  rectangleBottomLeftCornerRadius: (layer) => layer.get('cornerRadius') ?? 0,
+}
+
+export function writeSlots(layer: Layer, slots: readonly Slot[], row: Float64Array, at: number) {
+  for (const slot of slots) {
+    const field = slot.field as 'opacity'
+    let value: number
+    if (slot.kind === 'optional') value = slot.read(layer) ?? Number.NaN
+    else if (slot.kind === 'part' || slot.kind === 'unit') {
+      const source = (field as string) === 'size' || (field as string) === 'transform' ? layer.laid : null
+      const whole = (source?.[slot.field as 'size'] ?? layer.get(field)) as unknown as
+        | Record<string, unknown>
+        | undefined
+      if (slot.kind === 'part') value = (whole?.[slot.part] as number) ?? 0
+      else value = (slot.names[(whole?.units as string) ?? 'RAW'] as number) ?? 0
+    } else {
+      const stored = layer.get(field) as unknown
+      if (slot.kind === 'name') value = (slot.names[stored as string] as number) ?? 0
+      else if (slot.kind === 'flag') value = stored ? 1 : 0
+      else value = (stored as number | undefined) ?? ABSENT[field]?.(layer) ?? 0
+    }
+    row[at++] = value
+  }
+}
+
+/** Reads one facet's slots into a record. */
+export function decodeFacet(facet: FacetName, row: Float64Array, at: number, into: NodeRecord) {
+  const target = into as unknown as Record<string, unknown>
+  for (const slot of FACETS[facet].slots) {
+    const value = row[at++]!
+    const { field } = slot
+    if (slot.kind === 'optional') {
+      if (Number.isNaN(value)) delete target[field]
+      else slot.write(into, value)
+    } else if (slot.kind === 'part') target[field] = { ...(target[field] as object), [slot.part]: value }
+    else if (slot.kind === 'unit')
+      target[field] = { ...(target[field] as object), units: slot.names[value] ?? '' }
+    else if (slot.kind === 'name') target[field] = slot.names[value] ?? ''
+    else target[field] = slot.kind === 'flag' ? value !== 0 : value
+  }
+}
+
+export const decodeGeometry = (row: Float64Array, at: number, into: NodeRecord) =>
+  decodeFacet('geometry', row, at, into)
+export const decodeStack = (row: Float64Array, at: number, into: NodeRecord) =>
+  decodeFacet('stack', row, at, into)
+export const decodeStroke = (row: Float64Array, at: number, into: NodeRecord) =>
+  decodeFacet('stroke', row, at, into)
+export const decodeText = (row: Float64Array, at: number, into: NodeRecord) =>
+  decodeFacet('text', row, at, into)

@@ -1,0 +1,265 @@
+import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
+import { boundsOf, union } from '../doc/matrix.ts'
+import type { DocNode } from '../doc/node.ts'
+import {
+  type EngineStats,
+  type LayerChanges,
+  type LayerOutline,
+  type NodeRecord,
+  OUTLINE_FLAGS,
+  type PageRow,
+} from '../engine.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Box, Layer } from '../layer.ts'
+import { FACETS, writeSlots } from './facets.ts'
+import { nodeRecord } from './records.ts'
+import type { Calls } from './table.ts'
+
+/** Fields of a row of the layer list. */
+const ROW_FIELDS = [
+  'name',
+  'parentIndex',
+  'visible',
+  'locked',
+  'resizeToFit',
+  'isStateGroup',
+  'stackMode',
+  'stackWrap',
+  'stackPositioning',
+  'booleanOperation',
+  'mask',
+  'isSlot',
+  'fillPaints',
+  'size',
+]
+
+export const readCalls: Calls = {
+  readNode(it, ref, options = {}) {
+    const layer = ready(it, ref)
+    return layer && nodeRecord(layer, options.fields ?? null, !!options.childIds)
+  },
+
+  readNodes(it, refs, { fields, childIds = false, subtree = false, visibleOnly = false, limit } = {}) {
+    const rows: NodeRecord[] = []
+    const seen = new Set<string>()
+    const room = limit ?? Number.POSITIVE_INFINITY
+    const add = (layer: Layer) => {
+      if (rows.length >= room || seen.has(layer.id)) return
+      seen.add(layer.id)
+      rows.push(nodeRecord(layer, fields ?? null, childIds))
+      if (!subtree || (visibleOnly && !layer.get('visible'))) return
+      for (const child of layer.children) if (!visibleOnly || child.get('visible')) add(child)
+    }
+    for (const ref of refs) {
+      const layer = ready(it, ref)
+      if (layer) add(layer)
+    }
+    return rows
+  },
+
+  readFacets(it, refs, facets) {
+    if (!refs.length || !facets.length) return refs.map(() => null)
+    // one row of numbers a layer, as a module with its own memory would hand over
+    const asked = [...new Set(facets)].map((name) => ({ name, ...FACETS[name] })).sort((a, b) => a.id - b.id)
+    const width = asked.reduce((sum, { slots }) => sum + slots.length, 1)
+    const rows = new Float64Array(refs.length * width)
+    for (const [i, ref] of refs.entries()) {
+      const layer = ready(it, ref)
+      if (!layer) continue
+      let at = i * width
+      rows[at++] = 1
+      for (const { slots } of asked) {
+        writeSlots(layer, slots, rows, at)
+        at += slots.length
+      }
+    }
+    return { rows, width, asked: asked.map(({ name }) => name) } as never
+  },
+
+  pages: (it) =>
+    it.doc.pages.map((page): PageRow => {
+      const rec = (page as DocNode).rec
+      return {
+        guid: page.key,
+        name: rec.name ?? '',
+        backgroundColor: rec.backgroundColor ?? DEFAULT_PAGE_COLOR,
+        backgroundOpacity: rec.backgroundOpacity ?? 1,
+        backgroundEnabled: rec.backgroundEnabled ?? true,
+      }
+    }),
+
+  getSelection: (it) => ({ pageId: it.pageKey ?? '', refs: [...it.selection] }),
+
+  layerTree: (it, page) => treeRows(it, page),
+  layerTreeVersioned: (it, page) => ({ version: it.layerLog.version, nodes: treeRows(it, page) }),
+  layerChanges(it, page, version): LayerChanges | null {
+    const node = it.doc.node(page)
+    if (!node) return null
+    const delta = it.layerLog.since(node, version)
+    if (!delta) return { full: true, version: it.layerLog.version, nodes: treeRows(it, page), removed: [] }
+    return {
+      full: false,
+      version: it.layerLog.version,
+      nodes: delta.changed.map((each) => nodeRecord(each, ROW_FIELDS, true)),
+      removed: delta.removed,
+    }
+  },
+  layerOutline(it, page): LayerOutline | null {
+    const node = page === undefined ? it.page : it.doc.node(page)
+    if (!node) return null
+    const scene = it.scene(node)
+    const ids: string[] = []
+    const parents: number[] = []
+    const kinds: number[] = []
+    const types: string[] = []
+    const typeIndex = new Map<string, number>()
+    const add = (layer: Layer, parent: number): number => {
+      const type = layer.get('type')
+      let index = typeIndex.get(type)
+      if (index === undefined) {
+        typeIndex.set(type, (index = types.length))
+        types.push(type)
+      }
+      let flags = 0
+      if (type === 'FRAME' && layer.get('resizeToFit')) flags |= OUTLINE_FLAGS.group
+      if (type === 'FRAME' && layer.get('isStateGroup')) flags |= OUTLINE_FLAGS.stateGroup
+      if (layer.holder) flags |= OUTLINE_FLAGS.derived
+      if (type === 'FRAME' && (layer.get('isSlot') || layer.get('isSlotContent')))
+        flags |= OUTLINE_FLAGS.slotHost
+      ids.push(layer.id)
+      parents.push(parent)
+      kinds.push(index | (flags << 8))
+      return ids.length - 1
+    }
+    const addShown = (layer: Layer, parent: number) => {
+      const at = add(layer, parent)
+      for (const child of layer.children) addShown(child, at)
+    }
+    // the page's own row comes first: its children are the top-level layers
+    const root = add(node, -1)
+    const places = new Int32Array(scene.layers.length)
+    for (let i = 0; i < scene.layers.length; i++) {
+      const layer = scene.layers[i]!
+      const up = scene.parent[i]!
+      const parent = up < 0 ? root : places[up]!
+      if (layer.type === 'INSTANCE') {
+        addShown(layer, parent)
+        i = scene.end[i]! - 1
+      } else places[i] = add(layer, parent)
+    }
+    return {
+      version: it.layerLog.version,
+      ids,
+      parents: Int32Array.from(parents),
+      kinds: Int32Array.from(kinds),
+      types,
+    }
+  },
+
+  hitTest(it, x, y) {
+    const page = it.shownPage
+    if (!page) return []
+    const point = it.toPage(x, y)
+    return it
+      .scene(page)
+      .hits(point.x, point.y, 2 / it.camera.zoom)
+      .map((layer) => layer.id)
+  },
+  screenToWorld: (it, x, y) => it.toPage(x, y),
+  getCamera: (it) => ({ ...it.camera }),
+  viewCenter(it) {
+    const [left, top, right, bottom] = it.insets
+    return it.toPage((left + it.viewport.width - right) / 2, (top + it.viewport.height - bottom) / 2)
+  },
+
+  idle: (it) => !it.busy,
+  undoState: (it) => it.steps.undoState(),
+  newGuid(it) {
+    const { sessionID, localID } = it.doc.newGuid()
+    return `${sessionID}:${localID}`
+  },
+  blob: (it, index) => it.doc.blob(index),
+
+  pageBox(it, refs) {
+    let box: Box | null = null
+    for (const ref of refs) {
+      const layer = ready(it, ref)
+      if (layer) box = union(box, layerBox(it, layer))
+    }
+    return box
+  },
+  images(it, page) {
+    const node = page === undefined ? it.page : it.doc.node(page)
+    if (!node) return []
+    const found: { ref: string; hashes: string[] }[] = []
+    const visit = (layer: Layer) => {
+      const hashes = [...layer.get('fillPaints'), ...layer.get('strokePaints')].flatMap((paint) =>
+        paint.type === 'IMAGE' && paint.image?.hash ? [hex(paint.image.hash)] : [],
+      )
+      if (hashes.length) found.push({ ref: layer.id, hashes })
+      for (const child of layer.children) visit(child)
+    }
+    for (const layer of node.nodes) visit(layer)
+    return found
+  },
+
+  stats: (it): EngineStats => ({
+    gfx: it.headless ? 'none' : 'webgl2',
+    nodes: it.doc.size,
+    frame: 0,
+    layers: 0,
+    pictures: 0,
+    tiles: 0,
+    objects: 0,
+    ...it.canvas?.stats(),
+  }),
+  takeLacking(it) {
+    const refs = [...it.lacking]
+    it.lacking.clear()
+    return refs
+  },
+  deriveNext(it, ms) {
+    const until = performance.now() + ms
+    for (const page of it.unlaidPages()) {
+      if (performance.now() >= until) return true
+      it.layOut(page)
+    }
+    return false
+  },
+  setPartial() {},
+}
+
+/** Reads answer laid-out values, on pages nobody has shown yet too. */
+export function ready(it: EngineInstance, ref: string): Layer | null {
+  const layer = it.doc.layer(ref)
+  if (!layer) return null
+  const { page } = layer.node
+  if (page) it.layOut(page as DocNode)
+  it.settle()
+  return layer
+}
+
+/** The upright box of a layer on its page, strokes and effects left out. */
+export function layerBox(it: EngineInstance, layer: Layer): Box {
+  const { x, y } = layer.laid.size
+  return boundsOf(it.doc.pageMatrix(layer), 0, 0, x, y)
+}
+
+function treeRows(it: EngineInstance, page: string | undefined): NodeRecord[] {
+  const node = page === undefined ? it.page : it.doc.node(page)
+  if (!node) return []
+  it.layOut(node)
+  const rows: NodeRecord[] = []
+  const visit = (layer: Layer) => {
+    rows.push(nodeRecord(layer, ROW_FIELDS, true))
+    for (const child of layer.children) visit(child)
+  }
+  visit(node)
+  return rows
+}
+
+export function hex(bytes: Uint8Array): string {
+  let text = ''
+  for (const byte of bytes) text += byte.toString(16).padStart(2, '0')
+  return text
+}

@@ -1,0 +1,113 @@
+import {
+  type EngineNodeChange,
+  MODEL,
+  type NodeChange,
+  toEngineValue,
+} from '../../src/shared/schema/index.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { NodeRecord } from '../engine.ts'
+import { hooks } from '../hooks.ts'
+import type { Layer } from '../layer.ts'
+
+/** Records as pages read them: effective values in engine form, boxes after layout. */
+
+const fields = MODEL.def('NodeChange').byName
+const order = new Map(MODEL.def('NodeChange').fields.map((field, i) => [field.name, i]))
+
+/** Never part of an answer: they say nothing about the layer, or are computed. */
+const LEFT_OUT = new Set([
+  'phase',
+  'clearedFields',
+  'derivedTextData',
+  'derivedSymbolData',
+  'fillGeometry',
+  'strokeGeometry',
+])
+
+/** Types whose values look the same in both forms. */
+const CONVERTED: ReadonlySet<string> = new Set(['GUID'])
+const plainTypes = new Map<string, boolean>()
+
+function isPlain(type: string): boolean {
+  let plain = plainTypes.get(type)
+  if (plain === undefined) {
+    plain = !MODEL.canContain(type, CONVERTED)
+    for (const name of MODEL.reach(type))
+      for (const field of MODEL.def(name).fields)
+        if (field.type === 'int64' || field.type === 'uint64' || (field.type === 'byte' && field.isArray))
+          plain = false
+    plainTypes.set(type, plain)
+  }
+  return plain
+}
+
+/** Values are never changed in place, so their converted forms can be kept beside them. */
+const converted = new WeakMap<object, unknown>()
+
+function engineValue(name: string, value: unknown): unknown {
+  const field = fields.get(name)!
+  const type = field.type!
+  if (value === null || typeof value !== 'object') return typeof value === 'bigint' ? Number(value) : value
+  if (isPlain(type)) return value
+  let known = converted.get(value)
+  if (known === undefined) {
+    known = toEngineValue(MODEL, type, field.isArray, value)
+    if (known !== undefined) converted.set(value, known)
+  }
+  return known
+}
+
+const whole = new WeakMap<DocNode, { seen: number; record: EngineNodeChange }>()
+
+export function nodeRecord(layer: Layer, only: readonly string[] | null, childIds: boolean): NodeRecord {
+  const result = (only ? someFields(layer, only) : { ...wholeRecord(layer) }) as unknown as NodeRecord
+  if (childIds) result.childIds = layer.children.map((child) => child.id)
+  if (layer.holder) result.derived = true
+  return result
+}
+
+function someFields(layer: Layer, only: readonly string[]): Record<string, unknown> {
+  const result: Record<string, unknown> = { guid: layer.id, type: layer.get('type') }
+  for (const name of only) {
+    if (name === 'guid' || name === 'type' || !fields.has(name)) continue
+    const stored = name === 'size' || name === 'transform' ? layer.laid[name] : presentValue(layer, name)
+    if (stored == null) continue
+    const value = engineValue(name, stored)
+    if (value !== undefined) result[name] = value
+  }
+  if (result.parentIndex && layer.holder) result.parentIndex = parentOf(layer, result.parentIndex)
+  return result
+}
+
+/** Absent fields stay absent in answers: readers know the defaults. */
+function presentValue(layer: Layer, name: string): unknown {
+  const node = layer as Partial<DocNode>
+  if (node.rec && node.over === null) return node.rec[name as keyof NodeChange]
+  return hooks.record(layer)[name as keyof NodeChange]
+}
+
+function wholeRecord(layer: Layer): EngineNodeChange {
+  const node = layer as Partial<DocNode> & Layer
+  if (node.rec) {
+    const known = whole.get(node as DocNode)
+    if (known?.seen === node.seen) return known!.record
+  }
+  const rec = hooks.record(layer)
+  const names = Object.keys(rec)
+    .filter((name) => rec[name as keyof NodeChange] != null && !LEFT_OUT.has(name) && order.has(name))
+    .sort((a, b) => order.get(a)! - order.get(b)!)
+  const record: Record<string, unknown> = {}
+  for (const name of names) {
+    const value = engineValue(name, rec[name as keyof NodeChange])
+    if (value !== undefined) record[name] = value
+  }
+  record.guid = layer.id
+  record.type = layer.get('type')
+  if (layer.holder && record.parentIndex) record.parentIndex = parentOf(layer, record.parentIndex)
+  if (node.rec) whole.set(node as DocNode, { seen: node.seen!, record: record as EngineNodeChange })
+  return record as EngineNodeChange
+}
+
+function parentOf(layer: Layer, index: unknown) {
+  return { ...(index as object), guid: layer.parent?.id ?? '' }
+}

@@ -1,0 +1,46 @@
+import { commandState, runCommand } from '../commands/run.ts'
+import { E_INVALID, E_READONLY, OK } from '../engine.ts'
+import type { Calls } from './table.ts'
+
+export const stepCalls: Calls = {
+  txnBegin: (it, label) => (it.readOnly && !it.viewer?.devEdits ? E_READONLY : it.steps.txnBegin(label)),
+  txnBeginRun: (it, label, join) =>
+    it.readOnly && !it.viewer?.devEdits ? E_READONLY : it.steps.txnBeginRun(label, join),
+  txnBeginAmend: (it, label) => (it.readOnly ? E_READONLY : it.steps.txnBeginAmend(label)),
+  txnCommit: (it) => it.steps.txnCommit(),
+  txnCancel: (it) => it.steps.txnCancel(),
+
+  actorBegin(it, actor, options) {
+    if (it.readOnly) return E_READONLY
+    const status = it.steps.actorBegin(actor, options)
+    if (status !== OK) return status
+    const refs = options.refs ?? []
+    const page = options.page ?? it.layers(refs)[0]?.node.page?.key ?? it.pageKey
+    it.actAs({ page, refs })
+    return OK
+  },
+  actorEnd(it, cancel) {
+    if (it.steps.open !== 'actor') return E_INVALID
+    const status = it.steps.actorEnd(cancel)
+    it.actAs(null)
+    return status
+  },
+  actorInfo: (it, actor) => it.steps.actorInfo(actor),
+  actorUndo(it, actor, redo) {
+    if (it.readOnly) return E_READONLY
+    return it.steps.undo(actor, redo) ? OK : E_INVALID
+  },
+  actorForget: (it, actor) => it.steps.actorForget(actor),
+
+  command: (it, name, args) => runCommand(it, name, args).status,
+  runCommand,
+  commandState,
+  runDrawCommand: (it, name, args) => runCommand(it, name, args).status,
+  runMotionCommand: (it, name, args) => runCommand(it, name, args).status,
+  runMotionCommandCreating(it, name, args) {
+    const { status, created } = runCommand(it, name, args)
+    return { status, created }
+  },
+  undo: (it) => runCommand(it, 'UNDO').status === OK,
+  redo: (it) => runCommand(it, 'REDO').status === OK,
+}

@@ -1,0 +1,202 @@
+import {
+  DecodeError,
+  decodeMessage,
+  encodeMessage,
+  type Message,
+  messageToKiwi,
+  type NodeChange,
+} from '../../src/shared/schema/index.ts'
+import { applyMessage, encodeNodes, loadMessage, orderedNodes } from '../doc/message.ts'
+import { chain, type DocNode } from '../doc/node.ts'
+import { checkedFields, Misfit } from '../doc/walk.ts'
+import { type ChangeKind, E_BUSY, E_INVALID, E_NOT_FOUND, E_READONLY, OK, type Status } from '../engine.ts'
+import { DEFAULT_VIEW, type EngineInstance } from '../instance.ts'
+import type { Layer } from '../layer.ts'
+import type { Calls } from './table.ts'
+
+/** What Dev Mode may write while a file is only viewed. */
+const DEV_FIELDS = new Set([
+  'pluginData',
+  'pluginRelaunchData',
+  'sectionStatusInfo',
+  'annotations',
+  'annotationCategories',
+  'annotationMeasurements',
+])
+
+export const writeCalls: Calls = {
+  setProps(it, refs, fields, options) {
+    let checked: Partial<NodeChange>
+    try {
+      checked = checkedFields(fields)
+    } catch (error) {
+      if (error instanceof Misfit) return fail(it, E_INVALID, error.message)
+      throw error
+    }
+    const layers = it.layers(refs)
+    if (!layers.length) return E_NOT_FOUND
+    if (it.viewer && !(it.viewer.devEdits && Object.keys(fields).every((field) => DEV_FIELDS.has(field))))
+      return E_READONLY
+    if (layers.some(isLibraryCopy)) return E_READONLY
+    if (it.steps.open === 'gesture') return E_BUSY
+    let status: Status = OK
+    it.steps.run('Edit', (write) => {
+      for (const layer of layers) {
+        const answer = write.setShown(layer, checked, options)
+        if (answer !== OK) status = answer
+      }
+    })
+    return status
+  },
+
+  applyChanges(it, message, kind) {
+    try {
+      for (const node of message.nodeChanges ?? []) {
+        const { phase, clearedFields, guid, ...fields } = node
+        checkedFields({ ...fields, guid })
+      }
+      return applyAs(it, messageToKiwi(message), kind)
+    } catch (error) {
+      if (error instanceof Misfit) return fail(it, E_INVALID, error.message)
+      throw error
+    }
+  },
+  applyChangesKiwi(it, bytes, kind) {
+    const message = decoded(it, bytes)
+    return message ? applyAs(it, message, kind) : E_INVALID
+  },
+
+  load: (it, message) => load(it, messageToKiwi(message)),
+  loadKiwi(it, bytes, options) {
+    const message = decoded(it, bytes)
+    return message ? load(it, message, options?.page) : E_INVALID
+  },
+
+  encodeDocumentKiwi: (it, options) => encodeMessage(it.encode(options)),
+  encodePageKiwi(it, page) {
+    const node = page === undefined ? it.page : it.doc.node(page)
+    if (!node) return null
+    const nodes = orderedNodes(it.doc).filter((each) => each === it.doc.root || each.page === node)
+    return encodeMessage(encodeNodes(it.doc, nodes))
+  },
+
+  moveNodes(it, refs, parent, index, options) {
+    const target = it.doc.node(parent)
+    if (!target || it.readOnly || it.steps.open === 'gesture') return 0
+    const movable = refs
+      .map((ref) => it.doc.node(ref))
+      .filter((node): node is DocNode => !!node && canMove(it, node, target))
+    if (!movable.length) return 0
+    it.steps.run('Move', (write) => {
+      // index counts the other children, listed pages only under the document
+      const others = target.nodes.filter((node) => !movable.includes(node))
+      let at = index
+      if (target === it.doc.root) {
+        const listed = it.doc.pages.filter((page) => !movable.includes(page as DocNode))
+        const next = listed[index] as DocNode | undefined
+        const last = listed.at(-1) as DocNode | undefined
+        at = next ? others.indexOf(next) : last ? others.indexOf(last) + 1 : 0
+      }
+      for (const [i, node] of movable.entries()) write.move(node, target, at + i, options)
+    })
+    return movable.length
+  },
+
+  setSelection: (it, refs) => it.select(refs),
+  setHover: (it, refs) => it.setHover(refs[0] ?? null),
+  setCurrentPage(it, page) {
+    const node = it.doc.node(page)
+    if (!node || node.type !== 'CANVAS' || node.page !== node) return E_NOT_FOUND
+    if (it.steps.open === 'gesture') return E_BUSY
+    it.showPage(node)
+    return OK
+  },
+  setFileKey(it, fileKey) {
+    it.fileKey = fileKey
+  },
+  setViewerMode(it, on, { devEdits = false, inspect = false } = {}) {
+    it.viewer = on ? { devEdits, inspect } : null
+    it.redraw()
+  },
+  setTheme(it, theme) {
+    it.theme = theme
+    it.redraw()
+  },
+  setViewOptions(it, options) {
+    // options that are on when left out go off only when they are exactly false
+    const view: Record<string, unknown> = {}
+    for (const name in DEFAULT_VIEW) {
+      const given = options[name as keyof typeof options]
+      const usual = DEFAULT_VIEW[name as keyof typeof DEFAULT_VIEW]
+      view[name] = name === 'pixelPreview' ? (given ?? 0) : usual ? given !== false : !!given
+    }
+    it.view = view as typeof it.view
+    it.redraw()
+  },
+}
+
+function decoded(it: EngineInstance, bytes: Uint8Array): Message | null {
+  try {
+    return decodeMessage(bytes)
+  } catch (error) {
+    if (!(error instanceof DecodeError) && !(error instanceof Error)) throw error
+    fail(it, E_INVALID, (error as Error).message)
+    return null
+  }
+}
+
+function fail(it: EngineInstance, status: Status, text: string): Status {
+  it.lastError = text
+  return status
+}
+
+export function load(it: EngineInstance, message: Message, page?: string): Status {
+  if (it.steps.open) return E_BUSY
+  loadMessage(it.doc, message)
+  it.loaded(page ?? null)
+  return OK
+}
+
+export function applyAs(it: EngineInstance, message: Message, kind: ChangeKind): Status {
+  if (kind === 'load') {
+    if (it.steps.open) return E_BUSY
+    applyMessage(it.doc, message)
+    return OK
+  }
+  if (kind === 'peer' || kind === 'remote') {
+    if (it.steps.open) return E_BUSY
+    applyMessage(it.doc, message)
+    it.peerChanged(message)
+    return OK
+  }
+  if (kind === 'system') {
+    if (it.steps.open) return E_BUSY
+    it.steps.run('', () => applyMessage(it.doc, message), 'system')
+    return OK
+  }
+  if (it.steps.open === 'gesture') return E_BUSY
+  if (kind === 'user' && it.readOnly) return E_READONLY
+  it.steps.run(kind === 'restore' ? 'Restore version' : 'Edit', () =>
+    applyMessage(it.doc, message, { whole: kind === 'user' }),
+  )
+  return OK
+}
+
+/** Copies of library assets are changed by updates alone. */
+export function isLibraryCopy(layer: Layer): boolean {
+  return chain(layer).some((up) => up.node.rec.sourceLibraryKey)
+}
+
+const PARENTS = new Set(['CANVAS', 'FRAME', 'GROUP', 'SYMBOL', 'SECTION', 'BOOLEAN_OPERATION', 'TRANSFORM'])
+
+/** Whether layers may lie in a node: slots of instances are frames, instances themselves are closed. */
+export function holdsLayers(node: DocNode): boolean {
+  return PARENTS.has(node.type)
+}
+
+export function canMove(it: EngineInstance, node: DocNode, parent: DocNode): boolean {
+  if (node === it.doc.root || isLibraryCopy(node) || isLibraryCopy(parent)) return false
+  if (node.type === 'CANVAS') return parent === it.doc.root
+  if (!holdsLayers(parent)) return false
+  return !chain(parent).includes(node)
+}

@@ -1,0 +1,60 @@
+import { isLibraryCopy } from '../calls/writes.ts'
+import { Misfit } from '../doc/walk.ts'
+import {
+  CMD_CHECKED,
+  CMD_ENABLED,
+  type CommandName,
+  type CommandResult,
+  E_BUSY,
+  E_INVALID,
+  E_READONLY,
+  E_UNSUPPORTED,
+  OK,
+} from '../engine.ts'
+import { hooks } from '../hooks.ts'
+import { type EngineInstance, Failed, Refused } from '../instance.ts'
+
+/** Runs a named command on `refs`, or on the selection, inside the open step or as a step of its own. */
+export function runCommand(
+  it: EngineInstance,
+  name: CommandName,
+  args: Record<string, unknown> = {},
+): CommandResult {
+  const command = hooks.commands[name]
+  if (!command) return { status: E_UNSUPPORTED, created: [] }
+  const refs = refsOf(it, args)
+  const writes = command.label !== undefined
+  if (writes && it.readOnly) return { status: E_READONLY, created: [] }
+  if (writes && it.steps.open === 'gesture') return { status: E_BUSY, created: [] }
+  if (writes && refs.length && it.layers(refs).every(isLibraryCopy))
+    return { status: E_READONLY, created: [] }
+  const run = () => command.run(it, args, refs) ?? []
+  try {
+    const created = writes ? it.steps.run(command.label!, run) : run()
+    return { status: OK, created: [...created] }
+  } catch (error) {
+    if (error instanceof Refused) return { status: E_INVALID, created: [], error: error.refusal }
+    if (error instanceof Failed) return { status: error.status, created: [] }
+    if (error instanceof Misfit) {
+      it.lastError = error.message
+      return { status: E_INVALID, created: [], error: { code: 'wrong-arguments', name: error.message } }
+    }
+    throw error
+  }
+}
+
+export function commandState(it: EngineInstance, name: CommandName): number {
+  const command = hooks.commands[name]
+  if (!command || (command.label !== undefined && it.readOnly)) return 0
+  const refs = it.selection
+  let state = !command.enabled || command.enabled(it, refs) ? CMD_ENABLED : 0
+  if (command.checked?.(it, refs)) state |= CMD_CHECKED
+  return state
+}
+
+/** `refs`, or a single `ref`, or the selection. */
+export function refsOf(it: EngineInstance, args: Record<string, unknown>): readonly string[] {
+  if (Array.isArray(args.refs)) return args.refs.filter((ref): ref is string => typeof ref === 'string')
+  if (typeof args.ref === 'string') return [args.ref]
+  return it.selection
+}

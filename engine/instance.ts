@@ -1,0 +1,518 @@
+import type { CanvasKit } from 'canvaskit-wasm'
+import { encodeMessage, type Message, messageToEngine } from '../src/shared/schema/index.ts'
+import { Doc } from './doc/doc.ts'
+import { apply, IDENTITY, invert } from './doc/matrix.ts'
+import { encodeNodes, orderedNodes } from './doc/message.ts'
+import { chain, type DocNode } from './doc/node.ts'
+import type {
+  Camera,
+  DocumentChange,
+  EngineEvent,
+  EngineToolName,
+  Refusal,
+  UndoState,
+  ViewOptions,
+} from './engine.ts'
+import { hooks } from './hooks.ts'
+import type { Pointers } from './input/pointers.ts'
+import type { InputMode, Instance } from './kernel.ts'
+import type { Layer, Node, Vector } from './layer.ts'
+import type { CanvasView } from './paint/view.ts'
+import { LayerLog } from './scene/layerLog.ts'
+import { PageScene } from './scene/scene.ts'
+import { type Commit, Steps, type StepsHost } from './steps/steps.ts'
+import type { DocWrite } from './steps/write.ts'
+
+/** What a view option is worth when nobody sets it. */
+export const DEFAULT_VIEW: Required<ViewOptions> = {
+  pixelGrid: false,
+  outlines: false,
+  layoutGuides: true,
+  rulers: false,
+  snapToPixelGrid: true,
+  showSlices: true,
+  pixelPreview: 0,
+  snapToGeometry: true,
+  snapToObjects: true,
+  keepToolSelected: false,
+  showDimensions: true,
+  flipWhileResizing: true,
+  keyboardZoomsIntoSelection: false,
+  invertZoom: false,
+  scrollWheelZoom: false,
+  rightDragPan: true,
+  frameOutlines: false,
+  maskOutlines: false,
+  outlineHiddenLayers: false,
+  outlineObjectBounds: false,
+  assetChrome: false,
+  highlightOnHover: true,
+  hideCanvasUI: false,
+  renameDuplicatedLayers: false,
+  smartQuotes: false,
+  rotateWithArrows: false,
+  ctrlClickMenus: false,
+}
+
+/** A command or write that was refused with a reason. */
+export class Refused extends Error {
+  constructor(readonly refusal: Refusal) {
+    super(refusal.code)
+  }
+}
+
+/** A write that ends with a status of its own. */
+export class Failed extends Error {
+  constructor(readonly status: number) {
+    super(`status ${status}`)
+  }
+}
+
+export interface Viewport {
+  /** CSS pixels. */
+  width: number
+  height: number
+  /** Device pixels per CSS pixel. */
+  ratio: number
+  pixelWidth: number
+  pixelHeight: number
+}
+
+export interface InstanceOptions {
+  sessionID: number
+  theme: 'LIGHT' | 'DARK'
+  wire: 'json' | 'kiwi'
+}
+
+/** One live engine. It runs without a canvas, and without CanvasKit as long as nobody asks for a picture. */
+export class EngineInstance implements Instance, StepsHost {
+  handle = 0
+  readonly doc: Doc
+  readonly steps: Steps
+  theme: 'LIGHT' | 'DARK'
+  wire: 'json' | 'kiwi'
+  view: Required<ViewOptions> = { ...DEFAULT_VIEW }
+  camera: Camera = { x: 0, y: 0, zoom: 1 }
+  viewport: Viewport = { width: 0, height: 0, ratio: 1, pixelWidth: 0, pixelHeight: 0 }
+  /** Covered by panels: left, top, right, bottom. */
+  insets: [number, number, number, number] = [0, 0, 0, 0]
+  tool: EngineToolName = 'MOVE'
+  hover: string | null = null
+  mode: InputMode | null = null
+  /** The canvas and what it shows; null headless. */
+  canvas: CanvasView | null = null
+  pointers: Pointers | null = null
+  viewer: { devEdits: boolean; inspect: boolean } | null = null
+  fileKey = ''
+  nudge = { small: 1, big: 10 }
+  /** Only this design is drawn, hit and fitted. */
+  focus: string | null = null
+  lacking = new Set<string>()
+  readonly layerLog = new LayerLog()
+  /** The text behind the last failure. */
+  lastError = ''
+
+  #kit: CanvasKit | null
+  #page: string | null = null
+  #selections = new Map<string, readonly string[]>()
+  /** An actor's own page and selection while it writes. */
+  #actor: { page: string | null; refs: readonly string[] } | null = null
+  #events: EngineEvent[] = []
+  #told: { page: string | null; refs: readonly string[]; undo: UndoState }
+  #laidPages = new Set<DocNode>()
+  #scenes = new Map<DocNode, PageScene>()
+  /** Whether the next tick has something new to draw. */
+  dirty = true
+
+  constructor(options: InstanceOptions, kit: CanvasKit | null = null) {
+    this.doc = new Doc(options.sessionID)
+    this.theme = options.theme
+    this.wire = options.wire
+    this.#kit = kit
+    this.steps = new Steps(this)
+    this.#told = { page: null, refs: [], undo: this.steps.undoState() }
+  }
+
+  get kit(): CanvasKit {
+    if (!this.#kit) throw new Error('this engine runs without CanvasKit')
+    return this.#kit
+  }
+  get headless() {
+    return this.canvas === null
+  }
+  get readOnly() {
+    return this.viewer !== null
+  }
+  get busy(): boolean {
+    return this.steps.open !== null || (this.mode?.busy ?? false)
+  }
+
+  // ---------------------------------------------------------------- page and selection
+
+  get page(): DocNode | null {
+    return this.doc.node(this.#actor ? this.#actor.page : this.#page)
+  }
+  get pageKey(): string | null {
+    return this.#actor ? this.#actor.page : this.#page
+  }
+  /** The page on the canvas, whoever writes. */
+  get shownPage(): DocNode | null {
+    return this.doc.node(this.#page)
+  }
+  get selection(): readonly string[] {
+    if (this.#actor) return this.#actor.refs
+    return (this.#page && this.#selections.get(this.#page)) || []
+  }
+  get shownSelection(): readonly string[] {
+    return (this.#page && this.#selections.get(this.#page)) || []
+  }
+  get selected(): Layer[] {
+    return this.layers(this.selection)
+  }
+
+  layers(refs: readonly string[]): Layer[] {
+    const layers: Layer[] = []
+    for (const ref of refs) {
+      const layer = this.doc.layer(ref)
+      if (layer) layers.push(layer)
+    }
+    return layers
+  }
+
+  select(refs: readonly string[]) {
+    const kept = this.#outermost(refs)
+    if (this.#actor) this.#actor.refs = kept
+    else if (this.#page) this.#selections.set(this.#page, kept)
+    this.redraw()
+  }
+
+  /** Known ids in their order, without layers below another listed one. */
+  #outermost(refs: readonly string[]): string[] {
+    const listed = new Set(refs)
+    const kept: string[] = []
+    for (const ref of listed) {
+      const layer = this.doc.layer(ref)
+      if (!layer || layer.node.type === 'CANVAS' || layer.node.type === 'DOCUMENT') continue
+      if (!chain(layer.parent).some((up) => listed.has(up.id))) kept.push(ref)
+    }
+    return kept
+  }
+
+  showPage(page: Node) {
+    if (this.#actor) {
+      if (this.#actor.page !== page.key) this.#actor = { page: page.key, refs: [] }
+      return
+    }
+    if (this.#page === page.key) return
+    this.mode?.end()
+    this.#page = page.key
+    this.hover = null
+    this.layOut(page as DocNode)
+    this.canvas?.pageShown()
+    this.redraw()
+  }
+
+  restoreSelection(page: string | null, refs: readonly string[]) {
+    const node = this.doc.node(page)
+    if (node && node.page === node) this.showPage(node)
+    this.select(refs)
+  }
+
+  actAs(scene: { page: string | null; refs: readonly string[] } | null) {
+    this.#actor = scene && { page: scene.page, refs: [] }
+    if (scene) this.select(scene.refs)
+  }
+
+  // ---------------------------------------------------------------- writing
+
+  write<T>(label: string, fn: (write: DocWrite) => T): T {
+    return this.steps.run(label, fn)
+  }
+
+  writeSystem<T>(fn: (write: DocWrite) => T): T {
+    return this.steps.run('', fn, 'system')
+  }
+
+  refuse(refusal: Refusal): never {
+    throw new Refused(refusal)
+  }
+
+  settle() {
+    const { doc } = this
+    // a chapter may touch further layers while it hears of the changes
+    for (let round = 0; round < 4 && doc.recent.size; round++) {
+      const recent = doc.recent
+      doc.recent = new Map()
+      hooks.changed(doc, recent)
+    }
+    if (!doc.marked.size) return
+    const marked = doc.marked
+    doc.marked = new Map()
+    hooks.layout(doc, marked)
+  }
+
+  /** The paint order of a page, with boxes that are right now. */
+  scene(page: DocNode): PageScene {
+    this.layOut(page)
+    this.settle()
+    let scene = this.#scenes.get(page)
+    if (!scene) this.#scenes.set(page, (scene = new PageScene(this.doc, page)))
+    this.#follow()
+    return scene.ready
+  }
+
+  /** Brings the scenes up to what changed since they were last asked. */
+  #follow() {
+    const { boxes, pages } = this.doc.stale
+    if (!boxes.size && !pages.size) return
+    for (const page of pages) this.#scenes.get(page)?.reset()
+    const moved = new Map<DocNode, DocNode[]>()
+    for (const node of boxes) {
+      if (!node.page || pages.has(node.page) || !this.#scenes.has(node.page)) continue
+      const list = moved.get(node.page)
+      if (list) list.push(node)
+      else moved.set(node.page, [node])
+    }
+    for (const [page, nodes] of moved) this.#scenes.get(page)!.update(nodes)
+    boxes.clear()
+    pages.clear()
+  }
+
+  /** A page is laid out whole when it is first shown or read. */
+  layOut(page: DocNode) {
+    if (this.#laidPages.has(page)) return
+    this.#laidPages.add(page)
+    this.doc.marked.set(page, 255)
+    this.settle()
+  }
+
+  /** Pages nobody looked at yet. */
+  unlaidPages(): DocNode[] {
+    return this.doc.pages.filter((page) => !this.#laidPages.has(page)) as DocNode[]
+  }
+
+  committed({ kind, label, actor, message }: Commit) {
+    const event = { type: 'DOCUMENT_CHANGED', kind, label, ...(actor && { actor }) }
+    this.raise(withMessage(event, message, this.wire))
+  }
+
+  /** A change from elsewhere was applied. */
+  peerChanged(message: Message) {
+    this.raise(withMessage({ type: 'PEER_CHANGED', kind: 'SYSTEM' }, message, this.wire))
+  }
+
+  historyChanged() {}
+
+  /** After a whole document came in. */
+  loaded(page: string | null) {
+    this.steps.forget()
+    this.mode = null
+    this.#selections.clear()
+    this.#laidPages.clear()
+    this.#scenes.clear()
+    this.#actor = null
+    this.hover = null
+    this.layerLog.reset()
+    hooks.loaded(this.doc)
+    const shown = this.doc.node(page) ?? this.doc.pages[0] ?? null
+    this.#page = shown?.key ?? null
+    if (shown) this.layOut(shown as DocNode)
+    this.doc.changes.pages = true
+    this.doc.changes.groups.clear()
+    this.#told = {
+      page: null,
+      refs: ['none'],
+      undo: { canUndo: true, canRedo: true, undoLabel: '', redoLabel: '' },
+    }
+    this.canvas?.loaded()
+    this.raise({ type: 'STRUCTURE_CHANGED', parents: null })
+    this.redraw()
+  }
+
+  encode({ derived = false } = {}): Message {
+    return encodeNodes(this.doc, orderedNodes(this.doc), { derived })
+  }
+
+  // ---------------------------------------------------------------- events
+
+  raise(event: EngineEvent) {
+    this.#events.push(event)
+  }
+
+  redraw() {
+    this.dirty = true
+  }
+
+  setMode(mode: InputMode | null) {
+    if (this.mode === mode) return
+    const old = this.mode
+    this.mode = mode
+    old?.end()
+    this.redraw()
+  }
+
+  setTool(tool: EngineToolName) {
+    if (this.tool === tool) return
+    this.tool = tool
+    this.raise({ type: 'TOOL_CHANGED', tool })
+    this.redraw()
+  }
+
+  setCamera(camera: Camera) {
+    const { x, y, zoom } = this.camera
+    if (camera.x === x && camera.y === y && camera.zoom === zoom) return
+    this.camera = camera
+    this.redraw()
+  }
+
+  setHover(ref: string | null) {
+    if (this.hover === ref) return
+    this.hover = ref
+    this.raise({ type: 'HOVER_CHANGED', ref })
+    this.redraw()
+  }
+
+  toPage(x: number, y: number): Vector {
+    const { camera } = this
+    return { x: (x - camera.x) / camera.zoom, y: (y - camera.y) / camera.zoom }
+  }
+  toScreen(x: number, y: number): Vector {
+    const { camera } = this
+    return { x: x * camera.zoom + camera.x, y: y * camera.zoom + camera.y }
+  }
+  /** From canvas pixels into a layer's own space. */
+  toLayer(layer: Layer, x: number, y: number): Vector {
+    const page = this.toPage(x, y)
+    return apply(invert(layer.node.type === 'CANVAS' ? IDENTITY : this.doc.pageMatrix(layer)), page.x, page.y)
+  }
+
+  #toldCamera: Camera = this.camera
+
+  /** Everything that happened since the last call, in the order in which pages must hear it. */
+  takeEvents(): EngineEvent[] {
+    this.#collect()
+    if (!this.#events.length) return []
+    const events = this.#events
+    this.#events = []
+    // stable: events of one rank stay in the order in which they were raised
+    return events.sort((a, b) => rankOf(a) - rankOf(b))
+  }
+
+  get hasEvents(): boolean {
+    this.#collect()
+    return this.#events.length > 0
+  }
+
+  #collect() {
+    this.settle()
+    const changes = this.doc.takeChanges()
+    const { groups, parents, gone } = changes
+    if (gone.size) this.#dropGone()
+    this.layerLog.note(changes)
+    if (parents.size)
+      this.raise({
+        type: 'STRUCTURE_CHANGED',
+        parents: parents.size > 1000 ? null : [...parents].map((node) => node.key),
+      })
+    if (groups.size) {
+      const refs: string[] = []
+      const masks: number[] = []
+      for (const [node, mask] of groups) {
+        if (!node.page) continue
+        refs.push(node.key)
+        masks.push(mask)
+      }
+      if (refs.length) this.raise({ type: 'NODES_CHANGED', refs, fieldGroupMask: masks })
+    }
+    if (groups.size || parents.size || gone.size) {
+      this.canvas?.documentChanged(changes)
+      this.mode?.outside?.([...groups.keys()])
+      this.redraw()
+    }
+    if (changes.pages) this.raise({ type: 'PAGES_CHANGED' })
+    if (this.#toldCamera !== this.camera) {
+      this.#toldCamera = this.camera
+      this.raise({ type: 'CAMERA_CHANGED', ...this.camera })
+    }
+    if (this.#actor) return
+    const told = this.#told
+    if (told.page !== this.#page) {
+      told.page = this.#page
+      if (this.#page) this.raise({ type: 'CURRENT_PAGE_CHANGED', pageId: this.#page })
+      told.refs = ['none']
+    }
+    const refs = this.selection
+    if (!sameRefs(told.refs, refs)) {
+      told.refs = refs
+      this.raise({ type: 'SELECTION_CHANGED', pageId: this.#page ?? '', refs: [...refs] })
+    }
+    const undo = this.steps.undoState()
+    const old = told.undo
+    if (
+      undo.canUndo !== old.canUndo ||
+      undo.canRedo !== old.canRedo ||
+      undo.undoLabel !== old.undoLabel ||
+      undo.redoLabel !== old.redoLabel
+    ) {
+      told.undo = undo
+      this.raise({ type: 'UNDO_STATE', ...undo })
+    }
+  }
+
+  #dropGone() {
+    for (const [page, refs] of this.#selections) {
+      const kept = refs.filter((ref) => this.doc.layer(ref)?.node.page?.key === page)
+      if (kept.length < refs.length) this.#selections.set(page, kept)
+    }
+    if (this.hover && !this.doc.layer(this.hover)) this.setHover(null)
+    const shown = this.shownPage
+    if (shown?.page === shown && shown) return
+    const next = this.doc.pages[0] ?? null
+    this.#page = next?.key ?? null
+    if (next) this.layOut(next as DocNode)
+    this.canvas?.pageShown()
+  }
+}
+
+const RANKS: Partial<Record<EngineEvent['type'], number>> = {
+  REQUEST_FONT: 0,
+  REQUEST_IMAGE: 0,
+  REQUEST_INLINE_EDIT: 0,
+  REQUEST_RENAME: 0,
+  STYLES_CHANGED: 1,
+  VARIABLES_CHANGED: 1,
+  MOTION_CHANGED: 1,
+  COMPONENTS_CHANGED: 1,
+  STRUCTURE_CHANGED: 2,
+  NODES_CHANGED: 3,
+  PAGES_CHANGED: 4,
+  CURRENT_PAGE_CHANGED: 5,
+  SELECTION_CHANGED: 6,
+  UNDO_STATE: 8,
+  DOCUMENT_CHANGED: 9,
+  PEER_CHANGED: 9,
+}
+
+function rankOf(event: EngineEvent): number {
+  return RANKS[event.type] ?? 7
+}
+
+function sameRefs(a: readonly string[], b: readonly string[]): boolean {
+  if (a === b) return true
+  if (a.length !== b.length) return false
+  for (let i = 0; i < a.length; i++) if (a[i] !== b[i]) return false
+  return true
+}
+
+/** The message is encoded, and turned into the page's form, only when somebody reads it. */
+function withMessage(event: object, message: Message, wire: 'json' | 'kiwi'): EngineEvent {
+  let bytes: Uint8Array | null = null
+  let shown: DocumentChange['message'] | null = null
+  return Object.defineProperties(event as EngineEvent, {
+    bytes: { enumerable: true, get: () => (bytes ??= encodeMessage(message)) },
+    message: {
+      enumerable: true,
+      get: () => (shown ??= wire === 'json' ? messageToEngine(message) : message),
+    },
+  })
+}

@@ -1,0 +1,47 @@
+import type { Changes } from '../doc/doc.ts'
+import type { DocNode } from '../doc/node.ts'
+import { DETAIL_GROUPS } from '../engine.ts'
+
+/** So many changes can be told as a difference; who asks later reads the whole list. */
+const KEPT = 8192
+
+/** Which rows of the layer list changed since a version. */
+export class LayerLog {
+  version = 1
+  #entries: { version: number; node: DocNode; page: DocNode | null }[] = []
+  #oldest = 1
+
+  note({ groups, parents, gone }: Changes) {
+    const touched = new Set<DocNode>([...parents, ...gone])
+    for (const [node, mask] of groups) if (mask & DETAIL_GROUPS) touched.add(node)
+    if (!touched.size) return
+    this.version++
+    if (touched.size > KEPT) return this.reset()
+    for (const node of touched) this.#entries.push({ version: this.version, node, page: node.page })
+    if (this.#entries.length > KEPT) {
+      const cut = this.#entries.length - KEPT
+      this.#oldest = this.#entries[cut - 1]!.version
+      this.#entries.splice(0, cut)
+    }
+  }
+
+  reset() {
+    this.version++
+    this.#oldest = this.version
+    this.#entries = []
+  }
+
+  /** Null when the version is too old to tell. */
+  since(page: DocNode, version: number): { changed: DocNode[]; removed: string[] } | null {
+    if (version < this.#oldest || version > this.version) return null
+    const changed = new Set<DocNode>()
+    const removed = new Set<string>()
+    for (const entry of this.#entries) {
+      if (entry.version <= version) continue
+      const { node } = entry
+      if (node.page === page) changed.add(node)
+      else removed.add(node.key)
+    }
+    return { changed: [...changed], removed: [...removed] }
+  }
+}

@@ -1,0 +1,251 @@
+import type { Doc } from '../doc/doc.ts'
+import { apply, invert, multiply } from '../doc/matrix.ts'
+import type { DocNode } from '../doc/node.ts'
+import { hooks } from '../hooks.ts'
+import type { Box, Layer, Matrix } from '../layer.ts'
+
+/**
+ * One page's layers in paint order with their boxes on the page. Queries walk the list and jump over a whole
+ * subtree when its box misses, which beats a spatial tree: it is built in one pass and costs nothing to keep.
+ * An instance is one entry; what it shows is walked when something looks inside.
+ */
+export class PageScene {
+  layers: DocNode[] = []
+  /** The place after the last layer of the subtree that begins here. */
+  end = new Int32Array(0)
+  /** Place of the parent, −1 for the page. */
+  parent = new Int32Array(0)
+  /** From layer to page space, six numbers each. */
+  matrices = new Float64Array(0)
+  /** Ink on the page as left, top, right, bottom: own and, where it isn't clipped, that of what lies inside. */
+  boxes = new Float64Array(0)
+  #built = false
+
+  constructor(
+    readonly doc: Doc,
+    readonly page: DocNode,
+  ) {}
+
+  /** A child list changed somewhere on the page. */
+  reset() {
+    this.#built = false
+  }
+
+  get ready(): this {
+    if (!this.#built) this.#build()
+    return this
+  }
+
+  indexOf(node: DocNode): number {
+    return this.ready.layers[node.at] === node ? node.at : -1
+  }
+
+  /** Boxes and matrices of changed layers, with all that moved along or lies around them. */
+  update(nodes: Iterable<DocNode>) {
+    if (!this.#built) return
+    const above = new Set<number>()
+    for (const node of nodes) {
+      if (this.layers[node.at] !== node) continue
+      for (let i = node.at; i < this.end[node.at]!; i++) this.#place(i)
+      for (let i = this.end[node.at]! - 1; i >= node.at; i--) this.#surround(i)
+      for (let up = this.parent[node.at]!; up >= 0; up = this.parent[up]!) above.add(up)
+    }
+    for (const i of [...above].sort((a, b) => b - a)) this.#surround(i)
+  }
+
+  matrixOf(i: number): Matrix {
+    const m = this.matrices
+    const at = i * 6
+    return {
+      m00: m[at]!,
+      m01: m[at + 1]!,
+      m02: m[at + 2]!,
+      m10: m[at + 3]!,
+      m11: m[at + 4]!,
+      m12: m[at + 5]!,
+    }
+  }
+
+  boxOf(i: number): Box | null {
+    const b = this.boxes
+    const at = i * 4
+    const width = b[at + 2]! - b[at]!
+    return width >= 0 ? { x: b[at]!, y: b[at + 1]!, width, height: b[at + 3]! - b[at + 1]! } : null
+  }
+
+  /** Places of the layers whose boxes meet a box on the page, back to front; `into` decides about their inside. */
+  *within(box: Box, into: (i: number) => boolean = () => true): Generator<number> {
+    const { layers, end, boxes } = this.ready
+    const right = box.x + box.width
+    const bottom = box.y + box.height
+    for (let i = 0; i < layers.length; ) {
+      const at = i * 4
+      if (
+        !(
+          boxes[at]! <= right &&
+          boxes[at + 2]! >= box.x &&
+          boxes[at + 1]! <= bottom &&
+          boxes[at + 3]! >= box.y
+        )
+      ) {
+        i = end[i]!
+        continue
+      }
+      yield i
+      i = into(i) ? i + 1 : end[i]!
+    }
+  }
+
+  /** Everything under a page point, topmost first; sublayers of instances too, never what is hidden or clipped. */
+  hits(x: number, y: number, reach: number): Layer[] {
+    const { layers, end, boxes } = this.ready
+    const found: number[] = []
+    const count = layers.length
+    for (let i = 0; i < count; ) {
+      const at = i * 4
+      if (
+        !(
+          x >= boxes[at]! - reach &&
+          x <= boxes[at + 2]! + reach &&
+          y >= boxes[at + 1]! - reach &&
+          y <= boxes[at + 3]! + reach
+        )
+      ) {
+        i = end[i]!
+        continue
+      }
+      const layer = layers[i]!
+      const own = invert(this.matrixOf(i))
+      const p = apply(own, x, y)
+      const scale = Math.sqrt(Math.abs(own.m00 * own.m11 - own.m01 * own.m10))
+      if (hooks.hits(layer, p.x, p.y, reach * scale)) found.push(i)
+      else if (hooks.clips(layer)) {
+        i = end[i]!
+        continue
+      }
+      i++
+    }
+    const layersHit: Layer[] = []
+    for (let k = found.length - 1; k >= 0; k--) {
+      const i = found[k]!
+      const layer = layers[i]!
+      if (layer.type === 'INSTANCE') hitInside(layer, this.matrixOf(i), x, y, reach, layersHit)
+      layersHit.push(layer)
+    }
+    return layersHit
+  }
+
+  #build() {
+    const layers: DocNode[] = []
+    const parents: number[] = []
+    const walk = (nodes: readonly DocNode[], parent: number) => {
+      for (const node of nodes) {
+        const at = layers.length
+        node.at = at
+        layers.push(node)
+        parents.push(parent)
+        if (node.type !== 'INSTANCE' || node.nodes.length) walk(node.nodes, at)
+      }
+    }
+    walk(this.page.nodes, -1)
+    const count = layers.length
+    this.layers = layers
+    this.parent = Int32Array.from(parents)
+    this.end = new Int32Array(count)
+    if (this.matrices.length < count * 6) {
+      this.matrices = new Float64Array(count * 6 + 600)
+      this.boxes = new Float64Array(count * 4 + 400)
+    }
+    this.end.fill(0)
+    for (let i = count - 1; i >= 0; i--) {
+      if (!this.end[i]) this.end[i] = i + 1
+      const up = this.parent[i]!
+      if (up >= 0 && this.end[up]! < this.end[i]!) this.end[up] = this.end[i]!
+    }
+    this.#built = true
+    for (let i = 0; i < count; i++) this.#place(i)
+    for (let i = count - 1; i >= 0; i--) this.#surround(i)
+  }
+
+  /** Page matrix from the parent's. */
+  #place(i: number) {
+    const t = this.layers[i]!.transform
+    const m = this.matrices
+    const at = i * 6
+    const up = this.parent[i]! * 6
+    if (up < 0) {
+      m[at] = t.m00
+      m[at + 1] = t.m01
+      m[at + 2] = t.m02
+      m[at + 3] = t.m10
+      m[at + 4] = t.m11
+      m[at + 5] = t.m12
+      return
+    }
+    const a = m[up]!
+    const b = m[up + 1]!
+    const c = m[up + 3]!
+    const d = m[up + 4]!
+    m[at] = a * t.m00 + b * t.m10
+    m[at + 1] = a * t.m01 + b * t.m11
+    m[at + 2] = a * t.m02 + b * t.m12 + m[up + 2]!
+    m[at + 3] = c * t.m00 + d * t.m10
+    m[at + 4] = c * t.m01 + d * t.m11
+    m[at + 5] = c * t.m02 + d * t.m12 + m[up + 5]!
+  }
+
+  /** The box on the page, once those of the children are right. */
+  #surround(i: number) {
+    const layer = this.layers[i]!
+    const b = this.boxes
+    const at = i * 4
+    if (!layer.get('visible')) {
+      // an empty box hides the whole subtree from every query
+      b[at] = b[at + 1] = Number.POSITIVE_INFINITY
+      b[at + 2] = b[at + 3] = Number.NEGATIVE_INFINITY
+      return
+    }
+    const ink = hooks.drawnBox(layer)
+    const m = this.matrices
+    const k = i * 6
+    const left = m[k]! * ink.x + m[k + 1]! * ink.y + m[k + 2]!
+    const top = m[k + 3]! * ink.x + m[k + 4]! * ink.y + m[k + 5]!
+    const ax = m[k]! * ink.width
+    const ay = m[k + 3]! * ink.width
+    const bx = m[k + 1]! * ink.height
+    const by = m[k + 4]! * ink.height
+    let x0 = left + Math.min(0, ax) + Math.min(0, bx)
+    let y0 = top + Math.min(0, ay) + Math.min(0, by)
+    let x1 = left + Math.max(0, ax) + Math.max(0, bx)
+    let y1 = top + Math.max(0, ay) + Math.max(0, by)
+    if (this.end[i]! > i + 1 && !hooks.clips(layer)) {
+      for (let child = i + 1; child < this.end[i]!; child = this.end[child]!) {
+        const c = child * 4
+        if (b[c]! < x0) x0 = b[c]!
+        if (b[c + 1]! < y0) y0 = b[c + 1]!
+        if (b[c + 2]! > x1) x1 = b[c + 2]!
+        if (b[c + 3]! > y1) y1 = b[c + 3]!
+      }
+    }
+    b[at] = x0
+    b[at + 1] = y0
+    b[at + 2] = x1
+    b[at + 3] = y1
+  }
+}
+
+/** Layers that an instance shows under a point, topmost first. */
+function hitInside(holder: Layer, matrix: Matrix, x: number, y: number, reach: number, found: Layer[]) {
+  const { children } = holder
+  for (let i = children.length - 1; i >= 0; i--) {
+    const layer = children[i]!
+    if (!layer.get('visible')) continue
+    const place = multiply(matrix, layer.laid.transform)
+    const own = invert(place)
+    const p = apply(own, x, y)
+    const scale = Math.sqrt(Math.abs(own.m00 * own.m11 - own.m01 * own.m10))
+    const hit = hooks.hits(layer, p.x, p.y, reach * scale)
+    if (hit || !hooks.clips(layer)) hitInside(layer, place, x, y, reach, found)
+    if (hit) found.push(layer)
+  }
+}

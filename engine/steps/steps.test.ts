@@ -1,0 +1,245 @@
+import { expect, test } from 'vitest'
+import { diffTables, NodeTable } from '../../src/shared/document/index.ts'
+import { decodeMessage, type EngineNodeChange, encodeMessage } from '../../src/shared/schema/index.ts'
+import { E_BUSY, E_INVALID, OK } from '../engine.ts'
+import { documentOf, layer, page, random, type TestEngine, testEngine } from '../fixture.ts'
+
+const now = (engine: TestEngine) => NodeTable.fromMessage(decodeMessage(encodeMessage(engine.it.encode())))
+
+/** What the store's table lacks to equal the engine's document. */
+function difference(engine: TestEngine) {
+  engine.events()
+  return diffTables(engine.table, now(engine)).nodeChanges
+}
+
+const frames = documentOf(
+  page('0:9', 'Page 2', '"'),
+  layer('1:1', '0:1', '!', { type: 'FRAME' }),
+  layer('1:2', '1:1', '!'),
+  layer('1:3', '1:1', '!'),
+  layer('1:4', '1:1', '"', { type: 'ELLIPSE' }),
+  layer('1:5', '0:1', '"', {
+    type: 'FRAME',
+    transform: { m00: 1, m01: 0, m02: 50, m10: 0, m11: 1, m12: 20 },
+  }),
+  layer('1:6', '5:77', '!', { name: 'Orphan' }),
+  layer('1:7', '1:8', '!', { name: 'Circle a' }),
+  layer('1:8', '1:7', '!', { name: 'Circle b' }),
+)
+
+test('a document keeps broken nodes, shows the others, and mends the tree when a parent arrives', () => {
+  const engine = testEngine(frames)
+  expect(engine.readNodes(['0:1'], { subtree: true }).map((node) => node.guid)).toEqual([
+    '0:1',
+    '1:1',
+    '1:2',
+    '1:3',
+    '1:4',
+    '1:5',
+  ])
+  expect(engine.hitTest(5, 5)).not.toContain('1:6')
+  expect(difference(engine)).toEqual([])
+  engine.applyChanges(
+    {
+      type: 'NODE_CHANGES',
+      sessionID: 5,
+      nodeChanges: [
+        layer('5:77', '0:1', '#', { type: 'FRAME' }),
+        { guid: '1:7', parentIndex: { guid: '0:1', position: '$' } } as EngineNodeChange,
+      ],
+    },
+    'peer',
+  )
+  expect(engine.readNodes(['5:77', '1:7'], { subtree: true }).map((node) => node.guid)).toEqual([
+    '5:77',
+    '1:6',
+    '1:7',
+    '1:8',
+  ])
+  expect(difference(engine)).toEqual([])
+})
+
+test('undo takes back only what still stands, and gives removed layers the nearest parent left', () => {
+  const engine = testEngine(frames)
+  engine.setProps(['1:2'], { name: 'Mine', opacity: 0.5 })
+  engine.applyChanges(
+    {
+      type: 'NODE_CHANGES',
+      sessionID: 5,
+      nodeChanges: [{ guid: '1:2', name: 'Theirs' } as EngineNodeChange],
+    },
+    'peer',
+  )
+  expect(engine.undo()).toBe(true)
+  expect(engine.readNode('1:2')).toMatchObject({ name: 'Theirs' })
+  expect(engine.readNode('1:2')).not.toHaveProperty('opacity')
+
+  engine.applyChanges(
+    {
+      type: 'NODE_CHANGES',
+      sessionID: 1,
+      nodeChanges: [{ guid: '1:4', phase: 'REMOVED' } as EngineNodeChange],
+    },
+    'user',
+  )
+  engine.applyChanges(
+    {
+      type: 'NODE_CHANGES',
+      sessionID: 5,
+      nodeChanges: [{ guid: '1:1', phase: 'REMOVED' } as EngineNodeChange],
+    },
+    'peer',
+  )
+  expect(engine.undo()).toBe(true)
+  expect(engine.readNode('1:4')?.parentIndex?.guid).toBe('0:1')
+  expect(difference(engine)).toEqual([])
+})
+
+test('a removal by the user takes the whole subtree, one by a peer a single node', () => {
+  const engine = testEngine(frames)
+  engine.applyChanges(
+    {
+      type: 'NODE_CHANGES',
+      sessionID: 1,
+      nodeChanges: [{ guid: '1:1', phase: 'REMOVED' } as EngineNodeChange],
+    },
+    'user',
+  )
+  const change = engine.events().find((event) => event.type === 'DOCUMENT_CHANGED')
+  expect(change?.type === 'DOCUMENT_CHANGED' && change.message.nodeChanges?.length).toBe(4)
+  expect(engine.readNodes(['1:2', '1:3', '1:4'])).toEqual([])
+  engine.undo()
+  expect(engine.readNode('1:1', { childIds: true })?.childIds).toEqual(['1:2', '1:3', '1:4'])
+  expect(difference(engine)).toEqual([])
+})
+
+test('an open step joins writes, ends without a trace when cancelled or empty, and keeps others out', () => {
+  const engine = testEngine(frames)
+  engine.setProps(['1:4'], { name: 'First' })
+  engine.undo()
+  engine.events()
+  engine.setSelection(['1:4'])
+  engine.events()
+  expect(engine.txnBegin('Rename')).toBe(OK)
+  expect(engine.txnBegin('Again')).toBe(E_BUSY)
+  expect(engine.actorBegin(3, { label: 'x', undoTo: 3 })).toBe(E_BUSY)
+  engine.setProps(['1:4'], { name: 'Second' })
+  engine.setSelection(['1:1'])
+  engine.txnCancel()
+  expect(engine.readNode('1:4')?.name).toBe('1:4')
+  expect(engine.getSelection().refs).toEqual(['1:4'])
+  engine.txnBegin('Nothing')
+  engine.setProps(['1:4'], { name: 'x' })
+  engine.setProps(['1:4'], { name: '1:4' })
+  engine.txnCommit()
+  expect(engine.undoState()).toMatchObject({ canUndo: false, canRedo: true })
+  expect(engine.events().some((event) => event.type === 'DOCUMENT_CHANGED')).toBe(false)
+
+  engine.txnBegin('Both')
+  engine.setProps(['1:4'], { name: 'A' })
+  engine.setProps(['1:3'], { name: 'B' })
+  engine.txnCommit()
+  expect(engine.events().filter((event) => event.type === 'DOCUMENT_CHANGED')).toHaveLength(1)
+  expect(engine.undoState()).toEqual({ canUndo: true, canRedo: false, undoLabel: 'Both', redoLabel: '' })
+})
+
+test('an actor has a history, a selection and a page of its own', () => {
+  const engine = testEngine(frames)
+  engine.setSelection(['1:4'])
+  engine.events()
+  const write = (name: string, merge = true) => {
+    expect(engine.actorBegin(7, { label: 'Agent', refs: ['1:2'], merge, undoTo: 7 })).toBe(OK)
+    expect(engine.getSelection().refs).toEqual(['1:2'])
+    engine.setProps(engine.getSelection().refs, { name })
+    engine.actorEnd(false)
+  }
+  write('one')
+  engine.setProps(['1:3'], { name: 'by hand' })
+  write('two')
+  expect(engine.events().some((event) => event.type === 'SELECTION_CHANGED')).toBe(false)
+  expect(engine.getSelection().refs).toEqual(['1:4'])
+  expect(engine.undoState().undoLabel).toBe('Edit')
+  engine.setProps(['1:2'], { opacity: 0.3 })
+  expect(engine.actorInfo(7)).toEqual({ canUndo: true, canRedo: false, overwritten: [] })
+  engine.setProps(['1:2'], { name: 'mine again' })
+  expect(engine.actorInfo(7)).toEqual({ canUndo: false, canRedo: false, overwritten: ['1:2'] })
+  engine.undo()
+  expect(engine.actorUndo(7, false)).toBe(OK)
+  expect(engine.readNode('1:2')?.name).toBe('1:2')
+  expect(engine.readNode('1:3')?.name).toBe('by hand')
+  expect(engine.actorInfo(7)).toMatchObject({ canUndo: false, canRedo: true })
+})
+
+test('what the schema refuses is refused whole', () => {
+  const engine = testEngine(frames)
+  for (const fields of [
+    { nonsense: 1 },
+    { type: 'BLOB' },
+    { opacity: Number.NaN },
+    { fillPaints: [{ type: 'SOLID', blendMode: 'LOUD' }] },
+    { strokeBrush: 'one' },
+  ])
+    expect(engine.setProps(['1:2', '1:3'], { name: 'x', ...fields })).toBe(E_INVALID)
+  expect(engine.readNode('1:2')?.name).toBe('1:2')
+  expect(
+    engine.applyChanges(
+      {
+        type: 'NODE_CHANGES',
+        sessionID: 1,
+        nodeChanges: [
+          { guid: '1:2', name: 'x' },
+          { guid: '1:3', strokeCap: 'HAT' },
+        ] as unknown as EngineNodeChange[],
+      },
+      'user',
+    ),
+  ).toBe(E_INVALID)
+  expect(difference(engine)).toEqual([])
+})
+
+test('after any mix of own, undone, agents’ and peers’ writes the store’s table equals the document', () => {
+  for (let seed = 1; seed <= 12; seed++) {
+    const next = random(seed)
+    const engine = testEngine(frames)
+    let peerId = 1
+    const any = () => {
+      const nodes = engine.readNodes(['0:1', '0:9'], { subtree: true, fields: [] })
+      return nodes[Math.floor(next() * nodes.length)]!.guid
+    }
+    const change = (kind: 'user' | 'peer' | 'system') => {
+      const dice = next()
+      const guid = any()
+      const made = { '': 0, user: 1, peer: 5, system: 1 }[kind]
+      const nodeChanges = (
+        dice < 0.35
+          ? [
+              layer(made === 5 ? `5:${peerId++}` : engine.newGuid(), any(), next() < 0.5 ? '!' : '"', {
+                type: 'FRAME',
+              }),
+            ]
+          : dice < 0.55 && guid !== '0:1' && guid !== '0:9'
+            ? [{ guid, phase: 'REMOVED' }]
+            : dice < 0.8 && guid !== '0:1' && guid !== '0:9'
+              ? [{ guid, parentIndex: { guid: any(), position: next() < 0.5 ? '!' : '#' } }]
+              : [{ guid, name: `n${Math.floor(next() * 4)}` }]
+      ) as EngineNodeChange[]
+      engine.applyChanges({ type: 'NODE_CHANGES', sessionID: made, nodeChanges }, kind)
+    }
+    for (let step = 0; step < 120; step++) {
+      const dice = next()
+      if (dice < 0.3) change('user')
+      else if (dice < 0.45) change('peer')
+      else if (dice < 0.5) change('system')
+      else if (dice < 0.65) engine.undo()
+      else if (dice < 0.72) engine.redo()
+      else if (dice < 0.85) engine.moveNodes([any(), any()], any(), Math.floor(next() * 4))
+      else {
+        engine.actorBegin(4, { label: 'Agent', merge: next() < 0.5, undoTo: next() < 0.5 ? 4 : 0 })
+        change('user')
+        engine.actorEnd(next() < 0.2)
+        if (next() < 0.3) engine.actorUndo(4, next() < 0.5)
+      }
+      expect(difference(engine), `seed ${seed}, step ${step}`).toEqual([])
+    }
+  }
+})
