@@ -1,0 +1,159 @@
+/**
+ * Starts the real application without a window on any screen and drives it:
+ *
+ *   const app = await startApplication()
+ *   const home = await app.frame('files')            // a view's page by a part of its address
+ *   await app.window.screenshot({ path: '/tmp/...' })  // the whole window, strip and menus included
+ *   await app.answer('Close Anyway')                  // the next question's answer, given in advance
+ *   await app.command('file.new')                     // a command of the menu bar
+ *   await app.stop()
+ *
+ * `restart()` starts it again on the same user-data folder. To look around by hand:
+ * `npx tsx e2e/look.ts [locale] [theme]`.
+ */
+import { type ChildProcess, fork } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type Browser, chromium, type Frame, type Page } from 'playwright-core'
+import { out } from '../scripts/build.mjs'
+import { findBrowser } from '../scripts/setup.mjs'
+
+export interface ApplicationOptions {
+  /** Kept afterwards when given; otherwise a fresh folder that goes with the application. */
+  userData?: string
+  /** Written before the first start, e.g. `{ theme: 'dark', locale: 'tr' }`. */
+  settings?: object
+  env?: Record<string, string>
+  args?: string[]
+}
+
+export interface Application {
+  readonly userData: string
+  readonly process: ChildProcess
+  readonly browser: Browser
+  /** The first window's page: frames, menus and boxes. */
+  readonly window: Page
+  /** All windows in the order in which they were opened. */
+  windows(): Page[]
+  /** Waits for the view whose address has this text, such as "files" or a file's key. */
+  frame(part: string): Promise<Frame>
+  answer(...answers: string[]): Promise<void>
+  /** What the next file dialogs answer; an empty list cancels. */
+  chooseFiles(...files: string[][]): Promise<void>
+  asked(): Promise<{ message: string; buttons: string[]; answer: string }[]>
+  /** Windows with their tabs and views, and the store's process: a plain record to look into. */
+  state(): Promise<any>
+  command(id: string): Promise<void>
+  /** Presses the window's close button. */
+  closeWindow(id: string): Promise<void>
+  /** Everything the application wrote so far. */
+  output(): string
+  /** Ends the process as a crash would, or quits; the user-data folder stays. */
+  end(how?: 'quit' | 'kill'): Promise<number | null>
+  restart(options?: ApplicationOptions): Promise<Application>
+  /** Quits and removes the folder. */
+  stop(): Promise<void>
+}
+
+const PATIENCE_MS = 20_000
+
+export async function until<T>(what: string, look: () => T | Promise<T>): Promise<NonNullable<T>> {
+  const end = Date.now() + PATIENCE_MS
+  for (;;) {
+    const found = await look()
+    if (found) return found
+    if (Date.now() > end) throw new Error(`Waited in vain for ${what}`)
+    await new Promise((done) => setTimeout(done, 25))
+  }
+}
+
+export async function startApplication(options: ApplicationOptions = {}): Promise<Application> {
+  const userData = options.userData ?? mkdtempSync(join(tmpdir(), 'mirelo-'))
+  if (options.settings) {
+    mkdirSync(userData, { recursive: true })
+    writeFileSync(join(userData, 'settings.json'), JSON.stringify(options.settings))
+  }
+  const portFile = join(userData, 'browser/DevToolsActivePort')
+  rmSync(portFile, { force: true })
+  const child = fork(join(out, 'main.js'), options.args ?? [], {
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+    env: {
+      ...process.env,
+      MIRELO_BROWSER: findBrowser() ?? undefined,
+      MIRELO_HEADLESS: '1',
+      QUORIX_TEST: '1',
+      QUORIX_USER_DATA: userData,
+      ...options.env,
+    },
+  })
+  let output = ''
+  for (const stream of [child.stdout!, child.stderr!]) stream.on('data', (part) => (output += part))
+  const exited = new Promise<number | null>((done) => child.once('exit', done))
+
+  let requests = 0
+  const request = <T>(message: object): Promise<T> =>
+    new Promise((done, fail) => {
+      const id = ++requests
+      const listen = (answer: { id: number; value: T }) => {
+        if (answer.id !== id) return
+        child.off('message', listen)
+        done(answer.value)
+      }
+      child.on('message', listen)
+      child.send({ id, ...message }, (error) => error && fail(error))
+    })
+
+  const port = await until('the browser', () => {
+    if (child.exitCode !== null) throw new Error(`The application ended:\n${output}`)
+    return existsSync(portFile) && Number(readFileSync(portFile, 'utf8').split('\n')[0])
+  })
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  const windows = () =>
+    browser
+      .contexts()
+      .flatMap((context) => context.pages())
+      .filter((page) => page.url().includes('//app.'))
+  const window = await until('the window', () => windows()[0])
+
+  const application: Application = {
+    userData,
+    process: child,
+    browser,
+    window,
+    windows,
+    frame: (part) =>
+      until(`a page of ${part}`, () =>
+        windows()
+          .flatMap((page) => page.frames())
+          .find((frame) => frame.url().includes(part)),
+      ),
+    answer: (...answers) => request({ do: 'answer', answers }),
+    chooseFiles: (...files) => request({ do: 'files', files }),
+    asked: () => request({ do: 'asked' }),
+    state: () => request({ do: 'state' }),
+    command: (command) => request({ do: 'command', command }),
+    closeWindow: (id) => request({ do: 'close', window: id }),
+    output: () => output,
+    async end(how = 'quit') {
+      if (child.exitCode !== null || child.signalCode !== null) return child.exitCode
+      if (how === 'kill') child.kill('SIGKILL')
+      else await request({ do: 'quit' })
+      const late = setTimeout(() => child.kill('SIGKILL'), PATIENCE_MS)
+      const code = await exited
+      clearTimeout(late)
+      await browser.close().catch(() => {})
+      return code
+    },
+    async restart(again = {}) {
+      await application.end()
+      return startApplication({ ...options, ...again, userData, settings: again.settings })
+    },
+    async stop() {
+      await application.end()
+      if (!options.userData)
+        rmSync(userData, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+    },
+  }
+  return application
+}
