@@ -3,7 +3,8 @@
  *
  * Texts       `useT()` in components, `t` and `tp` elsewhere (`src/shared/i18n`)
  * Buttons     Button, IconButton, ToggleIconButton
- * Fields      TextInput, TextArea, SearchField, InlineEdit, Slider, FieldPrefix
+ * Fields      TextInput, TextArea, SearchField, InlineEdit, Slider, FieldPrefix,
+ *             NumericInput (expressions, steps, scrubbing, wheel)
  * Choices     Tabs, SegmentedControl, Select, Checkbox, Switch, RadioGroup, AlignmentMatrix
  * Menus       MenuButton, ContextMenu; both take a list of MenuEntry
  * Panels      Dialog (modal), Popover (closes on a press elsewhere), FloatingPanel (stays)
@@ -49,6 +50,17 @@ export { type MenuEntry, type MenuItem, tidy, toNativeTemplate } from './menus/e
 export type { SelectOption } from './menus/Listbox.tsx'
 export { MenuButton, type MenuButtonProps } from './menus/MenuButton.tsx'
 export { Select, type SelectProps } from './menus/Select.tsx'
+export {
+  clampRound,
+  commitTyped,
+  evaluate,
+  evaluateWith,
+  formatNumber,
+  parseExpression,
+} from './numbers/expression.ts'
+export { hapticTick } from './numbers/haptic.ts'
+export { NumericInput, type NumericInputProps } from './numbers/NumericInput.tsx'
+export { scrubFrom, scrubRate, scrubSpeedLabel, scrubValue, stepValue } from './numbers/stepping.ts'
 export { Dialog, type DialogProps } from './overlay/Dialog.tsx'
 export { useDismiss } from './overlay/dismiss.ts'
 export {

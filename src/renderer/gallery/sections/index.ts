@@ -4,6 +4,7 @@ import { Choices } from './Choices.tsx'
 import { Fields } from './Fields.tsx'
 import { Icons } from './Icons.tsx'
 import { Menus } from './Menus.tsx'
+import { Numbers } from './Numbers.tsx'
 import { Panels } from './Panels.tsx'
 import { Small } from './Small.tsx'
 
@@ -17,6 +18,7 @@ export const SECTIONS: readonly GallerySection[] = [
   { id: 'buttons', title: 'Buttons', Section: Buttons },
   { id: 'fields', title: 'Text fields, tabs', Section: Fields },
   { id: 'choices', title: 'Choices, sliders', Section: Choices },
+  { id: 'numbers', title: 'Numbers', Section: Numbers },
   { id: 'menus', title: 'Menus, selects', Section: Menus },
   { id: 'panels', title: 'Dialogs, popovers', Section: Panels },
   { id: 'small', title: 'Small pieces', Section: Small },

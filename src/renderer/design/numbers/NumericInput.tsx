@@ -1,0 +1,307 @@
+import { type ComponentProps, type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react'
+import {
+  type ChangeInfo,
+  type ExitReason,
+  exitKey,
+  isMixed,
+  type Mixed,
+} from '../../../shared/design/interaction.ts'
+import { STRINGS } from '../../../shared/design/strings.ts'
+import { useT } from '../../boot/locale.ts'
+import { cx } from '../cx.ts'
+import { FieldPrefix } from '../fields/FieldPrefix.tsx'
+import '../fields/field.css'
+import { selectAllOnClick } from '../fields/select-all.ts'
+import { useReturnFocus } from '../overlay/focus.tsx'
+import { commitTyped, formatNumber } from './expression.ts'
+import { listSelection, listTargets, stepList } from './list-steps.ts'
+import './NumericInput.css'
+import { scrubSpeedLabel, stepValue } from './stepping.ts'
+import { useScrub } from './use-scrub.ts'
+
+type RootProps = Omit<ComponentProps<'div'>, 'onChange' | 'prefix' | 'children'>
+
+export interface NumericInputProps extends RootProps {
+  label: string
+  value: number | Mixed | null
+  min?: number
+  max?: number
+  precision?: number
+  unit?: string
+  step?: number
+  bigStep?: number
+  /** An icon's name or a short text; dragging it scrubs. */
+  prefix?: string
+  prefixTone?: 'default' | 'primary'
+  placeholder?: string
+  /** Shown in place of the number, for a list of several. */
+  displayText?: string
+  /** A word shown in place of the number. */
+  valueLabel?: string
+  keywords?: readonly string[]
+  disabled?: boolean
+  bare?: boolean
+  scrub?: boolean
+  /** `previous`: the element before the field scrubs too. */
+  scrubHandle?: 'previous'
+  scrubMultiplier?: number
+  wheelMultiplier?: number
+  onChange?: (value: number, info: ChangeInfo) => void
+  /** For a mixed field: an offset from each item's own value at the start. */
+  onScrubBy?: (offset: number, info: ChangeInfo) => void
+  /** For a mixed field: a typed rule such as "2x", for each item's own value. */
+  onExpression?: (each: (value: number) => number, info: ChangeInfo) => void
+  onStep?: (delta: number) => void
+  /** Asked first about typed text; true means it was taken. */
+  onText?: (raw: string) => boolean | undefined
+  onKeyword?: (word: string) => void
+  onClear?: () => void
+  /** A scrub was given up: revert the open edit. */
+  onCancel?: () => void
+  onExit?: (reason: ExitReason) => void
+  onFocusChange?: (active: boolean) => void
+}
+
+export function NumericInput({
+  label,
+  value,
+  min,
+  max,
+  precision = 2,
+  unit,
+  step = 1,
+  bigStep = 10,
+  prefix,
+  prefixTone,
+  placeholder,
+  displayText,
+  valueLabel,
+  keywords = [],
+  disabled = false,
+  bare = false,
+  scrub = true,
+  scrubHandle,
+  scrubMultiplier,
+  wheelMultiplier,
+  onChange,
+  onScrubBy,
+  onExpression,
+  onStep,
+  onText,
+  onKeyword,
+  onClear,
+  onCancel,
+  onExit,
+  onFocusChange,
+  className,
+  ...rest
+}: NumericInputProps) {
+  const t = useT()
+  const returnFocus = useReturnFocus()
+  const root = useRef<HTMLDivElement>(null)
+  const input = useRef<HTMLInputElement>(null)
+  const exit = useRef<ExitReason>('blur')
+  const [draft, setDraft] = useState<string | null>(null)
+  const mixed = isMixed(value)
+  const current = mixed ? null : value
+  const limits = { min, max, precision }
+
+  const dragged = scrub && !disabled
+  const scrubbing = useScrub({
+    ...limits,
+    step,
+    bigStep,
+    base: current ?? 0,
+    relative: mixed,
+    scrubMultiplier,
+    wheelMultiplier,
+    report: (next, relative, info) => (relative ? onScrubBy?.(next, info) : onChange?.(next, info)),
+    onCancel,
+    onFocusChange,
+    onClick: () => input.current?.focus(),
+  })
+  usePreviousHandle(root, scrubHandle === 'previous' && dragged, scrubbing.start)
+  useWheel(input, scrubbing.turn, dragged)
+
+  const shown =
+    displayText ??
+    valueLabel ??
+    (current === null ? '' : `${formatNumber(current, precision)}${unit ?? ''}`)
+
+  const finish = (raw: string) => {
+    if (draft === null) return
+    setDraft(null)
+    const typed = raw.trim().toLowerCase()
+    const keyword = typed ? keywords.find((word) => word.toLowerCase().startsWith(typed)) : undefined
+    if (!keyword && onText?.(raw)) return
+    if (keyword) return onKeyword?.(keyword)
+    const result = commitTyped(raw, current, { ...limits, unit })
+    const info: ChangeInfo = { final: true, source: 'type' }
+    if (result === 'clear') onClear?.()
+    else if (typeof result === 'number') onChange?.(result, info)
+    else if (result) onExpression?.(result.each, info)
+  }
+
+  /** The new value is only in the text box after the next render. */
+  const selectLater = (range?: (text: string) => { start: number; end: number }) =>
+    requestAnimationFrame(() => {
+      const field = input.current
+      if (!field || field.ownerDocument.activeElement !== field) return
+      const { start, end } = range?.(field.value) ?? { start: 0, end: field.value.length }
+      field.setSelectionRange(start, end)
+    })
+
+  const stepBy = (direction: 1 | -1, shift: boolean, field: HTMLInputElement) => {
+    setDraft(null)
+    const delta = direction * (shift ? bigStep : step)
+    if (onText && field.value.includes(',')) {
+      const targets = listTargets(field.value, field.selectionStart ?? 0, field.selectionEnd ?? 0)
+      if (targets) {
+        onText(stepList(field.value, targets, delta, limits))
+        return selectLater((text) => listSelection(text, targets))
+      }
+    }
+    if (mixed) onStep?.(delta)
+    else {
+      const next = stepValue(current ?? 0, direction, { ...limits, step, bigStep, shift })
+      if (next !== current) onChange?.(next, { final: true, source: 'step' })
+    }
+    selectLater()
+  }
+
+  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    event.stopPropagation()
+    if (event.nativeEvent.isComposing) return
+    const field = event.currentTarget
+    if (event.key === 'ArrowDown' && event.altKey && !event.metaKey && !event.ctrlKey) {
+      const menu = menuButtonOf(root.current)
+      if (menu) {
+        event.preventDefault()
+        finish(field.value)
+        return menu.click()
+      }
+    }
+    if (event.key === 'ArrowUp' || event.key === 'ArrowDown') {
+      event.preventDefault()
+      return stepBy(event.key === 'ArrowUp' ? 1 : -1, event.shiftKey, field)
+    }
+    const reason = exitKey(event)
+    if (!reason) return
+    if (reason === 'escape' && draft !== null) {
+      event.preventDefault()
+      setDraft(null)
+      return selectLater()
+    }
+    exit.current = reason
+    if (reason === 'enter' || reason === 'escape') {
+      event.preventDefault()
+      field.blur()
+      returnFocus?.()
+    }
+  }
+
+  const speed = scrubbing.speed === null ? '' : scrubSpeedLabel(scrubbing.speed)
+  return (
+    <div
+      ref={root}
+      data-ds="NumericInput"
+      data-disabled={disabled ? '' : undefined}
+      data-bare={bare ? '' : undefined}
+      data-scrubbing={scrubbing.speed === null ? undefined : ''}
+      className={cx('ds-field', 'ds-number', className)}
+      {...rest}
+    >
+      {prefix && (
+        <FieldPrefix
+          prefix={prefix}
+          data-tone={prefixTone}
+          data-ds-scrub-handle={dragged ? '' : undefined}
+          onPointerDown={
+            dragged ? (event) => scrubbing.start(event.nativeEvent, event.currentTarget) : undefined
+          }
+        />
+      )}
+      <input
+        ref={input}
+        className="ds-field-input"
+        aria-label={label}
+        inputMode="decimal"
+        autoComplete="off"
+        spellCheck={false}
+        disabled={disabled}
+        placeholder={mixed ? t(STRINGS.mixed) : placeholder}
+        value={draft ?? shown}
+        onChange={(event) => setDraft(event.target.value)}
+        onKeyDown={onKeyDown}
+        onKeyUp={(event) => event.stopPropagation()}
+        onBlur={(event) => {
+          finish(event.currentTarget.value)
+          const reason = exit.current
+          exit.current = 'blur'
+          onExit?.(reason)
+        }}
+        {...selectAllOnClick}
+        onPointerDown={(event) => {
+          // some fields have no prefix to drag: there the text itself scrubs while Alt is held
+          const byAlt = event.altKey && root.current?.dataset.altScrub !== undefined
+          if (byAlt && dragged) scrubbing.start(event.nativeEvent, event.currentTarget)
+          else selectAllOnClick.onPointerDown(event)
+        }}
+      />
+      {speed && <output className="ds-number-speed">{speed}</output>}
+    </div>
+  )
+}
+
+/** The button that opens the field's menu: inside the field, or beside it. */
+function menuButtonOf(root: HTMLElement | null): HTMLElement | null {
+  const inside = root?.querySelector<HTMLElement>('[data-field-menu]:not(:disabled)')
+  return (
+    inside ??
+    root?.parentElement?.querySelector<HTMLElement>(':scope > [data-field-menu]:not(:disabled)') ??
+    null
+  )
+}
+
+/** Makes the element before the field, its row's label, a handle as well. */
+function usePreviousHandle(
+  root: RefObject<HTMLElement | null>,
+  enabled: boolean,
+  start: (event: PointerEvent, handle: HTMLElement) => void,
+): void {
+  const latest = useRef(start)
+  latest.current = start
+  useEffect(() => {
+    const label = enabled ? (root.current?.previousElementSibling as HTMLElement | null) : null
+    if (!label) return
+    const onPress = (event: PointerEvent) => latest.current(event, label)
+    label.setAttribute('data-ds-scrub-handle', '')
+    label.addEventListener('pointerdown', onPress)
+    return () => {
+      label.removeAttribute('data-ds-scrub-handle')
+      label.removeEventListener('pointerdown', onPress)
+    }
+  }, [root, enabled])
+}
+
+/** The wheel changes the field that has the focus; a panel scrolls under all others. */
+function useWheel(
+  input: RefObject<HTMLInputElement | null>,
+  turn: (event: WheelEvent) => void,
+  enabled: boolean,
+): void {
+  const latest = useRef(turn)
+  latest.current = turn
+  useEffect(() => {
+    const field = input.current
+    if (!field || !enabled) return
+    const onWheel = (event: WheelEvent) => {
+      if (event.ctrlKey || field.ownerDocument.activeElement !== field) return
+      event.preventDefault()
+      latest.current(event)
+    }
+    // React's own wheel listeners are passive and couldn't keep the panel still
+    field.addEventListener('wheel', onWheel, { passive: false })
+    return () => field.removeEventListener('wheel', onWheel)
+  }, [input, enabled])
+}

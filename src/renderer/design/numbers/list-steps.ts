@@ -1,0 +1,48 @@
+/** Stepping one number inside a list such as "10, 20, 30". */
+import { clampRound, type Limits } from './expression.ts'
+
+const commasBefore = (text: string, at: number) => text.slice(0, at).split(',').length - 1
+
+/** The items under the caret or selection; null for the whole list. */
+export function listTargets(text: string, start: number, end: number): ReadonlySet<number> | null {
+  if (start === 0 && end >= text.length && end > start) return null
+  if (start === end) return new Set([commasBefore(text, start)])
+  const first = commasBefore(text, start)
+  // a selected comma belongs to the item behind it
+  const last = commasBefore(text, end)
+  return new Set(Array.from({ length: last - first + 1 }, (_, at) => first + at))
+}
+
+export function listSelection(
+  text: string,
+  targets: ReadonlySet<number> | null,
+): { start: number; end: number } {
+  const whole = { start: 0, end: text.length }
+  if (!targets) return whole
+  let at = 0
+  let range: { start: number; end: number } | null = null
+  text.split(',').forEach((item, index) => {
+    const end = at + item.length
+    if (targets.has(index))
+      range = { start: range?.start ?? at + (item.length - item.trimStart().length), end }
+    at = end + 1
+  })
+  return range ?? whole
+}
+
+/** The list with its targeted numbers moved by `delta`; what isn't a number stays. */
+export function stepList(
+  text: string,
+  targets: ReadonlySet<number> | null,
+  delta: number,
+  limits: Limits,
+): string {
+  return text
+    .split(',')
+    .map((item, index) => {
+      const number = Number.parseFloat(item)
+      const steps = Number.isFinite(number) && (!targets || targets.has(index))
+      return steps ? String(clampRound(number + delta, limits)) : item.trim()
+    })
+    .join(', ')
+}

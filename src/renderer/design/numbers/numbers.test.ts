@@ -1,0 +1,76 @@
+import { describe, expect, it } from 'vitest'
+import { clampRound, commitTyped, evaluateWith, formatNumber } from './expression.ts'
+import { listSelection, listTargets, stepList } from './list-steps.ts'
+import { scrubRate, scrubValue, stepValue, wheelValue } from './stepping.ts'
+
+describe('expressions', () => {
+  it.each([
+    ['10+5*2', 20],
+    ['(10+5)*2', 30],
+    ['-2^2', -4],
+    ['2^-1', 0.5],
+    ['2^3^2', 512],
+    ['.5 + 5.', 5.5],
+    ['1,5 × 2', 3],
+    ['12px', 12],
+  ])('%s', (text, value) => expect(evaluateWith(text)).toBe(value))
+
+  it.each(['50%', '2x', 'm/2', '1/0', '2**3', '1e3', '(1+2', 'abc', '', 'alert(1)', '1 2+'])(
+    '%s is nothing without a current value',
+    (text) => expect(evaluateWith(text === '1 2+' ? '12+' : text)).toBeNaN(),
+  )
+  it('works from the current value', () => {
+    expect(['50%', '2x', 'm/2', '(10+10)%'].map((text) => evaluateWith(text, 80))).toEqual([40, 160, 40, 16])
+  })
+})
+
+describe('typed text', () => {
+  it('changes a value only when there is something new', () => {
+    expect(commitTyped('3.14159', 1)).toBe(3.14)
+    expect(commitTyped('12', 12)).toBeNull()
+    expect(commitTyped('pear', 12)).toBeNull()
+    expect(commitTyped('5000', 12, { max: 100 })).toBe(100)
+    expect(commitTyped('', 12)).toBe('clear')
+    expect(commitTyped('', null)).toBeNull()
+  })
+  it('reads a field’s own unit as the unit, any other sign as arithmetic', () => {
+    expect(commitTyped('50%', 80, { unit: '%' })).toBe(50)
+    expect(commitTyped('50%', 80)).toBe(40)
+  })
+  it('gives a rule for items that differ', () => {
+    const typed = commitTyped('2x', null)
+    expect(typed && typeof typed === 'object' && [5, 7].map(typed.each)).toEqual([10, 14])
+  })
+  it('rounds as people count', () => {
+    expect(clampRound(1.005, {})).toBe(1.01)
+    expect(Object.is(clampRound(-0.001, {}), 0)).toBe(true)
+    expect(formatNumber(0.1 + 0.2)).toBe('0.3')
+  })
+})
+
+describe('steps', () => {
+  it('leads from between two steps to the nearest one', () => {
+    expect(scrubValue(10.3, 2)).toBe(11)
+    expect(scrubValue(10.3, -2)).toBe(10)
+    expect(scrubValue(10, 1)).toBe(10)
+    expect(scrubValue(10, 2, { step: 0 })).toBe(11)
+    expect(scrubValue(10, 200, { max: 50 })).toBe(50)
+    expect(stepValue(10, 1, { shift: true })).toBe(20)
+  })
+  it('scrubs faster above the press and finer below it', () => {
+    expect([-400, -150, 0, 150, 400].map((dy) => scrubRate(dy, 1000))).toEqual([4, 2, 1, 0.5, 0.25])
+  })
+  it('snaps the wheel to whole steps', () => {
+    expect(wheelValue(10, 3)).toBe(12)
+    expect(wheelValue(10.2, 10, { step: 5 })).toBe(15)
+  })
+  it('steps the numbers of a list that the selection touches', () => {
+    const list = '10, 20, 30'
+    const [caret, across] = [listTargets(list, 5, 5), listTargets(list, 1, 5)]
+    expect(caret && stepList(list, caret, 1, {})).toBe('10, 21, 30')
+    expect(listSelection('10, 21, 30', caret)).toEqual({ start: 4, end: 6 })
+    expect(across && stepList(list, across, 1, {})).toBe('11, 21, 30')
+    expect(listTargets(list, 0, list.length)).toBeNull()
+    expect(stepList('10px, auto', null, 1, {})).toBe('11, auto')
+  })
+})

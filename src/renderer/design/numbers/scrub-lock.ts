@@ -1,0 +1,79 @@
+/** Lets a scrub run past the window's edges: the pointer is locked and a drawn cursor wraps around. */
+
+/** The drawn cursor's hot spot in px. */
+const HOT = 12
+
+const CURSOR_SVG = `<svg width="24" height="24" viewBox="0 0 24 24" fill="none" stroke-linecap="round" stroke-linejoin="round">
+<g stroke="#fff" stroke-width="4"><path d="M4 12h16M7 9l-3 3 3 3M17 9l3 3-3 3"/></g>
+<g stroke="#000" stroke-width="1.5"><path d="M4 12h16M7 9l-3 3 3 3M17 9l3 3-3 3"/></g></svg>`
+
+const wrap = (at: number, length: number) => ((at % length) + length) % length
+
+export class ScrubLock {
+  /** The pointer in page pixels; it runs on beyond the window while the lock holds. */
+  x = 0
+  y = 0
+  private cursor: HTMLElement | null = null
+  private wasLocked = false
+  private ended = false
+
+  constructor(
+    private readonly handle: HTMLElement,
+    private readonly className: string,
+    /** Escape ends a pointer lock: the scrub is cancelled. */
+    private readonly onLost: () => void,
+  ) {}
+
+  get locked(): boolean {
+    return this.handle.ownerDocument.pointerLockElement === this.handle
+  }
+
+  lock(): void {
+    const doc = this.handle.ownerDocument
+    if (!this.handle.requestPointerLock || doc.pointerLockElement) return
+    doc.addEventListener('pointerlockchange', this.onLockChange)
+    // refused: the scrub goes on with the visible pointer
+    Promise.resolve(this.handle.requestPointerLock()).catch(() => {})
+  }
+
+  move(event: Pick<PointerEvent, 'clientX' | 'clientY' | 'movementX' | 'movementY'>): void {
+    if (!this.locked) {
+      this.x = event.clientX
+      this.y = event.clientY
+      return
+    }
+    this.x += event.movementX
+    this.y += event.movementY
+    this.draw()
+  }
+
+  end(): void {
+    this.ended = true
+    const doc = this.handle.ownerDocument
+    doc.removeEventListener('pointerlockchange', this.onLockChange)
+    if (this.locked) doc.exitPointerLock()
+    this.cursor?.remove()
+    this.cursor = null
+  }
+
+  private readonly onLockChange = () => {
+    // the request may be granted after the scrub has ended
+    if (this.locked) this.wasLocked = true
+    else if (this.wasLocked && !this.ended) this.onLost()
+  }
+
+  private draw(): void {
+    const doc = this.handle.ownerDocument
+    const win = doc.defaultView ?? window
+    if (!this.cursor) {
+      this.cursor = doc.createElement('div')
+      this.cursor.className = this.className
+      this.cursor.setAttribute('data-ds-scrub-cursor', '')
+      this.cursor.innerHTML = CURSOR_SVG
+      doc.body.append(this.cursor)
+    }
+    const x = wrap(this.x, win.innerWidth) - HOT
+    const y = wrap(this.y, win.innerHeight) - HOT
+    this.cursor.style.transform = `translate(${x}px, ${y}px)`
+  }
+}

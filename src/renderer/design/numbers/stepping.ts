@@ -1,0 +1,75 @@
+/** How arrow keys, dragging and the wheel change a number. */
+import {
+  type Modifiers,
+  SCRUB_PX_PER_STEP,
+  SCRUB_SPEEDS,
+  SPEED_BANDS,
+} from '../../../shared/design/interaction.ts'
+import { clampRound, formatNumber, type Limits } from './expression.ts'
+
+export interface Steps extends Limits {
+  step?: number
+  /** The step while Shift is held. */
+  bigStep?: number
+  shift?: boolean
+  /** The speed. */
+  rate?: number
+}
+
+function unitOf({ step = 1, bigStep = 10, shift = false }: Steps): number {
+  const unit = shift ? bigStep : step
+  return unit > 0 ? unit : 1
+}
+
+/** The value `steps` away; from between two steps the first one leads to the nearest in that direction. */
+function stepped(start: number, steps: number, options: Steps): number {
+  const unit = unitOf(options)
+  const k = start / unit
+  const whole = Math.round(k)
+  const base = Math.abs(k - whole) < 1e-6 ? whole : steps > 0 ? Math.floor(k) : Math.ceil(k)
+  return clampRound((base + steps) * unit, options)
+}
+
+export const stepValue = (base: number, direction: 1 | -1, options: Steps = {}): number =>
+  clampRound(base + direction * unitOf(options), options)
+
+export const scrubSteps = (dx: number, rate = 1): number => Math.trunc((dx * rate) / SCRUB_PX_PER_STEP) + 0
+
+export function scrubValue(start: number, dx: number, options: Steps = {}): number {
+  const steps = scrubSteps(dx, options.rate)
+  return steps === 0 ? start : stepped(start, steps, options)
+}
+
+/** What a relative scrub by `offset` makes of an item's own value. */
+export const scrubFrom = (start: number, offset: number, limits: Limits = {}): number =>
+  clampRound(start + offset, limits)
+
+/** The speed of a scrub whose pointer is `dy` px below where it began: faster above, finer below. */
+export function scrubRate(dy: number, screenHeight = globalThis.screen?.height || 768): number {
+  const share = Math.min(1, Math.max(-1, dy / screenHeight))
+  for (const [at, edge] of SPEED_BANDS.entries()) {
+    if (share < -edge) return SCRUB_SPEEDS[at] ?? 1
+    if (share > edge) return SCRUB_SPEEDS.at(-1 - at) ?? 1
+  }
+  return 1
+}
+
+/** The speed as it stands under the field, "" at the ordinary one. */
+export const scrubSpeedLabel = (rate: number): string => (rate === 1 ? '' : `${formatNumber(rate)}×`)
+
+/** A wheel event's travel in px, up and right positive; a mouse's notches count as much as a trackpad's push. */
+export function wheelDelta(
+  event: Pick<WheelEvent, 'deltaX' | 'deltaY' | 'deltaMode'> & Modifiers,
+  factor = 1,
+) {
+  // with Shift browsers turn a vertical wheel into a horizontal one
+  const travel = event.deltaY || event.deltaX
+  const line = event.deltaMode === 0 ? 1 : 16
+  return -travel * line * factor
+}
+
+export function wheelValue(start: number, distance: number, options: Steps = {}): number {
+  const unit = unitOf(options)
+  const wanted = start + distance * (options.rate ?? 1) * 0.5
+  return clampRound(unit * Math.round(wanted / unit), options)
+}

@@ -1,0 +1,200 @@
+import { useEffect, useRef, useState } from 'react'
+import {
+  type ChangeInfo,
+  capture,
+  release,
+  SCRUB_THRESHOLD,
+  WHEEL_BATCH_MS,
+} from '../../../shared/design/interaction.ts'
+import { hapticTick } from './haptic.ts'
+import { ScrubLock } from './scrub-lock.ts'
+import { type Steps, scrubRate, scrubValue, wheelDelta, wheelValue } from './stepping.ts'
+
+export interface ScrubOptions extends Steps {
+  /** What a gesture starts from: the value, or 0 when the selected items differ. */
+  base: number
+  /** The items differ: changes are offsets, without limits. */
+  relative: boolean
+  scrubMultiplier?: number
+  wheelMultiplier?: number
+  report: (value: number, relative: boolean, info: ChangeInfo) => void
+  onCancel?: () => void
+  onFocusChange?: (active: boolean) => void
+  /** A press that didn't move. */
+  onClick: () => void
+}
+
+interface Scrub {
+  press: { x: number; y: number }
+  /** Where the current speed began. */
+  origin: number
+  start: number
+  last: number
+  moved: boolean
+  rate: number
+  shift: boolean
+  relative: boolean
+  pointerId: number
+  handle: HTMLElement
+  lock: ScrubLock
+  listening: AbortController
+}
+interface WheelRun {
+  start: number
+  last: number
+  distance: number
+  relative: boolean
+  timer: number
+}
+
+const LIVE: ChangeInfo = { final: false, source: 'scrub' }
+const FINAL: ChangeInfo = { final: true, source: 'scrub' }
+
+/** Changing a number by dragging a handle or turning the wheel: live values, then one final value or a cancel. */
+export function useScrub(options: ScrubOptions) {
+  const latest = useRef(options)
+  latest.current = options
+  const scrub = useRef<Scrub | null>(null)
+  const wheel = useRef<WheelRun | null>(null)
+  const [speed, setSpeed] = useState<number | null>(null)
+
+  const settings = (relative: boolean): Steps => {
+    const { step, bigStep, precision, min, max } = latest.current
+    return { step, bigStep, precision, ...(!relative && { min, max }) }
+  }
+
+  const end = (cancelled: boolean) => {
+    const run = scrub.current
+    if (!run) return
+    scrub.current = null
+    run.listening.abort()
+    const { onFocusChange, onCancel, onClick, report } = latest.current
+    const { documentElement } = run.handle.ownerDocument
+    run.lock.end()
+    delete documentElement.dataset.cursor
+    delete documentElement.dataset.scrubSpeed
+    release(run.handle, run.pointerId)
+    setSpeed(null)
+    onFocusChange?.(false)
+    if (!run.moved) {
+      if (!cancelled) onClick()
+    } else if (cancelled) onCancel?.()
+    else report(run.last, run.relative, FINAL)
+  }
+  const endWheel = () => {
+    const run = wheel.current
+    if (!run) return
+    wheel.current = null
+    clearTimeout(run.timer)
+    latest.current.report(run.last, run.relative, FINAL)
+  }
+
+  /** Begins on a press of a handle, and follows the pointer until it is released. */
+  const start = (event: PointerEvent, handle: HTMLElement) => {
+    if (event.button !== 0 || scrub.current) return
+    event.preventDefault()
+    endWheel()
+    const { base, relative } = latest.current
+    const listening = new AbortController()
+    const { signal } = listening
+    capture(handle, event.pointerId)
+    handle.addEventListener('pointermove', move, { signal })
+    handle.addEventListener('pointerup', () => end(false), { signal })
+    handle.addEventListener('pointercancel', () => end(true), { signal })
+    // a held pointer lock takes Escape for itself; this is for when it was refused
+    handle.ownerDocument.addEventListener(
+      'keydown',
+      (key) => {
+        if (key.key !== 'Escape') return
+        key.preventDefault()
+        key.stopPropagation()
+        end(true)
+      },
+      { signal, capture: true },
+    )
+    scrub.current = {
+      press: { x: event.clientX, y: event.clientY },
+      origin: event.clientX,
+      start: base,
+      last: base,
+      moved: false,
+      rate: 1,
+      shift: event.shiftKey,
+      relative,
+      pointerId: event.pointerId,
+      handle,
+      lock: new ScrubLock(handle, 'ds-scrub-cursor', () => end(true)),
+      listening,
+    }
+  }
+
+  const move = (event: PointerEvent) => {
+    const run = scrub.current
+    if (!run) return
+    run.lock.move(event)
+    const { x, y } = run.lock
+    const { documentElement } = run.handle.ownerDocument
+    if (!run.moved) {
+      if (Math.abs(x - run.press.x) < SCRUB_THRESHOLD) return
+      run.moved = true
+      documentElement.dataset.cursor = 'ew-resize'
+      run.lock.lock()
+      setSpeed(1)
+      latest.current.onFocusChange?.(true)
+    }
+    const rate = scrubRate(y - run.press.y)
+    if (rate !== run.rate || event.shiftKey !== run.shift) {
+      if (rate !== run.rate) {
+        setSpeed(rate)
+        documentElement.dataset.scrubSpeed = String(rate)
+      }
+      // go on from the value reached, so that a change of speed never makes it jump
+      Object.assign(run, { rate, shift: event.shiftKey, start: run.last, origin: x })
+    }
+    const next = scrubValue(run.start, x - run.origin, {
+      ...settings(run.relative),
+      shift: run.shift,
+      rate: rate * (latest.current.scrubMultiplier ?? 1),
+    })
+    if (next === run.last) return
+    run.last = next
+    hapticTick()
+    latest.current.report(next, run.relative, LIVE)
+  }
+
+  const turn = (event: WheelEvent) => {
+    const { base, relative, scrubMultiplier, wheelMultiplier } = latest.current
+    const run = (wheel.current ??= { start: base, last: base, distance: 0, relative, timer: 0 })
+    clearTimeout(run.timer)
+    run.distance += wheelDelta(event, wheelMultiplier)
+    const next = wheelValue(run.start, run.distance, {
+      ...settings(run.relative),
+      shift: event.shiftKey,
+      rate: scrubMultiplier,
+    })
+    if (next !== run.last) {
+      run.last = next
+      hapticTick()
+      latest.current.report(next, run.relative, LIVE)
+    }
+    run.timer = window.setTimeout(endWheel, WHEEL_BATCH_MS)
+  }
+
+  // a field that goes away in the middle must not leave its owner's edit open
+  const finish = useRef({ end, endWheel })
+  finish.current = { end, endWheel }
+  useEffect(
+    () => () => {
+      finish.current.endWheel()
+      finish.current.end(true)
+    },
+    [],
+  )
+
+  return {
+    /** The speed while a scrub runs, else null. */
+    speed,
+    start,
+    turn,
+  }
+}
