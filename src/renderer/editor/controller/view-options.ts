@@ -1,0 +1,69 @@
+import type { ViewOptions } from '../../../../engine/index.ts'
+import type { EditorController } from './controller.ts'
+import { type PreferenceKey, pref } from './preferences.ts'
+import type { EditorUiState } from './ui-state.ts'
+
+declare module './ui-state.ts' {
+  interface EditorUiState {
+    pixelGrid?: boolean
+    outlines?: boolean
+    layoutGuides?: boolean
+    showSlices?: boolean
+    pixelPreview?: 0 | 1 | 2
+    frameOutlines?: boolean
+    maskOutlines?: boolean
+    outlineHiddenLayers?: boolean
+    outlineObjectBounds?: boolean
+  }
+}
+
+/** Preferences that the engine follows, too. */
+const MIRRORED = [
+  'snapToPixelGrid',
+  'snapToGeometry',
+  'snapToObjects',
+  'keepToolSelected',
+  'showDimensions',
+  'flipWhileResizing',
+  'keyboardZoomsIntoSelection',
+  'invertZoom',
+  'scrollWheelZoom',
+  'rightDragPan',
+  'highlightOnHover',
+  'hideCanvasUI',
+  'renameDuplicatedLayers',
+  'smartQuotes',
+  'rotateWithArrows',
+  'ctrlClickMenus',
+] as const satisfies readonly PreferenceKey[]
+
+export function viewOptionsOf(ui: EditorUiState): ViewOptions {
+  return {
+    ...Object.fromEntries(MIRRORED.map((key) => [key, pref(ui, key)])),
+    pixelGrid: ui.pixelGrid !== false,
+    layoutGuides: ui.layoutGuides !== false,
+    showSlices: ui.showSlices !== false,
+    outlines: ui.outlines === true,
+    rulers: ui.rulers === true,
+    pixelPreview: ui.pixelPreview ?? 0,
+    frameOutlines: ui.frameOutlines === true,
+    maskOutlines: ui.maskOutlines === true,
+    outlineHiddenLayers: ui.outlineHiddenLayers === true,
+    outlineObjectBounds: ui.outlineObjectBounds === true,
+    assetChrome: ui.mode === 'social',
+  }
+}
+
+/** Keeps what the canvas shows in step with the UI state. */
+export function attachViewOptions(ed: EditorController): () => void {
+  let sent = ''
+  const send = () => {
+    const options = viewOptionsOf(ed.ui.get())
+    const key = JSON.stringify(options)
+    if (key === sent || ed.engine.destroyed) return
+    sent = key
+    ed.engine.setViewOptions(options)
+  }
+  send()
+  return ed.ui.subscribe(send)
+}

@@ -1,0 +1,124 @@
+import { useCallback, useEffect, useMemo, useState } from 'react'
+import { getStoreClient } from '../../../store/page/index.ts'
+import { showToast, useT } from '../../design/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { EditorApp } from '../shell/EditorApp.tsx'
+import type { DocumentSource } from '../source/contract.ts'
+import { type Adoption, awaitAdoption, editorBridge, prewarm } from './adoption.ts'
+import { memorySource } from './built-in.ts'
+import { mark } from './marks.ts'
+import { OpenLoader } from './OpenLoader.tsx'
+import { acquire, release } from './open-documents.ts'
+import { downloadProgress, setOpenProgress } from './progress.ts'
+
+/** The file the desktop application gives this page, which was kept ready without one. */
+function useAdoption(spare: boolean): Adoption | null {
+  const [adopted, setAdopted] = useState<Adoption | null>(null)
+  useEffect(() => {
+    const bridge = spare ? editorBridge() : null
+    if (!bridge) return
+    let wanted = true
+    prewarm()
+    void awaitAdoption(bridge).then((adoption) => {
+      if (!wanted) return
+      mark('attached')
+      setAdopted(adoption)
+    })
+    return () => {
+      wanted = false
+    }
+  }, [spare])
+  return adopted
+}
+
+interface OpenResult {
+  fileKey: string
+  source: DocumentSource | null
+  error: string | null
+}
+
+interface Opening {
+  received?: number
+  total?: number
+  reading?: boolean
+  done?: boolean
+}
+
+/** Follows a shared file's way onto this computer. */
+function followDownload(fileKey: string): () => void {
+  return getStoreClient().multiplayer.watch((event) => {
+    const { fileKey: key, opening } = event as { fileKey?: string; opening?: Opening }
+    if (key !== fileKey || !opening) return
+    if (opening.reading || opening.done) setOpenProgress(0.72, 0.78)
+    else if (opening.received) downloadProgress(opening.received, opening.total ?? null)
+  })
+}
+
+function useStoreSource(fileKey: string | null, tabId: string | null): Omit<OpenResult, 'fileKey'> {
+  const t = useT()
+  const [result, setResult] = useState<OpenResult | null>(null)
+  useEffect(() => {
+    if (!fileKey) return
+    let wanted = true
+    setOpenProgress(0.05, 0.3)
+    const stopFollowing = followDownload(fileKey)
+    acquire(fileKey, tabId).then(
+      (source) => {
+        stopFollowing()
+        if (!wanted) return
+        mark('sourceOpened')
+        setOpenProgress(0.8, 0.86)
+        if (source.recovery) showToast({ message: t('This file was recovered after an unexpected quit') })
+        setResult({ fileKey, source, error: null })
+      },
+      (reason) => {
+        stopFollowing()
+        const error = reason instanceof Error ? reason.message : String(reason)
+        if (wanted) setResult({ fileKey, source: null, error })
+      },
+    )
+    return () => {
+      wanted = false
+      stopFollowing()
+      release(fileKey)
+    }
+  }, [fileKey, tabId])
+  return result?.fileKey === fileKey ? result : { source: null, error: null }
+}
+
+/** The editor page: finds out which document it edits, opens it and hands it to the editor. */
+export function EditorRoute() {
+  const t = useT()
+  const [query] = useState(() => new URLSearchParams(location.search))
+  const linked = query.get('file')
+  const doc = query.get('doc')
+  const [spare] = useState(() => !linked && !doc && editorBridge() !== null)
+  const adopted = useAdoption(spare)
+  const fileKey = linked ?? adopted?.fileKey ?? null
+  const tabId = linked ? query.get('tab') : (adopted?.tabId ?? null)
+  useEffect(() => {
+    if (linked) mark('attached')
+  }, [linked])
+
+  const stored = useStoreSource(fileKey, tabId)
+  const builtIn = useMemo(() => (fileKey || spare ? null : memorySource(doc)), [fileKey, spare, doc])
+  const source = builtIn ?? stored.source
+
+  const onReady = useCallback((ed: EditorController) => {
+    window.__quorixEditor = ed
+    mark('ready')
+    requestAnimationFrame(() => requestAnimationFrame(() => mark('firstFrame')))
+    if (query.get('rulers') === '1') ed.ui.set({ rulers: true })
+  }, [])
+
+  if (!source) {
+    if (!fileKey) return null
+    return (
+      <div className="editor-status" role="status">
+        {stored.error ? t('The file could not be opened: {error}', { error: stored.error }) : <OpenLoader />}
+      </div>
+    )
+  }
+  const initialView = doc === 'reference' && !fileKey ? { zoom: 1, at: { x: 120, y: 95 } } : 'fit'
+  return <EditorApp source={source} onReady={onReady} initialView={initialView} />
+}

@@ -1,0 +1,24 @@
+import { Icon, useT } from '../../design/index.ts'
+import './open-loader.css'
+import { useOpenProgress } from './progress.ts'
+
+/** The bar over an empty canvas while a file opens. */
+export function OpenLoader() {
+  const t = useT()
+  const progress = useOpenProgress()
+  return (
+    <div
+      className="open-loader"
+      role="progressbar"
+      aria-label={t('Loading file')}
+      aria-valuemin={0}
+      aria-valuemax={100}
+      aria-valuenow={Math.round(progress * 100)}
+    >
+      <Icon name="24.vuzir" size={32} />
+      <div className="open-loader-track">
+        <div className="open-loader-fill" style={{ width: `${(progress * 100).toFixed(1)}%` }} />
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,43 @@
+import { loadEngine } from '../../../../engine/index.ts'
+import type { EditorBridge } from '../../../shared/bridge.ts'
+import { getStoreClient } from '../../../store/page/index.ts'
+import { fonts } from '../fonts/index.ts'
+
+export interface Adoption {
+  fileKey: string
+  tabId: string
+}
+
+/** The bridge of an editor view of the desktop application. */
+export function editorBridge(): EditorBridge | null {
+  const bridge = window.quorix
+  return bridge?.role === 'editor' ? bridge : null
+}
+
+/** Loads what every file needs, while this page waits for one. */
+export function prewarm(): void {
+  loadEngine().catch((error: unknown) => console.warn('[spare] the engine could not be loaded ahead:', error))
+  try {
+    getStoreClient()
+  } catch (error) {
+    console.warn('[spare] no store client ahead:', error)
+  }
+  void fonts.list()
+}
+
+let adoption: Promise<Adoption> | undefined
+
+/** The file and tab that this spare page is given. */
+export function awaitAdoption(bridge: Pick<EditorBridge, 'init' | 'tab'>): Promise<Adoption> {
+  adoption ??= new Promise((resolve) => {
+    bridge.tab.onAttach(({ fileKey, tabId }) => resolve({ fileKey, tabId }))
+    // a view that was adopted while it loaded learns it from its start facts
+    bridge.init().then(
+      ({ fileKey, tabId }) => {
+        if (fileKey && tabId) resolve({ fileKey, tabId })
+      },
+      () => {},
+    )
+  })
+  return adoption
+}

@@ -1,0 +1,44 @@
+import { getStoreClient } from '../../../store/page/index.ts'
+import type { DocumentSource } from '../source/contract.ts'
+import { storeImages } from '../source/image-store.ts'
+import { openStoreDocument, type Source } from '../source/store-source.ts'
+
+interface OpenDocument {
+  source: Promise<Source>
+  users: number
+  closing: ReturnType<typeof setTimeout> | undefined
+}
+
+/** Files stay open this long after their last user: a quick remount takes them up again. */
+const KEPT_MS = 100
+
+const open = new Map<string, OpenDocument>()
+
+/** The page's open source of a file. Each call is one user, who lets go with `release`. */
+export function acquire(fileKey: string, tabId: string | null): Promise<DocumentSource> {
+  let document = open.get(fileKey)
+  if (!document) {
+    const store = getStoreClient()
+    const source = openStoreDocument(store, fileKey, {
+      tabId,
+      onError: (error) => console.warn('document source:', error),
+    }).then((opened) => {
+      opened.images = storeImages(store)
+      return opened
+    })
+    document = { source, users: 0, closing: undefined }
+    open.set(fileKey, document)
+  }
+  clearTimeout(document.closing)
+  document.users++
+  return document.source
+}
+
+export function release(fileKey: string): void {
+  const document = open.get(fileKey)
+  if (!document || --document.users > 0) return
+  document.closing = setTimeout(() => {
+    open.delete(fileKey)
+    document.source.then((source) => source.close()).catch(() => {})
+  }, KEPT_MS)
+}

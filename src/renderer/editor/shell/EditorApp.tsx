@@ -1,0 +1,140 @@
+import { useEffect, useRef, useState } from 'react'
+import { ReturnFocusProvider, ToastHost, TooltipManager, useT, useThemeRoot } from '../../design/index.ts'
+import { EditorContext, type EditorController } from '../controller/controller.ts'
+import '../features/all.ts'
+import { OpenLoader } from '../route/OpenLoader.tsx'
+import type { DocumentSource } from '../source/contract.ts'
+import './editor.css'
+import { CanvasLayers, CanvasViewParts, LeftSide, Overlays, PageParts, RightSide } from './Frame.tsx'
+import { type InitialView, openEditor } from './set-up.ts'
+import { UnsavedNotice } from './UnsavedNotice.tsx'
+
+export interface EditorAppProps {
+  source: DocumentSource
+  /** Leaves for the file browser. */
+  onBackToFiles?: () => void
+  onReady?: (ed: EditorController) => void
+  initialView?: InitialView
+}
+
+/** What became of opening a source. */
+interface Outcome {
+  source: DocumentSource
+  ed: EditorController | null
+  error: string | null
+}
+
+const nothing = () => {}
+const engineTheme = (theme: 'light' | 'dark') => (theme === 'light' ? 'LIGHT' : 'DARK')
+
+/** The editor of one document: the canvas below, panels and overlays above it. */
+export function EditorApp({ source, onBackToFiles, onReady, initialView = 'fit' }: EditorAppProps) {
+  const t = useT()
+  const { resolved: theme } = useThemeRoot()
+  const area = useRef<HTMLDivElement>(null)
+  const view = useRef<HTMLDivElement>(null)
+  const [outcome, setOutcome] = useState<Outcome | null>(null)
+  const current = outcome?.source === source ? outcome : null
+  const ed = current?.ed ?? null
+  // read when the set-up needs them: a change of theme doesn't open the file again
+  const latest = useRef({ theme, initialView })
+  latest.current = { theme, initialView }
+
+  useEffect(() => {
+    const [areaElement, viewElement] = [area.current, view.current]
+    if (!areaElement || !viewElement) return
+    // a canvas of its own for each document: the last one's may still be letting go of its graphics
+    const canvas = document.createElement('canvas')
+    canvas.id = 'engine-canvas'
+    canvas.tabIndex = 0
+    canvas.setAttribute('aria-label', t('Canvas'))
+    areaElement.prepend(canvas)
+    const given = new AbortController()
+    let close = () => {}
+    const parts = { canvas, area: areaElement, view: viewElement }
+    const options = {
+      theme: engineTheme(latest.current.theme),
+      initialView: latest.current.initialView,
+    } as const
+    openEditor(source, parts, options, given.signal).then(
+      (opened) => {
+        if (given.signal.aborted) return opened?.close()
+        if (!opened) return
+        close = opened.close
+        setOutcome({ source, ed: opened.ed, error: null })
+      },
+      (reason) => {
+        console.error('editor:', reason)
+        const error = reason instanceof Error ? reason.message : String(reason)
+        if (!given.signal.aborted) setOutcome({ source, ed: null, error })
+      },
+    )
+    return () => {
+      given.abort()
+      close()
+      canvas.remove()
+    }
+  }, [source])
+
+  useEffect(() => {
+    if (ed && !ed.engine.destroyed) ed.engine.setTheme(engineTheme(theme))
+  }, [ed, theme])
+  useEffect(() => ed?.setBackToFiles(onBackToFiles ?? null), [ed, onBackToFiles])
+  useEffect(() => {
+    if (ed) onReady?.(ed)
+  }, [ed])
+  useEffect(() => {
+    if (!ed) return
+    // the first frames belong to blurs, not to the upload of big pictures
+    let frame = requestAnimationFrame(() => {
+      frame = requestAnimationFrame(() => ed.images.releaseUploads())
+    })
+    const hidden = setTimeout(() => ed.images.releaseUploads(), 1000)
+    return () => {
+      cancelAnimationFrame(frame)
+      clearTimeout(hidden)
+    }
+  }, [ed])
+  useEffect(() => {
+    // pinches and wheels with a modifier zoom the canvas, never the page
+    const keep = (event: WheelEvent) => {
+      if (event.ctrlKey || event.metaKey) event.preventDefault()
+    }
+    window.addEventListener('wheel', keep, { passive: false })
+    return () => window.removeEventListener('wheel', keep)
+  }, [])
+
+  return (
+    <EditorContext value={ed}>
+      <ReturnFocusProvider value={ed?.focusCanvas ?? nothing}>
+        <div className="editor" data-editor="">
+          <div className="editor-canvas" data-canvas-area="" ref={area}>
+            {ed ? (
+              <CanvasLayers />
+            ) : (
+              <div className="editor-status" role="status">
+                {current?.error ? (
+                  t('The file could not be opened: {error}', { error: current.error })
+                ) : (
+                  <OpenLoader />
+                )}
+              </div>
+            )}
+          </div>
+          <div className="editor-chrome" data-chrome="">
+            {ed ? <LeftSide /> : <div className="editor-placeholder" data-side="left" />}
+            <div className="editor-view" data-canvas-view="" ref={view}>
+              {ed && <CanvasViewParts />}
+            </div>
+            {ed ? <RightSide /> : <div className="editor-placeholder" data-side="right" />}
+          </div>
+          {ed && <Overlays />}
+          {ed && <UnsavedNotice />}
+        </div>
+        <PageParts />
+        <TooltipManager />
+        <ToastHost />
+      </ReturnFocusProvider>
+    </EditorContext>
+  )
+}

@@ -1,0 +1,83 @@
+import { type ComponentType, type ReactNode, useMemo } from 'react'
+import { useUi } from '../controller/hooks.ts'
+import type { EditorUiState } from '../controller/ui-state.ts'
+import {
+  CANVAS_LAYERS,
+  CANVAS_VIEW,
+  LEFT_PANELS,
+  OVERLAYS,
+  PAGE,
+  type PlaceName,
+  RAIL,
+  RIGHT_PANELS,
+  type Slot,
+} from '../places.ts'
+import { componentIn } from '../registry.ts'
+import { PartBoundary } from './PartBoundary.tsx'
+
+/** Draws whoever stands in the editor's places. */
+
+type Slots = readonly (Slot & { name: PlaceName })[]
+
+const part = (name: PlaceName, Part: ComponentType): ReactNode => (
+  <PartBoundary key={name} name={name}>
+    <Part />
+  </PartBoundary>
+)
+
+/** Which slots apply now, as one text: places draw again only when that changes. */
+const applying = (slots: Slots, ui: EditorUiState) =>
+  slots
+    .filter((slot) => !slot.when || slot.when(ui))
+    .map((slot) => slot.name)
+    .join(' ')
+
+function usePlaces(slots: Slots): [PlaceName, ComponentType][] {
+  const names = useUi((ui) => applying(slots, ui))
+  return useMemo(
+    () =>
+      (names.split(' ').filter(Boolean) as PlaceName[]).flatMap((name): [PlaceName, ComponentType][] => {
+        const found = componentIn(name)
+        return found ? [[name, found]] : []
+      }),
+    [names],
+  )
+}
+
+function Stack({ slots }: { slots: Slots }) {
+  return usePlaces(slots).map(([name, Part]) => part(name, Part))
+}
+
+/** The first that applies. */
+function Choice({ slots }: { slots: Slots }) {
+  const [first] = usePlaces(slots)
+  return first ? part(...first) : null
+}
+
+const docked = (ui: EditorUiState) => !ui.uiHidden && !ui.uiMinimized
+
+export function LeftSide() {
+  const shown = useUi(docked)
+  if (!shown) return null
+  return (
+    <>
+      <Stack slots={RAIL} />
+      <Choice slots={LEFT_PANELS} />
+    </>
+  )
+}
+
+export function RightSide() {
+  return useUi(docked) ? <Choice slots={RIGHT_PANELS} /> : null
+}
+
+export const CanvasLayers = () => <Stack slots={CANVAS_LAYERS} />
+export const CanvasViewParts = () => <Stack slots={CANVAS_VIEW} />
+export const Overlays = () => <Stack slots={OVERLAYS} />
+
+/** Not bound to an open file. */
+export const PageParts = () =>
+  PAGE.map(({ name }) => {
+    const found = componentIn(name)
+    return found ? part(name, found) : null
+  })

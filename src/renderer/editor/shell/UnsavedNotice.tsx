@@ -1,0 +1,34 @@
+import { useCallback, useEffect, useSyncExternalStore } from 'react'
+import { Banner, useT } from '../../design/index.ts'
+import { useEditor } from '../controller/hooks.ts'
+
+/** Says that a change didn't reach the store, for as long as that is so, and asks before the page goes. */
+export function UnsavedNotice() {
+  const t = useT()
+  const { source } = useEditor()
+  const subscribe = useCallback(
+    (listener: () => void) => source.onSaveState?.(listener) ?? (() => {}),
+    [source],
+  )
+  const failed = useSyncExternalStore(subscribe, () => source.saveState?.().failed ?? null)
+
+  useEffect(() => {
+    // the desktop application asks by itself, after it had the file saved
+    if (window.quorix) return
+    const ask = (event: BeforeUnloadEvent) => {
+      const state = source.saveState?.()
+      if (state?.failed || state?.pendingSince) event.preventDefault()
+    }
+    window.addEventListener('beforeunload', ask)
+    return () => window.removeEventListener('beforeunload', ask)
+  }, [source])
+
+  if (!failed) return null
+  return (
+    <div className="editor-unsaved" data-unsaved="">
+      <Banner tone="danger">
+        {t("Your latest changes aren't saved: {reason}", { reason: t(failed.message) })}
+      </Banner>
+    </div>
+  )
+}

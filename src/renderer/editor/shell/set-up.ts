@@ -1,0 +1,231 @@
+import { type Camera, createEngine, type Engine, OK } from '../../../../engine/index.ts'
+import type { EngineMessage, Message } from '../../../shared/schema/index.ts'
+import { attachViewInsets } from '../controller/canvas-facades.ts'
+import { EditorController } from '../controller/controller.ts'
+import { EngineStore } from '../controller/engine-store.ts'
+import { syncEngine } from '../controller/modes.ts'
+import { followOtherWindows, syncRoamingPreferences } from '../controller/preferences.ts'
+import type { EditorUiState } from '../controller/ui-state.ts'
+import { attachViewOptions } from '../controller/view-options.ts'
+import { fonts } from '../fonts/index.ts'
+import { attachCanvasInput } from '../input/index.ts'
+import type { PreparedDocument } from '../load/document.ts'
+import { canReplayJournal } from '../load/table.ts'
+import { attachFeatures, type EditorParts } from '../registry.ts'
+import { RemoteApplier } from '../session/remote-applier.ts'
+import { applyFontScope, planFonts, requestFonts } from '../session/session-fonts.ts'
+import { trackSnapshot } from '../session/snapshot.ts'
+import { trackThumbnail } from '../session/thumbnail.ts'
+import { attachPageCameras, restoreUiState, trackUiState, trackUndoHistory } from '../session/ui-memory.ts'
+import type { DocumentSource } from '../source/contract.ts'
+
+export type InitialView = 'fit' | { zoom: number; at: { x: number; y: number } }
+
+export interface SetUpOptions {
+  theme: 'LIGHT' | 'DARK'
+  initialView: InitialView
+  ui?: Partial<EditorUiState>
+}
+
+export interface OpenEditor {
+  ed: EditorController
+  close(): void
+}
+
+/** What was started so far, ended in the opposite order. */
+class Started {
+  #ends: (() => void)[] = []
+  add(end: () => void) {
+    this.#ends.push(end)
+  }
+  end() {
+    for (const end of this.#ends.splice(0).reverse()) {
+      try {
+        end()
+      } catch (error) {
+        console.error('editor: a part failed to stop', error)
+      }
+    }
+  }
+}
+
+/** Opens a document on a canvas. Given up midway, it leaves nothing behind and answers null. */
+export async function openEditor(
+  source: DocumentSource,
+  parts: EditorParts,
+  options: SetUpOptions,
+  signal: AbortSignal,
+): Promise<OpenEditor | null> {
+  const started = new Started()
+  try {
+    // an editor set up again starts from what was saved since
+    await source.renew?.()
+    if (signal.aborted) return null
+    const prepared = source.prepare?.('kiwi')
+    started.add(applyFontScope(source))
+
+    const engine = await createEngine(parts.canvas, {
+      sessionID: source.sessionID,
+      theme: options.theme,
+      wire: 'kiwi',
+      fonts,
+    })
+    started.add(() => engine.destroy())
+    if (signal.aborted) return stop(started)
+    // before the load: what the engine mends while it loads is stored, too
+    started.add(forwardChanges(engine, source))
+
+    const shownPage = source.uiState?.currentPageId
+    if (prepared) {
+      void prepared.facts.then((facts) => {
+        if (!signal.aborted) started.add(requestFonts(planFonts(facts, shownPage), { prefetch: true }))
+      })
+      await loadPrepared(engine, prepared, shownPage, signal)
+    } else {
+      const document = await source.load()
+      if (!signal.aborted) check(engine.load(document))
+    }
+    if (signal.aborted) return stop(started)
+
+    const store = new EngineStore(engine)
+    started.add(() => store.dispose())
+    const ed = new EditorController(engine, store, source, options.ui)
+    started.add(() => ed.dispose())
+    if (!restoreUiState(ed)) showFirst(engine, options.initialView, parts.view)
+    attach(ed, parts, started, prepared)
+    return { ed, close: () => started.end() }
+  } catch (error) {
+    started.end()
+    if (signal.aborted) return null
+    throw error
+  }
+}
+
+function stop(started: Started): null {
+  started.end()
+  return null
+}
+
+function check(status: number) {
+  if (status !== OK) throw new Error(`The document couldn't be read (${status})`)
+}
+
+async function loadPrepared(
+  engine: Engine,
+  { raw, document }: PreparedDocument,
+  page: string | null | undefined,
+  signal: AbortSignal,
+) {
+  const options = page ? { page } : {}
+  // a short journal is replayed here and now: nobody waits for the worker
+  if (raw && canReplayJournal(raw.frames.map((message) => ({ message })))) {
+    check(engine.loadKiwi(raw.snapshot, options))
+    for (const frame of raw.frames) check(engine.applyChangesKiwi(frame, 'load'))
+    return
+  }
+  const { bytes } = await document
+  if (signal.aborted) return
+  if (!bytes) throw new Error("The document couldn't be prepared")
+  check(engine.loadKiwi(bytes, options))
+}
+
+/** Hands every committed change to the source, in the engine's order. */
+function forwardChanges(engine: Engine, source: DocumentSource): () => void {
+  return engine.on('DOCUMENT_CHANGED', (event) => {
+    const { kind, label, bytes } = event
+    const message = {
+      type: 'NODE_CHANGES',
+      sessionID: source.sessionID,
+      // built only for sources that ask for it
+      get nodeChanges() {
+        return engine.changesOf(event)
+      },
+    } as EngineMessage
+    source.onChanges(message, { kind, label, bytes, decoded: () => event.message as Message })
+  })
+}
+
+function showFirst(engine: Engine, view: InitialView, element: HTMLElement) {
+  if (view === 'fit') return void engine.command('ZOOM_TO_FIT')
+  const { zoom, at } = view
+  const { width, height } = element.getBoundingClientRect()
+  const camera: Camera = { zoom, x: width / 2 - at.x * zoom, y: height / 2 - at.y * zoom }
+  engine.setCamera(camera)
+}
+
+function attach(ed: EditorController, parts: EditorParts, started: Started, prepared?: PreparedDocument) {
+  const { engine, source } = ed
+  started.add(followColleagues(ed))
+  started.add(ed.images.attach())
+  started.add(trackUndoHistory(ed))
+  started.add(trackUiState(ed))
+  started.add(attachPageCameras(ed))
+  started.add(trackThumbnail(ed))
+  const owed = prepared?.raw ? prepared.raw.derivedDataVersion === 0 : false
+  started.add(trackSnapshot(ed, { owed }))
+
+  started.add(attachViewInsets(engine, parts.canvas, parts.view))
+  started.add(attachViewOptions(ed))
+  syncEngine(ed)
+  // a graphics fallback brings another canvas: what listens on the old one moves over
+  let onCanvas = listenOn(ed, parts.canvas)
+  const off = engine.onCanvasChange((canvas) => {
+    onCanvas()
+    onCanvas = listenOn(ed, canvas)
+  })
+  started.add(() => {
+    off()
+    onCanvas()
+  })
+  started.add(followOtherWindows(ed))
+  void syncRoamingPreferences(ed)
+  started.add(attachFeatures(ed, parts))
+  if (source.fileKey) engine.setFileKey(source.fileKey)
+}
+
+function listenOn(ed: EditorController, canvas: HTMLCanvasElement): () => void {
+  const input = attachCanvasInput(ed, canvas)
+  const gestures = ed.attachGestureTracking(canvas)
+  return () => {
+    gestures()
+    input()
+  }
+}
+
+/** Puts other sessions' changes into the document; reads it again when it can't follow. */
+function followColleagues(ed: EditorController): () => void {
+  const { engine, source } = ed
+  if (!source.onExternalChanges) return () => {}
+  let reading = false
+  const readAgain = async (reason: unknown) => {
+    if (reading || engine.destroyed) return
+    reading = true
+    console.warn('editor: reading the document again', reason)
+    // nothing may change between the reading and the load
+    engine.setViewerMode(true)
+    try {
+      await source.renew?.(true)
+      const prepared = source.prepare?.('kiwi')
+      const bytes = prepared && (await prepared.document).bytes
+      if (engine.destroyed || !prepared?.raw) return
+      const camera = engine.getCamera()
+      const page = ed.store.page
+      if (bytes) check(engine.loadKiwi(bytes, { page }))
+      else await loadPrepared(engine, prepared, page, new AbortController().signal)
+      engine.setCamera(camera)
+      applier.skipTo(source.knownHeadSeq ?? 0)
+    } finally {
+      reading = false
+      syncEngine(ed)
+    }
+  }
+  const applier = new RemoteApplier(engine, source, (error) => void readAgain(error))
+  const off = source.onExternalChanges(
+    (change) => applier.push(change),
+    () => void readAgain('some changes are no longer kept'),
+  )
+  return () => {
+    off()
+    applier.stop()
+  }
+}
