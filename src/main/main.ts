@@ -67,7 +67,7 @@ store.start(async () => {
 windows.openSession()
 gate.open()
 
-const fonts = startFonts(platform)
+const fonts = startFonts(platform, { googleFontsServer: settingOf('googleFontsServer') })
 shell.stopping.push(() => fonts.stop())
 
 const quietly = async () => {

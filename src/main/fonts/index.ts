@@ -9,8 +9,8 @@ const INDEX_AFTER_MS = 1500
 const WATCH_AFTER_MS = 3000
 
 export interface FontsOptions {
-  /** A mirror of the Google Fonts service; its own addresses when absent. */
-  googleFontsServer?: string
+  /** The address of a mirror of the Google Fonts service; its own addresses for anything else. */
+  googleFontsServer?: unknown
   session?: () => FontSession | null
 }
 
@@ -19,9 +19,11 @@ export function startFonts(
   platform: Platform,
   options: FontsOptions = {},
 ): { service: FontService; stop(): void } {
+  const given = options.googleFontsServer
+  const mirror = typeof given === 'string' && /^https?:/.test(given) ? given : null
   const service = new FontService({
     userData: platform.app.paths.userData,
-    google: options.googleFontsServer ? googleAddressesAt(options.googleFontsServer) : GOOGLE_ADDRESSES,
+    google: mirror ? googleAddressesAt(mirror) : GOOGLE_ADDRESSES,
     session: options.session,
   })
   registerFontChannels(service, {
