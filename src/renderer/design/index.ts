@@ -8,6 +8,7 @@
  * Choices     Tabs, SegmentedControl, Select, Checkbox, Switch, RadioGroup, AlignmentMatrix
  * Menus       MenuButton, ContextMenu; both take a list of MenuEntry
  * Panels      Dialog (modal), Popover (closes on a press elsewhere), FloatingPanel (stays)
+ * Window      TabBar, Tab, GroupLabel, TabBarUpdate: the strip of tabs across a desktop window
  * Overlays    Portal, useDismiss, useFocusScope, place; TooltipManager and ToastHost once per page;
  *             tooltips are attributes (`tooltipProps`), toasts a call (`showToast`)
  * Still       Icon, AgentLogo, Spinner, Avatar, Badge, Banner, Divider, EmptyState, KeyCap, Kbd, CodeBlock, Skeleton
@@ -84,4 +85,8 @@ export {
   toastDuration,
   updateToast,
 } from './overlay/toasts.ts'
+export { GroupLabel, type StripGroup } from './strip/GroupLabel.tsx'
+export { type StripTab, Tab } from './strip/Tab.tsx'
+export { TabBar, type TabBarProps } from './strip/TabBar.tsx'
+export { TabBarUpdate, type UpdateNotice } from './strip/TabBarUpdate.tsx'
 export * from './theme.ts'

@@ -133,6 +133,7 @@ const IN_24 = {
   merge: 'merge',
   mic: 'mic',
   'minimize-ui': 'minimize-ui',
+  menu: 'menu',
   minus: 'minus',
   'minus.small': 'minus',
   'missing-fonts': 'missing-fonts',

@@ -1,0 +1,105 @@
+import { type PointerEvent, type RefObject, useRef, useState } from 'react'
+import type { StripTab } from './Tab.tsx'
+
+/** Less is a click. */
+const THRESHOLD = 4
+
+interface Place {
+  id: string
+  left: number
+  width: number
+}
+interface Drag {
+  id: string
+  /** How far the hand has moved, kept inside the strip. */
+  by: number
+  from: number
+  to: number
+  places: Place[]
+}
+
+/** Where the dragged tab belongs: a neighbour gives way once half of it is covered. */
+export function dropIndex(places: Place[], from: number, by: number): number {
+  const own = places[from]!
+  const left = own.left + by
+  const right = left + own.width
+  let to = from
+  while (to > 0 && left < places[to - 1]!.left + places[to - 1]!.width / 2) to--
+  while (to === from || to > from) {
+    const next = places[to + 1]
+    if (to < from || !next || right <= next.left + next.width / 2) break
+    to++
+  }
+  return to
+}
+
+export function useTabDrag(
+  list: RefObject<HTMLElement | null>,
+  tabs: StripTab[],
+  onMove: (id: string, index: number) => void,
+) {
+  const [drag, setDrag] = useState<Drag | null>(null)
+  const dropped = useRef(0)
+
+  function start(event: PointerEvent<HTMLElement>, id: string) {
+    if (event.button !== 0 || !list.current) return
+    const { pointerId, clientX: pressed, currentTarget: element } = event
+    const places = [...list.current.querySelectorAll<HTMLElement>('[data-tab-id]')].map((one) => {
+      const { left, width } = one.getBoundingClientRect()
+      return { id: one.dataset.tabId!, left, width }
+    })
+    const from = places.findIndex((place) => place.id === id)
+    const own = places[from]!
+    // pinned tabs and the others keep apart
+    const pinned = tabs.filter((tab) => tab.pinned).length
+    const [first, last] = tabs[from]?.pinned ? [0, pinned - 1] : [pinned, places.length - 1]
+    const least = places[first]!.left - own.left
+    const most = places[last]!.left + places[last]!.width - own.left - own.width
+    let current: Drag | null = null
+
+    const move = (moved: globalThis.PointerEvent) => {
+      const raw = moved.clientX - pressed
+      if (!current && Math.abs(raw) < THRESHOLD) return
+      if (!current) element.setPointerCapture(pointerId)
+      const by = Math.max(least, Math.min(most, raw))
+      current = { id, by, from, to: dropIndex(places, from, by), places }
+      setDrag(current)
+    }
+    const end = (ended: Event) => {
+      for (const [type, run] of listeners) removeEventListener(type, run as EventListener, true)
+      if (current && ended.type === 'pointerup') {
+        dropped.current = performance.now()
+        if (current.to !== from) onMove(id, current.to)
+      }
+      setDrag(null)
+    }
+    const escape = (key: Event) => {
+      if ((key as KeyboardEvent).key === 'Escape') end(key)
+    }
+    const listeners = [
+      ['pointermove', move],
+      ['pointerup', end],
+      ['pointercancel', end],
+      ['keydown', escape],
+    ] as const
+    for (const [type, run] of listeners) addEventListener(type, run as EventListener, true)
+  }
+
+  const shifts = new Map<string, number>()
+  if (drag) {
+    const { places, from, to, by, id } = drag
+    const { width } = places[from]!
+    places.forEach((place, index) => {
+      if (index > from && index <= to) shifts.set(place.id, -width)
+      if (index < from && index >= to) shifts.set(place.id, width)
+    })
+    shifts.set(id, by)
+  }
+  return {
+    id: drag?.id ?? null,
+    shifts,
+    start,
+    /** The click that ends a drag is no click on the tab. */
+    justDropped: () => performance.now() - dropped.current < 50,
+  }
+}
