@@ -1,0 +1,251 @@
+import { rgbToHex } from '../../../shared/design/color.ts'
+import {
+  isGradient,
+  isMedia,
+  PAINT_TYPES,
+  type PaintType,
+  type PickerPaint,
+  paintCss,
+} from '../../../shared/design/paint.ts'
+import { type ShaderParam, shaderPreset } from '../../../shared/look/shaders.ts'
+import type { EngineNodeChange } from '../../../shared/schema/index.ts'
+import { hashBytes, normalizeHash, type Progressive, progressivePaintFields } from './thumb-hash.ts'
+
+/** Paints as panels edit them: each function takes one and answers another, or a value of it. */
+
+export type Paint = NonNullable<EngineNodeChange['fillPaints']>[number]
+type Matrix = NonNullable<Paint['transform']>
+type Color = { r: number; g: number; b: number; a: number }
+
+export const IDENTITY_MATRIX: Matrix = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
+/** A quarter turn of the layer's box about its centre: a new linear gradient runs from top to bottom. */
+export const DEFAULT_LINEAR_TRANSFORM: Matrix = { m00: 0, m01: 1, m02: 0, m10: -1, m11: 0, m12: 1 }
+
+const BLACK: Color = { r: 0, g: 0, b: 0, a: 1 }
+const PLAIN = 'var(--vuzir-color-bg-tertiary)'
+
+export const isImageLike = (paint: Pick<Paint, 'type'>): boolean =>
+  paint.type === 'IMAGE' || paint.type === 'VIDEO'
+export const isGradientType = (type: string | undefined): boolean => type?.startsWith('GRADIENT_') ?? false
+export const paintImageHash = (paint: Paint): string | null =>
+  (isImageLike(paint) && normalizeHash(paint.image?.hash)) || null
+
+/** The paint of a picture that was just taken in. */
+export function imagePaint(
+  hex: string,
+  size: { width: number; height: number } & Progressive,
+  name?: string,
+): Paint {
+  return {
+    type: 'IMAGE',
+    image: { hash: hashBytes(hex), ...(name ? { name } : {}) },
+    imageScaleMode: 'FILL',
+    opacity: 1,
+    visible: true,
+    blendMode: 'NORMAL',
+    transform: IDENTITY_MATRIX,
+    originalImageWidth: size.width,
+    originalImageHeight: size.height,
+    ...progressivePaintFields(size),
+  } as Paint
+}
+
+// ---------------------------------------------------------------- to the colour picker and back
+
+const IMAGE_FIELDS = [
+  'image',
+  'imageThumbnail',
+  'animatedImage',
+  'animationFrame',
+  'video',
+  'imageScaleMode',
+  'originalImageWidth',
+  'originalImageHeight',
+  'thumbHash',
+  'paintFilter',
+  'rotation',
+] as const satisfies readonly (keyof Paint)[]
+const PATTERN_FIELDS = [
+  'sourceNodeId',
+  'scale',
+  'spacing',
+  'patternSpacing',
+  'patternTileType',
+  'horizontalAlignment',
+  'verticalAlignment',
+] as const satisfies readonly (keyof Paint)[]
+
+function drop(paint: Paint, fields: readonly (keyof Paint)[]): void {
+  for (const field of fields) delete paint[field]
+}
+
+/** The picker calls the free placing of a picture by another name than documents do. */
+const toScaleMode = (mode: string | undefined) => (mode === 'STRETCH' ? 'CROP' : (mode ?? 'FILL'))
+const fromScaleMode = (mode: string | undefined) => (mode === 'CROP' ? 'STRETCH' : (mode ?? 'FILL'))
+
+export function toPicker(paint: Paint): PickerPaint {
+  const type = PAINT_TYPES.find((known) => known === paint.type) ?? 'SOLID'
+  const base: PickerPaint = {
+    type,
+    opacity: paint.opacity ?? 1,
+    ...(paint.blendMode && paint.blendMode !== 'PASS_THROUGH' ? { blendMode: paint.blendMode } : {}),
+  }
+  if (type === 'SOLID') return { ...base, color: { ...BLACK, ...paint.color, a: 1 } }
+  if (isMedia(base)) return { ...base, imageScaleMode: toScaleMode(paint.imageScaleMode) }
+  if (type === 'PATTERN') {
+    const spacing = paint.spacing ?? 0
+    return {
+      ...base,
+      scale: paint.scale ?? 1,
+      patternSpacing: { ...(paint.patternSpacing ?? { x: spacing, y: spacing }) },
+      patternTileType: paint.patternTileType ?? 'RECTANGULAR',
+      horizontalAlignment: paint.horizontalAlignment ?? 'START',
+      verticalAlignment: paint.verticalAlignment ?? 'START',
+    }
+  }
+  const { interpolationColorSpace: space, interpolationHueMethod: method } = paint
+  return {
+    ...base,
+    stops: (paint.stops ?? []).map(({ color, position }) => ({ color: { ...BLACK, ...color }, position })),
+    ...(space && space !== 'DEFAULT' ? { interpolationColorSpace: space } : {}),
+    ...(method ? { interpolationHueMethod: method } : {}),
+  }
+}
+
+/** The document's paint for what the picker shows, built on the one it replaces. */
+export function fromPicker(base: Paint, next: PickerPaint): Paint {
+  const paint = { ...base, type: next.type, opacity: next.opacity ?? base.opacity ?? 1 } as Paint
+  const { type } = next
+  const same = (check: (type: PaintType | string | undefined) => boolean) => check(base.type) && check(type)
+  if (type !== 'VIDEO') delete paint.video
+  if (base.type === 'CUSTOM') drop(paint, ['customEffectId', 'componentPropAssignments'])
+  if (type !== 'PATTERN') drop(paint, PATTERN_FIELDS)
+  if (next.blendMode) paint.blendMode = next.blendMode as Paint['blendMode']
+  drop(paint, ['interpolationColorSpace', 'interpolationHueMethod'])
+  if (!isMedia(next)) drop(paint, IMAGE_FIELDS)
+  if (type !== 'SOLID') delete paint.color
+  if (!isGradient(next)) delete paint.stops
+
+  if (type === 'SOLID') {
+    paint.color = next.color ? { ...next.color, a: 1 } : (base.color ?? BLACK)
+    if (base.type !== 'SOLID') delete paint.transform
+  } else if (type === 'PATTERN') {
+    paint.scale = next.scale ?? 1
+    paint.patternSpacing = next.patternSpacing ?? { x: 0, y: 0 }
+    paint.patternTileType = next.patternTileType ?? 'RECTANGULAR'
+    paint.horizontalAlignment = next.horizontalAlignment ?? 'START'
+    paint.verticalAlignment = next.verticalAlignment ?? 'START'
+    if (base.type !== 'PATTERN') paint.transform = IDENTITY_MATRIX
+  } else if (isMedia(next)) {
+    paint.imageScaleMode = fromScaleMode(next.imageScaleMode) as Paint['imageScaleMode']
+    if (!isImageLike(base)) paint.transform = IDENTITY_MATRIX
+  } else {
+    paint.stops = (next.stops ?? []).map(({ color, position }) => ({ color: { ...color }, position }))
+    const { interpolationColorSpace: space, interpolationHueMethod: method } = next
+    if (space && space !== 'DEFAULT') paint.interpolationColorSpace = space
+    if (method) paint.interpolationHueMethod = method
+    if (!same(isGradientType)) {
+      paint.transform = type === 'GRADIENT_LINEAR' ? DEFAULT_LINEAR_TRANSFORM : IDENTITY_MATRIX
+    }
+  }
+  return paint
+}
+
+/** The paint's chip as a CSS background; `imageUrl` once the picture is read. */
+export function paintSwatch(paint: Paint, imageUrl: string | null): string {
+  if (isImageLike(paint)) return imageUrl ? `center / cover no-repeat url("${imageUrl}")` : PLAIN
+  if (isGradientType(paint.type)) return paintCss(toPicker(paint))
+  if (paint.type === 'PATTERN') return PLAIN
+  if (paint.type === 'CUSTOM') return shaderSwatch(paint)
+  return rgbToHex(paint.color ?? BLACK)
+}
+
+/** Turns a gradient by a quarter. */
+export function gradientRotated90(paint: Paint): Paint {
+  const { m00, m01, m02, m10, m11, m12 } = paint.transform ?? IDENTITY_MATRIX
+  // taken from 0: a negative zero is no zero to whoever compares
+  const transform = { m00: 0 - m01, m01: m00, m02: m01 + m02, m10: 0 - m11, m11: m10, m12: m11 + m12 }
+  return { ...paint, transform }
+}
+
+// ---------------------------------------------------------------- adjustments of a picture
+
+export const IMAGE_ADJUSTMENTS = [
+  { field: 'exposure', label: 'Exposure' },
+  { field: 'contrast', label: 'Contrast' },
+  { field: 'vibrance', label: 'Saturation' },
+  { field: 'temperature', label: 'Temperature' },
+  { field: 'tint', label: 'Tint' },
+  { field: 'highlights', label: 'Highlights' },
+  { field: 'shadows', label: 'Shadows' },
+] as const
+export type Adjustment = (typeof IMAGE_ADJUSTMENTS)[number]['field']
+
+const rangeOf = (field: Adjustment) => (field === 'contrast' ? 0.3 : 1)
+
+/** The slider's position, -100 to 100. */
+export const adjustmentValue = (paint: Paint, field: Adjustment): number =>
+  Math.round(((paint.paintFilter?.[field] ?? 0) / rangeOf(field)) * 100)
+
+export function withAdjustment(paint: Paint, field: Adjustment, position: number): Paint {
+  const value = Math.min(1, Math.max(-1, position / 100)) * rangeOf(field)
+  const { [field]: _, ...others } = paint.paintFilter ?? {}
+  const paintFilter = value === 0 ? others : { ...others, [field]: value }
+  const { paintFilter: __, ...rest } = paint
+  return Object.keys(paintFilter).length > 0 ? { ...rest, paintFilter } : rest
+}
+
+// ---------------------------------------------------------------- shaders
+
+export type ShaderValue = number | boolean | Color
+type Assignment = NonNullable<Paint['componentPropAssignments']>[number]
+
+const presetOf = (paint: Paint) => shaderPreset(shaderKeyOf(paint))
+const shaderKeyOf = ({ customEffectId: id }: Paint): string | undefined =>
+  (id as { assetRef?: { key?: string } } | undefined)?.assetRef?.key
+
+export function assignment(param: Pick<ShaderParam, 'id' | 'type'>, value: ShaderValue): Assignment {
+  const defID = `0:${param.id}`
+  if (param.type === 'color') {
+    const colorValue = { ...BLACK, ...(value as Color) }
+    return {
+      defID,
+      varValue: { dataType: 'COLOR', resolvedDataType: 'COLOR', value: { colorValue } },
+    } as Assignment
+  }
+  return {
+    defID,
+    value: param.type === 'toggle' ? { boolValue: value === true } : { floatValue: Number(value) },
+  }
+}
+
+const isFor = (param: Pick<ShaderParam, 'id'>) => (given: Assignment) =>
+  given.defID?.split(':')[1] === String(param.id)
+
+export function shaderValue(paint: Paint, param: ShaderParam): ShaderValue {
+  const given = paint.componentPropAssignments?.find(isFor(param))
+  const { colorValue } = given?.varValue?.value ?? {}
+  const { boolValue, floatValue } = given?.value ?? {}
+  if (param.type === 'color') return colorValue ? { ...BLACK, ...colorValue } : (param.initial as Color)
+  if (param.type === 'toggle') return typeof boolValue === 'boolean' ? boolValue : Boolean(param.initial)
+  return typeof floatValue === 'number' ? floatValue : (param.initial as number)
+}
+
+export function withShaderValue(paint: Paint, param: ShaderParam, value: ShaderValue): Paint {
+  const others = (paint.componentPropAssignments ?? []).filter((given) => !isFor(param)(given))
+  const params = presetOf(paint)?.params
+  const place = (given: Assignment) => params?.findIndex((each) => isFor(each)(given)) ?? 0
+  const componentPropAssignments = [...others, assignment(param, value)].sort((a, b) => place(a) - place(b))
+  return { ...paint, componentPropAssignments }
+}
+
+export function shaderSwatch(paint: Paint): string {
+  const colors = (presetOf(paint)?.params ?? [])
+    .filter((param) => param.type === 'color')
+    .map((param) => {
+      const { r, g, b, a } = shaderValue(paint, param) as Color
+      return `rgba(${[r, g, b].map((v) => Math.round(v * 255)).join(', ')}, ${a})`
+    })
+  if (colors.length > 1) return `linear-gradient(135deg, ${colors.join(', ')})`
+  return colors[0] ?? PLAIN
+}
