@@ -57,6 +57,7 @@ export const CANVAS_LAYERS = [
 /** Drawn inside the visible part of the canvas, between the panels. */
 export const CANVAS_VIEW = [
   { name: 'view.multiplayer' },
+  { name: 'view.health' },
   { name: 'view.empty-board', when: social },
   { name: 'view.social-focus', when: social },
   { name: 'view.brand-library', when: seen },
@@ -90,7 +91,6 @@ export const OVERLAYS = [
   { name: 'over.annotations' },
   { name: 'over.canvas-windows' },
   { name: 'over.commands' },
-  { name: 'over.health' },
   { name: 'over.dev-status' },
   { name: 'over.visual-search' },
   { name: 'over.code-connect' },

@@ -1,0 +1,202 @@
+import { useCallback, useEffect, useState } from 'react'
+import { t } from '../../../../shared/i18n/index.ts'
+import { Button, Dialog, IconButton, showToast, useT } from '../../../design/index.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import './health.css'
+import {
+  EXIT_RECOVERY_PERCENT,
+  HeapMemoryMode,
+  heapModeOf,
+  MemoryMonitor,
+  type MemoryState,
+  recoveryUrl,
+} from './memory.ts'
+
+const SAVE_MS = 5000
+
+/** Leaves for another memory mode, once everything is stored or can't be. */
+function useReload(): (inRecovery: boolean) => Promise<void> {
+  const { source } = useEditor()
+  return useCallback(
+    async (inRecovery) => {
+      const late = new Promise((resolve) => setTimeout(resolve, SAVE_MS))
+      await Promise.race([source.flush().catch(() => {}), late])
+      location.href = recoveryUrl(location.href, inRecovery)
+    },
+    [source],
+  )
+}
+
+/** Watches the engine's memory and graphics, and says what to do when one gives out. */
+export function EngineHealth() {
+  const ed = useEditor()
+  const { engine } = ed
+  const wanted = useUi((ui) => ui.memoryUsage === true)
+  const [state, setState] = useState<MemoryState | null>(null)
+  const [closed, setClosed] = useState(false)
+  const [gfxError, setGfxError] = useState(engine.gfxError)
+  const reload = useReload()
+
+  useEffect(() => {
+    const monitor = new MemoryMonitor(
+      {
+        used: () => (engine.destroyed ? undefined : engine.heapUsed()),
+        purge: () => {
+          engine.purgeMemory()
+          if (!ed.ui.get().preview) ed.ui.set({ previewKept: null })
+        },
+      },
+      heapModeOf(location.search),
+    )
+    const offs = [monitor.subscribe(setState), monitor.start(), engine.onGfxError(setGfxError)]
+    return () => offs.forEach((off) => void off())
+  }, [ed, engine])
+  useEffect(warnSoftwareRendering, [])
+
+  if (!state) return null
+  const recovery = state.mode === HeapMemoryMode.RECOVERY
+  const pressing = state.warning === 'high' || recovery
+  const close = () => (wanted ? ed.ui.set({ memoryUsage: false }) : setClosed(true))
+  return (
+    <>
+      {state.warning !== 'out' && (pressing || (wanted && !closed)) && (
+        <MemoryCard state={state} onClose={close} onExitRecovery={() => void reload(false)} />
+      )}
+      {state.warning === 'out' && (
+        <OutOfMemoryDialog recovery={recovery || engine.destroyed} onReload={() => void reload(!recovery)} />
+      )}
+      {gfxError && <GfxErrorDialog onClose={() => setGfxError(null)} />}
+    </>
+  )
+}
+
+function adviceFor({
+  warning,
+  mode,
+  percent,
+  recovered,
+}: MemoryState): [header: string, body: string] | null {
+  const recovery = mode === HeapMemoryMode.RECOVERY
+  if (warning === 'high') {
+    return recovery
+      ? [
+          'Memory usage is high',
+          'This file is still over its memory limit. Reduce its memory usage to leave recovery mode.',
+        ]
+      : ['Almost out of memory', 'To avoid losing access to this file, reduce its memory usage.']
+  }
+  if (recovery && percent < EXIT_RECOVERY_PERCENT) {
+    return ['Memory usage is low', 'This file uses less memory now. You can leave recovery mode.']
+  }
+  return recovered ? ["You're good to go", 'This file has enough memory now.'] : null
+}
+
+function MemoryCard(props: { state: MemoryState; onClose: () => void; onExitRecovery: () => void }) {
+  const t = useT()
+  const { warning, mode, percent } = props.state
+  const high = warning === 'high'
+  const shown = Math.trunc(percent)
+  const advice = adviceFor(props.state)
+  const mayExit = mode === HeapMemoryMode.RECOVERY && !high && percent < EXIT_RECOVERY_PERCENT
+  return (
+    <div className="memory-card" role="status" data-memory-usage="" data-level={high ? 'error' : 'safe'}>
+      <div className="memory-card-title">
+        <span>{t('Memory usage')}</span>
+        <span>{shown}%</span>
+        {!high && <IconButton icon="16.close" label={t('Close')} tooltip={false} onClick={props.onClose} />}
+      </div>
+      <div
+        className="memory-card-bar"
+        role="progressbar"
+        aria-label={t('Memory usage')}
+        aria-valuemin={0}
+        aria-valuemax={100}
+        aria-valuenow={shown}
+      >
+        <div style={{ width: `${Math.min(100, percent)}%` }} />
+      </div>
+      {advice && (
+        <>
+          <strong>{t(advice[0])}</strong>
+          <p>{t(advice[1])}</p>
+        </>
+      )}
+      {mayExit && <Button onClick={props.onExitRecovery}>{t('Exit recovery mode')}</Button>}
+    </div>
+  )
+}
+
+function OutOfMemoryDialog({ recovery, onReload }: { recovery: boolean; onReload: () => void }) {
+  const t = useT()
+  const [leaving, setLeaving] = useState(false)
+  const leave = () => {
+    setLeaving(true)
+    onReload()
+  }
+  const button = (
+    <Button variant="primary" data-autofocus loading={leaving} onClick={leave}>
+      {recovery ? t('Reload') : t('Open in recovery mode')}
+    </Button>
+  )
+  return (
+    <Dialog
+      open
+      title={recovery ? t('Reload the file') : t('Out of memory')}
+      closeOnScrim={false}
+      onClose={() => {}}
+      footer={button}
+    >
+      <p>
+        {recovery
+          ? t('This file ran out of memory. Reload it to keep working; changes not saved yet may be lost.')
+          : t(
+              'This file ran out of memory. Open it in recovery mode, with more memory, to reduce its memory usage.',
+            )}
+      </p>
+    </Dialog>
+  )
+}
+
+function GfxErrorDialog({ onClose }: { onClose: () => void }) {
+  const t = useT()
+  const button = (
+    <Button variant="primary" data-autofocus onClick={onClose}>
+      {t('Got it')}
+    </Button>
+  )
+  return (
+    <Dialog open title={t("We can't open that file")} onClose={onClose} footer={button}>
+      <p>{t("We're having trouble with WebGL on this device. If this problem persists, restart the app.")}</p>
+    </Dialog>
+  )
+}
+
+const SHOWN_KEY = 'mirelo-acceleration-warned'
+const WARNING_MS = 15_000
+
+/** The name of a renderer that draws without a graphics card. */
+const SOFTWARE = /swiftshader|llvmpipe|software|basic render/i
+
+function drawsInSoftware(): boolean {
+  const gl = new OffscreenCanvas(1, 1).getContext('webgl2')
+  if (!gl) return false
+  const info = gl.getExtension('WEBGL_debug_renderer_info')
+  const name = gl.getParameter(info ? info.UNMASKED_RENDERER_WEBGL : gl.RENDERER)
+  gl.getExtension('WEBGL_lose_context')?.loseContext()
+  return SOFTWARE.test(String(name))
+}
+
+/** Says once that the browser draws without the graphics card; again only after it had one meanwhile. */
+function warnSoftwareRendering(): void {
+  try {
+    if (!drawsInSoftware()) return localStorage.removeItem(SHOWN_KEY)
+    if (localStorage.getItem(SHOWN_KEY) === '1') return
+    localStorage.setItem(SHOWN_KEY, '1')
+    const message = t(
+      "Hardware acceleration is turned off. Turn it on in your browser's settings for the best performance.",
+    )
+    showToast({ message, duration: WARNING_MS })
+  } catch {
+    // without storage the warning would come every time
+  }
+}
