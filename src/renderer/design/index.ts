@@ -7,7 +7,9 @@
  *             NumericInput (expressions, steps, scrubbing, wheel)
  * Choices     Tabs, SegmentedControl, Select, Checkbox, Switch, RadioGroup, AlignmentMatrix
  * Menus       MenuButton, ContextMenu; both take a list of MenuEntry
- * Panels      Dialog (modal), Popover (closes on a press elsewhere), FloatingPanel (stays)
+ * Side panels PanelSection, PropertyGrid with PropertyRow, LayerRow, PageRow, ResizeHandle
+ * Long lists  VirtualList (only what shows is drawn), ScrollArea
+ * Floating    Dialog (modal), Popover (closes on a press elsewhere), FloatingPanel (stays)
  * Window      TabBar, Tab, GroupLabel, TabBarUpdate: the strip of tabs across a desktop window
  * Overlays    Portal, useDismiss, useFocusScope, place; TooltipManager and ToastHost once per page;
  *             tooltips are attributes (`tooltipProps`), toasts a call (`showToast`)
@@ -19,6 +21,7 @@
  * belong in `@layer app` and win over a control's.
  */
 export { useT } from '../boot/locale.ts'
+export { Banner } from './basic/Banner.tsx'
 export * from './basic/Button.tsx'
 export { CodeBlock } from './basic/CodeBlock.tsx'
 export { type Segment, SegmentedControl } from './basic/SegmentedControl.tsx'
@@ -29,8 +32,9 @@ export { cx } from './cx.ts'
 export { type Alignment, AlignmentMatrix, cellAlignment, cellSelected } from './fields/AlignmentMatrix.tsx'
 export { Checkbox, Switch } from './fields/Checkbox.tsx'
 export { FieldPrefix } from './fields/FieldPrefix.tsx'
-export { InlineEdit, RenameField } from './fields/InlineEdit.tsx'
+export { InlineEdit, renameSelection } from './fields/InlineEdit.tsx'
 export { RadioGroup } from './fields/RadioGroup.tsx'
+export { RenameField } from './fields/RenameField.tsx'
 export { SearchField } from './fields/SearchField.tsx'
 export { Slider, sliderFraction, sliderValue } from './fields/Slider.tsx'
 export { TextArea } from './fields/TextArea.tsx'
@@ -38,6 +42,7 @@ export { TextInput } from './fields/TextInput.tsx'
 export { AgentLogo, hasAgentLogo, Icon } from './icons/Icon.tsx'
 export { ICON_NAMES, type IconName, iconBox } from './icons/icons.ts'
 export { nextEnabled, rovingTarget } from './lists/roving.ts'
+export { ScrollArea } from './lists/ScrollArea.tsx'
 export {
   clickSelection,
   inOrder,
@@ -46,6 +51,8 @@ export {
   useSelection,
 } from './lists/selection.ts'
 export { createTypeahead, typeahead } from './lists/typeahead.ts'
+export { type StickyBlock, VirtualList } from './lists/VirtualList.tsx'
+export { thumbGeometry, visibleRange } from './lists/windowing.ts'
 export { ContextMenu, type ContextMenuProps } from './menus/ContextMenu.tsx'
 export { type MenuEntry, type MenuItem, tidy, toNativeTemplate } from './menus/entries.ts'
 export type { SelectOption } from './menus/Listbox.tsx'
@@ -85,8 +92,14 @@ export {
   toastDuration,
   updateToast,
 } from './overlay/toasts.ts'
+export * from './panels/LayerRow.tsx'
+export { PageRow } from './panels/PageRow.tsx'
+export { PanelSection, PropertyGrid, PropertyRow } from './panels/PanelSection.tsx'
+export { ResizeHandle } from './panels/ResizeHandle.tsx'
 export { GroupLabel, type StripGroup } from './strip/GroupLabel.tsx'
 export { type StripTab, Tab } from './strip/Tab.tsx'
 export { TabBar, type TabBarProps } from './strip/TabBar.tsx'
 export { TabBarUpdate, type UpdateNotice } from './strip/TabBarUpdate.tsx'
+export { clearTextWidths, onFontsLoaded, textWidth } from './text-width.ts'
 export * from './theme.ts'
+export { timeAgo, useNow } from './time.ts'

@@ -141,28 +141,3 @@ interface BadgeProps extends ComponentProps<'span'> {
 export function Badge({ tone = 'default', className, ...rest }: BadgeProps) {
   return <span data-ds="Badge" data-tone={tone} className={cx('ds-badge', className)} {...rest} />
 }
-
-interface BannerProps {
-  tone?: 'default' | 'brand' | 'success' | 'warning' | 'danger'
-  icon?: IconName
-  children: ReactNode
-  /** Buttons at the end. */
-  actions?: ReactNode
-  className?: string
-}
-
-/** A message that belongs to the place it stands in. */
-export function Banner({ tone = 'default', icon, children, actions, className }: BannerProps) {
-  return (
-    <div
-      data-ds="Banner"
-      data-tone={tone}
-      role={tone === 'danger' ? 'alert' : 'status'}
-      className={cx('ds-banner', className)}
-    >
-      {icon && <Icon name={icon} />}
-      <div className="ds-banner-text">{children}</div>
-      {actions}
-    </div>
-  )
-}

@@ -1,69 +1,144 @@
-import { useRef } from 'react'
-import type { ExitReason } from '../../../shared/design/interaction.ts'
-import { STRINGS } from '../../../shared/design/strings.ts'
-import { useT } from '../../boot/locale.ts'
-import { TextInput } from './TextInput.tsx'
+import {
+  type ComponentProps,
+  type KeyboardEvent,
+  type SyntheticEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { type ExitReason, exitKey } from '../../../shared/design/interaction.ts'
+import { cx } from '../cx.ts'
+import './InlineEdit.css'
 
-interface RenameFieldProps {
-  value: string
-  /** The new name, or null when the old one stays. */
-  onDone: (name: string | null, exit: ExitReason) => void
-  label?: string
-  allowEmpty?: boolean
-  className?: string
+/** The part of a name that a rename selects: with `name` all but the extension. */
+export function renameSelection(text: string, select: 'all' | 'name'): { start: number; end: number } {
+  const dot = select === 'name' ? text.lastIndexOf('.') : -1
+  return { start: 0, end: dot > 0 ? dot : text.length }
 }
 
-/** The field that takes a name's place while it is renamed. */
-export function RenameField({ value, onDone, label, allowEmpty = false, className }: RenameFieldProps) {
-  const t = useT()
-  const result = useRef<string | null>(null)
-  return (
-    <TextInput
-      autoFocus
-      variant="ghost"
-      label={label ?? t(STRINGS.rename)}
-      value={value}
-      className={className}
-      onCommit={(text) => {
-        result.current = text.trim() ? text : allowEmpty && value !== '' ? '' : null
-      }}
-      onExit={(reason) => onDone(reason === 'escape' ? null : result.current, reason)}
-    />
-  )
-}
-
-interface InlineEditProps {
+interface FieldProps {
   label: string
   value: string
-  editing: boolean
+  select?: 'all' | 'name'
+  placeholder?: string
+  maxLength?: number
   allowEmpty?: boolean
-  onCommit: (text: string) => void
-  onExit?: (reason: ExitReason) => void
-  onCancel?: () => void
-  className?: string
 }
 
-/** A text that turns into a field. */
+export interface InlineEditProps extends FieldProps, Omit<ComponentProps<'span'>, 'onSelect' | 'children'> {
+  editing: boolean
+  onEditingChange?: (editing: boolean) => void
+  onCommit?: (text: string) => void
+  onExit?: (reason: ExitReason) => void
+  onCancel?: () => void
+  editOnDoubleClick?: boolean
+}
+
+/** A text that turns into a field of its own width. The caller keeps whether it is edited. */
 export function InlineEdit({
-  editing,
+  label,
   value,
+  select,
+  placeholder,
+  maxLength,
+  allowEmpty,
+  editing,
+  onEditingChange,
   onCommit,
   onExit,
   onCancel,
+  editOnDoubleClick = false,
   className,
   ...rest
 }: InlineEditProps) {
-  if (!editing)
-    return (
-      <span data-ds="InlineEdit" className={className}>
-        {value}
-      </span>
-    )
-  const done = (name: string | null, reason: ExitReason) => {
-    const text = name?.trim()
-    if (text !== undefined && text !== value) onCommit(text)
-    else onCancel?.()
+  const done = (text: string | null, reason: ExitReason) => {
+    if (text === null) onCancel?.()
+    else onCommit?.(text)
+    onEditingChange?.(false)
     onExit?.(reason)
   }
-  return <RenameField value={value} onDone={done} className={className} {...rest} />
+  return (
+    <span
+      data-ds="InlineEdit"
+      data-editing={editing ? '' : undefined}
+      className={cx('ds-inline', className)}
+      onDoubleClick={
+        editOnDoubleClick && !editing
+          ? (event) => {
+              event.stopPropagation()
+              onEditingChange?.(true)
+            }
+          : undefined
+      }
+      {...rest}
+    >
+      {editing ? (
+        <Field {...{ label, value, select, placeholder, maxLength, allowEmpty }} onDone={done} />
+      ) : (
+        value || placeholder
+      )}
+    </span>
+  )
+}
+
+const stay = (event: SyntheticEvent) => event.stopPropagation()
+
+function Field({
+  label,
+  value,
+  select = 'all',
+  placeholder,
+  maxLength,
+  allowEmpty = false,
+  onDone,
+}: FieldProps & { onDone: (text: string | null, reason: ExitReason) => void }) {
+  const [text, setText] = useState(value)
+  const [initial] = useState(value)
+  const input = useRef<HTMLInputElement>(null)
+  const exit = useRef<ExitReason>('blur')
+  const finished = useRef(false)
+
+  const range = useRef(renameSelection(value, select))
+  useLayoutEffect(() => {
+    input.current?.focus({ preventScroll: true })
+    input.current?.setSelectionRange(range.current.start, range.current.end)
+  }, [])
+
+  const finish = (keep: boolean) => {
+    // Enter takes the field away, which also takes its focus
+    if (finished.current) return
+    finished.current = true
+    const trimmed = text.trim()
+    const changed = keep && (trimmed !== '' || allowEmpty) && trimmed !== initial
+    onDone(changed ? trimmed : null, exit.current)
+  }
+  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    event.stopPropagation()
+    const reason = event.nativeEvent.isComposing ? null : exitKey(event)
+    if (!reason) return
+    exit.current = reason
+    if (reason === 'enter' || reason === 'escape') event.preventDefault()
+    finish(reason !== 'escape')
+  }
+  const longest = text.length > initial.length ? text : initial
+  return (
+    <span className="ds-inline-field">
+      <span aria-hidden>{longest || placeholder || ' '}</span>
+      <input
+        ref={input}
+        size={1}
+        aria-label={label}
+        spellCheck={false}
+        maxLength={maxLength}
+        placeholder={placeholder}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+        onKeyDown={onKeyDown}
+        onBlur={() => finish(true)}
+        onPointerDown={stay}
+        onClick={stay}
+        onDoubleClick={stay}
+      />
+    </span>
+  )
 }

@@ -124,9 +124,7 @@ export function NumericInput({
   useWheel(input, scrubbing.turn, dragged)
 
   const shown =
-    displayText ??
-    valueLabel ??
-    (current === null ? '' : `${formatNumber(current, precision)}${unit ?? ''}`)
+    displayText ?? valueLabel ?? (current === null ? '' : `${formatNumber(current, precision)}${unit ?? ''}`)
 
   const finish = (raw: string) => {
     if (draft === null) return

@@ -57,8 +57,8 @@ export function Small() {
           <Banner
             key={tone}
             tone={tone}
-            icon="24.info"
-            actions={<Button variant="ghost">{t('Undo')}</Button>}
+            action={{ label: t('Undo'), onClick: () => {} }}
+            onDismiss={() => {}}
           >
             {t('Something went wrong')}
           </Banner>

@@ -3,6 +3,7 @@ import { Buttons } from './Buttons.tsx'
 import { Choices } from './Choices.tsx'
 import { Fields } from './Fields.tsx'
 import { Icons } from './Icons.tsx'
+import { Layers } from './Layers.tsx'
 import { Menus } from './Menus.tsx'
 import { Numbers } from './Numbers.tsx'
 import { Panels } from './Panels.tsx'
@@ -21,6 +22,7 @@ export const SECTIONS: readonly GallerySection[] = [
   { id: 'numbers', title: 'Numbers', Section: Numbers },
   { id: 'menus', title: 'Menus, selects', Section: Menus },
   { id: 'panels', title: 'Dialogs, popovers', Section: Panels },
+  { id: 'layers', title: 'Rows, side panels', Section: Layers },
   { id: 'small', title: 'Small pieces', Section: Small },
   { id: 'icons', title: 'Icons', Section: Icons },
 ]

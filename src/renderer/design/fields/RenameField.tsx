@@ -1,0 +1,33 @@
+import { useRef } from 'react'
+import type { ExitReason } from '../../../shared/design/interaction.ts'
+import { STRINGS } from '../../../shared/design/strings.ts'
+import { useT } from '../../boot/locale.ts'
+import { TextInput } from './TextInput.tsx'
+
+interface RenameFieldProps {
+  value: string
+  /** The new name, or null when the old one stays. */
+  onDone: (name: string | null, exit: ExitReason) => void
+  label?: string
+  allowEmpty?: boolean
+  className?: string
+}
+
+/** The field that takes a name's place while it is renamed. */
+export function RenameField({ value, onDone, label, allowEmpty = false, className }: RenameFieldProps) {
+  const t = useT()
+  const result = useRef<string | null>(null)
+  return (
+    <TextInput
+      autoFocus
+      variant="ghost"
+      label={label ?? t(STRINGS.rename)}
+      value={value}
+      className={className}
+      onCommit={(text) => {
+        result.current = text.trim() ? text : allowEmpty && value !== '' ? '' : null
+      }}
+      onExit={(reason) => onDone(reason === 'escape' ? null : result.current, reason)}
+    />
+  )
+}

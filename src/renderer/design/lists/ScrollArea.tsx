@@ -1,0 +1,166 @@
+import {
+  type ComponentProps,
+  type PointerEvent,
+  type UIEvent,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { capture } from '../../../shared/design/interaction.ts'
+import { cx } from '../cx.ts'
+import './ScrollArea.css'
+import { thumbGeometry } from './windowing.ts'
+
+/** The bars go this many ms after the last scroll. */
+const LINGER = 1000
+
+type Axis = 'x' | 'y'
+const LENGTHS = {
+  y: { client: 'clientHeight', scroll: 'scrollHeight', at: 'scrollTop', pointer: 'clientY' },
+  x: { client: 'clientWidth', scroll: 'scrollWidth', at: 'scrollLeft', pointer: 'clientX' },
+} as const
+
+export interface ScrollAreaProps extends Omit<ComponentProps<'div'>, 'onScroll'> {
+  axis?: Axis | 'both'
+  onScroll?: (event: UIEvent<HTMLDivElement>) => void
+  viewportRef?: (viewport: HTMLDivElement | null) => void
+  forceVisible?: boolean
+}
+
+/** Scrolls its content under bars that show only when they are of use. */
+export function ScrollArea({
+  axis = 'y',
+  children,
+  onScroll,
+  viewportRef,
+  forceVisible = false,
+  className,
+  ...rest
+}: ScrollAreaProps) {
+  const viewport = useRef<HTMLDivElement | null>(null)
+  const thumbs = useRef<Partial<Record<Axis, HTMLDivElement | null>>>({})
+  const [awake, setAwake] = useState(false)
+  const [dragged, setDragged] = useState<Axis | null>(null)
+  const timer = useRef(0)
+  const axes: readonly Axis[] = axis === 'both' ? ['y', 'x'] : [axis]
+
+  // thumbs are written straight into the page: a scroll that moves only them renders nothing
+  const update = useCallback(() => {
+    for (const one of ['y', 'x'] as const) {
+      const thumb = thumbs.current[one]
+      const geometry = thumb && geometryOf(viewport.current, one)
+      if (!thumb) continue
+      thumb.parentElement?.toggleAttribute('data-idle', !geometry)
+      if (!geometry) continue
+      thumb.style.setProperty('--size', `${geometry.size}px`)
+      thumb.style.setProperty('--offset', `${geometry.offset}px`)
+    }
+  }, [])
+
+  useLayoutEffect(() => {
+    const element = viewport.current
+    if (!element || !axis) return
+    update()
+    const sizes = new ResizeObserver(update)
+    sizes.observe(element)
+    if (element.firstElementChild) sizes.observe(element.firstElementChild)
+    return () => sizes.disconnect()
+  }, [axis, update])
+  useEffect(() => () => clearTimeout(timer.current), [])
+
+  const attach = useCallback(
+    (element: HTMLDivElement | null) => {
+      viewport.current = element
+      viewportRef?.(element)
+    },
+    [viewportRef],
+  )
+
+  const page = (event: PointerEvent<HTMLElement>, one: Axis) => {
+    const element = viewport.current
+    if (event.target !== event.currentTarget || !element) return
+    const track = event.currentTarget.getBoundingClientRect()
+    const at = one === 'y' ? event.clientY - track.top : event.clientX - track.left
+    const back = at < (geometryOf(element, one)?.offset ?? 0)
+    element[LENGTHS[one].at] += (back ? -0.9 : 0.9) * element[LENGTHS[one].client]
+  }
+  const drag = (event: PointerEvent<HTMLElement>, one: Axis) => {
+    const element = viewport.current
+    if (event.button !== 0 || !element) return
+    event.preventDefault()
+    event.stopPropagation()
+    const { client, scroll, at, pointer } = LENGTHS[one]
+    const thumb = event.currentTarget
+    const start = { pointer: event[pointer], scroll: element[at] }
+    const range = element[scroll] - element[client]
+    const free = element[client] - 4 - (geometryOf(element, one)?.size ?? 0)
+    capture(thumb, event.pointerId)
+    setDragged(one)
+    const stop = new AbortController()
+    const { signal } = stop
+    thumb.addEventListener(
+      'pointermove',
+      (move: globalThis.PointerEvent) => {
+        element[at] = start.scroll + (free > 0 ? ((move[pointer] - start.pointer) / free) * range : 0)
+      },
+      { signal },
+    )
+    const end = () => {
+      stop.abort()
+      setDragged(null)
+    }
+    thumb.addEventListener('pointerup', end, { signal })
+    thumb.addEventListener('pointercancel', end, { signal })
+  }
+
+  const shown = forceVisible || awake || dragged !== null
+  return (
+    <div
+      data-ds="ScrollArea"
+      className={cx('ds-scroll', className)}
+      onPointerEnter={() => setAwake(true)}
+      onPointerLeave={() => dragged === null && setAwake(false)}
+      {...rest}
+    >
+      <div
+        ref={attach}
+        data-axis={axis}
+        className="ds-scroll-viewport"
+        onScroll={(event) => {
+          update()
+          setAwake(true)
+          clearTimeout(timer.current)
+          timer.current = window.setTimeout(() => setAwake(false), LINGER)
+          onScroll?.(event)
+        }}
+      >
+        {children}
+      </div>
+      {axes.map((one) => (
+        <div
+          key={one}
+          data-scrollbar={one}
+          data-visible={shown ? '' : undefined}
+          className="ds-scroll-track"
+          onPointerDown={(event) => page(event, one)}
+        >
+          <div
+            ref={(thumb) => {
+              thumbs.current[one] = thumb
+            }}
+            data-dragging={dragged === one ? '' : undefined}
+            className="ds-scroll-thumb"
+            onPointerDown={(event) => drag(event, one)}
+          />
+        </div>
+      ))}
+    </div>
+  )
+}
+
+function geometryOf(element: HTMLElement | null, axis: Axis) {
+  const { client, scroll, at } = LENGTHS[axis]
+  return element && thumbGeometry(element[client], element[scroll], element[at], element[client] - 4)
+}

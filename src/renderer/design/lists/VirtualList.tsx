@@ -1,0 +1,158 @@
+import {
+  type ReactElement,
+  type ReactNode,
+  type UIEvent,
+  useCallback,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
+import { ScrollArea, type ScrollAreaProps } from './ScrollArea.tsx'
+import './VirtualList.css'
+import { visibleRange } from './windowing.ts'
+
+/** A block whose head row stays at the top while its rows scroll by. */
+export interface StickyBlock {
+  /** The head's index. */
+  start: number
+  /** One past the block's last row. */
+  end: number
+}
+
+export interface VirtualListProps
+  extends Pick<ScrollAreaProps, 'axis' | 'className' | 'role' | 'id' | 'onKeyDown' | 'tabIndex'> {
+  count: number
+  rowHeight: number
+  overscan?: number
+  /** Keep it stable between renders: rows already drawn are then left alone. */
+  renderRow: (index: number) => ReactNode
+  scrollToIndex?: number
+  /** `vuzir` brings a row from below to the middle. */
+  scrollAlign?: 'nearest' | 'vuzir'
+  /** With `vuzir`, the height in px that is covered at the top of the view. */
+  scrollTopPad?: number
+  stickyBlock?: (index: number) => StickyBlock | null | undefined
+  label?: string
+  /** In px, with the axis `both`. */
+  contentWidth?: number
+  onScroll?: (event: UIEvent<HTMLDivElement>) => void
+}
+
+/** Draws only the rows in and near the view, however long the list is. */
+export function VirtualList({
+  count,
+  rowHeight,
+  overscan = 8,
+  renderRow,
+  scrollToIndex,
+  scrollAlign = 'nearest',
+  scrollTopPad = 0,
+  stickyBlock,
+  label,
+  axis = 'y',
+  contentWidth,
+  onScroll,
+  ...rest
+}: VirtualListProps) {
+  const viewport = useRef<HTMLDivElement | null>(null)
+  const [view, setView] = useState({ top: 0, height: 600 })
+
+  const follow = useCallback((element: HTMLElement) => {
+    const { scrollTop: top, clientHeight: height } = element
+    setView((now) => (now.top === top && now.height === height ? now : { top, height }))
+  }, [])
+  const attach = useCallback((element: HTMLDivElement | null) => {
+    viewport.current = element
+  }, [])
+  useLayoutEffect(() => {
+    const element = viewport.current
+    if (!element) return
+    follow(element)
+    const sizes = new ResizeObserver(() => follow(element))
+    sizes.observe(element)
+    return () => sizes.disconnect()
+  }, [follow])
+
+  const align = useRef({ scrollAlign, scrollTopPad })
+  align.current = { scrollAlign, scrollTopPad }
+  useLayoutEffect(() => {
+    const element = viewport.current
+    if (!element || scrollToIndex === undefined || scrollToIndex < 0) return
+    const { scrollAlign, scrollTopPad } = align.current
+    const pad = scrollAlign === 'vuzir' ? scrollTopPad : 0
+    const top = scrollToIndex * rowHeight
+    const height = element.clientHeight
+    if (top < element.scrollTop + pad) element.scrollTop = Math.max(0, top - pad)
+    else if (top + rowHeight > element.scrollTop + height)
+      element.scrollTop = scrollAlign === 'vuzir' ? top - height / 2 : top + rowHeight - height
+  }, [scrollToIndex, rowHeight])
+
+  // the same element for the same row: React then skips every row that stays in the window
+  const rows = useMemo(
+    () => ({ drawn: new Map<number, ReactElement>(), renderRow, rowHeight }),
+    [renderRow, rowHeight],
+  )
+  const { first, last } = visibleRange(view.top, view.height, rowHeight, count, overscan)
+  const blocks = new Map<number, StickyBlock>()
+  if (stickyBlock)
+    for (let index = first; index < last; index++) {
+      const block = stickyBlock(index)
+      if (block && block.end > block.start + 1 && !blocks.has(block.start)) blocks.set(block.start, block)
+    }
+  const window: ReactElement[] = []
+  for (let index = first; index < last; index++) {
+    if (blocks.has(index)) continue
+    let row = rows.drawn.get(index)
+    if (!row) {
+      row = (
+        <div key={index} className="ds-list-row" style={{ top: index * rowHeight, height: rowHeight }}>
+          {renderRow(index)}
+        </div>
+      )
+      rows.drawn.set(index, row)
+    }
+    window.push(row)
+  }
+  for (const index of rows.drawn.keys()) if (index < first || index >= last) rows.drawn.delete(index)
+
+  return (
+    <ScrollArea
+      axis={axis}
+      aria-label={label}
+      viewportRef={attach}
+      style={{ width: '100%', height: '100%' }}
+      onScroll={(event) => {
+        follow(event.currentTarget)
+        onScroll?.(event)
+      }}
+      {...rest}
+    >
+      <div
+        data-ds="VirtualList"
+        role="presentation"
+        className="ds-virtual-list"
+        style={{ height: count * rowHeight, width: axis === 'both' ? contentWidth : undefined }}
+      >
+        {window}
+        {[...blocks.values()].map(({ start, end }) => (
+          <div
+            key={`block-${start}`}
+            data-sticky-block=""
+            className="ds-sticky-block"
+            style={{ top: start * rowHeight, height: (Math.min(end, count) - start) * rowHeight }}
+          >
+            <div
+              data-sticky-row=""
+              data-stuck={view.top > start * rowHeight ? '' : undefined}
+              className="ds-sticky-row"
+              style={{ height: rowHeight }}
+            >
+              {renderRow(start)}
+            </div>
+          </div>
+        ))}
+      </div>
+    </ScrollArea>
+  )
+}

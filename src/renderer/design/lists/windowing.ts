@@ -1,0 +1,23 @@
+/** The arithmetic of scrolled lists. */
+
+/** An overlay scrollbar's thumb in px, or null when there is nothing to scroll. */
+export function thumbGeometry(
+  viewport: number,
+  content: number,
+  scroll: number,
+  track: number,
+  minThumb = 20,
+) {
+  if (content <= viewport + 1) return null
+  const size = Math.max(minThumb, (viewport / content) * track)
+  const range = content - viewport
+  const offset = (Math.min(range, Math.max(0, scroll)) / range) * (track - size)
+  return { size, offset }
+}
+
+/** The half-open window of rows that meet the view, with `overscan` more at both ends. */
+export function visibleRange(top: number, height: number, rowHeight: number, count: number, overscan = 8) {
+  const first = Math.max(0, Math.min(count, Math.floor(top / rowHeight) - overscan))
+  const last = Math.max(first, Math.min(count, Math.ceil((top + height) / rowHeight) + overscan))
+  return { first, last }
+}

@@ -1,0 +1,261 @@
+import { type ComponentProps, type PointerEvent, type ReactNode, useState } from 'react'
+import type { ExitReason } from '../../../shared/design/interaction.ts'
+import { STRINGS } from '../../../shared/design/strings.ts'
+import { size, space } from '../../../shared/design/tokens.ts'
+import { useT } from '../../boot/locale.ts'
+import { cx } from '../cx.ts'
+import { RenameField } from '../fields/RenameField.tsx'
+import { Icon } from '../icons/Icon.tsx'
+import type { IconName } from '../icons/icons.ts'
+import { tooltipProps } from '../overlay/Tooltip.tsx'
+import { textWidth } from '../text-width.ts'
+import './rows.css'
+
+/** The height in px of a row with a thumbnail, the thumbnail's side, and the room kept after a name. */
+export const LAYER_ROW_LARGE = 48
+export const LAYER_THUMB = 32
+export const LAYER_NAME_END = 8
+
+export interface LayerRowProps extends Omit<ComponentProps<'div'>, 'children' | 'hidden'> {
+  id: string
+  depth: number
+  name: string
+  icon: IconName
+  iconLabel?: string
+  /** Draws the layer's own shape in place of the icon. */
+  shape?: { kind: 'ellipse' | 'rectangle'; aspect: number }
+  absolute?: boolean
+  kind?: 'default' | 'component' | 'instance'
+  tone?: 'default' | 'component'
+  /** Absent for a leaf. */
+  expanded?: boolean
+  selected?: boolean
+  selectedAncestor?: boolean
+  hovered?: boolean
+  strong?: boolean
+  locked?: boolean
+  hidden?: boolean
+  hiddenAncestor?: boolean
+  renaming?: boolean
+  /** The row's place among neighbours that are highlighted with it. */
+  run?: 'single' | 'start' | 'middle' | 'end'
+  drop?: 'before' | 'after' | 'inside'
+  thumbnail?: ReactNode
+  onToggleExpand?: (alt: boolean) => void
+  onToggleLock?: (event: PointerEvent<HTMLElement>) => void
+  onToggleVisible?: (event: PointerEvent<HTMLElement>) => void
+  onRename?: (name: string | null, exit: ExitReason) => void
+}
+
+interface Tail {
+  locked?: boolean
+  hidden?: boolean
+  lock?: boolean
+  visible?: boolean
+}
+
+/** How many toggle cells the name leaves room for, at rest and while the row is hovered. */
+export function tailCells({ locked, hidden, lock, visible }: Tail): { rest: number; hover: number } {
+  if (!lock && !visible) return { rest: 0, hover: 0 }
+  return { rest: locked ? 2 : hidden ? 1 : 0, hover: 2 }
+}
+
+/** The width in px that a row needs to show its whole name. */
+export function layerRowExtent(depth: number, name: string | number, thumbnail = false): number {
+  const start = size['row-inset'] + space['1'] + depth * size['layer-indent'] + 16
+  const text = typeof name === 'number' ? name : textWidth(name)
+  const end = LAYER_NAME_END + 2 * size.control + size['row-inset']
+  return start + (thumbnail ? LAYER_THUMB : 16) + space['2'] + text + end
+}
+
+/** The width in px that a whole list needs, never less than its panel's. */
+export const layerListWidth = (
+  rows: Iterable<{ depth: number; name: string; thumbnail?: boolean }>,
+  panel: number,
+): number => {
+  let width = panel
+  for (const { depth, name, thumbnail } of rows)
+    width = Math.max(width, layerRowExtent(depth, name, thumbnail))
+  return Math.ceil(width)
+}
+
+export function LayerRow({
+  id,
+  depth,
+  name,
+  icon,
+  iconLabel,
+  shape,
+  absolute = false,
+  kind = 'default',
+  tone = 'default',
+  expanded,
+  selected = false,
+  selectedAncestor = false,
+  hovered = false,
+  strong = false,
+  locked = false,
+  hidden = false,
+  hiddenAncestor = false,
+  renaming = false,
+  run = 'single',
+  drop,
+  thumbnail,
+  onToggleExpand,
+  onToggleLock,
+  onToggleVisible,
+  onRename,
+  className,
+  style,
+  ...rest
+}: LayerRowProps) {
+  const t = useT()
+  const tail = renaming
+    ? { rest: 0, hover: 0 }
+    : tailCells({ locked, hidden, lock: Boolean(onToggleLock), visible: Boolean(onToggleVisible) })
+  // the cells of a long list exist only where they show
+  const [entered, setEntered] = useState(false)
+  const cells = entered || hovered || locked || hidden
+  return (
+    <div
+      role="treeitem"
+      data-ds="LayerRow"
+      data-id={id}
+      data-kind={kind === 'default' ? undefined : kind}
+      data-tone={tone === 'component' ? tone : undefined}
+      data-size={thumbnail ? 'large' : undefined}
+      data-strong={strong ? '' : undefined}
+      data-selected-ancestor={selectedAncestor && !selected ? '' : undefined}
+      data-hover={hovered ? '' : undefined}
+      data-run={selected || selectedAncestor ? run : undefined}
+      data-drop={drop}
+      data-hidden={hidden ? '' : hiddenAncestor ? 'inherit' : undefined}
+      aria-level={depth + 1}
+      aria-selected={selected}
+      aria-expanded={expanded}
+      className={cx('ds-layer', className)}
+      style={{
+        ...style,
+        ['--depth' as string]: depth,
+        ['--tail-rest' as string]: tail.rest,
+        ['--tail-hover' as string]: tail.hover,
+      }}
+      {...rest}
+      onPointerEnter={(event) => {
+        setEntered(true)
+        rest.onPointerEnter?.(event)
+      }}
+    >
+      {expanded === undefined ? (
+        <span className="ds-layer-disclosure" />
+      ) : (
+        <button
+          type="button"
+          tabIndex={-1}
+          aria-label={t(expanded ? STRINGS.collapse : STRINGS.expand)}
+          aria-expanded={expanded}
+          className="ds-layer-disclosure"
+          onPointerDown={(event) => event.stopPropagation()}
+          onDoubleClick={(event) => event.stopPropagation()}
+          onClick={(event) => {
+            event.stopPropagation()
+            onToggleExpand?.(event.altKey)
+          }}
+        >
+          <Icon name="16.chevron.right" />
+        </button>
+      )}
+      <span
+        data-layer-thumb={thumbnail ? '' : undefined}
+        data-layer-icon={thumbnail ? undefined : ''}
+        className="ds-layer-icon"
+        {...(iconLabel && { role: 'img', 'aria-label': iconLabel, ...tooltipProps(iconLabel) })}
+      >
+        {thumbnail ?? (shape ? <ShapeGlyph {...shape} /> : <Icon name={icon} />)}
+        {absolute && (
+          <span data-layer-absolute="" className="ds-layer-absolute">
+            <Icon name="16.absolute-corners" />
+          </span>
+        )}
+      </span>
+      {renaming ? (
+        <RenameField
+          value={name}
+          allowEmpty
+          className="ds-layer-rename"
+          onDone={(next, exit) => onRename?.(next, exit)}
+        />
+      ) : (
+        <span data-layer-name="" className="ds-layer-name">
+          {name}
+        </span>
+      )}
+      {!renaming && cells && (onToggleLock || onToggleVisible) && (
+        <span className="ds-layer-tail">
+          {onToggleLock ? (
+            <Cell kind="lock" on={locked} onPress={onToggleLock} />
+          ) : (
+            <span className="ds-cell" />
+          )}
+          {onToggleVisible && <Cell kind="visible" on={hidden} onPress={onToggleVisible} />}
+        </span>
+      )}
+    </div>
+  )
+}
+
+const CELLS = {
+  lock: { on: '16.lock.locked', off: '16.lock.unlocked', label: STRINGS.toggleLocking },
+  visible: { on: '16.hidden', off: '16.visible', label: STRINGS.toggleVisibility },
+} as const
+
+/** Acts on the press, so that the panel can paint the same state over the rows the pointer crosses. */
+function Cell({
+  kind,
+  on,
+  onPress,
+}: {
+  kind: keyof typeof CELLS
+  on: boolean
+  onPress: (event: PointerEvent<HTMLElement>) => void
+}) {
+  const t = useT()
+  const look = CELLS[kind]
+  return (
+    <button
+      type="button"
+      tabIndex={-1}
+      data-cell={kind}
+      data-on={on ? '' : undefined}
+      aria-pressed={on}
+      aria-label={t(look.label)}
+      className="ds-cell"
+      onPointerDown={(event) => {
+        event.stopPropagation()
+        if (event.button === 0) onPress(event)
+      }}
+      onClick={(event) => event.stopPropagation()}
+      onDoubleClick={(event) => event.stopPropagation()}
+    >
+      <Icon name={on ? look.on : look.off} />
+    </button>
+  )
+}
+
+/** A layer's own outline, in its proportions. */
+export function ShapeGlyph({ kind, aspect }: { kind: 'ellipse' | 'rectangle'; aspect: number }) {
+  const a = aspect > 0 && Number.isFinite(aspect) ? aspect : 1
+  const w = Math.max(1, a >= 1 ? 9 : 9 * a)
+  const h = Math.max(1, a >= 1 ? 9 / a : 9)
+  return (
+    <span data-layer-shape={kind} className="ds-layer-shape">
+      <svg width={10} height={10} fill="none" stroke="currentColor" aria-hidden>
+        {kind === 'ellipse' ? (
+          <ellipse cx={5} cy={5} rx={w / 2} ry={h / 2} />
+        ) : (
+          <rect x={5 - w / 2} y={5 - h / 2} width={w} height={h} />
+        )}
+      </svg>
+    </span>
+  )
+}

@@ -1,0 +1,114 @@
+import { type ComponentProps, type CSSProperties, createContext, type ReactNode, useContext } from 'react'
+import { cx } from '../cx.ts'
+import { Icon } from '../icons/Icon.tsx'
+import './panels.css'
+
+export interface PanelSectionProps extends Omit<ComponentProps<'section'>, 'title'> {
+  title: string
+  /** Buttons at the header's end. */
+  actions?: ReactNode
+  /** Nothing to show but the header. */
+  empty?: boolean
+  collapsible?: boolean
+  open?: boolean
+  onOpenChange?: (open: boolean, alt: boolean) => void
+  pad?: 'default' | 'large'
+}
+
+export function PanelSection({
+  title,
+  actions,
+  empty = false,
+  collapsible = false,
+  open = true,
+  onOpenChange,
+  pad = 'default',
+  children,
+  className,
+  ...rest
+}: PanelSectionProps) {
+  const hasBody = Boolean(children) && (!collapsible || open)
+  return (
+    <section
+      data-ds="PanelSection"
+      data-empty={empty ? '' : undefined}
+      data-pad={hasBody ? pad : undefined}
+      aria-label={title}
+      className={cx('ds-section', className)}
+      {...rest}
+    >
+      <header className="ds-section-header">
+        {collapsible ? (
+          <button
+            type="button"
+            aria-expanded={open}
+            className="ds-section-title"
+            onClick={(event) => onOpenChange?.(!open, event.altKey)}
+          >
+            {title}
+            <Icon name="16.chevron.down" />
+          </button>
+        ) : (
+          <h2 className="ds-section-title">{title}</h2>
+        )}
+        {actions && <span className="ds-section-actions">{actions}</span>}
+      </header>
+      {hasBody && children}
+    </section>
+  )
+}
+
+const Labels = createContext(false)
+
+interface PropertyGridProps extends ComponentProps<'div'> {
+  /** Shows a line of captions above every row that has some. */
+  labels?: boolean
+}
+
+/** Two columns of fields with room for two buttons at the end; every row stands on the same columns. */
+export const PropertyGrid = ({ labels = false, className, ...rest }: PropertyGridProps) => (
+  <Labels value={labels}>
+    <div data-ds="PropertyGrid" className={cx('ds-property-grid', className)} {...rest} />
+  </Labels>
+)
+
+export interface PropertyRowProps {
+  /** One control for each cell. */
+  children?: ReactNode
+  /** 2: all children share one cell across both columns. */
+  span?: 1 | 2
+  action?: ReactNode
+  /** Stands before `action`; given at all, even empty, it keeps its column. */
+  action2?: ReactNode
+  label?: string
+  labels?: readonly string[]
+  /** A column template in place of the grid's. */
+  columns?: string
+  className?: string
+  style?: CSSProperties
+}
+
+export function PropertyRow(props: PropertyRowProps) {
+  const { children, span = 1, action, label, labels, columns, className, style } = props
+  const captions = useContext(Labels) ? (labels ?? (label ? [label] : [])) : []
+  const second = 'action2' in props
+  return (
+    <div
+      data-ds="PropertyRow"
+      data-actions={second ? 2 : undefined}
+      className={cx('ds-property-row', className)}
+      style={columns ? { ...style, ['--ds-row-columns' as string]: columns } : style}
+    >
+      {captions.length > 0 && (
+        <div aria-hidden className="ds-property-labels" data-double={captions.length > 1 ? '' : undefined}>
+          {captions.map((caption) => (
+            <span key={caption}>{caption}</span>
+          ))}
+        </div>
+      )}
+      {span === 2 ? <div className="ds-property-span">{children}</div> : children}
+      {second && <span className="ds-property-action2">{props.action2}</span>}
+      {action !== undefined && <span className="ds-property-action">{action}</span>}
+    </div>
+  )
+}

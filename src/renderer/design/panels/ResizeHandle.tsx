@@ -1,0 +1,86 @@
+import { type ComponentProps, useEffect, useRef } from 'react'
+import { type ChangeInfo, capture, release } from '../../../shared/design/interaction.ts'
+import { size } from '../../../shared/design/tokens.ts'
+import { useT } from '../../boot/locale.ts'
+import { cx } from '../cx.ts'
+import './panels.css'
+
+export interface ResizeHandleProps extends Omit<ComponentProps<'div'>, 'onChange' | 'defaultValue'> {
+  /** The panel's edge it sits on. */
+  side: 'left' | 'right' | 'bottom'
+  /** The panel's size in px. */
+  value: number
+  min?: number
+  max?: number
+  /** What a double click gives; null for none. */
+  defaultValue?: number | null
+  onChange: (value: number, info: ChangeInfo) => void
+}
+
+export function ResizeHandle({
+  side,
+  value,
+  min = size['panel-min'],
+  max = size['panel-max'],
+  defaultValue = size.panel,
+  onChange,
+  className,
+  ...rest
+}: ResizeHandleProps) {
+  const t = useT()
+  const handle = useRef<HTMLDivElement>(null)
+  const drag = useRef<{ at: number; start: number; last: number; pointerId: number } | null>(null)
+  const latest = useRef(onChange)
+  latest.current = onChange
+  const end = () => {
+    const gesture = drag.current
+    if (!gesture) return
+    drag.current = null
+    if (handle.current) release(handle.current, gesture.pointerId)
+    delete document.documentElement.dataset.cursor
+    latest.current(gesture.last, { final: true, source: 'drag' })
+  }
+  const endOnRemoval = useRef(end)
+  endOnRemoval.current = end
+  useEffect(() => () => endOnRemoval.current(), [])
+
+  const upright = side === 'bottom'
+  return (
+    <div
+      ref={handle}
+      data-ds="ResizeHandle"
+      data-side={side}
+      role="slider"
+      aria-label={t('Resize handle')}
+      aria-orientation={upright ? 'vertical' : 'horizontal'}
+      aria-valuenow={value}
+      aria-valuemin={min}
+      aria-valuemax={max}
+      className={cx('ds-resize', className)}
+      onPointerDown={(event) => {
+        if (event.button !== 0) return
+        event.preventDefault()
+        capture(event.currentTarget, event.pointerId)
+        const at = upright ? event.clientY : event.clientX
+        drag.current = { at, start: value, last: value, pointerId: event.pointerId }
+        document.documentElement.dataset.cursor = upright ? 'row-resize' : 'col-resize'
+      }}
+      onPointerMove={(event) => {
+        const gesture = drag.current
+        if (!gesture) return
+        const travel = (upright ? event.clientY : event.clientX) - gesture.at
+        const wanted = Math.round(gesture.start + (side === 'left' ? -travel : travel))
+        const next = Math.min(max, Math.max(min, wanted))
+        if (next === gesture.last) return
+        gesture.last = next
+        onChange(next, { final: false, source: 'drag' })
+      }}
+      onPointerUp={end}
+      onPointerCancel={end}
+      onDoubleClick={() => {
+        if (defaultValue !== null) onChange(defaultValue, { final: true, source: 'drag' })
+      }}
+      {...rest}
+    />
+  )
+}
