@@ -1,0 +1,67 @@
+import type { StackJustify } from '../../src/shared/schema/index.ts'
+
+/** Sides never get smaller than this. */
+export const LEAST = 0.01
+
+export interface Filler {
+  grow: number
+  /** 0: none. */
+  min: number
+  max: number
+}
+
+/** Shares free room by growth; who would break a limit gets that limit and leaves the sharing. */
+export function shareRoom(free: number, fillers: readonly Filler[]): number[] {
+  const sizes = new Array<number>(fillers.length).fill(-1)
+  let rest = free
+  for (let open = fillers.length; open > 0; ) {
+    let total = 0
+    for (let i = 0; i < fillers.length; i++) if (sizes[i] < 0) total += fillers[i].grow
+    const unit = total > 0 ? Math.max(0, rest) / total : 0
+    let over = 0
+    for (let i = 0; i < fillers.length; i++)
+      if (sizes[i] < 0) over += limited(unit * fillers[i].grow, fillers[i]) - unit * fillers[i].grow
+    // Those pushed the way the sum leans are final; the others may still change
+    let frozen = 0
+    for (let i = 0; i < fillers.length; i++) {
+      if (sizes[i] >= 0) continue
+      const wanted = unit * fillers[i].grow
+      const held = limited(wanted, fillers[i])
+      if (Math.abs(over) < 1e-9 || (over > 0 ? held > wanted : held < wanted)) {
+        sizes[i] = held
+        rest -= held
+        frozen++
+      }
+    }
+    open -= frozen
+    if (!frozen) break
+  }
+  return sizes.map((size) => Math.max(LEAST, size))
+}
+
+/** Within limits, of which the lower one wins. */
+export function limited(size: number, { min, max }: { min: number; max: number }): number {
+  const held = max > 0 && size > max ? max : size
+  return min > 0 && held < min ? min : held
+}
+
+/** Where a row of things begins and how far apart they stand; `used` is their own length, without gaps. */
+export function spread(
+  justify: StackJustify,
+  inner: number,
+  used: number,
+  count: number,
+  gap: number,
+): { start: number; gap: number } {
+  const free = inner - used - gap * (count - 1)
+  if (justify === 'CENTER') return { start: free / 2, gap }
+  if (justify === 'MAX') return { start: free, gap }
+  if (justify === 'MIN') return { start: 0, gap }
+  const room = inner - used
+  if (count < 2 || room < 0) return { start: 0, gap: 0 }
+  if (justify === 'SPACE_BETWEEN') return { start: 0, gap: room / (count - 1) }
+  if (justify === 'SPACE_AROUND') return { start: room / count / 2, gap: room / count }
+  return { start: room / (count + 1), gap: room / (count + 1) }
+}
+
+export const isSpread = (justify: StackJustify) => justify.startsWith('SPACE')

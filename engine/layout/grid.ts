@@ -1,0 +1,106 @@
+import type { GridTrackSizingType } from '../../src/shared/schema/index.ts'
+
+/** Where a child stands in a grid: first column and row, and how many it covers. */
+export interface Place {
+  column: number
+  row: number
+  columns: number
+  rows: number
+}
+
+export interface Wanted {
+  /** Track it is anchored to; -1 for none. */
+  column: number
+  row: number
+  columns: number
+  rows: number
+}
+
+/** Gives every child its cells. Rows come as needed; what starts behind the last column is cut. */
+export function placeItems(items: readonly Wanted[], columns: number, reflow: boolean): Place[] {
+  const width = Math.max(1, columns)
+  if (!reflow) {
+    return items.map((item) => {
+      const column = Math.min(width - 1, Math.max(0, item.column))
+      const row = Math.max(0, item.row)
+      return { column, row, columns: Math.min(item.columns, width - column), rows: item.rows }
+    })
+  }
+  const taken: boolean[][] = []
+  let row = 0
+  let column = 0
+  return items.map((item) => {
+    const across = Math.min(item.columns, width)
+    while (column + across > width || !isFree(taken, row, column, item.rows, across)) {
+      column++
+      if (column + across <= width) continue
+      column = 0
+      row++
+    }
+    for (let r = row; r < row + item.rows; r++) {
+      taken[r] ??= []
+      for (let c = column; c < column + across; c++) taken[r][c] = true
+    }
+    const place = { column, row, columns: across, rows: item.rows }
+    column += across
+    return place
+  })
+}
+
+function isFree(taken: boolean[][], row: number, column: number, rows: number, columns: number): boolean {
+  for (let r = row; r < row + rows; r++)
+    for (let c = column; c < column + columns; c++) if (taken[r]?.[c]) return false
+  return true
+}
+
+export interface TrackSize {
+  type: GridTrackSizingType
+  value: number
+}
+
+/** How much room an item needs on an axis. */
+export interface Need {
+  start: number
+  span: number
+  room: number
+}
+
+/**
+ * Lengths of the tracks of one axis. `inner` is the room between the paddings, null on an axis that takes its
+ * length from the tracks. They aren't rounded: three equal columns still end at the edge.
+ */
+export function trackLengths(
+  tracks: readonly TrackSize[],
+  gap: number,
+  needs: readonly Need[],
+  inner: number | null,
+): number[] {
+  const types = tracks.map(({ type }) => (type === 'FLEX' && inner === null ? 'HUG' : type))
+  const lengths = tracks.map(({ value }, i) => (types[i] === 'FIXED' ? Math.max(0, value) : 0))
+  for (const { start, span, room } of needs)
+    if (span === 1 && types[start] === 'HUG') lengths[start] = Math.max(lengths[start], room)
+  for (const { start, span, room } of needs) {
+    if (span < 2) continue
+    let lack = room - gap * (span - 1)
+    const hugging: number[] = []
+    for (let i = start; i < start + span && i < tracks.length; i++) {
+      lack -= lengths[i]
+      if (types[i] === 'HUG') hugging.push(i)
+    }
+    if (lack > 0) for (const i of hugging) lengths[i] += lack / hugging.length
+  }
+  if (inner === null) return lengths
+  const free = inner - gap * (tracks.length - 1) - lengths.reduce((sum, length) => sum + length, 0)
+  const shares = tracks.reduce((sum, { value }, i) => sum + (types[i] === 'FLEX' ? value : 0), 0)
+  if (shares > 0) {
+    for (let i = 0; i < tracks.length; i++)
+      if (types[i] === 'FLEX') lengths[i] = (Math.max(0, free) * tracks[i].value) / shares
+  } else if (free > 0 && !types.includes('FLEX')) {
+    // A new grid shows its cells before anything lies in them
+    const filled = new Set<number>()
+    for (const { start, span } of needs) for (let i = start; i < start + span; i++) filled.add(i)
+    const empty = types.flatMap((type, i) => (type === 'HUG' && !filled.has(i) ? [i] : []))
+    for (const i of empty) lengths[i] += free / empty.length
+  }
+  return lengths
+}

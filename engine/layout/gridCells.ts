@@ -1,0 +1,143 @@
+import type {
+  GridTrackSize,
+  GUID,
+  GUIDGridTrackSizeMap,
+  GUIDPositionMap,
+} from '../../src/shared/schema/index.ts'
+import { compareKeys, guidKey } from '../../src/shared/schema/index.ts'
+import type { Box } from '../layer.ts'
+import type { Cell } from './cell.ts'
+import { type Need, type Place, placeItems, type TrackSize, trackLengths } from './grid.ts'
+
+interface StoredTrack extends TrackSize {
+  id: string
+}
+
+/** Tracks of one axis in order, as a record holds them. */
+export function storedTracks(list?: GUIDPositionMap, sizes?: GUIDGridTrackSizeMap): StoredTrack[] {
+  const byId = new Map<string, GridTrackSize | undefined>()
+  for (const { id, trackSize } of sizes?.entries ?? []) if (id) byId.set(guidKey(id), trackSize)
+  const tracks: (StoredTrack & { position: string })[] = []
+  for (const { id, position = '' } of list?.entries ?? []) {
+    if (!id) continue
+    const size = byId.get(guidKey(id))
+    const sizing = size?.maxSizing ?? size?.minSizing
+    tracks.push({ id: guidKey(id), position, type: sizing?.type ?? 'HUG', value: sizing?.value ?? 1 })
+  }
+  return tracks.sort((a, b) => compareKeys(a.position, b.position))
+}
+
+const HUG: TrackSize = { type: 'HUG', value: 1 }
+const grids = new WeakMap<Cell, GridCells>()
+
+/** The tracks of a grid while it is laid out, and who stands where. */
+export class GridCells {
+  readonly columns: TrackSize[]
+  /** Those that came as needed stand behind the stored ones. */
+  readonly rows: TrackSize[]
+  private readonly places = new Map<Cell, Place>()
+  private readonly columnGap: number
+  private readonly rowGap: number
+  private widths: number[] = []
+  private heights: number[] = []
+  /** What the tracks came to on an axis that takes its length from them. */
+  private hugged = { width: -1, height: -1 }
+
+  static of(cell: Cell): GridCells {
+    let grid = grids.get(cell)
+    if (!grid) grids.set(cell, (grid = new GridCells(cell)))
+    return grid
+  }
+
+  private constructor({ layer, flow }: Cell) {
+    const columns = storedTracks(layer.get('gridColumns'), layer.get('gridColumnSizes'))
+    const rows = storedTracks(layer.get('gridRows'), layer.get('gridRowSizes'))
+    this.columnGap = Math.max(0, layer.get('gridColumnGap') ?? 0)
+    this.rowGap = Math.max(0, layer.get('gridRowGap') ?? 0)
+    const indexOf = (tracks: StoredTrack[], id?: GUID) =>
+      id ? tracks.findIndex((track) => track.id === guidKey(id)) : -1
+    const places = placeItems(
+      flow.map((kid) => ({
+        column: indexOf(columns, kid.layer.get('gridColumnAnchor')),
+        row: indexOf(rows, kid.layer.get('gridRowAnchor')),
+        columns: Math.max(1, kid.layer.get('gridColumnSpan') ?? 1),
+        rows: Math.max(1, kid.layer.get('gridRowSpan') ?? 1),
+      })),
+      columns.length,
+      layer.get('gridReflowEnabled') ?? false,
+    )
+    flow.forEach((kid, i) => this.places.set(kid, places[i]))
+    this.columns = columns.length ? columns : [HUG]
+    this.rows = rows.length ? rows : [HUG]
+    for (const { row, rows: span } of places) while (this.rows.length < row + span) this.rows.push(HUG)
+  }
+
+  private needs(axis: 'column' | 'row', room: (kid: Cell) => number): Need[] {
+    const needs: Need[] = []
+    for (const [kid, place] of this.places)
+      needs.push({
+        start: place[axis],
+        span: axis === 'column' ? place.columns : place.rows,
+        room: room(kid),
+      })
+    return needs
+  }
+
+  contentWidth(room: (kid: Cell) => number): number {
+    const widths = trackLengths(this.columns, this.columnGap, this.needs('column', room), null)
+    return (this.hugged.width = total(widths, this.columnGap))
+  }
+
+  /** Empty rows at the end of a grid that hugs take neither height nor gap. */
+  contentHeight(room: (kid: Cell) => number): number {
+    let used = this.rows.length
+    const last = Math.max(0, ...[...this.places.values()].map(({ row, rows }) => row + rows))
+    while (used > last && used > 1 && this.rows[used - 1].type !== 'FIXED') used--
+    const rows = this.rows.slice(0, used)
+    const heights = trackLengths(rows, this.rowGap, this.needs('row', room), null)
+    return (this.hugged.height = total(heights, this.rowGap))
+  }
+
+  setWidth(inner: number, room: (kid: Cell) => number) {
+    this.widths = trackLengths(
+      this.columns,
+      this.columnGap,
+      this.needs('column', room),
+      definite(inner, this.hugged.width),
+    )
+  }
+
+  setHeight(inner: number, room: (kid: Cell) => number) {
+    this.heights = trackLengths(
+      this.rows,
+      this.rowGap,
+      this.needs('row', room),
+      definite(inner, this.hugged.height),
+    )
+  }
+
+  widthOf(kid: Cell): number {
+    const { column, columns } = this.places.get(kid) as Place
+    return total(this.widths.slice(column, column + columns), this.columnGap)
+  }
+
+  /** A child's cells, measured from the inside of the paddings. */
+  boxOf(kid: Cell): Box {
+    const { column, row, columns, rows } = this.places.get(kid) as Place
+    return {
+      x: offset(this.widths, column, this.columnGap),
+      y: offset(this.heights, row, this.rowGap),
+      width: total(this.widths.slice(column, column + columns), this.columnGap),
+      height: total(this.heights.slice(row, row + rows), this.rowGap),
+    }
+  }
+}
+
+/** Null where the tracks themselves made the length: shares of it would differ from what they hold. */
+const definite = (inner: number, hugged: number) => (Math.abs(inner - hugged) < 0.001 ? null : inner)
+
+const total = (lengths: readonly number[], gap: number) =>
+  lengths.reduce((sum, length) => sum + length, 0) + gap * Math.max(0, lengths.length - 1)
+
+const offset = (lengths: readonly number[], index: number, gap: number) =>
+  lengths.slice(0, index).reduce((sum, length) => sum + length + gap, 0)

@@ -1,0 +1,214 @@
+import { beforeAll, expect, test } from 'vitest'
+import { setTrackCount, setTrackSizing } from '../../src/shared/geometry/gridTracks.ts'
+import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
+import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
+import { startTextInNode } from '../text/fixture.ts'
+
+beforeAll(startTextInNode)
+
+type Fields = Partial<EngineNodeChange>
+const size = (x: number, y: number): Fields => ({ size: { x, y } })
+const at = (x: number, y: number): Fields => ({
+  transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y },
+})
+const pad = (all: number): Fields => ({ stackHorizontalPadding: all, stackVerticalPadding: all })
+const row = (more: Fields = {}): Fields => ({
+  type: 'FRAME',
+  stackMode: 'HORIZONTAL',
+  stackPrimarySizing: 'FIXED',
+  ...more,
+})
+const hug: Fields = {
+  stackPrimarySizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
+  stackCounterSizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
+}
+const limit = (x: number, y = 0) => ({ value: { x, y } })
+
+/** Frame 1:1 with these children, 1:2 and on. */
+const frameOf = (frame: Fields, ...children: Fields[]) =>
+  testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', frame),
+      ...children.map((child, i) => layer(`1:${i + 2}`, '1:1', String.fromCharCode(33 + i), child)),
+    ),
+  )
+
+/** "x,y width×height" of every layer below a page, in order. */
+function boxes(engine: TestEngine, root = '0:1'): string[] {
+  return engine.readNodes([root], { subtree: true }).slice(1).map(boxOf)
+}
+const boxOf = ({ transform: t, size: s }: EngineNodeChange) =>
+  `${n(t?.m02)},${n(t?.m12)} ${n(s?.x)}×${n(s?.y)}`
+const n = (value = 0) => Math.round(value * 100) / 100
+
+test.each<[string, Fields, Fields[], string[]]>([
+  [
+    'fill takes what fixed children leave, absolute ones stay out',
+    row({ ...size(320, 120), ...pad(16), stackSpacing: 12, stackCounterSizing: hug.stackCounterSizing }),
+    [
+      size(64, 64),
+      { ...size(1, 64), stackChildPrimaryGrow: 1 },
+      { ...size(24, 24), ...at(284, 8), stackPositioning: 'ABSOLUTE', horizontalConstraint: 'MAX' },
+    ],
+    ['0,0 320×96', '16,16 64×64', '92,16 212×64', '284,8 24×24'],
+  ],
+  [
+    'who breaks a limit leaves the sharing',
+    row(size(300, 50)),
+    [
+      { stackChildPrimaryGrow: 1, maxSize: limit(40) },
+      { stackChildPrimaryGrow: 1 },
+      { stackChildPrimaryGrow: 1, minSize: limit(160) },
+    ],
+    ['0,0 300×50', '0,0 40×100', '40,0 100×100', '140,0 160×100'],
+  ],
+  [
+    'an absent sizing hugs along and stays across; a missing right padding is the left one',
+    { type: 'FRAME', stackMode: 'HORIZONTAL', ...size(5, 50), stackHorizontalPadding: 10, stackSpacing: 5 },
+    [size(20, 20), { ...size(20, 20), visible: false }, size(30, 20)],
+    ['0,0 75×50', '10,0 20×20', '0,0 20×20', '35,0 30×20'],
+  ],
+  [
+    'lines wrap, are as high as their highest child and are spread',
+    row({
+      ...size(100, 200),
+      stackWrap: 'WRAP',
+      stackSpacing: 10,
+      stackCounterSpacing: 4,
+      stackCounterAlignContent: 'SPACE_BETWEEN',
+    }),
+    [size(60, 20), size(40, 30), { ...size(40, 1), stackChildAlignSelf: 'STRETCH' }],
+    ['0,0 100×200', '0,0 60×20', '0,170 40×30', '50,170 40×30'],
+  ],
+  [
+    'what is spread ignores the gap',
+    row({ ...size(100, 20), stackSpacing: 50, stackPrimaryAlignItems: 'SPACE_EVENLY_CSS' }),
+    [size(20, 20), size(20, 20)],
+    ['0,0 100×20', '20,0 20×20', '60,0 20×20'],
+  ],
+  [
+    'a child that fills a hugging column takes the width of the others',
+    { type: 'FRAME', stackMode: 'VERTICAL', ...size(9, 9), ...hug, stackSpacing: 2 },
+    [
+      size(80, 10),
+      { ...size(30, 10), stackChildAlignSelf: 'STRETCH' },
+      { ...size(20, 10), stackChildAlignSelf: 'MAX' },
+    ],
+    ['0,0 80×34', '0,0 80×10', '0,12 80×10', '60,24 20×10'],
+  ],
+  [
+    'a turned child takes part with its upright box',
+    row({ ...size(9, 9), ...hug }),
+    [{ ...size(40, 10), transform: { m00: 0, m01: -1, m02: 0, m10: 1, m11: 0, m12: 0 } }, size(5, 5)],
+    ['0,0 15×40', '10,0 40×10', '10,0 5×5'],
+  ],
+  [
+    'strokes take room where the container says so',
+    row({
+      ...size(9, 9),
+      ...hug,
+      bordersTakeSpace: true,
+      strokeWeight: 3,
+      strokePaints: [{ type: 'SOLID' }],
+    }),
+    [{ ...size(10, 10), strokeWeight: 2, strokeAlign: 'OUTSIDE', strokePaints: [{ type: 'SOLID' }] }],
+    ['0,0 20×20', '5,5 10×10'],
+  ],
+])('%s', (_, frame, children, expected) => {
+  expect(boxes(frameOf(frame, ...children))).toEqual(expected)
+})
+
+test('a grid shares out fractions, and rows come as needed', () => {
+  const tracks = setTrackCount({}, 'columns', 3, 1).frame as EngineNodeChange
+  const sized = [
+    { type: 'FIXED', value: 100 },
+    { type: 'FLEX', value: 1 },
+    { type: 'FLEX', value: 2 },
+  ] as const
+  const columns = sized.reduce<EngineNodeChange>(
+    (grid, sizing, i) => ({ ...grid, ...setTrackSizing(grid, 'columns', [i], sizing) }),
+    tracks,
+  )
+  const fill: Fields = { stackChildPrimaryGrow: 1, ...size(1, 20) }
+  const grid: Fields = {
+    type: 'FRAME',
+    stackMode: 'GRID',
+    ...columns,
+    ...setTrackCount(columns, 'rows', 1, 1).frame,
+    ...size(290, 10),
+    ...pad(10),
+    gridColumnGap: 10,
+    gridRowGap: 5,
+    gridReflowEnabled: true,
+    gridAutoTracks: 'ROWS',
+    stackPrimarySizing: 'FIXED',
+    stackCounterSizing: hug.stackCounterSizing,
+  }
+  expect(boxes(frameOf(grid, fill, fill, fill, { ...fill, gridColumnSpan: 2 }))).toEqual([
+    '0,0 290×65',
+    '10,10 100×20',
+    '120,10 50×20',
+    '180,10 100×20',
+    '10,35 160×20',
+  ])
+})
+
+test('children keep to the edges, from where they stood at the start of the drag', () => {
+  const engine = frameOf(
+    { type: 'FRAME', ...size(200, 100) },
+    { ...size(50, 20), ...at(140, 10), horizontalConstraint: 'MAX' },
+    { ...size(100, 20), ...at(50, 70), horizontalConstraint: 'STRETCH', verticalConstraint: 'MAX' },
+    { ...size(20, 20), ...at(90, 40), horizontalConstraint: 'CENTER', verticalConstraint: 'SCALE' },
+  )
+  const start = boxes(engine)
+  engine.txnBegin('Resize')
+  for (const x of [150, 10, 0.01, 300]) engine.setProps(['1:1'], { size: { x, y: 200 } })
+  expect(boxes(engine)).toEqual(['0,0 300×200', '240,10 50×20', '50,170 200×20', '140,80 20×40'])
+  // Writing a child in between fixes where everything stands
+  engine.setProps(['1:2'], at(10, 10))
+  engine.setProps(['1:1'], size(310, 200))
+  expect(boxes(engine)[1]).toBe('20,10 50×20')
+  engine.txnCommit()
+  expect(boxes(testEngine(engine.it.encode() as never))).toEqual(boxes(engine))
+  engine.it.steps.undo()
+  expect(boxes(engine)).toEqual(start)
+})
+
+test('a group is as large as its children and nothing moves on the page', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', resizeToFit: true, ...at(100, 100), ...size(60, 30) }),
+      layer('1:2', '1:1', '!', size(20, 20)),
+      layer('1:3', '1:1', '"', { ...at(40, 10), ...size(20, 20) }),
+    ),
+  )
+  engine.setProps(['1:2'], at(-10, 5))
+  expect(boxes(engine)).toEqual(['90,105 70×25', '0,0 20×20', '50,5 20×20'])
+  engine.it.steps.undo()
+  expect(boxes(engine)).toEqual(['100,100 60×30', '0,0 20×20', '40,10 20×20'])
+})
+
+test('a typed word widens its button, the list and the page in one step; a colleague stores nothing', () => {
+  const text: Fields = {
+    type: 'TEXT',
+    fontSize: 16,
+    textAutoResize: 'WIDTH_AND_HEIGHT',
+    textData: { characters: 'OK' },
+  }
+  const document = documentOf(
+    layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'VERTICAL', ...hug, ...pad(8) }),
+    layer('1:2', '1:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL', ...hug, ...pad(4) }),
+    layer('1:3', '1:2', '!', text),
+  )
+  const mine = testEngine(document)
+  const theirs = testEngine(document, 2)
+  expect(mine.events()).toEqual([])
+  mine.setProps(['1:3'], { textData: { characters: 'Much longer' } })
+  const change = mine.events().find((event) => event.type === 'DOCUMENT_CHANGED')
+  expect(boxes(mine)).toEqual(['0,0 119×44', '8,8 103×28', '4,4 95×20'])
+  theirs.applyChangesKiwi((change as { bytes: Uint8Array }).bytes, 'peer')
+  expect(boxes(theirs)).toEqual(boxes(mine))
+  expect(theirs.events().filter((event) => event.type === 'DOCUMENT_CHANGED')).toEqual([])
+  mine.it.steps.undo()
+  expect(boxes(mine)[0]).not.toBe('0,0 119×44')
+})

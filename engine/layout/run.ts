@@ -1,0 +1,103 @@
+import { FieldGroup } from '../engine.ts'
+import type { Doc } from '../kernel.ts'
+import type { Layer, Node, Vector } from '../layer.ts'
+import { blockOf, textStarted } from '../text/texts.ts'
+import { Cell, kindOf } from './cell.ts'
+import { type Environment, hugsContent, Solver } from './solve.ts'
+import { spaceOf } from './store.ts'
+
+/** A paint, an opacity or a note changes no box. */
+const MATTERS =
+  FieldGroup.GEOMETRY |
+  FieldGroup.SHAPE |
+  FieldGroup.DETAILS |
+  FieldGroup.LAYOUT |
+  FieldGroup.COMPONENT |
+  FieldGroup.TEXT
+
+/** What may take a child out of a flow, or put it in. */
+const JOINS = FieldGroup.DETAILS | FieldGroup.LAYOUT
+
+/** Texts whose words or type were changed here: those may be set in a stand-in for their face. */
+const retyped = new WeakSet<Node>()
+export const noteRetyped = (node: Node) => retyped.add(node)
+
+/** Layers of instances take their laid box themselves. */
+export interface DerivedLayer extends Layer {
+  takeLaid(laid: Layer['laid']): void
+}
+
+export function environmentOf(doc: Doc): Environment {
+  return {
+    space: (container) => spaceOf(doc, container),
+    text(layer, width) {
+      if (!textStarted()) return null
+      const block = blockOf(layer)
+      // Without its face a text keeps its look until somebody types in it
+      if (block.substituted && hasBox(layer) && !retyped.has(layer.node)) return null
+      return block.measure(width)
+    },
+    place(layer, laid) {
+      if ('takeLaid' in layer) (layer as DerivedLayer).takeLaid(laid)
+      else doc.place(layer as Node, laid)
+    },
+  }
+}
+
+const hasBox = (layer: Layer) => layer.get('size').x > 0 && layer.get('size').y > 0
+
+/** Work to do: a container's inside, or one layer that no flow places. */
+type Task = 'INSIDE' | 'ALONE'
+
+export function layOutMarked(doc: Doc, marked: ReadonlyMap<Node, number>) {
+  const solver = new Solver(environmentOf(doc))
+  const tasks = new Map<Node, Task>()
+  for (const [node, groups] of marked) {
+    if (!(groups & MATTERS)) continue
+    if (node.type === 'CANVAS') {
+      if (groups === 255) for (const child of node.nodes) tasks.set(child, 'ALONE')
+    } else if (node.page) climb(node, groups, tasks)
+  }
+  for (const [node, task] of tasks) {
+    if (isCovered(node, tasks)) continue
+    if (task === 'INSIDE') solver.inside(node)
+    else solver.alone(node, node.parent?.type === 'CANVAS' ? null : node.parent)
+  }
+}
+
+/** Finds the nearest ancestor whose own sides don't depend on what changed. */
+function climb(from: Node, groups: number, tasks: Map<Node, Task>) {
+  let node = from
+  let joins = (groups & JOINS) !== 0
+  for (;;) {
+    const parent = node.parent
+    if (!parent || parent.type === 'CANVAS') {
+      tasks.set(node, 'ALONE')
+      return
+    }
+    const kind = kindOf(parent)
+    if (kind !== 'GROUP' && (kind === 'BOX' || (!joins && !isInFlow(node)))) {
+      tasks.set(node, 'ALONE')
+      return
+    }
+    if (!hugsContent(new Cell(parent))) {
+      tasks.set(parent, 'INSIDE')
+      return
+    }
+    node = parent
+    joins = false
+  }
+}
+
+const isInFlow = (node: Node) => node.get('visible') && node.get('stackPositioning') !== 'ABSOLUTE'
+
+function isCovered(node: Node, tasks: ReadonlyMap<Node, Task>): boolean {
+  for (let up = node.parent; up; up = up.parent) if (tasks.has(up)) return true
+  return false
+}
+
+/** The size a text would take if nothing held it. */
+export function naturalTextSize(layer: Layer, width: number | null): Vector {
+  const { width: x, height: y } = blockOf(layer).measure(width ?? Number.POSITIVE_INFINITY)
+  return { x: Math.ceil(x - 0.001), y: Math.ceil(y - 0.001) }
+}

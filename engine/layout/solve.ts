@@ -1,0 +1,475 @@
+import type { Matrix, Vector } from '../../src/shared/schema/index.ts'
+import { apply, boundsOf, IDENTITY, invert, multiply } from '../doc/matrix.ts'
+import type { Laid, Layer } from '../layer.ts'
+import { Cell, paddingOf, strokeSides } from './cell.ts'
+import { constrain } from './constraints.ts'
+import { isSpread, LEAST, shareRoom, spread } from './flow.ts'
+import { GridCells } from './gridCells.ts'
+
+export interface Environment {
+  /** The lines of a text so wide; null when it keeps its recorded box. */
+  text(layer: Layer, width: number): { width: number; height: number; baseline: number } | null
+  /** The size that the recorded boxes of a container's children belong to. */
+  space(container: Layer): Vector
+  place(layer: Layer, laid: Laid): void
+}
+
+/** A container whose children follow its edges: its size then and now, and the way from a group in it. */
+interface Frame {
+  was: Vector
+  is: Vector
+  matrix: Matrix
+}
+
+/**
+ * Lays out one tree from its records. Widths come first, from the outside in, since the height of a text
+ * follows from its width; then heights and places. Nothing of an earlier layout goes in.
+ */
+export class Solver {
+  constructor(private readonly env: Environment) {}
+
+  /** All below a container whose own size stands. */
+  inside(container: Layer) {
+    const cell = new Cell(container)
+    this.setWidth(cell, container.laid.size.x)
+    this.setHeight(cell, container.laid.size.y)
+  }
+
+  /** A layer that no flow places, with all below it; null: it lies on a page. */
+  alone(layer: Layer, container: Layer | null) {
+    const cell = new Cell(layer)
+    this.settleFree(cell, container && this.frameOf(container, container.laid.size))
+    this.place(cell)
+  }
+
+  private place({ layer, width, height, transform }: Cell) {
+    this.env.place(layer, { size: { x: width, y: height }, transform })
+  }
+
+  /** Null when nothing has to follow: a page, a section, or a container as large as its children knew it. */
+  private frameOf(container: Layer, is: Vector): Frame | null {
+    const type = container.get('type')
+    if (type === 'SECTION' || type === 'CANVAS') return null
+    const was = this.env.space(container)
+    const same = Math.abs(was.x - is.x) < 0.001 && Math.abs(was.y - is.y) < 0.001
+    return same ? null : { was, is, matrix: IDENTITY }
+  }
+
+  // ---------------------------------------------------------------- sides
+
+  /** The width a layer takes when nobody gives it one. */
+  widthOf(cell: Cell): number {
+    if (cell.settled) return cell.width
+    if (cell.turned || cell.kind === 'GROUP') {
+      this.settleFree(cell, null)
+      return cell.width
+    }
+    if (cell.naturalWidth < 0) cell.naturalWidth = this.ownWidth(cell)
+    return cell.naturalWidth
+  }
+
+  private ownWidth(cell: Cell): number {
+    const { layer, kind, record } = cell
+    let width = record.x
+    if (kind === 'TEXT') {
+      if (layer.get('textAutoResize') === 'WIDTH_AND_HEIGHT') {
+        const text = this.env.text(layer, Number.POSITIVE_INFINITY)
+        if (text) return cell.limit('x', Math.ceil(text.width - 0.001))
+      }
+    } else if (hugsWidth(cell)) width = this.contentWidth(cell)
+    return Math.max(LEAST, cell.limit('x', width))
+  }
+
+  private contentWidth(cell: Cell): number {
+    if (!cell.kids.length) return cell.record.x
+    const [left, , right] = paddingOf(cell)
+    if (!cell.flow.length) return left + right
+    this.noteStrokes(cell)
+    if (cell.kind === 'GRID') return left + right + GridCells.of(cell).contentWidth((kid) => this.roomX(kid))
+    if (cell.kind === 'COLUMN') return left + right + Math.max(...cell.flow.map((kid) => this.roomX(kid)))
+    let width = left + right + gapOf(cell) * (cell.flow.length - 1)
+    for (const kid of cell.flow) width += this.roomX(kid)
+    return width
+  }
+
+  private roomX(kid: Cell): number {
+    const width = this.widthOf(kid)
+    return kid.settled ? kid.roomX : width + kid.outer[0] + kid.outer[2]
+  }
+
+  private noteStrokes({ layer, flow }: Cell) {
+    if (layer.get('bordersTakeSpace')) for (const kid of flow) kid.outer = strokeSides(kid.layer, 'OUTSIDE')
+  }
+
+  setWidth(cell: Cell, width: number) {
+    cell.width = width
+    const { kind } = cell
+    if (kind !== 'ROW' && kind !== 'COLUMN' && kind !== 'GRID') return
+    this.noteStrokes(cell)
+    const [left, , right] = paddingOf(cell)
+    const inner = width - left - right
+    if (kind === 'ROW') this.rowWidths(cell, inner)
+    else if (kind === 'COLUMN') {
+      for (const kid of cell.flow) this.giveWidth(kid, stretches(kid) ? inner : null)
+    } else {
+      const grid = GridCells.of(cell)
+      grid.setWidth(inner, (kid) => this.roomX(kid))
+      for (const kid of cell.flow) this.giveWidth(kid, grows(kid) ? grid.widthOf(kid) : null)
+    }
+  }
+
+  /** A given width includes the strokes outside the box; null lets the layer choose. */
+  private giveWidth(kid: Cell, room: number | null) {
+    if (kid.turned || kid.kind === 'GROUP') {
+      this.widthOf(kid)
+      return
+    }
+    const width =
+      room === null ? this.widthOf(kid) : Math.max(LEAST, kid.limit('x', room - kid.outer[0] - kid.outer[2]))
+    this.setWidth(kid, width)
+  }
+
+  private rowWidths(cell: Cell, inner: number) {
+    const gap = gapOf(cell)
+    const { flow } = cell
+    cell.lines = [0]
+    if (cell.layer.get('stackWrap') === 'WRAP') {
+      let used = 0
+      for (let i = 0; i < flow.length; i++) {
+        const kid = flow[i]
+        const least = fillsAlong(kid)
+          ? Math.max(LEAST, kid.limit('x', 0)) + kid.outer[0] + kid.outer[2]
+          : this.roomX(kid)
+        const first = i === cell.lines[cell.lines.length - 1]
+        if (!first && used + gap + least > inner + 0.001) {
+          cell.lines.push(i)
+          used = least
+        } else used += first ? least : gap + least
+      }
+    }
+    for (const line of linesOf(cell)) {
+      const fillers = line.filter(fillsAlong)
+      let free = inner - gap * (line.length - 1)
+      for (const kid of line) free -= fillsAlong(kid) ? kid.outer[0] + kid.outer[2] : this.roomX(kid)
+      const widths = shareRoom(
+        free,
+        fillers.map((kid) => fillerOf(kid, 'x')),
+      )
+      for (const kid of line) {
+        const at = fillers.indexOf(kid)
+        if (at < 0) this.giveWidth(kid, null)
+        else this.setWidth(kid, widths[at])
+      }
+    }
+  }
+
+  /** The height a layer takes once its width stands. */
+  heightOf(cell: Cell): number {
+    if (cell.settled) return cell.height
+    if (cell.naturalHeight < 0) cell.naturalHeight = this.ownHeight(cell)
+    return cell.naturalHeight
+  }
+
+  private ownHeight(cell: Cell): number {
+    const { layer, kind, record, width } = cell
+    let height = record.y
+    if (kind === 'TEXT') {
+      if ((layer.get('textAutoResize') ?? 'NONE') !== 'NONE') {
+        const text = this.env.text(layer, width)
+        if (text) height = Math.ceil(text.height - 0.001)
+      }
+    } else if (hugsHeight(cell)) height = this.contentHeight(cell)
+    else if (layer.get('proportionsConstrained') && record.x > 0) height = (record.y * width) / record.x
+    const limited = cell.limit('y', height)
+    return layer.get('type') === 'LINE' ? limited : Math.max(LEAST, limited)
+  }
+
+  private contentHeight(cell: Cell): number {
+    if (!cell.kids.length) return cell.record.y
+    const [, top, , bottom] = paddingOf(cell)
+    if (!cell.flow.length) return top + bottom
+    if (cell.kind === 'GRID') return top + bottom + GridCells.of(cell).contentHeight((kid) => this.roomY(kid))
+    if (cell.kind === 'COLUMN') {
+      let height = top + bottom + gapOf(cell) * (cell.flow.length - 1)
+      for (const kid of cell.flow) height += this.roomY(kid)
+      return height
+    }
+    const lines = linesOf(cell)
+    let height = top + bottom + lineGapOf(cell) * (lines.length - 1)
+    for (const line of lines) height += this.lineHeight(cell, line)
+    return height
+  }
+
+  private roomY(kid: Cell): number {
+    const height = this.heightOf(kid)
+    return kid.settled ? kid.roomY : height + kid.outer[1] + kid.outer[3]
+  }
+
+  private lineHeight(cell: Cell, line: readonly Cell[]): number {
+    let height = 0
+    let above = 0
+    let below = 0
+    for (const kid of line) {
+      const room = this.roomY(kid)
+      if (alignOf(cell, kid) === 'BASELINE') {
+        const baseline = this.naturalBaseline(kid)
+        above = Math.max(above, baseline)
+        below = Math.max(below, room - baseline)
+      } else height = Math.max(height, room)
+    }
+    return Math.max(height, above + below)
+  }
+
+  private naturalBaseline(kid: Cell): number {
+    if (kid.kind === 'TEXT') {
+      const text = this.env.text(kid.layer, kid.width)
+      if (text) return text.baseline + kid.outer[1]
+    }
+    if (!kid.settled && (kid.kind === 'ROW' || kid.kind === 'COLUMN')) this.setHeight(kid, this.heightOf(kid))
+    return this.baselineOf(kid)
+  }
+
+  /** From the top of a laid-out layer's room to its first baseline; layers without one stand on their edge. */
+  private baselineOf(kid: Cell): number {
+    if (kid.turned) return kid.roomY
+    if (kid.kind === 'TEXT') {
+      const text = this.env.text(kid.layer, kid.width)
+      if (text) return kid.outer[1] + text.baseline + textTop(kid, text.height)
+    }
+    const first = (kid.kind === 'ROW' || kid.kind === 'COLUMN') && kid.flow[0]
+    return first ? kid.outer[1] + first.y + this.baselineOf(first) : kid.roomY
+  }
+
+  // ---------------------------------------------------------------- heights and places
+
+  setHeight(cell: Cell, height: number) {
+    cell.height = height
+    if (cell.kind === 'TEXT' || !cell.kids.length) return
+    if (cell.kind === 'ROW') this.placeRows(cell)
+    else if (cell.kind === 'COLUMN') this.placeColumn(cell)
+    else if (cell.kind === 'GRID') this.placeGrid(cell)
+    const flows = cell.kind !== 'BOX'
+    if (flows && cell.flow.length === cell.kids.length) return
+    const placed = flows && new Set(cell.flow)
+    const frame = this.frameOf(cell.layer, { x: cell.width, y: cell.height })
+    for (const kid of cell.kids) {
+      if (placed && placed.has(kid)) continue
+      this.settleFree(kid, frame)
+      this.place(kid)
+    }
+  }
+
+  private giveHeight(kid: Cell, room: number | null) {
+    if (kid.settled) return
+    const height =
+      room === null ? this.heightOf(kid) : Math.max(LEAST, kid.limit('y', room - kid.outer[1] - kid.outer[3]))
+    this.setHeight(kid, height)
+  }
+
+  private put(kid: Cell, x: number, y: number) {
+    kid.x = x
+    kid.y = y
+    kid.moveTo(x, y)
+    this.place(kid)
+  }
+
+  private placeRows(cell: Cell) {
+    const [left, top, right, bottom] = paddingOf(cell)
+    const inner = cell.width - left - right
+    const lines = linesOf(cell)
+    const wraps = cell.layer.get('stackWrap') === 'WRAP'
+    const innerHeight = cell.height - top - bottom
+    const heights = lines.map((line) => (wraps ? this.lineHeight(cell, line) : innerHeight))
+    const used = heights.reduce((sum, height) => sum + height, 0)
+    const block = wraps
+      ? spread(blockAlign(cell), innerHeight, used, lines.length, lineGapOf(cell))
+      : { start: 0, gap: 0 }
+    let y = top + block.start
+    lines.forEach((line, i) => {
+      for (const kid of line) this.giveHeight(kid, stretches(kid) ? heights[i] : null)
+      const rooms = line.reduce((sum, kid) => sum + kid.roomX, 0)
+      const along = spread(justifyOf(cell), inner, rooms, line.length, gapOf(cell))
+      let deepest = 0
+      for (const kid of line)
+        if (alignOf(cell, kid) === 'BASELINE') deepest = Math.max(deepest, this.baselineOf(kid))
+      let x = left + along.start
+      for (const kid of line) {
+        const align = alignOf(cell, kid)
+        const free = heights[i] - kid.roomY
+        const down = align === 'BASELINE' ? deepest - this.baselineOf(kid) : free * shareOf(align)
+        this.put(kid, x, y + down)
+        x += kid.roomX + along.gap
+      }
+      y += heights[i] + block.gap
+    })
+  }
+
+  private placeColumn(cell: Cell) {
+    const [left, top, right, bottom] = paddingOf(cell)
+    const inner = cell.height - top - bottom
+    const gap = gapOf(cell)
+    const { flow } = cell
+    const fillers = flow.filter(fillsAlong)
+    let free = inner - gap * (flow.length - 1)
+    for (const kid of flow) free -= fillsAlong(kid) ? kid.outer[1] + kid.outer[3] : this.roomY(kid)
+    const heights = shareRoom(
+      free,
+      fillers.map((kid) => fillerOf(kid, 'y')),
+    )
+    fillers.forEach((kid, i) => this.setHeight(kid, heights[i]))
+    for (const kid of flow) if (!fillsAlong(kid)) this.giveHeight(kid, null)
+    const rooms = flow.reduce((sum, kid) => sum + kid.roomY, 0)
+    const along = spread(justifyOf(cell), inner, rooms, flow.length, gap)
+    let y = top + along.start
+    for (const kid of flow) {
+      const across = cell.width - left - right - kid.roomX
+      this.put(kid, left + across * shareOf(alignOf(cell, kid)), y)
+      y += kid.roomY + along.gap
+    }
+  }
+
+  private placeGrid(cell: Cell) {
+    const [left, top, , bottom] = paddingOf(cell)
+    const grid = GridCells.of(cell)
+    grid.setHeight(cell.height - top - bottom, (kid) => this.roomY(kid))
+    const across = shareOf(justifyOf(cell))
+    for (const kid of cell.flow) {
+      const box = grid.boxOf(kid)
+      this.giveHeight(kid, stretches(kid) ? box.height : null)
+      const x = left + box.x + (box.width - kid.roomX) * across
+      this.put(kid, x, top + box.y + (box.height - kid.roomY) * shareOf(alignOf(cell, kid)))
+    }
+  }
+
+  // ---------------------------------------------------------------- layers that no flow places
+
+  private settleFree(cell: Cell, frame: Frame | null) {
+    if (cell.settled) return
+    if (cell.kind === 'GROUP') this.fitGroup(cell, frame)
+    else if (frame) this.follow(cell, frame)
+    else this.size(cell, null, null)
+    cell.settled = true
+  }
+
+  private size(cell: Cell, width: number | null, height: number | null) {
+    const wide = width === null || hugsWidth(cell) ? this.ownWidth(cell) : cell.limit('x', width)
+    this.setWidth(cell, cell.kind === 'TEXT' ? wide : Math.max(LEAST, wide))
+    const high = height === null || hugsHeight(cell) ? this.ownHeight(cell) : cell.limit('y', height)
+    this.setHeight(cell, cell.layer.get('type') === 'LINE' ? high : Math.max(LEAST, high))
+  }
+
+  /** Constraints: a child keeps to the edges of a container that changed its size. */
+  private follow(cell: Cell, { was, is, matrix }: Frame) {
+    const { layer, record } = cell
+    const full = matrix === IDENTITY ? cell.transform : multiply(matrix, cell.transform)
+    const box = boundsOf(full, 0, 0, record.x, record.y)
+    const across = constrain(layer.get('horizontalConstraint') ?? 'MIN', box.x, box.width, was.x, is.x)
+    const down = constrain(layer.get('verticalConstraint') ?? 'MIN', box.y, box.height, was.y, is.y)
+    const upright = Math.abs(full.m01) < 1e-9 && Math.abs(full.m10) < 1e-9
+    const quarter = Math.abs(full.m00) < 1e-9 && Math.abs(full.m11) < 1e-9
+    let x = across.start
+    let y = down.start
+    if (upright || quarter) {
+      const wider = box.width > 0 ? across.length / box.width : 1
+      const higher = box.height > 0 ? down.length / box.height : 1
+      const width = record.x * (upright ? wider : higher)
+      const height = record.y * (upright ? higher : wider)
+      this.size(cell, width === record.x ? null : width, height === record.y ? null : height)
+    } else {
+      this.size(cell, null, null)
+      x += (across.length - box.width) / 2
+      y += (down.length - box.height) / 2
+    }
+    const now = boundsOf(full, 0, 0, cell.width, cell.height)
+    const moved = { ...full, m02: full.m02 + x - now.x, m12: full.m12 + y - now.y }
+    cell.transform = matrix === IDENTITY ? moved : multiply(invert(matrix), moved)
+  }
+
+  /** A group is as large as what lies in it, hidden layers too, and begins at its top left corner. */
+  private fitGroup(cell: Cell, frame: Frame | null) {
+    cell.width = cell.record.x
+    cell.height = cell.record.y
+    if (!cell.kids.length) return
+    const own = frame && { ...frame, matrix: multiply(frame.matrix, cell.transform) }
+    let [x0, y0, x1, y1] = [Infinity, Infinity, -Infinity, -Infinity]
+    for (const kid of cell.kids) {
+      this.settleFree(kid, own)
+      const box = boundsOf(kid.transform, 0, 0, kid.width, kid.height)
+      x0 = Math.min(x0, box.x)
+      y0 = Math.min(y0, box.y)
+      x1 = Math.max(x1, box.x + box.width)
+      y1 = Math.max(y1, box.y + box.height)
+    }
+    // Stored values are 32-bit: a shift below their precision would be stored again and again
+    const shifted = Math.abs(x0) > 0.001 || Math.abs(y0) > 0.001
+    if (shifted) {
+      for (const kid of cell.kids) {
+        const t = kid.transform
+        kid.transform = { ...t, m02: t.m02 - x0, m12: t.m12 - y0 }
+      }
+      const origin = apply(cell.transform, x0, y0)
+      cell.transform = { ...cell.transform, m02: origin.x, m12: origin.y }
+    }
+    for (const kid of cell.kids) this.place(kid)
+    cell.width = Math.max(LEAST, x1 - x0)
+    cell.height = y1 - y0
+  }
+}
+
+const linesOf = ({ flow, lines }: Cell): (readonly Cell[])[] =>
+  lines && lines.length > 1 ? lines.map((from, i) => flow.slice(from, lines[i + 1])) : [flow]
+
+const grows = ({ layer }: Cell) => (layer.get('stackChildPrimaryGrow') ?? 0) > 0
+const stretches = (kid: Cell) =>
+  kid.layer.get('stackChildAlignSelf') === 'STRETCH' && !kid.turned && kid.kind !== 'GROUP'
+const fillsAlong = (kid: Cell) => grows(kid) && !kid.turned && kid.kind !== 'GROUP'
+
+const fillerOf = ({ layer }: Cell, axis: 'x' | 'y') => ({
+  grow: layer.get('stackChildPrimaryGrow') ?? 0,
+  min: layer.get('minSize')?.value?.[axis] ?? 0,
+  max: layer.get('maxSize')?.value?.[axis] ?? 0,
+})
+
+function hugsWidth({ layer, kind }: Cell): boolean {
+  if (kind === 'TEXT') return layer.get('textAutoResize') === 'WIDTH_AND_HEIGHT'
+  if (kind === 'COLUMN') return (layer.get('stackCounterSizing') ?? 'FIXED') !== 'FIXED'
+  return kind !== 'BOX' && layer.get('stackPrimarySizing') !== 'FIXED'
+}
+
+function hugsHeight({ layer, kind }: Cell): boolean {
+  if (kind === 'TEXT') return (layer.get('textAutoResize') ?? 'NONE') !== 'NONE'
+  if (kind === 'COLUMN') return layer.get('stackPrimarySizing') !== 'FIXED'
+  return kind !== 'BOX' && (layer.get('stackCounterSizing') ?? 'FIXED') !== 'FIXED'
+}
+
+/** Whether what lies inside decides a side of a layer. */
+export const hugsContent = (cell: Cell) => cell.kind === 'GROUP' || hugsWidth(cell) || hugsHeight(cell)
+
+const justifyOf = ({ layer }: Cell) => layer.get('stackPrimaryAlignItems') ?? 'MIN'
+
+/** The gap as set; where things are spread it is what is left over, so nothing while hugging. */
+function gapOf(cell: Cell): number {
+  return isSpread(justifyOf(cell)) ? 0 : (cell.layer.get('stackSpacing') ?? 0)
+}
+
+const lineGapOf = ({ layer }: Cell) => layer.get('stackCounterSpacing') ?? layer.get('stackSpacing') ?? 0
+
+function blockAlign({ layer }: Cell) {
+  if (layer.get('stackCounterAlignContent') === 'SPACE_BETWEEN') return 'SPACE_BETWEEN' as const
+  const align = layer.get('stackCounterAlignItems')
+  return align === 'CENTER' || align === 'MAX' ? align : ('MIN' as const)
+}
+
+function alignOf({ layer, kind }: Cell, kid: Cell): string {
+  const own = kid.layer.get('stackChildAlignSelf')
+  const align = own === 'AUTO' || own === 'STRETCH' ? (layer.get('stackCounterAlignItems') ?? 'MIN') : own
+  return align === 'BASELINE' && kind !== 'ROW' ? 'MIN' : align
+}
+
+/** Share of the free room before a thing. */
+const shareOf = (align: string) => (align === 'CENTER' ? 0.5 : align === 'MAX' ? 1 : 0)
+
+function textTop({ layer, height }: Cell, lines: number): number {
+  const align = layer.get('textAlignVertical')
+  return align === 'CENTER' ? (height - lines) / 2 : align === 'BOTTOM' ? height - lines : 0
+}

@@ -1,0 +1,152 @@
+import type { Doc as DocRecords } from '../doc/doc.ts'
+import { sameMatrix } from '../doc/matrix.ts'
+import type { NodeTrace } from '../hooks.ts'
+import type { Doc, Write } from '../kernel.ts'
+import type { Layer, Node, NodeChange, Vector } from '../layer.ts'
+import { kindOf } from './cell.ts'
+import { layOutMarked, noteRetyped } from './run.ts'
+
+/**
+ * A container's recorded size and the recorded boxes of the children that follow its edges belong together.
+ * While a step is open, writing the size alone only moves the edges: the children go on being measured from
+ * the size they were recorded in, until a fold writes where they stand now.
+ */
+const spaces = new WeakMap<object, Map<Node, Vector>>()
+
+const openSpaces = (doc: Doc): Map<Node, Vector> | undefined => {
+  const { trace } = doc as DocRecords
+  return trace ? spaces.get(trace) : undefined
+}
+
+/** Sizes that instances were shown at before they were resized; the components chapter fills it in. */
+export const instanceSpace: { of: (instance: Layer) => Vector | null } = { of: () => null }
+
+/** The size that the recorded boxes of a container's children belong to. */
+export function spaceOf(doc: Doc, container: Layer): Vector {
+  return (
+    openSpaces(doc)?.get(container as Node) ??
+    (container.get('type') === 'INSTANCE' ? instanceSpace.of(container) : null) ??
+    container.get('size')
+  )
+}
+
+const TYPED = ['textData', 'fontName', 'fontSize', 'lineHeight', 'letterSpacing', 'textAutoResize'] as const
+
+/** Runs before a write: `fields` null means that the list of children changes. */
+export function beforeWrite(
+  write: Write,
+  node: Node,
+  fields: Partial<NodeChange> | null,
+  keepChildren: boolean,
+) {
+  const doc = write.doc as DocRecords
+  if (!doc.trace) return
+  if (!fields) {
+    fold(doc, node)
+    return
+  }
+  if (node.type === 'TEXT' && TYPED.some((field) => field in fields)) noteRetyped(node)
+  const { parent } = node
+  if (
+    parent &&
+    parent.type !== 'CANVAS' &&
+    ('size' in fields || 'transform' in fields || isConstraint(fields))
+  )
+    fold(doc, parent)
+  if (!fields.size || !node.nodes.length) return
+  if (keepChildren) fold(doc, node)
+  else {
+    let open = spaces.get(doc.trace)
+    if (!open) spaces.set(doc.trace, (open = new Map()))
+    if (!open.has(node)) open.set(node, node.get('size'))
+  }
+}
+
+const isConstraint = (fields: Partial<NodeChange>) =>
+  'horizontalConstraint' in fields || 'verticalConstraint' in fields || 'stackPositioning' in fields
+
+/** Writes where the children of a resized container stand into their records, and its size into its own. */
+function fold(doc: DocRecords, container: Node) {
+  const open = spaces.get(doc.trace as object)
+  const size = container.get('size')
+  const isOpen = open?.has(container)
+  if (!isOpen && size.x === container.laid.size.x && size.y === container.laid.size.y) return
+  if (!followsEdges(container)) return
+  if (doc.marked.size) layOutMarked(doc, new Map(doc.marked))
+  const laid = container.laid
+  for (const child of container.nodes) {
+    const { size: now, transform } = child.laid
+    const was = child.get('size')
+    if (was.x === now.x && was.y === now.y && sameMatrix(child.get('transform'), transform)) continue
+    // Its own children were recorded in its old size
+    if (child.nodes.length && (was.x !== now.x || was.y !== now.y)) {
+      const map = open ?? new Map<Node, Vector>()
+      if (!open) spaces.set(doc.trace as object, map)
+      if (!map.has(child)) map.set(child, was)
+    }
+    doc.assign(child as never, { size: round(now), transform })
+  }
+  spaces.get(doc.trace as object)?.delete(container)
+  if (size.x !== laid.size.x || size.y !== laid.size.y)
+    doc.assign(container as never, { size: round(laid.size) })
+}
+
+/** Whether any child keeps to the container's edges instead of standing in a flow or making up a group. */
+function followsEdges(container: Node): boolean {
+  const kind = kindOf(container)
+  if (kind === 'BOX') return container.type !== 'SECTION'
+  return kind !== 'GROUP' && container.nodes.some((child) => child.get('stackPositioning') === 'ABSOLUTE')
+}
+
+const round = ({ x, y }: Vector): Vector => ({ x: Math.fround(x), y: Math.fround(y) })
+
+/**
+ * Which layout results go into the records with a write: those of the containers it touched, and on from there
+ * whatever they resized or moved. What follows from a variable, a style or a main alone is shown, not stored.
+ */
+export function stored(
+  _doc: Doc,
+  written: ReadonlyMap<Node, NodeTrace>,
+  _placed: ReadonlySet<Node>,
+): Iterable<Node> {
+  const found = new Set<Node>()
+  const seen = new Set<Node>()
+  const queue: Node[] = []
+  const open = (container: Node | null) => {
+    if (container && container.type !== 'CANVAS' && container.type !== 'DOCUMENT' && !seen.has(container)) {
+      seen.add(container)
+      queue.push(container)
+    }
+  }
+  for (const [node, { removed }] of written) {
+    if (removed || !node.page) continue
+    open(node)
+    open(node.parent)
+  }
+  for (let container = queue.pop(); container; container = queue.pop()) {
+    if (differs(container)) {
+      found.add(container)
+      open(container.parent)
+    }
+    for (const child of container.nodes) {
+      if (!differs(child)) continue
+      found.add(child)
+      open(child)
+    }
+  }
+  return found
+}
+
+function differs(node: Node): boolean {
+  const { size, transform } = node.laid
+  const recorded = node.get('size')
+  const own = node.get('transform')
+  return (
+    far(size.x, recorded.x) ||
+    far(size.y, recorded.y) ||
+    far(transform.m02, own.m02) ||
+    far(transform.m12, own.m12)
+  )
+}
+
+const far = (a: number, b: number) => Math.abs(a - b) > 0.001
