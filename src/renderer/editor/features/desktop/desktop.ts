@@ -1,0 +1,33 @@
+import type { EditorController } from '../../controller/controller.ts'
+import { editorBridge } from '../../route/adoption.ts'
+
+/** Joins an open file to its tab of the desktop application; nothing happens in a plain browser. */
+export function attachDesktop(ed: EditorController): (() => void) | undefined {
+  const bridge = editorBridge()
+  if (!bridge) return undefined
+  let title = ed.ui.get().fileName
+  bridge.tab.report({ title, status: 'ready' })
+  const offs = [
+    // a failure keeps the tab open and reaches the user in the application's own words
+    bridge.tab.onFlush(() => ed.flush()),
+    ed.ui.subscribe(() => {
+      const { fileName } = ed.ui.get()
+      if (fileName === title) return
+      title = fileName
+      bridge.tab.report({ title })
+    }),
+    ed.source.onMetaChanged?.(({ fileName, trashed, deleted }) => {
+      ed.ui.set({ fileName })
+      if (trashed || deleted) bridge.tab.close()
+    }),
+    bridge.tab.onNavigate(({ nodeId }) => showNode(ed, nodeId)),
+  ]
+  return () => offs.forEach((off) => void off?.())
+}
+
+/** Brings a layer into view, on whatever page it lies. */
+function showNode({ engine }: EditorController, ref: string) {
+  if (!engine.readNode(ref, { fields: ['name'] })) return
+  engine.setSelection([ref])
+  engine.command('ZOOM_TO_SELECTION')
+}

@@ -1,0 +1,299 @@
+import {
+  type FileFontScope,
+  type FontFaceEntry,
+  type GoogleFamily,
+  isSfnt,
+  type SharedFontFace,
+  sameFaceIds,
+  sfntFormat,
+  sharedFacesOf,
+} from '../../../shared/fonts/face.ts'
+import {
+  type FamilyFile,
+  familyDir,
+  GOOGLE_ADDRESSES,
+  LICENCES,
+  parseGoogleFaceId,
+  parseMetadataPb,
+  pickFile,
+} from '../../../shared/fonts/google.ts'
+import { mergeFaces, sharedForScope } from '../../../shared/fonts/match.ts'
+import { sha1 } from '../source/image-store.ts'
+import { BUNDLED_FACES } from './bundled.ts'
+import { readBundled } from './desktop-source.ts'
+import type { FontSource } from './manager.ts'
+
+/** Fonts of a page in a browser: no installed ones, and everything fetched kept in the browser's own cache. */
+
+export interface WebSession {
+  token: string
+  userId: string
+}
+
+export interface WebFontOptions {
+  /** The application server's address. */
+  server: () => string
+  session: () => WebSession | null
+  onSessionChange: (listener: () => void) => () => void
+  fetch?: typeof fetch
+  caches?: CacheStorage
+  repository?: string
+}
+
+const CACHE = 'mirelo-fonts'
+const TIMEOUT_MS = 30_000
+const RETRY_MS = 60_000
+const FOCUS_INTERVAL_MS = 5 * 60_000
+
+export class WebFonts implements FontSource {
+  readonly #fetch: typeof fetch
+  #cache: Promise<Cache | null> | undefined
+  #catalog: Promise<GoogleFamily[]> | undefined
+  readonly #metadata = new Map<string, Promise<{ license: string; fonts: FamilyFile[] } | null>>()
+  readonly #downloads = new Map<string, Promise<Uint8Array>>()
+  #shared: SharedFontFace[] = []
+  #sharedOf = ''
+  #refreshing: { account: string; done: Promise<boolean> } | null = null
+  #refreshedAt = 0
+  readonly #listeners = new Set<() => void>()
+
+  constructor(private readonly options: WebFontOptions) {
+    this.#fetch = options.fetch ?? fetch.bind(globalThis)
+    options.onSessionChange(() => void this.#refreshAndTell())
+    globalThis.addEventListener?.('focus', () => {
+      const due = performance.now() - this.#refreshedAt > FOCUS_INTERVAL_MS
+      if (due && options.session()) void this.#refreshAndTell()
+    })
+  }
+
+  get #base() {
+    return this.options.server().replace(/\/+$/, '')
+  }
+  get #account() {
+    const session = this.options.session()
+    return session ? `${this.#base}\n${session.userId}` : ''
+  }
+
+  async list(scope: FileFontScope | null): Promise<FontFaceEntry[]> {
+    await this.#loadShared()
+    if (this.#account && this.#refreshedAt === 0) {
+      // what was kept shows at once; without it the first answer is waited for
+      const refreshed = this.#shared.length > 0 ? this.#refreshAndTell() : this.refreshShared()
+      if (this.#shared.length === 0) await refreshed
+    }
+    const google = await this.#families()
+    return mergeFaces([], BUNDLED_FACES, google, sharedForScope(this.#shared, scope))
+  }
+
+  read(face: FontFaceEntry): Promise<Uint8Array> {
+    if (face.source === 'bundled') return readBundled(face)
+    if (face.id.startsWith('g:')) return this.#readGoogle(face.id)
+    if (face.id.startsWith('s:')) return this.#readShared(face.id.slice(2))
+    return Promise.reject(new Error(`no font ${face.family} ${face.style}`))
+  }
+
+  onChanged(listener: () => void): () => void {
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
+  }
+
+  #tell() {
+    for (const listener of [...this.#listeners]) listener()
+  }
+
+  // ---------------------------------------------------------------- the cache
+
+  #get(address: string, headers?: HeadersInit): Promise<Response> {
+    return this.#fetch(address, { headers, signal: AbortSignal.timeout(TIMEOUT_MS) })
+  }
+
+  #open(): Promise<Cache | null> {
+    this.#cache ??= (async () => this.options.caches?.open(CACHE) ?? null)().catch(() => null)
+    return this.#cache
+  }
+
+  async #kept(key: string): Promise<Response | undefined> {
+    return (await this.#open())?.match(key).catch(() => undefined)
+  }
+
+  async #keep(key: string, body: Uint8Array | string, type: string): Promise<void> {
+    const response = new Response(body as BodyInit, { headers: { 'content-type': type } })
+    await (await this.#open())?.put(key, response).catch(() => {})
+  }
+
+  /** One download an address at a time. */
+  #once(address: string, download: () => Promise<Uint8Array>): Promise<Uint8Array> {
+    const running = this.#downloads.get(address)
+    if (running) return running
+    const started = download()
+    this.#downloads.set(address, started)
+    const done = () => void this.#downloads.delete(address)
+    started.then(done, done)
+    return started
+  }
+
+  // ---------------------------------------------------------------- Google
+
+  async #families(): Promise<GoogleFamily[]> {
+    this.#catalog ??= this.#loadCatalog()
+    const loading = this.#catalog
+    try {
+      return await loading
+    } catch {
+      if (this.#catalog === loading) {
+        // the failure stands for a while, so that lists don't wait for the same time-out again and again
+        this.#catalog = Promise.resolve([])
+        setTimeout(() => {
+          this.#catalog = undefined
+          void this.#families().then((families) => families.length > 0 && this.#tell())
+        }, RETRY_MS)
+      }
+      return []
+    }
+  }
+
+  async #loadCatalog(): Promise<GoogleFamily[]> {
+    const answer = await this.#get(`${this.#base}/google-fonts/catalog`)
+    if (!answer.ok) throw new Error(`google fonts: catalog ${answer.status}`)
+    const { families } = (await answer.json()) as { families?: GoogleFamily[] }
+    if (!families?.length) throw new Error('google fonts: empty catalog')
+    return families
+  }
+
+  #familyFiles(dir: string) {
+    const known = this.#metadata.get(dir)
+    if (known) return known
+    const asked = (async () => {
+      for (const license of LICENCES) {
+        const address = `${this.#repository}/${license}/${dir}/METADATA.pb`
+        const kept = await this.#kept(address)
+        const answer = kept ?? (await this.#get(address).catch(() => undefined))
+        const text = answer?.ok ? await answer.text() : ''
+        const fonts = parseMetadataPb(text)
+        if (fonts.length === 0) continue
+        if (!kept) await this.#keep(address, text, 'text/plain')
+        return { license, fonts }
+      }
+      return null
+    })()
+    this.#metadata.set(dir, asked)
+    const forget = () => void this.#metadata.delete(dir)
+    asked.then((files) => files ?? forget(), forget)
+    return asked
+  }
+
+  get #repository() {
+    return this.options.repository ?? GOOGLE_ADDRESSES.repository
+  }
+
+  async #readGoogle(id: string): Promise<Uint8Array> {
+    const face = parseGoogleFaceId(id)
+    const dir = face && familyDir(face.family)
+    if (!face || !dir) throw new Error(`google fonts: bad id ${id}`)
+    const files = await this.#familyFiles(dir)
+    const file = files && pickFile(files.fonts, face.weight, face.italic)
+    if (!file) throw new Error(`google fonts: no file for ${face.family}`)
+    const address = `${this.#repository}/${files.license}/${dir}/${encodeURIComponent(file.filename)}`
+    return this.#once(address, async () => {
+      const kept = await this.#kept(address)
+      const before = kept && new Uint8Array(await kept.arrayBuffer())
+      if (before && isSfnt(before)) return before
+      const answer = await this.#get(address)
+      if (!answer.ok) throw new Error(`google fonts: ${face.family} ${answer.status}`)
+      const bytes = new Uint8Array(await answer.arrayBuffer())
+      if (!isSfnt(bytes)) throw new Error(`google fonts: ${face.family}: not a font`)
+      await this.#keep(address, bytes, 'font/ttf')
+      return bytes
+    })
+  }
+
+  // ---------------------------------------------------------------- shared fonts
+
+  get #listKey() {
+    return `${this.#base}/me/fonts?user=${encodeURIComponent(this.options.session()?.userId ?? '')}`
+  }
+
+  async #loadShared(): Promise<void> {
+    const account = this.#account
+    if (this.#sharedOf === account) return
+    this.#sharedOf = account
+    this.#shared = []
+    this.#refreshedAt = 0
+    const kept = account ? await this.#kept(this.#listKey) : undefined
+    const list = (await kept?.json().catch(() => null)) as { faces?: unknown } | null | undefined
+    if (this.#sharedOf === account && this.#shared.length === 0) this.#shared = sharedFacesOf(list?.faces)
+  }
+
+  async #refreshAndTell() {
+    if (await this.refreshShared()) this.#tell()
+  }
+
+  /** Asks for the account's shared faces; whether they changed. */
+  async refreshShared(): Promise<boolean> {
+    const account = this.#account
+    if (this.#refreshing) {
+      const { account: asked, done } = this.#refreshing
+      if (asked === account) return done
+      const before = await done
+      return (await this.refreshShared()) || before
+    }
+    const done = this.#refresh(account).finally(() => {
+      this.#refreshing = null
+    })
+    this.#refreshing = { account, done }
+    return done
+  }
+
+  async #refresh(account: string): Promise<boolean> {
+    const before = this.#shared
+    await this.#loadShared()
+    const session = this.options.session()
+    if (!account || !session) return !sameFaceIds(before, this.#shared)
+    const headers = { authorization: `Bearer ${session.token}` }
+    const answer = await this.#get(`${this.#base}/me/fonts`, headers).catch(() => null)
+    if (!answer || this.#account !== account || (!answer.ok && answer.status !== 401)) return false
+    const list = answer.ok
+      ? ((await answer.json().catch(() => null)) as { version?: unknown; faces?: unknown })
+      : null
+    if (this.#account !== account) return false
+    this.#shared = sharedFacesOf(list?.faces)
+    if (answer.ok) {
+      this.#refreshedAt = performance.now()
+      const version = typeof list?.version === 'string' ? list.version : ''
+      await this.#keep(this.#listKey, JSON.stringify({ version, faces: this.#shared }), 'application/json')
+      await this.#evict()
+    }
+    return !sameFaceIds(before, this.#shared)
+  }
+
+  async #evict() {
+    const cache = await this.#open()
+    const files = `${this.#base}/fonts/`
+    const listed = new Set(this.#shared.map((face) => files + face.sha1))
+    for (const { url } of (await cache?.keys().catch(() => [])) ?? []) {
+      const isFile = url.startsWith(files) && /^[0-9a-f]{40}$/.test(url.slice(files.length))
+      if (isFile && !listed.has(url)) await cache?.delete(url).catch(() => {})
+    }
+  }
+
+  async #readShared(id: string): Promise<Uint8Array> {
+    await this.#loadShared()
+    const face = this.#shared.find((each) => each.id === id)
+    const session = this.options.session()
+    if (!face || !session) throw new Error(`shared fonts: no face ${id}`)
+    const name = `${face.family} ${face.style}`
+    const address = `${this.#base}/fonts/${face.sha1}`
+    return this.#once(address, async () => {
+      const kept = await this.#kept(address)
+      if (kept) return new Uint8Array(await kept.arrayBuffer())
+      const answer = await this.#get(address, { authorization: `Bearer ${session.token}` })
+      if (!answer.ok) throw new Error(`shared fonts: ${name}: ${answer.status}`)
+      const bytes = new Uint8Array(await answer.arrayBuffer())
+      if ((await sha1(bytes)) !== face.sha1 || !sfntFormat(bytes)) {
+        throw new Error(`shared fonts: ${name}: not the listed file`)
+      }
+      await this.#keep(address, bytes, `font/${face.format}`)
+      return bytes
+    })
+  }
+}
