@@ -1,0 +1,54 @@
+import { useState } from 'react'
+import { intentFromLink, keyFromLink, type OpenIntent } from '../../shared/sharedLink.ts'
+import { Button, Dialog, TextInput, useT } from '../design/index.ts'
+import { openSharedFile } from './shared.ts'
+
+interface OpenLinkDialogProps {
+  onClose: () => void
+  onOpen: (fileKey: string, title: string, intent: OpenIntent) => void
+  onError: (message: string) => void
+}
+
+export function OpenLinkDialog({ onClose, onOpen, onError }: OpenLinkDialogProps) {
+  const t = useT()
+  const [text, setText] = useState('')
+  const [busy, setBusy] = useState(false)
+  const key = keyFromLink(text)
+
+  async function open() {
+    if (!key) return
+    setBusy(true)
+    try {
+      const intent = intentFromLink(text)
+      const opened = await openSharedFile(key, intent)
+      if (!opened) return
+      onOpen(opened.fileKey, '', intent)
+      onClose()
+    } catch (error) {
+      onError(t('Couldn’t open the link: {error}', { error: error instanceof Error ? error.message : error }))
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  return (
+    <Dialog
+      open
+      title={t('Open link')}
+      onClose={onClose}
+      footer={
+        <Button variant="primary" disabled={!key} loading={busy} onClick={open}>
+          {t('Open')}
+        </Button>
+      }
+    >
+      <TextInput
+        label={t('File link')}
+        placeholder={t('Paste a file’s link')}
+        value={text}
+        onChange={setText}
+        autoFocus
+      />
+    </Dialog>
+  )
+}

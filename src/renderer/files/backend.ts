@@ -1,0 +1,113 @@
+/** All that the file browser and the new-tab page use of the store, the main process and the cloud. */
+import { NodeTable } from '../../shared/document/index.ts'
+import { decodeMessage, encodeMessage } from '../../shared/schema/index.ts'
+import type { StoreClient } from '../../shared/store/index.ts'
+import { getStoreClient, storeMode, thumbnailUrl } from '../../store/page/index.ts'
+import { bridge } from './desktop.ts'
+import { openSharedFile } from './shared.ts'
+
+type Multiplayer = StoreClient['multiplayer']
+
+/** Whether this person may copy, duplicate or save a copy of the file. */
+async function exportAllowedFor(store: StoreClient, fileKey: string): Promise<boolean> {
+  const file = await store.workspace.getFile(fileKey)
+  if (!file.space) return true
+  try {
+    const state = (await store.multiplayer.fileState(fileKey)) as {
+      role?: string
+      viewersCanCopy?: boolean
+    } | null
+    return state?.role === 'owner' || state?.role === 'editor' || state?.viewersCanCopy === true
+  } catch {
+    // somebody else's file stays closed until its rules are known
+    return false
+  }
+}
+
+/** The whole document with every journaled change, and the number of the last one. */
+async function localSnapshot(store: StoreClient, fileKey: string) {
+  const opened = await store.files.open(fileKey, { mode: 'view' })
+  try {
+    const table = NodeTable.fromMessage(decodeMessage(opened.snapshot))
+    for (const { message } of opened.journal) table.apply(decodeMessage(message))
+    return { snapshot: encodeMessage(table.toMessage()), headSeq: opened.headSeq }
+  } finally {
+    await store.files.close(fileKey, opened.sessionID).catch(() => {})
+  }
+}
+
+function fileSettings({ files, multiplayer, libraries }: StoreClient) {
+  return {
+    details: files.details,
+    report: multiplayer.fileReport,
+    activity: multiplayer.fileActivity,
+    signedIn: async () => ((await multiplayer.status()) as { signedIn?: boolean } | null)?.signedIn === true,
+    shareState: multiplayer.fileState,
+    info: multiplayer.fileInfo,
+    members: multiplayer.members,
+    requests: multiplayer.requests,
+    invite: multiplayer.invite,
+    removeMember: multiplayer.removeMember,
+    answerRequest: multiplayer.answerRequest,
+    setLinkAccess: multiplayer.setLinkAccess,
+    setViewersCanCopy: multiplayer.setViewersCanCopy,
+    libraries: { listAvailable: libraries.listAvailable, setEnabled: libraries.setEnabled },
+  }
+}
+
+function assemble(store: StoreClient) {
+  const { workspace, files, multiplayer, orgs, teams, projects, admin, plugins } = store
+  return {
+    workspace,
+    source: storeMode() === 'desktop' ? ('store' as const) : ('dev' as const),
+    thumbnailUrl,
+    async importFigBytes(file: File, folderId: string | null, org: unknown = null) {
+      const bytes = new Uint8Array(await file.arrayBuffer())
+      return files.importFigBytes(bytes, file.name, folderId, org as never)
+    },
+    org: {
+      orgs,
+      teams,
+      projects,
+      admin,
+      openShared: (key: string, options?: { early?: boolean; fresh?: boolean }) =>
+        multiplayer.openShared(key, undefined, undefined, options),
+      snapshotOf: (fileKey: string) => localSnapshot(store, fileKey),
+      orgLibraries: store.orgLibraries,
+      analytics: store.analytics,
+      fonts: bridge(),
+      identity: store.identity,
+      governance: store.governance,
+      plugins,
+    },
+    branches: store.branches,
+    /** The editor that opens the file next starts its dialog for Social files. */
+    convertOnOpen: (fileKey: string, on: boolean) => files.setUiState(fileKey, { socialConvertOpen: on }),
+    watchSession: multiplayer.watchSession as Multiplayer['watchSession'],
+    exportAccess: (fileKey: string) => exportAllowedFor(store, fileKey),
+    uploads: multiplayer,
+    cloud: store.cloud,
+    shared: {
+      list: multiplayer.listRemote,
+      open: openSharedFile,
+      thumbnail: async (fileKey: string) => {
+        try {
+          return thumbnailUrl(await workspace.getFile(fileKey))
+        } catch {
+          return null
+        }
+      },
+    },
+    fileSettings: fileSettings(store),
+  }
+}
+
+export type FilesBackend = ReturnType<typeof assemble>
+
+let made: FilesBackend | null = null
+
+/** One for the page's life. */
+export async function filesBackend(): Promise<FilesBackend> {
+  made ??= assemble(getStoreClient())
+  return made
+}

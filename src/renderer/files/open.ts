@@ -1,0 +1,85 @@
+import { intentQuery, type OpenIntent } from '../../shared/sharedLink.ts'
+import type { StoreClient } from '../../shared/store/index.ts'
+import { flushWebStore, storeMode } from '../../store/page/index.ts'
+import { bridge } from './desktop.ts'
+
+type Workspace = Pick<StoreClient['workspace'], 'recordViewed' | 'createFile'>
+
+export interface OpenOptions {
+  newTab?: boolean
+  title?: string
+  intent?: OpenIntent
+}
+export interface OpenDeps {
+  workspace?: Workspace
+  navigate?: (address: string, newTab: boolean) => void
+}
+
+export const editorUrl = (fileKey: string, intent?: OpenIntent) =>
+  `?editor&file=${fileKey}${intentQuery(intent)}`
+
+export function browserNavigate(address: string, newTab: boolean) {
+  if (newTab) window.open(address, '_blank', 'noopener')
+  else location.assign(address)
+}
+
+/** Opens a file in a tab of the window, or takes a plain browser's page to the editor. */
+export async function openFileTab(
+  fileKey: string,
+  { newTab = false, title, intent }: OpenOptions = {},
+  deps: OpenDeps = {},
+): Promise<{ existing: boolean } | undefined> {
+  const desktop = bridge()
+  if (desktop && 'nav' in desktop) {
+    // a shared file's intent already waits in the store
+    const { existing } = await desktop.nav.openFile(fileKey, { title, background: newTab })
+    return { existing: existing === true }
+  }
+  await deps.workspace?.recordViewed(fileKey).catch(() => {})
+  if (!deps.navigate && storeMode() === 'dev') await flushWebStore().catch(() => {})
+  const navigate = deps.navigate ?? browserNavigate
+  navigate(editorUrl(fileKey, intent), newTab)
+  return undefined
+}
+
+export async function openFile(fileKey: string, options?: OpenOptions, deps?: OpenDeps): Promise<void> {
+  await openFileTab(fileKey, options, deps)
+}
+
+/** Creates a design file, or a Social file for "buzz", and opens it. Answers its key. */
+export async function newDesignFile(
+  folderId: string | null,
+  workspace: Workspace,
+  deps: OpenDeps = {},
+  editorType: 'design' | 'buzz' = 'design',
+): Promise<string> {
+  const social = editorType === 'buzz' ? 'buzz' : undefined
+  const desktop = bridge()
+  if (desktop && 'nav' in desktop) {
+    const made = await desktop.nav.newFile(folderId, undefined, social)
+    if (made) return made.fileKey
+  }
+  const file = await workspace.createFile({ folderId, ...(social ? { editorType: social } : {}) })
+  await openFile(file.fileKey, { title: file.name }, { ...deps, workspace })
+  return file.fileKey
+}
+
+/** The system's dialog for `.fig` files. It only proposes the type: callers look at the names. */
+export function pickFigFiles(): Promise<File[]> {
+  const input = Object.assign(document.createElement('input'), {
+    type: 'file',
+    accept: '.fig',
+    multiple: true,
+    hidden: true,
+  })
+  document.body.append(input)
+  return new Promise((done) => {
+    const answer = () => {
+      input.remove()
+      done([...(input.files ?? [])])
+    }
+    input.addEventListener('change', answer)
+    input.addEventListener('cancel', answer)
+    input.click()
+  })
+}

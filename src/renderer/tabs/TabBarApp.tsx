@@ -1,0 +1,75 @@
+import { useEffect, useRef, useState } from 'react'
+import type { TabsSnapshot, UpdaterStatus } from '../../shared/bridge.ts'
+import { type StripTab, TabBar, TabBarUpdate, useT, useThemeRoot } from '../design/index.ts'
+import { desktopAs } from '../files/desktop.ts'
+import { stripGroups, stripTabs, updateNotice } from './strip.ts'
+
+const NO_TABS: StripTab[] = []
+
+export function TabBarApp() {
+  useThemeRoot()
+  const t = useT()
+  const desktop = desktopAs.tabbar()
+  const [snapshot, setSnapshot] = useState<TabsSnapshot | null>(null)
+  const [status, setStatus] = useState<UpdaterStatus | null>(null)
+  const [fullScreen, setFullScreen] = useState(false)
+  const [editingGroup, setEditingGroup] = useState<string | null>(null)
+  const told = useRef(false)
+
+  useEffect(() => {
+    if (!desktop) return
+    let gone = false
+    const unlessGone =
+      <T,>(set: (value: T) => void) =>
+      (value: T) => {
+        if (!gone) set(value)
+      }
+    desktop.tabs.get().then(unlessGone(setSnapshot), () => {})
+    desktop.updates.get().then(unlessGone(setStatus), () => {})
+    const off = [
+      desktop.tabs.onState(setSnapshot),
+      desktop.tabs.onEditGroup(({ groupId }) => setEditingGroup(groupId)),
+      desktop.onWindowState((state) => setFullScreen(state.fullScreen)),
+      desktop.updates.onState(setStatus),
+    ]
+    return () => {
+      gone = true
+      for (const remove of off) remove()
+    }
+  }, [desktop])
+
+  const live = snapshot !== null
+  useEffect(() => {
+    if (!live || told.current) return
+    told.current = true
+    requestAnimationFrame(() => desktop?.ready())
+  }, [live, desktop])
+
+  const notice = updateNotice(status)
+  const tabs = desktop?.tabs
+  return (
+    <TabBar
+      tabs={snapshot ? stripTabs(snapshot, t) : NO_TABS}
+      groups={snapshot ? stripGroups(snapshot, t) : []}
+      active={snapshot?.activeTabId ?? 'home'}
+      fullScreen={fullScreen || snapshot?.fullScreen === true}
+      // no system draws a menu bar for us: the strip always has the menu
+      windows={desktop !== undefined}
+      notice={notice && <TabBarUpdate state={notice} onRestart={() => desktop?.updates.restart()} />}
+      editingGroup={editingGroup}
+      onActivate={(id) => tabs?.activate(id)}
+      onClose={(id) => tabs?.close(id)}
+      onMove={(id, to) => tabs?.move(id, to + 1)}
+      onNew={() => tabs?.newTab()}
+      onContextMenu={(id, { x, y }) => tabs?.contextMenu(id, x, y)}
+      onGroupMenu={(id, { x, y }) => tabs?.groupMenu(id, x, y)}
+      onRenameGroup={(id, name) => {
+        setEditingGroup(null)
+        if (name !== null) tabs?.renameGroup(id, name)
+      }}
+      onTabsMenu={tabs && (({ x, y }) => tabs.listMenu(x, y))}
+      onHover={tabs && ((id, { x, keyboard }) => tabs.hover(id || null, x, keyboard))}
+      onMainMenu={({ x, y }) => tabs?.mainMenu(x, y)}
+    />
+  )
+}

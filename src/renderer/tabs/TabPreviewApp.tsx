@@ -1,0 +1,53 @@
+import { useEffect, useState } from 'react'
+import type { TabPreviewCard } from '../../shared/bridge.ts'
+import { Icon, useT, useThemeRoot } from '../design/index.ts'
+import { desktopAs } from '../files/desktop.ts'
+import { memoryLine, shellTimeAgo } from './cardTexts.ts'
+import './TabPreview.css'
+
+export function TabPreviewApp() {
+  useThemeRoot()
+  const desktop = desktopAs.tabbar()
+  const [held, setHeld] = useState<{ card: TabPreviewCard; now: number } | null>(null)
+
+  useEffect(() => {
+    // only the card shows over the window's content
+    document.documentElement.dataset.transparent = ''
+    if (!desktop) return
+    const off = desktop.tabs.onPreview((card) => setHeld(card && { card, now: Date.now() }))
+    desktop.ready()
+    return off
+  }, [desktop])
+
+  if (!held) return null
+  // a new card plays its animation; one that follows another only changes
+  return <Card key={held.card.immediate ? 'same' : held.card.tabId} {...held} />
+}
+
+function Card({ card, now }: { card: TabPreviewCard; now: number }) {
+  const t = useT()
+  const { title, kind, image, time, memory, immediate } = card
+  const ago = time && shellTimeAgo(time.at, now)
+  return (
+    <div data-ds="TabPreview" className="tab-preview" data-immediate={immediate ? '' : undefined}>
+      <div className="tab-preview-picture">
+        {image ? (
+          <img src={image} alt="" draggable={false} />
+        ) : (
+          <Icon name={kind === 'prototype' ? '16.play' : '16.design'} size={24} />
+        )}
+      </div>
+      <div className="tab-preview-texts">
+        <b>{title}</b>
+        {time && (
+          <span>
+            {time.kind === 'edited'
+              ? t('Edited {time}', { time: ago })
+              : t('Last viewed {time}', { time: ago })}
+          </span>
+        )}
+        {memory && <span>{memoryLine(memory)}</span>}
+      </div>
+    </div>
+  )
+}

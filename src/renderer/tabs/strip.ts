@@ -1,0 +1,44 @@
+import type { SnapshotTab, TabsSnapshot, UpdaterStatus } from '../../shared/bridge.ts'
+import type { t as translate } from '../../shared/i18n/index.ts'
+import type { StripGroup, StripTab, UpdateNotice } from '../design/index.ts'
+
+type T = typeof translate
+
+function titleOf({ kind, status, title }: SnapshotTab, t: T): string {
+  if (kind === 'new-tab') return t('New tab')
+  if (kind === 'developer') return t('Developer')
+  const name = title || t('Untitled')
+  if (status === 'crashed') return t('{title} — crashed', { title: name })
+  return status === 'unresponsive' ? t('{title} — not responding', { title: name }) : name
+}
+
+export function stripTabs(snapshot: TabsSnapshot, t: T): StripTab[] {
+  return snapshot.tabs
+    .filter((tab) => tab.kind !== 'home')
+    .map((tab) => ({
+      id: tab.id,
+      kind:
+        tab.kind === 'prototype' || tab.kind === 'new-tab' || tab.kind === 'developer' ? tab.kind : 'design',
+      title: titleOf(tab, t),
+      ...(tab.pinned ? { pinned: true } : {}),
+      ...(tab.groupId ? { groupId: tab.groupId } : {}),
+      ...(tab.splitWith ? { splitWith: tab.splitWith } : {}),
+    }))
+}
+
+export const stripGroups = (snapshot: TabsSnapshot, t: T): StripGroup[] =>
+  snapshot.groups.map(({ id, color, name, number }) => ({
+    id,
+    color,
+    name: name || t('Group {number}', { number }),
+  }))
+
+/** A ready update is always told, the way there only when the user asked for the check. */
+export function updateNotice(status: UpdaterStatus | null): UpdateNotice | null {
+  if (!status?.enabled) return null
+  const { state, manual } = status
+  if (state.kind === 'ready') return { kind: 'ready', version: state.version }
+  if (!manual) return null
+  if (state.kind === 'checking') return { kind: 'checking' }
+  return state.kind === 'downloading' ? { kind: 'downloading', percent: state.percent } : null
+}

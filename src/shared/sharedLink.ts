@@ -1,0 +1,40 @@
+/** Links to shared files: whose key they carry, and what the opened file is to show. */
+export interface OpenIntent {
+  nodeId?: string
+  mode?: 'dev' | 'proto'
+  commentId?: string
+  devMode?: 'ready'
+}
+
+const KEY = /^[A-Za-z0-9_-]{6,64}$/
+
+/** After "/f/", in "key=", or the whole text. */
+export function keyFromLink(link: string): string | null {
+  const text = link.trim()
+  const found = /\/f\/([A-Za-z0-9_-]+)/.exec(text)?.[1] ?? /[?&]key=([A-Za-z0-9_-]+)/.exec(text)?.[1] ?? text
+  return KEY.test(found) ? found : null
+}
+
+export function intentFromLink(link: string): OpenIntent {
+  const [address = '', fragment = ''] = link.split('#')
+  const query = new URLSearchParams(address.slice(address.indexOf('?') + 1))
+  const intent: OpenIntent = {}
+  const node = /^(\d+)[-:](\d+)$/.exec(query.get('node-id') ?? '')
+  if (node) intent.nodeId = `${node[1]}:${node[2]}`
+  const mode = query.get('m')
+  if (mode === 'dev' || mode === 'proto') intent.mode = mode
+  const comment = /^comment-([A-Za-z0-9_-]{6,64})$/.exec(fragment)
+  if (comment) intent.commentId = comment[1]
+  if (query.get('dev') === 'ready') intent.devMode = 'ready'
+  return intent
+}
+
+/** The query that carries an intent in an address of ours. */
+export function intentQuery(intent: OpenIntent | undefined): string {
+  const query = new URLSearchParams()
+  if (intent?.nodeId) query.set('node-id', intent.nodeId.replace(':', '-'))
+  if (intent?.mode) query.set('m', intent.mode)
+  if (intent?.devMode) query.set('dev', intent.devMode)
+  const text = String(query)
+  return (text ? `&${text}` : '') + (intent?.commentId ? `#comment-${intent.commentId}` : '')
+}
