@@ -1,0 +1,176 @@
+/**
+ * Changes of a text's characters and of the styles of its runs. The same rules hold whoever writes: the caret on
+ * the canvas, the design panel, plugins and agents. Works on stored records and on what pages read alike.
+ */
+interface Entry {
+  styleID?: number
+}
+interface Line {
+  lineType?: string
+  indentationLevel?: number
+  isFirstLineOfList?: boolean
+  listStartOffset?: number
+}
+export interface StyledText<E extends Entry = Entry, L extends Line = Line> {
+  characters?: string
+  characterStyleIDs?: number[]
+  styleOverrideTable?: E[]
+  lines?: L[]
+}
+
+/**
+ * Puts `insert` in place of a range. Its characters take `style`, or without one the style of the first character
+ * they replace. Paragraph settings stay with their paragraphs; a new paragraph takes those of the one it came from.
+ */
+export function replaceText<T extends StyledText>(
+  data: T,
+  from: number,
+  to: number,
+  insert: string,
+  style?: number,
+): T {
+  const old = data.characters ?? ''
+  const characters = old.slice(0, from) + insert + old.slice(to)
+  const next: T = { ...data, characters }
+  const ids = data.characterStyleIDs
+  if (ids?.length || style) {
+    const idAt = (i: number) => ids?.[i] ?? 0
+    const own = style ?? (from < old.length ? idAt(from) : idAt(0))
+    const all = Array.from({ length: characters.length }, (_, i) =>
+      i < from ? idAt(i) : i < from + insert.length ? own : idAt(i - insert.length + to - from),
+    )
+    next.characterStyleIDs = all.some((id) => id !== 0) ? all : []
+    if (data.styleOverrideTable) next.styleOverrideTable = usedEntries(data.styleOverrideTable, all)
+  }
+  if (data.lines?.length) next.lines = replaceLines(data.lines, old, from, to, insert)
+  return next
+}
+
+/** Replaces what differs between the old characters and the new ones. */
+export function setCharacters<T extends StyledText>(data: T, characters: string): T {
+  const old = data.characters ?? ''
+  const { from, to, end } = difference(old, characters)
+  return replaceText(data, from, to, characters.slice(from, end))
+}
+
+/** The changed middle of two texts: [from, to) of the old one became [from, end) of the new one. */
+export function difference(old: string, now: string): { from: number; to: number; end: number } {
+  const most = Math.min(old.length, now.length)
+  let from = 0
+  while (from < most && old[from] === now[from]) from++
+  // Never through the middle of a pair
+  if (from > 0 && isHigh(old.charCodeAt(from - 1))) from--
+  let tail = 0
+  while (tail < most - from && old[old.length - 1 - tail] === now[now.length - 1 - tail]) tail++
+  if (tail > 0 && isLow(old.charCodeAt(old.length - tail))) tail--
+  return { from, to: old.length - tail, end: now.length - tail }
+}
+
+const isHigh = (unit: number) => unit >= 0xd800 && unit < 0xdc00
+const isLow = (unit: number) => unit >= 0xdc00 && unit < 0xe000
+
+export const countParagraphs = (characters: string): number => {
+  let count = 1
+  for (let at = characters.indexOf('\n'); at >= 0; at = characters.indexOf('\n', at + 1)) count++
+  return count
+}
+
+/** One entry a paragraph: missing ones copy the last. */
+export function fitLines<L extends Line>(lines: readonly L[], count: number): L[] {
+  const last = lines[lines.length - 1]
+  return Array.from({ length: count }, (_, i) => lines[i] ?? continued(last))
+}
+
+const continued = <L extends Line>(line: L): L =>
+  line.isFirstLineOfList ? { ...line, isFirstLineOfList: false } : line
+
+function replaceLines<L extends Line>(
+  lines: L[],
+  old: string,
+  from: number,
+  to: number,
+  insert: string,
+): L[] {
+  const all = fitLines(lines, countParagraphs(old))
+  const first = countParagraphs(old.slice(0, from)) - 1
+  const last = first + countParagraphs(old.slice(from, to)) - 1
+  // A whole paragraph taken away with its line feed leaves the next one its own settings
+  const emptied = !insert && last > first && (from === 0 || old[from - 1] === '\n')
+  const kept = emptied ? all[last] : all[first]
+  const added = countParagraphs(insert) - 1
+  const fresh = Array.from({ length: added }, () => continued(kept))
+  return [...all.slice(0, first), kept, ...fresh, ...all.slice(last + 1)]
+}
+
+function usedEntries<E extends Entry>(table: readonly E[], ids: readonly number[]): E[] {
+  const used = new Set(ids)
+  return table.filter(({ styleID }) => styleID && used.has(styleID))
+}
+
+/**
+ * Writes style fields on a range. An entry with the same fields is shared, values that equal the layer's own go,
+ * and so do entries that nothing uses. `undefined` takes a field away.
+ */
+export function styleRange<E extends Entry, T extends StyledText<E>>(
+  data: T,
+  layer: Readonly<Record<string, unknown>>,
+  from: number,
+  to: number,
+  fields: Readonly<Record<string, unknown>>,
+): T {
+  const length = (data.characters ?? '').length
+  const ids = Array.from({ length }, (_, i) => data.characterStyleIDs?.[i] ?? 0)
+  const table = [...(data.styleOverrideTable ?? [])] as (Entry & Record<string, unknown>)[]
+  const moved = new Map<number, number>()
+  for (let i = Math.max(0, from); i < Math.min(to, length); i++) {
+    let next = moved.get(ids[i])
+    if (next === undefined) {
+      const entry = table.find(({ styleID }) => styleID === ids[i])
+      moved.set(ids[i], (next = entryFor(table, layer, { ...entry, ...fields })))
+    }
+    ids[i] = next
+  }
+  const styled = ids.some((id) => id !== 0)
+  return {
+    ...data,
+    characterStyleIDs: styled ? ids : [],
+    styleOverrideTable: usedEntries(table, ids) as unknown as E[],
+  }
+}
+
+/** The id of the entry with just these fields, made when there is none; 0 when they say nothing new. */
+function entryFor(
+  table: (Entry & Record<string, unknown>)[],
+  layer: Readonly<Record<string, unknown>>,
+  fields: Record<string, unknown>,
+): number {
+  const own: Record<string, unknown> = {}
+  for (const [field, value] of Object.entries(fields))
+    if (field !== 'styleID' && value != null && !same(value, layer[field])) own[field] = value
+  if (!Object.keys(own).length) return 0
+  const known = table.find(({ styleID, ...rest }) => styleID && same(rest, own))
+  if (known) return known.styleID as number
+  const styleID = 1 + Math.max(0, ...table.map((entry) => entry.styleID ?? 0))
+  table.push({ styleID, ...own })
+  return styleID
+}
+
+function same(a: unknown, b: unknown): boolean {
+  if (a === b) return true
+  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false
+  const [keysA, keysB] = [Object.keys(a), Object.keys(b)]
+  return (
+    keysA.length === keysB.length &&
+    keysA.every((key) => same((a as Record<string, unknown>)[key], (b as Record<string, unknown>)[key]))
+  )
+}
+
+/** Drops fields from every run, since the layer itself has them now. */
+export function withoutFields<E extends Entry, T extends StyledText<E>>(
+  data: T,
+  fields: readonly string[],
+): T {
+  if (!data.styleOverrideTable?.length) return data
+  const cleared = Object.fromEntries(fields.map((field) => [field, undefined]))
+  return styleRange<E, T>(data, {}, 0, (data.characters ?? '').length, cleared)
+}
