@@ -14,7 +14,7 @@ const FLAGS: readonly (readonly [flag: string, folder: string])[] = [
   ['playground', 'playground'],
   ['present', 'present'],
   ['editor', 'editor'],
-  ['newtab', 'home'],
+  ['newtab', 'tabs'],
   ['files', 'home'],
 ]
 
