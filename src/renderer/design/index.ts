@@ -9,6 +9,9 @@
  * Menus       MenuButton, ContextMenu; both take a list of MenuEntry
  * Side panels PanelSection, PropertyGrid with PropertyRow, LayerRow, PageRow, ResizeHandle
  * Long lists  VirtualList (only what shows is drawn), ScrollArea
+ * Files       CollectionView (keys, marquee) of FileCard, FolderCard, FileRow or ListRow; ListHeader, Breadcrumb
+ * Places      Rail with RailItem, SidebarItem, SidebarHeader
+ * Tools       EditorToolbar; Toolbar of ToolButton, ToolTextButton; HelpButton
  * Floating    Dialog (modal), Popover (closes on a press elsewhere), FloatingPanel (stays)
  * Window      TabBar, Tab, GroupLabel, TabBarUpdate: the strip of tabs across a desktop window
  * Overlays    Portal, useDismiss, useFocusScope, place; TooltipManager and ToastHost once per page;
@@ -39,6 +42,20 @@ export { SearchField } from './fields/SearchField.tsx'
 export { Slider, sliderFraction, sliderValue } from './fields/Slider.tsx'
 export { TextArea } from './fields/TextArea.tsx'
 export { TextInput } from './fields/TextInput.tsx'
+export { Breadcrumb, type CrumbItem } from './files/Breadcrumb.tsx'
+export { CollectionView } from './files/CollectionView.tsx'
+export { FileCard, FileKindIcon, FileRow, FolderCard, formatEdited } from './files/cards.tsx'
+export { collectionTarget, dropIndex, idsInRect } from './files/collection.ts'
+export * from './files/folder-colors.tsx'
+export {
+  type ListColumn,
+  ListHeader,
+  ListRow,
+  listTemplate,
+  nextSort,
+  type SortState,
+} from './files/ListView.tsx'
+export * from './files/navigation.tsx'
 export { AgentLogo, hasAgentLogo, Icon } from './icons/Icon.tsx'
 export { ICON_NAMES, type IconName, iconBox } from './icons/icons.ts'
 export { nextEnabled, rovingTarget } from './lists/roving.ts'
@@ -103,3 +120,5 @@ export { TabBarUpdate, type UpdateNotice } from './strip/TabBarUpdate.tsx'
 export { clearTextWidths, onFontsLoaded, textWidth } from './text-width.ts'
 export * from './theme.ts'
 export { timeAgo, useNow } from './time.ts'
+export { EditorToolbar } from './toolbar/EditorToolbar.tsx'
+export * from './toolbar/Toolbar.tsx'

@@ -2,12 +2,15 @@ import type { ComponentType } from 'react'
 import { Buttons } from './Buttons.tsx'
 import { Choices } from './Choices.tsx'
 import { Fields } from './Fields.tsx'
+import { Files } from './Files.tsx'
 import { Icons } from './Icons.tsx'
 import { Layers } from './Layers.tsx'
 import { Menus } from './Menus.tsx'
 import { Numbers } from './Numbers.tsx'
 import { Panels } from './Panels.tsx'
 import { Small } from './Small.tsx'
+
+import { Tools } from './Tools.tsx'
 
 export interface GallerySection {
   id: string
@@ -23,6 +26,8 @@ export const SECTIONS: readonly GallerySection[] = [
   { id: 'menus', title: 'Menus, selects', Section: Menus },
   { id: 'panels', title: 'Dialogs, popovers', Section: Panels },
   { id: 'layers', title: 'Rows, side panels', Section: Layers },
+  { id: 'tools', title: 'Tool bars', Section: Tools },
+  { id: 'files', title: 'Files, places', Section: Files },
   { id: 'small', title: 'Small pieces', Section: Small },
   { id: 'icons', title: 'Icons', Section: Icons },
 ]

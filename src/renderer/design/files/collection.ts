@@ -1,0 +1,56 @@
+/** Moving through a collection by its items' places, and catching them with a marquee. */
+import type { Rect } from '../overlay/place.ts'
+
+/** The item a key leads to, or null for a key that doesn't move; `from` is −1 without a focused item. */
+export function collectionTarget(
+  key: string,
+  items: readonly { rect: Rect }[],
+  from: number,
+  layout: 'grid' | 'list',
+): number | null {
+  const last = items.length - 1
+  if (last < 0) return null
+  if (key === 'Home') return 0
+  if (key === 'End') return last
+  const back = key === 'ArrowUp' || key === 'ArrowLeft'
+  const forward = key === 'ArrowDown' || key === 'ArrowRight'
+  if (!back && !forward) return null
+  const focused = items[from]?.rect
+  if (!focused) return back ? last : 0
+  if (key === 'ArrowLeft' || key === 'ArrowRight')
+    return layout === 'list' ? null : Math.min(last, Math.max(0, from + (back ? -1 : 1)))
+
+  const beyond = ({ rect }: { rect: Rect }) =>
+    back ? rect.bottom <= focused.top + 1 : rect.top >= focused.bottom - 1
+  const tops = items.filter(beyond).map(({ rect }) => rect.top)
+  if (tops.length === 0) return from
+  const row = back ? Math.max(...tops) : Math.min(...tops)
+  const centre = (rect: Rect) => (rect.left + rect.right) / 2
+  let best = from
+  let nearest = Number.POSITIVE_INFINITY
+  items.forEach((item, index) => {
+    if (!beyond(item) || Math.abs(item.rect.top - row) >= 1) return
+    const away = Math.abs(centre(item.rect) - centre(focused))
+    if (away >= nearest) return
+    best = index
+    nearest = away
+  })
+  return best
+}
+
+export const idsInRect = (items: readonly { id: string; rect: Rect }[], box: Rect): string[] =>
+  items
+    .filter(
+      ({ rect }) =>
+        rect.left < box.right && rect.right > box.left && rect.top < box.bottom && rect.bottom > box.top,
+    )
+    .map(({ id }) => id)
+
+/** Where a dragged row would land among the others: the index it then has. */
+export function dropIndex(rects: readonly Rect[], dragged: number, y: number): number {
+  let index = 0
+  rects.forEach((rect, at) => {
+    if (at !== dragged && y > (rect.top + rect.bottom) / 2) index++
+  })
+  return index
+}

@@ -1,0 +1,170 @@
+import type { KeyboardEvent, ReactNode } from 'react'
+import { keys } from '../../../shared/design/keys.ts'
+import {
+  EDITOR_MODES,
+  type EditorMode,
+  type EditorModeId,
+  groupOf,
+  type ToolGroup,
+  toolGroups,
+} from '../../../shared/design/tool-groups.ts'
+import { TOOLS, type ToolId } from '../../../shared/design/tools.ts'
+import { useT } from '../../boot/locale.ts'
+import { Icon } from '../icons/Icon.tsx'
+import { rovingTarget } from '../lists/roving.ts'
+import { tooltipProps } from '../overlay/Tooltip.tsx'
+import { ToolButton, Toolbar, ToolbarDivider } from './Toolbar.tsx'
+
+export interface EditorToolbarProps {
+  tool: ToolId
+  /** The tool last used in each group. */
+  groupTools?: Readonly<Record<string, ToolId>>
+  onTool: (tool: ToolId) => void
+  onActions?: () => void
+  actionsActive?: boolean
+  mode: EditorModeId
+  onMode: (mode: EditorModeId) => void
+  disabledModes?: readonly EditorModeId[]
+  /** The modes to show; all without it. */
+  modes?: readonly EditorModeId[]
+  disabledTools?: readonly ToolId[]
+  floating?: boolean
+  offset?: number
+  /** Shortcuts in place of the tools' own, by tool or "actions"; null for none. */
+  shortcuts?: Readonly<Partial<Record<ToolId | 'actions', string | null>>>
+  slot?: ReactNode
+}
+
+export function EditorToolbar({
+  tool,
+  groupTools = {},
+  onTool,
+  onActions,
+  actionsActive = false,
+  mode,
+  onMode,
+  disabledModes = [],
+  modes,
+  disabledTools = [],
+  floating,
+  offset,
+  shortcuts = {},
+  slot,
+}: EditorToolbarProps) {
+  const t = useT()
+  const shown = EDITOR_MODES.filter(({ id }) => !modes || modes.includes(id))
+  const current = groupOf(tool, mode)
+  const shortcutOf = (id: ToolId | 'actions', own?: string) =>
+    (id in shortcuts ? shortcuts[id] : own) ?? undefined
+
+  const button = (group: ToolGroup) => {
+    const active = group.id === current
+    const remembered = groupTools[group.id]
+    const id = active ? tool : remembered && group.tools.includes(remembered) ? remembered : group.tools[0]
+    const entry = TOOLS[id]
+    const menu = group.tools.map((each) => ({
+      id: each,
+      label: t(TOOLS[each].label),
+      icon: (TOOLS[each].menuIcon ?? TOOLS[each].icon) as never,
+      shortcut: shortcutOf(each, TOOLS[each].shortcut),
+      checked: each === id,
+      radio: true,
+      disabled: disabledTools.includes(each),
+    }))
+    return (
+      <ToolButton
+        key={group.id}
+        icon={entry.icon}
+        label={t(entry.label)}
+        shortcut={shortcutOf(id, entry.shortcut)}
+        active={active}
+        disabled={disabledTools.includes(id)}
+        onSelect={() => onTool(id)}
+        {...(group.tools.length > 1 && {
+          menu,
+          menuLabel: t(group.label),
+          menuWidth: group.menuWidth,
+          menuDisabled: group.tools.every((each) => disabledTools.includes(each)),
+          onMenuSelect: (picked: string) => onTool(picked as ToolId),
+        })}
+      />
+    )
+  }
+  return (
+    <Toolbar data-ds="EditorToolbar" data-mode={mode} floating={floating} offset={offset}>
+      {toolGroups(mode).map(button)}
+      {slot && (
+        <>
+          <ToolbarDivider />
+          {slot}
+          <ToolbarDivider />
+        </>
+      )}
+      {mode !== 'dev' && (
+        <ToolButton
+          icon="24.actions"
+          label={t('Actions')}
+          shortcut={shortcutOf('actions', keys(['mod', 'k']))}
+          active={actionsActive}
+          onSelect={onActions}
+        />
+      )}
+      {shown.length > 0 && (
+        <>
+          <ToolbarDivider />
+          <ModeSwitch modes={shown} mode={mode} disabled={disabledModes} onMode={onMode} />
+        </>
+      )}
+    </Toolbar>
+  )
+}
+
+interface ModeSwitchProps {
+  modes: readonly EditorMode[]
+  mode: EditorModeId
+  disabled: readonly EditorModeId[]
+  onMode: (mode: EditorModeId) => void
+}
+
+function ModeSwitch({ modes, mode, disabled, onMode }: ModeSwitchProps) {
+  const t = useT()
+  const enabled = (index: number) => {
+    const id = modes[index]?.id
+    return id !== undefined && !disabled.includes(id)
+  }
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    const buttons = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="radio"]')]
+    const at = buttons.indexOf(event.target as HTMLElement)
+    const next = rovingTarget(event.key, modes.length, enabled, at, 'horizontal')
+    const wanted = next === null ? undefined : modes[next]
+    if (next === null || !wanted) return
+    event.preventDefault()
+    buttons[next]?.focus()
+    onMode(wanted.id)
+  }
+  return (
+    <div
+      role="radiogroup"
+      aria-label={t('Mode')}
+      data-ds="ModeSwitch"
+      className="ds-modes"
+      onKeyDown={onKeyDown}
+    >
+      {modes.map(({ id, label, icon, shortcut, badge }, index) => (
+        <button
+          key={id}
+          type="button"
+          role="radio"
+          aria-checked={id === mode}
+          aria-label={t(label)}
+          aria-disabled={!enabled(index) || undefined}
+          tabIndex={id === mode ? 0 : -1}
+          onClick={() => enabled(index) && onMode(id)}
+          {...tooltipProps(t(label), shortcut, 'top', undefined, badge && t(badge))}
+        >
+          <Icon name={icon} />
+        </button>
+      ))}
+    </div>
+  )
+}

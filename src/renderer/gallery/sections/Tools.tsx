@@ -1,0 +1,56 @@
+import { useState } from 'react'
+import type { EditorModeId } from '../../../shared/design/tool-groups.ts'
+import type { ToolId } from '../../../shared/design/tools.ts'
+import {
+  EditorToolbar,
+  HelpButton,
+  ToolButton,
+  Toolbar,
+  ToolbarDivider,
+  ToolTextButton,
+  useT,
+} from '../../design/index.ts'
+import { Row } from '../Row.tsx'
+
+export function Tools() {
+  const t = useT()
+  const [tool, setTool] = useState<ToolId>('frame')
+  const [mode, setMode] = useState<EditorModeId>('design')
+  return (
+    <>
+      <Row title="editor">
+        <EditorToolbar
+          tool={tool}
+          onTool={setTool}
+          mode={mode}
+          onMode={setMode}
+          disabledTools={['slice', 'comment']}
+          disabledModes={['social']}
+        />
+      </Row>
+      {(['draw', 'dev'] as const).map((other) => (
+        <Row key={other} title={other}>
+          <EditorToolbar
+            tool="move"
+            onTool={setTool}
+            mode={other}
+            onMode={setMode}
+            modes={['design', 'dev']}
+          />
+        </Row>
+      ))}
+      <Row title="secondary">
+        <Toolbar secondary label={t('Vector tools')}>
+          <ToolButton icon="24.move" label={t('Move')} active />
+          <ToolButton icon="24.pen" label={t('Pen')} disabled />
+          <ToolbarDivider />
+          <ToolTextButton icon="24.simplify.less" label={t('Simplify')} shortcut="S" />
+          <ToolTextButton icon="24.corner" label={t('Offset')} active />
+          <ToolTextButton icon="24.shape-builder" label={t('More')} chevron />
+        </Toolbar>
+        <HelpButton onClick={() => {}} />
+        <HelpButton onClick={() => {}} inline />
+      </Row>
+    </>
+  )
+}

@@ -1,0 +1,119 @@
+/** How tool bars group the tools, for each mode of the editor. */
+import type { KeyPress } from './interaction.ts'
+import { keys } from './keys.ts'
+import type { ToolId } from './tools.ts'
+
+export type EditorModeId = 'design' | 'dev' | 'draw' | 'motion' | 'social'
+
+export interface EditorMode {
+  id: EditorModeId
+  /** English, and so the key of its translation. */
+  label: string
+  icon: string
+  shortcut?: string
+  badge?: string
+}
+
+export const EDITOR_MODES: readonly EditorMode[] = [
+  { id: 'draw', label: 'Draw', icon: '24.brush' },
+  { id: 'design', label: 'Design', icon: '24.mode.design' },
+  { id: 'motion', label: 'Motion', icon: '24.motion' },
+  { id: 'social', label: 'Social', icon: '24.social' },
+  { id: 'dev', label: 'Dev Mode', icon: '24.mode.dev', shortcut: keys(['shift', 'd']) },
+]
+
+export interface ToolGroup {
+  id: string
+  /** The name of the group's menu. */
+  label: string
+  /** The first is the group's default. */
+  tools: readonly [ToolId, ...ToolId[]]
+  /** In px. */
+  menuWidth?: number
+}
+
+const group = (id: string, label: string, ...tools: ToolGroup['tools']): ToolGroup => ({
+  id,
+  label,
+  tools,
+  ...(tools.length > 1 && { menuWidth: 200 }),
+})
+
+const MOVE = group('move', 'Move tools', 'move', 'hand', 'scale')
+const REGION = group('region', 'Region tools', 'frame', 'section', 'slice')
+const SHAPE = group(
+  'shape',
+  'Shape tools',
+  'rectangle',
+  'line',
+  'arrow',
+  'ellipse',
+  'polygon',
+  'star',
+  'image',
+)
+const TEXT = group('text', 'Text tools', 'text', 'text-on-path')
+const COMMENT = group('comment', 'Comment tools', 'comment', 'annotation', 'measurement')
+
+export const TOOL_GROUPS: readonly ToolGroup[] = [
+  MOVE,
+  REGION,
+  SHAPE,
+  group('creation', 'Creation tools', 'pen', 'pencil'),
+  TEXT,
+  COMMENT,
+]
+export const DRAW_TOOL_GROUPS: readonly ToolGroup[] = [
+  MOVE,
+  group('pen', 'Pen', 'pen'),
+  group('pencil', 'Pencil', 'pencil'),
+  group('brush', 'Brush', 'brush'),
+  SHAPE,
+  TEXT,
+]
+export const DEV_TOOL_GROUPS: readonly ToolGroup[] = [
+  group('move', 'Move tools', 'move', 'hand'),
+  group('eyedropper', 'Pick color', 'eyedropper'),
+  group('measurement', 'Measurement', 'measurement'),
+  group('annotation', 'Annotation', 'annotation'),
+  group('comment', 'Comment', 'comment'),
+]
+
+export const toolGroups = (mode: EditorModeId): readonly ToolGroup[] =>
+  mode === 'dev' ? DEV_TOOL_GROUPS : mode === 'draw' ? DRAW_TOOL_GROUPS : TOOL_GROUPS
+
+/** The group that holds a tool in a mode; undefined where the mode doesn't offer the tool. */
+export const groupOf = (tool: ToolId, mode: EditorModeId): string | undefined =>
+  toolGroups(mode).find(({ tools }) => tools.includes(tool))?.id
+
+const PLAIN: Readonly<Record<string, ToolId>> = {
+  v: 'move',
+  h: 'hand',
+  k: 'scale',
+  f: 'frame',
+  s: 'slice',
+  r: 'rectangle',
+  l: 'line',
+  o: 'ellipse',
+  p: 'pen',
+  b: 'brush',
+  t: 'text',
+  c: 'comment',
+  y: 'annotation',
+}
+const WITH_SHIFT: Readonly<Record<string, ToolId>> = {
+  s: 'section',
+  l: 'arrow',
+  p: 'pencil',
+  t: 'annotation',
+  m: 'measurement',
+}
+
+/** The tool that a key selects. */
+export function toolForKey(event: KeyPress): ToolId | null {
+  const key = event.key.toLowerCase()
+  if (event.altKey) return null
+  if (event.metaKey || event.ctrlKey) return event.shiftKey && key === 'k' ? 'image' : null
+  const tools = event.shiftKey ? WITH_SHIFT : PLAIN
+  return Object.hasOwn(tools, key) ? (tools[key] ?? null) : null
+}
