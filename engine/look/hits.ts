@@ -21,7 +21,7 @@ export function hitsLayer(layer: Layer, x: number, y: number, reach: number): bo
   const band = Math.max(weight * Math.max(inner, outer), reach)
   if (x < -band || y < -band || x > w + band || y > h + band) return false
   const filled = layer.get('fillPaints').some((p) => p.visible !== false)
-  if ((filled || shape.regions) && shape.fill.verbs.length > 0) {
+  if ((filled || shape.regions) && shape.filled) {
     if (shape.box?.every((r) => r === 0)) return inBox
     if (insidePath(shape.fill, x, y)) return true
   }
@@ -30,7 +30,7 @@ export function hitsLayer(layer: Layer, x: number, y: number, reach: number): bo
   const most = Math.max(reach, weight * (inner === outer ? inner : 1))
   if (!nearPath(shape.line, x, y, most)) return false
   if (inner === outer || nearPath(shape.line, x, y, reach)) return true
-  return insidePath(shape.fill.verbs.length ? shape.fill : shape.line, x, y) === (inner === 1)
+  return insidePath(shape.filled ? shape.fill : shape.line, x, y) === (inner === 1)
 }
 
 export function insidePath(path: PathData, x: number, y: number): boolean {

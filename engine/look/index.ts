@@ -4,6 +4,7 @@ import { clipsChildren, drawnBox } from './bounds.ts'
 import { askForPictures } from './demand.ts'
 import { hitsLayer } from './hits.ts'
 import { kitLoaded, setKit } from './kit.ts'
+import { paintMasked } from './masks.ts'
 import { paintLayer } from './painter.ts'
 import { addBitmap, addPlaceholder, markFailed } from './pictures.ts'
 
@@ -13,6 +14,7 @@ export function installLook(hooks: Hooks): void {
     setKit(look.kit)
     paintLayer(canvas, layer, look)
   }
+  hooks.paintSiblings = paintMasked
   hooks.drawnBox = drawnBox
   hooks.clips = clipsChildren
   hooks.hits = hitsLayer

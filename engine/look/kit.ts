@@ -16,15 +16,17 @@ export function setKit(module: CanvasKit): void {
 
 /** Native objects made for one drawing, deleted together. */
 export class Scratch {
-  private held: EmbindObject<string>[] = []
+  private held: EmbindObject<string>[] | null = null
 
   keep<T extends EmbindObject<string>>(object: T): T {
-    this.held.push(object)
+    if (this.held) this.held.push(object)
+    else this.held = [object]
     return object
   }
 
   release(): void {
+    if (!this.held) return
     for (const object of this.held) object.delete()
-    this.held.length = 0
+    this.held = null
   }
 }

@@ -1,6 +1,7 @@
 import { decodeNetwork, type VectorNetwork } from '../../src/shared/look/network.ts'
 import { EMPTY_PATH, joinPaths, type PathData, Pen, transformPath } from '../../src/shared/look/path.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
+import { movedBox, rrectOf } from '../geom/box.ts'
 import { chainPath, regionPaths, strokeChains } from '../geom/chains.ts'
 import { combined, united } from '../geom/ops.ts'
 import {
@@ -19,6 +20,8 @@ import { textOutline } from './text.ts'
 
 /** A layer's shape in its own space. */
 export interface Outline {
+  /** It has an area that fills can cover */
+  readonly filled: boolean
   /** What fills cover */
   readonly fill: PathData
   /** A network's areas, when some of them have paints of their own */
@@ -31,7 +34,35 @@ export interface Outline {
   readonly closed: boolean
   /** Radii when the shape is a plain box, which draws and measures much faster than a path */
   readonly box: Corners | null
+  /** The same box for the drawing module; null when its corners are square */
+  readonly round: Float32Array | null
   readonly oval: boolean
+}
+
+/** Most layers are boxes and are drawn without a path: it is made when somebody asks. */
+class BoxOutline implements Outline {
+  readonly regions = null
+  readonly ends = null
+  readonly closed = true
+  readonly oval = false
+  readonly filled = true
+  private path: PathData | null = null
+
+  constructor(
+    private readonly w: number,
+    private readonly h: number,
+    readonly box: Corners,
+    readonly round: Float32Array | null,
+  ) {}
+
+  get fill(): PathData {
+    this.path ??= boxPath(this.w, this.h, this.box)
+    return this.path
+  }
+
+  get line(): PathData {
+    return this.fill
+  }
 }
 
 export interface Region {
@@ -57,7 +88,7 @@ export function outline(layer: Layer): Outline {
   if (known && known.rev === layer.rev) return known.outline
   // Joined areas need the drawing module; until it is there the layer's box stands for them, unkept.
   if (!kitLoaded() && layer.get('type') === 'BOOLEAN_OPERATION') {
-    return plain(boxPath(layer.laid.size.x, layer.laid.size.y, SQUARE), { box: SQUARE })
+    return new BoxOutline(layer.laid.size.x, layer.laid.size.y, SQUARE, null)
   }
   const made = makeOutline(layer, known?.outline)
   cache.set(layer, { rev: layer.rev, outline: made })
@@ -71,8 +102,10 @@ const plain = (path: PathData, more: Partial<Outline> = {}): Outline => ({
   ends: null,
   closed: true,
   box: null,
+  round: null,
   oval: false,
   ...more,
+  filled: (more.fill ?? path).verbs.length > 0,
 })
 
 function makeOutline(layer: Layer, before: Outline | undefined): Outline {
@@ -112,9 +145,11 @@ function makeOutline(layer: Layer, before: Outline | undefined): Outline {
       const inverted = layer.get('invertedCornerMask') ?? 0
       const simple = corners.every((c) => c <= 0) || (!smoothing && !inverted)
       const max = Math.min(w, h) / 2
-      return plain(boxPath(w, h, corners, smoothing, inverted), {
-        box: simple ? (corners.map((c) => Math.max(0, Math.min(c, max))) as unknown as Corners) : null,
-      })
+      if (!simple) return plain(boxPath(w, h, corners, smoothing, inverted))
+      if (corners === SQUARE) return new BoxOutline(w, h, SQUARE, null)
+      const box = corners.map((c) => Math.max(0, Math.min(c, max))) as unknown as Corners
+      const round = box.some((c) => c > 0) ? rrectOf(movedBox(w, h, box, [0, 0, 0, 0])) : null
+      return new BoxOutline(w, h, box, round)
     }
   }
 }
@@ -183,7 +218,9 @@ function networkOutline(layer: Layer, _w: number, _h: number, radius: number): O
     ends: ends.some((e) => e.start || e.end) ? ends : null,
     closed: chains.length > 0 && chains.every((c) => c.closed),
     box: null,
+    round: null,
     oval: false,
+    filled: regions.length > 0,
   }
 }
 
@@ -212,7 +249,7 @@ export function areaOf(layer: Layer): PathData {
     const areas = filled ? [shape.fill, ...childAreas(layer)] : childAreas(layer)
     return united(kit(), areas) ?? joinPaths(areas)
   }
-  return shape.fill.verbs.length ? shape.fill : lineInk(layer)
+  return shape.filled ? shape.fill : lineInk(layer)
 }
 
 const isContainer = (layer: Layer): boolean => {

@@ -7,6 +7,7 @@ import { blends, nativeBlend } from './blend.ts'
 import { clipsChildren, drawnBounds } from './bounds.ts'
 import { blurFilter, isBackdropEffect, isPostEffect, isShadow, shadowFilter } from './effects.ts'
 import { glassFilter, paintGlass } from './glass.ts'
+import { ink } from './ink.ts'
 import { kit, Scratch } from './kit.ts'
 import { paintMasked } from './masks.ts'
 import { isGroup, type Outline, outline } from './outline.ts'
@@ -16,18 +17,16 @@ import { paintRepeats } from './repeats.ts'
 import { castsOutline, paintInnerShadow, paintOutlineShadow } from './shadows.ts'
 import { clipOutline, drawStroke, fillOutline, fillPath } from './shape.ts'
 import { sideWeights, strokePieces, strokeSplit } from './stroke.ts'
-import { lettersOf } from './text.ts'
+import { drawLetters, textParts } from './text.ts'
 
 /** Paints a layer with all below it; the canvas stands in the layer's own space. */
 export function paintLayer(canvas: Canvas, layer: Layer, look: Look): void {
   const opacity = Math.min(1, layer.get('opacity'))
   if (!(opacity > 0) || layer.get('type') === 'SLICE') return
   const scratch = new Scratch()
-  const saved = canvas.getSaveCount()
   try {
     new LayerPainter(canvas, layer, look, scratch).paint(opacity)
   } finally {
-    canvas.restoreToCount(saved)
     scratch.release()
   }
 }
@@ -44,16 +43,10 @@ export function paintShadows(canvas: Canvas, layer: Layer, look: Look): void {
 
 export const rectOf = (b: Box): number[] => [b.x, b.y, b.x + b.width, b.y + b.height]
 
-let shared: NativePaint | null = null
-/** One paint for all fills and strokes: each use sets what it needs. */
-function brush(): NativePaint {
-  if (!shared) {
-    shared = new (kit().Paint)()
-    shared.setAntiAlias(true)
-    shared.setDither(false)
-  }
-  return shared
-}
+const NOTHING: readonly Paint[] = []
+/** The visible ones; mostly all are, and then no new list is made. */
+const shown = (paints: readonly Paint[]): readonly Paint[] =>
+  paints.every(isShown) ? paints : paints.filter(isShown)
 
 class LayerPainter {
   private readonly type: string
@@ -79,8 +72,8 @@ class LayerPainter {
     this.group = isGroup(layer)
     this.text = this.type === 'TEXT' || this.type === 'TEXT_PATH'
     this.effects = layer.get('effects')
-    this.fills = this.group ? [] : layer.get('fillPaints').filter(isShown)
-    this.strokes = this.group ? [] : layer.get('strokePaints').filter(isShown)
+    this.fills = this.group ? NOTHING : shown(layer.get('fillPaints'))
+    this.strokes = this.group ? NOTHING : shown(layer.get('strokePaints'))
     this.opaque = this.fills.some(isOpaque)
   }
 
@@ -135,7 +128,7 @@ class LayerPainter {
   /** How many draws the layer takes: a single one can carry the layer's opacity itself. */
   private parts(): number {
     if (this.type !== 'BOOLEAN_OPERATION' && this.layer.children.length > 0) return 2
-    const fills = this.text ? (lettersOf(this.layer).length || 1) * this.fills.length : this.fills.length
+    const fills = this.text ? textParts(this.layer) * this.fills.length : this.fills.length
     return fills + this.strokes.length * (this.strokes.length ? strokePieces(this.layer).length : 0)
   }
 
@@ -204,9 +197,7 @@ class LayerPainter {
   private paintFills(): void {
     const { canvas, layer, shape } = this
     if (this.text) {
-      for (const letters of lettersOf(layer)) {
-        this.withPaints(letters.paints.filter(isShown), (paint) => fillPath(canvas, letters.path, paint))
-      }
+      drawLetters(canvas, layer, (paints, draw) => this.withPaints(shown(paints), draw))
       return
     }
     if (shape.regions) {
@@ -216,7 +207,7 @@ class LayerPainter {
       }
       return
     }
-    if (this.fills.length === 0 || shape.fill.verbs.length === 0) return
+    if (this.fills.length === 0 || !shape.filled) return
     const inset = this.fillInset()
     this.withPaints(this.fills, (paint) => fillOutline(canvas, shape, layer, paint, inset))
   }
@@ -231,13 +222,11 @@ class LayerPainter {
   }
 
   private withPaints(paints: readonly Paint[], draw: (paint: NativePaint) => void): void {
+    const pen = ink()
     for (const paint of paints) {
-      // Recording a pattern paints other layers in between: the shared paint is set up only afterwards.
-      const shown = this.alpha < 1 ? { ...paint, opacity: (paint.opacity ?? 1) * this.alpha } : paint
-      const native = brush()
-      if (!setPaint(native, shown, this.layer, this.look, this.scratch)) continue
-      draw(native)
-      native.setShader(null)
+      if (!setPaint(pen, paint, this.alpha, this.layer, this.look, this.scratch)) continue
+      draw(pen.native)
+      pen.plain()
     }
   }
 

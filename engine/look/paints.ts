@@ -1,4 +1,4 @@
-import type { Image, Paint as NativePaint, RuntimeEffect, Shader } from 'canvaskit-wasm'
+import type { Image, RuntimeEffect, Shader } from 'canvaskit-wasm'
 import { gradientMap, gradientStops, isGradient } from '../../src/shared/look/gradient.ts'
 import { imageMap } from '../../src/shared/look/imageMap.ts'
 import type { Affine } from '../../src/shared/look/path.ts'
@@ -6,8 +6,9 @@ import type { Color, Paint } from '../../src/shared/schema/index.ts'
 import { invert } from '../doc/matrix.ts'
 import type { Look } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
-import { colorSpaceOf, isP3, nativeBlend } from './blend.ts'
+import { colorSpaceOf, isP3 } from './blend.ts'
 import { noteShown } from './demand.ts'
+import type { Ink } from './ink.ts'
 import { kit, type Scratch } from './kit.ts'
 import { grainShader } from './noise.ts'
 import { patternShader } from './pattern.ts'
@@ -30,36 +31,30 @@ const rgba = (c: Color | undefined, alpha = 1): Float32Array =>
   Float32Array.of(c?.r ?? 0, c?.g ?? 0, c?.b ?? 0, (c?.a ?? 1) * alpha)
 
 /**
- * Sets a native paint up to show one of a layer's paints over its box; false when there is nothing to show.
- * What it makes for that lives until the scratch is released.
+ * Sets the ink up to show one of a layer's paints over its box; false when there is nothing to show. What it makes
+ * for that lives until the scratch is released.
  */
 export function setPaint(
-  native: NativePaint,
+  ink: Ink,
   paint: Paint,
+  alpha: number,
   layer: Layer,
   look: Look,
   scratch: Scratch,
 ): boolean {
-  if (!isShown(paint)) return false
-  const opacity = paint.opacity ?? 1
-  const type = paint.type ?? 'SOLID'
-  native.setBlendMode(nativeBlend(paint.blendMode))
-  if (type === 'SOLID') {
+  const opacity = (paint.opacity ?? 1) * alpha
+  if (paint.visible === false || !(opacity > 0)) return false
+  if ((paint.type ?? 'SOLID') === 'SOLID') {
     if (!paint.color) return false
-    native.setShader(null)
-    native.setColor(rgba(paint.color, opacity), colorSpaceOf(layer))
+    ink.color(paint.color, opacity, colorSpaceOf(layer), paint.blendMode)
     return true
   }
   const shader = shaderOf(paint, layer, look, scratch)
   if (shader === null) return false
   if (shader instanceof Float32Array) {
-    native.setShader(null)
-    shader[3] *= opacity
-    native.setColor(shader, colorSpaceOf(layer))
-    return true
-  }
-  native.setColorComponents(0, 0, 0, opacity)
-  native.setShader(shader)
+    const [r, g, b, a] = shader
+    ink.color({ r, g, b, a }, opacity, colorSpaceOf(layer), paint.blendMode)
+  } else ink.shader(shader, opacity, paint.blendMode)
   return true
 }
 

@@ -20,7 +20,7 @@ export function castsOutline(layer: Layer): boolean {
     return false
   const shape = outline(layer)
   if (!shape.box && hasStroke(layer) && strokeSplit(layer).outer > 0) return false
-  return shape.fill.verbs.length > 0 && (layer.children.length === 0 || clipsChildren(layer))
+  return shape.filled && (layer.children.length === 0 || clipsChildren(layer))
 }
 
 /** Boxes and ellipses grown by an amount on each side; null for other shapes. */

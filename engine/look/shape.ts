@@ -1,13 +1,14 @@
 import type { Canvas, Paint as NativePaint, Path } from 'canvaskit-wasm'
 import type { PathData } from '../../src/shared/look/path.ts'
 import { movedBox, rrectOf, type Sides } from '../geom/box.ts'
-import { nativePath, strokeCap, strokeJoin } from '../geom/ops.ts'
+import { type LineStyle, nativePath, strokeCap, strokeJoin } from '../geom/ops.ts'
 import type { Layer } from '../layer.ts'
 import { kit } from './kit.ts'
 import type { Outline } from './outline.ts'
 import type { StrokePiece } from './stroke.ts'
 
-const isSquare = (shape: Outline): boolean => !!shape.box && shape.box.every((r) => r === 0)
+const FLUSH: Sides = [0, 0, 0, 0]
+const isSquare = (shape: Outline): boolean => shape.box !== null && shape.round === null
 
 /** Fills an outline; boxes and ellipses by their own calls, which the graphics card draws without a path. */
 export function fillOutline(
@@ -18,7 +19,8 @@ export function fillOutline(
   inset: Sides | null = null,
 ): void {
   const { x: w, y: h } = layer.laid.size
-  const [t, r, b, l] = inset ?? [0, 0, 0, 0]
+  if (shape.round && !inset) return canvas.drawRRect(shape.round, paint)
+  const [t, r, b, l] = inset ?? FLUSH
   if (isSquare(shape)) canvas.drawRect4f(l, t, w - r, h - b, paint)
   else if (shape.box) canvas.drawRRect(rrectOf(movedBox(w, h, shape.box, [t, r, b, l])), paint)
   else if (shape.oval) canvas.drawOval([l, t, w - r, h - b], paint)
@@ -37,7 +39,7 @@ export function clipOutline(canvas: Canvas, shape: Outline, layer: Layer, away =
   const op = away ? module.ClipOp.Difference : module.ClipOp.Intersect
   const { x: w, y: h } = layer.laid.size
   if (isSquare(shape)) canvas.clipRect([0, 0, w, h], op, true)
-  else if (shape.box) canvas.clipRRect(rrectOf(movedBox(w, h, shape.box, [0, 0, 0, 0])), op, true)
+  else if (shape.round) canvas.clipRRect(shape.round, op, true)
   else clipPath(canvas, shape.fill, away)
 }
 
@@ -50,15 +52,27 @@ export function clipPath(canvas: Canvas, path: PathData, away = false): void {
 
 /** Paints a stroke; leaves the paint set to filling. */
 export function drawStroke(canvas: Canvas, piece: StrokePiece, paint: NativePaint): void {
-  const module = kit()
   if (piece.ring) {
     const { outer, inner } = piece.ring
-    if (inner.x1 > inner.x0 && inner.y1 > inner.y0) canvas.drawDRRect(rrectOf(outer), rrectOf(inner), paint)
-    else canvas.drawRRect(rrectOf(outer), paint)
+    if (inner) canvas.drawDRRect(outer, inner, paint)
+    else canvas.drawRRect(outer, paint)
     return
   }
-  if (!piece.line) return fillPath(canvas, piece.path, paint)
-  const { width, cap, join, miterLimit, dash } = piece.line
+  if (piece.kept) {
+    const { line, style, shape, inside } = piece.kept
+    canvas.save()
+    clipPath(canvas, shape, !inside)
+    drawLine(canvas, line, style, paint)
+    canvas.restore()
+    return
+  }
+  if (piece.line) drawLine(canvas, piece.path, piece.line, paint)
+  else fillPath(canvas, piece.path, paint)
+}
+
+function drawLine(canvas: Canvas, path: PathData, style: LineStyle, paint: NativePaint): void {
+  const module = kit()
+  const { width, cap, join, miterLimit, dash } = style
   paint.setStyle(module.PaintStyle.Stroke)
   paint.setStrokeWidth(width)
   paint.setStrokeCap(strokeCap(module, cap))
@@ -66,7 +80,7 @@ export function drawStroke(canvas: Canvas, piece: StrokePiece, paint: NativePain
   paint.setStrokeMiter(miterLimit ?? 4)
   const dashes = dash ? module.PathEffect.MakeDash([...dash], 0) : null
   if (dashes) paint.setPathEffect(dashes)
-  fillPath(canvas, piece.path, paint)
+  fillPath(canvas, path, paint)
   if (dashes) {
     paint.setPathEffect(null)
     dashes.delete()

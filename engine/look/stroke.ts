@@ -1,6 +1,6 @@
 import { EMPTY_PATH, joinPaths, type PathData, Pen, transformPath } from '../../src/shared/look/path.ts'
 import { readWidthPoints } from '../../src/shared/look/widthProfile.ts'
-import { movedBox, type RoundBox, ringPath, roundBoxPath, type Sides } from '../geom/box.ts'
+import { movedBox, type RoundBox, ringPath, roundBoxPath, rrectOf, type Sides } from '../geom/box.ts'
 import { withCaps } from '../geom/caps.ts'
 import { contoursOf } from '../geom/contour.ts'
 import { dashLengths, trimmedPath } from '../geom/measure.ts'
@@ -19,7 +19,27 @@ export interface StrokePiece {
   /** Null: the path is the area itself */
   readonly line: LineStyle | null
   /** The same area as the room between two boxes, which draws much faster */
-  readonly ring: { outer: RoundBox; inner: RoundBox } | null
+  readonly ring: { outer: Float32Array; inner: Float32Array | null } | null
+  /** The same area as a line twice as wide, kept inside or outside of a shape */
+  readonly kept?: { line: PathData; style: LineStyle; shape: PathData; inside: boolean }
+}
+
+/** A stroke beside a free outline. On the canvas a clip cuts it; its own area takes a hundred times longer. */
+class KeptStroke implements StrokePiece {
+  readonly line = null
+  readonly ring = null
+  private area: PathData | null = null
+
+  constructor(readonly kept: NonNullable<StrokePiece['kept']>) {}
+
+  get path(): PathData {
+    if (!this.area) {
+      const { line: along, style, shape, inside } = this.kept
+      const band = lineArea(kit(), along, style, 4)
+      this.area = combined(kit(), band, shape, inside ? 'INTERSECT' : 'SUBTRACT') ?? band
+    }
+    return this.area
+  }
 }
 
 const cache = new WeakMap<Layer, { rev: number; pieces: readonly StrokePiece[] }>()
@@ -53,11 +73,27 @@ export const hasStroke = (layer: Layer): boolean =>
 
 const area = (path: PathData): StrokePiece => ({ path, line: null, ring: null })
 const line = (path: PathData, style: LineStyle): StrokePiece => ({ path, line: style, ring: null })
-const ring = (outer: RoundBox, inner: RoundBox): StrokePiece => ({
-  path: ringPath(outer, inner),
-  line: null,
-  ring: { outer, inner },
-})
+const ring = (outer: RoundBox, inner: RoundBox): StrokePiece => new RingStroke(outer, inner)
+
+/** The room between two boxes; its path is made for exports and hits only. */
+class RingStroke implements StrokePiece {
+  readonly line = null
+  readonly ring: NonNullable<StrokePiece['ring']>
+  private area: PathData | null = null
+
+  constructor(
+    private readonly outer: RoundBox,
+    private readonly inner: RoundBox,
+  ) {
+    const open = inner.x1 > inner.x0 && inner.y1 > inner.y0
+    this.ring = { outer: rrectOf(outer), inner: open ? rrectOf(inner) : null }
+  }
+
+  get path(): PathData {
+    this.area ??= ringPath(this.outer, this.inner)
+    return this.area
+  }
+}
 
 /** The four border weights, null when the stroke is as wide all round. */
 export function sideWeights(layer: Layer): Sides | null {
@@ -89,7 +125,16 @@ function strokedShape(layer: Layer): Outline {
   const type = layer.get('type')
   if (type !== 'TEXT' && type !== 'TEXT_PATH') return shape
   const letters = textOutline(layer)
-  return { ...shape, fill: letters, line: letters, ends: null, closed: true, box: null, oval: false }
+  return {
+    ...shape,
+    fill: letters,
+    line: letters,
+    ends: null,
+    closed: true,
+    box: null,
+    round: null,
+    oval: false,
+  }
 }
 
 function makePieces(layer: Layer): readonly StrokePiece[] {
@@ -119,11 +164,9 @@ function makePieces(layer: Layer): readonly StrokePiece[] {
   if (inner === 0.5) return centred(layer, shape, style)
   const edge = alignedBox(shape, w, h, weight, inner, outer, style)
   if (edge) return [edge]
-  const module = kit()
-  const inside = shape.fill.verbs.length ? shape.fill : shape.line
-  const band = lineArea(module, shape.line, { ...style, width: weight * 2 })
-  const cut = combined(module, band, inside, inner ? 'INTERSECT' : 'SUBTRACT')
-  return cut ? [area(cut)] : centred(layer, shape, style)
+  const inside = shape.filled ? shape.fill : shape.line
+  const wide = { ...style, width: weight * 2 }
+  return [new KeptStroke({ line: shape.line, style: wide, shape: inside, inside: inner > 0 })]
 }
 
 /** Boxes and ellipses: the stroke beside the edge is the room between two of them, or a moved centre line. */

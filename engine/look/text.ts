@@ -1,10 +1,12 @@
+import type { Canvas, Paint as NativePaint } from 'canvaskit-wasm'
 import { EMPTY_PATH, joinPaths, type PathData, Pen } from '../../src/shared/look/path.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import { united } from '../geom/ops.ts'
 import type { Layer } from '../layer.ts'
-import { glyphOutline, textLayoutOf, textStarted } from '../text/texts.ts'
+import { glyphOutline, textLayoutOf, textStarted, typefacesOf } from '../text/texts.ts'
 import type { GlyphRun, TextDecorationBox, TextLayout } from '../text/types.ts'
 import { kit } from './kit.ts'
+import { fillPath } from './shape.ts'
 
 /** Letters of one style, with the paints they take. */
 export interface Letters {
@@ -23,10 +25,53 @@ const wholes = new WeakMap<TextLayout, PathData>()
 
 /** A text's letters and lines as outlines, in painting order, one entry a style. */
 export function lettersOf(layer: Layer): readonly Letters[] {
-  return stylePaths(layer).map(({ style, path, decoration }) => {
-    const own = decoration ? styleField(layer, style, 'textDecorationFillPaints') : undefined
-    return { paints: own?.length ? own : stylePaints(layer, style), path }
-  })
+  return stylePaths(layer).map(({ style, path, decoration }) => ({
+    paints: decoration ? decorationPaints(layer, style) : stylePaints(layer, style),
+    path,
+  }))
+}
+
+function decorationPaints(layer: Layer, style: number): readonly Paint[] {
+  const own = styleField(layer, style, 'textDecorationFillPaints')
+  return own?.length ? own : stylePaints(layer, style)
+}
+
+/** How many draws a text takes for each of its paints. */
+export function textParts(layer: Layer): number {
+  if (!textStarted()) return 1
+  const { runs, decorations } = textLayoutOf(layer)
+  return runs.length + decorations.length
+}
+
+/**
+ * Paints a text's letters as glyphs, which the drawing module keeps at the sizes shown; lines under and through
+ * them are painted as shapes. `withPaints` sets the paints of a style up, one after another.
+ */
+export function drawLetters(
+  canvas: Canvas,
+  layer: Layer,
+  withPaints: (paints: readonly Paint[], draw: (paint: NativePaint) => void) => void,
+): void {
+  if (!textStarted()) return
+  const module = kit()
+  const faces = typefacesOf(module)
+  for (const run of textLayoutOf(layer).runs) {
+    if (run.ids.length === 0) continue
+    const font = faces.font(run.instance, run.size)
+    withPaints(stylePaints(layer, run.style), (paint) => {
+      if (!run.rotations) return canvas.drawGlyphs(run.ids, run.positions, 0, 0, font, paint)
+      const places = new Float32Array(run.ids.length * 4)
+      run.rotations.forEach((turn, i) => {
+        places.set([Math.cos(turn), Math.sin(turn), run.positions[i * 2], run.positions[i * 2 + 1]], i * 4)
+      })
+      const blob = module.TextBlob.MakeFromRSXformGlyphs(run.ids, places, font)
+      canvas.drawTextBlob(blob, 0, 0, paint)
+      blob.delete()
+    })
+  }
+  for (const { style, path, decoration } of textLayoutOf(layer).decorations.length ? stylePaths(layer) : []) {
+    if (decoration) withPaints(decorationPaints(layer, style), (paint) => fillPath(canvas, path, paint))
+  }
 }
 
 /** All letters as one area without overlaps: for strokes, masks, joined shapes and outlined exports. */

@@ -159,7 +159,7 @@ export class Visitor {
       for (const r of shape.regions) {
         this.areas(layer, m, r.path, r.style?.fillPaints ?? layer.get('fillPaints'), null)
       }
-    } else if (shape.fill.verbs.length > 0) this.areas(layer, m, shape.fill, layer.get('fillPaints'), simple)
+    } else if (shape.filled) this.areas(layer, m, shape.fill, layer.get('fillPaints'), simple)
   }
 
   private areas(

@@ -71,8 +71,7 @@ function booleanCommand(operation: BooleanOperation): Command {
         })
         it.settle()
         // An empty cut would leave a layer that nobody can see or hit.
-        if (operation === 'INTERSECT' && outline(holder).fill.verbs.length === 0)
-          it.refuse({ code: 'no-overlap' })
+        if (operation === 'INTERSECT' && !outline(holder).filled) it.refuse({ code: 'no-overlap' })
         it.select([holder.key])
         return [holder.key]
       })

@@ -56,7 +56,7 @@ export function flatParts(layer: Layer, m: Matrix, withStrokes = true): FlatPart
       for (const r of shape.regions) {
         parts.push({ path: place(r.path), paints: r.style?.fillPaints ?? layer.get('fillPaints') })
       }
-    } else if (layer.get('fillPaints').some(isShown) && shape.fill.verbs.length) {
+    } else if (layer.get('fillPaints').some(isShown) && shape.filled) {
       parts.push({ path: place(shape.fill), paints: layer.get('fillPaints') })
     }
   }
@@ -116,7 +116,7 @@ function flatten(it: Instance, nodes: readonly Node[]): string[] {
         { net: transformedNetwork(net, m), styleOf: (_: number, region: boolean) => (region ? style : 0) },
       ]
     }
-    const open = keepStroke && outline(node).fill.verbs.length === 0 ? outline(node).line : EMPTY_PATH
+    const open = keepStroke && !outline(node).filled ? outline(node).line : EMPTY_PATH
     const parts = flatParts(node, m, !keepStroke)
     if (open.verbs.length) return [{ net: networkOfPath(transformPath(open, m), false) }]
     if (parts.length === 0 && keepStroke)

@@ -27,9 +27,7 @@ export class EditedPath {
     const { node } = this
     this.table = new StyleTable(node)
     this.net =
-      networkOf(node) ??
-      editableNetwork(node) ??
-      networkOfPath(outline(node).line, outline(node).fill.verbs.length > 0)
+      networkOf(node) ?? editableNetwork(node) ?? networkOfPath(outline(node).line, outline(node).filled)
     const rest = (set: Set<number>, count: number) => {
       for (const i of set) if (i >= count) set.delete(i)
     }

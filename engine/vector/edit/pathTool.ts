@@ -84,7 +84,7 @@ export class PathTool implements InputMode {
   ) {
     this.sources = nodes.map((node) => {
       const shape = outline(node)
-      const filled = shape.fill.verbs.length > 0
+      const filled = shape.filled
       return { node, path: filled ? shape.fill : shape.line, filled, transform: node.laid.transform }
     })
     this.sides = nodes.map((n) => n.laid.size).map(({ x, y }) => [Math.min(x, y), Math.max(x, y)])

@@ -1,0 +1,52 @@
+import type { ColorSpace, Paint as NativePaint, Shader } from 'canvaskit-wasm'
+import type { Color } from '../../src/shared/schema/index.ts'
+import { nativeBlend } from './blend.ts'
+import { kit } from './kit.ts'
+
+/**
+ * The one native paint behind all fills and strokes. It remembers what is set: a page of plain boxes then takes
+ * one call a box into the drawing module instead of four.
+ */
+export class Ink {
+  readonly native: NativePaint
+  private blend: string | undefined = 'NORMAL'
+  private shaded = false
+
+  constructor() {
+    this.native = new (kit().Paint)()
+    this.native.setAntiAlias(true)
+    this.native.setDither(false)
+  }
+
+  private mode(blend: string | undefined): void {
+    if (blend === this.blend) return
+    this.blend = blend
+    this.native.setBlendMode(nativeBlend(blend))
+  }
+
+  color(c: Color, opacity: number, space: ColorSpace, blend: string | undefined): void {
+    this.mode(blend)
+    if (this.shaded) this.plain()
+    this.native.setColorComponents(c.r, c.g, c.b, (c.a ?? 1) * opacity, space)
+  }
+
+  shader(shader: Shader, opacity: number, blend: string | undefined): void {
+    this.mode(blend)
+    this.shaded = true
+    this.native.setColorComponents(0, 0, 0, opacity)
+    this.native.setShader(shader)
+  }
+
+  /** Lets go of the shader, which dies with the layer it was made for. */
+  plain(): void {
+    if (!this.shaded) return
+    this.shaded = false
+    this.native.setShader(null)
+  }
+}
+
+let shared: Ink | null = null
+export function ink(): Ink {
+  shared ??= new Ink()
+  return shared
+}
