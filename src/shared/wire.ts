@@ -16,6 +16,8 @@ export interface BridgeStart {
   storage: { items: Record<string, string>; change: number }
   /** The menu keys that the application takes. */
   keys: string[]
+  /** The view is shown in its window. */
+  shown: boolean
 }
 
 export type ToBridge =
@@ -30,6 +32,7 @@ export type ToBridge =
   /** A new start of the store: open a socket with the token. */
   | { t: 'store'; token: string; generation: number }
   | { t: 'keys'; keys: string[] }
+  | { t: 'shown'; on: boolean }
   /** A menu is open above the page: its keys belong to the menu. */
   | { t: 'lend'; on: boolean }
   /** Give the focus back to the element that had it last. */

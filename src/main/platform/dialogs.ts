@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
+import { t } from '../../shared/i18n/index.ts'
 import type { FolderData, FromHost } from '../../shared/wire.ts'
 import type { Layer } from './layer.ts'
 import type { AppWindow, BoxOptions, Dialogs, Filter } from './types.ts'
@@ -12,8 +13,6 @@ const extensionsOf = (filters: Filter[]) =>
 
 export class BrowserDialogs implements Dialogs {
   #layer: Layer
-  /** Words that the folder chooser shows; the application gives them in its language. */
-  words = { cancel: 'Cancel', newFolder: 'New folder' }
 
   constructor(layer: Layer) {
     this.#layer = layer
@@ -154,6 +153,7 @@ export class BrowserDialogs implements Dialogs {
       .map((entry) => entry.name)
       .sort((a, b) => a.localeCompare(b))
     const parent = dirname(path)
-    return { ...options, ...this.words, path, parent: parent === path ? null : parent, folders, problem }
+    const words = { cancel: t('Cancel'), newFolder: t('New folder') }
+    return { ...options, ...words, path, parent: parent === path ? null : parent, folders, problem }
   }
 }

@@ -74,6 +74,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
   }
 
   place(at: { rect: Rect; zoom: number; shown: boolean; layer: number }) {
+    if (at.shown !== this.#place.shown) this.send({ t: 'shown', on: at.shown })
     this.#place = at
     this.#show()
   }
@@ -109,6 +110,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
       ...this.#options.facts(),
       storage: this.#layer.storage.snapshot(),
       keys: this.#layer.menus.keys,
+      shown: this.#place.shown,
     }
     return this.#layer.pageDocument(nonce, 'bridge.js', '__start', start)
   }

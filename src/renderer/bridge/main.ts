@@ -8,6 +8,7 @@ import { openLine } from './line.ts'
 import { buildBridge } from './members.ts'
 import { shareStorage } from './storage.ts'
 import { forwardStorePort } from './store.ts'
+import { tellVisibility } from './visibility.ts'
 
 declare global {
   interface Window {
@@ -22,6 +23,7 @@ if (start) {
   const line = openLine(start)
   shareStorage(start, line)
   guardPage(start, line)
+  tellVisibility(start, line)
   if (start.role === 'editor' || start.role === 'home') forwardStorePort(line)
   Object.defineProperty(window, 'quorix', { value: buildBridge(start, line), enumerable: true })
 }

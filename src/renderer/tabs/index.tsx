@@ -1,5 +1,11 @@
-import { TabBarApp } from './TabBarApp.tsx'
-import { TabPreviewApp } from './TabPreviewApp.tsx'
+import type { ComponentType } from 'react'
 
-/** The window's strip of tabs, or the card that hangs below it. */
-export default new URLSearchParams(location.search).has('tabpreview') ? TabPreviewApp : TabBarApp
+/** The pages around the files: the window's strip of tabs, the card below it, and a tab that waits. */
+const flags = new URLSearchParams(location.search)
+const page: ComponentType = flags.has('tabpreview')
+  ? (await import('./TabPreviewApp.tsx')).TabPreviewApp
+  : flags.has('newtab')
+    ? (await import('./NewTabApp.tsx')).NewTabApp
+    : (await import('./TabBarApp.tsx')).TabBarApp
+
+export default page

@@ -1,0 +1,179 @@
+import { type KeyboardEvent, useEffect, useState } from 'react'
+import { intlLocale } from '../../shared/i18n/index.ts'
+import type { FolderRecord, ListedFile } from '../../shared/store/index.ts'
+import {
+  Button,
+  Icon,
+  Select,
+  type SelectOption,
+  Spinner,
+  TooltipManager,
+  tooltipProps,
+  useT,
+  useThemeRoot,
+} from '../design/index.ts'
+import { type FilesBackend, filesBackend } from '../files/backend.ts'
+import { desktopAs } from '../files/desktop.ts'
+import { newDesignFile, openFile } from '../files/open.ts'
+import { shellTimeAgo } from './cardTexts.ts'
+import './NewTab.css'
+
+export const NEW_TAB_RECENTS = 30
+/** Stands for no folder. */
+export const DRAFTS = 'drafts'
+
+export const capitalised = (text: string) => text.charAt(0).toLocaleUpperCase(intlLocale()) + text.slice(1)
+
+interface Listed {
+  recents: ListedFile[]
+  folders: FolderRecord[]
+}
+
+async function load({ workspace }: FilesBackend): Promise<Listed> {
+  const [recents, folders] = await Promise.all([
+    workspace.listFiles({ in: 'recents' }),
+    workspace.listFolders(),
+  ])
+  return {
+    recents: recents.slice(0, NEW_TAB_RECENTS),
+    folders: folders.filter((folder) => !folder.trashedAt),
+  }
+}
+
+/** Arrow keys walk the list and stop at its ends. */
+function walk(event: KeyboardEvent<HTMLElement>) {
+  if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
+  const rows = [...document.querySelectorAll<HTMLElement>('[data-recent]')]
+  if (rows.length === 0) return
+  event.preventDefault()
+  const at = rows.indexOf(document.activeElement as HTMLElement)
+  const next = at === -1 ? 0 : at + (event.key === 'ArrowDown' ? 1 : -1)
+  const row = rows[Math.max(0, Math.min(next, rows.length - 1))]!
+  row.focus({ preventScroll: true })
+  const still = matchMedia('(prefers-reduced-motion: reduce)').matches
+  row.scrollIntoView({ block: 'nearest', behavior: still ? 'auto' : 'smooth' })
+}
+
+export function NewTabApp() {
+  useThemeRoot()
+  const t = useT()
+  const [backend, setBackend] = useState<FilesBackend | null>(null)
+  const [listed, setListed] = useState<Listed | null>(null)
+  const [place, setPlace] = useState(DRAFTS)
+
+  useEffect(() => {
+    let gone = false
+    const show = (next: Listed) => {
+      if (!gone) setListed(next)
+    }
+    let own: FilesBackend | null = null
+    const again = () => {
+      // a load that fails leaves the page as it is
+      if (own && document.visibilityState === 'visible') load(own).then(show, () => {})
+    }
+    filesBackend()
+      .then((found) => {
+        own = found
+        if (!gone) setBackend(found)
+        return load(found)
+      })
+      .then(show, () => show({ recents: [], folders: [] }))
+    document.addEventListener('visibilitychange', again)
+    return () => {
+      gone = true
+      document.removeEventListener('visibilitychange', again)
+    }
+  }, [])
+
+  const recents = listed?.recents ?? []
+  const folders = listed?.folders ?? []
+  const places: SelectOption[] = [
+    { value: DRAFTS, label: t('Drafts') },
+    ...(folders.length > 0 ? (['-'] as const) : []),
+    ...folders.map(({ id, name }) => ({ value: id, label: name })),
+  ]
+
+  function create() {
+    if (!backend) return
+    const { workspace } = backend
+    void newDesignFile(place === DRAFTS ? null : place, workspace, { workspace })
+  }
+
+  return (
+    <main className="new-tab" onKeyDown={walk}>
+      <div className="new-tab-page">
+        <section className="new-tab-make">
+          <fieldset aria-label={t('New file')}>
+            <button type="button" className="new-tab-design" onClick={create}>
+              <Icon name="16.design" size={24} />
+              {t('Design')}
+            </button>
+          </fieldset>
+          <span className="new-tab-place">
+            {t('Create new file in')}
+            <Select
+              label={t('Create new file in')}
+              variant="ghost"
+              width="hug"
+              value={place}
+              options={places}
+              onChange={setPlace}
+            />
+          </span>
+        </section>
+        <h1>{listed && recents.length === 0 ? t('No recents') : t('Recents')}</h1>
+        {listed ? (
+          <ul className="new-tab-recents">
+            {recents.map((file) => (
+              <RecentRow
+                key={file.fileKey}
+                file={file}
+                image={backend?.thumbnailUrl(file) ?? null}
+                onOpen={() =>
+                  void openFile(file.fileKey, { title: file.name }, { workspace: backend?.workspace })
+                }
+              />
+            ))}
+          </ul>
+        ) : (
+          <Spinner size={16} />
+        )}
+        {recents.length > 0 && (
+          <Button variant="ghost" onClick={() => desktopAs.home()?.tabs.activate('home')}>
+            {t('Browse more recent files')}
+          </Button>
+        )}
+      </div>
+      <TooltipManager />
+    </main>
+  )
+}
+
+interface RecentRowProps {
+  file: ListedFile
+  image: string | null
+  onOpen: () => void
+}
+
+export function RecentRow({ file, image, onOpen }: RecentRowProps) {
+  const time = capitalised(shellTimeAgo(file.lastViewedAt ?? file.updatedAt))
+  return (
+    <li
+      className="new-tab-recent"
+      data-recent={file.fileKey}
+      tabIndex={0}
+      onClick={onOpen}
+      onKeyDown={(event) => {
+        if (event.key === 'Enter') onOpen()
+      }}
+      {...tooltipProps(file.name)}
+    >
+      <span className="new-tab-thumb">
+        {image && <img src={image} alt="" draggable={false} />}
+        <Icon name="16.design" className="new-tab-badge" />
+      </span>
+      <span className="new-tab-name">{file.name}</span>
+      <time>{time}</time>
+    </li>
+  )
+}
