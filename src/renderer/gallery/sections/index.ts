@@ -10,6 +10,7 @@ import { Numbers } from './Numbers.tsx'
 import { Panels } from './Panels.tsx'
 import { Small } from './Small.tsx'
 
+import { Strip } from './Strip.tsx'
 import { Tools } from './Tools.tsx'
 
 export interface GallerySection {
@@ -28,6 +29,7 @@ export const SECTIONS: readonly GallerySection[] = [
   { id: 'layers', title: 'Rows, side panels', Section: Layers },
   { id: 'tools', title: 'Tool bars', Section: Tools },
   { id: 'files', title: 'Files, places', Section: Files },
+  { id: 'strip', title: 'Tab strip', Section: Strip },
   { id: 'small', title: 'Small pieces', Section: Small },
   { id: 'icons', title: 'Icons', Section: Icons },
 ]
