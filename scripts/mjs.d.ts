@@ -1,12 +1,12 @@
 // The scripts that run before any install are plain JavaScript; these are their types for the rest.
-declare module '*/scripts/build.mjs' {
+declare module '*/build.mjs' {
   export const out: string
   export function buildAll(): Promise<void>
 }
-declare module '*/scripts/serve.mjs' {
+declare module '*/serve.mjs' {
   export function serve(folder: string, port?: number): Promise<{ address: string; stop(): Promise<void> }>
 }
-declare module '*/scripts/setup.mjs' {
+declare module '*/setup.mjs' {
   export const root: string
   export function findBrowser(): string | null
   export function needBrowser(): string
