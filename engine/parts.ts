@@ -10,6 +10,7 @@ import { hooks } from './hooks.ts'
 import { installLayout } from './layout/install.ts'
 import { installLook } from './look/index.ts'
 import { installOut } from './out/index.ts'
+import { installText } from './text/install.ts'
 import { installVector } from './vector/index.ts'
 
 installLayout(hooks)
@@ -18,5 +19,6 @@ Object.assign(hooks.commands, historyCommands)
 installLook(hooks)
 installOut(hooks)
 installVector(hooks)
+installText(hooks)
 
 export { hooks }

@@ -1,12 +1,15 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import type { PathData } from '../../src/shared/look/path.ts'
+import type { TextData } from '../../src/shared/schema/index.ts'
+import { FieldGroup } from '../engine.ts'
+import type { Doc } from '../kernel.ts'
 import type { Layer } from '../layer.ts'
 import { TextBlock } from './block.ts'
 import { Fonts } from './fonts.ts'
 import { HarfBuzz } from './harfbuzz.ts'
 import { ShapeCache } from './items.ts'
 import { layOut } from './layout.ts'
-import { TEXT_LAYOUT_FIELDS, type TextSpec, textSpec } from './spec.ts'
+import { TEXT_LAYOUT_FIELDS, type TextSource, type TextSpec, textSpec } from './spec.ts'
 import { Typefaces } from './typefaces.ts'
 import type { FaceInstance, TextLayout } from './types.ts'
 
@@ -53,18 +56,34 @@ interface Kept {
 
 const kept = new WeakMap<Layer, Kept>()
 
+const composed = new WeakMap<Layer, TextData>()
+
+/** What an input method is composing shows in the text, but is in no record yet; null ends it. */
+export function setShownText(doc: Doc, layer: Layer, data: TextData | null) {
+  if (data) composed.set(layer, data)
+  else composed.delete(layer)
+  kept.delete(layer)
+  doc.touch(layer.node, FieldGroup.TEXT)
+}
+
+function sourceOf(layer: Layer): TextSource {
+  const data = composed.get(layer)
+  return data ? { get: (field) => (field === 'textData' ? (data as never) : layer.get(field)) } : layer
+}
+
 function keptOf(layer: Layer): Kept {
   const { fonts, cache } = texts()
   const known = kept.get(layer)
   const fresh = known && known.block.fontsVersion === fonts.version
   if (known && fresh && known.rev === layer.rev) return known
-  const fields = TEXT_LAYOUT_FIELDS.map((field) => layer.get(field))
+  const source = sourceOf(layer)
+  const fields = TEXT_LAYOUT_FIELDS.map((field) => source.get(field))
   // Moving or recolouring a text raises its revision too, but leaves its lines alone
   if (known && fresh && fields.every((value, i) => value === known.fields[i])) {
     known.rev = layer.rev
     return known
   }
-  const block = new TextBlock(cache, textSpec(layer), fonts.version)
+  const block = new TextBlock(cache, textSpec(source), fonts.version)
   const entry = { rev: layer.rev, fields, block, layout: null, width: 0, height: 0 }
   kept.set(layer, entry)
   return entry

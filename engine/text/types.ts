@@ -64,8 +64,13 @@ export interface GlyphRun {
   size: number
   /** Entry of the text's style table; 0 is the layer's own style. Paints are looked up by it. */
   style: number
+  /** Its characters in the text. */
+  from: number
+  to: number
   ids: Uint16Array
-  /** Pen positions on the baseline, x and y in turn. */
+  /** Where the pen stands before the first glyph. */
+  x: number
+  /** Where each glyph is drawn, x and y in turn. */
   positions: Float32Array
   /** Per glyph: the width it moves the pen by, letter spacing included. */
   advances: Float32Array

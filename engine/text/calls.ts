@@ -1,0 +1,136 @@
+import { MODEL, type NodeChange, toEngineValue } from '../../src/shared/schema/index.ts'
+import { E_INVALID, E_NOT_FOUND, E_READONLY, type FontInfo, OK, type TextLayoutInfo } from '../engine.ts'
+import type { Hooks } from '../hooks.ts'
+import type { Instance, Layer } from '../kernel.ts'
+import { TextEdit } from './edit/textEdit.ts'
+import { pairKey } from './fonts.ts'
+import { textLayoutOf, textStarted, texts } from './texts.ts'
+import { RUN_FIELDS, styleTargetOf } from './write.ts'
+
+const textOf = (it: Instance, ref: string): Layer | null => {
+  const layer = it.doc.layer(ref)
+  return layer?.get('type') === 'TEXT' ? layer : null
+}
+
+const editOf = (it: Instance): TextEdit | null => (it.mode instanceof TextEdit ? it.mode : null)
+
+export const textCalls: Hooks['calls'] = {
+  documentFonts(it) {
+    const fonts = new Map<string, { family: string; style: string }>()
+    const add = (fields: Partial<NodeChange>) => {
+      const { family, style } = fields.fontName ?? {}
+      if (family && style) fonts.set(pairKey(family, style), { family, style })
+    }
+    for (const node of it.doc.all()) {
+      if (node.type !== 'TEXT') continue
+      add({ fontName: node.get('fontName') })
+      for (const entry of node.get('textData')?.styleOverrideTable ?? []) add(entry)
+    }
+    return [...fonts.values()]
+  },
+
+  fontInfo(_it, family, style): FontInfo | null {
+    const face = textStarted() ? texts().fonts.binding(family, style) : null
+    if (!face) return null
+    const { metrics } = face
+    const axes = face.axes.map((axis, i) => ({
+      ...axis,
+      instances: face.named.map(({ values }) => values[i]),
+    }))
+    return {
+      axes,
+      instances: face.named.map(({ name, values }) => ({ name, values })),
+      features: [...face.features],
+      lineHeight: metrics.ascent + metrics.descent + metrics.lineGap,
+      ascent: metrics.ascent,
+      descent: metrics.descent,
+      capHeight: metrics.capHeight,
+      underlineOffset: metrics.underlineOffset,
+      underlineThickness: metrics.underlineThickness,
+    }
+  },
+
+  textLayout(it, ref): TextLayoutInfo | null {
+    const layer = textOf(it, ref)
+    if (!layer || !textStarted()) return null
+    it.settle()
+    const layout = textLayoutOf(layer)
+    const entries = layer.get('textData')?.styleOverrideTable
+    return {
+      size: layer.laid.size,
+      lines: layout.lines.map(({ top, height, baseline, x, width, from, to }) => ({
+        y: top,
+        height,
+        baseline,
+        x,
+        width,
+        from,
+        to,
+      })),
+      hyperlinkBoxes: layout.links.map(({ x, y, width, height, style }, i) => {
+        const entry = entries?.find(({ styleID }) => styleID === style)
+        const link = entry?.hyperlink ?? layer.get('hyperlink')
+        const own = toEngineValue(MODEL, 'Hyperlink', false, link) as object
+        return { bounds: { x, y, w: width, h: height }, hyperlinkID: i, ...own }
+      }),
+    }
+  },
+
+  textRangeStyle(it, ref, { from, to }) {
+    const layer = textOf(it, ref)
+    if (!layer) return null
+    const data = layer.get('textData')
+    const end = Math.min(Math.max(to, from + 1), (data?.characters ?? '').length)
+    const ids = new Set<number>()
+    for (let i = Math.max(0, from); i < end; i++) ids.add(data?.characterStyleIDs?.[i] ?? 0)
+    if (!ids.size) ids.add(0)
+    const entries = [...ids].map((id) => data?.styleOverrideTable?.find(({ styleID }) => styleID === id))
+    const values: Partial<NodeChange> = {}
+    const mixed: string[] = []
+    for (const field of RUN_FIELDS) {
+      const all = entries.map((entry) => entry?.[field] ?? layer.get(field))
+      const first = JSON.stringify(all[0])
+      if (all.some((value) => value !== all[0] && JSON.stringify(value) !== first)) mixed.push(field)
+      else if (all[0] !== undefined) (values as Record<string, unknown>)[field] = all[0]
+    }
+    return { values: toEngineValue(MODEL, 'NodeChange', false, values) as never, mixed }
+  },
+
+  textSelection: (it) => editOf(it)?.selected ?? '',
+  textInput(it, text) {
+    editOf(it)?.input(text)
+  },
+  textComposition(it, text, _start, end) {
+    editOf(it)?.compose(text, end)
+  },
+  textCompositionEnd(it, text) {
+    editOf(it)?.endComposition(text)
+  },
+  setStyleRange(it, range) {
+    styleTargetOf(it.doc).once = range
+  },
+  setTextDirection(it, ref, direction) {
+    const layer = textOf(it, ref)
+    if (!layer) return E_NOT_FOUND
+    if (it.readOnly) return E_READONLY
+    if (direction !== 'LTR' && direction !== 'RTL') return E_INVALID
+    const data = layer.get('textData') ?? {}
+    const count = (data.characters ?? '').split('\n').length
+    const lines = Array.from({ length: count }, (_, i) => ({
+      ...data.lines?.[i],
+      directionalityIntent: direction,
+    }))
+    const align = layer.get('textAlignHorizontal') ?? 'LEFT'
+    // What stood at the start of the lines goes on standing there
+    const turned = layer.get('textData')?.lines?.[0]?.directionalityIntent !== direction
+    const mirrored = { LEFT: 'RIGHT', RIGHT: 'LEFT', CENTER: 'CENTER', JUSTIFIED: 'JUSTIFIED' } as const
+    const isStart = direction === 'RTL' || data.lines?.some((line) => line.directionalityIntent === 'RTL')
+    it.write('Text direction', (write) =>
+      write.setShown(layer, {
+        textData: { ...data, lines },
+        ...(turned && isStart && { textAlignHorizontal: mirrored[align] }),
+      }),
+    )
+    return OK
+  },
+}

@@ -1,0 +1,197 @@
+import type { GlyphRun, TextLayout } from '../types.ts'
+
+/** One thing a caret steps over: a letter with its marks, a whole emoji, a part of a ligature. */
+export interface Grapheme {
+  from: number
+  to: number
+  left: number
+  right: number
+  rtl: boolean
+}
+
+const segmenter = new Intl.Segmenter('en', { granularity: 'grapheme' })
+const words = new Intl.Segmenter('en', { granularity: 'word' })
+
+/** What stands on a line, from left to right. */
+export function graphemesOf(layout: TextLayout, text: string, line: number): Grapheme[] {
+  const found: Grapheme[] = []
+  for (const run of layout.runs) if (run.line === line && !run.added) addRun(run, text, found)
+  return found.sort((a, b) => a.left - b.left || a.from - b.from)
+}
+
+function addRun(run: GlyphRun, text: string, found: Grapheme[]) {
+  const { clusters, advances, rtl } = run
+  let pen = run.x
+  for (let i = 0; i < clusters.length; ) {
+    let end = i + 1
+    let width = advances[i]
+    while (end < clusters.length && clusters[end] === clusters[i]) width += advances[end++]
+    const from = clusters[i]
+    const to = rtl ? (i > 0 ? clusters[i - 1] : run.to) : end < clusters.length ? clusters[end] : run.to
+    // A ligature has no inner edges of its own, so its letters get equal parts
+    const parts = [...segmenter.segment(text.slice(from, to))]
+    const part = width / Math.max(1, parts.length)
+    parts.forEach(({ segment, index }, p) => {
+      const left = pen + part * (rtl ? parts.length - 1 - p : p)
+      found.push({ from: from + index, to: from + index + segment.length, left, right: left + part, rtl })
+    })
+    pen += width
+    i = end
+  }
+}
+
+export interface CaretPlace {
+  x: number
+  top: number
+  height: number
+  line: number
+}
+
+/** The line a caret before a character stands on; at a soft wrap `before` asks for the end of the upper line. */
+export function lineOf(layout: TextLayout, index: number, before = false): number {
+  const { lines } = layout
+  for (let i = 0; i < lines.length; i++) {
+    if (index < lines[i].to || (before && index === lines[i].to && !lines[i].last)) return i
+  }
+  return lines.length - 1
+}
+
+export function caretPlace(layout: TextLayout, text: string, index: number, before = false): CaretPlace {
+  const line = lineOf(layout, index, before)
+  const { top, height, x, width, rtl } = layout.lines[line]
+  const graphemes = graphemesOf(layout, text, line)
+  return { x: edgeOf(graphemes, index) ?? (rtl ? x + width : x), top, height, line }
+}
+
+function edgeOf(graphemes: readonly Grapheme[], index: number): number | null {
+  const next = graphemes.find((g) => index >= g.from && index < g.to)
+  if (next) return next.rtl ? next.right : next.left
+  const last = graphemes.find((g) => g.to === index)
+  return last ? (last.rtl ? last.left : last.right) : null
+}
+
+/** The caret nearest to a point; `before` when it stands at the end of a wrapped line. */
+export function caretAt(
+  layout: TextLayout,
+  text: string,
+  x: number,
+  y: number,
+): { index: number; before: boolean } {
+  const { lines } = layout
+  let line = lines.findIndex((each) => y < each.top + each.height)
+  if (line < 0) line = lines.length - 1
+  return caretOnLine(layout, text, line, x)
+}
+
+export function caretOnLine(layout: TextLayout, text: string, line: number, x: number) {
+  const { from, to, last } = layout.lines[line]
+  let index = from
+  let nearest = Infinity
+  for (const g of graphemesOf(layout, text, line)) {
+    for (const [edge, at] of g.rtl
+      ? ([
+          [g.right, g.from],
+          [g.left, g.to],
+        ] as const)
+      : ([
+          [g.left, g.from],
+          [g.right, g.to],
+        ] as const)) {
+      const distance = Math.abs(edge - x)
+      if (distance < nearest) {
+        nearest = distance
+        index = at
+      }
+    }
+  }
+  return { index, before: index === to && !last }
+}
+
+/** The next caret to the left or right as one sees it, which in right-to-left text runs backwards. */
+export function stepAside(layout: TextLayout, text: string, index: number, right: boolean): number {
+  const line = lineOf(layout, index)
+  const { rtl, from, to } = layout.lines[line]
+  const graphemes = graphemesOf(layout, text, line)
+  const at = edgeOf(graphemes, index)
+  if (at !== null) {
+    const stops = graphemes.flatMap((g) =>
+      g.rtl
+        ? [
+            { x: g.right, index: g.from },
+            { x: g.left, index: g.to },
+          ]
+        : [
+            { x: g.left, index: g.from },
+            { x: g.right, index: g.to },
+          ],
+    )
+    const ahead = stops
+      .filter((stop) => (right ? stop.x > at + 0.01 : stop.x < at - 0.01))
+      .sort((a, b) => (right ? a.x - b.x : b.x - a.x))[0]
+    if (ahead) return ahead.index
+  }
+  return right !== rtl
+    ? Math.min(text.length, nextStop(text, Math.max(index, to - 1)))
+    : previousStop(text, Math.min(index, from))
+}
+
+export function nextStop(text: string, index: number): number {
+  if (index >= text.length) return text.length
+  const [first] = segmenter.segment(text.slice(index, index + 64))
+  return index + (first?.segment.length ?? 1)
+}
+
+export function previousStop(text: string, index: number): number {
+  if (index <= 0) return 0
+  const start = Math.max(0, index - 64)
+  const all = [...segmenter.segment(text.slice(start, index))]
+  return start + (all.at(-1)?.index ?? 0)
+}
+
+export function nextWord(text: string, index: number): number {
+  for (const { index: at, segment, isWordLike } of words.segment(text))
+    if (isWordLike && at + segment.length > index) return at + segment.length
+  return text.length
+}
+
+export function previousWord(text: string, index: number): number {
+  let found = 0
+  for (const { index: at, isWordLike } of words.segment(text)) {
+    if (at >= index) break
+    if (isWordLike) found = at
+  }
+  return found
+}
+
+export function wordAt(text: string, index: number): [from: number, to: number] {
+  const at = Math.min(index, Math.max(0, text.length - 1))
+  const found = words.segment(text).containing(at)
+  return found ? [found.index, found.index + found.segment.length] : [index, index]
+}
+
+export function paragraphAt(text: string, index: number): [from: number, to: number] {
+  const end = text.indexOf('\n', index)
+  return [text.lastIndexOf('\n', index - 1) + 1, end < 0 ? text.length : end]
+}
+
+/** Boxes of a range, one for each stretch that stands together. */
+export function rangeBoxes(layout: TextLayout, text: string, from: number, to: number) {
+  const boxes: { x: number; y: number; width: number; height: number }[] = []
+  for (let i = 0; i < layout.lines.length; i++) {
+    const line = layout.lines[i]
+    if (line.to <= from && !(line.from === line.to && line.from === from)) continue
+    if (line.from >= to) break
+    let last: (typeof boxes)[number] | null = null
+    for (const g of graphemesOf(layout, text, i)) {
+      if (g.to <= from || g.from >= to) continue
+      if (last && Math.abs(last.x + last.width - g.left) < 0.5) last.width = g.right - last.x
+      else boxes.push((last = { x: g.left, y: line.top, width: g.right - g.left, height: line.height }))
+    }
+    // A selected line feed shows as a narrow stretch, so that empty lines are seen too
+    if (line.last && line.to <= to && text[line.to - 1] === '\n' && line.to - 1 >= from) {
+      const end = last ? last.x + last.width : line.x
+      boxes.push({ x: end, y: line.top, width: line.height / 4, height: line.height })
+    }
+  }
+  return boxes
+}

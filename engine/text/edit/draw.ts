@@ -1,0 +1,56 @@
+import type { Box, ChromePen, Matrix, Vector } from '../../kernel.ts'
+import type { CaretPlace } from './caret.ts'
+
+/** First and last character of a word that spelling doesn't know. */
+export type Mark = [from: number, to: number]
+
+export interface TextEditPicture {
+  matrix: Matrix
+  size: Vector
+  selection: readonly Box[]
+  composed: readonly Box[]
+  marks: readonly Box[]
+  caret: CaretPlace | null
+}
+
+/** Selection, caret and marks, in the text's own space, so that they turn with it. */
+export function drawTextEdit(pen: ChromePen, picture: TextEditPicture) {
+  const { kit, canvas, instance } = pen
+  const { zoom, x, y } = instance.camera
+  const { m00, m01, m02, m10, m11, m12 } = picture.matrix
+  pen.outline(picture.matrix, picture.size, 'selection')
+  canvas.save()
+  canvas.concat([m00 * zoom, m01 * zoom, m02 * zoom + x, m10 * zoom, m11 * zoom, m12 * zoom + y, 0, 0, 1])
+  const paint = new kit.Paint()
+  paint.setAntiAlias(true)
+  paint.setColor(pen.color('textSelection'))
+  for (const box of picture.selection) canvas.drawRect(rect(pen, box), paint)
+  // One screen pixel, whatever the zoom
+  const line = 1 / zoom
+  paint.setColor(pen.color('textCaret'))
+  for (const box of picture.composed)
+    canvas.drawRect(rect(pen, { ...box, y: box.y + box.height - 2 * line, height: line }), paint)
+  if (picture.caret) {
+    const { x: left, top, height } = picture.caret
+    canvas.drawRect(rect(pen, { x: left - line / 2, y: top, width: line, height }), paint)
+  }
+  if (picture.marks.length) {
+    paint.setStyle(kit.PaintStyle.Stroke)
+    paint.setStrokeWidth(line)
+    paint.setColor(pen.color('measure'))
+    for (const box of picture.marks) {
+      const wave = new kit.PathBuilder()
+      const base = box.y + box.height - 3 * line
+      wave.moveTo(box.x, base)
+      for (let i = 1; box.x + i * 2 * line <= box.x + box.width; i++)
+        wave.lineTo(box.x + i * 2 * line, base + (i % 2 ? 2 * line : 0))
+      const path = wave.detachAndDelete()
+      canvas.drawPath(path, paint)
+      path.delete()
+    }
+  }
+  paint.delete()
+  canvas.restore()
+}
+
+const rect = ({ kit }: ChromePen, { x, y, width, height }: Box) => kit.XYWHRect(x, y, width, height)

@@ -1,0 +1,179 @@
+import { beforeAll, expect, test } from 'vitest'
+import type { EngineNodeChange } from '../../../src/shared/schema/index.ts'
+import { PointerType } from '../../engine.ts'
+import { documentOf, layer, type TestEngine, testEngine } from '../../fixture.ts'
+import type { InputMode, PointerInput } from '../../kernel.ts'
+import { hooks } from '../../parts.ts'
+import { startTextInNode } from '../fixture.ts'
+import type { TextEdit } from './textEdit.ts'
+
+beforeAll(startTextInNode)
+
+const hug = { stackPrimarySizing: 'RESIZE_TO_FIT', stackCounterSizing: 'RESIZE_TO_FIT' }
+
+/** A text inside a hugging button, with the caret at its end. */
+function editing(characters: string, more: object = {}): TestEngine {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL', ...hug } as object),
+      layer('1:2', '1:1', '!', {
+        type: 'TEXT',
+        fontSize: 16,
+        textAutoResize: 'WIDTH_AND_HEIGHT',
+        textData: { characters },
+        ...more,
+      } as Partial<EngineNodeChange>),
+    ),
+  )
+  start(engine)
+  return engine
+}
+
+function start(engine: TestEngine) {
+  const text = engine.it.doc.node('1:2')!
+  engine.it.setMode(hooks.edit(engine.it, text, { x: 1e6, y: 1e6 }))
+}
+
+const edit = (engine: TestEngine) => engine.it.mode as TextEdit
+const press = (engine: TestEngine, key: string, modifiers: { shift?: boolean; primary?: boolean } = {}) =>
+  edit(engine).key({
+    phase: 'down',
+    code: key,
+    key,
+    shift: modifiers.shift ?? false,
+    alt: false,
+    primary: modifiers.primary ?? false,
+    ctrl: modifiers.primary ?? false,
+    repeat: false,
+  })
+const text = (engine: TestEngine) => engine.readNode('1:2')?.textData?.characters
+const width = (engine: TestEngine) => engine.readNode('1:1')?.size?.x
+const type = (engine: TestEngine, letters: string) => {
+  for (const letter of letters) engine.textInput(letter)
+}
+
+test('typing widens the button at once, and a burst is one step', () => {
+  const engine = editing('Go')
+  const before = width(engine) as number
+  type(engine, ' now')
+  expect(text(engine)).toBe('Go now')
+  expect(width(engine)).toBeGreaterThan(before)
+  expect(engine.undoState().undoLabel).toBe('Type')
+  expect(engine.it.steps.history()).toHaveLength(1)
+  press(engine, 'ArrowLeft')
+  type(engine, 'x')
+  expect(engine.it.steps.history()).toHaveLength(2)
+  press(engine, 'z', { primary: true })
+  press(engine, 'z', { primary: true })
+  expect([text(engine), width(engine)]).toEqual(['Go', before])
+  expect(edit(engine).focus).toBeLessThanOrEqual(2)
+})
+
+test('an emoji goes as a whole, a mark alone', () => {
+  const engine = editing('a👩‍👩‍👧e\u0301')
+  press(engine, 'Backspace')
+  expect(text(engine)).toBe('a👩‍👩‍👧e')
+  press(engine, 'Backspace')
+  press(engine, 'Backspace')
+  expect(text(engine)).toBe('a')
+})
+
+test('carets walk as one sees them through text of both directions', () => {
+  const engine = editing('ab אבג cd')
+  press(engine, 'Home')
+  const seen: number[] = []
+  for (let i = 0; i < 10; i++) {
+    seen.push(edit(engine).caretBox().x)
+    press(engine, 'ArrowRight')
+  }
+  expect(seen).toEqual([...seen].sort((a, b) => a - b))
+})
+
+test('an input method shows its letters without writing them', () => {
+  const engine = editing('Ü')
+  engine.events()
+  const before = width(engine) as number
+  engine.textComposition('にほ', 0, 2)
+  expect(text(engine)).toBe('Ü')
+  expect(engine.events().some((event) => event.type === 'DOCUMENT_CHANGED')).toBe(false)
+  expect(edit(engine).caretBox().x).toBeGreaterThan(0)
+  engine.textCompositionEnd('日本')
+  expect(text(engine)).toBe('Ü日本')
+  expect(width(engine)).toBeGreaterThan(before)
+  expect(engine.it.steps.history()).toHaveLength(1)
+})
+
+test('an agent rewrites the text meanwhile and the caret stays with its letters', () => {
+  const engine = editing('Hello world')
+  edit(engine).selectRange(6, 11)
+  engine.setProps(['1:2'], { textData: { characters: 'Say: Hello world' } })
+  engine.events()
+  expect(engine.textSelection()).toBe('world')
+})
+
+test('a dash and a space make a list; Enter on an empty item and Backspace leave it', () => {
+  const engine = editing('')
+  type(engine, '- one')
+  press(engine, 'Enter')
+  press(engine, 'Tab')
+  type(engine, 'two')
+  const lines = () => engine.readNode('1:2')?.textData?.lines?.map((l) => [l.lineType, l.indentationLevel])
+  expect(text(engine)).toBe('one\ntwo')
+  expect(lines()).toEqual([
+    ['UNORDERED_LIST', 1],
+    ['UNORDERED_LIST', 2],
+  ])
+  press(engine, 'Enter')
+  press(engine, 'Enter')
+  press(engine, 'Enter')
+  expect(lines()?.[2]).toEqual(['PLAIN', 0])
+})
+
+test('a style goes to the selection, from a bare caret to what is typed next', () => {
+  const engine = editing('Hello world')
+  edit(engine).selectRange(0, 5)
+  engine.setProps(['1:2'], { fontSize: 30 })
+  expect(engine.textRangeStyle('1:2', { from: 0, to: 11 })).toMatchObject({ mixed: ['fontSize'] })
+  expect(engine.readNode('1:2')?.fontSize).toBe(16)
+  edit(engine).moveTo(11)
+  engine.setProps(['1:2'], { textCase: 'UPPER' })
+  type(engine, '!')
+  expect(engine.textRangeStyle('1:2', { from: 11, to: 12 })?.values).toMatchObject({
+    textCase: 'UPPER',
+    fontSize: 16,
+  })
+  engine.it.setMode(null)
+  engine.setProps(['1:2'], { fontSize: 12 })
+  expect(engine.textRangeStyle('1:2', { from: 0, to: 12 })?.mixed).toEqual(['textCase'])
+})
+
+test('the name follows the words until somebody names the layer', () => {
+  const engine = editing('Old', { autoRename: true })
+  type(engine, ' title')
+  expect(engine.readNode('1:2')?.name).toBe('Old title')
+  engine.setProps(['1:2'], { name: 'Mine' })
+  type(engine, '!')
+  expect(engine.readNode('1:2')?.name).toBe('Mine')
+})
+
+test('the text tool makes a text where one clicks; left empty it leaves no trace', () => {
+  const engine = testEngine()
+  const click = (x: number, y: number) => {
+    const tool = hooks.tools.TEXT?.(engine.it) as InputMode
+    engine.it.setMode(tool)
+    const at = { x, y, page: { x, y }, button: 0, clicks: 1 } as PointerInput
+    tool.pointer({ ...at, type: PointerType.DOWN })
+    tool.pointer({ ...at, type: PointerType.UP })
+  }
+  click(100, 50)
+  type(engine, 'Hi')
+  const made = () => engine.readNodes(['0:1'], { subtree: true }).slice(1)
+  expect(made()).toMatchObject([{ type: 'TEXT', name: 'Hi', textData: { characters: 'Hi' } }])
+  engine.it.setMode(null)
+  click(300, 300)
+  expect(made()).toHaveLength(2)
+  engine.it.setMode(null)
+  expect(made()).toHaveLength(1)
+  expect(engine.it.steps.undo()).toBe(true)
+  expect(made()[0]?.textData?.characters ?? '').toBe('')
+})

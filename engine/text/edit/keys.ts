@@ -1,0 +1,214 @@
+import { styleWeight } from '../../../src/shared/fonts/match.ts'
+import type { KeyInput } from '../../kernel.ts'
+import {
+  caretOnLine,
+  caretPlace,
+  lineOf,
+  nextStop,
+  nextWord,
+  paragraphAt,
+  previousStop,
+  previousWord,
+  stepAside,
+} from './caret.ts'
+import type { TextEdit } from './textEdit.ts'
+
+const isMac = typeof navigator !== 'undefined' && /Mac|iPhone|iPad/.test(navigator.platform)
+
+/** False leaves the key to the page. */
+export function keyAction(edit: TextEdit, event: KeyInput): boolean {
+  const { key, shift, primary } = event
+  const byWord = isMac ? event.alt : event.ctrl
+  const byLine = isMac && primary
+  switch (key) {
+    case 'ArrowLeft':
+    case 'ArrowRight':
+      moveAcross(edit, key === 'ArrowRight', shift, byWord, byLine)
+      return true
+    case 'ArrowUp':
+    case 'ArrowDown':
+      moveDown(edit, key === 'ArrowDown', shift, byLine)
+      return true
+    case 'Home':
+    case 'End':
+      toEdge(edit, key === 'End', shift, primary && !isMac)
+      return true
+    case 'Backspace':
+    case 'Delete':
+      remove(edit, key === 'Delete', byWord, byLine)
+      return true
+    case 'Enter':
+      if (primary) edit.it.setMode(null)
+      else enter(edit, shift)
+      return true
+    case 'Tab':
+      tab(edit, shift)
+      return true
+    case 'Escape':
+      edit.it.setMode(null)
+      return true
+  }
+  if (!primary || event.alt) return false
+  switch (key.toLowerCase()) {
+    case 'a':
+      edit.selectRange(0, edit.text.length)
+      return true
+    case 'z':
+      edit.endBurst()
+      edit.it.steps.undo(0, shift)
+      edit.outside([edit.layer.node])
+      return true
+    case 'b':
+      restyle(edit, 'Bold', ({ weight, italic }) => ({ weight: weight >= 600 ? 400 : 700, italic }))
+      return true
+    case 'i':
+      restyle(edit, 'Italic', ({ weight, italic }) => ({ weight, italic: !italic }))
+      return true
+    case 'u':
+      underline(edit)
+      return true
+  }
+  return false
+}
+
+function moveAcross(edit: TextEdit, right: boolean, extend: boolean, byWord: boolean, byLine: boolean) {
+  edit.endBurst()
+  if (byLine) return toEdge(edit, right, extend, false)
+  const { text, focus, from, to } = edit
+  if (from < to && !extend && !byWord) return edit.moveTo(right ? to : from)
+  const rtl = edit.layout.lines[lineOf(edit.layout, focus)].rtl
+  if (byWord)
+    return edit.moveTo(right !== rtl ? nextWord(text, focus) : previousWord(text, focus), { extend })
+  edit.moveTo(stepAside(edit.layout, text, focus, right), { extend })
+}
+
+function moveDown(edit: TextEdit, down: boolean, extend: boolean, toEnd: boolean) {
+  edit.endBurst()
+  const { layout, text } = edit
+  if (toEnd) return edit.moveTo(down ? text.length : 0, { extend })
+  const place = caretPlace(layout, text, edit.focus, edit.before)
+  const x = edit.goalX ?? place.x
+  const line = place.line + (down ? 1 : -1)
+  if (line < 0 || line >= layout.lines.length) edit.moveTo(down ? text.length : 0, { extend, keepX: true })
+  else {
+    const { index, before } = caretOnLine(layout, text, line, x)
+    edit.moveTo(index, { extend, before, keepX: true })
+  }
+  edit.goalX = x
+}
+
+function toEdge(edit: TextEdit, end: boolean, extend: boolean, ofText: boolean) {
+  edit.endBurst()
+  const { layout, text } = edit
+  if (ofText) return edit.moveTo(end ? text.length : 0, { extend })
+  const line = layout.lines[lineOf(layout, edit.focus, edit.before)]
+  if (!end) return edit.moveTo(line.from, { extend })
+  const feeds = text[line.to - 1] === '\n' ? 1 : 0
+  edit.moveTo(line.to - feeds, { extend, before: !line.last })
+}
+
+function remove(edit: TextEdit, forward: boolean, byWord: boolean, byLine: boolean) {
+  const { text, focus, from, to } = edit
+  if (from < to) return edit.insert('')
+  if (!forward && focus === paragraphAt(text, focus)[0] && outdent(edit)) return
+  const line = edit.layout.lines[lineOf(edit.layout, focus, edit.before)]
+  const at = byLine
+    ? forward
+      ? line.to
+      : line.from
+    : byWord
+      ? forward
+        ? nextWord(text, focus)
+        : previousWord(text, focus)
+      : forward
+        ? nextStop(text, focus)
+        : backspace(text, focus)
+  edit.remove(Math.min(at, focus), Math.max(at, focus))
+}
+
+/** Emoji go as a whole, but a mark that was typed after its letter goes alone. */
+function backspace(text: string, index: number): number {
+  return /\p{L}\p{M}+$/u.test(text.slice(Math.max(0, index - 8), index))
+    ? index - 1
+    : previousStop(text, index)
+}
+
+/** A list item goes up a level, then becomes a plain paragraph. */
+function outdent(edit: TextEdit): boolean {
+  const line = edit.lineAt(edit.focus)
+  if ((line.lineType ?? 'PLAIN') === 'PLAIN') return false
+  edit.setLines('List', (each) => {
+    const level = (each.indentationLevel ?? 1) - 1
+    return level > 0
+      ? { ...each, indentationLevel: level }
+      : { ...each, lineType: 'PLAIN', indentationLevel: 0 }
+  })
+  return true
+}
+
+function enter(edit: TextEdit, soft: boolean) {
+  if (soft) return edit.insert('\u2028')
+  const [from, to] = paragraphAt(edit.text, edit.focus)
+  if (from === to && outdent(edit)) return
+  edit.insert('\n')
+}
+
+function tab(edit: TextEdit, back: boolean) {
+  if ((edit.lineAt(edit.from).lineType ?? 'PLAIN') === 'PLAIN') {
+    if (!back) edit.insert('\t')
+    return
+  }
+  if (back) outdent(edit)
+  else
+    edit.setLines('List', (line) =>
+      (line.lineType ?? 'PLAIN') === 'PLAIN'
+        ? line
+        : { ...line, indentationLevel: Math.min(9, (line.indentationLevel ?? 1) + 1) },
+    )
+}
+
+/** The style at the caret, or of the first selected letter. */
+function styleAt(edit: TextEdit) {
+  const { data, from, to } = edit
+  const id = data.characterStyleIDs?.[from < to ? from : Math.max(0, from - 1)] ?? 0
+  const entry = data.styleOverrideTable?.find(({ styleID }) => styleID === id)
+  return {
+    font: entry?.fontName ?? edit.layer.get('fontName'),
+    underlined: (entry?.textDecoration ?? edit.layer.get('textDecoration')) === 'UNDERLINE',
+  }
+}
+
+const STYLES = [
+  [100, 'Thin'],
+  [200, 'Extra Light'],
+  [300, 'Light'],
+  [400, 'Regular'],
+  [500, 'Medium'],
+  [600, 'Semi Bold'],
+  [700, 'Bold'],
+  [800, 'Extra Bold'],
+  [900, 'Black'],
+] as const
+
+type Look = ReturnType<typeof styleWeight>
+
+function restyle(edit: TextEdit, label: string, change: (look: Look) => Look) {
+  const { font } = styleAt(edit)
+  const { weight, italic } = change(styleWeight(font.style))
+  const name = STYLES.find(([each]) => each === weight)?.[1] ?? 'Regular'
+  const wanted = italic ? (name === 'Regular' ? 'Italic' : `${name} Italic`) : name
+  edit.it.write(label, (write) =>
+    write.setShown(edit.layer, {
+      fontName: { family: font.family, style: wanted, postscript: '' },
+    }),
+  )
+  edit.told()
+}
+
+function underline(edit: TextEdit) {
+  const { underlined } = styleAt(edit)
+  edit.it.write('Underline', (write) =>
+    write.setShown(edit.layer, { textDecoration: underlined ? 'NONE' : 'UNDERLINE' }),
+  )
+  edit.told()
+}

@@ -1,0 +1,408 @@
+import type { NodeChange, TextData, TextLineData } from '../../../src/shared/schema/index.ts'
+import {
+  countParagraphs,
+  difference,
+  fitLines,
+  replaceText,
+  styleRange,
+} from '../../../src/shared/text/textData.ts'
+import { apply, invert } from '../../doc/matrix.ts'
+import { OK, PointerType } from '../../engine.ts'
+import type { EngineInstance } from '../../instance.ts'
+import type { ChromePen, InputMode, KeyInput, Layer, Node, PointerInput, Vector } from '../../kernel.ts'
+import { setShownText, textLayoutOf } from '../texts.ts'
+import { RUN_FIELDS, styleTargetOf } from '../write.ts'
+import { caretAt, caretPlace, paragraphAt, rangeBoxes, wordAt } from './caret.ts'
+import { drawTextEdit, type Mark } from './draw.ts'
+import { keyAction } from './keys.ts'
+import { typed } from './typing.ts'
+
+/** Without input for so long, typing goes on in a new step. */
+const BURST = 1000
+const BLINK = 530
+export const NEW_TEXT = 'Add text'
+
+/** Typing on the canvas. Its state lives beside the document; a resting caret holds nothing open. */
+export class TextEdit implements InputMode {
+  anchor = 0
+  focus = 0
+  /** The caret stands at the end of a wrapped line, not at the start of the next. */
+  before = false
+  /** Where up and down keep going. */
+  goalX: number | null = null
+  marks: Mark[] = []
+  private pending: Partial<NodeChange> | null = null
+  private composition: { at: number; text: string; caret: number; shown: TextData } | null = null
+  private burst = { label: '', at: 0 }
+  private seen: string
+  private shownAt = 0
+  private awake = true
+  private drag: { from: number; to: number; unit: number } | null = null
+  private over = false
+  private writing = false
+
+  constructor(
+    readonly it: EngineInstance,
+    readonly layer: Layer,
+    /** In the text's own space; null selects everything. */
+    at: Vector | null,
+    /** Made for this edit: when nothing is typed it goes without a trace. */
+    private readonly isNew = false,
+  ) {
+    this.seen = this.text
+    this.focus = at ? caretAt(this.layout, this.text, at.x, at.y).index : this.text.length
+    this.anchor = at ? this.focus : 0
+    it.select([layer.id])
+    styleTargetOf(it.doc).edit = { layer, range: { from: 0, to: 0 }, keep: (fields) => this.keep(fields) }
+    this.told()
+  }
+
+  get data(): TextData {
+    return this.layer.get('textData') ?? {}
+  }
+  get text(): string {
+    return this.data.characters ?? ''
+  }
+  /** With what an input method is composing. */
+  get shownText(): string {
+    return (this.composition?.shown ?? this.data).characters ?? ''
+  }
+  get from() {
+    return Math.min(this.anchor, this.focus)
+  }
+  get to() {
+    return Math.max(this.anchor, this.focus)
+  }
+  get selected(): string {
+    return this.text.slice(this.from, this.to)
+  }
+  get busy() {
+    return false
+  }
+  get composing() {
+    return this.composition !== null
+  }
+  get layout() {
+    return textLayoutOf(this.layer)
+  }
+
+  // ---------------------------------------------------------------- writing
+
+  /** One change; those of a burst make one step. */
+  change(label: string, fields: Partial<NodeChange>, breaks = false) {
+    const { steps } = this.it
+    const now = Date.now()
+    const joins = !breaks && this.burst.label === label && now - this.burst.at < BURST
+    this.writing = true
+    try {
+      // Somebody else's open step takes the write in: typing never waits for it
+      if (steps.txnBeginRun(label, joins) === OK) {
+        steps.write?.setShown(this.layer, fields)
+        steps.txnCommit()
+      } else this.it.write(label, (write) => write.setShown(this.layer, fields))
+    } finally {
+      this.writing = false
+    }
+    this.burst = { label, at: now }
+    this.seen = this.text
+  }
+
+  endBurst() {
+    this.burst.label = ''
+  }
+
+  /** Puts text in place of the selection. */
+  insert(text: string, label = 'Type') {
+    const { from, to } = this
+    if (!text && from === to) return
+    const data = this.replaced(from, to, text)
+    const at = from + text.length
+    this.change(text ? label : 'Delete text', { textData: data }, text.includes('\n'))
+    if (text.includes('\n')) this.endBurst()
+    this.moveTo(at)
+  }
+
+  /** New letters look like the one before them, or as the panel asked for since the caret stands here. */
+  private replaced(from: number, to: number, text: string): TextData {
+    const { data } = this
+    const ids = data.characterStyleIDs ?? []
+    const style =
+      from < to ? ids[from] : from > 0 && data.characters?.[from - 1] !== '\n' ? ids[from - 1] : ids[from]
+    const next = replaceText(data, from, to, text, style ?? 0)
+    if (!this.pending || !text) return next
+    const base = Object.fromEntries(RUN_FIELDS.map((field) => [field, this.layer.get(field)]))
+    return styleRange<NodeChange, TextData>(next, base, from, from + text.length, this.pending)
+  }
+
+  private keep(fields: Partial<NodeChange>) {
+    this.pending = { ...this.pending, ...fields }
+    this.told()
+  }
+
+  remove(from: number, to: number) {
+    if (from === to) return
+    this.change('Delete text', { textData: replaceText(this.data, from, to, '') })
+    this.moveTo(from)
+  }
+
+  /** Changes the settings of the selected paragraphs. */
+  setLines(label: string, change: (line: TextLineData) => TextLineData) {
+    const { data, text } = this
+    const first = countParagraphs(text.slice(0, this.from)) - 1
+    const last = countParagraphs(text.slice(0, this.to)) - 1
+    const plain: TextLineData = { lineType: 'PLAIN', indentationLevel: 0 }
+    const lines = fitLines(data.lines?.length ? data.lines : [plain], countParagraphs(text))
+    const next = lines.map((line, i) => (i >= first && i <= last ? change(line) : line))
+    this.change(label, { textData: { ...data, lines: next } }, true)
+    this.told()
+  }
+
+  lineAt(index: number): TextLineData {
+    return this.data.lines?.[countParagraphs(this.text.slice(0, index)) - 1] ?? {}
+  }
+
+  // ---------------------------------------------------------------- caret
+
+  moveTo(index: number, { extend = false, before = false, keepX = false } = {}) {
+    this.focus = Math.max(0, Math.min(this.text.length, index))
+    if (!extend) this.anchor = this.focus
+    this.before = before
+    if (!keepX) this.goalX = null
+    this.told()
+  }
+
+  selectRange(from: number, to: number) {
+    this.anchor = from
+    this.focus = to
+    this.before = false
+    this.goalX = null
+    this.endBurst()
+    this.told()
+  }
+
+  /** After every change of content or caret. */
+  told() {
+    if (this.over) return
+    const { it, layer } = this
+    it.settle()
+    const target = styleTargetOf(it.doc).edit
+    if (target) target.range = { from: this.from, to: this.to }
+    this.shownAt = Date.now()
+    this.awake = true
+    const caretRectCss = this.caretBox()
+    it.raise({
+      type: 'TEXT_EDIT',
+      active: true,
+      ref: layer.id,
+      selStart: this.from,
+      selEnd: this.to,
+      caretRectCss,
+      composing: this.composing,
+    })
+    it.redraw()
+  }
+
+  get caretIndex() {
+    return this.composition ? this.composition.at + this.composition.caret : this.focus
+  }
+
+  caretBox() {
+    const place = caretPlace(this.layout, this.shownText, this.caretIndex, this.before)
+    const matrix = this.it.doc.pageMatrix(this.layer)
+    const a = apply(matrix, place.x, place.top)
+    const b = apply(matrix, place.x, place.top + place.height)
+    const top = this.it.toScreen(Math.min(a.x, b.x), Math.min(a.y, b.y))
+    const end = this.it.toScreen(Math.max(a.x, b.x), Math.max(a.y, b.y))
+    return { x: top.x, y: top.y, width: end.x - top.x, height: end.y - top.y }
+  }
+
+  // ---------------------------------------------------------------- input
+
+  key(event: KeyInput): boolean {
+    if (event.phase !== 'down' || this.composing) return false
+    return keyAction(this, event)
+  }
+
+  /** Typed letters; "" deletes the selection. */
+  input(text: string) {
+    if (this.composition) this.endComposition('')
+    const mark = this.from
+    const pasted = text.length > 1 && !/^\p{L}\p{M}*$/u.test(text)
+    if (!text) this.insert('')
+    else typed(this, text, pasted)
+    this.dropMarks(mark, text.length)
+    this.pending = null
+  }
+
+  compose(text: string, caret: number) {
+    if (!this.composition && this.from < this.to) this.insert('')
+    const at = this.composition?.at ?? this.focus
+    this.composition = { at, text, caret, shown: this.replaced(at, at, text) }
+    setShownText(this.it.doc, this.layer, this.composition.shown)
+    this.told()
+  }
+
+  endComposition(text: string) {
+    if (!this.composition) return
+    const { at } = this.composition
+    this.composition = null
+    setShownText(this.it.doc, this.layer, null)
+    this.anchor = this.focus = at
+    this.endBurst()
+    if (text) this.insert(text)
+    this.endBurst()
+    this.pending = null
+    this.told()
+  }
+
+  pointer(event: PointerInput): boolean {
+    const { layer, it } = this
+    const inverse = invert(it.doc.pageMatrix(layer))
+    const at = apply(inverse, event.page.x, event.page.y)
+    if (event.type === PointerType.DOWN) {
+      if (event.button !== 0) return false
+      const reach = 4 / it.camera.zoom
+      const { x, y } = layer.laid.size
+      if (at.x < -reach || at.y < -reach || at.x > x + reach || at.y > y + reach) {
+        it.setMode(null)
+        return false
+      }
+      this.press(at, event)
+      return true
+    }
+    if (event.type === PointerType.MOVE && this.drag) {
+      const { index, before } = caretAt(this.layout, this.text, at.x, at.y)
+      const [from, to] = this.unitAt(index, this.drag.unit)
+      if (from < this.drag.from) {
+        this.anchor = this.drag.to
+        this.focus = from
+      } else {
+        this.anchor = this.drag.from
+        this.focus = Math.max(to, this.drag.to)
+      }
+      this.before = before
+      this.told()
+      return true
+    }
+    if (event.type === PointerType.UP || event.type === PointerType.CANCEL) {
+      const had = this.drag !== null
+      this.drag = null
+      return had
+    }
+    return this.drag !== null
+  }
+
+  private press(at: Vector, event: PointerInput) {
+    this.endComposition(this.composition?.text ?? '')
+    this.endBurst()
+    const { index, before } = caretAt(this.layout, this.text, at.x, at.y)
+    const unit = Math.min(4, Math.max(1, event.clicks))
+    const [from, to] = this.unitAt(index, unit)
+    if (event.shift) {
+      this.moveTo(index, { extend: true, before })
+      this.drag = { from: this.anchor, to: this.anchor, unit: 1 }
+      return
+    }
+    this.drag = { from, to, unit }
+    this.anchor = from
+    this.focus = to
+    this.before = before && unit === 1
+    this.goalX = null
+    this.pending = null
+    this.told()
+  }
+
+  /** Two presses take a word, three a paragraph, four everything. */
+  private unitAt(index: number, unit: number): [number, number] {
+    if (unit === 2) return wordAt(this.text, index)
+    if (unit === 3) return paragraphAt(this.text, index)
+    return unit === 4 ? [0, this.text.length] : [index, index]
+  }
+
+  cursor(event: PointerInput) {
+    const at = apply(invert(this.it.doc.pageMatrix(this.layer)), event.page.x, event.page.y)
+    const { x, y } = this.layer.laid.size
+    return at.x >= 0 && at.y >= 0 && at.x <= x && at.y <= y ? { kind: 'text' } : null
+  }
+
+  // ---------------------------------------------------------------- what others do
+
+  /** Carets move through the difference; when the text is gone, so is the edit. */
+  outside(nodes: readonly Node[]) {
+    if (this.writing || !nodes.includes(this.layer.node)) return
+    if (!this.it.doc.layer(this.layer.id)) {
+      this.it.setMode(null)
+      return
+    }
+    const now = this.text
+    if (now === this.seen) return
+    const { from, to, end } = difference(this.seen, now)
+    const follow = (index: number) =>
+      index <= from ? index : index >= to ? index + end - to : Math.min(index, end)
+    this.anchor = follow(this.anchor)
+    this.focus = follow(this.focus)
+    this.marks = this.marks.filter(([a, b]) => b <= from || a >= to).map(([a, b]) => [follow(a), follow(b)])
+    this.seen = now
+    this.endBurst()
+    this.told()
+  }
+
+  private dropMarks(at: number, added: number) {
+    this.marks = this.marks.filter(([from, to]) => to < at || from > at + added)
+  }
+
+  blur() {
+    if (this.composition) this.endComposition(this.composition.text)
+    this.awake = false
+    this.drag = null
+    this.it.redraw()
+  }
+
+  end() {
+    if (this.over) return
+    if (this.composition) this.endComposition(this.composition.text)
+    this.over = true
+    styleTargetOf(this.it.doc).edit = null
+    this.it.raise({ type: 'TEXT_EDIT', active: false, ref: this.layer.id })
+    const { node } = this.layer
+    // A text that was emptied here would stay behind as something nobody can see or find
+    if (!this.text && this.layer === node && this.it.doc.node(node.key)) {
+      const { steps } = this.it
+      const untouched = this.isNew && steps.undoState().undoLabel === NEW_TEXT
+      if (untouched && steps.txnBeginAmend(NEW_TEXT) === OK) {
+        steps.write?.remove(node)
+        steps.txnCommit()
+      } else this.it.write('Delete text', (write) => write.remove(node))
+    }
+    this.it.redraw()
+  }
+
+  // ---------------------------------------------------------------- drawing
+
+  get caretShown(): boolean {
+    return this.awake && this.from === this.to && Math.floor((Date.now() - this.shownAt) / BLINK) % 2 === 0
+  }
+
+  nextFrame(): number | null {
+    return this.awake && this.from === this.to ? BLINK - ((Date.now() - this.shownAt) % BLINK) : null
+  }
+
+  draw(pen: ChromePen) {
+    const text = this.shownText
+    drawTextEdit(pen, {
+      matrix: this.it.doc.pageMatrix(this.layer),
+      size: this.layer.laid.size,
+      selection: this.from < this.to ? rangeBoxes(this.layout, text, this.from, this.to) : [],
+      composed: this.composition
+        ? rangeBoxes(
+            this.layout,
+            text,
+            this.composition.at,
+            this.composition.at + this.composition.text.length,
+          )
+        : [],
+      marks: this.marks.flatMap(([from, to]) => rangeBoxes(this.layout, text, from, to)),
+      caret: this.caretShown ? caretPlace(this.layout, text, this.caretIndex, this.before) : null,
+    })
+  }
+}

@@ -1,0 +1,100 @@
+import { apply, invert } from '../../doc/matrix.ts'
+import { PointerType } from '../../engine.ts'
+import { clicked, dropTarget, pick } from '../../input/pick.ts'
+import type { EngineInstance } from '../../instance.ts'
+import type { ChromePen, InputMode, Layer, Node, NodeChange, PointerInput } from '../../kernel.ts'
+import { NEW_TEXT, TextEdit } from './textEdit.ts'
+
+const SIZE = 16
+const LINE = 20
+/** Shorter drags count as a click. */
+const LEAST_DRAG = 3
+
+/** The TEXT tool: a click on a text edits it, elsewhere a new one begins; a drag gives its width. */
+export class TextTool implements InputMode {
+  readonly busy = false
+  private press: PointerInput | null = null
+  private at: PointerInput | null = null
+
+  constructor(readonly it: EngineInstance) {}
+
+  pointer(event: PointerInput): boolean {
+    if (event.type === PointerType.DOWN) {
+      const text = textUnder(this.it, event)
+      if (text) {
+        const edit = new TextEdit(this.it, text, { x: 0, y: 0 })
+        this.it.setMode(edit)
+        this.it.setTool('MOVE')
+        edit.pointer(event)
+      } else this.press = this.at = event
+      return true
+    }
+    if (!this.press) return false
+    this.at = event
+    if (event.type === PointerType.UP) this.create(this.press, event)
+    this.it.redraw()
+    return true
+  }
+
+  private create(from: PointerInput, to: PointerInput) {
+    const { it } = this
+    const parent = (dropTarget(it, from.page, new Set()) ?? it.page) as Node | null
+    if (!parent) return
+    const width = Math.abs(to.x - from.x) > LEAST_DRAG ? Math.abs(to.page.x - from.page.x) : 0
+    const left = width ? Math.min(from.page.x, to.page.x) : from.page.x
+    // The first line stands at the pointer; a drawn box begins there
+    const top = width ? Math.min(from.page.y, to.page.y) : from.page.y - LINE / 2
+    const space = parent.type === 'CANVAS' ? null : invert(it.doc.pageMatrix(parent))
+    const at = space ? apply(space, left, top) : { x: left, y: top }
+    const round = it.view.snapToPixelGrid ? Math.round : (n: number) => n
+    const fields: Partial<NodeChange> = {
+      type: 'TEXT',
+      name: 'Text',
+      autoRename: true,
+      textData: { characters: '' },
+      textAutoResize: width ? 'HEIGHT' : 'WIDTH_AND_HEIGHT',
+      fontName: { family: 'Inter', style: 'Regular', postscript: '' },
+      fontSize: SIZE,
+      fillPaints: [{ type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 }, opacity: 1, visible: true }],
+      size: { x: round(width), y: LINE },
+      transform: { m00: 1, m01: 0, m02: round(at.x), m10: 0, m11: 1, m12: round(at.y) },
+    }
+    const node = it.write(NEW_TEXT, (write) => write.create(parent, fields))
+    if (!it.view.keepToolSelected) it.setTool('MOVE')
+    it.setMode(new TextEdit(it, node, { x: 0, y: 0 }, true))
+  }
+
+  key() {
+    return false
+  }
+
+  cursor() {
+    return { kind: 'text' }
+  }
+
+  draw(pen: ChromePen) {
+    if (!this.press || !this.at) return
+    const { x, y } = this.press
+    const [width, height] = [this.at.x - x, this.at.y - y]
+    if (Math.abs(width) <= LEAST_DRAG) return
+    const box = { x: Math.min(x, x + width), y: Math.min(y, y + height) }
+    pen.rect({ ...box, width: Math.abs(width), height: Math.abs(height) }, null, 'selection')
+  }
+
+  end() {
+    this.press = null
+  }
+}
+
+/** The unlocked text under the pointer, however deep it lies. */
+function textUnder(it: EngineInstance, event: PointerInput): Layer | null {
+  const picked = pick(it, event.page)
+  const deepest = picked && (picked.chain.at(-1) ?? clicked(it, picked))
+  return deepest && canEdit(it, deepest) ? deepest : null
+}
+
+export function canEdit(it: EngineInstance, layer: Layer): boolean {
+  if (layer.get('type') !== 'TEXT' || it.readOnly) return false
+  for (let up: Layer | null = layer; up; up = up.parent) if (up.get('locked')) return false
+  return true
+}

@@ -1,0 +1,61 @@
+import { replaceText } from '../../../src/shared/text/textData.ts'
+import type { TextEdit } from './textEdit.ts'
+
+const LISTS = [
+  { typed: /^[-*]$/, lineType: 'UNORDERED_LIST' },
+  { typed: /^1\.$/, lineType: 'ORDERED_LIST' },
+] as const
+
+/** Puts typed or pasted text in; what it turns into by itself can be undone alone. */
+export function typed(edit: TextEdit, text: string, pasted: boolean) {
+  edit.insert(text, pasted ? 'Paste' : 'Type')
+  if (pasted) {
+    edit.endBurst()
+    return
+  }
+  if (text === ' ' && startList(edit)) return
+  if (edit.it.view.smartQuotes) smartPunctuation(edit)
+}
+
+/** "- ", "* " and "1. " at the start of a plain paragraph make it a list. */
+function startList(edit: TextEdit): boolean {
+  const { text, focus } = edit
+  const start = text.lastIndexOf('\n', focus - 1) + 1
+  const lead = text.slice(start, focus - 1)
+  const list = LISTS.find((each) => each.typed.test(lead))
+  if (!list || (edit.lineAt(focus).lineType ?? 'PLAIN') !== 'PLAIN') return false
+  const index = text.slice(0, start).split('\n').length - 1
+  const data = replaceText(edit.data, start, focus, '')
+  const count = (data.characters ?? '').split('\n').length
+  const lines = Array.from({ length: count }, (_, i) =>
+    i === index
+      ? { lineType: list.lineType, indentationLevel: 1 }
+      : (data.lines?.[i] ?? { lineType: 'PLAIN' as const, indentationLevel: 0 }),
+  )
+  edit.change('List', { textData: { ...data, lines } }, true)
+  edit.moveTo(start)
+  return true
+}
+
+function smartPunctuation(edit: TextEdit) {
+  const { text, focus } = edit
+  const before = text[focus - 2] ?? ' '
+  const opens = /[\s([{\u2014\u2013]/.test(before)
+  const last = text[focus - 1]
+  const sign =
+    last === '"'
+      ? opens
+        ? '“'
+        : '”'
+      : last === "'"
+        ? opens
+          ? '‘'
+          : '’'
+        : last === '-' && before === '-'
+          ? '–'
+          : null
+  if (!sign) return
+  const from = sign === '–' ? focus - 2 : focus - 1
+  edit.change('Typographic signs', { textData: replaceText(edit.data, from, focus, sign) }, true)
+  edit.moveTo(from + 1)
+}

@@ -1,0 +1,24 @@
+import type { Hooks } from '../hooks.ts'
+import type { EngineInstance } from '../instance.ts'
+import { textCalls } from './calls.ts'
+import { textCommands } from './commands.ts'
+import { TextEdit } from './edit/textEdit.ts'
+import { canEdit, TextTool } from './edit/tool.ts'
+import { textFields } from './write.ts'
+
+/** Puts text into the kernel's hooks; after the views, whose writes it completes. */
+export function installText(hooks: Hooks) {
+  Object.assign(hooks.calls, textCalls)
+  Object.assign(hooks.commands, textCommands)
+  const { edit, writeShown } = hooks
+  hooks.writeShown = (write, layer, fields, keepChildren) =>
+    writeShown(
+      write,
+      layer,
+      layer.get('type') === 'TEXT' ? textFields(write.doc, layer, fields) : fields,
+      keepChildren,
+    )
+  hooks.edit = (it, layer, at) =>
+    canEdit(it as EngineInstance, layer) ? new TextEdit(it as EngineInstance, layer, at) : edit(it, layer, at)
+  hooks.tools.TEXT = (it) => new TextTool(it as EngineInstance)
+}

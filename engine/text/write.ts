@@ -1,0 +1,104 @@
+import type { NodeChange, TextData } from '../../src/shared/schema/index.ts'
+import { setCharacters, styleRange, withoutFields } from '../../src/shared/text/textData.ts'
+import type { Doc, Layer } from '../kernel.ts'
+
+/** Fields that a single run can have for itself. */
+export const RUN_FIELDS = [
+  'fontName',
+  'fontSize',
+  'fontVariations',
+  'detachOpticalSizeFromFontSize',
+  'lineHeight',
+  'letterSpacing',
+  'textCase',
+  'textDecoration',
+  'textDecorationStyle',
+  'textDecorationFillPaints',
+  'textDecorationSkipInk',
+  'textDecorationThickness',
+  'textUnderlineOffset',
+  'toggledOnOTFeatures',
+  'toggledOffOTFeatures',
+  'fontVariantNumericFigure',
+  'fontVariantNumericSpacing',
+  'fontVariantNumericFraction',
+  'fontVariantOrdinal',
+  'fontVariantSlashedZero',
+  'hyperlink',
+  'fillPaints',
+  'styleIdForFill',
+  'styleIdForText',
+] as const satisfies readonly (keyof NodeChange)[]
+
+const isRunField = new Set<string>(RUN_FIELDS)
+
+export interface Range {
+  from: number
+  to: number
+}
+
+/** The stretch that style writes mean: asked for by a page, or selected on the canvas. */
+export interface StyleTarget {
+  /** For the next write only. */
+  once: Range | null
+  /** The text being edited; a bare caret keeps styles for what is typed next. */
+  edit: { layer: Layer; range: Range; keep(fields: Partial<NodeChange>): void } | null
+}
+
+const targets = new WeakMap<Doc, StyleTarget>()
+
+export function styleTargetOf(doc: Doc): StyleTarget {
+  let target = targets.get(doc)
+  if (!target) targets.set(doc, (target = { once: null, edit: null }))
+  return target
+}
+
+/** What a write on a text means for its record: runs keep their styles, names follow the words. */
+export function textFields(doc: Doc, layer: Layer, fields: Partial<NodeChange>): Partial<NodeChange> {
+  const result = { ...fields }
+  const old: TextData = layer.get('textData') ?? {}
+  let data = result.textData
+  if (
+    data &&
+    data.characters !== undefined &&
+    !data.characterStyleIDs &&
+    !data.styleOverrideTable &&
+    !data.lines
+  )
+    data = result.textData = setCharacters(old, data.characters)
+  const styled = Object.keys(fields).filter((field) => isRunField.has(field))
+  if (styled.length && !data) {
+    const target = styleTargetOf(doc)
+    const { once, edit } = target
+    target.once = null
+    const range = once ?? (edit?.layer.id === layer.id ? edit.range : null)
+    const length = (old.characters ?? '').length
+    const own = Object.fromEntries(styled.map((field) => [field, fields[field as keyof NodeChange]]))
+    if (range && range.from === range.to && !once && length > 0) {
+      edit?.keep(own)
+      for (const field of styled) delete result[field as keyof NodeChange]
+    } else if (range && (range.from > 0 || range.to < length)) {
+      const base = Object.fromEntries(RUN_FIELDS.map((field) => [field, layer.get(field)]))
+      result.textData = styleRange<NodeChange, TextData>(old, base, range.from, range.to, own)
+      for (const field of styled) delete result[field as keyof NodeChange]
+    } else if (old.styleOverrideTable?.length) {
+      result.textData = withoutFields<NodeChange, TextData>(old, styled)
+    }
+  }
+  if (layer.get('autoRename')) {
+    if (data?.characters !== undefined && fields.name === undefined) {
+      const name = nameOf(data.characters)
+      if (name) result.name = name
+    } else if (fields.name !== undefined && !data && fields.autoRename === undefined)
+      result.autoRename = false
+  }
+  return result
+}
+
+const NAME_LENGTH = 40
+
+/** A text's layer is called after its first line. */
+export function nameOf(characters: string): string {
+  const line = characters.split(/[\n\u2028]/).find((each) => each.trim()) ?? ''
+  return [...line.trim()].slice(0, NAME_LENGTH).join('')
+}
