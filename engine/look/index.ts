@@ -46,6 +46,3 @@ const pictureCalls: Hooks['calls'] = {
 
 /** Every graphics card that runs the canvas takes textures this large. */
 const MOST_TEXTURE = 4096
-
-export { paintMasked } from './masks.ts'
-export { outline } from './outline.ts'

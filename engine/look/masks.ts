@@ -13,34 +13,18 @@ import { inkArea } from './stroke.ts'
  * only through itself.
  */
 export function paintMasked(canvas: Canvas, layers: readonly Layer[], look: Look): void {
-  const depth = canvas.getSaveCount()
   let i = 0
   while (i < layers.length) {
     const layer = layers[i++]
     if (!layer.get('visible')) continue
     if (!layer.get('mask')) {
-      try {
-        look.child(canvas, layer)
-      } catch (error) {
-        canvas.restoreToCount(depth)
-        leftOut(layer, error)
-      }
+      look.child(canvas, layer)
       continue
     }
     const shown: Layer[] = []
     while (i < layers.length && !(layers[i].get('mask') && layers[i].get('visible'))) shown.push(layers[i++])
     throughMask(canvas, layer, shown, look)
   }
-}
-
-const told = new WeakSet<object>()
-
-/** One broken layer must not take the page with it; it is reported once. */
-function leftOut(layer: Layer, error: unknown): void {
-  if (error instanceof WebAssembly.RuntimeError) throw error
-  if (told.has(layer.node)) return
-  told.add(layer.node)
-  console.error(`Layer ${layer.id} can't be painted`, error)
 }
 
 function throughMask(canvas: Canvas, mask: Layer, shown: readonly Layer[], look: Look): void {
@@ -71,9 +55,4 @@ function throughMask(canvas: Canvas, mask: Layer, shown: readonly Layer[], look:
   canvas.restore()
   cut.delete()
   luma?.delete()
-}
-
-/** Layers that a mask among them ties together, so that a picture of some of them can be cut between the others. */
-export function maskRuns(layers: readonly Layer[]): boolean {
-  return layers.some((l) => l.get('mask') === true && l.get('visible'))
 }

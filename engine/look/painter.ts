@@ -18,14 +18,20 @@ import { castsOutline, paintInnerShadow, paintOutlineShadow } from './shadows.ts
 import { clipOutline, drawStroke, fillOutline, fillPath } from './shape.ts'
 import { sideWeights, strokePieces, strokeSplit } from './stroke.ts'
 import { drawLetters, textParts } from './text.ts'
+import { wholeLook } from './whole.ts'
 
 /** Paints a layer with all below it; the canvas stands in the layer's own space. */
 export function paintLayer(canvas: Canvas, layer: Layer, look: Look): void {
   const opacity = Math.min(1, layer.get('opacity'))
   if (!(opacity > 0) || layer.get('type') === 'SLICE') return
   const scratch = new Scratch()
+  const depth = canvas.getSaveCount()
   try {
     new LayerPainter(canvas, layer, look, scratch).paint(opacity)
+  } catch (error) {
+    // Whoever leaves this layer out goes on where it began.
+    canvas.restoreToCount(depth)
+    throw error
   } finally {
     scratch.release()
   }
@@ -64,7 +70,7 @@ class LayerPainter {
   constructor(
     private canvas: Canvas,
     private readonly layer: Layer,
-    private readonly look: Look,
+    private look: Look,
     private readonly scratch: Scratch,
   ) {
     this.type = layer.get('type')
@@ -95,6 +101,7 @@ class LayerPainter {
       this.alpha = opacity
       return this.content(shadows)
     }
+    if (post.length > 0 || filtered) this.look = wholeLook(this.look)
     const bounds = rectOf(drawnBounds(layer))
     const whole = scratch.keep(new (kit().Paint)())
     whole.setAlphaf(opacity)

@@ -4,6 +4,7 @@ import type { Look } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 import { kit, type Scratch } from './kit.ts'
 import { nativeMatrix } from './paints.ts'
+import { wholeLook } from './whole.ts'
 
 /** Layers whose pattern is being recorded: a pattern inside a pattern may go this deep. */
 const DEPTH = 4
@@ -32,6 +33,7 @@ export function patternShader(paint: Paint, layer: Layer, look: Look, scratch: S
   const columns = tiling === 'VERTICAL_HEXAGONAL' ? 2 : 1
   const tile = [0, 0, cw * columns, ch * rows]
   const canvas = recorder.beginRecording(tile)
+  const whole = wholeLook(look)
   open.push(source)
   try {
     const places: [number, number][] = [[0, 0]]
@@ -46,7 +48,7 @@ export function patternShader(paint: Paint, layer: Layer, look: Look, scratch: S
       const det = m00 * m11 - m01 * m10 || 1
       const [a, b, c, d] = [m11 / det, -m01 / det, -m10 / det, m00 / det]
       canvas.concat([a, b, -(a * m02 + b * m12), c, d, -(c * m02 + d * m12), 0, 0, 1])
-      look.child(canvas, source)
+      whole.child(canvas, source)
       canvas.restore()
     }
   } finally {

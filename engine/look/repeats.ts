@@ -7,6 +7,7 @@ import type { Box, Layer } from '../layer.ts'
 import { kit } from './kit.ts'
 import { paintMasked } from './masks.ts'
 import { nativeMatrix } from './paints.ts'
+import { wholeLook } from './whole.ts'
 
 /** More copies than this are left out: a few nested repeats would otherwise fill any memory. */
 const MOST_COPIES = 10_000
@@ -66,7 +67,7 @@ export function paintRepeats(canvas: Canvas, layer: Layer, look: Look): void {
   const places = repeatPlaces(contentBox(layer), layer.get('transformModifiers'))
   if (places.length === 1) return paintMasked(canvas, layer.children, look)
   const recorder = new (kit().PictureRecorder)()
-  paintMasked(recorder.beginRecording([-1e6, -1e6, 1e6, 1e6]), layer.children, look)
+  paintMasked(recorder.beginRecording([-1e6, -1e6, 1e6, 1e6]), layer.children, wholeLook(look))
   const picture = recorder.finishRecordingAsPicture()
   recorder.delete()
   for (const place of places) {

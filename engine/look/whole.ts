@@ -1,0 +1,25 @@
+import { hooks, type Look } from '../hooks.ts'
+import { nativeMatrix } from './paints.ts'
+
+/**
+ * The same look without its bounds: children outside the region that is being painted are painted too. Blurs,
+ * shadows, repeats and patterns bring into view what lies beside it.
+ */
+export function wholeLook(look: Look): Look {
+  const whole: Look = {
+    kit: look.kit,
+    instance: look.instance,
+    raster: look.raster,
+    view: look.view,
+    get scale() {
+      return look.scale
+    },
+    child(canvas, layer) {
+      canvas.save()
+      canvas.concat(nativeMatrix(layer.laid.transform))
+      hooks.paint(canvas, layer, whole)
+      canvas.restore()
+    },
+  }
+  return whole
+}
