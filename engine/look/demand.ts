@@ -104,7 +104,7 @@ export function pendingPictures(instance: Instance, layers: Iterable<Layer>, sca
 onPicture((hash) => {
   for (const ref of watching) {
     const instance = ref.deref()
-    if (!instance || instance.handle === 0) {
+    if (!instance) {
       watching.delete(ref)
       continue
     }

@@ -5,6 +5,7 @@ import { askForPictures } from './demand.ts'
 import { hitsLayer } from './hits.ts'
 import { kitLoaded, setKit } from './kit.ts'
 import { paintMasked } from './masks.ts'
+import { drawOutline, paintOutlines } from './outlines.ts'
 import { paintLayer } from './painter.ts'
 import { addBitmap, addPlaceholder, markFailed } from './pictures.ts'
 
@@ -12,7 +13,9 @@ import { addBitmap, addPlaceholder, markFailed } from './pictures.ts'
 export function installLook(hooks: Hooks): void {
   hooks.paint = (canvas, layer, look) => {
     setKit(look.kit)
+    if (look.view.outlines) return paintOutlines(canvas, layer, look)
     paintLayer(canvas, layer, look)
+    if (look.view.frameOutlines && clipsChildren(layer)) drawOutline(canvas, layer, false)
   }
   hooks.paintSiblings = paintMasked
   hooks.drawnBox = drawnBox

@@ -5,6 +5,8 @@ import type { Layer } from '../layer.ts'
 import { drawnBounds } from './bounds.ts'
 import { kit } from './kit.ts'
 import { inParent } from './outline.ts'
+import { drawOutline } from './outlines.ts'
+import { nativeMatrix } from './paints.ts'
 import { clipPath } from './shape.ts'
 import { inkArea } from './stroke.ts'
 
@@ -24,6 +26,12 @@ export function paintMasked(canvas: Canvas, layers: readonly Layer[], look: Look
     const shown: Layer[] = []
     while (i < layers.length && !(layers[i].get('mask') && layers[i].get('visible'))) shown.push(layers[i++])
     throughMask(canvas, layer, shown, look)
+    if (look.view.maskOutlines) {
+      canvas.save()
+      canvas.concat(nativeMatrix(layer.laid.transform))
+      drawOutline(canvas, layer, false)
+      canvas.restore()
+    }
   }
 }
 

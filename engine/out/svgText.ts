@@ -49,7 +49,7 @@ export function textLines(
     const attributes = [
       `x="${xs.map((x) => num(at(x, y)[0])).join(' ')}"`,
       `y="${num(at(xs[0], y)[1])}"`,
-      `font-family="${escaped(face.family)}"`,
+      `font-family="${escaped(familyOf(layer, run.style))}"`,
       `font-size="${num(run.size * size)}"`,
       ...(weight !== 400 ? [`font-weight="${weight}"`] : []),
       ...(/italic|oblique/i.test(face.style) ? ['font-style="italic"'] : []),
@@ -63,6 +63,12 @@ export function textLines(
 }
 
 const IDENTITY_TEXT: Matrix = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
+
+/** The family as people chose it: a face file may call itself something else. */
+function familyOf(layer: Layer, style: number): string {
+  const entry = layer.get('textData')?.styleOverrideTable?.find((s) => style && s.styleID === style)
+  return (entry?.fontName ?? layer.get('fontName')).family
+}
 
 function weightOf(run: GlyphRun): number {
   const { face, axes } = run.instance

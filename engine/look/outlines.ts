@@ -1,0 +1,39 @@
+import type { Canvas, Paint as NativePaint } from 'canvaskit-wasm'
+import type { Look } from '../hooks.ts'
+import type { Layer } from '../layer.ts'
+import { kit } from './kit.ts'
+import { isGroup, outline } from './outline.ts'
+import { fillPath } from './shape.ts'
+import { textOutline } from './text.ts'
+
+let line: NativePaint | null = null
+/** One device pixel wide at any zoom. */
+function hairline(): NativePaint {
+  if (!line) {
+    line = new (kit().Paint)()
+    line.setAntiAlias(true)
+    line.setStyle(kit().PaintStyle.Stroke)
+    line.setStrokeWidth(0)
+    line.setColorComponents(0.35, 0.35, 0.35, 1)
+  }
+  return line
+}
+
+/** A layer's own outline, over the picture or in its place. */
+export function drawOutline(canvas: Canvas, layer: Layer, bounds: boolean): void {
+  const type = layer.get('type')
+  const { x, y } = layer.laid.size
+  if (!isGroup(layer)) {
+    const text = type === 'TEXT' || type === 'TEXT_PATH'
+    fillPath(canvas, text ? textOutline(layer) : outline(layer).line, hairline())
+  }
+  if (bounds) canvas.drawRect4f(0, 0, x, y, hairline())
+}
+
+/** The page as lines: every outline, no paints, nothing cut off. */
+export function paintOutlines(canvas: Canvas, layer: Layer, look: Look): void {
+  drawOutline(canvas, layer, look.view.outlineObjectBounds === true)
+  for (const child of layer.children) {
+    if (child.get('visible') || look.view.outlineHiddenLayers) look.child(canvas, child)
+  }
+}

@@ -1,0 +1,194 @@
+import type { CanvasKit } from 'canvaskit-wasm'
+import { beforeAll, describe, expect, it } from 'vitest'
+import type { Paint } from '../../src/shared/schema/index.ts'
+import type { EngineInstance } from '../instance.ts'
+import { type Drawn, engineOf, solid, startLookInNode } from '../look/fixture.ts'
+import { addEncoded } from '../look/pictures.ts'
+import { hooks } from '../parts.ts'
+import { pngOf } from './images.ts'
+
+let kit: CanvasKit
+beforeAll(async () => {
+  kit = await startLookInNode()
+})
+
+const red = [solid(1, 0, 0)]
+const star: Drawn = {
+  type: 'STAR',
+  fillPaints: red,
+  strokePaints: [solid(0, 0, 0)],
+  strokeWeight: 10,
+  strokeAlign: 'OUTSIDE',
+}
+const turned = { m00: 0, m01: -1, m02: 50.5, m10: 1, m11: 0, m12: 20 }
+
+const size = (engine: EngineInstance, settings: object, refs = ['1:10']) =>
+  hooks.calls.exportInfo?.(engine, refs, { ...settings })?.targets
+const svg = (engine: EngineInstance, settings: object = {}) => {
+  const answer = hooks.calls.exportNodes?.(engine, ['1:10'], { imageType: 'SVG', ...settings })
+  return answer?.status === 'ok' && 'bytes' in answer ? new TextDecoder().decode(answer.bytes) : ''
+}
+
+describe('the size of an export', () => {
+  it.each([
+    ['a box between pixels', { x: 10.5, w: 99.5, fillPaints: red }, {}, [100, 100]],
+    ['at a scale', { fillPaints: red }, { constraint: { type: 'CONTENT_SCALE', value: 1.5 } }, [150, 150]],
+    [
+      'to a width',
+      { h: 50, fillPaints: red },
+      { constraint: { type: 'CONTENT_WIDTH', value: 300 } },
+      [300, 150],
+    ],
+    ['a turned box', { w: 80, h: 20, transform: turned, fillPaints: red }, {}, [20, 80]],
+    [
+      'a shadow beside it',
+      {
+        fillPaints: red,
+        effects: [
+          { type: 'DROP_SHADOW', radius: 0, offset: { x: 30, y: 0 }, color: { r: 0, g: 0, b: 0, a: 1 } },
+        ],
+      },
+      {},
+      [130, 100],
+    ],
+    ['the box of the layer alone', { ...star }, { useAbsoluteBounds: true }, [100, 100]],
+    ['a frame that shows nothing', { type: 'FRAME', w: 40, h: 30 }, {}, [40, 30]],
+  ] as [string, Drawn, object, number[]][])('%s', (_name, layer, settings, expected) => {
+    const engine = engineOf(kit, [layer])
+    expect(size(engine, settings)).toEqual([{ width: expected[0], height: expected[1] }])
+  })
+
+  it('takes in pointed strokes', () => {
+    const [target] = size(engineOf(kit, [star]), {}) ?? []
+    expect(target.width).toBeGreaterThan(115)
+    expect(target.width).toBeLessThan(170)
+  })
+})
+
+describe('refusals', () => {
+  it('names animated formats, nothing to draw and too large pictures', () => {
+    const engine = engineOf(kit, [{ w: 100, h: 100 }, { fillPaints: red }])
+    const run = (ref: string, settings: object) => hooks.calls.exportNodes?.(engine, [ref], { ...settings })
+    expect(run('1:11', { imageType: 'GIF' })).toMatchObject({
+      code: -8,
+      message: 'GIF is an animated format',
+    })
+    expect(run('1:10', {})).toMatchObject({ status: 'error', message: '' })
+    const huge = { constraint: { type: 'CONTENT_SCALE', value: 1000 } }
+    expect(run('1:11', huge)).toMatchObject({ status: 'error', code: -5 })
+  })
+})
+
+describe('pictures in layers', () => {
+  const hash = (n: number) => new Uint8Array(20).fill(n)
+  const hex = (n: number) => n.toString(16).padStart(2, '0').repeat(20)
+  const paint = (n: number): Paint => ({
+    type: 'IMAGE',
+    image: { hash: hash(n) },
+    originalImageWidth: 40,
+    originalImageHeight: 40,
+  })
+
+  it('are asked for once, and exports wait for them', () => {
+    const engine = engineOf(kit, [{ w: 40, h: 40, fillPaints: [paint(7)] }])
+    const run = (options?: object) => hooks.calls.exportNodes?.(engine, ['1:10'], {}, options)
+    expect(run()).toEqual({ status: 'busy' })
+    expect(run()).toEqual({ status: 'busy' })
+    const asked = engine.takeEvents().filter((e) => e.type === 'REQUEST_IMAGE')
+    expect(asked).toEqual([{ type: 'REQUEST_IMAGE', hash: hex(7), maxDevicePx: 40 }])
+    expect(run({ allowPending: true })).toMatchObject({ status: 'ok' })
+    const pixels = new Uint8ClampedArray(40 * 40 * 4).fill(255)
+    addEncoded(hex(7), pngOf({ pixels, width: 40, height: 40 }))
+    const answer = run()
+    expect(answer?.status === 'ok' && 'pixels' in answer && answer.pixels.pixels[0]).toBe(255)
+  })
+
+  it('stop being waited for when they fail, and leave nothing behind', () => {
+    const engine = engineOf(kit, [{ w: 40, h: 40, fillPaints: [...red, paint(8)] }])
+    expect(hooks.calls.exportNodes?.(engine, ['1:10'], {})).toEqual({ status: 'busy' })
+    hooks.calls.imageFailed?.(engine, hex(8))
+    const answer = hooks.calls.exportNodes?.(engine, ['1:10'], {})
+    expect(answer?.status === 'ok' && 'pixels' in answer && [...answer.pixels.pixels.slice(0, 4)]).toEqual([
+      255, 0, 0, 255,
+    ])
+  })
+
+  it('are embedded as the file that was handed in, once', () => {
+    const engine = engineOf(kit, [
+      { type: 'FRAME', children: [1, 2].map((x) => ({ x: x * 40, w: 30, h: 30, fillPaints: [paint(9)] })) },
+    ])
+    const data = Uint8Array.from([0xff, 0xd8, 1, 2, 3])
+    hooks.calls.exportImage?.(engine, hex(9), { kind: 'file', width: 40, height: 40, data })
+    hooks.calls.imageFailed?.(engine, hex(9))
+    const text = svg(engine)
+    expect(text.split('data:image/jpeg;base64,/9gBAgM=')).toHaveLength(2)
+    expect(text.match(/<use /g)).toHaveLength(2)
+  })
+})
+
+describe('SVG', () => {
+  it('keeps simple shapes, one element a line', () => {
+    const children: Drawn[] = [
+      { x: 10, y: 20, w: 30, h: 40, cornerRadius: 5, fillPaints: red },
+      { type: 'ELLIPSE', w: 20, h: 20, fillPaints: [solid(0, 0, 1, 0.5)] },
+    ]
+    const text = svg(engineOf(kit, [{ type: 'FRAME', frameMaskDisabled: true, children }]))
+    expect(text).toContain('\n<rect x="10" y="20" width="30" height="40" rx="5" fill="#FF0000"/>\n')
+    expect(text).toContain('\n<circle cx="10" cy="10" r="10" fill="#0000FF" fill-opacity="0.5"/>\n')
+  })
+
+  it('names layers once when asked, whatever is in their names', () => {
+    const children: Drawn[] = ['a"<b', 'a"<b'].map((name) => ({ name, fillPaints: red }))
+    const engine = engineOf(kit, [{ type: 'FRAME', name: 'Top', children }])
+    expect(svg(engine)).not.toContain(' id="a')
+    expect(svg(engine, { svgIDMode: 'ALWAYS' }).match(/<rect id="[^"]+"/g)).toEqual([
+      '<rect id="a&quot;&lt;b"',
+      '<rect id="a&quot;&lt;b_2"',
+    ])
+  })
+
+  it('writes text as text when asked', () => {
+    const text: Drawn = {
+      type: 'TEXT',
+      textData: { characters: 'Hi & bye' },
+      fontSize: 20,
+      fillPaints: red,
+      w: 200,
+    }
+    const engine = engineOf(kit, [text])
+    expect(svg(engine)).not.toContain('<text')
+    expect(svg(engine, { svgOutlineText: false })).toMatch(
+      /<tspan x="[\d. -]+" y="[\d.]+" font-family="Inter" font-size="20" fill="#FF0000">Hi &amp; bye<\/tspan>/,
+    )
+  })
+
+  it('hands gradients that it does not know to readers who do', () => {
+    const stops = [0, 1].map((position) => ({ position, color: { r: position, g: 0, b: 0, a: 1 } }))
+    const text = svg(engineOf(kit, [{ fillPaints: [{ type: 'GRADIENT_ANGULAR', stops }] }]))
+    const [, json] = text.match(/data-vuzir-gradient-fill="([^"]+)"/) ?? []
+    expect(JSON.parse(json.replaceAll('&quot;', '"'))).toMatchObject({ type: 'GRADIENT_ANGULAR', stops })
+  })
+})
+
+describe('thumbnails', () => {
+  it('fit a square and answer null for pages that are not there or empty', () => {
+    const engine = engineOf(kit, [{ x: 500, w: 200, h: 50, fillPaints: red }])
+    const thumb = (options: { page?: string; maxSize: number }) =>
+      hooks.calls.renderThumbnailPixels?.(engine, options)
+    expect(thumb({ maxSize: 100 })).toMatchObject({ width: 100, height: 25 })
+    expect(thumb({ maxSize: 0.3 })).toMatchObject({ width: 1, height: 1 })
+    expect(thumb({ page: '9:9', maxSize: 100 })).toBeNull()
+    expect(hooks.calls.renderThumbnailPixels?.(engineOf(kit, []), { maxSize: 100 })).toBeNull()
+  })
+
+  it('follow their layer', () => {
+    const engine = engineOf(kit, [{ fillPaints: red }])
+    const shot = () => hooks.calls.renderNodeThumbnailPixels?.(engine, { node: '1:10', maxSize: 48 })
+    const first = shot()
+    expect(shot()).toBe(first)
+    engine.write('Colour', (write) =>
+      write.set(engine.doc.pages[0].nodes[0], { fillPaints: [solid(0, 0, 1)] }),
+    )
+    expect([...(shot()?.pixels.slice(0, 4) ?? [])]).toEqual([0, 0, 255, 255])
+  })
+})
