@@ -1,0 +1,305 @@
+import {
+  type Engine,
+  type EngineEvent,
+  KEY_HANDLED,
+  MOD_PRIMARY,
+  POINTER_CAPTURE,
+  POINTER_HANDLED,
+  PointerType,
+  WHEEL_PINCH,
+  WHEEL_TRACKPAD,
+} from '../../../../engine/index.ts'
+import { cssCursor } from './cursors.ts'
+import { modifiersOf } from './keys.ts'
+import { pinchDelta, TouchPinch } from './pinch.ts'
+import { ContextRestorer, restorableContext } from './restorer.ts'
+import { DEFAULT_SHORTCUTS, runShortcut, type Shortcut } from './shortcuts.ts'
+import { CanvasTextField, type TextFieldOptions } from './text-field.ts'
+import { WheelNormalizer } from './wheel.ts'
+
+/** A press counts on the one before when it comes this soon and this near. */
+const CLICK_MS = 500
+const CLICK_BOX = 4
+const CLICK_BOX_TOUCH = 10
+/** Where the pointer is sent when it leaves, so that every hover ends. */
+const OFF_CANVAS = -100_000
+const POINTER_KIND: Readonly<Record<string, number>> = { mouse: 0, pen: 1, touch: 2 }
+
+export interface CanvasControllerOptions extends TextFieldOptions {
+  shortcuts?: readonly Shortcut[]
+}
+
+/** Counts presses itself: browsers differ, and pens and touches bring no count. */
+export class ClickCounter {
+  last = { t: -1e9, x: 0, y: 0, button: -1, count: 0 }
+
+  press(t: number, x: number, y: number, button: number, detail: number, touch: boolean): number {
+    const { last } = this
+    const box = touch ? CLICK_BOX_TOUCH : CLICK_BOX
+    const near =
+      t - last.t < CLICK_MS &&
+      Math.abs(x - last.x) < box &&
+      Math.abs(y - last.y) < box &&
+      button === last.button
+    const count = Math.max(detail, near ? last.count + 1 : 1)
+    this.last = { t, x, y, button, count }
+    return count
+  }
+}
+
+/** Binds a canvas element to an engine: pointers, wheels, touches, keys, text, cursor, size and lost contexts. */
+export class CanvasController {
+  readonly #clicks = new ClickCounter()
+  readonly #wheel = new WheelNormalizer()
+  readonly #pinch = new TouchPinch()
+  readonly #shortcuts: readonly Shortcut[]
+  #cleanups: (() => void)[] = []
+  #field: CanvasTextField | null = null
+  #size = ''
+
+  constructor(
+    public canvas: HTMLCanvasElement,
+    readonly engine: Engine,
+    readonly options: CanvasControllerOptions = {},
+  ) {
+    this.#shortcuts = options.shortcuts ?? DEFAULT_SHORTCUTS
+  }
+
+  attach(): () => void {
+    const { canvas, engine } = this
+    canvas.tabIndex = 0
+    canvas.style.touchAction = 'none'
+    canvas.style.outline = 'none'
+    this.#listen('pointerdown', (event) => this.#down(event))
+    this.#listen('pointermove', (event) => this.#move(event))
+    this.#listen('pointerup', (event) => this.#up(event, PointerType.UP))
+    this.#listen('pointercancel', (event) => this.#up(event, PointerType.CANCEL))
+    this.#listen('pointerenter', (event) => void this.#send(PointerType.ENTER, event))
+    this.#listen('pointerleave', (event) => this.#leave(event))
+    this.#listen('wheel', (event) => this.#onWheel(event), { passive: false })
+    this.#listen('keydown', (event) => this.#keyDown(event))
+    this.#listen('keyup', (event) => {
+      if (engine.key('up', event.code, event.key, modifiersOf(event)) & KEY_HANDLED) event.preventDefault()
+    })
+    this.#listen('blur', () => engine.blur())
+    this.#listen('contextmenu', (event) => event.preventDefault())
+    this.#followContext()
+    this.#cleanups.push(
+      engine.onCanvasChange((next) => {
+        this.detach()
+        this.canvas = next
+        this.attach()
+      }),
+    )
+    const blur = () => engine.blur()
+    window.addEventListener('blur', blur)
+    this.#cleanups.push(
+      () => window.removeEventListener('blur', blur),
+      engine.onCursor((kind, angle) => {
+        this.canvas.style.cursor = cssCursor(kind, angle)
+      }),
+      engine.on('TEXT_EDIT', (event) => this.#textEdit(event)),
+      () => {
+        this.#field?.remove()
+        this.#field = null
+      },
+    )
+    this.#followSize()
+    engine.setCoalesceMoves(true)
+    this.#cleanups.push(() => engine.setCoalesceMoves(false))
+    return () => this.detach()
+  }
+
+  detach() {
+    for (const end of this.#cleanups.splice(0)) end()
+  }
+
+  #listen<K extends keyof HTMLElementEventMap>(
+    type: K,
+    handler: (event: HTMLElementEventMap[K]) => void,
+    options?: AddEventListenerOptions,
+  ) {
+    const { canvas } = this
+    canvas.addEventListener(type, handler, options)
+    this.#cleanups.push(() => canvas.removeEventListener(type, handler, options))
+  }
+
+  // ---------------------------------------------------------------- pointers
+
+  #at(event: MouseEvent): { x: number; y: number } {
+    const box = this.canvas.getBoundingClientRect()
+    return { x: event.clientX - box.left, y: event.clientY - box.top }
+  }
+
+  #send(type: PointerType, event: PointerEvent, at = this.#at(event), buttons = event.buttons): number {
+    return this.engine.pointer(
+      type,
+      at.x,
+      at.y,
+      event.button,
+      buttons,
+      modifiersOf(event),
+      event.pressure,
+      this.#clicks.last.count || 1,
+      POINTER_KIND[event.pointerType] ?? 0,
+      event.timeStamp,
+    )
+  }
+
+  #down(event: PointerEvent) {
+    const { canvas, engine } = this
+    if (!engine.textEdit) canvas.focus({ preventScroll: true })
+    const at = this.#at(event)
+    const touch = event.pointerType === 'touch'
+    if (touch) {
+      // the first finger's gesture ends where a pinch begins
+      if (this.#pinch.down(event.pointerId, at.x, at.y)) this.#send(PointerType.CANCEL, event)
+      if (this.#pinch.pinching) {
+        canvas.setPointerCapture(event.pointerId)
+        event.preventDefault()
+        return
+      }
+    }
+    this.#clicks.press(event.timeStamp, at.x, at.y, event.button, event.detail, touch)
+    const result = this.#send(PointerType.DOWN, event, at)
+    if (result & POINTER_CAPTURE) canvas.setPointerCapture(event.pointerId)
+    if (result & POINTER_HANDLED) event.preventDefault()
+    if (engine.textEdit) this.#field?.focus()
+  }
+
+  #move(event: PointerEvent) {
+    if (event.pointerType === 'touch') {
+      const at = this.#at(event)
+      const step = this.#pinch.move(event.pointerId, at.x, at.y)
+      if (this.#pinch.pinching) {
+        if (!step) return
+        const { engine } = this
+        if (step.panX || step.panY) {
+          const { x, y, zoom } = engine.getCamera()
+          engine.setCamera({ x: x + step.panX, y: y + step.panY, zoom })
+        }
+        if (step.ratio !== 1)
+          engine.wheel(
+            step.cx,
+            step.cy,
+            0,
+            pinchDelta(step.ratio),
+            0,
+            modifiersOf(event),
+            WHEEL_PINCH | WHEEL_TRACKPAD,
+          )
+        return
+      }
+    }
+    this.#send(PointerType.MOVE, event)
+  }
+
+  #up(event: PointerEvent, type: PointerType) {
+    if (event.pointerType === 'touch' && this.#pinch.up(event.pointerId)) return
+    if (this.#send(type, event) & POINTER_HANDLED) event.preventDefault()
+  }
+
+  #leave(event: PointerEvent) {
+    if (!event.buttons) this.#send(PointerType.MOVE, event, { x: OFF_CANVAS, y: OFF_CANVAS }, 0)
+    this.#send(PointerType.LEAVE, event)
+  }
+
+  #onWheel(event: WheelEvent) {
+    event.preventDefault()
+    const at = this.#at(event)
+    const { dx, dy, source } = this.#wheel.normalize({
+      dx: event.deltaX,
+      dy: event.deltaY,
+      shift: event.shiftKey,
+      ctrl: event.ctrlKey,
+      time: event.timeStamp,
+    })
+    const flags = (event.ctrlKey ? WHEEL_PINCH : 0) | source
+    this.engine.wheel(at.x, at.y, dx, dy, event.deltaMode, modifiersOf(event), flags)
+  }
+
+  // ---------------------------------------------------------------- keys and text
+
+  #keyDown(event: KeyboardEvent) {
+    if (event.isComposing) return
+    const modifiers = modifiersOf(event)
+    const { engine } = this
+    if (
+      engine.key('down', event.code, event.key, modifiers, event.repeat) & KEY_HANDLED ||
+      runShortcut(this.#shortcuts, event, (modifiers & MOD_PRIMARY) !== 0, engine)
+    )
+      event.preventDefault()
+  }
+
+  #textEdit(event: EngineEvent<'TEXT_EDIT'>) {
+    if (!event.active) {
+      if (this.#field?.focused) this.canvas.focus({ preventScroll: true })
+      return
+    }
+    this.#field ??= new CanvasTextField(this.engine, this.options)
+    this.#field.place(event, this.canvas)
+  }
+
+  // ---------------------------------------------------------------- size and context
+
+  #apply(width: number, height: number, pixelWidth: number, pixelHeight: number, draw: boolean) {
+    const { engine } = this
+    if (engine.destroyed || width <= 0 || height <= 0) return
+    const ratio = window.devicePixelRatio || 1
+    const size = [width, height, ratio, pixelWidth, pixelHeight].join(' ')
+    if (size === this.#size) return
+    this.#size = size
+    engine.setViewport(width, height, ratio, Math.max(1, pixelWidth), Math.max(1, pixelHeight))
+    if (draw) engine.frameNow()
+  }
+
+  #followSize() {
+    const { canvas } = this
+    this.#size = ''
+    const ratio = window.devicePixelRatio || 1
+    const box = canvas.getBoundingClientRect()
+    this.#apply(box.width, box.height, Math.round(box.width * ratio), Math.round(box.height * ratio), false)
+    // between layout and paint: a canvas beside a resized panel never shows a stretched picture
+    const observer = new ResizeObserver((entries) => {
+      const entry = entries.at(-1)
+      if (!entry) return
+      const css = entry.contentBoxSize?.[0]
+      const width = css?.inlineSize ?? entry.contentRect.width
+      const height = css?.blockSize ?? entry.contentRect.height
+      const device = entry.devicePixelContentBoxSize?.[0]
+      const now = window.devicePixelRatio || 1
+      const pixels = (exact: number | undefined, side: number) =>
+        exact !== undefined && Math.abs(exact - side * now) <= 2 ? exact : Math.round(side * now)
+      this.#apply(width, height, pixels(device?.inlineSize, width), pixels(device?.blockSize, height), true)
+    })
+    try {
+      observer.observe(canvas, { box: 'device-pixel-content-box' })
+    } catch {
+      observer.observe(canvas)
+    }
+    this.#cleanups.push(() => observer.disconnect())
+  }
+
+  #followContext() {
+    const { canvas, engine } = this
+    const handle = restorableContext(canvas)
+    const restorer = handle && new ContextRestorer(handle, (message) => engine.reportGfxError(message))
+    const lost = (event: Event) => {
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      engine.contextLost()
+      restorer?.lost()
+    }
+    const restored = () => {
+      restorer?.restored()
+      engine.contextRestored()
+    }
+    canvas.addEventListener('webglcontextlost', lost)
+    canvas.addEventListener('webglcontextrestored', restored)
+    this.#cleanups.push(
+      () => restorer?.dispose(),
+      () => canvas.removeEventListener('webglcontextlost', lost),
+      () => canvas.removeEventListener('webglcontextrestored', restored),
+    )
+  }
+}

@@ -1,0 +1,83 @@
+import { PICTURES, type PictureName } from './cursor-pictures.ts'
+
+/** Cursors with a picture of ours, and what the browser shows where it can't. */
+const DRAWN: Readonly<Record<string, readonly [PictureName, string]>> = {
+  DEFAULT: ['black-ui3', 'default'],
+  HAND: ['hand-new-ui3', 'grab'],
+  GRABBING: ['hand-press-ui3', 'grabbing'],
+  CROSSHAIR: ['crosshair-ui3', 'crosshair'],
+  PEN: ['pen-ui3', 'crosshair'],
+  PEN_ADD: ['pen-insert-ui3', 'crosshair'],
+  PEN_REMOVE: ['pen-remove-ui3', 'crosshair'],
+  PEN_CLOSE: ['pen-snap-ui3', 'crosshair'],
+  MOVE_DUPLICATE: ['duplicate-ui3', 'copy'],
+  ZOOM_IN: ['zoom-in-ui3', 'zoom-in'],
+  ZOOM_OUT: ['zoom-out-ui3', 'zoom-out'],
+  EYEDROPPER: ['dropper-ui3', 'crosshair'],
+  NOT_ALLOWED: ['not-allowed-ui3', 'not-allowed'],
+  COMMENT: ['comments-next-pin-ui3', 'crosshair'],
+  SCALE: ['black-ui3', 'default'],
+  PENCIL: ['pencil-ui3', 'crosshair'],
+  BEND: ['bend-ui3', 'default'],
+  PAINT_BUCKET: ['paint-bucket-ui3', 'crosshair'],
+  CUT: ['cut-open', 'crosshair'],
+  LASSO: ['vector-lasso', 'crosshair'],
+  BRUSH: ['brush', 'crosshair'],
+  TEXT_PATH: ['text-curve', 'text'],
+}
+
+const wrap = (angle: number, full: number) => ((Math.round(angle) % full) + full) % full
+
+/** The CSS cursor for what the engine asks for. */
+export function cssCursor(kind: string, angle: number): string {
+  if (kind === 'RESIZE') {
+    const a = wrap(angle, 180)
+    const fallback =
+      a < 22.5 || a >= 157.5
+        ? 'ew-resize'
+        : a < 67.5
+          ? 'nwse-resize'
+          : a < 112.5
+            ? 'ns-resize'
+            : 'nesw-resize'
+    return pictureCursor('resize-ui3', fallback, a)
+  }
+  if (kind === 'ROTATE') return pictureCursor('rotate-ui3', 'alias', (wrap(angle, 360) + 45) % 360)
+  if (kind === 'SPACING') {
+    const a = wrap(angle, 180)
+    return pictureCursor('resize-padding-ui3', a < 45 || a >= 135 ? 'col-resize' : 'row-resize', a)
+  }
+  if (kind === 'IBEAM') return 'text'
+  const drawn = Object.hasOwn(DRAWN, kind) ? DRAWN[kind] : undefined
+  return drawn ? pictureCursor(...drawn) : 'default'
+}
+
+const built = new Map<string, string>()
+
+/** The cursor of a picture, turned by whole degrees. */
+export function pictureCursor(name: PictureName, fallback: string, turn = 0): string {
+  const key = `${name} ${turn} ${fallback}`
+  let value = built.get(key)
+  if (!value) {
+    const { width, height, hot, body } = PICTURES[name]
+    const turned = turn ? `<g transform="rotate(${turn} ${width / 2} ${height / 2})">${body}</g>` : body
+    value = svgCursor(turned, hot[0], hot[1], fallback, width, height)
+    built.set(key, value)
+  }
+  return value
+}
+
+export function svgCursor(
+  body: string,
+  hotX: number,
+  hotY: number,
+  fallback: string,
+  width = 32,
+  height = width,
+): string {
+  const picture = (scale: number) => {
+    const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width * scale}" height="${height * scale}" viewBox="0 0 ${width} ${height}">${body}</svg>`
+    return `url("data:image/svg+xml,${encodeURIComponent(svg)}") ${scale}x`
+  }
+  return `image-set(${picture(1)}, ${picture(2)}) ${hotX} ${hotY}, ${fallback}`
+}

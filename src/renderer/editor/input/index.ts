@@ -1,0 +1,13 @@
+import type { EditorController } from '../controller/controller.ts'
+import { CanvasController } from './canvas-controller.ts'
+
+export { CanvasController, type CanvasControllerOptions } from './canvas-controller.ts'
+export { cssCursor, pictureCursor, svgCursor } from './cursors.ts'
+export { IS_MAC, IS_WINDOWS, modifiersOf } from './keys.ts'
+export { DEFAULT_SHORTCUTS, runShortcut, type Shortcut } from './shortcuts.ts'
+export { WheelNormalizer } from './wheel.ts'
+
+/** Lets hands and keys reach the editor's canvas. */
+export function attachCanvasInput(ed: EditorController, canvas: HTMLCanvasElement): () => void {
+  return new CanvasController(canvas, ed.engine).attach()
+}

@@ -1,0 +1,122 @@
+import { type Engine, type EngineEvent, KEY_HANDLED } from '../../../../engine/index.ts'
+import { modifiersOf } from './keys.ts'
+
+export interface TextFieldOptions {
+  /** A key the engine left; true when it was taken. */
+  onTextKey?(event: KeyboardEvent): boolean
+  /** Pasted plain text; true when it was taken. */
+  onTextPaste?(text: string): boolean
+}
+
+/**
+ * The hidden field that stands at the engine's caret while text is edited, so that typing, input methods and the
+ * clipboard work as in any field. Its own editing never acts: keys and text go to the engine.
+ */
+export class CanvasTextField {
+  readonly element: HTMLTextAreaElement
+  #composing = false
+
+  constructor(
+    readonly engine: Engine,
+    readonly options: TextFieldOptions,
+  ) {
+    const field = document.createElement('textarea')
+    field.setAttribute('aria-label', 'Text')
+    field.setAttribute('data-canvas-text', '')
+    field.setAttribute('autocomplete', 'off')
+    field.setAttribute('autocorrect', 'off')
+    field.setAttribute('autocapitalize', 'off')
+    field.spellcheck = false
+    Object.assign(field.style, {
+      position: 'fixed',
+      width: '1px',
+      padding: '0',
+      border: '0',
+      margin: '0',
+      outline: 'none',
+      resize: 'none',
+      overflow: 'hidden',
+      opacity: '0',
+      pointerEvents: 'none',
+      whiteSpace: 'pre',
+      fontSize: '12px',
+      zIndex: '0',
+    })
+    this.element = field
+    field.addEventListener('keydown', (event) => this.#key(event))
+    field.addEventListener('keyup', (event) => {
+      if (engine.key('up', event.code, event.key, modifiersOf(event)) & KEY_HANDLED) event.preventDefault()
+    })
+    field.addEventListener('beforeinput', (event) => this.#input(event))
+    field.addEventListener('compositionstart', () => {
+      this.#composing = true
+    })
+    field.addEventListener('compositionupdate', ({ data }) =>
+      engine.textComposition(data, data.length, data.length),
+    )
+    field.addEventListener('compositionend', ({ data }) => {
+      this.#composing = false
+      engine.textCompositionEnd(data)
+      field.value = ''
+    })
+    field.addEventListener('copy', (event) => this.#copy(event))
+    field.addEventListener('cut', (event) => {
+      this.#copy(event)
+      engine.textInput('')
+    })
+    field.addEventListener('paste', (event) => this.#paste(event))
+    document.body.append(field)
+  }
+
+  /** Puts the field where the caret is, for the windows of input methods. */
+  place(event: EngineEvent<'TEXT_EDIT'>, canvas: HTMLCanvasElement) {
+    const caret = event.caretRectCss ?? { x: 0, y: 0, height: 1 }
+    const box = canvas.getBoundingClientRect()
+    this.element.style.left = `${Math.round(box.left + caret.x)}px`
+    this.element.style.top = `${Math.round(box.top + caret.y)}px`
+    this.element.style.height = `${Math.max(1, Math.round(caret.height))}px`
+    this.focus()
+  }
+
+  get focused() {
+    return document.activeElement === this.element
+  }
+
+  focus() {
+    if (!this.focused) this.element.focus({ preventScroll: true })
+  }
+
+  remove() {
+    this.element.remove()
+  }
+
+  #key(event: KeyboardEvent) {
+    if (event.isComposing || this.#composing || event.keyCode === 229) return
+    const used =
+      this.engine.key('down', event.code, event.key, modifiersOf(event), event.repeat) & KEY_HANDLED
+    if (!used && !this.options.onTextKey?.(event)) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  #input(event: InputEvent) {
+    if (event.isComposing || event.inputType === 'insertCompositionText') return
+    event.preventDefault()
+    if (event.inputType !== 'insertText' && event.inputType !== 'insertReplacementText') return
+    const text = event.data ?? event.dataTransfer?.getData('text/plain') ?? ''
+    if (text) this.engine.textInput(text)
+  }
+
+  #copy(event: ClipboardEvent) {
+    event.preventDefault()
+    event.stopPropagation()
+    event.clipboardData?.setData('text/plain', this.engine.textSelection())
+  }
+
+  #paste(event: ClipboardEvent) {
+    event.preventDefault()
+    event.stopPropagation()
+    const text = event.clipboardData?.getData('text/plain') ?? ''
+    if (text && !this.options.onTextPaste?.(text)) this.engine.textInput(text.replace(/\r\n?/g, '\n'))
+  }
+}

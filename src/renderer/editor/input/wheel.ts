@@ -1,0 +1,50 @@
+import { WHEEL_MOUSE, WHEEL_TRACKPAD } from '../../../../engine/index.ts'
+import { IS_MAC, IS_WINDOWS } from './keys.ts'
+
+/** On Windows a delta this large is a notch of a mouse wheel. */
+const NOTCH_MIN = 99
+const NOTCH_UNIT = 120
+/** Pixels a single notch moves; notches in quick succession grow. */
+const NOTCH_FACTOR = 8
+const NOTCH_ACCELERATION = 2.5
+const NOTCH_REPEAT_MS = 50
+const NOTCH_CLAMP = 120
+const NOTCH_CLAMP_ZOOM = 40
+
+export interface WheelInput {
+  dx: number
+  dy: number
+  shift: boolean
+  ctrl: boolean
+  time: number
+}
+
+/** Makes wheels of different systems feel alike. */
+export class WheelNormalizer {
+  #last = { t: Number.NEGATIVE_INFINITY, sx: 0, sy: 0, factor: NOTCH_FACTOR }
+
+  constructor(readonly platform = { mac: IS_MAC, windows: IS_WINDOWS }) {}
+
+  normalize({ dx, dy, shift, ctrl, time }: WheelInput): { dx: number; dy: number; source: number } {
+    if (shift && !this.platform.mac) [dx, dy] = [dy, dx]
+    let source = Number.isInteger(dx) && Number.isInteger(dy) ? WHEEL_TRACKPAD : WHEEL_MOUSE
+    if (this.platform.windows && (Math.abs(dx) >= NOTCH_MIN || Math.abs(dy) >= NOTCH_MIN)) {
+      const sx = Math.sign(dx)
+      const sy = Math.sign(dy)
+      const last = this.#last
+      const repeats = time - last.t < NOTCH_REPEAT_MS && sx === last.sx && sy === last.sy
+      const factor = repeats ? Math.min(last.factor * NOTCH_ACCELERATION, 10000) : NOTCH_FACTOR
+      this.#last = { t: time, sx, sy, factor }
+      dx *= factor / NOTCH_UNIT
+      dy *= factor / NOTCH_UNIT
+      const length = Math.hypot(dx, dy)
+      const most = ctrl ? NOTCH_CLAMP_ZOOM : NOTCH_CLAMP
+      if (length > most) {
+        dx *= most / length
+        dy *= most / length
+      }
+      source = WHEEL_MOUSE
+    }
+    return { dx, dy, source }
+  }
+}
