@@ -1,0 +1,90 @@
+import { encodeNetwork as networkBytes } from './network.ts'
+
+interface Point {
+  readonly x: number
+  readonly y: number
+}
+/** A line to p, or a curve to it with both control points. */
+export interface PathSegment {
+  readonly c1?: Point
+  readonly c2?: Point
+  readonly p: Point
+}
+export interface Subpath {
+  readonly start: Point
+  readonly segs: readonly PathSegment[]
+  readonly closed: boolean
+}
+
+interface DrawnSegment {
+  a: number
+  ts: Point
+  b: number
+  te: Point
+}
+
+/** How near a last point must come to the start to be the same one. */
+const SAME = 1e-4
+const NONE: Point = { x: 0, y: 0 }
+const minus = (a: Point, b: Point): Point => ({ x: a.x - b.x, y: a.y - b.y })
+const meets = (a: Point, b: Point): boolean => Math.abs(a.x - b.x) < SAME && Math.abs(a.y - b.y) < SAME
+
+/** Drawn paths as the stored network of a layer whose top left corner is `origin`, in base64. */
+export function networkBlob(
+  subpaths: readonly Subpath[],
+  origin: Point,
+  closeOpen: boolean,
+  evenOdd = false,
+): string {
+  const vertices: Point[] = []
+  const segments: DrawnSegment[] = []
+  const loops: number[][] = []
+  for (const { start, segs, closed } of subpaths) {
+    const first = vertices.push(minus(start, origin)) - 1
+    const closes = closed || (closeOpen && segs.length > 0)
+    const last = segs[segs.length - 1]
+    const endsOnStart = last !== undefined && meets(last.p, start)
+    const loop: number[] = []
+    let from = start
+    let a = first
+    segs.forEach((seg, i) => {
+      const home = closes && endsOnStart && i === segs.length - 1
+      const b = home ? first : vertices.push(minus(seg.p, origin)) - 1
+      const curve = seg.c1 && seg.c2
+      const ts = curve ? minus(seg.c1, from) : NONE
+      const te = curve ? minus(seg.c2, seg.p) : NONE
+      loop.push(segments.push({ a, ts, b, te }) - 1)
+      from = seg.p
+      a = b
+    })
+    if (closes && !endsOnStart && a !== first)
+      loop.push(segments.push({ a, ts: NONE, b: first, te: NONE }) - 1)
+    if (closes && loop.length > 0) loops.push(loop)
+  }
+  return encodeNetwork(vertices, segments, loops, evenOdd ? 0 : 1)
+}
+
+/** `winding` 1 fills by direction, 0 every second loop. */
+export function encodeNetwork(
+  vertices: readonly Point[],
+  segments: readonly DrawnSegment[],
+  loops: readonly (readonly number[])[],
+  winding: 0 | 1,
+): string {
+  const bytes = networkBytes({
+    vertices: vertices.map(({ x, y }) => ({ x, y, style: 0 })),
+    segments: segments.map(({ a, ts, b, te }) => ({
+      a,
+      b,
+      ax: ts.x,
+      ay: ts.y,
+      bx: te.x,
+      by: te.y,
+      style: 0,
+    })),
+    regions: loops.length ? [{ evenOdd: winding === 0, style: 0, loops: loops.map((l) => [...l]) }] : [],
+  })
+  let text = ''
+  for (let i = 0; i < bytes.length; i += 0x8000) text += String.fromCharCode(...bytes.subarray(i, i + 0x8000))
+  return btoa(text)
+}

@@ -1,0 +1,47 @@
+import { describe, expect, it } from 'vitest'
+import {
+  flippedPoints,
+  matchProfile,
+  monotone,
+  presetPoints,
+  profileAt,
+  profilePath,
+  readWidthPoints,
+} from './widthProfile.ts'
+
+describe('stored width points', () => {
+  it('are brought into order and range', () => {
+    expect(readWidthPoints([{ position: 2 }, null, { position: 0.2, ascent: -1 }])).toEqual([
+      { position: 0.2, ascent: 0, descent: 0.5 },
+      { position: 1, ascent: 0.5, descent: 0.5 },
+    ])
+    expect(readWidthPoints('wedge')).toEqual([])
+  })
+
+  it('are recognised as a preset from either end', () => {
+    const taper = presetPoints('TAPER')
+    expect([matchProfile([]), matchProfile(taper), matchProfile(flippedPoints(taper))]).toEqual([
+      'UNIFORM',
+      'TAPER',
+      'TAPER',
+    ])
+    expect(matchProfile(taper.map((p) => ({ ...p, ascent: p.ascent + 0.0002 })))).toBe('CUSTOM')
+    expect(presetPoints('constructor')).toEqual([])
+  })
+})
+
+it('swells smoothly round a point and never goes below zero', () => {
+  const one = [{ position: 0.5, ascent: 1, descent: 1 }]
+  expect([0, 0.5, 1].map((u) => profileAt(one, u).ascent)).toEqual([0.5, 1, 0.5])
+  const ys = [0, 0, 3, 3.1, 0]
+  for (let u = 0; u <= 4; u += 0.05) {
+    const y = monotone([0, 1, 2, 3, 4], ys, u)
+    expect(y).toBeGreaterThanOrEqual(0)
+    expect(y).toBeLessThanOrEqual(3.1)
+  }
+  expect(monotone([0, 1, 2], [0, 0, 3], 0.5)).toBe(0)
+})
+
+it('draws the plain profile as a full band', () => {
+  expect(profilePath([])).toMatch(/^M0 0L1 0L2 0L.*L62 0L62 4L61 4.*L0 4Z$/)
+})
