@@ -121,6 +121,30 @@ export class GridCells {
     return total(this.widths.slice(column, column + columns), this.columnGap)
   }
 
+  placeOf(kid: Cell): Place {
+    return this.places.get(kid) as Place
+  }
+
+  /** The cell under a point, or the nearest one. */
+  cellAt(x: number, y: number): { column: number; row: number; box: Box } {
+    const column = trackAt(this.widths, this.columnGap, x)
+    const row = trackAt(this.heights, this.rowGap, y)
+    const box = {
+      x: offset(this.widths, column, this.columnGap),
+      y: offset(this.heights, row, this.rowGap),
+      width: this.widths[column],
+      height: this.heights[row],
+    }
+    return { column, row, box }
+  }
+
+  /** Start and length of every track. */
+  tracks(axis: 'columns' | 'rows'): { start: number; length: number }[] {
+    const lengths = axis === 'columns' ? this.widths : this.heights
+    const gap = axis === 'columns' ? this.columnGap : this.rowGap
+    return lengths.map((length, i) => ({ start: offset(lengths, i, gap), length }))
+  }
+
   /** A child's cells, measured from the inside of the paddings. */
   boxOf(kid: Cell): Box {
     const { column, row, columns, rows } = this.places.get(kid) as Place
@@ -138,6 +162,15 @@ const definite = (inner: number, hugged: number) => (Math.abs(inner - hugged) < 
 
 const total = (lengths: readonly number[], gap: number) =>
   lengths.reduce((sum, length) => sum + length, 0) + gap * Math.max(0, lengths.length - 1)
+
+function trackAt(lengths: readonly number[], gap: number, at: number): number {
+  let end = 0
+  for (let i = 0; i < lengths.length; i++) {
+    end += lengths[i] + gap
+    if (at < end - gap / 2) return i
+  }
+  return lengths.length - 1
+}
 
 const offset = (lengths: readonly number[], index: number, gap: number) =>
   lengths.slice(0, index).reduce((sum, length) => sum + length + gap, 0)

@@ -1,5 +1,9 @@
 import type { Hooks } from '../hooks.ts'
+import { layoutCalls } from './calls.ts'
+import { layoutCommands } from './commands.ts'
+import { spacingHandles } from './handles.ts'
 import { layOutMarked } from './run.ts'
+import { dropSlot, resized } from './slots.ts'
 import { beforeWrite, stored } from './store.ts'
 
 /** Puts layout into the kernel's hooks. */
@@ -7,4 +11,9 @@ export function installLayout(hooks: Hooks) {
   hooks.layout = layOutMarked
   hooks.beforeWrite = beforeWrite
   hooks.stored = stored
+  hooks.dropSlot = dropSlot
+  hooks.resized = resized
+  hooks.chrome.push(spacingHandles)
+  Object.assign(hooks.calls, layoutCalls)
+  Object.assign(hooks.commands, layoutCommands)
 }

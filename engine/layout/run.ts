@@ -1,6 +1,6 @@
 import { FieldGroup } from '../engine.ts'
 import type { Doc } from '../kernel.ts'
-import type { Layer, Node, Vector } from '../layer.ts'
+import type { Layer, Node } from '../layer.ts'
 import { blockOf, textStarted } from '../text/texts.ts'
 import { Cell, kindOf } from './cell.ts'
 import { type Environment, hugsContent, Solver } from './solve.ts'
@@ -27,22 +27,28 @@ export interface DerivedLayer extends Layer {
   takeLaid(laid: Layer['laid']): void
 }
 
-export function environmentOf(doc: Doc): Environment {
+/** The lines of a text as layout counts them; null when it keeps the box it has. */
+function measureText(layer: Layer, width: number) {
+  if (!textStarted()) return null
+  const block = blockOf(layer)
+  // Without its face a text keeps its look until somebody types in it
+  if (block.substituted && hasBox(layer) && !retyped.has(layer.node)) return null
+  return block.measure(width)
+}
+
+function environmentOf(doc: Doc): Environment {
   return {
     space: (container) => spaceOf(doc, container),
-    text(layer, width) {
-      if (!textStarted()) return null
-      const block = blockOf(layer)
-      // Without its face a text keeps its look until somebody types in it
-      if (block.substituted && hasBox(layer) && !retyped.has(layer.node)) return null
-      return block.measure(width)
-    },
+    text: measureText,
     place(layer, laid) {
       if ('takeLaid' in layer) (layer as DerivedLayer).takeLaid(laid)
       else doc.place(layer as Node, laid)
     },
   }
 }
+
+/** Counts as layout does, but moves nothing. */
+export const dryRun: Environment = { space: (layer) => layer.get('size'), text: measureText, place() {} }
 
 const hasBox = (layer: Layer) => layer.get('size').x > 0 && layer.get('size').y > 0
 
@@ -94,10 +100,4 @@ const isInFlow = (node: Node) => node.get('visible') && node.get('stackPositioni
 function isCovered(node: Node, tasks: ReadonlyMap<Node, Task>): boolean {
   for (let up = node.parent; up; up = up.parent) if (tasks.has(up)) return true
   return false
-}
-
-/** The size a text would take if nothing held it. */
-export function naturalTextSize(layer: Layer, width: number | null): Vector {
-  const { width: x, height: y } = blockOf(layer).measure(width ?? Number.POSITIVE_INFINITY)
-  return { x: Math.ceil(x - 0.001), y: Math.ceil(y - 0.001) }
 }

@@ -1,0 +1,45 @@
+import { boundsOf } from '../doc/matrix.ts'
+import { E_INVALID, E_NOT_FOUND, E_READONLY, OK } from '../engine.ts'
+import type { Hooks } from '../hooks.ts'
+import { remember, scaleAll } from '../input/scale.ts'
+import type { EngineInstance } from '../instance.ts'
+import { setHighlight } from './handles.ts'
+
+/** Where a child of a resized post goes: scaled by a factor, or stretched to a size. */
+interface AdaptStep {
+  id: string
+  x: number
+  y: number
+  scale?: number
+  w?: number
+  h?: number
+}
+
+export const layoutCalls: Hooks['calls'] = {
+  adaptFrame(instance, ref, size, steps) {
+    const it = instance as EngineInstance
+    const frame = it.doc.node(ref)
+    if (!frame) return E_NOT_FOUND
+    if (it.readOnly) return E_READONLY
+    const moves = steps as AdaptStep[]
+    if (!(size.x > 0 && size.y > 0) || moves.some(({ id }) => it.doc.node(id)?.parent !== frame))
+      return E_INVALID
+    it.steps.run('Resize', (write) => {
+      write.set(frame, { size }, true)
+      for (const { id, x, y, scale = 1, w, h } of moves) {
+        const child = it.doc.node(id)
+        if (!child) continue
+        if (w !== undefined && h !== undefined) write.set(child, { size: { x: w, y: h } })
+        else if (scale !== 1) scaleAll(write, child, remember(child), scale)
+        it.settle()
+        const { transform, size: now } = child.laid
+        const box = boundsOf(transform, 0, 0, now.x, now.y)
+        write.set(child, {
+          transform: { ...transform, m02: transform.m02 + x - box.x, m12: transform.m12 + y - box.y },
+        })
+      }
+    })
+    return OK
+  },
+  setSpacingHighlight: (it, mask) => setHighlight(it as EngineInstance, mask),
+}

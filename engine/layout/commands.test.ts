@@ -1,0 +1,113 @@
+import { beforeAll, expect, test } from 'vitest'
+import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
+import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
+import { startTextInNode } from '../text/fixture.ts'
+import { dropSlot, resized } from './slots.ts'
+
+beforeAll(startTextInNode)
+
+type Fields = Partial<EngineNodeChange>
+const box = (x: number, y: number, width: number, height: number): Fields => ({
+  size: { x: width, y: height },
+  transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y },
+})
+const places = (engine: TestEngine, ...refs: string[]) =>
+  engine
+    .readNodes(refs)
+    .map(({ transform: t, size: s }) => [t?.m02, t?.m12, s?.x, s?.y].map((n) => Math.round(n ?? 0)).join(' '))
+
+test('a frame becomes the column it already looks like, and nothing moves', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 200, 130) }),
+      layer('1:2', '1:1', '!', box(0, 0, 200, 130)),
+      layer('1:3', '1:1', '"', box(20, 70, 160, 40)),
+      layer('1:4', '1:1', '#', box(20, 20, 160, 40)),
+    ),
+  )
+  const all = ['1:1', '1:2', '1:3', '1:4']
+  const before = places(engine, ...all)
+  expect(engine.runCommand('ADD_AUTO_LAYOUT', { refs: ['1:1'] })).toMatchObject({
+    status: 0,
+    created: ['1:1'],
+  })
+  expect(places(engine, ...all)).toEqual(before)
+  expect(engine.readNode('1:1')).toMatchObject({
+    stackMode: 'VERTICAL',
+    stackSpacing: 10,
+    stackHorizontalPadding: 20,
+    stackPaddingBottom: 20,
+  })
+  expect(engine.readNode('1:2')).toMatchObject({
+    stackPositioning: 'ABSOLUTE',
+    horizontalConstraint: 'STRETCH',
+  })
+  engine.setProps(['1:1'], { size: { x: 300, y: 130 } })
+  expect(places(engine, '1:2', '1:4')).toEqual(['0 0 300 130', '20 20 260 40'])
+})
+
+test('loose layers get a frame around them, which goes again without moving them', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', box(100, 50, 40, 40)),
+      layer('1:2', '0:1', '"', box(150, 60, 60, 20)),
+    ),
+  )
+  const { created } = engine.runCommand('ADD_AUTO_LAYOUT', { refs: ['1:1', '1:2'] })
+  expect(places(engine, created[0], '1:1', '1:2')).toEqual(['100 50 110 40', '0 0 40 40', '50 10 60 20'])
+  expect(engine.readNode(created[0])).toMatchObject({ stackCounterAlignItems: 'CENTER', stackSpacing: 10 })
+  engine.runCommand('REMOVE_AUTO_LAYOUT', { refs: created })
+  expect(engine.readNode(created[0])?.stackMode).toBeUndefined()
+  expect(places(engine, '1:1', '1:2')).toEqual(['0 0 40 40', '50 10 60 20'])
+})
+
+test('rows of a list are found inside a frame', () => {
+  const row = (id: number, y: number) => [
+    layer(`1:${id}`, '1:1', String.fromCharCode(33 + id), box(16, y, 40, 40)),
+    layer(`1:${id + 1}`, '1:1', String.fromCharCode(34 + id), box(64, y + 10, 100, 20)),
+  ]
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 180, 172) }),
+      ...row(2, 16),
+      ...row(4, 66),
+      ...row(6, 116),
+    ),
+  )
+  engine.runCommand('SUGGEST_AUTO_LAYOUT', { refs: ['1:1'] })
+  const frame = engine.readNode('1:1', { childIds: true })
+  expect(frame).toMatchObject({ stackMode: 'VERTICAL', stackSpacing: 10 })
+  expect(frame?.childIds).toHaveLength(3)
+  expect(engine.readNode(frame?.childIds?.[0] ?? '')).toMatchObject({
+    stackMode: 'HORIZONTAL',
+    stackSpacing: 8,
+  })
+})
+
+test('a drop goes between the neighbours it is dropped between', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', {
+        type: 'FRAME',
+        stackMode: 'VERTICAL',
+        stackSpacing: 10,
+        ...box(0, 0, 100, 100),
+      }),
+      layer('1:2', '1:1', '!', box(0, 0, 100, 20)),
+      layer('1:3', '1:1', '"', box(0, 0, 100, 20)),
+      layer('1:4', '1:1', '#', box(0, 0, 100, 20)),
+    ),
+  )
+  const node = (ref: string) => engine.it.doc.node(ref)!
+  engine.it.settle()
+  expect(dropSlot(node('1:1'), { x: 50, y: 35 }, [])).toEqual({
+    index: 1,
+    line: { x1: 0, y1: 25, x2: 100, y2: 25 },
+  })
+  expect(dropSlot(node('1:1'), { x: 50, y: 95 }, [node('1:2')])?.index).toBe(2)
+  expect(dropSlot(node('0:1'), { x: 0, y: 0 }, [])).toBeNull()
+  expect(resized(node('1:1'), { x: 50, y: 300 }, { x: false, y: true })).toEqual({
+    size: { x: 50, y: 300 },
+    stackPrimarySizing: 'FIXED',
+  })
+})

@@ -1,0 +1,130 @@
+import type { NodeChange, StackAlign } from '../../src/shared/schema/index.ts'
+import type { Box } from '../kernel.ts'
+
+/** A layer as far as the search for a layout looks at it, in its container's space. */
+export interface Item {
+  box: Box
+  isText: boolean
+}
+
+export interface FoundLayout {
+  container: Partial<NodeChange>
+  /** Places of the items in the order of the flow. */
+  order: number[]
+  /** What each item gets, by its old place. */
+  items: Partial<NodeChange>[]
+}
+
+/** Two edges this near count as one. */
+const NEAR = 1
+
+const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' as const
+
+/** Finds the row or column that things already stand in. `keepsSize`: the container is there to stay as it is. */
+export function findLayout(
+  size: { x: number; y: number },
+  items: readonly Item[],
+  keepsSize: boolean,
+  asked?: 'HORIZONTAL' | 'VERTICAL',
+): FoundLayout {
+  const fields: Partial<NodeChange>[] = items.map(() => ({}))
+  // A layer behind all others that covers the frame is its ground
+  const ground = items.length > 1 && covers(items[0].box, size) ? 0 : -1
+  if (ground === 0)
+    fields[0] = {
+      stackPositioning: 'ABSOLUTE',
+      horizontalConstraint: 'STRETCH',
+      verticalConstraint: 'STRETCH',
+    }
+  const flow = items.map((_, i) => i).filter((i) => i !== ground)
+  const boxes = flow.map((i) => items[i].box)
+  const direction = asked ?? directionOf(boxes)
+  const down = direction === 'VERTICAL'
+  const [start, length, side] = down ? (['y', 'height', 'y'] as const) : (['x', 'width', 'x'] as const)
+  const [crossStart, crossLength, crossSide] = down
+    ? (['x', 'width', 'x'] as const)
+    : (['y', 'height', 'y'] as const)
+  const order = [...flow].sort((a, b) => items[a].box[start] - items[b].box[start])
+  const sorted = order.map((i) => items[i].box)
+  const gaps = sorted.slice(1).map((box, i) => box[start] - sorted[i][start] - sorted[i][length])
+  const gap = Math.round(median(gaps))
+  const first = Math.min(...boxes.map((box) => box[start]))
+  const last = Math.max(...boxes.map((box) => box[start] + box[length]))
+  const low = Math.min(...boxes.map((box) => box[crossStart]))
+  const high = Math.max(...boxes.map((box) => box[crossStart] + box[crossLength]))
+  const inset = (value: number) => Math.max(0, Math.round(value))
+  const before = inset(first)
+  const after = inset(size[side] - last)
+  const above = inset(low)
+  const below = inset(size[crossSide] - high)
+  const inner = size[crossSide] - above - below
+  const wide = flow.filter((i) => Math.abs(items[i].box[crossLength] - inner) <= NEAR)
+  if (keepsSize && (wide.length > 1 || wide.some((i) => items[i].isText)))
+    for (const i of wide) fields[i] = { stackChildAlignSelf: 'STRETCH' }
+  const content = sorted.reduce((sum, box) => sum + box[length], 0) + gap * (sorted.length - 1)
+  const exactAlong = Math.abs(before + content + after - size[side]) <= NEAR
+  const exactAcross = Math.abs(above + (high - low) + below - size[crossSide]) <= NEAR
+  const stretched = wide.length === flow.length && keepsSize
+  return {
+    order: ground === 0 ? [0, ...order] : order,
+    items: fields,
+    container: {
+      stackMode: direction,
+      stackSpacing: gap,
+      stackHorizontalPadding: down ? above : before,
+      stackPaddingRight: down ? below : after,
+      stackVerticalPadding: down ? before : above,
+      stackPaddingBottom: down ? after : below,
+      stackPrimarySizing: !keepsSize || exactAlong ? HUG : 'FIXED',
+      stackCounterSizing: !keepsSize || (exactAcross && !stretched) ? HUG : 'FIXED',
+      stackPrimaryAlignItems: 'MIN',
+      stackCounterAlignItems: alignment(boxes, crossStart, crossLength, low, high),
+    },
+  }
+}
+
+const covers = (box: Box, size: { x: number; y: number }) =>
+  Math.abs(box.x) <= NEAR &&
+  Math.abs(box.y) <= NEAR &&
+  Math.abs(box.width - size.x) <= NEAR &&
+  Math.abs(box.height - size.y) <= NEAR
+
+/** The axis on which neighbours don't overlap; when that says nothing, the one on which they lie further apart. */
+export function directionOf(boxes: readonly Box[]): 'HORIZONTAL' | 'VERTICAL' {
+  if (boxes.length < 2) return 'HORIZONTAL'
+  const apart = (start: 'x' | 'y', length: 'width' | 'height') => {
+    const sorted = [...boxes].sort((a, b) => a[start] - b[start])
+    return sorted.slice(1).every((box, i) => box[start] >= sorted[i][start] + sorted[i][length] - NEAR)
+  }
+  const [across, down] = [apart('x', 'width'), apart('y', 'height')]
+  if (across !== down) return across ? 'HORIZONTAL' : 'VERTICAL'
+  const spread = (start: 'x' | 'y', length: 'width' | 'height') => {
+    const centres = boxes.map((box) => box[start] + box[length] / 2)
+    return Math.max(...centres) - Math.min(...centres)
+  }
+  return spread('y', 'height') > spread('x', 'width') ? 'VERTICAL' : 'HORIZONTAL'
+}
+
+function alignment(
+  boxes: readonly Box[],
+  start: 'x' | 'y',
+  length: 'width' | 'height',
+  low: number,
+  high: number,
+): StackAlign {
+  const off = (share: number) =>
+    boxes.reduce((sum, box) => sum + Math.abs(box[start] - (low + (high - low - box[length]) * share)), 0)
+  const all: [StackAlign, number][] = [
+    ['MIN', off(0)],
+    ['CENTER', off(0.5)],
+    ['MAX', off(1)],
+  ]
+  return all.reduce((best, each) => (each[1] < best[1] - 0.01 ? each : best))[0]
+}
+
+function median(values: readonly number[]): number {
+  if (!values.length) return 0
+  const sorted = [...values].sort((a, b) => a - b)
+  const middle = sorted.length >> 1
+  return sorted.length % 2 ? sorted[middle] : (sorted[middle - 1] + sorted[middle]) / 2
+}

@@ -1,0 +1,143 @@
+import { type SizingNode, sizingChanges, sizingOf } from '../../src/shared/geometry/sizing.ts'
+import { type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
+import { boundsOf } from '../doc/matrix.ts'
+import type { DropSlot } from '../hooks.ts'
+import type { Box, Layer, Vector } from '../kernel.ts'
+import { Cell, kindOf, paddingOf } from './cell.ts'
+import { GridCells, storedTracks } from './gridCells.ts'
+import { dryRun } from './run.ts'
+import { Solver } from './solve.ts'
+
+const boxOf = ({ laid }: Layer): Box => boundsOf(laid.transform, 0, 0, laid.size.x, laid.size.y)
+
+export const standsInFlow = (layer: Layer) =>
+  layer.get('visible') && layer.get('stackPositioning') !== 'ABSOLUTE'
+
+/** Where layers dropped at a point of a container go; null when it has no flow. */
+export function dropSlot(container: Layer, point: Vector, refs: readonly Layer[]): DropSlot | null {
+  const kind = kindOf(container)
+  if (kind === 'GRID') return gridSlot(container, point, refs)
+  if (kind !== 'ROW' && kind !== 'COLUMN') return null
+  const moving = new Set(refs.map((layer) => layer.id))
+  const others = container.children.filter((layer) => !moving.has(layer.id))
+  const flow = others.filter(standsInFlow)
+  const boxes = flow.map(boxOf)
+  const down = kind === 'COLUMN'
+  const at = down ? boxes.findIndex((box) => point.y < box.y + box.height / 2) : rowPlace(boxes, point)
+  const place = at < 0 ? boxes.length : at
+  return {
+    index: place < flow.length ? others.indexOf(flow[place]) : others.length,
+    line: lineAt(container, boxes, place, down, point),
+  }
+}
+
+/** In wrapped rows the line under the pointer decides first. */
+function rowPlace(boxes: readonly Box[], point: Vector): number {
+  const below = boxes.findIndex((box) => box.y > point.y)
+  const end = below < 0 ? boxes.length : below
+  const line = boxes.findIndex((box, i) => i < end && point.y < box.y + box.height)
+  for (let i = Math.max(0, line); i < end; i++) if (point.x < boxes[i].x + boxes[i].width / 2) return i
+  return end
+}
+
+function lineAt(
+  container: Layer,
+  boxes: readonly Box[],
+  place: number,
+  down: boolean,
+  point: Vector,
+): NonNullable<DropSlot['line']> {
+  const [left, top, right, bottom] = paddingOf(new Cell(container))
+  const { x: width, y: height } = container.laid.size
+  const before = boxes[place - 1]
+  const after = boxes[place]
+  if (down) {
+    const y =
+      before && after
+        ? (before.y + before.height + after.y) / 2
+        : after
+          ? after.y
+          : before
+            ? before.y + before.height
+            : top
+    return { x1: left, y1: y, x2: width - right, y2: y }
+  }
+  const sameLine = before && after && before.y < after.y + after.height && after.y < before.y + before.height
+  const near = after && (!before || point.y >= after.y) ? after : (before ?? after)
+  const x = sameLine
+    ? (before.x + before.width + after.x) / 2
+    : near === after && after
+      ? after.x
+      : before
+        ? before.x + before.width
+        : left
+  return near
+    ? { x1: x, y1: near.y, x2: x, y2: near.y + near.height }
+    : { x1: x, y1: top, x2: x, y2: height - bottom }
+}
+
+function gridSlot(container: Layer, point: Vector, refs: readonly Layer[]): DropSlot {
+  const { cell, grid } = laidGrid(container)
+  const [left, top] = paddingOf(cell)
+  const { column, row, box } = grid.cellAt(point.x - left, point.y - top)
+  const moving = new Set(refs.map((layer) => layer.id))
+  const others = container.children.filter((layer) => !moving.has(layer.id))
+  const shown = { ...box, x: box.x + left, y: box.y + top }
+  if (!container.get('gridReflowEnabled')) {
+    const columns = storedTracks(container.get('gridColumns'), container.get('gridColumnSizes'))
+    const rows = storedTracks(container.get('gridRows'), container.get('gridRowSizes'))
+    const fields: Partial<NodeChange> = {}
+    if (columns[column]) fields.gridColumnAnchor = parseGuid(columns[column].id)
+    if (rows[row]) fields.gridRowAnchor = parseGuid(rows[row].id)
+    return { index: others.length, box: shown, fields }
+  }
+  // Placed in order: it goes in front of the first child at or behind this cell
+  const next = cell.flow.find((kid) => {
+    const place = grid.placeOf(kid)
+    return !moving.has(kid.layer.id) && (place.row > row || (place.row === row && place.column >= column))
+  })
+  return { index: next ? others.indexOf(next.layer) : others.length, box: shown }
+}
+
+/** The tracks of a grid as it stands now. */
+export function laidGrid(container: Layer): { cell: Cell; grid: GridCells } {
+  const cell = new Cell(container)
+  const solver = new Solver(dryRun)
+  const { x, y } = container.laid.size
+  solver.widthOf(cell)
+  solver.setWidth(cell, x)
+  solver.heightOf(cell)
+  solver.setHeight(cell, y)
+  return { cell, grid: GridCells.of(cell) }
+}
+
+const SIZING = [
+  'type',
+  'size',
+  'stackMode',
+  'stackPrimarySizing',
+  'stackCounterSizing',
+  'textAutoResize',
+  'stackChildPrimaryGrow',
+  'stackChildAlignSelf',
+  'stackPositioning',
+  'minSize',
+  'maxSize',
+] as const
+
+export const sizingNode = (layer: Layer): SizingNode =>
+  Object.fromEntries(SIZING.map((field) => [field, layer.get(field)])) as SizingNode
+
+/** What a drag at a layer's edge writes: a side that something else ruled stays as it is dragged. */
+export function resized(layer: Layer, size: Vector, axes: { x: boolean; y: boolean }): Partial<NodeChange> {
+  const node = sizingNode(layer)
+  const parent = layer.parent && sizingNode(layer.parent)
+  let fields: Partial<SizingNode> = { size }
+  for (const axis of ['x', 'y'] as const) {
+    if (!axes[axis]) continue
+    const now = { ...node, ...fields }
+    if (sizingOf(now, parent, axis) !== 'FIXED')
+      fields = { ...fields, ...sizingChanges(now, parent, axis, 'FIXED').node }
+  }
+  return fields as Partial<NodeChange>
+}
