@@ -30,6 +30,8 @@ export interface Hooks {
   resolve(doc: Doc, id: string): Layer | null
   /** Turns a write on what is shown into writes of records. */
   writeShown(write: Write, layer: Layer, fields: Partial<NodeChange>, keepChildren: boolean): Status
+  /** Deletes an asset that is still shown elsewhere by hiding it away; false leaves it to the kernel. */
+  remove(write: Write, node: Node): boolean
   /** Nodes were copied: keep or drop layer keys, give assets their own. */
   copied(write: Write, copies: ReadonlyMap<Node, Node>): void
   /** The effective record in schema form, with the box after layout. */
@@ -63,6 +65,8 @@ export interface Hooks {
 
   /** Paints a layer with all below it; the canvas stands in the layer's own space. */
   paint(canvas: Canvas, layer: Layer, look: Look): void
+  /** Paints siblings, masks among them; the canvas stands in their parent's space. */
+  paintSiblings(canvas: Canvas, layers: readonly Layer[], look: Look): void
   /** The box of a layer's own ink (strokes, effects), without its children, in its own space. */
   drawnBox(layer: Layer): Box
   /** Whether a layer cuts its children off at its outline. */
@@ -147,6 +151,7 @@ export const hooks: Hooks = {
     write.set(layer.node, fields, keepChildren)
     return 0
   },
+  remove: () => false,
   copied() {},
   record(layer) {
     const { rec } = layer.node
@@ -168,6 +173,9 @@ export const hooks: Hooks = {
   resized: (_layer, size) => ({ size }),
 
   paint() {},
+  paintSiblings(canvas, layers, look) {
+    for (const layer of layers) if (layer.get('visible')) look.child(canvas, layer)
+  },
   drawnBox: (layer) => ({ x: 0, y: 0, width: layer.laid.size.x, height: layer.laid.size.y }),
   clips: (layer) => {
     const type = layer.node.type

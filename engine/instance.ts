@@ -9,15 +9,17 @@ import type {
   DocumentChange,
   EngineEvent,
   EngineToolName,
+  Peer,
   Refusal,
   UndoState,
   ViewOptions,
 } from './engine.ts'
 import { hooks } from './hooks.ts'
-import type { Pointers } from './input/pointers.ts'
+import type { Glide } from './input/camera.ts'
+import type { CanvasInput } from './input/input.ts'
 import type { InputMode, Instance } from './kernel.ts'
-import type { Layer, Node, Vector } from './layer.ts'
-import type { CanvasView } from './paint/view.ts'
+import type { GUID, Layer, Node, Vector } from './layer.ts'
+import type { CanvasPainter } from './paint/canvas.ts'
 import { LayerLog } from './scene/layerLog.ts'
 import { PageScene } from './scene/scene.ts'
 import { type Commit, Steps, type StepsHost } from './steps/steps.ts'
@@ -100,13 +102,20 @@ export class EngineInstance implements Instance, StepsHost {
   hover: string | null = null
   mode: InputMode | null = null
   /** The canvas and what it shows; null headless. */
-  canvas: CanvasView | null = null
-  pointers: Pointers | null = null
+  canvas: CanvasPainter | null = null
+  input: CanvasInput | null = null
   viewer: { devEdits: boolean; inspect: boolean } | null = null
   fileKey = ''
   nudge = { small: 1, big: 10 }
   /** Only this design is drawn, hit and fitted. */
   focus: string | null = null
+  /** The ruler guide last clicked. */
+  guide: GUID | null = null
+  /** The point shown for turning the selection, on the page. */
+  turningPoint: Vector | null = null
+  glide: Glide | null = null
+  peers: readonly Peer[] = []
+  chat: string | null = null
   lacking = new Set<string>()
   readonly layerLog = new LayerLog()
   /** The text behind the last failure. */
@@ -263,18 +272,23 @@ export class EngineInstance implements Instance, StepsHost {
 
   /** Brings the scenes up to what changed since they were last asked. */
   #follow() {
-    const { boxes, pages } = this.doc.stale
+    const { boxes, listed, pages } = this.doc.stale
     if (!boxes.size && !pages.size) return
-    for (const page of pages) this.#scenes.get(page)?.reset()
+    for (const page of pages) this.#scenes.get(page)?.reset(listed)
     const moved = new Map<DocNode, DocNode[]>()
-    for (const node of boxes) {
-      if (!node.page || pages.has(node.page) || !this.#scenes.has(node.page)) continue
+    for (const node of [...boxes, ...listed]) {
+      if (!node.page || !this.#scenes.has(node.page)) continue
       const list = moved.get(node.page)
       if (list) list.push(node)
       else moved.set(node.page, [node])
     }
-    for (const [page, nodes] of moved) this.#scenes.get(page)!.update(nodes)
+    for (const [page, nodes] of moved) {
+      const scene = this.#scenes.get(page)!
+      if (pages.has(page)) scene.harm(nodes)
+      else scene.update(nodes)
+    }
     boxes.clear()
+    listed.clear()
     pages.clear()
   }
 
@@ -302,6 +316,13 @@ export class EngineInstance implements Instance, StepsHost {
   }
 
   historyChanged() {}
+
+  /** Texts set in another face now: measured and drawn anew. */
+  fontsChanged() {
+    for (const page of this.#laidPages) this.doc.marked.set(page, 255)
+    this.canvas?.lookChanged()
+    this.redraw()
+  }
 
   /** After a whole document came in. */
   loaded(page: string | null) {

@@ -4,8 +4,15 @@
  */
 import { readCalls } from './calls/reads.ts'
 import { stepCalls } from './calls/steps.ts'
+import { viewCalls } from './calls/view.ts'
 import { writeCalls } from './calls/writes.ts'
+import { installChrome } from './chrome/index.ts'
+import { arrangeCommands } from './commands/arrange.ts'
 import { historyCommands } from './commands/history.ts'
+import { pageCommands } from './commands/pages.ts'
+import { selectCommands } from './commands/select.ts'
+import { structureCommands } from './commands/structure.ts'
+import { guideCommands, viewCommands } from './commands/view.ts'
 import { hooks } from './hooks.ts'
 import { installLayout } from './layout/install.ts'
 import { installLook } from './look/index.ts'
@@ -14,11 +21,22 @@ import { installText } from './text/install.ts'
 import { installVector } from './vector/index.ts'
 
 installLayout(hooks)
-Object.assign(hooks.calls, readCalls, writeCalls, stepCalls)
-Object.assign(hooks.commands, historyCommands)
+Object.assign(hooks.calls, readCalls, writeCalls, stepCalls, viewCalls)
+Object.assign(
+  hooks.commands,
+  historyCommands,
+  selectCommands,
+  structureCommands,
+  arrangeCommands,
+  pageCommands,
+  viewCommands,
+  guideCommands,
+)
 installLook(hooks)
 installOut(hooks)
 installVector(hooks)
 installText(hooks)
+// last: it puts everything drawn over the page in order
+installChrome(hooks)
 
 export { hooks }

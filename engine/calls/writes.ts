@@ -157,6 +157,23 @@ export function load(it: EngineInstance, message: Message, page?: string): Statu
   return OK
 }
 
+/** Takes a page of another live document over, with what all pages share. Values are shared, nothing is encoded. */
+export function loadPageOf(it: EngineInstance, other: EngineInstance, page: string): Status {
+  const source = other.doc.node(page)
+  if (!source) return E_NOT_FOUND
+  if (it.steps.open) return E_BUSY
+  const { doc } = other
+  const kept = orderedNodes(doc).filter(
+    (node) => node === doc.root || node.page === source || (node.page && node.page === doc.internal),
+  )
+  it.doc.load(
+    kept.map((node) => node.rec),
+    doc.blobs.items,
+  )
+  it.loaded(page)
+  return OK
+}
+
 export function applyAs(it: EngineInstance, message: Message, kind: ChangeKind): Status {
   if (kind === 'load') {
     if (it.steps.open) return E_BUSY

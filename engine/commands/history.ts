@@ -4,7 +4,7 @@ import { type EngineInstance, Failed } from '../instance.ts'
 
 function takeBack(it: EngineInstance, redo: boolean) {
   // during a gesture it means "not this one"
-  if (it.steps.open === 'gesture') return void it.pointers?.cancel()
+  if (it.steps.open === 'gesture') return void it.input?.cancel()
   if (it.readOnly || it.steps.open) throw new Failed(E_INVALID)
   if (!it.steps.undo(0, redo)) throw new Failed(E_INVALID)
 }

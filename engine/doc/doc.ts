@@ -47,8 +47,11 @@ export class Doc implements DocView {
   /** What layout moved since the open write began. */
   placed = new Set<DocNode>()
   changes: Changes = noChanges()
-  /** What paint orders have to catch up with: layers with new boxes, pages with new child lists. */
-  readonly stale = { boxes: new Set<DocNode>(), pages: new Set<DocNode>() }
+  /**
+   * What paint orders have to catch up with: layers with new boxes or looks, layers that came to a list or left
+   * one, pages with new child lists.
+   */
+  readonly stale = { boxes: new Set<DocNode>(), listed: new Set<DocNode>(), pages: new Set<DocNode>() }
 
   constructor(readonly sessionID: number) {}
 
@@ -157,8 +160,7 @@ export class Doc implements DocView {
     this.marked.clear()
     this.placed.clear()
     this.changes = noChanges()
-    this.stale.boxes.clear()
-    this.stale.pages.clear()
+    for (const set of Object.values(this.stale)) set.clear()
     this.blobs = BlobPool.of(blobs)
     const all: DocNode[] = []
     for (const rec of records) {
@@ -320,6 +322,7 @@ export class Doc implements DocView {
   }
 
   #attach(node: DocNode) {
+    this.stale.listed.add(node)
     const parent = this.#hang(node)
     if (parent) this.#listChanged(parent)
     if (this.#batch) {
@@ -339,6 +342,7 @@ export class Doc implements DocView {
       return
     }
     node.parent = null
+    this.stale.listed.add(node)
     this.#listChanged(parent)
     if (this.#batch) {
       this.#batch.lists.add(parent)

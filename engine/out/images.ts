@@ -61,10 +61,3 @@ export function imageMime(data: Uint8Array): string {
   if (data[0] === 0x52 && data[1] === 0x49) return 'image/webp'
   return 'image/png'
 }
-
-export function base64(bytes: Uint8Array): string {
-  let text = ''
-  // In slices: an argument list of a whole picture would overflow the stack.
-  for (let i = 0; i < bytes.length; i += 0x8000) text += String.fromCharCode(...bytes.subarray(i, i + 0x8000))
-  return btoa(text)
-}

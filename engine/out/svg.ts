@@ -1,6 +1,7 @@
 import { gradientMap, gradientStops } from '../../src/shared/look/gradient.ts'
 import { imageMap } from '../../src/shared/look/imageMap.ts'
 import { type PathData, pathText } from '../../src/shared/look/path.ts'
+import { bytesToBase64 } from '../../src/shared/schema/base64.ts'
 import type { Color, ExportSettings, Paint } from '../../src/shared/schema/index.ts'
 import { invert, multiply, translation } from '../doc/matrix.ts'
 import { dashLengths } from '../geom/measure.ts'
@@ -10,7 +11,7 @@ import { drawnBounds } from '../look/bounds.ts'
 import { cornersOf } from '../look/outline.ts'
 import { pictureHash } from '../look/pictures.ts'
 import { castsOutline } from '../look/shadows.ts'
-import { base64, embeddedFile, imageMime, pngOf } from './images.ts'
+import { embeddedFile, imageMime, pngOf } from './images.ts'
 import { filterParts } from './svgFilters.ts'
 import { textLines } from './svgText.ts'
 import type { Target } from './target.ts'
@@ -248,7 +249,7 @@ class SvgWriter implements Sink {
     if (!file) return null
     const entry = { id: this.id('image'), width: file.width, height: file.height }
     this.defs.push(
-      `<image id="${entry.id}" width="${file.width}" height="${file.height}" preserveAspectRatio="none" href="data:${imageMime(file.data)};base64,${base64(file.data)}"/>`,
+      `<image id="${entry.id}" width="${file.width}" height="${file.height}" preserveAspectRatio="none" href="data:${imageMime(file.data)};base64,${bytesToBase64(file.data)}"/>`,
     )
     this.files.set(hash, entry)
     return entry
@@ -298,7 +299,7 @@ class SvgWriter implements Sink {
       m11: box.height / pixels.height,
       m12: box.y,
     }
-    const data = base64(pngOf(pixels, isP3(r.layer.node)))
+    const data = bytesToBase64(pngOf(pixels, isP3(r.layer.node)))
     const skip = gradient || r.blurred !== null ? ' data-vuzir-skip-parse="true"' : ''
     const clip = r.clip ? ` clip-path="url(#${this.clip(r.clip)})"` : ''
     this.out.push(

@@ -20,15 +20,41 @@ export class PageScene {
   /** Ink on the page as left, top, right, bottom: own and, where it isn't clipped, that of what lies inside. */
   boxes = new Float64Array(0)
   #built = false
+  /** Boxes on the page that look different since the painter last asked; null: everything. */
+  #damage: Box[] | null = null
 
   constructor(
     readonly doc: Doc,
     readonly page: DocNode,
   ) {}
 
-  /** A child list changed somewhere on the page. */
-  reset() {
+  /** Child lists changed: these layers came or went. */
+  reset(listed: Iterable<DocNode>) {
+    if (this.#built) for (const node of listed) if (this.layers[node.at] === node) this.#harm(node.at)
     this.#built = false
+  }
+
+  takeDamage(): Box[] | null {
+    const damage = this.#damage
+    this.#damage = []
+    return damage
+  }
+
+  harmAll() {
+    this.#damage = null
+  }
+
+  /** What lies around may change with a layer: effects of its parents are made from their content. */
+  #harm(i: number) {
+    if (!this.#damage) return
+    let at = i
+    for (let up = this.parent[i]!; up >= 0; up = this.parent[up]!) {
+      const layer = this.layers[up]!
+      if (layer.get('effects').length || layer.get('type') === 'BOOLEAN_OPERATION' || layer.get('mask'))
+        at = up
+    }
+    const box = this.boxOf(at)
+    if (box) this.#damage.push(box)
   }
 
   get ready(): this {
@@ -41,8 +67,9 @@ export class PageScene {
   }
 
   /** Boxes and matrices of changed layers, with all that moved along or lies around them. */
-  update(nodes: Iterable<DocNode>) {
+  update(nodes: readonly DocNode[]) {
     if (!this.#built) return
+    for (const node of nodes) if (this.layers[node.at] === node) this.#harm(node.at)
     const above = new Set<number>()
     for (const node of nodes) {
       if (this.layers[node.at] !== node) continue
@@ -51,6 +78,13 @@ export class PageScene {
       for (let up = this.parent[node.at]!; up >= 0; up = this.parent[up]!) above.add(up)
     }
     for (const i of [...above].sort((a, b) => b - a)) this.#surround(i)
+    for (const node of nodes) if (this.layers[node.at] === node) this.#harm(node.at)
+  }
+
+  /** After a reset: the boxes of layers that came. */
+  harm(nodes: Iterable<DocNode>) {
+    const { layers } = this.ready
+    for (const node of nodes) if (layers[node.at] === node) this.#harm(node.at)
   }
 
   matrixOf(i: number): Matrix {
@@ -94,6 +128,13 @@ export class PageScene {
       yield i
       i = into(i) ? i + 1 : end[i]!
     }
+  }
+
+  /** How many layers meet a box, counted up to a limit. */
+  countWithin(box: Box, limit: number): number {
+    let count = 0
+    for (const _ of this.within(box)) if (++count >= limit) break
+    return count
   }
 
   /** Everything under a page point, topmost first; sublayers of instances too, never what is hidden or clipped. */

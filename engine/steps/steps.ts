@@ -330,7 +330,6 @@ interface LayoutNote {
 /** Copies what layout changed, starting from what the step wrote, into the records. */
 function storeLayout(doc: Doc, trace: Trace): Map<string, LayoutNote> {
   const stored = new Map<string, LayoutNote>()
-  if (!doc.placed.size) return stored
   for (const each of hooks.stored(doc, trace, doc.placed)) {
     const node = each as DocNode
     const { size, transform } = node

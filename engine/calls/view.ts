@@ -1,0 +1,94 @@
+import { E_BUSY, E_READONLY, OK } from '../engine.ts'
+import { clampZoom, wheel } from '../input/camera.ts'
+import { guideAt } from '../input/gestures/guide.ts'
+import { modifierFlags } from '../input/input.ts'
+import type { Calls } from './table.ts'
+
+export const viewCalls: Calls = {
+  setViewport(it, width, height, ratio, pixelWidth, pixelHeight) {
+    it.viewport = { width, height, ratio, pixelWidth, pixelHeight }
+    it.canvas?.resized()
+    it.redraw()
+  },
+  setViewportInsets(it, left, top, right, bottom) {
+    it.insets = [left, top, right, bottom]
+  },
+  setCamera(it, { x, y, zoom }) {
+    it.glide = null
+    if (!(Number.isFinite(x) && Number.isFinite(y) && zoom > 0)) return
+    const clamped = clampZoom(zoom)
+    if (clamped === zoom) return it.setCamera({ x, y, zoom })
+    // the middle of the view stays what the caller meant it to be
+    const middleX = it.viewport.width / 2
+    const middleY = it.viewport.height / 2
+    const ratio = clamped / zoom
+    it.setCamera({ x: middleX - (middleX - x) * ratio, y: middleY - (middleY - y) * ratio, zoom: clamped })
+  },
+  centerOn(it, x, y, zoom) {
+    it.glide = null
+    const to = clampZoom(zoom)
+    const [left, top, right, bottom] = it.insets
+    it.setCamera({
+      x: (left + it.viewport.width - right) / 2 - x * to,
+      y: (top + it.viewport.height - bottom) / 2 - y * to,
+      zoom: to,
+    })
+  },
+  setTool(it, tool) {
+    if (it.mode) it.setMode(null)
+    it.setTool(tool)
+  },
+  setNudge(it, small, big) {
+    it.nudge = { small, big }
+  },
+  setCoalesceMoves(it, on) {
+    if (it.input) it.input.coalesce = on
+  },
+  pointer(it, type, x, y, button, buttons, modifiers, pressure, clicks, kind, time) {
+    return (
+      it.input?.pointer({
+        type,
+        x,
+        y,
+        page: it.toPage(x, y),
+        button,
+        buttons,
+        pressure,
+        clicks,
+        kind,
+        time,
+        ...modifierFlags(modifiers),
+      }) ?? 0
+    )
+  },
+  wheel(it, x, y, dx, dy, deltaMode, _modifiers, flags) {
+    it.glide = null
+    it.input?.flush()
+    wheel(it, x, y, dx, dy, deltaMode, flags)
+  },
+  key: (it, phase, code, key, modifiers, repeat = false) =>
+    it.input?.key({ phase, code, key, repeat, ...modifierFlags(modifiers) }) ?? 0,
+  blur: (it) => it.input?.blur(),
+  startGuide(it, axis, _x, _y, thickness) {
+    if (it.readOnly) return E_READONLY
+    if (it.steps.open) return E_BUSY
+    it.input?.startGuide(axis, thickness)
+    return OK
+  },
+  guideAt(it, x, y) {
+    const guid = guideAt(it, x, y)?.guid
+    return guid ? `${guid.sessionID}:${guid.localID}` : null
+  },
+  setPresence(it, peers) {
+    it.peers = peers
+    it.redraw()
+  },
+  setLocalChat(it, chat) {
+    it.chat = chat
+    it.redraw()
+  },
+  setFocus(it, node) {
+    it.focus = node
+    it.canvas?.lookChanged()
+  },
+}

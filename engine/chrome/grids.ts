@@ -1,0 +1,122 @@
+import type { LayoutGrid } from '../../src/shared/schema/index.ts'
+import type { Layer } from '../layer.ts'
+import type { CanvasPen } from './pen.ts'
+
+/** The pixel grid appears from this zoom on. */
+const PIXELS_FROM = 3
+
+export function drawPixelGrid(pen: CanvasPen) {
+  const it = pen.instance
+  const { x, y, zoom } = it.camera
+  if (!it.view.pixelGrid || zoom < PIXELS_FROM) return
+  const { width, height } = it.viewport
+  const points: number[] = []
+  for (let at = Math.ceil(-x / zoom); at * zoom + x < width; at++) {
+    const px = pen.crisp(at * zoom + x)
+    points.push(px, 0, px, height)
+  }
+  for (let at = Math.ceil(-y / zoom); at * zoom + y < height; at++) {
+    const py = pen.crisp(at * zoom + y)
+    points.push(0, py, width, py)
+  }
+  pen.canvas.drawPoints(
+    pen.kit.PointMode.Lines,
+    Float32Array.from(points),
+    pen.stroke('pixelGrid', 1 / pen.ratio),
+  )
+}
+
+export function drawRulerGuides(pen: CanvasPen) {
+  const it = pen.instance
+  const page = it.shownPage
+  if (!it.view.rulers || !page) return
+  const { width, height } = it.viewport
+  for (const guide of page.rec.guides ?? []) {
+    const at = it.toScreen(guide.offset ?? 0, guide.offset ?? 0)
+    const chosen =
+      it.guide && guide.guid?.localID === it.guide.localID && guide.guid.sessionID === it.guide.sessionID
+    const color = chosen ? 'selection' : 'snapGuide'
+    if (guide.axis === 'Y') pen.line(0, at.y, width, at.y, color)
+    else pen.line(at.x, 0, at.x, height, color)
+  }
+}
+
+/** Columns, rows and squares that a frame lays over its content. */
+export function drawLayoutGuides(pen: CanvasPen) {
+  const it = pen.instance
+  const page = it.shownPage
+  if (!it.view.layoutGuides || !page) return
+  const scene = it.scene(page)
+  const { x, y, zoom } = it.camera
+  const view = {
+    x: -x / zoom,
+    y: -y / zoom,
+    width: it.viewport.width / zoom,
+    height: it.viewport.height / zoom,
+  }
+  let count = 0
+  for (const i of scene.within(view)) {
+    if (++count > 5000) return
+    const layer = scene.layers[i]!
+    const grids = layer.get('layoutGrids')
+    if (grids?.length) drawGridsOf(pen, layer)
+  }
+}
+
+function drawGridsOf(pen: CanvasPen, layer: Layer) {
+  const it = pen.instance
+  const { x: width, y: height } = layer.laid.size
+  const matrix = it.doc.pageMatrix(layer)
+  const { canvas } = pen
+  for (const grid of layer.get('layoutGrids') ?? []) {
+    if (grid.visible === false) continue
+    const { r, g, b, a } = grid.color ?? { r: 1, g: 0, b: 0, a: 0.1 }
+    const paint = pen.fill('selection')
+    paint.setColor(Float32Array.of(r, g, b, a))
+    canvas.save()
+    const { zoom } = it.camera
+    const corner = it.toScreen(matrix.m02, matrix.m12)
+    canvas.concat([
+      matrix.m00 * zoom,
+      matrix.m01 * zoom,
+      corner.x,
+      matrix.m10 * zoom,
+      matrix.m11 * zoom,
+      corner.y,
+      0,
+      0,
+      1,
+    ])
+    if (grid.pattern === 'GRID') {
+      const step = grid.sectionSize ?? 8
+      if (step * zoom >= 4) {
+        const hair = 1 / zoom
+        for (let at = step; at < width; at += step) canvas.drawRect4f(at, 0, at + hair, height, paint)
+        for (let at = step; at < height; at += step) canvas.drawRect4f(0, at, width, at + hair, paint)
+      }
+    } else {
+      const down = grid.axis === 'Y'
+      for (const { from, size } of stripes(grid, down ? height : width))
+        if (down) canvas.drawRect4f(0, from, width, from + size, paint)
+        else canvas.drawRect4f(from, 0, from + size, height, paint)
+    }
+    canvas.restore()
+  }
+}
+
+/** Places of a layout grid's columns or rows along a side. */
+export function stripes(grid: LayoutGrid, length: number): { from: number; size: number }[] {
+  const count = Math.min(grid.numSections ?? 5, 1000)
+  const gutter = grid.gutterSize ?? 0
+  const offset = grid.offset ?? 0
+  let size = grid.sectionSize ?? 0
+  let start = offset
+  if ((grid.type ?? 'STRETCH') === 'STRETCH') size = (length - 2 * offset - gutter * (count - 1)) / count
+  else {
+    const whole = count * size + (count - 1) * gutter
+    if (grid.type === 'CENTER') start = (length - whole) / 2
+    if (grid.type === 'MAX') start = length - whole - offset
+  }
+  if (!(size > 0)) return []
+  return Array.from({ length: count }, (_, i) => ({ from: start + i * (size + gutter), size }))
+}

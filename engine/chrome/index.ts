@@ -1,0 +1,164 @@
+import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
+import { layerBox } from '../calls/reads.ts'
+import type { Hooks } from '../hooks.ts'
+import { corner, LEAST_EDGE, screenBox, selectionBox } from '../input/box.ts'
+import { radiusHandles } from '../input/radiusHandles.ts'
+import type { ChromeLayer } from '../kernel.ts'
+import type { Box, Layer } from '../layer.ts'
+import { drawLayoutGuides, drawPixelGrid, drawRulerGuides } from './grids.ts'
+import type { CanvasPen } from './pen.ts'
+import { drawPeople } from './people.ts'
+import { drawTitles } from './titles.ts'
+
+const { sizeBadge, handle: HANDLE, radiusHandle } = canvasChromeMetrics
+
+/** Everything the kernel draws over the page, back to front. */
+export function installChrome(hooks: Hooks) {
+  const layers: [string, number, (pen: CanvasPen) => void][] = [
+    ['layout guides', 10, drawLayoutGuides],
+    ['pixel grid', 20, drawPixelGrid],
+    ['ruler guides', 30, drawRulerGuides],
+    ['titles', 40, drawTitles],
+    ['hover', 50, drawHover],
+    ['selection', 60, drawSelection],
+    ['distances', 70, drawDistances],
+    ['gesture', 80, (pen) => pen.instance.input?.draw(pen)],
+    ['people', 90, drawPeople],
+  ]
+  for (const [name, order, draw] of layers)
+    hooks.chrome.push({ name, order, draw: draw as ChromeLayer['draw'] })
+  hooks.chrome.sort((a, b) => a.order - b.order)
+}
+
+function outlineColor(layer: Layer): string {
+  for (let up: Layer | null = layer; up; up = up.parent)
+    if (up.holder || up.node.type === 'SYMBOL' || up.node.type === 'INSTANCE' || up.get('isStateGroup'))
+      return 'component'
+  return 'selection'
+}
+
+function drawHover(pen: CanvasPen) {
+  const it = pen.instance
+  if (!it.view.highlightOnHover || it.input?.gesture || it.mode || !it.hover) return
+  if (it.shownSelection.includes(it.hover)) return
+  const layer = it.doc.layer(it.hover)
+  if (!layer) return
+  const color = outlineColor(layer) === 'component' ? 'component' : 'hover'
+  pen.outline(it.doc.pageMatrix(layer), layer.laid.size, color, canvasChromeMetrics.hoverStroke)
+}
+
+function drawSelection(pen: CanvasPen) {
+  const it = pen.instance
+  const box = selectionBox(it)
+  if (!box || it.mode) return
+  const dragging = it.input?.gesture != null
+  const color = box.layers.every((layer) => outlineColor(layer) === 'component') ? 'component' : 'selection'
+  if (box.layers.length > 1)
+    for (const layer of box.layers.slice(0, 500))
+      pen.outline(it.doc.pageMatrix(layer), layer.laid.size, color)
+  pen.outline(box.matrix, box.size, color)
+  if (it.view.hideCanvasUI && dragging) return
+  if (!it.readOnly && !dragging && !box.layers.some((layer) => layer.get('locked'))) {
+    for (const x of [-1, 1])
+      for (const y of [-1, 1]) {
+        const at = corner(it, box, x, y)
+        drawHandle(pen, at.x, at.y, screenBox(it, box).angle, color)
+      }
+    if (it.hover === box.layers[0]!.id)
+      for (const { at } of radiusHandles(it, box))
+        pen.dot(at.x, at.y, radiusHandle.size / 2, 'radiusHandleFill', 'radiusHandleStroke')
+  }
+  if (it.view.showDimensions) drawBadge(pen, box.size, color)
+}
+
+function drawHandle(pen: CanvasPen, x: number, y: number, angle: number, color: string) {
+  const side = HANDLE
+  const box = { x: x - side / 2, y: y - side / 2, width: side, height: side }
+  if (Math.abs(angle % 90) < 0.01)
+    return pen.rect(box, 'handleFill', color === 'component' ? color : 'handleStroke')
+  pen.canvas.save()
+  pen.canvas.rotate(angle, x, y)
+  pen.rect(box, 'handleFill', color === 'component' ? color : 'handleStroke')
+  pen.canvas.restore()
+}
+
+function drawBadge(pen: CanvasPen, size: { x: number; y: number }, color: string) {
+  const it = pen.instance
+  const box = selectionBox(it)!
+  const { width, height } = screenBox(it, box)
+  if (Math.max(width, height) < LEAST_EDGE / 2) return
+  const text = `${rounded(size.x)} × ${rounded(size.y)}`
+  const corners = [
+    corner(it, box, -1, -1),
+    corner(it, box, 1, -1),
+    corner(it, box, 1, 1),
+    corner(it, box, -1, 1),
+  ]
+  // under the lowest edge
+  const bottom = Math.max(...corners.map(({ y }) => y))
+  const left = Math.min(...corners.map(({ x }) => x))
+  const right = Math.max(...corners.map(({ x }) => x))
+  const wide = pen.measure(text) + 2 * sizeBadge.padX
+  const badge = {
+    x: (left + right - wide) / 2,
+    y: bottom + sizeBadge.gap,
+    width: wide,
+    height: sizeBadge.height,
+  }
+  pen.rect(badge, color === 'component' ? 'component' : 'sizeBadgeFill', null, sizeBadge.radius)
+  pen.text(text, badge.x + sizeBadge.padX, Math.round(badge.y) + 13, 'sizeBadgeText')
+}
+
+export function rounded(value: number): string {
+  return String(Math.round(value * 100) / 100)
+}
+
+/** With Alt held: how far the selection lies from the layer under the pointer. */
+function drawDistances(pen: CanvasPen) {
+  const it = pen.instance
+  if (!it.input?.alt || it.input.gesture || !it.shownSelection.length || !it.hover) return
+  const target = it.doc.layer(it.hover)
+  const box = selectionBox(it)
+  if (!target || !box || it.shownSelection.includes(it.hover)) return
+  const a = unionOf(box.layers.map((layer) => layerBox(it, layer)))
+  const b = layerBox(it, target)
+  pen.outline(it.doc.pageMatrix(target), target.laid.size, 'measure')
+  const ax = a.x + a.width
+  const ay = a.y + a.height
+  const bx = b.x + b.width
+  const by = b.y + b.height
+  const midY = a.y + a.height / 2
+  const midX = a.x + a.width / 2
+  const apartX = a.x >= bx || ax <= b.x
+  const apartY = a.y >= by || ay <= b.y
+  if (!apartX && !apartY) {
+    drawGap(pen, a.x, midY, b.x, midY)
+    drawGap(pen, ax, midY, bx, midY)
+    drawGap(pen, midX, a.y, midX, b.y)
+    drawGap(pen, midX, ay, midX, by)
+    return
+  }
+  if (apartX) drawGap(pen, a.x >= bx ? a.x : ax, midY, a.x >= bx ? bx : b.x, midY)
+  if (apartY) drawGap(pen, midX, a.y >= by ? a.y : ay, midX, a.y >= by ? by : b.y)
+}
+
+export function drawGap(pen: CanvasPen, x1: number, y1: number, x2: number, y2: number) {
+  const length = Math.hypot(x2 - x1, y2 - y1)
+  if (length < 0.01) return
+  const a = pen.instance.toScreen(x1, y1)
+  const b = pen.instance.toScreen(x2, y2)
+  pen.line(a.x, a.y, b.x, b.y, 'measure')
+  const text = rounded(length)
+  const width = pen.measure(text) + 8
+  const box = { x: (a.x + b.x - width) / 2, y: (a.y + b.y) / 2 - 8, width, height: 16 }
+  pen.rect(box, 'measure', null, 3)
+  pen.text(text, box.x + 4, Math.round(box.y) + 12, 'measureText')
+}
+
+function unionOf(boxes: readonly Box[]): Box {
+  const x = Math.min(...boxes.map((box) => box.x))
+  const y = Math.min(...boxes.map((box) => box.y))
+  const right = Math.max(...boxes.map((box) => box.x + box.width))
+  const bottom = Math.max(...boxes.map((box) => box.y + box.height))
+  return { x, y, width: right - x, height: bottom - y }
+}

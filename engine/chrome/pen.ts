@@ -1,0 +1,170 @@
+import type { Canvas, CanvasKit, Paint } from 'canvaskit-wasm'
+import { CHROME_COLORS, chromePalette } from '../../src/shared/design/chrome.ts'
+import { apply } from '../doc/matrix.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { ChromePen } from '../kernel.ts'
+import type { Box, Matrix, Vector } from '../layer.ts'
+import { specOf } from '../text/spec.ts'
+import { setText, typefacesOf } from '../text/texts.ts'
+import type { TextLayout } from '../text/types.ts'
+
+const palettes = { LIGHT: chromePalette('light'), DARK: chromePalette('dark') }
+const slots = new Map<string, number>(CHROME_COLORS.map((name, i) => [name, i]))
+
+/** Draws what lies over the page: constant sizes, colours by name, lines on whole device pixels. */
+export class CanvasPen implements ChromePen {
+  canvas!: Canvas
+  ratio = 1
+  readonly #fill: Paint
+  readonly #line: Paint
+  readonly #texts = new Map<string, TextLayout>()
+
+  constructor(readonly instance: EngineInstance) {
+    const { kit } = instance
+    this.#fill = new kit.Paint()
+    this.#fill.setAntiAlias(true)
+    this.#line = new kit.Paint()
+    this.#line.setAntiAlias(true)
+    this.#line.setStyle(kit.PaintStyle.Stroke)
+  }
+
+  get kit(): CanvasKit {
+    return this.instance.kit
+  }
+
+  begin(canvas: Canvas, ratio: number) {
+    this.canvas = canvas
+    this.ratio = ratio
+  }
+
+  /** A name of the palette, or "#rrggbb" with optional alpha. */
+  color(name: string): Float32Array {
+    if (name.startsWith('#')) {
+      const at = (i: number) => Number.parseInt(name.slice(i, i + 2) || 'ff', 16) / 255
+      return Float32Array.of(at(1), at(3), at(5), at(7))
+    }
+    const slot = slots.get(name) ?? 0
+    return palettes[this.instance.theme].subarray(slot * 4, slot * 4 + 4)
+  }
+
+  fill(color: string): Paint {
+    this.#fill.setColor(this.color(color))
+    return this.#fill
+  }
+
+  stroke(color: string, width = 1): Paint {
+    this.#line.setColor(this.color(color))
+    this.#line.setStrokeWidth(width)
+    return this.#line
+  }
+
+  /** Where a line of this width covers whole device pixels. */
+  crisp(at: number, width = 1): number {
+    const half = (width * this.ratio) / 2
+    return (Math.round(at * this.ratio - half) + half) / this.ratio
+  }
+
+  line(x1: number, y1: number, x2: number, y2: number, color: string, width = 1) {
+    if (x1 === x2) x1 = x2 = this.crisp(x1, width)
+    if (y1 === y2) y1 = y2 = this.crisp(y1, width)
+    this.canvas.drawLine(x1, y1, x2, y2, this.stroke(color, width))
+  }
+
+  outline(matrix: Matrix, { x, y }: Vector, color: string, width = 1) {
+    const corner = (px: number, py: number) => {
+      const page = apply(matrix, px, py)
+      return this.instance.toScreen(page.x, page.y)
+    }
+    const a = corner(0, 0)
+    const b = corner(x, 0)
+    const c = corner(x, y)
+    const d = corner(0, y)
+    const paint = this.stroke(color, width)
+    if (Math.abs(a.y - b.y) < 1e-6 && Math.abs(a.x - d.x) < 1e-6) {
+      const left = this.crisp(Math.min(a.x, c.x), width)
+      const top = this.crisp(Math.min(a.y, c.y), width)
+      const right = this.crisp(Math.max(a.x, c.x), width)
+      const bottom = this.crisp(Math.max(a.y, c.y), width)
+      if (right - left < 0.01 || bottom - top < 0.01) this.canvas.drawLine(left, top, right, bottom, paint)
+      else this.canvas.drawRect4f(left, top, right, bottom, paint)
+      return
+    }
+    if (y === 0 || x === 0) {
+      this.canvas.drawLine(a.x, a.y, c.x, c.y, paint)
+      return
+    }
+    const corners = Float32Array.of(a.x, a.y, b.x, b.y, c.x, c.y, d.x, d.y, a.x, a.y)
+    this.canvas.drawPoints(this.kit.PointMode.Polygon, corners, paint)
+  }
+
+  rect(box: Box, fill: string | null, stroke: string | null = null, radius = 0) {
+    const r = this.ratio
+    const left = Math.round(box.x * r) / r
+    const top = Math.round(box.y * r) / r
+    const right = Math.round((box.x + box.width) * r) / r
+    const bottom = Math.round((box.y + box.height) * r) / r
+    const draw = (inset: number, paint: Paint) => {
+      const rect = [left + inset, top + inset, right - inset, bottom - inset]
+      if (radius) this.canvas.drawRRect(this.kit.RRectXY(rect, radius, radius), paint)
+      else this.canvas.drawRect(rect, paint)
+    }
+    if (fill) draw(0, this.fill(fill))
+    if (stroke) draw(0.5, this.stroke(stroke))
+  }
+
+  dot(x: number, y: number, radius: number, fill: string, stroke?: string) {
+    this.canvas.drawCircle(x, y, radius, this.fill(fill))
+    if (stroke) this.canvas.drawCircle(x, y, radius - 0.5, this.stroke(stroke))
+  }
+
+  /** (x, y) is the start of the baseline. */
+  text(text: string, x: number, y: number, color: string, size = 11) {
+    const layout = this.#layout(text, size)
+    const faces = typefacesOf(this.kit)
+    const paint = this.fill(color)
+    const baseline = layout.lines[0]?.baseline ?? size
+    for (const run of layout.runs)
+      if (run.ids.length)
+        this.canvas.drawGlyphs(
+          run.ids,
+          run.positions,
+          x,
+          y - baseline,
+          faces.font(run.instance, run.size),
+          paint,
+        )
+  }
+
+  measure(text: string, size = 11): number {
+    return this.#layout(text, size).width
+  }
+
+  /** Shortened with "…" to a width; empty when nothing useful fits. */
+  fitted(text: string, width: number, size = 11): string {
+    if (this.measure(text, size) <= width) return text
+    let low = 0
+    let high = text.length
+    while (low < high) {
+      const middle = (low + high + 1) >> 1
+      if (this.measure(`${text.slice(0, middle).trimEnd()}…`, size) <= width) low = middle
+      else high = middle - 1
+    }
+    return low ? `${text.slice(0, low).trimEnd()}…` : ''
+  }
+
+  #layout(text: string, size: number): TextLayout {
+    const key = `${size} ${text}`
+    let layout = this.#texts.get(key)
+    if (!layout) {
+      if (this.#texts.size > 2000) this.#texts.clear()
+      layout = setText(specOf(text.replace(/[\n\u2028]/g, ' '), { fontSize: size }))
+      this.#texts.set(key, layout)
+    }
+    return layout
+  }
+
+  destroy() {
+    this.#fill.delete()
+    this.#line.delete()
+  }
+}

@@ -1,0 +1,91 @@
+import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
+import { layerBox } from '../calls/reads.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Box, Layer } from '../layer.ts'
+import type { CanvasPen } from './pen.ts'
+
+/** Narrower layers show no name. */
+const LEAST = 16
+const TITLED = new Set(['FRAME', 'SYMBOL', 'INSTANCE'])
+
+export interface Title {
+  layer: DocNode
+  /** On the canvas, as wide as its layer. */
+  box: Box
+  section: boolean
+}
+
+/** Names over top-level frames and on sections, back to front. */
+export function titles(it: EngineInstance): Title[] {
+  const page = it.shownPage
+  if (!page || it.focus) return []
+  const found: Title[] = []
+  const { zoom } = it.camera
+  const { width, height } = it.viewport
+  const visit = (nodes: readonly DocNode[]) => {
+    for (const layer of nodes) {
+      const section = layer.type === 'SECTION'
+      if (!section && (!TITLED.has(layer.type) || layer.rec.resizeToFit)) continue
+      if (!layer.get('visible')) continue
+      const box = layerBox(it, layer)
+      const at = it.toScreen(box.x, box.y)
+      const wide = box.width * zoom
+      if (wide >= LEAST && at.x < width && at.x + wide > 0 && at.y < height + 40 && at.y > -height * 100) {
+        const high = section ? canvasChromeMetrics.sectionPill.height : 18
+        if (at.y + 2 > 0 || section)
+          found.push({
+            layer,
+            section,
+            box: { x: at.x, y: at.y - high - (section ? 8 : 2), width: wide, height: high },
+          })
+      }
+      if (section) visit(layer.nodes)
+    }
+  }
+  visit(page.nodes)
+  return found
+}
+
+export function titleAt(it: EngineInstance, x: number, y: number): Layer | null {
+  if (!it.canvas) return null
+  const pen = it.canvas.pen
+  const list = titles(it)
+  for (let i = list.length - 1; i >= 0; i--) {
+    const { layer, box } = list[i]!
+    if (y < box.y || y > box.y + box.height || x < box.x || x > box.x + box.width) continue
+    if (x <= box.x + pen.measure(layer.get('name')) + 8) return layer
+  }
+  return null
+}
+
+export function drawTitles(pen: CanvasPen) {
+  const it = pen.instance
+  const page = it.shownPage
+  if (!page) return
+  const selected = new Set(it.shownSelection)
+  const { r, g, b } = page.get('backgroundColor') ?? { r: 1, g: 1, b: 1 }
+  const ground = 0.2126 * r + 0.7152 * g + 0.0722 * b > 0.5 ? 'OnLight' : 'OnDark'
+  for (const { layer, box, section } of titles(it)) {
+    const component = layer.type === 'SYMBOL' || layer.type === 'INSTANCE' || layer.rec.isStateGroup
+    const kind = component ? 'Component' : selected.has(layer.key) || it.hover === layer.key ? 'Selected' : ''
+    const { sectionPill, titleSize, titleBaseline } = canvasChromeMetrics
+    if (section) {
+      const text = pen.fitted(layer.get('name'), box.width - 2 * sectionPill.padX, sectionPill.fontSize)
+      if (!text) continue
+      const width = pen.measure(text, sectionPill.fontSize) + 2 * sectionPill.padX
+      pen.rect({ ...box, width }, selected.has(layer.key) ? 'selection' : 'sizeBadgeText', null, 5)
+      pen.text(
+        text,
+        box.x + sectionPill.padX,
+        box.y + 16,
+        selected.has(layer.key) ? 'sizeBadgeText' : '#1e1e1e',
+        sectionPill.fontSize,
+      )
+      continue
+    }
+    const text = pen.fitted(layer.get('name'), box.width, titleSize)
+    if (text)
+      pen.text(text, box.x, box.y + box.height + 2 - titleBaseline, `frameTitle${kind}${ground}`, titleSize)
+  }
+}

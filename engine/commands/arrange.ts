@@ -1,0 +1,299 @@
+import { layerBox } from '../calls/reads.ts'
+import { isLibraryCopy } from '../calls/writes.ts'
+import { invert, multiply, translation, union } from '../doc/matrix.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { Command } from '../hooks.ts'
+import { isFlow } from '../input/gestures/move.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Box, Layer } from '../layer.ts'
+
+/** Stored layers that a command may move: no sublayers, no library copies. */
+export function movable(it: EngineInstance, refs: readonly string[]): DocNode[] {
+  return it
+    .layers(refs)
+    .filter(
+      (layer) => !layer.holder && layer.node.type !== 'CANVAS' && !isLibraryCopy(layer),
+    ) as unknown as DocNode[]
+}
+
+export function needSome(it: EngineInstance, refs: readonly string[]): DocNode[] {
+  const nodes = movable(it, refs)
+  if (!nodes.length) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
+  return nodes
+}
+
+/** Moves a layer on its page; layers in a flow stay where the flow puts them. */
+function shift(it: EngineInstance, node: DocNode, dx: number, dy: number) {
+  if (!dx && !dy) return
+  if (node.parent && isFlow(node.parent) && node.get('stackPositioning') !== 'ABSOLUTE') return
+  const onPage = multiply(translation(dx, dy), it.doc.pageMatrix(node))
+  const parent = node.parent!
+  const transform = parent.type === 'CANVAS' ? onPage : multiply(invert(it.doc.pageMatrix(parent)), onPage)
+  it.steps.write!.set(node, { transform })
+}
+
+type Run = (
+  it: EngineInstance,
+  args: Record<string, unknown>,
+  refs: readonly string[],
+) => readonly string[] | void
+const command = (label: string, args: string, run: Run): Command => ({
+  args,
+  label,
+  enabled: (_it, refs) => refs.length > 0,
+  run: run as Command['run'],
+})
+
+/** `at`: 0 the near edge, ½ the middle, 1 the far edge. */
+function align(axis: 'x' | 'y', at: number): Command {
+  const side = axis === 'x' ? 'width' : 'height'
+  return command(
+    'Align',
+    'refs?, toParent? (true: to the parent frame, also for several layers)',
+    (it, args, refs) => {
+      const nodes = needSome(it, refs)
+      let target: Box | null = null
+      if (nodes.length > 1 && !args.toParent)
+        for (const node of nodes) target = union(target, layerBox(it, node))
+      for (const node of nodes) {
+        const parent = node.parent!
+        const frame = target ?? (parent.type === 'CANVAS' ? null : layerBox(it, parent))
+        if (!frame) {
+          if (nodes.length === 1) it.refuse({ code: 'nothing-to-apply' })
+          continue
+        }
+        // across its flow a child has an alignment of its own
+        if (isFlow(parent) && node.get('stackPositioning') !== 'ABSOLUTE') {
+          const across = parent.get('stackMode') === 'VERTICAL' ? 'x' : 'y'
+          if (across === axis)
+            it.steps.write!.set(node, { stackChildAlignSelf: at === 0 ? 'MIN' : at === 1 ? 'MAX' : 'CENTER' })
+          continue
+        }
+        const box = layerBox(it, node)
+        const by = frame[axis] + (frame[side] - box[side]) * at - box[axis]
+        shift(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0)
+      }
+    },
+  )
+}
+
+interface Placed {
+  node: DocNode
+  box: Box
+}
+
+function sorted(it: EngineInstance, refs: readonly string[], axis: 'x' | 'y', least: number): Placed[] {
+  const placed = needSome(it, refs).map((node) => ({ node, box: layerBox(it, node) }))
+  if (placed.length < least) it.refuse({ code: 'nothing-to-apply' })
+  return placed.sort((a, b) => a.box[axis] - b.box[axis])
+}
+
+/** Equal gaps between neighbours, or equal steps between the same edge or middle of each. */
+function distribute(axis: 'x' | 'y', edge: number | null): Command {
+  const side = axis === 'x' ? 'width' : 'height'
+  return command('Distribute', 'refs?', (it, _args, refs) => {
+    const placed = sorted(it, refs, axis, 3)
+    const first = placed[0]!.box
+    const last = placed.at(-1)!.box
+    if (edge === null) {
+      const sum = placed.reduce((total, { box }) => total + box[side], 0)
+      const gap = (last[axis] + last[side] - first[axis] - sum) / (placed.length - 1)
+      let at = first[axis]
+      for (const { node, box } of placed) {
+        const by = at - box[axis]
+        shift(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0)
+        at += box[side] + gap
+      }
+      return
+    }
+    const place = (box: Box) => box[axis] + box[side] * edge
+    const step = (place(last) - place(first)) / (placed.length - 1)
+    for (const [i, { node, box }] of placed.entries()) {
+      const by = place(first) + step * i - place(box)
+      shift(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0)
+    }
+  })
+}
+
+function pack(axis: 'x' | 'y'): Command {
+  const side = axis === 'x' ? 'width' : 'height'
+  return command('Pack', 'refs?', (it, _args, refs) => {
+    const placed = sorted(it, refs, axis, 2)
+    let at = placed[0]!.box[axis]
+    for (const { node, box } of placed) {
+      const by = at - box[axis]
+      shift(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0)
+      at += box[side]
+    }
+  })
+}
+
+const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] ?? 0
+
+/** Rows as one reads them, each with its usual gap. */
+function tidy(it: EngineInstance, _args: unknown, refs: readonly string[]) {
+  const placed = sorted(it, refs, 'y', 2)
+  const rows: Placed[][] = []
+  for (const each of placed) {
+    const row = rows.at(-1)
+    const middle = each.box.y + each.box.height / 2
+    if (row && middle < Math.max(...row.map(({ box }) => box.y + box.height))) row.push(each)
+    else rows.push([each])
+  }
+  const left = Math.min(...placed.map(({ box }) => box.x))
+  const gapsX: number[] = []
+  const gapsY: number[] = []
+  for (const [i, row] of rows.entries()) {
+    row.sort((a, b) => a.box.x - b.box.x)
+    for (let k = 1; k < row.length; k++) gapsX.push(row[k]!.box.x - row[k - 1]!.box.x - row[k - 1]!.box.width)
+    if (i) gapsY.push(top(row) - bottom(rows[i - 1]!))
+  }
+  const gapX = Math.max(0, Math.round(median(gapsX)))
+  const gapY = Math.max(0, Math.round(median(gapsY)))
+  let y = top(rows[0]!)
+  for (const row of rows) {
+    let x = left
+    for (const { node, box } of row) {
+      shift(it, node, x - box.x, y - box.y)
+      x += box.width + gapX
+    }
+    y += Math.max(...row.map(({ box }) => box.height)) + gapY
+  }
+}
+const top = (row: Placed[]) => Math.min(...row.map(({ box }) => box.y))
+const bottom = (row: Placed[]) => Math.max(...row.map(({ box }) => box.y + box.height))
+
+function flip(axis: 'x' | 'y'): Command {
+  return command('Flip', 'refs?', (it, _args, refs) => {
+    const sets = new Map<Layer, DocNode[]>()
+    for (const node of needSome(it, refs)) {
+      const set = sets.get(node.parent!)
+      if (set) set.push(node)
+      else sets.set(node.parent!, [node])
+    }
+    for (const nodes of sets.values()) {
+      let box: Box | null = null
+      for (const node of nodes) box = union(box, layerBox(it, node))
+      const { x, y, width, height } = box!
+      const mirror =
+        axis === 'x'
+          ? { m00: -1, m01: 0, m02: 2 * x + width, m10: 0, m11: 1, m12: 0 }
+          : { m00: 1, m01: 0, m02: 0, m10: 0, m11: -1, m12: 2 * y + height }
+      for (const node of nodes) {
+        const onPage = multiply(mirror, it.doc.pageMatrix(node))
+        const parent = node.parent!
+        const transform =
+          parent.type === 'CANVAS' ? onPage : multiply(invert(it.doc.pageMatrix(parent)), onPage)
+        it.steps.write!.set(node, { transform })
+      }
+    }
+  })
+}
+
+/** One place, or all the way, among the siblings; the layers keep their order. */
+function reorder(forward: boolean, all: boolean): Command {
+  return command('Reorder', 'refs?', (it, _args, refs) => {
+    const nodes = needSome(it, refs)
+    const write = it.steps.write!
+    const sets = new Map<DocNode, DocNode[]>()
+    for (const node of nodes) {
+      const set = sets.get(node.parent!)
+      if (set) set.push(node)
+      else sets.set(node.parent!, [node])
+    }
+    for (const [parent, set] of sets) {
+      const chosen = new Set(set)
+      const order = [...parent.nodes]
+      const moving = order.filter((node) => chosen.has(node))
+      if (all) {
+        const rest = order.filter((node) => !chosen.has(node))
+        if (order.every((node, i) => (forward ? [...rest, ...moving] : [...moving, ...rest])[i] === node))
+          continue
+        for (const [i, node] of moving.entries()) write.move(node, parent, forward ? rest.length + i : i)
+        continue
+      }
+      for (const node of forward ? moving.reverse() : moving) {
+        const at = parent.nodes.indexOf(node)
+        const next = parent.nodes[at + (forward ? 1 : -1)]
+        if (next && !chosen.has(next)) write.move(node, parent, at + (forward ? 1 : -1))
+      }
+    }
+  })
+}
+
+function toggle(field: 'locked' | 'visible'): Command {
+  const usual = field === 'visible'
+  return {
+    args: 'refs?',
+    label: field === 'locked' ? 'Lock' : 'Hide',
+    enabled: (_it, refs) => refs.length > 0,
+    checked: (it, refs) => it.doc.layer(refs[0] ?? '')?.get(field) === !usual,
+    run(instance, _args, refs) {
+      const it = instance as EngineInstance
+      const layers = it.layers(refs)
+      if (!layers.length) it.refuse({ code: 'nothing-selected' })
+      const to = !layers[0]!.get(field)
+      const write = it.steps.write!
+      if (it.steps.open === 'call')
+        write.label = field === 'locked' ? (to ? 'Lock' : 'Unlock') : to ? 'Show' : 'Hide'
+      for (const layer of layers) write.setShown(layer, { [field]: to === usual ? undefined : to })
+    },
+  }
+}
+
+export const arrangeCommands: Record<string, Command> = {
+  ALIGN_LEFT: align('x', 0),
+  ALIGN_HORIZONTAL_CENTER: align('x', 0.5),
+  ALIGN_RIGHT: align('x', 1),
+  ALIGN_TOP: align('y', 0),
+  ALIGN_VERTICAL_CENTER: align('y', 0.5),
+  ALIGN_BOTTOM: align('y', 1),
+  DISTRIBUTE_HORIZONTAL: distribute('x', null),
+  DISTRIBUTE_VERTICAL: distribute('y', null),
+  DISTRIBUTE_LEFT: distribute('x', 0),
+  DISTRIBUTE_HORIZONTAL_CENTERS: distribute('x', 0.5),
+  DISTRIBUTE_RIGHT: distribute('x', 1),
+  DISTRIBUTE_TOP: distribute('y', 0),
+  DISTRIBUTE_VERTICAL_CENTERS: distribute('y', 0.5),
+  DISTRIBUTE_BOTTOM: distribute('y', 1),
+  PACK_HORIZONTAL: pack('x'),
+  PACK_VERTICAL: pack('y'),
+  TIDY_UP: command('Tidy up', 'refs?', tidy),
+  ROUND_TO_PIXEL: command('Round to pixel', 'refs?', (it, _args, refs) => {
+    for (const node of needSome(it, refs)) {
+      const { transform, size } = node
+      it.steps.write!.set(node, {
+        transform: { ...transform, m02: Math.round(transform.m02), m12: Math.round(transform.m12) },
+        size: { x: Math.max(size.x && 1, Math.round(size.x)), y: Math.max(size.y && 1, Math.round(size.y)) },
+      })
+    }
+  }),
+  FLIP_HORIZONTAL: flip('x'),
+  FLIP_VERTICAL: flip('y'),
+  BRING_FORWARD: reorder(true, false),
+  SEND_BACKWARD: reorder(false, false),
+  BRING_TO_FRONT: reorder(true, true),
+  SEND_TO_BACK: reorder(false, true),
+  TOGGLE_LOCK: toggle('locked'),
+  TOGGLE_VISIBLE: toggle('visible'),
+  NUDGE: command('Move', 'dx, dy (px), refs?, resize? (true: grow instead)', (it, args, refs) => {
+    const dx = Number(args.dx) || 0
+    const dy = Number(args.dy) || 0
+    for (const node of needSome(it, refs)) {
+      if (node.get('locked')) continue
+      if (args.resize) {
+        const { x, y } = node.size
+        it.steps.write!.set(node, { size: { x: Math.max(1, x + dx), y: y === 0 ? 0 : Math.max(1, y + dy) } })
+        continue
+      }
+      const parent = node.parent!
+      if (isFlow(parent) && node.get('stackPositioning') !== 'ABSOLUTE') {
+        // in a flow it changes places with its neighbour
+        const along = parent.get('stackMode') === 'VERTICAL' ? dy : dx
+        const at = parent.nodes.indexOf(node)
+        const to = at + Math.sign(along)
+        if (along && to >= 0 && to < parent.nodes.length) it.steps.write!.move(node, parent, to)
+      } else shift(it, node, dx, dy)
+    }
+  }),
+}

@@ -1,0 +1,70 @@
+import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { Command } from '../hooks.ts'
+import type { EngineInstance } from '../instance.ts'
+
+function pageOf(it: EngineInstance, args: Record<string, unknown>): DocNode {
+  const page = typeof args.page === 'string' ? it.doc.node(args.page) : it.page
+  if (!page || page.type !== 'CANVAS') it.refuse({ code: 'not-found' })
+  return page!
+}
+
+/** Places among the document's children, hidden pages counted too. */
+const after = (it: EngineInstance, page: DocNode | undefined) =>
+  page ? it.doc.root!.nodes.indexOf(page) + 1 : 0
+
+const always = () => true
+
+export const pageCommands: Record<string, Command> = {
+  CREATE_PAGE: {
+    args: 'name?',
+    label: 'Add page',
+    enabled: always,
+    run(instance, args) {
+      const it = instance as EngineInstance
+      const pages = it.doc.pages as readonly DocNode[]
+      let number = pages.length + 1
+      while (pages.some((page) => page.rec.name === `Page ${number}`)) number++
+      const page = it.steps.write!.create(
+        it.doc.root!,
+        {
+          type: 'CANVAS',
+          name: typeof args.name === 'string' && args.name ? args.name : `Page ${number}`,
+          backgroundColor: DEFAULT_PAGE_COLOR,
+          backgroundEnabled: true,
+        },
+        after(it, pages.at(-1)),
+      )
+      it.showPage(page)
+      return [page.key]
+    },
+  },
+  DELETE_PAGE: {
+    args: 'page?',
+    label: 'Delete page',
+    enabled: (it) => it.doc.pages.length > 1,
+    run(instance, args) {
+      const it = instance as EngineInstance
+      const page = pageOf(it, args)
+      const pages = it.doc.pages as readonly DocNode[]
+      if (pages.length < 2) it.refuse({ code: 'last-page' })
+      const at = pages.indexOf(page)
+      if (it.page === page) it.showPage(pages[at + 1] ?? pages[at - 1]!)
+      it.steps.write!.remove(page)
+    },
+  },
+  DUPLICATE_PAGE: {
+    args: 'page?',
+    label: 'Duplicate page',
+    enabled: always,
+    run(instance, args) {
+      const it = instance as EngineInstance
+      const page = pageOf(it, args)
+      const write = it.steps.write!
+      const [copy] = write.copy([page], it.doc.root!, after(it, page))
+      write.set(copy!, { name: `${page.get('name')} copy` })
+      it.showPage(copy!)
+      return [copy!.key]
+    },
+  },
+}

@@ -1,0 +1,80 @@
+import { chain } from '../doc/node.ts'
+import type { Command } from '../hooks.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Layer } from '../layer.ts'
+
+const pickable = (layer: Layer) => layer.get('visible') && !layer.get('locked')
+
+/** The selection's siblings, or the page's children. */
+function peers(it: EngineInstance): Layer[] {
+  const parents = new Set(it.selected.map((layer) => layer.parent).filter((parent) => parent !== null))
+  if (!parents.size && it.page) parents.add(it.page)
+  return [...parents].flatMap((parent) => parent.children.filter(pickable))
+}
+
+function sibling(it: EngineInstance, step: number) {
+  const next = it.selected.flatMap((layer) => {
+    const row = layer.parent?.children.filter((each) => each === layer || pickable(each)) ?? []
+    return row.length ? [row[(row.indexOf(layer) + step + row.length) % row.length]!.id] : []
+  })
+  if (next.length) it.select(next)
+}
+
+const some = (_it: unknown, refs: readonly string[]) => refs.length > 0
+
+/** Commands that change only what is selected. */
+const commands: Record<string, Omit<Command, 'run'> & { run(it: EngineInstance): void }> = {
+  SELECT_ALL: { args: 'none', run: (it) => it.select(peers(it).map((layer) => layer.id)) },
+  SELECT_NONE: { args: 'none', enabled: some, run: (it) => it.select([]) },
+  SELECT_INVERSE: {
+    args: 'none',
+    run(it) {
+      const selected = new Set(it.selection)
+      it.select(peers(it).flatMap((layer) => (selected.has(layer.id) ? [] : [layer.id])))
+    },
+  },
+  SELECT_CHILDREN: {
+    args: 'none',
+    enabled: some,
+    run(it) {
+      const children = it.selected.flatMap((layer) => layer.children.filter(pickable))
+      if (children.length) it.select(children.map((layer) => layer.id))
+    },
+  },
+  SELECT_PARENT: {
+    args: 'none',
+    enabled: some,
+    run(it) {
+      const parents = it.selected.flatMap((layer) =>
+        layer.parent && layer.parent.node.type !== 'CANVAS' ? [layer.parent.id] : [],
+      )
+      if (parents.length) it.select(parents)
+    },
+  },
+  SELECT_NEXT_SIBLING: { args: 'none', enabled: some, run: (it) => sibling(it, 1) },
+  SELECT_PREV_SIBLING: { args: 'none', enabled: some, run: (it) => sibling(it, -1) },
+  SELECT_MATCHING: {
+    args: 'none',
+    enabled: some,
+    run(it) {
+      const path = (layer: Layer) =>
+        chain(layer)
+          .filter((up) => up.node.type !== 'CANVAS' && up.node.type !== 'DOCUMENT')
+          .slice(0, -1)
+          .map((up) => `${up.node.type} ${up.get('name')}`)
+          .join('\n')
+      const wanted = new Set(it.selected.map(path).filter(Boolean))
+      const found: string[] = []
+      const visit = (layers: readonly Layer[]) => {
+        for (const layer of layers) {
+          if (pickable(layer) && wanted.has(path(layer))) found.push(layer.id)
+          visit(layer.children)
+        }
+      }
+      if (it.page) visit(it.page.children)
+      if (found.length) it.select(found)
+    },
+  },
+}
+
+export const selectCommands = commands as unknown as Record<string, Command>

@@ -1,0 +1,234 @@
+import { layerBox } from '../calls/reads.ts'
+import { invert, multiply, translation, union } from '../doc/matrix.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { Command } from '../hooks.ts'
+import { hooks } from '../hooks.ts'
+import { freeName } from '../input/gestures/draw.ts'
+import { isGroup } from '../input/scale.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Box, NodeChange } from '../layer.ts'
+import { movable, needSome } from './arrange.ts'
+
+type Run = (
+  it: EngineInstance,
+  args: Record<string, unknown>,
+  refs: readonly string[],
+) => readonly string[] | void
+const command = (label: string, args: string, run: Run): Command => ({
+  args,
+  label,
+  enabled: (_it, refs) => refs.length > 0,
+  run: run as Command['run'],
+})
+
+/** Layers in paint order. */
+function inOrder(it: EngineInstance, nodes: readonly DocNode[]): DocNode[] {
+  const page = nodes[0]?.page
+  if (!page) return [...nodes]
+  const scene = it.scene(page)
+  return [...nodes].sort((a, b) => scene.indexOf(a) - scene.indexOf(b))
+}
+
+/** Wraps layers in a new container at the place of the front-most one; nothing moves on the page. */
+export function wrap(
+  it: EngineInstance,
+  chosen: readonly DocNode[],
+  fields: Partial<NodeChange>,
+  pad = 0,
+): DocNode {
+  const write = it.steps.write!
+  const nodes = inOrder(it, chosen)
+  const front = nodes.at(-1)!
+  const parent = front.parent!
+  let box: Box | null = null
+  // in the parent's own space, so that a turned frame gets a turned group
+  const space = parent.type === 'CANVAS' ? null : invert(it.doc.pageMatrix(parent))
+  for (const node of nodes) {
+    const m = it.doc.pageMatrix(node)
+    const local = space ? multiply(space, m) : m
+    const { x, y } = node.size
+    for (const [px, py] of [
+      [0, 0],
+      [x, 0],
+      [0, y],
+      [x, y],
+    ] as const)
+      box = union(box, {
+        x: local.m00 * px + local.m01 * py + local.m02,
+        y: local.m10 * px + local.m11 * py + local.m12,
+        width: 0,
+        height: 0,
+      })
+  }
+  const { x, y, width, height } = box!
+  const others = parent.nodes.filter((node) => !nodes.includes(node))
+  const index = others.filter((node) => parent.nodes.indexOf(node) < parent.nodes.indexOf(front)).length
+  const place = parent.nodes.indexOf(others[index - 1]!) + 1
+  const container = write.create(
+    parent,
+    {
+      ...fields,
+      size: { x: Math.max(0.01, width + 2 * pad), y: Math.max(0.01, height + 2 * pad) },
+      transform: translation(x - pad, y - pad),
+    },
+    Math.max(place, parent.nodes.indexOf(front) + 1),
+  )
+  for (const [i, node] of nodes.entries()) write.move(node, container, i)
+  return container
+}
+
+export const GROUP_FIELDS: Partial<NodeChange> = { type: 'FRAME', resizeToFit: true, frameMaskDisabled: true }
+
+/** Puts a container's children in its place and removes it. */
+export function unwrap(it: EngineInstance, container: DocNode): DocNode[] {
+  const write = it.steps.write!
+  const parent = container.parent!
+  const children = [...container.nodes]
+  const at = parent.nodes.indexOf(container)
+  for (const [i, child] of children.entries()) write.move(child, parent, at + 1 + i)
+  write.remove(container)
+  return children
+}
+
+function remove(it: EngineInstance, _args: unknown, refs: readonly string[]) {
+  const write = it.steps.write!
+  if (!refs.length && it.guide) {
+    const page = it.page!
+    const guides = (page.rec.guides ?? []).filter((guide) => guide.guid?.localID !== it.guide!.localID)
+    write.set(page, { guides: guides.length ? guides : undefined })
+    it.guide = null
+    return
+  }
+  const layers = it.layers(refs)
+  if (!layers.length) it.refuse({ code: 'nothing-selected' })
+  const free = layers.filter((layer) => !layer.get('locked'))
+  if (!free.length) it.refuse({ code: 'locked' })
+  const parents = new Set<DocNode>()
+  for (const layer of free) {
+    // a sublayer can't go: it is hidden in this instance
+    if (layer.holder) {
+      write.setShown(layer, { visible: false })
+      continue
+    }
+    const [node] = movable(it, [layer.id])
+    if (!node) continue
+    if (node.parent) parents.add(node.parent)
+    if (!hooks.remove(write, node)) write.remove(node)
+  }
+  // an emptied group has nothing left to hold
+  for (let parent of parents)
+    while (parent.parent && isGroup(parent) && !parent.nodes.length) {
+      const up: DocNode = parent.parent
+      write.remove(parent)
+      parent = up
+    }
+  it.select([])
+}
+
+/** Where the last duplicates were moved to, so that the next ones go as far again. */
+interface Repeat {
+  copies: string[]
+  sources: string[]
+}
+const repeats = new WeakMap<EngineInstance, Repeat>()
+
+function duplicate(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
+  const nodes = needSome(it, refs)
+  const write = it.steps.write!
+  const last = repeats.get(it)
+  let dx = 0
+  let dy = 0
+  if (last && last.copies.length === refs.length && last.copies.every((copy, i) => copy === refs[i])) {
+    const source = it.doc.node(last.sources[0])
+    if (source) {
+      const a = layerBox(it, source)
+      const b = layerBox(it, nodes[0]!)
+      dx = b.x - a.x
+      dy = b.y - a.y
+    }
+  }
+  const topFrames = nodes.every(
+    (node) => node.parent?.type === 'CANVAS' && node.type !== 'TEXT' && isFrame(node),
+  )
+  if (!dx && !dy && topFrames) {
+    let box: Box | null = null
+    for (const node of nodes) box = union(box, layerBox(it, node))
+    dx = box!.width + 100
+  }
+  const copies = nodes.map((node) => {
+    const [copy] = write.copy([node], node.parent!, node.parent!.nodes.indexOf(node) + 1)
+    const fields: Partial<NodeChange> = {}
+    if (it.view.renameDuplicatedLayers) fields.name = `${node.get('name')} copy`
+    if (dx || dy) {
+      const onPage = multiply(translation(dx, dy), it.doc.pageMatrix(node))
+      const parent = node.parent!
+      fields.transform =
+        parent.type === 'CANVAS' ? onPage : multiply(invert(it.doc.pageMatrix(parent)), onPage)
+    }
+    write.set(copy!, fields)
+    return copy!.key
+  })
+  repeats.set(it, { copies, sources: nodes.map((node) => node.key) })
+  it.select(copies)
+  return copies
+}
+
+const isFrame = (node: DocNode) =>
+  (node.type === 'FRAME' || node.type === 'SYMBOL' || node.type === 'INSTANCE') && !node.rec.resizeToFit
+
+export const structureCommands: Record<string, Command> = {
+  DELETE: {
+    ...command('Delete', 'refs?', remove),
+    enabled: (it, refs) => refs.length > 0 || !!(it as EngineInstance).guide,
+  },
+  DUPLICATE: command('Duplicate', 'refs?', duplicate),
+  GROUP: command('Group', 'refs?', (it, _args, refs) => {
+    const group = wrap(it, needSome(it, refs), { ...GROUP_FIELDS, name: freeName(it, 'Group') })
+    it.select([group.key])
+    return [group.key]
+  }),
+  FRAME_SELECTION: command('Frame selection', 'refs?', (it, _args, refs) => {
+    const frame = wrap(it, needSome(it, refs), { type: 'FRAME', name: freeName(it, 'Frame') })
+    it.select([frame.key])
+    return [frame.key]
+  }),
+  WRAP_IN_SECTION: command('Wrap in section', 'refs?', (it, _args, refs) => {
+    const nodes = needSome(it, refs).filter(
+      ({ parent }) => parent!.type === 'CANVAS' || parent!.type === 'SECTION',
+    )
+    if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
+    const white = [{ type: 'SOLID' as const, color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true }]
+    const section = wrap(it, nodes, { type: 'SECTION', name: freeName(it, 'Section'), fillPaints: white }, 40)
+    it.select([section.key])
+    return [section.key]
+  }),
+  UNGROUP: command('Ungroup', 'refs?', (it, _args, refs) => {
+    const nodes = needSome(it, refs).filter((node) => node.nodes.length && node.type !== 'INSTANCE')
+    if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
+    it.select(nodes.flatMap((node) => unwrap(it, node)).map((node) => node.key))
+  }),
+  REMOVE_KEEP_CONTENTS: command('Remove section', 'refs?', (it, _args, refs) => {
+    const nodes = needSome(it, refs).filter((node) => node.type === 'SECTION' || node.type === 'FRAME')
+    if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
+    it.select(nodes.flatMap((node) => unwrap(it, node)).map((node) => node.key))
+  }),
+  CONVERT_TO_SECTION: command('Convert to section', 'refs?', (it, _args, refs) => {
+    const nodes = needSome(it, refs).filter(
+      (node) => node.type === 'FRAME' && (node.parent!.type === 'CANVAS' || node.parent!.type === 'SECTION'),
+    )
+    if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
+    for (const node of nodes)
+      it.steps.write!.set(node, {
+        type: 'SECTION',
+        resizeToFit: undefined,
+        frameMaskDisabled: undefined,
+        stackMode: undefined,
+      })
+  }),
+  CONVERT_TO_FRAME: command('Convert to frame', 'refs?', (it, _args, refs) => {
+    const nodes = needSome(it, refs).filter((node) => node.type === 'SECTION' || isGroup(node))
+    if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
+    for (const node of nodes)
+      it.steps.write!.set(node, { type: 'FRAME', resizeToFit: undefined, frameMaskDisabled: undefined })
+  }),
+}

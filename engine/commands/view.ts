@@ -1,0 +1,131 @@
+import { layerBox } from '../calls/reads.ts'
+import { apply, union } from '../doc/matrix.ts'
+import { chain, type DocNode } from '../doc/node.ts'
+import type { Command } from '../hooks.ts'
+import { selectionBox } from '../input/box.ts'
+import { cameraFor, clampZoom, freeView, Glide } from '../input/camera.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Box } from '../layer.ts'
+
+const command = (
+  args: string,
+  run: (it: EngineInstance, args: Record<string, unknown>, refs: readonly string[]) => void,
+): Command => ({ args, run: run as Command['run'] })
+
+function go(it: EngineInstance, to: { x: number; y: number; zoom: number }, animate: unknown) {
+  it.glide = null
+  if (animate && it.canvas) {
+    it.glide = new Glide(it, to)
+    it.redraw()
+  } else it.setCamera(to)
+}
+
+/** The ink of everything visible on the page. */
+function contentBox(it: EngineInstance): Box | null {
+  const page = it.page
+  if (!page) return null
+  const scene = it.scene(page)
+  let box: Box | null = null
+  const focus = it.doc.node(it.focus)
+  for (let i = 0; i < scene.layers.length; i = scene.end[i]!) {
+    const own = scene.boxOf(i)
+    if (own) box = union(box, own)
+  }
+  return focus ? layerBox(it, focus) : box
+}
+
+function zoomTo(it: EngineInstance, zoom: number, animate: unknown) {
+  const to = clampZoom(zoom)
+  const free = freeView(it)
+  let middle = { x: free.x + free.width / 2, y: free.y + free.height / 2 }
+  const box = it.view.keyboardZoomsIntoSelection ? selectionBox(it) : null
+  if (box) {
+    const page = apply(box.matrix, box.size.x / 2, box.size.y / 2)
+    go(it, { x: middle.x - page.x * to, y: middle.y - page.y * to, zoom: to }, animate)
+    return
+  }
+  const page = it.toPage(middle.x, middle.y)
+  middle = { x: middle.x - page.x * to, y: middle.y - page.y * to }
+  go(it, { ...middle, zoom: to }, animate)
+}
+
+/** The next power of two times 100 %. */
+function step(it: EngineInstance, up: boolean, animate: unknown) {
+  const at = Math.log2(it.camera.zoom)
+  const to = up ? Math.floor(at + 1e-6) + 1 : Math.ceil(at - 1e-6) - 1
+  zoomTo(it, 2 ** to, animate)
+}
+
+function frames(it: EngineInstance): DocNode[] {
+  const list = (it.page?.nodes ?? []).filter(
+    (node) => node.get('visible') && node.nodes.length > 0 && !node.rec.resizeToFit,
+  )
+  return [...list].sort((a, b) => a.transform.m12 - b.transform.m12 || a.transform.m02 - b.transform.m02)
+}
+
+function toFrame(it: EngineInstance, by: number, animate: unknown) {
+  const list = frames(it)
+  if (!list.length) return
+  const selected = it.selected[0]
+  const around = chain(selected ?? null)
+  const at = list.findIndex((node) => around.includes(node))
+  const next = list[(at + by + list.length) % list.length] ?? list[0]!
+  it.select([next.key])
+  go(it, cameraFor(it, layerBox(it, next), 1), animate)
+}
+
+export const viewCommands: Record<string, Command> = {
+  ZOOM_IN: command('animate?', (it, args) => step(it, true, args.animate)),
+  ZOOM_OUT: command('animate?', (it, args) => step(it, false, args.animate)),
+  ZOOM_TO_100: command('animate?', (it, args) => zoomTo(it, 1, args.animate)),
+  ZOOM_TO_FIT: command('animate?', (it, args) => {
+    const box = contentBox(it)
+    if (box) go(it, cameraFor(it, box, 1), args.animate)
+    else zoomTo(it, 1, args.animate)
+  }),
+  ZOOM_TO_SELECTION: command('animate?, refs?', (it, args, refs) => {
+    let box: Box | null = null
+    for (const layer of it.layers(refs)) box = union(box, layerBox(it, layer))
+    if (box) go(it, cameraFor(it, box), args.animate)
+  }),
+  ZOOM_TO_NEXT_FRAME: command('animate?', (it, args) => toFrame(it, 1, args.animate)),
+  ZOOM_TO_PREVIOUS_FRAME: command('animate?', (it, args) => toFrame(it, -1, args.animate)),
+  SHOW_ROTATION_ORIGIN: command('none', (it) => {
+    const box = selectionBox(it)
+    it.turningPoint = it.turningPoint || !box ? null : apply(box.matrix, box.size.x / 2, box.size.y / 2)
+    it.redraw()
+  }),
+}
+
+function guides(keep: (axis: string) => boolean): Command {
+  return {
+    args: 'none',
+    label: 'Remove guides',
+    run(instance) {
+      const it = instance as EngineInstance
+      const page = it.page
+      const left = (page?.rec.guides ?? []).filter((guide) => keep(guide.axis ?? 'X'))
+      if (page) it.steps.write!.set(page, { guides: left.length ? left : undefined })
+    },
+  }
+}
+
+export const guideCommands: Record<string, Command> = {
+  REMOVE_GUIDE: {
+    args: 'guide? (its id; else the one last clicked)',
+    label: 'Remove guide',
+    run(instance, args) {
+      const it = instance as EngineInstance
+      const page = it.page
+      const id =
+        typeof args.guide === 'string' ? args.guide : it.guide && `${it.guide.sessionID}:${it.guide.localID}`
+      const old = page?.rec.guides ?? []
+      const left = old.filter(({ guid }) => `${guid?.sessionID}:${guid?.localID}` !== id)
+      if (!page || left.length === old.length) it.refuse({ code: 'not-found' })
+      it.steps.write!.set(page!, { guides: left.length ? left : undefined })
+      it.guide = null
+    },
+  },
+  REMOVE_HORIZONTAL_GUIDES: guides((axis) => axis !== 'Y'),
+  REMOVE_VERTICAL_GUIDES: guides((axis) => axis === 'Y'),
+}

@@ -1,0 +1,105 @@
+import { WHEEL_MOUSE, WHEEL_PINCH } from '../engine.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Box } from '../layer.ts'
+
+export const LEAST_ZOOM = 0.02
+export const MOST_ZOOM = 256
+/** So many units of a pinch double or halve the zoom. */
+const PINCH_RATE = Math.LN2 / 50
+const MARGIN = 48
+
+export function clampZoom(zoom: number): number {
+  return Math.min(MOST_ZOOM, Math.max(LEAST_ZOOM, zoom))
+}
+
+/** Zooms and keeps the page point under a canvas point where it is. */
+export function zoomAbout(it: EngineInstance, x: number, y: number, to: number) {
+  const zoom = clampZoom(to)
+  const page = it.toPage(x, y)
+  it.setCamera({ x: x - page.x * zoom, y: y - page.y * zoom, zoom })
+}
+
+export function wheel(
+  it: EngineInstance,
+  x: number,
+  y: number,
+  dx: number,
+  dy: number,
+  mode: number,
+  flags: number,
+) {
+  const unit = mode === 1 ? 16 : mode === 2 ? it.viewport.height : 1
+  dx *= unit
+  dy *= unit
+  const { camera, view } = it
+  const turn = view.invertZoom ? -1 : 1
+  if (flags & WHEEL_PINCH) return zoomAbout(it, x, y, camera.zoom * Math.exp(-dy * turn * PINCH_RATE))
+  // a wheel mouse on Linux reports whole numbers like a trackpad, but in large steps
+  if (view.scrollWheelZoom && (flags & WHEEL_MOUSE || (!dx && Math.abs(dy) >= 50))) {
+    const step = Math.max(-40, Math.min(40, dy)) * turn
+    return zoomAbout(it, x, y, camera.zoom * Math.exp(-step * PINCH_RATE))
+  }
+  it.setCamera({ x: camera.x - dx, y: camera.y - dy, zoom: camera.zoom })
+}
+
+/** The part of the canvas that panels and rulers leave free. */
+export function freeView(it: EngineInstance): Box {
+  const [left, top, right, bottom] = it.insets
+  return {
+    x: left,
+    y: top,
+    width: Math.max(1, it.viewport.width - left - right),
+    height: Math.max(1, it.viewport.height - top - bottom),
+  }
+}
+
+/** The camera that shows a box whole in the middle of the free part. */
+export function cameraFor(it: EngineInstance, box: Box, most = MOST_ZOOM) {
+  const free = freeView(it)
+  const room = { x: Math.max(1, free.width - 2 * MARGIN), y: Math.max(1, free.height - 2 * MARGIN) }
+  const zoom = clampZoom(
+    Math.min(most, room.x / Math.max(box.width, 0.01), room.y / Math.max(box.height, 0.01)),
+  )
+  return {
+    x: free.x + free.width / 2 - (box.x + box.width / 2) * zoom,
+    y: free.y + free.height / 2 - (box.y + box.height / 2) * zoom,
+    zoom,
+  }
+}
+
+const GLIDE_MS = 200
+
+/** Glides between two cameras, zooming on a log scale; ends exactly on the second. */
+export class Glide {
+  readonly #from
+  readonly #start = performance.now()
+
+  constructor(
+    readonly it: EngineInstance,
+    readonly to: { x: number; y: number; zoom: number },
+  ) {
+    this.#from = it.camera
+  }
+
+  /** False once it has arrived. */
+  step(): boolean {
+    const t = Math.min(1, (performance.now() - this.#start) / GLIDE_MS)
+    const { it, to } = this
+    if (t >= 1) {
+      it.setCamera({ ...to })
+      return false
+    }
+    const ease = 1 - (1 - t) ** 3
+    const from = this.#from
+    const zoom = from.zoom * (to.zoom / from.zoom) ** ease
+    // the middle of the view moves so that near and far ends feel even
+    const k = from.zoom === to.zoom ? ease : (1 / from.zoom - 1 / zoom) / (1 / from.zoom - 1 / to.zoom)
+    const { width, height } = it.viewport
+    const a = { x: (width / 2 - from.x) / from.zoom, y: (height / 2 - from.y) / from.zoom }
+    const b = { x: (width / 2 - to.x) / to.zoom, y: (height / 2 - to.y) / to.zoom }
+    const x = a.x + (b.x - a.x) * k
+    const y = a.y + (b.y - a.y) * k
+    it.setCamera({ x: width / 2 - x * zoom, y: height / 2 - y * zoom, zoom })
+    return true
+  }
+}

@@ -1,0 +1,187 @@
+import { layerBox } from '../../calls/reads.ts'
+import { contains, invert, multiply, rotation, translation } from '../../doc/matrix.ts'
+import type { DocNode } from '../../doc/node.ts'
+import type { EngineToolName } from '../../engine.ts'
+import type { EngineInstance } from '../../instance.ts'
+import type { ChromePen, PointerInput } from '../../kernel.ts'
+import type { Box, NodeChange, Vector } from '../../layer.ts'
+import type { DocWrite } from '../../steps/write.ts'
+import type { Gesture } from '../gesture.ts'
+import { dropTarget } from '../pick.ts'
+import { Snapping } from '../snap.ts'
+
+const solid = (level: number) => [
+  { type: 'SOLID' as const, color: { r: level, g: level, b: level, a: 1 }, opacity: 1, visible: true },
+]
+const GREY = solid(217 / 255)
+const WHITE = solid(1)
+const BLACK = solid(0)
+
+interface Kind {
+  name: string
+  size: number
+  fields: Partial<NodeChange>
+}
+
+const LINE_LOOK: Partial<NodeChange> = { strokePaints: BLACK, strokeWeight: 1, strokeAlign: 'CENTER' }
+
+/** What the shape tools draw. */
+export const DRAWN: Partial<Record<EngineToolName, Kind>> = {
+  FRAME: { name: 'Frame', size: 100, fields: { type: 'FRAME', fillPaints: WHITE } },
+  SECTION: { name: 'Section', size: 400, fields: { type: 'SECTION', fillPaints: WHITE } },
+  SLICE: { name: 'Slice', size: 100, fields: { type: 'SLICE' } },
+  RECTANGLE: { name: 'Rectangle', size: 100, fields: { type: 'ROUNDED_RECTANGLE', fillPaints: GREY } },
+  ELLIPSE: { name: 'Ellipse', size: 100, fields: { type: 'ELLIPSE', fillPaints: GREY } },
+  POLYGON: { name: 'Polygon', size: 100, fields: { type: 'REGULAR_POLYGON', count: 3, fillPaints: GREY } },
+  STAR: {
+    name: 'Star',
+    size: 100,
+    fields: { type: 'STAR', count: 5, starInnerScale: 0.382, fillPaints: GREY },
+  },
+  LINE: { name: 'Line', size: 100, fields: { type: 'LINE', ...LINE_LOOK } },
+  ARROW: { name: 'Arrow', size: 100, fields: { type: 'LINE', ...LINE_LOOK, strokeCap: 'ARROW' } },
+}
+
+/** Draws a new layer from the press to the pointer. */
+export class Drawing implements Gesture {
+  readonly label: string
+  readonly cursor = { kind: 'CROSSHAIR' }
+  readonly #write: DocWrite
+  readonly #node: DocNode
+  readonly #parent: DocNode
+  readonly #snap: Snapping
+  #from: Vector
+  #last: Vector
+
+  constructor(
+    readonly it: EngineInstance,
+    readonly press: PointerInput,
+    readonly tool: EngineToolName,
+  ) {
+    const kind = DRAWN[tool]!
+    this.label = `Add ${kind.name.toLowerCase()}`
+    this.#parent = (dropTarget(it, press.page, new Set()) ?? it.shownPage) as DocNode
+    this.#snap = new Snapping(it, [])
+    const snap = this.#snap.shift({ ...press.page, width: 0, height: 0 }, press.ctrl && !press.primary, {
+      x: [0],
+      y: [0],
+    })
+    this.#from = { x: press.page.x + snap.x, y: press.page.y + snap.y }
+    this.#last = press.page
+    this.#write = it.steps.begin('gesture', this.label)
+    const name = freeName(it, kind.name)
+    this.#node = this.#write.create(this.#parent, {
+      ...kind.fields,
+      name,
+      size: { x: 0.01, y: this.#isLine ? 0 : 0.01 },
+      transform: translation(this.#from.x, this.#from.y),
+    })
+    it.select([this.#node.key])
+  }
+
+  get #isLine() {
+    return this.tool === 'LINE' || this.tool === 'ARROW'
+  }
+
+  move(p: PointerInput) {
+    // Space moves the whole drawing
+    if (this.it.input?.space) {
+      this.#from = {
+        x: this.#from.x + p.page.x - this.#last.x,
+        y: this.#from.y + p.page.y - this.#last.y,
+      }
+    }
+    this.#last = p.page
+    const snap = this.#snap.shift({ ...p.page, width: 0, height: 0 }, p.ctrl && !p.primary, {
+      x: [0],
+      y: [0],
+    })
+    this.#put({ x: p.page.x + snap.x, y: p.page.y + snap.y }, p.shift, p.alt)
+  }
+
+  #put(to: Vector, even: boolean, centred: boolean) {
+    const from = this.#from
+    let dx = to.x - from.x
+    let dy = to.y - from.y
+    const space = this.#parent.type === 'CANVAS' ? null : invert(this.it.doc.pageMatrix(this.#parent))
+    const place = (matrix: ReturnType<typeof translation>, size: Vector) =>
+      this.#write.set(this.#node, { size, transform: space ? multiply(space, matrix) : matrix })
+    if (this.#isLine) {
+      let angle = Math.atan2(dy, dx)
+      let length = Math.hypot(dx, dy)
+      if (even) {
+        const step = Math.PI / 4
+        const turned = Math.round(angle / step) * step
+        length *= Math.cos(angle - turned)
+        angle = turned
+      }
+      const start = centred
+        ? { x: from.x - Math.cos(angle) * length, y: from.y - Math.sin(angle) * length }
+        : from
+      place(multiply(translation(start.x, start.y), rotation(angle)), {
+        x: centred ? length * 2 : length,
+        y: 0,
+      })
+    } else {
+      if (even) {
+        const side = Math.max(Math.abs(dx), Math.abs(dy))
+        dx = side * (dx < 0 ? -1 : 1)
+        dy = side * (dy < 0 ? -1 : 1)
+      }
+      const x0 = centred ? from.x - dx : from.x
+      const y0 = centred ? from.y - dy : from.y
+      const size = {
+        x: Math.max(0.01, Math.abs(from.x + dx - x0)),
+        y: Math.max(0.01, Math.abs(from.y + dy - y0)),
+      }
+      place(translation(Math.min(x0, from.x + dx), Math.min(y0, from.y + dy)), size)
+    }
+    this.it.redraw()
+  }
+
+  /** A click makes the usual size, its corner at the press. */
+  click() {
+    const { size } = DRAWN[this.tool]!
+    this.#put({ x: this.#from.x + size, y: this.#from.y + (this.#isLine ? 0 : size) }, false, false)
+    this.release()
+  }
+
+  release() {
+    const { it } = this
+    if (this.tool === 'FRAME' || this.tool === 'SECTION') this.#takeIn()
+    if (!it.view.keepToolSelected) it.setTool('MOVE')
+  }
+
+  /** A frame drawn around layers becomes their parent. */
+  #takeIn() {
+    const node = this.#node
+    const box = layerBox(this.it, node)
+    const inside = this.#parent.nodes.filter(
+      (other) => other !== node && !other.get('locked') && holdsWhole(box, layerBox(this.it, other)),
+    )
+    for (const other of inside) this.#write.move(other, node, Number.POSITIVE_INFINITY)
+  }
+
+  draw(pen: ChromePen) {
+    this.#snap.draw(pen)
+  }
+}
+
+function holdsWhole(outer: Box, inner: Box): boolean {
+  return contains(outer, inner) && inner.width * inner.height < outer.width * outer.height
+}
+
+/** "Rectangle 3": one more than the highest number on the page. */
+export function freeName(it: EngineInstance, kind: string): string {
+  let most = 0
+  const page = it.page
+  if (page)
+    for (const node of it.scene(page).layers) {
+      const { name } = node.rec
+      if (name?.startsWith(kind)) {
+        const number = Number(name.slice(kind.length))
+        if (number > most) most = number
+      }
+    }
+  return `${kind} ${most + 1}`
+}

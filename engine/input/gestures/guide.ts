@@ -1,0 +1,59 @@
+import type { DocNode } from '../../doc/node.ts'
+import type { EngineInstance } from '../../instance.ts'
+import type { PointerInput } from '../../kernel.ts'
+import type { GUID } from '../../layer.ts'
+import type { DocWrite } from '../../steps/write.ts'
+import type { Gesture } from '../gesture.ts'
+
+/** Drags a ruler guide; over the ruler it is dropped. */
+export class GuideDrag implements Gesture {
+  readonly label: string
+  readonly cursor
+  readonly #write: DocWrite
+  readonly #guid: GUID
+  #over = false
+
+  constructor(
+    readonly it: EngineInstance,
+    readonly page: DocNode,
+    readonly axis: 'X' | 'Y',
+    /** Of the ruler strip, in CSS pixels. */
+    readonly thickness: number,
+    guide: GUID | null,
+  ) {
+    this.label = guide ? 'Move guide' : 'Add guide'
+    this.cursor = { kind: 'RESIZE', angle: axis === 'X' ? 0 : 90 }
+    this.#write = it.steps.begin('gesture', this.label)
+    this.#guid = guide ?? it.doc.newGuid()
+  }
+
+  move(p: PointerInput) {
+    const at = this.axis === 'X' ? p.page.x : p.page.y
+    const offset = this.it.view.snapToPixelGrid ? Math.round(at) : at
+    this.#over = (this.axis === 'X' ? p.x : p.y) < this.thickness
+    const others = (this.page.rec.guides ?? []).filter((guide) => !same(guide.guid, this.#guid))
+    this.#write.set(this.page, { guides: [...others, { axis: this.axis, offset, guid: this.#guid }] })
+    this.it.redraw()
+  }
+
+  release() {
+    if (!this.#over) return
+    const others = (this.page.rec.guides ?? []).filter((guide) => !same(guide.guid, this.#guid))
+    this.#write.set(this.page, { guides: others.length ? others : undefined })
+  }
+}
+
+export function same(a: GUID | undefined, b: GUID | undefined): boolean {
+  return a?.sessionID === b?.sessionID && a?.localID === b?.localID
+}
+
+/** The guide within 3 px of a canvas point. */
+export function guideAt(it: EngineInstance, x: number, y: number) {
+  const page = it.shownPage
+  if (!page || !it.view.rulers) return null
+  for (const guide of page.rec.guides ?? []) {
+    const at = it.toScreen(guide.offset ?? 0, guide.offset ?? 0)
+    if (Math.abs(guide.axis === 'Y' ? at.y - y : at.x - x) <= 3) return guide
+  }
+  return null
+}

@@ -1,0 +1,62 @@
+import { layerBox } from '../../calls/reads.ts'
+import { contains, overlaps } from '../../doc/matrix.ts'
+import type { EngineInstance } from '../../instance.ts'
+import type { ChromePen, PointerInput } from '../../kernel.ts'
+import type { Box, Layer } from '../../layer.ts'
+import type { Gesture } from '../gesture.ts'
+import { isOpen } from '../pick.ts'
+
+/** Selects what a rectangle touches, live, at the level where it began. */
+export class Marquee implements Gesture {
+  #box: Box = { x: 0, y: 0, width: 0, height: 0 }
+  readonly #before: readonly string[]
+
+  constructor(
+    readonly it: EngineInstance,
+    readonly press: PointerInput,
+    readonly ground: Layer,
+  ) {
+    this.#before = it.shownSelection
+  }
+
+  move(p: PointerInput) {
+    const { page } = this.press
+    this.#box = {
+      x: Math.min(page.x, p.page.x),
+      y: Math.min(page.y, p.page.y),
+      width: Math.abs(p.page.x - page.x),
+      height: Math.abs(p.page.y - page.y),
+    }
+    const found: string[] = []
+    const visit = (parent: Layer) => {
+      for (const layer of parent.children) {
+        if (!layer.get('visible') || layer.get('locked')) continue
+        const box = layerBox(this.it, layer)
+        if (!overlaps(box, this.#box)) continue
+        // a surround counts itself only when it lies wholly inside
+        const surround = p.primary ? layer.children.length > 0 : isOpen(layer)
+        if (surround && !contains(this.#box, box)) visit(layer)
+        else found.push(layer.id)
+      }
+    }
+    visit(this.ground)
+    const kept = p.shift ? this.#before : []
+    this.it.select([...kept, ...found.filter((id) => !kept.includes(id))])
+  }
+
+  release() {}
+
+  cancel() {
+    this.it.select(this.#before)
+  }
+
+  draw(pen: ChromePen) {
+    const a = this.it.toScreen(this.#box.x, this.#box.y)
+    const { zoom } = this.it.camera
+    pen.rect(
+      { x: a.x, y: a.y, width: this.#box.width * zoom, height: this.#box.height * zoom },
+      'marqueeFill',
+      'marqueeStroke',
+    )
+  }
+}

@@ -1,0 +1,172 @@
+import { layerBox } from '../../calls/reads.ts'
+import { apply, invert, multiply, translation, union } from '../../doc/matrix.ts'
+import type { DocNode } from '../../doc/node.ts'
+import { type DropSlot, hooks } from '../../hooks.ts'
+import type { EngineInstance } from '../../instance.ts'
+import type { ChromePen, PointerInput } from '../../kernel.ts'
+import type { Box, Layer, Matrix, NodeChange } from '../../layer.ts'
+import type { DocWrite } from '../../steps/write.ts'
+import type { Gesture } from '../gesture.ts'
+import { dropTarget } from '../pick.ts'
+import { Snapping } from '../snap.ts'
+
+interface Moved {
+  source: DocNode
+  /** On the page, at the press. */
+  matrix: Matrix
+  parent: DocNode
+  index: number
+  positioning: DocNode['rec']['stackPositioning']
+  /** A group keeps its children while the pointer stays in its first box. */
+  group: Box | null
+}
+
+/** Drags layers over the page and into other containers. */
+export class Moving implements Gesture {
+  readonly label = 'Move'
+  readonly #write: DocWrite
+  readonly #moved: Moved[]
+  readonly #box: Box
+  readonly #snap: Snapping
+  #copies: DocNode[] | null = null
+  #slot: { container: Layer; slot: DropSlot } | null = null
+
+  constructor(
+    readonly it: EngineInstance,
+    readonly press: PointerInput,
+    refs: readonly string[],
+  ) {
+    const layers = it
+      .layers(refs)
+      .filter((layer) => !layer.holder && !layer.get('locked') && layer.parent) as unknown as DocNode[]
+    let box: Box | null = null
+    this.#moved = layers.map((source) => {
+      box = union(box, layerBox(it, source))
+      const parent = source.parent!
+      const group = parent.get('resizeToFit') || parent.type === 'GROUP' ? layerBox(it, parent) : null
+      return {
+        source,
+        matrix: it.doc.pageMatrix(source),
+        parent,
+        index: parent.nodes.indexOf(source),
+        positioning: source.rec.stackPositioning,
+        group,
+      }
+    })
+    this.#box = box ?? { x: 0, y: 0, width: 0, height: 0 }
+    this.#snap = new Snapping(it, layers)
+    this.#write = it.steps.begin('gesture', 'Move')
+  }
+
+  get cursor() {
+    return { kind: this.#copies ? 'MOVE_DUPLICATE' : 'DEFAULT' }
+  }
+
+  move(p: PointerInput) {
+    const { it } = this
+    if (!this.#moved.length) return
+    this.#setCopying(p.alt)
+    let dx = p.page.x - this.press.page.x
+    let dy = p.page.y - this.press.page.y
+    const straight = p.shift ? (Math.abs(dx) > Math.abs(dy) ? 'x' : 'y') : null
+    if (straight === 'x') dy = 0
+    if (straight === 'y') dx = 0
+    const free = p.ctrl && !p.primary
+    const snap = this.#snap.shift({ ...this.#box, x: this.#box.x + dx, y: this.#box.y + dy }, free, {
+      x: straight === 'y' ? [] : [0, 0.5, 1],
+      y: straight === 'x' ? [] : [0, 0.5, 1],
+    })
+    dx += snap.x
+    dy += snap.y
+    const nodes = this.#nodes
+    const ids = new Set(nodes.map((node) => node.id))
+    // Space keeps the parent
+    const target = it.input?.space ? null : (dropTarget(it, p.page, ids) as DocNode | null)
+    this.#slot = null
+    for (const [i, start] of this.#moved.entries()) {
+      const node = nodes[i]!
+      const { parent, group } = start
+      const inGroup =
+        group &&
+        p.page.x >= group.x &&
+        p.page.y >= group.y &&
+        p.page.x <= group.x + group.width &&
+        p.page.y <= group.y + group.height
+      const home = !target || inGroup || target === parent ? parent : target
+      if (node.parent !== home)
+        this.#write.move(node, home, home === parent ? start.index : Number.POSITIVE_INFINITY)
+      const flows = isFlow(home) && start.positioning !== 'ABSOLUTE'
+      // out of the flow while it hangs on the pointer; the others close up
+      const positioning = flows ? 'ABSOLUTE' : start.positioning
+      const space = home.type === 'CANVAS' ? null : invert(it.doc.pageMatrix(home))
+      const onPage = multiply(translation(dx, dy), start.matrix)
+      const fields: Partial<NodeChange> = { transform: space ? multiply(space, onPage) : onPage }
+      if (node.rec.stackPositioning !== positioning) fields.stackPositioning = positioning
+      this.#write.set(node, fields)
+      if (flows && !this.#slot) {
+        it.settle()
+        const point = apply(invert(it.doc.pageMatrix(home)), p.page.x, p.page.y)
+        const slot = hooks.dropSlot(home, point, nodes)
+        if (slot) this.#slot = { container: home, slot }
+      }
+    }
+    it.redraw()
+  }
+
+  get #nodes(): readonly DocNode[] {
+    return this.#copies ?? this.#moved.map(({ source }) => source)
+  }
+
+  /** With Alt the layers go back and copies move on; letting it go brings the layers again. */
+  #setCopying(on: boolean) {
+    if (on === (this.#copies !== null)) return
+    const { it } = this
+    if (on) {
+      for (const { source, parent, index, matrix, positioning } of this.#moved) {
+        if (source.parent !== parent) this.#write.move(source, parent, index)
+        const space = parent.type === 'CANVAS' ? null : invert(it.doc.pageMatrix(parent))
+        this.#write.set(source, {
+          transform: space ? multiply(space, matrix) : matrix,
+          stackPositioning: positioning,
+        })
+      }
+      this.#copies = this.#moved.map(
+        ({ source, parent }) => this.#write.copy([source], parent, parent.nodes.indexOf(source) + 1)[0]!,
+      )
+      it.select(this.#copies.map((node) => node.key))
+    } else {
+      for (const copy of this.#copies!) this.#write.remove(copy)
+      this.#copies = null
+      it.select(this.#moved.map(({ source }) => source.key))
+    }
+    this.#write.label = on ? 'Duplicate' : 'Move'
+  }
+
+  release() {
+    const nodes = this.#nodes
+    if (this.#slot) {
+      const { container, slot } = this.#slot
+      for (const [i, node] of nodes.entries()) {
+        this.#write.set(node, { stackPositioning: this.#moved[i]!.positioning, ...slot.fields })
+        this.#write.move(node, container as DocNode, slot.index + i, { keepLocal: true })
+      }
+    }
+  }
+
+  draw(pen: ChromePen) {
+    this.#snap.draw(pen)
+    const line = this.#slot?.slot.line
+    if (!line) return
+    const m = this.it.doc.pageMatrix(this.#slot!.container)
+    const a = apply(m, line.x1, line.y1)
+    const b = apply(m, line.x2, line.y2)
+    const from = this.it.toScreen(a.x, a.y)
+    const to = this.it.toScreen(b.x, b.y)
+    pen.line(from.x, from.y, to.x, to.y, 'selection', 2)
+  }
+}
+
+export function isFlow(layer: Layer): boolean {
+  const mode = layer.get('stackMode')
+  return mode !== undefined && mode !== 'NONE'
+}

@@ -1,0 +1,23 @@
+import type { EngineInstance } from '../../instance.ts'
+import type { PointerInput } from '../../kernel.ts'
+import type { Gesture } from '../gesture.ts'
+
+/** Moves the view with the pointer. */
+export class Panning implements Gesture {
+  readonly cursor = { kind: 'GRABBING' }
+  readonly #camera
+
+  constructor(
+    readonly it: EngineInstance,
+    readonly press: PointerInput,
+  ) {
+    this.#camera = it.camera
+  }
+
+  move({ x, y }: PointerInput) {
+    const from = this.#camera
+    this.it.setCamera({ x: from.x + x - this.press.x, y: from.y + y - this.press.y, zoom: from.zoom })
+  }
+
+  release() {}
+}

@@ -1,0 +1,48 @@
+import { apply, invert } from '../../doc/matrix.ts'
+import type { EngineInstance } from '../../instance.ts'
+import type { PointerInput } from '../../kernel.ts'
+import type { Layer, NodeChange } from '../../layer.ts'
+import type { DocWrite } from '../../steps/write.ts'
+import type { Handle } from '../box.ts'
+import type { Gesture } from '../gesture.ts'
+
+const FIELDS = {
+  '-1,-1': 'rectangleTopLeftCornerRadius',
+  '1,-1': 'rectangleTopRightCornerRadius',
+  '1,1': 'rectangleBottomRightCornerRadius',
+  '-1,1': 'rectangleBottomLeftCornerRadius',
+} as const
+
+/** Pulls a corner's radius; with Alt that corner alone. */
+export class Rounding implements Gesture {
+  readonly label = 'Corner radius'
+  readonly #write: DocWrite
+  readonly cursor = { kind: 'DEFAULT' }
+
+  constructor(
+    readonly it: EngineInstance,
+    readonly layer: Layer,
+    readonly corner: Handle,
+  ) {
+    this.#write = it.steps.begin('gesture', this.label)
+  }
+
+  move(p: PointerInput) {
+    const { layer, corner } = this
+    const { x, y } = layer.laid.size
+    const at = apply(invert(this.it.doc.pageMatrix(layer)), p.page.x, p.page.y)
+    const fromX = corner.x < 0 ? at.x : x - at.x
+    const fromY = corner.y < 0 ? at.y : y - at.y
+    const radius = Math.round(Math.max(0, Math.min((fromX + fromY) / 2, x / 2, y / 2)))
+    const fields: Partial<NodeChange> = {}
+    for (const [key, field] of Object.entries(FIELDS))
+      if (!p.alt || key === `${corner.x},${corner.y}`) fields[field] = radius
+      else fields[field] = layer.get(field) ?? layer.get('cornerRadius') ?? 0
+    fields.rectangleCornerRadiiIndependent = p.alt || undefined
+    if (!p.alt) fields.cornerRadius = radius
+    this.#write.setShown(layer, fields)
+    this.it.redraw()
+  }
+
+  release() {}
+}

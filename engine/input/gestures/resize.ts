@@ -1,0 +1,211 @@
+import { apply, invert, multiply } from '../../doc/matrix.ts'
+import type { DocNode } from '../../doc/node.ts'
+import { hooks } from '../../hooks.ts'
+import type { EngineInstance } from '../../instance.ts'
+import type { ChromePen, PointerInput } from '../../kernel.ts'
+import type { Matrix, NodeChange, Vector } from '../../layer.ts'
+import type { DocWrite } from '../../steps/write.ts'
+import { type Handle, type SelectionBox, screenBox } from '../box.ts'
+import type { Gesture } from '../gesture.ts'
+import { isGroup, remember, scaleAll, stretchContent } from '../scale.ts'
+import { Snapping } from '../snap.ts'
+
+const LEAST = 0.01
+
+/** Drags an edge or corner of the selection's box. */
+export class Resizing implements Gesture {
+  readonly label: string
+  readonly #write: DocWrite
+  readonly #snap: Snapping
+  readonly #start
+  readonly #matrices: Map<DocNode, Matrix>
+  readonly #nodes: DocNode[]
+  readonly cursor
+
+  constructor(
+    readonly it: EngineInstance,
+    readonly press: PointerInput,
+    readonly box: SelectionBox,
+    readonly handle: Handle,
+    readonly scaling = false,
+  ) {
+    this.label = scaling ? 'Scale' : 'Resize'
+    this.#nodes = box.layers.filter((layer) => !layer.holder && !layer.get('locked')) as unknown as DocNode[]
+    this.#start = new Map<DocNode, Readonly<NodeChange>>()
+    for (const node of this.#nodes) remember(node, this.#start)
+    this.#matrices = new Map(this.#nodes.map((node) => [node, it.doc.pageMatrix(node)]))
+    this.#snap = new Snapping(it, box.layers)
+    this.cursor = { kind: 'RESIZE', angle: handleAngle(it, box, handle) }
+    this.#write = it.steps.begin('gesture', this.label)
+  }
+
+  move(p: PointerInput) {
+    const { box, handle, it } = this
+    const { size } = box
+    // the pointer in the box's own space, as far as it came from the press
+    const inverse = invert(box.matrix)
+    const from = apply(inverse, this.press.page.x, this.press.page.y)
+    const upright = box.matrix.m01 === 0 && box.matrix.m10 === 0 && box.matrix.m00 > 0 && box.matrix.m11 > 0
+    const to = apply(inverse, p.page.x, p.page.y)
+    let left = 0
+    let top = 0
+    let right = size.x
+    let bottom = size.y
+    const dx = to.x - from.x
+    const dy = to.y - from.y
+    if (handle.x < 0) left += dx
+    if (handle.x > 0) right += dx
+    if (handle.y < 0) top += dy
+    if (handle.y > 0) bottom += dy
+    if (upright && !(p.ctrl && !p.primary)) {
+      const origin = apply(box.matrix, 0, 0)
+      const edgeX = handle.x < 0 ? left : right
+      const edgeY = handle.y < 0 ? top : bottom
+      const snap = this.#snap.shift(
+        { x: origin.x + edgeX, y: origin.y + edgeY, width: 0, height: 0 },
+        false,
+        { x: handle.x ? [0] : [], y: handle.y ? [0] : [] },
+      )
+      if (handle.x < 0) left += snap.x
+      if (handle.x > 0) right += snap.x
+      if (handle.y < 0) top += snap.y
+      if (handle.y > 0) bottom += snap.y
+    }
+    if (p.alt) {
+      if (handle.x) {
+        const grown = handle.x < 0 ? -left : right - size.x
+        left = -grown
+        right = size.x + grown
+      }
+      if (handle.y) {
+        const grown = handle.y < 0 ? -top : bottom - size.y
+        top = -grown
+        bottom = size.y + grown
+      }
+    }
+    const keep =
+      this.scaling ||
+      p.shift ||
+      (this.#nodes.length === 1 && this.#nodes[0]!.get('proportionsConstrained') === true)
+    if (keep && size.x > 0 && size.y > 0) {
+      const kx = (right - left) / size.x
+      const ky = (bottom - top) / size.y
+      const k = !handle.x ? ky : !handle.y ? kx : Math.abs(kx) > Math.abs(ky) ? kx : ky
+      const width = size.x * Math.abs(k) * Math.sign(kx || 1)
+      const height = size.y * Math.abs(k) * Math.sign(ky || 1)
+      ;[left, right] = kept(handle.x, left, right, width, size.x, p.alt)
+      ;[top, bottom] = kept(handle.y, top, bottom, height, size.y, p.alt)
+    }
+    const flip = it.view.flipWhileResizing
+    let flipX = right < left
+    let flipY = bottom < top
+    if (flipX && !flip) {
+      flipX = false
+      if (handle.x < 0) left = right - LEAST
+      else right = left + LEAST
+    }
+    if (flipY && !flip) {
+      flipY = false
+      if (handle.y < 0) top = bottom - LEAST
+      else bottom = top + LEAST
+    }
+    this.#fit(
+      { x: Math.min(left, right), y: Math.min(top, bottom) },
+      {
+        x: Math.max(LEAST, Math.abs(right - left)),
+        y: size.y === 0 ? 0 : Math.max(LEAST, Math.abs(bottom - top)),
+      },
+      flipX,
+      flipY,
+      p.primary,
+    )
+    it.redraw()
+  }
+
+  /** Puts the dragged layers into a new box, given in the old one's space. */
+  #fit(at: Vector, size: Vector, flipX: boolean, flipY: boolean, crop: boolean) {
+    const { box, it } = this
+    const sx = box.size.x ? size.x / box.size.x : 1
+    const sy = box.size.y ? size.y / box.size.y : 1
+    for (const node of this.#nodes) {
+      const start = this.#start.get(node)!
+      const parent = node.parent!
+      const space = parent.type === 'CANVAS' ? null : invert(it.doc.pageMatrix(parent))
+      const own = this.#matrices.get(node)!
+      let onPage: Matrix
+      let next: Vector
+      if (this.#nodes.length === 1) {
+        next = size
+        const mirror = {
+          m00: flipX ? -1 : 1,
+          m01: 0,
+          m02: at.x + (flipX ? size.x : 0),
+          m10: 0,
+          m11: flipY ? -1 : 1,
+          m12: at.y + (flipY ? size.y : 0),
+        }
+        onPage = multiply(box.matrix, mirror)
+      } else {
+        // several layers: places scale with the box, sides by how they lie in it
+        const inBox = multiply(invert(box.matrix), own)
+        const old = start.size ?? { x: 0, y: 0 }
+        const kx = Math.hypot(inBox.m00 * sx, inBox.m10 * sy) / (Math.hypot(inBox.m00, inBox.m10) || 1)
+        const ky = Math.hypot(inBox.m01 * sx, inBox.m11 * sy) / (Math.hypot(inBox.m01, inBox.m11) || 1)
+        next = { x: Math.max(LEAST, old.x * kx), y: old.y === 0 ? 0 : Math.max(LEAST, old.y * ky) }
+        const middle = apply(inBox, old.x / 2, old.y / 2)
+        const cx = at.x + (flipX ? size.x - middle.x * sx : middle.x * sx)
+        const cy = at.y + (flipY ? size.y - middle.y * sy : middle.y * sy)
+        onPage = multiply(box.matrix, {
+          ...inBox,
+          m02: cx - (inBox.m00 * next.x + inBox.m01 * next.y) / 2,
+          m12: cy - (inBox.m10 * next.x + inBox.m11 * next.y) / 2,
+        })
+      }
+      const transform = space ? multiply(space, onPage) : onPage
+      if (this.scaling) {
+        scaleAll(this.#write, node, this.#start, sx)
+        this.#write.set(node, { transform })
+      } else if (isGroup(node)) {
+        stretchContent(
+          this.#write,
+          node,
+          this.#start,
+          next.x / (start.size?.x || 1),
+          next.y / (start.size?.y || 1),
+        )
+        this.#write.set(node, { transform, size: next }, true)
+      } else {
+        const axes = { x: next.x !== start.size?.x, y: next.y !== start.size?.y }
+        this.#write.set(node, { ...hooks.resized(node, next, axes), transform }, crop)
+      }
+    }
+  }
+
+  release() {}
+
+  draw(pen: ChromePen) {
+    this.#snap.draw(pen)
+  }
+}
+
+/** The two ends of a side whose length is set by the other: the fixed end stays, or the middle. */
+function kept(
+  handle: number,
+  low: number,
+  high: number,
+  length: number,
+  old: number,
+  centred: boolean,
+): [number, number] {
+  if (!handle || centred) {
+    const middle = handle ? (low + high) / 2 : old / 2
+    return [middle - length / 2, middle + length / 2]
+  }
+  return handle < 0 ? [high - length, high] : [low, low + length]
+}
+
+/** The direction in which a handle pulls, in degrees. */
+export function handleAngle(it: EngineInstance, box: SelectionBox, { x, y }: Handle): number {
+  const own = x && y ? (x === y ? 45 : -45) : x ? 0 : 90
+  return own + screenBox(it, box).angle
+}

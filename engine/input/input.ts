@@ -1,0 +1,521 @@
+import { titleAt } from '../chrome/titles.ts'
+import { runCommand } from '../commands/run.ts'
+import { chain, type DocNode } from '../doc/node.ts'
+import {
+  KEY_HANDLED,
+  MOD_ALT,
+  MOD_CTRL,
+  MOD_PRIMARY,
+  MOD_SHIFT,
+  OK,
+  POINTER_CAPTURE,
+  POINTER_HANDLED,
+  PointerType,
+} from '../engine.ts'
+import { hooks } from '../hooks.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { ChromePen, KeyInput, PointerInput } from '../kernel.ts'
+import type { Layer } from '../layer.ts'
+import { handleAt, insideBox, type SelectionBox, selectionBox, turnAt } from './box.ts'
+import type { Gesture } from './gesture.ts'
+import { DRAWN, Drawing } from './gestures/draw.ts'
+import { GuideDrag, guideAt } from './gestures/guide.ts'
+import { Marquee } from './gestures/marquee.ts'
+import { Moving } from './gestures/move.ts'
+import { Panning } from './gestures/pan.ts'
+import { Rounding } from './gestures/radius.ts'
+import { handleAngle, Resizing } from './gestures/resize.ts'
+import { Rotating, turnAngle } from './gestures/rotate.ts'
+import { clicked, entered, isOpen, pick } from './pick.ts'
+import { radiusHandleAt } from './radiusHandles.ts'
+
+/** A drag begins past so many CSS pixels. */
+const DRAG = 3
+const DRAG_TOUCH = 8
+
+/** What a press has begun: a click unless the pointer moves on. */
+interface Press {
+  at: PointerInput
+  drag(p: PointerInput): Gesture | null
+  click?(p: PointerInput): void
+}
+
+/** Turns the pointer and the keys into gestures. */
+export class CanvasInput {
+  /** Space is held: drags pan, or leave a moved layer where it belongs. */
+  space = false
+  #press: Press | null = null
+  #gesture: Gesture | null = null
+  #last: PointerInput | null = null
+  /** A move waits for the next frame or the next other call. */
+  #waiting: PointerInput | null = null
+  coalesce = false
+  #cursor = ''
+  /** The open step of a held arrow key. */
+  #nudging = false
+
+  constructor(readonly it: EngineInstance) {}
+
+  get last(): PointerInput | null {
+    return this.#last
+  }
+  get alt(): boolean {
+    return this.#last?.alt ?? false
+  }
+  get gesture(): Gesture | null {
+    return this.#gesture
+  }
+
+  // ---------------------------------------------------------------- pointer
+
+  pointer(p: PointerInput): number {
+    const { it } = this
+    if (p.type === PointerType.MOVE && this.coalesce && this.#wantsLast) {
+      this.#waiting = p
+      it.redraw()
+      return 0
+    }
+    this.flush()
+    this.#last = p
+    switch (p.type) {
+      case PointerType.DOWN:
+        return this.#down(p)
+      case PointerType.MOVE:
+        this.#move(p)
+        return 0
+      case PointerType.UP:
+        return this.#up(p)
+      case PointerType.CANCEL:
+        this.cancel()
+        return 0
+      default:
+        return 0
+    }
+  }
+
+  /** Freehand tools keep every point. */
+  get #wantsLast() {
+    return !this.it.mode || (this.it.tool !== 'PENCIL' && this.it.tool !== 'BRUSH')
+  }
+
+  flush() {
+    const move = this.#waiting
+    if (!move) return
+    this.#waiting = null
+    this.#last = move
+    this.#move(move)
+  }
+
+  #down(p: PointerInput): number {
+    const { it } = this
+    const panning = p.button === 1 || it.tool === 'HAND' || (this.space && !it.mode)
+    if (panning) {
+      this.#gesture = new Panning(it, p)
+      this.#showCursor(p)
+      return POINTER_CAPTURE | POINTER_HANDLED
+    }
+    if (p.button === 2) {
+      this.#press = {
+        at: p,
+        drag: () => (it.view.rightDragPan ? new Panning(it, p) : null),
+        click: () => this.#contextMenu(p),
+      }
+      return POINTER_CAPTURE | POINTER_HANDLED
+    }
+    if (p.button !== 0) return 0
+    if (it.mode) {
+      if (it.mode.pointer(p)) return POINTER_CAPTURE | POINTER_HANDLED
+      // a press outside ends the mode and means what it says
+      it.setMode(null)
+    }
+    this.#endNudge()
+    const press = this.#pressAt(p)
+    if (!press) return 0
+    this.#press = press
+    it.redraw()
+    return POINTER_CAPTURE | POINTER_HANDLED
+  }
+
+  /** Who takes a press: the tool, handles of the selection, titles, guides, layers, the ground. */
+  #pressAt(p: PointerInput): Press | null {
+    const { it } = this
+    const page = it.shownPage
+    if (!page) return null
+    const { tool } = it
+    if (tool === 'EYEDROPPER') {
+      it.raise({ type: 'COLOR_PICK', x: p.x, y: p.y })
+      it.setTool('MOVE')
+      return null
+    }
+    if (tool === 'COMMENT' || tool === 'IMAGE') return null
+    const busy = it.steps.open !== null
+    const modeOf = hooks.tools[tool]
+    if (modeOf && !it.readOnly && !busy) {
+      const mode = modeOf(it)
+      if (mode) {
+        it.setMode(mode)
+        mode.pointer(p)
+        return { at: p, drag: () => null }
+      }
+    }
+    if (DRAWN[tool]) {
+      if (it.readOnly || busy) return null
+      return {
+        at: p,
+        drag: () => new Drawing(it, p, tool),
+        click: () => {
+          this.#gesture = new Drawing(it, p, tool)
+          ;(this.#gesture as Drawing).click()
+          this.#finish()
+        },
+      }
+    }
+    for (const layer of hooks.chrome) if (layer.press?.(p, it)) return { at: p, drag: () => null }
+    const mayWrite = !it.readOnly && !busy
+    const box = mayWrite ? selectionBox(it) : null
+    if (box && !box.layers.some((layer) => layer.get('locked'))) {
+      const round = radiusHandleAt(it, box, p.x, p.y)
+      if (round) return { at: p, drag: () => new Rounding(it, box.layers[0]!, round) }
+      const handle = handleAt(it, box, p.x, p.y)
+      if (handle) return { at: p, drag: () => new Resizing(it, p, box, handle, tool === 'SCALE') }
+      const turn = turnAt(it, box, p.x, p.y)
+      if (turn) return { at: p, drag: () => new Rotating(it, p, box, turn) }
+    }
+    const title = titleAt(it, p.x, p.y)
+    if (title) return this.#onLayer(p, title, mayWrite, true)
+    const guide = guideAt(it, p.x, p.y)
+    if (guide && mayWrite) {
+      return {
+        at: p,
+        drag: () => new GuideDrag(it, page, guide.axis === 'Y' ? 'Y' : 'X', 20, guide.guid ?? null),
+        click: () => {
+          it.guide = guide.guid ?? null
+          it.select([])
+        },
+      }
+    }
+    it.guide = null
+    return this.#onPage(p, page, box, mayWrite)
+  }
+
+  #onPage(p: PointerInput, page: DocNode, box: SelectionBox | null, mayWrite: boolean): Press {
+    const { it } = this
+    const picked = pick(it, p.page)
+    const deepest = picked?.chain.at(-1) ?? null
+    if (p.primary && deepest) return this.#onLayer(p, deepest, mayWrite, false)
+    const layer = picked && clicked(it, picked)
+    if (p.clicks >= 2 && picked && !p.shift) {
+      const inside = entered(it, picked)
+      if (inside) return this.#onLayer(p, inside, mayWrite, false)
+      if (layer && it.selection.includes(layer.id) && mayWrite) {
+        this.edit(layer, p)
+        return { at: p, drag: () => null }
+      }
+    }
+    // a selected layer can be grabbed through what lies over it
+    if (
+      !layer &&
+      box &&
+      insideBox(it, box, p.x, p.y) &&
+      box.layers.some((each) => picked?.chain.includes(each))
+    )
+      return { at: p, drag: (to) => this.#startMove(p, to, mayWrite) }
+    if (layer) return this.#onLayer(p, layer, mayWrite, false)
+    // the bare ground of a frame one looks through
+    const ground = deepest && isOpen(deepest) ? deepest : null
+    return {
+      at: p,
+      drag: () => {
+        if (!p.shift) it.select([])
+        return new Marquee(it, p, ground ?? page)
+      },
+      click: () => {
+        if (ground) {
+          if (!p.shift) it.select([ground.id])
+          else this.#toggle(ground)
+        } else if (!p.shift) it.select([])
+      },
+    }
+  }
+
+  #onLayer(p: PointerInput, layer: Layer, mayWrite: boolean, title: boolean): Press {
+    const { it } = this
+    const selected = chain(layer).some((up) => it.selection.includes(up.id))
+    if (!selected && !p.shift) it.select([layer.id])
+    if (title && p.clicks >= 2 && mayWrite) {
+      const at = it.toScreen(layer.laid.transform.m02, layer.laid.transform.m12)
+      it.raise({ type: 'REQUEST_RENAME', ref: layer.id, x: at.x, y: at.y - 20, width: 160, height: 20 })
+    }
+    return {
+      at: p,
+      drag: (to) => {
+        if (!selected && p.shift) it.select([...it.selection, layer.id])
+        return this.#startMove(p, to, mayWrite)
+      },
+      // what is selected changes only on release, or nobody could drag three layers
+      click: () => {
+        if (p.shift) this.#toggle(layer)
+        else if (selected) it.select([layer.id])
+      },
+    }
+  }
+
+  #startMove(p: PointerInput, _to: PointerInput, mayWrite: boolean): Gesture | null {
+    const { it } = this
+    if (!mayWrite) return null
+    const refs = it.selection
+    const movable = it.layers(refs).some((layer) => !layer.holder && !layer.get('locked'))
+    return movable ? new Moving(it, p, refs) : null
+  }
+
+  #toggle(layer: Layer) {
+    const { it } = this
+    const refs = it.selection
+    it.select(refs.includes(layer.id) ? refs.filter((ref) => ref !== layer.id) : [...refs, layer.id])
+  }
+
+  #move(p: PointerInput) {
+    const { it } = this
+    const press = this.#press
+    if (press && !this.#gesture) {
+      const far = p.kind === 2 ? DRAG_TOUCH : DRAG
+      if (it.mode && press.at.button === 0) {
+        it.mode.pointer(p)
+        return
+      }
+      if (Math.hypot(p.x - press.at.x, p.y - press.at.y) <= far) return
+      this.#press = null
+      this.#gesture = press.drag(p)
+    }
+    if (this.#gesture) {
+      this.#gesture.move(p)
+      this.#showCursor(p)
+      return
+    }
+    if (it.mode) {
+      if (it.mode.pointer(p)) return this.#showCursor(p)
+    }
+    this.#hover(p)
+    this.#showCursor(p)
+  }
+
+  #up(p: PointerInput): number {
+    const press = this.#press
+    this.#press = null
+    if (this.#gesture) {
+      this.#gesture.move(p)
+      this.#gesture.release(p)
+      this.#finish()
+    } else if (this.it.mode?.pointer(p)) return POINTER_HANDLED
+    else press?.click?.(p)
+    this.#hover(p)
+    this.#showCursor(p)
+    return POINTER_HANDLED
+  }
+
+  #finish() {
+    const gesture = this.#gesture
+    this.#gesture = null
+    if (gesture?.label && this.it.steps.open === 'gesture') this.it.steps.commit()
+    this.it.redraw()
+  }
+
+  cancel() {
+    this.#waiting = null
+    this.#press = null
+    const gesture = this.#gesture
+    this.#gesture = null
+    this.#nudging = false
+    if (this.it.steps.open === 'gesture') this.it.steps.cancel()
+    gesture?.cancel?.()
+    this.it.redraw()
+  }
+
+  #hover(p: PointerInput) {
+    const { it } = this
+    if (it.tool !== 'MOVE' && it.tool !== 'SCALE') return it.setHover(null)
+    const title = titleAt(it, p.x, p.y)
+    if (title) return it.setHover(title.id)
+    const picked = p.x < -1000 ? null : pick(it, p.page)
+    const layer = picked && (p.primary ? picked.chain.at(-1)! : clicked(it, picked))
+    it.setHover(layer?.id ?? null)
+  }
+
+  #contextMenu(p: PointerInput) {
+    const { it } = this
+    const guide = guideAt(it, p.x, p.y)
+    if (guide?.guid) it.guide = guide.guid
+    else {
+      const picked = pick(it, p.page)
+      const layer = picked && (clicked(it, picked) ?? picked.chain.at(-1)!)
+      if (layer && !chain(layer).some((up) => it.selection.includes(up.id))) it.select([layer.id])
+      if (!layer) it.select([])
+    }
+    it.raise({
+      type: 'CONTEXT_MENU',
+      x: p.x,
+      y: p.y,
+      refs: [...it.selection],
+      guide: guide?.guid ? `${guide.guid.sessionID}:${guide.guid.localID}` : null,
+    })
+  }
+
+  startGuide(axis: 'X' | 'Y', thickness: number) {
+    const page = this.it.shownPage
+    if (!page) return
+    this.#press = null
+    this.#gesture = new GuideDrag(this.it, page, axis, thickness, null)
+  }
+
+  edit(layer: Layer, p: PointerInput | null) {
+    const mode = hooks.edit(this.it, layer, p && this.it.toLayer(layer, p.x, p.y))
+    if (!mode) return false
+    this.it.setMode(mode)
+    return true
+  }
+
+  // ---------------------------------------------------------------- cursor
+
+  #showCursor(p: PointerInput) {
+    const cursor = this.#cursorAt(p)
+    const key = `${cursor.kind} ${Math.round(cursor.angle ?? 0)}`
+    if (key === this.#cursor) return
+    this.#cursor = key
+    this.it.raise({ type: 'CURSOR', kind: cursor.kind, angle: cursor.angle ?? 0 })
+  }
+
+  #cursorAt(p: PointerInput): { kind: string; angle?: number } {
+    const { it } = this
+    if (this.#gesture) return this.#gesture.cursor ?? { kind: 'DEFAULT' }
+    if (this.space || it.tool === 'HAND') return { kind: 'HAND' }
+    const own = it.mode?.cursor?.(p)
+    if (own) return own
+    if (DRAWN[it.tool]) return { kind: 'CROSSHAIR' }
+    const byTool = TOOL_CURSORS[it.tool]
+    if (byTool) return { kind: byTool }
+    const box = it.readOnly ? null : selectionBox(it)
+    if (box && !box.layers.some((layer) => layer.get('locked') || layer.holder)) {
+      if (radiusHandleAt(it, box, p.x, p.y)) return { kind: 'DEFAULT' }
+      const handle = handleAt(it, box, p.x, p.y)
+      if (handle) return { kind: 'RESIZE', angle: handleAngle(it, box, handle) }
+      const turn = turnAt(it, box, p.x, p.y)
+      if (turn) return { kind: 'ROTATE', angle: turnAngle(it, box, turn) }
+    }
+    const guide = guideAt(it, p.x, p.y)
+    if (guide) return { kind: 'RESIZE', angle: guide.axis === 'Y' ? 90 : 0 }
+    return { kind: 'DEFAULT' }
+  }
+
+  // ---------------------------------------------------------------- keys
+
+  key(k: KeyInput): number {
+    this.flush()
+    const { it } = this
+    const down = k.phase === 'down'
+    if (k.code === 'Space' && !it.mode?.key(k)) {
+      if (this.space !== down) {
+        this.space = down
+        this.#replay(k)
+      }
+      return KEY_HANDLED
+    }
+    if (k.code === 'Space') return KEY_HANDLED
+    if (/^(Shift|Alt|Control|Meta)/.test(k.code)) {
+      this.#replay(k)
+      return 0
+    }
+    if (it.mode?.key(k)) return KEY_HANDLED
+    if (!down) {
+      if (k.code.startsWith('Arrow')) this.#endNudge()
+      return 0
+    }
+    if (k.code === 'Escape') return this.#escape()
+    if (this.#gesture) return 0
+    if (k.code.startsWith('Arrow')) return this.#arrow(k)
+    const selected = it.selection.length > 0
+    const run = (name: Parameters<typeof runCommand>[1]) => (runCommand(it, name), KEY_HANDLED)
+    if (!selected || k.primary || k.alt) return 0
+    if (k.code === 'Enter' || k.code === 'NumpadEnter') {
+      if (k.shift) return run('SELECT_PARENT')
+      const [layer] = it.selected
+      if (it.selection.length === 1 && !it.readOnly && !layer!.children.length && this.edit(layer!, null))
+        return KEY_HANDLED
+      return run('SELECT_CHILDREN')
+    }
+    if (k.code === 'Backslash') return run('SELECT_PARENT')
+    if (k.code === 'Tab') return run(k.shift ? 'SELECT_PREV_SIBLING' : 'SELECT_NEXT_SIBLING')
+    return 0
+  }
+
+  #escape(): number {
+    const { it } = this
+    if (this.#gesture || this.#press) this.cancel()
+    else if (it.mode) it.setMode(null)
+    else if (it.tool !== 'MOVE') it.setTool('MOVE')
+    else if (it.selection.length) it.select([])
+    else return 0
+    return KEY_HANDLED
+  }
+
+  #arrow(k: KeyInput): number {
+    const { it } = this
+    if (!it.selection.length || it.readOnly || k.alt) return 0
+    const step = k.shift ? it.nudge.big : it.nudge.small
+    const dx = k.code === 'ArrowLeft' ? -step : k.code === 'ArrowRight' ? step : 0
+    const dy = k.code === 'ArrowUp' ? -step : k.code === 'ArrowDown' ? step : 0
+    // a held key is one step
+    if (!this.#nudging && !it.steps.open) {
+      it.steps.begin('step', k.primary ? 'Resize' : 'Move')
+      this.#nudging = true
+    }
+    if (runCommand(it, 'NUDGE', { dx, dy, resize: k.primary }).status !== OK && this.#nudging)
+      this.#endNudge()
+    return KEY_HANDLED
+  }
+
+  #endNudge() {
+    if (!this.#nudging) return
+    this.#nudging = false
+    if (this.it.steps.open === 'step') this.it.steps.commit()
+  }
+
+  /** A modifier that comes or goes changes what the drag does, without a move. */
+  #replay(k: KeyInput) {
+    const p = this.#last
+    if (!p) return
+    this.#last = { ...p, shift: k.shift, alt: k.alt, primary: k.primary, ctrl: k.ctrl }
+    if (this.#gesture) this.#gesture.move(this.#last)
+    else if (!this.#press) this.#hover(this.#last)
+    this.#showCursor(this.#last)
+  }
+
+  blur() {
+    this.space = false
+    this.#endNudge()
+    if (this.#gesture || this.#press) this.cancel()
+    this.it.mode?.blur?.()
+  }
+
+  draw(pen: ChromePen) {
+    this.#gesture?.draw?.(pen)
+  }
+}
+
+const TOOL_CURSORS: Partial<Record<string, string>> = {
+  PEN: 'PEN',
+  PENCIL: 'PENCIL',
+  BRUSH: 'BRUSH',
+  TEXT: 'CROSSHAIR',
+  TEXT_PATH: 'TEXT_PATH',
+  EYEDROPPER: 'EYEDROPPER',
+  COMMENT: 'COMMENT',
+}
+
+export function modifierFlags(modifiers: number) {
+  return {
+    shift: (modifiers & MOD_SHIFT) !== 0,
+    alt: (modifiers & MOD_ALT) !== 0,
+    ctrl: (modifiers & MOD_CTRL) !== 0,
+    primary: (modifiers & MOD_PRIMARY) !== 0,
+  }
+}

@@ -1,0 +1,74 @@
+import { holdsLayers } from '../calls/writes.ts'
+import { chain } from '../doc/node.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Layer, Vector } from '../layer.ts'
+
+/** How far around a line a press still counts, in CSS pixels. */
+const REACH = 2
+
+/**
+ * What a press at a page point means. Clicks take the outermost layer that isn't a mere surround; a double
+ * click goes one level down, Mod-click straight to the bottom.
+ */
+export interface Picked {
+  /** From the outermost layer to the deepest, cut at a locked one. */
+  chain: readonly Layer[]
+}
+
+export function pick(it: EngineInstance, at: Vector): Picked | null {
+  const page = it.shownPage
+  if (!page) return null
+  for (const layer of it.scene(page).hits(at.x, at.y, REACH / it.camera.zoom)) {
+    const way = chain(layer)
+      .reverse()
+      .filter((up) => up.node !== page && up.node.type !== 'DOCUMENT')
+    const locked = way.findIndex((up) => up.get('locked'))
+    if (locked === 0) continue
+    return { chain: locked > 0 ? way.slice(0, locked) : way }
+  }
+  return null
+}
+
+/** Containers one looks through: a click means what lies in them. */
+export function isOpen(layer: Layer): boolean {
+  const type = layer.node.type
+  if (layer.holder) return false
+  if (type === 'SECTION' || layer.get('isStateGroup')) return true
+  if (type !== 'FRAME' && type !== 'SYMBOL') return false
+  if (layer.get('resizeToFit')) return false
+  const parent = layer.parent?.node.type
+  return (parent === 'CANVAS' || parent === 'SECTION') && layer.children.length > 0
+}
+
+/** The layer that a plain click takes; null on the bare ground of an open container. */
+export function clicked(it: EngineInstance, { chain: way }: Picked): Layer | null {
+  if (it.viewer?.inspect) return way.at(-1) ?? null
+  // inside an entered group one stays on its level
+  const levels = new Set(it.selected.map((layer) => layer.parent?.id))
+  for (let i = way.length - 1; i >= 0; i--)
+    if (i > 0 && levels.has(way[i]!.parent?.id) && !isOpen(way[i]!)) return way[i]!
+  return way.find((layer) => !isOpen(layer)) ?? null
+}
+
+/** One level below what is selected. */
+export function entered(it: EngineInstance, { chain: way }: Picked): Layer | null {
+  const selected = new Set(it.selection)
+  const at = way.findIndex((layer) => selected.has(layer.id))
+  return way[at + 1] ?? null
+}
+
+/** The deepest container under a point that takes dropped and drawn layers. */
+export function dropTarget(it: EngineInstance, at: Vector, moving: ReadonlySet<string>): Layer | null {
+  const page = it.shownPage
+  if (!page) return null
+  for (const layer of it.scene(page).hits(at.x, at.y, 0)) {
+    const type = layer.node.type
+    if (layer.holder || !holdsLayers(layer.node as never)) continue
+    if (type === 'GROUP' || layer.get('resizeToFit') || type === 'BOOLEAN_OPERATION' || type === 'TRANSFORM')
+      continue
+    const way = chain(layer)
+    if (way.some((up) => moving.has(up.id) || up.get('locked') || up.node.rec.sourceLibraryKey)) continue
+    return layer
+  }
+  return page
+}

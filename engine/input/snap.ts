@@ -1,0 +1,135 @@
+import { layerBox } from '../calls/reads.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { ChromePen } from '../kernel.ts'
+import type { Box, Layer } from '../layer.ts'
+
+/** Lines catch within so many CSS pixels. */
+const REACH = 5
+const MOST_LINES = 2000
+
+interface Line {
+  at: number
+  /** The layer's extent along the line, for drawing it. */
+  from: number
+  to: number
+}
+
+/** The lines that a drag catches on, collected once when it begins. */
+export class Snapping {
+  #x: Line[] = []
+  #y: Line[] = []
+  #caught: { x: { line: Line; box: Box } | null; y: { line: Line; box: Box } | null } = { x: null, y: null }
+
+  constructor(
+    readonly it: EngineInstance,
+    moving: readonly Layer[],
+  ) {
+    const { view } = it
+    const page = it.shownPage
+    if (!page) return
+    const skip = new Set(moving.map((layer) => layer.id))
+    if (view.snapToObjects) {
+      const parents = new Set(moving.map((layer) => layer.parent).filter((parent) => parent !== null))
+      if (!parents.size) parents.add(page)
+      for (const parent of parents) {
+        if (parent.node.type !== 'CANVAS') this.#add(layerBox(it, parent))
+        let count = 0
+        for (const layer of parent.children) {
+          if (skip.has(layer.id) || !layer.get('visible') || !this.#inView(layer)) continue
+          this.#add(layerBox(it, layer))
+          if (++count * 3 > MOST_LINES) break
+        }
+      }
+    }
+    if (view.rulers)
+      for (const { axis, offset } of page.get('guides') ?? []) {
+        const line = { at: offset ?? 0, from: Number.NaN, to: Number.NaN }
+        if (axis === 'Y') this.#y.push(line)
+        else this.#x.push(line)
+      }
+    this.#x.sort((a, b) => a.at - b.at)
+    this.#y.sort((a, b) => a.at - b.at)
+  }
+
+  #inView(layer: Layer): boolean {
+    const { camera, viewport } = this.it
+    const box = layerBox(this.it, layer)
+    const a = this.it.toScreen(box.x, box.y)
+    return (
+      a.x <= viewport.width &&
+      a.y <= viewport.height &&
+      a.x + box.width * camera.zoom >= 0 &&
+      a.y + box.height * camera.zoom >= 0
+    )
+  }
+
+  #add({ x, y, width, height }: Box) {
+    for (const at of [x, x + width / 2, x + width]) this.#x.push({ at, from: y, to: y + height })
+    for (const at of [y, y + height / 2, y + height]) this.#y.push({ at, from: x, to: x + width })
+  }
+
+  /**
+   * How far a page box has to move to lie on the nearest lines, else on whole pixels. `edges` names what of it
+   * may catch: near side, middle, far side.
+   */
+  shift(box: Box, free: boolean, edges = { x: [0, 0.5, 1], y: [0, 0.5, 1] }): { x: number; y: number } {
+    const before = this.#caught
+    this.#caught = { x: null, y: null }
+    if (free) return { x: 0, y: 0 }
+    const x = this.#nearest(this.#x, box.x, box.width, edges.x)
+    const y = this.#nearest(this.#y, box.y, box.height, edges.y)
+    const shifted = { ...box, x: box.x + (x?.by ?? 0), y: box.y + (y?.by ?? 0) }
+    if (x) this.#caught.x = { line: x.line, box: shifted }
+    if (y) this.#caught.y = { line: y.line, box: shifted }
+    if ((x && x.line !== before.x?.line) || (y && y.line !== before.y?.line))
+      this.it.raise({ type: 'HAPTIC' })
+    const whole = (at: number, edge: readonly number[], size: number) => {
+      if (!this.it.view.snapToPixelGrid || !edge.length) return 0
+      const side = edge.includes(0) ? at : at + size
+      return Math.round(side) - side
+    }
+    return { x: x ? x.by : whole(box.x, edges.x, box.width), y: y ? y.by : whole(box.y, edges.y, box.height) }
+  }
+
+  #nearest(lines: readonly Line[], start: number, size: number, edges: readonly number[]) {
+    let best: { by: number; line: Line } | null = null
+    const reach = REACH / this.it.camera.zoom
+    for (const edge of edges) {
+      const at = start + size * edge
+      let low = 0
+      let high = lines.length
+      while (low < high) {
+        const middle = (low + high) >> 1
+        if (lines[middle]!.at < at) low = middle + 1
+        else high = middle
+      }
+      for (const line of [lines[low - 1], lines[low]]) {
+        if (!line) continue
+        const by = line.at - at
+        if (Math.abs(by) <= reach && (!best || Math.abs(by) < Math.abs(best.by))) best = { by, line }
+      }
+    }
+    return best
+  }
+
+  draw(pen: ChromePen) {
+    const { x, y } = this.#caught
+    const { it } = this
+    if (x) {
+      const from = Number.isNaN(x.line.from) ? x.box.y : Math.min(x.line.from, x.box.y)
+      const to = Number.isNaN(x.line.to)
+        ? x.box.y + x.box.height
+        : Math.max(x.line.to, x.box.y + x.box.height)
+      const a = it.toScreen(x.line.at, from)
+      const b = it.toScreen(x.line.at, to)
+      pen.line(a.x, a.y, a.x, b.y, 'snapGuide')
+    }
+    if (y) {
+      const from = Number.isNaN(y.line.from) ? y.box.x : Math.min(y.line.from, y.box.x)
+      const to = Number.isNaN(y.line.to) ? y.box.x + y.box.width : Math.max(y.line.to, y.box.x + y.box.width)
+      const a = it.toScreen(from, y.line.at)
+      const b = it.toScreen(to, y.line.at)
+      pen.line(a.x, a.y, b.x, a.y, 'snapGuide')
+    }
+  }
+}

@@ -1,0 +1,190 @@
+import type { CanvasKit } from 'canvaskit-wasm'
+import { CALL_NAMES } from '../calls/names.ts'
+import { loadPageOf } from '../calls/writes.ts'
+import { E_HANDLE, E_INTERNAL, type EngineEvent, TICK_NEEDS_RENDER } from '../engine.ts'
+import { CanvasInput } from '../input/input.ts'
+import { EngineInstance, type InstanceOptions } from '../instance.ts'
+import { setKit } from '../look/kit.ts'
+import { CanvasPainter } from '../paint/canvas.ts'
+import { hooks } from '../parts.ts'
+import { startText, texts } from '../text/texts.ts'
+import type { ModuleAssets } from './assets.ts'
+
+/** Must equal the wrapper's number. */
+export const ABI_VERSION = 1
+
+type Export = (...args: never[]) => unknown
+
+/**
+ * The engine module: memory, exports named `_engine_…`, and the fields pages set on it. It lives in the page's own
+ * memory, so documents, messages and records cross as values; only what ends in the drawing library (fonts,
+ * encoded pictures, raw pixels) is copied into its heap.
+ */
+export interface EngineModule {
+  readonly HEAPU8: Uint8Array
+  readonly kit: CanvasKit
+  engineGpuDevice?: unknown
+  engineBitmaps: Map<number, unknown>
+  engineColorSpace: 'srgb' | 'display-p3'
+  onEngineGfxFailure?: (selector: string, reason: string) => void
+  /** Called once when the drawing library can't go on. */
+  onAbort?: (what: string, memoryBytes: number) => void
+  [name: `_engine_${string}`]: Export
+}
+
+interface Heap {
+  HEAPU8: Uint8Array
+  _malloc(size: number): number
+  _free(address: number): void
+}
+
+const instances = new Map<number, EngineInstance>()
+let nextHandle = 1
+
+export function liveInstances(): Iterable<EngineInstance> {
+  return instances.values()
+}
+
+export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Promise<EngineModule> {
+  setKit(kit)
+  await startText(harfbuzz, faces)
+  const heap = kit as unknown as Heap
+  let lastError = ''
+  let result: unknown = null
+  let current: EngineInstance | null = null
+  const { fonts } = texts()
+  fonts.onRequest = (family, style) => {
+    const asking = current ?? instances.values().next().value
+    asking?.raise({ type: 'REQUEST_FONT', family, style })
+  }
+  fonts.onBound = () => {
+    for (const it of instances.values()) it.fontsChanged()
+  }
+
+  const module = {
+    get HEAPU8() {
+      return heap.HEAPU8
+    },
+    kit,
+    engineBitmaps: new Map(),
+    engineColorSpace: 'srgb',
+  } as unknown as EngineModule
+
+  /** Keeps one failing call from taking the page along; an aborted library takes all engines with it. */
+  function guard(run: (...args: never[]) => unknown): Export {
+    return (...args) => {
+      try {
+        return run(...args)
+      } catch (error) {
+        lastError = error instanceof Error ? error.message : String(error)
+        if (error instanceof WebAssembly.RuntimeError && lastError.startsWith('Aborted')) {
+          for (const it of instances.values()) it.handle = 0
+          instances.clear()
+          module.onAbort?.(lastError, heap.HEAPU8.length)
+          return E_HANDLE
+        }
+        console.error('[engine]', error)
+        return E_INTERNAL
+      }
+    }
+  }
+  const put = (name: string, run: (...args: never[]) => unknown) => {
+    module[`_engine_${snakeCase(name)}`] = guard(run)
+  }
+
+  put('abiVersion', () => ABI_VERSION)
+  put('alloc', (size: number) => heap._malloc(size) >>> 0)
+  put('free', (address: number) => heap._free(address))
+  put('result', () => result)
+  put('lastError', () => lastError)
+  put('create', (canvas: HTMLCanvasElement | null, options: InstanceOptions) => {
+    const it = new EngineInstance(options, kit)
+    it.handle = nextHandle++
+    if (canvas) {
+      it.canvas = new CanvasPainter(it, canvas)
+      it.input = new CanvasInput(it)
+    }
+    instances.set(it.handle, it)
+    return it.handle
+  })
+  put('destroy', (handle: number) => {
+    const it = instances.get(handle)
+    if (!it) return
+    instances.delete(handle)
+    it.handle = 0
+    it.canvas?.destroy()
+  })
+  put('instance', (handle: number) => instances.get(handle) ?? null)
+  put('hasEvents', (handle: number) => instances.get(handle)?.hasEvents ?? false)
+  put('takeEvents', (handle: number): EngineEvent[] => instances.get(handle)?.takeEvents() ?? [])
+
+  put('needsFrame', (handle: number) => {
+    const it = instances.get(handle)
+    return !!it?.canvas && (it.dirty || it.glide !== null || it.canvas.unfinished)
+  })
+  put('tick', (handle: number) => {
+    const it = instances.get(handle)
+    if (!it?.canvas) return 0
+    it.input?.flush()
+    if (it.glide && !it.glide.step()) it.glide = null
+    it.settle()
+    return it.dirty || it.canvas.unfinished ? TICK_NEEDS_RENDER : 0
+  })
+  put('render', (handle: number) => {
+    const it = instances.get(handle)
+    if (!it?.canvas) return
+    it.dirty = false
+    it.canvas.render()
+  })
+  put('nextFrameDelay', (handle: number) => {
+    const it = instances.get(handle)
+    if (!it?.canvas) return -1
+    if (it.dirty || it.glide || it.canvas.unfinished) return 0
+    return it.mode?.nextFrame?.() ?? -1
+  })
+  put('redraw', (handle: number) => instances.get(handle)?.redraw())
+  put('gfxSwitch', (handle: number, canvas: HTMLCanvasElement) => {
+    instances.get(handle)?.canvas?.moveTo(canvas)
+    return 0
+  })
+  put('contextLost', (handle: number) => instances.get(handle)?.canvas?.contextLost())
+  put('contextRestored', (handle: number) => instances.get(handle)?.canvas?.contextRestored())
+  put('purgeMemory', (handle: number) => instances.get(handle)?.canvas?.purge())
+
+  put('setFallbackFonts', (families: readonly string[]) => {
+    fonts.fallbackFamilies = families
+  })
+  put('fontAddTake', (bytes: Uint8Array, index: number) => fonts.add(bytes, index))
+  put('fontBind', (family: string, style: string, handle: number) => fonts.bind(family, style, handle))
+  put('fontMissing', (family: string, style: string) => fonts.setMissing(family, style))
+
+  for (const name of CALL_NAMES) {
+    put(name, (handle: number, ...args: never[]) => {
+      const it = instances.get(handle)
+      const call = hooks.calls[name] as ((it: EngineInstance, ...args: unknown[]) => unknown) | undefined
+      if (!it || !call) return undefined
+      const outer = current
+      current = it
+      try {
+        result = call(it, ...args)
+        return result
+      } catch (error) {
+        // a call that began a write of its own has taken it back already
+        it.lastError = error instanceof Error ? error.message : String(error)
+        throw error
+      } finally {
+        current = outer
+      }
+    })
+  }
+  put('loadPageOf', (handle: number, other: number, page: string) => {
+    const it = instances.get(handle)
+    const source = instances.get(other)
+    return it && source ? loadPageOf(it, source, page) : E_HANDLE
+  })
+  return module
+}
+
+export function snakeCase(name: string): string {
+  return name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
+}

@@ -1,0 +1,69 @@
+import type { FrameTelemetry } from '../engine.ts'
+
+const FRAME_BINS = [4, 8, 12, 16, 24, 32, 50, 100]
+const DROPPED_BINS = [0, 1, 2, 4, 8, 16]
+const SLOW_MS = 50
+const MOST_SLOW = 20
+/** Frames further apart than this aren't of one movement. */
+const PAUSE_MS = 250
+const LEAST_REFRESH_MS = 4
+
+/** Counts how long frames took and how many the display had to do without. */
+export class Telemetry implements FrameTelemetry {
+  #frames = new Map<string, number>()
+  #dropped = new Map<string, number>()
+  #count = 0
+  #sum = 0
+  #max = 0
+  #slow: [frame: number, ms: number, end: number][] = []
+  /** The display's interval: the shortest seen. */
+  #refresh = Number.POSITIVE_INFINITY
+  #end = -1
+
+  record(ms: number, end: number) {
+    this.#count++
+    this.#sum += ms
+    this.#max = Math.max(this.#max, ms)
+    add(this.#frames, binOf(ms, FRAME_BINS))
+    if (this.#end >= 0 && end - this.#end < PAUSE_MS) {
+      const interval = end - this.#end
+      if (interval >= LEAST_REFRESH_MS) this.#refresh = Math.min(this.#refresh, interval)
+      if (Number.isFinite(this.#refresh))
+        add(this.#dropped, binOf(Math.max(0, Math.round(interval / this.#refresh) - 1), DROPPED_BINS))
+    }
+    this.#end = end
+    if (ms >= SLOW_MS) {
+      this.#slow.push([this.#count, Math.round(ms * 10) / 10, end])
+      if (this.#slow.length > MOST_SLOW) this.#slow.shift()
+    }
+  }
+
+  report() {
+    return {
+      frame_count: this.#count,
+      mean_frame_ms: this.#count ? Math.round((this.#sum / this.#count) * 100) / 100 : 0,
+      max_frame_ms: Math.round(this.#max * 100) / 100,
+      frames: Object.fromEntries(this.#frames),
+      dropped: Object.fromEntries(this.#dropped),
+      slow: [...this.#slow],
+    }
+  }
+
+  reset() {
+    this.#frames.clear()
+    this.#dropped.clear()
+    this.#count = this.#sum = this.#max = 0
+    this.#slow = []
+    this.#end = -1
+  }
+}
+
+function add(bins: Map<string, number>, bin: string) {
+  bins.set(bin, (bins.get(bin) ?? 0) + 1)
+}
+
+/** The bin that holds a value, named by its upper end. */
+function binOf(value: number, ends: readonly number[]): string {
+  for (const end of ends) if (value <= end) return `${end}`
+  return `over_${ends.at(-1)}`
+}

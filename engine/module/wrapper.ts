@@ -1,0 +1,458 @@
+import { type EngineMessage, type EngineNodeChange, messageToEngine } from '../../src/shared/schema/index.ts'
+import { decodeFacet, FACETS } from '../calls/facets.ts'
+import { CALL_NAMES, emptyAnswer } from '../calls/names.ts'
+import {
+  type DocumentChange,
+  E_HANDLE,
+  E_INVALID,
+  type Engine,
+  type EngineCalls,
+  type EngineEvent,
+  type EngineEventType,
+  type EngineOptions,
+  type FacetName,
+  IMAGE_DISPLAY_P3,
+  type NodeRecord,
+  type Refusal,
+  type Status,
+  TICK_NEEDS_RENDER,
+} from '../engine.ts'
+import { type EngineExports, loadEngine } from './exports.ts'
+import { prepareGfx } from './gfx.ts'
+import { Telemetry } from './telemetry.ts'
+
+/** The page's fonts: they hand faces to the module and are asked for more. */
+export interface FontSupply {
+  attach(sink: {
+    setFallbackFonts(families: readonly string[]): void
+    fontAdd(bytes: Uint8Array, collectionIndex: number): number
+    fontBind(family: string, style: string, handle: number): void
+    fontMissing(family: string, style: string): void
+  }): void
+  request(family: string, style: string): void
+}
+
+export interface CreateOptions extends EngineOptions {
+  fonts?: FontSupply
+}
+
+type Handler = (event: EngineEvent) => void
+
+const sinks = new WeakMap<EngineExports, Parameters<FontSupply['attach']>[0]>()
+
+/** Makes a live engine on a canvas, or a headless one without. */
+export async function createEngine(
+  canvas: HTMLCanvasElement | null,
+  { sessionID = 1, theme = 'DARK', wire = 'json', gfx = 'auto', fonts }: CreateOptions = {},
+): Promise<Engine> {
+  const exports = await loadEngine()
+  if (canvas) {
+    if (!canvas.id) canvas.id = 'engine-canvas'
+    await prepareGfx(exports.module, gfx)
+  }
+  const handle = exports.call('create', canvas, { sessionID, theme, wire })
+  if (typeof handle !== 'number' || handle <= 0)
+    throw new Error(`engine: ${exports.lastError() || 'could not start'}`)
+  if (fonts) {
+    let sink = sinks.get(exports)
+    if (!sink) {
+      sink = {
+        setFallbackFonts: (families) => void exports.call('setFallbackFonts', families),
+        fontAdd: (bytes, index) => exports.call('fontAddTake', bytes, index) as number,
+        fontBind: (family, style, face) => void exports.call('fontBind', family, style, face),
+        fontMissing: (family, style) => void exports.call('fontMissing', family, style),
+      }
+      sinks.set(exports, sink)
+    }
+    fonts.attach(sink)
+  }
+  return new EngineWrapper(exports, handle, canvas, wire, fonts ?? null) as unknown as Engine
+}
+
+/**
+ * Every call runs in the module and then hands out the events it raised, so a caller goes on only when everybody
+ * has heard. A handler's own calls add to the queue and return: events come once, in order, never nested.
+ */
+class EngineWrapper {
+  handle: number
+  canvas: HTMLCanvasElement | null
+  readonly headless: boolean
+  readonly gfxBackend = 'webgl2'
+  gfxError: string | null = null
+  readonly frameTelemetry = new Telemetry()
+  onRender: (() => void) | null = null
+  textEdit: EngineEvent | null = null
+  vectorEdit: EngineEvent | null = null
+  paintEdit: EngineEvent | null = null
+  returnToInstance: string | null = null
+  refusal: Refusal | null = null
+  colorProfile: 'DISPLAY_P3' | 'SRGB' = 'SRGB'
+  motionRenderBusy = false
+  #queue: EngineEvent[] = []
+  #dispatching = false
+  #handlers = new Map<EngineEventType | '*', Set<Handler>>()
+  #canvasListeners = new Set<(canvas: HTMLCanvasElement) => void>()
+  #gfxListeners = new Set<(message: string) => void>()
+  #frame = 0
+  #timer: ReturnType<typeof setTimeout> | null = null
+  #paused = false
+  #imageSource: ((hash: string) => Promise<Uint8Array | null>) | null = null
+  #images = new Map<string, Promise<unknown>>()
+  #changes = new WeakMap<object, EngineNodeChange[]>()
+
+  constructor(
+    readonly exports: EngineExports,
+    handle: number,
+    canvas: HTMLCanvasElement | null,
+    readonly wire: 'json' | 'kiwi',
+    readonly fonts: FontSupply | null,
+  ) {
+    this.handle = handle
+    this.canvas = canvas
+    this.headless = !canvas
+  }
+
+  get destroyed(): boolean {
+    return this.handle === 0
+  }
+
+  /** One call of the module, then the events it raised. */
+  call(name: keyof EngineCalls, args: readonly unknown[]): unknown {
+    if (!this.handle) return emptyAnswer(name, false)
+    const answer = this.exports.call(name, this.handle, ...args)
+    return this.after(answer === undefined ? emptyAnswer(name, true) : answer)
+  }
+
+  after<T>(value: T): T {
+    if (!this.handle) return value
+    const events = this.exports.call('takeEvents', this.handle) as EngineEvent[]
+    if (events.length) this.#queue.push(...events)
+    if (this.canvas && this.exports.call('needsFrame', this.handle)) this.#schedule()
+    if (!this.#dispatching) this.#dispatch()
+    return value
+  }
+
+  #dispatch() {
+    this.#dispatching = true
+    try {
+      for (let event = this.#queue.shift(); event; event = this.#queue.shift()) {
+        this.#follow(event)
+        for (const handler of [
+          ...(this.#handlers.get(event.type) ?? []),
+          ...(this.#handlers.get('*') ?? []),
+        ]) {
+          try {
+            handler(event)
+          } catch (error) {
+            // the others still have to hear: an edit must reach the store
+            console.error(`[engine] a handler of ${event.type} failed`, error)
+          }
+        }
+      }
+    } finally {
+      this.#dispatching = false
+    }
+  }
+
+  #follow(event: EngineEvent) {
+    switch (event.type) {
+      case 'REQUEST_FONT':
+        this.fonts?.request(event.family, event.style)
+        break
+      case 'TEXT_EDIT':
+        this.textEdit = event.active ? event : null
+        break
+      case 'VECTOR_EDIT':
+        this.vectorEdit = event.active ? event : null
+        break
+      case 'PAINT_EDIT':
+        this.paintEdit = event.active ? event : null
+        break
+      case 'INSTANCE_NAVIGATION':
+        this.returnToInstance = event.returnTo ?? null
+        break
+      case 'REQUEST_IMAGE':
+        if (this.#imageSource) this.#answerImage(event.hash)
+    }
+  }
+
+  // ---------------------------------------------------------------- life and events
+
+  destroy() {
+    if (!this.handle) return
+    if (this.#frame) cancelAnimationFrame(this.#frame)
+    if (this.#timer) clearTimeout(this.#timer)
+    this.exports.call('destroy', this.handle)
+    this.handle = 0
+    this.#queue = []
+    this.#handlers.clear()
+    this.#canvasListeners.clear()
+    this.#gfxListeners.clear()
+  }
+
+  on(type: EngineEventType | '*', handler: Handler): () => void {
+    let handlers = this.#handlers.get(type)
+    if (!handlers) this.#handlers.set(type, (handlers = new Set()))
+    handlers.add(handler)
+    return () => handlers.delete(handler)
+  }
+
+  onAny(handler: Handler): () => void {
+    return this.on('*', handler)
+  }
+
+  onDocumentChanged(handler: (changes: EngineNodeChange[], event: EngineEvent) => void): () => void {
+    const hear: Handler = (event) => handler(this.changesOf(event), event)
+    const ends = [this.on('DOCUMENT_CHANGED', hear), this.on('PEER_CHANGED', hear)]
+    return () => {
+      for (const end of ends) end()
+    }
+  }
+
+  onCursor(handler: (kind: string, angle: number) => void): () => void {
+    return this.on('CURSOR', (event) => event.type === 'CURSOR' && handler(event.kind, event.angle))
+  }
+
+  onCanvasChange(handler: (canvas: HTMLCanvasElement) => void): () => void {
+    this.#canvasListeners.add(handler)
+    return () => this.#canvasListeners.delete(handler)
+  }
+
+  onGfxError(handler: (message: string) => void): () => void {
+    this.#gfxListeners.add(handler)
+    return () => this.#gfxListeners.delete(handler)
+  }
+
+  changesOf(event: EngineEvent): EngineNodeChange[] {
+    const known = this.#changes.get(event)
+    if (known) return known
+    const message = (event as Partial<DocumentChange>).message
+    const changes = !message
+      ? []
+      : this.wire === 'json'
+        ? (message as EngineMessage).nodeChanges
+        : messageToEngine(message as never).nodeChanges
+    this.#changes.set(event, changes)
+    return changes
+  }
+
+  pump() {
+    this.after(null)
+  }
+
+  // ---------------------------------------------------------------- frames
+
+  #schedule() {
+    if (this.#frame || this.#paused || !this.canvas) return
+    if (this.#timer) clearTimeout(this.#timer)
+    this.#timer = null
+    this.#frame = requestAnimationFrame((time) => {
+      this.#frame = 0
+      this.#draw(time)
+    })
+  }
+
+  #draw(time: number) {
+    const { exports, handle } = this
+    if (!handle || !this.canvas) return
+    const start = performance.now()
+    if ((exports.call('tick', handle, time) as number) & TICK_NEEDS_RENDER) {
+      exports.call('render', handle)
+      const end = performance.now()
+      this.frameTelemetry.record(end - start, end)
+      this.onRender?.()
+    }
+    const delay = exports.call('nextFrameDelay', handle) as number
+    if (delay === 0) this.#schedule()
+    else if (delay > 0 && !this.#timer && !this.#paused)
+      this.#timer = setTimeout(() => {
+        this.#timer = null
+        if (this.handle) this.exports.call('redraw', this.handle)
+        this.#schedule()
+      }, delay)
+    this.after(null)
+  }
+
+  frameNow() {
+    if (!this.handle || !this.canvas) return
+    if (this.#frame) cancelAnimationFrame(this.#frame)
+    this.#frame = 0
+    this.exports.call('redraw', this.handle)
+    this.#draw(performance.now())
+  }
+
+  setPaused(on: boolean) {
+    this.#paused = on
+    if (on && this.#frame) {
+      cancelAnimationFrame(this.#frame)
+      this.#frame = 0
+    }
+    if (!on) this.after(null)
+  }
+
+  moveTo(canvas: HTMLCanvasElement) {
+    if (!this.handle || !this.canvas || canvas === this.canvas) return
+    if (!canvas.id) canvas.id = 'engine-canvas'
+    if (this.#frame) cancelAnimationFrame(this.#frame)
+    this.#frame = 0
+    this.canvas = canvas
+    this.exports.call('gfxSwitch', this.handle, canvas)
+    for (const listener of [...this.#canvasListeners]) listener(canvas)
+    this.#schedule()
+  }
+
+  reportGfxError(message: string) {
+    this.gfxError = message
+    for (const listener of [...this.#gfxListeners]) listener(message)
+  }
+
+  contextLost() {
+    if (this.handle) this.exports.call('contextLost', this.handle)
+  }
+
+  contextRestored() {
+    if (this.handle) this.after(this.exports.call('contextRestored', this.handle))
+  }
+
+  purgeMemory() {
+    if (this.handle) this.after(this.exports.call('purgeMemory', this.handle))
+  }
+
+  // ---------------------------------------------------------------- calls with a form of their own
+
+  readFacets(refs: readonly string[], facets: readonly FacetName[]): (Partial<NodeRecord> | null)[] {
+    if (!refs.length || !facets.length) return refs.map(() => null)
+    const answer = this.call('readFacets', [refs, facets]) as unknown as
+      | { rows: Float64Array; width: number; asked: FacetName[] }
+      | undefined
+    if (!answer?.rows) return refs.map(() => null)
+    const { rows, width, asked } = answer
+    return refs.map((_, i) => {
+      let at = i * width
+      if (rows[at++] !== 1) return null
+      const record = {} as NodeRecord
+      for (const name of asked) {
+        decodeFacet(name, rows, at, record)
+        at += FACETS[name].slots.length
+      }
+      return record
+    })
+  }
+
+  runCommand(name: string, args?: Record<string, unknown>) {
+    const answer = this.call('runCommand', [name, args]) as ReturnType<Engine['runCommand']>
+    this.refusal = answer.status === E_INVALID ? (answer.error ?? null) : null
+    return answer
+  }
+
+  command(name: string, args?: Record<string, unknown>): Status {
+    return this.runCommand(name, args).status
+  }
+
+  loadPageOf(other: EngineWrapper, page: string): Status {
+    return this.call('loadPageOf', [other.handle, page]) as Status
+  }
+
+  motionRenderFrame(...args: unknown[]) {
+    const answer = this.call('motionRenderFrame', args)
+    this.motionRenderBusy = answer === 'busy'
+    return this.motionRenderBusy ? null : answer
+  }
+
+  async renderThumbnail({ type = 'image/png', ...options }: Parameters<Engine['renderThumbnail']>[0]) {
+    const picture = this.call('renderThumbnailPixels', [options]) as ReturnType<
+      Engine['renderThumbnailPixels']
+    >
+    if (!picture || typeof OffscreenCanvas === 'undefined') return null
+    const canvas = new OffscreenCanvas(picture.width, picture.height)
+    const colorSpace = this.colorProfile === 'DISPLAY_P3' ? 'display-p3' : 'srgb'
+    const data = new ImageData(picture.pixels, picture.width, picture.height, { colorSpace })
+    canvas.getContext('2d', { colorSpace })?.putImageData(data, 0, 0)
+    return canvas.convertToBlob({ type })
+  }
+
+  refreshColorProfile() {
+    const root = this.call('readNode', ['0:0', { fields: ['documentColorProfile'] }]) as NodeRecord | null
+    this.colorProfile = root?.documentColorProfile === 'DISPLAY_P3' ? 'DISPLAY_P3' : 'SRGB'
+    if (!this.handle) return
+    this.exports.module.engineColorSpace = this.colorProfile === 'DISPLAY_P3' ? 'display-p3' : 'srgb'
+    this.exports.call('redraw', this.handle)
+    this.after(null)
+  }
+
+  // ---------------------------------------------------------------- pictures the engine fetches itself
+
+  setImageSource(source: ((hash: string) => Promise<Uint8Array | null>) | null) {
+    this.#imageSource = source
+  }
+
+  #answerImage(hash: string) {
+    if (this.#images.has(hash)) return
+    const load = this.#imageSource!(hash)
+      .catch(() => null)
+      .then((bytes) => (bytes ? this.addImageBytes(hash, bytes) : this.call('imageFailed', [hash])))
+      .finally(() => this.#images.delete(hash))
+    this.#images.set(hash, load)
+  }
+
+  async imagesSettled() {
+    while (this.#images.size) await Promise.all(this.#images.values())
+  }
+
+  async addImageBytes(hash: string, bytes: Uint8Array): Promise<Status> {
+    let bitmap: ImageBitmap
+    try {
+      bitmap = await createImageBitmap(new Blob([bytes.slice()]), { premultiplyAlpha: 'premultiply' })
+    } catch {
+      this.call('imageFailed', [hash])
+      return E_INVALID
+    }
+    if (!this.handle) {
+      bitmap.close()
+      return E_HANDLE
+    }
+    return this.call('addImage', [
+      hash,
+      bitmap,
+      this.colorProfile === 'DISPLAY_P3' ? IMAGE_DISPLAY_P3 : 0,
+    ]) as Status
+  }
+
+  // ---------------------------------------------------------------- moving pictures of a presentation
+
+  #videos = new Map<object, number>()
+
+  presentMediaFrame(id: string, report: Parameters<Engine['presentMediaFrame']>[1]): Status {
+    if (!this.handle) return E_HANDLE
+    const { element } = report
+    let bitmap = 0
+    if (element && sizeOf(element) > 0) {
+      bitmap = this.#videos.get(element) ?? nextBitmap++
+      this.#videos.set(element, bitmap)
+      this.exports.module.engineBitmaps.set(bitmap, element)
+    }
+    return this.call('presentMediaFrame' as never, [id, { ...report, bitmap }]) as Status
+  }
+
+  forgetVideo(element: HTMLVideoElement | HTMLCanvasElement) {
+    const bitmap = this.#videos.get(element)
+    if (bitmap === undefined) return
+    this.#videos.delete(element)
+    this.exports.module.engineBitmaps.delete(bitmap)
+  }
+}
+
+let nextBitmap = 1
+
+function sizeOf(element: HTMLVideoElement | HTMLCanvasElement): number {
+  return 'videoWidth' in element ? element.videoWidth * element.videoHeight : element.width * element.height
+}
+
+// every call without a form of its own goes straight through
+for (const name of CALL_NAMES) {
+  const prototype = EngineWrapper.prototype as unknown as Record<string, unknown>
+  if (name in prototype) continue
+  prototype[name] = function (this: EngineWrapper, ...args: unknown[]) {
+    return this.call(name, args)
+  }
+}

@@ -1,0 +1,249 @@
+import type { Canvas, GrDirectContext, Surface } from 'canvaskit-wasm'
+import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
+import { CanvasPen } from '../chrome/pen.ts'
+import type { Changes } from '../doc/doc.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { EngineStats } from '../engine.ts'
+import { hooks } from '../hooks.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Box } from '../layer.ts'
+import { PagePainter } from './page.ts'
+import { Tiles } from './tiles.ts'
+
+/** Views with fewer layers are painted anew each frame: cheaper than keeping their pixels. */
+const DIRECT_LAYERS = 300
+/** Time a frame spends on tiles that aren't there yet. */
+const TILE_MS = 8
+/** Nothing is painted anew while the zoom moves and so long after. */
+const ZOOM_REST_MS = 80
+
+/** The visible canvas: its graphics context, the kept pixels, and what is drawn over them each frame. */
+export class CanvasPainter {
+  element: HTMLCanvasElement
+  readonly painter: PagePainter
+  readonly pen: CanvasPen
+  unfinished = false
+  #context: GrDirectContext | null = null
+  #handle = 0
+  #surface: Surface | null = null
+  #tiles: Tiles | null = null
+  #zoom = 0
+  #zoomed = 0
+  #frame = 0
+  #drawn = 0
+
+  constructor(
+    readonly it: EngineInstance,
+    element: HTMLCanvasElement,
+  ) {
+    this.element = element
+    this.painter = new PagePainter(it)
+    this.pen = new CanvasPen(it)
+    this.#open()
+  }
+
+  #open() {
+    const { kit } = this.it
+    this.#handle = kit.GetWebGLContext(this.element, {
+      majorVersion: 2,
+      antialias: 0,
+      preserveDrawingBuffer: 0,
+    })
+    this.#context = this.#handle ? kit.MakeWebGLContext(this.#handle) : null
+    if (!this.#context) throw new Error('this browser gives no WebGL2 canvas')
+    this.#tiles = new Tiles(kit, this.#context)
+    this.resized()
+  }
+
+  #close() {
+    this.#tiles?.destroy()
+    this.#tiles = null
+    this.#surface?.delete()
+    this.#surface = null
+    if (this.#context) {
+      this.#context.releaseResourcesAndAbandonContext()
+      this.#context.delete()
+      this.#context = null
+    }
+    if (this.#handle)
+      (this.it.kit as unknown as { deleteContext(handle: number): void }).deleteContext?.(this.#handle)
+    this.#handle = 0
+  }
+
+  resized() {
+    const { kit, viewport } = this.it
+    const width = viewport.pixelWidth || this.element.width
+    const height = viewport.pixelHeight || this.element.height
+    if (this.element.width !== width) this.element.width = width
+    if (this.element.height !== height) this.element.height = height
+    this.#surface?.delete()
+    this.#surface =
+      this.#context && kit.MakeOnScreenGLSurface(this.#context, width, height, kit.ColorSpace.SRGB)
+    this.it.redraw()
+  }
+
+  documentChanged({ gone }: Changes) {
+    if (gone.size) this.painter.drop(gone)
+  }
+
+  pageShown() {
+    this.#tiles?.clear(this.it.shownPage?.key)
+  }
+
+  loaded() {
+    this.painter.clear()
+    this.#tiles?.clear()
+  }
+
+  lookChanged() {
+    this.painter.clear()
+    this.#tiles?.clear()
+    this.it.redraw()
+  }
+
+  render() {
+    const surface = this.#surface
+    if (!surface || !this.#context) return
+    const start = performance.now()
+    const { it } = this
+    const page = it.shownPage
+    const canvas = surface.getCanvas()
+    const { ratio } = it.viewport
+    const { x, y, zoom } = it.camera
+    this.painter.drawn = 0
+    this.unfinished = false
+    canvas.clear(pageColor(page))
+    if (page) {
+      const scale = zoom * ratio
+      if (zoom !== this.#zoom) {
+        this.#zoomed = this.#zoom ? start : 0
+        this.#zoom = zoom
+      }
+      const view = {
+        x: -x / zoom,
+        y: -y / zoom,
+        width: it.viewport.width / zoom,
+        height: it.viewport.height / zoom,
+      }
+      const scene = it.scene(page)
+      this.#tiles!.harm(page.key, scene.takeDamage())
+      if (scene.countWithin(view, DIRECT_LAYERS) < DIRECT_LAYERS)
+        this.painter.paint(canvas, page, view, {
+          m00: scale,
+          m01: 0,
+          m02: x * ratio,
+          m10: 0,
+          m11: scale,
+          m12: y * ratio,
+        })
+      else this.#drawTiles(canvas, page, scale, view, start)
+    }
+    this.#drawn = this.painter.drawn
+    canvas.save()
+    canvas.scale(ratio, ratio)
+    this.pen.begin(canvas, ratio)
+    for (const layer of hooks.chrome) layer.draw(this.pen)
+    it.mode?.draw?.(this.pen)
+    canvas.restore()
+    surface.flush()
+    this.#frame = performance.now() - start
+  }
+
+  #drawTiles(canvas: Canvas, page: DocNode, scale: number, view: Box, start: number) {
+    const { it } = this
+    const { ratio } = it.viewport
+    const tiles = this.#tiles!
+    const zooming = start - this.#zoomed < ZOOM_REST_MS
+    if (zooming) this.unfinished = true
+    else {
+      const color = pageColor(page)
+      const done = tiles.fill(page.key, scale, view, start + TILE_MS, (into, region, tile) => {
+        into.save()
+        const left = (region.x - tile.x) * scale
+        const top = (region.y - tile.y) * scale
+        into.clipRect(
+          it.kit.LTRBRect(
+            Math.floor(left),
+            Math.floor(top),
+            Math.ceil(left + region.width * scale),
+            Math.ceil(top + region.height * scale),
+          ),
+          it.kit.ClipOp.Intersect,
+          false,
+        )
+        into.clear(color)
+        this.painter.paint(into, page, region, {
+          m00: scale,
+          m01: 0,
+          m02: -tile.x * scale,
+          m10: 0,
+          m11: scale,
+          m12: -tile.y * scale,
+        })
+        into.restore()
+      })
+      if (!done) this.unfinished = true
+    }
+    tiles.draw(
+      canvas,
+      page.key,
+      scale,
+      Math.round(it.camera.x * ratio),
+      Math.round(it.camera.y * ratio),
+      view,
+    )
+  }
+
+  moveTo(element: HTMLCanvasElement): boolean {
+    this.#close()
+    this.element = element
+    this.#open()
+    return true
+  }
+
+  contextLost() {
+    // in the event itself: afterwards every call on the lost context floods the console
+    this.#context?.releaseResourcesAndAbandonContext()
+    this.#tiles?.destroy()
+    this.#tiles = null
+    this.#surface?.delete()
+    this.#surface = null
+    this.#context?.delete()
+    this.#context = null
+  }
+
+  contextRestored() {
+    this.#open()
+  }
+
+  purge() {
+    this.painter.clear()
+    this.#tiles?.clear()
+  }
+
+  destroy() {
+    this.painter.clear()
+    this.pen.destroy()
+    this.#close()
+  }
+
+  stats(): Partial<EngineStats> {
+    return {
+      frame: this.#frame,
+      layers: this.#drawn,
+      pictures: this.painter.pictures,
+      tiles: this.#tiles?.count ?? 0,
+      objects: this.painter.pictures + (this.#tiles?.count ?? 0) * 2 + (this.#surface ? 2 : 0),
+    }
+  }
+}
+
+function pageColor(page: DocNode | null): Float32Array {
+  const { r, g, b, a } = page?.rec.backgroundColor ?? DEFAULT_PAGE_COLOR
+  const opacity = a * (page?.rec.backgroundOpacity ?? 1)
+  // nothing lies behind a page but white
+  const over = (channel: number) => channel * opacity + (1 - opacity)
+  return page?.rec.backgroundEnabled === false
+    ? Float32Array.of(DEFAULT_PAGE_COLOR.r, DEFAULT_PAGE_COLOR.g, DEFAULT_PAGE_COLOR.b, 1)
+    : Float32Array.of(over(r), over(g), over(b), 1)
+}

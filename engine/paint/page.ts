@@ -1,0 +1,188 @@
+import type { Canvas, SkPicture } from 'canvaskit-wasm'
+import { multiply } from '../doc/matrix.ts'
+import type { DocNode } from '../doc/node.ts'
+import { hooks, type Look } from '../hooks.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Box, Layer, Matrix } from '../layer.ts'
+import type { PageScene } from '../scene/scene.ts'
+
+/** Containers with at most so many layers below them are recorded whole. */
+const MOST_RECORDED = 256
+/** Fewer layers than this are painted as quickly as they are replayed. */
+const LEAST_RECORDED = 4
+/** A recorded layer that changed is painted call by call until it rests. */
+const REST_MS = 500
+
+interface Chunk {
+  picture: SkPicture | null
+  rev: number
+  changed: number
+  /** The scale it was recorded at, when something in it depends on that. */
+  scale: number
+}
+
+/**
+ * Paints a page into any canvas: the visible canvas, its tiles, pictures. What rests is replayed from
+ * recordings, what moves or is larger is painted call by call, and only where it meets the region.
+ */
+export class PagePainter {
+  #chunks = new Map<Layer, Chunk>()
+  /** Layers and pictures drawn since somebody last reset it. */
+  drawn = 0
+
+  constructor(readonly it: EngineInstance) {}
+
+  get pictures(): number {
+    return this.#chunks.size
+  }
+
+  /** `region` is what of the page is needed; `matrix` leads from the page to the canvas. */
+  paint(canvas: Canvas, page: DocNode, region: Box, matrix: Matrix) {
+    const { it } = this
+    const scene = it.scene(page)
+    const scale = Math.sqrt(Math.abs(matrix.m00 * matrix.m11 - matrix.m01 * matrix.m10))
+    const focus = it.doc.node(it.focus)
+    const look: Look = {
+      kit: it.kit,
+      instance: it,
+      scale,
+      raster: false,
+      view: it.view,
+      child: (into, layer) => {
+        const at = scene.layers[(layer as DocNode).at] === layer ? (layer as DocNode).at : -1
+        if (at >= 0 && !meets(scene, at, region, scale)) return
+        into.save()
+        into.concat(native(layer.laid.transform))
+        this.#layer(into, layer, at, scene, look)
+        into.restore()
+      },
+    }
+    // whole matrices in doubles: chained ones shake far from the page's middle
+    const top = (layer: DocNode) => {
+      canvas.save()
+      canvas.concat(native(multiply(matrix, focus ? it.doc.pageMatrix(layer) : layer.transform)))
+      this.#layer(canvas, layer, layer.at, scene, look)
+      canvas.restore()
+    }
+    if (focus) return top(focus)
+    const { layers, end } = scene
+    if (page.nodes.some((layer) => layer.get('mask'))) {
+      canvas.save()
+      canvas.concat(native(matrix))
+      hooks.paintSiblings(canvas, page.children, look)
+      canvas.restore()
+      return
+    }
+    for (let i = 0; i < layers.length; i = end[i]!) if (meets(scene, i, region, scale)) top(layers[i]!)
+  }
+
+  #layer(canvas: Canvas, layer: Layer, at: number, scene: PageScene, look: Look) {
+    const count = at >= 0 ? scene.end[at]! - at : 1
+    if (at >= 0 && (layer.node.type === 'INSTANCE' || (count >= LEAST_RECORDED && count <= MOST_RECORDED))) {
+      const picture = this.#recorded(layer, look)
+      if (picture) {
+        canvas.drawPicture(picture)
+        this.drawn++
+        return
+      }
+    }
+    this.drawn++
+    try {
+      hooks.paint(canvas, layer, look)
+    } catch (error) {
+      if (!failed.has(layer)) console.error(`[engine] ${layer.id} can't be drawn`, error)
+      failed.add(layer)
+    }
+  }
+
+  #recorded(layer: Layer, look: Look): SkPicture | null {
+    const { it } = this
+    const now = performance.now()
+    let chunk = this.#chunks.get(layer)
+    if (!chunk) this.#chunks.set(layer, (chunk = { picture: null, rev: layer.rev, changed: 0, scale: 0 }))
+    if (chunk.rev !== layer.rev) {
+      chunk.picture?.delete()
+      chunk.picture = null
+      chunk.rev = layer.rev
+      chunk.changed = now
+    }
+    const old = chunk.scale && (look.scale > chunk.scale * 2 || look.scale < chunk.scale / 2)
+    if (chunk.picture && !old) return chunk.picture
+    if (now - chunk.changed < REST_MS) return null
+    chunk.picture?.delete()
+    chunk.picture = null
+    let scaled = false
+    const recorder = new it.kit.PictureRecorder()
+    const canvas = recorder.beginRecording(EVERYWHERE, true)
+    const recording: Look = {
+      kit: it.kit,
+      instance: it,
+      raster: look.raster,
+      view: look.view,
+      get scale() {
+        scaled = true
+        return look.scale
+      },
+      child: (into, child) => {
+        into.save()
+        into.concat(native(child.laid.transform))
+        hooks.paint(into, child, recording)
+        into.restore()
+      },
+    }
+    try {
+      hooks.paint(canvas, layer, recording)
+      chunk.picture = recorder.finishRecordingAsPicture()
+      chunk.scale = scaled ? look.scale : 0
+    } catch {
+      recorder.finishRecordingAsPicture().delete()
+      chunk.changed = Number.POSITIVE_INFINITY
+    } finally {
+      recorder.delete()
+    }
+    return chunk.picture
+  }
+
+  /** Forgets layers that left. */
+  drop(layers: Iterable<Layer>) {
+    for (const layer of layers) {
+      this.#chunks.get(layer)?.picture?.delete()
+      this.#chunks.delete(layer)
+    }
+  }
+
+  clear() {
+    for (const { picture } of this.#chunks.values()) picture?.delete()
+    this.#chunks.clear()
+  }
+}
+
+const failed = new WeakSet<Layer>()
+const EVERYWHERE = [-1e7, -1e7, 1e7, 1e7]
+
+/** Whether a layer's ink meets the region and is large enough to leave a trace. */
+function meets(scene: PageScene, i: number, region: Box, scale: number): boolean {
+  const b = scene.boxes
+  const at = i * 4
+  const left = b[at]!
+  const top = b[at + 1]!
+  const right = b[at + 2]!
+  const bottom = b[at + 3]!
+  if (!(left <= region.x + region.width && right >= region.x)) return false
+  if (!(top <= region.y + region.height && bottom >= region.y)) return false
+  return (right - left) * scale >= 0.5 || (bottom - top) * scale >= 0.5
+}
+
+const rows = new Float32Array(9)
+rows[8] = 1
+
+/** One array for all: the library copies it at once. */
+export function native(m: Matrix): Float32Array {
+  rows[0] = m.m00
+  rows[1] = m.m01
+  rows[2] = m.m02
+  rows[3] = m.m10
+  rows[4] = m.m11
+  rows[5] = m.m12
+  return rows
+}

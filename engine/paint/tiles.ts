@@ -1,0 +1,231 @@
+import type { Canvas, CanvasKit, GrDirectContext, Image, Surface } from 'canvaskit-wasm'
+import { overlaps } from '../doc/matrix.ts'
+import type { Box } from '../layer.ts'
+
+/** A tile's side in device pixels. */
+export const TILE = 512
+const MOST_TILES = 128
+
+interface Tile {
+  level: Level
+  column: number
+  row: number
+  surface: Surface
+  image: Image | null
+  /** What of the page has to be painted again; null for nothing. */
+  dirty: Box | null
+  used: number
+}
+
+/** All kept pixels of one page at one scale. */
+interface Level {
+  page: string
+  scale: number
+  tiles: Map<string, Tile>
+}
+
+/** Pixels of the page that stay good while the camera moves. */
+export class Tiles {
+  #levels: Level[] = []
+  #pool: Surface[] = []
+  #clock = 0
+  count = 0
+
+  constructor(
+    readonly kit: CanvasKit,
+    readonly context: GrDirectContext,
+  ) {}
+
+  /** Layers look different inside these boxes of the page; null: all of them. */
+  harm(page: string, boxes: readonly Box[] | null) {
+    for (const level of this.#levels) {
+      if (level.page !== page) continue
+      for (const tile of level.tiles.values()) {
+        const box = boxOf(tile)
+        if (!boxes) tile.dirty = box
+        else
+          for (const each of boxes) {
+            // a pixel more on each side: edges are smoothed
+            const grown = grow(each, 1.5 / level.scale)
+            if (overlaps(box, grown))
+              tile.dirty = tile.dirty ? around(tile.dirty, cut(grown, box)) : cut(grown, box)
+          }
+      }
+    }
+  }
+
+  /**
+   * Paints missing and changed tiles of a view until the time is up, those that only changed first; answers
+   * whether all are done.
+   */
+  fill(
+    page: string,
+    scale: number,
+    view: Box,
+    until: number,
+    paint: (canvas: Canvas, region: Box, tile: Box) => void,
+  ): boolean {
+    const level = this.#level(page, scale)
+    const missing: { column: number; row: number; far: number }[] = []
+    const size = TILE / scale
+    const middleX = view.x + view.width / 2
+    const middleY = view.y + view.height / 2
+    for (let row = Math.floor(view.y / size); row * size < view.y + view.height; row++)
+      for (let column = Math.floor(view.x / size); column * size < view.x + view.width; column++) {
+        const tile = level.tiles.get(`${column},${row}`)
+        if (tile) {
+          tile.used = ++this.#clock
+          if (tile.dirty) this.#paint(tile, paint)
+        } else
+          missing.push({
+            column,
+            row,
+            far: Math.hypot((column + 0.5) * size - middleX, (row + 0.5) * size - middleY),
+          })
+      }
+    missing.sort((a, b) => a.far - b.far)
+    for (const [i, { column, row }] of missing.entries()) {
+      if (i > 0 && performance.now() > until) return false
+      const surface = this.#surface()
+      if (!surface) return true
+      const tile: Tile = { level, column, row, surface, image: null, dirty: null, used: ++this.#clock }
+      tile.dirty = boxOf(tile)
+      level.tiles.set(`${column},${row}`, tile)
+      this.count++
+      this.#paint(tile, paint)
+    }
+    return true
+  }
+
+  /** Whether pixels of this very scale cover the view. */
+  covers(page: string, scale: number, view: Box): boolean {
+    const level = this.#levels.find((each) => each.page === page && each.scale === scale)
+    if (!level) return false
+    const size = TILE / scale
+    for (let row = Math.floor(view.y / size); row * size < view.y + view.height; row++)
+      for (let column = Math.floor(view.x / size); column * size < view.x + view.width; column++) {
+        const tile = level.tiles.get(`${column},${row}`)
+        if (!tile || tile.dirty) return false
+      }
+    return true
+  }
+
+  /** Lays the kept pixels on a canvas whose origin is the page's at (x, y) in device pixels. */
+  draw(canvas: Canvas, page: string, scale: number, x: number, y: number, view: Box) {
+    const { kit } = this
+    // coarser pixels first, as stand-ins for tiles that aren't there yet
+    const levels = this.#levels.filter((level) => level.page === page && level.scale !== scale)
+    for (const level of levels) {
+      const stretch = scale / level.scale
+      for (const tile of level.tiles.values()) {
+        if (!tile.image || !overlaps(boxOf(tile), view)) continue
+        canvas.drawImageRectOptions(
+          tile.image,
+          kit.LTRBRect(0, 0, TILE, TILE),
+          kit.XYWHRect(
+            x + tile.column * TILE * stretch,
+            y + tile.row * TILE * stretch,
+            TILE * stretch,
+            TILE * stretch,
+          ),
+          kit.FilterMode.Linear,
+          kit.MipmapMode.None,
+          null,
+        )
+      }
+    }
+    const level = this.#levels.find((each) => each.page === page && each.scale === scale)
+    for (const tile of level?.tiles.values() ?? [])
+      if (tile.image && overlaps(boxOf(tile), view))
+        canvas.drawImage(tile.image, x + tile.column * TILE, y + tile.row * TILE)
+  }
+
+  clear(keep?: string) {
+    for (const level of this.#levels)
+      if (level.page !== keep) for (const tile of level.tiles.values()) this.#free(tile)
+    this.#levels = this.#levels.filter((level) => level.page === keep)
+  }
+
+  destroy() {
+    this.clear()
+    for (const surface of this.#pool.splice(0)) surface.delete()
+  }
+
+  #level(page: string, scale: number): Level {
+    const known = this.#levels.find((level) => level.page === page && level.scale === scale)
+    if (known) {
+      // the newest stands last
+      this.#levels = [...this.#levels.filter((level) => level !== known), known]
+      return known
+    }
+    const level = { page, scale, tiles: new Map() }
+    this.#levels.push(level)
+    while (this.#levels.length > 3) {
+      const oldest = this.#levels.shift()!
+      for (const tile of oldest.tiles.values()) this.#free(tile)
+    }
+    return level
+  }
+
+  #paint(tile: Tile, paint: (canvas: Canvas, region: Box, tile: Box) => void) {
+    const region = tile.dirty!
+    // a picture of the surface that still lives would be copied by the first stroke
+    tile.image?.delete()
+    tile.image = null
+    paint(tile.surface.getCanvas(), region, boxOf(tile))
+    tile.image = tile.surface.makeImageSnapshot()
+    tile.dirty = null
+  }
+
+  #surface(): Surface | null {
+    if (this.count >= MOST_TILES) {
+      let oldest: Tile | null = null
+      for (const level of this.#levels)
+        for (const tile of level.tiles.values()) if (!oldest || tile.used < oldest.used) oldest = tile
+      if (oldest) {
+        oldest.level.tiles.delete(`${oldest.column},${oldest.row}`)
+        this.#free(oldest)
+      }
+    }
+    return this.#pool.pop() ?? this.kit.MakeRenderTarget(this.context, TILE, TILE)
+  }
+
+  #free(tile: Tile) {
+    tile.image?.delete()
+    tile.image = null
+    this.count--
+    if (this.#pool.length < 24) this.#pool.push(tile.surface)
+    else tile.surface.delete()
+  }
+}
+
+function boxOf({ level, column, row }: Tile): Box {
+  const size = TILE / level.scale
+  return { x: column * size, y: row * size, width: size, height: size }
+}
+
+function grow(box: Box, by: number): Box {
+  return { x: box.x - by, y: box.y - by, width: box.width + 2 * by, height: box.height + 2 * by }
+}
+
+function around(a: Box, b: Box): Box {
+  const x = Math.min(a.x, b.x)
+  const y = Math.min(a.y, b.y)
+  return {
+    x,
+    y,
+    width: Math.max(a.x + a.width, b.x + b.width) - x,
+    height: Math.max(a.y + a.height, b.y + b.height) - y,
+  }
+}
+
+function cut(a: Box, b: Box): Box {
+  const x = Math.max(a.x, b.x)
+  const y = Math.max(a.y, b.y)
+  return {
+    x,
+    y,
+    width: Math.min(a.x + a.width, b.x + b.width) - x,
+    height: Math.min(a.y + a.height, b.y + b.height) - y,
+  }
+}

@@ -1,0 +1,58 @@
+import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
+
+/** Builders of the documents that come with the application. */
+
+export interface Rgba {
+  r: number
+  g: number
+  b: number
+  a: number
+}
+
+/** 0xRRGGBB */
+export const hex = (rgb: number, a = 1): Rgba => ({
+  r: ((rgb >> 16) & 255) / 255,
+  g: ((rgb >> 8) & 255) / 255,
+  b: (rgb & 255) / 255,
+  a,
+})
+
+export const position = (i: number): string => String.fromCharCode(33 + i)
+
+export const at = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
+
+export const node = (fields: object): EngineNodeChange =>
+  ({ ...fields, phase: 'CREATED' }) as EngineNodeChange
+
+export const solidFill = (rgb: number) => [
+  { type: 'SOLID' as const, color: hex(rgb), opacity: 1, visible: true },
+]
+
+export const page = (guid: string, name: string, i: number, background = 0xf5f5f5): EngineNodeChange =>
+  node({
+    guid,
+    type: 'CANVAS',
+    name,
+    parentIndex: { guid: '0:0', position: position(i) },
+    backgroundColor: hex(background),
+    backgroundEnabled: true,
+  })
+
+export const internalCanvas = (): EngineNodeChange =>
+  node({
+    guid: '0:2',
+    type: 'CANVAS',
+    name: 'Internal Only Canvas',
+    parentIndex: { guid: '0:0', position: '~' },
+    internalOnly: true,
+    visible: false,
+  })
+
+export const documentNode = (): EngineNodeChange => node({ guid: '0:0', type: 'DOCUMENT', name: 'Document' })
+
+export const message = (nodeChanges: EngineNodeChange[], blobs?: string[]): EngineMessage => ({
+  type: 'NODE_CHANGES',
+  sessionID: 0,
+  nodeChanges,
+  ...(blobs && { blobs }),
+})
