@@ -5,6 +5,7 @@
  * Buttons     Button, IconButton, ToggleIconButton
  * Fields      TextInput, TextArea, SearchField, InlineEdit, Slider, FieldPrefix,
  *             NumericInput (expressions, steps, scrubbing, wheel)
+ * Colour      ColorInput (a field), ColorPicker (any paint), Swatch
  * Choices     Tabs, SegmentedControl, Select, Checkbox, Switch, RadioGroup, AlignmentMatrix
  * Menus       MenuButton, ContextMenu; both take a list of MenuEntry
  * Side panels PanelSection, PropertyGrid with PropertyRow, LayerRow, PageRow, ResizeHandle
@@ -31,6 +32,9 @@ export { type Segment, SegmentedControl } from './basic/SegmentedControl.tsx'
 export * from './basic/Small.tsx'
 export { Spinner } from './basic/Spinner.tsx'
 export { type TabOption, Tabs } from './basic/Tabs.tsx'
+export { ColorInput, type ColorInputProps } from './color/ColorInput.tsx'
+export { ColorPicker, type ColorPickerProps, PAINT_TABS, paintTab } from './color/ColorPicker.tsx'
+export { Swatch } from './color/Swatch.tsx'
 export { cx } from './cx.ts'
 export { type Alignment, AlignmentMatrix, cellAlignment, cellSelected } from './fields/AlignmentMatrix.tsx'
 export { Checkbox, Switch } from './fields/Checkbox.tsx'

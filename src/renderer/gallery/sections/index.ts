@@ -1,6 +1,7 @@
 import type { ComponentType } from 'react'
 import { Buttons } from './Buttons.tsx'
 import { Choices } from './Choices.tsx'
+import { Colors } from './Colors.tsx'
 import { Fields } from './Fields.tsx'
 import { Files } from './Files.tsx'
 import { Icons } from './Icons.tsx'
@@ -24,6 +25,7 @@ export const SECTIONS: readonly GallerySection[] = [
   { id: 'fields', title: 'Text fields, tabs', Section: Fields },
   { id: 'choices', title: 'Choices, sliders', Section: Choices },
   { id: 'numbers', title: 'Numbers', Section: Numbers },
+  { id: 'colors', title: 'Colours, paints', Section: Colors },
   { id: 'menus', title: 'Menus, selects', Section: Menus },
   { id: 'panels', title: 'Dialogs, popovers', Section: Panels },
   { id: 'layers', title: 'Rows, side panels', Section: Layers },

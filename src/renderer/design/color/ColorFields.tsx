@@ -1,0 +1,156 @@
+import { hexDigits, hslToRgb, hsvToRgb, type Rgba, rgbToHex, rgbToHsl } from '../../../shared/design/color.ts'
+import type { ChangeInfo } from '../../../shared/design/interaction.ts'
+import { parseColor, parseCssColor, rgbaToCss } from '../../../shared/design/parse-color.ts'
+import { useT } from '../../boot/locale.ts'
+import { Icon } from '../icons/Icon.tsx'
+import { MenuButton } from '../menus/MenuButton.tsx'
+import { Select } from '../menus/Select.tsx'
+import { NumericInput } from '../numbers/NumericInput.tsx'
+import { CommitText } from './CommitText.tsx'
+import type { PaintEdit } from './paint-edit.ts'
+
+export const MODELS = [
+  { value: 'hex', label: 'Hex' },
+  { value: 'rgb', label: 'RGB' },
+  { value: 'css', label: 'CSS' },
+  { value: 'hsl', label: 'HSL' },
+  { value: 'hsb', label: 'HSB' },
+] as const
+export type ColorModel = (typeof MODELS)[number]['value'] | (string & {})
+
+export interface ColorVariable {
+  id: string
+  name: string
+  /** A CSS colour. */
+  color: string
+}
+
+const TYPED: ChangeInfo = { final: true, source: 'type' }
+
+interface ColorFieldsProps {
+  edit: PaintEdit
+  model: ColorModel
+  onModel: (model: ColorModel) => void
+  variables?: readonly ColorVariable[]
+  onPickVariable?: (id: string) => void
+}
+
+/** The colour in numbers, in the model of one's choice. */
+export function ColorFields({ edit, model, onModel, variables = [], onPickVariable }: ColorFieldsProps) {
+  const t = useT()
+  const { color, hsv } = edit
+  return (
+    <div className="ds-picker-row">
+      <Select
+        label={t('Color format')}
+        variant="ghost"
+        width={55}
+        value={MODELS.some(({ value }) => value === model) ? model : 'hex'}
+        options={MODELS}
+        onChange={onModel}
+      />
+      <div className="ds-field ds-color-fields">
+        {model === 'css' ? (
+          <CommitText
+            label={t('CSS color')}
+            value={rgbaToCss(color)}
+            onCommit={(text) => {
+              const typed = parseCssColor(text)
+              if (typed) edit.setColor(typed, TYPED)
+            }}
+          />
+        ) : (
+          <>
+            {numbersOf(model, edit).map(({ label, max, value, write }) => (
+              <NumericInput
+                key={label}
+                bare
+                label={t(label)}
+                value={Math.round(value)}
+                min={0}
+                max={max}
+                precision={0}
+                onChange={write}
+              />
+            )) ?? null}
+            {!['rgb', 'hsl', 'hsb'].includes(model) && (
+              <CommitText
+                upper
+                label={t('Hex')}
+                value={hexDigits(rgbToHex(color))}
+                onCommit={(text) => {
+                  const typed = parseColor(text)
+                  if (typed)
+                    edit.setColor({ ...typed.color, a: typed.alpha ? typed.color.a : color.a }, TYPED)
+                }}
+              />
+            )}
+            {variables.length > 0 && onPickVariable && (
+              <MenuButton
+                label={t('Color variables')}
+                tooltip
+                align="end"
+                entries={variables.map(({ id, name, color: swatch }) => ({ id, label: name, swatch }))}
+                onSelect={onPickVariable}
+              >
+                <Icon name="24.variable.small" />
+              </MenuButton>
+            )}
+            <NumericInput
+              bare
+              label={t('Opacity')}
+              value={Math.round(color.a * 100)}
+              min={0}
+              max={100}
+              precision={0}
+              unit="%"
+              className="ds-color-opacity"
+              onChange={(value, info) => edit.setColor({ ...color, a: value / 100 }, info, hsv)}
+            />
+          </>
+        )}
+      </div>
+    </div>
+  )
+}
+
+interface NumberField {
+  label: string
+  max: number
+  value: number
+  write: (value: number, info: ChangeInfo) => void
+}
+
+function numbersOf(model: ColorModel, edit: PaintEdit): NumberField[] {
+  const { color, hsv } = edit
+  const set = (rgb: Omit<Rgba, 'a'>, info: ChangeInfo, position = hsv) =>
+    edit.setColor({ ...rgb, a: color.a }, info, position)
+  if (model === 'rgb')
+    return (['r', 'g', 'b'] as const).map((channel) => ({
+      label: { r: 'Red', g: 'Green', b: 'Blue' }[channel],
+      max: 255,
+      value: color[channel] * 255,
+      write: (value, info) => edit.setColor({ ...color, [channel]: value / 255 }, info),
+    }))
+  if (model === 'hsb')
+    return (['h', 's', 'v'] as const).map((part) => ({
+      label: { h: 'Hue', s: 'Saturation', v: 'Brightness' }[part],
+      max: part === 'h' ? 360 : 100,
+      value: part === 'h' ? hsv.h : hsv[part] * 100,
+      write(value, info) {
+        const next = { ...hsv, [part]: part === 'h' ? value : value / 100 }
+        set(hsvToRgb(next), info, next)
+      },
+    }))
+  if (model !== 'hsl') return []
+  const hsl = { ...rgbToHsl(color), h: hsv.h }
+  return (['h', 's', 'l'] as const).map((part) => ({
+    label: { h: 'Hue', s: 'Saturation', l: 'Lightness' }[part],
+    max: part === 'h' ? 360 : 100,
+    value: part === 'h' ? hsl.h : hsl[part] * 100,
+    write(value, info) {
+      const next = { ...hsl, [part]: part === 'h' ? value : value / 100 }
+      set(hslToRgb(next), info, part === 'h' ? { ...hsv, h: value } : hsv)
+    },
+  }))
+}

@@ -1,0 +1,321 @@
+import { type ReactNode, useRef, useState } from 'react'
+import { BLEND_LABEL, BLEND_MODES } from '../../../shared/design/blend-modes.ts'
+import type { Rgba } from '../../../shared/design/color.ts'
+import type { ContrastCategory } from '../../../shared/design/contrast.ts'
+import {
+  convertPaint,
+  isGradient,
+  isMedia,
+  PAINT_TYPES,
+  type PaintType,
+  type PickerPaint,
+} from '../../../shared/design/paint.ts'
+import { parseCssColor } from '../../../shared/design/parse-color.ts'
+import { useT } from '../../boot/locale.ts'
+import { IconButton, ToggleIconButton } from '../basic/Button.tsx'
+import { EmptyState } from '../basic/Small.tsx'
+import { Tabs } from '../basic/Tabs.tsx'
+import { Icon } from '../icons/Icon.tsx'
+import type { IconName } from '../icons/icons.ts'
+import { MenuButton } from '../menus/MenuButton.tsx'
+import { Popover, type PopoverProps } from '../overlay/Popover.tsx'
+import { tooltipProps } from '../overlay/Tooltip.tsx'
+import { ColorFields, type ColorModel, type ColorVariable } from './ColorFields.tsx'
+import { ContrastRow, useContrastCheck } from './ContrastRow.tsx'
+import './color.css'
+import { GradientBody } from './GradientBody.tsx'
+import { MediaBody, type MediaInputs } from './MediaBody.tsx'
+import { PatternBody, type PatternInputs } from './PatternBody.tsx'
+import { type OnPaint, type PaintEdit, usePaintEdit } from './paint-edit.ts'
+import { HueSlider, OpacitySlider, Square, usePickerWheel } from './Square.tsx'
+import { type SwatchSet, SwatchSets } from './SwatchSets.tsx'
+
+/** The kinds of fill as the picker offers them: one for all gradients. */
+export const PAINT_TABS = [
+  { id: 'solid', label: 'Solid', icon: '24.paint.solid', types: ['SOLID'] },
+  {
+    id: 'gradient',
+    label: 'Gradient',
+    icon: '24.paint.gradient',
+    types: PAINT_TYPES.filter((type) => isGradient({ type })),
+  },
+  { id: 'pattern', label: 'Pattern', icon: '24.paint.pattern', types: ['PATTERN'] },
+  { id: 'image', label: 'Image', icon: '24.paint.image', types: ['IMAGE'] },
+  { id: 'video', label: 'Video', icon: '24.paint.video', types: ['VIDEO'] },
+] as const satisfies readonly { id: string; label: string; icon: IconName; types: readonly PaintType[] }[]
+
+export const paintTab = (type: PaintType) =>
+  PAINT_TABS.find(({ types }) => (types as readonly PaintType[]).includes(type)) ?? PAINT_TABS[0]
+
+export interface ColorPickerProps
+  extends MediaInputs,
+    Pick<PopoverProps, 'anchor' | 'placement' | 'static' | 'offsetX' | 'headerActions' | 'onClose'> {
+  value: PickerPaint
+  paintTypes?: readonly PaintType[]
+  onChange: OnPaint
+  /** A gesture was given up; without it the starting paint is sent again. */
+  onCancel?: () => void
+  documentColors?: readonly string[]
+  swatchSets?: readonly SwatchSet[]
+  swatchSet?: string
+  onSwatchSetChange?: (id: string) => void
+  colorModel?: ColorModel
+  onColorModelChange?: (model: ColorModel) => void
+  colorVariables?: readonly ColorVariable[]
+  onPickVariable?: (id: string) => void
+  /** What lies behind the edited layer; without it there is no contrast check. */
+  contrastBackground?: Rgba
+  contrastCategory?: ContrastCategory | 'mixed'
+  libraries?: ReactNode
+  onShaders?: (popover: Element | null) => void
+  /** Shown in place of the paint's own controls. */
+  shader?: ReactNode
+  pattern?: PatternInputs
+}
+
+/** The paint picker: one fill or stroke, live while a gesture runs, final once at its end. */
+export function ColorPicker(props: ColorPickerProps) {
+  const t = useT()
+  const [tab, setTab] = useState('custom')
+  const edit = usePaintEdit(props.value, props.onChange, props.onCancel)
+  const { anchor, placement = 'left', offsetX, headerActions, onClose } = props
+  return (
+    <Popover
+      {...{ anchor, placement, offsetX, headerActions, onClose, static: props.static }}
+      width={240}
+      label={t('Color picker')}
+      header={
+        <Tabs
+          label={t('Color source')}
+          value={tab}
+          onChange={setTab}
+          tabs={[
+            { value: 'custom', label: t('Custom') },
+            { value: 'libraries', label: t('Libraries') },
+          ]}
+        />
+      }
+    >
+      <div data-ds="ColorPicker" className="ds-picker">
+        {tab === 'custom' ? (
+          <Custom {...props} edit={edit} />
+        ) : (
+          (props.libraries ?? (
+            <EmptyState
+              icon="24.library"
+              title={t('No libraries')}
+              body={t('Colors and styles from your libraries show here.')}
+            />
+          ))
+        )}
+      </div>
+    </Popover>
+  )
+}
+
+type BodyProps = ColorPickerProps & { edit: PaintEdit }
+
+function Custom(props: BodyProps) {
+  const { edit, value, shader, paintTypes = PAINT_TYPES } = props
+  const [ownModel, setOwnModel] = useState<ColorModel>('hex')
+  const [ownSet, setOwnSet] = useState('page')
+  const [checking, setChecking] = useState(false)
+  const [stopAnchor, setStopAnchor] = useState<DOMRect | null>(null)
+  const shared = {
+    colorModel: props.colorModel ?? ownModel,
+    onColorModelChange(model: ColorModel) {
+      setOwnModel(model)
+      props.onColorModelChange?.(model)
+    },
+    swatchSet: props.swatchSet ?? ownSet,
+    onSwatchSetChange(id: string) {
+      setOwnSet(id)
+      props.onSwatchSetChange?.(id)
+    },
+  }
+  const setType = (type: PaintType) => edit.send(convertPaint(value, type), { final: true, source: 'pick' })
+  const stop = isGradient(value) ? value.stops?.[edit.stop] : undefined
+  return (
+    <>
+      <TypeRow
+        {...props}
+        types={paintTypes}
+        setType={setType}
+        checking={checking}
+        setChecking={setChecking}
+      />
+      {shader ??
+        (isGradient(value) ? (
+          <GradientBody edit={edit} types={paintTypes} onType={setType} onStopColor={setStopAnchor} />
+        ) : isMedia(value) ? (
+          <MediaBody {...props} />
+        ) : value.type === 'PATTERN' ? (
+          <PatternBody edit={edit} pattern={props.pattern} />
+        ) : (
+          <SolidBody {...props} {...shared} checking={checking} />
+        ))}
+      {!shader && stop && stopAnchor && (
+        <ColorPicker
+          {...shared}
+          anchor={stopAnchor}
+          placement="left"
+          value={{ type: 'SOLID', color: { ...stop.color, a: 1 }, opacity: stop.color.a }}
+          paintTypes={['SOLID']}
+          documentColors={props.documentColors}
+          swatchSets={props.swatchSets}
+          onChange={(paint, info) => {
+            const color = { ...(paint.color ?? stop.color), a: paint.opacity ?? 1 }
+            const stops = value.stops?.map((one, at) => (at === edit.stop ? { ...one, color } : one))
+            edit.send({ ...value, stops }, info)
+          }}
+          onCancel={props.onCancel}
+          onClose={() => setStopAnchor(null)}
+        />
+      )}
+    </>
+  )
+}
+
+interface TypeRowProps extends BodyProps {
+  types: readonly PaintType[]
+  setType: (type: PaintType) => void
+  checking: boolean
+  setChecking: (on: boolean) => void
+}
+
+function TypeRow({ edit, value, types, setType, shader, onShaders, ...props }: TypeRowProps) {
+  const t = useT()
+  const row = useRef<HTMLDivElement>(null)
+  const current = paintTab(value.type)
+  const offered = PAINT_TABS.filter((tab) => tab.types.some((type) => types.includes(type)))
+  const canCheck = value.type === 'SOLID' && props.contrastBackground !== undefined
+  const blend = value.blendMode ?? 'NORMAL'
+  const radio = (name: string, icon: IconName, checked: boolean, onClick: () => void, tooltip = name) => (
+    <button
+      key={name}
+      type="button"
+      role="radio"
+      aria-checked={checked}
+      aria-label={name}
+      className="ds-segment"
+      onClick={onClick}
+      {...tooltipProps(tooltip)}
+    >
+      <Icon name={icon} />
+    </button>
+  )
+  return (
+    <div ref={row} className="ds-picker-row">
+      {offered.length + (onShaders ? 1 : 0) > 1 && (
+        <div role="radiogroup" aria-label={t('Fill type')} className="ds-picker-types">
+          {offered.map((tab) =>
+            radio(t(tab.label), tab.icon, !shader && tab === current, () => {
+              const first = tab.types.find((type) => types.includes(type))
+              if (first && tab !== current) setType(first)
+            }),
+          )}
+          {onShaders &&
+            radio(
+              t('Shader'),
+              '24.shader.small',
+              Boolean(shader),
+              () => onShaders(row.current?.closest('[data-ds="Popover"]') ?? null),
+              t('Shader (Beta)'),
+            )}
+        </div>
+      )}
+      <span className="ds-picker-end">
+        {canCheck && (
+          <ToggleIconButton
+            icon="24.contrast"
+            label={t('Check color contrast')}
+            pressed={props.checking}
+            onPressedChange={props.setChecking}
+          />
+        )}
+        <MenuButton
+          label={t('Blend mode')}
+          tooltip
+          align="end"
+          entries={BLEND_MODES.map((mode) =>
+            mode === '-'
+              ? mode
+              : { id: mode, label: t(BLEND_LABEL[mode] ?? mode), checked: mode === blend, radio: true },
+          )}
+          onSelect={(blendMode) => edit.send({ ...value, blendMode }, { final: true, source: 'pick' })}
+        >
+          <Icon name={blend === 'NORMAL' ? '24.blendmode.small' : '24.blendmode.active.small'} />
+        </MenuButton>
+      </span>
+    </div>
+  )
+}
+
+interface SolidBodyProps extends BodyProps {
+  checking: boolean
+  colorModel: ColorModel
+  onColorModelChange: (model: ColorModel) => void
+  swatchSet: string
+  onSwatchSetChange: (id: string) => void
+}
+
+interface ScreenSampler {
+  open(): Promise<{ sRGBHex: string }>
+}
+
+function SolidBody({ edit, ...props }: SolidBodyProps) {
+  const t = useT()
+  const area = useRef<HTMLDivElement>(null)
+  const [offered, setOffered] = useState<Rgba | null>(null)
+  usePickerWheel(area, edit)
+  const check = useContrastCheck(
+    edit,
+    props.contrastBackground,
+    props.contrastCategory ?? 'normalText',
+    props.checking,
+  )
+  const { EyeDropper } = window as { EyeDropper?: new () => ScreenSampler }
+  const sample = () =>
+    EyeDropper &&
+    new EyeDropper().open().then(
+      ({ sRGBHex }) => {
+        const color = parseCssColor(sRGBHex)
+        if (color) edit.setColor({ ...color, a: edit.color.a }, { final: true, source: 'pick' })
+      },
+      () => {}, // given up with Escape
+    )
+  return (
+    <>
+      {check && <ContrastRow edit={edit} check={check} onOffer={setOffered} />}
+      <div ref={area} className="ds-picker-area">
+        <Square edit={edit} lines={check?.lines} offered={offered} />
+        <div className="ds-picker-sliders">
+          <IconButton
+            icon="24.eyedropper.small"
+            label={t('Sample color')}
+            disabled={!EyeDropper}
+            onClick={sample}
+          />
+          <div>
+            <HueSlider edit={edit} />
+            <OpacitySlider edit={edit} />
+          </div>
+        </div>
+      </div>
+      <ColorFields
+        edit={edit}
+        model={props.colorModel}
+        onModel={props.onColorModelChange}
+        variables={props.colorVariables}
+        onPickVariable={props.onPickVariable}
+      />
+      <SwatchSets
+        edit={edit}
+        sets={props.swatchSets ?? []}
+        documentColors={props.documentColors ?? []}
+        chosen={props.swatchSet}
+        onChoose={props.onSwatchSetChange}
+      />
+    </>
+  )
+}

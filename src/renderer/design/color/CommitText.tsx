@@ -1,0 +1,35 @@
+import type { KeyboardEvent } from 'react'
+import { selectAllOnClick } from '../fields/select-all.ts'
+import { useTextDraft } from '../fields/text-draft.ts'
+
+interface CommitTextProps {
+  label: string
+  value: string
+  onCommit: (text: string) => void
+  upper?: boolean
+}
+
+/** A bare text box inside another control; it commits when it is left. */
+export function CommitText({ label, value, onCommit, upper = false }: CommitTextProps) {
+  const shown = upper ? value.toUpperCase() : value
+  const draft = useTextDraft({ value: shown, onCommit })
+  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    const reason = draft.key(event)
+    if (reason !== 'enter' && reason !== 'escape') return
+    event.preventDefault()
+    event.currentTarget.blur()
+  }
+  return (
+    <input
+      className="ds-field-input"
+      aria-label={label}
+      spellCheck={false}
+      autoComplete="off"
+      value={draft.text}
+      onChange={(event) => draft.edit(event.target.value)}
+      onKeyDown={onKeyDown}
+      onBlur={(event) => draft.leave(event.currentTarget.value)}
+      {...selectAllOnClick}
+    />
+  )
+}

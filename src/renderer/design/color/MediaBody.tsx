@@ -1,0 +1,83 @@
+import type { ReactNode } from 'react'
+import { useT } from '../../boot/locale.ts'
+import { Button } from '../basic/Button.tsx'
+import { Select } from '../menus/Select.tsx'
+import { tooltipProps } from '../overlay/Tooltip.tsx'
+import type { PaintEdit } from './paint-edit.ts'
+
+export const SCALE_MODES = [
+  { value: 'FILL', label: 'Fill' },
+  { value: 'FIT', label: 'Fit' },
+  { value: 'STRETCH', label: 'Crop' },
+  { value: 'TILE', label: 'Tile' },
+] as const
+
+export interface MediaInputs {
+  imageUrl?: string | null
+  onChooseImage?: () => void
+  onMakeImage?: () => void
+  /** Below the preview. */
+  imageControls?: ReactNode
+  /** Beside the scale mode. */
+  imageAction?: ReactNode
+}
+
+const FITTING: Readonly<Record<string, string>> = {
+  FIT: 'center / contain no-repeat',
+  TILE: 'top left repeat',
+}
+
+export function MediaBody({ edit, ...props }: MediaInputs & { edit: PaintEdit }) {
+  const t = useT()
+  const { imageUrl, onChooseImage, onMakeImage } = props
+  const { value } = edit
+  const mode = value.imageScaleMode ?? 'FILL'
+  const canMake = Boolean(onMakeImage) && !imageUrl
+  return (
+    <div className="ds-media">
+      <div className="ds-picker-row">
+        <Select
+          label={t('Image scale mode')}
+          variant="ghost"
+          width={96}
+          value={mode}
+          options={SCALE_MODES.map((option) => ({ value: option.value as string, label: t(option.label) }))}
+          onChange={(imageScaleMode) =>
+            edit.send({ ...value, imageScaleMode }, { final: true, source: 'pick' })
+          }
+        />
+        <span className="ds-picker-end">{props.imageAction}</span>
+      </div>
+      <div className="ds-media-preview">
+        <div
+          role="img"
+          aria-label={imageUrl ? t('Image preview') : t('No image')}
+          data-empty={imageUrl ? undefined : ''}
+          style={
+            imageUrl
+              ? {
+                  background: `url(${JSON.stringify(imageUrl)}) ${FITTING[mode] ?? 'center / cover no-repeat'}`,
+                }
+              : undefined
+          }
+        />
+        <span className="ds-media-actions">
+          <Button variant="primary" disabled={!onChooseImage} onClick={onChooseImage}>
+            {t('Upload from computer')}
+          </Button>
+          {value.type === 'IMAGE' && (
+            <Button
+              icon="24.sparkle"
+              aria-disabled={!canMake || undefined}
+              onClick={() => canMake && onMakeImage?.()}
+              {...(!canMake && tooltipProps(t('Current selection has a fill')))}
+            >
+              {t('Make an image')}
+            </Button>
+          )}
+        </span>
+      </div>
+      {props.imageControls}
+    </div>
+  )
+}

@@ -1,0 +1,130 @@
+import type { PatternAlignment, PickerPaint } from '../../../shared/design/paint.ts'
+import { useT } from '../../boot/locale.ts'
+import { SegmentedControl } from '../basic/SegmentedControl.tsx'
+import { Icon } from '../icons/Icon.tsx'
+import { NumericInput } from '../numbers/NumericInput.tsx'
+import type { PaintEdit } from './paint-edit.ts'
+
+export interface PatternInputs {
+  previewUrl?: string | null
+  /** The source layer's name. */
+  source?: string | null
+  selecting?: boolean
+  onSelectSource?: () => void
+}
+
+const PLACES: readonly PatternAlignment[] = ['START', 'CENTER', 'END']
+const ANCHORS = [
+  'Align top left',
+  'Align top center',
+  'Align top right',
+  'Align left',
+  'Align center',
+  'Align right',
+  'Align bottom left',
+  'Align bottom center',
+  'Align bottom right',
+]
+
+export function PatternBody({ edit, pattern }: { edit: PaintEdit; pattern?: PatternInputs }) {
+  const t = useT()
+  const { value } = edit
+  const spacing = value.patternSpacing ?? { x: 0, y: 0 }
+  const pick = (fields: Partial<PickerPaint>) =>
+    edit.send({ ...value, ...fields }, { final: true, source: 'pick' })
+  const gap = (axis: 'x' | 'y') => (
+    <NumericInput
+      label={t(axis === 'x' ? 'Spacing X' : 'Spacing Y')}
+      prefix={axis.toUpperCase()}
+      unit="%"
+      min={-100}
+      max={10_000}
+      precision={0}
+      scrubHandle={axis === 'x' ? 'previous' : undefined}
+      value={Math.round(spacing[axis] * 100)}
+      onChange={(percent, info) =>
+        edit.send({ ...value, patternSpacing: { ...spacing, [axis]: percent / 100 } }, info)
+      }
+    />
+  )
+  return (
+    <div className="ds-pattern">
+      <div className="ds-media-preview">
+        <div
+          role="img"
+          aria-label={
+            pattern?.source
+              ? t('Pattern source: {source}', { source: pattern.source })
+              : t('No pattern source')
+          }
+          data-empty={pattern?.previewUrl ? undefined : ''}
+          style={
+            pattern?.previewUrl
+              ? { background: `url(${JSON.stringify(pattern.previewUrl)}) center / contain no-repeat` }
+              : undefined
+          }
+        />
+        <button
+          type="button"
+          aria-pressed={pattern?.selecting ?? false}
+          disabled={!pattern}
+          className="ds-pattern-source"
+          onClick={pattern?.onSelectSource}
+        >
+          <Icon name="24.move" />
+          {pattern?.selecting ? t('Click a layer…') : (pattern?.source ?? t('Select source…'))}
+        </button>
+      </div>
+      <div className="ds-pattern-grid">
+        <span>{t('Tile type')}</span>
+        <SegmentedControl
+          fullWidth
+          label={t('Tile type')}
+          value={(value.patternTileType ?? 'RECTANGULAR') === 'RECTANGULAR' ? 'RECTANGULAR' : 'HEXAGONAL'}
+          options={[
+            { value: 'RECTANGULAR', icon: '24.tile.rectangular', tooltip: t('Rectangular') },
+            { value: 'HEXAGONAL', icon: '24.tile.hexagonal', tooltip: t('Hexagonal') },
+          ]}
+          onChange={(type) =>
+            pick({ patternTileType: type === 'HEXAGONAL' ? 'HORIZONTAL_HEXAGONAL' : 'RECTANGULAR' })
+          }
+        />
+        <span>{t('Scale')}</span>
+        <NumericInput
+          label={t('Scale')}
+          prefix="24.scale"
+          scrubHandle="previous"
+          unit="%"
+          min={1}
+          max={10_000}
+          precision={0}
+          value={Math.round((value.scale ?? 1) * 100)}
+          onChange={(percent, info) => edit.send({ ...value, scale: percent / 100 }, info)}
+        />
+        <span>{t('Spacing')}</span>
+        {gap('x')}
+        <span />
+        {gap('y')}
+        <span>{t('Alignment')}</span>
+        <div role="radiogroup" aria-label={t('Anchor point')} className="ds-anchors">
+          {ANCHORS.map((name, at) => {
+            const [horizontal, vertical] = [PLACES[at % 3], PLACES[Math.floor(at / 3)]]
+            const checked =
+              (value.horizontalAlignment ?? 'START') === horizontal &&
+              (value.verticalAlignment ?? 'START') === vertical
+            return (
+              <button
+                key={name}
+                type="button"
+                role="radio"
+                aria-checked={checked}
+                aria-label={t(name)}
+                onClick={() => pick({ horizontalAlignment: horizontal, verticalAlignment: vertical })}
+              />
+            )
+          })}
+        </div>
+      </div>
+    </div>
+  )
+}

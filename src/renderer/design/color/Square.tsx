@@ -1,0 +1,269 @@
+import { type KeyboardEvent, type PointerEvent, type RefObject, useEffect, useRef } from 'react'
+import { clamp01, type Hsv, hsvToRgb, type Rgba, rgbToHex, rgbToHsv } from '../../../shared/design/color.ts'
+import type { ContrastLines, HsvPoint } from '../../../shared/design/contrast.ts'
+import { keyStep, SLIDER_INSET } from '../../../shared/design/interaction.ts'
+import { withTargetColor } from '../../../shared/design/paint.ts'
+import { rgbaToCss } from '../../../shared/design/parse-color.ts'
+import { useT } from '../../boot/locale.ts'
+import type { PaintEdit } from './paint-edit.ts'
+import { trackPointer } from './track-pointer.ts'
+
+/** Wheel travel in px for one degree of hue, or one percent of opacity. */
+const WHEEL_SCALE = 8
+/** A wheel run ends after this many ms without an event. */
+const WHEEL_SETTLE = 200
+
+export const wheelHue = (hue: number, delta: number): number => (((hue + delta) % 360) + 360) % 360
+export const wheelAlpha = (alpha: number, delta: number): number => clamp01(alpha - delta / 100)
+
+type Place = (fx: number, fy: number, hsv: Hsv, alpha: number) => { hsv: Hsv; alpha: number }
+
+/** Lets a press on a control place the colour, previewing until it is released. */
+function drag(edit: PaintEdit, event: PointerEvent<HTMLElement>, place: Place, inset = 0): void {
+  if (event.button !== 0) return
+  event.preventDefault()
+  const control = event.currentTarget
+  control.focus({ preventScroll: true })
+  const start = edit.begin()
+  const { hsv, color, stop } = edit
+  trackPointer(
+    event,
+    control,
+    (fx, fy) => {
+      const next = place(fx, fy, hsv, color.a)
+      edit.preview(withTargetColor(start, stop, { ...hsvToRgb(next.hsv), a: next.alpha }), next.hsv)
+    },
+    edit.end,
+    inset,
+  )
+}
+
+const STEP = { final: true, source: 'step' } as const
+const handled = (event: KeyboardEvent) => {
+  event.preventDefault()
+  event.stopPropagation()
+}
+
+interface SquareProps {
+  edit: PaintEdit
+  lines?: ContrastLines | null
+  /** A colour offered in place of the current one. */
+  offered?: Rgba | null
+}
+
+/** Saturation across, brightness up. */
+export function Square({ edit, lines, offered }: SquareProps) {
+  const t = useT()
+  const { hsv, color } = edit
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    const arrow = keyStep(event)
+    const next = arrow
+      ? { ...hsv, s: clamp01(hsv.s + arrow.x), v: clamp01(hsv.v + arrow.y) }
+      : {
+          PageUp: { ...hsv, v: 1 },
+          PageDown: { ...hsv, v: 0 },
+          Home: { ...hsv, s: 0 },
+          End: { ...hsv, s: 1 },
+        }[event.key]
+    if (!next) return
+    handled(event)
+    edit.setColor({ ...hsvToRgb(next), a: color.a }, STEP, next)
+  }
+  const [s, v] = [Math.round(hsv.s * 100), Math.round(hsv.v * 100)]
+  return (
+    <div
+      data-autofocus
+      role="slider"
+      tabIndex={0}
+      aria-label={t('Color picker reticle')}
+      aria-valuemin={0}
+      aria-valuemax={100}
+      aria-valuenow={s}
+      aria-valuetext={t('Saturation {s}%, brightness {v}%', { s, v })}
+      className="ds-square"
+      style={{ ['--hue' as string]: rgbToHex(hsvToRgb({ h: hsv.h, s: 1, v: 1 })) }}
+      onPointerDown={(event) =>
+        drag(edit, event, (fx, fy, from, alpha) => ({ hsv: { h: from.h, s: fx, v: 1 - fy }, alpha }))
+      }
+      onKeyDown={onKeyDown}
+    >
+      {lines && <Contrast lines={lines} />}
+      <Thumb hsv={hsv} color={rgbToHex(color)} />
+      {offered && <Thumb hsv={rgbToHsv(offered)} color={rgbToHex(offered)} offered />}
+    </div>
+  )
+}
+
+const Thumb = ({ hsv, color, offered }: { hsv: Hsv; color: string; offered?: boolean }) => (
+  <span
+    data-offered={offered ? '' : undefined}
+    className="ds-picker-thumb"
+    style={{ left: `${hsv.s * 100}%`, top: `${(1 - hsv.v) * 100}%`, background: color }}
+  />
+)
+
+/** Shades the band where the contrast falls short, between the two lines where it is just met. */
+function Contrast({ lines: { lighter, darker } }: { lines: ContrastLines }) {
+  const points = (line: readonly HsvPoint[]) => line.map(({ s, v }) => `${s * 100}% ${(1 - v) * 100}%`)
+  const below = lighter && [
+    ...points(lighter),
+    ...((lighter.at(-1)?.s ?? 1) < 1 ? ['100% 0%'] : []),
+    '100% 100%',
+    '0% 100%',
+  ]
+  const above = darker && [...points(darker), '100% 0%', '0% 0%']
+  const clip = (polygon: readonly string[] | null) =>
+    polygon && { clipPath: `polygon(${polygon.join(', ')})` }
+  return (
+    <span aria-hidden className="ds-contrast">
+      <span style={clip(below) ?? undefined}>
+        <span className="ds-contrast-shade" style={clip(above) ?? undefined} />
+      </span>
+      <svg viewBox="0 0 1 1" preserveAspectRatio="none">
+        {[lighter, darker].map(
+          (line, at) =>
+            line && (
+              <polyline
+                key={at === 0 ? 'lighter' : 'darker'}
+                points={line.map(({ s, v }) => `${s},${1 - v}`).join(' ')}
+                vectorEffect="non-scaling-stroke"
+              />
+            ),
+        )}
+      </svg>
+    </span>
+  )
+}
+
+export function HueSlider({ edit }: { edit: PaintEdit }) {
+  const t = useT()
+  const { hsv, color } = edit
+  const hue = Math.round(hsv.h) % 360
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    const by = { ArrowRight: 1, ArrowUp: 1, ArrowLeft: -1, ArrowDown: -1 }[event.key]
+    if (!by) return
+    handled(event)
+    const next = { ...hsv, h: wheelHue(hue, by * (event.shiftKey ? 10 : 1)) }
+    edit.setColor({ ...hsvToRgb(next), a: color.a }, STEP, next)
+  }
+  return (
+    <TrackSlider
+      label={t('Hue')}
+      max={359}
+      value={hue}
+      text={`${hue}°`}
+      fraction={hsv.h / 360}
+      kind="hue"
+      thumb={rgbToHex(hsvToRgb({ h: hsv.h, s: 1, v: 1 }))}
+      onKeyDown={onKeyDown}
+      onPointerDown={(event) =>
+        drag(edit, event, (fx, _, from, alpha) => ({ hsv: { ...from, h: fx * 360 }, alpha }), SLIDER_INSET)
+      }
+    />
+  )
+}
+
+export function OpacitySlider({ edit }: { edit: PaintEdit }) {
+  const t = useT()
+  const { hsv, color } = edit
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    const arrow = keyStep(event)
+    if (!arrow) return
+    handled(event)
+    edit.setColor({ ...color, a: clamp01(color.a + arrow.x + arrow.y) }, STEP, hsv)
+  }
+  return (
+    <TrackSlider
+      label={t('Opacity')}
+      max={100}
+      value={Math.round(color.a * 100)}
+      text={`${Math.round(color.a * 100)}%`}
+      fraction={color.a}
+      kind="opacity"
+      thumb={rgbaToCss(color)}
+      track={rgbToHex(color)}
+      onKeyDown={onKeyDown}
+      onPointerDown={(event) => drag(edit, event, (fx, _, from) => ({ hsv: from, alpha: fx }), SLIDER_INSET)}
+    />
+  )
+}
+
+interface TrackSliderProps {
+  label: string
+  max: number
+  value: number
+  text: string
+  fraction: number
+  kind: 'hue' | 'opacity'
+  thumb: string
+  track?: string
+  onKeyDown: (event: KeyboardEvent<HTMLElement>) => void
+  onPointerDown: (event: PointerEvent<HTMLElement>) => void
+}
+
+const TrackSlider = ({
+  label,
+  max,
+  value,
+  text,
+  fraction,
+  kind,
+  thumb,
+  track,
+  ...handlers
+}: TrackSliderProps) => (
+  <div
+    role="slider"
+    tabIndex={0}
+    aria-label={label}
+    aria-valuemin={0}
+    aria-valuemax={max}
+    aria-valuenow={value}
+    aria-valuetext={text}
+    data-kind={kind}
+    className="ds-track"
+    style={{ ['--track' as string]: track, ['--fraction' as string]: fraction }}
+    {...handlers}
+  >
+    <span className="ds-picker-thumb" style={{ background: thumb }} />
+  </div>
+)
+
+/** The wheel over the square and the sliders turns the hue, with Alt the opacity. */
+export function usePickerWheel(area: RefObject<HTMLElement | null>, edit: PaintEdit): void {
+  const latest = useRef(edit)
+  latest.current = edit
+  useEffect(() => {
+    const element = area.current
+    if (!element) return
+    let run: { hsv: Hsv; alpha: number; timer: number } | null = null
+    const settle = () => {
+      run = null
+      latest.current.end(false)
+    }
+    const onWheel = (event: WheelEvent) => {
+      if (event.ctrlKey) return
+      event.preventDefault()
+      const delta = (event.deltaY - event.deltaX) / WHEEL_SCALE
+      if (delta === 0) return
+      const { hsv, color, stop } = latest.current
+      if (!run) {
+        latest.current.begin()
+        run = { hsv, alpha: color.a, timer: 0 }
+      }
+      clearTimeout(run.timer)
+      if (event.altKey) run.alpha = wheelAlpha(run.alpha, delta)
+      else run.hsv = { ...run.hsv, h: wheelHue(run.hsv.h, delta) }
+      const next = { ...hsvToRgb(run.hsv), a: run.alpha }
+      latest.current.preview(withTargetColor(latest.current.value, stop, next), run.hsv)
+      run.timer = window.setTimeout(settle, WHEEL_SETTLE)
+    }
+    element.addEventListener('wheel', onWheel, { passive: false })
+    return () => {
+      element.removeEventListener('wheel', onWheel)
+      if (!run) return
+      clearTimeout(run.timer)
+      settle()
+    }
+  }, [area])
+}
