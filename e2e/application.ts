@@ -34,6 +34,8 @@ export interface Application {
   readonly browser: Browser
   /** The first window's page: frames, menus and boxes. */
   readonly window: Page
+  /** The driver gives a window up when one of its views crashes; the window itself goes on. */
+  reconnect(): Promise<void>
   /** All windows in the order in which they were opened. */
   windows(): Page[]
   /** Waits for the view whose address has this text, such as "files" or a file's key. */
@@ -108,19 +110,29 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     if (child.exitCode !== null) throw new Error(`The application ended:\n${output}`)
     return existsSync(portFile) && Number(readFileSync(portFile, 'utf8').split('\n')[0])
   })
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  const connect = () => chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  let browser = await connect()
   const windows = () =>
     browser
       .contexts()
       .flatMap((context) => context.pages())
       .filter((page) => page.url().includes('//app.'))
-  const window = await until('the window', () => windows()[0])
+  let window = await until('the window', () => windows()[0])
 
   const application: Application = {
     userData,
     process: child,
-    browser,
-    window,
+    get browser() {
+      return browser
+    },
+    get window() {
+      return window
+    },
+    async reconnect() {
+      await browser.close()
+      browser = await connect()
+      window = await until('the window', () => windows()[0])
+    },
     windows,
     frame: (part) =>
       until(`a page of ${part}`, () =>

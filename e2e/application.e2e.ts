@@ -1,0 +1,358 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import http from 'node:http'
+import { join } from 'node:path'
+import type { Frame } from 'playwright-core'
+import { afterEach, expect, test } from 'vitest'
+import { WebSocket } from 'ws'
+import type { EditorBridge, HomeBridge, TabbarBridge } from '../src/shared/bridge.ts'
+import { type Application, type ApplicationOptions, startApplication, until } from './application.ts'
+
+let app: Application
+afterEach(() => app?.stop())
+
+type Tab = { id: string; title: string; fileKey: string; status: string; pinned?: true; groupId?: string }
+
+const start = async (options?: ApplicationOptions) => {
+  app = await startApplication(options)
+  return app.frame('files')
+}
+const tabsOf = async (window = 0): Promise<Tab[]> => (await app.state()).windows[window].state.tabs
+
+/** Makes files and opens each in a tab; answers the editors' pages. */
+async function openFiles(home: Frame, ...names: string[]): Promise<Frame[]> {
+  const pages: Frame[] = []
+  for (const name of names) {
+    const { fileKey } = await home.evaluate((n) => (window.quorix as HomeBridge).nav.newFile(null, n), name)
+    const view = await until(`the view of ${name}`, async () => {
+      const [window] = (await app.state()).windows
+      const tab = window.state.tabs.find((one: Tab) => one.fileKey === fileKey)
+      return window.views.find(
+        (one: { id: string; state: string }) => one.id === tab?.id && one.state === 'live',
+      )
+    })
+    const page = await app.frame(`//${view.view}.`)
+    await page.waitForFunction(() => document.readyState === 'complete')
+    pages.push(page)
+  }
+  return pages
+}
+
+/** Keeps the page's own saving out: the test decides how it ends. */
+const saveWith = (page: Frame, error: string | null) =>
+  page.evaluate((message) => {
+    const { tab } = window.quorix as EditorBridge
+    tab.onFlush((reason) => {
+      sessionStorage.flushed = `${sessionStorage.flushed ?? ''}${reason} `
+      if (message) throw new Error(message)
+    })
+  }, error)
+
+const running = (pid: number) => {
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** Browser and store processes that work on the folder. */
+function processesOf(folder: string): string[] {
+  return readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name))
+    .flatMap((pid) => {
+      try {
+        const line = readFileSync(`/proc/${pid}/cmdline`, 'utf8')
+        return line.includes(folder) ? [line] : []
+      } catch {
+        return []
+      }
+    })
+}
+
+test('tabs come back as they were: order, groups, pins, splits and the front one', async () => {
+  const home = await start()
+  await openFiles(home, 'Poster', 'Book', 'Icons', 'Site')
+  const strip = await app.frame('tabbar')
+  const [poster, , icons, site] = await tabsOf()
+  const choose = async (tab: Tab, ...path: string[]) => {
+    await strip.locator(`[data-tab-id="${tab.id}"]`).click({ button: 'right' })
+    for (const name of path) await app.window.getByRole('menuitem', { name, exact: true }).click()
+  }
+  await choose(icons!, 'Add to Tab Group', 'New Tab Group')
+  await choose(poster!, 'Open in Split Tab')
+  await choose(site!, 'Separate Tabs')
+  await choose(icons!, 'Open in Split Tab')
+  await choose(poster!, 'Pin')
+  await until('the pin', async () => (await tabsOf())[0]?.pinned)
+  const plain = async () => {
+    const [{ state, bounds }] = (await app.state()).windows
+    return {
+      bounds,
+      active: state.active,
+      tabs: state.tabs.map(({ status, viewedAt, ...tab }: Tab & { viewedAt: number }) => tab),
+    }
+  }
+  const before = await plain()
+  expect(before.tabs.map((tab: Tab) => tab.title)).toEqual(['Poster', 'Site', 'Icons', 'Book'])
+  expect(before.tabs.filter((tab: { splitWith?: string }) => tab.splitWith)).toHaveLength(2)
+  app = await app.restart()
+  expect(await plain()).toEqual(before)
+})
+
+test('a page that dies says so, the others go on, and Reload brings it back', async () => {
+  const home = await start()
+  await openFiles(home, 'Poster', 'Book')
+  const { views } = (await app.state()).windows[0]
+  const view = views.find((one: { visible: boolean }) => one.visible)
+  const client = await app.browser.newBrowserCDPSession()
+  const { targetInfos } = await client.send('Target.getTargets')
+  const target = targetInfos.find(({ url }) => url.includes(`//${view.view}.`))!
+  const { sessionId } = await client.send('Target.attachToTarget', { targetId: target.targetId })
+  await client.send('Target.sendMessageToTarget', { sessionId, message: '{"id":1,"method":"Page.crash"}' })
+
+  await until('the crash', async () => (await tabsOf())[1]?.status === 'crashed')
+  await app.reconnect()
+  await app.window.getByText('“Book” crashed.').waitFor()
+  const strip = await app.frame('tabbar')
+  await strip.getByText('Book — crashed').waitFor()
+  const poster = await app.frame(`//${views[0].view}.`)
+  expect(await poster.evaluate(() => 1 + 1)).toBe(2)
+  await app.window.getByRole('button', { name: 'Reload' }).click()
+  await until('the page', async () => (await tabsOf())[1]?.status !== 'crashed')
+  const again = await app.frame(`//${view.view}.`)
+  expect(await again.evaluate(() => window.quorix?.role)).toBe('editor')
+})
+
+test('while a page works without a pause, the strip answers and its tab closes by key', async () => {
+  const home = await start()
+  const [, busy] = await openFiles(home, 'Poster', 'Book')
+  const order: string[] = []
+  const blocked = busy!
+    .evaluate(() => {
+      const end = Date.now() + 3500
+      while (Date.now() < end);
+    })
+    .then(() => order.push('page'))
+  const strip = await app.frame('tabbar')
+  await strip.locator('.ds-strip-home').click()
+  await until('Home', async () => (await app.state()).windows[0].shown === 'home')
+  order.push('strip')
+  await blocked
+  expect(order).toEqual(['strip', 'page'])
+})
+
+test('a failed save asks: try again, go anyway, or stay', async () => {
+  const home = await start()
+  const [page] = await openFiles(home, 'Poster')
+  await saveWith(page!, 'The disk is full')
+  await app.answer('Try Again', 'Cancel')
+  await app.command('file.close-tab')
+  const asked = await until('two questions', async () => {
+    const list = await app.asked()
+    return list.length === 2 ? list : null
+  })
+  expect(asked[0]).toMatchObject({
+    message: 'Your recent changes to “Poster” couldn’t be saved.',
+    buttons: ['Try Again', 'Close Anyway', 'Cancel'],
+  })
+  expect(await tabsOf()).toHaveLength(1)
+
+  // quitting stays too, and keeps every window
+  await app.answer('Cancel')
+  await app.command('role.quit')
+  await until('the question', async () => (await app.asked()).length === 3)
+  expect((await app.asked())[2]!.buttons).toContain('Quit Anyway')
+  expect(await page!.evaluate(() => sessionStorage.flushed)).toBe('close close quit ')
+
+  await app.answer('Close Anyway')
+  await app.command('file.close-tab')
+  await until('no tab', async () => (await tabsOf()).length === 0)
+})
+
+test('closing the window by its own button waits for the save', async () => {
+  const home = await start()
+  const [page] = await openFiles(home, 'Poster')
+  await saveWith(page!, 'No')
+  await app.answer('Cancel')
+  await app.window.close({ runBeforeUnload: true })
+  await until('the question', async () => (await app.asked()).length === 1)
+  expect(await page!.evaluate(() => 1)).toBe(1)
+  await saveWith(page!, null)
+  await app.window.close({ runBeforeUnload: true })
+  await until('the end', () => app.process.exitCode !== null)
+  const session = JSON.parse(readFileSync(join(app.userData, 'session.json'), 'utf8'))
+  expect(session.windows[0].tabs).toHaveLength(1)
+})
+
+test('the store comes back three times with all pages, then the user is asked', async () => {
+  const home = await start()
+  const list = () => home.evaluate(() => (window.quorix as HomeBridge).nav.newFile(null, 'Again'))
+  const store = async () => (await app.state()).store as { pid: number; generation: number; running: boolean }
+  for (const generation of [1, 2, 3]) {
+    const { pid } = await until(`generation ${generation}`, async () => {
+      const now = await store()
+      return now.generation === generation && now.pid ? now : null
+    })
+    await list()
+    process.kill(pid, 'SIGKILL')
+  }
+  const last = await until('generation 4', async () => {
+    const now = await store()
+    return now.generation === 4 ? now : null
+  })
+  await app.answer('Try Again')
+  process.kill(last.pid, 'SIGKILL')
+  await until('generation 5', async () => (await store()).generation === 5)
+  expect((await app.asked())[0]!.message).toBe('Mirelo can’t save changes right now.')
+  await list()
+})
+
+test('other programs and pages reach nothing, and the log says who tried', async () => {
+  const home = await start()
+  const { port, hostname } = new URL(home.url())
+  const get = (path: string, headers: Record<string, string>) =>
+    new Promise<number>((done, fail) =>
+      http
+        .get({ host: '127.0.0.1', port, path, headers }, (answer) => done(answer.resume().statusCode!))
+        .on('error', fail),
+    )
+  expect(await get('/', { host: `${hostname}:${port}` })).toBe(403)
+  expect(await get('/?w=1&again=', { host: `app.mirelo.localhost:${port}` })).toBe(403)
+  expect(await get('/', { host: `evil.test:${port}` })).toBe(403)
+  expect(await get('/', { host: `${hostname}:${port}`, cookie: 'k=guess' })).toBe(403)
+  const socket = (path: string) =>
+    new Promise<string>((done) => {
+      const ws = new WebSocket(`ws://127.0.0.1:${port}${path}`, { headers: { host: `${hostname}:${port}` } })
+      ws.on('error', (error) => done(error.message)).on('open', () => done('open'))
+    })
+  for (const path of ['/_main?token=x', '/_store?token=x', '/_host?token=x']) {
+    expect(await socket(path)).toContain('403')
+  }
+  // our own browser's cookie doesn't help a page without a token, nor a page of another view
+  const fromPage = (address: string) =>
+    home.evaluate(
+      (to) =>
+        new Promise<string>((done) => {
+          const ws = new window.WebSocket(to)
+          ws.onopen = () => done('open')
+          ws.onerror = () => done('refused')
+        }),
+      address,
+    )
+  expect(await fromPage(`ws://${hostname}:${port}/_main?token=used`)).toBe('refused')
+  expect(await fromPage(`ws://t1.mirelo.localhost:${port}/_main?token=used`)).toBe('refused')
+  expect(app.output()).toMatch(/refused GET \/ of evil\.test.*foreign host name/)
+  expect(app.output()).toContain('no valid token')
+  // a page may use only what its role may
+  const refused = await home.evaluate(() =>
+    fetch('/%2e%2e/%2e%2e/package.json').then((answer) => answer.status),
+  )
+  expect(refused).toBe(404)
+})
+
+test.each(['quit', 'kill'] as const)('after a %s no process and no lock is left', async (how) => {
+  await start()
+  const { pid } = (await app.state()).store
+  await app.end(how)
+  await until('no process', () => processesOf(app.userData).length === 0 && !running(pid))
+  if (how === 'quit') expect(existsSync(join(app.userData, 'instance.sock'))).toBe(false)
+  // and the next start is like any other
+  app = await startApplication({ userData: app.userData })
+  await app.frame('files')
+})
+
+test('a second start hands its link over and leaves', async () => {
+  const home = await start()
+  await openFiles(home, 'Poster')
+  const links = home.evaluate(
+    () => new Promise((done) => (window.quorix as HomeBridge).home.onOpenShared(done)),
+  )
+  await home.evaluate(() => window.quorix!.ready())
+  const link = 'quorix://open?key=abcdef123&m=dev'
+  await expect(startApplication({ userData: app.userData, args: [link] })).rejects.toThrow(
+    'The application ended',
+  )
+  expect(await links).toEqual({ key: 'abcdef123', link })
+  expect((await app.state()).windows[0].shown).toBe('home')
+})
+
+test('keys: the menu takes its own, text fields theirs, and the browser none', async () => {
+  const home = await start()
+  const [page] = await openFiles(home, 'Poster')
+  await page!.evaluate(() => {
+    const field = document.createElement('input')
+    field.id = 'typed'
+    // as every text field does, so that shortcuts of the page stay quiet
+    field.addEventListener('keydown', (event) => event.stopPropagation())
+    document.body.append(field)
+    field.focus()
+  })
+  const { keyboard } = app.window
+  await page!.locator('#typed').click()
+  await keyboard.type('Rr')
+  await keyboard.press('Control+T')
+  await until('a new tab', async () => (await tabsOf()).length === 2)
+  expect(await page!.locator('#typed').inputValue()).toBe('Rr')
+  expect((await tabsOf())[1]!.title).toBe('New tab')
+  await (await app.frame('newtab')).waitForFunction(() => document.readyState === 'complete')
+  await keyboard.press('Control+W')
+  await until('one tab', async () => (await tabsOf()).length === 1)
+  await keyboard.press('Control+Shift+N')
+  await until('a second window', async () => (await app.state()).windows.length === 2)
+  await keyboard.press('Control+P')
+  expect(app.windows()).toHaveLength(2)
+})
+
+test('theme and language reach every page at once, and all share one storage', async () => {
+  const home = await start({ settings: { locale: 'tr', theme: 'dark' } })
+  const [page] = await openFiles(home, 'Afiş')
+  const strip = await app.frame('tabbar')
+  await strip.getByRole('button', { name: 'Ana menü' }).waitFor()
+  expect(await page!.evaluate(() => [window.quorix!.locale, window.quorix!.theme.resolved])).toEqual([
+    'tr',
+    'dark',
+  ])
+  await page!.evaluate(() => {
+    window.quorix!.onThemeChanged((theme) => (document.title = theme.resolved))
+    addEventListener('storage', (event) => (document.body.dataset.stored = `${event.key}=${event.newValue}`))
+  })
+  await home.evaluate(async () => {
+    localStorage.setItem('shared', 'yes')
+    await window.quorix!.setTheme('light')
+    await window.quorix!.setLocale('en')
+  })
+  await strip.getByRole('button', { name: 'Main menu' }).waitFor()
+  await page!.waitForFunction(
+    () => document.title === 'light' && document.body.dataset.stored === 'shared=yes',
+  )
+  expect(await page!.evaluate(() => [localStorage.shared, localStorage.length > 0])).toEqual(['yes', true])
+})
+
+test('a tab moves to a window of its own and back', async () => {
+  const home = await start()
+  await openFiles(home, 'Poster', 'Book')
+  const strip = await app.frame('tabbar')
+  const [, book] = await tabsOf()
+  await strip.locator(`[data-tab-id="${book!.id}"]`).click({ button: 'right' })
+  await app.window.getByRole('menuitem', { name: 'Move to New Window' }).click()
+  await until('two windows', async () => {
+    const { windows } = await app.state()
+    return windows.length === 2 && windows[1].state.tabs[0]?.fileKey === book!.fileKey
+  })
+  // a file has one tab: asking for it again brings that one forward
+  const opened = await home.evaluate((key) => (window.quorix as HomeBridge).nav.openFile(key), book!.fileKey)
+  expect(opened.existing).toBe(true)
+  expect(await tabsOf()).toHaveLength(1)
+})
+
+test('the bridge of one role has nothing of another', async () => {
+  const home = await start()
+  const strip = await app.frame('tabbar')
+  const refused = await strip.evaluate(async () => {
+    const { tabs } = window.quorix as TabbarBridge
+    return [typeof tabs.get, 'nav' in window.quorix!, 'files' in window.quorix!]
+  })
+  expect(refused).toEqual(['function', false, false])
+  expect(await home.evaluate(() => Object.isFrozen(window.quorix))).toBe(true)
+})
