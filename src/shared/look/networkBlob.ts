@@ -1,3 +1,4 @@
+import { bytesToBase64 } from '../schema/base64.ts'
 import { encodeNetwork as networkBytes } from './network.ts'
 
 interface Point {
@@ -84,7 +85,5 @@ export function encodeNetwork(
     })),
     regions: loops.length ? [{ evenOdd: winding === 0, style: 0, loops: loops.map((l) => [...l]) }] : [],
   })
-  let text = ''
-  for (let i = 0; i < bytes.length; i += 0x8000) text += String.fromCharCode(...bytes.subarray(i, i + 0x8000))
-  return btoa(text)
+  return bytesToBase64(bytes)
 }
