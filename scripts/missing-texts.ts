@@ -1,49 +1,57 @@
-/** Lists the texts of the given folders that have no Turkish: `npx tsx scripts/missing-texts.ts src/main`. */
+/**
+ * Lists the texts of the code that have no Turkish yet, by folder: `npx tsx scripts/missing-texts.ts [path ...]`.
+ * It reads what stands inside `t(…)`, `tp(…)` and `tx(…)`; texts that reach them from tables it can't see.
+ */
 import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { COMMANDS, MENU_LAYOUT, type MenuEntry } from '../src/shared/commands/menu.ts'
 import { TR } from '../src/shared/i18n/tr/index.ts'
-import { root } from './setup.mjs'
 
-const texts = new Set<string>()
+const root = join(import.meta.dirname, '..')
+/** Which arguments of a call are texts. */
+const TEXT_ARGUMENTS: Record<string, readonly number[]> = { t: [0], tp: [1, 2], tx: [1] }
 
-const TEXT = String.raw`('(?:[^'\\]|\\.)*'|"(?:[^"\\]|\\.)*")`
-const CALLS = [
-  new RegExp(String.raw`\bt\(\s*${TEXT}`, 'g'),
-  new RegExp(String.raw`\btx\(\s*${TEXT},\s*${TEXT}`, 'g'),
-  new RegExp(String.raw`\btp\(\s*[^,]+,\s*${TEXT},\s*${TEXT}`, 'g'),
-]
-/** Message boxes translate their buttons themselves. */
-const BUTTONS = /buttons: \[([^\]]*)\]/g
-
-const plain = (quoted: string) => quoted.slice(1, -1).replace(/\\(.)/g, '$1')
-
-function read(path: string) {
-  if (statSync(path).isDirectory()) {
-    for (const name of readdirSync(path)) read(join(path, name))
-  } else if (/\.tsx?$/.test(path) && !/\.test\.tsx?$/.test(path)) {
-    const source = readFileSync(path, 'utf8')
-    for (const call of CALLS) {
-      for (const [, ...found] of source.matchAll(call)) for (const text of found) texts.add(plain(text))
-    }
-    for (const [, list] of source.matchAll(BUTTONS)) {
-      for (const [, text] of list!.matchAll(new RegExp(TEXT, 'g'))) texts.add(plain(text!))
-    }
+/** The string literals of a call's arguments, from the opening parenthesis on. */
+function literals(source: string, from: number, wanted: readonly number[]): string[] {
+  const found: string[] = []
+  let depth = 0
+  let argument = 0
+  for (let at = from; at < source.length; at++) {
+    const character = source[at] as string
+    if (character === "'" || character === '"' || character === '`') {
+      let end = at + 1
+      while (end < source.length && source[end] !== character) end += source[end] === '\\' ? 2 : 1
+      const text = source.slice(at + 1, end)
+      if (depth === 1 && wanted.includes(argument) && character !== '`')
+        found.push(
+          text
+            .replace(/\\u([0-9a-f]{4})/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))
+            .replace(/\\(.)/g, '$1'),
+        )
+      at = end
+    } else if ('([{'.includes(character)) depth++
+    else if (')]}'.includes(character)) {
+      if (--depth === 0) break
+    } else if (character === ',' && depth === 1) argument++
   }
+  return found
 }
 
-function readMenu(entries: MenuEntry[]) {
-  for (const entry of entries) {
-    if (typeof entry === 'string' || !('submenu' in entry)) continue
-    texts.add(entry.submenu)
-    readMenu(entry.items)
+const missing = new Map<string, Set<string>>()
+function visit(path: string): void {
+  if (statSync(join(root, path)).isDirectory()) {
+    for (const name of readdirSync(join(root, path))) if (name !== 'node_modules') visit(`${path}/${name}`)
+    return
   }
+  if (!/\.tsx?$/.test(path) || /\.test\.tsx?$/.test(path) || path.includes('/i18n/')) return
+  const source = readFileSync(join(root, path), 'utf8')
+  for (const { 1: name = '', index } of source.matchAll(/(?<![\w.])(t|tp|tx)\(/g))
+    for (const text of literals(source, index + name.length, TEXT_ARGUMENTS[name] ?? [])) {
+      if (!/\p{L}/u.test(text) || Object.hasOwn(TR, text)) continue
+      const folder = path.split('/').slice(0, 4).join('/')
+      missing.set(folder, (missing.get(folder) ?? new Set()).add(text))
+    }
 }
 
-for (const folder of process.argv.slice(2)) read(join(root, folder))
-for (const { label } of COMMANDS) texts.add(label)
-for (const [label, entries] of Object.entries(MENU_LAYOUT)) {
-  texts.add(label)
-  readMenu(entries)
-}
-for (const text of [...texts].sort()) if (!Object.hasOwn(TR, text)) console.log(text)
+for (const path of process.argv.length > 2 ? process.argv.slice(2) : ['src']) visit(path)
+for (const [folder, texts] of missing)
+  console.log([`\n${folder}`, ...[...texts].map((text) => `  ${JSON.stringify(text)}`)].join('\n'))

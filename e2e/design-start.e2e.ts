@@ -1,0 +1,101 @@
+import type { BrowserContext, Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { startWebBuild, type WebBuild } from './browser.ts'
+
+let web: WebBuild
+beforeAll(async () => {
+  web = await startWebBuild()
+})
+afterAll(() => web.stop())
+
+/** Opens a page whose style sheet and code arrive only when the answer is called. */
+async function openSlowly(
+  context: BrowserContext,
+  query: string,
+): Promise<{ page: Page; release: () => void }> {
+  const page = await context.newPage()
+  let release = () => {}
+  const held = new Promise<void>((resolve) => {
+    release = resolve
+  })
+  await page.route(/\.(css|js)$/, async (route) => {
+    if (!route.request().url().endsWith('/boot.js')) await held
+    await route.continue()
+  })
+  await page.goto(`${web.address}?${query}`, { waitUntil: 'commit' })
+  await page.waitForFunction(() => document.documentElement.dataset.theme !== undefined)
+  return { page, release }
+}
+
+const background = (page: Page) =>
+  page.evaluate(() => getComputedStyle(document.documentElement).backgroundColor)
+
+it('paints the first frame in the right theme while the style sheet is still on its way', async () => {
+  const context = await web.browser.newContext({ colorScheme: 'dark' })
+  const { page, release } = await openSlowly(context, 'gallery')
+  expect(await background(page)).toBe('rgb(44, 44, 44)')
+  const preview = await openSlowly(context, 'tabpreview&tabbar')
+  expect(await background(preview.page)).toBe('rgba(0, 0, 0, 0)')
+  preview.release()
+
+  // a stored choice wins over the system, and Turkish is there from the first rendered frame
+  await page.evaluate(() => {
+    localStorage.setItem('quorix-theme', 'light')
+    localStorage.setItem('quorix-locale', 'tr')
+  })
+  release()
+  const second = await openSlowly(context, 'gallery&section=small')
+  expect(await background(second.page)).toBe('rgb(255, 255, 255)')
+  await second.page.evaluate(() => {
+    const texts: string[] = []
+    Object.assign(window, { texts })
+    new MutationObserver(() => texts.push(document.getElementById('root')?.innerText ?? '')).observe(
+      document.getElementById('root') as HTMLElement,
+      { childList: true, subtree: true },
+    )
+  })
+  second.release()
+  await second.page.getByText('Yeni').first().waitFor()
+  const first = await second.page.evaluate(() => (window as unknown as { texts: string[] }).texts[0])
+  expect(first).toContain('Kopyalandı')
+  await context.close()
+})
+
+it('carries a change of theme, contrast and language to every open page', async () => {
+  const context = await web.browser.newContext()
+  const open = async () => {
+    const page = await context.newPage()
+    await page.goto(`${web.address}?gallery&section=buttons`)
+    await page.getByRole('radio', { name: 'Dark' }).waitFor()
+    return page
+  }
+  const [one, other] = [await open(), await open()]
+  await one.getByRole('radio', { name: 'Dark' }).click()
+  await one.getByRole('radio', { name: 'Enhanced' }).click()
+  await other.waitForFunction(
+    () =>
+      document.documentElement.dataset.theme === 'dark' &&
+      document.documentElement.dataset.contrast === 'more',
+  )
+  const quiet = await other.evaluate(() =>
+    getComputedStyle(document.documentElement).getPropertyValue('--vuzir-color-text-secondary'),
+  )
+  expect(quiet).toBe('#ffffffdb')
+
+  await one.getByRole('radio', { name: 'Türkçe' }).click()
+  await other.getByRole('button', { name: 'Değişiklikleri kaydet' }).first().waitFor()
+  expect(await other.evaluate(() => document.documentElement.lang)).toBe('tr')
+  await context.close()
+})
+
+it('selects and undoes in text fields', async () => {
+  const page = await web.open('gallery&section=fields')
+  const field = page.getByRole('textbox', { name: 'Name' }).first()
+  await field.click()
+  await page.keyboard.press('End')
+  await page.keyboard.type(' copy')
+  await page.keyboard.press('Control+a')
+  expect(await page.evaluate(() => getSelection()?.toString())).toBe('Frame 12 copy')
+  await page.keyboard.press('Control+z')
+  expect(await field.inputValue()).not.toBe('Frame 12 copy')
+})
