@@ -1,6 +1,7 @@
 import type { Camera } from '../../../../engine/index.ts'
 import type { PageUi } from '../../../shared/store/index.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { whenIdle } from './idle.ts'
 
 const WIDTHS_MS = 400
 
@@ -76,14 +77,19 @@ export function trackUiState(ed: EditorController): () => void {
   }
 }
 
-/** Undo works across a reopen. */
+const UNDO_QUIET_MS = 1000
+const UNDO_IDLE_MS = 2000
+
+/** Undo works across a reopen, and after a crash. */
 export function trackUndoHistory(ed: EditorController): () => void {
   const { engine, source } = ed
   const kept = source.undoHistory
   if (kept?.length && !engine.importUndoHistory(kept)) {
     console.warn("undo history: the last session's couldn't be read")
   }
-  return () => {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let cancelIdle = () => {}
+  const keep = () => {
     if (!source.keepUndoHistory || engine.destroyed) return
     try {
       const bytes = engine.exportUndoHistory()
@@ -91,6 +97,19 @@ export function trackUndoHistory(ed: EditorController): () => void {
     } catch (error) {
       console.warn("undo history: couldn't keep it", error)
     }
+  }
+  const off = engine.on('DOCUMENT_CHANGED', () => {
+    clearTimeout(timer)
+    cancelIdle()
+    timer = setTimeout(() => {
+      cancelIdle = whenIdle(keep, UNDO_IDLE_MS)
+    }, UNDO_QUIET_MS)
+  })
+  return () => {
+    off()
+    clearTimeout(timer)
+    cancelIdle()
+    keep()
   }
 }
 

@@ -1,5 +1,6 @@
 import { type ComponentType, type ReactNode, useMemo } from 'react'
-import { useUi } from '../controller/hooks.ts'
+import { ResizeHandle } from '../../design/index.ts'
+import { useEditor, useUi } from '../controller/hooks.ts'
 import type { EditorUiState } from '../controller/ui-state.ts'
 import {
   CANVAS_LAYERS,
@@ -48,13 +49,26 @@ function Stack({ slots }: { slots: Slots }) {
   return usePlaces(slots).map(([name, Part]) => part(name, Part))
 }
 
-/** The first that applies. */
-function Choice({ slots }: { slots: Slots }) {
-  const [first] = usePlaces(slots)
-  return first ? part(...first) : null
-}
-
 const docked = (ui: EditorUiState) => !ui.uiHidden && !ui.uiMinimized
+
+/** A panel's place beside the canvas: its width is the frame's, what it shows is the feature's. */
+function SidePanel({ side, slots }: { side: 'left' | 'right'; slots: Slots }) {
+  const ed = useEditor()
+  const key = side === 'left' ? 'leftWidth' : 'rightWidth'
+  const width = useUi((ui) => ui[key])
+  const [shown] = usePlaces(slots)
+  if (!shown) return null
+  return (
+    <div className="editor-panel" data-side={side} style={{ width }}>
+      {part(...shown)}
+      <ResizeHandle
+        side={side === 'left' ? 'right' : 'left'}
+        value={width}
+        onChange={(next) => ed.ui.set({ [key]: next })}
+      />
+    </div>
+  )
+}
 
 export function LeftSide() {
   const shown = useUi(docked)
@@ -62,13 +76,13 @@ export function LeftSide() {
   return (
     <>
       <Stack slots={RAIL} />
-      <Choice slots={LEFT_PANELS} />
+      <SidePanel side="left" slots={LEFT_PANELS} />
     </>
   )
 }
 
 export function RightSide() {
-  return useUi(docked) ? <Choice slots={RIGHT_PANELS} /> : null
+  return useUi(docked) ? <SidePanel side="right" slots={RIGHT_PANELS} /> : null
 }
 
 export const CanvasLayers = () => <Stack slots={CANVAS_LAYERS} />

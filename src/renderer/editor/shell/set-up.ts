@@ -91,6 +91,9 @@ export async function openEditor(
     started.add(() => store.dispose())
     const ed = new EditorController(engine, store, source, options.ui)
     started.add(() => ed.dispose())
+    // the canvas's size and what panels cover of it come first: they decide what fits into the view
+    started.add(attachCanvasInput(ed, parts.canvas))
+    started.add(attachViewInsets(engine, parts.canvas, parts.view))
     if (!restoreUiState(ed)) showFirst(engine, options.initialView, parts.view)
     attach(ed, parts, started, prepared)
     return { ed, close: () => started.end() }
@@ -164,32 +167,22 @@ function attach(ed: EditorController, parts: EditorParts, started: Started, prep
   const owed = prepared?.raw ? prepared.raw.derivedDataVersion === 0 : false
   started.add(trackSnapshot(ed, { owed }))
 
-  started.add(attachViewInsets(engine, parts.canvas, parts.view))
   started.add(attachViewOptions(ed))
   syncEngine(ed)
-  // a graphics fallback brings another canvas: what listens on the old one moves over
-  let onCanvas = listenOn(ed, parts.canvas)
+  // another canvas takes over when the graphics fail
+  let untrack = ed.attachGestureTracking(parts.canvas)
   const off = engine.onCanvasChange((canvas) => {
-    onCanvas()
-    onCanvas = listenOn(ed, canvas)
+    untrack()
+    untrack = ed.attachGestureTracking(canvas)
   })
   started.add(() => {
     off()
-    onCanvas()
+    untrack()
   })
   started.add(followOtherWindows(ed))
   void syncRoamingPreferences(ed)
   started.add(attachFeatures(ed, parts))
   if (source.fileKey) engine.setFileKey(source.fileKey)
-}
-
-function listenOn(ed: EditorController, canvas: HTMLCanvasElement): () => void {
-  const input = attachCanvasInput(ed, canvas)
-  const gestures = ed.attachGestureTracking(canvas)
-  return () => {
-    gestures()
-    input()
-  }
 }
 
 /** Puts other sessions' changes into the document; reads it again when it can't follow. */

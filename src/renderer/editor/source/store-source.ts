@@ -139,7 +139,11 @@ export class Source extends FilePlace implements DocumentSource {
     this.uiState = opened.ui
     this.undoHistory = opened.undoHistory ?? null
     this.#ledger = new Ledger(opened.headSeq)
+    // a page that goes away has no time for the delay
+    globalThis.addEventListener?.('pagehide', this.#writeNow)
   }
+
+  readonly #writeNow = () => void this.#writeUiState()
 
   // ---------------------------------------------------------------- the document
 
@@ -441,8 +445,22 @@ export class Source extends FilePlace implements DocumentSource {
     if (patch) await this.store.files.setUiState(this.fileKey, patch).catch((error) => this.#fail(error))
   }
 
+  /** Keeps the history for the next open. It belongs to the document of this moment. */
   keepUndoHistory(bytes: Uint8Array | null): void {
-    if (!this.#closed) this.#undoKept = { bytes }
+    if (this.#closed) return
+    this.#undoKept = { bytes }
+    void this.#writeUndoHistory(this.#batchSeq)
+  }
+
+  async #writeUndoHistory(batchSeq: number): Promise<void> {
+    await this.#settle()
+    const kept = this.#undoKept
+    // of a document that has moved on since, it would undo the wrong things
+    if (!kept || batchSeq !== this.#batchSeq) return
+    this.#undoKept = undefined
+    await this.store.files
+      .setUndoHistory(this.fileKey, { headSeq: this.#ledger.upTo, bytes: kept.bytes })
+      .catch((error) => this.#options.onError?.(error))
   }
 
   // ---------------------------------------------------------------- the end
@@ -457,14 +475,12 @@ export class Source extends FilePlace implements DocumentSource {
     const { files } = this.store
     await this.#writeUiState()
     await this.flush().catch((error) => onError?.(error))
-    if (this.#undoKept) {
-      const history = { headSeq: this.#ledger.upTo, bytes: this.#undoKept.bytes }
-      await files.setUndoHistory(this.fileKey, history).catch((error) => onError?.(error))
-    }
+    await this.#writeUndoHistory(this.#batchSeq)
     this.#closed = true
     this.#opened = null
     this.#prepared = undefined
     this.#loading = undefined
+    globalThis.removeEventListener?.('pagehide', this.#writeNow)
     this.unfollow()
     this.#endSubscription?.()
     await files.close(this.fileKey, this.sessionID).catch((error) => onError?.(error))
