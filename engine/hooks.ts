@@ -1,4 +1,5 @@
 import type { Canvas, CanvasKit } from 'canvaskit-wasm'
+import type { Message } from '../src/shared/schema/index.ts'
 import type { CommandName } from './commands/names.ts'
 import type { EngineCalls, Status, ViewOptions } from './engine.ts'
 import type {
@@ -6,6 +7,7 @@ import type {
   ChromeLayer,
   Doc,
   Fields,
+  GUID,
   InputMode,
   Instance,
   Layer,
@@ -32,6 +34,10 @@ export interface Hooks {
   writeShown(write: Write, layer: Layer, fields: Partial<NodeChange>, keepChildren: boolean): Status
   /** Deletes an asset that is still shown elsewhere by hiding it away; false leaves it to the kernel. */
   remove(write: Write, node: Node): boolean
+  /** Mains, styles and variables that copied nodes need beside them. */
+  assets(doc: Doc, nodes: readonly Node[]): readonly Node[]
+  /** Takes pasted assets in, or finds the document's own; old key to the GUID to use here. */
+  pasteAssets(write: Write, assets: readonly NodeChange[], message: Message): ReadonlyMap<string, GUID>
   /** Nodes were copied: keep or drop layer keys, give assets their own. */
   copied(write: Write, copies: ReadonlyMap<Node, Node>): void
   /** The effective record in schema form, with the box after layout. */
@@ -152,6 +158,8 @@ export const hooks: Hooks = {
     return 0
   },
   remove: () => false,
+  assets: () => [],
+  pasteAssets: () => new Map(),
   copied() {},
   record(layer) {
     const { rec } = layer.node

@@ -2,6 +2,7 @@
  * Puts the chapters into the kernel's hooks. Each chapter has one function of its own that fills in what it
  * does (`installLayout(hooks)`), called here; importing this file makes the engine whole.
  */
+import { clipboardCalls } from './calls/clipboard.ts'
 import { readCalls } from './calls/reads.ts'
 import { stepCalls } from './calls/steps.ts'
 import { viewCalls } from './calls/view.ts'
@@ -21,7 +22,7 @@ import { installText } from './text/install.ts'
 import { installVector } from './vector/index.ts'
 
 installLayout(hooks)
-Object.assign(hooks.calls, readCalls, writeCalls, stepCalls, viewCalls)
+Object.assign(hooks.calls, readCalls, writeCalls, stepCalls, viewCalls, clipboardCalls)
 Object.assign(
   hooks.commands,
   historyCommands,

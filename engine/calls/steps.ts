@@ -1,5 +1,6 @@
 import { commandState, runCommand } from '../commands/run.ts'
 import { E_INVALID, E_READONLY, OK } from '../engine.ts'
+import { decodeHistory, encodeHistory } from '../steps/stored.ts'
 import type { Calls } from './table.ts'
 
 export const stepCalls: Calls = {
@@ -31,6 +32,14 @@ export const stepCalls: Calls = {
     return it.steps.undo(actor, redo) ? OK : E_INVALID
   },
   actorForget: (it, actor) => it.steps.actorForget(actor),
+
+  exportUndoHistory: (it) => encodeHistory(it.doc, it.steps.history(), it.steps.history(true)),
+  importUndoHistory(it, bytes) {
+    const history = decodeHistory(it.doc, bytes)
+    if (!history || it.steps.open) return false
+    it.steps.restoreHistory(history.undo, history.redo)
+    return true
+  },
 
   command: (it, name, args) => runCommand(it, name, args).status,
   runCommand,

@@ -243,3 +243,63 @@ test('after any mix of own, undone, agents’ and peers’ writes the store’s 
     }
   }
 })
+
+test('undo survives closing the document, with what it removed and the bytes it needs', () => {
+  const engine = testEngine(frames)
+  engine.applyChanges(
+    {
+      type: 'NODE_CHANGES',
+      sessionID: 1,
+      nodeChanges: [
+        { guid: '1:2', vectorData: { vectorNetworkBlob: 0 }, name: 'Path' } as EngineNodeChange,
+        { guid: '1:4', phase: 'REMOVED' } as EngineNodeChange,
+      ],
+      blobs: [btoa('network')],
+    },
+    'user',
+  )
+  engine.setProps(['1:2'], { name: 'Later', opacity: 0.5 })
+  engine.undo()
+  const history = engine.exportUndoHistory()
+  const again = testEngine()
+  again.loadKiwi(engine.encodeDocumentKiwi())
+  expect(again.importUndoHistory(Uint8Array.of(9, 1, 2))).toBe(false)
+  expect(again.importUndoHistory(history)).toBe(true)
+  expect(again.undoState()).toMatchObject({ canUndo: true, canRedo: true, undoLabel: 'Edit' })
+  again.redo()
+  expect(again.readNode('1:2')).toMatchObject({ name: 'Later', opacity: 0.5 })
+  again.undo()
+  again.undo()
+  expect(again.readNode('1:2')?.name).toBe('1:2')
+  expect(again.readNode('1:4')?.parentIndex?.guid).toBe('1:1')
+  again.redo()
+  expect(again.blob(again.readNode('1:2')!.vectorData!.vectorNetworkBlob!)).toEqual(
+    new TextEncoder().encode('network'),
+  )
+})
+
+test('pasted layers get ids of their own, keep what points inside them, and land where they were', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', {
+        type: 'FRAME',
+        transform: { m00: 1, m01: 0, m02: 40, m10: 0, m11: 1, m12: 30 },
+      }),
+      layer('1:2', '1:1', '!', {
+        prototypeInteractions: [{ actions: [{ connectionType: 'INTERNAL_NODE', transitionNodeID: '1:3' }] }],
+      }),
+      layer('1:3', '1:1', '"'),
+    ),
+  )
+  engine.setSelection(['1:2', '1:3'])
+  const copied = engine.encodeSelectionKiwi()!
+  engine.setSelection([])
+  expect(engine.pasteKiwi(copied, { inPlace: true })).toBe(2)
+  const [first, second] = engine.readNodes(engine.getSelection().refs)
+  expect(first!.transform).toMatchObject({ m02: 40, m12: 30 })
+  expect(first!.prototypeInteractions?.[0]?.actions?.[0]?.transitionNodeID).toBe(second!.guid)
+  expect(first!.guid).not.toBe('1:2')
+  expect(engine.undoState().undoLabel).toBe('Paste')
+  engine.undo()
+  expect(difference(engine)).toEqual([])
+})

@@ -1,0 +1,189 @@
+import { BlobPool, rebaseBlobIndices } from '../../src/shared/document/index.ts'
+import {
+  decodeMessage,
+  encodeMessage,
+  type GUID,
+  type Message,
+  MODEL,
+  messageToKiwi,
+  type NodeChange,
+} from '../../src/shared/schema/index.ts'
+import { boundsOf, IDENTITY, invert, moved, multiply, overlaps, translation, union } from '../doc/matrix.ts'
+import { encodeNodes } from '../doc/message.ts'
+import { byPosition, chain, type DocNode } from '../doc/node.ts'
+import { mapGuids } from '../doc/walk.ts'
+import { hooks } from '../hooks.ts'
+import { freeView } from '../input/camera.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Box, Matrix, Vector } from '../layer.ts'
+import { placeKeys } from '../steps/keys.ts'
+import { layerBox } from './reads.ts'
+import type { Calls } from './table.ts'
+import { holdsLayers } from './writes.ts'
+
+export const clipboardCalls: Calls = {
+  encodeSelectionKiwi: (it, options) => {
+    const message = encodeSelection(it, options?.cut ?? false)
+    return message && encodeMessage(message)
+  },
+  paste: (it, message, options) => paste(it, messageToKiwi(message), options?.inPlace ?? false),
+  pasteKiwi(it, bytes, options) {
+    try {
+      return paste(it, decodeMessage(bytes), options?.inPlace ?? false)
+    } catch (error) {
+      it.lastError = error instanceof Error ? error.message : String(error)
+      return 0
+    }
+  },
+}
+
+/** The selected layers with all in them, and where they lay. */
+function encodeSelection(it: EngineInstance, cut: boolean): Message | null {
+  const page = it.page
+  if (!page) return null
+  const scene = it.scene(page)
+  const tops = it.selected
+    .filter((layer) => !layer.holder)
+    .map((layer) => layer.node as DocNode)
+    .sort((a, b) => scene.indexOf(a) - scene.indexOf(b))
+  if (!tops.length) return null
+  const nodes: DocNode[] = []
+  const add = (node: DocNode) => {
+    nodes.push(node)
+    for (const child of [...node.nodes, ...node.motion].sort(byPosition)) add(child)
+  }
+  for (const node of tops) add(node)
+  const regions = new Map<DocNode, GUID[]>()
+  for (const node of tops) {
+    const list = regions.get(node.parent!)
+    if (list) list.push(node.guid)
+    else regions.set(node.parent!, [node.guid])
+  }
+  return {
+    ...encodeNodes(it.doc, [...nodes, ...(hooks.assets(it.doc, nodes) as DocNode[])], {
+      sessionID: it.doc.sessionID,
+    }),
+    pasteID: Math.floor(Math.random() * 2 ** 31),
+    pastePageId: page.guid,
+    ...(it.fileKey && { pasteFileKey: it.fileKey }),
+    isCut: cut,
+    clipboardSelectionRegions: [...regions].map(([parent, guids]) => {
+      const { m02: x, m12: y } = parent.type === 'CANVAS' ? IDENTITY : it.doc.pageMatrix(parent)
+      return { parent: parent.guid, nodes: guids, enclosingFrameOffset: { x, y } }
+    }),
+  }
+}
+
+/** Kinds that only say where the copied layers came from. */
+const CONTEXT = new Set<string | undefined>(['DOCUMENT', 'CANVAS'])
+
+/** Puts copied layers into the document as new ones; answers how many came in at the top. */
+function paste(it: EngineInstance, message: Message, inPlace: boolean): number {
+  if (message.type === 'STYLE' || it.readOnly || it.steps.open === 'gesture' || !it.page) return 0
+  const changes = (message.nodeChanges ?? []).filter((change) => change.guid && change.phase !== 'REMOVED')
+  const byKey = new Map(changes.map((change) => [keyOf(change.guid!), change]))
+  const internal = new Set(
+    changes
+      .filter((change) => change.type === 'CANVAS' && change.internalOnly)
+      .map(({ guid }) => keyOf(guid!)),
+  )
+  const isAsset = (change: NodeChange): boolean => {
+    let up: NodeChange | undefined = change
+    for (let depth = 0; up && depth < 1000; depth++) {
+      const parent: string = up.parentIndex ? keyOf(up.parentIndex.guid) : ''
+      if (internal.has(parent) || parent === '0:2') return true
+      up = byKey.get(parent)
+    }
+    return false
+  }
+  const assets = changes.filter((change) => !CONTEXT.has(change.type) && isAsset(change))
+  const layers = changes.filter((change) => !CONTEXT.has(change.type) && !assets.includes(change))
+  const offsets = new Map<string, Vector>()
+  const listed: string[] = []
+  for (const region of message.clipboardSelectionRegions ?? [])
+    for (const guid of region.nodes ?? []) {
+      listed.push(keyOf(guid))
+      offsets.set(keyOf(guid), region.enclosingFrameOffset ?? { x: 0, y: 0 })
+    }
+  const known = listed.filter((key) => byKey.has(key))
+  const inMessage = new Set(layers.map(({ guid }) => keyOf(guid!)))
+  const tops = known.length
+    ? known
+    : layers
+        .filter((change) => !change.parentIndex || !inMessage.has(keyOf(change.parentIndex.guid)))
+        .map(({ guid }) => keyOf(guid!))
+  if (!tops.length) return 0
+
+  return it.steps.run('Paste', (write) => {
+    const { doc } = it
+    const guids = new Map<string, GUID>(layers.map(({ guid }) => [keyOf(guid!), doc.newGuid()]))
+    for (const [old, own] of hooks.pasteAssets(write, assets, message)) guids.set(old, own)
+    const { parent, index } = targetOf(it)
+    const places = placeKeys(doc, parent.nodes, index, tops.length)
+    const pool = BlobPool.of((message.blobs ?? []).map(({ bytes }) => bytes ?? new Uint8Array()))
+    const blobIndex = (old: number) => doc.addBlob(pool.get(old) ?? new Uint8Array())
+    const made: DocNode[] = []
+    doc.batch(() => {
+      for (const change of layers) {
+        const rec: Record<string, unknown> = {
+          ...mapGuids(rebaseBlobIndices(MODEL, change, blobIndex), guids),
+        }
+        for (const field of ['phase', 'clearedFields', 'derivedTextData', 'derivedSymbolData'])
+          delete rec[field]
+        const top = tops.indexOf(keyOf(change.guid!))
+        if (top >= 0) rec.parentIndex = { guid: parent.guid, position: places[top] }
+        const node = doc.put(rec as NodeChange)
+        if (top >= 0) made[top] = node
+      }
+    })
+    const nodes = made.filter(Boolean)
+    const space = parent.type === 'CANVAS' ? null : invert(doc.pageMatrix(parent))
+    const onPage = new Map<DocNode, Matrix>(
+      nodes.map((node, i) => {
+        const offset = offsets.get(tops[i]!) ?? { x: 0, y: 0 }
+        return [node, moved(node.transform, offset.x, offset.y)]
+      }),
+    )
+    const by = inPlace ? { x: 0, y: 0 } : shiftFor(it, onPage, parent)
+    for (const [node, matrix] of onPage) {
+      const placed = multiply(translation(by.x, by.y), matrix)
+      write.set(node, { transform: space ? multiply(space, placed) : placed })
+    }
+    it.select(nodes.map((node) => node.key))
+    return nodes.length
+  })
+}
+
+/** Into the one selected container, else in front of the selection, else onto the page. */
+function targetOf(it: EngineInstance): { parent: DocNode; index: number } {
+  const [first] = it.selected
+  const node = first && !first.holder ? (first.node as DocNode) : null
+  if (node && it.selection.length === 1 && holdsLayers(node) && !node.rec.resizeToFit && canMoveInto(node))
+    return { parent: node, index: node.nodes.length }
+  const parent = node?.parent && canMoveInto(node.parent) ? node.parent : it.page!
+  return {
+    parent,
+    index: node && parent === node.parent ? parent.nodes.indexOf(node) + 1 : parent.nodes.length,
+  }
+}
+
+const canMoveInto = (parent: DocNode) =>
+  holdsLayers(parent) && !chain(parent).some((up) => up.rec.locked || up.rec.sourceLibraryKey)
+
+/** Where the source place is out of view, or another container's, the layers come to the middle. */
+function shiftFor(it: EngineInstance, layers: ReadonlyMap<DocNode, Matrix>, parent: DocNode): Vector {
+  let box: Box | null = null
+  for (const [node, matrix] of layers) box = union(box, boundsOf(matrix, 0, 0, node.size.x, node.size.y))
+  if (!box) return { x: 0, y: 0 }
+  const free = freeView(it)
+  const from = it.toPage(free.x, free.y)
+  const view = { ...from, width: free.width / it.camera.zoom, height: free.height / it.camera.zoom }
+  const room = parent.type === 'CANVAS' ? view : layerBox(it, parent)
+  if (overlaps(room, box) && (parent.type === 'CANVAS' || overlaps(view, box))) return { x: 0, y: 0 }
+  return {
+    x: Math.round(room.x + room.width / 2 - box.x - box.width / 2),
+    y: Math.round(room.y + room.height / 2 - box.y - box.height / 2),
+  }
+}
+
+const keyOf = ({ sessionID, localID }: GUID) => `${sessionID}:${localID}`
