@@ -58,8 +58,8 @@ export function spread(
   if (justify === 'MAX') return { start: free, gap }
   if (justify === 'MIN') return { start: 0, gap }
   const room = inner - used
-  if (count < 2 || room < 0) return { start: 0, gap: 0 }
-  if (justify === 'SPACE_BETWEEN') return { start: 0, gap: room / (count - 1) }
+  if (room < 0) return { start: 0, gap: 0 }
+  if (justify === 'SPACE_BETWEEN') return { start: 0, gap: count > 1 ? room / (count - 1) : 0 }
   if (justify === 'SPACE_AROUND') return { start: room / count / 2, gap: room / count }
   return { start: room / (count + 1), gap: room / (count + 1) }
 }

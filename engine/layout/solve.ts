@@ -104,7 +104,7 @@ export class Solver {
   setWidth(cell: Cell, width: number) {
     cell.width = width
     const { kind } = cell
-    if (kind !== 'ROW' && kind !== 'COLUMN' && kind !== 'GRID') return
+    if (!isFlow(cell)) return
     this.noteStrokes(cell)
     const [left, , right] = paddingOf(cell)
     const inner = width - left - right
@@ -225,7 +225,8 @@ export class Solver {
       const text = this.env.text(kid.layer, kid.width)
       if (text) return text.baseline + kid.outer[1]
     }
-    if (!kid.settled && (kid.kind === 'ROW' || kid.kind === 'COLUMN')) this.setHeight(kid, this.heightOf(kid))
+    if (kid.settled || !isFlow(kid)) return this.roomY(kid)
+    this.setHeight(kid, this.heightOf(kid))
     return this.baselineOf(kid)
   }
 
@@ -236,7 +237,7 @@ export class Solver {
       const text = this.env.text(kid.layer, kid.width)
       if (text) return kid.outer[1] + text.baseline + textTop(kid, text.height)
     }
-    const first = (kid.kind === 'ROW' || kid.kind === 'COLUMN') && kid.flow[0]
+    const first = isFlow(kid) && kid.flow[0]
     return first ? kid.outer[1] + first.y + this.baselineOf(first) : kid.roomY
   }
 
@@ -419,6 +420,8 @@ export class Solver {
 const linesOf = ({ flow, lines }: Cell): (readonly Cell[])[] =>
   lines && lines.length > 1 ? lines.map((from, i) => flow.slice(from, lines[i + 1])) : [flow]
 
+const isFlow = ({ kind }: Cell) => kind === 'ROW' || kind === 'COLUMN' || kind === 'GRID'
+
 const grows = ({ layer }: Cell) => (layer.get('stackChildPrimaryGrow') ?? 0) > 0
 const stretches = (kid: Cell) =>
   kid.layer.get('stackChildAlignSelf') === 'STRETCH' && !kid.turned && kid.kind !== 'GROUP'
@@ -462,7 +465,9 @@ function blockAlign({ layer }: Cell) {
 
 function alignOf({ layer, kind }: Cell, kid: Cell): string {
   const own = kid.layer.get('stackChildAlignSelf')
-  const align = own === 'AUTO' || own === 'STRETCH' ? (layer.get('stackCounterAlignItems') ?? 'MIN') : own
+  // What is held back from stretching by a limit stands at the start, as in CSS
+  const align =
+    own === 'AUTO' ? (layer.get('stackCounterAlignItems') ?? 'MIN') : own === 'STRETCH' ? 'MIN' : own
   return align === 'BASELINE' && kind !== 'ROW' ? 'MIN' : align
 }
 
