@@ -22,8 +22,9 @@ export default defineConfig({
           exclude,
           testTimeout: 120_000,
           hookTimeout: 120_000,
-          // each file starts a browser of its own
+          // each file starts a browser of its own, so they run after the others and few at a time
           maxWorkers: 3,
+          sequence: { groupOrder: 1 },
         },
       },
     ],

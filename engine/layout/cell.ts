@@ -1,4 +1,4 @@
-import type { Matrix, StackCounterAlign, StackJustify, Vector } from '../../src/shared/schema/index.ts'
+import type { Matrix, NodeType, StackCounterAlign, Vector } from '../../src/shared/schema/index.ts'
 import { boundsOf } from '../doc/matrix.ts'
 import type { Layer } from '../layer.ts'
 import { limited } from './flow.ts'
@@ -8,16 +8,17 @@ export type Kind = 'BOX' | 'TEXT' | 'GROUP' | 'ROW' | 'COLUMN' | 'GRID'
 /** Left, top, right, bottom. */
 export type Sides = readonly [number, number, number, number]
 const NO_SIDES: Sides = [0, 0, 0, 0]
+const NO_LIMIT: Vector = { x: 0, y: 0 }
 
-const GROUPS = new Set(['GROUP', 'BOOLEAN_OPERATION', 'TRANSFORM'])
-
-export const isGroup = (layer: Layer): boolean =>
-  GROUPS.has(layer.get('type')) || (layer.get('type') === 'FRAME' && (layer.get('resizeToFit') ?? false))
+const GROUPS = new Set<NodeType>(['GROUP', 'BOOLEAN_OPERATION', 'TRANSFORM'])
+const FRAMES = new Set<NodeType>(['FRAME', 'SYMBOL', 'INSTANCE'])
 
 export function kindOf(layer: Layer): Kind {
   const type = layer.get('type')
   if (type === 'TEXT') return 'TEXT'
-  if (isGroup(layer)) return 'GROUP'
+  if (GROUPS.has(type)) return 'GROUP'
+  if (!FRAMES.has(type)) return 'BOX'
+  if (type === 'FRAME' && layer.get('resizeToFit')) return 'GROUP'
   const mode = layer.get('stackMode')
   return mode === 'HORIZONTAL' ? 'ROW' : mode === 'VERTICAL' ? 'COLUMN' : mode === 'GRID' ? 'GRID' : 'BOX'
 }
@@ -44,6 +45,9 @@ export class Cell {
   y = 0
   #kids: Cell[] | null = null
   #flow: Cell[] | null = null
+  #grow = -1
+  #self: StackCounterAlign | null = null
+  #limits: { min: Vector; max: Vector } | null = null
   /** Wrapped lines: index of the first child of each. */
   lines: number[] | null = null
 
@@ -80,10 +84,30 @@ export class Cell {
     return own + this.outer[1] + this.outer[3]
   }
 
+  /** Its share of free room along the flow. */
+  get grow(): number {
+    if (this.#grow < 0) this.#grow = Math.max(0, this.layer.get('stackChildPrimaryGrow') ?? 0)
+    return this.#grow
+  }
+
+  /** Its own alignment across the flow. */
+  get self(): StackCounterAlign {
+    this.#self ??= this.layer.get('stackChildAlignSelf')
+    return this.#self
+  }
+
+  /** Least and greatest size; 0 for none. */
+  get limits(): { min: Vector; max: Vector } {
+    this.#limits ??= {
+      min: this.layer.get('minSize')?.value ?? NO_LIMIT,
+      max: this.layer.get('maxSize')?.value ?? NO_LIMIT,
+    }
+    return this.#limits
+  }
+
   limit(axis: 'x' | 'y', side: number): number {
-    const min = this.layer.get('minSize')?.value?.[axis] ?? 0
-    const max = this.layer.get('maxSize')?.value?.[axis] ?? 0
-    return min || max ? limited(side, { min, max }) : side
+    const { min, max } = this.limits
+    return min === NO_LIMIT && max === NO_LIMIT ? side : limited(side, { min: min[axis], max: max[axis] })
   }
 
   /** Moves it so that its upright box, outer strokes included, begins at (x, y). */
@@ -98,13 +122,6 @@ export class Cell {
     }
     this.transform = { m00, m01, m02: x + this.outer[0] - dx, m10, m11, m12: y + this.outer[1] - dy }
   }
-}
-
-export interface Container {
-  padding: Sides
-  gap: number
-  justify: StackJustify
-  align: StackCounterAlign
 }
 
 /** Paddings with the part of the container's own strokes that takes room inside. */

@@ -422,15 +422,14 @@ const linesOf = ({ flow, lines }: Cell): (readonly Cell[])[] =>
 
 const isFlow = ({ kind }: Cell) => kind === 'ROW' || kind === 'COLUMN' || kind === 'GRID'
 
-const grows = ({ layer }: Cell) => (layer.get('stackChildPrimaryGrow') ?? 0) > 0
-const stretches = (kid: Cell) =>
-  kid.layer.get('stackChildAlignSelf') === 'STRETCH' && !kid.turned && kid.kind !== 'GROUP'
+const grows = ({ grow }: Cell) => grow > 0
+const stretches = (kid: Cell) => kid.self === 'STRETCH' && !kid.turned && kid.kind !== 'GROUP'
 const fillsAlong = (kid: Cell) => grows(kid) && !kid.turned && kid.kind !== 'GROUP'
 
-const fillerOf = ({ layer }: Cell, axis: 'x' | 'y') => ({
-  grow: layer.get('stackChildPrimaryGrow') ?? 0,
-  min: layer.get('minSize')?.value?.[axis] ?? 0,
-  max: layer.get('maxSize')?.value?.[axis] ?? 0,
+const fillerOf = ({ grow, limits: { min, max } }: Cell, axis: 'x' | 'y') => ({
+  grow,
+  min: min[axis],
+  max: max[axis],
 })
 
 function hugsWidth({ layer, kind }: Cell): boolean {
@@ -464,7 +463,7 @@ function blockAlign({ layer }: Cell) {
 }
 
 function alignOf({ layer, kind }: Cell, kid: Cell): string {
-  const own = kid.layer.get('stackChildAlignSelf')
+  const own = kid.self
   // What is held back from stretching by a limit stands at the start, as in CSS
   const align =
     own === 'AUTO' ? (layer.get('stackCounterAlignItems') ?? 'MIN') : own === 'STRETCH' ? 'MIN' : own
