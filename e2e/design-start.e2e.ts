@@ -57,7 +57,7 @@ it('paints the first frame in the right theme while the style sheet is still on 
   second.release()
   await second.page.getByText('Yeni').first().waitFor()
   const first = await second.page.evaluate(() => (window as unknown as { texts: string[] }).texts[0])
-  expect(first).toContain('Kopyalandı')
+  expect(first).toContain('Panoya kopyalandı')
   await context.close()
 })
 

@@ -50,7 +50,12 @@ export function RadioGroup<Value extends string>({
       onKeyDown={onKeyDown}
     >
       {options.map((option, index) => (
-        <label key={option.value} data-disabled={enabled(index) ? undefined : ''} className="ds-radio">
+        <label
+          key={option.value}
+          data-disabled={enabled(index) ? undefined : ''}
+          aria-disabled={!enabled(index) || undefined}
+          className="ds-radio"
+        >
           <button
             type="button"
             role="radio"

@@ -75,6 +75,7 @@ export function Listbox<Value extends SelectValue>({
   usePreview(options, highlighted, value, rest)
   useDismiss(list, () => onClose(false), {
     enabled: !rest.static,
+    escape: false,
     ignore: trigger,
     wheel: true,
     resize: true,

@@ -23,6 +23,11 @@ export interface MenuPlacing {
 /** A panel shrinks below its opener only while this much room is left, in px. */
 const SMALLEST = 160
 
+const sizeOf = (panel: HTMLElement) => {
+  const { width, height } = panel.getBoundingClientRect()
+  return { width: Math.ceil(width), height: Math.ceil(height) }
+}
+
 const hold = (value: number, low: number, high: number) => Math.max(low, Math.min(value, high))
 
 export function placePanel(panel: HTMLElement, at: MenuPosition, how: MenuPlacing): void {
@@ -30,8 +35,8 @@ export function placePanel(panel: HTMLElement, at: MenuPosition, how: MenuPlacin
   const edges = how.edges ?? { top: EDGE, bottom: EDGE }
   const { style } = panel
   style.maxHeight = how.extend ? 'none' : ''
-  const width = panel.offsetWidth
-  const height = panel.offsetHeight
+  // whole pixels, rounded up: a fraction more would stand outside the window
+  const { width, height } = sizeOf(panel)
   const put = (left: number, top: number) => {
     style.left = `${left}px`
     style.top = `${top}px`

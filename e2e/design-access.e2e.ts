@@ -1,0 +1,57 @@
+import { readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import type { AxeResults } from 'axe-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { startWebBuild, type WebBuild } from './browser.ts'
+
+const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
+
+/**
+ * Structures that stay on purpose: a card's or tab's name is its title alone, and the buttons on it are
+ * short cuts to what its menu and keys do as well.
+ */
+const INTENDED: Readonly<Record<string, string>> = {
+  'label-content-name-mismatch': '[data-ds="FileCard"], [data-ds="FolderCard"], [data-profile]',
+  'nested-interactive': '[data-ds="FileCard"], [data-ds="FolderCard"], [data-ds="Tab"]',
+  'aria-required-children': '.ds-strip-tabs',
+}
+
+let web: WebBuild
+beforeAll(async () => {
+  web = await startWebBuild()
+})
+afterAll(() => web.stop())
+
+/** Runs in the page: what is serious and not intended, as lines to read. */
+async function check(intended: Readonly<Record<string, string>>): Promise<string[]> {
+  const { axe } = window as unknown as { axe: { run(): Promise<AxeResults> } }
+  const { violations } = await axe.run()
+  return violations
+    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+    .flatMap(({ id, nodes }) =>
+      nodes
+        .filter(({ target }) => {
+          const known = intended[id]
+          return !known || !document.querySelector(String(target[0]))?.matches(known)
+        })
+        .map((node) => `${id} ${node.html.slice(0, 160)} ${node.any[0]?.message ?? ''}`),
+    )
+}
+
+it.each(['light', 'dark'] as const)(
+  'finds nothing serious in any section of the gallery (%s)',
+  async (colorScheme) => {
+    const page = await web.open('gallery', { colorScheme })
+    const sections = page.getByRole('navigation', { name: 'Sections' }).getByRole('button')
+    await sections.first().waitFor()
+    await page.evaluate(axe)
+    const found: string[] = []
+    for (const section of await sections.all()) {
+      await section.click()
+      // colours fade for a moment after the click
+      await page.waitForTimeout(150)
+      found.push(...(await page.evaluate(check, INTENDED)))
+    }
+    expect(found).toEqual([])
+  },
+)

@@ -1,0 +1,91 @@
+import type { Locator, Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import { startWebBuild, type WebBuild } from './browser.ts'
+
+let web: WebBuild
+let page: Page
+beforeAll(async () => {
+  web = await startWebBuild()
+})
+afterAll(() => web.stop())
+beforeEach(async () => {
+  page = await web.open('gallery&section=colors')
+  await page.getByTestId('solid').waitFor()
+})
+
+const log = async () => (await page.getByTestId('log').innerText()).split(' ').filter(Boolean)
+const boxOf = async (locator: Locator) => {
+  const box = await locator.boundingBox()
+  if (!box) throw new Error('not on the page')
+  return box
+}
+const hex = () => page.getByTestId('solid').getByRole('textbox', { name: 'Hex' })
+
+it('drags over the square live, with one final value or none', async () => {
+  const square = page.getByTestId('solid').getByRole('slider', { name: 'Color picker reticle' })
+  const box = await boxOf(square)
+  const before = await hex().inputValue()
+  await page.mouse.move(box.x + 20, box.y + 20)
+  await page.mouse.down()
+  await page.mouse.move(box.x + 120, box.y + 90, { steps: 5 })
+  expect(await hex().inputValue()).not.toBe(before)
+  await page.keyboard.press('Escape')
+  await page.mouse.up()
+  expect(await hex().inputValue()).toBe(before)
+
+  await page.mouse.move(box.x + 20, box.y + 20)
+  await page.mouse.down()
+  await page.mouse.move(box.x - 50, box.y + box.height + 50, { steps: 5 })
+  await page.mouse.up()
+  expect(await hex().inputValue()).toBe('000000')
+  expect((await log()).filter((line) => line.endsWith('!'))).toHaveLength(2)
+
+  // black has no hue of its own: the slider keeps it, and it comes back with the brightness
+  const hue = page.getByTestId('solid').getByRole('slider', { name: 'Hue' })
+  const kept = await hue.getAttribute('aria-valuetext')
+  expect(kept).not.toBe('0°')
+  await square.focus()
+  await page.keyboard.press('PageUp')
+  await page.keyboard.press('End')
+  expect(await hue.getAttribute('aria-valuetext')).toBe(kept)
+  expect(await hex().inputValue()).not.toBe('FFFFFF')
+})
+
+it('reads what is typed, and corrects a colour whose contrast falls short', async () => {
+  await hex().fill('rgb(255 230 0 / 50%)')
+  await page.keyboard.press('Enter')
+  expect(await hex().inputValue()).toBe('FFE600')
+  await page.getByTestId('solid').getByRole('textbox', { name: 'Opacity' }).fill('100')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Check color contrast' }).click()
+  const offer = page.getByRole('button', { name: "Doesn't meet AA" })
+  await offer.hover()
+  expect(await page.locator('[data-offered]').count()).toBe(1)
+  await offer.click()
+  expect(await page.getByRole('status', { name: 'Contrast' }).innerText()).toMatch(/4\.[56]\d\s:\s1/)
+  expect(await offer.count()).toBe(0)
+})
+
+it('drops a gradient’s stop beside the one it is dragged onto', async () => {
+  const gradient = page.getByTestId('gradient')
+  const stops = gradient.getByRole('button', { name: /^Stop at/ })
+  const [first, second] = [await boxOf(stops.nth(0)), await boxOf(stops.nth(1))]
+  const middle = (box: { x: number; width: number }) => box.x + box.width / 2
+  await page.mouse.move(middle(first), first.y + 8)
+  await page.mouse.down()
+  await page.mouse.move(middle(second), first.y + 8, { steps: 8 })
+  await page.mouse.up()
+  expect(await stops.count()).toBe(3)
+  const places = await stops.evaluateAll((elements) => elements.map((element) => element.style.left))
+  expect(places[0]).not.toBe(places[1])
+
+  // a press on the bar adds a stop, and Escape takes it away again
+  const bar = await boxOf(gradient.locator('.ds-stop-track'))
+  await page.mouse.move(bar.x + 60, bar.y + 10)
+  await page.mouse.down()
+  await page.mouse.move(bar.x + 70, bar.y + 10, { steps: 3 })
+  expect(await stops.count()).toBe(4)
+  await page.keyboard.press('Escape')
+  await page.mouse.up()
+  expect(await stops.count()).toBe(3)
+})

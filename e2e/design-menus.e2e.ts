@@ -1,0 +1,146 @@
+import type { Locator, Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { startWebBuild, type WebBuild } from './browser.ts'
+
+let web: WebBuild
+let page: Page
+beforeAll(async () => {
+  web = await startWebBuild()
+})
+afterAll(() => web.stop())
+beforeEach(async () => {
+  page = await web.open('gallery&section=menus')
+  await page.getByTestId('menus').waitFor()
+})
+
+const MENU = '[data-ds="Menu"]:not([data-static])'
+const highlighted = () => page.locator(`${MENU} [data-highlighted]`).allInnerTexts()
+const log = () => page.getByTestId('log').innerText()
+const press = async (...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key)
+}
+const centre = async (locator: Locator) => {
+  const box = await locator.boundingBox()
+  if (!box) throw new Error('not on the page')
+  return { x: box.x + box.width / 2, y: box.y + box.height / 2, ...{ box } }
+}
+
+describe('a menu by keys', () => {
+  it('walks past separators and disabled items, into submenus and back, and returns the focus', async () => {
+    const button = page.getByRole('button', { name: 'Menu', exact: true })
+    await button.focus()
+    await press('ArrowDown', 'ArrowDown')
+    expect(await highlighted()).toEqual(['Copy\nCtrl+C'])
+    await press('ArrowDown', 'ArrowDown')
+    expect(await highlighted()).toEqual(['Select layer'])
+    await press('ArrowRight', 'ArrowDown', 'ArrowRight', 'ArrowDown', 'ArrowDown')
+    expect(await page.locator(MENU).count()).toBe(3)
+    await press('ArrowLeft', 'ArrowLeft')
+    expect(await page.locator(MENU).count()).toBe(1)
+    // typing finds items; the same letter again walks on
+    await press('p')
+    expect(await highlighted()).toEqual(['Plugins'])
+    await press('p')
+    expect(await highlighted()).toEqual(['Pixel grid'])
+    await press('Enter')
+    expect(await log()).toBe('grid')
+    expect(await page.locator(MENU).count()).toBe(0)
+    expect(await button.evaluate((element) => element === document.activeElement)).toBe(true)
+
+    await press('Enter', 'Escape')
+    expect(await page.locator(MENU).count()).toBe(0)
+    expect(await log()).toBe('grid')
+  })
+})
+
+describe('a menu by the pointer', () => {
+  it('keeps a submenu open while the pointer heads for it across other items', async () => {
+    await page.getByRole('button', { name: 'Menu', exact: true }).click()
+    const opener = await centre(page.locator(MENU).getByRole('menuitem', { name: 'Select layer' }))
+    await page.mouse.move(opener.x, opener.y)
+    const submenu = page.locator('[data-menu-parent]')
+    await submenu.waitFor()
+    const target = await centre(submenu.getByRole('menuitem').last())
+    // the straight way to the submenu's last item crosses the items below the opener
+    for (let step = 1; step <= 12; step++)
+      await page.mouse.move(
+        opener.x + ((target.x - opener.x) * step) / 12,
+        opener.y + ((target.y - opener.y) * step) / 12,
+      )
+    expect(await submenu.count()).toBe(1)
+    expect(await submenu.getAttribute('aria-label')).toBe('Select layer')
+    await page.mouse.down()
+    await page.mouse.up()
+    expect(await log()).toBe('D1')
+  })
+
+  it('switches at once when the pointer goes straight down', async () => {
+    await page.getByRole('button', { name: 'Menu', exact: true }).click()
+    const first = await centre(page.locator(MENU).getByRole('menuitem', { name: 'Select layer' }))
+    const second = await centre(page.locator(MENU).getByRole('menuitem', { name: 'Plugins' }))
+    await page.mouse.move(first.x, first.y)
+    await page.locator('[data-menu-parent]').waitFor()
+    await page.mouse.move(first.x - 4, second.y)
+    await page.mouse.move(first.x - 8, second.y)
+    await page.waitForFunction(
+      () => document.querySelector('[data-menu-parent]')?.getAttribute('aria-label') === 'Plugins',
+    )
+  })
+
+  it('stays in the window near every edge, submenus too', async () => {
+    const { width, height } = page.viewportSize() ?? { width: 0, height: 0 }
+    const area = await centre(page.getByTestId('menus'))
+    const points = [
+      [area.box.x + 4, area.box.y + 4],
+      [width - 30, area.box.y + 4],
+      [width - 30, height - 6],
+      [area.box.x + 4, height - 6],
+    ]
+    await page
+      .getByTestId('menus')
+      .evaluate((element) => (element as HTMLElement).style.setProperty('min-height', '100vh'))
+    for (const [x = 0, y = 0] of points) {
+      await page.mouse.click(x, y, { button: 'right' })
+      await page.locator(MENU).first().waitFor()
+      await press('s', 'ArrowRight', 'ArrowDown', 'ArrowRight')
+      await page.waitForFunction((menu) => document.querySelectorAll(menu).length === 3, MENU)
+      for (const panel of await page.locator(MENU).all()) {
+        const { box } = await centre(panel)
+        expect(box.x).toBeGreaterThanOrEqual(8)
+        expect(box.y).toBeGreaterThanOrEqual(7)
+        expect(box.x + box.width).toBeLessThanOrEqual(width - 8)
+        expect(box.y + box.height).toBeLessThanOrEqual(height - 7)
+      }
+      await page.mouse.click(2, height / 2)
+      await page.waitForFunction((menu) => document.querySelectorAll(menu).length === 0, MENU)
+    }
+  })
+
+  it('shows no tooltip while it is open', async () => {
+    const button = page.getByRole('button', { name: 'Menu', exact: true })
+    await button.hover()
+    await page.getByRole('tooltip').waitFor()
+    await button.click()
+    expect(await page.getByRole('tooltip').count()).toBe(0)
+    await page.waitForTimeout(1200)
+    expect(await page.getByRole('tooltip').count()).toBe(0)
+  })
+})
+
+describe('a select field', () => {
+  it('previews what rests highlighted and ends the preview once', async () => {
+    const field = page.getByRole('combobox', { name: 'Font' }).first()
+    await field.focus()
+    await press('Enter')
+    // the chosen option lies over the field
+    const [option, trigger] = [await centre(page.getByRole('option', { name: 'Inter' })), await centre(field)]
+    expect(Math.abs(option.y - trigger.y)).toBeLessThanOrEqual(1)
+    await press('ArrowDown')
+    await page.waitForTimeout(250)
+    await press('Escape')
+    expect(await log()).toBe('preview:roboto preview:null')
+    expect(await field.innerText()).toBe('Inter')
+    await press('Enter', 'End', 'Enter')
+    expect(await field.innerText()).toBe('Spline Mono')
+  })
+})

@@ -1,0 +1,99 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import { startWebBuild, type WebBuild } from './browser.ts'
+
+let web: WebBuild
+let page: Page
+beforeAll(async () => {
+  web = await startWebBuild()
+})
+afterAll(() => web.stop())
+beforeEach(async () => {
+  page = await web.open('gallery&section=numbers')
+  await page.getByTestId('width').waitFor()
+})
+
+const log = async () => (await page.getByTestId('log').innerText()).split(' ').filter(Boolean)
+const finals = async () => (await log()).filter((line) => line.includes('!'))
+const field = () => page.getByTestId('width').getByRole('textbox')
+const handle = async (id: string) => {
+  const box = await page.getByTestId(id).locator('[data-ds-scrub-handle]').boundingBox()
+  if (!box) throw new Error('no handle')
+  return { x: box.x + box.width / 2, y: box.y + box.height / 2 }
+}
+
+it('scrubs past the window’s edge and reports one final value', async () => {
+  const at = await handle('width')
+  await page.mouse.move(at.x, at.y)
+  await page.mouse.down()
+  await page.mouse.move(at.x + 10, at.y)
+  await page.waitForTimeout(100)
+  for (let x = 100; x <= 1800; x += 100) await page.mouse.move(at.x + x, at.y)
+  await page.mouse.up()
+  const lines = await log()
+  expect(await finals()).toHaveLength(1)
+  expect(lines.at(-1)).toMatch(/^scrub!:\d+$/)
+  // 1,280 px of window are 640 steps at most: only a locked pointer gets further
+  const value = Number(lines.at(-1)?.split(':')[1])
+  expect(value).toBeGreaterThan(240 + 640)
+  expect(await page.evaluate(() => document.documentElement.dataset.cursor)).toBeUndefined()
+})
+
+it('gives a scrub up with Escape, and takes a press without travel as a click', async () => {
+  const at = await handle('width')
+  await page.mouse.move(at.x, at.y)
+  await page.mouse.down()
+  await page.mouse.move(at.x + 40, at.y, { steps: 4 })
+  await page.keyboard.press('Escape')
+  await page.waitForFunction(() =>
+    document.querySelector('[data-testid="log"]')?.textContent?.endsWith('cancel'),
+  )
+  await page.mouse.up()
+  expect(await finals()).toHaveLength(0)
+  await page.mouse.click(at.x, at.y)
+  expect(await field().evaluate((element) => element === document.activeElement)).toBe(true)
+  expect((await log()).at(-1)).toBe('cancel')
+})
+
+it('takes expressions, steps and the wheel, each with one final value', async () => {
+  await field().click()
+  await page.keyboard.type('10+5*2')
+  await page.keyboard.press('Enter')
+  expect(await field().inputValue()).toBe('20')
+  await field().click()
+  await page.keyboard.type('50%')
+  await page.keyboard.press('Tab')
+  await field().click()
+  await page.keyboard.type('999')
+  await page.keyboard.press('Escape')
+  expect(await field().inputValue()).toBe('10')
+  await page.keyboard.press('Shift+ArrowUp')
+  expect(await log()).toEqual(['type!:20', 'type!:10', 'step!:20'])
+
+  await field().hover()
+  for (let turn = 0; turn < 3; turn++) await page.mouse.wheel(0, -10)
+  await page.waitForFunction(() =>
+    document.querySelector('[data-testid="log"]')?.textContent?.includes('scrub!'),
+  )
+  expect((await finals()).slice(3)).toEqual(['scrub!:35'])
+})
+
+it('changes items that differ each from its own value', async () => {
+  const mixed = page.getByTestId('mixed').getByRole('textbox')
+  expect(await mixed.getAttribute('placeholder')).toBe('Mixed')
+  await mixed.click()
+  await page.keyboard.type('2x')
+  await page.keyboard.press('Enter')
+  await mixed.click()
+  await page.keyboard.press('ArrowDown')
+  expect(await log()).toEqual(['each:10,14', 'step:-1'])
+})
+
+it('steps the number under the caret inside a list', async () => {
+  const list = page.getByTestId('padding').getByRole('textbox')
+  await list.click()
+  await list.evaluate((element: HTMLInputElement) => element.setSelectionRange(5, 5))
+  await page.keyboard.press('ArrowUp')
+  expect(await list.inputValue()).toBe('10, 21, 30')
+  await page.waitForFunction(() => getSelection()?.toString() === '21')
+})
