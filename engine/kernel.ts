@@ -140,6 +140,8 @@ export interface InputMode {
   end(): void
   /** True while it holds an open write (a resting caret doesn't). */
   readonly busy: boolean
+  /** Letters reach it as text, the space among them. */
+  readonly typing?: boolean
   /** Milliseconds until it wants the next frame, null for none. */
   nextFrame?(): number | null
 }

@@ -412,6 +412,7 @@ export class CanvasInput {
     this.flush()
     const { it } = this
     const down = k.phase === 'down'
+    if (k.code === 'Space' && it.mode?.typing) return 0
     if (k.code === 'Space' && !it.mode?.key(k)) {
       if (this.space !== down) {
         this.space = down

@@ -24,6 +24,7 @@ export const NEW_TEXT = 'Add text'
 
 /** Typing on the canvas. Its state lives beside the document; a resting caret holds nothing open. */
 export class TextEdit implements InputMode {
+  readonly typing = true
   anchor = 0
   focus = 0
   /** The caret stands at the end of a wrapped line, not at the start of the next. */
