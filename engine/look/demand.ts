@@ -17,6 +17,8 @@ interface Use {
 }
 
 const uses = new WeakMap<Instance, Map<string, Use>>()
+/** The scale at which all that shows was last looked through; forgotten when something changes. */
+const settled = new WeakMap<Instance, number>()
 /** Engines that show pictures; weak, since nobody tells when one goes. */
 const watching = new Set<WeakRef<Instance>>()
 
@@ -43,6 +45,7 @@ export function noteShown(
   const pixels = original || Math.max(held?.width ?? 0, held?.height ?? 0)
   const side = pixels && density > 0 ? pixels / density : Math.max(layer.laid.size.x, layer.laid.size.y)
   const use = all.get(hash)
+  if (!use || side > use.side) settled.delete(instance)
   if (!use) all.set(hash, { layers: new Set([layer]), paint, side, asked: -1, waiting: false })
   else {
     use.layers.add(layer)
@@ -86,6 +89,13 @@ export function askForPictures(instance: Instance, scale: number, only?: Readonl
   return coming
 }
 
+/** The same once a frame: nearly always there is nothing to do. */
+export function followDemand(instance: Instance, scale: number): void {
+  if ((settled.get(instance) ?? -1) >= scale) return
+  askForPictures(instance, scale)
+  settled.set(instance, scale)
+}
+
 /** Asks for what an export at `scale` needs; answers how many pictures it has to wait for. */
 export function pendingPictures(instance: Instance, layers: Iterable<Layer>, scale: number): number {
   const hashes = new Set<string>()
@@ -110,6 +120,7 @@ onPicture((hash) => {
     }
     const use = uses.get(instance)?.get(hash)
     if (!use) continue
+    settled.delete(instance)
     if (isFailed(hash) || pictureOf(hash)?.placeholder === false) use.waiting = false
     for (const layer of use.layers) instance.doc.touch(layer.node, 0)
     use.layers.clear()

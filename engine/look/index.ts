@@ -1,7 +1,7 @@
 import { E_INVALID, E_MEMORY, IMAGE_DISPLAY_P3, IMAGE_STRAIGHT, OK } from '../engine.ts'
 import type { Hooks } from '../hooks.ts'
 import { clipsChildren, drawnBox } from './bounds.ts'
-import { askForPictures } from './demand.ts'
+import { followDemand } from './demand.ts'
 import { hitsLayer } from './hits.ts'
 import { kitLoaded, setKit } from './kit.ts'
 import { paintMasked } from './masks.ts'
@@ -25,7 +25,7 @@ export function installLook(hooks: Hooks): void {
   hooks.chrome.push({
     name: 'pictures',
     order: -1,
-    draw: ({ instance, ratio }) => void askForPictures(instance, instance.camera.zoom * ratio),
+    draw: ({ instance, ratio }) => followDemand(instance, instance.camera.zoom * ratio),
   })
   Object.assign(hooks.calls, pictureCalls)
 }

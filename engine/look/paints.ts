@@ -89,6 +89,9 @@ function shaderOf(paint: Paint, layer: Layer, look: Look, scratch: Scratch): Sha
 
 let diamond: RuntimeEffect | null = null
 
+/** A hair off the middle: graphics cards disagree on the angle of pixels that lie exactly level with it. */
+const SWEEP_Y = 0.49999
+
 function gradientShader(
   paint: Paint,
   layer: Layer,
@@ -114,7 +117,7 @@ function gradientShader(
       )
     case 'GRADIENT_ANGULAR':
       return scratch.keep(
-        module.Shader.MakeSweepGradient(0.5, 0.5, colors, positions, clamp, local, 0, 0, 360, space),
+        module.Shader.MakeSweepGradient(0.5, SWEEP_Y, colors, positions, clamp, local, 0, 0, 360, space),
       )
     case 'GRADIENT_DIAMOND': {
       const ramp = scratch.keep(

@@ -1,12 +1,12 @@
 import { pathBounds, transformPath } from '../../src/shared/look/path.ts'
-import { boundsOf, multiply } from '../doc/matrix.ts'
+import { boundsOf, IDENTITY, multiply } from '../doc/matrix.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { clipsChildren, effectReach } from '../look/bounds.ts'
 import { isGroup, outline } from '../look/outline.ts'
 import { isShown } from '../look/paints.ts'
 import { contentBox, repeatPlaces } from '../look/repeats.ts'
-import { hasStroke, lineInk, strokeSplit } from '../look/stroke.ts'
-import { textOutline } from '../look/text.ts'
+import { hasStroke, lineInk, strokePieces, strokeSplit } from '../look/stroke.ts'
+import { lettersOf } from '../look/text.ts'
 
 export const unionOf = (a: Box | null, b: Box | null): Box | null => {
   if (!a || !b) return a ?? b
@@ -32,45 +32,76 @@ export function meet(a: Box, b: Box): Box | null {
 export function inkBox(layer: Layer, m: Matrix): Box | null {
   const type = layer.get('type')
   if (type === 'SLICE' || layer.get('opacity') <= 0) return null
+  let ink = isGroup(layer) ? null : unionOf(fillBox(layer, m), strokeBox(layer, m))
   const { x: w, y: h } = layer.laid.size
-  let ink: Box | null = null
-  const text = type === 'TEXT' || type === 'TEXT_PATH'
-  const own = !isGroup(layer)
-  const path = text ? textOutline(layer) : outline(layer).fill
-  if (own && (layer.get('fillPaints').some(isShown) || outline(layer).regions) && path.verbs.length > 0) {
-    const shape = outline(layer)
-    ink = !text && shape.box?.every((r) => r === 0) ? boundsOf(m, 0, 0, w, h) : tight(transformPath(path, m))
-  }
-  if (own && hasStroke(layer) && strokeSplit(layer).outer > 0)
-    ink = unionOf(ink, tight(transformPath(lineInk(layer), m)))
-  else if (own && hasStroke(layer) && outline(layer).line.verbs.length > 0)
-    ink = unionOf(ink, boundsOf(m, 0, 0, w, h))
-  if (type !== 'BOOLEAN_OPERATION') {
-    let inner: Box | null = null
-    const places =
-      type === 'TRANSFORM' ? repeatPlaces(contentBox(layer), layer.get('transformModifiers')) : [null]
-    for (const place of places) {
-      const at = place ? multiply(m, place) : m
-      for (const child of layer.children) {
-        if (child.get('visible') && !child.get('mask')) {
-          inner = unionOf(inner, inkBox(child, multiply(at, child.laid.transform)))
-        }
-      }
-    }
-    if (inner && clipsChildren(layer)) inner = meet(inner, boundsOf(m, 0, 0, w, h))
-    ink = unionOf(ink, inner)
+  const clips = clipsChildren(layer)
+  const whole = boundsOf(m, 0, 0, w, h)
+  // What is cut off at a filled frame's edge can't reach past the fill.
+  if (type !== 'BOOLEAN_OPERATION' && !(clips && ink)) {
+    const inner = childrenBox(layer, m)
+    ink = unionOf(ink, inner && clips ? meet(inner, whole) : inner)
   }
   if (!ink) return null
   const scale = Math.sqrt(Math.abs(m.m00 * m.m11 - m.m01 * m.m10))
   const reach = [0, 0, 0, 0]
-  for (const e of layer.get('effects'))
-    effectReach(e).forEach((v, i) => (reach[i] = Math.max(reach[i], v * scale)))
+  for (const e of layer.get('effects')) {
+    effectReach(e).forEach((v, i) => {
+      reach[i] = Math.max(reach[i], v * scale)
+    })
+  }
   return {
     x: ink.x - reach[0],
     y: ink.y - reach[1],
     width: ink.width + reach[0] + reach[2],
     height: ink.height + reach[1] + reach[3],
   }
+}
+
+function fillBox(layer: Layer, m: Matrix): Box | null {
+  const type = layer.get('type')
+  if (type === 'TEXT' || type === 'TEXT_PATH') {
+    return lettersOf(layer)
+      .filter((l) => l.paints.some(isShown))
+      .reduce<Box | null>((box, l) => unionOf(box, tight(transformPath(l.path, m))), null)
+  }
+  const shape = outline(layer)
+  if (!shape.filled || !(shape.regions || layer.get('fillPaints').some(isShown))) return null
+  const { x: w, y: h } = layer.laid.size
+  const upright = m.m01 === 0 && m.m10 === 0
+  return (shape.box && (upright || !shape.round)) || (shape.oval && upright)
+    ? boundsOf(m, 0, 0, w, h)
+    : tight(transformPath(shape.fill, m))
+}
+
+function strokeBox(layer: Layer, m: Matrix): Box | null {
+  if (!hasStroke(layer)) return null
+  const shape = outline(layer)
+  const { x: w, y: h } = layer.laid.size
+  const { outer } = strokeSplit(layer)
+  const pieces = strokePieces(layer)
+  if (pieces.length === 0) return null
+  const [ring] = pieces
+  if (ring.ring && pieces.length === 1 && m.m01 === 0 && m.m10 === 0) {
+    const [x0, y0, x1, y1] = ring.ring.outer
+    return boundsOf(m, x0, y0, x1 - x0, y1 - y0)
+  }
+  return outer === 0 && shape.closed && shape.box
+    ? boundsOf(m, 0, 0, w, h)
+    : tight(transformPath(lineInk(layer), m))
+}
+
+function childrenBox(layer: Layer, m: Matrix): Box | null {
+  const repeats = layer.get('type') === 'TRANSFORM'
+  const places = repeats ? repeatPlaces(contentBox(layer), layer.get('transformModifiers')) : [IDENTITY]
+  let box: Box | null = null
+  for (const place of places) {
+    const at = repeats ? multiply(m, place) : m
+    for (const child of layer.children) {
+      if (child.get('visible') && !child.get('mask'))
+        box = unionOf(box, inkBox(child, multiply(at, child.laid.transform)))
+    }
+  }
+  return box
 }
 
 function tight(path: Parameters<typeof pathBounds>[0]): Box | null {
