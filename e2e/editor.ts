@@ -1,0 +1,73 @@
+/** The editor of the real application, with hands on its canvas. */
+import type { Frame } from 'playwright-core'
+import type { HomeBridge } from '../src/shared/bridge.ts'
+import { type Application, until } from './application.ts'
+
+export interface EditorHands {
+  readonly page: Frame
+  readonly fileKey: string
+  /** Moves the mouse with its button down, from and to points of the canvas. */
+  drag(from: [number, number], to: [number, number]): Promise<void>
+  click(x: number, y: number): Promise<void>
+  moveTo(x: number, y: number): Promise<void>
+  /** What the open document is, in a form that two of them can be compared by. */
+  document(): Promise<Record<string, unknown>>
+  /** Resolves when the store has every change. */
+  saved(): Promise<void>
+}
+
+/** Opens a file in a tab, a new one without its key, and waits for its editor. */
+export async function openEditor(app: Application, name: string, fileKey?: string): Promise<EditorHands> {
+  const home = await app.frame('files')
+  const key = await home.evaluate(
+    async ([title, known]) => {
+      const { nav } = window.quorix as HomeBridge
+      if (!known) return (await nav.newFile(null, title)).fileKey
+      await nav.openFile(known, { title })
+      return known
+    },
+    [name, fileKey] as const,
+  )
+  return editorOf(app, key)
+}
+
+/** The editor that shows a file already. */
+export async function editorOf(app: Application, fileKey: string): Promise<EditorHands> {
+  const page = await until(`the editor of ${fileKey}`, async () => {
+    for (const frame of app.windows().flatMap((window) => window.frames())) {
+      if (!frame.url().includes('editor')) continue
+      const key = await frame.evaluate(() => window.__quorixEditor?.source.fileKey).catch(() => null)
+      if (key === fileKey) return frame
+    }
+    return null
+  })
+  const { mouse } = app.window
+  const at = async (x: number, y: number): Promise<[number, number]> => {
+    const box = await (await page.frameElement()).boundingBox()
+    return [x + (box?.x ?? 0), y + (box?.y ?? 0)]
+  }
+  return {
+    page,
+    fileKey,
+    async drag(from, to) {
+      await mouse.move(...(await at(...from)))
+      await mouse.down()
+      await mouse.move(...(await at(...to)), { steps: 8 })
+      await mouse.up()
+    },
+    async click(x, y) {
+      await mouse.click(...(await at(x, y)))
+    },
+    async moveTo(x, y) {
+      await mouse.move(...(await at(x, y)), { steps: 4 })
+    },
+    document: () =>
+      page.evaluate(() => {
+        const { engine } = window.__quorixEditor!
+        const pages = engine.pages().map((each) => each.guid)
+        const nodes = engine.readNodes(pages, { subtree: true })
+        return Object.fromEntries(nodes.map(({ editInfo: _, ...node }) => [node.guid, node]))
+      }),
+    saved: () => page.evaluate(() => window.__quorixEditor!.source.flush()),
+  }
+}
