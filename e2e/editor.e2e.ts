@@ -1,11 +1,14 @@
+import { renameSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
+import { encodeMessage, type NodeChange, parseGuid } from '../src/shared/schema/index.ts'
 import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
 
 let app: Application
 afterEach(() => app?.stop())
 
-const useTool = ({ page }: EditorHands, tool: 'RECTANGLE' | 'ELLIPSE' | 'TEXT') =>
+const takeTool = ({ page }: EditorHands, tool: 'RECTANGLE' | 'ELLIPSE' | 'TEXT') =>
   page.evaluate((name) => window.__quorixEditor!.setTool(name), tool)
 
 /** Where the user is: what a reopen has to bring back beside the document. */
@@ -26,10 +29,10 @@ test('what hands and keyboard made survives the death of the page, the store and
   const { page } = editor
   const { keyboard, mouse } = app.window
 
-  await useTool(editor, 'RECTANGLE')
+  await takeTool(editor, 'RECTANGLE')
   await editor.drag([500, 200], [640, 300])
 
-  await useTool(editor, 'TEXT')
+  await takeTool(editor, 'TEXT')
   await editor.click(500, 400)
   await keyboard.type('Caf')
   // a dead key, then the letter it makes
@@ -72,10 +75,10 @@ test('what hands and keyboard made survives the death of the page, the store and
   expect(await place(again)).toEqual(left)
 
   // the store dies in the middle of the work, and the work goes on
-  await useTool(again, 'ELLIPSE')
+  await takeTool(again, 'ELLIPSE')
   await again.drag([700, 200], [760, 260])
   process.kill((await app.state()).store.pid, 'SIGKILL')
-  await useTool(again, 'RECTANGLE')
+  await takeTool(again, 'RECTANGLE')
   await again.drag([700, 300], [760, 360])
   await again.saved()
   const last = await again.document()
@@ -84,4 +87,69 @@ test('what hands and keyboard made survives the death of the page, the store and
 
   app = await startApplication({ userData: app.userData })
   expect(await (await openEditor(app, 'Poster', editor.fileKey)).document()).toEqual(last)
+}, 60_000)
+
+let sent = 0
+/** Has the store journal a change that a colleague made elsewhere. */
+function asColleague(fileKey: string, ...nodeChanges: NodeChange[]) {
+  const folder = join(app.userData, 'colleague')
+  const bytes = encodeMessage({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges })
+  const name = `${String(++sent).padStart(4, '0')}.${fileKey}`
+  writeFileSync(join(app.userData, name), bytes)
+  renameSync(join(app.userData, name), join(folder, name))
+}
+
+test('a colleague edits the same layers during a drag: nothing of either is lost', async () => {
+  app = await startApplication()
+  const editor = await openEditor(app, 'Shared')
+  for (const x of [500, 700]) {
+    await takeTool(editor, 'RECTANGLE')
+    await editor.drag([x, 200], [x + 100, 300])
+  }
+  await editor.saved()
+  const [mine, other] = await editor.page.evaluate(
+    () => window.__quorixEditor!.getTree().nodes.get('0:1')!.children,
+  )
+  const node = async (id: string) =>
+    (await editor.document())[id] as { name: string; transform: { m02: number } }
+  const before = await node(mine!)
+
+  const { mouse } = app.window
+  await editor.moveTo(550, 250)
+  await mouse.down()
+  await editor.moveTo(560, 350)
+  const created = { sessionID: 77, localID: 1 }
+  asColleague(editor.fileKey, { guid: parseGuid(mine!), name: 'Theirs' })
+  asColleague(editor.fileKey, { guid: parseGuid(other!), name: 'Moved', opacity: 0.5 })
+  await editor.moveTo(580, 420)
+  asColleague(
+    editor.fileKey,
+    {
+      guid: created,
+      phase: 'CREATED',
+      type: 'FRAME',
+      name: 'New',
+      size: { x: 50, y: 50 },
+      transform: { m00: 1, m01: 0, m02: 10, m10: 0, m11: 1, m12: 10 },
+      parentIndex: { guid: parseGuid('0:1'), position: '~' },
+    },
+    // over the very place the drag is writing: the drag ends later and so it wins
+    { guid: parseGuid(mine!), transform: { m00: 1, m01: 0, m02: 9999, m10: 0, m11: 1, m12: 0 } },
+  )
+  await editor.moveTo(600, 450)
+  await new Promise((done) => setTimeout(done, 300))
+  await mouse.up()
+
+  await until('the colleague’s layer', async () => '77:1' in (await editor.document()))
+  await editor.saved()
+  await new Promise((done) => setTimeout(done, 300))
+  const [after, document] = [await node(mine!), await editor.document()]
+  expect(after.name).toBe('Theirs')
+  expect(after.transform.m02).toBeCloseTo(before.transform.m02 + 50, 0)
+  expect(document[other!]).toMatchObject({ name: 'Moved', opacity: 0.5 })
+
+  // what the store has is what this editor shows
+  await app.end('kill')
+  app = await startApplication({ userData: app.userData })
+  expect(await (await openEditor(app, 'Shared', editor.fileKey)).document()).toEqual(document)
 }, 60_000)

@@ -1,0 +1,25 @@
+import { mkdirSync, readdirSync, readFileSync, renameSync, watch } from 'node:fs'
+import { join } from 'node:path'
+import type { LocalStore } from './root.ts'
+
+/**
+ * A test's way to play a colleague: each file NAME.KEY that appears in the folder "colleague" beside the
+ * workspace is journaled as a change from elsewhere, in the order of the names.
+ */
+export function followColleague(store: LocalStore, userData: string): void {
+  const folder = join(userData, 'colleague')
+  mkdirSync(folder, { recursive: true })
+  let working = Promise.resolve()
+  const take = async () => {
+    for (const name of readdirSync(folder).sort()) {
+      const fileKey = name.split('.')[1]
+      if (!fileKey || name.endsWith('.done')) continue
+      const message = new Uint8Array(readFileSync(join(folder, name)))
+      renameSync(join(folder, name), join(folder, `${name}.done`))
+      await store.documents.journal.appendSystem(fileKey, message, { kind: 'remote' })
+    }
+  }
+  watch(folder, { persistent: false }, () => {
+    working = working.then(take).catch((error) => console.error('[store] a colleague was refused:', error))
+  })
+}
