@@ -1,0 +1,115 @@
+// The controls in a browser: script time of scrolling a long layer list beside a peer's plainest list, and of
+// opening a long menu and the colour picker, as a share of one frame of 16 ms.
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { build } from 'esbuild'
+import { type CDPSession, chromium, type Page } from 'playwright-core'
+import { serve } from '../serve.mjs'
+import { root } from '../setup.mjs'
+
+const FRAME = 16
+const folder = mkdtempSync(join(tmpdir(), 'mirelo-ui-'))
+await build({
+  entryPoints: [join(root, 'scripts/bench/_ui-page.tsx')],
+  bundle: true,
+  format: 'esm',
+  minify: true,
+  outdir: folder,
+  jsx: 'automatic',
+  target: 'es2023',
+  loader: { '.woff2': 'file' },
+  define: { 'process.env.NODE_ENV': '"production"', 'import.meta.env': '{}' },
+  // one React for both lists
+  alias: { react: join(root, 'node_modules/react'), 'react-dom': join(root, 'node_modules/react-dom') },
+})
+writeFileSync(
+  join(folder, 'index.html'),
+  '<!doctype html><meta charset="utf-8"><link rel="stylesheet" href="_ui-page.css"><div id="root"></div><script type="module" src="_ui-page.js"></script>',
+)
+
+const server = await serve(folder)
+const browser = await chromium.launch({ executablePath: process.env.MIRELO_BROWSER })
+
+async function open(query: string): Promise<{ page: Page; cdp: CDPSession }> {
+  const page = await browser.newPage({ viewport: { width: 1280, height: 800 } })
+  await page.goto(`${server.address}?${query}`)
+  await page.waitForSelector('#root > div > *')
+  const cdp = await page.context().newCDPSession(page)
+  await cdp.send('Performance.enable')
+  return { page, cdp }
+}
+
+/** Milliseconds of script since the page opened. */
+async function scriptTime(cdp: CDPSession): Promise<number> {
+  const { metrics } = await cdp.send('Performance.getMetrics')
+  return (metrics.find(({ name }) => name === 'ScriptDuration')?.value ?? 0) * 1000
+}
+const median = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0
+
+/** Script per frame in ms while the list runs through all of its rows and back. */
+async function scrollList(query: string): Promise<{ perFrame: number; rows: number }> {
+  const { page, cdp } = await open(query)
+  const run = (frames: number) =>
+    page.evaluate(async (frames) => {
+      const view = document.querySelector('.ds-scroll-viewport, .peer') as HTMLElement
+      const content = view.firstElementChild as HTMLElement
+      let most = 0
+      for (let frame = 0; frame < frames; frame++) {
+        // a quick flick: some twenty new rows a frame
+        view.scrollTop += 640
+        await new Promise(requestAnimationFrame)
+        most = Math.max(most, content.childElementCount)
+      }
+      return most
+    }, frames)
+  await run(100)
+  const before = await scriptTime(cdp)
+  const rows = await run(400)
+  const perFrame = ((await scriptTime(cdp)) - before) / 400
+  await page.close()
+  return { perFrame, rows }
+}
+
+/** Script in ms from the click to the frame that shows what it opens. */
+async function opening(name: string, shown: string): Promise<number> {
+  const { page, cdp } = await open('overlays')
+  const times: number[] = []
+  for (let round = 0; round < 25; round++) {
+    const button = page.getByRole('button', { name, exact: true })
+    const before = await scriptTime(cdp)
+    await button.evaluate(async (element: HTMLElement) => {
+      element.click()
+      await new Promise(requestAnimationFrame)
+    })
+    times.push((await scriptTime(cdp)) - before)
+    await page.waitForSelector(shown)
+    await button.evaluate((element: HTMLElement) => element.click())
+    await page.waitForSelector(shown, { state: 'detached' })
+  }
+  await page.close()
+  // the first rounds compile the code
+  return median(times.slice(5))
+}
+
+const rounds = [0, 1, 2]
+const ours: number[] = []
+const peer: number[] = []
+let rows = 0
+for (const _ of rounds) {
+  const list = await scrollList('ours')
+  rows = Math.max(rows, list.rows)
+  ours.push(list.perFrame)
+  peer.push((await scrollList('peer')).perFrame)
+}
+const print = (name: string, value: number, unit: string) =>
+  console.log(`${name} ${value.toFixed(2)} ${unit}`)
+print('ui.list', median(ours) / median(peer), 'x')
+print('ui.list.frame', median(ours), 'ms')
+print('ui.list.rows', rows, 'elements')
+print('ui.menu', (await opening('Menu', '[data-ds="Menu"]')) / FRAME, 'x')
+print('ui.picker', (await opening('Picker', '[data-ds="ColorPicker"]')) / FRAME, 'x')
+
+await browser.close()
+await server.stop()
+rmSync(folder, { recursive: true })
