@@ -153,3 +153,40 @@ test('a colleague edits the same layers during a drag: nothing of either is lost
   app = await startApplication({ userData: app.userData })
   expect(await (await openEditor(app, 'Shared', editor.fileKey)).document()).toEqual(document)
 }, 60_000)
+
+test('a change that the store refuses stays on the screen until it is safe, and closing asks', async () => {
+  app = await startApplication()
+  const editor = await openEditor(app, 'Poster')
+  const { page } = editor
+  const refuse = (message: string | null) =>
+    page.evaluate((reason) => {
+      const { files } = (
+        window.__quorixEditor!.source as unknown as { store: { files: Record<string, unknown> } }
+      ).store
+      const own = window as unknown as { files?: Record<string, unknown> }
+      own.files ??= { append: files.append, saveSnapshot: files.saveSnapshot }
+      Object.assign(files, own.files)
+      if (reason) files.append = files.saveSnapshot = () => Promise.reject(new Error(reason))
+    }, message)
+  await refuse('This change is too large to save')
+  await takeTool(editor, 'RECTANGLE')
+  await editor.drag([500, 200], [600, 300])
+  const notice = page.getByText("Your latest changes aren't saved: This change is too large to save")
+  await notice.waitFor()
+
+  await app.answer('Cancel')
+  await app.command('file.close-tab')
+  await until('the question', async () => (await app.asked()).length === 1)
+  expect((await app.asked())[0]?.message).toContain('couldn’t be saved')
+  expect(await notice.isVisible()).toBe(true)
+
+  // the whole document brings over what one change couldn't
+  await refuse(null)
+  await app.command('file.close-tab')
+  await until('the closed tab', async () => (await app.state()).windows[0].state.tabs.length === 0)
+  expect(await app.asked()).toHaveLength(1)
+  const again = await openEditor(app, 'Poster', editor.fileKey)
+  expect(Object.values(await again.document()).map((node) => (node as { name: string }).name)).toContain(
+    'Rectangle 1',
+  )
+}, 60_000)
