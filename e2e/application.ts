@@ -110,6 +110,11 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     if (child.exitCode !== null) throw new Error(`The application ended:\n${output}`)
     return existsSync(portFile) && Number(readFileSync(portFile, 'utf8').split('\n')[0])
   })
+  // a driver that comes while a page loads waits for that page for ever
+  await until('the first pages', async () => {
+    const { windows, loading } = (await request({ do: 'state' })) as { windows: unknown[]; loading: number }
+    return windows.length > 0 && loading === 0
+  })
   const connect = () => chromium.connectOverCDP(`http://127.0.0.1:${port}`)
   let browser = await connect()
   const windows = () =>

@@ -1,4 +1,4 @@
-import type { AppWindow, Filter, Platform } from './platform/types.ts'
+import type { AppWindow, Filter, Platform, Saved, SaveOptions } from './platform/types.ts'
 
 /** The system's file dialogs; a test answers them in advance, since nobody sits before it. */
 export class FileDialogs {
@@ -20,12 +20,15 @@ export class FileDialogs {
     return this.#given() ?? this.#platform.dialogs.open(window, options)
   }
 
-  async save(
+  async save<T>(
     window: AppWindow,
-    options: { title: string; name: string; folder?: string; filters?: Filter[] },
-  ): Promise<string | null> {
+    options: SaveOptions,
+    write: (path: string) => Promise<T>,
+  ): Promise<Saved<T> | null> {
     const given = this.#given()
-    return given ? (given[0] ?? null) : this.#platform.dialogs.save(window, options)
+    if (!given) return this.#platform.dialogs.save(window, options, write)
+    const [path] = given
+    return path ? { path, value: await write(path) } : null
   }
 
   async folder(window: AppWindow, options: { title: string; button: string }): Promise<string | null> {

@@ -39,6 +39,7 @@ function answer(shell: Shell, request: TestRequest): unknown {
       return {
         store: store.debug(),
         front: windows.front?.id ?? null,
+        loading: shell.views.all().filter(([view]) => view.state === 'loading').length,
         windows: [...windows.controllers.values()].map((window) => ({
           id: window.id,
           bounds: window.bounds,

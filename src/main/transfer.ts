@@ -97,14 +97,12 @@ export async function saveLocalCopy(
       throw new Error(t('The owner of this file doesn’t allow viewers to copy or export it.'))
     }
     const name = safeName((await client.workspace.getFile(fileKey)).name)
-    const path = await shell.files.save(ctl.win, {
-      title: t('Save local copy'),
-      name: `${partial ? partialCopyName(name) : name}.fig`,
-      filters: FIG(),
-    })
-    if (!path) return { cancelled: true }
-    await client.files.exportLocalCopy(fileKey, path, partial ? { partial: true } : {})
-    return { path }
+    const fileName = `${partial ? partialCopyName(name) : name}.fig`
+    const asks = { title: t('Save local copy'), name: fileName, filters: FIG() }
+    const saved = await shell.files.save(ctl.win, asks, (path) =>
+      client.files.exportLocalCopy(fileKey, path, partial ? { partial: true } : {}),
+    )
+    return saved ? { path: saved.path } : { cancelled: true }
   } catch (error) {
     void shell.questions.tellFileError(ctl.win, t('The local copy couldn’t be saved.'), messageOf(error))
     throw error
@@ -125,18 +123,14 @@ export async function exportPreview(
 ): Promise<{ path: string; bytes: number } | { cancelled: true }> {
   const { client } = tabs.shell.store
   const name = safeName((await client.workspace.getFile(fileKey)).name)
-  const path = await tabs.shell.files.save(tabs.ctl.win, {
-    title: t('Export preview as HTML'),
-    name: `${name}.html`,
-    filters: [{ name: t('Web page'), extensions: ['html'] }],
-  })
-  if (!path) return { cancelled: true }
-  const made = await client.previews.exportHtml(
-    fileKey,
-    { snapshot, options: { ...options, expiresInDays: null } },
-    path,
+  const filters = [{ name: t('Web page'), extensions: ['html'] }]
+  const asks = { title: t('Export preview as HTML'), name: `${name}.html`, filters }
+  const request = { snapshot, options: { ...options, expiresInDays: null } }
+  const saved = await tabs.shell.files.save(tabs.ctl.win, asks, (path) =>
+    client.previews.exportHtml(fileKey, request, path),
   )
-  return made as { path: string; bytes: number }
+  if (!saved) return { cancelled: true }
+  return { path: saved.path, bytes: (saved.value as { bytes: number }).bytes }
 }
 
 const FORMATS: Record<string, string> = {
@@ -164,10 +158,10 @@ export async function exportAssets(
     const [, extension] = splitExt(name)
     const format = FORMATS[extension.toLowerCase()]
     const filters = format ? [{ name: format, extensions: [extension.slice(1)] }] : []
-    const path = await shell.files.save(window, { title: t('Export'), name, filters })
-    if (!path) return { cancelled: true }
-    await writeFile(path, only.bytes)
-    return { paths: [path] }
+    const saved = await shell.files.save(window, { title: t('Export'), name, filters }, (path) =>
+      writeFile(path, only.bytes),
+    )
+    return saved ? { paths: [saved.path] } : { cancelled: true }
   }
   const folder = await shell.files.folder(window, { title: t('Export'), button: t('Export') })
   if (!folder) return { cancelled: true }

@@ -24,9 +24,8 @@ export class Troubleshooting {
   /** Answers whether the user chose a place. */
   async #saveAs(window: AppWindow, title: string, name: string, write: (path: string) => Promise<unknown>) {
     const { files, platform } = this.#shell
-    const path = await files.save(window, { title, name, folder: platform.app.paths.downloads })
-    if (path) await write(path)
-    return path !== null
+    const saved = await files.save(window, { title, name, folder: platform.app.paths.downloads }, write)
+    return saved !== null
   }
 
   async #inFolder(prefix: string, work: (folder: string) => Promise<unknown>) {

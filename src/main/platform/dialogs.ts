@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { t } from '../../shared/i18n/index.ts'
 import type { FolderData, FromHost } from '../../shared/wire.ts'
 import type { Layer } from './layer.ts'
-import type { AppWindow, BoxOptions, Dialogs, Filter } from './types.ts'
+import type { AppWindow, BoxOptions, Dialogs, Filter, Saved, SaveOptions } from './types.ts'
 import type { BrowserWindow } from './windows.ts'
 
 const extensionsOf = (filters: Filter[]) =>
@@ -79,19 +79,26 @@ export class BrowserDialogs implements Dialogs {
     )
   }
 
-  /** A download of one byte asks where to save; its answer is the path that main writes to. */
-  async save(
+  /** A download asks where to save and replaces the old file only when the new one is whole. */
+  async save<T>(
     window: AppWindow,
-    options: { title: string; name: string; folder?: string; filters?: Filter[] },
-  ): Promise<string | null> {
+    options: SaveOptions,
+    write: (path: string) => Promise<T>,
+  ): Promise<Saved<T> | null> {
     const { session } = window as BrowserWindow
     if (!session) return null
     const browser = this.#layer.browser!
+    const folder = await mkdtemp(join(this.#layer.paths.temp, 'mirelo-save-'))
+    const id = this.#layer.number()
+    const made = join(folder, 'file')
+    const written = write(made)
+    this.#layer.downloads.set(id, { name: options.name, file: written.then(() => made) })
+    const address = `/_save?id=${id}`
     let guid: string | undefined
     const path = new Promise<string | null>((done) => {
       const off = [
         browser.on('Browser.downloadWillBegin', (event) => {
-          if (String(event.url).includes('/_save?')) guid ??= event.guid
+          if (String(event.url).endsWith(address)) guid = event.guid
         }),
         browser.on('Browser.downloadProgress', (event) => {
           if (event.guid !== guid || event.state === 'inProgress') return
@@ -100,13 +107,15 @@ export class BrowserDialogs implements Dialogs {
         }),
       ]
     })
-    const address = `/_save?name=${encodeURIComponent(options.name)}`
-    const expression = `Object.assign(document.createElement('a'), { href: ${JSON.stringify(address)}, download: '' }).click()`
-    await browser.send('Runtime.evaluate', { expression, userGesture: true }, session)
-    const chosen = await path
-    // the byte was only there to ask; a failure of the real write must not leave it behind
-    if (chosen) await rm(chosen, { force: true })
-    return chosen
+    try {
+      const expression = `Object.assign(document.createElement('a'), { href: '${address}', download: '' }).click()`
+      await browser.send('Runtime.evaluate', { expression, userGesture: true }, session)
+      const chosen = await Promise.race([path, written.then(() => path)])
+      return chosen === null ? null : { path: chosen, value: await written }
+    } finally {
+      this.#layer.downloads.delete(id)
+      written.catch(() => {}).finally(() => rm(folder, { recursive: true, force: true }).catch(() => {}))
+    }
   }
 
   async folder(window: AppWindow, options: { title: string; button: string }): Promise<string | null> {

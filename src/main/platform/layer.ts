@@ -41,6 +41,8 @@ export class Layer {
   targets: Targets | null = null
   server!: Server
   storeProcess: ForkedStore | null = null
+  /** Files on their way to where the user wants them. */
+  readonly downloads = new Map<number, { name: string; file: Promise<string> }>()
   /** The window that has, or last had, the focus. */
   front: BrowserWindow | null = null
   onActive: (active: boolean) => void = () => {}
@@ -82,6 +84,7 @@ export class Layer {
           name === 'app'
             ? (this.#windowAt(query.get('w') ?? '')?.document(nonce) ?? null)
             : (this.views.get(name)?.document(nonce) ?? null),
+        download: (id) => this.downloads.get(id) ?? null,
         admit: (name, path, token) => this.#admit(name, path, token),
       },
       Number.isInteger(last) && last > 1023 && last < 65536 ? last : 0,
@@ -265,7 +268,7 @@ export class Layer {
   }
 
   hostDocument(nonce: string, start: HostStart): string {
-    return `<!doctype html><html lang="en"><head><meta charset="utf-8"><meta name="theme-color" content="${start.background}"><title>${escape(start.title)}</title><style>${this.#script('host.css')}</style></head><body><script nonce="${nonce}">window.__host=${inScript(start)}</script><script nonce="${nonce}">${this.#script('host.js')}</script></body></html>`
+    return `<!doctype html><html lang="en"><head><meta charset="utf-8"><link rel="icon" href="${ICON}"><meta name="theme-color" content="${start.background}"><title>${escape(start.title)}</title><style>${this.#script('host.css')}</style></head><body><script nonce="${nonce}">window.__host=${inScript(start)}</script><script nonce="${nonce}">${this.#script('host.js')}</script></body></html>`
   }
 
   async end() {
@@ -276,6 +279,11 @@ export class Layer {
     this.server.close()
   }
 }
+
+/** A pen point whose strokes form an M. */
+const ICON = `data:image/svg+xml,${encodeURIComponent(
+  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 32 32"><rect width="32" height="32" rx="8" fill="#0c8ce9"/><path d="M8 23V10l8 9 8-9v13" fill="none" stroke="#fff" stroke-width="3.5" stroke-linecap="round" stroke-linejoin="round"/></svg>`,
+)}`
 
 const escape = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`)
 

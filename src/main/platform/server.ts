@@ -36,6 +36,8 @@ export interface Doors {
   workspace: string
   /** The page document of a host name ("app", "e1"), null when nobody lives there. */
   document(name: string, query: URLSearchParams, nonce: string): string | null
+  /** A file that the user saves; it may still be in the making. */
+  download(id: number): { name: string; file: Promise<string> } | null
   /** What a socket of this host may reach with this token; tokens work once. */
   admit(name: string, path: string, token: string): Admitted | null
 }
@@ -118,7 +120,9 @@ export async function openServer(doors: Doors, wantedPort: number): Promise<Serv
     }
     if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(response, 405, 'Not allowed')
     if (url.pathname === '/') return serveDocument(response, name, url.searchParams)
-    if (url.pathname === '/_save') return serveDownload(response, url.searchParams.get('name') ?? '')
+    if (url.pathname === '/_save' && name === 'app') {
+      return serveDownload(response, doors.download(Number(url.searchParams.get('id'))))
+    }
     const shell = url.pathname.startsWith('/_shell/')
     return servePageFile(response, shell ? doors.shell : doors.pages, url.pathname.slice(shell ? 8 : 1))
   }
@@ -268,14 +272,20 @@ function forbid(request: IncomingMessage, response: ServerResponse, reason: stri
   refuse(response, 403, 'Forbidden')
 }
 
-/** One byte to save: its dialog tells where the user wants the file, which main then writes. */
-function serveDownload(response: ServerResponse, name: string) {
-  response
-    .writeHead(200, {
-      'Content-Type': 'application/octet-stream',
-      'Content-Disposition': `attachment; filename*=UTF-8''${encodeURIComponent(name)}`,
-    })
-    .end(' ')
+/** The browser shows its dialog as soon as it has the name; the file follows when it is made. */
+async function serveDownload(response: ServerResponse, download: ReturnType<Doors['download']>) {
+  if (!download) return refuse(response, 404, 'Not found')
+  response.writeHead(200, {
+    'Content-Type': 'application/octet-stream',
+    'Content-Disposition': `attachment; filename*=UTF-8''${encodeURIComponent(download.name)}`,
+  })
+  response.flushHeaders()
+  try {
+    pipeline(createReadStream(await download.file), response, () => {})
+  } catch {
+    // a broken download leaves the old file as it was
+    response.destroy()
+  }
 }
 
 /** The file's path when it lies strictly inside the folder, else null. */

@@ -196,6 +196,17 @@ export interface BoxOptions {
   cancelId: number
   signal?: AbortSignal
 }
+export interface SaveOptions {
+  title: string
+  name: string
+  folder?: string
+  filters?: Filter[]
+}
+export interface Saved<T> {
+  path: string
+  /** What `write` answered. */
+  value: T
+}
 export interface Dialogs {
   /** Answers the chosen button's place, `cancelId` when the signal withdrew the box. */
   box(window: AppWindow | null, options: BoxOptions): Promise<number>
@@ -204,10 +215,15 @@ export interface Dialogs {
     window: AppWindow,
     options: { title: string; button?: string; filters: Filter[]; many?: boolean },
   ): Promise<string[]>
-  save(
+  /**
+   * Asks where to save while `write` makes the file somewhere else; the place that the user chose gets it
+   * whole, so a failure leaves the file that was there. Null: cancelled.
+   */
+  save<T>(
     window: AppWindow,
-    options: { title: string; name: string; folder?: string; filters?: Filter[] },
-  ): Promise<string | null>
+    options: SaveOptions,
+    write: (path: string) => Promise<T>,
+  ): Promise<Saved<T> | null>
   folder(window: AppWindow, options: { title: string; button: string }): Promise<string | null>
 }
 
