@@ -228,11 +228,11 @@ class LayerPainter {
     })
   }
 
-  private withPaints(paints: readonly Paint[], draw: (paint: NativePaint) => void): void {
+  private withPaints(paints: readonly Paint[], draw: (paint: NativePaint, source: Paint) => void): void {
     const pen = ink()
     for (const paint of paints) {
       if (!setPaint(pen, paint, this.alpha, this.layer, this.look, this.scratch)) continue
-      draw(pen.native)
+      draw(pen.native, paint)
       pen.plain()
     }
   }

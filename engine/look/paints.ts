@@ -1,11 +1,11 @@
 import type { Image, RuntimeEffect, Shader } from 'canvaskit-wasm'
 import { gradientMap, gradientStops, isGradient } from '../../src/shared/look/gradient.ts'
-import { imageMap } from '../../src/shared/look/imageMap.ts'
+import { type ImageMap, imageMap } from '../../src/shared/look/imageMap.ts'
 import type { Affine } from '../../src/shared/look/path.ts'
 import type { Color, Paint } from '../../src/shared/schema/index.ts'
 import { invert } from '../doc/matrix.ts'
 import type { Look } from '../hooks.ts'
-import type { Layer } from '../layer.ts'
+import type { Layer, Vector } from '../layer.ts'
 import { colorSpaceOf, isP3 } from './blend.ts'
 import { noteShown } from './demand.ts'
 import type { Ink } from './ink.ts'
@@ -148,18 +148,19 @@ function imageShader(paint: Paint, layer: Layer, look: Look, scratch: Scratch): 
   if (!picture) return isFailed(hash) && !look.raster ? MISSING.slice() : null
   const image = imageFor(picture, look.raster)
   if (!image) return null
-  return pictureShader(paint, image, picture.width, picture.height, map.toPicture, map.tiled, w, h, scratch)
+  return pictureShader(paint, image, picture, map, layer.laid.size, look, scratch)
 }
 
-export function pictureShader(
+/** How pictures are sampled: exports take the better, slower way. */
+export const sampling = { cubic: false }
+
+function pictureShader(
   paint: Paint,
   image: Image,
-  width: number,
-  height: number,
-  toPicture: Affine,
-  tiled: boolean,
-  w: number,
-  h: number,
+  { width, height }: { width: number; height: number },
+  { toPicture, tiled }: ImageMap,
+  { x: w, y: h }: Vector,
+  look: Look,
   scratch: Scratch,
 ): Shader {
   const module = kit()
@@ -183,14 +184,13 @@ export function pictureShader(
     return u > -1e-3 && u < 1.001 && v > -1e-3 && v < 1.001
   })
   const mode = tiled ? module.TileMode.Repeat : covers ? module.TileMode.Clamp : module.TileMode.Decal
+  const place = nativeMatrix(invert(toPixels))
+  // Cubic sampling reads sixteen pixels and no smaller copies: pictures drawn much reduced would flicker.
+  const perPixel = Math.hypot(toPixels.m00, toPixels.m10) / (look.scale || 1)
   const shader = scratch.keep(
-    image.makeShaderOptions(
-      mode,
-      mode,
-      module.FilterMode.Linear,
-      module.MipmapMode.Linear,
-      nativeMatrix(invert(toPixels)),
-    ),
+    sampling.cubic && perPixel < 1.5
+      ? image.makeShaderCubic(mode, mode, 1 / 3, 1 / 3, place)
+      : image.makeShaderOptions(mode, mode, module.FilterMode.Linear, module.MipmapMode.Linear, place),
   )
   return paint.paintFilter ? adjusted(paint, shader, scratch) : shader
 }

@@ -3,6 +3,7 @@ import { EMPTY_PATH, joinPaths, type PathData, Pen } from '../../src/shared/look
 import type { Paint } from '../../src/shared/schema/index.ts'
 import { united } from '../geom/ops.ts'
 import type { Layer } from '../layer.ts'
+import { withEvenInk } from '../text/ink.ts'
 import { glyphOutline, textLayoutOf, textStarted, typefacesOf } from '../text/texts.ts'
 import type { GlyphRun, TextDecorationBox, TextLayout } from '../text/types.ts'
 import { kit } from './kit.ts'
@@ -50,7 +51,7 @@ export function textParts(layer: Layer): number {
 export function drawLetters(
   canvas: Canvas,
   layer: Layer,
-  withPaints: (paints: readonly Paint[], draw: (paint: NativePaint) => void) => void,
+  withPaints: (paints: readonly Paint[], draw: (paint: NativePaint, source: Paint) => void) => void,
 ): void {
   if (!textStarted()) return
   const module = kit()
@@ -58,8 +59,13 @@ export function drawLetters(
   for (const run of textLayoutOf(layer).runs) {
     if (run.ids.length === 0) continue
     const font = faces.font(run.instance, run.size)
-    withPaints(stylePaints(layer, run.style), (paint) => {
-      if (!run.rotations) return canvas.drawGlyphs(run.ids, run.positions, 0, 0, font, paint)
+    withPaints(stylePaints(layer, run.style), (paint, source) => {
+      if (!run.rotations) {
+        const draw = () => canvas.drawGlyphs(run.ids, run.positions, 0, 0, font, paint)
+        if (source.type === 'SOLID') withEvenInk(module, paint, draw)
+        else draw()
+        return
+      }
       const places = new Float32Array(run.ids.length * 4)
       run.rotations.forEach((turn, i) => {
         places.set([Math.cos(turn), Math.sin(turn), run.positions[i * 2], run.positions[i * 2 + 1]], i * 4)

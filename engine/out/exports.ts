@@ -4,6 +4,7 @@ import type { Instance, Layer } from '../kernel.ts'
 import { isP3 } from '../look/blend.ts'
 import { pendingPictures } from '../look/demand.ts'
 import { setKit } from '../look/kit.ts'
+import { sampling } from '../look/paints.ts'
 import { pdfFile } from './pdf.ts'
 import { drawOnPage, drawPixels, pictureLook, pictureSize } from './pixels.ts'
 import { svgFile } from './svg.ts'
@@ -60,6 +61,7 @@ export function exportNodes(
   const ground = alone || !page ? null : pageGround(page)
   // The box keeps its own width: what sticks out by part of a pixel must not squeeze the picture.
   const box = { ...target.box, width: size.width / target.scale, height: size.height / target.scale }
+  sampling.cubic = settings.useBicubicSampler !== false
   const pixels = drawPixels(
     box,
     size.width,
@@ -77,6 +79,7 @@ export function exportNodes(
       drawPageContent(canvas, instance, page, target.scale)
     },
   )
+  sampling.cubic = false
   return pixels ? { status: 'ok', format, pixels } : tooLarge()
 }
 

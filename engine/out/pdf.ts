@@ -74,6 +74,7 @@ interface Open {
 
 class PdfWriter implements Sink {
   readonly filters = false
+  readonly cutsStrokes = false
   private stack: Open[] = []
   private out: string[] = []
 

@@ -47,6 +47,7 @@ export function svgFile(instance: Instance, target: Target, settings: Partial<Ex
 
 class SvgWriter implements Sink {
   readonly filters = true
+  readonly cutsStrokes: boolean
   readonly body: string[] = []
   readonly defs: string[] = []
   private out = this.body
@@ -58,7 +59,9 @@ class SvgWriter implements Sink {
   constructor(
     private readonly instance: Instance,
     private readonly settings: Partial<ExportSettings>,
-  ) {}
+  ) {
+    this.cutsStrokes = settings.svgForceStrokeMasks === true
+  }
 
   // ---------------------------------------------------------------- groups
 

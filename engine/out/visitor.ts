@@ -1,5 +1,5 @@
 import type { PathData } from '../../src/shared/look/path.ts'
-import { transformPath } from '../../src/shared/look/path.ts'
+import { Pen, transformPath } from '../../src/shared/look/path.ts'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
 import { IDENTITY, multiply } from '../doc/matrix.ts'
 import type { EnginePixels } from '../engine.ts'
@@ -12,7 +12,7 @@ import { kit } from '../look/kit.ts'
 import { inParent, isGroup, outline } from '../look/outline.ts'
 import { isOpaque, isShown } from '../look/paints.ts'
 import { contentBox, repeatPlaces } from '../look/repeats.ts'
-import { inkArea, strokePieces, strokeSplit } from '../look/stroke.ts'
+import { inkArea, sideWeights, strokePieces, strokeSplit } from '../look/stroke.ts'
 import { lettersOf } from '../look/text.ts'
 import { variant } from '../look/variant.ts'
 import { groundUnder, partPixels } from './parts.ts'
@@ -67,6 +67,8 @@ export interface Sink {
   raster(picture: Raster): void
   /** True when it wrote the text as text. */
   text(layer: Layer, matrix: Matrix): boolean
+  /** Strokes beside an edge are lines twice as wide, cut off there, instead of areas of their own. */
+  readonly cutsStrokes: boolean
   /** True when it can paint this. */
   paints(paint: Paint): boolean
 }
@@ -244,6 +246,7 @@ export class Visitor {
     const paints = layer.get('strokePaints')
     if (isGroup(layer) || !paints.some(isShown)) return
     const scale = evenScale(m)
+    if (this.sink.cutsStrokes && !under && scale !== null && this.cutStroke(layer, m, scale)) return
     for (const piece of strokePieces(layer, under)) {
       if (!piece.line) this.areas(layer, m, piece.path, paints, null)
       else if (scale === null) this.areas(layer, m, lineArea(kit(), piece.path, piece.line, 10), paints, null)
@@ -256,6 +259,29 @@ export class Visitor {
         this.areas(layer, m, piece.path, paints, null, line)
       }
     }
+  }
+
+  /** A plain stroke inside or outside, cut off along the outline; false for all others. */
+  private cutStroke(layer: Layer, m: Matrix, scale: number): boolean {
+    const type = layer.get('type')
+    if (type === 'TEXT' || type === 'TEXT_PATH') return false
+    const { inner, outer } = strokeSplit(layer)
+    const shape = outline(layer)
+    const pieces = strokePieces(layer)
+    if (inner === outer || !shape.filled || sideWeights(layer) || pieces.length !== 1 || pieces[0].line)
+      return false
+    const edge = transformPath(shape.fill, m)
+    const far = 1e5
+    const around = new Pen().move(-far, -far).line(far, -far).line(far, far).line(-far, far).close()
+    this.open(layer, m, { clip: inner ? edge : around.add(edge).path(true) })
+    const line = {
+      width: (layer.get('strokeWeight') ?? 1) * 2 * scale,
+      join: layer.get('strokeJoin'),
+      miterLimit: layer.get('miterLimit'),
+    }
+    this.areas(layer, m, shape.line, layer.get('strokePaints'), null, line)
+    this.sink.close()
+    return true
   }
 
   private children(layer: Layer, m: Matrix): void {
