@@ -4,6 +4,7 @@ import { apply } from '../doc/matrix.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { ChromePen } from '../kernel.ts'
 import type { Box, Matrix, Vector } from '../layer.ts'
+import { withEvenInk } from '../text/ink.ts'
 import { specOf } from '../text/spec.ts'
 import { setText, typefacesOf } from '../text/texts.ts'
 import type { TextLayout } from '../text/types.ts'
@@ -123,16 +124,11 @@ export class CanvasPen implements ChromePen {
     const faces = typefacesOf(this.kit)
     const paint = this.fill(color)
     const baseline = layout.lines[0]?.baseline ?? size
-    for (const run of layout.runs)
-      if (run.ids.length)
-        this.canvas.drawGlyphs(
-          run.ids,
-          run.positions,
-          x,
-          y - baseline,
-          faces.font(run.instance, run.size),
-          paint,
-        )
+    withEvenInk(this.kit, paint, () => {
+      for (const { ids, positions, instance, size } of layout.runs)
+        if (ids.length)
+          this.canvas.drawGlyphs(ids, positions, x, y - baseline, faces.font(instance, size), paint)
+    })
   }
 
   measure(text: string, size = 11): number {
