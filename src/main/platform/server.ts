@@ -276,6 +276,8 @@ function forbid(request: IncomingMessage, response: ServerResponse, reason: stri
 async function serveDownload(response: ServerResponse, download: ReturnType<Doors['download']>) {
   if (!download) return refuse(response, 404, 'Not found')
   response.writeHead(200, {
+    // the browser would wait for the first bytes to guess a type
+    ...SAFE,
     'Content-Type': 'application/octet-stream',
     'Content-Disposition': `attachment; filename*=UTF-8''${encodeURIComponent(download.name)}`,
   })
