@@ -57,7 +57,7 @@ export function installVectorize(hooks: Hooks): void {
     vectorizeBegin(it, ref, image) {
       const node = it.doc.node(ref)
       if (!node?.parent || !image.width || !image.height) return { status: 'error', code: E_NOT_FOUND }
-      const step = OpenStep.begin(it, 'Vectorize')
+      const step = it.busy ? null : OpenStep.begin(it, 'Vectorize')
       if (!step) return { status: 'busy' }
       // Beside the picture in a flow the frame would push everything along.
       const flow = (node.parent.get('stackMode') ?? 'NONE') !== 'NONE'

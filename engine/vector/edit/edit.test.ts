@@ -73,6 +73,7 @@ const box: Drawn = { x: 100, y: 100, w: 100, h: 100, fillPaints: [solid(1, 0, 0)
 function edited(layers: Drawn[], tool = 'MOVE'): { engine: EngineInstance; edit: VectorEdit; hand: Hand } {
   const engine = engineOf(kit, layers)
   const edit = new VectorEdit(engine, engine.doc.pages[0].nodes)
+  engine.setMode(edit)
   edit.setTool(tool)
   return { engine, edit, hand: new Hand(edit) }
 }
@@ -251,7 +252,6 @@ describe('other tools', () => {
 describe('commands on points', () => {
   const selected = () => {
     const all = edited([box])
-    all.engine.setMode(all.edit)
     all.hand.pull([
       [190, 90],
       [230, 230],

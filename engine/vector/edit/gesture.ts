@@ -17,8 +17,9 @@ export class OpenStep {
 
   /** Null while somebody else's step is open: the canvas then only selects. */
   static begin(it: Instance, label: string): OpenStep | null {
-    if (it.busy || it.readOnly) return null
     const engine = it as EngineInstance
+    // The engine also calls itself busy while the mode that asks here is dragging.
+    if (engine.steps.open !== null || it.readOnly) return null
     return new OpenStep(engine, engine.steps.begin('gesture', label))
   }
 

@@ -150,11 +150,11 @@ export class VectorEdit implements InputMode {
     switch (e.key) {
       case 'Escape':
         if (this.drag) this.let((drag) => drag.cancel())
-        else if (this.running) {
-          this.running = null
-          this.changed()
-        } else if (selected) {
+        else if (selected) {
           this.deselect()
+          this.changed()
+        } else if (this.running) {
+          this.running = null
           this.changed()
         } else this.leave()
         return true
