@@ -65,6 +65,19 @@ describe('the size of an export', () => {
   })
 })
 
+it('keeps colour numbers in the document’s own profile', () => {
+  const engine = engineOf(kit, [{ fillPaints: [solid(1, 0.2, 0)] }])
+  const color = () => {
+    const answer = hooks.calls.exportNodes?.(engine, ['1:10'], {})
+    return answer?.status === 'ok' && 'pixels' in answer && [...answer.pixels.pixels.slice(0, 4)]
+  }
+  expect(color()).toEqual([255, 51, 0, 255])
+  engine.write('Profile', (write) => {
+    if (engine.doc.root) write.set(engine.doc.root, { documentColorProfile: 'DISPLAY_P3' })
+  })
+  expect(color()).toEqual([255, 51, 0, 255])
+})
+
 describe('refusals', () => {
   it('names animated formats, nothing to draw and too large pictures', () => {
     const engine = engineOf(kit, [{ w: 100, h: 100 }, { fillPaints: red }])

@@ -6,7 +6,7 @@ import { pendingPictures } from '../look/demand.ts'
 import { setKit } from '../look/kit.ts'
 import { sampling } from '../look/paints.ts'
 import { pdfFile } from './pdf.ts'
-import { drawOnPage, drawPixels, pictureLook, pictureSize } from './pixels.ts'
+import { drawOnPage, drawPixels, fillGround, pictureLook, pictureSize } from './pixels.ts'
 import { svgFile } from './svg.ts'
 import { picturesOf, shownLayers, type Target, targetOf } from './target.ts'
 import { drawPageContent, pageGround } from './thumbnails.ts'
@@ -71,10 +71,7 @@ export function exportNodes(
     (canvas) => {
       if (alone || !page) return drawOnPage(canvas, pictureLook(instance, target.scale), target.layers)
       if (format === 'JPEG' && ground && ground.a > 0) {
-        const paint = new instance.kit.Paint()
-        paint.setColorComponents(ground.r, ground.g, ground.b, ground.a)
-        canvas.drawPaint(paint)
-        paint.delete()
+        fillGround(canvas, ground, isP3(layer.node))
       }
       drawPageContent(canvas, instance, page, target.scale)
     },

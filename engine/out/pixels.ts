@@ -71,9 +71,8 @@ export function drawPixels(
     const target = memorySurface(width, count + above + below, p3)
     if (!target) return null
     const canvas = target.surface.getCanvas()
-    canvas.clear(
-      ground ? Float32Array.of(ground.r, ground.g, ground.b, ground.a) : Float32Array.of(0, 0, 0, 0),
-    )
+    canvas.clear(TRANSPARENT)
+    if (ground) fillGround(canvas, ground, p3)
     const sx = width / box.width
     const sy = height / box.height
     canvas.concat([sx, 0, -box.x * sx, 0, sy, -box.y * sy - (top - above), 0, 0, 1])
@@ -91,6 +90,17 @@ export function drawPixels(
     if (!band) return null
   }
   return { pixels, width, height }
+}
+
+const TRANSPARENT = Float32Array.of(0, 0, 0, 0)
+
+/** Covers all that was there; colour numbers are the document's. */
+export function fillGround(canvas: Canvas, { r, g, b, a }: Ground, p3: boolean): void {
+  const module = kit()
+  const paint = new module.Paint()
+  paint.setColorComponents(r, g, b, a, p3 ? module.ColorSpace.DISPLAY_P3 : module.ColorSpace.SRGB)
+  canvas.drawPaint(paint)
+  paint.delete()
 }
 
 /** A surface in memory, in the document's profile. */

@@ -81,7 +81,7 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
     name: 'Charcoal',
     type: 'STRETCH',
     artwork: drawn((pen, random) => {
-      for (let i = 0; i < 260; i++) {
+      for (let i = 0; i < 700; i++) {
         const y = 50 + (random() + random() + random() - 1.5) * 62
         const size = 3 + random() * 13
         const x = random() * 980 + 10
