@@ -25,8 +25,9 @@ export interface Area {
   along: 'x' | 'y'
 }
 
-/** Narrower areas can't be aimed at. */
+/** Narrower areas can't be aimed at, and smaller frames are there to be grabbed. */
 const LEAST_SHOWN = 8
+const LEAST_FRAME = 64
 const BAR = { length: 16, width: 2 }
 
 const highlights = new WeakMap<EngineInstance, number>()
@@ -90,7 +91,9 @@ export function areasOf(frame: DocNode): Area[] {
 function handled(it: EngineInstance): DocNode | null {
   if (it.tool !== 'MOVE' || it.readOnly || it.selection.length !== 1) return null
   const node = it.doc.node(it.selection[0])
-  return node && !node.get('locked') ? node : null
+  if (!node || node.get('locked')) return null
+  const { x, y } = node.laid.size
+  return Math.min(x, y) * it.camera.zoom >= LEAST_FRAME ? node : null
 }
 
 function areaAt(it: EngineInstance, frame: DocNode, event: PointerInput): Area | null {

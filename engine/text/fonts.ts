@@ -1,4 +1,4 @@
-import { styleKey, styleWeight } from '../../src/shared/fonts/match.ts'
+import { BUNDLED_FAMILY, styleKey, styleWeight } from '../../src/shared/fonts/match.ts'
 import type { FontVariation } from '../../src/shared/schema/index.ts'
 import { type HarfBuzz, tagNumber } from './harfbuzz.ts'
 import { readFace } from './sfnt.ts'
@@ -99,15 +99,17 @@ export class Fonts {
     ownOpticalSize = false,
   ): { instance: FaceInstance; substitute: boolean } {
     const bound = this.bindings.get(pairKey(family, style))
-    const { face, values } = bound ?? this.standIn(style)
+    const { face, values } = bound ?? this.standIn(family, style)
     return {
       instance: this.instance(face, axisValues(face, values, size, variations, ownOpticalSize)),
-      substitute: !bound,
+      // The family that ships with the application is itself even before a font service has named it
+      substitute: !bound && !(face.builtIn && family.toLowerCase() === BUNDLED_FAMILY.toLowerCase()),
     }
   }
 
-  private standIn(style: string): Binding {
-    for (const family of this.fallbackFamilies) {
+  private standIn(wanted: string, style: string): Binding {
+    const own = wanted.toLowerCase() === BUNDLED_FAMILY.toLowerCase()
+    for (const family of own ? [] : this.fallbackFamilies) {
       const bound = this.bindings.get(pairKey(family, style)) ?? this.bindings.get(pairKey(family, 'Regular'))
       if (bound) return bound
     }

@@ -109,7 +109,7 @@ export function shapeStretch(
     style.variations,
     style.ownOpticalSize,
   )
-  if (substitute) cache.fonts.request(style.family, style.style)
+  cache.fonts.request(style.family, style.style)
   const cut: Cut = { cache, text, style, instance, out }
   const level0 = levels.rtl ? 1 : 0
   let start = from

@@ -1,3 +1,4 @@
+import type { Color } from '../../../src/shared/schema/index.ts'
 import type { Box, ChromePen, Matrix, Vector } from '../../kernel.ts'
 import type { CaretPlace } from './caret.ts'
 
@@ -11,6 +12,8 @@ export interface TextEditPicture {
   composed: readonly Box[]
   marks: readonly Box[]
   caret: CaretPlace | null
+  /** Of the letters around the caret; null for none that is plain. */
+  color: Color | null
 }
 
 /** Selection, caret and marks, in the text's own space, so that they turn with it. */
@@ -32,6 +35,8 @@ export function drawTextEdit(pen: ChromePen, picture: TextEditPicture) {
     canvas.drawRect(rect(pen, { ...box, y: box.y + box.height - 2 * line, height: line }), paint)
   if (picture.caret) {
     const { x: left, top, height } = picture.caret
+    // As in any text field: one colour for all would vanish on some ground
+    if (picture.color) paint.setColor(kit.Color4f(picture.color.r, picture.color.g, picture.color.b, 1))
     canvas.drawRect(rect(pen, { x: left - line / 2, y: top, width: line, height }), paint)
   }
   if (picture.marks.length) {

@@ -380,6 +380,13 @@ export class TextEdit implements InputMode {
 
   // ---------------------------------------------------------------- drawing
 
+  private get colorAtCaret() {
+    const id = this.data.characterStyleIDs?.[Math.max(0, this.focus - 1)]
+    const entry = id ? this.data.styleOverrideTable?.find(({ styleID }) => styleID === id) : undefined
+    const paints = entry?.fillPaints ?? this.layer.get('fillPaints')
+    return paints.findLast((paint) => paint.visible !== false && paint.type === 'SOLID')?.color ?? null
+  }
+
   get caretShown(): boolean {
     return this.awake && this.from === this.to && Math.floor((Date.now() - this.shownAt) / BLINK) % 2 === 0
   }
@@ -403,6 +410,7 @@ export class TextEdit implements InputMode {
           )
         : [],
       marks: this.marks.flatMap(([from, to]) => rangeBoxes(this.layout, text, from, to)),
+      color: this.colorAtCaret,
       caret: this.caretShown ? caretPlace(this.layout, text, this.caretIndex, this.before) : null,
     })
   }
