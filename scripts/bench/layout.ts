@@ -39,15 +39,6 @@ function edit(name: string, run: (turn: number) => void) {
   show(`layout.${name}_shapings`, (fonts.stats.shapings - before) / turns, 'per edit')
 }
 
-const text = [...it.doc.all()].find(
-  (node) => node.page === page && node.get('textAutoResize') === 'WIDTH_AND_HEIGHT' && node.parent !== page,
-)
-if (!text) throw new Error('The document has no text in a frame')
-edit('key_typed', (turn) =>
-  calls.setProps?.(it, [text.key], { textData: { characters: `Typed ${'x'.repeat(turn)}` } }),
-)
-edit('colour', (turn) => calls.setProps?.(it, [text.key], { opacity: turn / 100 }))
-
 const list: NodeChange[] = []
 const id = (localID: number) => ({ sessionID: 9, localID })
 const at = (parent: number, position: number) => ({
@@ -82,6 +73,10 @@ calls.applyChangesKiwi?.(
   'peer',
 )
 it.settle()
+edit('key_typed', (turn) =>
+  calls.setProps?.(it, ['9:500'], { textData: { characters: `Typed ${'x'.repeat(turn)}` } }),
+)
+edit('colour', (turn) => calls.setProps?.(it, ['9:500'], { opacity: turn / 100 }))
 it.steps.begin('gesture', 'Resize')
 edit('resize_1000_texts', (turn) => {
   it.steps.write?.set(it.doc.node('9:1') as never, { size: { x: 300 - turn * 5, y: 100 } })
