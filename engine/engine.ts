@@ -164,7 +164,8 @@ export interface LayerChanges {
   removed: string[]
 }
 export interface EngineStats {
-  gfx: 'webgpu' | 'webgl2' | 'none'
+  /** 'software': drawn by the processor, since the graphics card is a program or missing. */
+  gfx: 'webgpu' | 'webgl2' | 'software' | 'none'
   nodes: number
   /** Script time of the last frame in ms. */
   frame: number
@@ -594,7 +595,7 @@ export interface Engine extends EngineCalls {
   readonly headless: boolean
   readonly wire: 'json' | 'kiwi'
   readonly canvas: HTMLCanvasElement | null
-  readonly gfxBackend: 'webgpu' | 'webgl2'
+  readonly gfxBackend: 'webgpu' | 'webgl2' | 'software'
   readonly gfxError: string | null
   /** The last event of its kind while that mode is active. */
   readonly textEdit: EngineEvent<'TEXT_EDIT'> | null

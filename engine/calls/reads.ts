@@ -204,7 +204,7 @@ export const readCalls: Calls = {
   },
 
   stats: (it): EngineStats => ({
-    gfx: it.headless ? 'none' : 'webgl2',
+    gfx: 'none',
     nodes: it.doc.size,
     frame: 0,
     layers: 0,

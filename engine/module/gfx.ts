@@ -61,9 +61,15 @@ export function blocklisted(adapter: Adapter, windows: boolean): string | null {
   return null
 }
 
-export async function prepareGfx(module: EngineModule, _option: Preference): Promise<'webgl2'> {
+/** Programs that stand in for a graphics card. */
+const SOFTWARE = /swiftshader|llvmpipe|softpipe|software|basic render/i
+
+/** Where a canvas's engine draws: with the card, or with the processor when there is none. */
+export async function prepareGfx(module: EngineModule, option: Preference): Promise<'webgl2' | 'software'> {
   module.engineGpuDevice = undefined
-  return 'webgl2'
+  if (gfxPreference(option) === 'webgl2') return 'webgl2'
+  const { status, renderer } = probeWebGL2()
+  return status === 'webgl2_not_supported' || SOFTWARE.test(renderer) ? 'software' : 'webgl2'
 }
 
 export interface WebGLInfo {

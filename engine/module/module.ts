@@ -76,6 +76,7 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
       try {
         return run(...args)
       } catch (error) {
+        const known = lastError
         lastError = error instanceof Error ? error.message : String(error)
         if (error instanceof WebAssembly.RuntimeError && lastError.startsWith('Aborted')) {
           for (const it of instances.values()) it.handle = 0
@@ -83,7 +84,8 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
           module.onAbort?.(lastError, heap.HEAPU8.length)
           return E_HANDLE
         }
-        console.error('[engine]', error)
+        // what fails in every frame is said once
+        if (lastError !== known) console.error('[engine]', error)
         return E_INTERNAL
       }
     }
@@ -97,11 +99,11 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
   put('free', (address: number) => heap._free(address))
   put('result', () => result)
   put('lastError', () => lastError)
-  put('create', (canvas: HTMLCanvasElement | null, options: InstanceOptions) => {
+  put('create', (canvas: HTMLCanvasElement | null, options: InstanceOptions & { gfx?: string }) => {
     const it = new EngineInstance(options, kit)
     it.handle = nextHandle++
     if (canvas) {
-      it.canvas = new CanvasPainter(it, canvas)
+      it.canvas = new CanvasPainter(it, canvas, options.gfx === 'software')
       it.input = new CanvasInput(it)
     }
     instances.set(it.handle, it)

@@ -46,11 +46,12 @@ export async function createEngine(
   { sessionID = 1, theme = 'DARK', wire = 'json', gfx = 'auto', fonts }: CreateOptions = {},
 ): Promise<Engine> {
   const exports = await loadEngine()
+  let backend: 'webgl2' | 'software' = 'webgl2'
   if (canvas) {
     if (!canvas.id) canvas.id = 'engine-canvas'
-    await prepareGfx(exports.module, gfx)
+    backend = await prepareGfx(exports.module, gfx)
   }
-  const handle = exports.call('create', canvas, { sessionID, theme, wire })
+  const handle = exports.call('create', canvas, { sessionID, theme, wire, gfx: backend })
   if (typeof handle !== 'number' || handle <= 0)
     throw new Error(`engine: ${exports.lastError() || 'could not start'}`)
   if (fonts) {
@@ -66,7 +67,7 @@ export async function createEngine(
     }
     fonts.attach(sink)
   }
-  return new EngineWrapper(exports, handle, canvas, wire, fonts ?? null) as unknown as Engine
+  return new EngineWrapper(exports, handle, canvas, wire, fonts ?? null, backend) as unknown as Engine
 }
 
 /**
@@ -77,7 +78,6 @@ class EngineWrapper {
   handle: number
   canvas: HTMLCanvasElement | null
   readonly headless: boolean
-  readonly gfxBackend = 'webgl2'
   gfxError: string | null = null
   readonly frameTelemetry = new Telemetry()
   onRender: (() => void) | null = null
@@ -106,6 +106,7 @@ class EngineWrapper {
     canvas: HTMLCanvasElement | null,
     readonly wire: 'json' | 'kiwi',
     readonly fonts: FontSupply | null,
+    readonly gfxBackend: 'webgl2' | 'software',
   ) {
     this.handle = handle
     this.canvas = canvas

@@ -1,4 +1,4 @@
-import type { Canvas, GrDirectContext, Surface } from 'canvaskit-wasm'
+import type { Canvas, Surface } from 'canvaskit-wasm'
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
 import { CanvasPen } from '../chrome/pen.ts'
 import type { Changes } from '../doc/doc.ts'
@@ -8,6 +8,7 @@ import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box } from '../layer.ts'
 import { PagePainter } from './page.ts'
+import { CardSurfaces, MemorySurfaces, type Surfaces } from './surfaces.ts'
 import { Tiles } from './tiles.ts'
 
 /** Views with fewer layers are painted anew each frame: cheaper than keeping their pixels. */
@@ -23,8 +24,7 @@ export class CanvasPainter {
   readonly painter: PagePainter
   readonly pen: CanvasPen
   unfinished = false
-  #context: GrDirectContext | null = null
-  #handle = 0
+  #surfaces: Surfaces | null = null
   #surface: Surface | null = null
   #tiles: Tiles | null = null
   #zoom = 0
@@ -35,6 +35,7 @@ export class CanvasPainter {
   constructor(
     readonly it: EngineInstance,
     element: HTMLCanvasElement,
+    readonly software: boolean,
   ) {
     this.element = element
     this.painter = new PagePainter(it)
@@ -44,14 +45,11 @@ export class CanvasPainter {
 
   #open() {
     const { kit } = this.it
-    this.#handle = kit.GetWebGLContext(this.element, {
-      majorVersion: 2,
-      antialias: 0,
-      preserveDrawingBuffer: 0,
-    })
-    this.#context = this.#handle ? kit.MakeWebGLContext(this.#handle) : null
-    if (!this.#context) throw new Error('this browser gives no WebGL2 canvas')
-    this.#tiles = new Tiles(kit, this.#context)
+    this.#surfaces = this.software
+      ? new MemorySurfaces(kit, this.element)
+      : new CardSurfaces(kit, this.element)
+    this.painter.raster = this.#surfaces.raster
+    this.#tiles = new Tiles(kit, this.#surfaces)
     this.resized()
   }
 
@@ -60,25 +58,18 @@ export class CanvasPainter {
     this.#tiles = null
     this.#surface?.delete()
     this.#surface = null
-    if (this.#context) {
-      this.#context.releaseResourcesAndAbandonContext()
-      this.#context.delete()
-      this.#context = null
-    }
-    if (this.#handle)
-      (this.it.kit as unknown as { deleteContext(handle: number): void }).deleteContext?.(this.#handle)
-    this.#handle = 0
+    this.#surfaces?.close()
+    this.#surfaces = null
   }
 
   resized() {
-    const { kit, viewport } = this.it
+    const { viewport } = this.it
     const width = viewport.pixelWidth || this.element.width
     const height = viewport.pixelHeight || this.element.height
     if (this.element.width !== width) this.element.width = width
     if (this.element.height !== height) this.element.height = height
     this.#surface?.delete()
-    this.#surface =
-      this.#context && kit.MakeOnScreenGLSurface(this.#context, width, height, kit.ColorSpace.SRGB)
+    this.#surface = this.#surfaces?.screen(width, height) ?? null
     this.it.redraw()
   }
 
@@ -103,7 +94,7 @@ export class CanvasPainter {
 
   render() {
     const surface = this.#surface
-    if (!surface || !this.#context) return
+    if (!surface) return
     const start = performance.now()
     const { it } = this
     const page = it.shownPage
@@ -203,13 +194,8 @@ export class CanvasPainter {
 
   contextLost() {
     // in the event itself: afterwards every call on the lost context floods the console
-    this.#context?.releaseResourcesAndAbandonContext()
-    this.#tiles?.destroy()
-    this.#tiles = null
-    this.#surface?.delete()
-    this.#surface = null
-    this.#context?.delete()
-    this.#context = null
+    this.#surfaces?.abandon()
+    this.#close()
   }
 
   contextRestored() {
@@ -229,6 +215,7 @@ export class CanvasPainter {
 
   stats(): Partial<EngineStats> {
     return {
+      gfx: this.software ? 'software' : 'webgl2',
       frame: this.#frame,
       layers: this.#drawn,
       pictures: this.painter.pictures,

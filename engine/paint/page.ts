@@ -29,6 +29,8 @@ export class PagePainter {
   #chunks = new Map<Layer, Chunk>()
   /** Layers and pictures drawn since somebody last reset it. */
   drawn = 0
+  /** Pictures in memory instead of textures. */
+  raster = false
 
   constructor(readonly it: EngineInstance) {}
 
@@ -46,7 +48,7 @@ export class PagePainter {
       kit: it.kit,
       instance: it,
       scale,
-      raster: false,
+      raster: this.raster,
       view: it.view,
       child: (into, layer) => {
         const at = scene.layers[(layer as DocNode).at] === layer ? (layer as DocNode).at : -1

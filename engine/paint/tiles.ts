@@ -1,6 +1,7 @@
-import type { Canvas, CanvasKit, GrDirectContext, Image, Surface } from 'canvaskit-wasm'
+import type { Canvas, CanvasKit, Image, Paint, Surface } from 'canvaskit-wasm'
 import { overlaps } from '../doc/matrix.ts'
 import type { Box } from '../layer.ts'
+import type { Surfaces } from './surfaces.ts'
 
 /** A tile's side in device pixels. */
 export const TILE = 512
@@ -30,11 +31,16 @@ export class Tiles {
   #pool: Surface[] = []
   #clock = 0
   count = 0
+  /** Tiles are opaque: laying them down is copying. */
+  readonly #copy: Paint
 
   constructor(
     readonly kit: CanvasKit,
-    readonly context: GrDirectContext,
-  ) {}
+    readonly surfaces: Surfaces,
+  ) {
+    this.#copy = new kit.Paint()
+    this.#copy.setBlendMode(kit.BlendMode.Src)
+  }
 
   /** Layers look different inside these boxes of the page; null: all of them. */
   harm(page: string, boxes: readonly Box[] | null) {
@@ -113,8 +119,10 @@ export class Tiles {
   /** Lays the kept pixels on a canvas whose origin is the page's at (x, y) in device pixels. */
   draw(canvas: Canvas, page: string, scale: number, x: number, y: number, view: Box) {
     const { kit } = this
-    // coarser pixels first, as stand-ins for tiles that aren't there yet
-    const levels = this.#levels.filter((level) => level.page === page && level.scale !== scale)
+    // other pixels first, as stand-ins for tiles that aren't there yet
+    const levels = this.covers(page, scale, view)
+      ? []
+      : this.#levels.filter((level) => level.page === page && level.scale !== scale)
     for (const level of levels) {
       const stretch = scale / level.scale
       for (const tile of level.tiles.values()) {
@@ -137,7 +145,7 @@ export class Tiles {
     const level = this.#levels.find((each) => each.page === page && each.scale === scale)
     for (const tile of level?.tiles.values() ?? [])
       if (tile.image && overlaps(boxOf(tile), view))
-        canvas.drawImage(tile.image, x + tile.column * TILE, y + tile.row * TILE)
+        canvas.drawImage(tile.image, x + tile.column * TILE, y + tile.row * TILE, this.#copy)
   }
 
   clear(keep?: string) {
@@ -148,7 +156,8 @@ export class Tiles {
 
   destroy() {
     this.clear()
-    for (const surface of this.#pool.splice(0)) surface.delete()
+    for (const surface of this.#pool.splice(0)) this.surfaces.release(surface)
+    this.#copy.delete()
   }
 
   #level(page: string, scale: number): Level {
@@ -187,7 +196,7 @@ export class Tiles {
         this.#free(oldest)
       }
     }
-    return this.#pool.pop() ?? this.kit.MakeRenderTarget(this.context, TILE, TILE)
+    return this.#pool.pop() ?? this.surfaces.tile(TILE)
   }
 
   #free(tile: Tile) {
@@ -195,7 +204,7 @@ export class Tiles {
     tile.image = null
     this.count--
     if (this.#pool.length < 24) this.#pool.push(tile.surface)
-    else tile.surface.delete()
+    else this.surfaces.release(tile.surface)
   }
 }
 
