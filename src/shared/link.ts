@@ -2,11 +2,12 @@
  * Plain values and byte arrays over one WebSocket, in order. The same code runs in the main process,
  * in the store process and in the pages.
  *
- * A message is one text frame `[value, sizes]`, followed by its byte arrays in binary frames of at
- * most `CHUNK` bytes; a binary frame never spans two arrays. What JSON can't hold stands in the value
- * as `{"\u0000": [kind, ...]}`.
+ * A message is one text frame `[value, sizes]`, followed by the bytes of its arrays, back to back, in binary
+ * frames of at most `CHUNK` bytes. What JSON can't hold stands in the value as `{"\u0000": [kind, ...]}`.
  */
 const CHUNK = 128 * 1024
+/** Smaller arrays share a frame: a journal of ten thousand changes would else be ten thousand frames. */
+const SMALL = 16 * 1024
 /** More than this waiting in the socket: the sender pauses. */
 const FULL = 8 * 1024 * 1024
 /** No message holds more bytes than the largest export. */
@@ -58,9 +59,7 @@ export class Link {
     const arrays: Uint8Array<ArrayBuffer>[] = []
     const packed = pack(value, arrays)
     this.#out.push(JSON.stringify([packed, arrays.map((a) => a.byteLength)]))
-    for (const array of arrays) {
-      for (let at = 0; at < array.byteLength; at += CHUNK) this.#out.push(array.subarray(at, at + CHUNK))
-    }
+    pushFrames(arrays, this.#out)
     if (this.#timer === undefined) this.#pump()
   }
 
@@ -108,22 +107,29 @@ export class Link {
     }
     const inbox = this.#inbox
     if (!inbox) return this.#broken()
-    const size = inbox.sizes[inbox.arrays.length]!
-    if (inbox.filled + data.byteLength > size) return this.#broken()
-    if (data.byteLength === size) inbox.arrays.push(new Uint8Array(data))
-    else {
-      this.#part ??= new Uint8Array(size)
-      this.#part.set(new Uint8Array(data), inbox.filled)
-      inbox.filled += data.byteLength
-      if (inbox.filled < size) return
-      inbox.arrays.push(this.#part)
-      this.#part = null
-      inbox.filled = 0
+    for (let at = 0; at < data.byteLength; ) {
+      const size = inbox.sizes[inbox.arrays.length]
+      if (size === undefined) return this.#broken()
+      const length = Math.min(size - inbox.filled, data.byteLength - at)
+      if (length === data.byteLength && length === size) {
+        inbox.arrays.push(new Uint8Array(data))
+      } else {
+        this.#part ??= new Uint8Array(size)
+        this.#part.set(new Uint8Array(data, at, length), inbox.filled)
+        inbox.filled += length
+        if (inbox.filled === size) {
+          inbox.arrays.push(this.#part)
+          this.#part = null
+          inbox.filled = 0
+        }
+      }
+      at += length
+      while (inbox.sizes[inbox.arrays.length] === 0) inbox.arrays.push(new Uint8Array(0))
     }
     this.#skipEmpty()
   }
 
-  /** Empty arrays have no frame of their own. */
+  /** Empty arrays have no bytes to wait for. */
   #skipEmpty() {
     const inbox = this.#inbox!
     while (inbox.sizes[inbox.arrays.length] === 0) inbox.arrays.push(new Uint8Array(0))
@@ -151,6 +157,36 @@ export class Link {
     this.#inbox = null
     for (const run of [...this.#closers]) run()
   }
+}
+
+function pushFrames(arrays: Uint8Array<ArrayBuffer>[], frames: (string | Uint8Array<ArrayBuffer>)[]) {
+  let small: Uint8Array<ArrayBuffer>[] = []
+  let length = 0
+  const join = () => {
+    if (small.length === 0) return
+    const joined = small.length === 1 ? small[0]! : new Uint8Array(length)
+    if (small.length > 1) {
+      let at = 0
+      for (const array of small) {
+        joined.set(array, at)
+        at += array.byteLength
+      }
+    }
+    frames.push(joined)
+    small = []
+    length = 0
+  }
+  for (const array of arrays) {
+    if (array.byteLength === 0) continue
+    if (array.byteLength > SMALL || length + array.byteLength > CHUNK) join()
+    if (array.byteLength > SMALL) {
+      for (let at = 0; at < array.byteLength; at += CHUNK) frames.push(array.subarray(at, at + CHUNK))
+    } else {
+      small.push(array)
+      length += array.byteLength
+    }
+  }
+  join()
 }
 
 interface Message {
