@@ -135,7 +135,18 @@ function gradientShader(
   }
 }
 
-const MISSING = Float32Array.of(0.9, 0.9, 0.9, 1)
+let missing: RuntimeEffect | null = null
+
+/** Pale grey with a line from corner to corner: there should be a picture here. */
+function missingShader(w: number, h: number, scratch: Scratch): Shader | null {
+  missing ??= kit().RuntimeEffect.Make(`
+    uniform float2 size;
+    half4 main(float2 p) {
+      float d = abs(p.x * size.y + p.y * size.x - size.x * size.y) / length(size);
+      return half4(half3(mix(0.72, 0.9, smoothstep(0.5, 1.5, d))), 1.0);
+    }`)
+  return missing && scratch.keep(missing.makeShader([w, h]))
+}
 
 function imageShader(paint: Paint, layer: Layer, look: Look, scratch: Scratch): Shader | Float32Array | null {
   const { x: w, y: h } = layer.laid.size
@@ -144,8 +155,7 @@ function imageShader(paint: Paint, layer: Layer, look: Look, scratch: Scratch): 
   const picture = pictureOf(hash)
   const map = imageMap(paint, w, h, picture)
   noteShown(look.instance, layer, paint, hash, map.density)
-  // A missing picture shows on the canvas, so that it can be replaced, but never in what leaves the engine.
-  if (!picture) return isFailed(hash) && !look.raster ? MISSING.slice() : null
+  if (!picture) return isFailed(hash) && !look.leaves ? missingShader(w, h, scratch) : null
   const image = imageFor(picture, look.raster)
   if (!image) return null
   return pictureShader(paint, image, picture, map, layer.laid.size, look, scratch)

@@ -11,6 +11,7 @@ export function wholeLook(look: Look): Look {
     instance: look.instance,
     raster: look.raster,
     view: look.view,
+    leaves: look.leaves,
     get scale() {
       return look.scale
     },

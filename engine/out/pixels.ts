@@ -24,6 +24,7 @@ export function pictureLook(instance: Instance, scale: number, child?: Look['chi
     scale,
     raster: true,
     view: PLAIN,
+    leaves: true,
     child:
       child ??
       ((canvas, layer) => {
