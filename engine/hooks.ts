@@ -129,6 +129,8 @@ export interface Look {
   /** Software surface: raster images only. */
   readonly raster: boolean
   readonly view: Required<ViewOptions>
+  /** The picture leaves the engine: marks that only help on the canvas stay away. */
+  readonly leaves?: boolean
   /** Paints one child; the canvas stands in its parent's space. Painters call this instead of themselves. */
   child(canvas: Canvas, layer: Layer): void
 }
