@@ -1,0 +1,42 @@
+import type { CanvasKit } from 'canvaskit-wasm'
+import { beforeAll, describe, expect, it } from 'vitest'
+import { encodeNetwork } from '../../src/shared/look/network.ts'
+import { hooks } from '../parts.ts'
+import { type Drawn, docOf, engineOf, solid, startLookInNode } from './fixture.ts'
+
+let kit: CanvasKit
+beforeAll(async () => {
+  kit = await startLookInNode()
+})
+
+const fill = [solid(1, 0, 0)]
+const stroke = { strokePaints: fill, strokeWeight: 10 }
+
+describe('a point hits', () => {
+  it.each([
+    ['a circle only where it is round', { type: 'ELLIPSE', fillPaints: fill }, [50, 50], [5, 5]],
+    [
+      'a ring beside its hole',
+      { type: 'ELLIPSE', fillPaints: fill, arcData: { startingAngle: 0, endingAngle: 7, innerRadius: 0.5 } },
+      [10, 50],
+      [50, 50],
+    ],
+    ['an unfilled box on its inner stroke', { ...stroke }, [5, 50], [50, 50]],
+    ['an outer stroke outside', { ...stroke, strokeAlign: 'OUTSIDE' }, [-8, 50], [50, 50]],
+    ['a thin line nearby', { type: 'LINE', h: 0, strokePaints: fill, strokeWeight: 1 }, [50, 1.5], [50, 6]],
+    ['a star between its points no more', { type: 'STAR', fillPaints: fill }, [50, 50], [20, 10]],
+  ] as [string, Drawn, [number, number], [number, number]][])('%s', (_name, layer, on, off) => {
+    const node = docOf([layer]).pages[0].nodes[0]
+    expect(hooks.hits(node, ...on, 2)).toBe(true)
+    expect(hooks.hits(node, ...off, 2)).toBe(false)
+  })
+})
+
+it('draws nothing for a path that is torn and goes on with the page', () => {
+  const torn = encodeNetwork({ vertices: [{ x: 0, y: 0, style: 0 }], segments: [], regions: [] }).slice(0, 13)
+  const vector: Drawn = { type: 'VECTOR', fillPaints: fill, ...stroke, vectorData: { vectorNetworkBlob: 0 } }
+  const engine = engineOf(kit, [vector, { x: 50, fillPaints: fill }], [torn])
+  const shot = hooks.calls.renderRegionPixels?.(engine, { x: 0, y: 0, w: 100, h: 100, width: 2, height: 1 })
+  expect([...(shot?.pixels ?? [])].slice(0, 2)).toEqual([245, 245])
+  expect([...(shot?.pixels ?? [])].slice(4, 7)).toEqual([255, 0, 0])
+})
