@@ -168,6 +168,8 @@ export interface ChromeLayer {
   readonly name: string
   readonly order: number
   draw(pen: ChromePen): void
+  /** Milliseconds until it wants the next frame, null for none. */
+  nextFrame?(instance: Instance): number | null
   /** Takes a press before the layers under it do. */
   press?(event: PointerInput, instance: Instance): boolean
 }

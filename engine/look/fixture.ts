@@ -94,6 +94,7 @@ export function lookFor(kit: CanvasKit, scale = 1): Look {
     scale,
     raster: true,
     view: {} as never,
+    leaves: true,
     child(canvas: Canvas, layer: Layer) {
       canvas.save()
       canvas.concat(nativeMatrix(layer.laid.transform))

@@ -5,6 +5,7 @@ import { followDemand } from './demand.ts'
 import { hitsLayer } from './hits.ts'
 import { kitLoaded, setKit } from './kit.ts'
 import { paintMasked } from './masks.ts'
+import { nextMove } from './moving.ts'
 import { drawOutline, paintOutlines } from './outlines.ts'
 import { paintLayer } from './painter.ts'
 import { addBitmap, addPlaceholder, markFailed } from './pictures.ts'
@@ -26,6 +27,7 @@ export function installLook(hooks: Hooks): void {
     name: 'pictures',
     order: -1,
     draw: ({ instance, ratio }) => followDemand(instance, instance.camera.zoom * ratio),
+    nextFrame: nextMove,
   })
   Object.assign(hooks.calls, pictureCalls)
 }

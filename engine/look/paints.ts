@@ -81,7 +81,7 @@ function shaderOf(paint: Paint, layer: Layer, look: Look, scratch: Scratch): Sha
     case 'PATTERN':
       return patternShader(paint, layer, look, scratch)
     case 'CUSTOM':
-      return customShader(scratch, paint, null, w, h)
+      return customShader(scratch, paint, null, layer, look)
     default:
       return null
   }

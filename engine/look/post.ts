@@ -30,7 +30,7 @@ export function postEffects(
     if (!e) return body(canvas)
     const inner = (into: Canvas) => run(i - 1, into)
     if (e.type === 'NOISE') return noise(canvas, e, layer, look, scratch, bounds, inner)
-    if (e.type === 'CUSTOM') return custom(canvas, e, layer, scratch, bounds, inner)
+    if (e.type === 'CUSTOM') return custom(canvas, e, layer, look, scratch, bounds, inner)
     const filter =
       e.type === 'GRAIN' ? grainFilter(scratch, e, look.scale) : blurFilter(scratch, e, layer, false)
     if (!filter) return inner(canvas)
@@ -88,12 +88,12 @@ function custom(
   canvas: Canvas,
   e: Effect,
   layer: Layer,
+  look: Look,
   scratch: Scratch,
   bounds: number[],
   inner: (canvas: Canvas) => void,
 ): void {
   const module = kit()
-  const { x: w, y: h } = layer.laid.size
   const recorder = new module.PictureRecorder()
   inner(recorder.beginRecording(bounds))
   const picture = scratch.keep(recorder.finishRecordingAsPicture())
@@ -103,7 +103,7 @@ function custom(
   const content = scratch.keep(
     picture.makeShader(module.TileMode.Decal, module.TileMode.Decal, module.FilterMode.Linear, place, bounds),
   )
-  const shader = customShader(scratch, e, content, w, h)
+  const shader = customShader(scratch, e, content, layer, look)
   canvas.save()
   if (e.clipToShape) clipOutline(canvas, outline(layer), layer)
   if (shader) {

@@ -1,7 +1,10 @@
 import type { RuntimeEffect, Shader } from 'canvaskit-wasm'
 import { type ShaderPreset, shaderNumbers, shaderPreset } from '../../src/shared/look/shaders.ts'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
+import type { Look } from '../hooks.ts'
+import type { Layer } from '../layer.ts'
 import { kit, type Scratch } from './kit.ts'
+import { noteMoving, shaderTime } from './moving.ts'
 import { noiseShader } from './noise.ts'
 
 const compiled = new Map<string, RuntimeEffect | null>()
@@ -25,25 +28,25 @@ function effectOf(preset: ShaderPreset, content: boolean): RuntimeEffect | null 
   return effect
 }
 
-/** What moves and what the pointer touches; pictures that leave the engine stand at time 0. */
-export const shaderClock = { time: 0, pointer: { x: -1, y: -1 } }
-
 /** The shader of a paint, or of an effect over the layer's own picture; null for one that isn't known. */
 export function customShader(
   scratch: Scratch,
-  look: Paint | Effect,
+  given: Paint | Effect,
   content: Shader | null,
-  w: number,
-  h: number,
+  layer: Layer,
+  look: Look,
 ): Shader | null {
-  const preset = shaderPreset(look.customEffectId?.assetRef?.key)
+  const preset = shaderPreset(given.customEffectId?.assetRef?.key)
   const effect = preset && effectOf(preset, !!content)
   if (!preset || !effect) return null
-  const numbers = [w, h, shaderClock.time, shaderClock.pointer.x, shaderClock.pointer.y]
+  if (preset.moves) noteMoving(look, layer)
+  const { x: w, y: h } = layer.laid.size
+  // No pointer: shaders then take the middle.
+  const numbers = [w, h, preset.moves ? shaderTime(look) : 0, -1, -1]
   const children = [noiseShader(scratch, { x: 1, y: 1 }, 0, true), ...(content ? [content] : [])]
   return scratch.keep(
     effect.makeShaderWithChildren(
-      [...numbers, ...shaderNumbers(preset, look.componentPropAssignments)],
+      [...numbers, ...shaderNumbers(preset, given.componentPropAssignments)],
       children,
     ),
   )

@@ -142,7 +142,9 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     const it = instances.get(handle)
     if (!it?.canvas) return -1
     if (it.dirty || it.glide || it.canvas.unfinished) return 0
-    return it.mode?.nextFrame?.() ?? -1
+    const wanted = [it.mode?.nextFrame?.(), ...hooks.chrome.map((layer) => layer.nextFrame?.(it))]
+    const delays = wanted.filter((delay) => typeof delay === 'number')
+    return delays.length > 0 ? Math.min(...delays) : -1
   })
   put('redraw', (handle: number) => instances.get(handle)?.redraw())
   put('gfxSwitch', (handle: number, canvas: HTMLCanvasElement) => {
