@@ -86,7 +86,8 @@ export class Solver {
     if (!cell.flow.length) return left + right
     this.noteStrokes(cell)
     if (cell.kind === 'GRID') return left + right + GridCells.of(cell).contentWidth((kid) => this.roomX(kid))
-    if (cell.kind === 'COLUMN') return left + right + Math.max(...cell.flow.map((kid) => this.roomX(kid)))
+    if (cell.kind === 'COLUMN')
+      return left + right + Math.max(...decisive(cell, 'x').map((kid) => this.roomX(kid)))
     let width = left + right + gapOf(cell) * (cell.flow.length - 1)
     for (const kid of cell.flow) width += this.roomX(kid)
     return width
@@ -151,10 +152,14 @@ export class Solver {
       const fillers = line.filter(fillsAlong)
       let free = inner - gap * (line.length - 1)
       for (const kid of line) free -= fillsAlong(kid) ? kid.outer[0] + kid.outer[2] : this.roomX(kid)
-      const widths = shareRoom(
-        free,
-        fillers.map((kid) => fillerOf(kid, 'x')),
-      )
+      const fillings = fillers.map((kid) => fillerOf(kid, 'x'))
+      const widths =
+        (hugsWidth(cell) &&
+          keepsNatural(
+            free,
+            fillers.map((kid) => this.widthOf(kid)),
+          )) ||
+        shareRoom(free, fillings)
       for (const kid of line) {
         const at = fillers.indexOf(kid)
         if (at < 0) this.giveWidth(kid, null)
@@ -209,7 +214,7 @@ export class Solver {
     let height = 0
     let above = 0
     let below = 0
-    for (const kid of line) {
+    for (const kid of decisive(cell, 'y', line)) {
       const room = this.roomY(kid)
       if (alignOf(cell, kid) === 'BASELINE') {
         const baseline = this.naturalBaseline(kid)
@@ -313,10 +318,14 @@ export class Solver {
     const fillers = flow.filter(fillsAlong)
     let free = inner - gap * (flow.length - 1)
     for (const kid of flow) free -= fillsAlong(kid) ? kid.outer[1] + kid.outer[3] : this.roomY(kid)
-    const heights = shareRoom(
-      free,
-      fillers.map((kid) => fillerOf(kid, 'y')),
-    )
+    const fillings = fillers.map((kid) => fillerOf(kid, 'y'))
+    const heights =
+      (hugsHeight(cell) &&
+        keepsNatural(
+          free,
+          fillers.map((kid) => this.heightOf(kid)),
+        )) ||
+      shareRoom(free, fillings)
     fillers.forEach((kid, i) => this.setHeight(kid, heights[i]))
     for (const kid of flow) if (!fillsAlong(kid)) this.giveHeight(kid, null)
     const rooms = flow.reduce((sum, kid) => sum + kid.roomY, 0)
@@ -415,6 +424,26 @@ export class Solver {
     cell.width = Math.max(LEAST, x1 - x0)
     cell.height = y1 - y0
   }
+}
+
+/**
+ * The natural sides of what fills a container that hugs it, when they make up its length: shared out anew they
+ * would be recorded, counted again, and the container would grow with every edit.
+ */
+function keepsNatural(free: number, sides: readonly number[]): readonly number[] | null {
+  const sum = sides.reduce((total, side) => total + side, 0)
+  return Math.abs(sum - free) < 0.01 ? sides : null
+}
+
+/**
+ * Who decides how far a hugging container reaches across its flow. A stretched shape takes its side from there,
+ * so it has no say while anybody else does: the container could never shrink again.
+ */
+function decisive(cell: Cell, axis: 'x' | 'y', line: readonly Cell[] = cell.flow): readonly Cell[] {
+  const hugging = axis === 'x' ? hugsWidth : hugsHeight
+  if (!line.some(stretches)) return line
+  const own = line.filter((kid) => !stretches(kid) || hugging(kid))
+  return own.length ? own : line
 }
 
 const linesOf = ({ flow, lines }: Cell): (readonly Cell[])[] =>
