@@ -7,6 +7,7 @@ import { freeName } from '../input/gestures/draw.ts'
 import { isGroup } from '../input/scale.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, NodeChange } from '../layer.ts'
+import { removeSelectedTracks } from '../layout/gridTracks.ts'
 import { movable, needSome } from './arrange.ts'
 
 type Run = (
@@ -99,6 +100,7 @@ function remove(it: EngineInstance, _args: unknown, refs: readonly string[]) {
     it.guide = null
     return
   }
+  if (removeSelectedTracks(it)) return
   const layers = it.layers(refs)
   if (!layers.length) it.refuse({ code: 'nothing-selected' })
   const free = layers.filter((layer) => !layer.get('locked'))

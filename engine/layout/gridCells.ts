@@ -91,7 +91,7 @@ export class GridCells {
   /** Empty rows at the end of a grid that hugs take neither height nor gap. */
   contentHeight(room: (kid: Cell) => number): number {
     let used = this.rows.length
-    const last = Math.max(0, ...[...this.places.values()].map(({ row, rows }) => row + rows))
+    const last = this.usedRows
     while (used > last && used > 1 && this.rows[used - 1].type !== 'FIXED') used--
     const rows = this.rows.slice(0, used)
     const heights = trackLengths(rows, this.rowGap, this.needs('row', room), null)
@@ -119,6 +119,11 @@ export class GridCells {
   widthOf(kid: Cell): number {
     const { column, columns } = this.places.get(kid) as Place
     return total(this.widths.slice(column, column + columns), this.columnGap)
+  }
+
+  /** Up to the last row that holds something. */
+  get usedRows(): number {
+    return Math.max(0, ...[...this.places.values()].map(({ row, rows }) => row + rows))
   }
 
   placeOf(kid: Cell): Place {

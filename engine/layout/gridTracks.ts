@@ -1,5 +1,21 @@
+import {
+  type GridAxis,
+  type GridItem,
+  MAX_GRID_TRACKS,
+  removeTrackAt,
+  reorderTracks,
+  sessionOf,
+  setTrackCount,
+  setTrackSizing,
+  type TrackChange,
+  tracksOf,
+} from '../../src/shared/geometry/gridTracks.ts'
+import { type EngineNodeChange, nodeToEngine, nodeToKiwi } from '../../src/shared/schema/index.ts'
+import type { Doc } from '../doc/doc.ts'
+import type { DocNode } from '../doc/node.ts'
+import { PointerType } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Box, Layer } from '../kernel.ts'
+import type { Box, ChromeLayer, ChromePen, InputMode, KeyInput, PointerInput } from '../kernel.ts'
 import { paddingOf } from './cell.ts'
 import { laidGrid } from './slots.ts'
 
@@ -8,6 +24,9 @@ export interface TrackSelection {
   axis: 'COLUMNS' | 'ROWS'
   tracks: readonly number[]
 }
+
+const AXES = ['COLUMNS', 'ROWS'] as const
+const sharedAxis = (axis: TrackSelection['axis']): GridAxis => (axis === 'COLUMNS' ? 'columns' : 'rows')
 
 const selections = new WeakMap<EngineInstance, TrackSelection>()
 
@@ -19,48 +38,325 @@ export function selectedTracks(it: EngineInstance): TrackSelection | null {
 
 /** Chooses tracks; `edit` asks the page for the field of their size. */
 export function selectTracks(it: EngineInstance, chosen: TrackSelection, edit = false) {
-  const layer = it.doc.layer(chosen.frame)
-  const known = layer?.get('stackMode') === 'GRID' ? pillsOf(it, layer, chosen.axis) : []
-  const tracks = [...new Set(chosen.tracks)].filter((i) => known[i]).sort((a, b) => a - b)
+  const frame = it.doc.node(chosen.frame)
+  const pills = frame?.get('stackMode') === 'GRID' ? pillsOf(it, frame, chosen.axis) : []
+  const tracks = [...new Set(chosen.tracks)].filter((i) => pills[i]).sort((a, b) => a - b)
   if (tracks.length) {
     if (it.selection[0] !== chosen.frame || it.selection.length !== 1) it.select([chosen.frame])
     selections.set(it, { ...chosen, tracks })
   } else selections.delete(it)
-  const box = known[tracks[0]] ?? { x: 0, y: 0, width: 0, height: 0 }
-  it.raise({
-    type: 'GRID_TRACKS',
-    frame: tracks.length ? chosen.frame : '',
-    axis: chosen.axis,
-    tracks,
-    ...(edit && { edit }),
-    ...box,
-  })
+  const box = pills[tracks[0]] ?? { x: 0, y: 0, width: 0, height: 0 }
+  const event = { frame: tracks.length ? chosen.frame : '', axis: chosen.axis, tracks, ...(edit && { edit }) }
+  it.raise({ type: 'GRID_TRACKS', ...event, ...box })
   it.redraw()
 }
 
-const PILL = { thickness: 20, gap: 6 }
+// ---------------------------------------------------------------- writing tracks
+
+/** The shared rules for tracks read records as pages see them. */
+const recordOf = (node: DocNode): EngineNodeChange =>
+  nodeToEngine({
+    gridColumns: node.get('gridColumns'),
+    gridColumnSizes: node.get('gridColumnSizes'),
+    gridRows: node.get('gridRows'),
+    gridRowSizes: node.get('gridRowSizes'),
+    gridColumnAnchor: node.get('gridColumnAnchor'),
+    gridRowAnchor: node.get('gridRowAnchor'),
+  })
+
+const itemsOf = (frame: DocNode): GridItem[] =>
+  frame.nodes.map((node) => ({ guid: node.key, node: recordOf(node) }))
+
+function apply(it: EngineInstance, frame: DocNode, label: string, change: TrackChange) {
+  it.write(label, (write) => {
+    for (const { guid, fields } of change.items) {
+      const node = it.doc.node(guid)
+      if (node) write.set(node, nodeToKiwi(fields))
+    }
+    write.set(frame, nodeToKiwi(change.frame))
+  })
+}
+
+/** Delete takes the chosen tracks before it takes the grid; false when there are none. */
+export function removeSelectedTracks(it: EngineInstance): boolean {
+  const chosen = selectedTracks(it)
+  const frame = chosen && it.doc.node(chosen.frame)
+  if (!chosen || !frame) return false
+  const axis = sharedAxis(chosen.axis)
+  for (const index of [...chosen.tracks].reverse()) {
+    const change = removeTrackAt(recordOf(frame), axis, index, itemsOf(frame))
+    if (change) apply(it, frame, chosen.axis === 'COLUMNS' ? 'Delete column' : 'Delete row', change)
+  }
+  selectTracks(it, { ...chosen, tracks: [] })
+  return true
+}
+
+function addTrack(it: EngineInstance, frame: DocNode, axis: TrackSelection['axis']) {
+  const record = recordOf(frame)
+  const count = tracksOf(record, sharedAxis(axis)).length + 1
+  if (count > MAX_GRID_TRACKS) return
+  const change = setTrackCount(record, sharedAxis(axis), count, sessionOf(frame.key), itemsOf(frame))
+  apply(it, frame, axis === 'COLUMNS' ? 'Add column' : 'Add row', change)
+}
+
+/** Rows that came as children needed them become tracks with the step that needed them. */
+export function storeRows(doc: Doc, frame: DocNode) {
+  if (frame.get('gridAutoTracks') !== 'ROWS' || !frame.nodes.length) return
+  const record = recordOf(frame)
+  const stored = tracksOf(record, 'rows').length
+  const needed = Math.min(MAX_GRID_TRACKS, laidGrid(frame).grid.usedRows)
+  if (needed > stored)
+    doc.assign(frame, nodeToKiwi(setTrackCount(record, 'rows', needed, sessionOf(frame.key)).frame))
+}
+
+// ---------------------------------------------------------------- pills on the canvas
+
+const PILL = { thickness: 18, gap: 6, title: 16, edge: 5, plus: 18 }
 
 /** Boxes of the pills beside a grid, on screen: above it for columns, left of it for rows. */
-export function pillsOf(it: EngineInstance, layer: Layer, axis: TrackSelection['axis']): Box[] {
-  const { cell, grid } = laidGrid(layer)
+export function pillsOf(it: EngineInstance, frame: DocNode, axis: TrackSelection['axis']): Box[] {
+  const { cell, grid } = laidGrid(frame)
   const [left, top] = paddingOf(cell)
-  const { m02, m12 } = it.doc.pageMatrix(layer)
+  const { m02, m12 } = it.doc.pageMatrix(frame)
   const { zoom } = it.camera
   const origin = it.toScreen(m02, m12)
-  const across = PILL.thickness + PILL.gap
-  return grid.tracks(axis === 'COLUMNS' ? 'columns' : 'rows').map(({ start, length }) =>
+  const { thickness, gap, title } = PILL
+  // The frame's title stands between the grid and the pills of its columns
+  const above = gap + thickness + (frame.parent?.type === 'CANVAS' ? title : 0)
+  return grid.tracks(sharedAxis(axis)).map(({ start, length }) =>
     axis === 'COLUMNS'
       ? {
           x: origin.x + (left + start) * zoom,
-          y: origin.y - across,
+          y: origin.y - above,
           width: length * zoom,
-          height: PILL.thickness,
+          height: thickness,
         }
       : {
-          x: origin.x - across,
+          x: origin.x - gap - thickness,
           y: origin.y + (top + start) * zoom,
-          width: PILL.thickness,
+          width: thickness,
           height: length * zoom,
         },
   )
+}
+
+function gridShown(it: EngineInstance): DocNode | null {
+  if (it.tool !== 'MOVE' || it.readOnly || it.selection.length !== 1) return null
+  const frame = it.doc.node(it.selection[0])
+  if (frame?.get('stackMode') !== 'GRID' || frame.get('locked')) return null
+  const { m01, m10 } = it.doc.pageMatrix(frame)
+  return m01 === 0 && m10 === 0 ? frame : null
+}
+
+const plusOf = (pills: readonly Box[], axis: TrackSelection['axis']): Box | null => {
+  const last = pills[pills.length - 1]
+  if (!last) return null
+  const side = PILL.plus
+  return axis === 'COLUMNS'
+    ? { x: last.x + last.width + PILL.gap, y: last.y, width: side, height: side }
+    : { x: last.x, y: last.y + last.height + PILL.gap, width: side, height: side }
+}
+
+const inside = ({ x, y, width, height }: Box, p: PointerInput) =>
+  p.x >= x && p.y >= y && p.x <= x + width && p.y <= y + height
+
+/** As one would type it. */
+function labelOf({ type, value }: { type: string; value: number }): string {
+  const number = Math.round(value * 100) / 100
+  return type === 'HUG' ? 'Hug' : type === 'FLEX' ? `${number}fr` : String(number)
+}
+
+export const trackPills: ChromeLayer = {
+  name: 'grid tracks',
+  order: 57,
+  draw(pen) {
+    const it = pen.instance as EngineInstance
+    const frame = it.mode && !(it.mode instanceof TrackDrag) ? null : gridShown(it)
+    if (!frame) return
+    const chosen = selectedTracks(it)
+    const record = recordOf(frame)
+    for (const axis of AXES) {
+      const tracks = tracksOf(record, sharedAxis(axis))
+      const pills = pillsOf(it, frame, axis)
+      pills.forEach((box, i) => {
+        const on = chosen?.axis === axis && chosen.tracks.includes(i)
+        drawPill(pen, box, tracks[i] ? labelOf(tracks[i].sizing) : 'Auto', axis, on)
+      })
+      const plus = plusOf(pills, axis)
+      if (plus) drawPill(pen, plus, '+', axis, false)
+    }
+    if (it.mode instanceof TrackDrag) it.mode.drawPlace(pen)
+  },
+  press(event, instance) {
+    const it = instance as EngineInstance
+    const frame = it.steps.open ? null : gridShown(it)
+    if (!frame) return false
+    for (const axis of AXES) {
+      const pills = pillsOf(it, frame, axis)
+      const plus = plusOf(pills, axis)
+      if (plus && inside(plus, event)) {
+        addTrack(it, frame, axis)
+        return true
+      }
+      const edge = edgeAt(pills, axis, event)
+      const index = pills.findIndex((pill) => inside(pill, event))
+      if (edge < 0 && index < 0) continue
+      if (edge < 0) choose(it, frame, axis, index, event)
+      it.setMode(new TrackDrag(it, frame, axis, edge < 0 ? index : edge, edge >= 0, event))
+      return true
+    }
+    return false
+  },
+}
+
+/** The track whose far end is under the pointer. */
+function edgeAt(pills: readonly Box[], axis: TrackSelection['axis'], p: PointerInput): number {
+  return pills.findIndex(({ x, y, width, height }) =>
+    axis === 'COLUMNS'
+      ? p.y >= y && p.y <= y + height && Math.abs(p.x - x - width) <= PILL.edge
+      : p.x >= x && p.x <= x + width && Math.abs(p.y - y - height) <= PILL.edge,
+  )
+}
+
+function choose(
+  it: EngineInstance,
+  frame: DocNode,
+  axis: TrackSelection['axis'],
+  index: number,
+  p: PointerInput,
+) {
+  const now = selectedTracks(it)
+  const same = now?.axis === axis ? now.tracks : []
+  const tracks =
+    !p.shift && !p.primary
+      ? [index]
+      : same.includes(index)
+        ? same.filter((i) => i !== index)
+        : [...same, index]
+  selectTracks(it, { frame: frame.key, axis, tracks }, p.clicks >= 2)
+}
+
+function drawPill(pen: ChromePen, box: Box, label: string, axis: TrackSelection['axis'], on: boolean) {
+  pen.rect(box, on ? 'selection' : 'rulerSelectionBand', null, 5)
+  const width = pen.measure(label, 11)
+  const room = axis === 'COLUMNS' ? box.width : box.height
+  if (room < width + 4) return
+  const color = on ? 'sizeBadgeText' : 'rulerSelectionText'
+  const [x, y] = [box.x + box.width / 2, box.y + box.height / 2]
+  if (axis === 'COLUMNS' || label === '+') {
+    pen.text(label, x - width / 2, y + 4, color, 11)
+    return
+  }
+  // Rows are read from below, like the numbers of a ruler
+  pen.canvas.save()
+  pen.canvas.rotate(-90, x, y)
+  pen.text(label, x - width / 2, y + 4, color, 11)
+  pen.canvas.restore()
+}
+
+/** Drags a track to another place, or its end to another size. */
+class TrackDrag implements InputMode {
+  private moved = false
+  private over = false
+  private to: number
+  private readonly pills: readonly Box[]
+  private readonly start: number
+
+  constructor(
+    private readonly it: EngineInstance,
+    private readonly frame: DocNode,
+    private readonly axis: TrackSelection['axis'],
+    private readonly index: number,
+    private readonly sizes: boolean,
+    private readonly press: PointerInput,
+  ) {
+    this.to = index
+    this.pills = pillsOf(it, frame, axis)
+    this.start = (axis === 'COLUMNS' ? this.pills[index].width : this.pills[index].height) / it.camera.zoom
+  }
+
+  get busy() {
+    return this.moved && this.sizes && !this.over
+  }
+
+  private get along() {
+    return this.axis === 'COLUMNS' ? ('x' as const) : ('y' as const)
+  }
+
+  pointer(event: PointerInput): boolean {
+    const { it, frame, axis, index, along } = this
+    if (event.type === PointerType.MOVE) {
+      const drag = event[along] - this.press[along]
+      if (!this.moved && Math.abs(drag) <= 3) return true
+      if (this.sizes) {
+        if (!this.moved) it.steps.begin('gesture', axis === 'COLUMNS' ? 'Column size' : 'Row size')
+        const value = Math.max(0, Math.round(this.start + drag / it.camera.zoom))
+        const fields = setTrackSizing(recordOf(frame), sharedAxis(axis), [index], { type: 'FIXED', value })
+        it.steps.write?.set(frame, nodeToKiwi(fields))
+      } else {
+        const side = along === 'x' ? 'width' : 'height'
+        const place = this.pills.findIndex((pill) => event[along] < pill[along] + pill[side] / 2)
+        this.to = place < 0 ? this.pills.length : place
+      }
+      this.moved = true
+      it.redraw()
+    } else if (event.type === PointerType.UP) {
+      this.over = true
+      if (this.moved && this.sizes) it.steps.commit()
+      else if (this.moved) this.reorder()
+      it.setMode(null)
+    } else if (event.type === PointerType.CANCEL) this.cancel()
+    return true
+  }
+
+  private reorder() {
+    const { it, frame, axis, index, to } = this
+    const chosen = selectedTracks(it)
+    const moving = chosen?.axis === axis && chosen.tracks.includes(index) ? chosen.tracks : [index]
+    const fields = reorderTracks(recordOf(frame), sharedAxis(axis), moving, to)
+    apply(it, frame, axis === 'COLUMNS' ? 'Move column' : 'Move row', { frame: fields, items: [] })
+    const first = to - moving.filter((i) => i < to).length
+    selectTracks(it, { frame: frame.key, axis, tracks: moving.map((_, i) => first + i) })
+  }
+
+  /** Where the dragged track would go. */
+  drawPlace(pen: ChromePen) {
+    if (!this.moved || this.sizes) return
+    const next = this.pills[this.to]
+    const last = this.pills[this.pills.length - 1]
+    const { x, y, width, height } = next ?? last
+    if (this.axis === 'COLUMNS') {
+      const at = next ? x - 2 : x + width + 2
+      pen.line(at, y, at, y + height, 'selection', 2)
+    } else {
+      const at = next ? y - 2 : y + height + 2
+      pen.line(x, at, x + width, at, 'selection', 2)
+    }
+  }
+
+  private cancel() {
+    if (this.over) return
+    const { busy } = this
+    this.over = true
+    if (busy && this.it.steps.open === 'gesture') this.it.steps.cancel()
+    this.it.setMode(null)
+  }
+
+  key({ key, phase }: KeyInput): boolean {
+    if (key !== 'Escape' || phase !== 'down') return false
+    this.cancel()
+    return true
+  }
+
+  blur() {
+    this.cancel()
+  }
+
+  end() {
+    this.cancel()
+  }
+
+  cursor() {
+    return this.sizes ? { kind: 'RESIZE', angle: this.axis === 'COLUMNS' ? 0 : 90 } : { kind: 'DEFAULT' }
+  }
 }

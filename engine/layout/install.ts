@@ -1,6 +1,7 @@
 import type { Hooks } from '../hooks.ts'
 import { layoutCalls } from './calls.ts'
 import { layoutCommands } from './commands.ts'
+import { trackPills } from './gridTracks.ts'
 import { spacingHandles } from './handles.ts'
 import { layOutMarked } from './run.ts'
 import { dropSlot, resized } from './slots.ts'
@@ -13,7 +14,7 @@ export function installLayout(hooks: Hooks) {
   hooks.stored = stored
   hooks.dropSlot = dropSlot
   hooks.resized = resized
-  hooks.chrome.push(spacingHandles)
+  hooks.chrome.push(spacingHandles, trackPills)
   Object.assign(hooks.calls, layoutCalls)
   Object.assign(hooks.commands, layoutCommands)
 }

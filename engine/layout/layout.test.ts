@@ -153,6 +153,18 @@ test('a grid shares out fractions, and rows come as needed', () => {
   ])
 })
 
+test('a row that a new child needs is stored with it, and goes with it', () => {
+  const columns = setTrackCount({}, 'columns', 2, 1).frame as EngineNodeChange
+  const rows = setTrackCount(columns, 'rows', 1, 1).frame
+  const grid: Fields = { type: 'FRAME', stackMode: 'GRID', ...columns, ...rows, gridReflowEnabled: true }
+  const engine = frameOf({ ...grid, gridAutoTracks: 'ROWS' }, size(10, 10), size(10, 10))
+  const count = () => engine.readNode('1:1')?.gridRows?.entries?.length
+  engine.runCommand('DUPLICATE', { refs: ['1:2'] })
+  expect(count()).toBe(2)
+  engine.undo()
+  expect(count()).toBe(1)
+})
+
 test('children keep to the edges, from where they stood at the start of the drag', () => {
   const engine = frameOf(
     { type: 'FRAME', ...size(200, 100) },

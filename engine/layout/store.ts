@@ -1,9 +1,11 @@
 import type { Doc as DocRecords } from '../doc/doc.ts'
 import { sameMatrix } from '../doc/matrix.ts'
+import type { DocNode } from '../doc/node.ts'
 import type { NodeTrace } from '../hooks.ts'
 import type { Doc, Write } from '../kernel.ts'
 import type { Layer, Node, NodeChange, Vector } from '../layer.ts'
 import { kindOf } from './cell.ts'
+import { storeRows } from './gridTracks.ts'
 import { layOutMarked, noteRetyped } from './run.ts'
 
 /**
@@ -105,7 +107,7 @@ const round = ({ x, y }: Vector): Vector => ({ x: Math.fround(x), y: Math.fround
  * whatever they resized or moved. What follows from a variable, a style or a main alone is shown, not stored.
  */
 export function stored(
-  _doc: Doc,
+  doc: Doc,
   written: ReadonlyMap<Node, NodeTrace>,
   _placed: ReadonlySet<Node>,
 ): Iterable<Node> {
@@ -124,6 +126,7 @@ export function stored(
     open(node.parent)
   }
   for (let container = queue.pop(); container; container = queue.pop()) {
+    if (container.get('stackMode') === 'GRID') storeRows(doc as DocRecords, container as DocNode)
     if (differs(container)) {
       found.add(container)
       open(container.parent)
