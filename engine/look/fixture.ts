@@ -115,7 +115,7 @@ export function pngOf(kit: CanvasKit, doc: Doc, width: number, height: number, s
   const image = surface.makeImageSnapshot()
   const bytes = image.encodeToBytes()
   image.delete()
-  surface.delete()
+  surface.dispose()
   if (!bytes) throw new Error('No picture')
   return bytes
 }

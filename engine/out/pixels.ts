@@ -113,7 +113,7 @@ function memorySurface(
   const module = kit()
   if (!p3) {
     const surface = module.MakeSurface(width, height)
-    return surface && { surface, release: () => surface.delete() }
+    return surface && { surface, release: () => surface.dispose() }
   }
   const memory: MallocObj = module.Malloc(Uint8Array, width * height * 4)
   const surface = module.MakeRasterDirectSurface(
