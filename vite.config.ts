@@ -11,6 +11,8 @@ export default defineConfig({
     // the output folder lies outside the root, so emptying it has to be asked for
     emptyOutDir: true,
     assetsInlineLimit: 0,
+    // lets the application name what a page loads before the page does
+    manifest: true,
     chunkSizeWarningLimit: 4000,
     reportCompressedSize: false,
   },

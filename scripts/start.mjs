@@ -3,6 +3,7 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { checkNode, installPackages, needBrowser } from './setup.mjs'
 
 checkNode()
@@ -16,13 +17,9 @@ const hasDisplay = process.platform !== 'linux' || Boolean(process.env.DISPLAY |
 const program = join(out, 'main.js')
 
 if (!isPage && hasDisplay && existsSync(program)) {
-  const browser = needBrowser()
-  const application = spawn(process.execPath, [program, ...process.argv.slice(2)], {
-    stdio: 'inherit',
-    env: { ...process.env, MIRELO_BROWSER: browser },
-  })
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => application.kill(signal))
-  application.on('exit', (code) => process.exit(code ?? 1))
+  process.env.MIRELO_BROWSER = needBrowser()
+  // in this very process: another one would cost a tenth of a second
+  await import(pathToFileURL(program).href)
 } else {
   const { serve } = await import('./serve.mjs')
   const { address } = await serve(join(out, 'pages'), Number(process.env.PORT ?? 0))

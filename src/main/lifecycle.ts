@@ -87,6 +87,7 @@ export class Lifecycle {
     const { windows, platform } = this.#shell
     windows.flushSession()
     windows.keepSession = true
+    if (this.quitting) return
     const now = Date.now()
     this.#browserEnds = [...this.#browserEnds.filter((at) => now - at < 60_000), now]
     if (this.#browserEnds.length > MOST_BROWSER_ENDS) {

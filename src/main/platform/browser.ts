@@ -82,6 +82,8 @@ export function startBrowser(options: BrowserOptions): Browser {
     writeFileSync(preferences, JSON.stringify(options.preferences))
   }
   const child = spawn(options.path, flags(options), {
+    // a key press in the terminal is for main, which saves first
+    detached: process.platform !== 'win32',
     stdio: ['ignore', 'ignore', process.env.QUORIX_LOG === 'debug' ? 'inherit' : 'ignore', 'pipe', 'pipe'],
   })
   return speak(child)

@@ -3,10 +3,10 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { HostStart } from '../../shared/wire.ts'
 import { type Browser, findBrowser, startBrowser } from './browser.ts'
 import { BrowserChannels } from './channels.ts'
 import { BrowserDialogs } from './dialogs.ts'
+import { Documents } from './documents.ts'
 import { BrowserMenus } from './menus.ts'
 import { DOMAIN, openServer, type Server } from './server.ts'
 import { openStorage, type PageStorage } from './storage.ts'
@@ -36,6 +36,7 @@ export class Layer {
   readonly dialogs = new BrowserDialogs(this)
   readonly system: DesktopSystem
   readonly storage: PageStorage
+  readonly documents: Documents
   readonly paths
   browser: Browser | null = null
   targets: Targets | null = null
@@ -52,8 +53,6 @@ export class Layer {
   #windowNumbers = 0
   #tokens = new Map<string, { name: string; use: 'main' | 'store' | 'host' }>()
   #starting: Promise<void> | null = null
-  #pageHtml = ''
-  #scripts = new Map<string, string>()
   #timer: NodeJS.Timeout | undefined
   #active = false
 
@@ -61,6 +60,7 @@ export class Layer {
     this.options = options
     this.system = new DesktopSystem(join(options.userData, 'system.json'))
     this.storage = openStorage(join(options.userData, 'pages.json'))
+    this.documents = new Documents(options.resources)
     this.paths = {
       userData: options.userData,
       downloads: join(homedir(), 'Downloads'),
@@ -93,7 +93,6 @@ export class Layer {
       mkdirSync(userData, { recursive: true })
       writeFileSync(portFile, String(this.server.port))
     }
-    this.#pageHtml = readFileSync(join(resources, 'pages/index.html'), 'utf8')
     this.#timer = everySecond(this.views)
     this.#startBrowser('1')
   }
@@ -250,27 +249,6 @@ export class Layer {
     for (const view of this.views.values()) if (view !== sender) view.send({ t: 'item', key, value })
   }
 
-  #script(name: string) {
-    let text = this.#scripts.get(name)
-    if (text === undefined) {
-      text = readFileSync(join(this.options.resources, 'shell', name), 'utf8')
-      this.#scripts.set(name, text)
-    }
-    return text
-  }
-
-  /** The pages' document with a first script and what that script must know. */
-  pageDocument(nonce: string, script: string, variable: string, start: object): string {
-    const first = `<script>window.${variable}=${inScript(start)}</script><script>${this.#script(script)}</script>`
-    return this.#pageHtml
-      .replace('<head>', () => `<head>${first}`)
-      .replace(/<script(?![^>]*\ssrc=)/g, `<script nonce="${nonce}"`)
-  }
-
-  hostDocument(nonce: string, start: HostStart): string {
-    return `<!doctype html><html lang="en"><head><meta charset="utf-8"><link rel="icon" href="${ICON}"><meta name="theme-color" content="${start.background}"><title>${escape(start.title)}</title><style>${this.#script('host.css')}</style></head><body><script nonce="${nonce}">window.__host=${inScript(start)}</script><script nonce="${nonce}">${this.#script('host.js')}</script></body></html>`
-  }
-
   async end() {
     this.ending = true
     clearInterval(this.#timer)
@@ -279,13 +257,3 @@ export class Layer {
     this.server.close()
   }
 }
-
-/** A pen point whose strokes form an M. */
-const ICON = `data:image/svg+xml,${encodeURIComponent(
-  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 32 32"><rect width="32" height="32" rx="8" fill="#0c8ce9"/><path d="M8 23V10l8 9 8-9v13" fill="none" stroke="#fff" stroke-width="3.5" stroke-linecap="round" stroke-linejoin="round"/></svg>`,
-)}`
-
-const escape = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`)
-
-/** JSON inside a script element must not end it. */
-const inScript = (value: object) => JSON.stringify(value).replace(/</g, '\\u003c')

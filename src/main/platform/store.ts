@@ -19,6 +19,7 @@ export class ForkedStore extends Events<StoreEvents> implements StoreProcess {
       env: { ...process.env, ...env },
       stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
       execArgv: [],
+      detached: process.platform !== 'win32',
     })
     this.#child = child
     this.pid = child.pid ?? 0

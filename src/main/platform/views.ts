@@ -112,7 +112,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
       keys: this.#layer.menus.keys,
       shown: this.#place.shown,
     }
-    return this.#layer.pageDocument(nonce, 'bridge.js', '__start', start)
+    return this.#layer.documents.view(nonce, start, this.query)
   }
 
   accept(socket: WebSocket) {

@@ -53,7 +53,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
       keys: this.#layer.menus.keys,
       frames: this.#frames(),
     }
-    return this.#layer.hostDocument(nonce, start)
+    return this.#layer.documents.window(nonce, start)
   }
 
   #frames() {

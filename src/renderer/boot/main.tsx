@@ -1,5 +1,5 @@
 /** The one page document's entry: chooses the page, brings it into the user's language, then renders. */
-import { lazy, Suspense } from 'react'
+import { Suspense } from 'react'
 import { createRoot, type Root } from 'react-dom/client'
 import '../design/base.css'
 import { initLocale } from './locale.ts'
@@ -12,7 +12,8 @@ declare global {
   }
 }
 
-const Page = lazy(pageFor(location.search))
+// loaded before the first render: React shows what it had to wait for only a third of a second later
+const page = pageFor(location.search)()
 
 if (!window.__textFieldKeys) {
   window.__textFieldKeys = true
@@ -23,11 +24,14 @@ const element = document.getElementById('root') as HTMLElement & { __quorixRoot?
 element.__quorixRoot ??= createRoot(element)
 const root = element.__quorixRoot
 
-// the first frame is already in the user's language
-initLocale().finally(() => {
+async function start() {
+  // the first frame is already in the user's language
+  await initLocale().catch(() => {})
+  const { default: Page } = await page
   root.render(
     <Suspense fallback={null}>
       <Page />
     </Suspense>,
   )
-})
+}
+void start()

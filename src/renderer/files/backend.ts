@@ -1,6 +1,4 @@
 /** All that the file browser and the new-tab page use of the store, the main process and the cloud. */
-import { NodeTable } from '../../shared/document/index.ts'
-import { decodeMessage, encodeMessage } from '../../shared/schema/index.ts'
 import type { StoreClient } from '../../shared/store/index.ts'
 import { getStoreClient, storeMode, thumbnailUrl } from '../../store/page/index.ts'
 import { bridge } from './desktop.ts'
@@ -28,6 +26,11 @@ async function exportAllowedFor(store: StoreClient, fileKey: string): Promise<bo
 async function localSnapshot(store: StoreClient, fileKey: string) {
   const opened = await store.files.open(fileKey, { mode: 'view' })
   try {
+    // large, and only needed here
+    const [{ NodeTable }, { decodeMessage, encodeMessage }] = await Promise.all([
+      import('../../shared/document/index.ts'),
+      import('../../shared/schema/index.ts'),
+    ])
     const table = NodeTable.fromMessage(decodeMessage(opened.snapshot))
     for (const { message } of opened.journal) table.apply(decodeMessage(message))
     return { snapshot: encodeMessage(table.toMessage()), headSeq: opened.headSeq }

@@ -1,0 +1,131 @@
+// From the command to the first painted file browser, beside the same browser opening an empty page.
+import { type ChildProcess, spawn } from 'node:child_process'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { chromium } from 'playwright-core'
+import { buildAll } from '../build.mjs'
+import { needBrowser, root } from '../setup.mjs'
+
+const RUNS = 5
+
+await buildAll()
+const browser = needBrowser()
+const asRoot = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []
+
+/** When the page first showed something, in epoch ms; null when it has painted nothing yet. */
+const painted = () => {
+  const [paint] = performance.getEntriesByName('first-contentful-paint')
+  return paint ? performance.timeOrigin + paint.startTime : null
+}
+
+/** Starts a program and waits for the first picture of the page whose address has the text. */
+async function firstPaint(profile: string, part: string, start: () => ChildProcess): Promise<number> {
+  const portFile = join(profile, 'DevToolsActivePort')
+  rmSync(portFile, { force: true })
+  const begun = Date.now()
+  const child = start()
+  const gone = new Promise((done) => child.once('exit', done))
+  const patience = begun + 30_000
+  try {
+    while (!existsSync(portFile) || !readFileSync(portFile, 'utf8').includes('\n')) {
+      if (Date.now() > patience) throw new Error('The browser did not start')
+      await sleep(10)
+    }
+    // the driver comes when all is over, so that it costs nothing
+    await sleep(1500)
+    const driver = await chromium.connectOverCDP(
+      `http://127.0.0.1:${readFileSync(portFile, 'utf8').split('\n')[0]}`,
+    )
+    try {
+      for (;;) {
+        const frames = driver
+          .contexts()
+          .flatMap((context) => context.pages().flatMap((page) => page.frames()))
+        const time = await frames.find((frame) => frame.url().includes(part))?.evaluate(painted)
+        if (time) return time - begun
+        if (Date.now() > patience) throw new Error(`Nothing was painted by ${part}`)
+        await sleep(50)
+      }
+    } finally {
+      await driver.close()
+    }
+  } finally {
+    child.kill('SIGTERM')
+    await gone
+  }
+}
+
+const folders: string[] = []
+const fresh = () => {
+  const folder = mkdtempSync(join(tmpdir(), 'mirelo-start-'))
+  folders.push(folder)
+  return folder
+}
+
+function application(userData: string) {
+  return firstPaint(join(userData, 'browser'), '?files', () =>
+    spawn(process.execPath, [join(root, 'scripts/start.mjs')], {
+      stdio: 'ignore',
+      env: {
+        ...process.env,
+        MIRELO_BROWSER: browser,
+        MIRELO_HEADLESS: '1',
+        // a display that nothing is drawn on
+        DISPLAY: process.env.DISPLAY || ':0',
+        QUORIX_TEST: '1',
+        QUORIX_USER_DATA: userData,
+      },
+    }),
+  )
+}
+
+function emptyPage(profile: string) {
+  const flags = [
+    `--user-data-dir=${profile}`,
+    '--headless=new',
+    '--no-first-run',
+    '--remote-debugging-port=0',
+  ]
+  const page = 'data:text/html,<title>empty</title>.'
+  return firstPaint(profile, 'empty', () =>
+    spawn(browser, [...flags, ...asRoot, `--app=${page}`], { stdio: 'ignore' }),
+  )
+}
+
+const median = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(times.length / 2)]!
+
+try {
+  const kept = fresh()
+  const keptProfile = fresh()
+  const times = {
+    cold: [] as number[],
+    warm: [] as number[],
+    coldEmpty: [] as number[],
+    warmEmpty: [] as number[],
+  }
+  // the first run of each only leaves its files behind
+  await application(kept)
+  await emptyPage(keptProfile)
+  for (let run = 0; run < RUNS; run++) {
+    times.cold.push(await application(fresh()))
+    times.coldEmpty.push(await emptyPage(fresh()))
+    times.warm.push(await application(kept))
+    times.warmEmpty.push(await emptyPage(keptProfile))
+  }
+  const [cold, warm, coldEmpty, warmEmpty] = Object.values(times).map(median) as [
+    number,
+    number,
+    number,
+    number,
+  ]
+  console.log(`start.cold ${(cold / coldEmpty).toFixed(2)} ratio`)
+  console.log(`start.warm ${(warm / warmEmpty).toFixed(2)} ratio`)
+  console.log(`start.cold.time ${Math.round(cold)} ms`)
+  console.log(`start.warm.time ${Math.round(warm)} ms`)
+  console.log(`start.empty-page ${Math.round(warmEmpty)} ms`)
+} finally {
+  for (const folder of folders)
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+}

@@ -1,0 +1,107 @@
+/** The documents of views and windows: built once, completed for each load with what its page must know. */
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { BridgeStart, HostStart } from '../../shared/wire.ts'
+
+interface Chunk {
+  file: string
+  imports?: string[]
+  css?: string[]
+  assets?: string[]
+}
+
+/** What each page will ask for, so that the browser has it when the page does. */
+const MODULES: [flag: string, modules: string[]][] = [
+  ['tabpreview', ['tabs/index.tsx', 'tabs/TabPreviewApp.tsx']],
+  ['tabbar', ['tabs/index.tsx', 'tabs/TabBarApp.tsx']],
+  ['newtab', ['tabs/index.tsx', 'tabs/NewTabApp.tsx']],
+  ['files', ['home/index.tsx']],
+  ['editor', ['editor/index.tsx']],
+  ['present', ['present/index.tsx']],
+]
+
+export class Documents {
+  #folder: string
+  #page: string
+  #bridge: string
+  #host: string
+  #hostStyle: string
+  #chunks: Record<string, Chunk>
+  #links = new Map<string, string>()
+
+  constructor(folder: string) {
+    this.#folder = folder
+    this.#bridge = this.#read('shell/bridge.js')
+    this.#host = this.#read('shell/host.js')
+    this.#hostStyle = this.#read('shell/host.css')
+    // asked for by its address, the theme's script would hold up the whole page
+    this.#page = this.#read('pages/index.html').replace(
+      /<script[^>]* src="\.\/boot\.js"><\/script>/,
+      () => `<script>${this.#read('pages/boot.js')}</script>`,
+    )
+    const manifest = join(folder, 'pages/.vite/manifest.json')
+    this.#chunks = existsSync(manifest) ? JSON.parse(readFileSync(manifest, 'utf8')) : {}
+  }
+
+  #read(path: string) {
+    return readFileSync(join(this.#folder, path), 'utf8')
+  }
+
+  view(nonce: string, start: BridgeStart, query: string): string {
+    const first = `<script>window.__start=${inScript(start)}</script><script>${this.#bridge}</script>`
+    return this.#page
+      .replace('<head>', () => `<head>${first}`)
+      .replace('</head>', () => `${this.#linksOf(query)}</head>`)
+      .replace(/<script(?![^>]*\ssrc=)/g, `<script nonce="${nonce}"`)
+  }
+
+  #linksOf(query: string): string {
+    const flags = new URLSearchParams(query)
+    const [flag, modules] = MODULES.find(([name]) => flags.has(name)) ?? ['', []]
+    let links = this.#links.get(flag)
+    if (links === undefined) this.#links.set(flag, (links = this.#makeLinks(modules)))
+    return links
+  }
+
+  #makeLinks(modules: string[]): string {
+    const scripts = new Set<string>()
+    const styles = new Set<string>()
+    const seen = new Set<string>()
+    const visit = (name: string) => {
+      const chunk = this.#chunks[name]
+      if (!chunk || seen.has(name)) return
+      seen.add(name)
+      for (const other of chunk.imports ?? []) visit(other)
+      scripts.add(chunk.file)
+      for (const file of chunk.css ?? []) styles.add(file)
+    }
+    for (const name of modules) visit(name)
+    const font = this.#chunks['design/fonts/InterVariable.woff2']?.file
+    return [
+      ...[...scripts].map((file) => `<link rel="modulepreload" crossorigin href="./${file}">`),
+      ...[...styles]
+        .filter((file) => !this.#page.includes(file))
+        .map((file) => `<link rel="stylesheet" crossorigin href="./${file}">`),
+      font ? `<link rel="preload" as="font" type="font/woff2" crossorigin href="./${font}">` : '',
+    ].join('')
+  }
+
+  window(nonce: string, start: HostStart): string {
+    const head =
+      `<meta charset="utf-8"><link rel="icon" href="${ICON}">` +
+      `<meta name="theme-color" content="${start.background}"><title>${escape(start.title)}</title>` +
+      `<style>${this.#hostStyle}</style>`
+    const script = `window.__host=${inScript(start)}</script><script nonce="${nonce}">${this.#host}`
+    return `<!doctype html><html lang="en"><head>${head}</head><body><script nonce="${nonce}">${script}</script></body></html>`
+  }
+}
+
+/** A pen's way that forms an M. */
+const ICON = `data:image/svg+xml,${encodeURIComponent(
+  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 32 32"><rect width="32" height="32" rx="8" fill="#0c8ce9"/><path d="M8 23V10l8 9 8-9v13" fill="none" stroke="#fff" stroke-width="3.5" stroke-linecap="round" stroke-linejoin="round"/></svg>`,
+)}`
+
+const escape = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`)
+
+/** JSON inside a script element must not end it. */
+const inScript = (value: object) => JSON.stringify(value).replace(/</g, '\\u003c')
