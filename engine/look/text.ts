@@ -58,6 +58,12 @@ export function drawLetters(
   const faces = typefacesOf(module)
   for (const run of textLayoutOf(layer).runs) {
     if (run.ids.length === 0) continue
+    if (run.instance.outlined) {
+      const pen = new Pen()
+      addRun(pen, run)
+      withPaints(stylePaints(layer, run.style), (paint) => fillPath(canvas, pen.path(), paint))
+      continue
+    }
     const font = faces.font(run.instance, run.size)
     withPaints(stylePaints(layer, run.style), (paint, source) => {
       if (!run.rotations) {

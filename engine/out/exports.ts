@@ -5,6 +5,7 @@ import { isP3 } from '../look/blend.ts'
 import { pendingPictures } from '../look/demand.ts'
 import { setKit } from '../look/kit.ts'
 import { sampling } from '../look/paints.ts'
+import { textStarted, texts } from '../text/texts.ts'
 import { pdfFile } from './pdf.ts'
 import { drawOnPage, drawPixels, fillGround, pictureLook, pictureSize } from './pixels.ts'
 import { svgFile } from './svg.ts'
@@ -24,6 +25,15 @@ const tooLarge = (): ExportResult => ({
   message: 'The export is too large. Choose a smaller scale.',
 })
 
+/** Faces still on their way; those that are missing for good are drawn in another. */
+function waitsForFont(layer: Layer): boolean {
+  if (layer.get('type') !== 'TEXT' || !textStarted()) return false
+  const styles = layer.get('textData')?.styleOverrideTable ?? []
+  return [layer.get('fontName'), ...styles.map((s) => s.fontName)].some(
+    (font) => font !== undefined && texts().fonts.state(font.family, font.style) === 'LOADING',
+  )
+}
+
 /** Draws or writes layers in one of the still formats. */
 export function exportNodes(
   instance: Instance,
@@ -40,11 +50,10 @@ export function exportNodes(
   const target = targetOf(instance, refs, settings)
   // No words here: the page says that there is nothing to export.
   if (!target) return { status: 'error', code: E_INVALID, message: '' }
-  if (
-    !options.allowPending &&
-    pendingPictures(instance, shownLayers(layersOf(instance, refs)), target.scale) > 0
-  ) {
-    return { status: 'busy' }
+  if (!options.allowPending) {
+    const shown = [...shownLayers(layersOf(instance, refs))]
+    if (pendingPictures(instance, shown, target.scale) > 0 || shown.some(waitsForFont))
+      return { status: 'busy' }
   }
   if (format === 'SVG') return { status: 'ok', format, bytes: svgFile(instance, target, settings) }
   if (format === 'PDF') {

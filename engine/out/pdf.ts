@@ -9,15 +9,12 @@ import { lineArea } from '../geom/ops.ts'
 import type { Instance, Layer, Matrix } from '../kernel.ts'
 import { blends, isP3 } from '../look/blend.ts'
 import { kit } from '../look/kit.ts'
-import { isShown } from '../look/paints.ts'
 import { pictureHash } from '../look/pictures.ts'
-import { stylePaints } from '../look/text.ts'
-import { textLayoutOf, textStarted } from '../text/texts.ts'
-import type { GlyphRun } from '../text/types.ts'
 import { iccProfile } from './icc.ts'
 import { embeddedFile, exportImageOf } from './images.ts'
-import { num, PdfDocument } from './pdfDocument.ts'
+import { matrixText, num, PdfDocument } from './pdfDocument.ts'
 import { PdfFonts, pathOperators } from './pdfFonts.ts'
+import { writeText } from './pdfText.ts'
 import type { Target } from './target.ts'
 import { type Area, type Group, type Raster, type Sink, Visitor } from './visitor.ts'
 
@@ -61,10 +58,6 @@ const BLEND: Record<string, string> = {
 }
 const blendName = (mode: string | undefined): string =>
   mode && blends(mode) ? (BLEND[mode] ?? mode[0] + mode.slice(1).toLowerCase()) : 'Normal'
-
-const matrixText = (m: Matrix): string => [m.m00, m.m10, m.m01, m.m11, m.m02, m.m12].map(precise).join(' ')
-/** Matrices keep more digits than points: they are multiplied by sizes. */
-const precise = (v: number): string => (Math.abs(v) < 1e-9 ? '0' : v.toFixed(9).replace(/\.?0+$/, ''))
 
 interface Open {
   out: string[]
@@ -352,80 +345,7 @@ class PdfWriter implements Sink {
     )
   }
 
-  // ---------------------------------------------------------------- text
-
   text(layer: Layer, matrix: Matrix): boolean {
-    if (!textStarted()) return false
-    const layout = textLayoutOf(layer)
-    const characters = layer.get('textData')?.characters ?? ''
-    const plainPaint = (style: number): Paint | null => {
-      const [paint, more] = stylePaints(layer, style).filter(isShown)
-      return paint && !more && (paint.type ?? 'SOLID') === 'SOLID' && paint.color ? paint : null
-    }
-    const plain =
-      !layer.get('strokePaints').some(isShown) &&
-      layout.decorations.length === 0 &&
-      layout.runs.every((run) => !run.rotations && plainPaint(run.style))
-    for (const run of layout.runs) {
-      const paint = plain ? plainPaint(run.style) : null
-      this.out.push('q')
-      if (paint?.color) {
-        const { r, g, b, a = 1 } = paint.color
-        this.out.push(
-          `/${this.state((paint.opacity ?? 1) * a, paint.blendMode)} gs /C0 cs ${num(r)} ${num(g)} ${num(b)} sc`,
-        )
-      }
-      this.run(run, characters, matrix, !plain)
-      this.out.push('Q')
-    }
-    return plain
+    return writeText(this.fonts, this.out, layer, matrix, (opacity, blend) => this.state(opacity, blend))
   }
-
-  private run(run: GlyphRun, characters: string, matrix: Matrix, invisible: boolean): void {
-    const texts = meanings(run, characters)
-    this.out.push('BT')
-    let font = ''
-    let pieces: string[] = []
-    let pen = 0
-    let baseline = Number.NaN
-    const flush = () => {
-      if (pieces.length) this.out.push(`[${pieces.join('')}] TJ`)
-      pieces = []
-    }
-    for (let i = 0; i < run.ids.length; i++) {
-      const width = Math.round((run.advances[i] / run.size) * 1000)
-      const letter = this.fonts.letter(run.instance, invisible, run.ids[i], texts[i], width)
-      const [x, y] = [run.positions[i * 2], run.positions[i * 2 + 1]]
-      if (letter.font !== font || y !== baseline) {
-        flush()
-        font = letter.font
-        baseline = y
-        pen = x
-        const place = multiply(matrix, { m00: run.size, m01: 0, m02: x, m10: 0, m11: -run.size, m12: y })
-        this.out.push(`/${font} 1 Tf ${matrixText(place)} Tm`)
-      }
-      const shift = ((pen - x) / run.size) * 1000
-      if (Math.abs(shift) > 0.5) {
-        pieces.push(num(shift))
-        pen = x
-      }
-      pieces.push(`<${letter.code.toString(16).padStart(2, '0')}>`)
-      pen += (letter.width / 1000) * run.size
-    }
-    flush()
-    this.out.push('ET')
-  }
-}
-
-/** What each glyph of a run stands for; only the first of a cluster carries its characters. */
-function meanings(run: GlyphRun, characters: string): string[] {
-  const starts = [...new Set(run.clusters)].sort((a, b) => a - b)
-  const seen = new Set<number>()
-  return [...run.clusters].map((cluster) => {
-    if (run.added || seen.has(cluster)) return ''
-    seen.add(cluster)
-    const next = starts[starts.indexOf(cluster) + 1]
-    const code = characters.codePointAt(cluster) ?? 32
-    return characters.slice(cluster, next ?? cluster + (code > 0xffff ? 2 : 1)).replace(/[\n\r]/g, '')
-  })
 }

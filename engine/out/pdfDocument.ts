@@ -1,9 +1,15 @@
 import { zlibSync } from 'fflate'
+import type { Matrix } from '../kernel.ts'
 
 export const num = (v: number): string => {
   const text = (Math.round(v * 10_000) / 10_000 || 0).toFixed(4)
   return text.replace(/\.?0+$/, '')
 }
+
+export const matrixText = (m: Matrix): string =>
+  [m.m00, m.m10, m.m01, m.m11, m.m02, m.m12].map(precise).join(' ')
+/** Matrices keep more digits than points: they are multiplied by sizes. */
+const precise = (v: number): string => (Math.abs(v) < 1e-9 ? '0' : v.toFixed(9).replace(/\.?0+$/, ''))
 
 const encoder = new TextEncoder()
 

@@ -1,0 +1,103 @@
+import type { Paint } from '../../src/shared/schema/index.ts'
+import { multiply } from '../doc/matrix.ts'
+import type { Layer, Matrix } from '../kernel.ts'
+import { isShown } from '../look/paints.ts'
+import { stylePaints } from '../look/text.ts'
+import { textLayoutOf, textStarted } from '../text/texts.ts'
+import type { GlyphRun } from '../text/types.ts'
+import { matrixText, num } from './pdfDocument.ts'
+import type { PdfFonts } from './pdfFonts.ts'
+
+/** The one solid colour of a style; null when its letters take more than that. */
+function plainPaint(layer: Layer, style: number): Paint | null {
+  const [paint, more] = stylePaints(layer, style).filter(isShown)
+  return paint && !more && (paint.type ?? 'SOLID') === 'SOLID' && paint.color ? paint : null
+}
+
+/**
+ * Writes a text's letters. False when they can't show its look: they are then invisible, for finding and copying,
+ * and the shapes have to follow.
+ */
+export function writeText(
+  fonts: PdfFonts,
+  out: string[],
+  layer: Layer,
+  matrix: Matrix,
+  state: (opacity: number, blend: string | undefined) => string,
+): boolean {
+  if (!textStarted()) return false
+  const layout = textLayoutOf(layer)
+  const characters = layer.get('textData')?.characters ?? ''
+  const plain =
+    !layer.get('strokePaints').some(isShown) &&
+    layout.decorations.length === 0 &&
+    layout.runs.every((run) => !run.rotations && plainPaint(layer, run.style))
+  for (const run of layout.runs) {
+    const paint = plain ? plainPaint(layer, run.style) : null
+    out.push('q')
+    if (paint?.color) {
+      const { r, g, b, a = 1 } = paint.color
+      out.push(
+        `/${state((paint.opacity ?? 1) * a, paint.blendMode)} gs /C0 cs ${num(r)} ${num(g)} ${num(b)} sc`,
+      )
+    }
+    writeRun(fonts, out, run, characters, matrix, !plain)
+    out.push('Q')
+  }
+  return plain
+}
+
+function writeRun(
+  fonts: PdfFonts,
+  out: string[],
+  run: GlyphRun,
+  characters: string,
+  matrix: Matrix,
+  invisible: boolean,
+): void {
+  const texts = meanings(run, characters)
+  out.push('BT')
+  let font = ''
+  let pieces: string[] = []
+  let pen = 0
+  let baseline = Number.NaN
+  const flush = () => {
+    if (pieces.length) out.push(`[${pieces.join('')}] TJ`)
+    pieces = []
+  }
+  for (let i = 0; i < run.ids.length; i++) {
+    const width = Math.round((run.advances[i] / run.size) * 1000)
+    const letter = fonts.letter(run.instance, invisible, run.ids[i], texts[i], width)
+    const [x, y] = [run.positions[i * 2], run.positions[i * 2 + 1]]
+    if (letter.font !== font || y !== baseline) {
+      flush()
+      font = letter.font
+      baseline = y
+      pen = x
+      const place = multiply(matrix, { m00: run.size, m01: 0, m02: x, m10: 0, m11: -run.size, m12: y })
+      out.push(`/${font} 1 Tf ${matrixText(place)} Tm`)
+    }
+    const shift = ((pen - x) / run.size) * 1000
+    if (Math.abs(shift) > 0.5) {
+      pieces.push(num(shift))
+      pen = x
+    }
+    pieces.push(`<${letter.code.toString(16).padStart(2, '0')}>`)
+    pen += (letter.width / 1000) * run.size
+  }
+  flush()
+  out.push('ET')
+}
+
+/** What each glyph of a run stands for; only the first of a cluster carries its characters. */
+function meanings(run: GlyphRun, characters: string): string[] {
+  const starts = [...new Set(run.clusters)].sort((a, b) => a - b)
+  const seen = new Set<number>()
+  return [...run.clusters].map((cluster) => {
+    if (run.added || seen.has(cluster)) return ''
+    seen.add(cluster)
+    const next = starts[starts.indexOf(cluster) + 1]
+    const code = characters.codePointAt(cluster) ?? 32
+    return characters.slice(cluster, next ?? cluster + (code > 0xffff ? 2 : 1)).replace(/[\n\r]/g, '')
+  })
+}
