@@ -67,6 +67,9 @@ export interface Hooks {
   /** The visible box a resize gesture writes, turned into the fields that hold it (FIXED sides, text sizing). */
   resized(layer: Layer, size: Vector, axes: { x: boolean; y: boolean }): Partial<NodeChange>
 
+  /** What a copy of the document carries so that it looks the same where its fonts are missing. */
+  derived(node: Node): Partial<NodeChange> | null
+
   // ---------------------------------------------------------------- painting
 
   /** Paints a layer with all below it; the canvas stands in the layer's own space. */
@@ -181,6 +184,7 @@ export const hooks: Hooks = {
   stored: (_doc, _written, placed) => placed,
   dropSlot: () => null,
   resized: (_layer, size) => ({ size }),
+  derived: () => null,
 
   paint() {},
   paintSiblings(canvas, layers, look) {

@@ -7,6 +7,7 @@ import {
   type NodeChange,
   UNCLEARABLE,
 } from '../../src/shared/schema/index.ts'
+import { hooks } from '../hooks.ts'
 import type { Doc } from './doc.ts'
 import { byPosition, type DocNode } from './node.ts'
 
@@ -118,6 +119,7 @@ export function encodeNodes(
       const value = node.rec[field as keyof NodeChange]
       if (value != null && field !== 'phase' && (derived || !DERIVED.has(field))) rec[field] = value
     }
+    if (derived) Object.assign(rec, hooks.derived(node))
     return rebaseBlobIndices(MODEL, rec as NodeChange, dense.index)
   })
   const message: Message = { type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges, blobs: dense.blobs }

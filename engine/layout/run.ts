@@ -32,7 +32,12 @@ function measureText(layer: Layer, width: number) {
   if (!textStarted()) return null
   const block = blockOf(layer)
   // Without its face a text keeps its look until somebody types in it
-  if (block.substituted && hasBox(layer) && !retyped.has(layer.node)) return null
+  if (block.substituted && hasBox(layer) && !retyped.has(layer.node)) {
+    const stored = layer.get('derivedTextData')
+    if (!stored?.layoutSize) return null
+    const { x, y } = stored.layoutSize
+    return { width: x, height: y, baseline: stored.baselines?.[0]?.position?.y ?? y }
+  }
   return block.measure(width)
 }
 

@@ -2,8 +2,10 @@ import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import { textCalls } from './calls.ts'
 import { textCommands } from './commands.ts'
+import { derivedText } from './derived.ts'
 import { TextEdit } from './edit/textEdit.ts'
 import { canEdit, TextTool } from './edit/tool.ts'
+import { textStarted } from './texts.ts'
 import { textFields } from './write.ts'
 
 /** Puts text into the kernel's hooks; after the views, whose writes it completes. */
@@ -20,5 +22,9 @@ export function installText(hooks: Hooks) {
     )
   hooks.edit = (it, layer, at) =>
     canEdit(it as EngineInstance, layer) ? new TextEdit(it as EngineInstance, layer, at) : edit(it, layer, at)
+  hooks.derived = (node) => {
+    const derivedTextData = node.type === 'TEXT' && textStarted() ? derivedText(node) : null
+    return derivedTextData && { derivedTextData }
+  }
   hooks.tools.TEXT = (it) => new TextTool(it as EngineInstance)
 }

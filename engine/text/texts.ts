@@ -5,13 +5,14 @@ import { FieldGroup } from '../engine.ts'
 import type { Doc } from '../kernel.ts'
 import type { Layer } from '../layer.ts'
 import { TextBlock } from './block.ts'
+import { storedLayout } from './derived.ts'
 import { Fonts } from './fonts.ts'
 import { HarfBuzz } from './harfbuzz.ts'
 import { ShapeCache } from './items.ts'
 import { layOut } from './layout.ts'
 import { TEXT_LAYOUT_FIELDS, type TextSource, type TextSpec, textSpec } from './spec.ts'
 import { Typefaces } from './typefaces.ts'
-import type { FaceInstance, TextLayout } from './types.ts'
+import type { Face, FaceInstance, TextLayout } from './types.ts'
 
 /**
  * The module's text: one set of faces and one cache of shaped words for all documents of a page. It starts
@@ -97,7 +98,8 @@ export function textLayoutOf(layer: Layer): TextLayout {
   const entry = keptOf(layer)
   const { x, y } = layer.laid.size
   if (!entry.layout || entry.width !== x || entry.height !== y) {
-    entry.layout = layOut(entry.block, x, y)
+    // Without its font a text shows the letters that came with it, until somebody changes it
+    entry.layout = (entry.block.substituted && storedLayout(layer)) || layOut(entry.block, x, y)
     entry.width = x
     entry.height = y
   }
@@ -125,8 +127,20 @@ export function typefacesOf(kit: CanvasKit): Typefaces {
 
 const outlines = new Map<number, Map<number, PathData>>()
 
+let outlinedInstances = 0
+
+/** An instance of a font that is missing, whose letters came with the document. */
+export function outlinedInstance(face: Face, letters: PathData[]): FaceInstance {
+  const instance: FaceInstance = { id: -++outlinedInstances, face, axes: [], outlined: true }
+  ownLetters.set(instance, letters)
+  return instance
+}
+const ownLetters = new WeakMap<FaceInstance, PathData[]>()
+
 /** A glyph's outline in em, y down. Kept: the same letter is asked for again and again. */
 export function glyphOutline(instance: FaceInstance, glyph: number): PathData {
+  const letters = ownLetters.get(instance)
+  if (letters) return letters[glyph]
   let own = outlines.get(instance.id)
   if (!own) outlines.set(instance.id, (own = new Map()))
   let outline = own.get(glyph)

@@ -55,6 +55,8 @@ export interface FaceInstance {
   readonly face: Face
   /** By axis, in the order of `face.axes`; empty for a static face. */
   readonly axes: readonly number[]
+  /** Its letters are there as outlines alone: the font itself is missing. */
+  readonly outlined?: true
 }
 
 /** Glyphs of one instance, size and character style that follow one another on one line. */
