@@ -183,6 +183,12 @@ describe('SVG', () => {
   })
 })
 
+it('lists the layers that want to be exported, at any depth', () => {
+  const exportSettings = [{ imageType: 'PNG' as const }]
+  const engine = engineOf(kit, [{ type: 'FRAME', children: [{ name: 'Icon', exportSettings }, {}] }])
+  expect(hooks.calls.exportList?.(engine)).toEqual([{ guid: '1:11', name: 'Icon', exportSettings }])
+})
+
 describe('thumbnails', () => {
   it('fit a square and answer null for pages that are not there or empty', () => {
     const engine = engineOf(kit, [{ x: 500, w: 200, h: 50, fillPaints: red }])

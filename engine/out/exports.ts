@@ -113,18 +113,8 @@ export function exportList(instance: Instance, page?: string): Record<string, un
   const list: Record<string, unknown>[] = []
   const walk = (layers: readonly Layer[]) => {
     for (const layer of layers) {
-      const settings = layer.get('exportSettings')
-      if (settings?.length) {
-        const { x, y } = layer.laid.size
-        list.push({
-          ref: layer.id,
-          name: layer.get('name'),
-          type: layer.get('type'),
-          width: x,
-          height: y,
-          settings,
-        })
-      }
+      const exportSettings = layer.get('exportSettings')
+      if (exportSettings?.length) list.push({ guid: layer.id, name: layer.get('name'), exportSettings })
       walk(layer.children)
     }
   }
