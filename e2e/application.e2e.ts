@@ -300,6 +300,7 @@ test('keys: the menu takes its own, text fields theirs, and the browser none', a
   await until('one tab', async () => (await tabsOf()).length === 1)
   await keyboard.press('Control+Shift+N')
   await until('a second window', async () => (await app.state()).windows.length === 2)
+  await until('its page', () => app.windows().length === 2)
   await keyboard.press('Control+P')
   expect(app.windows()).toHaveLength(2)
 })

@@ -116,13 +116,19 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     return windows.length > 0 && loading === 0
   })
   const connect = () => chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  /** The driver would accept a window's closing, which main holds back. */
+  const firstWindow = async () => {
+    const page = await until('the window', () => windows()[0])
+    page.on('dialog', () => {})
+    return page
+  }
   let browser = await connect()
   const windows = () =>
     browser
       .contexts()
       .flatMap((context) => context.pages())
       .filter((page) => page.url().includes('//app.'))
-  let window = await until('the window', () => windows()[0])
+  let window = await firstWindow()
 
   const application: Application = {
     userData,
@@ -136,7 +142,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     async reconnect() {
       await browser.close()
       browser = await connect()
-      window = await until('the window', () => windows()[0])
+      window = await firstWindow()
     },
     windows,
     frame: (part) =>
