@@ -1,4 +1,4 @@
-import type { Canvas, Paint as NativePaint } from 'canvaskit-wasm'
+import type { Canvas, Font, Paint as NativePaint, TextBlob } from 'canvaskit-wasm'
 import { EMPTY_PATH, joinPaths, type PathData, Pen } from '../../src/shared/look/path.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import { united } from '../geom/ops.ts'
@@ -65,25 +65,29 @@ export function drawLetters(
       continue
     }
     const font = faces.font(run.instance, run.size)
+    const blob = run.rotations && turned(run, run.rotations, font)
     withPaints(stylePaints(layer, run.style), (paint, source) => {
-      if (!run.rotations) {
-        const draw = () => canvas.drawGlyphs(run.ids, run.positions, 0, 0, font, paint)
-        if (source.type === 'SOLID') withEvenInk(module, paint, draw)
-        else draw()
-        return
+      const draw = () => {
+        if (blob) canvas.drawTextBlob(blob, 0, 0, paint)
+        else canvas.drawGlyphs(run.ids, run.positions, 0, 0, font, paint)
       }
-      const places = new Float32Array(run.ids.length * 4)
-      run.rotations.forEach((turn, i) => {
-        places.set([Math.cos(turn), Math.sin(turn), run.positions[i * 2], run.positions[i * 2 + 1]], i * 4)
-      })
-      const blob = module.TextBlob.MakeFromRSXformGlyphs(run.ids, places, font)
-      canvas.drawTextBlob(blob, 0, 0, paint)
-      blob.delete()
+      if (source.type === 'SOLID') withEvenInk(module, paint, draw)
+      else draw()
     })
+    blob?.delete()
   }
   for (const { style, path, decoration } of textLayoutOf(layer).decorations.length ? stylePaths(layer) : []) {
     if (decoration) withPaints(decorationPaints(layer, style), (paint) => fillPath(canvas, path, paint))
   }
+}
+
+/** Letters that each stand at an angle of their own. */
+function turned(run: GlyphRun, rotations: Float32Array, font: Font): TextBlob {
+  const places = new Float32Array(run.ids.length * 4)
+  rotations.forEach((turn, i) => {
+    places.set([Math.cos(turn), Math.sin(turn), run.positions[i * 2], run.positions[i * 2 + 1]], i * 4)
+  })
+  return kit().TextBlob.MakeFromRSXformGlyphs(run.ids, places, font)
 }
 
 /** All letters as one area without overlaps: for strokes, masks, joined shapes and outlined exports. */

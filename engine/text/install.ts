@@ -1,25 +1,22 @@
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
+import type { Layer } from '../layer.ts'
 import { textCalls } from './calls.ts'
 import { textCommands } from './commands.ts'
 import { derivedText } from './derived.ts'
 import { TextEdit } from './edit/textEdit.ts'
-import { canEdit, TextTool } from './edit/tool.ts'
+import { canEdit, TextPathTool, TextTool } from './edit/tool.ts'
+import { textPathCommands } from './pathCommands.ts'
 import { textStarted } from './texts.ts'
 import { textFields } from './write.ts'
 
 /** Puts text into the kernel's hooks; after the views, whose writes it completes. */
 export function installText(hooks: Hooks) {
   Object.assign(hooks.calls, textCalls)
-  Object.assign(hooks.commands, textCommands)
+  Object.assign(hooks.commands, textCommands, textPathCommands)
   const { edit, writeShown } = hooks
   hooks.writeShown = (write, layer, fields, keepChildren) =>
-    writeShown(
-      write,
-      layer,
-      layer.get('type') === 'TEXT' ? textFields(write.doc, layer, fields) : fields,
-      keepChildren,
-    )
+    writeShown(write, layer, isText(layer) ? textFields(write.doc, layer, fields) : fields, keepChildren)
   hooks.edit = (it, layer, at) =>
     canEdit(it as EngineInstance, layer) ? new TextEdit(it as EngineInstance, layer, at) : edit(it, layer, at)
   hooks.derived = (node) => {
@@ -27,4 +24,7 @@ export function installText(hooks: Hooks) {
     return derivedTextData && { derivedTextData }
   }
   hooks.tools.TEXT = (it) => new TextTool(it as EngineInstance)
+  hooks.tools.TEXT_PATH = (it) => new TextPathTool(it as EngineInstance)
 }
+
+const isText = (layer: Layer) => layer.get('type') === 'TEXT' || layer.get('type') === 'TEXT_PATH'

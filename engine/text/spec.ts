@@ -93,6 +93,8 @@ export const TEXT_LAYOUT_FIELDS = [
   'paragraphSpacing',
   'paragraphIndent',
   'listSpacing',
+  'textPathStart',
+  'vectorData',
 ] as const satisfies readonly (keyof Fields)[]
 
 const NO_LINES: readonly TextLineData[] = []

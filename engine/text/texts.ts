@@ -10,6 +10,7 @@ import { Fonts } from './fonts.ts'
 import { HarfBuzz } from './harfbuzz.ts'
 import { ShapeCache } from './items.ts'
 import { layOut } from './layout.ts'
+import { layOnPath } from './onPath.ts'
 import { TEXT_LAYOUT_FIELDS, type TextSource, type TextSpec, textSpec } from './spec.ts'
 import { Typefaces } from './typefaces.ts'
 import type { Face, FaceInstance, TextLayout } from './types.ts'
@@ -69,7 +70,15 @@ export function setShownText(doc: Doc, layer: Layer, data: TextData | null) {
 
 function sourceOf(layer: Layer): TextSource {
   const data = composed.get(layer)
+  if (layer.get('type') === 'TEXT_PATH') return oneLine(layer, data ?? layer.get('textData'))
   return data ? { get: (field) => (field === 'textData' ? (data as never) : layer.get(field)) } : layer
+}
+
+/** A path holds one line: what would end it reads as a space. */
+function oneLine(layer: Layer, data?: TextData): TextSource {
+  const characters = data?.characters?.replace(/[\n\u2028]/g, ' ')
+  const flat = characters === data?.characters ? data : { ...data, characters, lines: undefined }
+  return { get: (field) => (field === 'textData' ? (flat as never) : layer.get(field)) }
 }
 
 function keptOf(layer: Layer): Kept {
@@ -99,7 +108,10 @@ export function textLayoutOf(layer: Layer): TextLayout {
   const { x, y } = layer.laid.size
   if (!entry.layout || entry.width !== x || entry.height !== y) {
     // Without its font a text shows the letters that came with it, until somebody changes it
-    entry.layout = (entry.block.substituted && storedLayout(layer)) || layOut(entry.block, x, y)
+    const onPath = layer.get('type') === 'TEXT_PATH'
+    entry.layout =
+      (entry.block.substituted && storedLayout(layer)) ||
+      (onPath ? layOnPath(entry.block, layer) : layOut(entry.block, x, y))
     entry.width = x
     entry.height = y
   }

@@ -141,6 +141,8 @@ export interface TextLayout {
   links: readonly LinkBox[]
   /** First character replaced by the ellipsis; -1 when the text is whole. */
   truncatedAt: number
+  /** Texts on a path: where a point of the straight line lies, and how the path runs there. */
+  bent?: (x: number) => { x: number; y: number; dx: number; dy: number; rise: number } | null
   /** Some of it is set in another family because its own isn't there (yet). */
   substituted: boolean
 }

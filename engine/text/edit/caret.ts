@@ -77,10 +77,30 @@ export function caretAt(
   x: number,
   y: number,
 ): { index: number; before: boolean } {
-  const { lines } = layout
+  const { lines, bent } = layout
+  if (bent) return { index: nearestOnPath(layout, text, x, y), before: false }
   let line = lines.findIndex((each) => y < each.top + each.height)
   if (line < 0) line = lines.length - 1
   return caretOnLine(layout, text, line, x)
+}
+
+function nearestOnPath(layout: TextLayout, text: string, x: number, y: number): number {
+  let index = 0
+  let nearest = Infinity
+  for (const { from, to, left, right } of graphemesOf(layout, text, 0)) {
+    for (const [edge, at] of [
+      [left, from],
+      [right, to],
+    ]) {
+      const place = layout.bent?.(edge)
+      const distance = place ? Math.hypot(place.x - x, place.y - y) : Infinity
+      if (distance < nearest) {
+        nearest = distance
+        index = at
+      }
+    }
+  }
+  return index
 }
 
 export function caretOnLine(layout: TextLayout, text: string, line: number, x: number) {
@@ -182,9 +202,11 @@ export function rangeBoxes(layout: TextLayout, text: string, from: number, to: n
     if (line.to <= from && !(line.from === line.to && line.from === from)) continue
     if (line.from >= to) break
     let last: (typeof boxes)[number] | null = null
+    // Along a path every letter has a turn of its own
+    const joins = !layout.bent
     for (const g of graphemesOf(layout, text, i)) {
       if (g.to <= from || g.from >= to) continue
-      if (last && Math.abs(last.x + last.width - g.left) < 0.5) last.width = g.right - last.x
+      if (joins && last && Math.abs(last.x + last.width - g.left) < 0.5) last.width = g.right - last.x
       else boxes.push((last = { x: g.left, y: line.top, width: g.right - g.left, height: line.height }))
     }
     // A selected line feed shows as a narrow stretch, so that empty lines are seen too

@@ -1,5 +1,7 @@
+import type { Paint } from 'canvaskit-wasm'
 import type { Color } from '../../../src/shared/schema/index.ts'
 import type { Box, ChromePen, Matrix, Vector } from '../../kernel.ts'
+import type { TextLayout } from '../types.ts'
 import type { CaretPlace } from './caret.ts'
 
 /** First and last character of a word that spelling doesn't know. */
@@ -12,6 +14,8 @@ export interface TextEditPicture {
   composed: readonly Box[]
   marks: readonly Box[]
   caret: CaretPlace | null
+  /** Turns boxes of the straight line to where a path has them. */
+  bent: TextLayout['bent']
   /** Of the letters around the caret; null for none that is plain. */
   color: Color | null
 }
@@ -27,17 +31,17 @@ export function drawTextEdit(pen: ChromePen, picture: TextEditPicture) {
   const paint = new kit.Paint()
   paint.setAntiAlias(true)
   paint.setColor(pen.color('textSelection'))
-  for (const box of picture.selection) canvas.drawRect(rect(pen, box), paint)
+  for (const box of picture.selection) drawBox(pen, picture, box, paint)
   // One screen pixel, whatever the zoom
   const line = 1 / zoom
   paint.setColor(pen.color('textCaret'))
   for (const box of picture.composed)
-    canvas.drawRect(rect(pen, { ...box, y: box.y + box.height - 2 * line, height: line }), paint)
+    drawBox(pen, picture, { ...box, y: box.y + box.height - 2 * line, height: line }, paint)
   if (picture.caret) {
     const { x: left, top, height } = picture.caret
     // As in any text field: one colour for all would vanish on some ground
     if (picture.color) paint.setColor(kit.Color4f(picture.color.r, picture.color.g, picture.color.b, 1))
-    canvas.drawRect(rect(pen, { x: left - line / 2, y: top, width: line, height }), paint)
+    drawBox(pen, picture, { x: left - line / 2, y: top, width: line, height }, paint)
   }
   if (picture.marks.length) {
     paint.setStyle(kit.PaintStyle.Stroke)
@@ -58,4 +62,15 @@ export function drawTextEdit(pen: ChromePen, picture: TextEditPicture) {
   canvas.restore()
 }
 
-const rect = ({ kit }: ChromePen, { x, y, width, height }: Box) => kit.XYWHRect(x, y, width, height)
+function drawBox({ kit, canvas }: ChromePen, { bent }: TextEditPicture, box: Box, paint: Paint) {
+  const { x, y, width, height } = box
+  const place = bent?.(x + width / 2)
+  if (!place) {
+    if (!bent) canvas.drawRect(kit.XYWHRect(x, y, width, height), paint)
+    return
+  }
+  canvas.save()
+  canvas.concat([place.dx, -place.dy, place.x, place.dy, place.dx, place.y, 0, 0, 1])
+  canvas.drawRect(kit.XYWHRect(-width / 2, y - place.rise, width, height), paint)
+  canvas.restore()
+}

@@ -210,8 +210,14 @@ export class TextEdit implements InputMode {
   caretBox() {
     const place = caretPlace(this.layout, this.shownText, this.caretIndex, this.before)
     const matrix = this.it.doc.pageMatrix(this.layer)
-    const a = apply(matrix, place.x, place.top)
-    const b = apply(matrix, place.x, place.top + place.height)
+    const { bent } = this.layout
+    const on = bent?.(place.x)
+    const edge = (y: number) =>
+      on
+        ? apply(matrix, on.x - on.dy * (y - on.rise), on.y + on.dx * (y - on.rise))
+        : apply(matrix, place.x, y)
+    const a = edge(place.top)
+    const b = edge(place.top + place.height)
     const top = this.it.toScreen(Math.min(a.x, b.x), Math.min(a.y, b.y))
     const end = this.it.toScreen(Math.max(a.x, b.x), Math.max(a.y, b.y))
     return { x: top.x, y: top.y, width: end.x - top.x, height: end.y - top.y }
@@ -410,6 +416,7 @@ export class TextEdit implements InputMode {
           )
         : [],
       marks: this.marks.flatMap(([from, to]) => rangeBoxes(this.layout, text, from, to)),
+      bent: this.layout.bent,
       color: this.colorAtCaret,
       caret: this.caretShown ? caretPlace(this.layout, text, this.caretIndex, this.before) : null,
     })

@@ -3,6 +3,8 @@ import { PointerType } from '../../engine.ts'
 import { clicked, dropTarget, pick } from '../../input/pick.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, InputMode, Layer, Node, NodeChange, PointerInput } from '../../kernel.ts'
+import { nearestValue } from '../onPath.ts'
+import { createTextPath, takesText } from '../pathCommands.ts'
 import { NEW_TEXT, TextEdit } from './textEdit.ts'
 
 const SIZE = 16
@@ -94,7 +96,38 @@ function textUnder(it: EngineInstance, event: PointerInput): Layer | null {
 }
 
 export function canEdit(it: EngineInstance, layer: Layer): boolean {
-  if (layer.get('type') !== 'TEXT' || it.readOnly) return false
+  const type = layer.get('type')
+  if ((type !== 'TEXT' && type !== 'TEXT_PATH') || it.readOnly) return false
   for (let up: Layer | null = layer; up; up = up.parent) if (up.get('locked')) return false
   return true
+}
+
+/** The TEXT_PATH tool: a press on a shape puts a text on its outline, where it was pressed. */
+export class TextPathTool implements InputMode {
+  readonly busy = false
+
+  constructor(readonly it: EngineInstance) {}
+
+  pointer(event: PointerInput): boolean {
+    if (event.type !== PointerType.DOWN) return false
+    const { it } = this
+    const deepest = pick(it, event.page)?.chain.at(-1)
+    const source = deepest && it.doc.node(deepest.id)
+    if (!source || !takesText(source) || source.get('locked')) return true
+    const at = apply(invert(it.doc.pageMatrix(source)), event.page.x, event.page.y)
+    const node = createTextPath(it, source, nearestValue(source, at), true)
+    if (!it.view.keepToolSelected) it.setTool('MOVE')
+    it.setMode(new TextEdit(it, node, null))
+    return true
+  }
+
+  key() {
+    return false
+  }
+
+  cursor() {
+    return { kind: 'text' }
+  }
+
+  end() {}
 }

@@ -1,0 +1,109 @@
+import { contoursOf, curveAt } from '../geom/contour.ts'
+import { pointAt, type Ruler, ruler } from '../geom/measure.ts'
+import type { Layer } from '../layer.ts'
+import { outline } from '../look/outline.ts'
+import type { TextBlock } from './block.ts'
+import { layOut } from './layout.ts'
+import type { GlyphRun, TextLayout } from './types.ts'
+
+/** The path a text runs on, with the length at which it starts. */
+export interface TextPath {
+  ruler: Ruler
+  start: number
+  /** Against the path's own direction: the text stands on its other side. */
+  backward: boolean
+}
+
+export function textPathOf(layer: Layer): TextPath | null {
+  const contour = contoursOf(outline(layer).line).find((each) => each.curves.length > 0)
+  if (!contour) return null
+  const measure = ruler(contour)
+  const { tValue = 0, forward = true } = layer.get('textPathStart') ?? {}
+  const segment = Math.min(contour.curves.length - 1, Math.max(0, Math.floor(tValue)))
+  const [from, to] = [measure.starts[segment], measure.starts[segment + 1]]
+  return { ruler: measure, start: from + (to - from) * Math.min(1, tValue - segment), backward: !forward }
+}
+
+/** Where the point of a path lies that a length along it names; null past its ends. */
+export function placeOnPath({ ruler: measure, start, backward }: TextPath, along: number) {
+  const { length, contour } = measure
+  let at = backward ? start - along : start + along
+  if (contour.closed) at = ((at % length) + length) % length
+  else if (at < 0 || at > length) return null
+  const { x, y, dx, dy } = pointAt(measure, at)
+  return backward ? { x, y, dx: -dx, dy: -dy } : { x, y, dx, dy }
+}
+
+/**
+ * Sets a text of one line along a path: each cluster stands with its middle on the path, turned as the path runs
+ * there. What doesn't fit on it is left out.
+ */
+export function layOnPath(block: TextBlock, layer: Layer): TextLayout {
+  const { width, height } = block.measure(Number.POSITIVE_INFINITY)
+  const flat = layOut(block, width, height)
+  const path = textPathOf(layer)
+  if (!path) return flat
+  const { align, alignVertical } = block.spec
+  const first = align === 'CENTER' ? -width / 2 : align === 'RIGHT' ? -width : 0
+  const [line] = flat.lines
+  const rise =
+    alignVertical === 'CENTER' ? line.height / 2 : alignVertical === 'BOTTOM' ? line.top : line.baseline
+  const { length, contour } = path.ruler
+  const runs = flat.runs
+    .map((run) => bend(run, path, first, rise, contour.closed ? length : Number.POSITIVE_INFINITY))
+    .filter((run) => run !== null)
+  // Lines under the text would have to bend too, which boxes can't
+  const bent = (x: number) => {
+    const place = placeOnPath(path, first + x)
+    return place && { ...place, rise }
+  }
+  return { ...flat, runs, decorations: [], links: [], bent }
+}
+
+function bend(run: GlyphRun, path: TextPath, first: number, rise: number, turn: number): GlyphRun | null {
+  const count = run.ids.length
+  const kept: number[] = []
+  const positions: number[] = []
+  const rotations: number[] = []
+  let pen = run.x
+  for (let i = 0; i < count; i++) {
+    const middle = pen + run.advances[i] / 2
+    const place = middle > turn ? null : placeOnPath(path, first + middle)
+    if (place) {
+      const { x, y, dx, dy } = place
+      const along = run.positions[i * 2] - middle
+      const down = run.positions[i * 2 + 1] - rise
+      kept.push(i)
+      positions.push(x + dx * along - dy * down, y + dy * along + dx * down)
+      rotations.push(Math.atan2(dy, dx))
+    }
+    pen += run.advances[i]
+  }
+  if (!kept.length) return null
+  return {
+    ...run,
+    ids: Uint16Array.from(kept, (i) => run.ids[i]),
+    advances: Float32Array.from(kept, (i) => run.advances[i]),
+    clusters: Uint32Array.from(kept, (i) => run.clusters[i]),
+    positions: Float32Array.from(positions),
+    rotations: Float32Array.from(rotations),
+  }
+}
+
+/** The start value of the point of a layer's outline that lies nearest to one in its space. */
+export function nearestValue(layer: Layer, at: { x: number; y: number }): number {
+  const [contour] = contoursOf(outline(layer).line)
+  let value = 0
+  let nearest = Infinity
+  contour?.curves.forEach((curve, i) => {
+    for (let t = 0; t < 1; t += 1 / 32) {
+      const [x, y] = curveAt(curve, t)
+      const distance = Math.hypot(x - at.x, y - at.y)
+      if (distance < nearest) {
+        nearest = distance
+        value = i + t
+      }
+    }
+  })
+  return value
+}

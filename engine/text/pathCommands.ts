@@ -1,0 +1,100 @@
+import type { NodeChange } from '../../src/shared/schema/index.ts'
+import { multiply, translation } from '../doc/matrix.ts'
+import type { Hooks } from '../hooks.ts'
+import type { Instance, Node } from '../kernel.ts'
+import { outline } from '../look/outline.ts'
+import { fittedFields, networkOfPath } from '../vector/network.ts'
+import { editableNetwork } from '../vector/styles.ts'
+
+const SOURCES = new Set([
+  'VECTOR',
+  'RECTANGLE',
+  'ROUNDED_RECTANGLE',
+  'ELLIPSE',
+  'REGULAR_POLYGON',
+  'STAR',
+  'LINE',
+])
+
+const BLACK = [{ type: 'SOLID' as const, color: { r: 0, g: 0, b: 0, a: 1 }, opacity: 1, visible: true }]
+
+/** Puts a text on the outline of a shape, in its place or in front of it. */
+export function createTextPath(it: Instance, source: Node, tValue: number, replace: boolean): Node {
+  const parent = source.parent as Node
+  const path = outline(source)
+  const net = editableNetwork(source) ?? networkOfPath(path.line, false)
+  const scaled = { ...net, regions: [] }
+  const { x, y } = source.laid.size
+  const box = source.get('vectorData')?.normalizedSize
+  // A stored network is drawn in a box of its own
+  const scale = box && box.x > 0 && box.y > 0 ? { x: x / box.x, y: y / box.y } : { x: 1, y: 1 }
+  const stretch = { ...translation(0, 0), m00: scale.x, m11: scale.y }
+  const fields: Partial<NodeChange> = {
+    type: 'TEXT_PATH',
+    name: 'Text',
+    autoRename: true,
+    textData: { characters: 'Text' },
+    fontName: { family: 'Inter', style: 'Regular', postscript: '' },
+    fontSize: 16,
+    fillPaints: BLACK,
+    textPathStart: { tValue, forward: true },
+    ...fittedFields(it.doc, scaled, multiply(source.laid.transform, stretch)),
+  }
+  return it.write('Text on path', (write) => {
+    const index = parent.nodes.indexOf(source) + 1
+    const node = write.create(parent, fields, index)
+    if (replace) write.remove(source)
+    return node
+  })
+}
+
+const pathOf = (it: Instance, ref: unknown): Node | null => {
+  const node = typeof ref === 'string' ? it.doc.node(ref) : null
+  return node?.type === 'TEXT_PATH' ? node : null
+}
+
+export const textPathCommands: Hooks['commands'] = {
+  CREATE_TEXT_PATH: {
+    args: '{ref, segment?, position? 0 to 1 in it, replace?}: vector, rectangle, ellipse, polygon, star or line',
+    label: 'Text on path',
+    enabled: (it, refs) => refs.length === 1 && SOURCES.has(it.doc.node(refs[0])?.type ?? ''),
+    run(it, args, refs) {
+      const source = it.doc.node((args.ref as string) ?? refs[0])
+      if (!source || !SOURCES.has(source.type) || !source.parent) it.refuse({ code: 'needs-path' })
+      const tValue =
+        Math.max(0, Number(args.segment ?? 0)) + Math.min(1, Math.max(0, Number(args.position ?? 0)))
+      const node = createTextPath(it, source as Node, tValue, args.replace === true)
+      it.select([node.key])
+      return [node.key]
+    },
+  },
+  SET_TEXT_PATH_START: {
+    args: '{ref, position}: segment index plus the place in it',
+    label: 'Text start',
+    run(it, { ref, position }, refs) {
+      const node = pathOf(it, ref ?? refs[0])
+      if (!node) it.refuse({ code: 'nothing-to-apply' })
+      const start = { ...node?.get('textPathStart'), tValue: Math.max(0, Number(position) || 0) }
+      it.write('Text start', (write) => write.set(node as Node, { textPathStart: start }))
+    },
+  },
+  FLIP_TEXT_PATH: {
+    args: 'refs?',
+    label: 'Flip text',
+    enabled: (it, refs) => refs.some((ref) => pathOf(it, ref)),
+    run(it, _args, refs) {
+      const nodes = refs.map((ref) => pathOf(it, ref)).filter((node) => node !== null)
+      if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
+      it.write('Flip text', (write) => {
+        for (const node of nodes) {
+          const start = node.get('textPathStart')
+          write.set(node, {
+            textPathStart: { tValue: start?.tValue ?? 0, forward: start?.forward === false },
+          })
+        }
+      })
+    },
+  },
+}
+
+export const takesText = (node: Node) => SOURCES.has(node.type)
