@@ -1,0 +1,159 @@
+import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
+import { at, documentNode, internalCanvas, message, node, page, position, solidFill } from './build.ts'
+
+const INK = 0x1e1e1e
+const BLUE = 0x0d99ff
+const RED = 0xf24822
+
+type LineType = 'PLAIN' | 'UNORDERED_LIST' | 'ORDERED_LIST'
+
+const line = (lineType: LineType, level = lineType === 'PLAIN' ? 0 : 1) => ({
+  lineType,
+  indentationLevel: level,
+})
+
+/** Style ids of n characters, 0 but for [from, to, id]. */
+function runs(n: number, spans: readonly (readonly [from: number, to: number, id: number])[]): number[] {
+  const ids = new Array<number>(n).fill(0)
+  for (const [from, to, id] of spans) ids.fill(id, from, to)
+  return ids
+}
+
+const inter = (style: string) => ({ family: 'Inter', style, postscript: '' })
+
+function specimenText(
+  guid: string,
+  parent: string,
+  place: number,
+  x: number,
+  y: number,
+  characters: string,
+  { textData, ...more }: { textData?: object; [field: string]: unknown } = {},
+): EngineNodeChange {
+  return node({
+    guid,
+    type: 'TEXT',
+    name: characters.split('\n')[0].slice(0, 40),
+    parentIndex: { guid: parent, position: position(place) },
+    size: { x: 360, y: 20 },
+    transform: at(x, y),
+    fillPaints: solidFill(INK),
+    fontName: inter('Regular'),
+    fontSize: 16,
+    textAutoResize: 'HEIGHT',
+    autoRename: true,
+    textData: { characters, ...textData },
+    ...more,
+  })
+}
+
+const HELP = 'Read our help pages for all that type can do, in every weight.'
+const FRAME = '4:1'
+
+/** One specimen for each thing that the engine does with text. */
+export const TEXT_DOCUMENT: EngineMessage = message([
+  documentNode(),
+  page('0:1', 'Text', 0),
+  internalCanvas(),
+  node({
+    guid: FRAME,
+    type: 'FRAME',
+    name: 'Type specimen',
+    parentIndex: { guid: '0:1', position: position(0) },
+    size: { x: 440, y: 680 },
+    transform: at(0, 0),
+    fillPaints: solidFill(0xffffff),
+  }),
+  specimenText('4:2', FRAME, 0, 40, 32, 'Typography', {
+    fontName: inter('Bold'),
+    fontSize: 32,
+    textAutoResize: 'WIDTH_AND_HEIGHT',
+    size: { x: 190, y: 39 },
+  }),
+  specimenText('4:3', FRAME, 1, 40, 88, HELP, {
+    size: { x: 360, y: 38 },
+    textData: {
+      characterStyleIDs: runs(62, [
+        [9, 19, 1],
+        [55, 61, 2],
+      ]),
+      styleOverrideTable: [
+        {
+          styleID: 1,
+          textDecoration: 'UNDERLINE',
+          hyperlink: { url: 'https://example.com/help' },
+          fillPaints: solidFill(BLUE),
+        },
+        { styleID: 2, fontName: inter('Bold') },
+      ],
+    },
+  }),
+  specimenText('4:4', FRAME, 2, 40, 150, 'Bulleted lists\nkeep their items apart\nand nest them', {
+    size: { x: 360, y: 60 },
+    textData: { lines: [line('UNORDERED_LIST'), line('UNORDERED_LIST'), line('UNORDERED_LIST', 2)] },
+  }),
+  specimenText('4:5', FRAME, 3, 40, 230, 'Numbered lists\ncount on\nwith letters inside\nand come back', {
+    size: { x: 360, y: 80 },
+    listSpacing: 4,
+    textData: {
+      lines: [line('ORDERED_LIST'), line('ORDERED_LIST'), line('ORDERED_LIST', 2), line('ORDERED_LIST')],
+    },
+  }),
+  specimenText('4:6', FRAME, 4, 40, 340, 'Dotted and wavy underlines', {
+    textDecoration: 'UNDERLINE',
+    textDecorationStyle: 'DOTTED',
+    textData: {
+      characterStyleIDs: runs(26, [[11, 15, 1]]),
+      styleOverrideTable: [
+        {
+          styleID: 1,
+          textDecoration: 'UNDERLINE',
+          textDecorationStyle: 'WAVY',
+          textDecorationFillPaints: solidFill(RED),
+        },
+      ],
+    },
+  }),
+  specimenText('4:7', FRAME, 5, 40, 384, 'Variable weight 850', {
+    fontSize: 20,
+    fontVariations: [{ axisTag: 0x77676874, axisName: 'Weight', value: 850 }],
+  }),
+  specimenText('4:8', FRAME, 6, 40, 424, '0123 1/2 tabular, slashed zero', {
+    fontVariantNumericSpacing: 'TABULAR',
+    fontVariantSlashedZero: true,
+    toggledOnOTFeatures: ['SS01'],
+  }),
+  specimenText('4:9', FRAME, 7, 40, 464, 'A sentence that is far too long for the box it was given', {
+    size: { x: 240, y: 20 },
+    textTruncation: 'ENDING',
+    maxLines: 1,
+  }),
+  node({
+    guid: '4:10',
+    type: 'ROUNDED_RECTANGLE',
+    name: 'Trim box',
+    parentIndex: { guid: FRAME, position: position(8) },
+    size: { x: 360, y: 24 },
+    transform: at(40, 520),
+    fillPaints: solidFill(0xe5f4ff),
+  }),
+  specimenText('4:11', FRAME, 9, 40, 520, 'Cap height to baseline', {
+    fontSize: 32,
+    leadingTrim: 'CAP_HEIGHT',
+    textAutoResize: 'WIDTH_AND_HEIGHT',
+    size: { x: 350, y: 24 },
+  }),
+  specimenText(
+    '4:12',
+    FRAME,
+    10,
+    40,
+    580,
+    'Balanced wrapping gives the lines of a short paragraph one length.',
+    {
+      size: { x: 360, y: 40 },
+      textWrapStyle: 'BALANCE',
+    },
+  ),
+  specimenText('4:13', FRAME, 11, 40, 636, 'In Hebrew שלום עולם (2024) means hello world'),
+])
