@@ -7,7 +7,6 @@ import type { CanvasPen } from './pen.ts'
 
 /** Narrower layers show no name. */
 const LEAST = 16
-const TITLED = new Set(['FRAME', 'SYMBOL', 'INSTANCE'])
 
 export interface Title {
   layer: DocNode
@@ -23,27 +22,20 @@ export function titles(it: EngineInstance): Title[] {
   const found: Title[] = []
   const { zoom } = it.camera
   const { width, height } = it.viewport
-  const visit = (nodes: readonly DocNode[]) => {
-    for (const layer of nodes) {
-      const section = layer.type === 'SECTION'
-      if (!section && (!TITLED.has(layer.type) || layer.rec.resizeToFit)) continue
-      if (!layer.get('visible')) continue
-      const box = layerBox(it, layer)
-      const at = it.toScreen(box.x, box.y)
-      const wide = box.width * zoom
-      if (wide >= LEAST && at.x < width && at.x + wide > 0 && at.y < height + 40 && at.y > -height * 100) {
-        const high = section ? canvasChromeMetrics.sectionPill.height : 18
-        if (at.y + 2 > 0 || section)
-          found.push({
-            layer,
-            section,
-            box: { x: at.x, y: at.y - high - (section ? 8 : 2), width: wide, height: high },
-          })
-      }
-      if (section) visit(layer.nodes)
-    }
+  for (const layer of it.scene(page).titled) {
+    if (!layer.get('visible')) continue
+    const section = layer.type === 'SECTION'
+    const box = layerBox(it, layer)
+    const at = it.toScreen(box.x, box.y)
+    const wide = box.width * zoom
+    const high = section ? canvasChromeMetrics.sectionPill.height : 18
+    if (wide < LEAST || at.x > width || at.x + wide < 0 || at.y > height + high + 8 || at.y < 0) continue
+    found.push({
+      layer,
+      section,
+      box: { x: at.x, y: at.y - high - (section ? 8 : 2), width: wide, height: high },
+    })
   }
-  visit(page.nodes)
   return found
 }
 

@@ -127,6 +127,7 @@ export class Doc implements DocView {
 
   touch(node: DocNode, groups: number) {
     node.over = undefined
+    node.plain = undefined
     this.marked.set(node, (this.marked.get(node) ?? 0) | groups)
     this.#tell(node, groups)
   }

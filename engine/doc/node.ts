@@ -44,6 +44,8 @@ export class DocNode implements Node, Laid {
   rev = 0
   /** Rises whenever a reader would see something else: the record, its view or its layout changed. */
   seen = 0
+  /** What the painter keeps for quick drawing; undefined after every change. */
+  plain: unknown = undefined
   /** Its place in its page's paint order, valid while that says the same. */
   at = -1
   /** After layout; the record's own values until layout says otherwise. */

@@ -14,9 +14,11 @@ import { Tiles } from './tiles.ts'
 /** Views with fewer layers are painted anew each frame: cheaper than keeping their pixels. */
 const DIRECT_LAYERS = 300
 /** Time a frame spends on tiles that aren't there yet. */
-const TILE_MS = 8
+const TILE_MS = 12
 /** Nothing is painted anew while the zoom moves and so long after. */
 const ZOOM_REST_MS = 80
+/** Changes of the zoom that follow each other this quickly belong to one gesture. */
+const GESTURE_MS = 150
 
 /** The visible canvas: its graphics context, the kept pixels, and what is drawn over them each frame. */
 export class CanvasPainter {
@@ -28,7 +30,8 @@ export class CanvasPainter {
   #surface: Surface | null = null
   #tiles: Tiles | null = null
   #zoom = 0
-  #zoomed = 0
+  #zoomed = Number.NEGATIVE_INFINITY
+  #zooming = false
   #frame = 0
   #drawn = 0
 
@@ -56,7 +59,7 @@ export class CanvasPainter {
   #close() {
     this.#tiles?.destroy()
     this.#tiles = null
-    this.#surface?.delete()
+    this.#surface?.dispose()
     this.#surface = null
     this.#surfaces?.close()
     this.#surfaces = null
@@ -68,7 +71,7 @@ export class CanvasPainter {
     const height = viewport.pixelHeight || this.element.height
     if (this.element.width !== width) this.element.width = width
     if (this.element.height !== height) this.element.height = height
-    this.#surface?.delete()
+    this.#surface?.dispose()
     this.#surface = this.#surfaces?.screen(width, height) ?? null
     this.it.redraw()
   }
@@ -107,7 +110,9 @@ export class CanvasPainter {
     if (page) {
       const scale = zoom * ratio
       if (zoom !== this.#zoom) {
-        this.#zoomed = this.#zoom ? start : 0
+        // a jump to another zoom is painted at once, a running gesture when it rests
+        this.#zooming = start - this.#zoomed < GESTURE_MS
+        this.#zoomed = start
         this.#zoom = zoom
       }
       const view = {
@@ -136,7 +141,7 @@ export class CanvasPainter {
     for (const layer of hooks.chrome) layer.draw(this.pen)
     it.mode?.draw?.(this.pen)
     canvas.restore()
-    surface.flush()
+    this.#surfaces!.present(surface)
     this.#frame = performance.now() - start
   }
 
@@ -144,7 +149,7 @@ export class CanvasPainter {
     const { it } = this
     const { ratio } = it.viewport
     const tiles = this.#tiles!
-    const zooming = start - this.#zoomed < ZOOM_REST_MS
+    const zooming = this.#zooming && start - this.#zoomed < ZOOM_REST_MS
     if (zooming) this.unfinished = true
     else {
       const color = pageColor(page)
@@ -208,7 +213,7 @@ export class CanvasPainter {
   }
 
   destroy() {
-    this.painter.clear()
+    this.painter.destroy()
     this.pen.destroy()
     this.#close()
   }
@@ -218,6 +223,8 @@ export class CanvasPainter {
       gfx: this.software ? 'software' : 'webgl2',
       frame: this.#frame,
       layers: this.#drawn,
+      /** 1 while parts of the view are still to be painted. */
+      unfinished: this.unfinished ? 1 : 0,
       pictures: this.painter.pictures,
       tiles: this.#tiles?.count ?? 0,
       objects: this.painter.pictures + (this.#tiles?.count ?? 0) * 2 + (this.#surface ? 2 : 0),

@@ -5,6 +5,7 @@ import { hooks, type Look } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import type { PageScene } from '../scene/scene.ts'
+import { PlainBoxes } from './plain.ts'
 
 /** Containers with at most so many layers below them are recorded whole. */
 const MOST_RECORDED = 256
@@ -12,6 +13,8 @@ const MOST_RECORDED = 256
 const LEAST_RECORDED = 4
 /** A recorded layer that changed is painted call by call until it rests. */
 const REST_MS = 500
+/** From this scale on positions need more digits than the drawing library keeps. */
+const NEAR = 4
 
 interface Chunk {
   picture: SkPicture | null
@@ -32,7 +35,11 @@ export class PagePainter {
   /** Pictures in memory instead of textures. */
   raster = false
 
-  constructor(readonly it: EngineInstance) {}
+  readonly #plain: PlainBoxes
+
+  constructor(readonly it: EngineInstance) {
+    this.#plain = new PlainBoxes(it.kit)
+  }
 
   get pictures(): number {
     return this.#chunks.size
@@ -44,6 +51,7 @@ export class PagePainter {
     const scene = it.scene(page)
     const scale = Math.sqrt(Math.abs(matrix.m00 * matrix.m11 - matrix.m01 * matrix.m10))
     const focus = it.doc.node(it.focus)
+    const plain = this.#plain
     const look: Look = {
       kit: it.kit,
       instance: it,
@@ -53,29 +61,42 @@ export class PagePainter {
       child: (into, layer) => {
         const at = scene.layers[(layer as DocNode).at] === layer ? (layer as DocNode).at : -1
         if (at >= 0 && !meets(scene, at, region, scale)) return
+        if (plain.draw(into, layer)) {
+          this.drawn++
+          return
+        }
         into.save()
         into.concat(native(layer.laid.transform))
         this.#layer(into, layer, at, scene, look)
         into.restore()
       },
     }
-    // whole matrices in doubles: chained ones shake far from the page's middle
-    const top = (layer: DocNode) => {
+    if (focus) {
       canvas.save()
-      canvas.concat(native(multiply(matrix, focus ? it.doc.pageMatrix(layer) : layer.transform)))
-      this.#layer(canvas, layer, layer.at, scene, look)
-      canvas.restore()
-    }
-    if (focus) return top(focus)
-    const { layers, end } = scene
-    if (page.nodes.some((layer) => layer.get('mask'))) {
-      canvas.save()
-      canvas.concat(native(matrix))
-      hooks.paintSiblings(canvas, page.children, look)
+      canvas.concat(native(multiply(matrix, it.doc.pageMatrix(focus))))
+      this.#layer(canvas, focus, focus.at, scene, look)
       canvas.restore()
       return
     }
-    for (let i = 0; i < layers.length; i = end[i]!) if (meets(scene, i, region, scale)) top(layers[i]!)
+    const { layers, end } = scene
+    if (scale > NEAR) {
+      // whole matrices in doubles: chained ones shake far from the page's middle
+      for (let i = 0; i < layers.length; i = end[i]!) {
+        if (!meets(scene, i, region, scale)) continue
+        canvas.save()
+        canvas.concat(native(multiply(matrix, layers[i]!.transform)))
+        this.#layer(canvas, layers[i]!, i, scene, look)
+        canvas.restore()
+      }
+      return
+    }
+    canvas.save()
+    canvas.concat(native(matrix))
+    if (page.nodes.some((layer) => layer.rec.mask)) hooks.paintSiblings(canvas, page.children, look)
+    else
+      for (let i = 0; i < layers.length; i = end[i]!)
+        if (meets(scene, i, region, scale)) look.child(canvas, layers[i]!)
+    canvas.restore()
   }
 
   #layer(canvas: Canvas, layer: Layer, at: number, scene: PageScene, look: Look) {
@@ -126,6 +147,7 @@ export class PagePainter {
         return look.scale
       },
       child: (into, child) => {
+        if (this.#plain.draw(into, child)) return
         into.save()
         into.concat(native(child.laid.transform))
         hooks.paint(into, child, recording)
@@ -151,6 +173,11 @@ export class PagePainter {
       this.#chunks.get(layer)?.picture?.delete()
       this.#chunks.delete(layer)
     }
+  }
+
+  destroy() {
+    this.clear()
+    this.#plain.destroy()
   }
 
   clear() {

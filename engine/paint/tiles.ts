@@ -127,6 +127,11 @@ export class Tiles {
       const stretch = scale / level.scale
       for (const tile of level.tiles.values()) {
         if (!tile.image || !overlaps(boxOf(tile), view)) continue
+        if (this.surfaces.stretch) {
+          const side = TILE * stretch
+          this.surfaces.stretch(tile.surface, x + tile.column * side, y + tile.row * side, side)
+          continue
+        }
         canvas.drawImageRectOptions(
           tile.image,
           kit.LTRBRect(0, 0, TILE, TILE),

@@ -22,6 +22,7 @@ export class PageScene {
   #built = false
   /** Boxes on the page that look different since the painter last asked; null: everything. */
   #damage: Box[] | null = null
+  #titled: DocNode[] | null = null
 
   constructor(
     readonly doc: Doc,
@@ -32,6 +33,24 @@ export class PageScene {
   reset(listed: Iterable<DocNode>) {
     if (this.#built) for (const node of listed) if (this.layers[node.at] === node) this.#harm(node.at)
     this.#built = false
+    this.#titled = null
+  }
+
+  /** Layers that show their name on the canvas, back to front. */
+  get titled(): readonly DocNode[] {
+    if (!this.#titled) {
+      const found: DocNode[] = []
+      const visit = (nodes: readonly DocNode[]) => {
+        for (const node of nodes) {
+          if (!hasTitle(node)) continue
+          found.push(node)
+          if (node.type === 'SECTION') visit(node.nodes)
+        }
+      }
+      visit(this.page.nodes)
+      this.#titled = found
+    }
+    return this.#titled
   }
 
   takeDamage(): Box[] | null {
@@ -69,6 +88,7 @@ export class PageScene {
   /** Boxes and matrices of changed layers, with all that moved along or lies around them. */
   update(nodes: readonly DocNode[]) {
     if (!this.#built) return
+    if (nodes.some((node) => hasTitle(node) !== this.#titled?.includes(node))) this.#titled = null
     for (const node of nodes) if (this.layers[node.at] === node) this.#harm(node.at)
     const above = new Set<number>()
     for (const node of nodes) {
@@ -273,6 +293,15 @@ export class PageScene {
     b[at + 2] = x1
     b[at + 3] = y1
   }
+}
+
+function hasTitle(node: DocNode): boolean {
+  const { type, resizeToFit } = node.rec
+  const parent = node.parent?.rec.type
+  return (
+    (parent === 'CANVAS' || parent === 'SECTION') &&
+    (type === 'SECTION' || ((type === 'FRAME' || type === 'SYMBOL' || type === 'INSTANCE') && !resizeToFit))
+  )
 }
 
 /** Layers that an instance shows under a point, topmost first. */
