@@ -15,8 +15,13 @@ export interface Slot {
 const mode = (ui: EditorUiState) => ui.mode ?? 'design'
 const seen = (ui: EditorUiState) => !ui.uiHidden
 
-/** The navigation strip at the window's left edge. */
-export const RAIL = [{ name: 'rail', when: (ui) => !ui.navMinimized }] as const satisfies readonly Slot[]
+/** Items of the navigation strip at the window's left edge, from the top … */
+export const RAIL_TOP = [{ name: 'rail.menu' }, { name: 'rail.tabs' }] as const satisfies readonly Slot[]
+/** … and those at its end. */
+export const RAIL_END = [
+  { name: 'rail.missing-fonts' },
+  { name: 'rail.library-updates' },
+] as const satisfies readonly Slot[]
 
 /** The first filled slot that applies is the left panel. */
 export const LEFT_PANELS = [
@@ -106,7 +111,8 @@ export const PAGE = [
 ] as const satisfies readonly Slot[]
 
 export type PlaceName = (
-  | typeof RAIL
+  | typeof RAIL_TOP
+  | typeof RAIL_END
   | typeof LEFT_PANELS
   | typeof RIGHT_PANELS
   | typeof CANVAS_LAYERS

@@ -1,5 +1,5 @@
 import { type ComponentType, type ReactNode, useMemo } from 'react'
-import { ResizeHandle } from '../../design/index.ts'
+import { Rail, RailSpacer, ResizeHandle } from '../../design/index.ts'
 import { useEditor, useUi } from '../controller/hooks.ts'
 import type { EditorUiState } from '../controller/ui-state.ts'
 import {
@@ -9,7 +9,8 @@ import {
   OVERLAYS,
   PAGE,
   type PlaceName,
-  RAIL,
+  RAIL_END,
+  RAIL_TOP,
   RIGHT_PANELS,
   type Slot,
 } from '../places.ts'
@@ -72,10 +73,17 @@ function SidePanel({ side, slots }: { side: 'left' | 'right'; slots: Slots }) {
 
 export function LeftSide() {
   const shown = useUi(docked)
+  const minimized = useUi((ui) => ui.navMinimized === true)
   if (!shown) return null
   return (
     <>
-      <Stack slots={RAIL} />
+      {!minimized && (
+        <Rail className="editor-rail" labels={false}>
+          <Stack slots={RAIL_TOP} />
+          <RailSpacer />
+          <Stack slots={RAIL_END} />
+        </Rail>
+      )}
       <SidePanel side="left" slots={LEFT_PANELS} />
     </>
   )

@@ -1,0 +1,109 @@
+import { useEffect, useState } from 'react'
+import { closestStyle, type FontFamilyGroup } from '../../../../shared/fonts/match.ts'
+import { Button, Dialog, RailItem, Select, showToast, useT } from '../../../design/index.ts'
+import { BusyError } from '../../controller/controller.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import { type FontName, fonts } from '../../fonts/index.ts'
+import { useMissingFonts } from '../../session/session-fonts.ts'
+import './missing-fonts.css'
+import { fontKey, replaceFonts } from './replace.ts'
+
+declare module '../../controller/ui-state.ts' {
+  interface EditorUiState {
+    missingFontsOpen?: boolean
+  }
+}
+
+/** The rail's mark for fonts that this computer hasn't got. */
+export function MissingFontsButton() {
+  const t = useT()
+  const ed = useEditor()
+  const missing = useMissingFonts()
+  const open = useUi((ui) => ui.missingFontsOpen === true)
+  if (missing.length === 0) return null
+  return (
+    <>
+      <RailItem
+        compact
+        icon="24.missing-fonts"
+        label={t('Missing fonts')}
+        active={open}
+        data-missing-fonts={missing.length}
+        onClick={() => ed.ui.set({ missingFontsOpen: true })}
+      />
+      {open && (
+        <MissingFontsDialog missing={missing} onClose={() => ed.ui.set({ missingFontsOpen: false })} />
+      )}
+    </>
+  )
+}
+
+const KEEP = ''
+
+function MissingFontsDialog({ missing, onClose }: { missing: readonly FontName[]; onClose: () => void }) {
+  const t = useT()
+  const ed = useEditor()
+  const [families, setFamilies] = useState<FontFamilyGroup[]>([])
+  /** By font, the family that takes its place. */
+  const [chosen, setChosen] = useState<Record<string, string>>({})
+  useEffect(() => {
+    const load = () => void fonts.families().then(setFamilies)
+    load()
+    return fonts.onListChange(load)
+  }, [])
+
+  const replacements = new Map<string, FontName>()
+  for (const font of missing) {
+    const family = families.find((group) => group.family === chosen[fontKey(font)])
+    if (family) {
+      replacements.set(fontKey(font), {
+        family: family.family,
+        style: closestStyle(family.styles, font.style),
+      })
+    }
+  }
+  const replace = () => {
+    try {
+      replaceFonts(ed, replacements)
+      onClose()
+    } catch (error) {
+      if (!(error instanceof BusyError)) throw error
+      showToast({ message: t(error.message), kind: 'error' })
+    }
+  }
+  const options = [
+    { value: KEEP, label: t('Keep') },
+    '-' as const,
+    ...families.map(({ family }) => ({ value: family, label: family })),
+  ]
+  const footer = (
+    <Button variant="primary" disabled={replacements.size === 0} onClick={replace}>
+      {t('Replace fonts')}
+    </Button>
+  )
+  return (
+    <Dialog open title={t('Missing fonts')} size="medium" onClose={onClose} footer={footer}>
+      <p className="missing-fonts-hint">
+        {t(
+          'Texts in these fonts keep their look until you edit them. Install a font, or choose another one.',
+        )}
+      </p>
+      <ul className="missing-fonts">
+        {missing.map((font) => (
+          <li key={fontKey(font)}>
+            <span>
+              {font.family} <small>{font.style}</small>
+            </span>
+            <Select
+              label={t('Replace {font}', { font: `${font.family} ${font.style}` })}
+              width={180}
+              value={chosen[fontKey(font)] ?? KEEP}
+              options={options}
+              onChange={(family) => setChosen({ ...chosen, [fontKey(font)]: family })}
+            />
+          </li>
+        ))}
+      </ul>
+    </Dialog>
+  )
+}
