@@ -80,6 +80,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
   rmSync(portFile, { force: true })
   const child = fork(join(out, 'main.js'), options.args ?? [], {
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+    execArgv: [],
     env: {
       ...process.env,
       MIRELO_BROWSER: findBrowser() ?? undefined,

@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { type Browser, findBrowser, startBrowser } from './browser.ts'
+import { type Answer, type Browser, findBrowser, startBrowser } from './browser.ts'
 import { BrowserChannels } from './channels.ts'
 import { BrowserDialogs } from './dialogs.ts'
 import { Documents } from './documents.ts'
@@ -140,10 +140,13 @@ export class Layer {
       crashed: (target) => {
         if (target.type === 'page')
           return void browser.send('Page.reload', {}, target.session).catch(() => {})
-        const name = URL.canParse(target.url) ? new URL(target.url).hostname.split('.')[0]! : ''
-        this.views.get(name)?.crashed()
+        this.#viewOf(target.url)?.crashed()
+      },
+      frame: (target) => {
+        if (this.options.test) browser.send('Runtime.enable', {}, target.session).catch(() => {})
       },
     })
+    if (this.options.test) this.#followConsoles(browser)
     const permissions = ['clipboardReadWrite', 'clipboardSanitizedWrite', 'audioCapture', 'localFonts']
     await Promise.allSettled([
       ...permissions.map((permission) =>
@@ -161,6 +164,26 @@ export class Layer {
     if (!URL.canParse(address)) return null
     const url = new URL(address)
     return url.hostname === `app.${DOMAIN}` ? this.#windowAt(url.searchParams.get('w') ?? '') : null
+  }
+
+  #viewOf(address: string) {
+    return URL.canParse(address) ? this.views.get(new URL(address).hostname.split('.')[0]!) : undefined
+  }
+
+  /** Warnings and errors of the pages, for the log of a test run. */
+  #followConsoles(browser: Browser) {
+    const tell = (session: string, level: string, text: string) =>
+      this.#viewOf(this.targets?.of(session)?.url ?? '')?.emit('console', { level, text })
+    browser.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }, session) => {
+      if (type !== 'warning' && type !== 'error') return
+      const text = args.map((one: Answer) => one.value ?? one.description ?? one.type).join(' ')
+      const [at] = stackTrace?.callFrames ?? []
+      tell(session, type, at ? `${text} (${at.url}:${at.lineNumber + 1})` : text)
+    })
+    browser.on('Runtime.exceptionThrown', ({ exceptionDetails: details }, session) => {
+      const text = details.exception?.description ?? details.text
+      tell(session, 'error', `${text} (${details.url}:${details.lineNumber + 1})`)
+    })
   }
 
   #browserEnded(browser: Browser) {

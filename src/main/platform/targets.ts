@@ -13,6 +13,8 @@ export interface Targets {
   page(query: string): Target | undefined
   /** The frame of this host name. */
   frame(name: string): Target | undefined
+  /** The target that a session drives. */
+  of(session: string): Target | undefined
   /** Every session, for what the whole application records. */
   sessions(): string[]
 }
@@ -21,6 +23,8 @@ export interface TargetEvents {
   /** A window's page was attached: it can be driven from now on. */
   page(target: Target): void
   pageClosed(target: Target): void
+  /** A frame was attached; its address may not be known yet. */
+  frame(target: Target): void
   /** The page's process died. */
   crashed(target: Target): void
   /** A close of the window was held back. */
@@ -42,7 +46,7 @@ export async function followTargets(browser: Browser, events: TargetEvents): Pro
     // a frame's address comes later, with targetInfoChanged
     bySession.set(sessionId, target)
     byId.set(target.id, target)
-    if (target.type !== 'page') return
+    if (target.type !== 'page') return events.frame(target)
     try {
       const attach = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true }
       await Promise.all([
@@ -84,6 +88,7 @@ export async function followTargets(browser: Browser, events: TargetEvents): Pro
     // the newest wins: a frame that was just replaced may still be going
     frame: (name) =>
       [...byId.values()].findLast((t) => t.type === 'iframe' && hostOf(t).startsWith(`${name}.`)),
+    of: (session) => bySession.get(session),
     sessions: () => [...bySession.keys()],
   }
 }
