@@ -1,4 +1,66 @@
 import type { Catalogue } from '../runtime.ts'
 
 /** Turkish for the editor's own messages and menus. */
-export const editor: Catalogue = {}
+export const editor: Catalogue = {
+  Canvas: 'Tuval',
+  'Loading file': 'Dosya yükleniyor',
+  'The file could not be opened: {error}': 'Dosya açılamadı: {error}',
+  'This file was recovered after an unexpected quit':
+    'Bu dosya beklenmedik bir kapanmanın ardından kurtarıldı',
+  "Your latest changes aren't saved: {reason}": 'Son değişikliklerin kaydedilmedi: {reason}',
+  'Something else is being changed. Try again.': 'Şu anda başka bir şey değiştiriliyor. Yeniden dene.',
+  'Something went wrong. Try again.': 'Bir şeyler ters gitti. Yeniden dene.',
+  'Videos can be up to 300 MB': 'Videolar en fazla 300 MB olabilir',
+
+  'Memory usage': 'Bellek kullanımı',
+  'Memory usage is high': 'Bellek kullanımı yüksek',
+  'This file is still over its memory limit. Reduce its memory usage to leave recovery mode.':
+    'Bu dosya hâlâ bellek sınırının üzerinde. Kurtarma modundan çıkmak için bellek kullanımını azalt.',
+  'Almost out of memory': 'Bellek neredeyse doldu',
+  'To avoid losing access to this file, reduce its memory usage.':
+    'Bu dosyaya erişimini yitirmemek için bellek kullanımını azalt.',
+  'Memory usage is low': 'Bellek kullanımı düşük',
+  'This file uses less memory now. You can leave recovery mode.':
+    'Bu dosya artık daha az bellek kullanıyor. Kurtarma modundan çıkabilirsin.',
+  "You're good to go": 'Devam edebilirsin',
+  'This file has enough memory now.': 'Bu dosyanın artık yeterince belleği var.',
+  'Exit recovery mode': 'Kurtarma modundan çık',
+  'Reload the file': 'Dosyayı yeniden yükle',
+  Reload: 'Yeniden yükle',
+  'This file ran out of memory. Reload it to keep working; changes not saved yet may be lost.':
+    'Bu dosyanın belleği doldu. Çalışmayı sürdürmek için yeniden yükle; henüz kaydedilmemiş değişiklikler yitebilir.',
+  'Out of memory': 'Bellek doldu',
+  'This file ran out of memory. Open it in recovery mode, with more memory, to reduce its memory usage.':
+    'Bu dosyanın belleği doldu. Bellek kullanımını azaltmak için dosyayı daha çok bellekle, kurtarma modunda aç.',
+  'Open in recovery mode': 'Kurtarma modunda aç',
+  "We can't open that file": 'Bu dosyayı açamıyoruz',
+  "We're having trouble with WebGL on this device. If this problem persists, restart the app.":
+    'Bu cihazda WebGL ile sorun yaşıyoruz. Sorun sürerse uygulamayı yeniden başlat.',
+  'Got it': 'Anladım',
+  "Hardware acceleration is turned off. Turn it on in your browser's settings for the best performance.":
+    'Donanım hızlandırma kapalı. En iyi başarım için tarayıcının ayarlarından aç.',
+
+  'Missing fonts': 'Eksik yazı tipleri',
+  'Texts in these fonts keep their look until you edit them. Install a font, or choose another one.':
+    'Bu yazı tiplerindeki metinler, sen düzenleyene dek görünümünü korur. Yazı tipini yükle ya da başka birini seç.',
+  Keep: 'Koru',
+  'Replace {font}': '{font} yerine',
+  'Replace fonts': 'Yazı tiplerini değiştir',
+
+  Fonts: 'Yazı tipleri',
+  'Upload font': 'Yazı tipi yükle',
+  'Upload fonts': 'Yazı tipleri yükle',
+  'Log in first': 'Önce oturum aç',
+  "You're offline": 'Çevrimdışısın',
+  'The server answered {status}': 'Sunucu {status} yanıtını verdi',
+  'Only .TTF and .OTF files can be uploaded': 'Yalnızca .TTF ve .OTF dosyaları yüklenebilir',
+  'The file is larger than 50 MB': "Dosya 50 MB'tan büyük",
+  "The file can't be read": 'Dosya okunamıyor',
+  "Font collections (.TTC) can't be uploaded": 'Yazı tipi koleksiyonları (.TTC) yüklenemez',
+  'Not a font file': 'Yazı tipi dosyası değil',
+  'No font in it': 'İçinde yazı tipi yok',
+  'The file was picked too long ago. Pick it again.': 'Dosya çok uzun süre önce seçildi. Yeniden seç.',
+  'The file changed since it was picked. Pick it again.': 'Dosya seçildikten sonra değişti. Yeniden seç.',
+  'A font with this name was uploaded meanwhile. Upload it again to choose.':
+    'Bu arada aynı adlı bir yazı tipi yüklendi. Seçim yapmak için yeniden yükle.',
+}
