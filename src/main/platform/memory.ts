@@ -1,0 +1,269 @@
+/** The platform without a browser, for tests: windows and pages that answer as they are told. */
+import { tmpdir } from 'node:os'
+import { BrowserChannels } from './channels.ts'
+import { Events } from './events.ts'
+import type {
+  AppEvents,
+  AppWindow,
+  BoxOptions,
+  MenuEvents,
+  MenuItem,
+  Platform,
+  Rect,
+  StoreEvents,
+  StoreProcess,
+  SystemEvents,
+  View,
+  ViewEvents,
+  ViewOptions,
+  WindowEvents,
+  WindowOptions,
+  WindowState,
+} from './types.ts'
+
+export class MemoryWindow extends Events<WindowEvents> implements AppWindow {
+  readonly id: string
+  state: WindowState = { maximised: false, minimised: false, fullScreen: false, focused: false }
+  closed = false
+  content: { width: number; height: number }
+  #bounds: Rect
+  constructor(id: string, { bounds }: WindowOptions) {
+    super()
+    this.id = id
+    this.content = { width: bounds.width, height: bounds.height }
+    this.#bounds = { x: bounds.x ?? 0, y: bounds.y ?? 0, width: bounds.width, height: bounds.height }
+  }
+  bounds = async () => this.#bounds
+  async setBounds(to: Rect) {
+    this.#bounds = to
+  }
+  async setState(to: 'normal' | 'maximised' | 'minimised' | 'fullScreen') {
+    this.become({
+      maximised: to === 'maximised',
+      minimised: to === 'minimised',
+      fullScreen: to === 'fullScreen',
+    })
+  }
+  become(changes: Partial<WindowState>) {
+    this.state = { ...this.state, ...changes }
+    this.emit('state', this.state)
+  }
+  focus() {
+    this.become({ focused: true })
+  }
+  setTheme() {}
+  async destroy() {
+    if (this.closed) return
+    this.closed = true
+    this.emit('closed')
+  }
+}
+
+export class MemoryView extends Events<ViewEvents> implements View {
+  readonly id: string
+  readonly role
+  readonly window: AppWindow
+  query: string
+  state: View['state'] = 'live'
+  destroyed = false
+  shown = false
+  loads = 1
+  readonly pushed: { channel: string; value: never }[] = []
+  /** How the page ends a save: nothing is a success, a text a failure, "never" no answer at all. */
+  saving: (reason: string) => string | undefined = () => undefined
+  #answer: (view: View, answer: object) => void
+  constructor(id: string, options: ViewOptions, answer: (view: View, answer: object) => void) {
+    super()
+    this.id = id
+    this.role = options.role
+    this.window = options.window
+    this.query = options.query
+    this.#answer = answer
+  }
+  push(channel: string, value: unknown) {
+    this.pushed.push({ channel, value: value as never })
+    if (channel !== 'tab:flush') return
+    const { reqId, reason } = value as { reqId: number; reason: string }
+    const error = this.saving(reason)
+    if (error !== 'never') queueMicrotask(() => this.#answer(this, { reqId, ok: !error, error }))
+  }
+  /** What was pushed on a channel. */
+  heard = (channel: string) => this.pushed.filter((one) => one.channel === channel).map((one) => one.value)
+  place({ shown }: { shown: boolean }) {
+    this.shown = shown
+  }
+  setBackground() {}
+  load(query: string) {
+    this.query = query
+    this.loads++
+    this.state = 'live'
+    this.emit('navigated')
+  }
+  reload() {
+    this.load(this.query)
+  }
+  focus() {
+    this.emit('focus')
+  }
+  edit() {}
+  crash() {
+    this.state = 'gone'
+    this.emit('gone', { clean: false })
+  }
+  kill() {
+    this.crash()
+  }
+  destroy() {
+    if (this.destroyed) return
+    this.destroyed = true
+    this.emit('destroyed')
+  }
+  openDevTools() {}
+  memoryMb = async () => 100
+}
+
+class MemoryStore extends Events<StoreEvents> implements StoreProcess {
+  readonly pid = 1
+  readonly port
+  #say: (value: unknown) => void = () => {}
+  constructor(calls: Record<string, (...args: never[]) => unknown>) {
+    super()
+    this.port = {
+      post: async (message: unknown) => {
+        const { id, m, a } = message as { id: number; m: string; a: never[] }
+        try {
+          const call = calls[m]
+          if (!call) throw Object.assign(new Error(m), { code: 'not-found' })
+          this.#say({ t: 'res', id, ok: true, v: await call(...a) })
+        } catch (error) {
+          const { code = 'io', message: text } = error as Error & { code?: string }
+          this.#say({ t: 'res', id, ok: false, e: { code, message: text } })
+        }
+      },
+      listen: (run: (value: unknown) => void) => {
+        this.#say = run
+        run({ t: 'hello', role: 'main', generation: 1 })
+        return () => {}
+      },
+      close() {},
+    }
+  }
+  post(message: unknown) {
+    const { type, generation } = message as { type: string; generation: number }
+    if (type === 'init') queueMicrotask(() => this.emit('message', { type: 'ready', wid: 'w', generation }))
+  }
+  tell(topic: string, d: unknown) {
+    this.#say({ t: 'evt', topic, d })
+  }
+  connect() {}
+  kill() {
+    this.emit('exit', null)
+  }
+}
+
+export interface Memory extends Platform {
+  channels: BrowserChannels
+  windows: MemoryWindow[]
+  made: MemoryView[]
+  stores: MemoryStore[]
+  asked: BoxOptions[]
+  /** Button labels, first come first taken; without one a box stays open until it is withdrawn. */
+  answers: string[]
+  /** The labels on the way through the next menus. */
+  picks: string[]
+  exited: number | null
+}
+
+export function memoryPlatform(
+  userData: string,
+  calls: Record<string, (...args: never[]) => unknown> = {},
+): Memory {
+  const channels = new BrowserChannels()
+  const app = Object.assign(new Events<AppEvents>(), {
+    paths: { userData, downloads: userData, temp: tmpdir(), resources: userData },
+    packaged: false,
+    version: '1.0',
+    language: 'en',
+    toFront() {},
+    relaunchOnExit() {},
+    async exit(code: number) {
+      memory.exited = code
+      return undefined as never
+    },
+  })
+  let bar: MenuItem[] = []
+  const all = (items: readonly MenuItem[]): MenuItem[] =>
+    items.flatMap((one) => [one, ...all(one.submenu ?? [])])
+  const menus = Object.assign(new Events<MenuEvents>(), {
+    setBar(items: MenuItem[]) {
+      bar = items
+    },
+    patch(id: string, to: { enabled?: boolean; checked?: boolean }) {
+      Object.assign(all(bar).find((one) => one.id === id) ?? {}, to)
+    },
+    bar: () => bar,
+    popup: async (_window: AppWindow, items: MenuItem[]) => {
+      const label = memory.picks.shift()
+      return all(items).find((one) => one.label === label && one.enabled !== false)?.id ?? null
+    },
+  })
+  const answer = (view: View, value: object) => channels.note(view, 'tab:flushed', value)
+  const memory: Memory = {
+    windows: [],
+    made: [],
+    stores: [],
+    asked: [],
+    answers: [],
+    picks: [],
+    exited: null,
+    app,
+    channels,
+    menus,
+    dialogs: {
+      box(_window, options) {
+        memory.asked.push(options)
+        const label = memory.answers.shift()
+        if (label !== undefined) return Promise.resolve(options.buttons.indexOf(label))
+        return new Promise((done) => {
+          options.signal?.addEventListener('abort', () => done(options.cancelId))
+        })
+      },
+      open: async () => [],
+      save: async () => null,
+      folder: async () => null,
+    },
+    system: Object.assign(new Events<SystemEvents>(), {
+      theme: { dark: false, contrast: false },
+      openExternal() {},
+      openPath() {},
+    }),
+    debug: {
+      processes: async () => [],
+      graphics: async () => null,
+      startTrace: async () => {},
+      stopTrace: async () => {},
+      startNetworkLog: async () => {},
+      stopNetworkLog: async () => {},
+      versions: async () => ({}),
+    },
+    openWindow(options) {
+      const window = new MemoryWindow(String(memory.windows.length + 1), options)
+      memory.windows.push(window)
+      return window
+    },
+    makeView(options) {
+      const view = new MemoryView(`v${memory.made.length + 1}`, options, answer)
+      memory.made.push(view)
+      return view
+    },
+    views: () => memory.made.filter((view) => !view.destroyed),
+    startStore() {
+      const store = new MemoryStore(calls)
+      memory.stores.push(store)
+      return store
+    },
+    pathOfFile: async () => '',
+    whenShown: async () => {},
+  }
+  return memory
+}

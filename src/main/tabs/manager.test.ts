@@ -1,0 +1,294 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { registerIpc } from '../ipc.ts'
+import { type Memory, type MemoryView, memoryPlatform } from '../platform/memory.ts'
+import { runCommand } from '../runCommand.ts'
+import { Shell } from '../shell.ts'
+import { DISCARD_AFTER_MS } from './discard.ts'
+import { FLUSH_TIMEOUT_MS } from './flush.ts'
+import { contextMenu, listMenu } from './menus.ts'
+import { MAX_SPARE_CRASHES, SPARE_DELAY_MS } from './spare.ts'
+
+const key = (letter: string) => letter.repeat(22)
+const HOUR = 3_600_000
+
+let folder: string
+let memory: Memory
+let shell: Shell
+const gone = new Set<string>()
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  folder = mkdtempSync(join(tmpdir(), 'tabs-'))
+  gone.clear()
+})
+afterEach(() => {
+  for (const { tabs } of shell.windows.controllers.values()) tabs.destroy()
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+  rmSync(folder, { recursive: true })
+})
+
+async function start() {
+  memory = memoryPlatform(folder, {
+    'workspace.getFile': (fileKey: string) => {
+      if (gone.has(fileKey)) throw Object.assign(new Error('gone'), { code: 'not-found' })
+      return { fileKey, name: `File ${fileKey[0]}`, trashedAt: null, thumbnail: null, updatedAt: 5 }
+    },
+    'workspace.recordViewed': () => null,
+    'store.shutdown': () => null,
+  })
+  shell = new Shell(memory)
+  registerIpc(shell)
+  shell.menu.install()
+  shell.store.start(() => {})
+  await settle()
+  const window = shell.windows.openSession()
+  await settle()
+  return window.tabs
+}
+const settle = () => vi.advanceTimersByTimeAsync(1)
+const pageOf = (index: number, window = shell.windows.front!) =>
+  window.tabs.runtime.get(window.tabs.state.tabs[index]!.id)?.view as MemoryView
+const titles = (window = shell.windows.front!) => window.tabs.state.tabs.map((tab) => tab.title)
+
+test('switching shows and hides pages, and the one behind saves', async () => {
+  const tabs = await start()
+  tabs.openFile({ fileKey: key('a'), title: 'A' })
+  tabs.openFile({ fileKey: key('b'), title: 'B' })
+  const [a, b] = [pageOf(0), pageOf(1)]
+  expect([a.shown, b.shown]).toEqual([false, true])
+  expect(a.heard('tab:visibility')).toEqual([{ visible: true }, { visible: false }])
+  expect(a.heard('tab:flush')).toMatchObject([{ reason: 'hide' }])
+  tabs.openFile({ fileKey: key('c'), background: true })
+  expect([b.shown, pageOf(2)]).toEqual([true, undefined])
+  await settle()
+  expect(titles()[2]).toBe('File c')
+})
+
+test('a file has one tab in the whole application', async () => {
+  const tabs = await start()
+  tabs.openFile({ fileKey: key('a'), title: 'A' })
+  const other = shell.windows.newWindow(tabs.ctl).tabs
+  other.newTab()
+  const waiting = other.state.tabs[0]!.id
+  expect(other.openFile({ fileKey: key('a') }, 0, waiting)).toMatchObject({ existing: true })
+  expect([other.state.tabs, tabs.front?.title]).toEqual([[], 'A'])
+})
+
+test('closing asks all pages to save at once, and the user one question at a time', async () => {
+  const tabs = await start()
+  for (const letter of ['a', 'b', 'c']) tabs.openFile({ fileKey: key(letter), title: letter.toUpperCase() })
+  pageOf(0).saving = () => 'never'
+  pageOf(1).saving = (reason) => (reason === 'close' ? 'Disk full' : undefined)
+  memory.answers = ['Close Tab', 'Cancel']
+  const closing = tabs.ctl.requestClose()
+  await settle()
+  expect([0, 1, 2].map((i) => pageOf(i).heard('tab:flush').at(-1))).toMatchObject(
+    Array(3).fill({ reason: 'close' }),
+  )
+  expect(memory.asked).toEqual([])
+  await vi.advanceTimersByTimeAsync(FLUSH_TIMEOUT_MS)
+  await closing
+  expect(memory.asked.map(({ message }) => message)).toEqual([
+    '“A” isn’t responding.',
+    'Your recent changes to “B” couldn’t be saved.',
+  ])
+  expect([tabs.ctl.closed, titles()]).toEqual([false, ['A', 'B', 'C']])
+})
+
+test('one "cancel" calls a quit off; without one everything ends and is remembered', async () => {
+  const tabs = await start()
+  tabs.openFile({ fileKey: key('a'), title: 'A' })
+  const other = shell.windows.newWindow(tabs.ctl).tabs
+  other.openFile({ fileKey: key('b'), title: 'B' })
+  const page = pageOf(0, other.ctl)
+  page.saving = () => 'No'
+  memory.answers = ['Cancel']
+  expect(await shell.lifecycle.quit()).toBe(false)
+  expect([memory.exited, memory.windows.some((window) => window.closed)]).toEqual([null, false])
+  page.saving = () => undefined
+  const quitting = shell.lifecycle.quit()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect([await quitting, memory.exited]).toEqual([true, 0])
+  const { windows } = JSON.parse(readFileSync(join(folder, 'session.json'), 'utf8'))
+  expect(windows.map((window: { tabs: unknown[] }) => window.tabs.length)).toEqual([1, 1])
+})
+
+test('a crash asks once; a page that answers again withdraws the question about it', async () => {
+  const tabs = await start()
+  tabs.openFile({ fileKey: key('a'), title: 'A' })
+  const page = pageOf(0)
+  page.emit('hung')
+  await settle()
+  expect([tabs.front?.status, memory.asked.length]).toEqual(['unresponsive', 1])
+  page.emit('back')
+  expect([tabs.front?.status, memory.asked[0]!.signal?.aborted]).toEqual(['ready', true])
+  memory.answers = ['Reload']
+  page.crash()
+  await settle()
+  expect([tabs.front?.status, page.loads, memory.asked[1]!.message]).toEqual(['loading', 2, '“A” crashed.'])
+})
+
+test('tabs unseen for two days give their memory back, unless their last changes were not saved', async () => {
+  const tabs = await start()
+  for (const letter of 'abcdefghi') tabs.openFile({ fileKey: key(letter), title: letter })
+  pageOf(0).saving = () => 'No'
+  await vi.advanceTimersByTimeAsync(DISCARD_AFTER_MS + HOUR)
+  const status = () => tabs.state.tabs.map((tab) => (tab.status === 'discarded' ? '-' : tab.title)).join('')
+  expect(status()).toBe('a----fghi')
+  expect(tabs.freed.get(tabs.state.tabs[1]!.id)).toBe(100)
+  tabs.dispatch({ type: 'activate', id: tabs.state.tabs[1]!.id, at: Date.now() })
+  expect([status(), tabs.freed.size]).toEqual(['ab---fghi', 3])
+})
+
+test('the spare editor takes the next file and is replaced; one that keeps dying is not', async () => {
+  const tabs = await start()
+  const home = tabs.home as MemoryView
+  home.emit('ready')
+  const spares = () => memory.made.filter((view) => view.query === 'editor' && !view.destroyed)
+  await vi.advanceTimersByTimeAsync(SPARE_DELAY_MS)
+  const [spare] = spares()
+  tabs.openFile({ fileKey: key('a'), title: 'A' })
+  expect(pageOf(0)).toBe(spare)
+  expect(spare!.heard('tab:attach')).toMatchObject([{ fileKey: key('a'), mode: 'edit' }])
+  for (let crash = 0; crash < MAX_SPARE_CRASHES; crash++) {
+    await vi.advanceTimersByTimeAsync(SPARE_DELAY_MS)
+    spares().at(-1)!.crash()
+  }
+  await vi.advanceTimersByTimeAsync(10 * SPARE_DELAY_MS)
+  expect(spares()).toEqual([spare])
+})
+
+test('a deleted file takes its tab and its memory with it', async () => {
+  const tabs = await start()
+  tabs.openFile({ fileKey: key('a'), title: 'A' })
+  await tabs.keeping.close([tabs.state.tabs[0]!.id])
+  tabs.openFile({ fileKey: key('b'), title: 'B' })
+  memory.stores[0]!.tell('workspace', { type: 'file.renamed', fileKey: key('b'), name: 'New' })
+  expect(titles()).toEqual(['New'])
+  gone.add(key('a'))
+  await tabs.reopen()
+  expect([titles(), tabs.state.closed]).toEqual([['New'], []])
+  memory.stores[0]!.tell('workspace', { type: 'file.trashed', fileKey: key('b'), viaFolder: null })
+  await settle()
+  expect([titles(), tabs.state.closed]).toEqual([[], []])
+})
+
+test('the menu follows the page in front', async () => {
+  const tabs = await start()
+  const item = (id: string) => {
+    const all = shell.platform.menus.bar().flatMap((menu) => menu.submenu ?? [])
+    return all.find((one) => one.id === id)
+  }
+  expect([item('edit.undo')?.enabled, item('file.export')?.enabled]).toEqual([true, false])
+  tabs.openFile({ fileKey: key('a'), title: 'A' })
+  const page = pageOf(0)
+  memory.channels.note(page, 'menu:state', {
+    enabled: { 'file.export': true, unknown: true, 'edit.undo': 'yes' },
+    checked: { 'view.rulers': true },
+  })
+  expect([item('edit.undo')?.enabled, item('file.export')?.enabled, item('view.rulers')?.checked]).toEqual([
+    false,
+    true,
+    true,
+  ])
+  runCommand(tabs, 'file.export', 'menu')
+  expect(page.heard('menu:command')).toEqual([{ id: 'file.export', source: 'menu' }])
+  page.reload()
+  tabs.applyMenu()
+  expect(item('file.export')?.enabled).toBe(false)
+})
+
+test('menus offer what a tab can do, and do it', async () => {
+  const tabs = await start()
+  tabs.openFile({ fileKey: key('a'), title: 'A' })
+  tabs.openFile({ fileKey: key('b'), title: 'B' })
+  const [a, b] = tabs.state.tabs
+  const popup = vi.spyOn(memory.menus, 'popup')
+  const offered = () => popup.mock.lastCall![1].map((item) => item.label ?? '-')
+  await contextMenu(tabs, 'home', 0, 0)
+  expect(offered()).toEqual(['Copy Link', '-', 'Reload'])
+  memory.picks = ['Open in Split Tab']
+  await contextMenu(tabs, a!.id, 0, 0)
+  await contextMenu(tabs, b!.id, 0, 0)
+  expect(offered()).toContain('Separate Tabs')
+  expect(offered().some((label) => label.startsWith('Move'))).toBe(false)
+  memory.picks = ['A']
+  await listMenu(tabs, 0, 0)
+  expect(tabs.front?.title).toBe('A')
+})
+
+test('a damaged session opens with what is sound', async () => {
+  const tab = { id: 'abcdef012345', kind: 'file', fileKey: key('a'), title: 'A' }
+  writeFileSync(
+    join(folder, 'session.json'),
+    JSON.stringify({
+      version: 1,
+      windows: [
+        {
+          id: 'main',
+          bounds: { width: 10, height: 'x' },
+          tabs: [
+            tab,
+            { ...tab, fileKey: key('b'), splitWith: tab.id, groupId: 'nobody' },
+            { ...tab, title: 'twice' },
+            { kind: 'file', fileKey: '../../etc' },
+            'nonsense',
+          ],
+          activeTabId: 'nobody',
+          closed: [{ kind: 'new-tab' }, { kind: 'file', fileKey: key('c'), title: 'C' }],
+        },
+        7,
+      ],
+    }),
+  )
+  const tabs = await start()
+  expect(
+    tabs.state.tabs.map(({ fileKey, status, splitWith, groupId }) => [fileKey, status, splitWith, groupId]),
+  ).toEqual([
+    [key('a'), 'discarded', undefined, undefined],
+    [key('b'), 'discarded', undefined, undefined],
+  ])
+  expect(new Set(tabs.state.tabs.map((one) => one.id)).size).toBe(2)
+  expect([tabs.state.active, tabs.state.closed.length]).toEqual(['home', 1])
+})
+
+test('the older file of a single window still gives its place', async () => {
+  writeFileSync(join(folder, 'window.json'), '{"x":5,"y":6,"width":1000,"height":700,"maximized":true}')
+  const tabs = await start()
+  expect(tabs.ctl.bounds).toEqual({ x: 5, y: 6, width: 1000, height: 700 })
+  expect(tabs.ctl.win.state.maximised).toBe(true)
+})
+
+test('channels refuse what pages may not send', async () => {
+  const tabs = await start()
+  tabs.openFile({ fileKey: key('a'), title: 'A' })
+  const page = pageOf(0)
+  const call = (view: MemoryView, channel: string, value: unknown) =>
+    memory.channels.call(view, channel, value)
+  const strip = tabs.ctl.tabbar as MemoryView
+  await expect(call(strip, 'nav:openFile', { fileKey: key('b') })).rejects.toThrow(
+    'nav:openFile: role tabbar',
+  )
+  await expect(call(page, 'nav:openFile', { fileKey: '../x' })).rejects.toThrow('not a file key')
+  await expect(call(page, 'nav:openPrototype', { fileKey: key('a'), pageId: '1:2:3' })).rejects.toThrow(
+    'not a page',
+  )
+  const files = (list: unknown[]) => call(page, 'files:exportAssets', { files: list })
+  await expect(files([])).rejects.toThrow('no files')
+  await expect(files([{ name: 'a.png', bytes: [1] }])).rejects.toThrow('not a file')
+  const huge = {
+    name: 'a',
+    bytes: Object.defineProperty(new Uint8Array(1), 'byteLength', { value: 2 ** 32 }),
+  }
+  await expect(files([huge, huge])).rejects.toThrow('too large')
+  expect(await call(page, 'nav:openFile', { fileKey: key('b'), title: 'x'.repeat(301) })).toMatchObject({
+    existing: false,
+  })
+  await settle()
+  expect(titles()).toEqual(['A', 'File b'])
+})
