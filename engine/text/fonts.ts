@@ -173,7 +173,7 @@ export class Fonts {
   someLetter(instance: FaceInstance): string {
     if (this.glyph(instance, 97)) return 'a'
     let codePoint = 33
-    while (codePoint < 0xffff && !this.glyph(instance, codePoint)) codePoint++
+    while (codePoint < 0x1ffff && !this.glyph(instance, codePoint)) codePoint++
     return String.fromCodePoint(codePoint)
   }
 

@@ -60,6 +60,24 @@ function parse(file: DataView, index: number): FaceFacts | null {
   }
 }
 
+/**
+ * One member of a collection as a file of its own, for readers that only take the first: its directory is put
+ * in front of the whole collection.
+ */
+export function standaloneFace(bytes: Uint8Array, index: number): Uint8Array {
+  const file = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+  if (file.getUint32(0) !== TTC) return bytes
+  const start = file.getUint32(12 + index * 4)
+  const count = file.getUint16(start + 4)
+  const length = 12 + count * 16
+  const result = new Uint8Array(length + bytes.length)
+  result.set(bytes.subarray(start, start + length))
+  result.set(bytes, length)
+  const directory = new DataView(result.buffer)
+  for (let at = 20; at < length; at += 16) directory.setUint32(at, directory.getUint32(at) + length)
+  return result
+}
+
 /** The same choice among the three sets of vertical metrics as browsers make. */
 function readMetrics(upem: number, hhea: DataView, os2?: DataView, post?: DataView): FaceMetrics {
   let ascent = hhea.getInt16(4)

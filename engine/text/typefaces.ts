@@ -1,4 +1,5 @@
 import type { CanvasKit, Font, Typeface, TypefaceFontProvider } from 'canvaskit-wasm'
+import { standaloneFace } from './sfnt.ts'
 import type { Face, FaceInstance } from './types.ts'
 
 interface Provided {
@@ -46,6 +47,11 @@ export class Typefaces {
   private make(instance: FaceInstance): Typeface {
     const { kit } = this
     const { face, axes } = instance
+    if (!face.axes.length) {
+      const typeface = kit.Typeface.MakeTypefaceFromData(buffer(standaloneFace(face.bytes, face.index)))
+      if (!typeface) throw new Error(`No typeface for ${face.family} ${face.style}`)
+      return typeface
+    }
     const { provider, family } = this.provide(face)
     const builder = kit.ParagraphBuilder.MakeFromFontProvider(
       new kit.ParagraphStyle({
@@ -73,7 +79,7 @@ export class Typefaces {
     if (!provided) {
       const provider = this.kit.TypefaceFontProvider.Make()
       const family = `face ${face.id}`
-      provider.registerFont(face.bytes as unknown as ArrayBuffer, family)
+      provider.registerFont(buffer(standaloneFace(face.bytes, face.index)), family)
       this.provided.set(face.id, (provided = { provider, family }))
     }
     return provided
@@ -96,3 +102,9 @@ export class Typefaces {
     this.provided.clear()
   }
 }
+
+/** The library copies what it is given, so a view of a larger buffer has to be cut out first. */
+const buffer = (bytes: Uint8Array): ArrayBuffer =>
+  bytes.byteLength === bytes.buffer.byteLength
+    ? (bytes.buffer as ArrayBuffer)
+    : (bytes.slice().buffer as ArrayBuffer)

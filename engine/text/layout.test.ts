@@ -1,0 +1,92 @@
+import { beforeAll, expect, test } from 'vitest'
+import type { Fields } from '../layer.ts'
+import { startTextInNode } from './fixture.ts'
+import { specOf } from './spec.ts'
+import { setText, texts } from './texts.ts'
+
+beforeAll(startTextInNode)
+
+const set = (characters: string, fields: Partial<Fields> = {}, width?: number) =>
+  setText(specOf(characters, { fontSize: 16, ...fields }), width)
+const linesOf = (characters: string, fields: Partial<Fields>, width: number) =>
+  set(characters, fields, width).lines.map((line) => characters.slice(line.from, line.to))
+
+test.each([
+  ['words', 'one two three four', {}, 70, ['one two ', 'three ', 'four']],
+  ['a word longer than the line', 'incomprehensible', {}, 60, ['incomp', 'rehensi', 'ble']],
+  ['line breaks of its own, and an empty end', 'a\u2028b\n', {}, 200, ['a\u2028', 'b\n', '']],
+  [
+    'lines of one length',
+    'aaaa bbbb cccc dddd',
+    { textWrapStyle: 'BALANCE' },
+    130,
+    ['aaaa bbbb ', 'cccc dddd'],
+  ],
+  ['as many words as fit', 'aaaa bbbb cccc d', {}, 121, ['aaaa bbbb cccc ', 'd']],
+  ['no lonely last word', 'aaaa bbbb cccc d', { textWrapStyle: 'PRETTY' }, 121, ['aaaa bbbb ', 'cccc d']],
+] as const)('a text breaks into %s', (_, characters, fields, width, lines) => {
+  expect(linesOf(characters, fields as Partial<Fields>, width)).toEqual(lines)
+})
+
+// The heights of the same lines in a browser
+test.each([
+  [12, 15],
+  [13, 16],
+  [16, 20],
+  [20, 24],
+  [32, 39],
+])('a line of %i px is %i px high', (fontSize, height) => expect(set('Ag', { fontSize }).height).toBe(height))
+
+test('lists count on per level and come back', () => {
+  const list = (level: number) => ({ lineType: 'ORDERED_LIST' as const, indentationLevel: level })
+  const textData = { characters: 'a\nb\nc\nd', lines: [list(1), list(1), list(2), list(1)] }
+  const layout = set('', { textData })
+  const { fonts } = texts()
+  const glyphs = (text: string) =>
+    [...text].map((sign) => fonts.glyph(layout.runs[0].instance, sign.charCodeAt(0)))
+  const markers = layout.runs.filter((run) => run.added).map((run) => [...run.ids])
+  expect(markers).toEqual(['1.', '2.', 'a.', '3.'].map(glyphs))
+  expect(layout.lines.map((line) => line.x)).toEqual([24, 24, 48, 24])
+})
+
+test('what is cut ends with an ellipsis that fits', () => {
+  const layout = set('A sentence that is too long', { textTruncation: 'ENDING', maxLines: 1 }, 120)
+  expect(layout.lines).toHaveLength(1)
+  expect(layout.truncatedAt).toBe(13)
+  expect(layout.lines[0].width).toBeLessThanOrEqual(120)
+  expect(set('Short', { textTruncation: 'ENDING', maxLines: 1 }, 120).truncatedAt).toBe(-1)
+})
+
+test('justified lines end at the edge, all but the last', () => {
+  const { runs, lines } = set('aa bb cc dd ee', { textAlignHorizontal: 'JUSTIFIED' }, 70)
+  const ends = lines.map((line) => line.x + line.width)
+  expect(ends.slice(0, -1).every((end) => Math.abs(end - 70) < 0.01)).toBe(true)
+  expect(ends.at(-1)).toBeLessThan(60)
+  expect(runs.length).toBeGreaterThan(lines.length)
+})
+
+test('Hebrew runs from right to left inside Latin, and what it encloses with it', () => {
+  const text = 'ab אבג cd'
+  const places = new Map<number, number>()
+  for (const run of set(text).runs) run.clusters.forEach((at, i) => places.set(at, run.positions[i * 2]))
+  const order = [...places].sort((a, b) => a[1] - b[1]).map(([at]) => text[at])
+  expect(order.join('')).toBe('ab גבא cd')
+})
+
+test('letters that case makes two keep one place in the text', () => {
+  const [run] = set('aßb', { textCase: 'UPPER' }).runs
+  expect([...run.clusters]).toEqual([0, 1, 1, 2])
+})
+
+test('cap height to baseline trims what lies around the letters', () => {
+  const trimmed = set('Ag', { fontSize: 100, leadingTrim: 'CAP_HEIGHT' })
+  expect(trimmed.height).toBeCloseTo(72.75, 1)
+  expect(trimmed.lines[0].baseline).toBeCloseTo(72.75, 1)
+})
+
+test('equal words are shaped once, for all sizes and widths', () => {
+  set('Only shaped once', {}, 90)
+  const before = texts().fonts.stats.shapings
+  for (const width of [80, 70, 60, 50]) set('Only shaped once', {}, width)
+  expect(texts().fonts.stats.shapings).toBe(before)
+})

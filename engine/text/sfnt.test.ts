@@ -1,0 +1,36 @@
+import { readFile } from 'node:fs/promises'
+import { expect, test } from 'vitest'
+import { readFace, standaloneFace } from './sfnt.ts'
+
+const face = new Uint8Array(await readFile(new URL('./faces/InterVariable.ttf', import.meta.url)))
+
+/** A collection that holds the face as its second member. */
+function collection(): Uint8Array {
+  const head = 20
+  const bytes = new Uint8Array(head + face.length)
+  bytes.set(face, head)
+  const view = new DataView(bytes.buffer)
+  view.setUint32(0, 0x74746366)
+  view.setUint32(8, 2)
+  view.setUint32(12, head)
+  view.setUint32(16, head)
+  for (let i = 0; i < view.getUint16(head + 4); i++) {
+    const at = head + 12 + i * 16 + 8
+    view.setUint32(at, view.getUint32(at) + head)
+  }
+  return bytes
+}
+
+test('a member of a collection reads like a file of its own', () => {
+  const known = readFace(face, 0)
+  expect(known).toMatchObject({ upem: 2048, axes: [{ tag: 'opsz' }, { tag: 'wght', min: 100, max: 900 }] })
+  expect(readFace(collection(), 1)).toEqual(known)
+  expect(readFace(standaloneFace(collection(), 1), 0)).toEqual(known)
+  expect(readFace(collection(), 2)).toBeNull()
+})
+
+test.each([
+  ['nothing', new Uint8Array(0)],
+  ['a text', new TextEncoder().encode('not a font, but long enough to look like one')],
+  ['the first half of a font', face.slice(0, 300)],
+])('%s is no font', (_, bytes) => expect(readFace(bytes, 0)).toBeNull())
