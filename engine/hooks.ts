@@ -67,6 +67,8 @@ export interface Hooks {
   /** The visible box a resize gesture writes, turned into the fields that hold it (FIXED sides, text sizing). */
   resized(layer: Layer, size: Vector, axes: { x: boolean; y: boolean }): Partial<NodeChange>
 
+  /** Texts are set in another face now; the pages are marked already. */
+  fontsBound(instance: Instance): void
   /** What a copy of the document carries so that it looks the same where its fonts are missing. */
   derived(node: Node): Partial<NodeChange> | null
 
@@ -184,6 +186,7 @@ export const hooks: Hooks = {
   stored: (_doc, _written, placed) => placed,
   dropSlot: () => null,
   resized: (_layer, size) => ({ size }),
+  fontsBound() {},
   derived: () => null,
 
   paint() {},

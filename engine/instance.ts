@@ -320,6 +320,7 @@ export class EngineInstance implements Instance, StepsHost {
   /** Texts set in another face now: measured and drawn anew. */
   fontsChanged() {
     for (const page of this.#laidPages) this.doc.marked.set(page, 255)
+    hooks.fontsBound(this)
     this.canvas?.lookChanged()
     this.redraw()
   }

@@ -1,6 +1,8 @@
 import type { Hooks } from '../hooks.ts'
+import type { EngineInstance } from '../instance.ts'
 import { layoutCalls } from './calls.ts'
 import { layoutCommands } from './commands.ts'
+import { payDebts } from './debts.ts'
 import { trackPills } from './gridTracks.ts'
 import { spacingHandles } from './handles.ts'
 import { layOutMarked } from './run.ts'
@@ -14,6 +16,7 @@ export function installLayout(hooks: Hooks) {
   hooks.stored = stored
   hooks.dropSlot = dropSlot
   hooks.resized = resized
+  hooks.fontsBound = (it) => payDebts(it as EngineInstance)
   hooks.chrome.push(spacingHandles, trackPills)
   Object.assign(hooks.calls, layoutCalls)
   Object.assign(hooks.commands, layoutCommands)

@@ -5,6 +5,7 @@ import type { NodeTrace } from '../hooks.ts'
 import type { Doc, Write } from '../kernel.ts'
 import type { Layer, Node, NodeChange, Vector } from '../layer.ts'
 import { kindOf } from './cell.ts'
+import { noteDebts } from './debts.ts'
 import { storeRows } from './gridTracks.ts'
 import { layOutMarked, noteRetyped } from './run.ts'
 
@@ -111,6 +112,7 @@ export function stored(
   written: ReadonlyMap<Node, NodeTrace>,
   _placed: ReadonlySet<Node>,
 ): Iterable<Node> {
+  noteDebts(doc, written)
   const found = new Set<Node>()
   const seen = new Set<Node>()
   const queue: Node[] = []

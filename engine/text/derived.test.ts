@@ -52,3 +52,18 @@ test('texts in the built-in faces carry no letters', () => {
   expect(copy.nodeChanges?.some((node) => node.derivedTextData)).toBe(false)
   expect(texts().fonts.state('Inter', 'Regular')).toBe('BOUND')
 })
+
+test('a font that arrives mends the box of what was typed without it, in the same step', () => {
+  const { fonts } = texts()
+  const engine = testEngine(documentOf(text('On Its Way')))
+  engine.setProps(['1:1'], { textData: { characters: 'Typed before' } })
+  const before = engine.readNode('1:1')?.size?.x
+  engine.events()
+  fonts.onBound = () => engine.it.fontsChanged()
+  fonts.bind('On Its Way', 'Regular', 1)
+  fonts.onBound = () => {}
+  expect(engine.readNode('1:1')?.size?.x).not.toBe(before)
+  expect(engine.events().filter((event) => event.type === 'DOCUMENT_CHANGED')).toHaveLength(1)
+  expect(engine.table.get('1:1')?.size).toEqual(engine.readNode('1:1')?.size)
+  expect(engine.it.steps.history()).toHaveLength(1)
+})
