@@ -5,7 +5,7 @@ import { isP3 } from '../look/blend.ts'
 import { pendingPictures } from '../look/demand.ts'
 import { setKit } from '../look/kit.ts'
 import { sampling } from '../look/paints.ts'
-import { textStarted, texts } from '../text/texts.ts'
+import { textLayoutOf, textStarted, texts } from '../text/texts.ts'
 import { pdfFile } from './pdf.ts'
 import { drawOnPage, drawPixels, fillGround, pictureLook, pictureSize } from './pixels.ts'
 import { svgFile } from './svg.ts'
@@ -27,7 +27,8 @@ const tooLarge = (): ExportResult => ({
 
 /** Faces still on their way; those that are missing for good are drawn in another. */
 function waitsForFont(layer: Layer): boolean {
-  if (layer.get('type') !== 'TEXT' || !textStarted()) return false
+  // A text that already stands in its own face has nothing to wait for.
+  if (layer.get('type') !== 'TEXT' || !textStarted() || !textLayoutOf(layer).substituted) return false
   const styles = layer.get('textData')?.styleOverrideTable ?? []
   return [layer.get('fontName'), ...styles.map((s) => s.fontName)].some(
     (font) => font !== undefined && texts().fonts.state(font.family, font.style) === 'LOADING',

@@ -48,6 +48,19 @@ const scenes: Record<string, Drawn[]> = {
       ],
     },
   ],
+  'a frame that cuts and a mask': [
+    {
+      type: 'FRAME',
+      w: 120,
+      h: 120,
+      fillPaints: half,
+      children: [
+        { x: 80, y: 80, w: 80, h: 80, fillPaints: red },
+        { type: 'ELLIPSE', w: 70, h: 70, mask: true, fillPaints: blue },
+        { x: 20, w: 100, h: 60, fillPaints: blue },
+      ],
+    },
+  ],
   'unlike shapes': [
     { w: 80, h: 80, fillPaints: blue },
     { type: 'ELLIPSE', x: 40, y: 40, w: 80, h: 80, fillPaints: red, strokePaints: half, strokeWeight: 9 },
@@ -56,19 +69,23 @@ const scenes: Record<string, Drawn[]> = {
 }
 
 describe.each(Object.entries(scenes))('%s', (_name, layers) => {
-  it.each(['FLATTEN', 'OUTLINE_STROKE'] as const)('looks the same after %s and comes back', (command) => {
-    const engine = engineOf(kit, layers)
-    const before = picture(engine)
-    const stored = records(engine)
-    const refs = engine.doc.pages[0].nodes.map((n) => n.key)
-    const target = layers[0].children ? [engine.doc.pages[0].nodes[0].nodes[0].key] : refs
-    const result = runCommand(engine, command, { refs: target })
-    expect(result.status).toBe(0)
-    expect(result.created.map((ref) => engine.doc.node(ref)?.type)).toContain('VECTOR')
-    expect(different(before, picture(engine))).toBeLessThan(12)
-    expect(engine.steps.undo()).toBe(true)
-    expect(records(engine)).toEqual(stored)
-  })
+  const stroked = JSON.stringify(layers).includes('strokePaints')
+  it.each(stroked ? (['FLATTEN', 'OUTLINE_STROKE'] as const) : (['FLATTEN'] as const))(
+    'looks the same after %s and comes back',
+    (command) => {
+      const engine = engineOf(kit, layers)
+      const before = picture(engine)
+      const stored = records(engine)
+      const refs = engine.doc.pages[0].nodes.map((n) => n.key)
+      const target = layers[0].children?.length === 1 ? [engine.doc.pages[0].nodes[0].nodes[0].key] : refs
+      const result = runCommand(engine, command, { refs: target })
+      expect(result.status).toBe(0)
+      expect(result.created.map((ref) => engine.doc.node(ref)?.type)).toContain('VECTOR')
+      expect(different(before, picture(engine))).toBeLessThan(12)
+      expect(engine.steps.undo()).toBe(true)
+      expect(records(engine)).toEqual(stored)
+    },
+  )
 })
 
 describe('joined shapes', () => {

@@ -1,14 +1,15 @@
 import { EMPTY_PATH, type PathData, transformPath } from '../../src/shared/look/path.ts'
 import type { NodeChange, Paint } from '../../src/shared/schema/index.ts'
 import { IDENTITY, invert, multiply } from '../doc/matrix.ts'
-import { simplified, united } from '../geom/ops.ts'
+import { combined, simplified, united } from '../geom/ops.ts'
 import type { Hooks } from '../hooks.ts'
 import type { Instance, Layer, Matrix, Node } from '../kernel.ts'
+import { clipsChildren } from '../look/bounds.ts'
 import { kit, setKit } from '../look/kit.ts'
 import { isGroup, networkOf, outline } from '../look/outline.ts'
 import { isShown } from '../look/paints.ts'
 import { contentBox, repeatPlaces } from '../look/repeats.ts'
-import { hasStroke, lineInk } from '../look/stroke.ts'
+import { hasStroke, inkArea, lineInk } from '../look/stroke.ts'
 import { lettersOf } from '../look/text.ts'
 import { parentMatrix } from './booleans.ts'
 import { fittedFields, joinedNetworks, networkOfPath, transformedNetwork } from './network.ts'
@@ -63,16 +64,32 @@ export function flatParts(layer: Layer, m: Matrix, withStrokes = true): FlatPart
   if (type !== 'BOOLEAN_OPERATION') {
     const places =
       type === 'TRANSFORM' ? repeatPlaces(contentBox(layer), layer.get('transformModifiers')) : [IDENTITY]
-    for (const at of places) {
-      for (const child of layer.children) {
-        parts.push(...flatParts(child, multiply(multiply(m, at), child.laid.transform)))
-      }
-    }
+    const edge = clipsChildren(layer) ? place(shape.fill) : null
+    for (const at of places) parts.push(...childParts(layer.children, multiply(m, at), edge))
   }
   if (withStrokes && !isGroup(layer) && hasStroke(layer)) {
     parts.push({ path: place(lineInk(layer)), paints: layer.get('strokePaints') })
   }
   return parts.filter((p) => p.path.verbs.length > 0)
+}
+
+/** What children paint, less what a frame's edge or a mask among them hides. */
+function childParts(children: readonly Layer[], m: Matrix, edge: PathData | null): FlatPart[] {
+  let seen = edge
+  return children.flatMap((child) => {
+    const at = multiply(m, child.laid.transform)
+    if (child.get('mask') && child.get('visible')) {
+      const mask = transformPath(inkArea(child), at)
+      seen = edge ? (combined(kit(), mask, edge, 'INTERSECT') ?? mask) : mask
+      return []
+    }
+    const parts = flatParts(child, at)
+    if (!seen) return parts
+    const within = seen
+    return parts
+      .map((part) => ({ ...part, path: combined(kit(), part.path, within, 'INTERSECT') ?? part.path }))
+      .filter((part) => part.path.verbs.length > 0)
+  })
 }
 
 const sameJson = (a: unknown, b: unknown): boolean => a === b || JSON.stringify(a) === JSON.stringify(b)

@@ -20,10 +20,18 @@ export interface Areas {
 }
 
 export function areasOf(source: VectorNetwork): Areas {
-  const net = splitCrossings(source)
-  const faces = facesOf(net)
-  return { net, faces, paths: faces.map((f) => facePath(net, f)) }
+  let areas = kept.get(source)
+  if (!areas) {
+    const net = splitCrossings(source)
+    const faces = facesOf(net)
+    areas = { net, faces, paths: faces.map((f) => facePath(net, f)) }
+    kept.set(source, areas)
+  }
+  return areas
 }
+
+/** The pointer asks at every move; each change of a path makes a new network. */
+const kept = new WeakMap<VectorNetwork, Areas>()
 
 /** The innermost area under a point, -1 for none. */
 export function areaAt(areas: Areas, p: Vector): number {

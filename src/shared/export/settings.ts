@@ -8,7 +8,7 @@ export type StillFormat = 'PNG' | 'JPEG' | 'SVG' | 'PDF'
 export const DEFAULT_JPEG_QUALITY = 0.9
 export const DEFAULT_PDF_QUALITY = 0.9
 /** A still busy engine is then told to draw what it has. */
-export const READY_TIMEOUT_MS = 30_000
+export const READY_TIMEOUT_MS = 10_000
 
 const LIMITS: Record<Constraint['type'], readonly [low: number, high: number]> = {
   CONTENT_SCALE: [0.01, 1024],
