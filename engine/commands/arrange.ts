@@ -2,7 +2,7 @@ import { layerBox } from '../calls/reads.ts'
 import { isLibraryCopy } from '../calls/writes.ts'
 import { invert, multiply, translation, union } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Command } from '../hooks.ts'
+import { type Command, hooks } from '../hooks.ts'
 import { isFlow } from '../input/gestures/move.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
@@ -283,7 +283,8 @@ export const arrangeCommands: Record<string, Command> = {
       if (node.get('locked')) continue
       if (args.resize) {
         const { x, y } = node.size
-        it.steps.write!.set(node, { size: { x: Math.max(1, x + dx), y: y === 0 ? 0 : Math.max(1, y + dy) } })
+        const size = { x: Math.max(1, x + dx), y: y === 0 ? 0 : Math.max(1, y + dy) }
+        it.steps.write!.set(node, hooks.resized(node, size, { x: dx !== 0, y: dy !== 0 }))
         continue
       }
       const parent = node.parent!
