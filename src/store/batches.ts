@@ -54,17 +54,24 @@ export function checkSnapshotSave(save: SnapshotSave): void {
   if (!Number.isInteger(save.headSeq) || save.headSeq < 0) throw invalid(`bad headSeq ${save.headSeq}`)
 }
 
-interface SessionLedger {
-  last: number
-  latest: Acknowledgement | null
-  acks: Map<number, Acknowledgement>
-  /** The lowest number whose acknowledgement is known: below it, batches were folded into the snapshot. */
-  first: number
+class SessionLedger {
+  /** The last batch that is in the document. */
+  last = 0
+  /** The first batch whose acknowledgement is known: those before it were folded into the snapshot. */
+  first = 0
+  acks: (Acknowledgement | undefined)[] = []
+
+  note(batchSeq: number, ack: Acknowledgement) {
+    if (this.acks.length === 0) this.first = batchSeq
+    this.acks[batchSeq - this.first] = ack
+    if (batchSeq > this.last) this.last = batchSeq
+  }
 }
 
 /** Which batches a file's journal holds, by session. The order of its sessions is that of last activity. */
 export class BatchLedger {
   #sessions = new Map<number, SessionLedger>()
+  #latest = 0
 
   lastOf(sessionID: number): number {
     return this.#sessions.get(sessionID)?.last ?? 0
@@ -72,7 +79,7 @@ export class BatchLedger {
 
   /** Each session's last batch, the most recently active last. */
   lastBatches(): [sessionID: number, batchSeq: number][] {
-    return [...this.#sessions].map(([sessionID, { last }]) => [sessionID, last])
+    return [...this.#sessions].flatMap(([sessionID, { last }]) => (last > 0 ? [[sessionID, last]] : []))
   }
 
   /** The session's batches up to this number are in the document, wherever they are. */
@@ -83,15 +90,13 @@ export class BatchLedger {
 
   note(sessionID: number, batchSeq: number, ack: Acknowledgement): void {
     const session = this.#of(sessionID)
-    if (batchSeq > session.last) {
+    if (this.#latest !== sessionID) {
       // moves to the end: the session that was active last
       this.#sessions.delete(sessionID)
       this.#sessions.set(sessionID, session)
-      session.last = batchSeq
+      this.#latest = sessionID
     }
-    session.first = Math.min(session.first, batchSeq)
-    session.latest = ack
-    session.acks.set(batchSeq, ack)
+    session.note(batchSeq, ack)
   }
 
   /**
@@ -99,26 +104,21 @@ export class BatchLedger {
    * Anything else is out of order: accepting it would acknowledge a change that was never written.
    */
   find(batch: ChangeBatch, folded: () => Acknowledgement): Acknowledgement | null {
-    const session = this.#sessions.get(batch.sessionID)
-    const last = session?.last ?? 0
-    if (batch.batchSeq > last) {
-      if ((batch.after ?? batch.batchSeq - 1) <= last) return null
-      throw new StoreError('stale', t('A change before this one is missing'), { last })
-    }
-    const ack = session!.acks.get(batch.batchSeq)
+    const { sessionID, batchSeq, after = batchSeq - 1 } = batch
+    const session = this.#of(sessionID)
+    const { last, first, acks } = session
+    if (batchSeq > last && after <= last) return null
+    const ack = batchSeq > last ? undefined : acks[batchSeq - first]
     if (ack) return { ...ack }
-    if (batch.batchSeq > session!.first) {
-      throw new StoreError('stale', t('A change before this one is missing'), { last })
-    }
-    return session!.latest ? { ...session!.latest } : folded()
+    const wasFolded = batchSeq <= last && (acks.length === 0 || batchSeq < first)
+    if (!wasFolded) throw new StoreError('stale', t('A change before this one is missing'), { last })
+    const latest = acks.at(-1)
+    return latest ? { ...latest } : folded()
   }
 
   #of(sessionID: number): SessionLedger {
     let session = this.#sessions.get(sessionID)
-    if (!session) {
-      session = { last: 0, latest: null, acks: new Map(), first: Number.POSITIVE_INFINITY }
-      this.#sessions.set(sessionID, session)
-    }
+    if (!session) this.#sessions.set(sessionID, (session = new SessionLedger()))
     return session
   }
 }

@@ -1,62 +1,17 @@
-import type { Socket } from 'node:net'
-import { WebSocketServer } from 'ws'
-import { Link, type LinkSocket } from '../shared/link.ts'
-import { lineTransport } from '../shared/store/index.ts'
-import type { MainToStore, StoreToMain } from '../shared/storeParent.ts'
+import { parentChannel } from './channel.ts'
 import { isCompactorThread, runCompactorThread } from './files/compactor.ts'
-import { runStoreProcess, type StoreParent } from './process.ts'
-
-/** Node.js's own channel to the process that forked this one. */
-function parentChannel(): StoreParent {
-  const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 2 ** 28 })
-  const post = (message: StoreToMain) => {
-    if (process.connected) process.send!(message)
-  }
-  const dataListeners = new Set<(data: unknown) => void>()
-  const early: unknown[] = []
-  const mainPort = lineTransport({
-    post: (data) => post({ type: 'data', data }),
-    listen(run) {
-      dataListeners.add(run)
-      for (const data of early.splice(0)) run(data)
-    },
-    onClose: (run) => process.once('disconnect', run),
-    close: () => {},
-  })
-  return {
-    post,
-    listen(handlers) {
-      process.on('message', (message: MainToStore, handle: Socket | undefined) => {
-        switch (message?.type) {
-          case 'init':
-            return handlers.init(message, mainPort)
-          case 'locale':
-            return handlers.locale(message.locale)
-          case 'data':
-            if (dataListeners.size === 0) early.push(message.data)
-            for (const run of dataListeners) run(message.data)
-            return
-          case 'port': {
-            if (!handle) return
-            const { role, request, head } = message
-            // the handshake reads the request's method, address and headers, and nothing else of it
-            sockets.handleUpgrade(request as never, handle, Buffer.from(head), (socket) => {
-              handle.resume()
-              handlers.port(role, lineTransport(new Link(socket as unknown as LinkSocket)))
-            })
-          }
-        }
-      })
-    },
-  }
-}
+import { runStoreProcess } from './process.ts'
+import { followColleague } from './testing.ts'
 
 if (isCompactorThread()) {
   runCompactorThread()
 } else if (process.send) {
   // a main process that is gone can't ask this one to stop
   process.once('disconnect', () => process.kill(process.pid, 'SIGTERM'))
-  runStoreProcess(parentChannel())
+  const { QUORIX_TEST, QUORIX_USER_DATA } = process.env
+  runStoreProcess(parentChannel(), (store) => {
+    if (QUORIX_TEST === '1' && QUORIX_USER_DATA) followColleague(store, QUORIX_USER_DATA)
+  })
 } else {
   console.error('The store is started by the application.')
   process.exit(1)

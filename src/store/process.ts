@@ -21,7 +21,8 @@ const SIGNAL_PATIENCE_MS = 1500
 
 const exitSoon = (code: number) => setTimeout(() => process.exit(code), EXIT_DELAY_MS)
 
-export function runStoreProcess(parent: StoreParent): void {
+/** `opened` is called before anybody is served. */
+export function runStoreProcess(parent: StoreParent, opened?: (store: LocalStore) => void): void {
   let server: StoreServer | null = null
   let starting = false
   const early: { role: Exclude<StoreRole, 'main'>; port: StoreTransport }[] = []
@@ -36,6 +37,7 @@ export function runStoreProcess(parent: StoreParent): void {
       seedFigs: init.seedFigs,
       compactor: workerCompactor(init.entry),
     })
+    opened?.(store)
     server = new StoreServer(store, {
       generation: init.generation,
       session: init.requireSession

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
-import { copyFile, link, mkdir, open, readFile, rename, rm } from 'node:fs/promises'
+import { copyFile, link, mkdir, open, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { readWhole } from './read.ts'
 
 const MODE = 0o644
 
@@ -60,7 +61,7 @@ export function writeJsonAtomic(tmpDir: string, path: string, value: unknown): P
 export async function readJsonOrNull<T>(path: string): Promise<T | null> {
   let text: string
   try {
-    text = await readFile(path, 'utf8')
+    text = (await readWhole(path)).toString()
   } catch (error) {
     if (isMissing(error)) return null
     throw error

@@ -120,52 +120,73 @@ export function encodeFrame(meta: FrameMeta, message: Uint8Array): Uint8Array {
   at += PAYLOAD_FIXED
   if (labelLength > 0) frame.write(meta.label, at, 'utf8')
   frame.set(body, at + labelLength)
-  frame.writeUInt32LE(crc32(frame.subarray(FRAME_HEAD)), 8)
+  frame.writeUInt32LE(checksum(frame, FRAME_HEAD, frame.length), 8)
   return frame
 }
 
 /** The frame at the offset, or null when no sound one starts there. Without `bodies` its message is empty. */
 export function readFrameAt(bytes: Uint8Array, offset: number, bodies = true): FrameRecord | null {
-  const buffer = asBuffer(bytes)
+  const buffer = bytes instanceof Buffer ? bytes : asBuffer(bytes)
   if (offset + FRAME_HEAD > buffer.length || buffer.readUInt32LE(offset) !== FRAME_MAGIC) return null
   const payloadLength = buffer.readUInt32LE(offset + 4)
   const start = offset + FRAME_HEAD
   const end = start + payloadLength
   if (payloadLength < PAYLOAD_FIXED || end > buffer.length) return null
-  const payload = buffer.subarray(start, end)
-  if (crc32(payload) !== buffer.readUInt32LE(offset + 8)) return null
-  const bodyStart = PAYLOAD_FIXED + payload.readUInt16LE(42)
-  if (bodyStart > payloadLength) return null
-  let message: Uint8Array = payload.subarray(bodies ? bodyStart : payloadLength)
-  if (bodies && payload[41]! & DEFLATED) {
-    try {
-      message = inflateRawSync(message)
-    } catch {
-      return null
+  if (checksum(buffer, start, end) !== buffer.readUInt32LE(offset + 8)) return null
+  const labelStart = start + PAYLOAD_FIXED
+  const bodyStart = labelStart + buffer.readUInt16LE(start + 42)
+  if (bodyStart > end) return null
+  let message = NOTHING
+  if (bodies) {
+    message = new Uint8Array(buffer.buffer, buffer.byteOffset + bodyStart, end - bodyStart)
+    if (buffer[start + 41]! & DEFLATED) {
+      try {
+        message = inflateRawSync(message)
+      } catch {
+        return null
+      }
     }
   }
   return {
-    seq: payload.readUInt32LE(0) + payload.readUInt32LE(4) * 2 ** 32,
-    sessionID: payload.readUInt32LE(8),
-    batchSeq: payload.readUInt32LE(12),
-    wallClock: payload.readDoubleLE(16),
-    hlc: payload.toString('latin1', 24, 40),
-    kind: kindName(payload[40]!),
-    label: payload.toString('utf8', PAYLOAD_FIXED, bodyStart),
+    seq: buffer.readUInt32LE(start) + buffer.readUInt32LE(start + 4) * 2 ** 32,
+    sessionID: buffer.readUInt32LE(start + 8),
+    batchSeq: buffer.readUInt32LE(start + 12),
+    wallClock: buffer.readDoubleLE(start + 16),
+    hlc: buffer.toString('latin1', start + 24, start + 40),
+    kind: kindName(buffer[start + 40]!),
+    label: bodyStart > labelStart ? buffer.toString('utf8', labelStart, bodyStart) : '',
     message,
     offset,
     size: FRAME_HEAD + payloadLength,
   }
 }
 
+const NOTHING = new Uint8Array(0)
+
+/** Below this many bytes a call into zlib takes longer than the sum itself. */
+const SHORT = 512
+const CRC_TABLE = Uint32Array.from({ length: 256 }, (_, byte) => {
+  let value = byte
+  for (let bit = 0; bit < 8; bit++) value = value & 1 ? (value >>> 1) ^ 0xedb88320 : value >>> 1
+  return value
+})
+
+function checksum(bytes: Uint8Array, start: number, end: number): number {
+  if (end - start > SHORT) return crc32(bytes.subarray(start, end))
+  let crc = 0xffffffff
+  for (let at = start; at < end; at++) crc = CRC_TABLE[(crc ^ bytes[at]!) & 255]! ^ (crc >>> 8)
+  return (crc ^ 0xffffffff) >>> 0
+}
+
 /** Reads the sound beginning of a segment: frames in sequence, up to the first thing that isn't one. */
 export function scanSegment(bytes: Uint8Array, expectSeq?: number, bodies = true): SegmentScan {
   const header = decodeHeader(bytes)
+  const buffer = asBuffer(bytes)
   const frames: FrameRecord[] = []
   let expected = expectSeq ?? header.baseSeq
   let at = HEADER_SIZE
   while (at < bytes.length) {
-    const frame = readFrameAt(bytes, at, bodies)
+    const frame = readFrameAt(buffer, at, bodies)
     if (frame?.seq !== expected) break
     frames.push(frame)
     expected++

@@ -1,6 +1,12 @@
-import { readFile } from 'node:fs/promises'
-import { deflateRawSync, inflateRawSync } from 'node:zlib'
-import { type DecodedCanvas, decodeCanvas, figContainer } from '../../shared/container/index.ts'
+import { promisify } from 'node:util'
+import { deflateRawSync, inflateRaw, inflateRawSync } from 'node:zlib'
+import {
+  checkPrelude,
+  decompressChunk,
+  figContainer,
+  isZstd,
+  readCanvasChunks,
+} from '../../shared/container/index.ts'
 import {
   DOCUMENT_FORMAT_VERSION,
   decodeMessage,
@@ -9,33 +15,61 @@ import {
   SCHEMA_BINARY,
 } from '../../shared/schema/index.ts'
 import { decodeWithSchema } from './foreign.ts'
+import { readWhole } from './read.ts'
 import { sha1Of } from './schemas.ts'
 
+/** A document is megabytes: put together from the usual 16 KB pieces it takes four times as long. */
+const CHUNK_SIZE = 256 * 1024
+/** Documents shrink to a fifth or so: with this much room one comes out in one piece, without a copy. */
+const roomFor = (compressed: number) => Math.min(Math.max(compressed * 8, CHUNK_SIZE), 256 * 1024 * 1024)
+
 const CODECS = {
-  inflateRaw: (bytes: Uint8Array): Uint8Array => inflateRawSync(bytes),
-  deflateRaw: (bytes: Uint8Array): Uint8Array => deflateRawSync(bytes, { level: 1 }),
+  inflateRaw: (bytes: Uint8Array): Uint8Array => inflateRawSync(bytes, { chunkSize: CHUNK_SIZE }),
+  deflateRaw: (bytes: Uint8Array): Uint8Array => deflateRawSync(bytes, { level: 1, chunkSize: CHUNK_SIZE }),
 }
 
 /** A document's message in the container that snapshots, versions and library payloads share. */
 export const encodeSnapshot = (message: Uint8Array): Uint8Array =>
   figContainer(SCHEMA_BINARY, message, DOCUMENT_FORMAT_VERSION, CODECS)
 
-/** `sha1`: the digest the file had when it was written; another one is a damaged file. */
-export async function readSnapshotFile(path: string, sha1?: string): Promise<DecodedCanvas> {
-  const bytes = await readFile(path)
-  if (sha1 && sha1Of(bytes) !== sha1) throw new Error(`${path} is damaged`)
-  return decodeCanvas(bytes, CODECS)
+export interface SnapshotContent {
+  schema: Uint8Array
+  message: Uint8Array
 }
 
-const isCurrent = (schema: Uint8Array) => Buffer.compare(schema, SCHEMA_BINARY) === 0
+/** Compressed schemas seen so far, by digest: most snapshots carry the very same one. */
+const schemas = new Map<string, Uint8Array>()
 
-export function currentMessage(snapshot: DecodedCanvas): Message {
+/** `sha1`: the digest the file had when it was written; another one is a damaged file. */
+export async function readSnapshotFile(path: string, sha1?: string): Promise<SnapshotContent> {
+  const bytes = await readWhole(path)
+  if (sha1 && sha1Of(bytes) !== sha1) throw new Error(`${path} is damaged`)
+  const { prelude, chunks } = readCanvasChunks(bytes)
+  checkPrelude(prelude)
+  const [schemaChunk, messageChunk] = chunks
+  if (!schemaChunk || !messageChunk) throw new Error(`${path} has no document`)
+  const key = sha1Of(schemaChunk)
+  const schema = schemas.get(key) ?? decompressChunk(schemaChunk, CODECS).bytes
+  schemas.set(key, schema)
+  // on another thread: the journal is read meanwhile
+  const message = isZstd(messageChunk)
+    ? decompressChunk(messageChunk, CODECS).bytes
+    : await inflate(messageChunk, { chunkSize: roomFor(messageChunk.length) })
+  return { schema, message }
+}
+
+const inflate = promisify(inflateRaw)
+
+const isCurrent = (schema: Uint8Array) =>
+  schema.length === SCHEMA_BINARY.length && Buffer.compare(schema, SCHEMA_BINARY) === 0
+
+export function currentMessage(snapshot: SnapshotContent): Message {
   return isCurrent(snapshot.schema)
     ? decodeMessage(snapshot.message)
     : decodeWithSchema(snapshot.schema, snapshot.message).message
 }
 
-export function currentMessageBytes(snapshot: DecodedCanvas): Uint8Array {
+export function currentMessageBytes(snapshot: SnapshotContent): Uint8Array {
   return isCurrent(snapshot.schema) ? snapshot.message : encodeMessage(currentMessage(snapshot))
 }
 

@@ -5,17 +5,17 @@ import type { SegmentWriter } from '../disk/segment-writer.ts'
 import { SerialQueue } from '../queue.ts'
 import type { FileState } from './state.ts'
 
-export interface FrameEntry {
-  seq: number
+/** The frames that a segment holds. */
+export interface Span {
   segment: string
-  offset: number
-  size: number
+  first: number
+  last: number
 }
 
 /** A file's state and journal as loaded. Everything that touches it runs in the file's queue. */
 export class Head {
-  /** One entry a frame, as far back as the previous generation's snapshot. */
-  frames: FrameEntry[] = []
+  /** The journal, oldest first, as far back as the previous generation's snapshot. */
+  spans: Span[] = []
   lastSeq: number
   /** The stamp of the newest frame read; the clock goes on from it. */
   lastHlc: string | null = null

@@ -1,4 +1,4 @@
-import { readFile, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { DOCUMENT_FORMAT_VERSION, SCHEMA_SHA1 } from '../../shared/schema/index.ts'
 import {
@@ -10,6 +10,7 @@ import {
 import { blobRefsOfChange, checkBatch, checkBatchSize, UPDATED_AT_DEBOUNCE_MS } from '../batches.ts'
 import { fsyncDir, isMissing } from '../disk/atomic.ts'
 import { encodeFrame, type FrameMeta, scanSegment } from '../disk/journal.ts'
+import { readWhole } from '../disk/read.ts'
 import { SegmentWriter } from '../disk/segment-writer.ts'
 import type { Owner } from '../server.ts'
 import { t } from '../text.ts'
@@ -87,10 +88,11 @@ export class Appender {
     const frame = encodeFrame({ ...batch, seq, hlc: stamp }, message)
     const writer = head.writer ?? (await this.#openSegment(actor, head, seq))
     await this.#keepRefs(actor, head, refs)
-    const offset = writer.size
     writer.append(frame)
     head.lastSeq = seq
-    head.frames.push({ seq, segment: segmentName(writer.header.baseSeq), offset, size: frame.length })
+    const span = head.spans.at(-1)
+    if (span && writer.frames > 1) span.last = seq
+    else head.spans.push({ segment: segmentName(writer.header.baseSeq), first: seq, last: seq })
     head.journalBytes += frame.length
     if (actor.sizeBytes !== null) actor.sizeBytes += frame.length
     this.#scheduleSync(actor, head)
@@ -176,7 +178,7 @@ export class Appender {
 async function removeEmptySegment(path: string, name: string) {
   let bytes: Uint8Array
   try {
-    bytes = await readFile(path)
+    bytes = await readWhole(path)
   } catch (error) {
     if (isMissing(error)) return
     throw error

@@ -12,6 +12,9 @@ export const inlineCompactor: Compactor = { compact: foldFiles, close: async () 
 
 const COMPACTOR_ROLE = 'compactor'
 
+/** A small nursery: folding makes much garbage, and a third less memory is worth a little time here. */
+export const THREAD_LIMITS = { maxYoungGenerationSizeMb: 8 }
+
 /** The store's script starts its worker thread from itself and tells it so by this. */
 export const isCompactorThread = (): boolean =>
   !isMainThread && (workerData as { quorixStoreRole?: unknown } | null)?.quorixStoreRole === COMPACTOR_ROLE
@@ -42,7 +45,10 @@ export function workerCompactor(entry: string): Compactor {
   const waiting = new Map<number, { resolve: (out: FoldOutput) => void; reject: (error: unknown) => void }>()
 
   const start = () => {
-    const started = new Worker(entry, { workerData: { quorixStoreRole: COMPACTOR_ROLE } })
+    const started = new Worker(entry, {
+      workerData: { quorixStoreRole: COMPACTOR_ROLE },
+      resourceLimits: THREAD_LIMITS,
+    })
     started.unref()
     const fail = (error: unknown) => {
       if (worker !== started) return

@@ -1,9 +1,10 @@
-import { readdir, readFile, rename, rm, stat } from 'node:fs/promises'
+import { readdir, rename, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type FileUi, StoreError } from '../../shared/store/index.ts'
 import type { DiskUsage } from '../details.ts'
 import { atomicWrite, isMissing, readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
 import { scanSegment } from '../disk/journal.ts'
+import { readWhole } from '../disk/read.ts'
 import { checkThumbnail } from '../png.ts'
 import { t } from '../text.ts'
 import { mergeUi } from '../ui.ts'
@@ -170,7 +171,7 @@ export class FileExtras {
       }
       const state = actor.head?.state ?? (await readJsonOrNull<FileState>(join(actor.dir, 'store.json')))
       for (const segment of state?.head.segments ?? []) {
-        const scan = await readFile(join(actor.dir, segment))
+        const scan = await readWhole(join(actor.dir, segment))
           .then((bytes) => scanSegment(bytes, undefined, false))
           .catch(() => null)
         for (const { sessionID, wallClock, kind } of scan?.frames ?? []) {

@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import {
   RESERVED_SESSION_LIMIT,
@@ -18,6 +17,7 @@ import {
 import type { Clock, HlcClock } from '../clock.ts'
 import { isMissing, readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
 import { type FrameRecord, scanSegment } from '../disk/journal.ts'
+import { readWhole } from '../disk/read.ts'
 import type { SchemaRegistry } from '../disk/schemas.ts'
 import { currentMessageBytes, decodeWithSchemaBytes, readSnapshotFile } from '../disk/snapshot-file.ts'
 import type { Log } from '../log.ts'
@@ -62,8 +62,8 @@ export const shuttingDown = () => new StoreError('shutting-down', t('The store i
 export class FileStore {
   readonly changes = new Emitter<FileChange>()
   closing = false
-  /** Set by the folder that folds journals: called when a file opens with a long one. */
-  foldLongJournal: (actor: FileActor) => Promise<void> = async () => {}
+  /** Set by what folds journals: a file that opens with a long one is folded first. */
+  foldOnOpen: { isLong(head: Head): boolean; fold(actor: FileActor): Promise<void> } | null = null
   afterClose: (actor: FileActor) => void = () => {}
   #actors = new Map<string, FileActor>()
   #background = new Set<Promise<unknown>>()
@@ -135,18 +135,30 @@ export class FileStore {
     if (mode === 'edit' && workspace.isHidden(meta))
       throw new StoreError('trashed', t('This file is in Trash'))
     const actor = this.actor(fileKey)
-    await this.foldLongJournal(actor)
-    return this.run(actor, async (head) => {
-      if (mode === 'view') return this.#opened(actor, head, 'view', 0)
-      const sessionID = await this.#startSession(actor, head, owner, options.tabId)
-      try {
-        return await this.#opened(actor, head, 'edit', sessionID)
-      } catch (error) {
-        // nobody learns of this session, so nobody could ever end it
-        actor.sessions.end(sessionID, owner)
-        throw error
-      }
-    })
+    const open = (head: Head) => this.#open(actor, head, mode, owner, options.tabId)
+    const { foldOnOpen } = this
+    const opened = await this.run(actor, (head) => (foldOnOpen?.isLong(head) ? null : open(head)))
+    if (opened) return opened
+    await foldOnOpen?.fold(actor)
+    return this.run(actor, open)
+  }
+
+  async #open(
+    actor: FileActor,
+    head: Head,
+    mode: 'view' | 'edit',
+    owner: Owner,
+    tabId: string | null | undefined,
+  ): Promise<OpenedFile> {
+    if (mode === 'view') return this.#opened(actor, head, 'view', 0)
+    const sessionID = await this.#startSession(actor, head, owner, tabId)
+    try {
+      return await this.#opened(actor, head, 'edit', sessionID)
+    } catch (error) {
+      // nobody learns of this session, so nobody could ever end it
+      actor.sessions.end(sessionID, owner)
+      throw error
+    }
   }
 
   async #startSession(
@@ -215,9 +227,9 @@ export class FileStore {
 
   /** The journal's frames after a number, their messages in the current schema. */
   async readFrames(actor: FileActor, head: Head, fromSeq: number): Promise<FrameRecord[]> {
-    const wanted = head.frames.filter((entry) => entry.seq > fromSeq)
     const frames: FrameRecord[] = []
-    for (const segment of new Set(wanted.map((entry) => entry.segment))) {
+    for (const { segment, last } of head.spans) {
+      if (last <= fromSeq) continue
       const bytes = await this.#segment(actor, segment)
       const scan = scanSegment(bytes)
       const schemaSha1 = head.segmentSchemas.get(segment) ?? scan.header.schemaSha1
@@ -227,12 +239,12 @@ export class FileStore {
         frames.push(schema ? { ...frame, message: decodeWithSchemaBytes(schema, frame.message) } : frame)
       }
     }
-    return frames.sort((a, b) => a.seq - b.seq)
+    return frames
   }
 
   async #segment(actor: FileActor, segment: string): Promise<Uint8Array> {
     try {
-      return await readFile(join(actor.dir, segment))
+      return await readWhole(join(actor.dir, segment))
     } catch (error) {
       if (isMissing(error)) throw new StoreError('io', `journal segment ${segment} is missing`)
       throw error
@@ -285,7 +297,7 @@ export class FileStore {
     return this.on(fileKey, async (head, actor) => {
       const headSeq = head.lastSeq
       // the index reaches back to the previous generation
-      const first = head.frames[0]?.seq ?? headSeq + 1
+      const first = head.spans[0]?.first ?? headSeq + 1
       const complete = fromSeq <= headSeq && fromSeq + 1 >= first
       if (fromSeq >= headSeq) return { changes: [], complete, headSeq }
       const frames = await this.readFrames(actor, head, fromSeq)

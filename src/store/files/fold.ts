@@ -1,9 +1,22 @@
-import { readFile } from 'node:fs/promises'
-import { ApplyReport, messageImageHashes, NodeTable } from '../../shared/document/index.ts'
-import { decodeMessage, encodeMessage } from '../../shared/schema/index.ts'
+import {
+  ApplyReport,
+  BlobPool,
+  messageImageHashes,
+  NodeTable,
+  withoutDerived,
+} from '../../shared/document/index.ts'
+import {
+  ByteBuffer,
+  decodeMessage,
+  encodeMessage,
+  guidKey,
+  type Message,
+  type NodeChange,
+} from '../../shared/schema/index.ts'
 import type { SnapshotAnswer } from '../../shared/store/index.ts'
 import { decodeWithSchema } from '../disk/foreign.ts'
 import { scanSegment } from '../disk/journal.ts'
+import { readWhole } from '../disk/read.ts'
 import { type SchemaCache, schemaBytes, sha1Of } from '../disk/schemas.ts'
 import { currentMessage, encodeSnapshot, readSnapshotFile } from '../disk/snapshot-file.ts'
 import { checkEngineSnapshot } from '../snapshots.ts'
@@ -33,19 +46,23 @@ export interface FoldOutput {
   losses: SnapshotAnswer['losses'] | null
 }
 
+const SPARE_BYTES = 64 * 1024
+
 /** Folds a journal into a new snapshot. Reads files alone, so that any thread can do it. */
 export async function foldFiles(input: FoldInput): Promise<FoldOutput> {
   const { upTo } = input
-  const table = NodeTable.fromMessage(
-    currentMessage(await readSnapshotFile(input.snapshotPath, input.snapshotSha1)),
-  )
+  const before = await readSnapshotFile(input.snapshotPath, input.snapshotSha1)
+  let expectedBytes = before.message.length
+  const table = input.offer ? NodeTable.fromMessage(currentMessage(before)) : takeOver(currentMessage(before))
   const report = new ApplyReport()
   const schemas: SchemaCache = new Map()
   let expected = input.snapshotSeq + 1
   let frames = 0
   for (const path of input.segmentPaths) {
     if (expected > upTo) break
-    const scan = scanSegment(await readFile(path), expected)
+    const bytes = await readWhole(path)
+    expectedBytes += bytes.length
+    const scan = scanSegment(bytes, expected)
     const schema = await schemaBytes(input.schemasDir, scan.header.schemaSha1, schemas)
     for (const frame of scan.frames) {
       if (frame.seq > upTo) break
@@ -78,7 +95,10 @@ export async function foldFiles(input: FoldInput): Promise<FoldOutput> {
       losses,
     }
   }
-  const snapshot = encodeSnapshot(encodeMessage(table.toMessage({ keepDerived: true })))
+  // room for all of it at once: a buffer that grows leaves three times the document behind
+  const buffer = new ByteBuffer(new Uint8Array(expectedBytes + SPARE_BYTES))
+  encodeMessage(takeApart(table), buffer)
+  const snapshot = encodeSnapshot(buffer.data.subarray(0, buffer.position))
   return {
     snapshot,
     sha1: sha1Of(snapshot),
@@ -89,4 +109,31 @@ export async function foldFiles(input: FoldInput): Promise<FoldOutput> {
     anomalies,
     losses: null,
   }
+}
+
+/** A table made of a snapshot's very nodes. They keep their phase, which nobody asks for here. */
+function takeOver({ nodeChanges = [], blobs = [], derivedDataVersion = 0 }: Message): NodeTable {
+  const table = new NodeTable()
+  table.blobs = BlobPool.of(blobs.map(({ bytes }) => bytes ?? new Uint8Array()))
+  table.derivedDataVersion = derivedDataVersion
+  for (const node of nodeChanges) {
+    table.nodes.set(guidKey(node.guid!), derivedDataVersion ? node : withoutDerived(node))
+  }
+  return table
+}
+
+/**
+ * The table's document as a message, made of its very records: a large document would else be in memory
+ * twice. The table is of no use afterwards.
+ */
+function takeApart(table: NodeTable): Message {
+  const dense = table.denseBlobs()
+  const nodeChanges: NodeChange[] = []
+  for (const node of table.snapshotNodes({ keepDerived: true }, dense)) {
+    node.phase = 'CREATED'
+    nodeChanges.push(node)
+  }
+  const message: Message = { type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges, blobs: dense.blobs }
+  if (table.derivedDataVersion) message.derivedDataVersion = table.derivedDataVersion
+  return message
 }

@@ -1,4 +1,4 @@
-import { copyFile, readdir, readFile, rename } from 'node:fs/promises'
+import { copyFile, readdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { messageImageHashes, NodeTable } from '../../shared/document/index.ts'
 import { decodeMessage, SCHEMA_SHA1, splitSessionId } from '../../shared/schema/index.ts'
@@ -6,6 +6,7 @@ import { StoreError } from '../../shared/store/index.ts'
 import { highestCounter } from '../counters.ts'
 import { isMissing, readJsonOrNull } from '../disk/atomic.ts'
 import { type FrameRecord, type SegmentScan, scanSegment } from '../disk/journal.ts'
+import { readWhole } from '../disk/read.ts'
 import { type SchemaRegistry, sha1Of } from '../disk/schemas.ts'
 import { cutSegment } from '../disk/segment-writer.ts'
 import { currentMessageBytes, decodeWithSchemaBytes, readSnapshotFile } from '../disk/snapshot-file.ts'
@@ -36,31 +37,53 @@ export interface Loader {
  * deleted, and the rest is used: `recovery` tells what was lost.
  */
 export async function loadHead(loader: Loader): Promise<Head> {
-  const { state, snapshot, fellBack } = await readDocument(loader)
-  const head = new Head(state)
-  head.stateDirty = fellBack
-  if (fellBack) head.recovery = { truncatedBytes: 0, droppedFrames: 0, fellBackTo: 'previous' }
-  await indexPrevious(loader, head)
-  head.fresh = { snapshot, frames: await readJournal(loader, head) }
-  for (const [id, last] of Object.entries(state.sessions.lastBatchSeq)) head.ledger.raise(Number(id), last)
+  const { dir, fileKey, log } = loader
+  const state = await readJsonOrNull<FileState>(join(dir, 'store.json'))
+  if (!state?.head?.snapshot) return withRebuiltState(loader, null)
+  // the document is unpacked on another thread while the journal is read
+  const reading = readGeneration(dir, state.head)
+  const head = await readHead(loader, state)
+  const snapshot = await reading
+  if (snapshot) return loaded(loader, head, snapshot)
+
+  const { previous, ...current } = state.head
+  log('warn', `${fileKey}: ${current.snapshot} can't be read`)
+  const older = previous && (await readGeneration(dir, previous))
+  if (!older) return withRebuiltState(loader, state)
+  await rename(join(dir, current.snapshot), join(dir, `${current.snapshot}.damaged`)).catch(() => {})
+  // the journal has everything since the document before
+  state.head = { ...previous, segments: [...previous.segments, ...current.segments], previous: null }
+  const fallen = await readHead(loader, state)
+  note(fallen, head.recovery?.truncatedBytes ?? 0, head.recovery?.droppedFrames ?? 0, 'previous')
+  fallen.stateDirty = true
+  return loaded(loader, fallen, older)
+}
+
+async function withRebuiltState(loader: Loader, old: FileState | null): Promise<Head> {
+  const { state, snapshot } = await rebuildState(loader, old)
+  const head = await readHead(loader, state)
+  head.stateDirty = true
+  return loaded(loader, head, snapshot)
+}
+
+function loaded(loader: Loader, head: Head, snapshot: Uint8Array): Head {
+  head.fresh!.snapshot = snapshot
   if (head.recovery) loader.log('warn', `${loader.fileKey}: recovered at seq ${head.lastSeq}`, head.recovery)
   return head
 }
 
-/** The previous generation's frames serve subscribers that are a little behind. */
-async function indexPrevious({ dir }: Loader, head: Head) {
-  const { previous, snapshotSeq } = head.state.head
-  if (!previous) return
-  head.lastSeq = previous.snapshotSeq
-  for (const name of previous.segments) {
-    const scan = await readSegment(dir, name, head.lastSeq + 1, false)
-    if (!scan) break
-    index(head, name, scan)
-  }
-  if (head.lastSeq === snapshotSeq) return
-  // frames before a gap say nothing about those after it
-  head.frames = []
-  head.lastSeq = snapshotSeq
+async function readHead(loader: Loader, state: FileState): Promise<Head> {
+  const head = new Head(state)
+  const { previous, snapshotSeq } = state.head
+  // the previous generation serves subscribers that are a little behind; its names tell what it holds
+  const folded = previous?.segments.filter((name) => segmentSeqOf(name)! <= snapshotSeq) ?? []
+  head.spans = folded.map((segment, i) => {
+    const next = folded[i + 1]
+    return { segment, first: segmentSeqOf(segment)!, last: next ? segmentSeqOf(next)! - 1 : snapshotSeq }
+  })
+  head.fresh = { snapshot: new Uint8Array(), frames: await readJournal(loader, head) }
+  for (const [id, last] of Object.entries(state.sessions.lastBatchSeq)) head.ledger.raise(Number(id), last)
+  return head
 }
 
 async function readJournal(loader: Loader, head: Head): Promise<FrameRecord[]> {
@@ -99,16 +122,24 @@ async function readJournal(loader: Loader, head: Head): Promise<FrameRecord[]> {
 
 function index(head: Head, segment: string, scan: SegmentScan) {
   head.segmentSchemas.set(segment, scan.header.schemaSha1)
-  for (const { seq, offset, size, sessionID, batchSeq, hlc } of scan.frames) {
-    head.frames.push({ seq, segment, offset, size })
-    head.lastSeq = seq
-    head.lastHlc = hlc
+  const { frames } = scan
+  const last = frames.at(-1)
+  if (!last) return
+  head.spans.push({ segment, first: frames[0]!.seq, last: last.seq })
+  head.lastSeq = last.seq
+  head.lastHlc = last.hlc
+  for (const { sessionID, batchSeq, seq, hlc } of frames) {
     if (sessionID) head.ledger.note(sessionID, batchSeq, { seq, hlc })
   }
 }
 
-function note(head: Head, truncatedBytes: number, droppedFrames: number) {
-  head.recovery ??= { truncatedBytes: 0, droppedFrames: 0, fellBackTo: null }
+function note(
+  head: Head,
+  truncatedBytes: number,
+  droppedFrames: number,
+  fellBackTo: 'previous' | null = null,
+) {
+  head.recovery ??= { truncatedBytes: 0, droppedFrames: 0, fellBackTo }
   head.recovery.truncatedBytes += truncatedBytes
   head.recovery.droppedFrames += droppedFrames
 }
@@ -119,7 +150,7 @@ async function setAside(loader: Loader, head: Head, names: string[]) {
   for (const name of names) {
     const path = join(loader.dir, name)
     try {
-      const bytes = await readFile(path)
+      const bytes = await readWhole(path)
       note(head, bytes.length, countFrames(bytes))
       await rename(path, `${path}.dropped`)
     } catch (error) {
@@ -146,7 +177,7 @@ async function readSegment(
 ): Promise<SegmentScan | null> {
   let bytes: Uint8Array
   try {
-    bytes = await readFile(join(dir, name))
+    bytes = await readWhole(join(dir, name))
   } catch (error) {
     if (isMissing(error)) return null
     throw error
@@ -165,28 +196,6 @@ async function currentFrames(loader: Loader, scan: SegmentScan): Promise<FrameRe
   return scan.frames.map((frame) => ({ ...frame, message: decodeWithSchemaBytes(schema, frame.message) }))
 }
 
-interface StoredDocument {
-  state: FileState
-  snapshot: Uint8Array
-  fellBack: boolean
-}
-
-/** The state with its snapshot, or with the previous generation's when that can't be read: the journal has the rest. */
-async function readDocument(loader: Loader): Promise<StoredDocument> {
-  const { dir, fileKey, log } = loader
-  const state = await readJsonOrNull<FileState>(join(dir, 'store.json'))
-  if (!state?.head?.snapshot) return rebuilt(loader, null)
-  const { previous, ...current } = state.head
-  const snapshot = await readGeneration(dir, current)
-  if (snapshot) return { state, snapshot, fellBack: false }
-  log('warn', `${fileKey}: ${current.snapshot} can't be read`)
-  const older = previous && (await readGeneration(dir, previous))
-  if (!older) return rebuilt(loader, state)
-  await rename(join(dir, current.snapshot), join(dir, `${current.snapshot}.damaged`)).catch(() => {})
-  state.head = { ...previous, segments: [...previous.segments, ...current.segments], previous: null }
-  return { state, snapshot: older, fellBack: true }
-}
-
 async function readGeneration(dir: string, { snapshot, sha1 }: Generation): Promise<Uint8Array | null> {
   try {
     return currentMessageBytes(await readSnapshotFile(join(dir, snapshot), sha1))
@@ -196,7 +205,10 @@ async function readGeneration(dir: string, { snapshot, sha1 }: Generation): Prom
 }
 
 /** `store.json` is lost, or names documents that are: the folder tells the rest. */
-async function rebuilt(loader: Loader, old: FileState | null): Promise<StoredDocument> {
+async function rebuildState(
+  loader: Loader,
+  old: FileState | null,
+): Promise<{ state: FileState; snapshot: Uint8Array }> {
   const { fileKey, dir, deviceOrdinal, log } = loader
   const names = (await readdir(dir).catch(() => [] as string[])).sort()
   const segments = names.filter((name) => segmentSeqOf(name) !== null)
@@ -217,13 +229,13 @@ async function rebuilt(loader: Loader, old: FileState | null): Promise<StoredDoc
       }
     }
     const after = segments.filter((segment) => segmentSeqOf(segment)! > snapshotSeq)
-    const sha1 = sha1Of(await readFile(join(dir, name)))
+    const sha1 = sha1Of(await readWhole(join(dir, name)))
     const state = newState(generation(snapshotSeq, sha1, after, table.derivedDataVersion), [...refs].sort())
     state.sessions.nextLocal = highest + 1
     // a branch whose block is unknown takes a new one
     if (loader.isBranch) state.sessions.blockEnd = old?.sessions.blockEnd ?? state.sessions.nextLocal
     log('warn', `rebuilt store.json of ${fileKey} from its directory`)
-    return { state, snapshot, fellBack: false }
+    return { state, snapshot }
   }
   throw new StoreError('corrupt', `file ${fileKey} has no ${old ? 'readable ' : ''}snapshot`)
 }

@@ -39,14 +39,12 @@ export class Snapshots {
     private readonly store: FileStore,
     private readonly addVersion: (fileKey: string, input: NewVersion) => Promise<VersionRecord>,
   ) {
-    store.foldLongJournal = async (actor) => {
-      const long = await store
-        .run(actor, (head) => head.journalBytes > COMPACT_ON_OPEN_BYTES)
-        .catch(() => false)
-      if (!long) return
-      await this.compact(actor).catch((error) =>
-        store.parts.log('error', `${actor.key}: compaction on open failed`, error),
-      )
+    store.foldOnOpen = {
+      isLong: (head) => head.journalBytes > COMPACT_ON_OPEN_BYTES,
+      fold: (actor) =>
+        this.compact(actor).catch((error) =>
+          store.parts.log('error', `${actor.key}: compaction on open failed`, error),
+        ),
     }
     store.afterClose = (actor) => {
       if ((actor.head?.journalBytes ?? 0) > COMPACT_ON_CLOSE_BYTES && this.#rested(actor)) {
@@ -196,7 +194,7 @@ export class Snapshots {
 
     await this.#removeStale(actor, head)
     const oldest = head.state.head.previous?.snapshotSeq ?? upTo
-    head.frames = head.frames.filter((entry) => entry.seq > oldest)
+    head.spans = head.spans.filter((span) => span.last > oldest)
     const sizes = await Promise.all(remaining.map((name) => stat(join(actor.dir, name)).then((s) => s.size)))
     head.journalBytes = sizes.reduce((sum, size) => sum + size, 0)
     actor.lastFoldAt = clock.now()

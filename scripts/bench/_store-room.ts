@@ -1,0 +1,42 @@
+// The store process with a stand-in for the cloud's room inside: it writes into every file all the time.
+import { encodeMessage, sessionIdFor } from '../../src/shared/schema/index.ts'
+import { parentChannel } from '../../src/store/channel.ts'
+import { isCompactorThread, runCompactorThread } from '../../src/store/files/compactor.ts'
+import { runStoreProcess } from '../../src/store/process.ts'
+import type { LocalStore } from '../../src/store/root.ts'
+
+const ROOM_DEVICE = 2
+const PAUSE_MS = 4
+
+async function room(store: LocalStore, fileKey: string) {
+  const sessionID = sessionIdFor(ROOM_DEVICE, store.info().generation)
+  for (let localID = 1; ; localID++) {
+    const name = `room ${sessionID}:${localID}`
+    const message = encodeMessage({
+      type: 'NODE_CHANGES',
+      sessionID,
+      ackID: 0,
+      nodeChanges: [{ guid: { sessionID, localID }, phase: 'CREATED', type: 'RECTANGLE', name }],
+    })
+    try {
+      const { seq } = await store.documents.journal.appendSystem(fileKey, message, { kind: 'remote' })
+      process.send?.({ type: 'room', fileKey, seq, node: `${sessionID}:${localID}`, name })
+    } catch (error) {
+      const { code } = error as { code?: string }
+      if (code === 'shutting-down') return
+      // the same change again, as a real room would send it: it may not be lost by a full disk
+      localID--
+      await new Promise((resolve) => setTimeout(resolve, 50))
+    }
+    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
+  }
+}
+
+if (isCompactorThread()) runCompactorThread()
+else
+  runStoreProcess(parentChannel(), (store) => {
+    for (const fileKey of store.ws.files.keys()) void room(store, fileKey)
+    store.ws.events.on((event) => {
+      if (event.type === 'file.created') void room(store, event.file.fileKey)
+    })
+  })

@@ -1,0 +1,68 @@
+import type { Socket } from 'node:net'
+import { WebSocketServer } from 'ws'
+import { Link, type LinkSocket } from '../shared/link.ts'
+import { lineTransport } from '../shared/store/index.ts'
+import type { MainToStore, StoreToMain } from '../shared/storeParent.ts'
+import type { StoreParent } from './process.ts'
+
+/** Node.js's own channel to the process that forked this one. */
+export function parentChannel(): StoreParent {
+  const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 2 ** 28 })
+  const post = (message: StoreToMain) => {
+    if (process.connected) process.send!(message)
+  }
+  const dataListeners = new Set<(data: unknown) => void>()
+  const early: unknown[] = []
+  const mainPort = lineTransport({
+    post: (data) => post({ type: 'data', data }),
+    listen(run) {
+      dataListeners.add(run)
+      for (const data of early.splice(0)) run(data)
+    },
+    onClose: (run) => process.once('disconnect', run),
+    close: () => {},
+  })
+  return {
+    post,
+    listen(handlers) {
+      process.on('message', (message: MainToStore, handle: Socket | undefined) => {
+        switch (message?.type) {
+          case 'init':
+            return handlers.init(message, mainPort)
+          case 'locale':
+            return handlers.locale(message.locale)
+          case 'data':
+            if (dataListeners.size === 0) early.push(message.data)
+            for (const run of dataListeners) run(message.data)
+            return
+          case 'port': {
+            if (!handle) return
+            const { role, request, head } = message
+            // the handshake reads the request's method, address and headers, and nothing else of it
+            sockets.handleUpgrade(request as never, handle, Buffer.from(head), (socket) => {
+              handle.resume()
+              const transport = lineTransport(new Link(socket as unknown as LinkSocket))
+              handlers.port(role, { ...transport, send: inOneWrite(handle, transport.send) })
+            })
+          }
+        }
+      })
+    },
+  }
+}
+
+/** What is sent in one turn of the event loop leaves in one write: answers to a burst come in bursts. */
+function inOneWrite(socket: Socket, send: (message: unknown) => void): (message: unknown) => void {
+  let corked = false
+  return (message) => {
+    if (!corked) {
+      corked = true
+      socket.cork()
+      process.nextTick(() => {
+        corked = false
+        socket.uncork()
+      })
+    }
+    send(message)
+  }
+}
