@@ -7,7 +7,7 @@ import { EngineInstance, type InstanceOptions } from '../instance.ts'
 import { setKit } from '../look/kit.ts'
 import { CanvasPainter } from '../paint/canvas.ts'
 import { hooks } from '../parts.ts'
-import { startText, texts } from '../text/texts.ts'
+import { purgeTexts, startText, texts } from '../text/texts.ts'
 import type { ModuleAssets } from './assets.ts'
 
 /** Must equal the wrapper's number. */
@@ -153,7 +153,10 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
   })
   put('contextLost', (handle: number) => instances.get(handle)?.canvas?.contextLost())
   put('contextRestored', (handle: number) => instances.get(handle)?.canvas?.contextRestored())
-  put('purgeMemory', (handle: number) => instances.get(handle)?.canvas?.purge())
+  put('purgeMemory', (handle: number) => {
+    instances.get(handle)?.canvas?.purge()
+    purgeTexts(kit)
+  })
 
   put('setFallbackFonts', (families: readonly string[]) => {
     fonts.fallbackFamilies = families

@@ -139,6 +139,16 @@ export function typefacesOf(kit: CanvasKit): Typefaces {
 
 const outlines = new Map<number, Map<number, PathData>>()
 
+/** Gives back what can be made again: shaped words, outlines, the drawing library's faces. Bound fonts stay. */
+export function purgeTexts(kit: CanvasKit | null) {
+  live?.cache.clear()
+  outlines.clear()
+  const own = kit && typefaces.get(kit)
+  if (!own) return
+  own.delete()
+  typefaces.delete(kit)
+}
+
 let outlinedInstances = 0
 
 /** An instance of a font that is missing, whose letters came with the document. */
