@@ -155,5 +155,5 @@ export const TEXT_DOCUMENT: EngineMessage = message([
       textWrapStyle: 'BALANCE',
     },
   ),
-  specimenText('4:13', FRAME, 11, 40, 636, 'In Hebrew שלום עולם (2024) means hello world'),
+  specimenText('4:13', FRAME, 11, 40, 636, 'Hebrew שלום עולם (2024) means hello'),
 ])
