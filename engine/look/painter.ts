@@ -15,8 +15,8 @@ import { isOpaque, isShown, setPaint } from './paints.ts'
 import { postEffects } from './post.ts'
 import { paintRepeats } from './repeats.ts'
 import { castsOutline, paintInnerShadow, paintOutlineShadow } from './shadows.ts'
-import { clipOutline, drawStroke, fillOutline, fillPath } from './shape.ts'
-import { sideWeights, strokePieces, strokeSplit } from './stroke.ts'
+import { clipOutline, clipPath, drawStroke, fillOutline, fillPath } from './shape.ts'
+import { KeptStroke, sideWeights, strokePieces, strokeSplit } from './stroke.ts'
 import { drawLetters, textParts } from './text.ts'
 import { wholeLook } from './whole.ts'
 
@@ -154,6 +154,7 @@ class LayerPainter {
 
   private body(innerShadows: boolean): void {
     const { canvas, layer, look } = this
+    if (!innerShadows && this.paintSealed()) return
     const under = this.strokesUnder
     if (under) this.paintStrokes()
     this.paintFills()
@@ -187,6 +188,26 @@ class LayerPainter {
       !this.shape.regions &&
       (this.layer.children.length === 0 || clipsChildren(this.layer))
     )
+  }
+
+  /**
+   * An opaque stroke inside a free outline: the shape is covered in its colour first and the fill laid into the
+   * room that the line leaves, or a fringe of the fill's colour would show outside.
+   */
+  private paintSealed(): boolean {
+    const { canvas, layer, shape, strokes } = this
+    if (strokes.length !== 1 || this.fills.length === 0 || shape.box || shape.oval || shape.regions)
+      return false
+    if (this.text || !isOpaque(strokes[0])) return false
+    if (layer.children.length > 0 && this.type !== 'BOOLEAN_OPERATION') return false
+    const [piece, more] = strokePieces(layer)
+    if (more || !(piece instanceof KeptStroke) || !piece.kept.inside || piece.kept.style.dash) return false
+    this.withPaints(strokes, (paint) => fillPath(canvas, shape.fill, paint))
+    canvas.save()
+    clipPath(canvas, piece.band, true)
+    this.paintFills()
+    canvas.restore()
+    return true
   }
 
   /** Half the width of an opaque inner stroke: the fill ends under it, so that none of its colour shows outside. */

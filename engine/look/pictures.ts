@@ -141,23 +141,33 @@ export function imageFor(picture: Picture, raster: boolean): Image | null {
 function rasterCopy(bitmap: ImageBitmap, flags: number): Image | null {
   const module = kit()
   const p3 = (flags & IMAGE_DISPLAY_P3) !== 0
-  const colorSpace = p3 ? 'display-p3' : 'srgb'
   const canvas = new OffscreenCanvas(bitmap.width, bitmap.height)
-  const context = canvas.getContext('2d', { colorSpace, willReadFrequently: true })
+  // The bitmap's values are the file's own and the browser takes them for sRGB: any other canvas converts them.
+  const context = canvas.getContext('2d', { colorSpace: 'srgb', willReadFrequently: true })
   if (!context) return null
   context.drawImage(bitmap, 0, 0)
-  const { data } = context.getImageData(0, 0, bitmap.width, bitmap.height, { colorSpace })
+  const { data } = context.getImageData(0, 0, bitmap.width, bitmap.height)
+  premultiply(data)
   return module.MakeImage(
     {
       width: bitmap.width,
       height: bitmap.height,
-      alphaType: module.AlphaType.Unpremul,
+      alphaType: module.AlphaType.Premul,
       colorType: module.ColorType.RGBA_8888,
       colorSpace: p3 ? module.ColorSpace.DISPLAY_P3 : module.ColorSpace.SRGB,
     },
     data,
     bitmap.width * 4,
   )
+}
+
+/** Scaled with straight alpha, what lies beside a clear part would take on the black of it. */
+function premultiply(data: Uint8ClampedArray): void {
+  for (let i = 3; i < data.length; i += 4) {
+    const alpha = data[i] as number
+    if (alpha === 255) continue
+    for (let c = i - 3; c < i; c++) data[c] = Math.round(((data[c] as number) * alpha) / 255)
+  }
 }
 
 /** Copies that can be made again from their bitmaps. */

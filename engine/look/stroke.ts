@@ -25,19 +25,23 @@ export interface StrokePiece {
 }
 
 /** A stroke beside a free outline. On the canvas a clip cuts it; its own area takes a hundred times longer. */
-class KeptStroke implements StrokePiece {
+export class KeptStroke implements StrokePiece {
   readonly line = null
   readonly ring = null
+  private both: PathData | null = null
   private area: PathData | null = null
 
   constructor(readonly kept: NonNullable<StrokePiece['kept']>) {}
 
+  /** The whole line, on both sides of the edge */
+  get band(): PathData {
+    this.both ??= lineArea(kit(), this.kept.line, this.kept.style, 4)
+    return this.both
+  }
+
   get path(): PathData {
-    if (!this.area) {
-      const { line: along, style, shape, inside } = this.kept
-      const band = lineArea(kit(), along, style, 4)
-      this.area = combined(kit(), band, shape, inside ? 'INTERSECT' : 'SUBTRACT') ?? band
-    }
+    const { shape, inside } = this.kept
+    this.area ??= combined(kit(), this.band, shape, inside ? 'INTERSECT' : 'SUBTRACT') ?? this.band
     return this.area
   }
 }
