@@ -13,8 +13,9 @@ import { Tiles } from './tiles.ts'
 
 /** Views with fewer layers are painted anew each frame: cheaper than keeping their pixels. */
 const DIRECT_LAYERS = 300
-/** Time a frame spends on tiles that aren't there yet. */
-const TILE_MS = 12
+/** Time a frame spends on tiles that aren't there yet: little while something moves under the hand. */
+const TILE_MS = 32
+const TILE_MS_MOVING = 8
 /** Nothing is painted anew while the zoom moves and so long after. */
 const ZOOM_REST_MS = 80
 /** Changes of the zoom that follow each other this quickly belong to one gesture. */
@@ -153,7 +154,7 @@ export class CanvasPainter {
     if (zooming) this.unfinished = true
     else {
       const color = pageColor(page)
-      const done = tiles.fill(page.key, scale, view, start + TILE_MS, (into, region, tile) => {
+      const done = tiles.fill(page.key, scale, view, start + (it.input?.gesture ? TILE_MS_MOVING : TILE_MS), (into, region, tile) => {
         into.save()
         const left = (region.x - tile.x) * scale
         const top = (region.y - tile.y) * scale

@@ -1,0 +1,145 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Engine, NodeRecord } from '../engine/index.ts'
+import { startWebBuild, type WebBuild } from './browser.ts'
+
+let web: WebBuild
+beforeAll(async () => {
+  web = await startWebBuild()
+})
+afterAll(() => web.stop())
+
+/** The playground with its engine, at 100 %, and what its console said. */
+async function openPlayground(query = 'playground') {
+  const page = await web.open(query)
+  const lines: string[] = []
+  page.on('console', (line) => {
+    if (line.type() === 'error') lines.push(line.text())
+  })
+  page.on('pageerror', (error) => lines.push(error.message))
+  await page.waitForFunction(() => '__quorixEngine' in window)
+  await page.keyboard.press('Shift+Digit0')
+  return { page, lines }
+}
+
+const engineOf = <T>(page: Page, run: (engine: Engine) => T) =>
+  page.evaluate(`(${run.toString()})(window.__quorixEngine)`) as Promise<T>
+
+const selected = (page: Page) =>
+  engineOf(page, (engine): NodeRecord[] => engine.readNodes(engine.getSelection().refs))
+
+async function drag(page: Page, from: [number, number], to: [number, number]) {
+  await page.mouse.move(...from)
+  await page.mouse.down()
+  await page.mouse.move(to[0], to[1], { steps: 6 })
+  await page.mouse.up()
+}
+
+/** A pixel of the canvas after the next frame. */
+async function pixel(page: Page, x: number, y: number): Promise<number[]> {
+  return page.evaluate(
+    async ([px, py]) => {
+      const canvas = document.querySelector('canvas') as HTMLCanvasElement
+      ;(window as unknown as { __quorixEngine: Engine }).__quorixEngine.frameNow()
+      const copy = new OffscreenCanvas(canvas.width, canvas.height).getContext('2d')
+      copy?.drawImage(canvas, 0, 0)
+      return Array.from(copy?.getImageData(px, py, 1, 1).data ?? [])
+    },
+    [x, y] as const,
+  )
+}
+
+/** Where a page point lies on the canvas. */
+const screen = (page: Page, ref: string) =>
+  page.evaluate((id) => {
+    const { __quorixEngine: engine } = window as unknown as { __quorixEngine: Engine }
+    const box = engine.pageBox([id])
+    const { x, y, zoom } = engine.getCamera()
+    if (!box) throw new Error(`no ${id}`)
+    return {
+      left: box.x * zoom + x,
+      top: box.y * zoom + y,
+      right: (box.x + box.width) * zoom + x,
+      bottom: (box.y + box.height) * zoom + y,
+    }
+  }, ref)
+
+for (const query of ['playground', 'playground&gfx=webgl2'])
+  test(`hands draw, move, copy, group and turn layers, and undo takes all of it back (${query})`, async () => {
+    const { page, lines } = await openPlayground(query)
+    const start = await engineOf(page, (engine) => Array.from(engine.encodeDocumentKiwi()).join())
+
+    await page.keyboard.press('r')
+    await drag(page, [1160, 100], [1240, 180])
+    const [drawn] = await selected(page)
+    expect(drawn).toMatchObject({ name: 'Rectangle 1', size: { x: 80, y: 80 }, parentIndex: { guid: '0:1' } })
+    expect(await pixel(page, 1200, 140)).toEqual([217, 217, 217, 255])
+
+    // into the frame named Desktop, then a copy beside it
+    await drag(page, [1200, 140], [700, 480])
+    expect((await selected(page))[0]?.parentIndex?.guid).toBe('1:1')
+    await page.keyboard.down('Alt')
+    await drag(page, [700, 480], [600, 480])
+    await page.keyboard.up('Alt')
+    const [copy] = await selected(page)
+    expect(copy?.guid).not.toBe(drawn?.guid)
+    expect(copy?.parentIndex?.guid).toBe('1:1')
+
+    await page.keyboard.press('Escape')
+    await drag(page, [130, 570], [780, 700])
+    expect((await selected(page)).map(({ name }) => name)).toEqual([
+      'Outside stroke',
+      'Ring',
+      'Turned',
+      'Group 1',
+    ])
+    await page.keyboard.press('Control+g')
+    const [group] = await selected(page)
+    expect(group).toMatchObject({ type: 'FRAME', resizeToFit: true, name: 'Group 2' })
+
+    await page.keyboard.down('Control')
+    await page.mouse.click(190, 142)
+    await page.keyboard.up('Control')
+    expect((await selected(page))[0]?.name).toBe('Logo')
+
+    await page.mouse.click(500, 620)
+    expect((await selected(page))[0]?.guid).toBe(group?.guid)
+    const box = await screen(page, group?.guid ?? '')
+    await drag(page, [box.right + 9, box.bottom + 9], [box.right - 40, box.bottom + 120])
+    const turned = (await selected(page))[0]?.transform
+    expect(Math.abs(turned?.m01 ?? 0)).toBeGreaterThan(0.05)
+
+    const labels = async () => (await engineOf(page, (engine) => engine.undoState())).undoLabel
+    const undone: string[] = []
+    for (let label = await labels(); label; label = await labels()) {
+      undone.push(label)
+      await page.keyboard.press('Control+z')
+    }
+    expect(undone).toEqual(['Rotate', 'Group', 'Duplicate', 'Move', 'Add rectangle'])
+    expect(await engineOf(page, (engine) => Array.from(engine.encodeDocumentKiwi()).join())).toBe(start)
+    for (let i = 0; i < undone.length; i++) await page.keyboard.press('Control+Shift+z')
+    expect((await engineOf(page, (engine) => engine.undoState())).canRedo).toBe(false)
+    expect(await page.textContent('.playground-zoom')).toBe('100%')
+    expect(lines).toEqual([])
+    await page.context().close()
+  })
+
+test('text is typed on the canvas, and a destroyed engine answers with empty values', async () => {
+  const { page, lines } = await openPlayground()
+  await page.keyboard.press('t')
+  await page.mouse.click(1150, 300)
+  await page.keyboard.type('Hello')
+  await page.keyboard.press('Escape')
+  expect((await selected(page))[0]).toMatchObject({ name: 'Hello', textData: { characters: 'Hello' } })
+  const left = await engineOf(page, (engine) => {
+    engine.destroy()
+    return {
+      status: engine.setProps(['1:1'], {}),
+      nodes: engine.readNodes(['1:1']),
+      destroyed: engine.destroyed,
+    }
+  })
+  expect(left).toEqual({ status: -1, nodes: [], destroyed: true })
+  expect(lines).toEqual([])
+  await page.context().close()
+})
