@@ -48,7 +48,7 @@ export function layOut(block: TextBlock, boxWidth: number, boxHeight: number): T
     const over = align === 'RIGHT' ? room - width - stretch : align === 'CENTER' ? (room - width) / 2 : 0
     const x = over + (rtl ? 0 : paragraph.inset + indent)
     const all = slicesOf(cache, paragraph, line, x + (cut && rtl ? cut.width : 0), stretch)
-    for (const slice of all) runs.push(glyphRun(slice, baseline, i, false))
+    for (const slice of all) runs.push(new SlicedRun(slice, baseline, i, false))
     if (cut) addPieces(cut.pieces, rtl ? x : x + line.width, baseline, i, runs)
     if (paragraph.marker && line.nth === 0) {
       const gap = MARKER_GAP * paragraph.first.style.size
@@ -231,40 +231,77 @@ function justify(slices: Slice[], stretch: number, inked: number) {
   })
 }
 
-function glyphRun(slice: Slice, baseline: number, line: number, added: boolean): GlyphRun {
-  const { piece, shaped, base, map } = slice
-  const { size, style } = piece
-  const count = shaped.ids.length
-  const positions = new Float32Array(count * 2)
-  const advances = new Float32Array(count)
-  const clusters = new Uint32Array(count)
-  let pen = slice.x
-  for (let i = 0; i < count; i++) {
-    const { offsets } = shaped
-    positions[i * 2] = pen + (offsets ? offsets[i * 2] * size : 0)
-    positions[i * 2 + 1] = baseline + (offsets ? offsets[i * 2 + 1] * size : 0)
-    let advance = shaped.advances[i] * size
-    if (style.spacing && shaped.clusters[i] !== shaped.clusters[i + 1]) advance += style.spacing
-    advances[i] = advance
-    pen += advance
-    const cluster = shaped.clusters[i]
-    clusters[i] = base + (map ? map[cluster] : cluster)
+/** A slice as painters see it. Most texts are only measured and drawn, so the rest is worked out when asked for. */
+class SlicedRun implements GlyphRun {
+  readonly rotations = null
+  #positions: Float32Array | null = null
+  #advances: Float32Array | null = null
+  #clusters: Uint32Array | null = null
+
+  constructor(
+    private readonly slice: Slice,
+    private readonly baseline: number,
+    readonly line: number,
+    readonly added: boolean,
+  ) {}
+
+  get instance() {
+    return this.slice.piece.instance
   }
-  return {
-    instance: piece.instance,
-    size,
-    style: style.id,
-    from: slice.from,
-    to: slice.to,
-    ids: shaped.ids,
-    x: slice.x,
-    positions,
-    advances,
-    clusters,
-    rotations: null,
-    line,
-    rtl: (piece.level & 1) === 1,
-    added,
+  get size() {
+    return this.slice.piece.size
+  }
+  get style() {
+    return this.slice.piece.style.id
+  }
+  get from() {
+    return this.slice.from
+  }
+  get to() {
+    return this.slice.to
+  }
+  get ids() {
+    return this.slice.shaped.ids
+  }
+  get x() {
+    return this.slice.x
+  }
+  get rtl() {
+    return (this.slice.piece.level & 1) === 1
+  }
+
+  get positions(): Float32Array {
+    if (this.#positions) return this.#positions
+    const { shaped, piece, x } = this.slice
+    const { offsets, advances, clusters, ids } = shaped
+    const { size } = piece
+    const { spacing } = piece.style
+    const positions = new Float32Array(ids.length * 2)
+    let pen = x
+    for (let i = 0; i < ids.length; i++) {
+      positions[i * 2] = offsets ? pen + offsets[i * 2] * size : pen
+      positions[i * 2 + 1] = offsets ? this.baseline + offsets[i * 2 + 1] * size : this.baseline
+      pen += advances[i] * size
+      if (spacing && clusters[i] !== clusters[i + 1]) pen += spacing
+    }
+    this.#positions = positions
+    return positions
+  }
+
+  get advances(): Float32Array {
+    const { shaped, piece } = this.slice
+    const { clusters } = shaped
+    const { spacing } = piece.style
+    this.#advances ??= shaped.advances.map(
+      (advance, i) => advance * piece.size + (clusters[i] !== clusters[i + 1] ? spacing : 0),
+    )
+    return this.#advances
+  }
+
+  get clusters(): Uint32Array {
+    const { shaped, base, map } = this.slice
+    this.#clusters ??= shaped.clusters.map((cluster) => base + (map ? map[cluster] : cluster))
+    return this.#clusters
   }
 }
 
@@ -274,14 +311,8 @@ function addPieces(pieces: readonly Piece[], x: number, baseline: number, line: 
   for (const piece of pieces) {
     const { shaped, map, from, to, size } = piece
     const width = shaped.width * size
-    runs.push(
-      glyphRun(
-        { piece, shaped, text: piece.text, base: 0, map, from, to, x: pen, width },
-        baseline,
-        line,
-        true,
-      ),
-    )
+    const slice = { piece, shaped, text: piece.text, base: 0, map, from, to, x: pen, width }
+    runs.push(new SlicedRun(slice, baseline, line, true))
     pen += width
   }
 }

@@ -81,7 +81,15 @@ function bend(run: GlyphRun, path: TextPath, first: number, rise: number, turn: 
   }
   if (!kept.length) return null
   return {
-    ...run,
+    instance: run.instance,
+    size: run.size,
+    style: run.style,
+    from: run.from,
+    to: run.to,
+    x: run.x,
+    line: run.line,
+    rtl: run.rtl,
+    added: run.added,
     ids: Uint16Array.from(kept, (i) => run.ids[i]),
     advances: Float32Array.from(kept, (i) => run.advances[i]),
     clusters: Uint32Array.from(kept, (i) => run.clusters[i]),

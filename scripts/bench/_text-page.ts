@@ -57,7 +57,8 @@ function samples(): Sample[] {
     text: 'Latin שלום עולם (2024) end',
     fields: { fontSize: 16 },
     css: 'font-size:16px',
-    width: null,
+    // The two set Hebrew in different faces, so only its lines compare
+    width: 360,
   })
   list.push({
     text: words(20),
