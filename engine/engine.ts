@@ -194,6 +194,12 @@ export interface BoardGrid {
   more: BoxNumbers[]
   frame?: BoxNumbers
 }
+/** Bands along a post's edges that platforms lay their own controls over. */
+export interface SafeArea {
+  id: string
+  insets: { top: number; right: number; bottom: number; left: number }
+  color: string
+}
 export interface ViewOptions {
   pixelGrid?: boolean
   outlines?: boolean
@@ -501,10 +507,11 @@ export interface ViewCalls {
   setAnnotationView(shown: boolean, dev: boolean): void
   setAnnotationFilter(category: string | null): void
   setPrototypeSelection(connection: { node: string; index: number } | null): void
-  setSafeAreas(areas: { id: string; insets: BoxNumbers; color: string }[]): void
+  setSafeAreas(areas: SafeArea[]): void
   setFocus(node: string | null): void
   setBoard(grids: BoardGrid[]): void
-  takeBoardDrop(): Record<string, unknown> | null
+  /** Posts dropped on a grid since the last call. */
+  takeBoardDrop(): { grid: string; ids: string[] } | null
   setPresence(peers: Peer[]): void
   setMotion(state: Record<string, unknown>): void
   setPartial(state: { subset: boolean; screens?: string[] }): void

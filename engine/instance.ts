@@ -5,12 +5,14 @@ import { apply, IDENTITY, invert } from './doc/matrix.ts'
 import { encodeNodes, orderedNodes } from './doc/message.ts'
 import { chain, type DocNode } from './doc/node.ts'
 import type {
+  BoardGrid,
   Camera,
   DocumentChange,
   EngineEvent,
   EngineToolName,
   Peer,
   Refusal,
+  SafeArea,
   UndoState,
   ViewOptions,
 } from './engine.ts'
@@ -116,6 +118,10 @@ export class EngineInstance implements Instance, StepsHost {
   glide: Glide | null = null
   peers: readonly Peer[] = []
   chat: string | null = null
+  safeAreas: readonly SafeArea[] = []
+  /** A Social page's grids of posts. */
+  board: readonly BoardGrid[] = []
+  boardDrop: { grid: string; ids: string[] } | null = null
   lacking = new Set<string>()
   readonly layerLog = new LayerLog()
   /** The text behind the last failure. */

@@ -3,6 +3,7 @@
  * does (`installLayout(hooks)`), called here; importing this file makes the engine whole.
  */
 import { clipboardCalls } from './calls/clipboard.ts'
+import { overlayCalls } from './calls/overlays.ts'
 import { readCalls } from './calls/reads.ts'
 import { stepCalls } from './calls/steps.ts'
 import { viewCalls } from './calls/view.ts'
@@ -22,7 +23,7 @@ import { installText } from './text/install.ts'
 import { installVector } from './vector/index.ts'
 
 installLayout(hooks)
-Object.assign(hooks.calls, readCalls, writeCalls, stepCalls, viewCalls, clipboardCalls)
+Object.assign(hooks.calls, readCalls, writeCalls, stepCalls, viewCalls, clipboardCalls, overlayCalls)
 Object.assign(
   hooks.commands,
   historyCommands,

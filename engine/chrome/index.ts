@@ -8,6 +8,7 @@ import type { Box, Layer } from '../layer.ts'
 import { drawLayoutGuides, drawPixelGrid, drawRulerGuides } from './grids.ts'
 import type { CanvasPen } from './pen.ts'
 import { drawPeople } from './people.ts'
+import { drawSafeAreas } from './safeAreas.ts'
 import { drawTitles } from './titles.ts'
 
 const { sizeBadge, handle: HANDLE, radiusHandle } = canvasChromeMetrics
@@ -22,6 +23,7 @@ export function installChrome(hooks: Hooks) {
     ['hover', 50, drawHover],
     ['selection', 60, drawSelection],
     ['distances', 70, drawDistances],
+    ['safe areas', 75, drawSafeAreas],
     ['gesture', 80, (pen) => pen.instance.input?.draw(pen)],
     ['people', 90, drawPeople],
   ]

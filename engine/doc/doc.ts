@@ -58,6 +58,9 @@ export class Doc implements DocView {
   get size() {
     return this.#count
   }
+  get blobBytes(): number {
+    return this.blobs.items.reduce((sum, { length }) => sum + length, 0)
+  }
 
   // ---------------------------------------------------------------- reading
 

@@ -9,7 +9,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { Box } from '../layer.ts'
 import { PagePainter } from './page.ts'
 import { CardSurfaces, MemorySurfaces, type Surfaces } from './surfaces.ts'
-import { Tiles } from './tiles.ts'
+import { TILE, Tiles } from './tiles.ts'
 
 /** Views with fewer layers are painted anew each frame: cheaper than keeping their pixels. */
 const DIRECT_LAYERS = 300
@@ -154,31 +154,37 @@ export class CanvasPainter {
     if (zooming) this.unfinished = true
     else {
       const color = pageColor(page)
-      const done = tiles.fill(page.key, scale, view, start + (it.input?.gesture ? TILE_MS_MOVING : TILE_MS), (into, region, tile) => {
-        into.save()
-        const left = (region.x - tile.x) * scale
-        const top = (region.y - tile.y) * scale
-        into.clipRect(
-          it.kit.LTRBRect(
-            Math.floor(left),
-            Math.floor(top),
-            Math.ceil(left + region.width * scale),
-            Math.ceil(top + region.height * scale),
-          ),
-          it.kit.ClipOp.Intersect,
-          false,
-        )
-        into.clear(color)
-        this.painter.paint(into, page, region, {
-          m00: scale,
-          m01: 0,
-          m02: -tile.x * scale,
-          m10: 0,
-          m11: scale,
-          m12: -tile.y * scale,
-        })
-        into.restore()
-      })
+      const done = tiles.fill(
+        page.key,
+        scale,
+        view,
+        start + (it.input?.gesture ? TILE_MS_MOVING : TILE_MS),
+        (into, region, tile) => {
+          into.save()
+          const left = (region.x - tile.x) * scale
+          const top = (region.y - tile.y) * scale
+          into.clipRect(
+            it.kit.LTRBRect(
+              Math.floor(left),
+              Math.floor(top),
+              Math.ceil(left + region.width * scale),
+              Math.ceil(top + region.height * scale),
+            ),
+            it.kit.ClipOp.Intersect,
+            false,
+          )
+          into.clear(color)
+          this.painter.paint(into, page, region, {
+            m00: scale,
+            m01: 0,
+            m02: -tile.x * scale,
+            m10: 0,
+            m11: scale,
+            m12: -tile.y * scale,
+          })
+          into.restore()
+        },
+      )
       if (!done) this.unfinished = true
     }
     tiles.draw(
@@ -217,6 +223,11 @@ export class CanvasPainter {
     this.painter.destroy()
     this.pen.destroy()
     this.#close()
+  }
+
+  /** Kept pixels and recordings, as far as they can be told. */
+  usedBytes(): number {
+    return (this.#tiles?.count ?? 0) * TILE * TILE * 4 + this.painter.pictures * 8192
   }
 
   stats(): Partial<EngineStats> {

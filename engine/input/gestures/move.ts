@@ -6,6 +6,7 @@ import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, PointerInput } from '../../kernel.ts'
 import type { Box, Layer, Matrix, NodeChange } from '../../layer.ts'
 import type { DocWrite } from '../../steps/write.ts'
+import { BoardDrag } from '../board.ts'
 import type { Gesture } from '../gesture.ts'
 import { dropTarget } from '../pick.ts'
 import { Snapping } from '../snap.ts'
@@ -28,6 +29,7 @@ export class Moving implements Gesture {
   readonly #moved: Moved[]
   readonly #box: Box
   readonly #snap: Snapping
+  readonly #board: BoardDrag | null
   #copies: DocNode[] | null = null
   #slot: { container: Layer; slot: DropSlot } | null = null
 
@@ -56,6 +58,7 @@ export class Moving implements Gesture {
     this.#box = box ?? { x: 0, y: 0, width: 0, height: 0 }
     this.#snap = new Snapping(it, layers)
     this.#write = it.steps.begin('gesture', 'Move')
+    this.#board = BoardDrag.of(it, this.#write, layers)
   }
 
   get cursor() {
@@ -81,7 +84,7 @@ export class Moving implements Gesture {
     const nodes = this.#nodes
     const ids = new Set(nodes.map((node) => node.id))
     // Space keeps the parent
-    const target = it.input?.space ? null : (dropTarget(it, p.page, ids) as DocNode | null)
+    const target = it.input?.space || this.#board ? null : (dropTarget(it, p.page, ids) as DocNode | null)
     this.#slot = null
     for (const [i, start] of this.#moved.entries()) {
       const node = nodes[i]!
@@ -110,6 +113,7 @@ export class Moving implements Gesture {
         if (slot) this.#slot = { container: home, slot }
       }
     }
+    this.#board?.move(p.page)
     it.redraw()
   }
 
@@ -143,6 +147,7 @@ export class Moving implements Gesture {
   }
 
   release() {
+    if (!this.#copies) this.#board?.release()
     const nodes = this.#nodes
     if (this.#slot) {
       const { container, slot } = this.#slot

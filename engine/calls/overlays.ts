@@ -1,0 +1,32 @@
+import type { EngineInstance } from '../instance.ts'
+import type { Calls } from './table.ts'
+
+/** What pages lay over the canvas, and how much memory all of it takes. */
+export const overlayCalls: Calls = {
+  setSafeAreas(it, areas) {
+    it.safeAreas = areas
+    it.redraw()
+  },
+  setBoard(it, grids) {
+    it.board = grids
+    it.redraw()
+  },
+  takeBoardDrop(it) {
+    const drop = it.boardDrop
+    it.boardDrop = null
+    return drop
+  },
+  memoryBytes: (it) => heapOf(it) + documentBytes(it),
+  heapUsed: (it) => documentBytes(it) + (it.canvas ? it.canvas.usedBytes() : 0),
+}
+
+/** A record and its place in the tree, on average. */
+const NODE_BYTES = 900
+
+function documentBytes(it: EngineInstance): number {
+  return it.doc.size * NODE_BYTES + it.doc.blobBytes
+}
+
+function heapOf(it: EngineInstance): number {
+  return it.canvas ? (it.kit as unknown as { HEAPU8: Uint8Array }).HEAPU8.length : 0
+}

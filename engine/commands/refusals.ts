@@ -1,0 +1,38 @@
+import type { Refusal } from '../engine.ts'
+
+/** One sentence for every reason a command or gesture is refused with; {name} and {n} come from the refusal. */
+const SENTENCES: Readonly<Record<string, string>> = {
+  'nothing-selected': 'Nothing is selected',
+  'nothing-to-apply': 'There is nothing here this applies to',
+  locked: 'The layer is locked',
+  'read-only': 'This file can only be viewed',
+  'last-page': 'A file keeps at least one page',
+  'inside-instance': "Layers inside an instance can't be moved or restructured",
+  'cannot-hold-layers': "{name} can't hold layers",
+  'wrong-arguments': 'The arguments are wrong: {name}',
+  'not-found': "{name} doesn't exist",
+  'wrong-type': '{name} has another type',
+  'no-such-field': '{name} has no such field',
+  circular: '{name} would contain itself',
+  'not-a-component': "{name} isn't a component",
+  'last-mode': 'A collection keeps at least one mode',
+  'last-variant-property': 'A component set keeps at least one variant property',
+  'no-such-variant': 'No variant has these values',
+  'name-taken': 'The name {name} is taken',
+  'name-invalid': "{name} can't be a name",
+  limit: 'More than {n} are not possible',
+  inherited: '{name} is inherited and is changed where it comes from',
+  'grid-slot': "A grid can't be a slot",
+  'main-elsewhere': 'The main component lies in another file',
+  'needs-path': 'This needs a path',
+  'needs-two-shapes': 'This needs two shapes or more',
+  'no-overlap': "The shapes don't overlap",
+  'branching-path': 'This needs a path without branches',
+  'too-large': 'This is too large',
+}
+
+/** Why something was refused, in a sentence without a full stop. */
+export function refusalEnglish({ code, name, n }: Refusal): string {
+  const sentence = SENTENCES[code] ?? code
+  return sentence.replace('{name}', name ?? 'This').replace('{n}', String(n ?? ''))
+}

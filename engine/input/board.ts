@@ -1,0 +1,72 @@
+import { apply, invert } from '../doc/matrix.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { BoardGrid, BoxNumbers } from '../engine.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Vector } from '../layer.ts'
+import type { DocWrite } from '../steps/write.ts'
+
+/** Posts dragged over a board's grids: the others make room, as in a flow. */
+export class BoardDrag {
+  readonly #moving: ReadonlySet<string>
+  #target: { grid: BoardGrid; index: number } | null = null
+
+  constructor(
+    readonly it: EngineInstance,
+    readonly write: DocWrite,
+    readonly posts: readonly DocNode[],
+  ) {
+    this.#moving = new Set(posts.map((post) => post.key))
+  }
+
+  /** Null unless everything dragged is a post of the board. */
+  static of(it: EngineInstance, write: DocWrite, nodes: readonly DocNode[]): BoardDrag | null {
+    const posts = new Set(it.board.flatMap((grid) => grid.ids))
+    return nodes.length && nodes.every((node) => posts.has(node.key)) ? new BoardDrag(it, write, nodes) : null
+  }
+
+  move(at: Vector) {
+    this.#target = this.#placeAt(at)
+    for (const grid of this.it.board) this.#arrange(grid, false)
+  }
+
+  release() {
+    const target = this.#target
+    if (!target) return
+    this.#arrange(target.grid, true)
+    this.it.boardDrop = { grid: target.grid.key, ids: this.posts.map((post) => post.key) }
+  }
+
+  #placeAt({ x, y }: Vector): { grid: BoardGrid; index: number } | null {
+    const holds = ([left, top, width, height]: BoxNumbers) =>
+      x >= left && y >= top && x <= left + width && y <= top + height
+    for (const grid of this.it.board) {
+      const room = grid.ids.filter((id) => !this.#moving.has(id)).length
+      const cell = cellsOf(grid).findIndex(holds)
+      if (cell >= 0) return { grid, index: Math.min(cell, room) }
+      if (grid.frame && holds(grid.frame)) return { grid, index: room }
+    }
+    return null
+  }
+
+  /** Puts a grid's posts into its cells, with room for the dragged ones, or with them. */
+  #arrange(grid: BoardGrid, all: boolean) {
+    const order = grid.ids.filter((id) => !this.#moving.has(id))
+    if (this.#target?.grid === grid)
+      order.splice(this.#target.index, 0, ...this.posts.map((post) => post.key))
+    const cells = cellsOf(grid)
+    for (const [i, id] of order.entries()) {
+      const node = this.it.doc.node(id)
+      const cell = cells[i]
+      if (!node?.parent || !cell || (!all && this.#moving.has(id))) continue
+      const { parent, transform } = node
+      const place =
+        parent.type === 'CANVAS'
+          ? { x: cell[0], y: cell[1] }
+          : apply(invert(this.it.doc.pageMatrix(parent)), cell[0], cell[1])
+      if (transform.m02 !== place.x || transform.m12 !== place.y)
+        this.write.set(node, { transform: { ...transform, m02: place.x, m12: place.y } })
+    }
+  }
+}
+
+const cellsOf = (grid: BoardGrid): readonly BoxNumbers[] => [...grid.cells, ...grid.more]
