@@ -147,11 +147,10 @@ export class Layer {
       },
     })
     if (this.options.test) this.#followConsoles(browser)
+    // each grant takes back what it doesn't name, so they stand in one list
     const permissions = ['clipboardReadWrite', 'clipboardSanitizedWrite', 'audioCapture', 'localFonts']
     await Promise.allSettled([
-      ...permissions.map((permission) =>
-        browser.send('Browser.grantPermissions', { permissions: [permission] }),
-      ),
+      browser.send('Browser.grantPermissions', { permissions }),
       browser.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true }),
     ])
   }

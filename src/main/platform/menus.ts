@@ -4,12 +4,16 @@ import type { Layer } from './layer.ts'
 import type { AppWindow, MenuEvents, MenuItem, Menus, View } from './types.ts'
 import type { BrowserWindow } from './windows.ts'
 
+const isTaken = (item: MenuItem) =>
+  item.accelerator !== undefined && item.registered !== false && item.enabled !== false
+
 /** The menu bar as data, its keys, and the menus that windows draw. */
 export class BrowserMenus extends Events<MenuEvents> implements Menus {
   keys: string[] = []
   #layer: Layer
   #bar: MenuItem[] = []
   #items = new Map<string, MenuItem>()
+  #telling = false
 
   constructor(layer: Layer) {
     super()
@@ -30,7 +34,12 @@ export class BrowserMenus extends Events<MenuEvents> implements Menus {
       }
     }
     visit(items)
-    const taken = [...this.#items.values()].filter((item) => item.accelerator && item.registered !== false)
+    this.#tellKeys()
+  }
+
+  /** A disabled item leaves its key to the page and to the browser's own editing. */
+  #tellKeys() {
+    const taken = [...this.#items.values()].filter(isTaken)
     const keys = [...new Set(taken.map((item) => item.accelerator!))]
     if (String(keys) === String(this.keys)) return
     this.keys = keys
@@ -40,13 +49,20 @@ export class BrowserMenus extends Events<MenuEvents> implements Menus {
 
   patch(id: string, to: { enabled?: boolean; checked?: boolean }) {
     const item = this.#items.get(id)
-    if (item) Object.assign(item, to)
+    if (!item) return
+    const before = isTaken(item)
+    Object.assign(item, to)
+    if (isTaken(item) === before || this.#telling) return
+    // marks change by the dozen
+    this.#telling = true
+    queueMicrotask(() => {
+      this.#telling = false
+      this.#tellKeys()
+    })
   }
 
   press(accelerator: string, focused: View | null) {
-    const able = (item: MenuItem) =>
-      item.accelerator === accelerator && item.registered !== false && item.enabled !== false
-    const item = [...this.#items.values()].find(able)
+    const item = [...this.#items.values()].find((one) => one.accelerator === accelerator && isTaken(one))
     if (item?.id) this.emit('command', { id: item.id, accelerator: true, focused })
   }
 

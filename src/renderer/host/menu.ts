@@ -93,6 +93,8 @@ function drawItem(item: MenuItemData, marks: boolean): HTMLElement {
   row.role =
     item.type === 'radio' ? 'menuitemradio' : item.type === 'checkbox' ? 'menuitemcheckbox' : 'menuitem'
   row.dataset.id = item.id ?? ''
+  // the keys beside it are no part of its name
+  row.ariaLabel = item.label ?? ''
   if (item.checked !== undefined) row.ariaChecked = String(item.checked)
   if (item.enabled === false) row.ariaDisabled = 'true'
   if (item.submenu) row.ariaHasPopup = 'menu'

@@ -17,6 +17,15 @@ export function TabBarApp() {
   const told = useRef(false)
 
   useEffect(() => {
+    // as with any window's frame, a click on the strip leaves the keyboard with the page
+    const keep = (event: MouseEvent) => {
+      if (!(event.target instanceof HTMLInputElement)) event.preventDefault()
+    }
+    addEventListener('mousedown', keep)
+    return () => removeEventListener('mousedown', keep)
+  }, [])
+
+  useEffect(() => {
     if (!desktop) return
     let gone = false
     const unlessGone =
