@@ -1,9 +1,7 @@
 import { SCATTER_DEFAULTS } from '../../src/shared/look/constants.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
 import type { Box, Layer } from '../layer.ts'
-import { textLayoutOf, textStarted } from '../text/texts.ts'
-import { outline } from './outline.ts'
-import { hasStroke, sideWeights, strokeSplit } from './stroke.ts'
+import { hasStroke } from './stroke.ts'
 
 interface Edges {
   x0: number
@@ -45,17 +43,33 @@ export function effectReach(e: Effect): [number, number, number, number] {
   }
 }
 
-/** How far a layer's stroke can reach past its outline. */
+const PATHS = new Set(['VECTOR', 'LINE', 'TEXT_PATH', 'BRUSH'])
+const PLAIN_CAPS = new Set([undefined, 'NONE', 'ROUND', 'SQUARE'])
+
+/**
+ * How far a layer's stroke can reach past its outline. Reckoned from its fields alone: a page asks this of all its
+ * layers before the first frame, when no outline is made yet.
+ */
 export function strokeReach(layer: Layer): number {
   if (!hasStroke(layer)) return 0
-  const shape = outline(layer)
-  const sides = sideWeights(layer)
-  const { outer } = strokeSplit(layer)
-  const weight = sides ? Math.max(...sides) : (layer.get('strokeWeight') ?? 1)
+  const type = layer.get('type')
+  const all = layer.get('strokeWeight') ?? 1
+  const weight = layer.get('borderStrokeWeightsIndependent')
+    ? Math.max(
+        layer.get('borderTopWeight') ?? all,
+        layer.get('borderRightWeight') ?? all,
+        layer.get('borderBottomWeight') ?? all,
+        layer.get('borderLeftWeight') ?? all,
+      )
+    : all
   if (layer.get('strokeBrush')) {
     const s = { ...SCATTER_DEFAULTS, ...layer.get('scatterStrokeSettings') }
     return weight * (1 + s.wiggle * 4)
   }
+  const align = layer.get('strokeAlign') ?? 'INSIDE'
+  const path = PATHS.has(type)
+  // An open path has no inside: its stroke lies on the line.
+  const outer = align === 'OUTSIDE' ? 1 : align === 'CENTER' || path || type === 'ELLIPSE' ? 0.5 : 0
   let reach = weight * outer + (layer.get('dynamicStrokeSettings')?.wiggle ?? 0)
   const points = layer.get('variableWidthPoints')
   if (points?.length) {
@@ -64,29 +78,32 @@ export function strokeReach(layer: Layer): number {
       weight * Math.max(...points.map((p) => Math.max(p.ascent ?? 0.5, p.descent ?? 0.5))),
     )
   }
-  if (!shape.closed) reach = Math.max(reach, weight * 3)
-  const miters = !shape.box && !shape.oval && (layer.get('strokeJoin') ?? 'MITER') === 'MITER'
+  const drawnEnds = !PLAIN_CAPS.has(layer.get('strokeCap')) || !!layer.get('vectorData')?.styleOverrideTable
+  if (path && drawnEnds) reach = Math.max(reach, weight * 3)
+  const boxy = !path && type !== 'STAR' && type !== 'REGULAR_POLYGON' && type !== 'BOOLEAN_OPERATION'
+  const miters = !boxy && type !== 'LINE' && (layer.get('strokeJoin') ?? 'MITER') === 'MITER'
   return miters ? reach * Math.max(1, Math.min(10, layer.get('miterLimit') ?? 4)) : reach
 }
 
 function ownInk(layer: Layer): Edges {
   const { x: w, y: h } = layer.laid.size
-  const type = layer.get('type')
-  if (type === 'TEXT') return textInk(layer, w, h)
+  if (layer.get('type') === 'TEXT') return textInk(layer, w, h)
   const reach = strokeReach(layer)
   return { x0: -reach, y0: -reach, x1: w + reach, y1: h + reach }
 }
 
 function textInk(layer: Layer, w: number, h: number): Edges {
+  const size = layer.get('fontSize')
   // Letters lean, swash and hang out of their lines: room that no common face goes past.
-  const pad = layer.get('fontSize') * 0.4 + strokeReach(layer)
-  let [right, bottom] = [w, h]
-  if ((layer.get('textAutoResize') ?? 'NONE') === 'NONE' && textStarted()) {
-    const layout = textLayoutOf(layer)
-    right = Math.max(w, layout.width)
-    for (const line of layout.lines) bottom = Math.max(bottom, line.top + line.height)
+  const pad = size * 0.4 + strokeReach(layer)
+  let bottom = h
+  if ((layer.get('textAutoResize') ?? 'NONE') === 'NONE' && layer.get('textTruncation') !== 'ENDING') {
+    // A fixed box may be too small for its words. Setting them would take far longer than this guess.
+    const text = layer.get('textData')?.characters ?? ''
+    const lines = text.split('\n').length + (text.length * size * 0.7) / Math.max(w, size)
+    bottom = Math.max(h, lines * size * 1.6)
   }
-  return { x0: -pad, y0: -pad, x1: right + pad, y1: bottom + pad }
+  return { x0: -pad, y0: -pad, x1: w + pad, y1: bottom + pad }
 }
 
 /** The box of a layer's own ink, strokes and effects included, in its own space. */
