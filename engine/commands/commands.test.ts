@@ -1,0 +1,186 @@
+import { expect, test } from 'vitest'
+import { diffTables, NodeTable } from '../../src/shared/document/index.ts'
+import { decodeMessage, encodeMessage } from '../../src/shared/schema/index.ts'
+import { type CommandName, E_INVALID, OK } from '../engine.ts'
+import { documentOf, layer, page, random, type TestEngine, testEngine } from '../fixture.ts'
+
+const at = (x: number, y: number, angle = 0) => {
+  const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
+  return { transform: { m00: cos, m01: -sin, m02: x, m10: sin, m11: cos, m12: y } }
+}
+
+const scene = () =>
+  documentOf(
+    page('0:9', 'Page 2', '"'),
+    layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 400, y: 300 }, ...at(100, 100) }),
+    layer('1:2', '1:1', '!', at(10, 20)),
+    layer('1:3', '1:1', '"', at(150, 30)),
+    layer('1:4', '1:1', '#', { size: { x: 50, y: 50 }, ...at(320, 90) }),
+    layer('1:5', '0:1', '"', at(600, 120)),
+    layer('1:6', '0:1', '#', { size: { x: 60, y: 40 }, ...at(760, 400, 0.5) }),
+    layer('1:7', '0:1', '$', { type: 'SECTION', size: { x: 300, y: 300 }, ...at(0, 800) }),
+    layer('1:8', '1:7', '!', at(20, 20)),
+  )
+
+const boxes = (engine: TestEngine, refs: readonly string[]) =>
+  refs.map((ref) => {
+    const { x, y, width, height } = engine.pageBox([ref])!
+    return [x, y, width, height].map((value) => Math.round(value * 100) / 100)
+  })
+
+const table = (engine: TestEngine) => NodeTable.fromMessage(decodeMessage(encodeMessage(engine.it.encode())))
+
+test('wrapping and unwrapping keep every layer where it is on the page, in order', () => {
+  const engine = testEngine(scene())
+  const refs = ['1:2', '1:4', '1:6']
+  const before = boxes(engine, refs)
+  engine.setSelection(refs)
+  expect(engine.command('GROUP')).toBe(OK)
+  const [group] = engine.getSelection().refs
+  expect(engine.readNode(group!, { childIds: true })).toMatchObject({ resizeToFit: true, childIds: refs })
+  expect(boxes(engine, refs)).toEqual(before)
+  engine.command('UNGROUP')
+  expect(engine.getSelection().refs).toEqual(refs)
+  expect(boxes(engine, refs)).toEqual(before)
+  for (const name of ['FRAME_SELECTION', 'WRAP_IN_SECTION'] as const) {
+    engine.setSelection(['1:5', '1:6'])
+    engine.command(name)
+    expect(boxes(engine, refs), name).toEqual(before)
+  }
+})
+
+test('arranging works on the boxes people see', () => {
+  const cases: [CommandName, string[], Record<string, unknown>, number[][]][] = [
+    [
+      'ALIGN_LEFT',
+      ['1:2', '1:3'],
+      {},
+      [
+        [110, 120, 100, 100],
+        [110, 130, 100, 100],
+      ],
+    ],
+    ['ALIGN_RIGHT', ['1:4'], {}, [[450, 190, 50, 50]]],
+    [
+      'ALIGN_VERTICAL_CENTER',
+      ['1:2', '1:4'],
+      { toParent: true },
+      [
+        [110, 200, 100, 100],
+        [420, 225, 50, 50],
+      ],
+    ],
+    [
+      'DISTRIBUTE_HORIZONTAL',
+      ['1:2', '1:3', '1:4'],
+      {},
+      [
+        [110, 120, 100, 100],
+        [265, 130, 100, 100],
+        [420, 190, 50, 50],
+      ],
+    ],
+    [
+      'PACK_HORIZONTAL',
+      ['1:2', '1:3'],
+      {},
+      [
+        [110, 120, 100, 100],
+        [210, 130, 100, 100],
+      ],
+    ],
+    ['NUDGE', ['1:3'], { dx: -7, dy: 3 }, [[243, 133, 100, 100]]],
+    [
+      'FLIP_HORIZONTAL',
+      ['1:2', '1:4'],
+      {},
+      [
+        [370, 120, 100, 100],
+        [110, 190, 50, 50],
+      ],
+    ],
+  ]
+  for (const [name, refs, args, expected] of cases) {
+    const engine = testEngine(scene())
+    expect(engine.command(name, { refs, ...args }), name).toBe(OK)
+    expect(boxes(engine, refs), name).toEqual(expected)
+  }
+  const engine = testEngine(scene())
+  expect(engine.runCommand('ALIGN_LEFT', { refs: ['1:5'] })).toMatchObject({
+    status: E_INVALID,
+    error: { code: 'nothing-to-apply' },
+  })
+  expect(engine.undoState().canUndo).toBe(false)
+})
+
+test('pages come, go and are copied whole, but the last one stays', () => {
+  const engine = testEngine(scene())
+  const { created } = engine.runCommand('DUPLICATE_PAGE', { page: '0:1' })
+  expect(engine.pages().map(({ name }) => name)).toEqual(['Page 1', 'Page 1 copy', 'Page 2'])
+  expect(engine.readNodes(created, { subtree: true })).toHaveLength(9)
+  engine.command('CREATE_PAGE')
+  expect(engine.pages().at(-1)?.name).toBe('Page 4')
+  expect(engine.getSelection().pageId).toBe(engine.pages().at(-1)?.guid)
+  for (let left = 3; left > 0; left--) expect(engine.command('DELETE_PAGE')).toBe(OK)
+  expect(engine.runCommand('DELETE_PAGE').error?.code).toBe('last-page')
+})
+
+const ANY: CommandName[] = [
+  'GROUP',
+  'UNGROUP',
+  'FRAME_SELECTION',
+  'WRAP_IN_SECTION',
+  'REMOVE_KEEP_CONTENTS',
+  'CONVERT_TO_SECTION',
+  'CONVERT_TO_FRAME',
+  'DUPLICATE',
+  'DELETE',
+  'FLIP_HORIZONTAL',
+  'FLIP_VERTICAL',
+  'ALIGN_LEFT',
+  'ALIGN_BOTTOM',
+  'DISTRIBUTE_VERTICAL',
+  'TIDY_UP',
+  'PACK_VERTICAL',
+  'ROUND_TO_PIXEL',
+  'BRING_TO_FRONT',
+  'SEND_BACKWARD',
+  'TOGGLE_LOCK',
+  'TOGGLE_VISIBLE',
+  'NUDGE',
+  'SELECT_PARENT',
+  'SELECT_CHILDREN',
+  'SELECT_ALL',
+  'DUPLICATE_PAGE',
+]
+
+test('whatever commands ran, undoing all gives the first document and redoing all the last', () => {
+  for (let seed = 1; seed <= 15; seed++) {
+    const next = random(seed)
+    const engine = testEngine(scene())
+    const first = table(engine)
+    const ran: string[] = []
+    for (let step = 0; step < 40; step++) {
+      const nodes = engine.readNodes([engine.getSelection().pageId], { subtree: true, fields: [] }).slice(1)
+      if (next() < 0.7 && nodes.length)
+        engine.setSelection(
+          Array.from(
+            { length: 1 + Math.floor(next() * 3) },
+            () => nodes[Math.floor(next() * nodes.length)]!.guid,
+          ),
+        )
+      const name = ANY[Math.floor(next() * ANY.length)]!
+      ran.push(name)
+      engine.command(name, name === 'NUDGE' ? { dx: 3, dy: -2 } : undefined)
+      engine.events()
+      expect(diffTables(engine.table, table(engine)).nodeChanges, `seed ${seed}: ${ran.join(' ')}`).toEqual(
+        [],
+      )
+    }
+    const last = table(engine)
+    while (engine.undo());
+    expect(diffTables(table(engine), first).nodeChanges, `undo, seed ${seed}: ${ran.join(' ')}`).toEqual([])
+    while (engine.redo());
+    expect(diffTables(table(engine), last).nodeChanges, `redo, seed ${seed}: ${ran.join(' ')}`).toEqual([])
+  }
+})
