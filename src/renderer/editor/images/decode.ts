@@ -1,7 +1,7 @@
 import { type ColorProfile, prepareImage } from './profile.ts'
 
 export interface DecodedImage {
-  /** Straight alpha and untouched colours, unless the profile is `OTHER`: then converted by the platform. */
+  /** With untouched colours, unless the profile is `OTHER`: then converted by the platform. */
   bitmap: ImageBitmap
   profile: ColorProfile
   isMultiFrameGIF: boolean
@@ -14,11 +14,12 @@ export interface DecodeRequest {
 export type DecodeReply = { id: number } & (DecodedImage | { error: string })
 
 /** Decodes a picture without touching its colours. The worker and, when that broke, the page run it. */
-export async function decodeStraight(source: Uint8Array): Promise<DecodedImage> {
+export async function decodeUntouched(source: Uint8Array): Promise<DecodedImage> {
   const { bytes, profile, isMultiFrameGIF } = await prepareImage(source)
   const blob = new Blob([bytes as Uint8Array<ArrayBuffer>])
   const bitmap = await createImageBitmap(blob, {
-    premultiplyAlpha: 'none',
+    // scaled with straight alpha, what lies beside a clear part would take on the black of it
+    premultiplyAlpha: 'premultiply',
     colorSpaceConversion: profile === 'OTHER' ? 'default' : 'none',
   })
   return { bitmap, profile, isMultiFrameGIF }
@@ -74,5 +75,5 @@ export async function decodeImage(bytes: Uint8Array, mime: string | null): Promi
     })
     if (result || !broken) return result
   }
-  return decodeStraight(bytes).catch(() => null)
+  return decodeUntouched(bytes).catch(() => null)
 }

@@ -1,10 +1,4 @@
-import {
-  type Engine,
-  type EngineEvent,
-  IMAGE_DISPLAY_P3,
-  IMAGE_STRAIGHT,
-  OK,
-} from '../../../../engine/index.ts'
+import { type Engine, type EngineEvent, IMAGE_DISPLAY_P3, OK } from '../../../../engine/index.ts'
 import type { ImageStore } from '../source/contract.ts'
 import { decodeImage } from './decode.ts'
 import {
@@ -221,11 +215,11 @@ export class ImageService {
   }
 
   async #decode(bytes: Uint8Array): Promise<{ bitmap: ImageBitmap; flags: number } | null> {
-    if (this.engine.imageColorFlags() & IMAGE_STRAIGHT) {
+    if (this.engine.imageColorFlags() & IMAGE_DISPLAY_P3) {
       const decoded = await decodeImage(bytes, sniffImageMime(bytes))
       if (decoded) {
         const { bitmap, profile } = decoded
-        return { bitmap, flags: IMAGE_STRAIGHT | (profile === 'DISPLAY_P3' ? IMAGE_DISPLAY_P3 : 0) }
+        return { bitmap, flags: profile === 'DISPLAY_P3' ? IMAGE_DISPLAY_P3 : 0 }
       }
     }
     try {

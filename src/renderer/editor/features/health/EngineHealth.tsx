@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
+import { onEngineAbort } from '../../../../../engine/index.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { Button, Dialog, IconButton, showToast, useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
@@ -48,7 +49,12 @@ export function EngineHealth() {
       },
       heapModeOf(location.search),
     )
-    const offs = [monitor.subscribe(setState), monitor.start(), engine.onGfxError(setGfxError)]
+    const offs = [
+      monitor.subscribe(setState),
+      monitor.start(),
+      engine.onGfxError(setGfxError),
+      onEngineAbort(() => monitor.outOfMemory()),
+    ]
     return () => offs.forEach((off) => void off())
   }, [ed, engine])
   useEffect(warnSoftwareRendering, [])
