@@ -1,5 +1,5 @@
 import type { BrokenLine } from './breaks.ts'
-import type { Piece, ShapeCache } from './items.ts'
+import { type Piece, type ShapeCache, SUBSTITUTED } from './items.ts'
 import { type Extent, extentOf, firstIndent, linesOf, type Paragraph, splitParagraphs } from './paragraphs.ts'
 import type { TextSpec } from './spec.ts'
 
@@ -29,6 +29,8 @@ export interface Measured {
 export class TextBlock {
   readonly paragraphs: Paragraph[]
   readonly substituted: boolean
+  /** Set wholly in its own faces: no other font that arrives concerns it. */
+  readonly settled: boolean
   private recent: { width: number; height: number | null; measured: Measured }[] = []
 
   constructor(
@@ -37,7 +39,9 @@ export class TextBlock {
     readonly fontsVersion: number,
   ) {
     this.paragraphs = splitParagraphs(cache, spec)
-    this.substituted = this.paragraphs.some((p) => p.substituted)
+    const flags = this.paragraphs.reduce((all, p) => all | p.flags, 0)
+    this.substituted = (flags & SUBSTITUTED) !== 0
+    this.settled = flags === 0
   }
 
   /** `width` Infinity: as wide as the text; `height` null: as high as its lines. */

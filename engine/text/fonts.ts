@@ -33,6 +33,8 @@ export class Fonts {
   fallbackFamilies: readonly string[] = []
   /** Rises whenever a pair gets another face: what was laid out with an older number may be stale. */
   version = 1
+  /** The last one at which a pair that was in use changed its face. */
+  reboundVersion = 0
   /** Asked once for every pair that a text needs and nobody bound. */
   onRequest: (family: string, style: string) => void = () => {}
   onBound: (family: string, style: string) => void = () => {}
@@ -56,6 +58,8 @@ export class Fonts {
     const face = this.faces[handle]
     if (!face) return false
     const key = pairKey(family, style)
+    const old = this.bindings.get(key)
+    if (old ? old.face !== face : isBundled(family)) this.reboundVersion = this.version
     this.bindings.set(key, { face, values: valuesOfStyle(face, style) })
     this.missing.delete(key)
     this.asked.delete(key)
@@ -103,13 +107,12 @@ export class Fonts {
     return {
       instance: this.instance(face, axisValues(face, values, size, variations, ownOpticalSize)),
       // The family that ships with the application is itself even before a font service has named it
-      substitute: !bound && !(face.builtIn && family.toLowerCase() === BUNDLED_FAMILY.toLowerCase()),
+      substitute: !bound && !(face.builtIn && isBundled(family)),
     }
   }
 
   private standIn(wanted: string, style: string): Binding {
-    const own = wanted.toLowerCase() === BUNDLED_FAMILY.toLowerCase()
-    for (const family of own ? [] : this.fallbackFamilies) {
+    for (const family of isBundled(wanted) ? [] : this.fallbackFamilies) {
       const bound = this.bindings.get(pairKey(family, style)) ?? this.bindings.get(pairKey(family, 'Regular'))
       if (bound) return bound
     }
@@ -190,6 +193,8 @@ export class Fonts {
     return { faces: this.faces.length, instances: this.byId.length, shapings: this.hb.shapings }
   }
 }
+
+const isBundled = (family: string) => family.toLowerCase() === BUNDLED_FAMILY.toLowerCase()
 
 export const pairKey = (family: string, style: string) => `${family.toLowerCase()}\n${styleKey(style)}`
 

@@ -89,9 +89,15 @@ interface Cut {
   style: RunStyle
   instance: FaceInstance
   out: Piece[]
+  flags: number
 }
 
-/** Cuts a stretch of one style into pieces and shapes them; true when another face stands in for its own. */
+/** Another face stands in for the one a style names. */
+export const SUBSTITUTED = 1
+/** Some letters come from other faces, or from none: the next font that arrives may change them. */
+export const PATCHED = 2
+
+/** Cuts a stretch of one style into pieces and shapes them; answers the two flags above. */
 export function shapeStretch(
   cache: ShapeCache,
   text: string,
@@ -101,7 +107,7 @@ export function shapeStretch(
   levels: Levels,
   paragraphFrom: number,
   out: Piece[],
-): boolean {
+): number {
   const { instance, substitute } = cache.fonts.resolve(
     style.family,
     style.style,
@@ -110,7 +116,7 @@ export function shapeStretch(
     style.ownOpticalSize,
   )
   cache.fonts.request(style.family, style.style)
-  const cut: Cut = { cache, text, style, instance, out }
+  const cut: Cut = { cache, text, style, instance, out, flags: substitute ? SUBSTITUTED : 0 }
   const level0 = levels.rtl ? 1 : 0
   let start = from
   let script: Script = 0
@@ -137,7 +143,7 @@ export function shapeStretch(
     if (codePoint > 0xffff) i++
   }
   if (to > start) addCased(cut, start, to, level)
-  return substitute
+  return cut.flags
 }
 
 function tabPiece(
@@ -254,7 +260,8 @@ interface Stretch {
 }
 
 /** Shapes a stretch, with other faces where the first one lacks a cluster. */
-function addCovered({ cache, style, instance, out }: Cut, stretch: Stretch) {
+function addCovered(cut: Cut, stretch: Stretch) {
+  const { cache, style, instance, out } = cut
   const { shown, map, from, to, size, level, features } = stretch
   const key = features === style.features ? style.featureKey : features.map((f) => f.tag + f.value).join()
   const add = (text: string, own: Uint32Array | null, a: number, b: number, face: FaceInstance) => {
@@ -263,6 +270,7 @@ function addCovered({ cache, style, instance, out }: Cut, stretch: Stretch) {
   }
   const pictures = PICTURE.test(shown)
   if (!pictures && cache.fonts.covers(instance, shown)) return add(shown, map, from, to, instance)
+  cut.flags |= PATCHED
   const sourceAt = (i: number) => (i >= shown.length ? to : from + (map ? map[i] : i))
   let start = 0
   let face = instance

@@ -8,7 +8,8 @@ import {
   prettyLines,
   SLACK,
 } from './breaks.ts'
-import { directionOf, type Levels, type Piece, type ShapeCache, shapeStretch } from './items.ts'
+import type { Shaped } from './harfbuzz.ts'
+import { directionOf, type Levels, type Piece, type ShapeCache, SUBSTITUTED, shapeStretch } from './items.ts'
 import { pixels, type RunStyle, type TextSpec } from './spec.ts'
 
 /** A paragraph with its glyphs, before it is broken into lines. */
@@ -27,7 +28,8 @@ export interface Paragraph {
   inset: number
   /** What a list item's first line begins with. */
   marker: Piece[] | null
-  substituted: boolean
+  /** `SUBSTITUTED`, `PATCHED` */
+  flags: number
   /** Made when lines have to be found or a caret placed. */
   measures: Measures | null
   wraps: boolean
@@ -64,25 +66,38 @@ function shapeParagraph(
   const levels = directionOf(text.slice(from, to), line.directionalityIntent ?? 'AUTO')
   const style = styles[runs[firstRun].style]
   const pieces: Piece[] = []
-  let substituted = false
+  let flags = 0
   for (let run = firstRun, at = from; at < to; run++) {
     const end = Math.min(to, runs[run + 1]?.from ?? to)
-    if (shapeStretch(cache, text, at, end, styles[runs[run].style], levels, from, pieces)) substituted = true
+    flags |= shapeStretch(cache, text, at, end, styles[runs[run].style], levels, from, pieces)
     at = end
   }
   const list = line.lineType ?? 'PLAIN'
   const level = list === 'PLAIN' ? (line.indentationLevel ?? 0) : Math.max(1, line.indentationLevel ?? 1)
+  let first: Paragraph['first'] = pieces[0]
+  if (!first) {
+    const { family, size, variations, ownOpticalSize } = style
+    const { instance, substitute } = cache.fonts.resolve(
+      family,
+      style.style,
+      size,
+      variations,
+      ownOpticalSize,
+    )
+    first = { style, instance }
+    if (substitute) flags |= SUBSTITUTED
+  }
   const paragraph: Paragraph = {
     from,
     to,
     pieces,
     levels,
-    first: pieces[0] ?? { style, instance: instanceOf(cache, style) },
+    first,
     natural: /[\u2028\u2029\u0085\r]/.test(text.slice(from, to)) ? null : widthOf(pieces),
     list,
     inset: level * LIST_INDENT * style.size,
     marker: null,
-    substituted,
+    flags,
     measures: null,
     wraps: false,
   }
@@ -95,9 +110,6 @@ function shapeParagraph(
   }
   return paragraph
 }
-
-const instanceOf = (cache: ShapeCache, { family, style, size, variations, ownOpticalSize }: RunStyle) =>
-  cache.fonts.resolve(family, style, size, variations, ownOpticalSize).instance
 
 function widthOf(pieces: readonly Piece[]): number {
   let width = 0
@@ -166,10 +178,34 @@ function roman(n: number): string {
 
 export function measuresOf(paragraph: Paragraph, text: string, wraps: boolean): Measures {
   if (!paragraph.measures || (wraps && !paragraph.wraps)) {
-    paragraph.measures = measureParagraph(text, paragraph.from, paragraph.to, paragraph.pieces, wraps)
+    paragraph.measures = measuresFor(paragraph, text, wraps)
     paragraph.wraps = wraps
   }
   return paragraph.measures
+}
+
+interface Kept {
+  size: number
+  spacing: number
+  wraps: boolean
+  measures: Measures
+}
+
+const kept = new WeakMap<Shaped, Kept>()
+
+/** While one types in a long text, all other paragraphs keep what is known of them. */
+function measuresFor({ from, to, pieces }: Paragraph, text: string, wraps: boolean): Measures {
+  if (pieces.length !== 1 || pieces[0].from !== from || pieces[0].to !== to)
+    return measureParagraph(text, from, to, pieces, wraps)
+  const { shaped, size, style } = pieces[0]
+  const known = kept.get(shaped)
+  if (known && known.size === size && known.spacing === style.spacing && known.wraps === wraps)
+    return known.measures
+  const measures = measureParagraph(text, from, to, pieces, wraps)
+  // The same letters stand for other ones where case changed them
+  if (!pieces[0].map && style.textCase === 'ORIGINAL')
+    kept.set(shaped, { size, spacing: style.spacing, wraps, measures })
+  return measures
 }
 
 /** Lines of a paragraph in a box so wide; Infinity breaks only where the text says so. */

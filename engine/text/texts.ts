@@ -81,10 +81,13 @@ function oneLine(layer: Layer, data?: TextData): TextSource {
   return { get: (field) => (field === 'textData' ? (flat as never) : layer.get(field)) }
 }
 
+const isFresh = (block: TextBlock, fonts: Fonts) =>
+  block.fontsVersion === fonts.version || (block.settled && block.fontsVersion > fonts.reboundVersion)
+
 function keptOf(layer: Layer): Kept {
   const { fonts, cache } = texts()
   const known = kept.get(layer)
-  const fresh = known && known.block.fontsVersion === fonts.version
+  const fresh = known && isFresh(known.block, fonts)
   if (known && fresh && known.rev === layer.rev) return known
   const source = sourceOf(layer)
   const fields = TEXT_LAYOUT_FIELDS.map((field) => source.get(field))

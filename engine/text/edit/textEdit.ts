@@ -12,7 +12,7 @@ import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, InputMode, KeyInput, Layer, Node, PointerInput, Vector } from '../../kernel.ts'
 import { setShownText, textLayoutOf } from '../texts.ts'
 import { RUN_FIELDS, styleTargetOf } from '../write.ts'
-import { caretAt, caretPlace, paragraphAt, rangeBoxes, wordAt } from './caret.ts'
+import { caretAt, caretPlace, nextStop, paragraphAt, rangeBoxes, wordAt } from './caret.ts'
 import { drawTextEdit, type Mark } from './draw.ts'
 import { keyAction } from './keys.ts'
 import { typed } from './typing.ts'
@@ -234,7 +234,7 @@ export class TextEdit implements InputMode {
   input(text: string) {
     if (this.composition) this.endComposition('')
     const mark = this.from
-    const pasted = text.length > 1 && !/^\p{L}\p{M}*$/u.test(text)
+    const pasted = nextStop(text, 0) < text.length
     if (!text) this.insert('')
     else typed(this, text, pasted)
     this.dropMarks(mark, text.length)
