@@ -16,6 +16,7 @@ import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { ChromePen, KeyInput, PointerInput } from '../kernel.ts'
 import type { Layer } from '../layer.ts'
+import { fitSide } from '../layout/slots.ts'
 import { handleAt, insideBox, type SelectionBox, selectionBox, turnAt } from './box.ts'
 import type { Gesture } from './gesture.ts'
 import { DRAWN, Drawing } from './gestures/draw.ts'
@@ -177,6 +178,10 @@ export class CanvasInput {
       const round = radiusHandleAt(it, box, p.x, p.y)
       if (round) return { at: p, drag: () => new Rounding(it, box.layers[0]!, round) }
       const handle = handleAt(it, box, p.x, p.y)
+      const [only] = box.layers
+      const side = handle && !(handle.x && handle.y) ? (handle.x ? 'x' : 'y') : null
+      if (side && p.clicks === 2 && box.layers.length === 1 && fitSide(it, only!, side, p.alt))
+        return { at: p, drag: () => null }
       if (handle) return { at: p, drag: () => new Resizing(it, p, box, handle, tool === 'SCALE') }
       const turn = turnAt(it, box, p.x, p.y)
       if (turn) return { at: p, drag: () => new Rotating(it, p, box, turn) }

@@ -1,7 +1,8 @@
-import { type SizingNode, sizingChanges, sizingOf } from '../../src/shared/geometry/sizing.ts'
+import { isInFlow, type SizingNode, sizingChanges, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import { type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
 import { boundsOf } from '../doc/matrix.ts'
 import type { DropSlot } from '../hooks.ts'
+import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Vector } from '../kernel.ts'
 import { Cell, kindOf, paddingOf } from './cell.ts'
 import { GridCells, storedTracks } from './gridCells.ts'
@@ -140,4 +141,19 @@ export function resized(layer: Layer, size: Vector, axes: { x: boolean; y: boole
       fields = { ...fields, ...sizingChanges(now, parent, axis, 'FIXED').node }
   }
   return fields as Partial<NodeChange>
+}
+
+/** A double press on a side makes it hug the content, with Alt fill the container; false when it can't. */
+export function fitSide(it: EngineInstance, layer: Layer, axis: 'x' | 'y', fill: boolean): boolean {
+  const node = sizingNode(layer)
+  const container = layer.parent
+  const parent = container && sizingNode(container)
+  const hugs = node.type === 'TEXT' || (node.stackMode ?? 'NONE') !== 'NONE'
+  if (fill ? !isInFlow(node, parent) : !hugs) return false
+  const changes = sizingChanges(node, parent, axis, fill ? 'FILL' : 'HUG')
+  it.write(fill ? 'Fill container' : 'Hug contents', (write) => {
+    if (changes.parent && container) write.setShown(container, changes.parent as Partial<NodeChange>)
+    write.setShown(layer, changes.node as Partial<NodeChange>)
+  })
+  return true
 }
