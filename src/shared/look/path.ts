@@ -84,7 +84,7 @@ export class Pen {
   }
 
   path(evenOdd = false): PathData {
-    const path = { verbs: Uint8Array.from(this.verbs), points: Float32Array.from(this.points) }
+    const path = { verbs: new Uint8Array(this.verbs), points: new Float32Array(this.points) }
     return evenOdd ? { ...path, evenOdd } : path
   }
 }
