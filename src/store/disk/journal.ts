@@ -1,5 +1,6 @@
 import { crc32, deflateRawSync, inflateRawSync } from 'node:zlib'
 import type { BatchKind } from '../../shared/store/index.ts'
+import { plainBytes } from './read.ts'
 
 /**
  * A segment is a header and then frames, back to back. All numbers are little-endian:
@@ -141,7 +142,7 @@ export function readFrameAt(bytes: Uint8Array, offset: number, bodies = true): F
     message = new Uint8Array(buffer.buffer, buffer.byteOffset + bodyStart, end - bodyStart)
     if (buffer[start + 41]! & DEFLATED) {
       try {
-        message = inflateRawSync(message)
+        message = plainBytes(inflateRawSync(message))
       } catch {
         return null
       }

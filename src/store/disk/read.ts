@@ -24,3 +24,7 @@ export async function readWhole(path: string): Promise<Buffer> {
   }
   return readFile(path)
 }
+
+/** The same bytes without Node.js's own methods: its `slice` shares memory where the standard one copies. */
+export const plainBytes = (bytes: Buffer): Uint8Array<ArrayBuffer> =>
+  new Uint8Array(bytes.buffer as ArrayBuffer, bytes.byteOffset, bytes.byteLength)

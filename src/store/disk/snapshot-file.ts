@@ -15,7 +15,7 @@ import {
   SCHEMA_BINARY,
 } from '../../shared/schema/index.ts'
 import { decodeWithSchema } from './foreign.ts'
-import { readWhole } from './read.ts'
+import { plainBytes, readWhole } from './read.ts'
 import { sha1Of } from './schemas.ts'
 
 /** A document is megabytes: put together from the usual 16 KB pieces it takes four times as long. */
@@ -24,7 +24,7 @@ const CHUNK_SIZE = 256 * 1024
 const roomFor = (compressed: number) => Math.min(Math.max(compressed * 8, CHUNK_SIZE), 256 * 1024 * 1024)
 
 const CODECS = {
-  inflateRaw: (bytes: Uint8Array): Uint8Array => inflateRawSync(bytes, { chunkSize: CHUNK_SIZE }),
+  inflateRaw: (bytes: Uint8Array): Uint8Array => plainBytes(inflateRawSync(bytes, { chunkSize: CHUNK_SIZE })),
   deflateRaw: (bytes: Uint8Array): Uint8Array => deflateRawSync(bytes, { level: 1, chunkSize: CHUNK_SIZE }),
 }
 
@@ -54,7 +54,7 @@ export async function readSnapshotFile(path: string, sha1?: string): Promise<Sna
   // on another thread: the journal is read meanwhile
   const message = isZstd(messageChunk)
     ? decompressChunk(messageChunk, CODECS).bytes
-    : await inflate(messageChunk, { chunkSize: roomFor(messageChunk.length) })
+    : plainBytes(await inflate(messageChunk, { chunkSize: roomFor(messageChunk.length) }))
   return { schema, message }
 }
 

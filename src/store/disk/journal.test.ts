@@ -1,0 +1,83 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import { encodeFrame, encodeHeader, HEADER_SIZE, scanSegment } from './journal.ts'
+import { SegmentWriter } from './segment-writer.ts'
+
+const header = {
+  formatVersion: 1,
+  documentFormatVersion: 1,
+  schemaSha1: 'ab'.repeat(20),
+  baseSeq: 7,
+  createdAt: 1234.5,
+}
+const frame = (seq: number, message = new Uint8Array([seq]), label = '') =>
+  encodeFrame(
+    {
+      seq,
+      sessionID: 4294967295,
+      batchSeq: seq,
+      wallClock: 0.5,
+      hlc: '0123456789abcdef',
+      kind: 'undo',
+      label,
+    },
+    message,
+  )
+const segment = (...frames: Uint8Array[]) => Buffer.concat([encodeHeader(header), ...frames])
+
+test('gives frames back as they were written, large ones too', () => {
+  const large = Uint8Array.from({ length: 20_000 }, (_, i) => i % 7)
+  const scan = scanSegment(segment(frame(7, large, 'Move ünite'), frame(8)))
+  expect(scan.header).toEqual(header)
+  expect(scan.frames.map(({ offset: _, size: __, ...rest }) => rest)).toEqual([
+    {
+      seq: 7,
+      sessionID: 4294967295,
+      batchSeq: 7,
+      wallClock: 0.5,
+      hlc: '0123456789abcdef',
+      kind: 'undo',
+      label: 'Move ünite',
+      message: large,
+    },
+    expect.objectContaining({ seq: 8, label: '', message: new Uint8Array([8]) }),
+  ])
+  expect([scan.badBytes, scan.droppedFrames]).toEqual([0, 0])
+})
+
+const whole = segment(frame(7), frame(8), frame(9))
+const inSecond = HEADER_SIZE + frame(7).length + 20
+const flipped = Buffer.from(whole)
+flipped[inSecond]! ^= 1
+test.each([
+  ['a torn tail', whole.subarray(0, -1), [7, 8], 0],
+  ['a flipped bit', flipped, [7], 1],
+  ['a frame out of sequence', segment(frame(7), frame(9), frame(10)), [7], 1],
+  ['nothing but a header', segment(), [], 0],
+])('stops at %s and tells what lies behind', (_name, bytes, seqs, dropped) => {
+  const scan = scanSegment(bytes)
+  expect(scan.frames.map(({ seq }) => seq)).toEqual(seqs)
+  expect(scan.droppedFrames).toBe(dropped)
+  expect(scan.goodLength + scan.badBytes).toBe(bytes.length)
+})
+
+test('refuses what a frame has no room for', () => {
+  expect(frame(7, undefined, 'x'.repeat(65_535))).toBeTruthy()
+  expect(() => frame(7, undefined, 'x'.repeat(65_536))).toThrow('label too long')
+  expect(() => scanSegment(new Uint8Array(60))).toThrow('not a journal segment')
+})
+
+const folder = mkdtempSync(join(tmpdir(), 'journal-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+
+test('goes on behind the last sound frame', async () => {
+  const path = join(folder, 'journal.log')
+  writeFileSync(path, whole.subarray(0, -3))
+  const { goodLength, frames } = scanSegment(readFileSync(path))
+  const writer = await SegmentWriter.reopen(path, header, goodLength, frames.length)
+  writer.append(frame(9))
+  await writer.close()
+  expect(scanSegment(readFileSync(path)).frames.map(({ seq }) => seq)).toEqual([7, 8, 9])
+})

@@ -1,0 +1,305 @@
+import { mkdtempSync } from 'node:fs'
+import { copyFile, cp, readdir, readFile, rm, stat, truncate, utimes, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { NodeTable } from '../shared/document/index.ts'
+import { decodeMessage, encodeMessage, type NodeChange } from '../shared/schema/index.ts'
+import type { OpenedFile, StoreRepositories } from '../shared/store/index.ts'
+import { LocalStore, type LocalStoreOptions } from './root.ts'
+
+const folders: string[] = []
+const stores: LocalStore[] = []
+afterEach(async () => {
+  for (const store of stores.splice(0)) await store.shutdown()
+  for (const folder of folders.splice(0)) await rm(folder, { recursive: true, force: true })
+})
+
+function newFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'store-'))
+  folders.push(folder)
+  return folder
+}
+
+async function open(workspaceDir = newFolder(), options: Partial<LocalStoreOptions> = {}) {
+  const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {}, ...options })
+  stores.push(store)
+  const owner = {}
+  return { ...store.api(owner), store, workspaceDir }
+}
+
+const change = (...nodeChanges: NodeChange[]) =>
+  encodeMessage({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges, blobs: [] })
+
+/** An editor that makes one layer with each call. */
+async function edit(files: StoreRepositories['files'], fileKey: string) {
+  const { sessionID } = await files.open(fileKey, { mode: 'edit' })
+  let batchSeq = 0
+  return {
+    sessionID,
+    draw(name: string, extra: Partial<NodeChange> = {}) {
+      const guid = { sessionID, localID: ++batchSeq }
+      const message = change({ guid, phase: 'CREATED', type: 'RECTANGLE', name, ...extra })
+      return files.append(fileKey, { sessionID, batchSeq, kind: 'edit', message })
+    },
+  }
+}
+
+function layers({ snapshot, journal }: OpenedFile): string[] {
+  const table = NodeTable.fromMessage(decodeMessage(snapshot))
+  for (const { message } of journal) table.apply(decodeMessage(message))
+  return [...table.nodes.values()].filter((node) => node.type === 'RECTANGLE').map((node) => node.name!)
+}
+
+const picture = (sha1: string): Partial<NodeChange> => ({
+  fillPaints: [{ type: 'IMAGE', image: { hash: Buffer.from(sha1, 'hex') } }],
+})
+
+test('a second store on the workspace is refused, and a closed one leaves no lock', async () => {
+  const { workspaceDir, store } = await open()
+  await expect(LocalStore.open({ workspaceDir, log: () => {} })).rejects.toThrow(
+    `The workspace is in use by another process (pid ${process.pid})`,
+  )
+  await store.shutdown()
+  await open(workspaceDir)
+})
+
+test('copies and restored versions are edited side by side without taking layers of each other', async () => {
+  const { workspace, files } = await open()
+  const { fileKey } = await workspace.createFile({ name: 'Source' })
+  const source = await edit(files, fileKey)
+  await source.draw('old')
+  const version = await files.createVersion(fileKey, { title: 'First' })
+  const copies = [await workspace.duplicateFile(fileKey), await files.duplicateVersion(fileKey, version.id)]
+  expect(copies.map((copy) => copy.name)).toEqual(['Source (Copy)', 'Source (First)'])
+  for (const copy of copies) {
+    const editor = await edit(files, copy.fileKey)
+    await editor.draw('new')
+    expect(layers(await files.open(copy.fileKey))).toEqual(['old', 'new'])
+  }
+  expect(layers(await files.open(fileKey))).toEqual(['old'])
+})
+
+test('a version holds everything acknowledged before it was asked for, also while the journal is folded', async () => {
+  const { workspace, files, store } = await open()
+  const { fileKey } = await workspace.createFile({})
+  const editor = await edit(files, fileKey)
+  await editor.draw('1')
+  const folding = store.documents.snapshots.compact(store.documents.store.actor(fileKey))
+  await editor.draw('2')
+  const version = await files.createVersion(fileKey, {})
+  await editor.draw('3')
+  await folding
+  expect(layers(await files.openVersion(fileKey, version.id))).toEqual(['1', '2'])
+  expect(layers(await files.open(fileKey))).toEqual(['1', '2', '3'])
+})
+
+test('a batch counts once, in its place, and only from the view that holds the session', async () => {
+  const { workspace, files, store } = await open()
+  const { fileKey } = await workspace.createFile({})
+  const { sessionID } = await files.open(fileKey, { mode: 'edit', tabId: 'tab' })
+  const batch = (batchSeq: number, after?: number) =>
+    ({
+      sessionID,
+      batchSeq,
+      after,
+      kind: 'edit',
+      message: change({ guid: { sessionID, localID: batchSeq } }),
+    }) as const
+  const first = await files.append(fileKey, batch(1))
+  await files.append(fileKey, batch(2))
+  expect(await files.append(fileKey, batch(1))).toEqual(first)
+  await expect(files.append(fileKey, batch(4))).rejects.toMatchObject({ code: 'stale' })
+  expect(await files.append(fileKey, batch(4, 2))).toMatchObject({ seq: 3 })
+  await expect(files.append(fileKey, batch(3))).rejects.toMatchObject({ code: 'stale' })
+  const garbage = { ...batch(5), message: new Uint8Array([1, 2, 3]) }
+  await expect(files.append(fileKey, garbage)).rejects.toMatchObject({ code: 'invalid' })
+
+  const other = store.api({}).files
+  await expect(other.append(fileKey, batch(5))).rejects.toMatchObject({ code: 'forbidden' })
+  await expect(other.open(fileKey, { mode: 'edit' })).rejects.toMatchObject({ detail: { tabId: 'tab' } })
+  await other.close(fileKey, sessionID)
+  await other.reattach(fileKey, sessionID, 4)
+  expect(await other.append(fileKey, batch(5))).toMatchObject({ seq: 4 })
+})
+
+test('images that are used stay after a crash, and when a list of them is lost', async () => {
+  const { workspaceDir, blobs, workspace, files, store } = await open()
+  const { fileKey } = await workspace.createFile({})
+  const [used, undone, unused] = await Promise.all([1, 2, 3].map((n) => blobs.put(new Uint8Array([n]))))
+  const editor = await edit(files, fileKey)
+  await editor.draw('undone', picture(undone!.sha1))
+  await files.append(fileKey, {
+    sessionID: editor.sessionID,
+    batchSeq: 2,
+    kind: 'edit',
+    message: change({ guid: { sessionID: editor.sessionID, localID: 1 }, phase: 'REMOVED' }),
+  })
+  await files.createVersion(fileKey, {})
+  await rm(join(workspaceDir, 'files', fileKey, 'versions'), { recursive: true })
+  await files.append(fileKey, {
+    sessionID: editor.sessionID,
+    batchSeq: 3,
+    kind: 'edit',
+    message: change({
+      guid: { sessionID: editor.sessionID, localID: 9 },
+      phase: 'CREATED',
+      ...picture(used!.sha1),
+    }),
+  })
+  const crashed = newFolder()
+  await cp(workspaceDir, crashed, { recursive: true, filter: (path) => !path.endsWith('.lock') })
+  await store.shutdown()
+
+  const after = await open(crashed)
+  const ids = [used!, undone!, unused!].map((blob) => blob.sha1)
+  const longAgo = new Date(0)
+  for (const id of ids) await utimes(after.store.blobs.path(id), longAgo, longAgo)
+  await writeFile(join(crashed, 'files', fileKey, 'store.json'), '{')
+  expect(await after.store.operations.collectGarbage()).toMatchObject({ deleted: 1 })
+  expect(await after.blobs.has(ids)).toEqual([true, true, false])
+})
+
+test('an undo brings back an image that left the document', async () => {
+  const { blobs, workspace, files, store } = await open()
+  const { fileKey } = await workspace.createFile({})
+  const { sha1 } = await blobs.put(new Uint8Array([1]))
+  const editor = await edit(files, fileKey)
+  await editor.draw('a', picture(sha1))
+  const remove = change({ guid: { sessionID: editor.sessionID, localID: 1 }, phase: 'REMOVED' })
+  await files.append(fileKey, { sessionID: editor.sessionID, batchSeq: 2, kind: 'edit', message: remove })
+  const actor = store.documents.store.actor(fileKey)
+  await store.documents.snapshots.compact(actor)
+  await utimes(store.blobs.path(sha1), new Date(0), new Date(0))
+  expect(await store.operations.collectGarbage()).toMatchObject({ deleted: 0 })
+})
+
+/** A file with a snapshot at 2, one at 4 and two changes after it; the store that wrote it is gone. */
+async function damagedFile() {
+  const { workspaceDir, workspace, files, store } = await open()
+  const { fileKey } = await workspace.createFile({ name: 'Precious' })
+  await workspace.setEditorType(fileKey, 'buzz')
+  const editor = await edit(files, fileKey)
+  const actor = store.documents.store.actor(fileKey)
+  for (const name of ['1', '2', '3', '4', '5', '6']) {
+    await editor.draw(name)
+    if (name === '2' || name === '4') await store.documents.snapshots.compact(actor)
+  }
+  await store.shutdown()
+  const dir = join(workspaceDir, 'files', fileKey)
+  return { workspaceDir, fileKey, dir, path: (name: string) => join(dir, name), sessionID: editor.sessionID }
+}
+
+const HEAD = 'snapshot-000000000004.kiwi'
+const TAIL = 'journal-000000000005.log'
+
+test.each<[string, (path: (name: string) => string) => Promise<unknown>, string[], object | null]>([
+  ['nothing', async () => {}, ['1', '2', '3', '4', '5', '6'], null],
+  [
+    'a torn last change',
+    async (path) => truncate(path(TAIL), (await stat(path(TAIL))).size - 3),
+    ['1', '2', '3', '4', '5'],
+    { fellBackTo: null },
+  ],
+  [
+    'a truncated snapshot',
+    (path) => truncate(path(HEAD), 900),
+    ['1', '2', '3', '4', '5', '6'],
+    { fellBackTo: 'previous' },
+  ],
+  [
+    'a flipped bit in the snapshot',
+    async (path) => {
+      const bytes = await readFile(path(HEAD))
+      bytes[bytes.length - 40]! ^= 4
+      await writeFile(path(HEAD), bytes)
+    },
+    ['1', '2', '3', '4', '5', '6'],
+    { fellBackTo: 'previous' },
+  ],
+  ['no store.json', (path) => rm(path('store.json')), ['1', '2', '3', '4', '5', '6'], null],
+  [
+    'no readable meta.json',
+    (path) => writeFile(path('meta.json'), 'x'),
+    ['1', '2', '3', '4', '5', '6'],
+    null,
+  ],
+])(
+  'a file with %s opens with what is sound and loses nothing else',
+  async (_name, damage, expected, recovery) => {
+    const { workspaceDir, fileKey, dir, path, sessionID } = await damagedFile()
+    await damage(path)
+    const before = await readdir(dir)
+    const { files, workspace } = await open(workspaceDir)
+    const opened = await files.open(fileKey, { mode: 'edit' })
+    expect(layers(opened)).toEqual(expected)
+    if (recovery) expect(opened.recovery).toMatchObject(recovery)
+    else expect(opened.recovery).toBeNull()
+    expect(opened.sessionID).toBeGreaterThan(sessionID)
+    expect((await workspace.getFile(fileKey)).name).toBe('Precious')
+    const after = (await readdir(dir)).map((name) => name.replace(/\.(damaged|dropped)$/, ''))
+    expect(before.filter((name) => !after.includes(name))).toEqual([])
+  },
+)
+
+test('a folder that was copied while it was written to has everything its journal has', async () => {
+  const { workspaceDir, workspace, files } = await open()
+  const { fileKey } = await workspace.createFile({})
+  const editor = await edit(files, fileKey)
+  const state = join(workspaceDir, 'files', fileKey, 'store.json')
+  await copyFile(state, `${state}.early`)
+  await editor.draw('1')
+  await editor.draw('2')
+  const copy = newFolder()
+  await cp(workspaceDir, copy, { recursive: true })
+  await copyFile(join(copy, 'files', fileKey, 'store.json.early'), join(copy, 'files', fileKey, 'store.json'))
+  const other = await open(copy)
+  expect(layers(await other.files.open(fileKey))).toEqual(['1', '2'])
+})
+
+test('a file whose document is lost still shows its newest sound version', async () => {
+  const { workspaceDir, workspace, files, store } = await open()
+  const { fileKey } = await workspace.createFile({})
+  const editor = await edit(files, fileKey)
+  await editor.draw('kept')
+  await files.createVersion(fileKey, { title: 'Good' })
+  await store.shutdown()
+  const dir = join(workspaceDir, 'files', fileKey)
+  for (const name of await readdir(dir)) if (name.startsWith('snapshot-')) await rm(join(dir, name))
+  const again = await open(workspaceDir)
+  const opened = await again.files.open(fileKey)
+  expect(layers(opened)).toEqual(['kept'])
+  expect(opened.recovery).toMatchObject({ fellBackTo: 'version' })
+  await expect(again.files.open(fileKey, { mode: 'edit' })).rejects.toMatchObject({ code: 'corrupt' })
+})
+
+test('the engine’s own document is taken over unless it lacks something', async () => {
+  const { workspace, files } = await open()
+  const { fileKey } = await workspace.createFile({})
+  const editor = await edit(files, fileKey)
+  await editor.draw('a')
+  const { seq: headSeq } = await editor.draw('b')
+  const opened = await files.open(fileKey)
+  const table = NodeTable.fromMessage(decodeMessage(opened.snapshot))
+  for (const { message } of opened.journal) table.apply(decodeMessage(message))
+  const { sessionID } = editor
+  const whole = encodeMessage(table.toMessage())
+  const { nodeChanges = [], ...rest } = table.toMessage()
+  const lacking = encodeMessage({ ...rest, nodeChanges: nodeChanges.filter((node) => node.name !== 'a') })
+
+  expect(await files.saveSnapshot(fileKey, { sessionID, headSeq: 1, message: whole })).toEqual({
+    adopted: false,
+    seq: 2,
+  })
+  expect(await files.saveSnapshot(fileKey, { sessionID, headSeq, message: lacking })).toMatchObject({
+    refused: 'loses-data',
+    losses: { missingNodes: 1 },
+  })
+  expect(await files.saveSnapshot(fileKey, { sessionID, headSeq, message: whole })).toEqual({
+    adopted: true,
+    seq: 2,
+  })
+  await editor.draw('c')
+  const again = await files.open(fileKey)
+  expect([again.snapshotSeq, again.journal.length, layers(again)]).toEqual([2, 1, ['a', 'b', 'c']])
+})
