@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
+import { setTrackCount, setTrackSizing } from '../../src/shared/geometry/gridTracks.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { startTextInNode } from '../text/fixture.ts'
@@ -110,4 +111,27 @@ test('a drop goes between the neighbours it is dropped between', () => {
     size: { x: 50, y: 300 },
     stackPrimarySizing: 'FIXED',
   })
+})
+
+test('a grid child that fills its cells is drawn over as many as it shall cover', () => {
+  const columns = setTrackCount({}, 'columns', 3, 1).frame as EngineNodeChange
+  const flexible = setTrackSizing(columns, 'columns', [0, 1, 2], { type: 'FLEX', value: 1 })
+  const grid = { ...flexible, ...setTrackCount(columns, 'rows', 1, 1).frame, gridReflowEnabled: true }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', {
+        type: 'FRAME',
+        stackMode: 'GRID',
+        stackPrimarySizing: 'FIXED',
+        ...grid,
+        ...box(0, 0, 300, 50),
+      }),
+      layer('1:2', '1:1', '!', { stackChildPrimaryGrow: 1, ...box(0, 0, 10, 50) }),
+    ),
+  )
+  expect(places(engine, '1:2')).toEqual(['0 0 100 50'])
+  const child = engine.it.doc.node('1:2')!
+  expect(resized(child, { x: 190, y: 50 }, { x: true, y: false })).toMatchObject({ gridColumnSpan: 2 })
+  engine.setProps(['1:2'], { gridColumnSpan: 2 })
+  expect(places(engine, '1:2')).toEqual(['0 0 200 50'])
 })

@@ -133,6 +133,8 @@ export const sizingNode = (layer: Layer): SizingNode =>
 export function resized(layer: Layer, size: Vector, axes: { x: boolean; y: boolean }): Partial<NodeChange> {
   const node = sizingNode(layer)
   const parent = layer.parent && sizingNode(layer.parent)
+  if (layer.parent && parent?.stackMode === 'GRID' && node.stackPositioning !== 'ABSOLUTE')
+    return { size, ...spansFor(layer.parent, layer, size, axes) }
   let fields: Partial<SizingNode> = { size }
   for (const axis of ['x', 'y'] as const) {
     if (!axes[axis]) continue
@@ -141,6 +143,30 @@ export function resized(layer: Layer, size: Vector, axes: { x: boolean; y: boole
       fields = { ...fields, ...sizingChanges(now, parent, axis, 'FIXED').node }
   }
   return fields as Partial<NodeChange>
+}
+
+/** A child that fills its cells covers as many as it is drawn over. */
+function spansFor(
+  grid: Layer,
+  layer: Layer,
+  size: Vector,
+  axes: { x: boolean; y: boolean },
+): Partial<NodeChange> {
+  const laid = laidGrid(grid)
+  const cell = laid.cell.flow.find((kid) => kid.layer.id === layer.id)
+  if (!cell) return {}
+  const place = laid.grid.placeOf(cell)
+  const covered = (axis: 'columns' | 'rows', first: number, length: number) => {
+    const tracks = laid.grid.tracks(axis).slice(first)
+    const end = tracks[0].start + length
+    // The nearest edge of a track wins
+    const distances = tracks.map((track) => Math.abs(track.start + track.length - end))
+    return 1 + distances.indexOf(Math.min(...distances))
+  }
+  return {
+    ...(axes.x && cell.grow > 0 && { gridColumnSpan: covered('columns', place.column, size.x) }),
+    ...(axes.y && cell.self === 'STRETCH' && { gridRowSpan: covered('rows', place.row, size.y) }),
+  }
 }
 
 /** A double press on a side makes it hug the content, with Alt fill the container; false when it can't. */
