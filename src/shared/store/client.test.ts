@@ -1,0 +1,154 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { StoreClient } from './client.ts'
+import type { ChangeBatch, FileChange } from './files.ts'
+import type { StoreRequest } from './protocol.ts'
+
+afterEach(() => vi.useRealTimers())
+
+type Answer = (request: StoreRequest) => unknown
+
+/** A store's end of a port. It answers what `answer` says, a `StoreFailure` as an error, `SILENT` not at all. */
+const SILENT = Symbol('silent')
+const fail = (code: string) => ({ fail: { code, message: code } })
+
+function port(answer: Answer) {
+  const calls: string[] = []
+  let receive = (_: unknown) => {}
+  let closed = () => {}
+  const transport = {
+    send(message: unknown) {
+      const request = message as StoreRequest
+      const [, second] = request.a as [unknown, { batchSeq?: number } | number | undefined]
+      const detail = typeof second === 'object' ? second?.batchSeq : undefined
+      calls.push(detail === undefined ? request.m : `${request.m} ${detail}`)
+      const v = answer(request)
+      if (v === SILENT) return
+      const failed = (v as { fail?: unknown } | undefined)?.fail
+      const response = failed ? { ok: false, e: failed } : { ok: true, v }
+      queueMicrotask(() => receive({ t: 'res', id: request.id, ...response }))
+    },
+    listen(onMessage: (message: unknown) => void, onClose: () => void) {
+      receive = onMessage
+      closed = onClose
+    },
+    close() {},
+  }
+  return {
+    transport,
+    calls,
+    hello: (generation = 1) => receive({ t: 'hello', role: 'editor', generation }),
+    event: (topic: string, d: unknown) => receive({ t: 'evt', topic, d }),
+    die: () => closed(),
+  }
+}
+
+const settle = () => new Promise((resolve) => setTimeout(resolve, 1))
+const FILE = 'a'.repeat(22)
+const batch = (batchSeq: number): ChangeBatch => ({
+  sessionID: 5,
+  batchSeq,
+  kind: 'edit',
+  message: new Uint8Array(),
+})
+const opened = { mode: 'edit', sessionID: 5 }
+
+test('takes a session back and resends what nobody acknowledged, before any other call', async () => {
+  const first = port(({ m, a }) => {
+    if (m === 'files.open') return opened
+    if (m === 'files.subscribe') return []
+    return m === 'files.append' && (a[1] as ChangeBatch).batchSeq < 3 ? { seq: 1, hlc: '' } : SILENT
+  })
+  const client = new StoreClient()
+  client.attach(first.transport)
+  const listing = client.workspace.listFolders()
+  expect(first.calls).toEqual([])
+  first.hello()
+  await client.files.open(FILE, { mode: 'edit' })
+  const heard: number[] = []
+  client.files.subscribe(FILE, 0, (change) => heard.push(change.seq))
+  const appends = [1, 2, 3, 4].map((n) => client.files.append(FILE, batch(n)))
+  const rename = client.workspace.renameFile(FILE, 'x')
+  await settle()
+  first.event('file.changes', { fileKey: FILE, seq: 1 })
+  first.die()
+  await expect(rename).rejects.toMatchObject({ code: 'offline' })
+
+  const second = port(({ m }) =>
+    m === 'files.subscribe' ? [1, 2].map((seq) => ({ fileKey: FILE, seq })) : { seq: 9, hlc: '' },
+  )
+  client.attach(second.transport)
+  const late = client.workspace.getPrefs()
+  second.hello(2)
+  await Promise.all([...appends, listing, late])
+  expect(second.calls).toEqual([
+    'files.reattach',
+    'files.append 3',
+    'files.append 4',
+    'files.subscribe',
+    'workspace.listFolders',
+    'workspace.getPrefs',
+  ])
+  expect(heard).toEqual([1, 2])
+  client.close()
+})
+
+test('a full disk holds changes back and keeps their order', async () => {
+  vi.useFakeTimers()
+  let full = true
+  const journaled: number[] = []
+  const store = port(({ m, a }) => {
+    if (m !== 'files.append') return opened
+    const { batchSeq, after } = a[1] as ChangeBatch
+    if (full) return fail('disk-full')
+    if (after !== (journaled.at(-1) ?? 0)) return fail('stale')
+    if (batchSeq === 2) return fail('too-large')
+    journaled.push(batchSeq)
+    return { seq: journaled.length, hlc: '' }
+  })
+  const errors: unknown[] = []
+  const client = new StoreClient({ onError: (error) => errors.push(error) })
+  client.attach(store.transport)
+  store.hello()
+  await client.files.open(FILE, { mode: 'edit' })
+  const results = Promise.allSettled([1, 2, 3].map((n) => client.files.append(FILE, batch(n))))
+  await vi.advanceTimersByTimeAsync(3000)
+  full = false
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect((await results).map(({ status }) => status)).toEqual(['fulfilled', 'rejected', 'fulfilled'])
+  expect(journaled).toEqual([1, 3])
+  expect(errors[0]).toMatchObject({ code: 'disk-full' })
+  client.close()
+})
+
+test('tells when changes are missing, and goes on from the head', async () => {
+  const store = port(({ m, a }) =>
+    m === 'files.subscribe' && a[1] === 3
+      ? { fail: { code: 'stale', message: '', detail: { headSeq: 40 } } }
+      : [],
+  )
+  const client = new StoreClient()
+  client.attach(store.transport)
+  store.hello()
+  const heard: (number | string)[] = []
+  client.files.subscribe(
+    FILE,
+    3,
+    (change: FileChange) => heard.push(change.seq),
+    () => heard.push('gap'),
+  )
+  await settle()
+  for (const seq of [40, 41, 43]) store.event('file.changes', { fileKey: FILE, seq })
+  expect(heard).toEqual(['gap', 41, 'gap', 43])
+  client.close()
+})
+
+test('a store that stays away leaves nobody waiting for ever', async () => {
+  vi.useFakeTimers()
+  const client = new StoreClient({ patienceMs: 1000 })
+  const listing = client.workspace.listFolders()
+  const refused = expect(listing).rejects.toMatchObject({ code: 'offline' })
+  await vi.advanceTimersByTimeAsync(1001)
+  await refused
+  client.close()
+  await expect(client.files.append(FILE, batch(1))).rejects.toThrow('The store connection is closed')
+})
