@@ -1,0 +1,144 @@
+import { setTrackCount, setTrackSizing } from '../../../shared/geometry/gridTracks.ts'
+import { encodeNetwork } from '../../../shared/look/network.ts'
+import { bytesToBase64, type EngineMessage, type EngineNodeChange } from '../../../shared/schema/index.ts'
+import { at, documentNode, internalCanvas, message, node, page, position, solidFill } from './build.ts'
+
+/** A white frame on the page. */
+const al = (
+  guid: string,
+  name: string,
+  i: number,
+  x: number,
+  y: number,
+  more: object = {},
+): EngineNodeChange =>
+  node({
+    guid,
+    type: 'FRAME',
+    name,
+    parentIndex: { guid: '0:1', position: position(i) },
+    transform: at(x, y),
+    fillPaints: solidFill(0xffffff),
+    frameMaskDisabled: false,
+    ...('stackMode' in more && { bordersTakeSpace: true }),
+    ...more,
+  })
+
+const box = (
+  guid: string,
+  name: string,
+  parent: string,
+  i: number,
+  [x, y, w, h]: [number, number, number, number],
+  rgb: number,
+  more: object = {},
+): EngineNodeChange =>
+  node({
+    guid,
+    type: 'ROUNDED_RECTANGLE',
+    name,
+    parentIndex: { guid: parent, position: position(i) },
+    transform: at(x, y),
+    size: { x: w, y: h },
+    fillPaints: solidFill(rgb),
+    ...more,
+  })
+
+const pad = (p: number) => ({
+  stackHorizontalPadding: p,
+  stackVerticalPadding: p,
+  stackPaddingRight: p,
+  stackPaddingBottom: p,
+})
+
+/** Fields of a grid whose tracks share the room evenly. */
+function gridTracks(columns: number, rows: number, session: number): Partial<EngineNodeChange> {
+  let grid = { guid: `${session}:0`, stackMode: 'GRID' } as EngineNodeChange
+  const add = (fields: Partial<EngineNodeChange> | undefined) => {
+    grid = { ...grid, ...fields }
+  }
+  add(setTrackCount(grid, 'columns', columns, session).frame)
+  add(setTrackCount(grid, 'rows', rows, session).frame)
+  for (const axis of ['columns', 'rows'] as const)
+    add(
+      setTrackSizing(grid, axis, [...Array(axis === 'rows' ? rows : columns).keys()], {
+        type: 'FLEX',
+        value: 1,
+      }),
+    )
+  const { guid, ...fields } = grid
+  return fields
+}
+
+export const CAPTURE_VECTOR_POINTS: readonly [number, number][] = [
+  [0, 0],
+  [80, 20],
+  [40, 90],
+]
+
+/** A closed, filled polygon as a path's bytes in base64. */
+export function polygonNetwork(points: readonly (readonly [number, number])[]): string {
+  return bytesToBase64(
+    encodeNetwork({
+      vertices: points.map(([x, y]) => ({ x, y, style: 0 })),
+      segments: points.map((_, i) => ({
+        a: i,
+        b: (i + 1) % points.length,
+        ax: 0,
+        ay: 0,
+        bx: 0,
+        by: 0,
+        style: 0,
+      })),
+      regions: [{ evenOdd: false, style: 0, loops: [points.map((_, i) => i)] }],
+    }),
+  )
+}
+
+/** Flows, a grid and a path at rest, for pictures of the editor. */
+export const CAPTURE_DOCUMENT: EngineMessage = message(
+  [
+    documentNode(),
+    page('0:1', 'Page 1', 0),
+    internalCanvas(),
+    al('1:1', 'Row', 0, 0, 0, {
+      size: { x: 320, y: 96 },
+      stackMode: 'HORIZONTAL',
+      stackSpacing: 12,
+      stackPrimarySizing: 'FIXED',
+      ...pad(16),
+    }),
+    box('1:2', 'First', '1:1', 0, [16, 16, 64, 64], 0x0d99ff, { cornerRadius: 8 }),
+    box('1:3', 'Second', '1:1', 1, [92, 16, 212, 64], 0x14ae5c, {
+      cornerRadius: 8,
+      stackChildPrimaryGrow: 1,
+    }),
+    al('1:10', 'Column', 1, 380, 0, {
+      size: { x: 200, y: 220 },
+      stackMode: 'VERTICAL',
+      stackSpacing: 8,
+      ...pad(12),
+    }),
+    ...[0xf24822, 0xffc700, 0x9747ff].map((rgb, i) =>
+      box(`1:${11 + i}`, `Item ${i + 1}`, '1:10', i, [12, 12 + i * 64, 176, 56], rgb, { cornerRadius: 6 }),
+    ),
+    al('1:20', 'Grid', 2, 0, 160, {
+      size: { x: 320, y: 200 },
+      ...gridTracks(3, 2, 1),
+      gridColumnGap: 10,
+      gridRowGap: 10,
+      ...pad(10),
+    }),
+    node({
+      guid: '1:30',
+      type: 'VECTOR',
+      name: 'Triangle',
+      parentIndex: { guid: '0:1', position: position(3) },
+      transform: at(400, 270),
+      size: { x: 80, y: 90 },
+      vectorData: { vectorNetworkBlob: 0, normalizedSize: { x: 80, y: 90 } },
+      fillPaints: solidFill(0xffc700),
+    }),
+  ],
+  [polygonNetwork(CAPTURE_VECTOR_POINTS)],
+)

@@ -1,0 +1,157 @@
+import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
+import { at, documentNode, internalCanvas, message, node, page, position, solidFill } from './build.ts'
+
+const def = (local: number) => `1:${0x7fffff00 + local}`
+const text = (characters: string) => ({ characters })
+const propRef = (variableField: string, resolvedDataType: string, defId: string) => ({
+  variableField,
+  variableData: { dataType: 'PROP_REF', resolvedDataType, value: { propRefValue: { defId } } },
+})
+
+const PURPLE = 0x9747ff
+const LABEL = def(1)
+const ICON = def(2)
+const SIZE = def(3)
+
+const child = (guid: string, parent: string, i: number, fields: object): EngineNodeChange =>
+  node({ guid, parentIndex: { guid: parent, position: position(i) }, ...fields })
+
+const label = (
+  guid: string,
+  parent: string,
+  i: number,
+  characters: string,
+  color: number,
+  more: object = {},
+) =>
+  child(guid, parent, i, {
+    type: 'TEXT',
+    name: 'Label',
+    transform: at(16, 12),
+    size: { x: 50, y: 17 },
+    textData: text(characters),
+    textAutoResize: 'WIDTH_AND_HEIGHT',
+    fontName: { family: 'Inter', style: 'Medium', postscript: '' },
+    fontSize: 14,
+    fillPaints: solidFill(color),
+    ...more,
+  })
+
+const BUTTON = {
+  size: { x: 120, y: 40 },
+  fillPaints: solidFill(0x0d99ff),
+  cornerRadius: 8,
+  stackMode: 'HORIZONTAL',
+  stackSpacing: 8,
+  stackHorizontalPadding: 16,
+  stackVerticalPadding: 12,
+  stackPaddingRight: 16,
+  stackPaddingBottom: 12,
+  stackPrimaryAlignItems: 'CENTER',
+  stackCounterAlignItems: 'CENTER',
+}
+
+const chip = (
+  guid: string,
+  i: number,
+  name: string,
+  [w, h]: [number, number],
+  x: number,
+): EngineNodeChange[] => [
+  child(guid, '2:10', i, {
+    type: 'SYMBOL',
+    name: `Size=${name}`,
+    transform: at(x, 20),
+    size: { x: w, y: h },
+    fillPaints: solidFill(0xe5f4ff),
+    cornerRadius: h / 2,
+    stackMode: 'HORIZONTAL',
+    stackPrimarySizing: 'FIXED',
+    stackPrimaryAlignItems: 'CENTER',
+    stackCounterAlignItems: 'CENTER',
+    variantPropSpecs: [{ propDefId: SIZE, value: name }],
+  }),
+  label(`${guid}1`, guid, 0, name, 0x0d99ff),
+]
+
+const instance = (
+  guid: string,
+  i: number,
+  x: number,
+  y: number,
+  symbolID: string,
+  size: [number, number],
+  more = {},
+) =>
+  child(guid, '0:1', i, {
+    type: 'INSTANCE',
+    name: 'Instance',
+    transform: at(x, y),
+    size: { x: size[0], y: size[1] },
+    symbolData: { symbolID },
+    ...more,
+  })
+
+/** A component with properties, a set of variants, and instances that change them. */
+export const COMPONENTS_DOCUMENT: EngineMessage = message([
+  documentNode(),
+  page('0:1', 'Page 1', 0),
+  internalCanvas(),
+  child('2:1', '0:1', 0, {
+    type: 'SYMBOL',
+    name: 'Button',
+    transform: at(0, 0),
+    ...BUTTON,
+    componentPropDefs: [
+      {
+        id: LABEL,
+        name: 'Label',
+        type: 'TEXT',
+        initialValue: { textValue: text('Button') },
+        sortPosition: 'a',
+      },
+      { id: ICON, name: 'Icon', type: 'BOOL', initialValue: { boolValue: true }, sortPosition: 'b' },
+    ],
+  }),
+  child('2:2', '2:1', 0, {
+    type: 'ELLIPSE',
+    name: 'Icon',
+    transform: at(16, 12),
+    size: { x: 16, y: 16 },
+    fillPaints: solidFill(0xffffff),
+    parameterConsumptionMap: { entries: [propRef('VISIBLE', 'BOOLEAN', ICON)] },
+  }),
+  label('2:3', '2:1', 1, 'Button', 0xffffff, {
+    parameterConsumptionMap: { entries: [propRef('TEXT_DATA', 'TEXT_DATA', LABEL)] },
+  }),
+  child('2:10', '0:1', 1, {
+    type: 'FRAME',
+    name: 'Chip',
+    isStateGroup: true,
+    transform: at(0, 100),
+    size: { x: 264, y: 76 },
+    strokePaints: solidFill(PURPLE),
+    strokeWeight: 1,
+    dashPattern: [10, 5],
+    cornerRadius: 5,
+    componentPropDefs: [
+      {
+        id: SIZE,
+        name: 'Size',
+        type: 'VARIANT',
+        initialValue: { textValue: text('Small') },
+        sortPosition: 'a',
+      },
+    ],
+  }),
+  ...chip('2:11', 0, 'Small', [80, 28], 20),
+  ...chip('2:12', 1, 'Large', [104, 36], 130),
+  instance('3:1', 2, 320, 0, '2:1', [120, 40]),
+  instance('3:2', 3, 320, 60, '2:1', [120, 40], {
+    componentPropAssignments: [
+      { defID: LABEL, value: { textValue: text('Save changes') } },
+      { defID: ICON, value: { boolValue: false } },
+    ],
+  }),
+  instance('3:3', 4, 320, 120, '2:12', [104, 36]),
+])

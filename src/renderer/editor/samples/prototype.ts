@@ -1,0 +1,105 @@
+import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
+import { at, documentNode, internalCanvas, message, node, page, position, solidFill } from './build.ts'
+
+const click = (
+  destination: string,
+  navigationType: string,
+  transitionType = 'INSTANT_TRANSITION',
+  transitionDuration = 0.3,
+  easingType = 'OUT_CUBIC',
+) => [
+  {
+    id: `9:${Number(destination.split(':')[1]) + 1000}`,
+    event: { interactionType: 'ON_CLICK' },
+    actions: [
+      {
+        connectionType: 'INTERNAL_NODE',
+        navigationType,
+        transitionNodeID: destination,
+        transitionType,
+        transitionDuration,
+        easingType,
+      },
+    ],
+  },
+]
+
+const onTap = (connectionType: string) => [
+  {
+    event: { interactionType: 'ON_CLICK' },
+    actions: [
+      {
+        connectionType,
+        transitionType: 'INSTANT_TRANSITION',
+        transitionDuration: 0.3,
+        easingType: 'OUT_CUBIC',
+      },
+    ],
+  },
+]
+
+const screen = (guid: string, i: number, name: string, fill: number, more: object = {}): EngineNodeChange =>
+  node({
+    guid,
+    type: 'FRAME',
+    name,
+    parentIndex: { guid: '0:1', position: position(i) },
+    transform: at(i * 460, 0),
+    size: { x: 390, y: 844 },
+    fillPaints: solidFill(fill),
+    ...more,
+  })
+
+const button = (
+  guid: string,
+  parent: string,
+  i: number,
+  y: number,
+  characters: string,
+  interactions: object,
+) => [
+  node({
+    guid,
+    type: 'FRAME',
+    name: characters,
+    parentIndex: { guid: parent, position: position(i) },
+    transform: at(24, y),
+    size: { x: 342, y: 52 },
+    cornerRadius: 12,
+    fillPaints: solidFill(0x0d99ff),
+    prototypeInteractions: interactions,
+  }),
+  node({
+    guid: `${guid}0`,
+    type: 'TEXT',
+    name: 'Label',
+    parentIndex: { guid, position: position(0) },
+    transform: at(0, 16),
+    size: { x: 342, y: 20 },
+    textData: { characters },
+    textAlignHorizontal: 'CENTER',
+    fontSize: 16,
+    fillPaints: solidFill(0xffffff),
+  }),
+]
+
+/** Screens that lead to one another, an overlay and a way back. */
+export const PROTOTYPE_DOCUMENT: EngineMessage = message([
+  documentNode(),
+  page('0:1', 'Page 1', 0, 0x1e1e1e),
+  internalCanvas(),
+  screen('5:1', 0, 'Start', 0xffffff, {
+    prototypeStartingPoint: { name: 'Flow 1', description: '', position: 'a' },
+  }),
+  ...button('5:11', '5:1', 0, 600, 'Next', click('5:2', 'NAVIGATE', 'SMART_ANIMATE')),
+  ...button('5:12', '5:1', 1, 672, 'Open menu', click('5:3', 'OVERLAY', 'MOVE_FROM_BOTTOM')),
+  screen('5:2', 1, 'Details', 0xe5f4ff),
+  ...button('5:21', '5:2', 0, 672, 'Back', onTap('BACK')),
+  screen('5:3', 2, 'Menu', 0xffffff, {
+    size: { x: 390, y: 320 },
+    cornerRadius: 24,
+    overlayPositionType: 'BOTTOM_CENTER',
+    overlayBackgroundInteraction: 'CLOSE_ON_CLICK_OUTSIDE',
+  }),
+  ...button('5:31', '5:3', 0, 220, 'Close', onTap('CLOSE')),
+])

@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest'
+import { checkedFields } from '../../../../engine/doc/walk.ts'
+import { testEngine } from '../../../../engine/fixture.ts'
+import { decodeMessage } from '../../../shared/schema/index.ts'
+import { CAPTURE_VECTOR_POINTS, polygonNetwork } from './capture.ts'
+import { sampleNamed } from './index.ts'
+
+const NAMES = [
+  'reference',
+  'empty',
+  'types',
+  'capture',
+  'paints',
+  'components',
+  'variables',
+  'prototype',
+  'text',
+  'design-system',
+  'anything',
+]
+
+test('every built-in document holds only what the schema knows, and every layer has a place', () => {
+  for (const name of NAMES) {
+    const { document } = sampleNamed(name)
+    for (const { phase, ...fields } of document.nodeChanges)
+      expect(() => checkedFields(fields), `${name} ${fields.guid}`).not.toThrow()
+    const engine = testEngine(document)
+    const loose = [...engine.it.doc.all()].filter((node) => !node.page && node.type !== 'DOCUMENT')
+    expect(
+      loose.map(({ key }) => key),
+      name,
+    ).toEqual([])
+    expect(engine.it.doc.size, name).toBe(document.nodeChanges.length)
+    expect(decodeMessage(engine.encodeDocumentKiwi()).nodeChanges).toHaveLength(document.nodeChanges.length)
+  }
+  expect(sampleNamed(null).fileName).toBe('Sample file')
+  expect(atob(polygonNetwork(CAPTURE_VECTOR_POINTS))).toHaveLength(156)
+})

@@ -1,0 +1,228 @@
+import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
+import { at, documentNode, hex, internalCanvas, message, node, page, position, solidFill } from './build.ts'
+
+const PRIMITIVES = '7:1'
+const THEME = '7:2'
+const VALUE = '5:100'
+const LIGHT = '5:200'
+const DARK = '5:201'
+
+type Kind = 'COLOR' | 'FLOAT' | 'STRING' | 'BOOLEAN'
+type Value = number | string | boolean | { alias: number }
+
+function data(type: Kind, value: Value) {
+  if (typeof value === 'object')
+    return { dataType: 'ALIAS', resolvedDataType: type, value: { alias: { guid: `5:${value.alias}` } } }
+  const member = {
+    COLOR: () => ({ colorValue: hex(value as number) }),
+    FLOAT: () => ({ floatValue: value }),
+    STRING: () => ({ textValue: value }),
+    BOOLEAN: () => ({ boolValue: value }),
+  }[type]()
+  return { dataType: type, resolvedDataType: type, value: member }
+}
+
+const aliasOf = (local: number, type: Kind) => data(type, { alias: local })
+
+const collection = (guid: string, name: string, place: string, modes: [id: string, name: string][]) =>
+  node({
+    guid,
+    type: 'VARIABLE_SET',
+    name,
+    parentIndex: { guid: '0:2', position: place },
+    sortPosition: place,
+    variableSetModes: modes.map(([id, mode], i) => ({ id, name: mode, sortPosition: 'ab'[i] })),
+  })
+
+const variable = (
+  local: number,
+  name: string,
+  set: string,
+  type: Kind,
+  values: [mode: string, value: Value][],
+  place: string,
+  extra: object = {},
+): EngineNodeChange =>
+  node({
+    guid: `5:${local}`,
+    type: 'VARIABLE',
+    name,
+    parentIndex: { guid: '0:2', position: `v${place}` },
+    variableSetID: { guid: set },
+    variableResolvedType: type,
+    variableDataValues: {
+      entries: values.map(([modeID, value]) => ({ modeID, variableData: data(type, value) })),
+    },
+    sortPosition: place,
+    ...extra,
+  })
+
+const primitive = (local: number, name: string, type: Kind, value: Value, place: string, extra?: object) =>
+  variable(local, name, PRIMITIVES, type, [[VALUE, value]], place, extra)
+const themed = (
+  local: number,
+  name: string,
+  type: Kind,
+  light: Value,
+  dark: Value,
+  place: string,
+  extra?: object,
+) =>
+  variable(
+    local,
+    name,
+    THEME,
+    type,
+    [
+      [LIGHT, light],
+      [DARK, dark],
+    ],
+    place,
+    extra,
+  )
+
+const style = (local: number, kind: string, name: string, place: string, fields: object) =>
+  node({
+    guid: `6:${local}`,
+    type: kind === 'TEXT' ? 'TEXT' : 'ROUNDED_RECTANGLE',
+    name,
+    parentIndex: { guid: '0:2', position: `s${place}` },
+    styleType: kind,
+    sortPosition: place,
+    size: { x: 100, y: 100 },
+    visible: false,
+    ...fields,
+  })
+
+const type = (font: string, fontSize: number, lineHeight: [number, string], spacing: number) => ({
+  fontName: { family: 'Inter', style: font, postscript: '' },
+  fontSize,
+  lineHeight: { value: lineHeight[0], units: lineHeight[1] },
+  letterSpacing: { value: spacing, units: 'PERCENT' },
+})
+const SAMPLE = { textData: { characters: 'Ag' } }
+const H2 = type('Semi Bold', 24, [32, 'PIXELS'], -1)
+
+const SMALL_SHADOW = {
+  type: 'DROP_SHADOW',
+  color: hex(0, 0.15),
+  offset: { x: 0, y: 2 },
+  radius: 4,
+  spread: 0,
+  visible: true,
+  blendMode: 'NORMAL',
+  showShadowBehindNode: false,
+}
+
+const bound = (rgb: number, local: number) => [{ ...solidFill(rgb)[0], colorVar: aliasOf(local, 'COLOR') }]
+
+function card(id: number, name: string, x: number, dark: boolean, place: string): EngineNodeChange[] {
+  const radius = dark ? 16 : 8
+  const frame = `2:${id}`
+  return [
+    node({
+      guid: frame,
+      type: 'FRAME',
+      name,
+      parentIndex: { guid: '0:1', position: place },
+      transform: at(x, 0),
+      size: { x: 280, y: 180 },
+      fillPaints: bound(dark ? 0x1e1e1e : 0xf5f5f5, 20),
+      cornerRadius: radius,
+      rectangleTopLeftCornerRadius: radius,
+      rectangleTopRightCornerRadius: radius,
+      rectangleBottomRightCornerRadius: radius,
+      rectangleBottomLeftCornerRadius: radius,
+      stackMode: 'VERTICAL',
+      stackSpacing: 16,
+      stackHorizontalPadding: 24,
+      stackVerticalPadding: 24,
+      stackPaddingRight: 24,
+      stackPaddingBottom: 24,
+      stackPrimarySizing: 'FIXED',
+      parameterConsumptionMap: {
+        entries: [
+          { variableField: 'CORNER_RADIUS', variableData: aliasOf(23, 'FLOAT') },
+          { variableField: 'STACK_SPACING', variableData: aliasOf(12, 'FLOAT') },
+        ],
+      },
+      ...(dark && {
+        variableModeBySetMap: { entries: [{ variableSetID: { guid: THEME }, variableModeID: DARK }] },
+      }),
+    }),
+    node({
+      guid: `2:${id + 1}`,
+      type: 'TEXT',
+      name: 'Title',
+      parentIndex: { guid: frame, position: position(0) },
+      transform: at(24, 24),
+      size: { x: 232, y: 32 },
+      textData: { characters: 'Card title' },
+      textAutoResize: 'HEIGHT',
+      ...H2,
+      styleIdForText: { guid: '6:2' },
+      fillPaints: bound(dark ? 0xffffff : 0x1e1e1e, 22),
+    }),
+    node({
+      guid: `2:${id + 2}`,
+      type: 'ROUNDED_RECTANGLE',
+      name: 'Accent',
+      parentIndex: { guid: frame, position: position(1) },
+      transform: at(24, 72),
+      size: { x: 232, y: 60 },
+      cornerRadius: 8,
+      fillPaints: solidFill(0x0d99ff),
+      styleIdForFill: { guid: '6:10' },
+      effects: [SMALL_SHADOW],
+      styleIdForEffect: { guid: '6:20' },
+    }),
+  ]
+}
+
+const GAP = { variableScopes: ['GAP'] }
+const RADIUS = { variableScopes: ['CORNER_RADIUS'] }
+
+/** Collections with modes, variables that name each other, every kind of style, and two cards that use them. */
+export const VARIABLES_DOCUMENT: EngineMessage = message([
+  documentNode(),
+  page('0:1', 'Page 1', 0, 0x2c2c2c),
+  internalCanvas(),
+  collection(PRIMITIVES, 'Primitives', 'a', [[VALUE, 'Value']]),
+  collection(THEME, 'Theme', 'b', [
+    [LIGHT, 'Light'],
+    [DARK, 'Dark'],
+  ]),
+  primitive(1, 'color/blue/500', 'COLOR', 0x0d99ff, 'a'),
+  primitive(2, 'color/blue/100', 'COLOR', 0xe5f4ff, 'b'),
+  primitive(3, 'color/gray/900', 'COLOR', 0x1e1e1e, 'c'),
+  primitive(4, 'color/gray/50', 'COLOR', 0xf5f5f5, 'd'),
+  primitive(5, 'color/white', 'COLOR', 0xffffff, 'e'),
+  primitive(11, 'spacing/sm', 'FLOAT', 8, 'f', GAP),
+  primitive(12, 'spacing/md', 'FLOAT', 16, 'g', GAP),
+  primitive(13, 'spacing/lg', 'FLOAT', 24, 'h', { ...GAP, description: "Space between a card's blocks" }),
+  primitive(14, 'radius/md', 'FLOAT', 8, 'i', RADIUS),
+  primitive(15, 'radius/lg', 'FLOAT', 16, 'j', RADIUS),
+  themed(20, 'bg/primary', 'COLOR', { alias: 4 }, { alias: 3 }, 'a', {
+    codeSyntax: { entries: [{ platform: 'WEB', value: 'var(--bg-primary)' }] },
+  }),
+  themed(21, 'bg/brand', 'COLOR', { alias: 1 }, { alias: 1 }, 'b'),
+  themed(22, 'text/primary', 'COLOR', 0x1e1e1e, 0xffffff, 'c'),
+  themed(23, 'radius/card', 'FLOAT', { alias: 14 }, { alias: 15 }, 'd', RADIUS),
+  themed(24, 'label/cta', 'STRING', 'Sign up', 'Join now', 'e'),
+  themed(25, 'feature/beta', 'BOOLEAN', true, false, 'f'),
+  style(1, 'TEXT', 'Heading/H1', 'a', { ...type('Bold', 32, [40, 'PIXELS'], -2), ...SAMPLE }),
+  style(2, 'TEXT', 'Heading/H2', 'b', { ...H2, ...SAMPLE }),
+  style(3, 'TEXT', 'Body/Regular', 'c', { ...type('Regular', 14, [1.5, 'RAW'], 0), ...SAMPLE }),
+  style(10, 'FILL', 'Brand/Primary', 'a', { fillPaints: solidFill(0x0d99ff) }),
+  style(11, 'FILL', 'Brand/Secondary', 'b', { fillPaints: solidFill(0x9747ff) }),
+  style(12, 'FILL', 'Neutral/Gray 100', 'c', { fillPaints: solidFill(0xf5f5f5) }),
+  style(20, 'EFFECT', 'Shadow/Small', 'a', { effects: [SMALL_SHADOW] }),
+  style(21, 'EFFECT', 'Shadow/Large', 'b', {
+    effects: [{ ...SMALL_SHADOW, offset: { x: 0, y: 8 }, radius: 24, color: hex(0, 0.2) }],
+  }),
+  style(30, 'GRID', 'Grid/8pt', 'a', {
+    layoutGrids: [{ pattern: 'GRID', sectionSize: 8, visible: true, color: hex(0xff0000, 0.1) }],
+  }),
+  ...card(1, 'Card', 0, false, '!'),
+  ...card(10, 'Card (Dark)', 320, true, '"'),
+])
