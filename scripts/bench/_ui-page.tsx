@@ -20,7 +20,13 @@ const isFrame = (index: number) => index % 10 === 0
 const ICONS: readonly IconName[] = ['16.text', '16.rectangle', '16.vector', '16.image']
 const iconOf = (index: number): IconName => (isFrame(index) ? '16.frame' : (ICONS[index % 4] ?? '16.text'))
 
-function Ours() {
+/** Our list with the peer's rows: what the list itself costs. */
+function Plain() {
+  const renderRow = useCallback((index: number) => <div>Layer {index}</div>, [])
+  return <VirtualList count={COUNT} rowHeight={ROW} renderRow={renderRow} label="Layers" />
+}
+
+function Layers() {
   const renderRow = useCallback(
     (index: number) => (
       <LayerRow
@@ -105,7 +111,12 @@ function Overlays() {
   )
 }
 
-const PAGES: Record<string, () => React.ReactNode> = { ours: Ours, peer: Peer, overlays: Overlays }
+const PAGES: Record<string, () => React.ReactNode> = {
+  plain: Plain,
+  layers: Layers,
+  peer: Peer,
+  overlays: Overlays,
+}
 const Page = PAGES[location.search.slice(1)] ?? Popover
 
 function Bench() {

@@ -92,20 +92,21 @@ async function opening(name: string, shown: string): Promise<number> {
   return median(times.slice(5))
 }
 
-const rounds = [0, 1, 2]
-const ours: number[] = []
-const peer: number[] = []
+const runs: Record<'plain' | 'layers' | 'peer', number[]> = { plain: [], layers: [], peer: [] }
 let rows = 0
-for (const _ of rounds) {
-  const list = await scrollList('ours')
-  rows = Math.max(rows, list.rows)
-  ours.push(list.perFrame)
-  peer.push((await scrollList('peer')).perFrame)
-}
+for (let round = 0; round < 5; round++)
+  for (const name of ['plain', 'peer', 'layers'] as const) {
+    const list = await scrollList(name)
+    runs[name].push(list.perFrame)
+    if (name === 'layers') rows = Math.max(rows, list.rows)
+  }
+const [plain, layers, peer] = [median(runs.plain), median(runs.layers), median(runs.peer)]
 const print = (name: string, value: number, unit: string) =>
   console.log(`${name} ${value.toFixed(2)} ${unit}`)
-print('ui.list', median(ours) / median(peer), 'x')
-print('ui.list.frame', median(ours), 'ms')
+// the same plain rows in both lists, then our whole layer rows beside the peer's plain ones
+print('ui.list', plain / peer, 'x')
+print('ui.list.layers', layers / peer, 'x')
+print('ui.list.frame', layers, 'ms')
 print('ui.list.rows', rows, 'elements')
 print('ui.menu', (await opening('Menu', '[data-ds="Menu"]')) / FRAME, 'x')
 print('ui.picker', (await opening('Picker', '[data-ds="ColorPicker"]')) / FRAME, 'x')

@@ -46,18 +46,23 @@ export function ScrollArea({
   const timer = useRef(0)
   const axes: readonly Axis[] = axis === 'both' ? ['y', 'x'] : [axis]
 
-  // thumbs are written straight into the page: a scroll that moves only them renders nothing
-  const update = useCallback(() => {
-    for (const one of ['y', 'x'] as const) {
+  /** Reads where the thumbs belong, and answers what puts them there. */
+  const measure = useCallback(() => {
+    const places = (['y', 'x'] as const).flatMap((one) => {
       const thumb = thumbs.current[one]
-      const geometry = thumb && geometryOf(viewport.current, one)
-      if (!thumb) continue
-      thumb.parentElement?.toggleAttribute('data-idle', !geometry)
-      if (!geometry) continue
-      thumb.style.setProperty('--size', `${geometry.size}px`)
-      thumb.style.setProperty('--offset', `${geometry.offset}px`)
+      return thumb ? [{ thumb, geometry: geometryOf(viewport.current, one) }] : []
+    })
+    // written straight into the page: a scroll that moves only the thumbs renders nothing
+    return () => {
+      for (const { thumb, geometry } of places) {
+        thumb.parentElement?.toggleAttribute('data-idle', !geometry)
+        if (!geometry) continue
+        thumb.style.setProperty('--size', `${geometry.size}px`)
+        thumb.style.setProperty('--offset', `${geometry.offset}px`)
+      }
     }
   }, [])
+  const update = useCallback(() => measure()(), [measure])
 
   useLayoutEffect(() => {
     const element = viewport.current
@@ -77,6 +82,20 @@ export function ScrollArea({
     },
     [viewportRef],
   )
+
+  // one timer for a whole run of scrolls, which looks at the last of them when it fires
+  const lastScroll = useRef(0)
+  const stayAwake = () => {
+    lastScroll.current = performance.now()
+    if (timer.current) return
+    setAwake(true)
+    const look = () => {
+      const left = lastScroll.current + LINGER - performance.now()
+      timer.current = left > 0 ? window.setTimeout(look, left) : 0
+      if (left <= 0) setAwake(false)
+    }
+    timer.current = window.setTimeout(look, LINGER)
+  }
 
   const page = (event: PointerEvent<HTMLElement>, one: Axis) => {
     const element = viewport.current
@@ -129,11 +148,11 @@ export function ScrollArea({
         data-axis={axis}
         className="ds-scroll-viewport"
         onScroll={(event) => {
-          update()
-          setAwake(true)
-          clearTimeout(timer.current)
-          timer.current = window.setTimeout(() => setAwake(false), LINGER)
+          // everybody reads before anybody writes: otherwise each reader lays the page out again
+          const place = measure()
           onScroll?.(event)
+          place()
+          stayAwake()
         }}
       >
         {children}

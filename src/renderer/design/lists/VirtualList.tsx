@@ -1,6 +1,7 @@
 import {
   type ReactElement,
   type ReactNode,
+  type RefObject,
   type UIEvent,
   useCallback,
   useLayoutEffect,
@@ -56,23 +57,18 @@ export function VirtualList({
   ...rest
 }: VirtualListProps) {
   const viewport = useRef<HTMLDivElement | null>(null)
-  const [view, setView] = useState({ top: 0, height: 600 })
-
-  const follow = useCallback((element: HTMLElement) => {
-    const { scrollTop: top, clientHeight: height } = element
-    setView((now) => (now.top === top && now.height === height ? now : { top, height }))
-  }, [])
+  const follow = useRef<(viewport: HTMLElement) => void>(() => {})
   const attach = useCallback((element: HTMLDivElement | null) => {
     viewport.current = element
   }, [])
   useLayoutEffect(() => {
     const element = viewport.current
     if (!element) return
-    follow(element)
-    const sizes = new ResizeObserver(() => follow(element))
+    follow.current(element)
+    const sizes = new ResizeObserver(() => follow.current(element))
     sizes.observe(element)
     return () => sizes.disconnect()
-  }, [follow])
+  }, [])
 
   const align = useRef({ scrollAlign, scrollTopPad })
   align.current = { scrollAlign, scrollTopPad }
@@ -88,6 +84,45 @@ export function VirtualList({
       element.scrollTop = scrollAlign === 'vuzir' ? top - height / 2 : top + rowHeight - height
   }, [scrollToIndex, rowHeight])
 
+  return (
+    <ScrollArea
+      axis={axis}
+      aria-label={label}
+      viewportRef={attach}
+      style={{ width: '100%', height: '100%' }}
+      onScroll={(event) => {
+        follow.current(event.currentTarget)
+        onScroll?.(event)
+      }}
+      {...rest}
+    >
+      <div
+        data-ds="VirtualList"
+        role="presentation"
+        className="ds-virtual-list"
+        style={{ height: count * rowHeight, width: axis === 'both' ? contentWidth : undefined }}
+      >
+        <Rows {...{ count, rowHeight, overscan, renderRow, stickyBlock, follow }} />
+      </div>
+    </ScrollArea>
+  )
+}
+
+interface RowsProps
+  extends Required<Pick<VirtualListProps, 'count' | 'rowHeight' | 'overscan' | 'renderRow'>>,
+    Pick<VirtualListProps, 'stickyBlock'> {
+  /** Is given what tells the rows where the view is. */
+  follow: RefObject<(viewport: HTMLElement) => void>
+}
+
+/** The rows on their own, so that a scroll renders nothing but them. */
+function Rows({ count, rowHeight, overscan, renderRow, stickyBlock, follow }: RowsProps) {
+  const [view, setView] = useState({ top: 0, height: 600 })
+  useLayoutEffect(() => {
+    follow.current = ({ scrollTop: top, clientHeight: height }) =>
+      setView((now) => (now.top === top && now.height === height ? now : { top, height }))
+  }, [follow])
+
   // the same element for the same row: React then skips every row that stays in the window
   const rows = useMemo(
     () => ({ drawn: new Map<number, ReactElement>(), renderRow, rowHeight }),
@@ -100,7 +135,7 @@ export function VirtualList({
       const block = stickyBlock(index)
       if (block && block.end > block.start + 1 && !blocks.has(block.start)) blocks.set(block.start, block)
     }
-  const window: ReactElement[] = []
+  const shown: ReactElement[] = []
   for (let index = first; index < last; index++) {
     if (blocks.has(index)) continue
     let row = rows.drawn.get(index)
@@ -112,47 +147,29 @@ export function VirtualList({
       )
       rows.drawn.set(index, row)
     }
-    window.push(row)
+    shown.push(row)
   }
   for (const index of rows.drawn.keys()) if (index < first || index >= last) rows.drawn.delete(index)
-
   return (
-    <ScrollArea
-      axis={axis}
-      aria-label={label}
-      viewportRef={attach}
-      style={{ width: '100%', height: '100%' }}
-      onScroll={(event) => {
-        follow(event.currentTarget)
-        onScroll?.(event)
-      }}
-      {...rest}
-    >
-      <div
-        data-ds="VirtualList"
-        role="presentation"
-        className="ds-virtual-list"
-        style={{ height: count * rowHeight, width: axis === 'both' ? contentWidth : undefined }}
-      >
-        {window}
-        {[...blocks.values()].map(({ start, end }) => (
+    <>
+      {shown}
+      {[...blocks.values()].map(({ start, end }) => (
+        <div
+          key={`block-${start}`}
+          data-sticky-block=""
+          className="ds-sticky-block"
+          style={{ top: start * rowHeight, height: (Math.min(end, count) - start) * rowHeight }}
+        >
           <div
-            key={`block-${start}`}
-            data-sticky-block=""
-            className="ds-sticky-block"
-            style={{ top: start * rowHeight, height: (Math.min(end, count) - start) * rowHeight }}
+            data-sticky-row=""
+            data-stuck={view.top > start * rowHeight ? '' : undefined}
+            className="ds-sticky-row"
+            style={{ height: rowHeight }}
           >
-            <div
-              data-sticky-row=""
-              data-stuck={view.top > start * rowHeight ? '' : undefined}
-              className="ds-sticky-row"
-              style={{ height: rowHeight }}
-            >
-              {renderRow(start)}
-            </div>
+            {renderRow(start)}
           </div>
-        ))}
-      </div>
-    </ScrollArea>
+        </div>
+      ))}
+    </>
   )
 }

@@ -109,7 +109,6 @@ export function LayerRow({
   style,
   ...rest
 }: LayerRowProps) {
-  const t = useT()
   const tail = renaming
     ? { rest: 0, hover: 0 }
     : tailCells({ locked, hidden, lock: Boolean(onToggleLock), visible: Boolean(onToggleVisible) })
@@ -149,21 +148,7 @@ export function LayerRow({
       {expanded === undefined ? (
         <span className="ds-layer-disclosure" />
       ) : (
-        <button
-          type="button"
-          tabIndex={-1}
-          aria-label={t(expanded ? STRINGS.collapse : STRINGS.expand)}
-          aria-expanded={expanded}
-          className="ds-layer-disclosure"
-          onPointerDown={(event) => event.stopPropagation()}
-          onDoubleClick={(event) => event.stopPropagation()}
-          onClick={(event) => {
-            event.stopPropagation()
-            onToggleExpand?.(event.altKey)
-          }}
-        >
-          <Icon name="16.chevron.right" />
-        </button>
+        <Disclosure expanded={expanded} onToggle={onToggleExpand} />
       )}
       <span
         data-layer-thumb={thumbnail ? '' : undefined}
@@ -201,6 +186,27 @@ export function LayerRow({
         </span>
       )}
     </div>
+  )
+}
+
+function Disclosure({ expanded, onToggle }: { expanded: boolean; onToggle?: (alt: boolean) => void }) {
+  const t = useT()
+  return (
+    <button
+      type="button"
+      tabIndex={-1}
+      aria-label={t(expanded ? STRINGS.collapse : STRINGS.expand)}
+      aria-expanded={expanded}
+      className="ds-layer-disclosure"
+      onPointerDown={(event) => event.stopPropagation()}
+      onDoubleClick={(event) => event.stopPropagation()}
+      onClick={(event) => {
+        event.stopPropagation()
+        onToggle?.(event.altKey)
+      }}
+    >
+      <Icon name="16.chevron.right" />
+    </button>
   )
 }
 
