@@ -227,6 +227,8 @@ export class BrowserView extends Events<ViewEvents> implements View {
 
   focus() {
     this.#window.focusedView = this
+    // keys given to a page that doesn't answer would be lost
+    if (this.quiet) return this.#window.tell({ t: 'take' })
     this.#window.tell({ t: 'focus', id: this.id })
     this.send({ t: 'focus' })
   }

@@ -1,0 +1,141 @@
+/** What pages and the browser around them do to each other. */
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Frame } from 'playwright-core'
+import { afterEach, expect, test } from 'vitest'
+import { PREVIEW_WINDOW } from '../src/shared/bridge.ts'
+import { type Application, startApplication, until } from './application.ts'
+
+let app: Application
+afterEach(() => app?.stop())
+
+async function start() {
+  app = await startApplication()
+  return app.frame('files')
+}
+
+async function openFile(home: Frame, name: string): Promise<Frame> {
+  await home.evaluate(
+    (n) => (window.quorix as { nav: { newFile(f: null, n: string): unknown } }).nav.newFile(null, n),
+    name,
+  )
+  const view = await until('the view', async () => {
+    const [{ views }] = (await app.state()).windows
+    return views.find((one: { state: string }) => one.state === 'live')
+  })
+  return app.frame(`//${view.view}.`)
+}
+
+/** A page of our own making, so that the real one's keys and handlers stay out. */
+const show = (frame: Frame, html: string) =>
+  frame.evaluate((text) => {
+    document.body.innerHTML = text
+  }, html)
+
+async function menu(...path: string[]) {
+  const strip = await app.frame('tabbar')
+  await strip.getByRole('button', { name: 'Main menu' }).click()
+  const item = (name: string) => app.window.getByRole('menuitem', { name, exact: true })
+  for (const name of path.slice(0, -1)) await item(name).hover()
+  await item(path.at(-1)!).click()
+}
+
+test('the Edit menu works in the field that has the keyboard', async () => {
+  const home = await start()
+  await show(home, '<input id="field" value="twice">')
+  const field = home.locator('#field')
+  await field.click()
+  await field.press('Control+A')
+  await menu('Edit', 'Copy')
+  await home.waitForFunction(() => document.activeElement?.id === 'field')
+  await field.press('End')
+  await menu('Edit', 'Paste')
+  await until('the pasted text', async () => (await field.inputValue()) === 'twicetwice')
+  await field.press('Control+Z')
+  await until('the old text', async () => (await field.inputValue()) === 'twice')
+})
+
+test('an editor draws into one preview window, which goes with its page', async () => {
+  const home = await start()
+  const page = await openFile(home, 'Poster')
+  const previews = () =>
+    app.browser
+      .contexts()
+      .flatMap((c) => c.pages())
+      .filter((one) => one.url() === 'about:blank')
+  const open = (frame: Frame) =>
+    frame.evaluate((name) => {
+      const opened = window.open('about:blank', name, 'popup=yes,width=420,height=600')
+      if (opened) opened.document.body.textContent = 'drawn'
+      return opened?.document.body.textContent ?? null
+    }, PREVIEW_WINDOW)
+  expect(await open(page)).toBe('drawn')
+  expect(await open(page)).toBe('drawn')
+  await until('one preview', () => previews().length === 1)
+  expect(await open(home)).toBeNull()
+  expect(await page.evaluate(() => window.open('file:///etc/passwd'))).toBeNull()
+  await page.evaluate(() => location.reload()).catch(() => {})
+  await until('no preview', () => previews().length === 0)
+})
+
+test('a picked file tells main its place on the disk, and pages only through main', async () => {
+  const home = await start()
+  await show(home, '<input id="file" type="file">')
+  const path = join(app.userData, 'picked ü.fig')
+  writeFileSync(path, 'x')
+  const session = await app.browser.newBrowserCDPSession()
+  const { targetInfos } = await session.send('Target.getTargets')
+  const { targetId } = targetInfos.find(({ url }) => url === home.url())!
+  const { sessionId } = await session.send('Target.attachToTarget', { targetId })
+  const drive = (id: number, method: string, params: object) =>
+    new Promise<{ result: { result: { objectId: string } } }>((done) => {
+      session.on('Target.receivedMessageFromTarget', ({ message }) => {
+        const answer = JSON.parse(message)
+        if (answer.id === id) done(answer)
+      })
+      void session.send('Target.sendMessageToTarget', {
+        sessionId,
+        message: JSON.stringify({ id, method, params }),
+      })
+    })
+  const field = await drive(1, 'Runtime.evaluate', { expression: 'document.querySelector("#file")' })
+  await drive(2, 'DOM.setFileInputFiles', { objectId: field.result.result.objectId, files: [path] })
+  const answer = await home.evaluate(() => {
+    const [file] = document.querySelector<HTMLInputElement>('#file')!.files!
+    return (window.quorix as { files: { pathFor(file: File): Promise<string> } }).files.pathFor(file!)
+  })
+  expect(answer).toBe(path)
+})
+
+test('a page that hangs loses neither the keyboard nor its question', async () => {
+  const home = await start()
+  const page = await openFile(home, 'Poster')
+  const busy = page.evaluate(() => {
+    const end = Date.now() + 11_000
+    while (Date.now() < end);
+  })
+  await app.window.getByText('“Poster” isn’t responding.').waitFor()
+  await app.window.getByRole('button', { name: 'Wait' }).click()
+  await app.window.keyboard.press('Control+Tab')
+  await until('Home', async () => (await app.state()).windows[0].shown === 'home')
+  await busy
+  await until('the page', async () => (await app.state()).windows[0].state.tabs[0].status === 'ready')
+})
+
+test('the browser keeps its zoom, and links leave the application', async () => {
+  const home = await start()
+  await show(home, '<a id="link" href="https://example.test/">out</a><div style="height: 300px"></div>')
+  const ratio = () => home.evaluate(() => devicePixelRatio)
+  const before = await ratio()
+  await app.window.mouse.move(400, 300)
+  await app.window.keyboard.down('Control')
+  await app.window.mouse.wheel(0, -500)
+  await app.window.keyboard.press('Equal')
+  await app.window.keyboard.up('Control')
+  await app.command('app.interface-scale-larger')
+  await until('the larger interface', async () => Math.abs((await ratio()) - before * 1.1) < 0.01)
+  const address = home.url()
+  await home.locator('#link').click()
+  await home.evaluate(() => new Promise((done) => setTimeout(done, 200)))
+  expect(home.url()).toBe(address)
+})
