@@ -3,7 +3,8 @@ import type { Doc } from '../kernel.ts'
 import type { Layer, Node } from '../layer.ts'
 import { blockOf, textStarted } from '../text/texts.ts'
 import { Cell, kindOf } from './cell.ts'
-import { type Environment, hugsContent, Solver } from './solve.ts'
+import { hugsContent } from './sides.ts'
+import { type Environment, Solver } from './solve.ts'
 import { spaceOf } from './store.ts'
 
 /** A paint, an opacity or a note changes no box. */

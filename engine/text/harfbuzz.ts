@@ -27,7 +27,6 @@ interface Exports {
   hb_font_set_scale(font: number, x: number, y: number): void
   hb_font_set_variations(font: number, at: number, count: number): void
   hb_font_get_nominal_glyph(font: number, codePoint: number, out: number): number
-  hb_font_get_glyph_h_advance(font: number, glyph: number): number
   hb_font_draw_glyph(font: number, glyph: number, funcs: number, data: number): void
   hb_buffer_create(): number
   hb_buffer_clear_contents(buffer: number): void
@@ -193,10 +192,6 @@ export class HarfBuzz {
     return this.lib.hb_font_get_nominal_glyph(font, codePoint, at) ? this.views().u32[at / 4] : 0
   }
 
-  advance(font: number, glyph: number): number {
-    return this.lib.hb_font_get_glyph_h_advance(font, glyph) / SCALE
-  }
-
   featureTags(face: number): string[] {
     const tags = new Set<string>()
     for (const table of ['GSUB', 'GPOS']) {
@@ -231,10 +226,10 @@ export class HarfBuzz {
     lib.hb_buffer_set_direction(this.buffer, rtl ? RTL : LTR)
     lib.hb_buffer_guess_segment_properties(this.buffer)
     lib.hb_shape(font, this.buffer, features.length ? at + featuresAt : 0, features.length)
-    return this.read(rtl)
+    return this.read()
   }
 
-  private read(rtl: boolean): Shaped {
+  private read(): Shaped {
     const count = this.lib.hb_buffer_get_length(this.buffer)
     const infos = this.lib.hb_buffer_get_glyph_infos(this.buffer, 0) / 4
     const places = this.lib.hb_buffer_get_glyph_positions(this.buffer, 0) / 4
@@ -262,7 +257,6 @@ export class HarfBuzz {
         offsets[i * 2 + 1] = -dy / SCALE
       }
     }
-    void rtl
     return { ids, advances, offsets, clusters, unsafe, width: width / SCALE }
   }
 

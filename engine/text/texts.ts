@@ -175,3 +175,10 @@ export function glyphOutline(instance: FaceInstance, glyph: number): PathData {
   }
   return outline
 }
+
+/** Where a caret may stand inside a ligature, in em from its left edge. */
+export function ligatureCarets(instance: FaceInstance, glyph: number, rtl: boolean): number[] {
+  if (instance.outlined) return []
+  const { fonts } = texts()
+  return fonts.hb.ligatureCarets(fonts.fontOf(instance), glyph, rtl)
+}

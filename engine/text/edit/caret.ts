@@ -1,3 +1,4 @@
+import { ligatureCarets } from '../texts.ts'
 import type { GlyphRun, TextLayout } from '../types.ts'
 
 /** One thing a caret steps over: a letter with its marks, a whole emoji, a part of a ligature. */
@@ -28,16 +29,24 @@ function addRun(run: GlyphRun, text: string, found: Grapheme[]) {
     while (end < clusters.length && clusters[end] === clusters[i]) width += advances[end++]
     const from = clusters[i]
     const to = rtl ? (i > 0 ? clusters[i - 1] : run.to) : end < clusters.length ? clusters[end] : run.to
-    // A ligature has no inner edges of its own, so its letters get equal parts
     const parts = [...segmenter.segment(text.slice(from, to))]
-    const part = width / Math.max(1, parts.length)
+    const edges = innerEdges(run, i, end, parts.length, width)
     parts.forEach(({ segment, index }, p) => {
-      const left = pen + part * (rtl ? parts.length - 1 - p : p)
-      found.push({ from: from + index, to: from + index + segment.length, left, right: left + part, rtl })
+      const at = rtl ? parts.length - 1 - p : p
+      const [left, right] = [pen + edges[at], pen + edges[at + 1]]
+      found.push({ from: from + index, to: from + index + segment.length, left, right, rtl })
     })
     pen += width
     i = end
   }
+}
+
+/** Where the letters of a cluster meet: as the font says for its ligatures, else at equal parts. */
+function innerEdges(run: GlyphRun, first: number, end: number, count: number, width: number): number[] {
+  const even = Array.from({ length: count + 1 }, (_, i) => (width * i) / Math.max(1, count))
+  if (count < 2 || end - first > 1) return even
+  const carets = ligatureCarets(run.instance, run.ids[first], run.rtl)
+  return carets.length === count - 1 ? [0, ...carets.map((at) => at * run.size), width] : even
 }
 
 export interface CaretPlace {
