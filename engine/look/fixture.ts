@@ -65,6 +65,12 @@ function recordsOf(layers: readonly Drawn[]): NodeChange[] {
       type: 'CANVAS',
       parentIndex: { guid: { sessionID: 0, localID: 0 }, position: '!' },
     },
+    {
+      guid: { sessionID: 0, localID: 2 },
+      type: 'CANVAS',
+      internalOnly: true,
+      parentIndex: { guid: { sessionID: 0, localID: 0 }, position: '~' },
+    },
   ]
   const add = (drawn: Drawn, parent: GUID, index: number) => {
     const { x = 0, y = 0, w = 100, h = 100, children = [], ...fields } = drawn

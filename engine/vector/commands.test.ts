@@ -176,6 +176,43 @@ describe('repeats', () => {
   })
 })
 
+describe('brushes', () => {
+  const line: Drawn = {
+    type: 'LINE',
+    w: 100,
+    h: 0,
+    y: 50,
+    strokePaints: red,
+    strokeWeight: 20,
+    strokeAlign: 'CENTER',
+  }
+
+  it('are installed when first used, and once', () => {
+    const engine = engineOf(kit, [line, { ...line, y: 100 }])
+    for (const ref of ['1:10', '1:11']) runCommand(engine, 'SET_STROKE_BRUSH', { refs: [ref], brush: 'drop' })
+    expect(hooks.calls.listBrushes?.(engine)).toMatchObject([{ name: 'Drop', type: 'STRETCH' }])
+    const thin = picture(engine)
+    runCommand(engine, 'SET_BRUSH_SETTINGS', { refs: ['1:10'], stretch: { orientation: 'REVERSE' } })
+    expect(different(thin, picture(engine))).toBeGreaterThan(200)
+    runCommand(engine, 'SET_STROKE_KIND', { refs: ['1:10'], kind: 'BASIC' })
+    expect(engine.doc.node('1:10')?.get('strokeBrush')).toBeUndefined()
+    expect(runCommand(engine, 'SET_STROKE_BRUSH', { refs: ['1:10'], brush: '1:11' }).error).toEqual({
+      code: 'not-found',
+    })
+  })
+
+  it('are made from any shapes', () => {
+    const engine = engineOf(kit, [{ type: 'STAR', fillPaints: red }, line])
+    const { created } = runCommand(engine, 'CREATE_BRUSH', { refs: ['1:10'], type: 'SCATTER' })
+    runCommand(engine, 'SET_STROKE_BRUSH', { refs: ['1:11'], brush: created[0], scatter: { gap: 99 } })
+    expect(engine.doc.node('1:11')?.get('scatterStrokeSettings')?.gap).toBe(10)
+    expect(hooks.calls.brushPreview?.(engine, { brush: created[0] }, 5000, 0, 9)).toMatchObject({
+      width: 4096,
+      height: 1,
+    })
+  })
+})
+
 describe('the path tool', () => {
   it('previews, keeps within its range and goes back without a trace', () => {
     const engine = engineOf(kit, [{ w: 40, h: 80, x: 20, y: 20, fillPaints: red }])
