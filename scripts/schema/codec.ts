@@ -10,40 +10,70 @@ const READ: Record<string, string> = {
   int64: 'b.readInt64()',
   uint64: 'b.readUint64()',
 }
-const write = (type: string, value: string) => `b.write${type[0].toUpperCase()}${type.slice(1)}(${value})`
 
-/** The codec: one straight-line reader and writer for each record. */
-export function codecModule(definitions: SchemaDefinition[]): string {
-  const enums = new Set(definitions.filter((d) => d.kind === 'ENUM').map((d) => d.name))
-  const records = definitions.filter((d) => d.kind !== 'ENUM')
-  const recursive = recursiveRecords(records)
-  const sizes = leastSizes(records)
-  const context: Context = { enums, recursive, sizes }
-  return [
-    '// Written by scripts/generate-schema.ts from schema/document. Change that file instead.',
-    "import { ByteBuffer } from './buffer.ts'",
-    "import { invalidEnum, invalidMessage, missing, namesOf } from './codec-errors.ts'",
-    "import type * as T from './types.generated.ts'",
-    '',
-    ...definitions.filter((d) => d.kind === 'ENUM').map(enumTable),
-    ...records.flatMap((d) => [reader(d, context), writer(d, context), doors(d.name)]),
-  ].join('\n')
-}
+/** Records with more fields than this are written by the fields they hold, not by asking for each. */
+const FEW_FIELDS = 12
+/** Enumerations with more values than this are looked up in a map, not compared one by one. */
+const FEW_VALUES = 6
+
+/** How many fields records of these kinds commonly hold: so much room lies inside the object itself. */
+const COMMON_FIELDS: Record<string, number> = { NodeChange: 20, Paint: 6, Effect: 8 }
+
+/** Fields of a node whose values come again and again in a document. */
+const REPEATED = new Set([
+  'fillPaints',
+  'strokePaints',
+  'effects',
+  'fontName',
+  'lineHeight',
+  'letterSpacing',
+  'size',
+])
 
 interface Context {
-  enums: Set<string>
+  enums: Map<string, SchemaDefinition>
   /** records that can hold themselves: only these need a check of the nesting depth */
   recursive: Set<string>
   /** fewest bytes that a value of a type takes, to refuse impossible counts before anything is allocated */
   sizes: Map<string, number>
 }
 
+/** The codec: a reader and a writer of straight-line code for each record. */
+export function codecModule(definitions: SchemaDefinition[]): string {
+  const enums = definitions.filter((d) => d.kind === 'ENUM')
+  const records = definitions.filter((d) => d.kind !== 'ENUM')
+  const context: Context = {
+    enums: new Map(enums.map((d) => [d.name, d])),
+    recursive: recursiveRecords(records),
+    sizes: leastSizes(records),
+  }
+  return [
+    '// Written by scripts/generate-schema.ts from schema/document. Change that file instead.',
+    "import { ByteBuffer } from './buffer.ts'",
+    "import { invalidEnum, invalidMessage, missing } from './codec-errors.ts'",
+    "import { FieldPlaces, holdAnyNumber, namesOf, numbersOf, plainObjects, writeFields } from './codec-parts.ts'",
+    "import { readRepeated } from './repeated.ts'",
+    "import type * as T from './types.generated.ts'",
+    '',
+    ...enums.flatMap((d) => enumTable(d)),
+    ...records.flatMap((d) => [reader(d, context), writer(d, context), doors(d.name)]),
+    ...repeatedLists(records, context),
+  ].join('\n')
+}
+
 function enumTable({ name, fields }: SchemaDefinition): string {
   const pairs = fields.flatMap((f) => [`${f.name}: ${f.value}`, `${f.value}: '${f.name}'`])
-  return [
-    `export const ${name} = { ${pairs.join(', ')} } as const`,
-    `const ${name}_names = namesOf<T.${name}>(${name})\n`,
-  ].join('\n')
+  const toNumber =
+    fields.length > FEW_VALUES
+      ? `const ${name}_numbers = numbersOf(${name})
+const write${name} = (b: ByteBuffer, v: string) => b.writeUint(${name}_numbers.get(v) ?? invalidEnum('${name}', v))`
+      : `const write${name} = (b: ByteBuffer, v: string) => b.writeUint(${fields
+          .map((f) => `v === '${f.name}' ? ${f.value} : `)
+          .join('')}invalidEnum('${name}', v))`
+  return `export const ${name} = { ${pairs.join(', ')} } as const
+const ${name}_names = namesOf<T.${name}>(${name})
+${toNumber}
+`
 }
 
 function doors(name: string): string {
@@ -60,27 +90,23 @@ export function decode${name}(source: Uint8Array | ByteBuffer): T.${name} {
 `
 }
 
+// ---- readers ----
+
 function reader(definition: SchemaDefinition, context: Context): string {
   const { name, kind } = definition
+  if (kind === 'STRUCT') return structReader(definition, context)
   const fields = definition.fields.filter((f) => !f.retired)
-  if (kind === 'STRUCT') {
-    const lines = fields.map(
-      (f) => `    ${f.name}: ${readOne(f, context)}${context.enums.has(f.type!) ? '!' : ''},`,
-    )
-    return `function read${name}(b: ByteBuffer): T.${name} {\n  return {\n${lines.join('\n')}\n  }\n}`
-  }
   const [enter, leave] = context.recursive.has(name) ? ['  b.enter()\n', '        b.leave()\n'] : ['', '']
-  const cases = fields.map((f) => `      case ${f.value}: ${readInto(f, context)}`)
+  const cases = fields.map((f) => `      case ${f.value}:\n        ${readInto(f, name, context)}`)
   const last = Math.max(0, ...definition.fields.map((f) => f.value))
-  const rest =
-    fields.length === definition.fields.length
-      ? `invalidMessage(b, '${name}')`
-      : `if (id > ${last}) invalidMessage(b, '${name}')\n        b.readByte() // retired`
-  if (fields.length < definition.fields.length && definition.fields.length !== last) {
+  const hasRetired = fields.length < definition.fields.length
+  if (hasRetired && definition.fields.length !== last)
     throw new Error(`${name}: retired ids must fill every gap`)
-  }
-  return `function read${name}(b: ByteBuffer): T.${name} {
-${enter}  const r: T.${name} = {}
+  const rest = hasRetired
+    ? `if (id > ${last}) invalidMessage(b, '${name}')\n        b.readByte() // retired`
+    : `invalidMessage(b, '${name}')`
+  return `${roomyRecord(name)}function read${name}(b: ByteBuffer): T.${name} {
+${enter}  const r: T.${name} = ${COMMON_FIELDS[name] ? `new ${name}Record(false)` : '{}'}
   for (;;) {
     const id = b.readUint()
     switch (id) {
@@ -94,13 +120,41 @@ ${cases.join('\n')}
 }`
 }
 
-function readInto(field: SchemaField, context: Context): string {
-  const value = field.isArray && field.type !== 'byte' ? readList(field, context) : undefined
-  if (value) return `{ ${value}; r.${field.name} = list; break }`
-  if (context.enums.has(field.type!) && !field.isArray) {
-    return `{ const v = ${readOne(field, context)}; if (v !== undefined) r.${field.name} = v; break }`
+/**
+ * A plain empty object has room for four fields; further ones move to an array that grows by three. These
+ * constructors give plain objects too, with room for what the record commonly holds.
+ */
+function roomyRecord(name: string): string {
+  const count = COMMON_FIELDS[name]
+  if (!count) return ''
+  const fields = Array.from({ length: count }, (_, i) => `this.f${i} = 0`)
+  return `const ${name}Record = plainObjects(function (this: Record<string, number>, fill: boolean) {
+  if (fill) { ${fields.join('; ')} }
+})
+`
+}
+
+function structReader({ name, fields }: SchemaDefinition, context: Context): string {
+  const lines = fields.map(
+    (f) => `    ${f.name}: ${readOne(f, context)}${context.enums.has(f.type!) ? '!' : ''},`,
+  )
+  const warm = fields.some((f) => f.type === 'float')
+    ? `\nholdAnyNumber({ ${fields.map((f) => `${f.name}: ''`).join(', ')} })`
+    : ''
+  return `function read${name}(b: ByteBuffer): T.${name} {\n  return {\n${lines.join('\n')}\n  }\n}${warm}`
+}
+
+function readInto(field: SchemaField, owner: string, context: Context): string {
+  const { name, type } = field
+  const isList = field.isArray && type !== 'byte'
+  if (owner === 'NodeChange' && REPEATED.has(name)) {
+    return `r.${name} = readRepeated(b, read${type}${isList ? 'List' : ''}); break`
   }
-  return `r.${field.name} = ${readOne(field, context)}; break`
+  if (isList) return `{ ${readList(field, context)}; r.${name} = list; break }`
+  if (context.enums.has(type!)) {
+    return `{ const v = ${readOne(field, context)}; if (v !== undefined) r.${name} = v; break }`
+  }
+  return `r.${name} = ${readOne(field, context)}; break`
 }
 
 function readList(field: SchemaField, context: Context): string {
@@ -113,6 +167,18 @@ function readList(field: SchemaField, context: Context): string {
   return `const n = ${count}; const list = new Array(n); for (let i = 0; i < n; i++) list[i] = ${element}`
 }
 
+/** Readers of the lists that `readRepeated` is given. */
+function repeatedLists(records: SchemaDefinition[], context: Context): string[] {
+  const fields = records
+    .find((r) => r.name === 'NodeChange')!
+    .fields.filter((f) => f.isArray && REPEATED.has(f.name))
+  const lists = new Map(fields.map((f) => [f.type, f]))
+  return [...lists].map(
+    ([type, field]) =>
+      `function read${type}List(b: ByteBuffer): T.${type}[] { ${readList(field, context)}; return list }`,
+  )
+}
+
 function readOne(field: SchemaField, context: Context): string {
   const type = field.type!
   if (field.isArray && type === 'byte') return 'b.readBytes()'
@@ -120,30 +186,46 @@ function readOne(field: SchemaField, context: Context): string {
   return READ[type] ?? (context.enums.has(type) ? `${type}_names[b.readUint()]` : `read${type}(b)`)
 }
 
+// ---- writers ----
+
 function writer(definition: SchemaDefinition, context: Context): string {
   const { name, kind } = definition
   const fields = definition.fields.filter((f) => !f.retired)
   const [enter, leave] = context.recursive.has(name) ? ['  b.enter()\n', '  b.leave()\n'] : ['', '']
+  if (kind === 'MESSAGE' && fields.length > FEW_FIELDS) {
+    const cases = fields.map((f, i) => `    case ${i}: ${writeId(f)}${writeValue(f, 'v')}; break`)
+    return `const ${name}_places = new FieldPlaces([${fields.map((f) => `'${f.name}'`).join(', ')}])
+function write${name}Field(b: ByteBuffer, place: number, v: any) {
+  switch (place) {
+${cases.join('\n')}
+  }
+}
+function write${name}(b: ByteBuffer, m: T.${name}) {
+${enter}  writeFields(b, m, ${name}_places, write${name}Field)
+${leave}}`
+  }
   const lines = fields.map((f) => {
-    const head = kind === 'STRUCT' ? '' : `b.writeUint(${f.value}); `
-    const absent = kind === 'STRUCT' ? ` else missing('${f.name}')` : ''
-    return `  if (m.${f.name} != null) { ${head}${writeValue(f, `m.${f.name}`, context)} }${absent}`
+    const value = `m.${f.name}`
+    if (kind === 'STRUCT') return `  if (${value} == null) missing('${f.name}'); ${writeValue(f, value)}`
+    return `  if (${value} != null) { ${writeId(f)}${writeValue(f, value)} }`
   })
   if (kind === 'MESSAGE') lines.push('  b.writeByte(0)')
   return `function write${name}(b: ByteBuffer, m: T.${name}) {\n${enter}${lines.join('\n')}\n${leave}}`
 }
 
-function writeValue(field: SchemaField, value: string, context: Context): string {
+const writeId = ({ value }: SchemaField) =>
+  value < 128 ? `b.writeByte(${value}); ` : `b.writeUint(${value}); `
+
+function writeValue(field: SchemaField, value: string): string {
   if (field.isArray && field.type === 'byte') return `b.writeBytes(${value})`
-  if (!field.isArray) return writeOne(field.type!, value, context)
-  return `const list = ${value}; b.writeUint(list.length); for (let i = 0; i < list.length; i++) { ${writeOne(field.type!, 'list[i]', context)} }`
+  if (!field.isArray) return writeOne(field.type!, value)
+  return `{ const list = ${value}; b.writeUint(list.length); for (let i = 0; i < list.length; i++) ${writeOne(field.type!, 'list[i]')} }`
 }
 
-function writeOne(type: string, value: string, context: Context): string {
-  if (READ[type]) return write(type, value)
-  if (!context.enums.has(type)) return `write${type}(b, ${value})`
-  return `const n: unknown = ${type}[${value}]; if (typeof n !== 'number') invalidEnum('${type}', ${value}); b.writeUint(n)`
-}
+const writeOne = (type: string, value: string) =>
+  READ[type] ? `b.write${type[0].toUpperCase()}${type.slice(1)}(${value})` : `write${type}(b, ${value})`
+
+// ---- what the schema says about its records ----
 
 function recursiveRecords(records: SchemaDefinition[]): Set<string> {
   const byName = new Map(records.map((r) => [r.name, r]))
@@ -165,12 +247,10 @@ function recursiveRecords(records: SchemaDefinition[]): Set<string> {
 
 function leastSizes(records: SchemaDefinition[]): Map<string, number> {
   const byName = new Map(records.map((r) => [r.name, r]))
-  const sizes = new Map<string, number>()
   const size = (name: string): number => {
     const record = byName.get(name)
     if (record?.kind !== 'STRUCT') return 1
     return record.fields.reduce((sum, f) => sum + (f.isArray ? 1 : size(f.type!)), 0)
   }
-  for (const { name } of records) sizes.set(name, size(name))
-  return sizes
+  return new Map(records.map(({ name }) => [name, size(name)]))
 }

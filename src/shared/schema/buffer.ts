@@ -1,3 +1,5 @@
+import { decodeText, encodeText } from './text.ts'
+
 /** Bytes that are no valid record: cut off, with impossible counts, or nested without end. */
 export class DecodeError extends Error {
   constructor(
@@ -18,8 +20,6 @@ const FIRST_CAPACITY = 1024
 
 const float = new Float32Array(1)
 const floatBits = new Uint32Array(float.buffer)
-const textEncoder = new TextEncoder()
-const textDecoder = new TextDecoder()
 
 /** A growing byte buffer with the primitives of the wire format, to write at the end or read in order. */
 export class ByteBuffer {
@@ -27,6 +27,8 @@ export class ByteBuffer {
   /** where the next value is read or written */
   position = 0
   length: number
+  /** what `readRepeated` has met in these bytes */
+  repeated?: unknown[]
   private depth = 0
 
   constructor(data?: Uint8Array) {
@@ -100,13 +102,14 @@ export class ByteBuffer {
     const bits = first | (data[position] << 8) | (data[position + 1] << 16) | (data[position + 2] << 24)
     this.position += 3
     floatBits[0] = (bits << 23) | (bits >>> 9)
-    return float[0]
+    const value = float[0]
+    return value
   }
 
   readString(): string {
     const end = this.data.indexOf(0, this.position)
     if (end < 0 || end >= this.length) this.fail('Unexpected end of text')
-    const text = textDecoder.decode(this.data.subarray(this.position, end))
+    const text = decodeText(this.data, this.position, end)
     this.position = end + 1
     return text
   }
@@ -191,9 +194,7 @@ export class ByteBuffer {
 
   writeString(value: string) {
     this.room(value.length * 3 + 1)
-    const { written } = textEncoder.encodeInto(value, this.data.subarray(this.position))
-    this.position += written
-    this.data[this.position++] = 0
+    this.position = encodeText(value, this.data, this.position)
   }
 
   writeBytes(value: Uint8Array) {

@@ -16,11 +16,3 @@ export function invalidEnum(name: string, value: unknown): never {
 export function invalidMessage(buffer: ByteBuffer, record: string): never {
   throw new DecodeError('Attempted to parse invalid message', buffer.position, record)
 }
-
-/** The names of an enumeration by number; a number without a name gives nothing. */
-export function namesOf<Name extends string>(table: object): (Name | undefined)[] {
-  const names: (Name | undefined)[] = []
-  for (const [name, number] of Object.entries(table))
-    if (typeof number === 'number') names[number] = name as Name
-  return names
-}

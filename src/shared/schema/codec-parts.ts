@@ -1,0 +1,94 @@
+// What the generated codec leans on.
+import type { ByteBuffer } from './buffer.ts'
+
+/** The names of an enumeration by number; a number without a name gives nothing. */
+export function namesOf<Name extends string>(table: object): (Name | undefined)[] {
+  const names: (Name | undefined)[] = []
+  for (const [name, number] of Object.entries(table))
+    if (typeof number === 'number') names[number] = name as Name
+  return names
+}
+
+export const numbersOf = (table: object): ReadonlyMap<string, number> =>
+  new Map(Object.entries(table).filter(([, number]) => typeof number === 'number'))
+
+/** Where each field stands in the order of declaration, which is the order of writing. */
+export class FieldPlaces {
+  private readonly places: ReadonlyMap<string, number>
+  /** the field that last came after each one, and its place: mostly the one that comes after it again */
+  private readonly nextName: string[]
+  private readonly nextPlace: number[]
+
+  constructor(names: string[]) {
+    this.places = new Map(names.map((name, place) => [name, place]))
+    this.nextName = new Array(names.length + 1).fill('')
+    this.nextPlace = new Array(names.length + 1).fill(-1)
+  }
+
+  /** -1 when the record has no such field. `last` is the place of the field before it, -1 for none. */
+  of(name: string, last: number): number {
+    if (this.nextName[last + 1] === name) return this.nextPlace[last + 1]
+    const place = this.places.get(name) ?? -1
+    this.nextName[last + 1] = name
+    this.nextPlace[last + 1] = place
+    return place
+  }
+}
+
+type FieldWriter = (b: ByteBuffer, place: number, value: unknown) => void
+
+/** Writes the fields that a record holds, without asking for the many that it doesn't. */
+export function writeFields(b: ByteBuffer, record: object, places: FieldPlaces, write: FieldWriter) {
+  const values = record as Record<string, unknown>
+  const start = b.position
+  let last = -1
+  for (const name in values) {
+    const value = values[name]
+    if (value == null) continue
+    const place = places.of(name, last)
+    if (place < 0) continue
+    if (place < last) {
+      b.position = start
+      return writeSorted(b, values, places, write)
+    }
+    last = place
+    write(b, place, value)
+  }
+  b.writeByte(0)
+}
+
+/** For records whose fields were set in another order. */
+function writeSorted(
+  b: ByteBuffer,
+  values: Record<string, unknown>,
+  places: FieldPlaces,
+  write: FieldWriter,
+) {
+  const fields: [place: number, value: unknown][] = []
+  for (const name in values) {
+    const place = places.of(name, -1)
+    if (place >= 0 && values[name] != null) fields.push([place, values[name]])
+  }
+  for (const [place, value] of fields.sort((x, y) => x[0] - y[0])) write(b, place, value)
+  b.writeByte(0)
+}
+
+/**
+ * V8 decides from the first values how a field is held. A field that only ever saw numbers gets a box of its
+ * own for each, whole numbers too; one that once saw a text holds whole numbers in place.
+ */
+export function holdAnyNumber(record: object) {
+  seen = record
+}
+export let seen: unknown
+
+/** How many objects V8 watches before it settles how much room the next ones get. */
+const WATCHED = 16
+
+/** A constructor of plain objects with room for the fields that the function sets when it is told to fill them. */
+export function plainObjects(fields: (this: Record<string, number>, fill: boolean) => void) {
+  fields.prototype = Object.prototype
+  const type = fields as unknown as new (fill: boolean) => object
+  for (let i = 0; i < WATCHED; i++) holdAnyNumber(new type(true))
+  return type
+}

@@ -1,0 +1,64 @@
+// Most texts in a document are short, plain and come again: "Rectangle", "Inter", "Semi Bold". The platform's
+// own decoder takes longer to start than these take to read, and gives each a new text.
+
+const SHORT = 32
+const SLOTS = 4096
+const known: string[] = new Array(SLOTS).fill('')
+const decoder = new TextDecoder()
+const encoder = new TextEncoder()
+
+/** The text from `start` to the 0 byte at `end`. */
+export function decodeText(data: Uint8Array, start: number, end: number): string {
+  const length = end - start
+  if (length === 0) return ''
+  if (length > SHORT) return decoder.decode(data.subarray(start, end))
+  let hash = length
+  let bits = 0
+  for (let i = start; i < end; i++) {
+    const byte = data[i]
+    hash = Math.imul(hash, 31) + byte
+    bits |= byte
+  }
+  if (bits > 127) return decoder.decode(data.subarray(start, end))
+  const slot = (hash ^ (hash >>> 12)) & (SLOTS - 1)
+  const candidate = known[slot]
+  if (candidate.length === length && isText(candidate, data, start)) return candidate
+  return (known[slot] = plainText(data, start, end))
+}
+
+function isText(text: string, data: Uint8Array, start: number): boolean {
+  for (let i = 0; i < text.length; i++) if (text.charCodeAt(i) !== data[start + i]) return false
+  return true
+}
+
+function plainText(data: Uint8Array, start: number, end: number): string {
+  let text = ''
+  let i = start
+  for (; i + 4 <= end; i += 4) text += String.fromCharCode(data[i], data[i + 1], data[i + 2], data[i + 3])
+  for (; i < end; i++) text += String.fromCharCode(data[i])
+  return text
+}
+
+/** Writes a text and its ending 0 byte where there is room for three bytes a unit; gives the next position. */
+export function encodeText(text: string, data: Uint8Array, start: number): number {
+  let at = start
+  if (text.length <= SHORT) {
+    for (let i = 0; i < text.length; i++) {
+      const code = text.charCodeAt(i)
+      if (code === 0 || code > 127) return encodeAnyText(text, data, start)
+      data[at++] = code
+    }
+  } else {
+    return encodeAnyText(text, data, start)
+  }
+  data[at] = 0
+  return at + 1
+}
+
+function encodeAnyText(text: string, data: Uint8Array, start: number): number {
+  // a 0 inside would end the text early and garble what follows
+  const safe = text.includes('\0') ? text.replaceAll('\0', '\ufffd') : text
+  const end = start + encoder.encodeInto(safe, data.subarray(start)).written
+  data[end] = 0
+  return end + 1
+}
