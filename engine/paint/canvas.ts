@@ -7,6 +7,7 @@ import type { EngineStats } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box } from '../layer.ts'
+import { dropCopies } from '../look/pictures.ts'
 import { PagePainter } from './page.ts'
 import { CardSurfaces, MemorySurfaces, type Surfaces } from './surfaces.ts'
 import { TILE, Tiles } from './tiles.ts'
@@ -217,6 +218,7 @@ export class CanvasPainter {
   purge() {
     this.painter.clear()
     this.#tiles?.clear()
+    dropCopies()
   }
 
   destroy() {
