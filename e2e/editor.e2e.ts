@@ -154,6 +154,46 @@ test('a colleague edits the same layers during a drag: nothing of either is lost
   expect(await (await openEditor(app, 'Shared', editor.fileKey)).document()).toEqual(document)
 }, 60_000)
 
+test('a colleague’s change that the editor can’t take in makes it read the document again', async () => {
+  app = await startApplication()
+  const editor = await openEditor(app, 'Shared')
+  await takeTool(editor, 'RECTANGLE')
+  await editor.drag([500, 200], [600, 300])
+  await editor.saved()
+  const before = await place(editor)
+  const [mine] = before.selection
+  await editor.page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    const take = engine.applyChangesKiwi
+    engine.applyChangesKiwi = () => {
+      engine.applyChangesKiwi = take
+      return -1
+    }
+  })
+  asColleague(editor.fileKey, { guid: parseGuid(mine!), name: 'Theirs' })
+  const name = async () => ((await editor.document())[mine!] as { name: string }).name
+  await until('the document read again', async () => (await name()) === 'Theirs')
+  await until('the same place', async () => {
+    const { page, camera, selection } = await place(editor)
+    return JSON.stringify([page, camera, selection]) === JSON.stringify([before.page, before.camera, [mine]])
+  })
+
+  // both go on
+  asColleague(editor.fileKey, { guid: parseGuid(mine!), opacity: 0.5 })
+  await takeTool(editor, 'ELLIPSE')
+  await editor.drag([700, 200], [760, 260])
+  await until('the next change', async () => {
+    const node = (await editor.document())[mine!] as { opacity?: number }
+    return node.opacity === 0.5
+  })
+  await editor.saved()
+  const document = await editor.document()
+  expect(Object.values(document).map((node) => (node as { type: string }).type)).toContain('ELLIPSE')
+  await app.end('kill')
+  app = await startApplication({ userData: app.userData })
+  expect(await (await openEditor(app, 'Shared', editor.fileKey)).document()).toEqual(document)
+}, 60_000)
+
 test('a change that the store refuses stays on the screen until it is safe, and closing asks', async () => {
   app = await startApplication()
   const editor = await openEditor(app, 'Poster')

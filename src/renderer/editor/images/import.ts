@@ -87,7 +87,9 @@ export async function importImage(
       return { ...image, animated: await store.put(own, 'image/gif') }
     }
   }
-  const bitmap = await createImageBitmap(file)
+  const bitmap = await createImageBitmap(file).catch(() => {
+    throw new Error(t("The file can't be read"))
+  })
   try {
     const size = importSize(bitmap.width, bitmap.height, options.maxTextureSize)
     const resized = size.width !== bitmap.width
@@ -211,7 +213,7 @@ async function videoPoster(file: File) {
   const until = (event: string) =>
     new Promise<void>((resolve, reject) => {
       video.addEventListener(event, () => resolve(), { once: true })
-      video.addEventListener('error', () => reject(new Error("The video can't be read")), { once: true })
+      video.addEventListener('error', () => reject(new Error(t("The video can't be read"))), { once: true })
     })
   try {
     const loaded = until('loadeddata')
@@ -223,7 +225,7 @@ async function videoPoster(file: File) {
       await sought
     }
     const { videoWidth: width, videoHeight: height } = video
-    if (!width || !height) throw new Error('The video has no picture')
+    if (!width || !height) throw new Error(t('The video has no picture'))
     const canvas = new OffscreenCanvas(width, height)
     canvas.getContext('2d')?.drawImage(video, 0, 0)
     const blob = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.9 })

@@ -185,14 +185,18 @@ function attach(ed: EditorController, parts: EditorParts, started: Started, prep
   if (source.fileKey) engine.setFileKey(source.fileKey)
 }
 
+const READ_AGAIN_MS = 3000
+
 /** Puts other sessions' changes into the document; reads it again when it can't follow. */
 function followColleagues(ed: EditorController): () => void {
   const { engine, source } = ed
   if (!source.onExternalChanges) return () => {}
   let reading = false
+  let retry: ReturnType<typeof setTimeout> | undefined
   const readAgain = async (reason: unknown) => {
     if (reading || engine.destroyed) return
     reading = true
+    clearTimeout(retry)
     console.warn('editor: reading the document again', reason)
     // nothing may change between the reading and the load
     engine.setViewerMode(true)
@@ -202,11 +206,15 @@ function followColleagues(ed: EditorController): () => void {
       const bytes = prepared && (await prepared.document).bytes
       if (engine.destroyed || !prepared?.raw) return
       const camera = engine.getCamera()
-      const page = ed.store.page
+      const { page, selection } = ed.store
       if (bytes) check(engine.loadKiwi(bytes, { page }))
       else await loadPrepared(engine, prepared, page, new AbortController().signal)
       engine.setCamera(camera)
+      engine.setSelection(selection.refs.filter((ref) => ed.store.readNode(ref)))
       applier.skipTo(source.knownHeadSeq ?? 0)
+    } catch (error) {
+      // the store may be starting again
+      retry = setTimeout(() => void readAgain(error), READ_AGAIN_MS)
     } finally {
       reading = false
       syncEngine(ed)
@@ -219,6 +227,7 @@ function followColleagues(ed: EditorController): () => void {
   )
   return () => {
     off()
+    clearTimeout(retry)
     applier.stop()
   }
 }

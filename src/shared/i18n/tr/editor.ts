@@ -11,6 +11,8 @@ export const editor: Catalogue = {
   'Something else is being changed. Try again.': 'Şu anda başka bir şey değiştiriliyor. Yeniden dene.',
   'Something went wrong. Try again.': 'Bir şeyler ters gitti. Yeniden dene.',
   'Videos can be up to 300 MB': 'Videolar en fazla 300 MB olabilir',
+  "The video can't be read": 'Video okunamıyor',
+  'The video has no picture': 'Videoda görüntü yok',
 
   'Memory usage': 'Bellek kullanımı',
   'Memory usage is high': 'Bellek kullanımı yüksek',
