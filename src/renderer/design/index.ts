@@ -24,6 +24,35 @@
  * with the tokens as custom properties (`--ds-…`, `--vuzir-color-…`), in cascade layers: a screen's own rules
  * belong in `@layer app` and win over a control's.
  */
+
+export { BLEND_LABEL, BLEND_MODES } from '../../shared/design/blend-modes.ts'
+export { CHROME_COLORS, canvasChrome, canvasChromeMetrics } from '../../shared/design/chrome.ts'
+export {
+  hexToRgba,
+  normalizeHex,
+  p3ToSrgb,
+  rgbToHex,
+  rgbToHsl,
+  rgbToHsv,
+  srgbToP3,
+} from '../../shared/design/color.ts'
+export { contrastCategoryOf, contrastRatio, selectionCategory } from '../../shared/design/contrast.ts'
+export {
+  type ChangeInfo,
+  capture,
+  type ExitReason,
+  isMixed,
+  MIXED,
+  type Mixed,
+} from '../../shared/design/interaction.ts'
+export { IS_MAC, keys } from '../../shared/design/keys.ts'
+export { sortStops } from '../../shared/design/mix.ts'
+export { type PickerPaint, paintCss } from '../../shared/design/paint.ts'
+export { parseCssColor } from '../../shared/design/parse-color.ts'
+export { appColor, vuzirColor } from '../../shared/design/theme-colors.ts'
+export { elevation, motion, radius, size, space, text, z } from '../../shared/design/tokens.ts'
+export { type EditorModeId, groupOf } from '../../shared/design/tool-groups.ts'
+export { TOOLS, type ToolId } from '../../shared/design/tools.ts'
 export { useT } from '../boot/locale.ts'
 export { Banner } from './basic/Banner.tsx'
 export * from './basic/Button.tsx'

@@ -1,0 +1,26 @@
+/**
+ * Every member of the design system by name, for pages that look them up while they run:
+ * `import * as DS from '…/design/namespace.ts'`. Screens import what they use from `index.ts`.
+ */
+
+export * from '../../shared/design/blend-modes.ts'
+export * from '../../shared/design/chrome.ts'
+export * from '../../shared/design/color.ts'
+export * from '../../shared/design/contrast.ts'
+export * from '../../shared/design/interaction.ts'
+export * from '../../shared/design/keys.ts'
+export * from '../../shared/design/mix.ts'
+export * from '../../shared/design/paint.ts'
+export * from '../../shared/design/parse-color.ts'
+export * from '../../shared/design/strings.ts'
+export * from '../../shared/design/theme-colors.ts'
+export * from '../../shared/design/tokens.ts'
+export * from '../../shared/design/tool-groups.ts'
+export * from '../../shared/design/tools.ts'
+export * from '../../shared/design/writers.ts'
+export * from './color/Square.tsx'
+export { selectAllOnClick } from './fields/select-all.ts'
+export * from './index.ts'
+export * from './lists/ScrollArea.tsx'
+export * from './numbers/expression.ts'
+export * from './numbers/stepping.ts'
