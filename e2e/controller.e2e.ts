@@ -1,0 +1,91 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startWebBuild, type WebBuild } from './browser.ts'
+
+let build: WebBuild
+let page: Page
+beforeAll(async () => {
+  build = await startWebBuild()
+  page = await build.open('editor')
+  await page.waitForFunction(() => window.__quorixEditor)
+})
+afterAll(() => build.stop())
+
+test('writes of panels are one undo step each, and what fails is taken back whole', async () => {
+  const result = await page.evaluate(() => {
+    const ed = window.__quorixEditor!
+    const ref = ed.getTree().nodes.get(ed.store.page)!.children[0]!
+    const look = () => [ed.store.readNode(ref)!.name, ed.store.readNode(ref)!.opacity ?? 1]
+    const seen: Record<string, unknown> = { first: look() }
+    const write = (fields: Record<string, unknown>) => ed.engine.setProps([ref], fields)
+
+    // a slider: live values, then the last
+    for (const opacity of [0.8, 0.6, 0.4]) ed.edit('Opacity', { final: false }, () => write({ opacity }))
+    ed.edit('Opacity', { final: true }, () => write({ opacity: 0.2 }))
+    seen.slid = look()
+    // a part that uses another
+    ed.batch('Both', () => {
+      write({ name: 'Renamed' })
+      ed.setProps([ref], { opacity: 0.9 }, 'Inner')
+    })
+    seen.both = look()
+    try {
+      ed.batch('Broken', () => {
+        write({ name: 'Half' })
+        throw new Error('no')
+      })
+    } catch (error) {
+      seen.thrown = (error as Error).message
+    }
+    seen.afterThrow = look()
+    ed.edit('Opacity', { final: false }, () => write({ opacity: 0.1 }))
+    ed.cancelEdit()
+    seen.cancelled = look()
+    ed.engine.undo()
+    seen.undone = look()
+    ed.engine.undo()
+    seen.undoneTwice = look()
+    return seen
+  })
+  const { first, slid, both } = result as Record<string, [string, number]>
+  expect(slid![1]).toBeCloseTo(0.2)
+  expect(both![0]).toBe('Renamed')
+  expect(both![1]).toBeCloseTo(0.9)
+  expect(result).toMatchObject({
+    thrown: 'no',
+    afterThrow: both,
+    cancelled: both,
+    undone: slid,
+    undoneTwice: first,
+  })
+})
+
+test('the layer list follows an edit without being built again, and rests during a press', async () => {
+  const result = await page.evaluate(async () => {
+    const ed = window.__quorixEditor!
+    const frame = () => new Promise((done) => setTimeout(done, 60))
+    let calls = 0
+    ed.subscribeTree(() => calls++)
+    const before = ed.getTree()
+    const [first, second] = before.nodes.get(ed.store.page)!.children
+    ed.setProps([first!], { name: 'Seen' }, 'Rename')
+    await frame()
+    const after = ed.getTree()
+    const renamed = calls
+    ed.canvas!.dispatchEvent(new PointerEvent('pointerdown', { button: 0 }))
+    ed.setProps([first!], { name: 'Later' }, 'Rename')
+    await frame()
+    const pressed = calls
+    ed.canvas!.dispatchEvent(new PointerEvent('pointerup', { button: 0 }))
+    await frame()
+    return {
+      same: before.nodes.get(second!) === after.nodes.get(second!),
+      changed: before !== after,
+      renamed,
+      pressed,
+      released: calls,
+      name: ed.getTree().details.of(first!).name,
+    }
+  })
+  expect(result).toEqual({ same: true, changed: true, renamed: 1, pressed: 1, released: 2, name: 'Later' })
+})
