@@ -4,9 +4,9 @@ import {
   encodeNetwork,
   type VectorNetwork,
 } from '../../src/shared/look/network.ts'
-import type { NodeChange } from '../../src/shared/schema/index.ts'
+import type { NodeChange, StrokeCap } from '../../src/shared/schema/index.ts'
 import { strokeChains } from '../geom/chains.ts'
-import type { Instance, Layer } from '../kernel.ts'
+import type { Doc, Instance, Layer } from '../kernel.ts'
 import { outline } from '../look/outline.ts'
 
 /** A network as it is stored, in its own box. */
@@ -76,6 +76,20 @@ export function sameBoxFields(
       vectorNetworkBlob: it.doc.addBlob(encodeNetwork(net)),
       normalizedSize: size,
       ...(styles.length ? { styleOverrideTable: styles } : {}),
+    },
+  }
+}
+
+/** What gives a plain line a shape at its end alone; it stretches with the line. */
+export function endOfLine(doc: Doc, strokeCap: StrokeCap): Pick<NodeChange, 'vectorData'> {
+  const net = emptyNetwork()
+  net.vertices.push({ x: 0, y: 0, style: 0 }, { x: 100, y: 0, style: 1 })
+  net.segments.push({ a: 0, b: 1, ax: 0, ay: 0, bx: 0, by: 0, style: 0 })
+  return {
+    vectorData: {
+      vectorNetworkBlob: doc.addBlob(encodeNetwork(net)),
+      normalizedSize: { x: 100, y: 0 },
+      styleOverrideTable: [{ styleID: 1, strokeCap }],
     },
   }
 }

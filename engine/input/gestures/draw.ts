@@ -6,6 +6,7 @@ import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, PointerInput } from '../../kernel.ts'
 import type { Box, NodeChange, Vector } from '../../layer.ts'
 import type { DocWrite } from '../../steps/write.ts'
+import { endOfLine } from '../../vector/styles.ts'
 import type { Gesture } from '../gesture.ts'
 import { dropTarget } from '../pick.ts'
 import { Snapping } from '../snap.ts'
@@ -39,7 +40,7 @@ export const DRAWN: Partial<Record<EngineToolName, Kind>> = {
     fields: { type: 'STAR', count: 5, starInnerScale: 0.382, fillPaints: GREY },
   },
   LINE: { name: 'Line', size: 100, fields: { type: 'LINE', ...LINE_LOOK } },
-  ARROW: { name: 'Arrow', size: 100, fields: { type: 'LINE', ...LINE_LOOK, strokeCap: 'ARROW' } },
+  ARROW: { name: 'Arrow', size: 100, fields: { type: 'LINE', ...LINE_LOOK } },
 }
 
 /** Draws a new layer from the press to the pointer. */
@@ -72,6 +73,7 @@ export class Drawing implements Gesture {
     const name = freeName(it, kind.name)
     this.#node = this.#write.create(this.#parent, {
       ...kind.fields,
+      ...(tool === 'ARROW' ? endOfLine(it.doc, 'ARROW') : {}),
       name,
       size: { x: 0.01, y: this.#isLine ? 0 : 0.01 },
       transform: translation(this.#from.x, this.#from.y),
