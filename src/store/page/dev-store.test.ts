@@ -107,6 +107,31 @@ test('a version comes back as the change that restores it', async () => {
   expect(document(await client.files.open(fileKey)).get('0:1')?.name).toBe('Before')
 })
 
+test('a full storage is no reason to call a change saved; with room again it is', async () => {
+  const storage = memoryStorage()
+  let full = false
+  const flush = async () => {
+    if (full) throw new DOMException('full', 'QuotaExceededError')
+  }
+  const { client } = start({ storage: { ...storage, flush }, seed: false })
+  const { fileKey } = await client.workspace.createFile({})
+  const { sessionID } = await client.files.open(fileKey, { mode: 'edit' })
+  full = true
+  await expect(client.workspace.renameFile(fileKey, 'x')).rejects.toMatchObject({ code: 'disk-full' })
+  let saved = false
+  const append = client.files
+    .append(fileKey, { sessionID, batchSeq: 1, kind: 'edit', message: rename(PAGE, 'late') })
+    .then((ack) => {
+      saved = true
+      return ack
+    })
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(saved).toBe(false)
+  full = false
+  expect((await append).seq).toBe(1)
+  expect((await client.files.open(fileKey)).journal).toHaveLength(1)
+})
+
 test('services that this store does not run say so', async () => {
   const { client } = start({ seed: false })
   await expect(client.comments.list('x')).rejects.toMatchObject({ code: 'unavailable' })

@@ -116,7 +116,10 @@ export class MemoryStore implements ServedStore {
       writeRecord(storage, KEYS.workspace, ws.workspace)
       writeRecord(storage, KEYS.prefs, ws.prefs)
       await options.seed?.(store)
-      await settled(storage)
+      // a page whose browser keeps nothing still works until it is closed
+      await settled(storage).catch((error) =>
+        log('warn', "nothing can be kept in this browser's storage", error),
+      )
     }
     return store
   }
