@@ -2,6 +2,7 @@
 import { Suspense } from 'react'
 import { createRoot, type Root } from 'react-dom/client'
 import '../design/base.css'
+import { DevTools } from './DevTools.tsx'
 import { initLocale } from './locale.ts'
 import { pageFor } from './pages.ts'
 import { installTextFieldKeys } from './text-field-keys.ts'
@@ -29,9 +30,12 @@ async function start() {
   await initLocale().catch(() => {})
   const { default: Page } = await page
   root.render(
-    <Suspense fallback={null}>
-      <Page />
-    </Suspense>,
+    <>
+      <Suspense fallback={null}>
+        <Page />
+      </Suspense>
+      <DevTools />
+    </>,
   )
 }
 void start()

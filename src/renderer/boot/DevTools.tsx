@@ -1,0 +1,37 @@
+import { lazy, Suspense, useEffect, useState } from 'react'
+
+const Panel = lazy(() => import('./dev/DevPanel.tsx').then(({ DevPanel }) => ({ default: DevPanel })))
+
+/** The key under which the developer panel keeps its changes; pages without any never load it. */
+const STORAGE_KEY = 'mirelo-dev-panel'
+
+function isWanted(): boolean {
+  try {
+    return new URLSearchParams(location.search).has('tokens') || localStorage.getItem(STORAGE_KEY) !== null
+  } catch {
+    return false
+  }
+}
+
+/** Loads the developer panel when its keys are first pressed, or when it has changes to apply. */
+export function DevTools() {
+  const [wanted, setWanted] = useState(isWanted)
+  const [opened, setOpened] = useState<string>()
+  useEffect(() => {
+    if (wanted) return
+    const onKeyDown = (event: KeyboardEvent) => {
+      const held = event.altKey && event.shiftKey && (event.metaKey || event.ctrlKey)
+      if (!held || (event.code !== 'KeyD' && event.code !== 'KeyC')) return
+      event.preventDefault()
+      setOpened(event.code)
+      setWanted(true)
+    }
+    window.addEventListener('keydown', onKeyDown, true)
+    return () => window.removeEventListener('keydown', onKeyDown, true)
+  }, [wanted])
+  return wanted ? (
+    <Suspense fallback={null}>
+      <Panel first={opened} />
+    </Suspense>
+  ) : null
+}

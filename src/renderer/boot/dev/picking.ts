@@ -1,0 +1,170 @@
+/** Picks an element of the page by pointing at it, without the page noticing. */
+
+const SWALLOWED = ['mousedown', 'mouseup', 'pointerdown', 'pointerup', 'dblclick', 'contextmenu'] as const
+const ON_TOP = '2147482999'
+
+/** How an element is called in the highlight and in the report. */
+export const labelOf = (element: Element): string =>
+  element.getAttribute('data-ds') ?? element.getAttribute('aria-label') ?? element.tagName.toLowerCase()
+
+/** What tells an element apart by itself. */
+function partOf(element: Element): string | null {
+  for (const name of ['data-testid', 'data-ds', 'data-id'])
+    if (element.hasAttribute(name)) return `[${name}="${CSS.escape(element.getAttribute(name) ?? '')}"]`
+  if (element.id && !element.id.startsWith('_r_')) return `#${CSS.escape(element.id)}`
+  const [first] = element.classList
+  return first ? `.${CSS.escape(first)}` : null
+}
+
+/** A short selector that finds the element among a few. */
+export function selectorFor(element: Element): string {
+  const found = (selector: string) => document.querySelectorAll(selector).length
+  let selector = partOf(element) ?? element.tagName.toLowerCase()
+  let parts = 0
+  for (let at = element.parentElement; at && at !== document.body; at = at.parentElement) {
+    if (found(selector) <= 24 || parts === 3) break
+    const part = partOf(at)
+    if (!part) continue
+    parts++
+    const longer = `${part} ${selector}`
+    if (parts === 1 || found(longer) < found(selector)) selector = longer
+  }
+  return selector
+}
+
+function outline(filled: boolean): HTMLElement {
+  const box = document.createElement('div')
+  box.setAttribute('data-dev-inspect', '')
+  Object.assign(box.style, {
+    position: 'fixed',
+    zIndex: ON_TOP,
+    pointerEvents: 'none',
+    outline: '2px solid #ff24bd',
+    background: filled ? '#ff24bd1f' : 'none',
+    display: 'none',
+  })
+  document.body.append(box)
+  return box
+}
+
+function cover(box: HTMLElement, element: Element): DOMRect {
+  const at = element.getBoundingClientRect()
+  Object.assign(box.style, {
+    display: 'block',
+    left: `${at.left}px`,
+    top: `${at.top}px`,
+    width: `${at.width}px`,
+    height: `${at.height}px`,
+  })
+  return at
+}
+
+/** Outlines what a selector finds; returns the remover. */
+export function flash(selector: string): () => void {
+  let elements: Element[] = []
+  try {
+    elements = [...document.querySelectorAll(selector)]
+  } catch {
+    // a selector typed by hand may not parse
+  }
+  const boxes = elements
+    .filter((element) => element.getClientRects().length > 0)
+    .slice(0, 60)
+    .map((element) => {
+      const box = outline(false)
+      cover(box, element)
+      return box
+    })
+  return () => {
+    for (const box of boxes) box.remove()
+  }
+}
+
+export function startPicking(
+  ignore: Element | null,
+  onPick: (element: Element) => void,
+  onStop: () => void,
+): { stop: () => void } {
+  const box = outline(true)
+  const label = document.createElement('span')
+  Object.assign(label.style, {
+    position: 'absolute',
+    left: '0',
+    padding: '2px 6px',
+    background: '#ff24bd',
+    color: '#fff',
+    font: '11px/16px var(--ds-font-family)',
+    whiteSpace: 'nowrap',
+  })
+  box.append(label)
+  const sheet = document.createElement('style')
+  sheet.textContent = '* { cursor: crosshair !important; }'
+  document.head.append(sheet)
+
+  let target: Element | null = null
+  const show = (element: Element | null) => {
+    target = element
+    if (!element) return box.style.setProperty('display', 'none')
+    const at = cover(box, element)
+    label.textContent = `${labelOf(element)}  ${Math.round(at.width)}×${Math.round(at.height)}`
+    label.style.top = at.top < 24 ? '100%' : '-20px'
+  }
+  const under = (event: MouseEvent) => {
+    const element = document.elementFromPoint(event.clientX, event.clientY)
+    return element && !ignore?.contains(element) && !box.contains(element) ? element : null
+  }
+  const outward = () => {
+    const parent = target?.parentElement
+    if (parent && parent !== document.body) show(parent)
+  }
+  const swallow = (event: Event) => {
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  const inPanel = (event: Event) => ignore?.contains(event.target as Node) ?? false
+
+  const listening = new AbortController()
+  const options = { capture: true, signal: listening.signal }
+  const stop = () => {
+    if (listening.signal.aborted) return
+    listening.abort()
+    box.remove()
+    sheet.remove()
+    onStop()
+  }
+  window.addEventListener('pointermove', (event) => show(under(event)), options)
+  for (const type of SWALLOWED)
+    window.addEventListener(type, (event) => !inPanel(event) && swallow(event), options)
+  window.addEventListener(
+    'click',
+    (event) => {
+      if (inPanel(event)) return
+      swallow(event)
+      const picked = under(event) ?? target
+      if (picked) onPick(picked)
+    },
+    options,
+  )
+  window.addEventListener(
+    'wheel',
+    (event) => {
+      if (!event.altKey) return
+      swallow(event)
+      if (event.deltaY < 0) outward()
+      else show(target?.firstElementChild ?? target)
+    },
+    { ...options, passive: false },
+  )
+  window.addEventListener(
+    'keydown',
+    (event) => {
+      if (event.key === 'Escape') stop()
+      else if (event.key === 'ArrowUp') outward()
+      else if (event.key === 'Enter' && target) onPick(target)
+      else return
+      swallow(event)
+    },
+    options,
+  )
+  return { stop }
+}

@@ -1,0 +1,126 @@
+/** What the developer panel keeps: token overrides for each theme, and a report on elements of the page. */
+import { useSyncExternalStore } from 'react'
+import type { Theme } from '../../../shared/design/tokens.ts'
+
+export type Overrides = Readonly<Record<string, string>>
+
+export interface ReportItem {
+  id: string
+  /** The page view it was picked in. */
+  view: string
+  url: string
+  label: string
+  text: string
+  selector: string
+  size: readonly [width: number, height: number]
+  /** The element's look when it was picked. */
+  before: Readonly<Record<string, string>>
+  /** Values tried in its place. */
+  edits: Readonly<Record<string, string>>
+  note: string
+  at: number
+}
+
+export interface DevState {
+  tokens: Readonly<Record<Theme, Overrides>>
+  /** Newest first. */
+  report: readonly ReportItem[]
+}
+
+export const DEV_STORAGE_KEY = 'mirelo-dev-panel'
+/** The older form: one table of overrides for both themes. */
+const OLD_KEY = 'mirelo-dev-tokens'
+const THEMES = ['light', 'dark'] as const
+
+export function load(): DevState {
+  const state = (tokens: Partial<DevState['tokens']> = {}, report: readonly ReportItem[] = []): DevState => ({
+    tokens: { light: tokens.light ?? {}, dark: tokens.dark ?? {} },
+    report,
+  })
+  try {
+    const saved = localStorage.getItem(DEV_STORAGE_KEY)
+    if (saved) {
+      const { tokens, report } = JSON.parse(saved) as Partial<DevState>
+      return state(tokens, report)
+    }
+    const old = localStorage.getItem(OLD_KEY)
+    if (!old) return state()
+    localStorage.removeItem(OLD_KEY)
+    const both = JSON.parse(old) as Overrides
+    return state({ light: both, dark: both })
+  } catch {
+    return state()
+  }
+}
+
+let current = load()
+const listeners = new Set<() => void>()
+
+const rule = (selector: string, declarations: Overrides, suffix = '') => {
+  const lines = Object.entries(declarations).map(([name, value]) => `  ${name}: ${value}${suffix};\n`)
+  return lines.length > 0 ? `${selector} {\n${lines.join('')}}\n` : ''
+}
+
+/** The overrides and edits as a style sheet. */
+export const css = (state: DevState = current): string =>
+  [
+    ...THEMES.map((theme) => rule(`[data-theme="${theme}"]`, state.tokens[theme])),
+    ...state.report.map(({ selector, edits }) => rule(selector, edits, ' !important')),
+  ].join('')
+
+/** Puts the overrides onto the page. Unlayered, they win over every token. */
+export function applyState(): void {
+  let sheet = document.querySelector<HTMLStyleElement>('style[data-dev-panel]')
+  if (!sheet) {
+    sheet = document.createElement('style')
+    sheet.setAttribute('data-dev-panel', '')
+    document.head.append(sheet)
+  }
+  sheet.textContent = css()
+}
+
+export function change(next: (state: DevState) => DevState): void {
+  current = next(current)
+  try {
+    localStorage.setItem(DEV_STORAGE_KEY, JSON.stringify(current))
+  } catch {
+    // it still holds for this page
+  }
+  applyState()
+  for (const listener of [...listeners]) listener()
+}
+
+const subscribe = (listener: () => void) => {
+  listeners.add(listener)
+  return () => {
+    listeners.delete(listener)
+  }
+}
+export const useDevState = (): DevState => useSyncExternalStore(subscribe, () => current)
+
+export const setOverrides = (theme: Theme, next: (overrides: Overrides) => Overrides): void =>
+  change((state) => ({ ...state, tokens: { ...state.tokens, [theme]: next(state.tokens[theme]) } }))
+
+export const editItem = (id: string, edit: (item: ReportItem) => ReportItem): void =>
+  change((state) => ({ ...state, report: state.report.map((item) => (item.id === id ? edit(item) : item)) }))
+
+/** The report as Markdown, oldest first. */
+export function markdown(items: readonly ReportItem[], now = new Date()): string {
+  const lines = ['# Mirelo UI report', '', `${items.length} item(s), ${now.toLocaleString()}`, '']
+  for (const item of [...items].reverse()) {
+    lines.push(`## ${item.label} — ${item.view}`, '')
+    lines.push(`- Selector: \`${item.selector}\``, `- Size: ${item.size[0]} × ${item.size[1]}`)
+    if (item.text) lines.push(`- Text: “${item.text}”`)
+    if (item.note) lines.push('', item.note)
+    const edits = Object.entries(item.edits)
+    if (edits.length > 0) lines.push('', 'Edits:')
+    for (const [name, value] of edits) lines.push(`- ${name}: ${item.before[name] ?? '?'} → **${value}**`)
+    lines.push('')
+  }
+  for (const theme of THEMES) {
+    const overrides = Object.entries(current.tokens[theme])
+    if (overrides.length === 0) continue
+    lines.push(`## Tokens (${theme})`, '', ...overrides.map(([name, value]) => `- ${name}: **${value}**`), '')
+  }
+  return [...lines, '## CSS', '', '```css', css().trim(), '```'].join('\n')
+}

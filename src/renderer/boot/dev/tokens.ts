@@ -1,0 +1,142 @@
+/** Reads the tokens that the page's style sheets declare, and moves all brand colours to a new one. */
+import type { Theme } from '../../../shared/design/tokens.ts'
+
+export type Tokens = Record<Theme, Record<string, string>>
+type Color = [r: number, g: number, b: number, a: number]
+
+const BRAND = '--vuzir-color-bg-brand'
+/** Colours with a role of their own keep their hue, whatever the brand is. */
+const OTHER_ROLE =
+  /danger|success|warning|component|slot|folder|tabgroup|file-|ig-|ai-|devmode|code-|expression/
+/** How far around the hue circle a colour still counts as the brand's, in degrees. */
+const BRAND_HUES = 28
+
+function* styleRules(rules: CSSRuleList): Generator<CSSStyleRule> {
+  for (const rule of rules) {
+    if (rule instanceof CSSStyleRule) yield rule
+    else if ('cssRules' in rule) yield* styleRules(rule.cssRules as CSSRuleList)
+  }
+}
+
+function* pageRules(): Generator<CSSStyleRule> {
+  for (const sheet of document.styleSheets) {
+    if ((sheet.ownerNode as Element | null)?.hasAttribute('data-dev-panel')) continue
+    try {
+      yield* styleRules(sheet.cssRules)
+    } catch {
+      // a sheet of another origin keeps its rules to itself
+    }
+  }
+}
+
+const customProperties = (rule: CSSStyleRule) => [...rule.style].filter((name) => name.startsWith('--'))
+
+/** The custom properties of each theme; the first declaration of a name counts. */
+export function baseTokens(): Tokens {
+  const tokens: Tokens = { light: {}, dark: {} }
+  for (const rule of pageRules()) {
+    const selector = rule.selectorText
+    if (selector.includes('data-contrast')) continue
+    const named = (theme: Theme) => new RegExp(`data-theme=["']?${theme}`).test(selector)
+    const themes: Theme[] = named('dark')
+      ? ['dark']
+      : named('light')
+        ? ['light']
+        : selector.includes(':root')
+          ? ['light', 'dark']
+          : []
+    for (const name of customProperties(rule))
+      for (const theme of themes) tokens[theme][name] ??= rule.style.getPropertyValue(name).trim()
+  }
+  return tokens
+}
+
+/** The names of the design tokens, sorted as people count. */
+export function tokenNames(): string[] {
+  const names = new Set<string>()
+  for (const rule of pageRules())
+    if (/:root|\[data-theme/.test(rule.selectorText))
+      for (const name of customProperties(rule)) if (/^--(ds|vuzir-color)-/.test(name)) names.add(name)
+  return [...names].sort((a, b) => a.localeCompare(b, 'en', { numeric: true }))
+}
+
+/** "#" with 3, 4, 6 or 8 digits, or rgb() in any spelling; red, green and blue from 0 to 255. */
+export function readColor(text: string): Color | null {
+  const [, digits] = /^#([0-9a-f]{3,8})$/i.exec(text.trim()) ?? []
+  if (digits && [3, 4, 6, 8].includes(digits.length)) {
+    const full = digits.length < 6 ? [...digits].map((digit) => digit + digit).join('') : digits
+    const pair = (at: number) => Number.parseInt(full.slice(at, at + 2), 16)
+    return [pair(0), pair(2), pair(4), full.length === 8 ? pair(6) / 255 : 1]
+  }
+  const [, list] = /^rgba?\((.*)\)$/i.exec(text.trim()) ?? []
+  const parts = list?.split(/[\s,/]+/).filter(Boolean) ?? []
+  if (parts.length < 3 || parts.length > 4) return null
+  const alpha = parts[3] ?? '1'
+  const color = [
+    ...parts.slice(0, 3).map(Number),
+    alpha.endsWith('%') ? Number.parseFloat(alpha) / 100 : Number(alpha),
+  ] as Color
+  return color.some(Number.isNaN) ? null : color
+}
+
+type Hsl = [h: number, s: number, l: number]
+
+export function toHsl([red, green, blue]: readonly number[]): Hsl {
+  const [r, g, b] = [(red ?? 0) / 255, (green ?? 0) / 255, (blue ?? 0) / 255]
+  const [max, min] = [Math.max(r, g, b), Math.min(r, g, b)]
+  const l = (max + min) / 2
+  const d = max - min
+  if (d === 0) return [0, 0, l]
+  const s = l > 0.5 ? d / (2 - max - min) : d / (max + min)
+  const sector = max === r ? ((g - b) / d + 6) % 6 : max === g ? (b - r) / d + 2 : (r - g) / d + 4
+  return [sector * 60, s, l]
+}
+
+export function fromHsl(h: number, s: number, l: number, a = 1): string {
+  const c = (1 - Math.abs(2 * l - 1)) * s
+  const sector = (((h % 360) + 360) % 360) / 60
+  const x = c * (1 - Math.abs((sector % 2) - 1))
+  const [r = 0, g = 0, b = 0] =
+    [
+      [c, x, 0],
+      [x, c, 0],
+      [0, c, x],
+      [0, x, c],
+      [x, 0, c],
+      [c, 0, x],
+    ][Math.floor(sector) % 6] ?? []
+  const pair = (value: number) =>
+    Math.round(Math.min(1, Math.max(0, value)) * 255)
+      .toString(16)
+      .padStart(2, '0')
+  const low = l - c / 2
+  return `#${pair(r + low)}${pair(g + low)}${pair(b + low)}${a < 1 ? pair(a) : ''}`
+}
+
+const clamp01 = (value: number) => Math.min(1, Math.max(0, value))
+
+/** Overrides that move every colour of the brand's hue to the new brand colour. */
+export function brandTokens(
+  brand: string,
+  theme: Theme,
+  base: Tokens = baseTokens(),
+): Record<string, string> {
+  const next = readColor(brand)
+  const old = readColor(base[theme][BRAND] ?? '')
+  if (!next || !old) return {}
+  const [h0, s0, l0] = toHsl(old)
+  const [h1, s1, l1] = toHsl(next)
+  const moved: Record<string, string> = {}
+  for (const [name, value] of Object.entries(base[theme])) {
+    if (!name.includes('color') || OTHER_ROLE.test(name)) continue
+    const color = readColor(value)
+    if (!color) continue
+    const [h, s, l] = toHsl(color)
+    const apart = Math.abs(((h - h0 + 540) % 360) - 180)
+    if (s < 0.25 || apart > BRAND_HUES) continue
+    // tints and shades stay as light or dark as the texts on them need
+    const lightness = l > 0.85 || l < 0.15 ? l : clamp01(l1 + (l - l0))
+    moved[name] = fromHsl(h1 + (h - h0), clamp01(s1 + (s - s0)), lightness, color[3])
+  }
+  return { ...moved, [BRAND]: fromHsl(h1, s1, l1) }
+}
