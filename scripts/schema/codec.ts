@@ -51,7 +51,7 @@ export function codecModule(definitions: SchemaDefinition[]): string {
     '// Written by scripts/generate-schema.ts from schema/document. Change that file instead.',
     "import { ByteBuffer } from './buffer.ts'",
     "import { invalidEnum, invalidMessage, missing } from './codec-errors.ts'",
-    "import { FieldPlaces, holdAnyNumber, namesOf, numbersOf, plainObjects, writeFields } from './codec-parts.ts'",
+    "import { emptyList, FieldPlaces, holdAnyNumber, namesOf, numbersOf, plainObjects, writeFields } from './codec-parts.ts'",
     "import { readRepeated } from './repeated.ts'",
     "import type * as T from './types.generated.ts'",
     '',
@@ -164,7 +164,7 @@ function readList(field: SchemaField, context: Context): string {
   if (context.enums.has(type)) {
     return `const list: T.${type}[] = []; for (let n = ${count}; n > 0; n--) { const v = ${element}; if (v !== undefined) list.push(v) }`
   }
-  return `const n = ${count}; const list = new Array(n); for (let i = 0; i < n; i++) list[i] = ${element}`
+  return `const n = ${count}; const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = ${element}`
 }
 
 /** Readers of the lists that `readRepeated` is given. */

@@ -42,6 +42,10 @@ export function readBinarySchema(bytes: Uint8Array): BinaryDefinition[] {
     }
     definitions.push({ name, kind, fields })
   }
+  for (const { name, fields } of definitions) {
+    // as a key of a record it would change what the record is
+    if (name === '__proto__' || fields.some((f) => f.name === '__proto__')) b.fail('Unusable name')
+  }
   for (const { field, type } of types) {
     field.type = (type < 0 ? NATIVE[~type] : definitions[type]?.name) ?? b.fail('Unknown type')
   }

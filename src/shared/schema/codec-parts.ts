@@ -35,6 +35,12 @@ export class FieldPlaces {
   }
 }
 
+/** Longer lists grow as they are read: lists nested in lists could each claim all the bytes left. */
+const MADE_WHOLE = 64
+
+/** A list to fill with `count` elements. */
+export const emptyList = <T>(count: number): T[] => (count <= MADE_WHOLE ? new Array(count) : [])
+
 type FieldWriter = (b: ByteBuffer, place: number, value: unknown) => void
 
 /** Writes the fields that a record holds, without asking for the many that it doesn't. */

@@ -1,7 +1,7 @@
 // Written by scripts/generate-schema.ts from schema/document. Change that file instead.
 import { ByteBuffer } from './buffer.ts'
 import { invalidEnum, invalidMessage, missing } from './codec-errors.ts'
-import { FieldPlaces, holdAnyNumber, namesOf, numbersOf, plainObjects, writeFields } from './codec-parts.ts'
+import { emptyList, FieldPlaces, holdAnyNumber, namesOf, numbersOf, plainObjects, writeFields } from './codec-parts.ts'
 import { readRepeated } from './repeated.ts'
 import type * as T from './types.generated.ts'
 
@@ -568,9 +568,9 @@ function readMessage(b: ByteBuffer): T.Message {
       case 3:
         r.ackID = b.readUint(); break
       case 4:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readNodeChange(b); r.nodeChanges = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readNodeChange(b); r.nodeChanges = list; break }
       case 6:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readBlob(b); r.blobs = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readBlob(b); r.blobs = list; break }
       case 12:
         r.pasteID = b.readInt(); break
       case 13:
@@ -586,7 +586,7 @@ function readMessage(b: ByteBuffer): T.Message {
       case 27:
         { const v = EditorType_names[b.readUint()]; if (v !== undefined) r.pasteEditorType = v; break }
       case 33:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readClipboardSelectionRegion(b); r.clipboardSelectionRegions = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readClipboardSelectionRegion(b); r.clipboardSelectionRegions = list; break }
       case 41:
         { const v = PasteAssetType_names[b.readUint()]; if (v !== undefined) r.pasteAssetType = v; break }
       case 38:
@@ -594,11 +594,11 @@ function readMessage(b: ByteBuffer): T.Message {
       case 100:
         r.derivedDataVersion = b.readUint(); break
       case 22:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readMessage(b); r.localUndoStack = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readMessage(b); r.localUndoStack = list; break }
       case 23:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readMessage(b); r.localRedoStack = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readMessage(b); r.localRedoStack = list; break }
       case 46:
-        { const n = b.readCount(2); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readGUID(b); r.undoBatchPageIds = list; break }
+        { const n = b.readCount(2); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readGUID(b); r.undoBatchPageIds = list; break }
       case 34:
         r.encodedOffsetsIndex = readEncodedOffsetsIndex(b); break
       default:
@@ -662,7 +662,7 @@ function readEncodedOffsetsIndex(b: ByteBuffer): T.EncodedOffsetsIndex {
       case 3:
         r.blobsFieldOffset = b.readUint(); break
       case 4:
-        { const n = b.readCount(3); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readGUIDAndEncodedOffset(b); r.nodeChangeOffsets = list; break }
+        { const n = b.readCount(3); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readGUIDAndEncodedOffset(b); r.nodeChangeOffsets = list; break }
       default:
         invalidMessage(b, 'EncodedOffsetsIndex')
     }
@@ -717,7 +717,7 @@ function readClipboardSelectionRegion(b: ByteBuffer): T.ClipboardSelectionRegion
       case 1:
         r.parent = readGUID(b); break
       case 2:
-        { const n = b.readCount(2); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readGUID(b); r.nodes = list; break }
+        { const n = b.readCount(2); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readGUID(b); r.nodes = list; break }
       case 3:
         r.enclosingFrameOffset = readVector(b); break
       case 4:
@@ -805,11 +805,11 @@ function readNodeChange(b: ByteBuffer): T.NodeChange {
       case 24:
         r.derivedTextData = readDerivedTextData(b); break
       case 25:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readNodeChange(b); r.derivedSymbolData = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readNodeChange(b); r.derivedSymbolData = list; break }
       case 26:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readPath(b); r.fillGeometry = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readPath(b); r.fillGeometry = list; break }
       case 27:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readPath(b); r.strokeGeometry = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readPath(b); r.strokeGeometry = list; break }
       case 28:
         { const v = BlendMode_names[b.readUint()]; if (v !== undefined) r.blendMode = v; break }
       case 29:
@@ -865,7 +865,7 @@ function readNodeChange(b: ByteBuffer): T.NodeChange {
       case 107:
         r.overriddenSymbolID = readGUID(b); break
       case 111:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readComponentPropAssignment(b); r.componentPropAssignments = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readComponentPropAssignment(b); r.componentPropAssignments = list; break }
       case 113:
         r.parameterConsumptionMap = readVariableDataMap(b); break
       case 115:
@@ -879,7 +879,7 @@ function readNodeChange(b: ByteBuffer): T.NodeChange {
       case 126:
         r.rectangleCornerRadiiIndependent = b.readBool(); break
       case 127:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = b.readUint(); r.clearedFields = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = b.readUint(); r.clearedFields = list; break }
       case 128:
         r.locked = b.readBool(); break
       case 129:
@@ -903,7 +903,7 @@ function readNodeChange(b: ByteBuffer): T.NodeChange {
       case 138:
         r.miterLimit = b.readFloat(); break
       case 141:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = b.readFloat(); r.dashPattern = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = b.readFloat(); r.dashPattern = list; break }
       case 142:
         r.borderTopWeight = b.readFloat(); break
       case 143:
@@ -987,7 +987,7 @@ function readNodeChange(b: ByteBuffer): T.NodeChange {
       case 231:
         { const v = TextDecorationStyle_names[b.readUint()]; if (v !== undefined) r.textDecorationStyle = v; break }
       case 232:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readPaint(b); r.textDecorationFillPaints = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readPaint(b); r.textDecorationFillPaints = list; break }
       case 233:
         r.textDecorationSkipInk = b.readBool(); break
       case 234:
@@ -999,13 +999,13 @@ function readNodeChange(b: ByteBuffer): T.NodeChange {
       case 237:
         { const v = LeadingTrim_names[b.readUint()]; if (v !== undefined) r.leadingTrim = v; break }
       case 238:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readFontVariation(b); r.fontVariations = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readFontVariation(b); r.fontVariations = list; break }
       case 248:
         r.detachOpticalSizeFromFontSize = b.readBool(); break
       case 249:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = b.readString(); r.toggledOnOTFeatures = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = b.readString(); r.toggledOnOTFeatures = list; break }
       case 256:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = b.readString(); r.toggledOffOTFeatures = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = b.readString(); r.toggledOffOTFeatures = list; break }
       case 260:
         { const v = FontVariantNumericFigure_names[b.readUint()]; if (v !== undefined) r.fontVariantNumericFigure = v; break }
       case 261:
@@ -1027,11 +1027,11 @@ function readNodeChange(b: ByteBuffer): T.NodeChange {
       case 280:
         r.textPathStart = readTextPathStart(b); break
       case 283:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readLayoutGrid(b); r.layoutGrids = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readLayoutGrid(b); r.layoutGrids = list; break }
       case 294:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readGuide(b); r.guides = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readGuide(b); r.guides = list; break }
       case 295:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readExportSettings(b); r.exportSettings = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readExportSettings(b); r.exportSettings = list; break }
       case 296:
         r.videoPlayback = readVideoPlayback(b); break
       case 297:
@@ -1045,21 +1045,21 @@ function readNodeChange(b: ByteBuffer): T.NodeChange {
       case 305:
         r.dynamicStrokeSettings = readDynamicStrokeSettings(b); break
       case 312:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readVariableWidthPoint(b); r.variableWidthPoints = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readVariableWidthPoint(b); r.variableWidthPoints = list; break }
       case 313:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readTransformModifier(b); r.transformModifiers = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readTransformModifier(b); r.transformModifiers = list; break }
       case 314:
         r.isStateGroup = b.readBool(); break
       case 315:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readComponentPropDef(b); r.componentPropDefs = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readComponentPropDef(b); r.componentPropDefs = list; break }
       case 316:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readComponentPropRef(b); r.componentPropRefs = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readComponentPropRef(b); r.componentPropRefs = list; break }
       case 317:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readVariantPropSpec(b); r.variantPropSpecs = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readVariantPropSpec(b); r.variantPropSpecs = list; break }
       case 318:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readStateGroupPropertyValueOrder(b); r.stateGroupPropertyValueOrders = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readStateGroupPropertyValueOrder(b); r.stateGroupPropertyValueOrders = list; break }
       case 319:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readSymbolLink(b); r.symbolLinks = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readSymbolLink(b); r.symbolLinks = list; break }
       case 320:
         r.propsAreBubbled = b.readBool(); break
       case 321:
@@ -1073,7 +1073,7 @@ function readNodeChange(b: ByteBuffer): T.NodeChange {
       case 325:
         r.detachedSymbolId = readSymbolId(b); break
       case 326:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readInstanceOverrideStash(b); r.instanceOverrideStash = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readInstanceOverrideStash(b); r.instanceOverrideStash = list; break }
       case 330:
         r.key = b.readString(); break
       case 331:
@@ -1105,7 +1105,7 @@ function readNodeChange(b: ByteBuffer): T.NodeChange {
       case 355:
         r.variableSetID = readVariableSetID(b); break
       case 358:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readVariableSetMode(b); r.variableSetModes = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readVariableSetMode(b); r.variableSetModes = list; break }
       case 359:
         { const v = VariableResolvedDataType_names[b.readUint()]; if (v !== undefined) r.variableResolvedType = v; break }
       case 365:
@@ -1119,7 +1119,7 @@ function readNodeChange(b: ByteBuffer): T.NodeChange {
       case 376:
         r.codeSyntax = readCodeSyntaxMap(b); break
       case 380:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readPrototypeInteraction(b); r.prototypeInteractions = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readPrototypeInteraction(b); r.prototypeInteractions = list; break }
       case 384:
         r.prototypeStartingPoint = readPrototypeStartingPoint(b); break
       case 395:
@@ -1165,21 +1165,21 @@ function readNodeChange(b: ByteBuffer): T.NodeChange {
       case 446:
         r.thumbnailInfo = readThumbnailInfo(b); break
       case 447:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readLibrarySubscription(b); r.librarySubscriptions = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readLibrarySubscription(b); r.librarySubscriptions = list; break }
       case 448:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readPluginData(b); r.pluginData = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readPluginData(b); r.pluginData = list; break }
       case 449:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readPluginRelaunchData(b); r.pluginRelaunchData = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readPluginRelaunchData(b); r.pluginRelaunchData = list; break }
       case 450:
         r.editInfo = readEditInfo(b); break
       case 452:
         r.sectionStatusInfo = readSectionStatusInfo(b); break
       case 453:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readAnnotation(b); r.annotations = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readAnnotation(b); r.annotations = list; break }
       case 455:
         r.annotationCategories = readAnnotationCategories(b); break
       case 463:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readAnnotationMeasurement(b); r.annotationMeasurements = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readAnnotationMeasurement(b); r.annotationMeasurements = list; break }
       case 464:
         r.editScopeInfo = readEditScopeInfo(b); break
       case 466:
@@ -1215,7 +1215,7 @@ function readNodeChange(b: ByteBuffer): T.NodeChange {
       case 511:
         r.styleAnimation = readStyleAnimation(b); break
       case 512:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readStyleIdForAnimation(b); r.styleIdsForAnimation = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readStyleIdForAnimation(b); r.styleIdsForAnimation = list; break }
       case 513:
         r.motionTransform = readTRSSTransform2D(b); break
       case 514:
@@ -1273,13 +1273,13 @@ function readNodeChange(b: ByteBuffer): T.NodeChange {
       case 602:
         r.quantizeTimelinePlayback = b.readBool(); break
       case 603:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readAudioFill(b); r.audioFills = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readAudioFill(b); r.audioFills = list; break }
       case 605:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readAudioTrack(b); r.audioTracks = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readAudioTrack(b); r.audioTracks = list; break }
       case 610:
         r.textElementDelayBehaviour = readTextElementDelayBehaviour(b); break
       case 613:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readAudioBeatAnalysis(b); r.audioBeatAnalyses = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readAudioBeatAnalysis(b); r.audioBeatAnalyses = list; break }
       default:
         if (id > 999) invalidMessage(b, 'NodeChange')
         b.readByte() // retired
@@ -1730,7 +1730,7 @@ function readGUIDPath(b: ByteBuffer): T.GUIDPath {
       case 0:
         return r
       case 1:
-        { const n = b.readCount(2); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readGUID(b); r.guids = list; break }
+        { const n = b.readCount(2); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readGUID(b); r.guids = list; break }
       default:
         invalidMessage(b, 'GUIDPath')
     }
@@ -1800,7 +1800,7 @@ function readVectorData(b: ByteBuffer): T.VectorData {
       case 2:
         r.normalizedSize = readVector(b); break
       case 3:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readNodeChange(b); r.styleOverrideTable = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readNodeChange(b); r.styleOverrideTable = list; break }
       default:
         invalidMessage(b, 'VectorData')
     }
@@ -2035,7 +2035,7 @@ function readPaint(b: ByteBuffer): T.Paint {
       case 5:
         { const v = BlendMode_names[b.readUint()]; if (v !== undefined) r.blendMode = v; break }
       case 6:
-        { const n = b.readCount(5); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readColorStop(b); r.stops = list; break }
+        { const n = b.readCount(5); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readColorStop(b); r.stops = list; break }
       case 7:
         r.transform = readMatrix(b); break
       case 8:
@@ -2057,7 +2057,7 @@ function readPaint(b: ByteBuffer): T.Paint {
       case 21:
         r.colorVar = readVariableData(b); break
       case 23:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readColorStopVar(b); r.stopsVar = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readColorStopVar(b); r.stopsVar = list; break }
       case 25:
         r.thumbHash = b.readBytes(); break
       case 38:
@@ -2085,11 +2085,11 @@ function readPaint(b: ByteBuffer): T.Paint {
       case 39:
         r.customEffectId = readCodeComponentId(b); break
       case 40:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readComponentPropAssignment(b); r.componentPropAssignments = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readComponentPropAssignment(b); r.componentPropAssignments = list; break }
       case 44:
         r.authoredColor = readAuthoredColor(b); break
       case 45:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readAuthoredColorStop(b); r.authoredStops = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readAuthoredColorStop(b); r.authoredStops = list; break }
       case 41:
         { const v = InterpolationColorSpace_names[b.readUint()]; if (v !== undefined) r.interpolationColorSpace = v; break }
       case 42:
@@ -2242,7 +2242,7 @@ function readEffect(b: ByteBuffer): T.Effect {
       case 43:
         r.customEffectId = readCodeComponentId(b); break
       case 44:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readComponentPropAssignment(b); r.componentPropAssignments = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readComponentPropAssignment(b); r.componentPropAssignments = list; break }
       case 56:
         r.authoredColor = readAuthoredColor(b); break
       case 57:
@@ -2859,11 +2859,11 @@ function readTextData(b: ByteBuffer): T.TextData {
       case 1:
         r.characters = b.readString(); break
       case 2:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = b.readUint(); r.characterStyleIDs = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = b.readUint(); r.characterStyleIDs = list; break }
       case 3:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readNodeChange(b); r.styleOverrideTable = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readNodeChange(b); r.styleOverrideTable = list; break }
       case 12:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readTextLineData(b); r.lines = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readTextLineData(b); r.lines = list; break }
       default:
         if (id > 12) invalidMessage(b, 'TextData')
         b.readByte() // retired
@@ -2951,23 +2951,23 @@ function readDerivedTextData(b: ByteBuffer): T.DerivedTextData {
       case 1:
         r.layoutSize = readVector(b); break
       case 2:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readBaseline(b); r.baselines = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readBaseline(b); r.baselines = list; break }
       case 3:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readGlyph(b); r.glyphs = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readGlyph(b); r.glyphs = list; break }
       case 4:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readDecoration(b); r.decorations = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readDecoration(b); r.decorations = list; break }
       case 6:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readFontMetaData(b); r.fontMetaData = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readFontMetaData(b); r.fontMetaData = list; break }
       case 7:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readHyperlinkBox(b); r.hyperlinkBoxes = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readHyperlinkBox(b); r.hyperlinkBoxes = list; break }
       case 8:
         r.truncationStartIndex = b.readInt(); break
       case 9:
         r.truncatedHeight = b.readFloat(); break
       case 10:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = b.readFloat(); r.logicalIndexToCharacterOffsetMap = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = b.readFloat(); r.logicalIndexToCharacterOffsetMap = list; break }
       case 12:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readDerivedTextLineData(b); r.derivedLines = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readDerivedTextLineData(b); r.derivedLines = list; break }
       default:
         if (id > 12) invalidMessage(b, 'DerivedTextData')
         b.readByte() // retired
@@ -3097,7 +3097,7 @@ function readGlyph(b: ByteBuffer): T.Glyph {
       case 6:
         r.advance = b.readFloat(); break
       case 7:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = b.readUint(); r.emojiCodePoints = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = b.readUint(); r.emojiCodePoints = list; break }
       case 9:
         r.rotation = b.readFloat(); break
       default:
@@ -3136,7 +3136,7 @@ function readDecoration(b: ByteBuffer): T.Decoration {
       case 0:
         return r
       case 1:
-        { const n = b.readCount(4); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readRect(b); r.rects = list; break }
+        { const n = b.readCount(4); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readRect(b); r.rects = list; break }
       case 2:
         r.styleID = b.readUint(); break
       default:
@@ -3257,7 +3257,7 @@ function readPrototypeInteraction(b: ByteBuffer): T.PrototypeInteraction {
       case 2:
         r.event = readPrototypeEvent(b); break
       case 3:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readPrototypeAction(b); r.actions = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readPrototypeAction(b); r.actions = list; break }
       case 4:
         r.isDeleted = b.readBool(); break
       case 5:
@@ -3348,7 +3348,7 @@ function readKeyTrigger(b: ByteBuffer): T.KeyTrigger {
       case 0:
         return r
       case 1:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = b.readInt(); r.keyCodes = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = b.readInt(); r.keyCodes = list; break }
       case 2:
         { const v = TriggerDevice_names[b.readUint()]; if (v !== undefined) r.triggerDevice = v; break }
       default:
@@ -3404,7 +3404,7 @@ function readPrototypeAction(b: ByteBuffer): T.PrototypeAction {
       case 11:
         r.transitionPreserveScroll = b.readBool(); break
       case 12:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = b.readFloat(); r.easingFunction = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = b.readFloat(); r.easingFunction = list; break }
       case 13:
         r.extraScrollOffset = readVector(b); break
       case 18:
@@ -3414,7 +3414,7 @@ function readPrototypeAction(b: ByteBuffer): T.PrototypeAction {
       case 20:
         r.targetVariableData = readVariableData(b); break
       case 24:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readConditionalActions(b); r.conditionalActions = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readConditionalActions(b); r.conditionalActions = list; break }
       case 25:
         r.transitionResetScrollPosition = b.readBool(); break
       case 26:
@@ -3523,7 +3523,7 @@ function readConditionalActions(b: ByteBuffer): T.ConditionalActions {
         b.leave()
         return r
       case 1:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readPrototypeAction(b); r.actions = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readPrototypeAction(b); r.actions = list; break }
       case 2:
         r.condition = readVariableData(b); break
       default:
@@ -3755,7 +3755,7 @@ function readGUIDPositionMap(b: ByteBuffer): T.GUIDPositionMap {
       case 0:
         return r
       case 1:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readGUIDPositionMapEntry(b); r.entries = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readGUIDPositionMapEntry(b); r.entries = list; break }
       default:
         invalidMessage(b, 'GUIDPositionMap')
     }
@@ -3816,7 +3816,7 @@ function readGUIDGridTrackSizeMap(b: ByteBuffer): T.GUIDGridTrackSizeMap {
       case 0:
         return r
       case 1:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readGUIDGridTrackSizeMapEntry(b); r.entries = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readGUIDGridTrackSizeMapEntry(b); r.entries = list; break }
       default:
         invalidMessage(b, 'GUIDGridTrackSizeMap')
     }
@@ -4225,7 +4225,7 @@ function readExpression(b: ByteBuffer): T.Expression {
       case 1:
         { const v = ExpressionFunction_names[b.readUint()]; if (v !== undefined) r.expressionFunction = v; break }
       case 2:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readVariableData(b); r.expressionArguments = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readVariableData(b); r.expressionArguments = list; break }
       default:
         invalidMessage(b, 'Expression')
     }
@@ -4259,7 +4259,7 @@ function readVariableMap(b: ByteBuffer): T.VariableMap {
         b.leave()
         return r
       case 1:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readVariableMapValue(b); r.values = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readVariableMapValue(b); r.values = list; break }
       default:
         invalidMessage(b, 'VariableMap')
     }
@@ -4428,7 +4428,7 @@ function readVariableDataMap(b: ByteBuffer): T.VariableDataMap {
         b.leave()
         return r
       case 1:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readVariableDataMapEntry(b); r.entries = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readVariableDataMapEntry(b); r.entries = list; break }
       default:
         invalidMessage(b, 'VariableDataMap')
     }
@@ -4498,7 +4498,7 @@ function readVariableDataValues(b: ByteBuffer): T.VariableDataValues {
         b.leave()
         return r
       case 1:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readVariableDataValuesEntry(b); r.entries = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readVariableDataValuesEntry(b); r.entries = list; break }
       default:
         invalidMessage(b, 'VariableDataValues')
     }
@@ -4606,7 +4606,7 @@ function readVariableModeBySetMap(b: ByteBuffer): T.VariableModeBySetMap {
       case 0:
         return r
       case 1:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readVariableModeBySetMapEntry(b); r.entries = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readVariableModeBySetMapEntry(b); r.entries = list; break }
       default:
         invalidMessage(b, 'VariableModeBySetMap')
     }
@@ -5286,7 +5286,7 @@ function readGradientParameterValue(b: ByteBuffer): T.GradientParameterValue {
       case 0:
         return r
       case 1:
-        { const n = b.readCount(5); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readColorStop(b); r.stops = list; break }
+        { const n = b.readCount(5); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readColorStop(b); r.stops = list; break }
       case 2:
         r.transform = readMatrix(b); break
       case 3:
@@ -5321,7 +5321,7 @@ function readKeyframeTrackParameterValue(b: ByteBuffer): T.KeyframeTrackParamete
       case 0:
         return r
       case 1:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readKeyframeTrackParameter(b); r.parameters = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readKeyframeTrackParameter(b); r.parameters = list; break }
       default:
         invalidMessage(b, 'KeyframeTrackParameterValue')
     }
@@ -5540,7 +5540,7 @@ function readTimelineDefinitionsMap(b: ByteBuffer): T.TimelineDefinitionsMap {
         b.leave()
         return r
       case 1:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readTimelineDefinitionsMapEntry(b); r.entries = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readTimelineDefinitionsMapEntry(b); r.entries = list; break }
       default:
         invalidMessage(b, 'TimelineDefinitionsMap')
     }
@@ -5607,7 +5607,7 @@ function readTimelineAssignmentsMap(b: ByteBuffer): T.TimelineAssignmentsMap {
       case 0:
         return r
       case 1:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readTimelineAssignmentsMapEntry(b); r.entries = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readTimelineAssignmentsMapEntry(b); r.entries = list; break }
       default:
         invalidMessage(b, 'TimelineAssignmentsMap')
     }
@@ -5735,7 +5735,7 @@ function readAnimationPresets(b: ByteBuffer): T.AnimationPresets {
       case 0:
         return r
       case 1:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readAnimationPresetData(b); r.presets = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readAnimationPresetData(b); r.presets = list; break }
       default:
         invalidMessage(b, 'AnimationPresets')
     }
@@ -5838,7 +5838,7 @@ function readStyleIdForAnimation(b: ByteBuffer): T.StyleIdForAnimation {
       case 4:
         r.timelineOffset = b.readInt64(); break
       case 5:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readGeneratedAnimationPreset(b); r.generatedAnimationPresets = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readGeneratedAnimationPreset(b); r.generatedAnimationPresets = list; break }
       case 6:
         r.sortPosition = b.readString(); break
       case 7:
@@ -6250,9 +6250,9 @@ function readComponentPropPreferredValues(b: ByteBuffer): T.ComponentPropPreferr
       case 0:
         return r
       case 1:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = b.readString(); r.stringValues = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = b.readString(); r.stringValues = list; break }
       case 2:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readInstanceSwapPreferredValue(b); r.instanceSwapValues = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readInstanceSwapPreferredValue(b); r.instanceSwapValues = list; break }
       default:
         invalidMessage(b, 'ComponentPropPreferredValues')
     }
@@ -6389,7 +6389,7 @@ function readStateGroupPropertyValueOrder(b: ByteBuffer): T.StateGroupPropertyVa
       case 1:
         r.property = b.readString(); break
       case 2:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = b.readString(); r.values = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = b.readString(); r.values = list; break }
       default:
         invalidMessage(b, 'StateGroupPropertyValueOrder')
     }
@@ -6458,7 +6458,7 @@ function readSymbolData(b: ByteBuffer): T.SymbolData {
       case 1:
         r.symbolID = readGUID(b); break
       case 2:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readNodeChange(b); r.symbolOverrides = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readNodeChange(b); r.symbolOverrides = list; break }
       case 3:
         r.uniformScaleFactor = b.readFloat(); break
       default:
@@ -6579,7 +6579,7 @@ function readInstanceOverrideStash(b: ByteBuffer): T.InstanceOverrideStash {
       case 2:
         r.componentKey = b.readString(); break
       case 3:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readNodeChange(b); r.overrides = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readNodeChange(b); r.overrides = list; break }
       default:
         invalidMessage(b, 'InstanceOverrideStash')
     }
@@ -6612,7 +6612,7 @@ function readCodeSyntaxMap(b: ByteBuffer): T.CodeSyntaxMap {
       case 0:
         return r
       case 1:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readCodeSyntaxMapEntry(b); r.entries = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readCodeSyntaxMapEntry(b); r.entries = list; break }
       default:
         invalidMessage(b, 'CodeSyntaxMap')
     }
@@ -6923,7 +6923,7 @@ function readAnnotation(b: ByteBuffer): T.Annotation {
       case 1:
         r.label = b.readString(); break
       case 2:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readAnnotationProperty(b); r.properties = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readAnnotationProperty(b); r.properties = list; break }
       case 3:
         r.labelV2 = b.readString(); break
       case 4:
@@ -7060,7 +7060,7 @@ function readAnnotationCategories(b: ByteBuffer): T.AnnotationCategories {
       case 1:
         r.version = b.readUint(); break
       case 2:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readAnnotationCategory(b); r.items = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readAnnotationCategory(b); r.items = list; break }
       default:
         invalidMessage(b, 'AnnotationCategories')
     }
@@ -7143,9 +7143,9 @@ function readEditScopeInfo(b: ByteBuffer): T.EditScopeInfo {
       case 0:
         return r
       case 1:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readEditScopeStack(b); r.editScopeStacks = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readEditScopeStack(b); r.editScopeStacks = list; break }
       case 2:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readEditScopeSnapshot(b); r.snapshots = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readEditScopeSnapshot(b); r.snapshots = list; break }
       default:
         invalidMessage(b, 'EditScopeInfo')
     }
@@ -7175,9 +7175,9 @@ function readEditScopeSnapshot(b: ByteBuffer): T.EditScopeSnapshot {
       case 0:
         return r
       case 1:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readEditScopeStack(b); r.frames = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readEditScopeStack(b); r.frames = list; break }
       case 2:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = b.readUint(); r.nodeChangeFieldNumbers = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = b.readUint(); r.nodeChangeFieldNumbers = list; break }
       default:
         invalidMessage(b, 'EditScopeSnapshot')
     }
@@ -7207,7 +7207,7 @@ function readEditScopeStack(b: ByteBuffer): T.EditScopeStack {
       case 0:
         return r
       case 1:
-        { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readEditScope(b); r.stack = list; break }
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readEditScope(b); r.stack = list; break }
       default:
         invalidMessage(b, 'EditScopeStack')
     }
@@ -7781,5 +7781,5 @@ export function decodeReserved9(source: Uint8Array | ByteBuffer): T.Reserved9 {
   return readReserved9(source instanceof ByteBuffer ? source : new ByteBuffer(source))
 }
 
-function readPaintList(b: ByteBuffer): T.Paint[] { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readPaint(b); return list }
-function readEffectList(b: ByteBuffer): T.Effect[] { const n = b.readCount(1); const list = new Array(n); for (let i = 0; i < n; i++) list[i] = readEffect(b); return list }
+function readPaintList(b: ByteBuffer): T.Paint[] { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readPaint(b); return list }
+function readEffectList(b: ByteBuffer): T.Effect[] { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readEffect(b); return list }

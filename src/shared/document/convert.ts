@@ -1,0 +1,177 @@
+import {
+  decodeMessage,
+  type GUID,
+  type GuidText,
+  guidKey,
+  type Message,
+  MODEL,
+  NONE_ID,
+  type NodeChange,
+  SCHEMA_BINARY,
+  SchemaCodec,
+  type SchemaModel,
+} from '../schema/index.ts'
+import { nameForeignFields } from './foreign-fields.ts'
+import { ComponentProperties, nodeFixes } from './foreign-nodes.ts'
+import { ImportReport, projectMessageByName } from './project.ts'
+import { adoptSlotContent } from './slot-content.ts'
+import { bytesEqual, type MapHook, mapValue, type Target } from './values.ts'
+
+/** Stands for the layout data of other programs: the engine never takes it for its own and computes anew. */
+export const VUZIR_DERIVED_DATA_VERSION = 0x80000000
+
+export interface ConvertOptions {
+  /** keep the layout data that the nodes carry, and say whose it is */
+  keepDerived?: boolean
+  /** keep nodes whose parent is one that the clipboard names */
+  clipboard?: boolean
+}
+
+export interface Converted {
+  message: Message
+  report: ImportReport
+}
+
+/** Reads a message written under any schema and gives it under the current one. */
+export function decodeAnySchema(schema: Uint8Array, bytes: Uint8Array, options?: ConvertOptions): Converted {
+  if (bytesEqual(schema, SCHEMA_BINARY)) return { message: decodeMessage(bytes), report: new ImportReport() }
+  const codec = SchemaCodec.fromBinary(schema)
+  return convertFigMessage(codec.decode('Message', bytes) as Message, codec.model, MODEL, options)
+}
+
+/**
+ * Reads a change, a journal frame or a snapshot of an older build. Nothing is repaired: a change names nodes
+ * that it doesn't hold. Cleared fields, which are ids of that build, become ids of this one.
+ */
+export function decodeOlderMessage(schema: Uint8Array, bytes: Uint8Array): Converted {
+  const report = new ImportReport()
+  if (bytesEqual(schema, SCHEMA_BINARY)) return { message: decodeMessage(bytes), report }
+  const codec = SchemaCodec.fromBinary(schema)
+  const source = codec.decode('Message', bytes) as Message
+  const message = projectMessageByName(source, codec.model, MODEL, report)
+  message.nodeChanges = message.nodeChanges!.map((node) => withOurClearedFields(node, codec.model))
+  return { message, report }
+}
+
+function withOurClearedFields(node: NodeChange, theirs: SchemaModel): NodeChange {
+  if (!node.clearedFields) return node
+  const names = node.clearedFields.map((id) => theirs.def('NodeChange').byId.get(id)?.name ?? '')
+  const ids = names.flatMap((name) => MODEL.def('NodeChange').byName.get(name)?.value ?? [])
+  return { ...node, clearedFields: ids.sort((a, b) => a - b) }
+}
+
+const REFERENCES = new Set(['StyleId', 'VariableID', 'VariableSetID', 'SymbolId'])
+const REPOINTED: ReadonlySet<string> = new Set([
+  ...REFERENCES,
+  'PropRefValue',
+  'ComponentPropAssignment',
+  'VariantPropSpec',
+  'GUID',
+])
+const NOT_CARRIED = ['encodedOffsetsIndex', 'localUndoStack', 'localRedoStack'] as const
+
+/** Turns a whole document or a copy of another schema into one of ours, and says what was lost. */
+export function convertFigMessage(
+  source: Message,
+  theirs: SchemaModel,
+  ours: SchemaModel = MODEL,
+  options: ConvertOptions = {},
+): Converted {
+  const report = new ImportReport()
+  const properties = new ComponentProperties()
+  const named = nameForeignFields(source, theirs, ours, report)
+  const message = projectMessageByName(nodeFixes(named, theirs, properties, report), theirs, ours, report)
+  for (const name of NOT_CARRIED) {
+    if (message[name] === undefined) continue
+    delete message[name]
+    report.count(report.droppedFields, `Message.${name}`)
+  }
+  const repointed = repoint(message.nodeChanges!, ours, properties, report)
+  message.nodeChanges = withoutOrphans(adoptSlotContent(repointed, report), message, options, report)
+  report.nodesOut = message.nodeChanges.length
+  const hasDerived = message.nodeChanges.some((node) => node.derivedTextData || node.derivedSymbolData)
+  if (options.keepDerived && hasDerived) message.derivedDataVersion = VUZIR_DERIVED_DATA_VERSION
+  else delete message.derivedDataVersion
+  return { message, report }
+}
+
+/** Points references at the nodes and property definitions of this document. */
+function repoint(
+  nodes: NodeChange[],
+  model: SchemaModel,
+  properties: ComponentProperties,
+  report: ImportReport,
+): NodeChange[] {
+  const byKey = new Map<string, GUID>()
+  const byGuid = new Map<GuidText, NodeChange>()
+  for (const node of nodes) {
+    if (node.guid) byGuid.set(guidKey(node.guid), node)
+    if (node.guid && node.key && !byKey.has(node.key)) byKey.set(node.key, node.guid)
+    for (const { id } of node.componentPropDefs ?? []) if (id) properties.defined.add(guidKey(id))
+  }
+  const componentOf = (node: NodeChange) => properties.componentOf(node, byGuid)
+
+  return nodes.map((node) => {
+    const component = componentOf(node)
+    const hook: MapHook = (def, value, place) => {
+      if (def === 'GUID') {
+        const isOptional = !place.inArray && place.parent !== '' && model.def(place.parent).kind === 'MESSAGE'
+        if (!isOptional || (value.sessionID !== NONE_ID && value.localID !== NONE_ID)) return value
+        report.count(report.mappings, 'GUID sentinel → absent')
+        return undefined
+      }
+      if (def === 'PropRefValue') return repointed(value, 'defId', component, properties)
+      if (def === 'VariantPropSpec') return repointed(value, 'propDefId', component, properties)
+      if (!REFERENCES.has(def) || value.guid) return value
+      const local = byKey.get((value.assetRef as { key?: string } | undefined)?.key ?? '')
+      if (!local) return value
+      report.count(report.mappings, 'assetRef → local copy guid')
+      return { guid: local }
+    }
+    return mapValue(model, 'NodeChange', properties.assignments(node, byGuid), REPOINTED, hook) as NodeChange
+  })
+}
+
+function repointed(
+  value: Target,
+  field: string,
+  component: GuidText | undefined,
+  properties: ComponentProperties,
+) {
+  const id = value[field] as GUID | undefined
+  const current = id && properties.current(id, component)
+  return current === id ? value : { ...value, [field]: current }
+}
+
+function withoutOrphans(
+  nodes: NodeChange[],
+  message: Message,
+  options: ConvertOptions,
+  report: ImportReport,
+) {
+  const children = new Map<GuidText, NodeChange[]>()
+  const known = new Set<GuidText>()
+  for (const node of nodes) if (node.guid) known.add(guidKey(node.guid))
+  if (options.clipboard) {
+    for (const { parent } of message.clipboardSelectionRegions ?? []) if (parent) known.add(guidKey(parent))
+  }
+  const dropped = new Set<NodeChange>()
+  const open: NodeChange[] = []
+  for (const node of nodes) {
+    const parent = node.parentIndex && guidKey(node.parentIndex.guid)
+    if (!node.guid || (parent !== undefined && node.type !== 'DOCUMENT' && !known.has(parent)))
+      open.push(node)
+    else if (parent !== undefined) {
+      const siblings = children.get(parent)
+      if (siblings) siblings.push(node)
+      else children.set(parent, [node])
+    }
+  }
+  for (let node = open.pop(); node; node = open.pop()) {
+    dropped.add(node)
+    if (node.guid)
+      open.push(...(children.get(guidKey(node.guid)) ?? []).filter((child) => !dropped.has(child)))
+  }
+  report.droppedOrphans += dropped.size
+  return dropped.size > 0 ? nodes.filter((node) => !dropped.has(node)) : nodes
+}

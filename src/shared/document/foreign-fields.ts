@@ -1,0 +1,102 @@
+import {
+  type GuidText,
+  guidKey,
+  type Message,
+  type ModelField,
+  NATIVE_TYPES,
+  type NodeChange,
+  OUR_NODE_FIELDS,
+  PLACEHOLDER,
+  type SchemaModel,
+} from '../schema/index.ts'
+import type { ImportReport } from './project.ts'
+import { type MapHook, mapValue, type Target, walkValue } from './values.ts'
+
+/** Words that tell two fields of one type apart. */
+const PAIRS = [
+  ['row', 'column'],
+  ['fill', 'stroke'],
+]
+const NODES: ReadonlySet<string> = new Set(['NodeChange'])
+
+/**
+ * Some of our fields stand for ones whose names other programs don't tell us. The schema inside their file does
+ * tell the types: a field of theirs that we don't know takes our name when only one of ours is of its type.
+ */
+export function nameForeignFields(
+  message: Message,
+  theirs: SchemaModel,
+  ours: SchemaModel,
+  report: ImportReport,
+): Message {
+  const names = new Map<string, string>()
+  const unknown = theirs.def('NodeChange').fields.filter((f) => !ours.def('NodeChange').byName.has(f.name))
+  const missing = ours
+    .def('NodeChange')
+    .fields.filter(
+      (f) =>
+        OUR_NODE_FIELDS.has(f.name) &&
+        !PLACEHOLDER.test(f.name) &&
+        !theirs.def('NodeChange').byName.has(f.name),
+    )
+  for (const field of unknown) {
+    const ourField = counterpart(field, unknown, missing)
+    if (ourField) names.set(field.name, ourField.name)
+  }
+  const keys = missing.some((f) => f.name === 'layerKey') && layerKeyField(message, theirs, unknown)
+  if (keys) names.set(keys, 'layerKey')
+  if (names.size === 0) return message
+
+  const hook: MapHook = (_, node) => {
+    let result = node
+    for (const [from, to] of names) {
+      if (node[from] == null) continue
+      if (result === node) result = { ...node }
+      delete result[from]
+      result[to] = node[from]
+      report.count(report.mappings, `${from} → ${to}`)
+    }
+    return result
+  }
+  const nodeChanges = message.nodeChanges?.map((node) => mapValue(theirs, 'NodeChange', node, NODES, hook))
+  return { ...message, nodeChanges: nodeChanges as NodeChange[] }
+}
+
+function counterpart(
+  field: ModelField,
+  unknown: ModelField[],
+  missing: ModelField[],
+): ModelField | undefined {
+  if (!field.type || NATIVE_TYPES.has(field.type) || field.type === 'GUID') return undefined
+  const sameType = (f: ModelField) => f.type === field.type && f.isArray === field.isArray
+  const candidates = missing.filter(sameType)
+  const rivals = unknown.filter(sameType)
+  if (candidates.length === 1 && rivals.length === 1) return candidates[0]
+  if (candidates.length !== 2) return undefined
+  const says = (f: ModelField, word: string) => f.name.toLowerCase().includes(word)
+  const word = PAIRS.flat().find((w) => says(field, w) && rivals.filter((f) => says(f, w)).length === 1)
+  const named = word ? candidates.filter((f) => says(f, word)) : []
+  return named.length === 1 ? named[0] : undefined
+}
+
+/** The field whose values are what override paths name where they name no node. */
+function layerKeyField(message: Message, theirs: SchemaModel, unknown: ModelField[]): string | undefined {
+  const candidates = unknown.filter((f) => f.type === 'GUID' && !f.isArray)
+  if (candidates.length === 0) return undefined
+  const nodes = new Set<GuidText>()
+  const named = new Set<GuidText>()
+  const values = new Map(candidates.map((f) => [f.name, new Set<GuidText>()]))
+  for (const node of message.nodeChanges ?? []) {
+    if (node.guid) nodes.add(guidKey(node.guid))
+    for (const [name, found] of values) {
+      const value = (node as Target)[name]
+      if (value) found.add(guidKey(value as NonNullable<NodeChange['guid']>))
+    }
+    walkValue(theirs, 'NodeChange', node, NODES, (_, value) => {
+      for (const guid of (value as NodeChange).guidPath?.guids ?? []) named.add(guidKey(guid))
+    })
+  }
+  const loose = [...named].filter((key) => !nodes.has(key))
+  if (loose.length === 0) return undefined
+  return candidates.find((f) => loose.every((key) => values.get(f.name)!.has(key)))?.name
+}

@@ -1,0 +1,193 @@
+// Repairs of nodes that other programs wrote, made in the shape of their own schema.
+import {
+  base64ToBytes,
+  type ComponentPropAssignment,
+  type ComponentPropRef,
+  type GUID,
+  type GuidText,
+  guidKey,
+  type Message,
+  type NodeChange,
+  type SchemaModel,
+  SYMBOL_ENTRY_FIELDS,
+  TEXT_LAYOUT_FIELDS,
+  type VariableDataMapEntry,
+  type VariableField,
+  type VariableResolvedDataType,
+} from '../schema/index.ts'
+import type { ImportReport } from './project.ts'
+import { type MapHook, mapValue, type Target } from './values.ts'
+
+/** How far up a tree is looked for a component: deeper trees are broken ones. */
+const MOST_ANCESTORS = 400
+
+/**
+ * Other programs give each variant definitions of its own that stand for those of its set. Here they sit on the
+ * set alone, so what names a variant's definition has to name the set's.
+ */
+export class ComponentProperties {
+  private readonly byComponent = new Map<GuidText, Map<GuidText, GUID>>()
+  private readonly merged = new Map<GuidText, GUID>()
+  /** the definitions that the converted document holds */
+  readonly defined = new Set<GuidText>()
+
+  replace(component: GuidText, from: GUID, to: GUID) {
+    const map = this.byComponent.get(component) ?? new Map<GuidText, GUID>()
+    this.byComponent.set(component, map.set(guidKey(from), to))
+    this.merged.set(guidKey(from), to)
+  }
+
+  /** The definition that an id stands for, as seen by a component. */
+  current(id: GUID, component: GuidText | undefined): GUID {
+    const key = guidKey(id)
+    const own = component === undefined ? undefined : this.byComponent.get(component)?.get(key)
+    return own ?? (this.defined.has(key) ? undefined : this.merged.get(key)) ?? id
+  }
+
+  componentOf(node: NodeChange, nodes: ReadonlyMap<GuidText, NodeChange>): GuidText | undefined {
+    if (this.merged.size === 0) return undefined
+    let at: NodeChange | undefined = node
+    for (let step = 0; at && step < MOST_ANCESTORS; step++) {
+      if (at.type === 'SYMBOL') return at.guid && guidKey(at.guid)
+      at = at.parentIndex && nodes.get(guidKey(at.parentIndex.guid))
+    }
+    return undefined
+  }
+
+  /** The node with the property values of instances assigned to the current definitions. */
+  assignments(node: NodeChange, nodes: ReadonlyMap<GuidText, NodeChange>): NodeChange {
+    if (this.merged.size === 0) return node
+    const instanced = instancedBy(node)
+    const assign = (list: ComponentPropAssignment[], component: GuidText | undefined) =>
+      list.map((a) => (a.defID ? { ...a, defID: this.current(a.defID, component) } : a))
+    const result = { ...node }
+    if (node.componentPropAssignments) {
+      result.componentPropAssignments = assign(node.componentPropAssignments, instanced)
+    }
+    if (node.symbolData?.symbolOverrides) {
+      const symbolOverrides = node.symbolData.symbolOverrides.map((entry) => {
+        if (!entry.componentPropAssignments) return entry
+        const last = entry.guidPath?.guids?.at(-1)
+        const component = last ? instancedBy(nodes.get(guidKey(last))) : instanced
+        return { ...entry, componentPropAssignments: assign(entry.componentPropAssignments, component) }
+      })
+      result.symbolData = { ...node.symbolData, symbolOverrides }
+    }
+    return result
+  }
+}
+
+const instancedBy = (node: NodeChange | undefined) =>
+  node?.symbolData?.symbolID && guidKey(node.symbolData.symbolID)
+
+/** The message with every node repaired, nested ones too. */
+export function nodeFixes(
+  message: Message,
+  theirs: SchemaModel,
+  properties: ComponentProperties,
+  report: ImportReport,
+): Message {
+  const targets = new Set(['NodeChange'])
+  if (theirs.has('Paint') && theirs.def('Paint').byName.has('thumbHashBase64')) targets.add('Paint')
+  const hook: MapHook = (def, value) => {
+    if (def === 'Paint') return vuzirPaintFixups(value, report)
+    const node: NodeChange = { ...value }
+    keepVuzirDerived(node, report)
+    keepAssetNames(node)
+    keepPropertyBindings(node)
+    movePropertiesToSet(node, properties)
+    return node
+  }
+  const nodeChanges = message.nodeChanges?.map((node) => mapValue(theirs, 'NodeChange', node, targets, hook))
+  return { ...message, nodeChanges: nodeChanges as NodeChange[] }
+}
+
+/** Gives a paint the bytes of its thumbnail hash where it only has them as text. */
+export function vuzirPaintFixups(paint: unknown, report: ImportReport): unknown {
+  if (typeof paint !== 'object' || paint === null) return paint
+  const { thumbHashBase64, thumbHash } = paint as Target
+  if (typeof thumbHashBase64 !== 'string' || thumbHash != null) return paint
+  const bytes = looseBase64(thumbHashBase64)
+  if (!bytes?.length) return paint
+  report.count(report.mappings, 'thumbHashBase64 → thumbHash')
+  return { ...paint, thumbHash: bytes }
+}
+
+function looseBase64(text: string): Uint8Array | undefined {
+  const plain = text
+    .replace(/^data:[^,]*;base64,/, '')
+    .replace(/\s/g, '')
+    .replaceAll('-', '+')
+    .replaceAll('_', '/')
+  try {
+    return base64ToBytes(plain)
+  } catch {
+    return undefined
+  }
+}
+
+/** Brings layout data into the place and extent that our records have. Changes the node. */
+export function keepVuzirDerived(node: NodeChange, report: ImportReport): void {
+  const text = node.textData as Target | undefined
+  if (!node.derivedTextData && Array.isArray(text?.glyphs)) {
+    node.derivedTextData = only(text, TEXT_LAYOUT_FIELDS)
+    report.count(report.mappings, 'TextData layout → derivedTextData')
+  }
+  if (node.derivedTextData && !Array.isArray(node.derivedTextData.glyphs)) delete node.derivedTextData
+  if (!Array.isArray(node.derivedSymbolData)) return
+  const root = instancedBy(node)
+  node.derivedSymbolData = node.derivedSymbolData
+    .filter(({ guidPath }) => guidPath?.guids?.length !== 1 || guidKey(guidPath.guids[0]) !== root)
+    .map((entry) => only(entry, SYMBOL_ENTRY_FIELDS))
+}
+
+function only<T extends object>(record: object, fields: readonly (keyof T)[]): T {
+  const values = record as Target
+  return Object.fromEntries(
+    fields.flatMap((f) => (values[f as string] == null ? [] : [[f, values[f as string]]])),
+  ) as T
+}
+
+/** Components keep their place in libraries under other names there. */
+function keepAssetNames(node: NodeChange) {
+  if (node.type !== 'SYMBOL') return
+  if (!node.key && node.componentKey) node.key = node.componentKey
+  if (!node.version && node.sharedSymbolVersion) node.version = node.sharedSymbolVersion
+}
+
+const BOUND: Partial<Record<VariableField, VariableResolvedDataType>> = {
+  VISIBLE: 'BOOLEAN',
+  TEXT_DATA: 'TEXT_DATA',
+  OVERRIDDEN_SYMBOL_ID: 'SYMBOL_ID',
+  SLOT_CONTENT_ID: 'SLOT_CONTENT_ID',
+}
+
+/** Layers bound to component properties keep their binding, which sits in another field here. */
+function keepPropertyBindings(node: NodeChange) {
+  const refs = node.componentPropRefs?.filter((ref) => ref.defID && !ref.isDeleted) ?? []
+  if (refs.length === 0) return
+  const entries = [...(node.parameterConsumptionMap?.entries ?? [])]
+  for (const ref of refs) {
+    const entry = bindingOf(ref)
+    if (entry && !entries.some((e) => e.variableField === entry.variableField)) entries.push(entry)
+  }
+  if (entries.length > 0) node.parameterConsumptionMap = { entries }
+}
+
+function bindingOf({ defID, componentPropNodeField }: ComponentPropRef): VariableDataMapEntry | undefined {
+  const variableField = componentPropNodeField as VariableField | undefined
+  const resolvedDataType = variableField && BOUND[variableField]
+  if (!resolvedDataType) return undefined
+  const value = { propRefValue: { defId: defID } }
+  return { variableData: { value, dataType: 'PROP_REF', resolvedDataType }, variableField }
+}
+
+function movePropertiesToSet(node: NodeChange, properties: ComponentProperties) {
+  if (node.type !== 'SYMBOL' || !node.guid || !node.componentPropDefs?.some((def) => def.parentPropDefId))
+    return
+  for (const { id, parentPropDefId } of node.componentPropDefs) {
+    if (id && parentPropDefId) properties.replace(guidKey(node.guid), id, parentPropDefId)
+  }
+  node.componentPropDefs = node.componentPropDefs.filter((def) => !def.parentPropDefId)
+  if (node.componentPropDefs.length === 0) delete node.componentPropDefs
+}

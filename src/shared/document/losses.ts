@@ -1,0 +1,72 @@
+import { DERIVED, type GuidText, guidKey, type NodeChange } from '../schema/index.ts'
+import { isAbsentValue } from './absent.ts'
+import type { NodeTable } from './table.ts'
+
+export interface LossReport {
+  missingNodes: number
+  /** how many nodes lack their value of a field, by field */
+  droppedFields: Map<string, number>
+  total: number
+  /** the first few: "12:34 (TEXT) textData" */
+  examples: string[]
+}
+
+const MOST_EXAMPLES = 8
+/** Fields that a snapshot may lack: marks of a change, the time of the last edit, and what is computed anew. */
+const SKIP: ReadonlySet<string> = new Set(['guid', 'phase', 'clearedFields', 'editInfo', ...DERIVED])
+
+/** What a snapshot written by the engine lacks of the document that the store holds. */
+export function snapshotLosses(head: NodeTable, snapshot: NodeTable): LossReport {
+  const report: LossReport = { missingNodes: 0, droppedFields: new Map(), total: 0, examples: [] }
+  const lost = (key: GuidText, node: NodeChange, what: string) => {
+    report.total++
+    if (report.examples.length < MOST_EXAMPLES) report.examples.push(`${key} (${node.type ?? '?'}) ${what}`)
+  }
+  const isPurgeable = purgeableMains(head)
+  for (const [key, node] of head.nodes) {
+    const kept = snapshot.nodes.get(key) as Record<string, unknown> | undefined
+    if (!kept) {
+      if (isPurgeable(node)) continue
+      report.missingNodes++
+      lost(key, node, 'missing')
+      continue
+    }
+    for (const [name, value] of Object.entries(node)) {
+      if (SKIP.has(name) || !isAbsentValue(name, kept[name], head.model)) continue
+      if (!head.model.def('NodeChange').byName.has(name) || isAbsentValue(name, value, head.model)) continue
+      report.droppedFields.set(name, (report.droppedFields.get(name) ?? 0) + 1)
+      lost(key, node, name)
+    }
+  }
+  return report
+}
+
+/** A deleted component is kept for its instances. When it has none, it may go, and all that lies in it. */
+function purgeableMains(head: NodeTable): (node: NodeChange) => boolean {
+  let used: Set<GuidText> | undefined
+  const isUsed = (main: NodeChange) => {
+    used ??= usedMains(head)
+    return used.has(guidKey(main.guid!))
+  }
+  return (node) => {
+    const seen = new Set<NodeChange>()
+    for (let at: NodeChange | undefined = node; at && !seen.has(at); ) {
+      if (at.isSoftDeleted && !isUsed(at)) return true
+      seen.add(at)
+      at = at.parentIndex && head.get(at.parentIndex.guid)
+    }
+    return false
+  }
+}
+
+function usedMains(head: NodeTable): Set<GuidText> {
+  const used = new Set<GuidText>()
+  const use = (node: NodeChange) => {
+    for (const guid of [node.symbolData?.symbolID, node.overriddenSymbolID]) if (guid) used.add(guidKey(guid))
+  }
+  for (const node of head.nodes.values()) {
+    use(node)
+    for (const entry of node.symbolData?.symbolOverrides ?? []) use(entry)
+  }
+  return used
+}

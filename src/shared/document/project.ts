@@ -1,0 +1,167 @@
+import {
+  type Message,
+  MODEL,
+  type ModelField,
+  NATIVE_TYPES,
+  type NodeChange,
+  type SchemaModel,
+} from '../schema/index.ts'
+import type { Target } from './values.ts'
+
+type Counts = Map<string, number>
+
+/** What a conversion kept, changed and lost. */
+export class ImportReport {
+  nodesIn = 0
+  nodesOut = 0
+  droppedNodeTypes: Counts = new Map()
+  droppedDefinitions: Counts = new Map()
+  droppedEnumValues: Counts = new Map()
+  /** by definition and field: "Paint.glitter" */
+  droppedFields: Counts = new Map()
+  /** repairs that applied, by name */
+  mappings: Counts = new Map()
+  droppedOrphans = 0
+
+  count(counts: Counts, key: string) {
+    counts.set(key, (counts.get(key) ?? 0) + 1)
+  }
+}
+
+const INTEGERS = new Set(['byte', 'int', 'uint'])
+const BIG_INTEGERS = new Set(['int64', 'uint64'])
+const isNumber = (type: string | undefined) =>
+  type === 'float' || INTEGERS.has(type!) || BIG_INTEGERS.has(type!)
+
+/** Rebuilds values of one schema under another: what has the same name and type stays. */
+export class Projector {
+  constructor(
+    readonly theirs: SchemaModel,
+    readonly ours: SchemaModel,
+    readonly report: ImportReport,
+  ) {}
+
+  /** The value under our definition of that name, or undefined when it can't be held. */
+  value(def: string, v: unknown): unknown {
+    if (!this.ours.has(def)) {
+      this.report.count(this.report.droppedDefinitions, def)
+      return undefined
+    }
+    const { kind, fields, byName } = this.ours.def(def)
+    if (kind === 'ENUM') {
+      if (typeof v === 'string' && byName.has(v)) return v
+      this.report.count(this.report.droppedEnumValues, `${def}.${v ?? '?'}`)
+      return undefined
+    }
+    if (typeof v !== 'object' || v === null) return undefined
+    return kind === 'STRUCT' ? this.struct(def, fields, v as Target) : this.message(def, byName, v as Target)
+  }
+
+  private struct(def: string, fields: ModelField[], source: Target): Target | undefined {
+    const result: Target = {}
+    for (const field of fields) {
+      if (source[field.name] == null) return undefined
+      const part = this.field(def, field, source[field.name])
+      if (part === undefined) return undefined
+      result[field.name] = part
+    }
+    return result
+  }
+
+  private message(def: string, byName: ReadonlyMap<string, ModelField>, source: Target): Target | undefined {
+    const result: Target = {}
+    for (const name in source) {
+      if (source[name] == null) continue
+      const field = byName.get(name)
+      if (!field || !this.fits(def, field)) {
+        this.report.count(this.report.droppedFields, `${def}.${name}`)
+        continue
+      }
+      const part = this.field(def, field, source[name])
+      if (part !== undefined) result[name] = part
+      else if (name === 'type' && this.isEnum(field.type!)) return undefined
+    }
+    return result
+  }
+
+  private isEnum(type: string): boolean {
+    return this.ours.has(type) && this.ours.def(type).kind === 'ENUM'
+  }
+
+  /** Whether the source's field of that name holds values that ours can. */
+  private fits(def: string, field: ModelField): boolean {
+    const source = this.sourceField(def, field.name)
+    if (!source) return true
+    if (source.isArray !== field.isArray) return false
+    if (source.type === field.type) return true
+    if (field.isArray && field.type !== 'byte' && source.type !== 'byte')
+      return this.isNameList(source, field)
+    return !field.isArray && isNumber(source.type) && isNumber(field.type)
+  }
+
+  /** Lists of names can be texts in one schema and an enumeration in the other. */
+  private isNameList(source: ModelField, field: ModelField): boolean {
+    const isTheirEnum = this.theirs.has(source.type!) && this.theirs.def(source.type!).kind === 'ENUM'
+    return (source.type === 'string' && this.isEnum(field.type!)) || (field.type === 'string' && isTheirEnum)
+  }
+
+  private sourceField(def: string, name: string): ModelField | undefined {
+    return this.theirs.has(def) ? this.theirs.def(def).byName.get(name) : undefined
+  }
+
+  /** The value of one of our fields, or undefined when it can't be held. */
+  field(def: string, field: ModelField, x: unknown): unknown {
+    const type = field.type!
+    if (field.isArray) {
+      if (type === 'byte') return x instanceof Uint8Array ? x : undefined
+      if (!Array.isArray(x)) return undefined
+      if (NATIVE_TYPES.has(type)) return [...x]
+      const list = x.map((element) => this.value(type, element)).filter((element) => element !== undefined)
+      const fromTexts = this.isEnum(type) && this.sourceField(def, field.name)?.type === 'string'
+      return fromTexts && list.length === 0 && x.length > 0 ? undefined : list
+    }
+    if (!NATIVE_TYPES.has(type)) return this.value(type, x)
+    return isNumber(type) ? convertNumber(type, x) : x
+  }
+}
+
+function convertNumber(type: string, x: unknown): unknown {
+  if (BIG_INTEGERS.has(type)) {
+    if (typeof x !== 'number') return x
+    return Number.isFinite(x) ? BigInt(Math.trunc(x)) : undefined
+  }
+  const value = typeof x === 'bigint' ? Number(x) : x
+  if (typeof value !== 'number' || !INTEGERS.has(type) || Number.isInteger(value)) return value
+  return Number.isFinite(value) ? Math.trunc(value) : undefined
+}
+
+/** The message under our schema. Nodes of types that we don't have are left out. */
+export function projectMessageByName(
+  message: Message,
+  theirs: SchemaModel,
+  ours: SchemaModel = MODEL,
+  report = new ImportReport(),
+): Message {
+  const projector = new Projector(theirs, ours, report)
+  const nodeChanges: NodeChange[] = []
+  for (const source of message.nodeChanges ?? []) {
+    report.nodesIn++
+    const node = projector.value('NodeChange', source) as NodeChange | undefined
+    if (node && (source.type === undefined || node.type !== undefined)) nodeChanges.push(node)
+    else report.count(report.droppedNodeTypes, source.type ?? '?')
+  }
+  const { nodeChanges: _nodes, blobs, ...rest } = message
+  const top = (projector.value('Message', rest) ?? {}) as Message
+  report.nodesOut = nodeChanges.length
+  return {
+    ...top,
+    type: top.type === 'STYLE' ? 'STYLE' : 'NODE_CHANGES',
+    sessionID: top.sessionID ?? 0,
+    ackID: top.ackID ?? 0,
+    nodeChanges,
+    // one for one, so that indices stay valid
+    blobs: (blobs ?? []).map((blob) => ({
+      bytes: blob?.bytes instanceof Uint8Array ? blob.bytes : new Uint8Array(),
+    })),
+  }
+}

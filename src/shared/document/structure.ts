@@ -1,0 +1,164 @@
+// Two people can each make a sound move and break the tree together: A under B while B goes under A, or a layer
+// into a frame that the other deletes. This finds such breaks and says what to correct.
+import {
+  type GuidText,
+  guidKey,
+  type Message,
+  type NodeChange,
+  type ParentIndex,
+  parseGuid,
+} from '../schema/index.ts'
+
+/** Where each node lies; null for one without a parent. */
+export type Structure = Map<GuidText, ParentIndex | null>
+
+const MOST_ROUNDS = 8
+const MOST_STEPS = 10_000
+
+const placementOf = ({ parentIndex }: NodeChange): ParentIndex | null =>
+  parentIndex ? { guid: parentIndex.guid, position: parentIndex.position ?? '' } : null
+
+/** Replays a message on the structure alone. Changes and returns the map. */
+export function applyStructure(structure: Structure, message: Message): Structure {
+  for (const change of message.nodeChanges ?? []) {
+    if (!change.guid) continue
+    const key = guidKey(change.guid)
+    if (change.phase === 'REMOVED') structure.delete(key)
+    else if (change.phase === 'CREATED') structure.set(key, placementOf(change))
+    else if (change.parentIndex && structure.has(key)) structure.set(key, placementOf(change))
+  }
+  return structure
+}
+
+/** The nodes that messages placed and removed; the last word on a node counts. */
+export function structureTouched(messages: Iterable<Message>): {
+  placed: Set<GuidText>
+  removed: Set<GuidText>
+} {
+  const placed = new Set<GuidText>()
+  const removed = new Set<GuidText>()
+  for (const { nodeChanges = [] } of messages) {
+    for (const change of nodeChanges) {
+      if (!change.guid) continue
+      const key = guidKey(change.guid)
+      if (change.phase === 'REMOVED') {
+        removed.add(key)
+        placed.delete(key)
+      } else if (change.phase === 'CREATED' || change.parentIndex) {
+        placed.add(key)
+        removed.delete(key)
+      }
+    }
+  }
+  return { placed, removed }
+}
+
+/** The cycle of parents that a node leads into, without the way there. */
+export function cycleFrom(structure: Structure, start: GuidText): GuidText[] | null {
+  const path = new Map<GuidText, number>()
+  for (let key = start; ; ) {
+    const first = path.get(key)
+    if (first !== undefined) return [...path.keys()].slice(first)
+    const placement = structure.get(key)
+    if (!placement) return null
+    path.set(key, path.size)
+    key = guidKey(placement.guid)
+  }
+}
+
+export interface RepairInput {
+  /** as this copy sees it, the other session's changes applied as far as it keeps them */
+  local: Structure
+  /** as the room sees it: without this copy's waiting changes */
+  room: Structure
+  /** before this copy's waiting changes */
+  ancestry: Structure
+  /** what this copy's waiting changes created or moved */
+  placed: ReadonlySet<GuidText>
+  /** what they removed */
+  removed: ReadonlySet<GuidText>
+}
+
+export interface Repair {
+  /** placements that this copy has to change */
+  corrections: NodeChange[]
+  /** placements on a mended cycle that stay, sent again so that every copy agrees on them */
+  reasserts: NodeChange[]
+}
+
+export function repairStructure(input: RepairInput): Repair {
+  const structure: Structure = new Map(input.local)
+  const corrected = new Map<GuidText, ParentIndex>()
+  const onCycles = new Set<GuidText>()
+  const place = (key: GuidText, placement: ParentIndex) => {
+    structure.set(key, placement)
+    corrected.set(key, placement)
+  }
+  for (let round = 0, changed = true; changed && round < MOST_ROUNDS; round++) {
+    changed = false
+    for (const key of input.placed) {
+      const cycle = structure.has(key) ? cycleFrom(structure, key) : null
+      const mine = cycle?.filter((member) => input.placed.has(member) && input.room.get(member)) ?? []
+      if (mine.length === 0) continue
+      for (const member of cycle!) onCycles.add(member)
+      for (const member of mine) {
+        const there = input.room.get(member)!
+        if (isSamePlace(structure.get(member), there)) continue
+        place(member, there)
+        changed = true
+      }
+    }
+    for (const [key, placement] of structure) {
+      const parent = placement && guidKey(placement.guid)
+      if (parent === null || structure.has(parent)) continue
+      if (!input.placed.has(key) && !input.removed.has(parent)) continue
+      const ancestor = rescue(structure, input, key, parent)
+      if (ancestor === null) continue
+      place(key, { guid: parseGuid(ancestor), position: placement!.position })
+      changed = true
+    }
+  }
+  const change = (key: GuidText, parentIndex: ParentIndex): NodeChange => ({
+    guid: parseGuid(key),
+    parentIndex,
+  })
+  return {
+    corrections: [...corrected].map(([key, placement]) => change(key, placement)),
+    reasserts: [...onCycles].flatMap((key) => {
+      const placement = corrected.has(key) ? null : structure.get(key)
+      return placement ? [change(key, placement)] : []
+    }),
+  }
+}
+
+const isSamePlace = (a: ParentIndex | null | undefined, b: ParentIndex): boolean =>
+  a != null && guidKey(a.guid) === guidKey(b.guid) && a.position === b.position
+
+/** The nearest ancestor of a missing parent that still exists and isn't below the node to save. */
+export function rescue(
+  structure: Structure,
+  input: Pick<RepairInput, 'ancestry' | 'room'>,
+  key: GuidText,
+  missing: GuidText,
+): GuidText | null {
+  let at = missing
+  for (let step = 0; step < MOST_STEPS; step++) {
+    const placement = input.ancestry.has(at) ? input.ancestry.get(at) : input.room.get(at)
+    if (!placement) return null
+    at = guidKey(placement.guid)
+    if (structure.has(at) && !isBelow(structure, at, key)) return at
+  }
+  return null
+}
+
+/** Whether a node is another or lies beneath it. */
+function isBelow(structure: Structure, key: GuidText, ancestor: GuidText): boolean {
+  const seen = new Set<GuidText>()
+  for (let at: GuidText | null = key; at !== null && !seen.has(at); ) {
+    if (at === ancestor) return true
+    seen.add(at)
+    const placement = structure.get(at)
+    at = placement ? guidKey(placement.guid) : null
+  }
+  return false
+}
