@@ -32,10 +32,19 @@ export interface Converted {
   report: ImportReport
 }
 
+/** A journal has thousands of messages under one schema: it is read once. */
+const codecs = new WeakMap<Uint8Array, SchemaCodec>()
+
+function codecOf(schema: Uint8Array): SchemaCodec {
+  let codec = codecs.get(schema)
+  if (!codec) codecs.set(schema, (codec = SchemaCodec.fromBinary(schema)))
+  return codec
+}
+
 /** Reads a message written under any schema and gives it under the current one. */
 export function decodeAnySchema(schema: Uint8Array, bytes: Uint8Array, options?: ConvertOptions): Converted {
   if (bytesEqual(schema, SCHEMA_BINARY)) return { message: decodeMessage(bytes), report: new ImportReport() }
-  const codec = SchemaCodec.fromBinary(schema)
+  const codec = codecOf(schema)
   return convertFigMessage(codec.decode('Message', bytes) as Message, codec.model, MODEL, options)
 }
 
@@ -46,7 +55,7 @@ export function decodeAnySchema(schema: Uint8Array, bytes: Uint8Array, options?:
 export function decodeOlderMessage(schema: Uint8Array, bytes: Uint8Array): Converted {
   const report = new ImportReport()
   if (bytesEqual(schema, SCHEMA_BINARY)) return { message: decodeMessage(bytes), report }
-  const codec = SchemaCodec.fromBinary(schema)
+  const codec = codecOf(schema)
   const source = codec.decode('Message', bytes) as Message
   const message = projectMessageByName(source, codec.model, MODEL, report)
   message.nodeChanges = message.nodeChanges!.map((node) => withOurClearedFields(node, codec.model))
