@@ -1,6 +1,6 @@
 import { copyFile, readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { NodeTable, newDocumentMessage } from '../shared/document/index.ts'
+import { NodeTable, newDocumentMessage, restoreDiff, withNewAssetIdentity } from '../shared/document/index.ts'
 import { decodeMessage, encodeMessage, sessionIdFor } from '../shared/schema/index.ts'
 import {
   type EditorType,
@@ -10,7 +10,6 @@ import {
   StoreError,
   type ThumbnailRecord,
 } from '../shared/store/index.ts'
-import { restoreDiff, withNewAssetIdentity } from './algebra.ts'
 import type { LocalBlobs } from './blobs.ts'
 import type { Clock } from './clock.ts'
 import { highestCounter } from './counters.ts'
@@ -20,6 +19,8 @@ import { currentMessage, currentMessageBytes, readSnapshotFile } from './disk/sn
 import type { Documents } from './files/documents.ts'
 import type { Timers } from './files/file-store.ts'
 import type { Interchange } from './interchange.ts'
+import type { LocalLibraries } from './libraries/local.ts'
+import type { DiskShelf } from './libraries/shelf.ts'
 import type { Log } from './log.ts'
 import { pngSize } from './png.ts'
 import type { Owner } from './server.ts'
@@ -34,6 +35,8 @@ interface OperationParts {
   dirs: WorkspaceDirs
   ws: WorkspaceModel
   documents: Documents
+  libraries: LocalLibraries
+  shelf: DiskShelf
   blobs: LocalBlobs
   interchange: Interchange
   clock: Clock
@@ -97,8 +100,8 @@ export class FileOperationsOnDisk implements FileOperations {
     const name = (typeof input?.name === 'string' && input.name.trim()) || t('Untitled')
     // a library that is gone or no longer published must not be subscribed to
     const libraries = ws.workspace.defaultLibraries.flatMap((key) => {
-      const library = ws.files.get(key)
-      return library?.library.status === 'published' ? [{ libraryKey: key, name: library.name }] : []
+      const file = ws.files.get(key)
+      return file && this.parts.libraries.isPublished(key) ? [{ libraryKey: key, name: file.name }] : []
     })
     const fileKey = newFileKey()
     await this.parts.documents.files.create(fileKey, newDocumentMessage({ libraries, thumbnail: true }), {
@@ -287,8 +290,9 @@ export class FileOperationsOnDisk implements FileOperations {
   }
 
   async deleteItems({ files, folders }: { files: string[]; folders: string[] }): Promise<void> {
-    const { ws, documents } = this.parts
+    const { ws, documents, libraries } = this.parts
     for (const fileKey of files) {
+      await libraries.forget(fileKey)
       await documents.extras.deleteData(fileKey)
       await ws.queue.run(() => ws.forgetFile(fileKey))
     }
@@ -313,8 +317,8 @@ export class FileOperationsOnDisk implements FileOperations {
 
   /** Removes blobs that nothing refers to. One list that can't be read stops it: its images may all be needed. */
   async collectGarbage(): Promise<{ live: number; deleted: number; kept: number }> {
-    const { dirs, documents, blobs, clock, log } = this.parts
-    const live = new Set<string>()
+    const { dirs, documents, shelf, blobs, clock, log } = this.parts
+    const live = await shelf.blobRefs()
     // the folders and not the records: a file whose record couldn't be read keeps its images too
     for (const fileKey of (await readdir(dirs.files)).filter(isFileKey)) {
       for (const id of await documents.extras.blobRefs(fileKey, { retired: true })) live.add(id)

@@ -14,6 +14,8 @@ import { Documents } from './files/documents.ts'
 import type { Timers } from './files/file-store.ts'
 import { type FileState, snapshotSeqOf } from './files/state.ts'
 import { type Interchange, noInterchange } from './interchange.ts'
+import { LocalLibraries } from './libraries/local.ts'
+import { DiskShelf } from './libraries/shelf.ts'
 import { consoleLog, type Log } from './log.ts'
 import { FileOperationsOnDisk } from './operations.ts'
 import type { ChangesAfter, Owner, ServedStore } from './server.ts'
@@ -55,6 +57,8 @@ interface Parts {
   ws: WorkspaceModel
   hlc: HlcClock
   documents: Documents
+  libraries: LocalLibraries
+  shelf: DiskShelf
   blobs: LocalBlobs
   compactor: Compactor
   log: Log
@@ -88,6 +92,7 @@ export class LocalStore implements ServedStore {
     this.documents = parts.documents
     this.blobs = parts.blobs
     this.log = parts.log
+    parts.libraries.events.on((d) => this.serviceEvents.emit({ topic: 'library', d }))
     this.operations = new FileOperationsOnDisk({ ...parts, refuseWhenClosed: () => this.#refuseWhenClosed() })
     this.sessionKnown = new Promise((resolve) => {
       this.#markSessionKnown = resolve
@@ -134,6 +139,16 @@ export class LocalStore implements ServedStore {
         log,
         timers,
       })
+      const shelf = new DiskShelf(dirs.libraries, dirs.tmp)
+      const libraries = new LocalLibraries({
+        shelf,
+        records: await shelf.load(log),
+        workspace: ws,
+        hlc,
+        log,
+        putBlob: (bytes, hint) => blobs.put(bytes, hint),
+        addVersion: (fileKey, version) => documents.versions.add(fileKey, version),
+      })
       const interchange = options.interchange ?? noInterchange
       const parts = {
         dirs,
@@ -141,6 +156,8 @@ export class LocalStore implements ServedStore {
         ws,
         hlc,
         documents,
+        libraries,
+        shelf,
         blobs,
         compactor,
         log,
@@ -194,6 +211,7 @@ export class LocalStore implements ServedStore {
       files: this.operations.filesRepository(owner),
       workspace: workspaceRepository(this.ws, this.operations, run),
       blobs: this.blobs,
+      libraries: this.#parts.libraries,
       store: {
         info: async () => this.info(),
         flushAll: () => this.flushAll(),
@@ -258,6 +276,7 @@ export class LocalStore implements ServedStore {
     this.operations.close()
     try {
       await documents.extras.shutdown()
+      await this.#parts.libraries.queue.idle()
       await this.ws.queue.idle()
     } finally {
       await compactor.close().catch(() => {})

@@ -1,7 +1,6 @@
-import { NodeTable } from '../shared/document/index.ts'
+import { NodeTable, snapshotLosses } from '../shared/document/index.ts'
 import { decodeMessage, type Message } from '../shared/schema/index.ts'
 import type { SnapshotAnswer } from '../shared/store/index.ts'
-import { snapshotLosses } from './algebra.ts'
 import { invalid } from './workspace/rules.ts'
 
 /**
@@ -29,5 +28,6 @@ export function checkEngineSnapshot(
     head,
     NodeTable.fromMessage(message),
   )
-  return { message, losses: total > 0 ? { missingNodes, droppedFields, examples } : null }
+  const losses = { missingNodes, droppedFields: Object.fromEntries(droppedFields), examples }
+  return { message, losses: total > 0 ? losses : null }
 }

@@ -2,6 +2,7 @@ import { ClientFiles } from './client-files.ts'
 import { Emitter } from './emitter.ts'
 import { deserializeError, StoreError } from './errors.ts'
 import type { FileChange } from './files.ts'
+import type { LibraryEvent } from './libraries.ts'
 import { RETRY_SAFE, type RepositoryName, STORE_METHODS, type StoreRole } from './methods.ts'
 import type { StoreHello, StoreResponse, StoreTopic } from './protocol.ts'
 import type { WorkspaceEvent } from './records.ts'
@@ -20,12 +21,13 @@ export interface StoreClientOptions {
 const PATIENCE_MS = 60_000
 
 type Watch<E, Name extends string = 'watch'> = { [N in Name]: (listener: (event: E) => void) => () => void }
-type Watched = Exclude<RepositoryName, 'files' | 'workspace' | 'blobs' | 'multiplayer'>
+type Watched = Exclude<RepositoryName, 'files' | 'workspace' | 'blobs' | 'libraries' | 'multiplayer'>
 
 /** A client's repositories: every method of the store's table, and the listeners it answers by itself. */
 type ClientRepositories = {
   files: ClientFiles['api']
   workspace: StoreRepositories['workspace'] & Watch<WorkspaceEvent>
+  libraries: StoreRepositories['libraries'] & Watch<LibraryEvent>
   blobs: BlobsRepository & Watch<{ arrived: string[] }> & { url(sha1: string): string }
   multiplayer: StoreRepositories['multiplayer'] & Watch<unknown, 'watch' | 'watchSession' | 'watchUploads'>
 } & {

@@ -11,6 +11,15 @@ import type {
   VersionInput,
   VersionRecord,
 } from './files.ts'
+import type {
+  AssetVersion,
+  LibraryDiff,
+  LibraryRecord,
+  LibraryVersion,
+  PublishAsset,
+  PublishPreview,
+  PublishRequest,
+} from './libraries.ts'
 import type { MethodOf, RepositoryName } from './methods.ts'
 import type {
   BrowsePrefs,
@@ -110,6 +119,23 @@ export interface BlobsRepository {
   get(id: string): Promise<Uint8Array>
 }
 
+export interface LibrariesRepository {
+  /** The published libraries that the file may use: all but itself. */
+  listAvailable(forFileKey: string): Promise<LibraryRecord[]>
+  getRecord(libraryFileKey: string): Promise<LibraryRecord | null>
+  getVersion(libraryFileKey: string, version?: number): Promise<LibraryVersion>
+  previewPublish(libraryFileKey: string, assets: PublishAsset[]): Promise<PublishPreview>
+  publish(request: PublishRequest): Promise<LibraryVersion>
+  unpublish(libraryFileKey: string): Promise<void>
+  setEnabled(fileKey: string, libraryFileKey: string, enabled: boolean): Promise<FileMeta>
+  getPayloads(
+    libraryFileKey: string,
+    wants: AssetVersion[],
+    options?: { withDependencies?: boolean },
+  ): Promise<(AssetVersion & { message: Uint8Array })[]>
+  diff(libraryFileKey: string, have: AssetVersion[]): Promise<LibraryDiff>
+}
+
 export interface StoreInfo {
   wid: string
   generation: number
@@ -135,6 +161,7 @@ interface BuiltRepositories {
   workspace: WorkspaceRepository
   blobs: BlobsRepository
   store: ProcessRepository
+  libraries: LibrariesRepository
 }
 
 /** Every repository as its caller sees it. A new service adds its interface to `BuiltRepositories`. */

@@ -7,6 +7,7 @@ import {
   isZstd,
   readCanvasChunks,
 } from '../../shared/container/index.ts'
+import { decodeOlderMessage } from '../../shared/document/index.ts'
 import {
   DOCUMENT_FORMAT_VERSION,
   decodeMessage,
@@ -14,7 +15,6 @@ import {
   type Message,
   SCHEMA_BINARY,
 } from '../../shared/schema/index.ts'
-import { decodeWithSchema } from './foreign.ts'
 import { plainBytes, readWhole } from './read.ts'
 import { sha1Of } from './schemas.ts'
 
@@ -66,7 +66,7 @@ const isCurrent = (schema: Uint8Array) =>
 export function currentMessage(snapshot: SnapshotContent): Message {
   return isCurrent(snapshot.schema)
     ? decodeMessage(snapshot.message)
-    : decodeWithSchema(snapshot.schema, snapshot.message).message
+    : decodeOlderMessage(snapshot.schema, snapshot.message).message
 }
 
 export function currentMessageBytes(snapshot: SnapshotContent): Uint8Array {
@@ -75,4 +75,4 @@ export function currentMessageBytes(snapshot: SnapshotContent): Uint8Array {
 
 /** A change's or document's bytes in the current schema. */
 export const decodeWithSchemaBytes = (schema: Uint8Array, message: Uint8Array): Uint8Array =>
-  encodeMessage(decodeWithSchema(schema, message).message)
+  encodeMessage(decodeOlderMessage(schema, message).message)

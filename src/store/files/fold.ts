@@ -1,6 +1,7 @@
 import {
   ApplyReport,
   BlobPool,
+  decodeOlderMessage,
   messageImageHashes,
   NodeTable,
   withoutDerived,
@@ -14,7 +15,6 @@ import {
   type NodeChange,
 } from '../../shared/schema/index.ts'
 import type { SnapshotAnswer } from '../../shared/store/index.ts'
-import { decodeWithSchema } from '../disk/foreign.ts'
 import { scanSegment } from '../disk/journal.ts'
 import { readWhole } from '../disk/read.ts'
 import { type SchemaCache, schemaBytes, sha1Of } from '../disk/schemas.ts'
@@ -66,7 +66,9 @@ export async function foldFiles(input: FoldInput): Promise<FoldOutput> {
     const schema = await schemaBytes(input.schemasDir, scan.header.schemaSha1, schemas)
     for (const frame of scan.frames) {
       if (frame.seq > upTo) break
-      const message = schema ? decodeWithSchema(schema, frame.message).message : decodeMessage(frame.message)
+      const message = schema
+        ? decodeOlderMessage(schema, frame.message).message
+        : decodeMessage(frame.message)
       table.apply(message, report)
       expected = frame.seq + 1
       frames++

@@ -1,4 +1,4 @@
-import { messageImageHashes, NodeTable } from '../../shared/document/index.ts'
+import { messageImageHashes, NodeTable, restoreDiff } from '../../shared/document/index.ts'
 import { decodeMessage, encodeMessage, SCHEMA_BINARY } from '../../shared/schema/index.ts'
 import {
   type OpenedFile,
@@ -8,7 +8,6 @@ import {
   type VersionInput,
   type VersionRecord,
 } from '../../shared/store/index.ts'
-import * as algebra from '../algebra.ts'
 import { checkSnapshotSave } from '../batches.ts'
 import type { Owner } from '../server.ts'
 import { checkEngineSnapshot } from '../snapshots.ts'
@@ -177,7 +176,7 @@ export class PageDocuments {
     const { message } = await this.version(fileKey, id)
     const target = NodeTable.fromMessage(decodeMessage(message))
     return this.files.run(fileKey, async (file, data) =>
-      encodeMessage(algebra.restoreDiff(await this.#table(file, data), target)),
+      encodeMessage(restoreDiff(await this.#table(file, data), target)),
     )
   }
 }

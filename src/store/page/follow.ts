@@ -1,4 +1,10 @@
-import type { FileMeta, FolderRecord, WorkspacePrefs, WorkspaceRecord } from '../../shared/store/index.ts'
+import type {
+  FileMeta,
+  FolderRecord,
+  LibraryRecord,
+  WorkspacePrefs,
+  WorkspaceRecord,
+} from '../../shared/store/index.ts'
 import { fileKeyOf, KEYS, readRecord } from './records.ts'
 import type { MemoryStore } from './store.ts'
 
@@ -18,6 +24,16 @@ export function followOtherPage(store: MemoryStore, key: string, value: string |
     const id = key.slice(KEYS.folder('').length)
     if (folder) void ws.tree.adopt(folder, { persist: false })
     else if (ws.folders.delete(id)) ws.events.emit({ type: 'folder.deleted', folderId: id })
+  } else if (key.startsWith(KEYS.library(''))) {
+    const record = readRecord<LibraryRecord>(value)
+    if (!record?.libraryFileKey) return
+    const { libraryFileKey, status, latestVersion: version } = record
+    store.libraries.records.set(libraryFileKey, record)
+    store.libraries.events.emit(
+      status === 'published'
+        ? { type: status, libraryFileKey, version }
+        : { type: 'status', libraryFileKey, status },
+    )
   } else {
     const fileKey = fileKeyOf(key, 'meta')
     if (fileKey) followMeta(store, fileKey, readRecord<FileMeta>(value))

@@ -1,5 +1,6 @@
 import { base64ToBytes, bytesToBase64 } from '../../shared/schema/index.ts'
 import {
+  type AssetVersion,
   type BatchKind,
   type FileUi,
   isFileKey,
@@ -27,6 +28,12 @@ export const KEYS = {
   kept: (fileKey: string) => `${KV_PREFIX}kept.${fileKey}`,
   blob: (sha1: string) => `${KV_PREFIX}blob.${sha1}`,
   cloud: `${KV_PREFIX}cloud`,
+  library: (fileKey: string) => `${KV_PREFIX}lib.${fileKey}`,
+  libraryVersions: (fileKey: string) => `${KV_PREFIX}libver.${fileKey}.`,
+  libraryVersion: (fileKey: string, version: number) => `${KV_PREFIX}libver.${fileKey}.${version}`,
+  libraryAssets: (fileKey: string) => `${KV_PREFIX}libasset.${fileKey}.`,
+  libraryAsset: (fileKey: string, { key, versionHash }: AssetVersion) =>
+    `${KV_PREFIX}libasset.${fileKey}.${key}.${versionHash}`,
 }
 
 /** What a file's record holds beside its document, journal and versions' documents. */

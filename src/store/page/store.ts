@@ -1,4 +1,4 @@
-import { NodeTable, newDocumentMessage } from '../../shared/document/index.ts'
+import { NodeTable, newDocumentMessage, withNewAssetIdentity } from '../../shared/document/index.ts'
 import { decodeMessage, encodeMessage, sessionIdFor } from '../../shared/schema/index.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
 import {
@@ -11,11 +11,11 @@ import {
   type WorkspacePrefs,
   type WorkspaceRecord,
 } from '../../shared/store/index.ts'
-import * as algebra from '../algebra.ts'
 import { type Clock, HlcClock, systemClock } from '../clock.ts'
 import { highestCounter } from '../counters.ts'
 import { fileDetailsOf } from '../details.ts'
 import { type Interchange, noInterchange } from '../interchange.ts'
+import { LocalLibraries } from '../libraries/local.ts'
 import { consoleLog, type Log } from '../log.ts'
 import { checkThumbnail, pngSize } from '../png.ts'
 import type { ChangesAfter, Owner, ServedStore } from '../server.ts'
@@ -37,6 +37,7 @@ import { PageFiles } from './files.ts'
 import { followOtherPage } from './follow.ts'
 import { KEYS, type Picture, readRecord, settled, writeRecord } from './records.ts'
 import { pageFilesRepository } from './repository.ts'
+import { PageShelf } from './shelf.ts'
 import { type KeyValueStorage, memoryStorage } from './storage.ts'
 
 export interface MemoryStoreOptions {
@@ -77,6 +78,7 @@ export class MemoryStore implements ServedStore {
   readonly files: PageFiles
   readonly documents: PageDocuments
   readonly blobs: PageBlobs
+  readonly libraries: LocalLibraries
   #unwatch: () => void
 
   private constructor(
@@ -90,6 +92,17 @@ export class MemoryStore implements ServedStore {
     this.files = new PageFiles({ storage, workspace: ws, hlc, log, deviceOrdinal })
     this.documents = new PageDocuments(this.files)
     this.blobs = new PageBlobs(storage)
+    const shelf = new PageShelf(storage)
+    this.libraries = new LocalLibraries({
+      shelf,
+      records: shelf.load(),
+      workspace: ws,
+      hlc,
+      log,
+      putBlob: (bytes, hint) => this.blobs.put(bytes, hint),
+      addVersion: (fileKey, version) => this.documents.addVersion(fileKey, version),
+    })
+    this.libraries.events.on((d) => this.serviceEvents.emit({ topic: 'library', d }))
     this.#unwatch = storage.watch((key, value) => followOtherPage(this, key, value))
   }
 
@@ -145,6 +158,7 @@ export class MemoryStore implements ServedStore {
       files: pageFilesRepository(this, owner),
       workspace: workspaceRepository(this.ws, this, (task) => this.keep(task)),
       blobs: this.blobs,
+      libraries: this.libraries,
     })
   }
 
@@ -312,6 +326,7 @@ export class MemoryStore implements ServedStore {
 
   async deleteItems({ files, folders }: { files: string[]; folders: string[] }): Promise<void> {
     for (const fileKey of files) {
+      await this.libraries.forget(fileKey)
       await this.files.remove(fileKey)
       for (const key of [KEYS.thumbnail(fileKey), KEYS.kept(fileKey), KEYS.meta(fileKey)]) {
         this.storage.remove(key)
@@ -353,6 +368,6 @@ function writer(storage: KeyValueStorage) {
 /** The document with its own assets made new: two files must not publish the same ones. */
 function copyOf(message: Uint8Array): Uint8Array {
   const decoded = decodeMessage(message)
-  const copy = algebra.withNewAssetIdentity(decoded)
+  const copy = withNewAssetIdentity(decoded)
   return copy === decoded ? message : encodeMessage(copy)
 }

@@ -1,0 +1,332 @@
+import { StoreError } from './errors.ts'
+
+export type AssetKind = 'COMPONENT' | 'COMPONENT_SET' | 'STYLE' | 'VARIABLE' | 'VARIABLE_COLLECTION'
+
+/** What a publisher says of an asset. Keys and hashes are 40 lower-case hexadecimal digits. */
+export interface AssetDescription {
+  key: string
+  /** Names one state of the asset's content. */
+  versionHash: string
+  kind: AssetKind
+  name: string
+  description: string
+  /** Its node in the library's file. */
+  guid: string
+  styleType?: string
+  resolvedType?: string
+  /** Assets whose payloads this one needs with it. */
+  dependencies: string[]
+  /** Carried only because listed assets need it. */
+  dependencyOnly?: boolean
+  containingFrame?: { pageName: string; frameName?: string }
+  collectionKey?: string
+  componentSetKey?: string
+  social?: { template?: unknown; slots?: unknown }
+}
+
+export interface LibraryAsset extends AssetDescription {
+  thumbnail: { sha1: string; width: number; height: number } | null
+  /** The number of the publish in which this content first appeared. */
+  userFacingVersion?: string
+}
+
+export interface PublishAsset extends AssetDescription {
+  /** An encoded `Message`; needed when the library doesn't hold this content yet. */
+  payload?: Uint8Array
+  thumbnailPng?: Uint8Array
+}
+
+export interface LibraryRedirect {
+  fromLibraryFileKey: string
+  fromKey: string
+  toLibraryFileKey: string
+  toKey: string
+  version: number
+  at: number
+}
+
+export interface LibraryCounts {
+  components: number
+  styles: number
+  variables: number
+}
+
+export interface LibraryRecord {
+  libraryFileKey: string
+  status: 'published' | 'unpublished' | 'trashed' | 'deleted'
+  latestVersion: number
+  firstPublishedAt: number
+  lastPublishedAt: number
+  counts: LibraryCounts
+  movedIn: LibraryRedirect[]
+  _clk: Record<string, string>
+  /** Only on an organisation's library. */
+  org?: Record<string, unknown>
+}
+
+export interface LibraryVersion {
+  libraryFileKey: string
+  version: number
+  publishedAt: number
+  description: string
+  changes: { created: string[]; modified: string[]; removed: string[]; moved: LibraryRedirect[] }
+  assets: LibraryAsset[]
+}
+
+export interface AssetMove {
+  key: string
+  fromLibraryFileKey: string
+  fromKey: string
+  mode: 'move' | 'copy'
+}
+
+export interface PublishRequest {
+  libraryFileKey: string
+  description?: string
+  assets: PublishAsset[]
+  moves?: AssetMove[]
+  scope?: 'team' | 'org'
+}
+
+export interface PublishPreview {
+  created: LibraryAsset[]
+  modified: LibraryAsset[]
+  removed: LibraryAsset[]
+  moved: LibraryRedirect[]
+  unchanged: string[]
+}
+
+/** One state of an asset. */
+export interface AssetVersion {
+  key: string
+  versionHash: string
+}
+
+export interface PublishSummary {
+  version: number
+  publishedAt: number
+  description: string
+}
+
+/** What a library has for the copies that a file holds. */
+export interface LibraryDiff {
+  latestVersion: number
+  updated: LibraryAsset[]
+  removed: string[]
+  moved: LibraryRedirect[]
+  publishes?: PublishSummary[]
+}
+
+export type LibraryEvent =
+  | { type: 'published'; libraryFileKey: string; version: number }
+  | { type: 'status'; libraryFileKey: string; status: LibraryRecord['status'] }
+
+/** Reads a library's past. */
+export interface LibraryHistory {
+  /** The entry of the newest version that lists exactly this state of the asset. */
+  entry(key: string, versionHash: string): Promise<LibraryAsset | null>
+  version(number: number): Promise<LibraryVersion | null>
+}
+
+const HASH = /^[0-9a-f]{40}$/
+export const isAssetKey = (value: unknown): value is string => typeof value === 'string' && HASH.test(value)
+
+const isListed = (asset: AssetDescription) => asset.dependencyOnly !== true
+const pairKey = ({ key, versionHash }: AssetVersion) => `${key}@${versionHash}`
+const invalid = (message: string) => new StoreError('invalid', message)
+
+export function libraryCounts(assets: readonly AssetDescription[]): LibraryCounts {
+  const count = (...kinds: AssetKind[]) =>
+    assets.filter((asset) => isListed(asset) && kinds.includes(asset.kind)).length
+  return {
+    components: count('COMPONENT', 'COMPONENT_SET'),
+    styles: count('STYLE'),
+    variables: count('VARIABLE'),
+  }
+}
+
+export function validatePublishAssets(assets: unknown): asserts assets is PublishAsset[] {
+  if (!Array.isArray(assets)) throw invalid('assets must be a list')
+  const seen = new Set<string>()
+  for (const asset of assets) {
+    const key = asset?.key
+    if (!isAssetKey(key)) throw invalid(`an asset key is 40 lowercase hex characters: ${key}`)
+    if (seen.has(key)) throw invalid(`asset ${key} is listed twice`)
+    seen.add(key)
+    if (!isAssetKey(asset.versionHash)) throw invalid(`asset ${key} has no versionHash`)
+  }
+}
+
+/** The manifest's entry of a published asset, without its bytes. */
+export function toLibraryAsset(asset: PublishAsset, thumbnail: LibraryAsset['thumbnail']): LibraryAsset {
+  const { payload: _, thumbnailPng: __, ...description } = asset
+  const entry: LibraryAsset = { ...description, thumbnail }
+  delete entry.userFacingVersion
+  return entry
+}
+
+const byKey = (manifest: LibraryVersion | null) =>
+  new Map((manifest?.assets ?? []).map((asset) => [asset.key, asset]))
+
+export function previewAgainst(
+  previous: LibraryVersion | null,
+  assets: readonly PublishAsset[],
+  movedOut: readonly LibraryRedirect[],
+): PublishPreview {
+  const before = byKey(previous)
+  const listed = assets.filter(isListed)
+  const preview: PublishPreview = { created: [], modified: [], removed: [], moved: [], unchanged: [] }
+  for (const asset of listed) {
+    const old = before.get(asset.key)
+    const entry = toLibraryAsset(asset, old?.thumbnail ?? null)
+    if (!old || !isListed(old)) preview.created.push(entry)
+    else if (old.versionHash !== asset.versionHash) preview.modified.push(entry)
+    else preview.unchanged.push(asset.key)
+  }
+  const kept = new Set(listed.map((asset) => asset.key))
+  const gone = [...before.values()].filter((asset) => isListed(asset) && !kept.has(asset.key))
+  const goneKeys = new Set(gone.map((asset) => asset.key))
+  preview.moved = movedOut.filter((redirect) => goneKeys.has(redirect.fromKey))
+  const movedKeys = new Set(preview.moved.map((redirect) => redirect.fromKey))
+  preview.removed = gone.filter((asset) => !movedKeys.has(asset.key))
+  return preview
+}
+
+/** Each asset keeps the number of the publish that brought its content. */
+export function stampUserFacingVersions(
+  assets: readonly LibraryAsset[],
+  previous: LibraryVersion | null,
+  version: number,
+): LibraryAsset[] {
+  const before = byKey(previous)
+  return assets.map(({ userFacingVersion: _, ...asset }) => {
+    const old = before.get(asset.key)
+    const stamp = old?.versionHash === asset.versionHash ? old.userFacingVersion : String(version)
+    return stamp === undefined ? asset : { ...asset, userFacingVersion: stamp }
+  })
+}
+
+/** The moves that other libraries recorded for assets that left this one. */
+export function movedOutOf(records: Iterable<LibraryRecord>, library: string): LibraryRedirect[] {
+  return [...records].flatMap((record) =>
+    record.movedIn.filter((redirect) => redirect.fromLibraryFileKey === library),
+  )
+}
+
+/** The redirects that a publish adds: copies leave none, and no move is recorded twice. */
+export function movesOf(
+  moves: readonly AssetMove[] | undefined,
+  library: string,
+  version: number,
+  at: number,
+  recorded: readonly LibraryRedirect[] = [],
+): LibraryRedirect[] {
+  const known = (move: AssetMove) =>
+    recorded.some(
+      (redirect) =>
+        redirect.fromLibraryFileKey === move.fromLibraryFileKey &&
+        redirect.fromKey === move.fromKey &&
+        redirect.toKey === move.key,
+    )
+  return (moves ?? [])
+    .filter((move) => move.mode === 'move' && !known(move))
+    .map(({ key, fromLibraryFileKey, fromKey }) => ({
+      fromLibraryFileKey,
+      fromKey,
+      toLibraryFileKey: library,
+      toKey: key,
+      version,
+      at,
+    }))
+}
+
+/** Compares a file's copies with the latest version; `used` knows under which number a copy was taken. */
+export function diffAgainst(
+  latest: LibraryVersion | null,
+  latestVersion: number,
+  have: readonly AssetVersion[],
+  movedOut: readonly LibraryRedirect[],
+  used: ReadonlyMap<string, string> = new Map(),
+): LibraryDiff {
+  const entries = byKey(latest)
+  const diff: LibraryDiff = { latestVersion, updated: [], removed: [], moved: [] }
+  const held = new Map<string, Set<string>>()
+  for (const { key, versionHash } of have) held.set(key, (held.get(key) ?? new Set()).add(versionHash))
+  for (const [key, hashes] of held) {
+    const redirect = movedOut.find((each) => each.fromKey === key)
+    const entry = entries.get(key)
+    if (redirect) diff.moved.push(redirect)
+    else if (!entry) diff.removed.push(key)
+    else if (hashes.size > 1 || !isCurrent(entry, [...hashes][0]!, used)) diff.updated.push(entry)
+  }
+  return diff
+}
+
+function isCurrent(entry: LibraryAsset, versionHash: string, used: ReadonlyMap<string, string>): boolean {
+  if (entry.versionHash === versionHash) return true
+  const taken = used.get(pairKey({ key: entry.key, versionHash }))
+  return taken !== undefined && taken.toLowerCase() === entry.userFacingVersion?.toLowerCase()
+}
+
+export async function diffWithHistory(
+  latest: LibraryVersion | null,
+  latestVersion: number,
+  have: readonly AssetVersion[],
+  movedOut: readonly LibraryRedirect[],
+  history: LibraryHistory,
+): Promise<LibraryDiff> {
+  const entries = byKey(latest)
+  const used = new Map<string, string>()
+  for (const held of have) {
+    const entry = entries.get(held.key)
+    if (!entry || entry.versionHash === held.versionHash || used.has(pairKey(held))) continue
+    const old = await history.entry(held.key, held.versionHash)
+    if (old?.userFacingVersion) used.set(pairKey(held), old.userFacingVersion)
+  }
+  const diff = diffAgainst(latest, latestVersion, have, movedOut, used)
+  return { ...diff, publishes: await publishesOf(diff.updated, latest, history) }
+}
+
+/** The number of the publish that brought an asset's content. */
+export function publishOf(asset: LibraryAsset, fallback: number): number {
+  return /^\d+$/.test(asset.userFacingVersion ?? '') ? Number(asset.userFacingVersion) : fallback
+}
+
+/** The publishes that brought these assets, newest first. */
+export async function publishesOf(
+  updated: readonly LibraryAsset[],
+  latest: LibraryVersion | null,
+  history: LibraryHistory,
+): Promise<PublishSummary[]> {
+  const numbers = new Set(updated.map((asset) => publishOf(asset, latest?.version ?? 0)))
+  const found = await Promise.all(
+    [...numbers].map((number) => (number === latest?.version ? latest : history.version(number))),
+  )
+  return found
+    .filter((manifest) => manifest !== null)
+    .map(({ version, publishedAt, description }) => ({ version, publishedAt, description }))
+    .sort((a, b) => b.publishedAt - a.publishedAt || b.version - a.version)
+}
+
+/** The wanted assets, then what they need, each once. */
+export async function withDependencies(
+  manifestOf: (
+    key: string,
+    versionHash: string,
+  ) => Promise<{ asset: LibraryAsset; manifest: LibraryVersion } | null>,
+  wants: readonly AssetVersion[],
+): Promise<AssetVersion[]> {
+  const queue = [...wants]
+  const visited = new Map<string, AssetVersion>()
+  for (const { key, versionHash } of queue) {
+    if (visited.has(key)) continue
+    visited.set(key, { key, versionHash })
+    const found = await manifestOf(key, versionHash)
+    const entries = found && byKey(found.manifest)
+    for (const dependency of found?.asset.dependencies ?? []) {
+      const entry = entries?.get(dependency)
+      if (entry && !visited.has(dependency)) queue.push({ key: dependency, versionHash: entry.versionHash })
+    }
+  }
+  return [...visited.values()]
+}

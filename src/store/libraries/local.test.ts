@@ -1,0 +1,101 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { encodeMessage } from '../../shared/schema/index.ts'
+import type { PublishAsset, StoreRepositories } from '../../shared/store/index.ts'
+import { MemoryStore } from '../page/store.ts'
+import { LocalStore } from '../root.ts'
+
+const ends: (() => unknown)[] = []
+afterEach(async () => {
+  for (const end of ends.splice(0)) await end()
+})
+
+const places: [string, () => Promise<StoreRepositories>][] = [
+  [
+    'on disk',
+    async () => {
+      const workspaceDir = mkdtempSync(join(tmpdir(), 'libraries-'))
+      const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
+      ends.push(async () => {
+        await store.shutdown()
+        rmSync(workspaceDir, { recursive: true })
+      })
+      return store.api({})
+    },
+  ],
+  [
+    'in a page',
+    async () => {
+      const store = await MemoryStore.open()
+      ends.push(() => store.dispose())
+      return store.api({})
+    },
+  ],
+]
+
+const key = (digit: string) => digit.repeat(40)
+const message = encodeMessage({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges: [], blobs: [] })
+const asset = (digit: string, hash: string, more: Partial<PublishAsset> = {}): PublishAsset => ({
+  key: key(digit),
+  versionHash: key(hash),
+  kind: 'COMPONENT',
+  name: digit,
+  description: '',
+  guid: '0:1',
+  dependencies: [],
+  payload: message,
+  ...more,
+})
+
+test.each(places)('a library %s is published, used, changed and forgotten', async (_place, open) => {
+  const { workspace, libraries, files } = await open()
+  const draft = await workspace.createFile({ name: 'Draft' })
+  await expect(libraries.publish({ libraryFileKey: draft.fileKey, assets: [] })).rejects.toMatchObject({
+    code: 'draft-cannot-publish',
+  })
+  const folder = await workspace.createFolder({ name: 'Systems' })
+  const { fileKey: library } = await workspace.createFile({ name: 'Kit', folderId: folder.id })
+  const token = asset('b', '2', { kind: 'VARIABLE', dependencyOnly: true })
+  const first = await libraries.publish({
+    libraryFileKey: library,
+    assets: [asset('a', '1', { dependencies: [key('b')] }), token],
+  })
+  expect(first).toMatchObject({ version: 1, changes: { created: [key('a')], removed: [] } })
+  expect((await files.listVersions(library))[0]).toMatchObject({ kind: 'publish', libraryVersion: 1 })
+
+  await libraries.setEnabled(draft.fileKey, library, true)
+  expect((await libraries.listAvailable(draft.fileKey)).map((record) => record.counts.components)).toEqual([
+    1,
+  ])
+  const payloads = await libraries.getPayloads(library, [{ key: key('a'), versionHash: key('1') }], {
+    withDependencies: true,
+  })
+  expect(payloads.map((payload) => payload.key)).toEqual([key('a'), key('b')])
+  expect(payloads[0]!.message).toEqual(message)
+
+  // content that is there already needs no payload; content that is new does, and nothing moves on without it
+  const { payload: _, ...bare } = asset('a', '3')
+  await expect(libraries.publish({ libraryFileKey: library, assets: [bare] })).rejects.toThrow(
+    'needs its payload',
+  )
+  expect((await libraries.getRecord(library))?.latestVersion).toBe(1)
+  const { payload: __, ...known } = token
+  await libraries.publish({
+    libraryFileKey: library,
+    assets: [asset('a', '3'), known],
+    description: 'Rounder',
+  })
+  const diff = await libraries.diff(library, [{ key: key('a'), versionHash: key('1') }])
+  expect(diff.updated.map(({ versionHash, userFacingVersion }) => [versionHash, userFacingVersion])).toEqual([
+    [key('3'), '2'],
+  ])
+  expect(diff.publishes).toMatchObject([{ version: 2, description: 'Rounder' }])
+
+  await workspace.trash({ files: [library] })
+  expect(await libraries.listAvailable(draft.fileKey)).toEqual([])
+  await workspace.emptyTrash()
+  expect(await libraries.getRecord(library)).toMatchObject({ status: 'deleted' })
+  await expect(libraries.getVersion(library)).rejects.toThrow('is not a library')
+})

@@ -1,0 +1,305 @@
+import { decodeMessage } from '../../shared/schema/index.ts'
+import { Emitter } from '../../shared/store/emitter.ts'
+import {
+  type AssetVersion,
+  diffWithHistory,
+  type FileMeta,
+  isAssetKey,
+  isLocalLibraryKey,
+  type LibrariesRepository,
+  type LibraryAsset,
+  type LibraryDiff,
+  type LibraryEvent,
+  type LibraryRecord,
+  type LibraryVersion,
+  libraryCounts,
+  movedOutOf,
+  movesOf,
+  type PublishAsset,
+  type PublishPreview,
+  type PublishRequest,
+  previewAgainst,
+  StoreError,
+  stampUserFacingVersions,
+  toLibraryAsset,
+  validatePublishAssets,
+  withDependencies,
+} from '../../shared/store/index.ts'
+import type { HlcClock } from '../clock.ts'
+import type { Log } from '../log.ts'
+import { pngSize } from '../png.ts'
+import { SerialQueue } from '../queue.ts'
+import { t } from '../text.ts'
+import type { NewVersion } from '../versions.ts'
+import type { WorkspaceModel } from '../workspace/model.ts'
+import { invalid } from '../workspace/rules.ts'
+
+/** Where libraries are kept: the workspace's folder, or a page's storage. Reads of what is missing give null. */
+export interface LibraryShelf {
+  writeRecord(record: LibraryRecord): Promise<void>
+  readVersion(library: string, version: number): Promise<LibraryVersion | null>
+  writeVersion(manifest: LibraryVersion): Promise<void>
+  hasPayload(library: string, asset: AssetVersion): Promise<boolean>
+  /** The message in the current schema. */
+  readPayload(library: string, asset: AssetVersion): Promise<Uint8Array | null>
+  writePayload(library: string, asset: AssetVersion, message: Uint8Array): Promise<void>
+  /** Removes every version and payload; the record stays. */
+  clear(library: string): Promise<void>
+}
+
+export interface LibraryParts {
+  shelf: LibraryShelf
+  records: Iterable<LibraryRecord>
+  workspace: WorkspaceModel
+  hlc: HlcClock
+  log: Log
+  putBlob(bytes: Uint8Array, hint: { mime: string }): Promise<{ sha1: string }>
+  addVersion(fileKey: string, version: NewVersion): Promise<unknown>
+}
+
+/** The libraries of this workspace's own files: records in memory, versions and payloads read when asked for. */
+export class LocalLibraries implements LibrariesRepository {
+  readonly events = new Emitter<LibraryEvent>()
+  readonly queue = new SerialQueue()
+  readonly records = new Map<string, LibraryRecord>()
+
+  constructor(private readonly parts: LibraryParts) {
+    for (const record of parts.records) this.records.set(record.libraryFileKey, record)
+  }
+
+  /** The status follows the file: one in Trash offers no library. */
+  #answered(record: LibraryRecord): LibraryRecord {
+    const { workspace } = this.parts
+    const file = workspace.files.get(record.libraryFileKey)
+    const status = !file ? 'deleted' : workspace.isHidden(file) ? 'trashed' : record.status
+    return { ...structuredClone(record), status }
+  }
+
+  #library(key: string): LibraryRecord {
+    const record = this.records.get(key)
+    if (!record || this.#answered(record).status === 'deleted') {
+      throw new StoreError('not-found', `${key} is not a library`)
+    }
+    return record
+  }
+
+  async listAvailable(forFileKey: string): Promise<LibraryRecord[]> {
+    return [...this.records.values()]
+      .map((record) => this.#answered(record))
+      .filter((record) => record.status === 'published' && record.libraryFileKey !== forFileKey)
+  }
+
+  async getRecord(key: string): Promise<LibraryRecord | null> {
+    const record = this.records.get(key)
+    return record ? this.#answered(record) : null
+  }
+
+  isPublished(key: string): boolean {
+    const record = this.records.get(key)
+    return record !== undefined && this.#answered(record).status === 'published'
+  }
+
+  async getVersion(key: string, version?: number): Promise<LibraryVersion> {
+    const record = this.#library(key)
+    if (version !== undefined && !(Number.isInteger(version) && version >= 1)) throw invalid('bad version')
+    const number = version ?? record.latestVersion
+    const manifest = await this.parts.shelf.readVersion(key, number)
+    if (!manifest) throw new StoreError('not-found', `library ${key} has no version ${number}`)
+    return manifest
+  }
+
+  async #latest(key: string): Promise<LibraryVersion | null> {
+    const record = this.records.get(key)
+    if (!record || record.latestVersion < 1 || this.#answered(record).status === 'deleted') return null
+    return this.parts.shelf.readVersion(key, record.latestVersion)
+  }
+
+  async previewPublish(key: string, assets: PublishAsset[]): Promise<PublishPreview> {
+    this.parts.workspace.getMeta(key)
+    validatePublishAssets(assets)
+    return previewAgainst(await this.#latest(key), assets, movedOutOf(this.records.values(), key))
+  }
+
+  async publish(request: PublishRequest): Promise<LibraryVersion> {
+    const { workspace } = this.parts
+    const file = workspace.getMeta(request?.libraryFileKey)
+    if (workspace.isHidden(file)) throw new StoreError('trashed', t('This file is in Trash'))
+    if (file.folderId === null) {
+      const move = t('Move this file to a folder to publish it as a library')
+      throw new StoreError('draft-cannot-publish', move)
+    }
+    validatePublishAssets(request.assets)
+    const published = new Set(request.assets.map((asset) => asset.key))
+    for (const { key, fromLibraryFileKey, fromKey, mode } of request.moves ?? []) {
+      if (!published.has(key)) throw invalid(`moved asset ${key} is not in this publish`)
+      const sound = isLocalLibraryKey(fromLibraryFileKey) && isAssetKey(fromKey)
+      if (!sound || (mode !== 'move' && mode !== 'copy')) throw invalid('bad move')
+    }
+    return this.queue.run(() => this.#publish(request))
+  }
+
+  async #publish(request: PublishRequest): Promise<LibraryVersion> {
+    const { shelf, workspace, hlc, log } = this.parts
+    const key = request.libraryFileKey
+    const previous = await this.#latest(key)
+    const preview = previewAgainst(previous, request.assets, movedOutOf(this.records.values(), key))
+    const publishedAt = workspace.clock.now()
+    const entries: LibraryAsset[] = []
+    for (const asset of request.assets) entries.push(await this.#store(key, asset, previous))
+
+    const old = this.records.get(key)
+    const version = (old?.latestVersion ?? 0) + 1
+    const moves = movesOf(request.moves, key, version, publishedAt, old?.movedIn)
+    const keys = (assets: LibraryAsset[]) => assets.map((asset) => asset.key)
+    const manifest: LibraryVersion = {
+      libraryFileKey: key,
+      version,
+      publishedAt,
+      description: typeof request.description === 'string' ? request.description : '',
+      changes: {
+        created: keys(preview.created),
+        modified: keys(preview.modified),
+        removed: keys(preview.removed),
+        moved: [...preview.moved, ...moves],
+      },
+      assets: stampUserFacingVersions(entries, previous, version),
+    }
+    await shelf.writeVersion(manifest)
+    const stamped = ['status', 'latestVersion', 'lastPublishedAt', 'counts']
+    if (moves.length > 0) stamped.push('movedIn')
+    if (!old) stamped.push('firstPublishedAt')
+    const stamp = hlc.now()
+    await this.#write({
+      libraryFileKey: key,
+      status: 'published',
+      latestVersion: version,
+      firstPublishedAt: old?.firstPublishedAt ?? publishedAt,
+      lastPublishedAt: publishedAt,
+      counts: libraryCounts(manifest.assets),
+      movedIn: [...(old?.movedIn ?? []), ...moves],
+      _clk: { ...old?._clk, ...Object.fromEntries(stamped.map((name) => [name, stamp])) },
+    })
+    const description = manifest.description || null
+    await this.parts
+      .addVersion(key, { kind: 'publish', description, libraryVersion: version })
+      .catch((error) => log('warn', `${key}: publish version entry`, error))
+    await this.#tellFile(key, 'published', version)
+    this.events.emit({ type: 'published', libraryFileKey: key, version })
+    return manifest
+  }
+
+  /** Payloads are named by their content: what an earlier publish wrote is never written again. */
+  async #store(key: string, asset: PublishAsset, previous: LibraryVersion | null): Promise<LibraryAsset> {
+    const { shelf, putBlob } = this.parts
+    if (!(await shelf.hasPayload(key, asset))) {
+      if (!(asset.payload instanceof Uint8Array)) throw invalid(`asset ${asset.key} needs its payload`)
+      try {
+        decodeMessage(asset.payload)
+      } catch {
+        throw invalid(`asset ${asset.key}'s payload is not a NODE_CHANGES message`)
+      }
+      await shelf.writePayload(key, asset, asset.payload)
+    }
+    const old = previous?.assets.find(
+      (each) => each.key === asset.key && each.versionHash === asset.versionHash,
+    )
+    let thumbnail = old?.thumbnail ?? null
+    if (asset.thumbnailPng instanceof Uint8Array) {
+      const size = pngSize(asset.thumbnailPng)
+      if (!size) throw invalid(`asset ${asset.key}'s thumbnail must be a PNG`)
+      const { sha1 } = await putBlob(asset.thumbnailPng, { mime: 'image/png' })
+      thumbnail = { sha1, ...size }
+    }
+    return toLibraryAsset(asset, thumbnail)
+  }
+
+  async #write(record: LibraryRecord): Promise<void> {
+    await this.parts.shelf.writeRecord(record)
+    this.records.set(record.libraryFileKey, record)
+  }
+
+  async #tellFile(key: string, status: 'published' | 'unpublished', latestVersion: number): Promise<void> {
+    const { workspace } = this.parts
+    await workspace.queue.run(() => workspace.patchFile(key, { library: { status, latestVersion } }))
+  }
+
+  async #setStatus(record: LibraryRecord, status: LibraryRecord['status']): Promise<void> {
+    await this.#write({ ...record, status, _clk: { ...record._clk, status: this.parts.hlc.now() } })
+    this.events.emit({ type: 'status', libraryFileKey: record.libraryFileKey, status })
+  }
+
+  unpublish(key: string): Promise<void> {
+    return this.queue.run(async () => {
+      const record = this.#library(key)
+      if (record.status === 'unpublished') return
+      await this.#setStatus(record, 'unpublished')
+      await this.#tellFile(key, 'unpublished', record.latestVersion)
+    })
+  }
+
+  /** The library's file is gone for good, and its versions and payloads with it. */
+  forget(key: string): Promise<void> {
+    return this.queue.run(async () => {
+      const record = this.records.get(key)
+      if (!record || record.status === 'deleted') return
+      await this.#setStatus(record, 'deleted')
+      await this.parts.shelf.clear(key)
+    })
+  }
+
+  async setEnabled(fileKey: string, key: string, enabled: boolean): Promise<FileMeta> {
+    const { workspace } = this.parts
+    const file = workspace.getMeta(fileKey)
+    if (fileKey === key) throw invalid(t("A file can't use itself as a library"))
+    if (enabled && !this.isPublished(key))
+      throw new StoreError('not-found', t("That library isn't published"))
+    if (file.enabledLibraries.includes(key) === Boolean(enabled)) return structuredClone(file)
+    return workspace.queue.run(() => {
+      const others = workspace.getMeta(fileKey).enabledLibraries.filter((each) => each !== key)
+      return workspace.patchFile(fileKey, { enabledLibraries: enabled ? [...others, key] : others })
+    })
+  }
+
+  /** The newest version that lists exactly this state of the asset. */
+  async findEntry(
+    library: string,
+    key: string,
+    versionHash: string,
+  ): Promise<{ asset: LibraryAsset; manifest: LibraryVersion } | null> {
+    for (let version = this.records.get(library)?.latestVersion ?? 0; version >= 1; version--) {
+      const manifest = await this.parts.shelf.readVersion(library, version)
+      const asset = manifest?.assets.find((each) => each.key === key && each.versionHash === versionHash)
+      if (manifest && asset) return { asset, manifest }
+    }
+    return null
+  }
+
+  async getPayloads(
+    library: string,
+    wants: AssetVersion[],
+    options: { withDependencies?: boolean } = {},
+  ): Promise<(AssetVersion & { message: Uint8Array })[]> {
+    this.#library(library)
+    const find = (key: string, versionHash: string) => this.findEntry(library, key, versionHash)
+    const list = await withDependencies(options?.withDependencies ? find : async () => null, wants)
+    return Promise.all(
+      list.map(async (asset) => {
+        const sound = isAssetKey(asset.key) && isAssetKey(asset.versionHash)
+        const message = sound ? await this.parts.shelf.readPayload(library, asset) : null
+        if (message) return { ...asset, message }
+        throw new StoreError('not-found', `library ${library} has no asset ${asset.key}@${asset.versionHash}`)
+      }),
+    )
+  }
+
+  async diff(library: string, have: AssetVersion[]): Promise<LibraryDiff> {
+    const record = this.records.get(library)
+    const latestVersion = record?.latestVersion ?? 0
+    if (!this.isPublished(library)) return { latestVersion, updated: [], removed: [], moved: [] }
+    const movedOut = movedOutOf(this.records.values(), library)
+    return diffWithHistory(await this.#latest(library), latestVersion, have ?? [], movedOut, {
+      entry: async (key, versionHash) => (await this.findEntry(library, key, versionHash))?.asset ?? null,
+      version: (number) => this.parts.shelf.readVersion(library, number),
+    })
+  }
+}

@@ -1,0 +1,49 @@
+import type { AssetVersion, LibraryRecord, LibraryVersion } from '../../shared/store/index.ts'
+import type { LibraryShelf } from '../libraries/local.ts'
+import { KEYS, readBytes, readRecord, settled, writeBytes, writeRecord } from './records.ts'
+import type { KeyValueStorage } from './storage.ts'
+
+/** Libraries in a page's storage. */
+export class PageShelf implements LibraryShelf {
+  constructor(private readonly storage: KeyValueStorage) {}
+
+  load(): LibraryRecord[] {
+    return this.storage
+      .keys(KEYS.library(''))
+      .flatMap((key) => readRecord<LibraryRecord>(this.storage.get(key)) ?? [])
+      .filter((record) => record.libraryFileKey)
+  }
+
+  async writeRecord(record: LibraryRecord): Promise<void> {
+    writeRecord(this.storage, KEYS.library(record.libraryFileKey), record)
+    await settled(this.storage)
+  }
+
+  async readVersion(library: string, version: number): Promise<LibraryVersion | null> {
+    return readRecord(this.storage.get(KEYS.libraryVersion(library, version)))
+  }
+
+  async writeVersion(manifest: LibraryVersion): Promise<void> {
+    writeRecord(this.storage, KEYS.libraryVersion(manifest.libraryFileKey, manifest.version), manifest)
+  }
+
+  async hasPayload(library: string, asset: AssetVersion): Promise<boolean> {
+    const key = KEYS.libraryAsset(library, asset)
+    return this.storage.has ? this.storage.has(key) : this.storage.get(key) !== null
+  }
+
+  readPayload(library: string, asset: AssetVersion): Promise<Uint8Array | null> {
+    return readBytes(this.storage, KEYS.libraryAsset(library, asset))
+  }
+
+  async writePayload(library: string, asset: AssetVersion, message: Uint8Array): Promise<void> {
+    writeBytes(this.storage, KEYS.libraryAsset(library, asset), message)
+  }
+
+  async clear(library: string): Promise<void> {
+    for (const prefix of [KEYS.libraryVersions(library), KEYS.libraryAssets(library)]) {
+      for (const key of this.storage.keys(prefix)) this.storage.remove(key)
+    }
+    await settled(this.storage)
+  }
+}
