@@ -172,7 +172,8 @@ export class ByteBuffer {
   }
 
   writeInt64(value: bigint) {
-    this.writeUint64((value << 1n) ^ (value >> 63n))
+    const kept = BigInt.asIntN(64, value)
+    this.writeUint64((kept << 1n) ^ (kept >> 63n))
   }
 
   writeFloat(value: number) {

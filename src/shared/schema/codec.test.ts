@@ -1,0 +1,173 @@
+import { describe, expect, it } from 'vitest'
+import { everyRecord } from '../../../scripts/every-record.ts'
+import { generateDocument } from '../../../scripts/generate-document.ts'
+import {
+  ByteBuffer,
+  codec,
+  DecodeError,
+  decodeMessage,
+  EncodeError,
+  encodeMessage,
+  type Message,
+  MODEL,
+  type NodeChange,
+  SCHEMA_BINARY,
+  SchemaCodec,
+} from './index.ts'
+
+/** Bytes of a record given as ids and raw values. */
+function bytes(write: (b: ByteBuffer) => void): Uint8Array {
+  const b = new ByteBuffer()
+  write(b)
+  return b.toBytes()
+}
+
+describe('codec', () => {
+  it('keeps every record, value and order of fields', () => {
+    const message = everyRecord()
+    const encoded = encodeMessage(message)
+    const decoded = decodeMessage(encoded)
+    expect(decoded).toStrictEqual(message)
+    expect(Buffer.compare(encodeMessage(decoded), encoded)).toBe(0)
+    // the reader that walks a schema agrees with the generated one
+    const walked = SchemaCodec.fromBinary(SCHEMA_BINARY)
+    expect(walked.decode('Message', encoded)).toStrictEqual(message)
+    expect(Buffer.compare(walked.encode('Message', message), encoded)).toBe(0)
+  })
+
+  it('writes the fields of a record in declaration order, whatever order they were set in', () => {
+    const sorted: NodeChange = {
+      guid: { sessionID: 0, localID: 1 },
+      type: 'TEXT',
+      name: 'a',
+      opacity: 1,
+      fontSize: 9,
+    }
+    const shuffled = Object.fromEntries(Object.entries(sorted).reverse())
+    const strange = { ...shuffled, unknown: 1, visible: undefined, locked: null } as NodeChange
+    expect(codec.encodeNodeChange(strange)).toEqual(codec.encodeNodeChange(sorted))
+    expect(codec.encodePaint({ videoFillPlayback: {}, animationFrame: 1, animatedImage: {} })[0]).toBe(16)
+  })
+
+  it('turns what a float or a text cannot hold into the nearest it can', () => {
+    const { nodeChanges: [node] = [] } = decodeMessage(
+      encodeMessage({
+        nodeChanges: [{ opacity: 0.1, strokeWeight: -0, fontSize: 1e-45, name: 'a\0b\ud800' }],
+      }),
+    )
+    expect(node).toEqual({ opacity: Math.fround(0.1), strokeWeight: 0, fontSize: 0, name: 'a\ufffdb\ufffd' })
+  })
+
+  it('reads and drops retired fields, and enumeration numbers it does not know', () => {
+    const name = (b: ByteBuffer) => {
+      b.writeUint(4)
+      b.writeString('kept')
+    }
+    const node = bytes((b) => {
+      for (const [id, value] of [
+        [17, 9],
+        [999, 1],
+        [3, 17],
+      ]) {
+        b.writeUint(id)
+        b.writeByte(value)
+      }
+      name(b)
+      b.writeByte(0)
+    })
+    expect(codec.decodeNodeChange(node)).toEqual({ name: 'kept' })
+    expect(codec.encodeNodeChange({ name: 'kept' })).toEqual(
+      bytes((b) => {
+        name(b)
+        b.writeByte(0)
+      }),
+    )
+  })
+
+  it('refuses what it cannot write or read, and says where', () => {
+    expect(() => codec.encodeGUID({ sessionID: 1 } as never)).toThrow('Missing required field "localID"')
+    expect(() => codec.encodePaint({ blendMode: 'NOPE' as never })).toThrow(
+      new EncodeError('Invalid value "NOPE" for enum "BlendMode"'),
+    )
+    expect(() => codec.encodeNodeChange({ type: 4 as never })).toThrow('Invalid value 4 for enum "NodeType"')
+    for (const [id, record] of [
+      [1000, 'NodeChange'],
+      [70_000, 'NodeChange'],
+    ] as const) {
+      const caught = catchError(() => codec.decodeNodeChange(bytes((b) => b.writeUint(id))))
+      expect(caught).toMatchObject({
+        message: 'Attempted to parse invalid message',
+        record,
+        name: 'DecodeError',
+      })
+    }
+  })
+
+  it('never lets a count or a depth in hostile bytes run away', () => {
+    const hugeList = bytes((b) => {
+      b.writeUint(4)
+      b.writeUint(4294967295)
+    })
+    expect(() => decodeMessage(hugeList)).toThrow('List longer than the data')
+    // undo stacks within undo stacks
+    const deep = new Uint8Array(300_000).map((_, i) => (i % 2 === 0 ? 22 : 1))
+    expect(() => decodeMessage(deep)).toThrow('Records nested too deeply')
+    let nested: Message = {}
+    for (let i = 0; i < 1000; i++) nested = { localUndoStack: [nested] }
+    expect(() => encodeMessage(nested)).toThrow(DecodeError)
+  })
+
+  it('gives equal values of a document once, safe from changes', () => {
+    const { nodeChanges = [] } = decodeMessage(encodeMessage(generateDocument({ layers: 500 })))
+    const fills = nodeChanges.flatMap((node) =>
+      node.fillPaints?.[0]?.type === 'SOLID' ? [node.fillPaints] : [],
+    )
+    expect(new Set(fills).size).toBeLessThan(fills.length / 4)
+    const shared = fills.find((list) => fills.filter((other) => other === list).length > 1)!
+    expect(() => (shared[0].opacity = 0.5)).toThrow(TypeError)
+  })
+
+  it('ends in typed errors only, whatever the bytes', () => {
+    const sound = [encodeMessage(everyRecord()), encodeMessage(generateDocument({ layers: 40 }))]
+    fuzz(sound, 2000)
+  })
+})
+
+/** Long runs: FUZZ_SECONDS=60 npx vitest run src/shared/schema/codec.test.ts */
+function fuzz(sound: Uint8Array[], least: number) {
+  const walked = SchemaCodec.fromBinary(SCHEMA_BINARY)
+  const end = Date.now() + Number(process.env.FUZZ_SECONDS ?? 0) * 1000
+  let state = 12345
+  const random = (below: number) => {
+    state = (Math.imul(state, 1103515245) + 12345) >>> 0
+    return Math.floor((state / 4294967296) * below)
+  }
+  for (let run = 0; run < least || Date.now() < end; run++) {
+    const input = run % 4 === 0 ? new Uint8Array(random(400)).map(() => random(256)) : sound[run % 2].slice()
+    if (run % 4 !== 0) for (let n = random(6) + 1; n > 0; n--) input[random(input.length)] = random(256)
+    const cut = run % 5 === 0 ? input.subarray(0, random(input.length)) : input
+    for (const decode of [decodeMessage, (b: Uint8Array) => walked.decode('Message', b)]) {
+      const error = catchError(() => decode(cut))
+      if (error !== undefined && !(error instanceof DecodeError)) throw error
+    }
+  }
+}
+
+function catchError(run: () => unknown): unknown {
+  try {
+    run()
+  } catch (error) {
+    return error
+  }
+  return undefined
+}
+
+it('covers every record kind in its sample', () => {
+  const used = new Set<string>()
+  const sample = JSON.stringify(everyRecord(), (_, v) => (typeof v === 'bigint' ? `${v}` : v))
+  for (const name of MODEL.reach('Message')) {
+    const { kind, fields } = MODEL.def(name)
+    if (kind !== 'ENUM') for (const field of fields) if (!sample.includes(`"${field.name}"`)) used.add(name)
+  }
+  expect([...used]).toEqual([])
+})

@@ -1,0 +1,140 @@
+import { describe, expect, it } from 'vitest'
+import { generateDocument } from '../../../scripts/generate-document.ts'
+import {
+  compareGuids,
+  decodeMessage,
+  encodeMessage,
+  GuidAllocator,
+  guidKey,
+  keyAfter,
+  keyBetween,
+  keysBetween,
+  keysForInsertion,
+  MODEL,
+  messageToEngine,
+  messageToKiwi,
+  nodeToKiwi,
+  parseGuid,
+  readBinarySchema,
+  SCHEMA_BINARY,
+  SchemaModel,
+  sessionIdFor,
+  splitSessionId,
+  toKiwiValue,
+  writeBinarySchema,
+} from './index.ts'
+
+describe('position keys', () => {
+  it('finds a key between any two', () => {
+    for (const [lo, hi, bias, key] of [
+      ['', null, 'LOW', '!'],
+      ['', null, 'HIGH', '~'],
+      ['', null, 'MID', 'O'],
+      ['!', null, 'LOW', '"'],
+      ['~', null, 'LOW', '~!'],
+      ['a', 'b', 'MID', 'aO'],
+      ['', '!', 'MID', ' O'],
+    ] as const) {
+      expect(keyBetween(lo, hi, bias)).toBe(key)
+    }
+    expect(() => keyBetween('a', 'a')).toThrow('keyBetween: lo == hi')
+    expect(() => keyBetween('b', 'a')).toThrow('keyBetween: lo > hi')
+    expect(keysBetween('!', null, 3)).toEqual(['"', '#', '$'])
+    expect(keysBetween('', '$', 2)).toEqual(['"', '#'])
+    expect(keysBetween('!', '~', 3)).toEqual(['8', 'O', 'f'])
+    expect(keysBetween('!', '~', 0)).toEqual([])
+  })
+
+  it('keeps the order through many insertions at every place', () => {
+    const keys = [keyAfter('')]
+    for (let i = 0; i < 3000; i++) {
+      const at = (i * 7919) % (keys.length + 1)
+      keys.splice(at, 0, keyBetween(keys[at - 1] ?? '', keys[at] ?? null))
+    }
+    expect(keys).toEqual([...new Set(keys)].sort())
+    expect(keys.some((key) => key.endsWith(' '))).toBe(false)
+  })
+
+  it('makes room between siblings that got equal keys', () => {
+    const siblings = ['!', '5', '5', '5', '9']
+    const { keys, moved } = keysForInsertion(siblings, 2, 2)
+    expect(moved.map(({ index }) => index)).toEqual([2, 3])
+    const after = ['!', '5', ...keys, ...moved.map(({ key }) => key), '9']
+    expect(after).toEqual([...new Set(after)].sort())
+    expect(keysForInsertion(['!', '5'], 1, 1).moved).toEqual([])
+  })
+})
+
+describe('GUIDs', () => {
+  it('reads and writes their text, and refuses others', () => {
+    expect(parseGuid('12-34')).toEqual(parseGuid(guidKey({ sessionID: 12, localID: 34 })))
+    expect(() => parseGuid('a:1')).toThrow('not a GUID: "a:1"')
+    expect(() => parseGuid('12:4294967296')).toThrow('GUID out of range: 12:4294967296')
+    expect(['2:1', '1:10', '1:9'].map(parseGuid).sort(compareGuids).map(guidKey)).toEqual([
+      '1:9',
+      '1:10',
+      '2:1',
+    ])
+  })
+
+  it('splits sessions by device and never hands an id out twice', () => {
+    expect(splitSessionId(sessionIdFor(4095, 1048575))).toEqual({ deviceOrdinal: 4095, n: 1048575 })
+    expect(() => sessionIdFor(4096, 1)).toThrow('device ordinal out of range: 4096')
+    expect(() => sessionIdFor(1, 1048576)).toThrow('session counter out of range: 1048576')
+    const ids = new GuidAllocator(7, ['7:1', '7:2', '7:4', '8:3'].map(parseGuid))
+    expect([ids.next(), ids.next()].map(guidKey)).toEqual(['7:3', '7:5'])
+  })
+})
+
+describe('engine form', () => {
+  it('carries a document there and back', () => {
+    const document = decodeMessage(encodeMessage(generateDocument({ layers: 60 })))
+    const there = JSON.parse(JSON.stringify(messageToEngine(document)))
+    expect(there.nodeChanges[3]).toMatchObject({ guid: '1048577:1', parentIndex: { guid: '0:1' } })
+    expect(encodeMessage(messageToKiwi(there))).toEqual(encodeMessage(document))
+  })
+
+  it('drops what does not fit and reads hashes as text', () => {
+    const node = nodeToKiwi({
+      guid: '1:2',
+      name: 'a',
+      nonsense: 1,
+      fillPaints: 3,
+      timelineOffset: 12.9,
+    } as never)
+    expect(node).toEqual({ guid: { sessionID: 1, localID: 2 }, name: 'a', timelineOffset: 12n })
+    expect(toKiwiValue(MODEL, 'byte', true, '0aff')).toEqual(new Uint8Array([10, 255]))
+    expect(toKiwiValue(MODEL, 'byte', true, '0af')).toBeUndefined()
+    expect(messageToKiwi({})).toEqual({
+      type: 'NODE_CHANGES',
+      sessionID: 0,
+      ackID: 0,
+      nodeChanges: [],
+      blobs: [],
+    })
+    expect(() => messageToKiwi({ nodeChanges: [{ guid: 'abc' }] })).toThrow('not a GUID: "abc"')
+  })
+})
+
+describe('schema model', () => {
+  it('describes the schema that is stored with documents', () => {
+    const schema = readBinarySchema(SCHEMA_BINARY)
+    expect(writeBinarySchema(schema)).toEqual(SCHEMA_BINARY)
+    expect(schema).toHaveLength(284)
+    expect(schema.slice(0, 2).map(({ name }) => name)).toEqual(['MessageType', 'NodePhase'])
+    const { fields, byId, byName } = MODEL.def('NodeChange')
+    expect(fields).toHaveLength(260)
+    expect(byId.get(17)).toMatchObject({ deprecated: true })
+    expect(byName.has(byId.get(17)!.name)).toBe(false)
+    expect(() => MODEL.def('Nothing')).toThrow('schema has no definition Nothing')
+  })
+
+  it('knows what can hold what, also of schemas without tables', () => {
+    const foreign = new SchemaModel(readBinarySchema(SCHEMA_BINARY))
+    expect([...foreign.blobOwners()].sort()).toEqual([...MODEL.blobOwners()].sort())
+    expect(MODEL.blobOwners()).toBe(MODEL.blobOwners())
+    expect(MODEL.canContain('Paint', new Set(['Image']))).toBe(true)
+    expect(MODEL.canContain('Matrix', new Set(['Image']))).toBe(false)
+    expect(MODEL.reach('Nothing').size).toBe(0)
+  })
+})
