@@ -4,8 +4,18 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { NodeTable } from '../shared/document/index.ts'
-import { decodeMessage, encodeMessage, type NodeChange } from '../shared/schema/index.ts'
+import {
+  decodeMessage,
+  encodeMessage,
+  type NodeChange,
+  readBinarySchema,
+  SCHEMA_BINARY,
+  SchemaCodec,
+  writeBinarySchema,
+} from '../shared/schema/index.ts'
 import type { OpenedFile, StoreRepositories } from '../shared/store/index.ts'
+import { encodeFrame, encodeHeader } from './disk/journal.ts'
+import { sha1Of } from './disk/schemas.ts'
 import { LocalStore, type LocalStoreOptions } from './root.ts'
 
 const folders: string[] = []
@@ -302,4 +312,52 @@ test('the engine’s own document is taken over unless it lacks something', asyn
   await editor.draw('c')
   const again = await files.open(fileKey)
   expect([again.snapshotSeq, again.journal.length, layers(again)]).toEqual([2, 1, ['a', 'b', 'c']])
+})
+
+/** The schema of an earlier build, in which a layer's name had another number. */
+function earlierSchema() {
+  const definitions = readBinarySchema(SCHEMA_BINARY)
+  const name = definitions
+    .find((definition) => definition.name === 'NodeChange')!
+    .fields.find((field) => field.name === 'name')!
+  name.value = 3999
+  const binary = writeBinarySchema(definitions)
+  return { binary, codec: SchemaCodec.fromBinary(binary), sha1: sha1Of(binary) }
+}
+
+test('a journal of an earlier build is read by the schema it was written under', async () => {
+  const { workspaceDir, workspace, files, store } = await open()
+  const { fileKey } = await workspace.createFile({})
+  const editor = await edit(files, fileKey)
+  await editor.draw('1')
+  await store.shutdown()
+  const { binary, codec, sha1 } = earlierSchema()
+  await writeFile(join(workspaceDir, 'schemas', `${sha1}.kiwi`), binary)
+  const frame = (seq: number, node: NodeChange) =>
+    encodeFrame(
+      { seq, sessionID: 0, batchSeq: 0, wallClock: 1, hlc: '000000001.000.01', kind: 'remote', label: '' },
+      codec.encode('Message', { type: 'NODE_CHANGES', nodeChanges: [node] }),
+    )
+  const guid = { sessionID: editor.sessionID, localID: 1 }
+  const path = join(workspaceDir, 'files', fileKey, 'journal-000000000002.log')
+  await writeFile(
+    path,
+    Buffer.concat([
+      encodeHeader({
+        formatVersion: 1,
+        documentFormatVersion: 1,
+        schemaSha1: sha1,
+        baseSeq: 2,
+        createdAt: 1,
+      }),
+      frame(2, { guid, name: 'renamed long ago' }),
+      frame(3, { guid: { ...guid, localID: 2 }, phase: 'CREATED', type: 'RECTANGLE', name: 'old' }),
+    ]),
+  )
+  const again = await open(workspaceDir)
+  expect(layers(await again.files.open(fileKey))).toEqual(['renamed long ago', 'old'])
+  const late = await edit(again.files, fileKey)
+  await late.draw('new')
+  await again.files.createVersion(fileKey, {})
+  expect(layers(await again.files.open(fileKey))).toEqual(['renamed long ago', 'old', 'new'])
 })
