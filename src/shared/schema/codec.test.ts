@@ -44,7 +44,7 @@ describe('codec', () => {
       fontSize: 9,
     }
     const shuffled = Object.fromEntries(Object.entries(sorted).reverse())
-    const strange = { ...shuffled, unknown: 1, visible: undefined, locked: null } as NodeChange
+    const strange = { ...shuffled, unknown: 1, visible: undefined, locked: null } as unknown as NodeChange
     expect(codec.encodeNodeChange(strange)).toEqual(codec.encodeNodeChange(sorted))
     expect(codec.encodePaint({ videoFillPlayback: {}, animationFrame: 1, animatedImage: {} })[0]).toBe(16)
   })

@@ -1,0 +1,21 @@
+// Runs in a page and in its worker: reads a document that Node.js wrote and writes it again.
+import { decodeMessage, encodeMessage } from '../src/shared/schema/index.ts'
+
+const again = (bytes: Uint8Array) => encodeMessage(decodeMessage(bytes))
+
+if (typeof document === 'undefined') {
+  addEventListener('message', ({ data }) => postMessage(again(data)))
+} else {
+  Object.assign(window, {
+    async roundTrips(): Promise<{ page: number[]; worker: number[] }> {
+      const bytes = new Uint8Array(await (await fetch('document')).arrayBuffer())
+      const worker = new Worker('page.js', { type: 'module' })
+      const answer = new Promise<MessageEvent>((done, failed) => {
+        worker.onmessage = done
+        worker.onerror = failed
+      })
+      worker.postMessage(bytes)
+      return { page: Array.from(again(bytes)), worker: Array.from((await answer).data) }
+    },
+  })
+}
