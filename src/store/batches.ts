@@ -1,4 +1,5 @@
 import { messageImageHashes } from '../shared/document/index.ts'
+import { t } from '../shared/i18n/index.ts'
 import { decodeMessage } from '../shared/schema/index.ts'
 import {
   type Acknowledgement,
@@ -8,7 +9,6 @@ import {
   StoreError,
 } from '../shared/store/index.ts'
 import type { Owner } from './server.ts'
-import { t } from './text.ts'
 import { invalid } from './workspace/rules.ts'
 
 export const MAX_BATCH_BYTES = 256 * 1024 * 1024

@@ -1,3 +1,4 @@
+import { t } from '../shared/i18n/index.ts'
 import {
   type FileChange,
   StoreError,
@@ -6,7 +7,6 @@ import {
   type StoreTransport,
 } from '../shared/store/index.ts'
 import type { Owner, ServedStore } from './server.ts'
-import { t } from './text.ts'
 
 interface Subscription {
   /** The highest number sent, or covered by the backlog. */

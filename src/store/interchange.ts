@@ -1,5 +1,5 @@
+import { t } from '../shared/i18n/index.ts'
 import { type FileMeta, StoreError } from '../shared/store/index.ts'
-import { t } from './text.ts'
 
 /** A `.fig` file made ready to become a file of the workspace. */
 export interface PreparedImport {

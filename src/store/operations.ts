@@ -1,6 +1,7 @@
 import { copyFile, readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { NodeTable, newDocumentMessage, restoreDiff, withNewAssetIdentity } from '../shared/document/index.ts'
+import { t } from '../shared/i18n/index.ts'
 import { decodeMessage, encodeMessage, sessionIdFor } from '../shared/schema/index.ts'
 import {
   type EditorType,
@@ -24,7 +25,6 @@ import type { DiskShelf } from './libraries/shelf.ts'
 import type { Log } from './log.ts'
 import { pngSize } from './png.ts'
 import type { Owner } from './server.ts'
-import { t } from './text.ts'
 import { versionDateLabel } from './versions.ts'
 import type { WorkspaceDirs } from './workspace/local.ts'
 import type { WorkspaceModel } from './workspace/model.ts'

@@ -1,3 +1,5 @@
+import { hasCatalogue, parseLocale, registerCatalogue, setLocale } from '../shared/i18n/index.ts'
+import { TR } from '../shared/i18n/tr/index.ts'
 import type { StoreChildMessage, StoreInit, StoreRole, StoreTransport } from '../shared/store/index.ts'
 import { workerCompactor } from './files/compactor.ts'
 import { LocalStore } from './root.ts'
@@ -53,7 +55,7 @@ export function runStoreProcess(parent: StoreParent, opened?: (store: LocalStore
   }
 
   parent.listen({
-    locale: () => {},
+    locale: speak,
     port(role, port) {
       if (server) server.connect(port, role)
       else early.push({ role, port })
@@ -61,6 +63,7 @@ export function runStoreProcess(parent: StoreParent, opened?: (store: LocalStore
     init(init, mainPort) {
       if (starting) return
       starting = true
+      speak(init.locale)
       start(init, mainPort).catch((error) => {
         const code = (error as { code?: unknown } | null)?.code
         const message = error instanceof Error ? error.message : String(error)
@@ -69,6 +72,12 @@ export function runStoreProcess(parent: StoreParent, opened?: (store: LocalStore
       })
     },
   })
+}
+
+/** Refusals reach people in the language of their screens. */
+function speak(locale: string) {
+  if (!hasCatalogue('tr')) registerCatalogue('tr', TR)
+  setLocale(parseLocale(locale))
 }
 
 /** Ends the store in order when the process is asked to go, but keeps nobody waiting. */

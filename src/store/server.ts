@@ -1,3 +1,4 @@
+import { t } from '../shared/i18n/index.ts'
 import type { Emitter } from '../shared/store/emitter.ts'
 import { StoreError, serializeError } from '../shared/store/errors.ts'
 import {
@@ -16,7 +17,6 @@ import {
 } from '../shared/store/index.ts'
 import { Connection } from './connection.ts'
 import type { Log } from './log.ts'
-import { t } from './text.ts'
 
 /** Identifies a connection to the store: edit sessions belong to it and end with it. */
 export type Owner = object

@@ -1,10 +1,10 @@
+import { t } from '../shared/i18n/index.ts'
 import {
   type RepositoryName,
   STORE_METHODS,
   StoreError,
   type StoreRepositories,
 } from '../shared/store/index.ts'
-import { t } from './text.ts'
 
 type Repository = Record<string, (...args: unknown[]) => Promise<unknown>>
 

@@ -2,9 +2,9 @@ import { createHash } from 'node:crypto'
 import { realpath, rename, rm, writeFile } from 'node:fs/promises'
 import { createServer, type Server } from 'node:net'
 import { join } from 'node:path'
+import { t } from '../../shared/i18n/index.ts'
 import { StoreError } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
-import { t } from '../text.ts'
 import { readJsonOrNull } from './atomic.ts'
 
 interface Holder {

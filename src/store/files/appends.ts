@@ -1,5 +1,6 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { t } from '../../shared/i18n/index.ts'
 import { DOCUMENT_FORMAT_VERSION, SCHEMA_SHA1 } from '../../shared/schema/index.ts'
 import {
   type Acknowledgement,
@@ -13,7 +14,6 @@ import { encodeFrame, type FrameMeta, scanSegment } from '../disk/journal.ts'
 import { readWhole } from '../disk/read.ts'
 import { SegmentWriter } from '../disk/segment-writer.ts'
 import type { Owner } from '../server.ts'
-import { t } from '../text.ts'
 import type { FileActor, Head } from './actor.ts'
 import { type FileStore, shuttingDown } from './file-store.ts'
 import { segmentName } from './state.ts'

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { t } from '../../shared/i18n/index.ts'
 import {
   RESERVED_SESSION_LIMIT,
   SCHEMA_BINARY,
@@ -22,7 +23,6 @@ import type { SchemaRegistry } from '../disk/schemas.ts'
 import { currentMessageBytes, decodeWithSchemaBytes, readSnapshotFile } from '../disk/snapshot-file.ts'
 import type { Log } from '../log.ts'
 import type { ChangesAfter, Owner } from '../server.ts'
-import { t } from '../text.ts'
 import type { WorkspaceDirs } from '../workspace/local.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import { invalid } from '../workspace/rules.ts'

@@ -1,5 +1,6 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { t } from '../../shared/i18n/index.ts'
 import { SCHEMA_BINARY } from '../../shared/schema/index.ts'
 import {
   type OpenedFile,
@@ -9,7 +10,6 @@ import {
 } from '../../shared/store/index.ts'
 import { ensureDir, linkOrCopy, readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
 import { currentMessageBytes, readSnapshotFile } from '../disk/snapshot-file.ts'
-import { t } from '../text.ts'
 import {
   cleanVersionInput,
   type NewVersion,

@@ -1,3 +1,4 @@
+import { t } from '../../shared/i18n/index.ts'
 import { decodeMessage } from '../../shared/schema/index.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
 import {
@@ -29,7 +30,6 @@ import type { HlcClock } from '../clock.ts'
 import type { Log } from '../log.ts'
 import { pngSize } from '../png.ts'
 import { SerialQueue } from '../queue.ts'
-import { t } from '../text.ts'
 import type { NewVersion } from '../versions.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import { invalid } from '../workspace/rules.ts'

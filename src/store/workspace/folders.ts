@@ -1,5 +1,5 @@
+import { t } from '../../shared/i18n/index.ts'
 import { type FileMeta, type FolderRecord, MAX_FOLDER_DEPTH, StoreError } from '../../shared/store/index.ts'
-import { t } from '../text.ts'
 import type { WorkspaceModel, WorkspaceWriter } from './model.ts'
 import { checkColor, checkName, folderPath, invalid } from './rules.ts'
 

@@ -1,3 +1,4 @@
+import { t } from '../../shared/i18n/index.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
 import {
   type BrowsePrefs,
@@ -16,7 +17,6 @@ import {
 } from '../../shared/store/index.ts'
 import type { Clock, HlcClock } from '../clock.ts'
 import { SerialQueue } from '../queue.ts'
-import { t } from '../text.ts'
 import { FolderTree } from './folders.ts'
 import { listFiles } from './listing.ts'
 import {

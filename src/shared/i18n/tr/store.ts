@@ -1,4 +1,41 @@
 import type { Catalogue } from '../runtime.ts'
 
 /** Turkish for messages of the store. */
-export const store: Catalogue = {}
+export const store: Catalogue = {
+  'This change is too large to save': 'Bu değişiklik kaydedilemeyecek kadar büyük',
+  'This snapshot is too large to save': 'Bu anlık görüntü kaydedilemeyecek kadar büyük',
+  'A change before this one is missing': 'Bundan önceki bir değişiklik eksik',
+  'This file is already open for editing': 'Bu dosya düzenlenmek üzere zaten açık',
+  "This file isn't open for editing in this session": 'Bu dosya bu oturumda düzenlenmek üzere açık değil',
+  'This session belongs to another view': 'Bu oturum başka bir görünüme ait',
+  'The file changed meanwhile': 'Dosya bu arada değişti',
+  'The workspace is in use by another process (pid {pid})':
+    'Çalışma alanı başka bir işlem tarafından kullanılıyor (pid {pid})',
+  "Couldn't lock the workspace": 'Çalışma alanı kilitlenemedi',
+  'The file is open': 'Dosya açık',
+  'The store is shutting down': 'Depo kapatılıyor',
+  'This file is in Trash': 'Bu dosya Çöp kutusunda',
+  'This branch has run out of session ids': 'Bu dalın oturum numaraları tükendi',
+  'This file has run out of session ids': 'Bu dosyanın oturum numaraları tükendi',
+  "This file couldn't be read": 'Bu dosya okunamadı',
+  "Reading and writing .fig files isn't available here": '.fig dosyaları burada okunup yazılamıyor',
+  'Move this file to a folder to publish it as a library':
+    'Kitaplık olarak yayımlamak için bu dosyayı bir klasöre taşıyın',
+  "A file can't use itself as a library": 'Bir dosya kendisini kitaplık olarak kullanamaz',
+  "That library isn't published": 'Bu kitaplık yayımlanmamış',
+  '{name} (Copy)': '{name} (Kopya)',
+  'No such file': 'Böyle bir dosya yok',
+  'No such folder': 'Böyle bir klasör yok',
+  "This service isn't available here": 'Bu hizmet burada kullanılamıyor',
+  'That folder is in Trash': 'Bu klasör Çöp kutusunda',
+  "A folder can't be moved into itself": 'Bir klasör kendi içine taşınamaz',
+  'Folders can be nested {n} levels deep': 'Klasörler en çok {n} düzey iç içe olabilir',
+  "An organization's file keeps its kind": 'Bir kuruluşun dosyası türünü değiştirmez',
+  "An organization's file moves within its organization": 'Bir kuruluşun dosyası kuruluşunun içinde taşınır',
+  'Only items in Trash can be deleted forever': 'Yalnızca Çöp kutusundaki öğeler kalıcı olarak silinebilir',
+  'Log in first': 'Önce giriş yapın',
+  "The file couldn't be read: {reason}": 'Dosya okunamadı: {reason}',
+  'The file has no document': 'Dosyada belge yok',
+  "The shared file couldn't be read: {reason}": 'Paylaşılan dosya okunamadı: {reason}',
+  'The shared file has no document': 'Paylaşılan dosyada belge yok',
+}
