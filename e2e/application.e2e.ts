@@ -285,7 +285,7 @@ test('keys: the menu takes its own, text fields theirs, and the browser none', a
     field.id = 'typed'
     // as every text field does, so that shortcuts of the page stay quiet
     field.addEventListener('keydown', (event) => event.stopPropagation())
-    document.body.append(field)
+    document.body.replaceChildren(field)
     field.focus()
   })
   const { keyboard } = app.window
