@@ -1,0 +1,261 @@
+import type { NodeChange } from '../schema/index.ts'
+import { SLOT_FIELDS, TEXT_STYLE_FIELDS } from '../styles/styles.ts'
+import { type Id, idText } from '../variables/values.ts'
+
+/** What an instance changes of its main: one entry a layer, named by the path of keys that leads to it. */
+
+/**
+ * An instance's own fields that come from its main. They count as changed only when the entry with the empty
+ * path names them; the instance's plain copy is otherwise old and not looked at.
+ */
+export const SWAP_ROOT_FIELDS = [
+  'name',
+  'size',
+  'minSize',
+  'maxSize',
+  'proportionsConstrained',
+  'opacity',
+  'blendMode',
+  'fillPaints',
+  'strokePaints',
+  'strokeWeight',
+  'strokeAlign',
+  'strokeCap',
+  'strokeJoin',
+  'miterLimit',
+  'dashPattern',
+  'borderTopWeight',
+  'borderRightWeight',
+  'borderBottomWeight',
+  'borderLeftWeight',
+  'borderStrokeWeightsIndependent',
+  'strokeBrush',
+  'brushType',
+  'scatterStrokeSettings',
+  'stretchStrokeSettings',
+  'dynamicStrokeSettings',
+  'variableWidthPoints',
+  'cornerRadius',
+  'cornerSmoothing',
+  'invertedCornerMask',
+  'rectangleCornerRadiiIndependent',
+  'rectangleTopLeftCornerRadius',
+  'rectangleTopRightCornerRadius',
+  'rectangleBottomRightCornerRadius',
+  'rectangleBottomLeftCornerRadius',
+  'effects',
+  'layoutGrids',
+  'frameMaskDisabled',
+  'stackMode',
+  'stackSpacing',
+  'stackCounterSpacing',
+  'stackHorizontalPadding',
+  'stackVerticalPadding',
+  'stackPaddingRight',
+  'stackPaddingBottom',
+  'stackPrimarySizing',
+  'stackCounterSizing',
+  'stackPrimaryAlignItems',
+  'stackCounterAlignItems',
+  'stackCounterAlignContent',
+  'stackWrap',
+  'stackReverseZIndex',
+  'stackLayoutVersion',
+  'bordersTakeSpace',
+  'gridRows',
+  'gridColumns',
+  'gridRowSizes',
+  'gridColumnSizes',
+  'gridRowGap',
+  'gridColumnGap',
+  'gridAutoTracks',
+  'gridReflowEnabled',
+  'styleIdForFill',
+  'styleIdForStrokeFill',
+  'styleIdForEffect',
+  'styleIdForGrid',
+  'parameterConsumptionMap',
+  'prototypeInteractions',
+  'scrollDirection',
+  'scrollBehavior',
+  'prototypeScrollbar',
+  'prototypeScrollbarColor',
+  'prototypeScrollbarWidth',
+  'overlayPositionType',
+  'overlayBackgroundAppearance',
+  'overlayBackgroundInteraction',
+] as const satisfies readonly (keyof NodeChange)[]
+
+const rootFields = new Set<string>(SWAP_ROOT_FIELDS)
+export const isRootField = (field: string) => rootFields.has(field)
+
+interface Entry {
+  guidPath?: { guids?: readonly unknown[] }
+}
+interface Overrides {
+  symbolOverrides?: readonly Entry[]
+}
+
+export const pathKey = (path: readonly unknown[] | undefined): string => (path ?? []).map(idText).join(';')
+
+const SAYS_WHERE = new Set(['guidPath', 'guid', 'overrideLevel'])
+const fieldsOf = (entry: Entry) =>
+  Object.keys(entry).filter(
+    (field) => !SAYS_WHERE.has(field) && (entry as Record<string, unknown>)[field] !== undefined,
+  )
+
+export function overrideAt<E extends Entry>(
+  symbolData: { symbolOverrides?: readonly E[] } | undefined,
+  path: readonly Id[],
+): E | undefined {
+  const key = pathKey(path)
+  return symbolData?.symbolOverrides?.find((entry) => pathKey(entry.guidPath?.guids) === key)
+}
+
+/** The data with fields laid over the entry of a path; undefined takes one out. */
+export function withOverride<S extends Overrides>(symbolData: S, path: readonly Id[], fields: object): S {
+  const entries = symbolData.symbolOverrides ?? []
+  const key = pathKey(path)
+  const at = entries.findIndex((entry) => pathKey(entry.guidPath?.guids) === key)
+  const entry: Record<string, unknown> = { ...entries[at], ...fields, guidPath: { guids: [...path] } }
+  for (const field in entry) if (entry[field] === undefined) delete entry[field]
+  return { ...symbolData, symbolOverrides: at < 0 ? [...entries, entry] : entries.with(at, entry) }
+}
+
+/** The data without all changes, or without those fields; what then changes nothing goes. */
+export function withoutOverrides<S extends Overrides>(symbolData: S, fields?: Iterable<string>): S {
+  if (!fields) return { ...symbolData, symbolOverrides: [] }
+  const gone = new Set(fields)
+  const symbolOverrides = (symbolData.symbolOverrides ?? []).flatMap((entry) => {
+    if (!fieldsOf(entry).some((field) => gone.has(field))) return [entry]
+    const kept = Object.fromEntries(Object.entries(entry).filter(([field]) => !gone.has(field)))
+    return fieldsOf(kept).length ? [kept as Entry] : []
+  })
+  return { ...symbolData, symbolOverrides }
+}
+
+export function changedFields(instance: {
+  symbolData?: Overrides
+  componentPropAssignments?: readonly unknown[]
+}): Set<string> {
+  const fields = new Set((instance.symbolData?.symbolOverrides ?? []).flatMap(fieldsOf))
+  if (instance.componentPropAssignments?.length) fields.add('componentPropAssignments')
+  return fields
+}
+
+export interface ChangeKind {
+  kind: string
+  label: string
+  fields: readonly string[]
+}
+
+/** What can be reset on its own. The last kind takes every field that no other names. */
+export const RESET_KINDS: readonly ChangeKind[] = [
+  { kind: 'PROPERTY_ASSIGNMENTS', label: 'Properties', fields: ['componentPropAssignments'] },
+  { kind: 'NAME', label: 'Name', fields: ['name'] },
+  { kind: 'TEXT', label: 'Text', fields: ['textData'] },
+  {
+    kind: 'TEXT_STYLE',
+    label: 'Text style',
+    fields: [
+      ...TEXT_STYLE_FIELDS,
+      'styleIdForText',
+      'textAlignHorizontal',
+      'textAlignVertical',
+      'textTruncation',
+      'maxLines',
+    ],
+  },
+  { kind: 'FILL', label: 'Fill', fields: [...SLOT_FIELDS.fill, 'styleIdForFill'] },
+  {
+    kind: 'STROKE',
+    label: 'Stroke',
+    fields: [
+      'strokePaints',
+      'styleIdForStrokeFill',
+      'strokeWeight',
+      'strokeAlign',
+      'strokeCap',
+      'strokeJoin',
+      'miterLimit',
+      'dashPattern',
+      'borderTopWeight',
+      'borderRightWeight',
+      'borderBottomWeight',
+      'borderLeftWeight',
+      'borderStrokeWeightsIndependent',
+      'strokeBrush',
+      'brushType',
+      'scatterStrokeSettings',
+      'stretchStrokeSettings',
+      'dynamicStrokeSettings',
+      'variableWidthPoints',
+    ],
+  },
+  { kind: 'EFFECT', label: 'Effects', fields: ['effects', 'styleIdForEffect'] },
+  {
+    kind: 'CORNERS',
+    label: 'Corner radius',
+    fields: [
+      'cornerRadius',
+      'cornerSmoothing',
+      'invertedCornerMask',
+      'rectangleCornerRadiiIndependent',
+      'rectangleTopLeftCornerRadius',
+      'rectangleTopRightCornerRadius',
+      'rectangleBottomRightCornerRadius',
+      'rectangleBottomLeftCornerRadius',
+    ],
+  },
+  {
+    kind: 'SIZE',
+    label: 'Size',
+    fields: [
+      'size',
+      'minSize',
+      'maxSize',
+      'stackPrimarySizing',
+      'stackCounterSizing',
+      'textAutoResize',
+      'stackChildPrimaryGrow',
+      'stackChildAlignSelf',
+    ],
+  },
+  {
+    kind: 'LAYOUT',
+    label: 'Auto layout',
+    fields: [
+      ...SWAP_ROOT_FIELDS.filter(
+        (field) => /^(stack|grid)/.test(field) && !/^stack(Primary|Counter)Sizing$/.test(field),
+      ),
+      'stackPositioning',
+      'gridRowAnchor',
+      'gridColumnAnchor',
+      'gridRowSpan',
+      'gridColumnSpan',
+    ],
+  },
+  { kind: 'NESTED', label: 'Nested instances', fields: ['overriddenSymbolID'] },
+  { kind: 'MODES', label: 'Variable modes', fields: ['variableModeBySetMap'] },
+  { kind: 'VISIBILITY', label: 'Visibility', fields: ['visible'] },
+  { kind: 'LAYER', label: 'Layer', fields: [] },
+]
+
+const kindByField = new Map(
+  RESET_KINDS.flatMap(({ kind, fields }) => fields.map((field) => [field, kind] as const)),
+)
+export const resetKindOf = (field: string) => kindByField.get(field) ?? 'LAYER'
+
+/** The fields of a kind among those that changed. */
+export function resetKindFields(kind: string, changed: Iterable<string>): string[] {
+  return [...changed].filter((field) => resetKindOf(field) === kind)
+}
+
+export function groupChanges(fields: Iterable<string>): ChangeKind[] {
+  const changed = new Set(fields)
+  return RESET_KINDS.flatMap(({ kind, label, fields: known }) => {
+    const own =
+      kind === 'LAYER' ? resetKindFields(kind, changed) : known.filter((field) => changed.has(field))
+    return own.length ? [{ kind, label, fields: own }] : []
+  })
+}

@@ -1,0 +1,186 @@
+import type {
+  ComponentPropDef,
+  ComponentPropType,
+  ComponentPropValue,
+  VariableResolvedDataType,
+} from '../schema/index.ts'
+import { type Id, idText, type Loose } from '../variables/values.ts'
+import type { DefLike } from './variants.ts'
+
+/** Component properties: their definitions, the layers bound to them and the values that instances give. */
+
+/** Variant properties first, then by their order keys, else as listed. */
+export function sortedDefs<D extends DefLike>(defs: readonly D[]): D[] {
+  const group = (def: D) => (def.type === 'VARIANT' ? 0 : 1)
+  return [...defs].sort((a, b) => {
+    const [left, right] = [(a.sortPosition as string) ?? '', (b.sortPosition as string) ?? '']
+    return group(a) - group(b) || (left && right ? (left < right ? -1 : left > right ? 1 : 0) : 0)
+  })
+}
+
+export function newPropertyName(defs: readonly DefLike[], base = 'Property'): string {
+  let highest = 0
+  for (const { name = '' } of defs) {
+    if (name === base) highest = Math.max(highest, 1)
+    else if (name.startsWith(`${base} `) && /^\d{1,9}$/.test(name.slice(base.length + 1)))
+      highest = Math.max(highest, 1, Number(name.slice(base.length + 1)))
+  }
+  return highest ? `${base} ${highest + 1}` : base
+}
+
+export function newPropertyDef<I extends Id>(
+  type: ComponentPropType,
+  id: I,
+  name: string,
+  value?: ComponentPropValue,
+): Omit<ComponentPropDef, 'id'> & { id: I } {
+  return { id, name, type, initialValue: value ?? initialValue(type) }
+}
+
+function initialValue(type: ComponentPropType): ComponentPropValue {
+  switch (type) {
+    case 'BOOL':
+      return { boolValue: true }
+    case 'TEXT':
+      return { textValue: { characters: 'Text' } }
+    case 'NUMBER':
+      return { floatValue: 0 }
+    case 'VARIANT':
+      return { textValue: { characters: 'Default' } }
+    default:
+      return {}
+  }
+}
+
+/** How a layer's field holds a property of each type. */
+export const BINDING_OF: Readonly<
+  Partial<Record<ComponentPropType, { field: string; resolved: VariableResolvedDataType }>>
+> = {
+  BOOL: { field: 'VISIBLE', resolved: 'BOOLEAN' },
+  TEXT: { field: 'TEXT_DATA', resolved: 'TEXT_DATA' },
+  NUMBER: { field: 'TEXT_DATA', resolved: 'TEXT_DATA' },
+  INSTANCE_SWAP: { field: 'OVERRIDDEN_SYMBOL_ID', resolved: 'SYMBOL_ID' },
+  SLOT: { field: 'SLOT_CONTENT_ID', resolved: 'SYMBOL_ID' },
+}
+
+export interface Binding {
+  variableField?: string
+  variableData?: {
+    dataType?: string
+    resolvedDataType?: string
+    value?: { propRefValue?: { defId?: unknown }; [more: string]: unknown }
+  }
+}
+export interface Bound {
+  parameterConsumptionMap?: { entries?: readonly unknown[] }
+}
+
+const entriesOf = (layer: Bound) => (layer.parameterConsumptionMap?.entries ?? []) as readonly Binding[]
+
+/** The property a binding names, null for a variable's. */
+export const propertyOf = (binding: Binding): string | null =>
+  idText(binding.variableData?.value?.propRefValue?.defId)
+
+/** A layer's bindings with that of one field replaced; null unbinds it. */
+export function withBinding(layer: Bound, field: string, def: DefLike | null): { entries: Binding[] } {
+  const entries = entriesOf(layer).filter((each) => each.variableField !== field)
+  const kind = def?.type && BINDING_OF[def.type]
+  if (def && kind)
+    entries.push({
+      variableField: field,
+      variableData: {
+        dataType: 'PROP_REF',
+        resolvedDataType: kind.resolved,
+        value: { propRefValue: { defId: def.id } },
+      },
+    })
+  return { entries }
+}
+
+export function canBind(def: DefLike, layerType: string | undefined): boolean {
+  switch (def.type) {
+    case 'BOOL':
+      return true
+    case 'TEXT':
+    case 'NUMBER':
+      return layerType === 'TEXT'
+    case 'INSTANCE_SWAP':
+      return layerType === 'INSTANCE'
+    case 'SLOT':
+      return layerType === 'FRAME'
+    default:
+      return false
+  }
+}
+
+/** The bindings of those nodes that lose one when a property goes. */
+export function unbindAll<N extends Bound & { guid?: unknown }>(nodes: readonly N[], def: DefLike) {
+  const id = idText(def.id)
+  return nodes.flatMap((node) => {
+    const entries = entriesOf(node)
+    const kept = entries.filter((each) => propertyOf(each) !== id)
+    return kept.length < entries.length
+      ? [{ guid: node.guid as N['guid'], parameterConsumptionMap: { entries: kept } }]
+      : []
+  })
+}
+
+/** A property's plain value as commands and plugins give it, from its schema form; none when it holds nothing. */
+export function fromPropValue(type: ComponentPropType, value: Loose<ComponentPropValue> | undefined) {
+  switch (type) {
+    case 'BOOL':
+      return value?.boolValue as boolean | undefined
+    case 'NUMBER':
+      return value?.floatValue as number | undefined
+    case 'INSTANCE_SWAP':
+    case 'SLOT':
+      return idText(value?.guidValue) ?? undefined
+    default:
+      return (value?.textValue as { characters?: string } | undefined)?.characters
+  }
+}
+
+export function toPropValue(type: ComponentPropType, value: unknown): ComponentPropValue | undefined {
+  if (value === null || value === undefined) return undefined
+  switch (type) {
+    case 'BOOL':
+      return { boolValue: value === true || value === 'true' }
+    case 'NUMBER': {
+      const number = Number(value)
+      return { floatValue: Number.isFinite(number) ? number : 0 }
+    }
+    case 'INSTANCE_SWAP':
+    case 'SLOT':
+      return typeof value === 'string' && value.includes(':')
+        ? ({ guidValue: value } as unknown as ComponentPropValue)
+        : undefined
+    default:
+      return { textValue: { characters: String(value) } }
+  }
+}
+
+export type PropertyError =
+  'CONFLICTING_NAMES_ERROR' | 'CONFLICTING_NAMES_WITH_VARIANT_ERROR' | 'UNUSED_DEF_ERROR'
+
+/** What keeps the properties of one component from being published. */
+export function propertyPublishErrors<
+  P extends { name: string; type: string; boundLayers?: readonly unknown[] },
+>(properties: readonly P[]): { kind: PropertyError; property: P }[] {
+  const key = ({ type, name }: P) => `${type === 'VARIANT' ? 'variant' : 'property'}:${name}`
+  const counts = new Map<string, number>()
+  for (const property of properties) counts.set(key(property), (counts.get(key(property)) ?? 0) + 1)
+  const told = new Set<string>()
+  const errors: { kind: PropertyError; property: P }[] = []
+  for (const property of properties) {
+    const own = key(property)
+    const other = property.type !== 'VARIANT' && counts.has(`variant:${property.name}`)
+    if (!told.has(own) && (counts.get(own)! > 1 || other)) {
+      told.add(own)
+      const kind = counts.get(own)! > 1 ? 'CONFLICTING_NAMES_ERROR' : 'CONFLICTING_NAMES_WITH_VARIANT_ERROR'
+      errors.push({ kind, property })
+    }
+    if (property.type !== 'VARIANT' && property.boundLayers?.length === 0)
+      errors.push({ kind: 'UNUSED_DEF_ERROR', property })
+  }
+  return errors
+}

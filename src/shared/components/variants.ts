@@ -1,0 +1,204 @@
+import type { ComponentPropDef, Matrix } from '../schema/index.ts'
+import { idText } from '../variables/values.ts'
+
+/** A variant's name lists its values: "Size=Large, State=Hover". */
+
+export type Pair = [property: string, value: string]
+
+export function parseVariantName(name: string): Pair[] | null {
+  const pieces = name
+    .split(',')
+    .map((piece) => piece.trim())
+    .filter(Boolean)
+  const pairs: Pair[] = []
+  for (const piece of pieces) {
+    const at = piece.indexOf('=')
+    if (at < 1) return null
+    pairs.push([piece.slice(0, at).trim(), piece.slice(at + 1).trim()])
+  }
+  return pairs.length ? pairs : null
+}
+
+export const formatVariantName = (pairs: Iterable<readonly [string, string]>): string =>
+  [...pairs].map(([property, value]) => `${property}=${value}`).join(', ')
+
+/** The name with a property or one of its values renamed; null when nothing changes. */
+export function renameInVariantName(
+  name: string,
+  property: string,
+  next: { property?: string; value?: readonly [from: string, to: string] },
+): string | null {
+  const pairs = parseVariantName(name)
+  if (!pairs) return null
+  let changed = false
+  for (const pair of pairs) {
+    if (pair[0] !== property) continue
+    if (next.property !== undefined && next.property !== property) {
+      pair[0] = next.property
+      changed = true
+    }
+    if (next.value && pair[1] === next.value[0] && next.value[1] !== pair[1]) {
+      pair[1] = next.value[1]
+      changed = true
+    }
+  }
+  return changed ? formatVariantName(pairs) : null
+}
+
+/** What the rules read of a record; ids may be texts or numbers. */
+export interface VariantLike {
+  name?: string
+  transform?: Matrix
+  variantPropSpecs?: readonly { propDefId?: unknown; value?: string }[]
+}
+export interface SetLike {
+  componentPropDefs?: readonly DefLike[]
+  stateGroupPropertyValueOrders?: readonly { property?: string; values?: readonly string[] }[]
+}
+export type DefLike = { [K in keyof ComponentPropDef]?: unknown } & {
+  name?: string
+  type?: ComponentPropDef['type']
+}
+
+/** Property name to value: by the specs, else by the name. */
+export function variantValues(
+  variant: VariantLike,
+  setDefs: readonly DefLike[] | undefined,
+): Map<string, string> {
+  const values = new Map<string, string>()
+  for (const { propDefId, value } of variant.variantPropSpecs ?? []) {
+    const id = idText(propDefId)
+    const def = setDefs?.find((each) => idText(each.id) === id)
+    if (id && def) values.set(def.name ?? '', value ?? '')
+  }
+  if (!values.size)
+    for (const [name, value] of parseVariantName(variant.name ?? '') ?? []) values.set(name, value)
+  return values
+}
+
+export interface VariantProperty<D extends DefLike = DefLike> {
+  name: string
+  def?: D
+  values: string[]
+}
+
+export function variantProperties<D extends DefLike>(
+  set: Omit<SetLike, 'componentPropDefs'> & { componentPropDefs?: readonly D[] },
+  variants: readonly VariantLike[],
+): VariantProperty<D>[] {
+  const defs = (set.componentPropDefs ?? []).filter(({ type }) => type === 'VARIANT')
+  const found = new Map<string, VariantProperty<D>>()
+  const add = (name: string, def?: D) => {
+    let property = found.get(name)
+    if (!property) {
+      const order = set.stateGroupPropertyValueOrders?.find((each) => each.property === name)
+      found.set(name, (property = { name, ...(def && { def }), values: [...(order?.values ?? [])] }))
+    }
+    return property
+  }
+  for (const def of defs) add(def.name ?? '', def)
+  for (const variant of variants)
+    for (const [name, value] of variantValues(variant, set.componentPropDefs)) {
+      const { values } = add(name)
+      if (!values.includes(value)) values.push(value)
+    }
+  return [...found.values()]
+}
+
+/** Heights closer than this make one row. */
+const ROW = 0.5
+
+/** The variant that stands for its set: the topmost, then the leftmost. */
+export function defaultVariant<V extends { transform?: Matrix }>(variants: readonly V[]): V | null {
+  let best: V | null = null
+  for (const variant of variants) {
+    if (best) {
+      const dy = (variant.transform?.m12 ?? 0) - (best.transform?.m12 ?? 0)
+      const dx = (variant.transform?.m02 ?? 0) - (best.transform?.m02 ?? 0)
+      if (!(dy < -ROW || (Math.abs(dy) <= ROW && dx < 0))) continue
+    }
+    best = variant
+  }
+  return best
+}
+
+/** The variant with that value that is otherwise most like the current one. */
+export function variantFor<V extends VariantLike>(
+  current: VariantLike,
+  variants: readonly V[],
+  setDefs: readonly DefLike[] | undefined,
+  property: string,
+  value: string,
+): V | null {
+  const own = variantValues(current, setDefs)
+  own.delete(property)
+  return mostAlike(
+    own,
+    variants.filter((variant) => variantValues(variant, setDefs).get(property) === value),
+    setDefs,
+  )
+}
+
+/** The variant that shares most of the given values; the first of equals. */
+export function mostAlike<V extends VariantLike>(
+  values: ReadonlyMap<string, string>,
+  variants: readonly V[],
+  setDefs: readonly DefLike[] | undefined,
+): V | null {
+  let best: V | null = null
+  let most = -1
+  for (const variant of variants) {
+    const theirs = variantValues(variant, setDefs)
+    let shared = 0
+    for (const [name, own] of values) if (theirs.get(name) === own) shared++
+    if (shared <= most) continue
+    most = shared
+    best = variant
+  }
+  return best
+}
+
+/** Value pairs that make a property of two values a switch: on, off. */
+export const TOGGLE_PAIRS = [
+  ['true', 'false'],
+  ['yes', 'no'],
+  ['on', 'off'],
+] as const
+
+export function variantToggle(values: readonly string[]): { on: string; off: string } | null {
+  if (values.length !== 2) return null
+  const plain = values.map((value) => value.trim().toLowerCase())
+  for (const [on, off] of TOGGLE_PAIRS) {
+    const [i, j] = [plain.indexOf(on), plain.indexOf(off)]
+    if (i >= 0 && j >= 0) return { on: values[i], off: values[j] }
+  }
+  return null
+}
+
+export type VariantError =
+  'PARSE_ERROR' | 'DUPLICATE_STATE_ERROR' | 'MISSING_PROPERTIES_ERROR' | 'TOO_MANY_STATES_ERROR'
+/** Worst first. */
+export const VARIANT_ERRORS: readonly VariantError[] = [
+  'PARSE_ERROR',
+  'DUPLICATE_STATE_ERROR',
+  'MISSING_PROPERTIES_ERROR',
+  'TOO_MANY_STATES_ERROR',
+]
+export const MOST_VARIANTS = 1000
+
+/** What is wrong with each variant of a set, in the order given. */
+export function variantErrors(
+  variants: readonly VariantLike[],
+  setDefs: readonly DefLike[] | undefined,
+): (VariantError | null)[] {
+  const values = variants.map((variant) => variantValues(variant, setDefs))
+  const names = new Set(values.flatMap((each) => [...each.keys()]))
+  const keys = values.map((each) => JSON.stringify([...names].map((name) => each.get(name) ?? null)))
+  const counts = new Map<string, number>()
+  for (const key of keys) counts.set(key, (counts.get(key) ?? 0) + 1)
+  return variants.map((variant, i) => {
+    if (!parseVariantName(variant.name ?? '')) return 'PARSE_ERROR'
+    if (counts.get(keys[i])! > 1) return 'DUPLICATE_STATE_ERROR'
+    return values[i].size < names.size ? 'MISSING_PROPERTIES_ERROR' : null
+  })
+}

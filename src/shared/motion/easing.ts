@@ -1,0 +1,100 @@
+import type { EasingData, EasingType } from '../schema/index.ts'
+
+/** How a value gets from one keyframe to the next, as people choose it. */
+export interface Easing {
+  type: EasingName
+  easingFunctionCubicBezier?: { x1: number; y1: number; x2: number; y2: number }
+  easingFunctionSpring?: { bounce: number }
+}
+
+/** Each kind with its name on screen and its name in the document. */
+const KINDS = [
+  ['HOLD', 'Hold', 'HOLD'],
+  ['LINEAR', 'Linear', 'LINEAR'],
+  ['EASE_IN', 'Ease in', 'EASE_IN'],
+  ['EASE_OUT', 'Ease out', 'OUT_CUBIC'],
+  ['EASE_IN_AND_OUT', 'Ease in and out', 'INOUT_CUBIC'],
+  ['EASE_IN_BACK', 'Ease in back', 'IN_BACK_CUBIC'],
+  ['EASE_OUT_BACK', 'Ease out back', 'OUT_BACK_CUBIC'],
+  ['EASE_IN_AND_OUT_BACK', 'Ease in and out back', 'INOUT_BACK_CUBIC'],
+  ['GENTLE', 'Gentle', 'GENTLE_SPRING'],
+  ['QUICK', 'Quick', 'SPRING_PRESET_ONE'],
+  ['BOUNCY', 'Bouncy', 'SPRING_PRESET_TWO'],
+  ['SLOW', 'Slow', 'SPRING_PRESET_THREE'],
+  ['CUSTOM_CUBIC_BEZIER', 'Custom bezier', 'CUSTOM_CUBIC'],
+  ['CUSTOM_SPRING', 'Custom spring', 'CUSTOM_SPRING'],
+] as const satisfies readonly (readonly [string, string, EasingType])[]
+
+export type EasingName = (typeof KINDS)[number][0]
+export const MOTION_EASING_TYPES: readonly EasingName[] = KINDS.map(([type]) => type)
+export const EASING_LABELS = Object.fromEntries(KINDS.map(([type, label]) => [type, label])) as Readonly<
+  Record<EasingName, string>
+>
+
+export const DEFAULT_KEYFRAME_EASING: Easing = Object.freeze({
+  type: 'CUSTOM_CUBIC_BEZIER',
+  easingFunctionCubicBezier: Object.freeze({ x1: 0.5, y1: 0, x2: 0.5, y2: 1 }),
+})
+
+export function isEasing(value: unknown): value is Easing {
+  return MOTION_EASING_TYPES.includes((value as Easing | null)?.type as EasingName)
+}
+
+/** The bounce of a spring from 0 (none) to 1; throws for numbers no spring has. */
+export function physicalSpringToNormalized(spring: {
+  mass: number
+  stiffness: number
+  damping: number
+}): number {
+  const { mass, stiffness, damping } = spring
+  if (![mass, stiffness, damping].every((each) => Number.isFinite(each) && each > 0))
+    throw new Error('physicalSpringToNormalized: mass, stiffness and damping must be positive numbers')
+  return Math.min(1, Math.max(0, 1 - damping / (2 * Math.sqrt(stiffness * mass))))
+}
+
+export function normalizedToPhysicalSpring(bounce: number) {
+  const ratio = Math.min(1, Math.max(0.0001, 1 - bounce))
+  return { mass: 1, stiffness: 100, damping: 20 * ratio }
+}
+
+export function easingToData(easing: Easing): EasingData {
+  const easingType = KINDS.find(([type]) => type === easing.type)![2]
+  if (easing.type === 'CUSTOM_CUBIC_BEZIER') {
+    const { x1, y1, x2, y2 } =
+      easing.easingFunctionCubicBezier ?? DEFAULT_KEYFRAME_EASING.easingFunctionCubicBezier!
+    return { easingType, easingValue: { bezierEasing: { p1x: x1, p1y: y1, p2x: x2, p2y: y2 } } }
+  }
+  if (easing.type !== 'CUSTOM_SPRING') return { easingType }
+  const spring = normalizedToPhysicalSpring(easing.easingFunctionSpring?.bounce ?? 0.25)
+  return { easingType, easingValue: { springEasing: { ...spring, springType: 'NORMALIZED' } } }
+}
+
+export function easingFromData(data: EasingData | undefined): Easing {
+  const named = data?.easingType
+  if (named === 'SPRING') return { type: 'GENTLE' }
+  const type = KINDS.find(([, , document]) => document === named)?.[0]
+  if (!type) return DEFAULT_KEYFRAME_EASING
+  if (type === 'CUSTOM_CUBIC_BEZIER') {
+    const { p1x = 0.5, p1y = 0, p2x = 0.5, p2y = 1 } = data?.easingValue?.bezierEasing ?? {}
+    return { type, easingFunctionCubicBezier: { x1: p1x, y1: p1y, x2: p2x, y2: p2y } }
+  }
+  if (type !== 'CUSTOM_SPRING') return { type }
+  const { mass = 1, stiffness = 100, damping = 15 } = data?.easingValue?.springEasing ?? {}
+  let bounce = 0.5
+  try {
+    bounce = physicalSpringToNormalized({ mass, stiffness, damping })
+  } catch {
+    // a spring that can't swing reads as the usual one
+  }
+  return { type, easingFunctionSpring: { bounce: Math.round(bounce * 1000) / 1000 } }
+}
+
+/** The numbers of a custom easing as text, null for named kinds. */
+export function easingNumbers(easing: Easing): string | null {
+  const round = (value: number) => String(Math.round(value * 100) / 100)
+  const bezier = easing.easingFunctionCubicBezier
+  if (easing.type === 'CUSTOM_CUBIC_BEZIER' && bezier)
+    return [bezier.x1, bezier.y1, bezier.x2, bezier.y2].map(round).join(', ')
+  const spring = easing.easingFunctionSpring
+  return easing.type === 'CUSTOM_SPRING' && spring ? round(spring.bounce) : null
+}

@@ -1,0 +1,156 @@
+import type { NodeChange } from '../schema/index.ts'
+import { type Id, idText } from '../variables/values.ts'
+
+/** Styles: named looks that layers refer to, one in each slot. */
+
+export const STYLE_KINDS = ['FILL', 'TEXT', 'EFFECT', 'GRID'] as const
+export type StyleKind = (typeof STYLE_KINDS)[number]
+
+export type StyleSlot = 'fill' | 'stroke' | 'text' | 'effect' | 'grid'
+export type StyleField =
+  'styleIdForFill' | 'styleIdForStrokeFill' | 'styleIdForText' | 'styleIdForEffect' | 'styleIdForGrid'
+
+export const STYLE_SLOT: Readonly<Record<StyleSlot, { kind: StyleKind; field: StyleField }>> = {
+  fill: { kind: 'FILL', field: 'styleIdForFill' },
+  stroke: { kind: 'FILL', field: 'styleIdForStrokeFill' },
+  text: { kind: 'TEXT', field: 'styleIdForText' },
+  effect: { kind: 'EFFECT', field: 'styleIdForEffect' },
+  grid: { kind: 'GRID', field: 'styleIdForGrid' },
+}
+export const STYLE_SLOTS = Object.keys(STYLE_SLOT) as StyleSlot[]
+
+export const STYLE_KIND_SINGULAR: Readonly<Record<StyleKind, string>> = {
+  FILL: 'Color style',
+  TEXT: 'Text style',
+  EFFECT: 'Effect style',
+  GRID: 'Layout guide style',
+}
+
+export const STYLE_NODE_TYPE: Readonly<Record<StyleKind, 'TEXT' | 'ROUNDED_RECTANGLE'>> = {
+  FILL: 'ROUNDED_RECTANGLE',
+  TEXT: 'TEXT',
+  EFFECT: 'ROUNDED_RECTANGLE',
+  GRID: 'ROUNDED_RECTANGLE',
+}
+
+/** Everything about a text that its style decides. */
+export const TEXT_STYLE_FIELDS = [
+  'fontName',
+  'fontSize',
+  'fontVariations',
+  'detachOpticalSizeFromFontSize',
+  'lineHeight',
+  'letterSpacing',
+  'paragraphSpacing',
+  'paragraphIndent',
+  'listSpacing',
+  'leadingTrim',
+  'textCase',
+  'textDecoration',
+  'textDecorationStyle',
+  'textDecorationFillPaints',
+  'textDecorationSkipInk',
+  'textDecorationThickness',
+  'textUnderlineOffset',
+  'toggledOnOTFeatures',
+  'toggledOffOTFeatures',
+  'fontVariantNumericFigure',
+  'fontVariantNumericSpacing',
+  'fontVariantNumericFraction',
+  'fontVariantOrdinal',
+  'fontVariantSlashedZero',
+] as const satisfies readonly (keyof NodeChange)[]
+
+/** The fields of a layer that the style in a slot decides. */
+export const SLOT_FIELDS: Readonly<Record<StyleSlot, readonly (keyof NodeChange)[]>> = {
+  fill: ['fillPaints'],
+  stroke: ['strokePaints'],
+  text: TEXT_STYLE_FIELDS,
+  effect: ['effects'],
+  grid: ['layoutGrids'],
+}
+
+type Fields = Partial<NodeChange>
+
+export const isStyleNode = (node: { styleType?: string }) => STYLE_KINDS.includes(node.styleType as StyleKind)
+
+/** The style in a slot, null for none: an empty reference takes one away. */
+export function styleIdOf(node: { [K in StyleField]?: unknown }, slot: StyleSlot): string | null {
+  return idText((node[STYLE_SLOT[slot].field] as { guid?: Id } | undefined)?.guid)
+}
+
+/** What a layer takes from a style's node. */
+export function styleContent(style: Fields, slot: StyleSlot): Fields {
+  switch (slot) {
+    case 'fill':
+      return { fillPaints: style.fillPaints ?? [] }
+    case 'stroke':
+      return { strokePaints: style.fillPaints ?? [] }
+    case 'effect':
+      return { effects: style.effects ?? [] }
+    case 'grid':
+      return { layoutGrids: style.layoutGrids ?? [] }
+    case 'text':
+      return pick(style, TEXT_STYLE_FIELDS)
+  }
+}
+
+/** The content of a new style, from the look of a layer where it has one. */
+export function styleFieldsFrom(kind: StyleKind, node?: Fields | null): Fields {
+  switch (kind) {
+    case 'FILL': {
+      if (node?.fillPaints?.length) return { fillPaints: node.fillPaints }
+      const grey = 217 / 255
+      const color = { r: grey, g: grey, b: grey, a: 1 }
+      return { fillPaints: [{ type: 'SOLID', color, opacity: 1, visible: true }] }
+    }
+    case 'EFFECT':
+      if (node?.effects?.length) return { effects: node.effects }
+      return {
+        effects: [
+          {
+            type: 'DROP_SHADOW',
+            color: { r: 0, g: 0, b: 0, a: 0.25 },
+            offset: { x: 0, y: 4 },
+            radius: 4,
+            spread: 0,
+            visible: true,
+            blendMode: 'NORMAL',
+            showShadowBehindNode: false,
+          },
+        ],
+      }
+    case 'GRID':
+      if (node?.layoutGrids?.length) return { layoutGrids: node.layoutGrids }
+      return {
+        layoutGrids: [
+          { pattern: 'GRID', sectionSize: 10, visible: true, color: { r: 1, g: 0, b: 0, a: 0.1 } },
+        ],
+      }
+    case 'TEXT':
+      return {
+        fontName: { family: 'Inter', style: 'Regular', postscript: '' },
+        fontSize: 12,
+        lineHeight: { value: 100, units: 'PERCENT' },
+        letterSpacing: { value: 0, units: 'PERCENT' },
+        ...pick(node ?? {}, TEXT_STYLE_FIELDS),
+        textData: { characters: 'Ag' },
+      }
+  }
+}
+
+/** Size and line height in a few characters: "14/150%", "32/40", "12/Auto". */
+export function textStyleSummary(node: Fields): string {
+  const short = (value: number) => String(Math.round(value * 100) / 100)
+  const { value = 100, units = 'PERCENT' } = node.lineHeight ?? {}
+  const size = short(node.fontSize ?? 12)
+  if (units === 'PERCENT' && value === 100) return `${size}/Auto`
+  if (units === 'PIXELS') return `${size}/${short(value)}`
+  return `${size}/${Math.round(units === 'RAW' ? value * 100 : value)}%`
+}
+
+function pick(node: Fields, fields: readonly (keyof NodeChange)[]): Fields {
+  const found: Record<string, unknown> = {}
+  for (const field of fields) if (node[field] != null) found[field] = node[field]
+  return found
+}

@@ -1,0 +1,114 @@
+import type { Expression, VariableData } from '../schema/index.ts'
+import { fromData, idText, type Literal } from './values.ts'
+
+/** Where the names in an expression get their values: a layer's place, or a running prototype. */
+export interface Environment {
+  variable(id: string, mode?: string): Literal | null
+  /** A component property's value, as it is shown at that place. */
+  property?(id: string): unknown
+}
+
+/** Deeper nesting counts as broken. */
+const MAX_DEPTH = 64
+
+/** What data is worth at a place; null for whatever can't be had. Never throws. */
+export function evaluate(data: VariableData | undefined, at: Environment, depth = 0): unknown {
+  if (!data?.value || depth > MAX_DEPTH) return null
+  const { alias, expressionValue, propRefValue, fontStyleValue, textDataValue, symbolIdValue } = data.value
+  if (expressionValue) return apply(expressionValue, at, depth)
+  if (propRefValue) return at.property?.(idText(propRefValue.defId) ?? '') ?? null
+  if (alias) return at.variable(idText(alias.guid) ?? '')
+  if (fontStyleValue) return evaluate(fontStyleValue.asString ?? fontStyleValue.asFloat, at, depth + 1)
+  if (textDataValue) return textDataValue.characters ?? ''
+  if (symbolIdValue) return idText(symbolIdValue.guid)
+  const value = fromData(data)
+  return value?.kind === 'literal' ? value.value : null
+}
+
+/** Whether a value counts as true: what a visibility or a condition bound to it shows. */
+export function isTruthy(value: unknown): boolean {
+  return value !== null && value !== undefined && value !== 0 && value !== '' && value !== false
+}
+
+const TOLERANCE = 1e-6
+
+function apply(
+  { expressionFunction, expressionArguments = [] }: Expression,
+  at: Environment,
+  depth: number,
+): unknown {
+  const value = (i: number) => evaluate(expressionArguments[i], at, depth + 1)
+  const numbers = (fn: (a: number, b: number) => number) => {
+    const [a, b] = [value(0), value(1)]
+    if (typeof a !== 'number' || typeof b !== 'number') return null
+    const result = fn(a, b)
+    return Number.isFinite(result) ? result : null
+  }
+  const order = (fn: (sign: number) => boolean) => {
+    const [a, b] = [value(0), value(1)]
+    if (typeof a === 'number' && typeof b === 'number') return fn(Math.sign(a - b))
+    if (typeof a === 'string' && typeof b === 'string') return fn(a < b ? -1 : a > b ? 1 : 0)
+    return null
+  }
+  switch (expressionFunction) {
+    case 'IS_TRUTHY':
+      return isTruthy(value(0))
+    case 'NOT':
+      return !isTruthy(value(0))
+    case 'AND':
+      return expressionArguments.every((_, i) => isTruthy(value(i)))
+    case 'OR':
+      return expressionArguments.some((_, i) => isTruthy(value(i)))
+    case 'NEGATE': {
+      const number = value(0)
+      return typeof number === 'number' ? -number : null
+    }
+    case 'ADD': {
+      const [a, b] = [value(0), value(1)]
+      if (a === null || b === null) return null
+      return typeof a === 'string' || typeof b === 'string' ? text(a) + text(b) : numbers((x, y) => x + y)
+    }
+    case 'SUBTRACT':
+      return numbers((a, b) => a - b)
+    case 'MULTIPLY':
+      return numbers((a, b) => a * b)
+    case 'DIVIDE':
+      return numbers((a, b) => a / b)
+    case 'EQUAL':
+      return equal(value(0), value(1))
+    case 'NOT_EQUAL':
+      return !equal(value(0), value(1))
+    case 'LESS':
+      return order((sign) => sign < 0)
+    case 'LESS_OR_EQUAL':
+      return order((sign) => sign <= 0)
+    case 'GREATER':
+      return order((sign) => sign > 0)
+    case 'GREATER_OR_EQUAL':
+      return order((sign) => sign >= 0)
+    case 'STRINGIFY':
+      return expressionArguments.map((_, i) => text(value(i))).join('')
+    case 'TERNARY':
+      return isTruthy(value(0)) ? value(1) : value(2)
+    case 'VAR_MODE_LOOKUP': {
+      const id = idText(expressionArguments[0]?.value?.alias?.guid)
+      const mode = value(1)
+      return id && typeof mode === 'string' ? at.variable(id, mode) : null
+    }
+  }
+  return null
+}
+
+/** Numbers in texts: at most two decimals. */
+export function text(value: unknown): string {
+  if (typeof value === 'number') return String(Math.round(value * 100) / 100)
+  return typeof value === 'string' || typeof value === 'boolean' ? String(value) : ''
+}
+
+function equal(a: unknown, b: unknown): boolean {
+  if (typeof a === 'number' && typeof b === 'number') return Math.abs(a - b) <= TOLERANCE
+  if (typeof a !== typeof b) return false
+  if (typeof a !== 'object' || !a || !b) return a === b
+  const [left, right] = [a as Record<string, unknown>, b as Record<string, unknown>]
+  return Object.keys({ ...left, ...right }).every((key) => equal(left[key], right[key]))
+}

@@ -1,0 +1,39 @@
+import { t } from '../i18n/index.ts'
+import { EASING_LABELS, easingNumbers, isEasing } from '../motion/easing.ts'
+import type { Color } from '../schema/index.ts'
+import type { VarType } from './values.ts'
+
+/** Half goes up, also below zero. */
+const rounded = (value: number, digits = 0) => Math.floor(value * 10 ** digits + 0.5) / 10 ** digits
+
+/** A value as lists and fields show it. */
+export function formatLiteral(type: VarType, value: unknown): string {
+  if (value === null || value === undefined) return ''
+  switch (type) {
+    case 'COLOR': {
+      const { r, g, b, a } = value as Color
+      const hex = [r, g, b]
+        .map((channel) =>
+          rounded(channel * 255)
+            .toString(16)
+            .padStart(2, '0'),
+        )
+        .join('')
+      const alpha = rounded((a ?? 1) * 100)
+      return hex.toUpperCase() + (alpha < 100 ? ` ${alpha}%` : '')
+    }
+    case 'FLOAT':
+      return String(rounded(value as number, 2))
+    case 'STRING':
+      return String(value)
+    case 'BOOLEAN':
+      return value === true ? 'true' : 'false'
+    case 'TIMING':
+      return `${rounded(value as number)}ms`
+    case 'EASING': {
+      if (!isEasing(value)) return ''
+      const numbers = easingNumbers(value)
+      return t(EASING_LABELS[value.type]) + (numbers ? ` (${numbers})` : '')
+    }
+  }
+}

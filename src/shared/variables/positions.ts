@@ -1,0 +1,41 @@
+/**
+ * Order keys as fractions: each character is a digit after the point, the space being 0. They sort by plain
+ * comparison among the keys that documents already hold.
+ */
+const LOW = 32
+const BASE = 95
+
+/** The mean of two keys; null stands for the end of the range. */
+export function positionBetween(a: string, b: string | null): string {
+  const n = Math.max(a.length, b?.length ?? 0) + 1
+  const digits = new Array<number>(n).fill(0)
+  let carry = 0
+  for (let i = n - 1; i >= 0; i--) {
+    const sum = digitOf(a, i) + (b === null ? 0 : digitOf(b, i)) + carry
+    digits[i] = sum % BASE
+    carry = Math.floor(sum / BASE)
+  }
+  let remainder = carry + (b === null ? 1 : 0)
+  for (let i = 0; i < n; i++) {
+    const value = remainder * BASE + digits[i]
+    digits[i] = Math.floor(value / 2)
+    remainder = value % 2
+  }
+  if (remainder) digits.push(Math.floor(BASE / 2))
+  while (digits.length > 1 && digits[digits.length - 1] === 0) digits.pop()
+  return String.fromCharCode(...digits.map((digit) => digit + LOW))
+}
+
+const digitOf = (key: string, i: number) =>
+  i < key.length ? Math.min(BASE - 1, Math.max(0, key.charCodeAt(i) - LOW)) : 0
+
+/** A key after all of them. */
+export function positionAfter(keys: Iterable<string>): string {
+  let last = ''
+  for (const key of keys) if (key > last) last = key
+  return positionBetween(last, null)
+}
+
+/** Ascending; equal keys keep their order. */
+export const byPosition = (a: { sortPosition: string }, b: { sortPosition: string }) =>
+  a.sortPosition < b.sortPosition ? -1 : a.sortPosition > b.sortPosition ? 1 : 0

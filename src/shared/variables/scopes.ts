@@ -1,0 +1,77 @@
+import type { VariableScope } from '../schema/index.ts'
+import type { VarType } from './values.ts'
+
+export interface ScopeOption {
+  scope: VariableScope
+  label: string
+  sublabel?: string
+  /** A heading above it. */
+  section?: string
+  children?: readonly { scope: VariableScope; label: string }[]
+}
+
+/** Where a variable can be offered. Positions and rotation are in no option: only variables shown everywhere bind there. */
+export const SCOPE_OPTIONS: Readonly<Record<VarType, readonly ScopeOption[]>> = {
+  COLOR: [
+    {
+      scope: 'FILL_COLOR',
+      label: 'Fill',
+      children: [
+        { scope: 'FRAME_FILL_COLOR', label: 'Frame' },
+        { scope: 'SHAPE_FILL_COLOR', label: 'Shape' },
+        { scope: 'TEXT_FILL_COLOR', label: 'Text' },
+      ],
+    },
+    { scope: 'STROKE_COLOR', label: 'Stroke' },
+    { scope: 'EFFECT_COLOR', label: 'Effects' },
+  ],
+  FLOAT: [
+    { scope: 'CORNER_RADIUS', label: 'Corner radius' },
+    { scope: 'WIDTH_HEIGHT', label: 'Width and height' },
+    { scope: 'GAP', label: 'Gap', sublabel: 'Auto layout' },
+    { scope: 'TEXT_CONTENT', label: 'Text content' },
+    { scope: 'STROKE_FLOAT', label: 'Stroke' },
+    { scope: 'OPACITY', label: 'Layer opacity' },
+    { scope: 'EFFECT_FLOAT', label: 'Effects' },
+    { scope: 'FONT_SIZE', label: 'Font size', section: 'Typography' },
+    { scope: 'LINE_HEIGHT', label: 'Line height' },
+    { scope: 'LETTER_SPACING', label: 'Letter spacing' },
+    { scope: 'PARAGRAPH_SPACING', label: 'Paragraph spacing' },
+    { scope: 'PARAGRAPH_INDENT', label: 'Paragraph indent' },
+  ],
+  STRING: [
+    { scope: 'TEXT_CONTENT', label: 'Text content' },
+    { scope: 'FONT_FAMILY', label: 'Font family', section: 'Typography' },
+    { scope: 'FONT_STYLE', label: 'Font weight or style' },
+  ],
+  BOOLEAN: [],
+  EASING: [],
+  TIMING: [],
+}
+
+/** The scopes after one box of the list was turned on or off; null and "ALL_SCOPES" both mean every one. */
+export function toggleScope(
+  type: VarType,
+  scopes: readonly string[] | null,
+  scope: string,
+  on: boolean,
+): VariableScope[] {
+  if (scope === 'ALL_SCOPES') return on ? ['ALL_SCOPES'] : []
+  const options = SCOPE_OPTIONS[type]
+  const top = options.map((option) => option.scope)
+  const chosen = new Set<string>(!scopes || scopes.includes('ALL_SCOPES') ? top : scopes)
+  const option = options.find((each) => each.scope === scope)
+  const parent = options.find((each) => each.children?.some((child) => child.scope === scope))
+  const toggle = () => (on ? chosen.add(scope) : chosen.delete(scope))
+  if (option?.children) for (const child of option.children) chosen.delete(child.scope)
+  if (parent && chosen.delete(parent.scope)) for (const child of parent.children!) chosen.add(child.scope)
+  toggle()
+  if (parent?.children!.every((child) => chosen.has(child.scope))) {
+    for (const child of parent.children!) chosen.delete(child.scope)
+    chosen.add(parent.scope)
+  }
+  if (top.length && top.every((each) => chosen.has(each))) return ['ALL_SCOPES']
+  return options
+    .flatMap((each) => [each.scope, ...(each.children ?? []).map((child) => child.scope)])
+    .filter((each) => chosen.has(each))
+}

@@ -1,0 +1,220 @@
+import {
+  DEFAULT_KEYFRAME_EASING,
+  type Easing,
+  easingFromData,
+  easingToData,
+  isEasing,
+} from '../motion/easing.ts'
+import type { Color, VariableData, VariableDataValues } from '../schema/index.ts'
+
+export const VAR_TYPES = ['COLOR', 'FLOAT', 'STRING', 'BOOLEAN', 'EASING', 'TIMING'] as const
+export type VarType = (typeof VAR_TYPES)[number]
+
+export type Literal = Color | number | string | boolean | Easing
+export type VariableValue = { kind: 'alias'; id: string } | { kind: 'literal'; value: Literal }
+
+export const DEFAULT_EASING_VALUE: Easing = Object.freeze({ type: 'EASE_OUT' })
+export const DEFAULT_TIMING_MS = 300
+/** Longer chains of aliases count as broken. */
+export const MAX_ALIAS_DEPTH = 32
+/** How many collections may extend one another. */
+export const MAX_EXTENSIONS = 16
+export const LIMITS = { modes: 50, modeName: 64, variables: 5000 } as const
+
+/** What a new variable of a type is called. */
+export const VAR_TYPE_LABEL: Readonly<Record<VarType, string>> = {
+  COLOR: 'Color',
+  FLOAT: 'Number',
+  STRING: 'String',
+  BOOLEAN: 'Boolean',
+  EASING: 'Easing',
+  TIMING: 'Duration',
+}
+
+/** Records come with ids as text in pages and as numbers in the engine; both are read here. */
+export type Id = string | { sessionID: number; localID: number }
+export type Loose<T> = { [K in keyof T]?: unknown }
+
+export function idText(id: unknown): string | null {
+  if (typeof id === 'string') return id || null
+  const guid = id as { sessionID?: number; localID?: number } | null | undefined
+  return guid && guid.sessionID !== undefined ? `${guid.sessionID}:${guid.localID}` : null
+}
+
+export function defaultLiteral(type: VarType): Literal {
+  switch (type) {
+    case 'COLOR':
+      return { r: 1, g: 1, b: 1, a: 1 }
+    case 'STRING':
+      return ''
+    case 'BOOLEAN':
+      return false
+    case 'EASING':
+      return DEFAULT_EASING_VALUE
+    case 'TIMING':
+      return DEFAULT_TIMING_MS
+    default:
+      return 0
+  }
+}
+
+export const isVarType = (type: unknown): type is VarType => VAR_TYPES.includes(type as VarType)
+
+/** The alias that bindings and variables hold; ids as text, as every writer takes them. */
+export function aliasData(type: string, id: string): VariableData {
+  return {
+    dataType: 'ALIAS',
+    resolvedDataType: type,
+    value: { alias: { guid: id } },
+  } as unknown as VariableData
+}
+
+export function toData(type: VarType, value: VariableValue): VariableData {
+  if (value.kind === 'alias') return aliasData(type, value.id)
+  const literal = value.value
+  switch (type) {
+    case 'COLOR':
+      return { dataType: type, resolvedDataType: type, value: { colorValue: literal as Color } }
+    case 'STRING':
+      return { dataType: type, resolvedDataType: type, value: { textValue: String(literal) } }
+    case 'BOOLEAN':
+      return { dataType: type, resolvedDataType: type, value: { boolValue: literal === true } }
+    case 'EASING': {
+      const easingValue = easingToData(isEasing(literal) ? literal : DEFAULT_EASING_VALUE)
+      return { dataType: type, resolvedDataType: type, value: { easingValue } }
+    }
+    case 'TIMING':
+      return { dataType: type, resolvedDataType: type, value: { floatValue: Math.max(0, number(literal)) } }
+    default:
+      return { dataType: type, resolvedDataType: type, value: { floatValue: number(literal) } }
+  }
+}
+
+function number(value: unknown): number {
+  const n = Number(value)
+  return Number.isFinite(n) ? n : 0
+}
+
+export function fromData(data: Loose<VariableData> | null | undefined): VariableValue | null {
+  const value = data?.value as VariableData['value']
+  if (!value) return null
+  const alias = data!.dataType === 'ALIAS' && idText(value.alias?.guid)
+  if (alias) return { kind: 'alias', id: alias }
+  const literal = literalOf(data as VariableData)
+  return literal === null ? null : { kind: 'literal', value: literal }
+}
+
+function literalOf({ dataType, value }: VariableData): Literal | null {
+  if (value!.easingValue || dataType === 'EASING') return easingFromData(value!.easingValue)
+  if (value!.colorValue) return value!.colorValue
+  if (typeof value!.floatValue === 'number') return value!.floatValue
+  if (typeof value!.textValue === 'string') return value!.textValue
+  if (typeof value!.boolValue === 'boolean') return value!.boolValue
+  if (dataType === 'FLOAT' || dataType === 'TIMING') return 0
+  if (dataType === 'BOOLEAN') return false
+  return dataType === 'STRING' ? '' : null
+}
+
+export interface ModeRecord {
+  id: string
+  name: string
+  sortPosition: string
+  /** On an extension's modes: the mode whose values it takes where it has none of its own. */
+  parentMode?: string
+}
+
+/** What the rules of values need of a collection and a variable; the readers' records hold more. */
+export interface CollectionLike {
+  parent: string | null
+  parentCollection?: CollectionLike
+  modes: readonly ModeRecord[]
+  defaultMode: string
+  overrides: ReadonlyMap<string, ReadonlyMap<string, VariableValue>>
+}
+export interface VariableLike {
+  id: string
+  collection: string
+  type: VarType
+  values: ReadonlyMap<string, VariableValue>
+}
+
+/** A variable's value in a mode, seen through its own collection or one that extends it. */
+export function valueIn(
+  variable: VariableLike,
+  mode: string,
+  through: CollectionLike | undefined,
+): VariableValue {
+  let collection = through
+  let at = mode
+  for (let i = 0; i < MAX_EXTENSIONS && collection?.parent && collection.parentCollection; i++) {
+    const own = collection.overrides.get(variable.id)?.get(at)
+    if (own) return own
+    at = collection.modes.find(({ id }) => id === at)?.parentMode ?? collection.parentCollection.defaultMode
+    collection = collection.parentCollection
+  }
+  const { values } = variable
+  return (
+    values.get(at) ??
+    (collection && values.get(collection.defaultMode)) ??
+    values.values().next().value ?? { kind: 'literal', value: defaultLiteral(variable.type) }
+  )
+}
+
+export interface Lookup<V extends VariableLike = VariableLike, C extends CollectionLike = CollectionLike> {
+  variable(id: string): V | undefined
+  collection(id: string): C | undefined
+}
+
+/** The literal behind a variable, aliases followed; null for a missing one and for circles. */
+export function resolveVariable(
+  id: string,
+  lookup: Lookup,
+  modeFor?: (collection: string) => string | undefined,
+): Literal | null {
+  const seen = new Set<string>()
+  let at = id
+  for (let depth = 0; depth <= MAX_ALIAS_DEPTH; depth++) {
+    if (seen.has(at)) return null
+    seen.add(at)
+    const variable = lookup.variable(at)
+    if (!variable) return null
+    const collection = lookup.collection(variable.collection)
+    const value = valueIn(
+      variable,
+      modeFor?.(variable.collection) ?? collection?.defaultMode ?? '',
+      collection,
+    )
+    if (value.kind === 'literal') return value.value
+    at = value.id
+  }
+  return null
+}
+
+/** Whether making `from` an alias of `to` would close a circle, in any mode. */
+export function aliasMakesCycle(from: string, to: string, lookup: Lookup): boolean {
+  const seen = new Set<string>()
+  const open = [to]
+  for (let id = open.pop(); id !== undefined; id = open.pop()) {
+    if (id === from) return true
+    if (seen.has(id)) continue
+    seen.add(id)
+    for (const value of lookup.variable(id)?.values.values() ?? [])
+      if (value.kind === 'alias') open.push(value.id)
+  }
+  return false
+}
+
+/** A variable's values with that of one mode replaced. */
+export function withValue(
+  values: Loose<VariableDataValues> | undefined,
+  type: VarType,
+  mode: string,
+  value: VariableValue,
+): VariableDataValues {
+  const entries = (values?.entries as VariableDataValues['entries']) ?? []
+  const entry = { modeID: mode, variableData: toData(type, value) } as unknown as (typeof entries)[number]
+  const at = entries.findIndex((each) => idText(each.modeID) === mode)
+  return { entries: at < 0 ? [...entries, entry] : entries.with(at, entry) }
+}
+
+export { DEFAULT_KEYFRAME_EASING }
