@@ -10,7 +10,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs'
-import { join, relative } from 'node:path'
+import { join } from 'node:path'
 import { root } from './setup.mjs'
 
 /** Where builds go; a second place lets several builds of one tree run side by side. */
@@ -18,21 +18,32 @@ export const out = process.env.MIRELO_DIST || join(root, 'dist')
 
 const PROGRAMS = { main: 'src/main/main.ts', store: 'src/store/main.ts' }
 
-/** A digest of names, sizes and change times: quick, and enough to tell whether anything changed. */
-function fingerprint(paths) {
-  const hash = createHash('sha1')
-  const visit = (path) => {
-    if (!existsSync(path)) return
-    const stat = statSync(path)
-    if (stat.isDirectory()) {
-      for (const name of readdirSync(path).sort()) if (name !== 'node_modules') visit(join(path, name))
-    } else if (!/\.(test|e2e)\.tsx?$/.test(path)) {
-      hash.update(`${relative(root, path)} ${stat.size} ${stat.mtimeMs}\n`)
+/** Names, sizes and change times of what lies in a folder; several builds ask for the same ones. */
+const listed = new Map()
+function listing(path) {
+  let list = listed.get(path)
+  if (list !== undefined) return list
+  list = ''
+  const visit = (folder, entries) => {
+    for (const entry of entries.sort((a, b) => (a.name < b.name ? -1 : 1))) {
+      if (entry.name === 'node_modules' || /\.(test|e2e)\.tsx?$/.test(entry.name)) continue
+      const inside = `${folder}/${entry.name}`
+      if (entry.isDirectory()) visit(inside, readdirSync(join(root, inside), { withFileTypes: true }))
+      else {
+        const { size, mtimeMs } = statSync(join(root, inside))
+        list += `${inside} ${size} ${mtimeMs}\n`
+      }
     }
   }
-  for (const path of paths) visit(join(root, path))
-  return hash.digest('hex')
+  const stat = statSync(join(root, path), { throwIfNoEntry: false })
+  if (stat?.isDirectory()) visit(path, readdirSync(join(root, path), { withFileTypes: true }))
+  else if (stat) list = `${path} ${stat.size} ${stat.mtimeMs}\n`
+  listed.set(path, list)
+  return list
 }
+
+/** Quick, and enough to tell whether anything changed. */
+const fingerprint = (paths) => createHash('sha1').update(paths.map(listing).join('')).digest('hex')
 
 async function whenChanged(name, inputs, build) {
   const stamp = join(out, `.${name}`)
