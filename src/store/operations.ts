@@ -133,13 +133,7 @@ export class FileOperationsOnDisk implements FileOperations {
     const folderId = ws.isFolderTrashed(source.folderId) ? null : source.folderId
     const named = typeof options?.name === 'string' && options.name.trim().slice(0, LONGEST_COPY_NAME)
     const editorType = options?.editorType ? cleanEditorType(options.editorType) : source.editorType
-    const meta = newMeta(
-      copyKey,
-      named || t('{name} (Copy)', { name: source.name }),
-      folderId,
-      clock.now(),
-      editorType,
-    )
+    const meta = newMeta(copyKey, named || `${source.name} (Copy)`, folderId, clock.now(), editorType)
     meta.enabledLibraries = [...source.enabledLibraries]
     meta.thumbnail = await this.#copyThumbnail(fileKey, copyKey, source.thumbnail)
     return this.#add(meta)

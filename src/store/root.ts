@@ -13,6 +13,7 @@ import { type Compactor, inlineCompactor } from './files/compactor.ts'
 import { Documents } from './files/documents.ts'
 import type { Timers } from './files/file-store.ts'
 import { type FileState, snapshotSeqOf } from './files/state.ts'
+import { ServiceHosts } from './hosts/disk.ts'
 import { type Interchange, noInterchange } from './interchange.ts'
 import { LocalLibraries } from './libraries/local.ts'
 import { DiskShelf } from './libraries/shelf.ts'
@@ -76,6 +77,8 @@ export class LocalStore implements ServedStore {
   readonly documents: Documents
   readonly blobs: LocalBlobs
   readonly operations: FileOperationsOnDisk
+  /** What services inside this process work through. */
+  readonly hosts: ServiceHosts
   readonly log: Log
   /** The cloud session; null when signed out. */
   session: { server: string; token: string } | null = null
@@ -94,6 +97,7 @@ export class LocalStore implements ServedStore {
     this.log = parts.log
     parts.libraries.events.on((d) => this.serviceEvents.emit({ topic: 'library', d }))
     this.operations = new FileOperationsOnDisk({ ...parts, refuseWhenClosed: () => this.#refuseWhenClosed() })
+    this.hosts = new ServiceHosts({ ...parts, operations: this.operations })
     this.sessionKnown = new Promise((resolve) => {
       this.#markSessionKnown = resolve
     })

@@ -1,6 +1,6 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { NodeTable } from '../../shared/document/index.ts'
+import { applyStructure, NodeTable, type Structure } from '../../shared/document/index.ts'
 import { decodeMessage } from '../../shared/schema/index.ts'
 import {
   type SnapshotAnswer,
@@ -250,6 +250,22 @@ export class Snapshots {
         table.apply(decodeMessage(frame.message))
       }
       return { table, seq: head.lastSeq }
+    })
+  }
+
+  /**
+   * The document's tree without the frames in `skip`: the file's own changes that its room hasn't seen. Null
+   * when one of them is folded into the snapshot already.
+   */
+  structureAt(fileKey: string, skip: readonly number[]): Promise<Structure | null> {
+    return this.store.on(fileKey, async (head, actor) => {
+      const { snapshotSeq } = head.state.head
+      if (skip.some((seq) => seq <= snapshotSeq)) return null
+      const structure = applyStructure(new Map(), decodeMessage(await this.store.snapshot(actor, head)))
+      for (const frame of await this.store.readFrames(actor, head, snapshotSeq)) {
+        if (!skip.includes(frame.seq)) applyStructure(structure, decodeMessage(frame.message))
+      }
+      return structure
     })
   }
 

@@ -35,6 +35,7 @@ import { PageBlobs } from './blobs.ts'
 import { PageDocuments } from './documents.ts'
 import { PageFiles } from './files.ts'
 import { followOtherPage } from './follow.ts'
+import { PageHosts } from './hosts.ts'
 import { KEYS, type Picture, readRecord, settled, writeRecord } from './records.ts'
 import { pageFilesRepository } from './repository.ts'
 import { PageShelf } from './shelf.ts'
@@ -57,6 +58,8 @@ export interface NewPageFile {
   /** The whole document as an encoded message. */
   snapshot: Uint8Array
   nextLocal?: number
+  /** Counts from `nextLocal` whatever the document holds: a branch has numbers that nobody else takes. */
+  exactCounter?: boolean
   thumbnail?: Picture | null
   thumbSize?: { width: number; height: number }
   editorType?: EditorType
@@ -67,7 +70,7 @@ export interface NewPageFile {
 }
 
 /** A page's store makes all its ids as the first device: its files leave it only as copies. */
-const DEVICE_ORDINAL = 1
+export const DEVICE_ORDINAL = 1
 const LONGEST_COPY_NAME = 300
 
 /** The whole store inside one page, over a key-value storage: the same protocol, no other process. */
@@ -79,6 +82,8 @@ export class MemoryStore implements ServedStore {
   readonly documents: PageDocuments
   readonly blobs: PageBlobs
   readonly libraries: LocalLibraries
+  /** What services inside this page work through. */
+  readonly hosts = new PageHosts(this)
   #unwatch: () => void
 
   private constructor(
@@ -179,7 +184,9 @@ export class MemoryStore implements ServedStore {
     await this.files.create(fileKey, input.snapshot, {
       snapshotSeq: 0,
       ...(table.derivedDataVersion ? { derivedDataVersion: table.derivedDataVersion } : {}),
-      nextLocal: Math.max(input.nextLocal ?? 1, 1 + highestCounter(table, DEVICE_ORDINAL)),
+      nextLocal: input.exactCounter
+        ? (input.nextLocal ?? 1)
+        : Math.max(input.nextLocal ?? 1, 1 + highestCounter(table, DEVICE_ORDINAL)),
       lastBatchSeq: {},
       versions: [],
       ui: null,

@@ -132,7 +132,7 @@ export class WorkspaceModel {
     return structuredClone(next)
   }
 
-  setTeamName(name: string): Promise<WorkspaceRecord> {
+  async setTeamName(name: string): Promise<WorkspaceRecord> {
     return this.updateWorkspace({ teamName: checkTeamName(name) })
   }
 

@@ -23,7 +23,6 @@ export const store: Catalogue = {
     'Kitaplık olarak yayımlamak için bu dosyayı bir klasöre taşıyın',
   "A file can't use itself as a library": 'Bir dosya kendisini kitaplık olarak kullanamaz',
   "That library isn't published": 'Bu kitaplık yayımlanmamış',
-  '{name} (Copy)': '{name} (Kopya)',
   'No such file': 'Böyle bir dosya yok',
   'No such folder': 'Böyle bir klasör yok',
   "This service isn't available here": 'Bu hizmet burada kullanılamıyor',

@@ -1,0 +1,163 @@
+import { join } from 'node:path'
+import { newDocumentMessage } from '../../shared/document/index.ts'
+import type { Message } from '../../shared/schema/index.ts'
+import type { EditorType, FileChange, FileMeta, FileSpace } from '../../shared/store/index.ts'
+import type { LocalBlobs } from '../blobs.ts'
+import type { Clock } from '../clock.ts'
+import { highestCounter } from '../counters.ts'
+import { ensureDir, readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
+import { currentMessageBytes, readSnapshotFile } from '../disk/snapshot-file.ts'
+import type { Documents } from '../files/documents.ts'
+import type { Timers } from '../files/file-store.ts'
+import type { LocalLibraries } from '../libraries/local.ts'
+import type { Log } from '../log.ts'
+import type { FileOperationsOnDisk } from '../operations.ts'
+import type { WorkspaceDirs } from '../workspace/local.ts'
+import type { WorkspaceModel } from '../workspace/model.ts'
+import { cleanEditorType, newFileKey, newMeta } from '../workspace/rules.ts'
+import { type PersonalHost, personalHost } from './personal.ts'
+import { receivedDocument } from './received.ts'
+
+interface HostParts {
+  dirs: WorkspaceDirs
+  ws: WorkspaceModel
+  documents: Documents
+  blobs: LocalBlobs
+  libraries: LocalLibraries
+  operations: FileOperationsOnDisk
+  clock: Clock
+  log: Log
+  timers: Timers
+}
+
+/** Images may be on their way into another file when a document leaves. */
+const SWEEP_AFTER_DROP_MS = 60_000
+
+/** What the store process offers the services that run in it. */
+export class ServiceHosts {
+  #blobSizes = new Map<string, number>()
+
+  constructor(private readonly parts: HostParts) {}
+
+  personal(): PersonalHost {
+    const { dirs, ws, documents, libraries, operations, log, timers } = this.parts
+    const { extras, snapshots, store } = documents
+    const state = join(dirs.root, 'cloud.json')
+    return personalHost(ws, {
+      log,
+      setTimeout: timers.setTimeout,
+      clearTimeout: timers.clearTimeout,
+      makePlace: (fileKey) => ensureDir(join(dirs.files, fileKey)),
+      forget: (fileKey) => operations.deleteItems({ files: [fileKey], folders: [] }),
+      async dropDocument(fileKey) {
+        await extras.dropDocument(fileKey)
+        operations.scheduleSweep(SWEEP_AFTER_DROP_MS)
+      },
+      documentSize: (fileKey) => this.#documentSize(fileKey),
+      isOpen: (fileKey) => store.actor(fileKey).sessions.size > 0,
+      isLibrary: (fileKey) => libraries.isPublished(fileKey),
+      async headSnapshot(fileKey) {
+        const { path } = await snapshots.compactedHead(fileKey)
+        return currentMessageBytes(await readSnapshotFile(path))
+      },
+      async headSeq(fileKey) {
+        await store.flush(fileKey)
+        return store.headSeqOf(fileKey)
+      },
+      load: () => readJsonOrNull(state),
+      save: (value) => writeJsonAtomic(dirs.tmp, state, value),
+    })
+  }
+
+  async #documentSize(fileKey: string): Promise<number> {
+    const { documents, blobs } = this.parts
+    const refs = await documents.extras.blobRefs(fileKey)
+    const unknown = refs.filter((id) => !this.#blobSizes.has(id))
+    const stats = await blobs.stat(unknown)
+    for (const [i, id] of unknown.entries()) if (stats[i]) this.#blobSizes.set(id, stats[i].size)
+    const images = refs.reduce((sum, id) => sum + (this.#blobSizes.get(id) ?? 0), 0)
+    return images + (await documents.extras.sizeOf(fileKey))
+  }
+
+  /** The document of a cloud draft comes (back) to this computer. */
+  async fillCloudFile(fileKey: string, snapshot: Uint8Array, decoded?: Message): Promise<void> {
+    const { dirs, ws, documents } = this.parts
+    ws.getMeta(fileKey)
+    const { message, table } = receivedDocument('cloud', snapshot, decoded)
+    const kept = await readJsonOrNull<{ nextLocal?: number }>(join(dirs.files, fileKey, 'sessions.json'))
+    const highest = highestCounter(table, documents.files.deviceOrdinal)
+    const nextLocal = Math.max(highest + 1, Number(kept?.nextLocal) || 1)
+    await documents.files.create(fileKey, message, { nextLocal })
+    documents.extras.forgetSize(fileKey)
+  }
+
+  async createOrgFile(input: {
+    name?: string
+    space: FileSpace
+    editorType?: EditorType
+  }): Promise<FileMeta> {
+    const fileKey = newFileKey()
+    await this.parts.documents.files.create(fileKey, newDocumentMessage({ thumbnail: true }))
+    return this.#add(fileKey, input)
+  }
+
+  /** The local copy of a room's document. Its layers keep their ids: the room's changes name them. */
+  async createSharedFile(input: {
+    name?: string
+    snapshot: Uint8Array
+    message?: Message
+    space?: FileSpace
+    fileKey?: string
+  }): Promise<FileMeta> {
+    const { documents } = this.parts
+    const { message, table } = receivedDocument('shared', input.snapshot, input.message)
+    const fileKey = input.fileKey ?? newFileKey()
+    const nextLocal = 1 + highestCounter(table, documents.files.deviceOrdinal)
+    await documents.files.create(fileKey, message, { nextLocal })
+    return this.#add(fileKey, input)
+  }
+
+  #add(
+    fileKey: string,
+    input: { name?: string; space?: FileSpace; editorType?: EditorType },
+  ): Promise<FileMeta> {
+    const { ws, clock } = this.parts
+    const name = input.name?.trim() || 'Untitled'
+    const meta = newMeta(fileKey, name, null, clock.now(), cleanEditorType(input.editorType))
+    if (input.space) meta.space = input.space
+    return ws.queue.run(() => ws.addFile(meta))
+  }
+
+  /** Follows a file's changes inside the process: each after `fromSeq` once, in order. */
+  subscribe(fileKey: string, fromSeq: number, listener: (change: FileChange) => void): () => void {
+    const { documents, log } = this.parts
+    let last = fromSeq
+    let live = true
+    const held: FileChange[] = []
+    let caughtUp = false
+    const deliver = (change: FileChange) => {
+      if (!live || change.seq <= last) return
+      last = change.seq
+      listener(change)
+    }
+    const off = documents.store.changes.on((change) => {
+      if (change.fileKey !== fileKey) return
+      if (caughtUp) deliver(change)
+      else held.push(change)
+    })
+    const catchUp = async () => {
+      const backlog = await documents.store.backlog(fileKey, fromSeq).catch((error) => {
+        log('warn', `${fileKey}: backlog failed`, error)
+        return []
+      })
+      for (const change of backlog) deliver(change)
+      for (const change of held) deliver(change)
+      caughtUp = true
+    }
+    void catchUp()
+    return () => {
+      live = false
+      off()
+    }
+  }
+}

@@ -1,0 +1,86 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { encodeMessage, type NodeChange } from '../../shared/schema/index.ts'
+import type { StoreRepositories } from '../../shared/store/index.ts'
+import { MemoryStore } from '../page/store.ts'
+import { LocalStore } from '../root.ts'
+import type { PersonalHost } from './personal.ts'
+
+const ends: (() => unknown)[] = []
+afterEach(async () => {
+  for (const end of ends.splice(0)) await end()
+})
+
+interface Place {
+  api: StoreRepositories
+  host: PersonalHost
+  fill(fileKey: string, snapshot: Uint8Array): Promise<void>
+}
+
+const places: [string, () => Promise<Place>][] = [
+  [
+    'on disk',
+    async () => {
+      const workspaceDir = mkdtempSync(join(tmpdir(), 'hosts-'))
+      const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
+      ends.push(async () => {
+        await store.shutdown()
+        rmSync(workspaceDir, { recursive: true })
+      })
+      const fill = (fileKey: string, snapshot: Uint8Array) => store.hosts.fillCloudFile(fileKey, snapshot)
+      return { api: store.api({}), host: store.hosts.personal(), fill }
+    },
+  ],
+  [
+    'in a page',
+    async () => {
+      const store = await MemoryStore.open()
+      ends.push(() => store.dispose())
+      const fill = (fileKey: string, snapshot: Uint8Array) => store.hosts.fillCloudFile(fileKey, snapshot)
+      return { api: store.api({}), host: store.hosts.personal(), fill }
+    },
+  ],
+]
+
+test.each(places)(
+  'a cloud draft %s leaves, comes back, and never takes a session number twice',
+  async (_place, open) => {
+    const { api, host, fill } = await open()
+    const { workspace, files, blobs } = api
+    const [own, shared] = await Promise.all([1, 2].map((n) => blobs.put(new Uint8Array(3000).fill(n))))
+    const draw = async (fileKey: string, images: string[]) => {
+      const { sessionID } = await files.open(fileKey, { mode: 'edit' })
+      const node: NodeChange = {
+        guid: { sessionID, localID: 1 },
+        phase: 'CREATED',
+        type: 'FRAME',
+        fillPaints: images.map((id) => ({ type: 'IMAGE', image: { hash: Buffer.from(id, 'hex') } })),
+      }
+      const message = encodeMessage({ type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges: [node] })
+      await files.append(fileKey, { sessionID, batchSeq: 1, kind: 'edit', message })
+      return sessionID
+    }
+    const { fileKey } = await workspace.createFile({ name: 'Draft' })
+    const other = await workspace.createFile({ name: 'Other' })
+    await draw(other.fileKey, [shared!.sha1])
+    const first = await draw(fileKey, [own!.sha1, shared!.sha1])
+    await expect(host.dropDocument(fileKey)).rejects.toThrow('The file is open')
+    await files.close(fileKey, first)
+    // a session that drew nothing leaves no trace in the document
+    const idle = (await files.open(fileKey, { mode: 'edit' })).sessionID
+    await files.close(fileKey, idle)
+
+    expect(await host.documentSize(fileKey)).toBeGreaterThan(6000)
+    const snapshot = await host.headSnapshot(fileKey)
+    await host.dropDocument(fileKey)
+    expect(host.getMeta(fileKey)?.name).toBe('Draft')
+    expect(await blobs.has([shared!.sha1])).toEqual([true])
+
+    await expect(fill(fileKey, new Uint8Array([9, 9]))).rejects.toMatchObject({ code: 'corrupt' })
+    await fill(fileKey, snapshot)
+    const again = await files.open(fileKey, { mode: 'edit' })
+    expect(again.sessionID).toBeGreaterThan(idle)
+  },
+)

@@ -1,0 +1,28 @@
+import { NodeTable } from '../../shared/document/index.ts'
+import { t } from '../../shared/i18n/index.ts'
+import { decodeMessage, type Message } from '../../shared/schema/index.ts'
+import { StoreError } from '../../shared/store/index.ts'
+
+const TEXTS = {
+  cloud: ["The file couldn't be read: {reason}", 'The file has no document'],
+  shared: ["The shared file couldn't be read: {reason}", 'The shared file has no document'],
+} as const
+
+/** A document that came from elsewhere, once it is sure to be one. */
+export function receivedDocument(
+  from: keyof typeof TEXTS,
+  bytes: Uint8Array,
+  decoded?: Message,
+): { message: Message; table: NodeTable } {
+  const [unreadable, empty] = TEXTS[from]
+  let message: Message
+  let table: NodeTable
+  try {
+    message = decoded ?? decodeMessage(bytes)
+    table = NodeTable.fromMessage(message)
+  } catch (error) {
+    throw new StoreError('corrupt', t(unreadable, { reason: (error as Error).message }))
+  }
+  if (!table.get('0:0')) throw new StoreError('corrupt', t(empty))
+  return { message, table }
+}

@@ -1,0 +1,98 @@
+import { expect, test } from 'vitest'
+import type { WorkspaceEvent } from '../../shared/store/index.ts'
+import { HlcClock } from '../clock.ts'
+import { WorkspaceModel } from './model.ts'
+import { defaultPrefs, newId, newMeta, newWorkspaceRecord } from './rules.ts'
+
+const FILE = 'a'.repeat(22)
+const OTHER = 'b'.repeat(22)
+
+async function workspace() {
+  let now = 1000
+  const clock = { now: () => now++ }
+  const written: string[] = []
+  const write = (kind: string) => async () => void written.push(kind)
+  const ws = new WorkspaceModel({
+    workspace: newWorkspaceRecord(0),
+    prefs: defaultPrefs(),
+    folders: [],
+    files: [],
+    clock,
+    hlc: new HlcClock(1, clock),
+    writer: {
+      workspace: write('workspace'),
+      prefs: write('prefs'),
+      folder: write('folder'),
+      removeFolder: write('removeFolder'),
+      file: write('file'),
+    },
+  })
+  const folder = (name: string, parentId: string | null = null) => ws.tree.create({ name, parentId }, newId())
+  const work = await folder('Work')
+  const inner = await folder('Inner', work.id)
+  await ws.addFile(newMeta(FILE, 'Çizim Işığı', inner.id, 1))
+  await ws.addFile(newMeta(OTHER, 'Other', null, 2))
+  const events: WorkspaceEvent[] = []
+  ws.events.on((event) => events.push(event))
+  written.length = 0
+  return { ws, work, inner, folder, events, written }
+}
+
+test('a trashed folder hides what lies under it, and a restore never leaves anything under a hidden one', async () => {
+  const { ws, work, inner, events } = await workspace()
+  expect(await ws.trash({ folders: [work.id] })).toEqual({ files: [{ fileKey: FILE, viaFolder: work.id }] })
+  expect(events.map((event) => event.type)).toEqual(['folder.trashed', 'file.trashed'])
+  expect(ws.listFiles({ in: 'folder', folderId: inner.id })).toEqual([])
+  expect(ws.listFiles({ in: 'trash' })).toEqual([])
+  expect(await ws.restore({ files: [FILE] })).toEqual({ files: [FILE] })
+  expect(ws.getMeta(FILE).folderId).toBeNull()
+
+  await ws.moveFiles([FILE], null)
+  await ws.restore({ folders: [work.id] })
+  await ws.moveFiles([FILE], inner.id)
+  await ws.trash({ files: [FILE], folders: [inner.id, work.id] })
+  await ws.restore({ folders: [inner.id] })
+  expect(ws.getFolder(inner.id).parentId).toBeNull()
+  expect(ws.isHidden(ws.getMeta(FILE))).toBe(true)
+})
+
+test('refusals name what is wrong, and nothing is written for them', async () => {
+  const { ws, work, inner, folder, written } = await workspace()
+  const missing = 'c'.repeat(22)
+  const refused: [() => Promise<unknown>, string][] = [
+    [() => ws.setTeamName('x'.repeat(101)), 'a team name is at most 100 characters'],
+    [() => folder('x'.repeat(513)), 'a folder name is at most 512 characters'],
+    [() => folder('  '), "a folder name can't be empty"],
+    [() => ws.tree.update(work.id, { parentId: inner.id }), "A folder can't be moved into itself"],
+    [() => ws.tree.update(work.id, { color: 'plaid' }), 'bad folder color plaid'],
+    [() => ws.trash({ files: [FILE, missing] }), 'No such file'],
+    [async () => ws.collectDeletion({ files: [FILE] }), 'Only items in Trash can be deleted forever'],
+    [
+      () => ws.setBrowsePrefs({ sorts: { nowhere: { key: 'alphabetical', order: 'default' } } }),
+      'bad sort for nowhere',
+    ],
+    [() => ws.updateWorkspace({ defaultLibraries: ['x'] }), 'defaultLibraries must be file keys'],
+  ]
+  for (const [attempt, message] of refused) await expect(attempt()).rejects.toThrow(message)
+  expect(written).toEqual([])
+  expect((await ws.setTeamName(` ${'x'.repeat(100)} `)).teamName).toHaveLength(100)
+  let parent = inner.id
+  for (let depth = 3; depth <= 10; depth++) parent = (await folder(`${depth}`, parent)).id
+  await expect(folder('11', parent)).rejects.toThrow('Folders can be nested 10 levels deep')
+})
+
+test('a deleted file leaves no star, recent entry or default library behind', async () => {
+  const { ws, written } = await workspace()
+  await ws.recordViewed(OTHER)
+  await ws.recordViewed(FILE)
+  await ws.setStarred({ fileKey: FILE }, true)
+  written.length = 0
+  await ws.setStarred({ fileKey: FILE }, true)
+  expect(written).toEqual([])
+  expect(ws.listFiles({ in: 'recents' }).map((file) => file.fileKey)).toEqual([FILE, OTHER])
+  expect(ws.listFiles({ in: 'search', text: ' cizim isi' })).toMatchObject([{ starred: true }])
+  await ws.updateWorkspace({ defaultLibraries: [FILE, FILE] })
+  await ws.forgetFile(FILE)
+  expect(ws.workspace.defaultLibraries).toEqual([])
+  expect(ws.prefs).toMatchObject({ recents: [{ fileKey: OTHER }], starred: { files: [] } })
+})
