@@ -262,6 +262,25 @@ test.each(['quit', 'kill'] as const)('after a %s no process and no lock is left'
   await app.frame('files')
 })
 
+test('windows that died with the browser open again with their tabs', async () => {
+  const home = await start()
+  await openFiles(home, 'Poster')
+  const browser = readdirSync('/proc').find((pid) => {
+    try {
+      const line = readFileSync(`/proc/${pid}/cmdline`, 'utf8')
+      return line.includes(`--user-data-dir=${app.userData}`) && !line.includes('--type=')
+    } catch {
+      return false
+    }
+  })
+  process.kill(Number(browser), 'SIGKILL')
+  await until('the log', () => app.output().includes('the browser stopped'))
+  await until('the window', async () => {
+    const [window] = (await app.state()).windows
+    return window?.state.tabs[0]?.title === 'Poster' && window.views[0]?.state === 'live'
+  })
+})
+
 test('a second start hands its link over and leaves', async () => {
   const home = await start()
   await openFiles(home, 'Poster')
@@ -328,6 +347,34 @@ test('theme and language reach every page at once, and all share one storage', a
     () => document.title === 'light' && document.body.dataset.stored === 'shared=yes',
   )
   expect(await page!.evaluate(() => [localStorage.shared, localStorage.length > 0])).toEqual(['yes', true])
+})
+
+test('a tab goes where the hand drops it, and a group is named in its place', async () => {
+  const home = await start()
+  await openFiles(home, 'One', 'Two', 'Three')
+  const strip = await app.frame('tabbar')
+  const tab = (name: string) => strip.getByRole('tab', { name: new RegExp(name) })
+  const from = (await tab('One').boundingBox())!
+  const to = (await tab('Three').boundingBox())!
+  const { mouse, keyboard } = app.window
+  await mouse.move(from.x + 20, from.y + 15)
+  await mouse.down()
+  await mouse.move(to.x + to.width - 5, to.y + 15, { steps: 8 })
+  await mouse.up()
+  await until(
+    'the new order',
+    async () => (await tabsOf()).map(({ title }) => title).join() === 'Two,Three,One',
+  )
+
+  await tab('Two').click({ button: 'right' })
+  await app.window.getByRole('menuitem', { name: 'Add to Tab Group' }).click()
+  await app.window.getByRole('menuitem', { name: 'New Tab Group' }).click()
+  await strip.getByText('Group 1').click({ button: 'right' })
+  await app.window.getByRole('menuitem', { name: 'Edit group name' }).click()
+  await strip.getByRole('textbox', { name: 'Group name' }).fill('Print')
+  await keyboard.press('Enter')
+  await strip.getByText('Print').waitFor()
+  await until('its name', async () => (await app.state()).windows[0].state.groups[0].name === 'Print')
 })
 
 test('a tab moves to a window of its own and back', async () => {
