@@ -1,32 +1,7 @@
 import type { DocNode } from '../doc/node.ts'
+import { scaledFields } from '../doc/scaled.ts'
 import type { NodeChange } from '../layer.ts'
 import type { DocWrite } from '../steps/write.ts'
-
-/** Fields that grow with a layer when it is scaled as a whole. */
-const LENGTHS = [
-  'strokeWeight',
-  'borderTopWeight',
-  'borderRightWeight',
-  'borderBottomWeight',
-  'borderLeftWeight',
-  'cornerRadius',
-  'rectangleTopLeftCornerRadius',
-  'rectangleTopRightCornerRadius',
-  'rectangleBottomRightCornerRadius',
-  'rectangleBottomLeftCornerRadius',
-  'fontSize',
-  'paragraphSpacing',
-  'paragraphIndent',
-  'listSpacing',
-  'stackSpacing',
-  'stackCounterSpacing',
-  'stackHorizontalPadding',
-  'stackVerticalPadding',
-  'stackPaddingRight',
-  'stackPaddingBottom',
-  'gridRowGap',
-  'gridColumnGap',
-] as const
 
 type Rec = Readonly<NodeChange>
 
@@ -72,34 +47,7 @@ export function scaleAll(write: DocWrite, top: DocNode, start: ReadonlyMap<DocNo
   const visit = (node: DocNode, inside: boolean) => {
     const rec = start.get(node)
     if (!rec) return
-    const fields: Record<string, unknown> = {}
-    for (const name of LENGTHS) if (rec[name] !== undefined) fields[name] = rec[name]! * factor
-    if (node.type === 'TEXT' && rec.fontSize === undefined) fields.fontSize = 12 * factor
-    if (rec.size) fields.size = { x: rec.size.x * factor, y: rec.size.y * factor }
-    if (inside && rec.transform)
-      fields.transform = {
-        ...rec.transform,
-        m02: rec.transform.m02 * factor,
-        m12: rec.transform.m12 * factor,
-      }
-    if (rec.dashPattern) fields.dashPattern = rec.dashPattern.map((length) => length * factor)
-    if (rec.effects)
-      fields.effects = rec.effects.map((effect) => ({
-        ...effect,
-        ...(effect.radius !== undefined && { radius: effect.radius * factor }),
-        ...(effect.spread !== undefined && { spread: effect.spread * factor }),
-        ...(effect.offset && { offset: { x: effect.offset.x * factor, y: effect.offset.y * factor } }),
-      }))
-    for (const name of ['minSize', 'maxSize'] as const) {
-      const value = rec[name]?.value
-      if (value) fields[name] = { value: { x: value.x * factor, y: value.y * factor } }
-    }
-    if (node.type === 'INSTANCE' && rec.symbolData)
-      fields.symbolData = {
-        ...rec.symbolData,
-        uniformScaleFactor: (rec.symbolData.uniformScaleFactor ?? 1) * factor,
-      }
-    write.set(node, fields as Partial<NodeChange>, true)
+    write.set(node, scaledFields(rec, factor, inside), true)
     for (const child of node.nodes) visit(child, true)
   }
   visit(top, false)

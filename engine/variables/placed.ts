@@ -1,0 +1,41 @@
+import type { NodeChange } from '../../src/shared/schema/index.ts'
+import { apply, multiply, rotation } from '../doc/matrix.ts'
+
+type Fields = Partial<NodeChange>
+
+/** Bound numbers that need the layer's place or shape to become fields. */
+export function placedFields(field: string, value: unknown, rec: Readonly<NodeChange>): Fields | null {
+  if (field === 'HYPERLINK') return typeof value === 'string' ? { hyperlink: { url: value } } : null
+  if (typeof value !== 'number' || !Number.isFinite(value)) return null
+  const share = Math.min(1, Math.max(0, value))
+  const matrix = rec.transform ?? { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
+  switch (field) {
+    case 'X_POSITION':
+      return { transform: { ...matrix, m02: value } }
+    case 'Y_POSITION':
+      return { transform: { ...matrix, m12: value } }
+    case 'ROTATION': {
+      // about the middle; what else the matrix does stays
+      const { x, y } = rec.size ?? { x: 0, y: 0 }
+      const middle = apply(matrix, x / 2, y / 2)
+      const now = Math.atan2(-matrix.m10, matrix.m00)
+      const turn = rotation(now - (value * Math.PI) / 180, middle.x, middle.y)
+      return { transform: multiply(turn, matrix) }
+    }
+    case 'POLYGON_COUNT':
+      return { count: Math.min(60, Math.max(3, Math.round(value))) }
+    case 'STAR_INNER_SCALE':
+      return { starInnerScale: share }
+    case 'ARC_DATA_STARTING_ANGLE':
+      return { arcData: { ...rec.arcData, startingAngle: (value * Math.PI) / 180 } }
+    case 'ARC_DATA_ENDING_ANGLE':
+      return { arcData: { ...rec.arcData, endingAngle: (value * Math.PI) / 180 } }
+    case 'ARC_DATA_INNER_RADIUS':
+      return { arcData: { ...rec.arcData, innerRadius: share } }
+    case 'PATH_TRIM_START':
+      return { pathTrim: { value: { x: share, y: rec.pathTrim?.value?.y ?? 1 } } }
+    case 'PATH_TRIM_END':
+      return { pathTrim: { value: { x: rec.pathTrim?.value?.x ?? 0, y: share } } }
+  }
+  return null
+}

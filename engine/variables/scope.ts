@@ -1,0 +1,136 @@
+import type { VariableModeBySetMap } from '../../src/shared/schema/index.ts'
+import { explicitModes } from '../../src/shared/variables/records.ts'
+import {
+  type Literal,
+  MAX_ALIAS_DEPTH,
+  type VariableLike,
+  type VariableValue,
+  valueIn,
+} from '../../src/shared/variables/values.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { Doc } from '../kernel.ts'
+import { type Collection, type Shelf, shelfOf } from './shelf.ts'
+
+/** A mode and the collection it is seen through: the variables' own, or one that extends it. */
+export interface Choice {
+  mode: string
+  through: Collection
+}
+
+/**
+ * The modes in force at a place. Only layers that choose one make a new scope; all below share it, with the
+ * values worked out there.
+ */
+export class Scope {
+  #choices = new Map<string, Choice | null>()
+  #values = new Map<string, Literal | null>()
+  #version = -1
+
+  constructor(
+    readonly shelf: Shelf,
+    readonly parent: Scope | null,
+    readonly map: VariableModeBySetMap | null,
+  ) {}
+
+  /** Null when nothing is chosen: the collection's first mode counts. */
+  choice(collection: string): Choice | null {
+    this.#refresh()
+    let choice = this.#choices.get(collection)
+    if (choice === undefined) {
+      choice = this.own(collection) ?? this.parent?.choice(collection) ?? null
+      this.#choices.set(collection, choice)
+    }
+    return choice
+  }
+
+  /** What this layer itself chooses for a collection, or for one that extends it. */
+  own(collection: string): Choice | null {
+    if (!this.map) return null
+    let best: Choice | null = null
+    let reach = -1
+    for (const [id, mode] of explicitModes(this.map ? { variableModeBySetMap: this.map } : {})) {
+      const lineage = this.shelf.lineage(id)
+      const depth = lineage.findIndex((each) => each.id === collection)
+      if (depth < reach || depth < 0 || !lineage[0]!.modes.some((each) => each.id === mode)) continue
+      reach = depth
+      best = { mode, through: lineage[0]! }
+    }
+    return best
+  }
+
+  value(variable: string, mode?: string): Literal | null {
+    this.#refresh()
+    if (mode !== undefined) return this.#resolve(variable, mode)
+    let value = this.#values.get(variable)
+    if (value === undefined) this.#values.set(variable, (value = this.#resolve(variable)))
+    return value
+  }
+
+  /** A variable's own value here, aliases not followed. */
+  stored(variable: VariableLike, mode?: string): VariableValue {
+    const choice = this.choice(variable.collection)
+    const collection = choice?.through ?? this.shelf.collection(variable.collection)
+    return valueIn(variable, mode ?? choice?.mode ?? collection?.defaultMode ?? '', collection)
+  }
+
+  #resolve(id: string, mode?: string): Literal | null {
+    const seen = new Set<string>()
+    let at = id
+    for (let depth = 0; depth <= MAX_ALIAS_DEPTH; depth++) {
+      const variable = this.shelf.variable(at)
+      if (!variable || seen.has(at)) return null
+      seen.add(at)
+      const value = this.stored(variable, depth ? undefined : mode)
+      if (value.kind === 'literal') return value.value
+      at = value.id
+    }
+    return null
+  }
+
+  #refresh() {
+    if (this.#version === this.shelf.version) return
+    this.#version = this.shelf.version
+    this.#choices.clear()
+    this.#values.clear()
+  }
+}
+
+interface Scopes {
+  top: Scope
+  at: WeakMap<DocNode, Scope>
+}
+const scopes = new WeakMap<Shelf, Scopes>()
+
+function scopesOf(doc: Doc): Scopes {
+  const shelf = shelfOf(doc)
+  let own = scopes.get(shelf)
+  if (!own) scopes.set(shelf, (own = { top: new Scope(shelf, null, null), at: new WeakMap() }))
+  return own
+}
+
+/** The modes at a stored layer, its own choices among them. */
+export function scopeAt(node: DocNode | null, doc: Doc): Scope {
+  const { top, at } = scopesOf(doc)
+  for (let up = node; up; up = up.parent) {
+    const map = up.rec.variableModeBySetMap
+    if (!map?.entries?.length) continue
+    const parent = scopeAt(up.parent, doc)
+    const known = at.get(up)
+    if (known?.map === map && known.parent === parent) return known
+    const scope = new Scope(top.shelf, parent, map)
+    at.set(up, scope)
+    return scope
+  }
+  return top
+}
+
+/** The scope below a layer that isn't stored where it is shown. */
+export function scopeWith(scope: Scope, map: VariableModeBySetMap | undefined): Scope {
+  if (!map?.entries?.length) return scope
+  let known = inner.get(scope)
+  if (!known) inner.set(scope, (known = new WeakMap()))
+  let own = known.get(map)
+  if (!own) known.set(map, (own = new Scope(scope.shelf, scope, map)))
+  return own
+}
+const inner = new WeakMap<Scope, WeakMap<VariableModeBySetMap, Scope>>()

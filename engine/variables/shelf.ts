@@ -1,0 +1,154 @@
+import type { NodeChange } from '../../src/shared/schema/index.ts'
+import { isStyleNode } from '../../src/shared/styles/styles.ts'
+import {
+  type CollectionRecord,
+  readCollection,
+  readValues,
+  readVariable,
+  type VariableRecord,
+} from '../../src/shared/variables/records.ts'
+import { type Lookup, MAX_EXTENSIONS } from '../../src/shared/variables/values.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { Doc } from '../kernel.ts'
+import { assetRefs, touchesRefs } from './refs.ts'
+
+type Rec = Readonly<NodeChange>
+export type Variable = VariableRecord<Rec>
+export type Collection = CollectionRecord<Rec>
+
+const NOBODY: ReadonlySet<DocNode> = new Set()
+
+/**
+ * What a document's variables, styles and components are, and who refers to each. Deleted ones that are still
+ * shown stay here: taking one away never changes a picture.
+ */
+export class Shelf implements Lookup<Variable, Collection> {
+  readonly #users = new Map<string, Set<DocNode>>()
+  readonly #refs = new Map<DocNode, readonly string[]>()
+  readonly #variables = new Map<string, Variable | undefined>()
+  readonly #collections = new Map<string, Collection | undefined>()
+  /** Layers by the key they have in a component, where that isn't their own id. */
+  readonly #keyed = new Map<string, Set<DocNode>>()
+  readonly #keys = new Map<DocNode, string>()
+  /** Rises with every change of a value or a mode. */
+  version = 0
+  /** How many layers and pages choose a mode: without any, moving a layer changes nothing it shows. */
+  readonly choosing = new Set<DocNode>()
+
+  constructor(readonly doc: Doc) {
+    for (const node of doc.all()) this.#enter(node as DocNode)
+  }
+
+  users(id: string): ReadonlySet<DocNode> {
+    return this.#users.get(id) ?? NOBODY
+  }
+
+  variable(id: string): Variable | undefined {
+    if (!this.#variables.has(id)) {
+      const rec = (this.doc.node(id) as DocNode | null)?.rec
+      this.#variables.set(id, rec?.type === 'VARIABLE' ? readVariable(rec) : undefined)
+    }
+    return this.#variables.get(id)
+  }
+
+  collection(id: string, depth = 0): Collection | undefined {
+    if (!this.#collections.has(id)) {
+      const node = this.doc.node(id) as DocNode | null
+      const collection = node?.rec.type === 'VARIABLE_SET' ? readCollection(node.rec) : undefined
+      if (collection?.parent && depth < MAX_EXTENSIONS) {
+        collection.parentCollection = this.collection(collection.parent, depth + 1)
+        for (const { rec } of node!.nodes) {
+          const variable = rec.overriddenVariableId?.guid
+          if (rec.type === 'VARIABLE_OVERRIDE' && variable)
+            collection.overrides.set(
+              `${variable.sessionID}:${variable.localID}`,
+              readValues(rec.variableDataValues),
+            )
+        }
+      }
+      this.#collections.set(id, collection)
+    }
+    return this.#collections.get(id)
+  }
+
+  /** A collection with everything it extends, itself first. */
+  lineage(id: string): Collection[] {
+    const found: Collection[] = []
+    for (let at = this.collection(id); at && !found.includes(at); at = at.parentCollection) found.push(at)
+    return found
+  }
+
+  style(id: string): DocNode | null {
+    const node = this.doc.node(id) as DocNode | null
+    return node && isStyleNode(node.rec) ? node : null
+  }
+
+  keyed(key: string): DocNode | null {
+    return (this.doc.node(key) as DocNode | null) ?? this.#keyed.get(key)?.values().next().value ?? null
+  }
+
+  // ---------------------------------------------------------------- keeping up
+
+  /** A node came, went or changed these fields. */
+  follow(node: DocNode, fields: object | null, removed: boolean) {
+    if (removed) this.#leave(node)
+    else if (!fields || touchesRefs(fields) || 'layerKey' in fields) {
+      this.#leave(node)
+      this.#enter(node)
+    }
+    const { type } = node.rec
+    if (type === 'VARIABLE') this.#variables.delete(node.key)
+    if (type === 'VARIABLE_SET' || type === 'VARIABLE_OVERRIDE') this.#collections.clear()
+  }
+
+  #enter(node: DocNode) {
+    const refs = assetRefs(node.rec)
+    if (node.rec.variableModeBySetMap?.entries?.length) this.choosing.add(node)
+    const { layerKey } = node.rec
+    if (layerKey) {
+      const key = `${layerKey.sessionID}:${layerKey.localID}`
+      this.#keys.set(node, key)
+      const known = this.#keyed.get(key)
+      if (known) known.add(node)
+      else this.#keyed.set(key, new Set([node]))
+    }
+    if (!refs.length) return
+    this.#refs.set(node, refs)
+    for (const id of refs) {
+      const users = this.#users.get(id)
+      if (users) users.add(node)
+      else this.#users.set(id, new Set([node]))
+    }
+  }
+
+  #leave(node: DocNode) {
+    this.choosing.delete(node)
+    for (const id of this.#refs.get(node) ?? []) {
+      const users = this.#users.get(id)
+      users?.delete(node)
+      if (!users?.size) this.#users.delete(id)
+    }
+    this.#refs.delete(node)
+    const key = this.#keys.get(node)
+    if (key === undefined) return
+    this.#keys.delete(node)
+    const keyed = this.#keyed.get(key)
+    keyed?.delete(node)
+    if (!keyed?.size) this.#keyed.delete(key)
+  }
+}
+
+const shelves = new WeakMap<Doc, Shelf>()
+
+export function shelfOf(doc: Doc): Shelf {
+  let shelf = shelves.get(doc)
+  if (!shelf) shelves.set(doc, (shelf = new Shelf(doc)))
+  return shelf
+}
+
+/** Another document was loaded. */
+export function renewShelf(doc: Doc): Shelf {
+  const shelf = new Shelf(doc)
+  shelves.set(doc, shelf)
+  return shelf
+}

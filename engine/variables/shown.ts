@@ -1,0 +1,205 @@
+import type {
+  Color,
+  Effect,
+  GUID,
+  LayoutGrid,
+  NodeChange,
+  Paint,
+  TextData,
+  VariableData,
+  VariableDataMapEntry,
+} from '../../src/shared/schema/index.ts'
+import { parseGuid } from '../../src/shared/schema/index.ts'
+import { STYLE_SLOT, STYLE_SLOTS, styleContent } from '../../src/shared/styles/styles.ts'
+import { type Environment, evaluate, isTruthy, text } from '../../src/shared/variables/expressions.ts'
+import { resolvedFields } from '../../src/shared/variables/fields.ts'
+import { placedFields } from './placed.ts'
+import type { Scope } from './scope.ts'
+
+type Rec = Readonly<NodeChange>
+type Fields = Partial<NodeChange>
+
+/** Where a record is shown: its modes, and the component properties around it. */
+export interface Place {
+  readonly scope: Scope
+  /**
+   * A property's plain value; undefined leaves the layer its own. `given`: only what an instance gives it, since
+   * the layer's field is overridden.
+   */
+  property?(id: string, given: boolean): unknown
+}
+
+/** Whether a record can look different from what it says; most can't, and cost nothing more. */
+export function isPlain(rec: Rec): boolean {
+  return !(
+    rec.parameterConsumptionMap?.entries?.length ||
+    rec.styleIdForFill ||
+    rec.styleIdForStrokeFill ||
+    rec.styleIdForText ||
+    rec.styleIdForEffect ||
+    rec.styleIdForGrid ||
+    rec.fillPaints?.some(isBoundPaint) ||
+    rec.strokePaints?.some(isBoundPaint) ||
+    rec.effects?.some(hasCompanion) ||
+    rec.layoutGrids?.some(hasCompanion) ||
+    rec.textData?.styleOverrideTable?.some((run) => !isPlain(run))
+  )
+}
+
+const isBoundPaint = (paint: Paint) => !!(paint.colorVar || paint.opacityVar || paint.stopsVar)
+function hasCompanion(holder: object): boolean {
+  for (const name in holder) if (name.endsWith('Var')) return true
+  return false
+}
+
+/** Bindings that others build on come first. */
+const FIRST = ['CORNER_RADIUS', 'MIN_WIDTH', 'MIN_HEIGHT', 'MAX_WIDTH', 'MAX_HEIGHT', 'WIDTH', 'HEIGHT']
+const rank = ({ variableField }: VariableDataMapEntry) => (FIRST.indexOf(variableField ?? '') + 99) % 99
+
+/**
+ * What styles, properties and variables lay over a record at a place; null when nothing. `fixed` names fields that
+ * an instance set further out than the style or property that would give them.
+ */
+export function shownFields(
+  rec: Rec,
+  place: Place,
+  fixed: ReadonlySet<string> | null = null,
+  depth = 0,
+): Fields | null {
+  if (isPlain(rec)) return null
+  const patch: Record<string, unknown> = {}
+  const lay = (fields: Fields | null) => {
+    if (!fields) return
+    for (const field in fields) {
+      const value = fields[field as keyof NodeChange]
+      if (value !== undefined) patch[field] = value
+    }
+  }
+  for (const slot of STYLE_SLOTS) {
+    const id = rec[STYLE_SLOT[slot].field]?.guid
+    const style = id && place.scope.shelf.style(`${id.sessionID}:${id.localID}`)
+    if (!style || depth > 0) continue
+    // a style's own bindings take the modes of whoever uses it
+    const shown = shownFields(style.rec, { scope: place.scope }, null, depth + 1)
+    const content = styleContent(shown ? { ...style.rec, ...shown } : style.rec, slot)
+    if (fixed && slot === 'text') for (const field of fixed) delete content[field as 'fontSize']
+    lay(content)
+  }
+  const at = environmentOf(place)
+  const entries = rec.parameterConsumptionMap?.entries
+  if (entries?.length) {
+    const ordered = entries.length > 1 ? [...entries].sort((a, b) => rank(a) - rank(b)) : entries
+    for (const entry of ordered) lay(boundFields(entry, { ...rec, ...patch }, place, at, fixed))
+  }
+  const paints = (field: 'fillPaints' | 'strokePaints') => {
+    const own = (patch[field] ?? rec[field]) as Paint[] | undefined
+    if (own?.some(isBoundPaint)) patch[field] = own.map((paint) => shownPaint(paint, at))
+  }
+  paints('fillPaints')
+  paints('strokePaints')
+  const effects = (patch.effects ?? rec.effects) as Effect[] | undefined
+  if (effects?.some(hasCompanion)) patch.effects = effects.map((effect) => shownEffect(effect, at))
+  const grids = (patch.layoutGrids ?? rec.layoutGrids) as LayoutGrid[] | undefined
+  if (grids?.some(hasCompanion)) patch.layoutGrids = grids.map((grid) => shownGrid(grid, at))
+  const data = (patch.textData ?? rec.textData) as TextData | undefined
+  const runs = data?.styleOverrideTable
+  if (runs?.some((run) => !isPlain(run)))
+    patch.textData = {
+      ...data,
+      styleOverrideTable: runs!.map((run) => ({ ...run, ...shownFields(run, place, null, depth) })),
+    }
+  for (const _ in patch) return patch
+  return null
+}
+
+export function environmentOf({ scope, property }: Place): Environment {
+  return {
+    variable: (id, mode) => scope.value(id, mode),
+    property: property && ((id) => property(id, false)),
+  }
+}
+
+function boundFields(
+  { variableField, variableData }: VariableDataMapEntry,
+  rec: Rec,
+  place: Place,
+  at: Environment,
+  fixed: ReadonlySet<string> | null,
+): Fields | null {
+  if (!variableField || !variableData) return null
+  const prop = variableData.value?.propRefValue?.defId
+  const value = prop
+    ? place.property?.(`${prop.sessionID}:${prop.localID}`, !!fixed?.has(variableField))
+    : evaluate(variableData, at)
+  if (value === null || value === undefined) return null
+  switch (variableField) {
+    case 'VISIBLE':
+      return { visible: isTruthy(value) }
+    case 'OVERRIDDEN_SYMBOL_ID':
+      return typeof value === 'string' && value.includes(':') ? { overriddenSymbolID: guidOf(value) } : null
+    case 'SLOT_CONTENT_ID':
+      return null
+    case 'TEXT_DATA': {
+      const characters = text(value)
+      // other words have none of the styles of the old ones
+      return characters === rec.textData?.characters ? null : { textData: { characters } }
+    }
+  }
+  return resolvedFields(variableField, value, rec) ?? placedFields(variableField, value, rec)
+}
+
+const guidOf = (id: string): GUID => parseGuid(id)
+
+const colorOf = (data: VariableData | undefined, at: Environment): Color | null => {
+  const value = data && evaluate(data, at)
+  return value && typeof value === 'object' && 'r' in value ? (value as Color) : null
+}
+const numberOf = (data: VariableData | undefined, at: Environment): number | null => {
+  const value = data && evaluate(data, at)
+  return typeof value === 'number' ? value : null
+}
+
+function shownPaint(paint: Paint, at: Environment): Paint {
+  if (!isBoundPaint(paint)) return paint
+  const shown: Paint = { ...paint }
+  const color = colorOf(paint.colorVar, at)
+  if (color) shown.color = color
+  const opacity = numberOf(paint.opacityVar, at)
+  if (opacity !== null) shown.opacity = Math.min(100, Math.max(0, opacity)) / 100
+  if (paint.stopsVar)
+    shown.stops = paint.stopsVar.map(({ color: plain, colorVar, position }) => ({
+      color: colorOf(colorVar, at) ?? plain ?? { r: 0, g: 0, b: 0, a: 1 },
+      position: position ?? 0,
+    }))
+  return shown
+}
+
+/** Members of an effect whose companion has another place than its own name. */
+function shownEffect(effect: Effect, at: Environment): Effect {
+  const shown: Record<string, unknown> = { ...effect }
+  for (const name in effect) {
+    if (!name.endsWith('Var')) continue
+    const member = name.slice(0, -3)
+    const data = effect[name as 'radiusVar']
+    if (member === 'color' || member.endsWith('Color')) {
+      const color = colorOf(data, at)
+      if (color) shown[member] = color
+      continue
+    }
+    const value = numberOf(data, at)
+    if (value === null) continue
+    if (member === 'x' || member === 'y')
+      shown.offset = { ...((shown.offset as Effect['offset']) ?? { x: 0, y: 0 }), [member]: value }
+    else shown[member] = member === 'spread' ? value : Math.max(0, value)
+  }
+  return shown as Effect
+}
+
+function shownGrid(grid: LayoutGrid, at: Environment): LayoutGrid {
+  const shown = { ...grid }
+  for (const member of ['sectionSize', 'offset', 'gutterSize', 'numSections'] as const) {
+    const value = numberOf(grid[`${member}Var`], at)
+    if (value !== null) shown[member] = member === 'numSections' ? Math.max(1, Math.round(value)) : value
+  }
+  return shown
+}
