@@ -160,7 +160,7 @@ export class CanvasPainter {
         scale,
         view,
         start + (it.input?.gesture ? TILE_MS_MOVING : TILE_MS),
-        (into, region, tile) => {
+        (into, region, tile, from, until) => {
           into.save()
           const left = (region.x - tile.x) * scale
           const top = (region.y - tile.y) * scale
@@ -174,16 +174,18 @@ export class CanvasPainter {
             it.kit.ClipOp.Intersect,
             false,
           )
-          into.clear(color)
-          this.painter.paint(into, page, region, {
+          if (!from) into.clear(color)
+          const matrix = {
             m00: scale,
             m01: 0,
             m02: -tile.x * scale,
             m10: 0,
             m11: scale,
             m12: -tile.y * scale,
-          })
+          }
+          const reached = this.painter.paint(into, page, region, matrix, from, until)
           into.restore()
+          return reached
         },
       )
       if (!done) this.unfinished = true

@@ -15,6 +15,11 @@ const LEAST_RECORDED = 4
 const REST_MS = 500
 /** From this scale on positions need more digits than the drawing library keeps. */
 const NEAR = 4
+/** Layers that cover less than this many device pixels leave no trace. */
+const LEAST_SIDE = 0.5
+const SPECK = 2
+/** Below this scale some texts become bars. */
+const SMALL_TEXT = 0.25
 
 interface Chunk {
   picture: SkPicture | null
@@ -45,8 +50,18 @@ export class PagePainter {
     return this.#chunks.size
   }
 
-  /** `region` is what of the page is needed; `matrix` leads from the page to the canvas. */
-  paint(canvas: Canvas, page: DocNode, region: Box, matrix: Matrix) {
+  /**
+   * `region` is what of the page is needed; `matrix` leads from the page to the canvas. It begins at a place of the
+   * paint order, stops between layers when the time is up, and answers where; −1 when all is painted.
+   */
+  paint(
+    canvas: Canvas,
+    page: DocNode,
+    region: Box,
+    matrix: Matrix,
+    from = 0,
+    until = Number.POSITIVE_INFINITY,
+  ): number {
     const { it } = this
     const scene = it.scene(page)
     const scale = Math.sqrt(Math.abs(matrix.m00 * matrix.m11 - matrix.m01 * matrix.m10))
@@ -61,7 +76,7 @@ export class PagePainter {
       child: (into, layer) => {
         const at = scene.layers[(layer as DocNode).at] === layer ? (layer as DocNode).at : -1
         if (at >= 0 && !meets(scene, at, region, scale)) return
-        if (plain.draw(into, layer)) {
+        if (plain.draw(into, layer) || plain.drawBar(into, layer, scale)) {
           this.drawn++
           return
         }
@@ -76,27 +91,35 @@ export class PagePainter {
       canvas.concat(native(multiply(matrix, it.doc.pageMatrix(focus))))
       this.#layer(canvas, focus, focus.at, scene, look)
       canvas.restore()
-      return
+      return -1
     }
     const { layers, end } = scene
-    if (scale > NEAR) {
-      // whole matrices in doubles: chained ones shake far from the page's middle
-      for (let i = 0; i < layers.length; i = end[i]!) {
+    // whole matrices in doubles: chained ones shake far from the page's middle
+    const near = scale > NEAR
+    canvas.save()
+    try {
+      if (!near) canvas.concat(native(matrix))
+      if (!near && page.nodes.some((layer) => layer.rec.mask)) {
+        hooks.paintSiblings(canvas, page.children, look)
+        return -1
+      }
+      for (let i = from; i < layers.length; i = end[i]!) {
         if (!meets(scene, i, region, scale)) continue
+        if (i > from && performance.now() > until) return i
+        const layer = layers[i]!
+        if (!near) {
+          look.child(canvas, layer)
+          continue
+        }
         canvas.save()
-        canvas.concat(native(multiply(matrix, layers[i]!.transform)))
-        this.#layer(canvas, layers[i]!, i, scene, look)
+        canvas.concat(native(multiply(matrix, layer.transform)))
+        this.#layer(canvas, layer, i, scene, look)
         canvas.restore()
       }
-      return
+      return -1
+    } finally {
+      canvas.restore()
     }
-    canvas.save()
-    canvas.concat(native(matrix))
-    if (page.nodes.some((layer) => layer.rec.mask)) hooks.paintSiblings(canvas, page.children, look)
-    else
-      for (let i = 0; i < layers.length; i = end[i]!)
-        if (meets(scene, i, region, scale)) look.child(canvas, layers[i]!)
-    canvas.restore()
   }
 
   #layer(canvas: Canvas, layer: Layer, at: number, scene: PageScene, look: Look) {
@@ -129,7 +152,7 @@ export class PagePainter {
       chunk.rev = layer.rev
       chunk.changed = now
     }
-    const old = chunk.scale && (look.scale > chunk.scale * 2 || look.scale < chunk.scale / 2)
+    const old = chunk.scale && (look.scale > chunk.scale * 1.5 || look.scale < chunk.scale / 3)
     if (chunk.picture && !old) return chunk.picture
     if (now - chunk.changed < REST_MS) return null
     chunk.picture?.delete()
@@ -147,7 +170,21 @@ export class PagePainter {
         return look.scale
       },
       child: (into, child) => {
+        if (look.scale < 1) {
+          const { x, y } = child.laid.size
+          const side = Math.max(x, y) * look.scale
+          if (side < SPECK) {
+            scaled = true
+            if (side >= LEAST_SIDE && !this.#plain.draw(into, child)) this.#plain.drawSpeck(into, child)
+            return
+          }
+        }
         if (this.#plain.draw(into, child)) return
+        if (look.scale < SMALL_TEXT && child.get('type') === 'TEXT') {
+          // readable or not, the recording is for this scale only
+          scaled = true
+          if (this.#plain.drawBar(into, child, look.scale)) return
+        }
         into.save()
         into.concat(native(child.laid.transform))
         hooks.paint(into, child, recording)

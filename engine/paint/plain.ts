@@ -40,10 +40,63 @@ export class PlainBoxes {
     return true
   }
 
+  /**
+   * Letters smaller than a pixel are a grey bar to the eye; setting them would cost more than all else on a page
+   * seen from far. False: the text is large enough to read.
+   */
+  drawBar(canvas: Canvas, layer: Layer, scale: number): boolean {
+    if (layer.get('type') !== 'TEXT' || layer.get('fontSize') * scale > LEAST_LETTERS) return false
+    const fill = layer.get('fillPaints').find((paint) => paint.visible !== false)
+    const { x, y } = layer.laid.size
+    if (fill?.type === 'SOLID' && fill.color) {
+      const { r, g, b, a } = fill.color
+      const alpha = a * (fill.opacity ?? 1) * layer.get('opacity') * INK_SHARE
+      const { m02, m12, m01 } = layer.laid.transform
+      if (m01 === 0) {
+        this.#paint.setColorComponents(r, g, b, alpha)
+        canvas.drawRect4f(m02, m12, m02 + x, m12 + y, this.#paint)
+      }
+    }
+    return true
+  }
+
+  /** A layer of a pixel or two is a speck in its colour, whatever its outline. */
+  drawSpeck(canvas: Canvas, layer: Layer) {
+    const paints = layer.get('fillPaints').length ? layer.get('fillPaints') : layer.get('strokePaints')
+    const paint = paints.findLast((each) => each.visible !== false)
+    const color = paint?.color ?? paint?.stops?.[0]?.color
+    if (!paint || !color) return
+    const { m00, m01, m02, m10, m11, m12 } = layer.laid.transform
+    const { x, y } = layer.laid.size
+    const left = m02 + Math.min(0, m00 * x) + Math.min(0, m01 * y)
+    const top = m12 + Math.min(0, m10 * x) + Math.min(0, m11 * y)
+    const share = layer.get('fillPaints').length ? SHAPE_SHARE : INK_SHARE
+    this.#paint.setColorComponents(
+      color.r,
+      color.g,
+      color.b,
+      color.a * (paint.opacity ?? 1) * layer.get('opacity') * share,
+    )
+    canvas.drawRect4f(
+      left,
+      top,
+      left + Math.abs(m00 * x) + Math.abs(m01 * y),
+      top + Math.abs(m10 * x) + Math.abs(m11 * y),
+      this.#paint,
+    )
+  }
+
   destroy() {
     this.#paint.delete()
   }
 }
+
+/** Font size in device pixels up to which a text is drawn as a bar. */
+const LEAST_LETTERS = 1.5
+/** How much of a text's box its letters cover. */
+const INK_SHARE = 0.3
+/** How much of its box a shape covers that isn't one. */
+const SHAPE_SHARE = 0.75
 
 const rounded = new Float32Array(12)
 const corners = new Float32Array(4)

@@ -15,8 +15,13 @@ interface Tile {
   image: Image | null
   /** What of the page has to be painted again; null for nothing. */
   dirty: Box | null
+  /** Where painting a new tile goes on in the next frame. */
+  next: number
   used: number
 }
+
+/** Paints `region` of the page into a tile; goes on at `from` and answers where it had to stop, −1 at the end. */
+export type PaintTile = (canvas: Canvas, region: Box, tile: Box, from: number, until: number) => number
 
 /** All kept pixels of one page at one scale. */
 interface Level {
@@ -48,6 +53,8 @@ export class Tiles {
       if (level.page !== page) continue
       for (const tile of level.tiles.values()) {
         const box = boxOf(tile)
+        // places in the paint order may have moved
+        if (!boxes || boxes.length) tile.next = 0
         if (!boxes) tile.dirty = box
         else
           for (const each of boxes) {
@@ -64,43 +71,44 @@ export class Tiles {
    * Paints missing and changed tiles of a view until the time is up, those that only changed first; answers
    * whether all are done.
    */
-  fill(
-    page: string,
-    scale: number,
-    view: Box,
-    until: number,
-    paint: (canvas: Canvas, region: Box, tile: Box) => void,
-  ): boolean {
+  fill(page: string, scale: number, view: Box, until: number, paint: PaintTile): boolean {
     const level = this.#level(page, scale)
-    const missing: { column: number; row: number; far: number }[] = []
+    const missing: { tile?: Tile; column: number; row: number; far: number }[] = []
     const size = TILE / scale
     const middleX = view.x + view.width / 2
     const middleY = view.y + view.height / 2
     for (let row = Math.floor(view.y / size); row * size < view.y + view.height; row++)
       for (let column = Math.floor(view.x / size); column * size < view.x + view.width; column++) {
         const tile = level.tiles.get(`${column},${row}`)
-        if (tile) {
-          tile.used = ++this.#clock
-          if (tile.dirty) this.#paint(tile, paint)
+        if (tile) tile.used = ++this.#clock
+        if (tile?.image && !tile.next) {
+          if (tile.dirty) this.#paint(tile, paint, Number.POSITIVE_INFINITY)
         } else
           missing.push({
+            tile,
             column,
             row,
             far: Math.hypot((column + 0.5) * size - middleX, (row + 0.5) * size - middleY),
           })
       }
     missing.sort((a, b) => a.far - b.far)
-    for (const [i, { column, row }] of missing.entries()) {
+    for (const [i, { tile, column, row }] of missing.entries()) {
       if (i > 0 && performance.now() > until) return false
-      const surface = this.#surface()
-      if (!surface) return true
-      const tile: Tile = { level, column, row, surface, image: null, dirty: null, used: ++this.#clock }
-      tile.dirty = boxOf(tile)
-      level.tiles.set(`${column},${row}`, tile)
-      this.count++
-      this.#paint(tile, paint)
+      const next = tile ?? this.#make(level, column, row)
+      if (!next) return true
+      if (!this.#paint(next, paint, until)) return false
     }
     return true
+  }
+
+  #make(level: Level, column: number, row: number): Tile | null {
+    const surface = this.#surface()
+    if (!surface) return null
+    const tile: Tile = { level, column, row, surface, image: null, dirty: null, next: 0, used: ++this.#clock }
+    tile.dirty = boxOf(tile)
+    level.tiles.set(`${column},${row}`, tile)
+    this.count++
+    return tile
   }
 
   /** Whether pixels of this very scale cover the view. */
@@ -126,7 +134,7 @@ export class Tiles {
     for (const level of levels) {
       const stretch = scale / level.scale
       for (const tile of level.tiles.values()) {
-        if (!tile.image || !overlaps(boxOf(tile), view)) continue
+        if (!tile.image || tile.next || !overlaps(boxOf(tile), view)) continue
         if (this.surfaces.stretch) {
           const side = TILE * stretch
           this.surfaces.stretch(tile.surface, x + tile.column * side, y + tile.row * side, side)
@@ -148,8 +156,9 @@ export class Tiles {
       }
     }
     const level = this.#levels.find((each) => each.page === page && each.scale === scale)
+    // half a tile is better than none, but not better than a stand-in
     for (const tile of level?.tiles.values() ?? [])
-      if (tile.image && overlaps(boxOf(tile), view))
+      if (tile.image && (!tile.next || !levels.length) && overlaps(boxOf(tile), view))
         canvas.drawImage(tile.image, x + tile.column * TILE, y + tile.row * TILE, this.#copy)
   }
 
@@ -181,14 +190,19 @@ export class Tiles {
     return level
   }
 
-  #paint(tile: Tile, paint: (canvas: Canvas, region: Box, tile: Box) => void) {
-    const region = tile.dirty!
+  #paint(tile: Tile, paint: PaintTile, until: number): boolean {
     // a picture of the surface that still lives would be copied by the first stroke
     tile.image?.delete()
     tile.image = null
-    paint(tile.surface.getCanvas(), region, boxOf(tile))
+    const reached = paint(tile.surface.getCanvas(), tile.dirty!, boxOf(tile), tile.next, until)
     tile.image = tile.surface.makeImageSnapshot()
+    if (reached >= 0) {
+      tile.next = reached
+      return false
+    }
+    tile.next = 0
     tile.dirty = null
+    return true
   }
 
   #surface(): Surface | null {

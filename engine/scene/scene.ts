@@ -266,7 +266,7 @@ export class PageScene {
       b[at + 2] = b[at + 3] = Number.NEGATIVE_INFINITY
       return
     }
-    const ink = hooks.drawnBox(layer)
+    const ink = roughBox(layer) ?? hooks.drawnBox(layer)
     const m = this.matrices
     const k = i * 6
     const left = m[k]! * ink.x + m[k + 1]! * ink.y + m[k + 2]!
@@ -293,6 +293,23 @@ export class PageScene {
     b[at + 2] = x1
     b[at + 3] = y1
   }
+}
+
+/**
+ * A text in a box of a set size may run over it. Setting every text of a page only to learn that would keep the first
+ * picture waiting, so inside containers a box is taken that is surely large enough.
+ */
+function roughBox(layer: DocNode): Box | null {
+  const { rec } = layer
+  if (rec.type !== 'TEXT' || layer.over !== null || rec.textAutoResize || layer.parent?.rec.type === 'CANVAS')
+    return null
+  if (rec.effects?.length || rec.strokePaints?.length) return null
+  const { x, y } = layer.size
+  const font = rec.fontSize ?? 12
+  const characters = rec.textData?.characters ?? ''
+  const lines =
+    Math.ceil((characters.length * font * 0.8) / Math.max(x, font)) + characters.split('\n').length
+  return { x: -font, y: -font, width: x + 2 * font, height: Math.max(y, lines * font * 2) + 2 * font }
 }
 
 function hasTitle(node: DocNode): boolean {

@@ -116,7 +116,7 @@ export const PAINTS_DOCUMENT: EngineMessage = message([
     type: 'FRAME',
     name: 'Frosted',
     parentIndex: { guid: '3:1', position: position(30) },
-    transform: at(32, 32 + 3 * STEP),
+    transform: at(32, 32 + 2 * STEP + 72),
     size: { x: 5 * STEP + SIDE, y: SIDE },
     cornerRadius: 16,
     fillPaints: [{ ...solidFill(0xffffff)[0], opacity: 0.4 }],
