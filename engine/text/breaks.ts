@@ -130,6 +130,7 @@ export function breakLines(m: Measures, room: number, indent: number): BrokenLin
   }
   for (let i = 0; i < ends.length; i++) {
     while (pens[Math.max(from, inked[i])] - pens[from] > left + SLACK) {
+      if (inked[i] <= from) break
       if (fitting >= 0) {
         emit(ends[fitting], inked[fitting])
         continue

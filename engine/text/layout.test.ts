@@ -28,6 +28,11 @@ test.each([
   expect(linesOf(characters, fields as Partial<Fields>, width)).toEqual(lines)
 })
 
+test('a box without any room still ends', () => {
+  expect(linesOf('ab\n c', { paragraphIndent: 40 }, 5)).toEqual(['a', 'b\n', ' ', 'c'])
+  expect(linesOf('', {}, -10)).toEqual([''])
+})
+
 // The heights of the same lines in a browser
 test.each([
   [12, 15],
