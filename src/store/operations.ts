@@ -25,6 +25,7 @@ import type { DiskShelf } from './libraries/shelf.ts'
 import type { Log } from './log.ts'
 import { pngSize } from './png.ts'
 import type { Owner } from './server.ts'
+import { refuseOrgPlace } from './services.ts'
 import { versionDateLabel } from './versions.ts'
 import type { WorkspaceDirs } from './workspace/local.ts'
 import type { WorkspaceModel } from './workspace/model.ts'
@@ -78,7 +79,10 @@ export class FileOperationsOnDisk implements FileOperations {
       duplicateVersion: (fileKey, id) => this.duplicateVersion(fileKey, id),
       restoreDiff: (fileKey, id) => this.restoreDiff(fileKey, id),
       importLocalCopy: (path, folderId) => this.importLocalCopy(path, folderId),
-      importFigBytes: (bytes, name, folderId) => this.importFigBytes(bytes, name, folderId ?? null),
+      importFigBytes: async (bytes, name, folderId, org) => {
+        refuseOrgPlace(org)
+        return this.importFigBytes(bytes, name, folderId ?? null)
+      },
       exportLocalCopy: (fileKey, path, options) => this.exportLocalCopy(fileKey, path, options),
       details: (fileKey) => this.fileDetails(fileKey),
       missingImages: async (fileKey) => {

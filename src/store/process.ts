@@ -2,6 +2,7 @@ import { hasCatalogue, parseLocale, registerCatalogue, setLocale } from '../shar
 import { TR } from '../shared/i18n/tr/index.ts'
 import type { StoreChildMessage, StoreInit, StoreRole, StoreTransport } from '../shared/store/index.ts'
 import { workerCompactor } from './files/compactor.ts'
+import { interchange } from './interchange.ts'
 import { LocalStore } from './root.ts'
 import { StoreServer } from './server.ts'
 
@@ -30,6 +31,7 @@ export function runStoreProcess(parent: StoreParent, opened?: (store: LocalStore
   const early: { role: Exclude<StoreRole, 'main'>; port: StoreTransport }[] = []
 
   const start = async (init: StoreInit, mainPort: StoreTransport) => {
+    const worker = workerCompactor(init.entry)
     const store = await LocalStore.open({
       workspaceDir: init.workspaceDir,
       userDataDir: init.userDataDir,
@@ -37,7 +39,8 @@ export function runStoreProcess(parent: StoreParent, opened?: (store: LocalStore
       teamName: init.teamName,
       generation: init.generation,
       seedFigs: init.seedFigs,
-      compactor: workerCompactor(init.entry),
+      compactor: worker,
+      interchange: { ...interchange, prepareImport: worker.prepareImport },
     })
     opened?.(store)
     server = new StoreServer(store, {

@@ -14,7 +14,7 @@ import { Documents } from './files/documents.ts'
 import type { Timers } from './files/file-store.ts'
 import { type FileState, snapshotSeqOf } from './files/state.ts'
 import { ServiceHosts } from './hosts/disk.ts'
-import { type Interchange, noInterchange } from './interchange.ts'
+import { type Interchange, interchange as ownInterchange } from './interchange.ts'
 import { LocalLibraries } from './libraries/local.ts'
 import { DiskShelf } from './libraries/shelf.ts'
 import { consoleLog, type Log } from './log.ts'
@@ -153,7 +153,7 @@ export class LocalStore implements ServedStore {
         putBlob: (bytes, hint) => blobs.put(bytes, hint),
         addVersion: (fileKey, version) => documents.versions.add(fileKey, version),
       })
-      const interchange = options.interchange ?? noInterchange
+      const interchange = options.interchange ?? ownInterchange
       const parts = {
         dirs,
         lock,

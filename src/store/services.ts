@@ -21,13 +21,20 @@ const localOnlyCloud: Repository = {
   clearCache: async () => ({ ...NO_CACHE }),
 }
 
+const notHere = () => new StoreError('unavailable', t("This service isn't available here"))
+
+/** A file that somebody wants in an organisation must not land among the local ones instead. */
+export function refuseOrgPlace(org: unknown): void {
+  if (org != null) throw notHere()
+}
+
 /**
  * The repositories of services that this store doesn't run. Each method is there and answers "unavailable",
  * so that callers can tell a service that is missing from a call that went wrong.
  */
 function unavailable(name: RepositoryName): Repository {
   const refuse = async () => {
-    throw new StoreError('unavailable', t("This service isn't available here"))
+    throw notHere()
   }
   return Object.fromEntries(STORE_METHODS[name].map((method) => [method, refuse]))
 }

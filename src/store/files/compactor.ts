@@ -1,5 +1,7 @@
 import { isMainThread, parentPort, Worker, workerData } from 'node:worker_threads'
+import type { PreparedFigImport } from '../../shared/interchange/index.ts'
 import { deserializeError, type SerializedError, serializeError } from '../../shared/store/index.ts'
+import { type Interchange, interchange } from '../interchange.ts'
 import { type FoldInput, type FoldOutput, foldFiles } from './fold.ts'
 
 export interface Compactor {
@@ -19,18 +21,25 @@ export const THREAD_LIMITS = { maxYoungGenerationSizeMb: 8 }
 export const isCompactorThread = (): boolean =>
   !isMainThread && (workerData as { quorixStoreRole?: unknown } | null)?.quorixStoreRole === COMPACTOR_ROLE
 
-type Answer = { id: number; ok: true; out: FoldOutput } | { id: number; ok: false; error: SerializedError }
+type Work = { fold: FoldInput } | { fig: Uint8Array; options: { name: string; sessionID: number } }
+type Request = { id: number } & Work
+type Answer = { id: number; ok: true; out: unknown } | { id: number; ok: false; error: SerializedError }
+
+const carryOut = (work: Work): Promise<FoldOutput | PreparedFigImport> =>
+  'fold' in work ? foldFiles(work.fold) : interchange.prepareImport(work.fig, work.options)
 
 export function runCompactorThread(): void {
   const port = parentPort!
-  port.on('message', async ({ id, input }: { id: number; input: FoldInput }) => {
+  port.on('message', async ({ id, ...work }: Request) => {
     let answer: Answer
+    let snapshot: Uint8Array | null = null
     try {
-      answer = { id, ok: true, out: await foldFiles(input) }
+      const out = await carryOut(work as Work)
+      if ('snapshot' in out) snapshot = out.snapshot
+      answer = { id, ok: true, out }
     } catch (error) {
       answer = { id, ok: false, error: serializeError(error) }
     }
-    const snapshot = answer.ok ? answer.out.snapshot : null
     // the new document is handed over, not copied: both threads together hold it once
     port.postMessage(answer, snapshot && ownsBuffer(snapshot) ? [snapshot.buffer as ArrayBuffer] : [])
   })
@@ -38,11 +47,11 @@ export function runCompactorThread(): void {
 
 const ownsBuffer = (bytes: Uint8Array) => bytes.byteLength === bytes.buffer.byteLength
 
-/** Folds on a thread of its own, which is started when it is first needed. */
-export function workerCompactor(entry: string): Compactor {
+/** Folds and imports on a thread of its own, which is started when it is first needed. */
+export function workerCompactor(entry: string): Compactor & Pick<Interchange, 'prepareImport'> {
   let worker: Worker | null = null
   let lastId = 0
-  const waiting = new Map<number, { resolve: (out: FoldOutput) => void; reject: (error: unknown) => void }>()
+  const waiting = new Map<number, { resolve: (out: never) => void; reject: (error: unknown) => void }>()
 
   const start = () => {
     const started = new Worker(entry, {
@@ -59,7 +68,7 @@ export function workerCompactor(entry: string): Compactor {
     started.on('message', (answer: Answer) => {
       const request = waiting.get(answer.id)
       waiting.delete(answer.id)
-      if (answer.ok) request?.resolve(answer.out)
+      if (answer.ok) request?.resolve(answer.out as never)
       else request?.reject(deserializeError(answer.error))
     })
     started.on('error', fail)
@@ -67,19 +76,22 @@ export function workerCompactor(entry: string): Compactor {
     return started
   }
 
+  const ask = <T>(work: Work): Promise<T> => {
+    try {
+      worker ??= start()
+    } catch {
+      return carryOut(work) as Promise<T>
+    }
+    const id = ++lastId
+    return new Promise((resolve, reject) => {
+      waiting.set(id, { resolve, reject })
+      worker!.postMessage({ id, ...work } satisfies Request)
+    })
+  }
+
   return {
-    compact(input) {
-      try {
-        worker ??= start()
-      } catch {
-        return foldFiles(input)
-      }
-      const id = ++lastId
-      return new Promise((resolve, reject) => {
-        waiting.set(id, { resolve, reject })
-        worker!.postMessage({ id, input })
-      })
-    },
+    compact: (fold) => ask({ fold }),
+    prepareImport: (fig, options) => ask({ fig, options }),
     async close() {
       const old = worker
       worker = null

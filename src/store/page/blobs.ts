@@ -1,5 +1,6 @@
 import { type BlobsRepository, isBlobId, StoreError, sniffMime } from '../../shared/store/index.ts'
 import { type BlobStat, blobKind } from '../details.ts'
+import { sha1Hex } from '../interchange.ts'
 import { invalid } from '../workspace/rules.ts'
 import { KEYS, type Picture, readRecord, settled, writeRecord } from './records.ts'
 import type { KeyValueStorage } from './storage.ts'
@@ -49,9 +50,4 @@ export class PageBlobs implements BlobsRepository {
   #has(key: string): boolean {
     return this.storage.has ? this.storage.has(key) : this.storage.get(key) !== null
   }
-}
-
-export async function sha1Hex(bytes: Uint8Array): Promise<string> {
-  const digest = new Uint8Array(await crypto.subtle.digest('SHA-1', bytes as Uint8Array<ArrayBuffer>))
-  return Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('')
 }

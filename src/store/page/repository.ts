@@ -1,5 +1,6 @@
 import { type FilesRepository, StoreError } from '../../shared/store/index.ts'
 import type { Owner } from '../server.ts'
+import { refuseOrgPlace } from '../services.ts'
 import { checkUndoHistory } from '../undo-history.ts'
 import { settled } from './records.ts'
 import type { MemoryStore } from './store.ts'
@@ -40,7 +41,10 @@ export function pageFilesRepository(store: MemoryStore, owner: Owner): FilesRepo
     restoreDiff: (fileKey, id) => documents.restoreDiff(fileKey, id),
     importLocalCopy: nowhere,
     exportLocalCopy: nowhere,
-    importFigBytes: (bytes, name, folderId) => store.importFigBytes(bytes, name, folderId ?? null),
+    importFigBytes: async (bytes, name, folderId, org) => {
+      refuseOrgPlace(org)
+      return store.importFigBytes(bytes, name, folderId ?? null)
+    },
     exportFigBytes: (fileKey) => store.exportFigBytes(fileKey),
     details: (fileKey) => store.fileDetails(fileKey),
     missingImages: (fileKey) =>

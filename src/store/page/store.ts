@@ -14,7 +14,7 @@ import {
 import { type Clock, HlcClock, systemClock } from '../clock.ts'
 import { highestCounter } from '../counters.ts'
 import { fileDetailsOf } from '../details.ts'
-import { type Interchange, noInterchange } from '../interchange.ts'
+import { type Interchange, interchange as ownInterchange } from '../interchange.ts'
 import { LocalLibraries } from '../libraries/local.ts'
 import { consoleLog, type Log } from '../log.ts'
 import { checkThumbnail, pngSize } from '../png.ts'
@@ -129,7 +129,7 @@ export class MemoryStore implements ServedStore {
     for (const record of [ws.workspace, ...ws.folders.values(), ...ws.files.values()]) {
       for (const stamp of Object.values(record._clk)) hlc.observe(stamp)
     }
-    const store = new MemoryStore(storage, ws, hlc, log, options.interchange ?? noInterchange)
+    const store = new MemoryStore(storage, ws, hlc, log, options.interchange ?? ownInterchange)
     if (!stored) {
       writeRecord(storage, KEYS.workspace, ws.workspace)
       writeRecord(storage, KEYS.prefs, ws.prefs)

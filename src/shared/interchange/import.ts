@@ -1,0 +1,137 @@
+import { decodeCanvas, FigFormatError } from '../container/index.ts'
+import { decodeAnySchema, type ImportReport, mapValue, NodeTable } from '../document/index.ts'
+import {
+  encodeMessage,
+  type GUID,
+  GuidAllocator,
+  guidKey,
+  type Image,
+  type Message,
+  MODEL,
+  type NodeChange,
+  type Paint,
+  RESERVED_SESSION_LIMIT,
+} from '../schema/index.ts'
+import { StoreError } from '../store/index.ts'
+import { readFigFile } from './fig-file.ts'
+import { boundedCodecs } from './unpack.ts'
+
+export const MAX_FIG_BYTES = 2 ** 30
+
+export interface PreparedFigImport {
+  /** The document, encoded in the current schema, its layers in the import's session. */
+  message: Uint8Array
+  name: string
+  thumbnail: Uint8Array | null
+  /** By digest. */
+  images: Map<string, Uint8Array>
+  blobRefs: string[]
+  derivedDataVersion: number
+  report: ImportReport | null
+}
+
+/** Reads a design file into what a store can keep. Nothing is kept before this has succeeded. */
+export async function prepareFigImport(
+  bytes: Uint8Array,
+  options: { name: string; sessionID: number },
+  sha1: (bytes: Uint8Array) => Promise<string>,
+): Promise<PreparedFigImport> {
+  if (!bytes?.length) throw new StoreError('unsupported-format', "This isn't a .fig file")
+  if (bytes.length > MAX_FIG_BYTES) throw new StoreError('too-large', 'This file is too large to import')
+  const codecs = boundedCodecs()
+  try {
+    const file = readFigFile(bytes, codecs)
+    const canvas = decodeCanvas(file.canvas, codecs)
+    const { message: decoded, report } = decodeAnySchema(canvas.schema, canvas.message, { keepDerived: true })
+    const { images, renames } = await byDigest(file.images, sha1)
+    const moved = remapSessions(decoded, options.sessionID)
+    const table = NodeTable.fromMessage(fixImages(moved, renames, images))
+    if (!table.get('0:0')) throw new StoreError('corrupt', 'This file has no document')
+    const named = file.meta?.file_name
+    return {
+      message: encodeMessage(table.toMessage({ keepDerived: true })),
+      name: (typeof named === 'string' && named.trim()) || figBaseName(options.name) || 'Untitled',
+      thumbnail: file.thumbnail,
+      images,
+      blobRefs: [...table.imageHashes()].sort(),
+      derivedDataVersion: table.derivedDataVersion,
+      report,
+    }
+  } catch (error) {
+    if (error instanceof StoreError) throw error
+    const reason = (error as Error).message
+    if (error instanceof FigFormatError) throw new StoreError(error.code, reason)
+    throw new StoreError('corrupt', `This file couldn't be read: ${reason}`)
+  }
+}
+
+/** The last part of a path without its extension. */
+function figBaseName(path: string): string {
+  const name = path.split(/[\\/]/).at(-1) ?? ''
+  return name.replace(/\.fig$/i, '').trim()
+}
+
+const DIGEST = /^[0-9a-f]{40}$/
+
+async function byDigest(files: Map<string, Uint8Array>, sha1: (bytes: Uint8Array) => Promise<string>) {
+  const images = new Map<string, Uint8Array>()
+  const renames = new Map<string, string>()
+  for (const [name, bytes] of files) {
+    const id = await sha1(bytes)
+    images.set(id, bytes)
+    if (DIGEST.test(name) && name !== id) renames.set(name, id)
+  }
+  return { images, renames }
+}
+
+const GUIDS: ReadonlySet<string> = new Set(['GUID'])
+
+/**
+ * Gives every layer an id of the import's own session, the nodes first and in their order, and every reference
+ * the same one. Reserved ids mean the same in all documents and stay.
+ */
+export function remapSessions(message: Message, sessionID: number): Message {
+  const allocator = new GuidAllocator(sessionID)
+  const moved = new Map<string, GUID>()
+  const remap = (guid: GUID): GUID => {
+    if (guid.sessionID < RESERVED_SESSION_LIMIT) return guid
+    const key = guidKey(guid)
+    let next = moved.get(key)
+    if (!next) moved.set(key, (next = allocator.next()))
+    return next
+  }
+  const { nodeChanges = [] } = message
+  for (const { guid } of nodeChanges) if (guid) remap(guid)
+  const mapped = nodeChanges.map(
+    (node) =>
+      mapValue(MODEL, 'NodeChange', node, GUIDS, (_, guid) => remap(guid as unknown as GUID)) as NodeChange,
+  )
+  return { ...message, nodeChanges: mapped }
+}
+
+const PICTURES: ReadonlySet<string> = new Set(['Image', 'Paint'])
+
+const hex = (bytes: Uint8Array) => Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
+const fromHex = (text: string) =>
+  Uint8Array.from(text.match(/../g) ?? [], (digits) => Number.parseInt(digits, 16))
+
+/** Points at images by their real digests, and drops small previews that didn't come along. */
+function fixImages(
+  message: Message,
+  renames: ReadonlyMap<string, string>,
+  present: ReadonlyMap<string, Uint8Array>,
+): Message {
+  const fix = (def: string, value: Record<string, unknown>) => {
+    if (def === 'Image') {
+      const { hash } = value as Image
+      const renamed = hash && renames.get(hex(hash))
+      return renamed ? { ...value, hash: fromHex(renamed) } : value
+    }
+    const { imageThumbnail, ...paint } = value as Paint
+    return imageThumbnail?.hash && !present.has(hex(imageThumbnail.hash)) ? paint : value
+  }
+  const nodeChanges = (message.nodeChanges ?? []).map(
+    (node) => mapValue(MODEL, 'NodeChange', node, PICTURES, fix) as NodeChange,
+  )
+  return { ...message, nodeChanges }
+}

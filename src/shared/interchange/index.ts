@@ -1,0 +1,3 @@
+export * from './fig-file.ts'
+export * from './import.ts'
+export * from './local-copy.ts'

@@ -1,0 +1,75 @@
+import { deflateSync } from 'fflate'
+import { figContainer } from '../container/index.ts'
+import { DEFAULT_PAGE_COLOR } from '../document/index.ts'
+import {
+  compareKeys,
+  DOCUMENT_FORMAT_VERSION,
+  decodeMessage,
+  guidKey,
+  type Message,
+  SCHEMA_BINARY,
+} from '../schema/index.ts'
+import { StoreError, type ThumbnailRecord } from '../store/index.ts'
+import { writeFigFile } from './fig-file.ts'
+
+export interface LocalCopyInput {
+  /** The whole document, encoded in the current schema. */
+  message: Uint8Array
+  meta: { name: string; thumbnail: ThumbnailRecord | null }
+  thumbnail: Uint8Array | null
+  blobRefs: string[]
+  /** An image's bytes, or null when it can't be had. */
+  blob: (id: string) => Promise<Uint8Array | null>
+  now: number
+  /** Write the copy although some images are missing. */
+  partial: boolean
+}
+
+/** A document with its images in one file, which this program opens on any computer. */
+export async function writeLocalCopy(input: LocalCopyInput): Promise<Uint8Array> {
+  const images = new Map<string, Uint8Array>()
+  const missing: string[] = []
+  for (const id of [...input.blobRefs].sort()) {
+    const bytes = await input.blob(id)
+    if (bytes) images.set(id, bytes)
+    else missing.push(id)
+  }
+  if (missing.length > 0 && !input.partial) {
+    throw new StoreError('not-found', 'Some images of this file are missing', { missing: missing.length })
+  }
+  const codecs = {
+    deflateRaw: (bytes: Uint8Array): Uint8Array => deflateSync(bytes, { level: 6 }),
+    inflateRaw: (): never => {
+      throw new Error('nothing is read while a copy is written')
+    },
+  }
+  const { width = 0, height = 0 } = input.meta.thumbnail ?? {}
+  return writeFigFile(
+    {
+      canvas: figContainer(SCHEMA_BINARY, input.message, DOCUMENT_FORMAT_VERSION, codecs),
+      meta: {
+        client_meta: {
+          background_color: backgroundOf(decodeMessage(input.message)),
+          thumbnail_size: { width, height },
+          render_coordinates: { x: 0, y: 0, width, height },
+        },
+        file_name: input.meta.name,
+        developer_related_links: [],
+        exported_at: new Date(input.now).toISOString(),
+      },
+      thumbnail: input.thumbnail,
+      images,
+    },
+    { date: new Date(input.now) },
+  )
+}
+
+/** The colour behind the first page that people see. */
+function backgroundOf({ nodeChanges = [] }: Message) {
+  const [first] = nodeChanges
+    .filter((node) => node.type === 'CANVAS' && !node.internalOnly)
+    .filter((node) => node.parentIndex && guidKey(node.parentIndex.guid) === '0:0')
+    .sort((a, b) => compareKeys(a.parentIndex!.position, b.parentIndex!.position))
+  const { r, g, b, a } = first?.backgroundColor ?? DEFAULT_PAGE_COLOR
+  return { r, g, b, a }
+}

@@ -1,0 +1,84 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { deflateRawSync } from 'node:zlib'
+import { afterAll, expect, test } from 'vitest'
+import { NodeTable } from '../shared/document/index.ts'
+import { readFigFile, writeFigFile } from '../shared/interchange/index.ts'
+import { boundedCodecs } from '../shared/interchange/unpack.ts'
+import { decodeMessage, encodeMessage, type NodeChange } from '../shared/schema/index.ts'
+import { MemoryStore } from './page/store.ts'
+import { LocalStore } from './root.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'interchange-'))
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
+
+test('a local copy opens on another computer with its images, and its layers get ids of their own', async () => {
+  const store = await LocalStore.open({ workspaceDir: join(folder, 'a'), gcDelayMs: null, log: () => {} })
+  const { workspace, files, blobs } = store.api({})
+  const { fileKey } = await workspace.createFile({ name: 'Poster' })
+  const { sha1 } = await blobs.put(new Uint8Array([1, 2, 3]))
+  const { sessionID } = await files.open(fileKey, { mode: 'edit' })
+  const guid = { sessionID, localID: 7 }
+  const layers: NodeChange[] = [
+    {
+      guid,
+      phase: 'CREATED',
+      type: 'FRAME',
+      name: 'Frame',
+      parentIndex: { guid: { sessionID: 0, localID: 1 }, position: '!' },
+      fillPaints: [{ type: 'IMAGE', image: { hash: Buffer.from(sha1, 'hex') } }],
+    },
+    {
+      guid: { sessionID, localID: 3 },
+      phase: 'CREATED',
+      type: 'ELLIPSE',
+      name: 'Dot',
+      parentIndex: { guid, position: '!' },
+    },
+  ]
+  const message = encodeMessage({ type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges: layers })
+  await files.append(fileKey, { sessionID, batchSeq: 1, kind: 'edit', message })
+  const path = join(folder, 'Poster.fig')
+  await files.exportLocalCopy(fileKey, path)
+  await store.shutdown()
+
+  const page = (await MemoryStore.open()).api({})
+  const copy = await page.files.importFigBytes(new Uint8Array(readFileSync(path)), 'renamed.fig')
+  expect(copy).toMatchObject({ name: 'Poster', importedFrom: { kind: 'fig' } })
+  expect(await page.blobs.get(sha1)).toEqual(new Uint8Array([1, 2, 3]))
+  const opened = await page.files.open(copy.fileKey, { mode: 'edit' })
+  const table = NodeTable.fromMessage(decodeMessage(opened.snapshot))
+  const [frame, dot] = ['Frame', 'Dot'].map(
+    (name) => [...table.nodes.values()].find((node) => node.name === name)!,
+  )
+  expect(dot!.parentIndex!.guid).toEqual(frame!.guid)
+  expect(frame!.guid!.sessionID).toBeLessThan(opened.sessionID)
+  expect((await page.files.listVersions(copy.fileKey)).map((version) => version.kind)).toEqual(['import'])
+})
+
+test('what is no design file is refused, and a small file may not unpack to a large one', async () => {
+  const page = (await MemoryStore.open()).api({})
+  const attempts: [Uint8Array, string][] = [
+    [new Uint8Array(), 'unsupported-format'],
+    [new TextEncoder().encode('just a text'), 'unsupported-format'],
+    [
+      writeFigFile(
+        { canvas: new Uint8Array(5), meta: null, thumbnail: null, images: new Map() },
+        { date: new Date() },
+      ),
+      'corrupt',
+    ],
+  ]
+  for (const [bytes, code] of attempts) {
+    await expect(page.files.importFigBytes(bytes, 'x')).rejects.toMatchObject({ code })
+  }
+  await expect(
+    page.files.importFigBytes(new Uint8Array(9), 'x', null, { orgId: 'o', projectId: null }),
+  ).rejects.toMatchObject({ code: 'unavailable' })
+  expect(await page.workspace.listFiles({ in: 'drafts' })).toEqual([])
+  const { inflateRaw } = boundedCodecs(1_000_000)
+  const bomb = deflateRawSync(new Uint8Array(2_000_000))
+  expect(() => inflateRaw(bomb)).toThrow('too large')
+  expect(() => readFigFile(new TextEncoder().encode('PK'), { inflateRaw })).toThrow("isn't a .fig")
+})
