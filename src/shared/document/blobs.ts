@@ -10,6 +10,8 @@ export class BlobPool {
   private readonly byHash = new Map<string, number[]>()
   /** Items before this one can be found by their content. */
   private hashed = 0
+  /** Pools copied from one another have the same one. */
+  private family = {}
 
   get size(): number {
     return this.items.length
@@ -48,12 +50,18 @@ export class BlobPool {
     else this.byHash.set(key, [index])
   }
 
+  /** Whether one was copied from the other: records that both documents hold then mean the same blobs. */
+  isRelated(other: BlobPool): boolean {
+    return this.family === other.family
+  }
+
   /** A pool of its own with the same items at the same indices. */
   clone(): BlobPool {
     const copy = new BlobPool()
     copy.items.push(...this.items)
     for (const [key, bucket] of this.byHash) copy.byHash.set(key, [...bucket])
     copy.hashed = this.hashed
+    copy.family = this.family
     return copy
   }
 }

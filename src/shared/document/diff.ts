@@ -34,12 +34,17 @@ export function diffTables(current: NodeTable, target: NodeTable, model: SchemaM
   const dense = target.denseBlobs()
   const nodeChanges: NodeChange[] = []
   const created = (node: NodeChange) => asCreated(rebaseBlobIndices(model, node, dense.index))
-  for (const key of current.orderedKeys().reverse()) {
-    if (!target.nodes.has(key)) nodeChanges.push({ guid: current.get(key)!.guid, phase: 'REMOVED' })
+  if ([...current.nodes.keys()].some((key) => !target.nodes.has(key))) {
+    for (const key of current.orderedKeys().reverse()) {
+      if (!target.nodes.has(key)) nodeChanges.push({ guid: current.get(key)!.guid, phase: 'REMOVED' })
+    }
   }
+  const isRelated = current.blobs.isRelated(target.blobs)
   for (const key of target.orderedKeys()) {
-    const node = withoutDerived(target.get(key)!)
-    const old = current.get(key)
+    const record = target.nodes.get(key)!
+    const old = current.nodes.get(key)
+    if (record === old && isRelated) continue
+    const node = withoutDerived(record)
     if (!old) {
       nodeChanges.push(created(node))
     } else if (!isTypeConversion(old.type, node.type)) {

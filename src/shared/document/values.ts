@@ -136,7 +136,7 @@ function recordsEqual(
     const field = byName.get(key)
     if (!field?.type) {
       if (left !== right) return false
-    } else if (model.isBlobField(def, key)) {
+    } else if (field.isBlob) {
       const [bytesA, bytesB] = [blobA(left as number), blobB(right as number)]
       if (!bytesA || !bytesB || !bytesEqual(bytesA, bytesB)) return false
     } else if (!valuesEqual(model, field.type, field.isArray, left, right, blobA, blobB)) {
@@ -163,10 +163,11 @@ export function rebaseBlobIndices(
   const owners = model.blobOwners()
   if (owners.size === 0) return node
   const rebase: MapHook = (def, value) => {
+    const { byName } = model.def(def)
     let result = value
     for (const key in value) {
       const index = value[key]
-      if (typeof index !== 'number' || !model.isBlobField(def, key)) continue
+      if (typeof index !== 'number' || !byName.get(key)?.isBlob) continue
       const mapped = map(index)
       if (mapped === index) continue
       if (result === value) result = { ...value }

@@ -4,7 +4,7 @@ import { base64ToBytes, bytesToBase64 } from './base64.ts'
 import { NATIVE_TYPES } from './binary-schema.ts'
 import type { EngineNodeChange } from './engine-types.generated.ts'
 import { guidKey, parseGuid } from './guid.ts'
-import { MODEL, type SchemaModel } from './model.ts'
+import { MODEL, type ModelField, type SchemaModel } from './model.ts'
 import type { GUID, Message, NodeChange } from './types.generated.ts'
 
 export interface EngineMessage {
@@ -30,7 +30,25 @@ export function toEngineValue(model: SchemaModel, type: string, isArray: boolean
   if (typeof value === 'bigint') return Number(value)
   if (NATIVE_TYPES.has(type)) return value
   if (type === 'GUID') return guidKey(value as GUID)
+  if (isAlikeInBothForms(model, type)) return value
   return convertRecord(toEngineValue, model, type, value)
+}
+
+const alike = new WeakMap<SchemaModel, Map<string, boolean>>()
+
+/** Whether a record holds nothing that the forms differ in: it then serves for both as it is. */
+function isAlikeInBothForms(model: SchemaModel, type: string): boolean {
+  let answers = alike.get(model)
+  if (!answers) alike.set(model, (answers = new Map()))
+  let answer = answers.get(type)
+  if (answer === undefined) {
+    const differs = (field: ModelField) =>
+      field.type === 'int64' || field.type === 'uint64' || (field.type === 'byte' && field.isArray)
+    const reached = [...model.reach(type)]
+    answer = reached.length > 0 && !reached.some((name) => name === 'GUID' || model.def(name).fields.some(differs))
+    answers.set(type, answer)
+  }
+  return answer
 }
 
 /** One value in the schema's form, or undefined when it doesn't fit. Throws on a text that is no GUID. */
@@ -75,10 +93,11 @@ function convertRecord(convert: Convert, model: SchemaModel, type: string, value
   if (kind === 'ENUM') return value
   if (typeof value !== 'object' || value === null || Array.isArray(value)) return undefined
   const result: Record<string, unknown> = {}
-  for (const [name, part] of Object.entries(value)) {
+  const source = value as Record<string, unknown>
+  for (const name in source) {
     const field = byName.get(name)
     if (!field?.type) continue
-    const converted = convert(model, field.type, field.isArray, part)
+    const converted = convert(model, field.type, field.isArray, source[name])
     if (converted !== undefined) result[name] = converted
   }
   return result

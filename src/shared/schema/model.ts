@@ -14,6 +14,8 @@ export interface ModelField {
   /** id in a message, number in an enumeration */
   value: number
   deprecated: boolean
+  /** indexes the message's blobs */
+  isBlob: boolean
 }
 
 export interface ModelDefinition {
@@ -50,6 +52,7 @@ export class SchemaModel {
           isArray: f.isArray,
           value: f.value,
           deprecated: f.isDeprecated || dead.has(f.value),
+          isBlob: false,
         }),
       )
       const live = all.filter((f) => !f.deprecated)
@@ -63,6 +66,11 @@ export class SchemaModel {
       })
     }
     this.blobFields = new Set(blobFields ?? this.fieldsNamedBlob())
+    for (const key of this.blobFields) {
+      const [name, field] = key.split('.')
+      const known = this.definitions.get(name)?.byName.get(field)
+      if (known) known.isBlob = true
+    }
   }
 
   def(name: string): ModelDefinition {
