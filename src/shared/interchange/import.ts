@@ -55,7 +55,8 @@ export async function prepareFigImport(
       images,
       blobRefs: [...table.imageHashes()].sort(),
       derivedDataVersion: table.derivedDataVersion,
-      report,
+      // a file of this very schema needs no conversion
+      report: report.nodesIn > 0 ? report : null,
     }
   } catch (error) {
     if (error instanceof StoreError) throw error
