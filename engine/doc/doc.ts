@@ -10,6 +10,10 @@ import { byPosition, DocNode, isMotion, MAX_DEPTH, NONE } from './node.ts'
 
 /** What changed since somebody last looked. */
 export interface Changes {
+  /** A variable or a style changed, or a component with these instances. */
+  variables: boolean
+  styles: boolean
+  components: Set<DocNode>
   /** Field groups by node. */
   groups: Map<DocNode, number>
   /** Nodes whose lists of children changed. */
@@ -46,6 +50,8 @@ export class Doc implements DocView {
   marked = new Map<DocNode, number>()
   /** What layout moved since the open write began. */
   placed = new Set<DocNode>()
+  /** Components that instances show and nobody has. */
+  readonly lacking = new Set<string>()
   changes: Changes = noChanges()
   /**
    * What paint orders have to catch up with: layers with new boxes or looks, layers that came to a list or left
@@ -133,6 +139,13 @@ export class Doc implements DocView {
     node.plain = undefined
     this.marked.set(node, (this.marked.get(node) ?? 0) | groups)
     this.#tell(node, groups)
+  }
+
+  /** Says that a layer must be drawn anew wherever it shows, though nothing in it changed. */
+  refresh(layer: Layer) {
+    const node = layer.node as DocNode
+    this.touch(node, 0)
+    if (!this.recent.has(node)) this.recent.set(node, { before: {} })
   }
 
   takeChanges(): Changes {
@@ -295,6 +308,8 @@ export class Doc implements DocView {
       this.#pagesChanged()
       if ('type' in before) this.#setPage(node, this.#pageOf(node))
     }
+    // who is painted on top of whom changes without any list doing so
+    if (node.page && turnsOver(node, before)) this.stale.pages.add(node.page)
     this.touch(node, groupsOf(before, node.rec))
   }
 
@@ -423,7 +438,15 @@ function noteFields(trace: Trace, node: DocNode, before: Record<string, unknown>
 }
 
 function noChanges(): Changes {
-  return { groups: new Map(), parents: new Set(), gone: new Set(), pages: false }
+  return {
+    groups: new Map(),
+    parents: new Set(),
+    gone: new Set(),
+    pages: false,
+    variables: false,
+    styles: false,
+    components: new Set(),
+  }
 }
 
 /** Motion's nodes, and what has no type yet, stand in no child list. */
@@ -466,4 +489,10 @@ function settleLast(parent: DocNode, node: DocNode) {
   if (low === list.length - 1) return
   list.pop()
   list.splice(low, 0, node)
+}
+
+/** A flow that paints its first child on top does so, stops it, or gets or loses a child. */
+function turnsOver(node: DocNode, changed: object): boolean {
+  if ('stackReverseZIndex' in changed) return true
+  return !!node.parent?.rec.stackReverseZIndex && ('visible' in changed || 'stackPositioning' in changed)
 }

@@ -23,6 +23,23 @@ export function kindOf(layer: Layer): Kind {
   return mode === 'HORIZONTAL' ? 'ROW' : mode === 'VERTICAL' ? 'COLUMN' : mode === 'GRID' ? 'GRID' : 'BOX'
 }
 
+/**
+ * What an instance shows is laid out apart from what lies around it, once for all equal instances. Outside it is one
+ * box with a natural size.
+ */
+export interface Inside {
+  width(): number
+  height(width: number): number
+  baseline(width: number, height: number): number
+}
+
+/** The components chapter fills this in. */
+export const instances: {
+  inside(layer: Layer): Inside | null
+  /** An instance got its box: layers of its own that fill a slot take their places. */
+  placed(layer: Layer): void
+} = { inside: () => null, placed() {} }
+
 /** A layer while its tree is laid out. Sides count in its own space, `x` and `y` in the parent's. */
 export class Cell {
   readonly layer: Layer
@@ -32,6 +49,7 @@ export class Cell {
   transform: Matrix
   /** Turned or skewed: it takes part with its upright box, which is known only when both sides are. */
   readonly turned: boolean
+  readonly inside: Inside | null
   width = 0
   height = 0
   naturalWidth = -1
@@ -56,11 +74,12 @@ export class Cell {
     this.kind = kindOf(layer)
     this.record = layer.get('size')
     this.transform = layer.get('transform')
+    this.inside = layer.get('type') === 'INSTANCE' ? instances.inside(layer) : null
     this.turned = this.transform.m01 !== 0 || this.transform.m10 !== 0
   }
 
   get kids(): readonly Cell[] {
-    this.#kids ??= this.layer.children.map((child) => new Cell(child))
+    this.#kids ??= this.inside ? [] : this.layer.children.map((child) => new Cell(child))
     return this.#kids
   }
 

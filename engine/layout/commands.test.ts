@@ -135,3 +135,26 @@ test('a grid child that fills its cells is drawn over as many as it shall cover'
   engine.setProps(['1:2'], { gridColumnSpan: 2 })
   expect(places(engine, '1:2')).toEqual(['0 0 200 50'])
 })
+
+test('a flow may put its first child on top; what stands outside keeps its place', () => {
+  const overlap = {
+    type: 'FRAME',
+    stackMode: 'HORIZONTAL',
+    stackSpacing: -50,
+    stackPrimarySizing: 'FIXED',
+  } as const
+  const fillPaints = [{ type: 'SOLID' as const, color: { r: 0, g: 0, b: 0, a: 1 } }]
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { ...overlap, ...box(0, 0, 200, 100) }),
+      layer('1:2', '1:1', '!', { fillPaints, ...box(0, 0, 100, 100) }),
+      layer('1:3', '1:1', '"', { fillPaints, ...box(0, 0, 100, 100) }),
+      layer('1:4', '1:1', '#', { fillPaints, stackPositioning: 'ABSOLUTE', ...box(140, 0, 60, 100) }),
+    ),
+  )
+  expect(engine.hitTest(75, 50)).toEqual(['1:3', '1:2', '1:1'])
+  engine.setProps(['1:1'], { stackReverseZIndex: true })
+  expect(engine.hitTest(75, 50)).toEqual(['1:2', '1:3', '1:1'])
+  expect(engine.hitTest(145, 50)).toEqual(['1:4', '1:3', '1:1'])
+  expect(places(engine, '1:2', '1:3')).toEqual(['0 0 100 100', '50 0 100 100'])
+})

@@ -1,8 +1,8 @@
 import { FieldGroup } from '../engine.ts'
 import type { Doc } from '../kernel.ts'
-import type { Layer, Node } from '../layer.ts'
+import type { Layer, Node, Vector } from '../layer.ts'
 import { blockOf, textStarted } from '../text/texts.ts'
-import { Cell, kindOf } from './cell.ts'
+import { Cell, instances, kindOf } from './cell.ts'
 import { hugsContent } from './sides.ts'
 import { type Environment, Solver } from './solve.ts'
 import { spaceOf } from './store.ts'
@@ -26,6 +26,8 @@ export const noteRetyped = (node: Node) => retyped.add(node)
 /** Layers of instances take their laid box themselves. */
 export interface DerivedLayer extends Layer {
   takeLaid(laid: Layer['laid']): void
+  /** The size that the boxes of its children were recorded in. */
+  readonly space: Vector
 }
 
 /** The lines of a text as layout counts them; null when it keeps the box it has. */
@@ -48,7 +50,10 @@ function environmentOf(doc: Doc): Environment {
     text: measureText,
     place(layer, laid) {
       if ('takeLaid' in layer) (layer as DerivedLayer).takeLaid(laid)
-      else doc.place(layer as Node, laid)
+      else {
+        doc.place(layer as Node, laid)
+        if ((layer as Node).type === 'INSTANCE' && (layer as Node).nodes.length) instances.placed(layer)
+      }
     },
   }
 }
@@ -57,6 +62,9 @@ function environmentOf(doc: Doc): Environment {
 export const dryRun: Environment = { space: (layer) => layer.get('size'), text: measureText, place() {} }
 
 const hasBox = (layer: Layer) => layer.get('size').x > 0 && layer.get('size').y > 0
+
+/** Lays out what an instance shows, in the box it has. */
+export const layOutInside = (doc: Doc, root: Layer) => new Solver(environmentOf(doc)).inside(root)
 
 /** Work to do: a container's inside, or one layer that no flow places. */
 type Task = 'INSIDE' | 'ALONE'
@@ -79,7 +87,9 @@ export function layOutMarked(doc: Doc, marked: ReadonlyMap<Node, number>) {
 
 /** Finds the nearest ancestor whose own sides don't depend on what changed. */
 function climb(from: Node, groups: number, tasks: Map<Node, Task>) {
+  // what fills a slot stands where the instance around puts it
   let node = from
+  for (let up = from.parent; up; up = up.parent) if (up.type === 'INSTANCE') node = up
   let joins = (groups & JOINS) !== 0
   for (;;) {
     const parent = node.parent

@@ -47,6 +47,24 @@ interface Frame {
 export class Solver {
   constructor(private readonly env: Environment) {}
 
+  /** From the top of a container of that size to its first baseline. */
+  firstBaseline(container: Layer, width: number, height: number): number {
+    const cell = new Cell(container)
+    this.setWidth(cell, width)
+    this.setHeight(cell, height)
+    return this.baselineOf(cell)
+  }
+
+  /** The sides a container takes around what lies in it; the width first, since the height follows from it. */
+  naturalWidth(container: Layer): number {
+    return this.widthOf(new Cell(container))
+  }
+  naturalHeight(container: Layer, width: number): number {
+    const cell = new Cell(container)
+    this.setWidth(cell, width)
+    return this.heightOf(cell)
+  }
+
   /** All below a container whose own size stands. */
   inside(container: Layer) {
     const cell = new Cell(container)
@@ -100,6 +118,7 @@ export class Solver {
   }
 
   private contentWidth(cell: Cell): number {
+    if (cell.inside) return cell.inside.width()
     if (!cell.kids.length) return cell.record.x
     const [left, , right] = paddingOf(cell)
     if (!cell.flow.length) return left + right
@@ -124,7 +143,7 @@ export class Solver {
   setWidth(cell: Cell, width: number) {
     cell.width = width
     const { kind } = cell
-    if (!isFlow(cell)) return
+    if (!isFlow(cell) || cell.inside) return
     this.noteStrokes(cell)
     const [left, , right] = paddingOf(cell)
     const inner = width - left - right
@@ -209,6 +228,7 @@ export class Solver {
   }
 
   private contentHeight(cell: Cell): number {
+    if (cell.inside) return cell.inside.height(cell.width)
     if (!cell.kids.length) return cell.record.y
     const [, top, , bottom] = paddingOf(cell)
     if (!cell.flow.length) return top + bottom
@@ -250,6 +270,7 @@ export class Solver {
       if (text) return text.baseline + kid.outer[1]
     }
     if (kid.settled || !isFlow(kid)) return this.roomY(kid)
+    if (kid.inside) return kid.outer[1] + kid.inside.baseline(kid.width, this.heightOf(kid))
     this.setHeight(kid, this.heightOf(kid))
     return this.baselineOf(kid)
   }
@@ -261,6 +282,7 @@ export class Solver {
       const text = this.env.text(kid.layer, kid.width)
       if (text) return kid.outer[1] + text.baseline + textTop(kid, text.height)
     }
+    if (kid.inside) return kid.outer[1] + kid.inside.baseline(kid.width, kid.height)
     const first = isFlow(kid) && kid.flow[0]
     return first ? kid.outer[1] + first.y + this.baselineOf(first) : kid.roomY
   }

@@ -7,7 +7,7 @@ import type { Layer, Node, NodeChange, Vector } from '../layer.ts'
 import { kindOf } from './cell.ts'
 import { noteDebts } from './debts.ts'
 import { storeRows } from './gridTracks.ts'
-import { layOutMarked, noteRetyped } from './run.ts'
+import { type DerivedLayer, layOutMarked, noteRetyped } from './run.ts'
 
 /**
  * A container's recorded size and the recorded boxes of the children that follow its edges belong together.
@@ -21,14 +21,11 @@ const openSpaces = (doc: Doc): Map<Node, Vector> | undefined => {
   return trace ? spaces.get(trace) : undefined
 }
 
-/** Sizes that instances were shown at before they were resized; the components chapter fills it in. */
-export const instanceSpace: { of: (instance: Layer) => Vector | null } = { of: () => null }
-
 /** The size that the recorded boxes of a container's children belong to. */
 export function spaceOf(doc: Doc, container: Layer): Vector {
   return (
     openSpaces(doc)?.get(container as Node) ??
-    (container.get('type') === 'INSTANCE' ? instanceSpace.of(container) : null) ??
+    (container as Partial<DerivedLayer>).space ??
     container.get('size')
   )
 }

@@ -3,6 +3,7 @@ import type { Effect, Paint } from '../../src/shared/schema/index.ts'
 import type { Sides } from '../geom/box.ts'
 import type { Look } from '../hooks.ts'
 import type { Box, Layer } from '../layer.ts'
+import { paintOrder } from '../layout/order.ts'
 import { blends, nativeBlend } from './blend.ts'
 import { clipsChildren, drawnBounds } from './bounds.ts'
 import { blurFilter, isBackdropEffect, isPostEffect, isShadow, shadowFilter } from './effects.ts'
@@ -169,7 +170,7 @@ class LayerPainter {
         canvas.save()
         clipOutline(canvas, this.shape, layer)
       }
-      paintMasked(canvas, layer.children, look)
+      paintMasked(canvas, paintOrder(layer, layer.children), look)
       if (clips) canvas.restore()
     }
     if (!under) this.paintStrokes()

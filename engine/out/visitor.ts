@@ -5,6 +5,7 @@ import { IDENTITY, multiply } from '../doc/matrix.ts'
 import type { EnginePixels } from '../engine.ts'
 import { type LineStyle, lineArea } from '../geom/ops.ts'
 import type { Box, Instance, Layer, Matrix } from '../kernel.ts'
+import { paintOrder } from '../layout/order.ts'
 import { blends } from '../look/blend.ts'
 import { clipsChildren, drawnBounds } from '../look/bounds.ts'
 import { isBackdropEffect, isPostEffect, isShadow } from '../look/effects.ts'
@@ -291,9 +292,9 @@ export class Visitor {
     if (clips) this.open(layer, m, { clip: transformPath(outline(layer).fill, m) })
     if (type === 'TRANSFORM') {
       for (const place of repeatPlaces(contentBox(layer), layer.get('transformModifiers'))) {
-        this.siblings(layer.children, multiply(m, place))
+        this.siblings(paintOrder(layer, layer.children), multiply(m, place))
       }
-    } else this.siblings(layer.children, m)
+    } else this.siblings(paintOrder(layer, layer.children), m)
     if (clips) this.sink.close()
   }
 

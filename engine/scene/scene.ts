@@ -3,6 +3,7 @@ import { apply, invert, multiply } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import { hooks } from '../hooks.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
+import { paintOrder } from '../layout/order.ts'
 
 /**
  * One page's layers in paint order with their boxes on the page. Queries walk the list and jump over a whole
@@ -205,7 +206,7 @@ export class PageScene {
         node.at = at
         layers.push(node)
         parents.push(parent)
-        if (node.type !== 'INSTANCE' || node.nodes.length) walk(node.nodes, at)
+        if (node.type !== 'INSTANCE' || node.nodes.length) walk(paintOrder(node, node.nodes), at)
       }
     }
     walk(this.page.nodes, -1)
@@ -323,7 +324,7 @@ function hasTitle(node: DocNode): boolean {
 
 /** Layers that an instance shows under a point, topmost first. */
 function hitInside(holder: Layer, matrix: Matrix, x: number, y: number, reach: number, found: Layer[]) {
-  const { children } = holder
+  const children = paintOrder(holder, holder.children)
   for (let i = children.length - 1; i >= 0; i--) {
     const layer = children[i]!
     if (!layer.get('visible')) continue

@@ -1,0 +1,14 @@
+import type { Layer } from '../layer.ts'
+
+/**
+ * Children from back to front as they are painted and hit. A flow may ask for its first child on top: then those
+ * in the flow change places among themselves, and all others keep theirs.
+ */
+export function paintOrder<T extends Layer>(container: Layer, children: readonly T[]): readonly T[] {
+  if (!container.get('stackReverseZIndex') || (container.get('stackMode') ?? 'NONE') === 'NONE')
+    return children
+  const flows = (child: T) => child.get('visible') && child.get('stackPositioning') !== 'ABSOLUTE'
+  const turned = children.filter(flows).reverse()
+  let next = 0
+  return children.map((child) => (flows(child) ? turned[next++] : child))
+}
