@@ -105,7 +105,10 @@ test('a logo keeps clean edges and a wide-gamut photo its colours, on the canvas
 
 test('a picture seen from afar costs its small copy, and all of it once it is looked at', async () => {
   const editor = await openEditor(app, 'Photos')
-  await place(editor, [{ size: 2000, disc: '#fff', ground: '#284' }])
+  await place(editor, [
+    { size: 2000, disc: '#fff', ground: '#284' },
+    { size: 2000, disc: '#fff', ground: '#824' },
+  ])
   await editor.page.evaluate(() => {
     window.__quorixEditor!.engine.setCamera({ x: 500, y: 300, zoom: 0.1 })
   })
@@ -123,7 +126,7 @@ test('a picture seen from afar costs its small copy, and all of it once it is lo
       await images.settled()
       return images.requests
     })
-  expect(await reads()).toBe(1)
-  await page.evaluate(() => window.__quorixEditor!.engine.command('ZOOM_TO_FIT'))
   expect(await reads()).toBe(2)
+  await page.evaluate(() => window.__quorixEditor!.engine.setCamera({ x: 100, y: 100, zoom: 1 }))
+  expect(await reads()).toBe(3)
 }, 30_000)

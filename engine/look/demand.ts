@@ -1,8 +1,9 @@
 import { imageMap } from '../../src/shared/look/imageMap.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
-import type { Instance } from '../kernel.ts'
+import { boundsOf } from '../doc/matrix.ts'
+import type { Box, Instance } from '../kernel.ts'
 import type { Layer } from '../layer.ts'
-import { isFailed, onPicture, pictureHash, pictureOf } from './pictures.ts'
+import { isFailed, onPicture, pictureHash, pictureOf, picturesSize, SMALL, shrink } from './pictures.ts'
 
 interface Use {
   /** Layers that show the picture; a changed picture draws them anew */
@@ -19,8 +20,14 @@ interface Use {
 const uses = new WeakMap<Instance, Map<string, Use>>()
 /** The scale at which all that shows was last looked through; forgotten when something changes. */
 const settled = new WeakMap<Instance, number>()
+/** The box of the page that each shows. */
+const views = new WeakMap<Instance, Box>()
 /** Engines that show pictures; weak, since nobody tells when one goes. */
 const watching = new Set<WeakRef<Instance>>()
+
+/** What decoded pictures may take, in bytes, before those out of sight are made small. */
+const BUDGET = 512 * 2 ** 20
+let grown = false
 
 function usesOf(instance: Instance): Map<string, Use> {
   let found = uses.get(instance)
@@ -57,10 +64,10 @@ export function noteShown(
  * Asks for the pictures that are missing or too small at `scale` device pixels per page unit; answers how many
  * are still to come. Each is asked for once a size, never once a frame.
  */
-export function askForPictures(instance: Instance, scale: number, only?: ReadonlySet<string>): number {
+function askForPictures(instance: Instance, scale: number, wanted: (hash: string, use: Use) => boolean) {
   let coming = 0
   for (const [hash, use] of usesOf(instance)) {
-    if (isFailed(hash) || (only && !only.has(hash))) continue
+    if (isFailed(hash)) continue
     const picture = pictureOf(hash)
     const drawn = Math.ceil(use.side * scale)
     const original = Math.max(use.paint.originalImageWidth ?? 0, use.paint.originalImageHeight ?? 0)
@@ -70,9 +77,10 @@ export function askForPictures(instance: Instance, scale: number, only?: Readonl
         ? use.asked < 0 || drawn > 1.25 * use.asked
         : drawn > 1.25 * held && (original === 0 || held < original) && drawn > 1.25 * use.asked
     if (!wanting) {
-      if (use.waiting) coming++
+      if (use.waiting && wanted(hash, use)) coming++
       continue
     }
+    if (!wanted(hash, use)) continue
     coming++
     use.waiting = true
     use.asked = drawn
@@ -89,11 +97,60 @@ export function askForPictures(instance: Instance, scale: number, only?: Readonl
   return coming
 }
 
-/** The same once a frame: nearly always there is nothing to do. */
-export function followDemand(instance: Instance, scale: number): void {
+/** The same once a frame for what `view` shows, a box of the page: nearly always there is nothing to do. */
+export function followDemand(instance: Instance, scale: number, view: Box): void {
+  views.set(instance, view)
+  if (grown) keepWithinBudget()
   if ((settled.get(instance) ?? -1) >= scale) return
-  askForPictures(instance, scale)
-  settled.set(instance, scale)
+  let hidden = false
+  askForPictures(instance, scale, (_, use) => {
+    const seen = inView(instance, use, view)
+    hidden ||= !seen
+    return seen
+  })
+  // what lies outside the view is asked for when it comes into it
+  if (!hidden) settled.set(instance, scale)
+}
+
+function keepWithinBudget(): void {
+  grown = false
+  let over = picturesSize() - BUDGET
+  if (over <= 0) return
+  const shown = [...watching].flatMap((ref) => ref.deref() ?? [])
+  const seen = (hash: string) =>
+    shown.some((instance) => {
+      const [use, view] = [usesOf(instance).get(hash), views.get(instance)]
+      return use && view && inView(instance, use, view)
+    })
+  const hashes = new Set(shown.flatMap((instance) => [...usesOf(instance).keys()]))
+  for (const hash of hashes) {
+    const { held = 0, width = 0, height = 0 } = pictureOf(hash) ?? {}
+    if (held <= SMALL || seen(hash)) continue
+    for (const instance of shown) {
+      const use = usesOf(instance).get(hash)
+      if (use) use.asked = -1
+    }
+    void shrink(hash).catch(() => {})
+    over -= width * height * 4
+    if (over <= 0) return
+  }
+}
+
+function inView(instance: Instance, use: Use, view: Box): boolean {
+  for (const layer of use.layers) {
+    // shared by instances that may lie anywhere
+    if (layer.shared) return true
+    if (layer.node.page !== instance.page) continue
+    const { x, y } = layer.laid.size
+    const box = boundsOf(instance.doc.pageMatrix(layer), 0, 0, x, y)
+    const apart =
+      box.x > view.x + view.width ||
+      box.y > view.y + view.height ||
+      box.x + box.width < view.x ||
+      box.y + box.height < view.y
+    if (!apart) return true
+  }
+  return false
 }
 
 /** Asks for what an export at `scale` needs; answers how many pictures it has to wait for. */
@@ -107,11 +164,12 @@ export function pendingPictures(instance: Instance, layers: Iterable<Layer>, sca
       noteShown(instance, layer, paint, hash, imageMap(paint, layer.laid.size.x, layer.laid.size.y).density)
     }
   }
-  return hashes.size ? askForPictures(instance, scale, hashes) : 0
+  return hashes.size ? askForPictures(instance, scale, (hash) => hashes.has(hash)) : 0
 }
 
 /** Draws the layers of a picture anew when it comes, gets better or fails. */
 onPicture((hash) => {
+  grown = true
   for (const ref of watching) {
     const instance = ref.deref()
     if (!instance) {
@@ -122,7 +180,7 @@ onPicture((hash) => {
     if (!use) continue
     settled.delete(instance)
     if (isFailed(hash) || pictureOf(hash)?.placeholder === false) use.waiting = false
-    for (const layer of use.layers) instance.doc.touch(layer.node, 0)
+    for (const layer of use.layers) instance.doc.refresh(layer)
     use.layers.clear()
     instance.redraw()
   }

@@ -26,7 +26,22 @@ export function installLook(hooks: Hooks): void {
   hooks.chrome.push({
     name: 'pictures',
     order: -1,
-    draw: ({ instance, ratio }) => followDemand(instance, instance.camera.zoom * ratio),
+    draw({ instance, ratio, canvas }) {
+      const { x, y, zoom } = instance.camera
+      const [left, top, right, bottom] = canvas.getDeviceClipBounds() as unknown as [
+        number,
+        number,
+        number,
+        number,
+      ]
+      const scale = zoom * ratio
+      followDemand(instance, scale, {
+        x: left / scale - x / zoom,
+        y: top / scale - y / zoom,
+        width: (right - left) / scale,
+        height: (bottom - top) / scale,
+      })
+    },
     nextFrame: nextMove,
   })
   Object.assign(hooks.calls, pictureCalls)

@@ -37,8 +37,7 @@ export function onPicture(listener: (hash: string) => void): () => void {
 function put(hash: string, picture: Picture): boolean {
   const before = held.get(hash)
   if (before && !before.placeholder && (picture.placeholder || picture.held < before.held)) return false
-  before?.texture?.delete()
-  if (before?.raster !== before?.texture) before?.raster?.delete()
+  if (before && before.source !== picture.source) release(before)
   held.set(hash, picture)
   failed.delete(hash)
   for (const listener of listeners) listener(hash)
@@ -57,6 +56,41 @@ export function addBitmap(hash: string, bitmap: ImageBitmap, flags: number): voi
     source: bitmap,
     flags,
   })
+}
+
+/** What decoded pictures take, in bytes. */
+export function picturesSize(): number {
+  let size = 0
+  for (const { source, width, height } of held.values()) if (source) size += width * height * 4
+  return size
+}
+
+/** The longer side of what stays of a picture out of sight. */
+export const SMALL = 512
+
+/** Keeps but a small copy of a picture, to show until it is asked for anew. */
+export async function shrink(hash: string): Promise<void> {
+  const picture = held.get(hash)
+  if (!picture?.source || picture.held <= SMALL) return
+  const { source, flags } = picture
+  const scale = SMALL / picture.held
+  const small = await createImageBitmap(source, {
+    resizeWidth: Math.max(1, Math.round(picture.width * scale)),
+    resizeHeight: Math.max(1, Math.round(picture.height * scale)),
+    resizeQuality: 'medium',
+    premultiplyAlpha: flags & IMAGE_STRAIGHT ? 'none' : 'premultiply',
+    colorSpaceConversion: 'none',
+  })
+  if (held.get(hash) !== picture) return small.close()
+  held.delete(hash)
+  release(picture)
+  addBitmap(hash, small, flags)
+}
+
+function release({ texture, raster, source }: Picture): void {
+  texture?.delete()
+  if (raster !== texture) raster?.delete()
+  source?.close()
 }
 
 /** A small premultiplied picture, the blur that is shown first. */
