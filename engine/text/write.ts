@@ -42,7 +42,7 @@ export interface StyleTarget {
   /** For the next write only. */
   once: Range | null
   /** The text being edited; a bare caret keeps styles for what is typed next. */
-  edit: { layer: Layer; range: Range; keep(fields: Partial<NodeChange>): void } | null
+  edit: { ref: string; range: Range; keep(fields: Partial<NodeChange>): void } | null
 }
 
 const targets = new WeakMap<Doc, StyleTarget>()
@@ -71,7 +71,7 @@ export function textFields(doc: Doc, layer: Layer, fields: Partial<NodeChange>):
     const target = styleTargetOf(doc)
     const { once, edit } = target
     target.once = null
-    const range = once ?? (edit?.layer.id === layer.id ? edit.range : null)
+    const range = once ?? (edit?.ref === layer.id ? edit.range : null)
     const length = (old.characters ?? '').length
     const own = Object.fromEntries(styled.map((field) => [field, fields[field as keyof NodeChange]]))
     if (range && range.from === range.to && !once && length > 0) {

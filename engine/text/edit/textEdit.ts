@@ -44,7 +44,7 @@ export class TextEdit implements InputMode {
 
   constructor(
     readonly it: EngineInstance,
-    readonly layer: Layer,
+    private found: Layer,
     /** In the text's own space; null selects everything. */
     at: Vector | null,
     /** Made for this edit: when nothing is typed it goes without a trace. */
@@ -53,11 +53,20 @@ export class TextEdit implements InputMode {
     this.seen = this.text
     this.focus = at ? caretAt(this.layout, this.text, at.x, at.y).index : this.text.length
     this.anchor = at ? this.focus : 0
-    it.select([layer.id])
-    styleTargetOf(it.doc).edit = { layer, range: { from: 0, to: 0 }, keep: (fields) => this.keep(fields) }
+    it.select([found.id])
+    styleTargetOf(it.doc).edit = {
+      ref: found.id,
+      range: { from: 0, to: 0 },
+      keep: (fields) => this.keep(fields),
+    }
     this.told()
   }
 
+  /** Looked up each time: what an instance shows is made anew with every change of it. */
+  get layer(): Layer {
+    this.found = this.it.doc.layer(this.found.id) ?? this.found
+    return this.found
+  }
   get data(): TextData {
     return this.layer.get('textData') ?? {}
   }
@@ -336,7 +345,7 @@ export class TextEdit implements InputMode {
 
   /** Carets move through the difference; when the text is gone, so is the edit. */
   outside(nodes: readonly Node[]) {
-    if (this.writing || !nodes.includes(this.layer.node)) return
+    if (this.writing || !nodes.length) return
     if (!this.it.doc.layer(this.layer.id)) {
       this.it.setMode(null)
       return
