@@ -76,13 +76,28 @@ export function layOutMarked(doc: Doc, marked: ReadonlyMap<Node, number>) {
     if (!(groups & MATTERS)) continue
     if (node.type === 'CANVAS') {
       if (groups === 255) for (const child of node.nodes) tasks.set(child, 'ALONE')
-    } else if (node.page) climb(node, groups, tasks)
+    } else if (node.page && !(groups === FieldGroup.GEOMETRY && onlyMoved(doc, node)))
+      climb(node, groups, tasks)
   }
   for (const [node, task] of tasks) {
     if (isCovered(node, tasks)) continue
     if (task === 'INSIDE') solver.inside(node)
     else solver.alone(node, node.parent?.type === 'CANVAS' ? null : node.parent)
+    sizes.set(node, node.get('size'))
   }
+}
+
+/** Recorded sizes at which what lies inside was laid out last. */
+const sizes = new WeakMap<Node, Vector>()
+
+/** A layer that a drag carries about takes its inside along as it is. */
+function onlyMoved(doc: Doc, node: Node): boolean {
+  if (sizes.get(node) !== node.get('size') || kindOf(node) === 'GROUP') return false
+  const { parent } = node
+  if (!parent || parent.type === 'CANVAS') return true
+  if (kindOf(parent) !== 'BOX') return false
+  const space = spaceOf(doc, parent)
+  return space.x === parent.laid.size.x && space.y === parent.laid.size.y
 }
 
 /** Finds the nearest ancestor whose own sides don't depend on what changed. */
