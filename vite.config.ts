@@ -1,10 +1,40 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import react from '@vitejs/plugin-react'
-import { defineConfig } from 'vite'
+import { defineConfig, type Plugin } from 'vite'
+import { usageIndex } from './scripts/usage-index.ts'
+
+const USAGE_INDEX = 'virtual:usage-index'
+
+/** Gives the developer gallery what the sources say about their use of the design system. */
+const usages: Plugin = {
+  name: 'usage-index',
+  resolveId: (id) => (id === USAGE_INDEX ? `\0${USAGE_INDEX}` : undefined),
+  load: (id) =>
+    id === `\0${USAGE_INDEX}`
+      ? `export default ${JSON.stringify(usageIndex(import.meta.dirname))}`
+      : undefined,
+}
+
+/**
+ * A style sheet in the head holds back the first frame. Behind the body's content it doesn't, and the window
+ * shows the colour that the boot script has chosen from the start; scripts still wait for it.
+ */
+const stylesLast: Plugin = {
+  name: 'styles-last',
+  writeBundle({ dir = '' }) {
+    const file = join(dir, 'index.html')
+    const html = readFileSync(file, 'utf8')
+    const sheets = html.match(/ *<link rel="stylesheet"[^>]*>\n/g) ?? []
+    const rest = sheets.reduce((page, sheet) => page.replace(sheet, ''), html)
+    writeFileSync(file, rest.replace('  </body>', `${sheets.join('')}  </body>`))
+  },
+}
 
 export default defineConfig({
   root: 'src/renderer',
   base: './',
-  plugins: [react()],
+  plugins: [react(), usages, stylesLast],
   worker: { format: 'es' },
   build: {
     target: 'es2023',

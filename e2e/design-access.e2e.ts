@@ -38,20 +38,14 @@ async function check(intended: Readonly<Record<string, string>>): Promise<string
     )
 }
 
-it.each(['light', 'dark'] as const)(
-  'finds nothing serious in any section of the gallery (%s)',
-  async (colorScheme) => {
-    const page = await web.open('gallery', { colorScheme })
-    const sections = page.getByRole('navigation', { name: 'Sections' }).getByRole('button')
-    await sections.first().waitFor()
+it.each(['light', 'dark'] as const)('finds nothing serious in the gallery (%s)', async (theme) => {
+  const found: string[] = []
+  for (const section of ['components', 'tokens', 'icons', 'screens', 'usages']) {
+    const page = await web.open(`gallery&section=${section}&theme=${theme}`, { colorScheme: theme })
+    await page.getByRole('heading', { name: 'Design system' }).waitFor()
     await page.evaluate(axe)
-    const found: string[] = []
-    for (const section of await sections.all()) {
-      await section.click()
-      // colours fade for a moment after the click
-      await page.waitForTimeout(150)
-      found.push(...(await page.evaluate(check, INTENDED)))
-    }
-    expect(found).toEqual([])
-  },
-)
+    found.push(...(await page.evaluate(check, INTENDED)).map((line) => `${section}: ${line}`))
+    await page.close()
+  }
+  expect(found).toEqual([])
+})

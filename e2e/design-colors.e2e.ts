@@ -9,7 +9,7 @@ beforeAll(async () => {
 })
 afterAll(() => web.stop())
 beforeEach(async () => {
-  page = await web.open('gallery&section=colors')
+  page = await web.open('gallery&section=components&theme=light&component=Colours')
   await page.getByTestId('solid').waitFor()
 })
 

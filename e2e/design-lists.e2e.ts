@@ -11,7 +11,7 @@ afterAll(() => web.stop())
 const rows = (page: Page) => page.getByTestId('long-list').locator('[data-ds="LayerRow"]')
 
 it('scrolls, selects and searches 50,000 rows with a handful of elements', async () => {
-  const page = await web.open('gallery&section=layers')
+  const page = await web.open('gallery&section=components&theme=light&component=Rows')
   const list = page.getByTestId('long-list')
   await rows(page).first().waitFor()
   await list.hover()
@@ -37,7 +37,7 @@ it('scrolls, selects and searches 50,000 rows with a handful of elements', async
   await page.mouse.up()
   await page.locator('[data-id="49999"]').waitFor()
 
-  await page.getByRole('searchbox').fill('frame 4321')
+  await page.getByRole('searchbox', { name: 'Find layers' }).fill('frame 4321')
   await page.waitForFunction(
     () => document.querySelectorAll('[data-testid="long-list"] [data-ds="LayerRow"]').length === 1,
   )
@@ -45,7 +45,7 @@ it('scrolls, selects and searches 50,000 rows with a handful of elements', async
 })
 
 it('moves through a grid by the places of its cards and catches them with a marquee', async () => {
-  const page = await web.open('gallery&section=files')
+  const page = await web.open('gallery&section=components&theme=light&component=Files')
   const selected = () => page.getByTestId('selected').innerText()
   await page.getByRole('option', { name: 'Design system' }).first().click()
   await page.keyboard.press('ArrowDown')

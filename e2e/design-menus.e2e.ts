@@ -9,7 +9,7 @@ beforeAll(async () => {
 })
 afterAll(() => web.stop())
 beforeEach(async () => {
-  page = await web.open('gallery&section=menus')
+  page = await web.open('gallery&section=components&theme=light&component=Menus')
   await page.getByTestId('menus').waitFor()
 })
 

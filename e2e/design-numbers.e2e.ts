@@ -9,7 +9,7 @@ beforeAll(async () => {
 })
 afterAll(() => web.stop())
 beforeEach(async () => {
-  page = await web.open('gallery&section=numbers')
+  page = await web.open('gallery&section=components&theme=light&component=Numbers')
   await page.getByTestId('width').waitFor()
 })
 

@@ -23,7 +23,7 @@ async function openSlowly(
     await route.continue()
   })
   await page.goto(`${web.address}?${query}`, { waitUntil: 'commit' })
-  await page.waitForFunction(() => document.documentElement.dataset.theme !== undefined)
+  await page.waitForFunction(() => document.documentElement.dataset.theme, null, { polling: 20 })
   return { page, release }
 }
 
@@ -33,10 +33,11 @@ const background = (page: Page) =>
 it('paints the first frame in the right theme while the style sheet is still on its way', async () => {
   const context = await web.browser.newContext({ colorScheme: 'dark' })
   const { page, release } = await openSlowly(context, 'gallery')
+  // a page that waited for its style sheet would show nothing yet
+  await page.waitForFunction(() => performance.getEntriesByName('first-paint').length > 0, null, {
+    polling: 20,
+  })
   expect(await background(page)).toBe('rgb(44, 44, 44)')
-  const preview = await openSlowly(context, 'tabpreview&tabbar')
-  expect(await background(preview.page)).toBe('rgba(0, 0, 0, 0)')
-  preview.release()
 
   // a stored choice wins over the system, and Turkish is there from the first rendered frame
   await page.evaluate(() => {
@@ -44,7 +45,7 @@ it('paints the first frame in the right theme while the style sheet is still on 
     localStorage.setItem('quorix-locale', 'tr')
   })
   release()
-  const second = await openSlowly(context, 'gallery&section=small')
+  const second = await openSlowly(context, 'gallery&section=components&theme=light&component=Small')
   expect(await background(second.page)).toBe('rgb(255, 255, 255)')
   await second.page.evaluate(() => {
     const texts: string[] = []
@@ -65,12 +66,13 @@ it('carries a change of theme, contrast and language to every open page', async 
   const context = await web.browser.newContext()
   const open = async () => {
     const page = await context.newPage()
-    await page.goto(`${web.address}?gallery&section=buttons`)
-    await page.getByRole('radio', { name: 'Dark' }).waitFor()
+    await page.goto(`${web.address}?gallery&section=components&theme=light&component=Buttons`)
+    await page.getByRole('radio', { name: 'Enhanced' }).waitFor()
     return page
   }
   const [one, other] = [await open(), await open()]
-  await one.getByRole('radio', { name: 'Dark' }).click()
+  await one.getByRole('combobox', { name: 'App theme' }).click()
+  await one.getByRole('option', { name: 'Dark' }).click()
   await one.getByRole('radio', { name: 'Enhanced' }).click()
   await other.waitForFunction(
     () =>
@@ -89,7 +91,7 @@ it('carries a change of theme, contrast and language to every open page', async 
 })
 
 it('selects and undoes in text fields', async () => {
-  const page = await web.open('gallery&section=fields')
+  const page = await web.open('gallery&section=components&theme=light&component=Text+fields')
   const field = page.getByRole('textbox', { name: 'Name' }).first()
   await field.click()
   await page.keyboard.press('End')

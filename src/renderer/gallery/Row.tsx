@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react'
 
-/** One line of the gallery: what it shows, and the controls. */
+/** One line of a component's samples: what they have in common, and the samples. */
 export const Row = ({ title, children }: { title: string; children: ReactNode }) => (
-  <div className="gallery-row">
-    <h2>{title}</h2>
+  <div data-gallery-id={title} className="gallery-row">
+    <h3>{title}</h3>
     <div>{children}</div>
   </div>
 )

@@ -2,77 +2,128 @@ import { useState } from 'react'
 import { LOCALES } from '../../shared/i18n/index.ts'
 import { setLocalePreference, useLocale } from '../boot/locale.ts'
 import {
+  SearchField,
   SegmentedControl,
+  Select,
   setContrast,
   setThemePreference,
   ToastHost,
   TooltipManager,
-  useT,
   useThemeRoot,
 } from '../design/index.ts'
+import { readAddress, SECTIONS } from './address.ts'
+import { GalleryProvider } from './context.tsx'
 import './gallery.css'
-import { SECTIONS } from './sections/index.ts'
+import { ScreensSection } from './screens/index.tsx'
+import { IconsSection } from './sections/Icons.tsx'
+import { ComponentMatrix } from './sections/index.tsx'
+import { TokensSection } from './sections/Tokens.tsx'
+import { UsagesSection } from './usages/index.tsx'
 
-/** Every control in every state, for looking at and for testing. `?gallery&section=buttons` opens one section. */
+/**
+ * The developer page: how the sources use the design system, its tokens, icons and components, and whole
+ * screens. The page speaks English; the samples follow the language, as they do in the application.
+ */
 export default function Gallery() {
-  const t = useT()
   const theme = useThemeRoot()
   const locale = useLocale()
-  const query = new URLSearchParams(location.search)
-  const [section, setSection] = useState(query.get('section') ?? SECTIONS[0]?.id)
-  const shown = SECTIONS.filter((entry) => section === 'all' || entry.id === section)
+  const [address] = useState(() => readAddress(location.search))
+  const [themes, setThemes] = useState(address.themes)
+  const [section, setSection] = useState(address.section)
+  const [query, setQuery] = useState(address.query)
+  const [zoom, setZoom] = useState('100')
+  const { isStatic } = address
+
+  const drawn = themes === 'both' ? (['light', 'dark'] as const) : [themes]
+  const shows = (name: string) => section === 'all' || section === name
+  const columns = shows('tokens') || shows('icons') || shows('components')
   return (
-    <div className="gallery">
-      <nav aria-label={t('Sections')} className="gallery-nav">
-        {SECTIONS.map(({ id, title }) => (
-          <button
-            key={id}
-            type="button"
-            aria-current={id === section ? 'page' : undefined}
-            onClick={() => {
-              query.set('section', id)
-              history.replaceState(null, '', `?${query}`.replace('gallery=', 'gallery'))
-              setSection(id)
-            }}
-          >
-            {title}
-          </button>
-        ))}
-      </nav>
-      <main className="gallery-main" key={section}>
-        <header className="gallery-bar">
-          <SegmentedControl
-            label="Theme"
-            value={theme.preference}
-            options={[
-              { value: 'light', label: 'Light' },
-              { value: 'dark', label: 'Dark' },
-              { value: 'system', label: 'System' },
-            ]}
-            onChange={setThemePreference}
+    <div data-ds-gallery="" data-static={isStatic ? '' : undefined} className="gallery">
+      <header className="gallery-bar">
+        <h1>Design system</h1>
+        <SegmentedControl
+          label="Themes shown"
+          value={themes}
+          options={[
+            { value: 'both', label: 'Both' },
+            { value: 'light', label: 'Light' },
+            { value: 'dark', label: 'Dark' },
+          ]}
+          onChange={setThemes}
+        />
+        <Select label="Section" width={140} value={section} options={SECTIONS} onChange={setSection} />
+        {section !== 'usages' && (
+          <SearchField
+            label="Filter"
+            placeholder="Filter components, props, files"
+            value={query}
+            onChange={setQuery}
+            style={{ width: 220 }}
           />
-          <SegmentedControl
-            label="Contrast"
-            value={theme.contrast ? 'more' : 'off'}
-            options={[
-              { value: 'off', label: 'Normal contrast' },
-              { value: 'more', label: 'Enhanced' },
-            ]}
-            onChange={(value) => setContrast(value === 'more')}
-          />
-          <SegmentedControl
-            label="Language"
-            value={locale}
-            options={LOCALES.map(({ id, label }) => ({ value: id, label }))}
-            onChange={setLocalePreference}
-          />
-        </header>
-        {shown.map(({ id, title, Section }) => (
-          <section key={id} id={id} aria-label={title}>
-            <h1>{title}</h1>
-            <Section />
-          </section>
-        ))}
+        )}
+        <span className="gallery-free" />
+        <Select
+          label="Zoom"
+          width={72}
+          value={zoom}
+          options={[
+            { value: '100', label: '100%' },
+            { value: '200', label: '200%' },
+          ]}
+          onChange={setZoom}
+        />
+        <Select
+          label="App theme"
+          width={140}
+          value={theme.preference}
+          options={[
+            { value: 'system', label: 'Use system setting' },
+            { value: 'light', label: 'Light' },
+            { value: 'dark', label: 'Dark' },
+          ]}
+          onChange={setThemePreference}
+        />
+        <SegmentedControl
+          label="Contrast"
+          value={theme.contrast ? 'more' : 'off'}
+          options={[
+            { value: 'off', label: 'Normal' },
+            { value: 'more', label: 'Enhanced' },
+          ]}
+          onChange={(value) => setContrast(value === 'more')}
+        />
+        <SegmentedControl
+          label="Language"
+          value={locale}
+          options={LOCALES.map(({ id, label }) => ({ value: id, label }))}
+          onChange={setLocalePreference}
+        />
+      </header>
+      <main tabIndex={0} className="gallery-content" style={{ zoom: Number(zoom) / 100 }}>
+        {shows('usages') && <UsagesSection />}
+        {columns && (
+          <div className="gallery-columns">
+            {drawn.map((each) => (
+              <div key={each} data-theme={each} data-gallery-theme={each} className="gallery-column">
+                <GalleryProvider value={{ query, theme: each, isStatic }}>
+                  <p className="gallery-theme">{each}</p>
+                  {shows('tokens') && <TokensSection />}
+                  {shows('icons') && <IconsSection />}
+                  {shows('components') && <ComponentMatrix />}
+                </GalleryProvider>
+              </div>
+            ))}
+          </div>
+        )}
+        {shows('screens') &&
+          drawn.map((each) => (
+            <div key={each} data-theme={each} data-gallery-theme={each} className="gallery-column">
+              <GalleryProvider value={{ query: '', theme: each, isStatic }}>
+                <p className="gallery-theme">{each}</p>
+                <ScreensSection />
+              </GalleryProvider>
+            </div>
+          ))}
       </main>
       <TooltipManager />
       <ToastHost />

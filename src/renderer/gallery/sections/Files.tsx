@@ -21,6 +21,7 @@ import {
   useT,
 } from '../../design/index.ts'
 import { Row } from '../Row.tsx'
+import { LiveInlineEdit, Thumbnails } from './Live.tsx'
 
 type SelectEvent = MouseEvent<HTMLElement> | KeyboardEvent<HTMLElement>
 
@@ -103,6 +104,10 @@ export function Files() {
           <FileRow id="a" title="Design system" subtitle="Drafts" />
           <FileRow id="b" title="Onboarding" subtitle="Drafts" selected />
         </div>
+      </Row>
+      <Row title="pictures, names">
+        <Thumbnails />
+        <LiveInlineEdit />
       </Row>
       <Row title="path">
         {[3, 5].map((length) => (

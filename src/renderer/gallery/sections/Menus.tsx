@@ -3,6 +3,7 @@ import { MIXED } from '../../../shared/design/interaction.ts'
 import { keys } from '../../../shared/design/keys.ts'
 import { ContextMenu, Icon, MenuButton, type MenuEntry, Select, useT } from '../../design/index.ts'
 import { Row } from '../Row.tsx'
+import { MenuToDialog } from './Live.tsx'
 
 function useEntries(): MenuEntry[] {
   const t = useT()
@@ -102,6 +103,9 @@ export function Menus() {
         <Select {...select} value={font} prefix="24.text" />
         <Select {...select} value={font} disabled />
         <Select {...select} value={font} width="hug" />
+      </Row>
+      <Row title="to a dialog">
+        <MenuToDialog />
       </Row>
       {at && (
         <ContextMenu

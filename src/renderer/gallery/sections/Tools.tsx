@@ -11,6 +11,7 @@ import {
   useT,
 } from '../../design/index.ts'
 import { Row } from '../Row.tsx'
+import { LiveToolbar } from './Live.tsx'
 
 export function Tools() {
   const t = useT()
@@ -18,6 +19,9 @@ export function Tools() {
   const [mode, setMode] = useState<EditorModeId>('design')
   return (
     <>
+      <Row title="live">
+        <LiveToolbar />
+      </Row>
       <Row title="editor">
         <EditorToolbar
           tool={tool}

@@ -1,0 +1,224 @@
+/**
+ * Reads how the pages' sources use the design system, and which controls they make by hand. The developer
+ * gallery carries the answer, made afresh with every build.
+ */
+import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import type {
+  CustomControl,
+  DsUsage,
+  SourcePlace,
+  UsageIndex,
+  UsageLook,
+} from '../src/renderer/gallery/usages/types.ts'
+
+const PAGES = 'src/renderer'
+/** The design system itself and its gallery are no users of it. */
+const SKIPPED = /^src\/renderer\/(design|gallery)\//
+/** The inputs that make a look; all others are content or behaviour. */
+const LOOK_INPUTS =
+  /^(variant|tone|size|icon|prefix|suffix|unit|fullWidth|width|disabled|shape|hideLabel|showLabel|prefixTone|floating|secondary|compact|chevron|collapsible|header|pad|axis|side)$/
+const CONTROL_TAGS = /^(button|a|input|select|textarea)$/
+const MOST_PLACES = 10
+
+interface Element {
+  name: string
+  line: number
+  /** Input to its value: a literal as it is, anything else as `{…}`. */
+  inputs: Map<string, string | number | true>
+  /** What stands between the tags, up to the next closing one. */
+  inside: string
+}
+
+/** The end of a braced expression or a quoted text that starts at `at`. */
+function endOf(source: string, at: number): number {
+  const open = source[at]
+  if (open !== '{') return source.indexOf(open as string, at + 1) + 1
+  let depth = 0
+  for (let index = at; index < source.length; index++) {
+    const character = source[index] as string
+    if (`'"\``.includes(character)) {
+      for (index++; index < source.length && source[index] !== character; index++)
+        if (source[index] === '\\') index++
+    } else if (character === '{') depth++
+    else if (character === '}' && --depth === 0) return index + 1
+  }
+  return source.length
+}
+
+function literal(text: string): string | number | true {
+  if (text.startsWith('"')) return text.slice(1, -1)
+  const inside = text.slice(1, -1).trim()
+  const [, quoted] = /^(?:t\()?'((?:[^'\\]|\\.)*)'\)?$/.exec(inside) ?? []
+  if (quoted !== undefined) return quoted
+  if (/^-?\d+(\.\d+)?$/.test(inside)) return Number(inside)
+  return inside === 'true' ? true : '{…}'
+}
+
+function* elementsOf(source: string): Generator<Element> {
+  for (const { 1: name = '', index } of source.matchAll(/<([A-Za-z][\w.]*)(?=[\s/>])/g)) {
+    // a type argument stands directly behind a name
+    if (/\w/.test(source[index - 1] ?? '')) continue
+    const inputs: Element['inputs'] = new Map()
+    let at = index + 1 + name.length
+    for (;;) {
+      while (/\s/.test(source[at] ?? '')) at++
+      if (source[at] === '{') at = endOf(source, at)
+      else {
+        const [key] = /^[\w-]+/.exec(source.slice(at, at + 60)) ?? []
+        if (!key) break
+        at += key.length
+        if (source[at] !== '=') inputs.set(key, true)
+        else {
+          const end = endOf(source, at + 1)
+          inputs.set(key, literal(source.slice(at + 1, end)))
+          at = end
+        }
+      }
+    }
+    const closed = source[at] === '/'
+    const inside = closed ? '' : source.slice(at + 1, source.indexOf('</', at))
+    yield { name, line: source.slice(0, index).split('\n').length, inputs, inside }
+  }
+}
+
+/** The text a reader sees between the tags, when it is written there and not computed. */
+function textIn(inside: string): string | undefined {
+  const [, translated] = /\bt\(\s*'([^']+)'/.exec(inside) ?? []
+  const plain = inside.replace(/<[^>]*>/g, '').trim()
+  return translated ?? (/^[^{}"'`=]+$/.test(plain) ? plain : undefined)
+}
+
+const place = (where: { locs: SourcePlace[]; count: number }, at: SourcePlace) => {
+  where.count++
+  if (where.locs.length < MOST_PLACES) where.locs.push(at)
+}
+
+/** The design-system control that a hand-made one resembles, and the inputs that would replace it. */
+function resembled(
+  element: Element,
+  text: string | undefined,
+  icon: string | undefined,
+): Pick<CustomControl, 'similarTo' | 'suggest'> {
+  const { name, inputs } = element
+  const type = inputs.get('type')
+  if (inputs.has('role') || name === 'a') return {}
+  if (name === 'button')
+    return icon && !text
+      ? { similarTo: 'IconButton', suggest: { icon } }
+      : { similarTo: 'Button', suggest: { variant: 'ghost', ...(icon && { icon }) } }
+  if (name === 'select') return { similarTo: 'Select', suggest: {} }
+  if (name === 'textarea') return { similarTo: 'TextArea', suggest: {} }
+  if (type === 'file' || type === 'hidden') return {}
+  return {
+    similarTo: type === 'checkbox' ? 'Checkbox' : type === 'search' ? 'SearchField' : 'TextInput',
+    suggest: {},
+  }
+}
+
+export function usageIndex(root: string): UsageIndex {
+  const components = new Map<string, DsUsage & { seen: Set<string>; byLook: Map<string, UsageLook> }>()
+  const custom = new Map<string, CustomControl>()
+
+  const readFile = (file: string) => {
+    const source = readFileSync(join(root, file), 'utf8')
+    const imported = [...source.matchAll(/import \{([^}]*)\} from '[^']*\/design\/index\.ts'/g)].flatMap(
+      ([, names = '']) => names.split(',').map((name) => name.replace(/\btype\b/, '').trim()),
+    )
+    const styles = [...source.matchAll(/import '(\.[^']*\.css)'/g)].map(([, path = '']) =>
+      join(file, '..', path).replaceAll('\\', '/'),
+    )
+    for (const element of elementsOf(source)) {
+      const at = { file, line: element.line }
+      const text = textIn(element.inside)
+      if (imported.includes(element.name)) addUse(element, at, text)
+      else if (CONTROL_TAGS.test(element.name)) addCustom(element, at, text, styles)
+    }
+  }
+
+  const addUse = (element: Element, at: SourcePlace, text: string | undefined) => {
+    let use = components.get(element.name)
+    if (!use) {
+      use = { name: element.name, count: 0, files: 0, looks: [], seen: new Set(), byLook: new Map() }
+      components.set(element.name, use)
+    }
+    const inputs = [...element.inputs].filter(([key]) => LOOK_INPUTS.test(key))
+    const props = Object.fromEntries(
+      inputs.map(([key, value]) => [
+        key,
+        key === 'icon' || value === true || value === '{…}' ? '✓' : String(value),
+      ]),
+    )
+    const key = JSON.stringify(props)
+    let look = use.byLook.get(key)
+    if (!look) {
+      const sample = Object.fromEntries(
+        [...element.inputs].filter(
+          ([name, value]) => value !== '{…}' && !/^(on[A-Z]|key|ref|style|class|data-)/.test(name),
+        ),
+      )
+      look = { props, sample, text, locs: [], count: 0 }
+      use.byLook.set(key, look)
+      use.looks.push(look)
+    }
+    place(look, at)
+    use.count++
+    use.seen.add(at.file)
+  }
+
+  const addCustom = (element: Element, at: SourcePlace, text: string | undefined, styles: string[]) => {
+    const given = element.inputs.get('className')
+    const className =
+      given === undefined ? undefined : given === '{…}' ? '(dynamic)' : String(given).split(' ')[0]
+    const cssFile = styles.find((path) => {
+      const file = join(root, path)
+      return (
+        className &&
+        statSync(file, { throwIfNoEntry: false }) &&
+        readFileSync(file, 'utf8').includes(`.${className}`)
+      )
+    })
+    const icon = /<Icon\b[^>]*name="([^"]+)"/.exec(element.inside)?.[1]
+    const type = element.inputs.get('type')
+    const role = element.inputs.get('role')
+    const key = [element.name, type, role, className ?? `${at.file}:${at.line}`].join(' ')
+    let control = custom.get(key)
+    if (!control) {
+      control = {
+        tag: element.name,
+        type: type === '{…}' ? 'dynamic' : type === undefined ? undefined : String(type),
+        role: role === undefined ? undefined : String(role),
+        className,
+        cssFile,
+        text,
+        hasText: text !== undefined || /\{/.test(element.inside),
+        icon,
+        hasIcon: element.inside.includes('<Icon'),
+        needsContext: className === '(dynamic)' ? 'class chosen at run time' : undefined,
+        ...resembled(element, text, icon),
+        locs: [],
+        count: 0,
+      }
+      custom.set(key, control)
+    }
+    place(control, at)
+  }
+
+  const visit = (path: string) => {
+    if (statSync(join(root, path)).isDirectory())
+      for (const name of readdirSync(join(root, path)).sort()) visit(`${path}/${name}`)
+    else if (/\.tsx$/.test(path) && !/\.test\.tsx$/.test(path) && !SKIPPED.test(path)) readFile(path)
+  }
+  visit(PAGES)
+
+  const ds = [...components.values()]
+    .map(({ seen, byLook, ...use }) => ({ ...use, files: seen.size }))
+    .sort((a, b) => a.name.localeCompare(b.name))
+  for (const control of custom.values()) {
+    const looks = ds.find(({ name }) => name === control.similarTo)?.looks ?? []
+    const variant = control.suggest?.variant
+    const index = looks.findIndex(({ props }) => props.variant === variant)
+    if (control.similarTo && index >= 0) control.lookIndex = index
+  }
+  return { ds, custom: [...custom.values()] }
+}

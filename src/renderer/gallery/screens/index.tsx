@@ -1,0 +1,22 @@
+import { Comp } from '../context.tsx'
+import { EditorScreen } from './EditorScreen.tsx'
+import { HomeScreen } from './HomeScreen.tsx'
+import { ReferenceOverlay } from './ReferenceOverlay.tsx'
+import './screens.css'
+
+/** Whole screens, standing still, made of nothing but the design system. */
+export const ScreensSection = () => (
+  <>
+    <h1>Screens (1512 × 945)</h1>
+    <Comp name="Editor">
+      <ReferenceOverlay screen="editor">
+        <EditorScreen />
+      </ReferenceOverlay>
+    </Comp>
+    <Comp name="Home">
+      <ReferenceOverlay screen="home">
+        <HomeScreen />
+      </ReferenceOverlay>
+    </Comp>
+  </>
+)

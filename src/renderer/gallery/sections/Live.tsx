@@ -1,0 +1,101 @@
+/** Samples that do what they do in the application. */
+import { type MouseEvent, useState } from 'react'
+import { type EditorModeId, groupOf } from '../../../shared/design/tool-groups.ts'
+import type { ToolId } from '../../../shared/design/tools.ts'
+import { Button, ContextMenu, Dialog, EditorToolbar, FileCard, InlineEdit } from '../../design/index.ts'
+import { Cell } from '../context.tsx'
+
+/** The tool bar remembers the tool last used in each group. */
+export function LiveToolbar() {
+  const [tool, setTool] = useState<ToolId>('move')
+  const [groupTools, setGroupTools] = useState<Record<string, ToolId>>({})
+  const [mode, setMode] = useState<EditorModeId>('design')
+  const choose = (next: ToolId) => {
+    setTool(next)
+    const group = groupOf(next, mode)
+    if (group) setGroupTools({ ...groupTools, [group]: next })
+  }
+  return <EditorToolbar tool={tool} groupTools={groupTools} onTool={choose} mode={mode} onMode={setMode} />
+}
+
+export function LiveInlineEdit() {
+  const [name, setName] = useState('Logo.svg')
+  const [editing, setEditing] = useState(false)
+  return (
+    <Cell id="InlineEdit/double click">
+      <InlineEdit
+        label="Rename"
+        value={name}
+        select="name"
+        editOnDoubleClick
+        editing={editing}
+        onEditingChange={setEditing}
+        onCommit={setName}
+      />
+    </Cell>
+  )
+}
+
+export function MenuToDialog() {
+  const [at, setAt] = useState<{ x: number; y: number } | null>(null)
+  const [asking, setAsking] = useState(false)
+  const close = () => setAsking(false)
+  const onContextMenu = (event: MouseEvent) => {
+    event.preventDefault()
+    event.stopPropagation()
+    setAt({ x: event.clientX, y: event.clientY })
+  }
+  return (
+    <div className="gallery-stage" onContextMenu={onContextMenu}>
+      Right-click → Delete…
+      {at && (
+        <ContextMenu
+          context
+          at={at}
+          entries={[{ id: 'delete', label: 'Delete…' }]}
+          onSelect={() => setAsking(true)}
+          onClose={() => setAt(null)}
+        />
+      )}
+      <Dialog
+        title="Delete folder?"
+        open={asking}
+        onClose={close}
+        footer={
+          <>
+            <Button onClick={close}>Cancel</Button>
+            <Button variant="destructive" onClick={close}>
+              Delete
+            </Button>
+          </>
+        }
+      >
+        "Clients" and its 4 files move to the trash.
+      </Dialog>
+    </div>
+  )
+}
+
+/** A made-up picture of a file, in a hue. */
+export function demoThumb(hue: number): string {
+  const rect = (x: number, y: number, w: number, h: number, r: number, fill: string) =>
+    `<rect x="${x}" y="${y}" width="${w}" height="${h}" rx="${r}" fill="${fill}"/>`
+  const strong = `hsl(${hue} 70% 55%)`
+  const shapes = [
+    rect(0, 0, 268, 151, 0, `hsl(${hue} 30% 92%)`),
+    rect(54, 22, 160, 107, 4, '#ffffff'),
+    rect(66, 34, 70, 8, 2, strong),
+    rect(66, 50, 136, 44, 3, `hsl(${hue} 60% 85%)`),
+    rect(66, 102, 40, 14, 3, strong),
+  ]
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="268" height="151">${shapes.join('')}</svg>`
+  return `data:image/svg+xml,${encodeURIComponent(svg)}`
+}
+
+export const Thumbnails = () => (
+  <div role="listbox" aria-label="Thumbnails" className="gallery-thumbs">
+    {[210, 280, 20].map((hue) => (
+      <FileCard key={hue} id={`${hue}`} title={`Hue ${hue}`} thumbnail={demoThumb(hue)} />
+    ))}
+  </div>
+)

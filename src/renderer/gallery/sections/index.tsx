@@ -1,0 +1,37 @@
+import type { ComponentType } from 'react'
+import { Comp } from '../context.tsx'
+import { Buttons } from './Buttons.tsx'
+import { Choices } from './Choices.tsx'
+import { Colors } from './Colors.tsx'
+import { Fields } from './Fields.tsx'
+import { Files } from './Files.tsx'
+import { Layers } from './Layers.tsx'
+import { Menus } from './Menus.tsx'
+import { Numbers } from './Numbers.tsx'
+import { Panels } from './Panels.tsx'
+import { Small } from './Small.tsx'
+import { Strip } from './Strip.tsx'
+import { Tools } from './Tools.tsx'
+
+const COMPONENTS: readonly (readonly [name: string, Samples: ComponentType])[] = [
+  ['Buttons', Buttons],
+  ['Text fields, tabs', Fields],
+  ['Choices, sliders', Choices],
+  ['Numbers', Numbers],
+  ['Colours, paints', Colors],
+  ['Menus, selects', Menus],
+  ['Dialogs, popovers', Panels],
+  ['Rows, side panels', Layers],
+  ['Tool bars', Tools],
+  ['Files, places', Files],
+  ['Tab strip', Strip],
+  ['Small pieces', Small],
+]
+
+/** Every control in every state. */
+export const ComponentMatrix = () =>
+  COMPONENTS.map(([name, Samples]) => (
+    <Comp key={name} name={name}>
+      <Samples />
+    </Comp>
+  ))

@@ -1,0 +1,210 @@
+/** How the sources use the design system, and which controls they make by hand. */
+
+import index from 'virtual:usage-index'
+import { useLayoutEffect, useRef, useState } from 'react'
+import { Icon } from '../../design/index.ts'
+import { CustomSample, DsSample, SampleBoundary } from './samples.tsx'
+import type { CustomControl, SourcePlace, UsageLook } from './types.ts'
+import './usages.css'
+import { boxOf, captionOf, diffWords, entriesOf, GROUPS, HANDMADE_KINDS, locText, originOf } from './words.ts'
+
+const { entries, comps, alikes, unmatched } = entriesOf(index)
+
+export function UsagesSection() {
+  const [chosen, setChosen] = useState(entries.find(({ group }) => group === 'core')?.id)
+  const comp = comps.find(({ name }) => name === chosen)
+  const kind = HANDMADE_KINDS.find(({ id }) => `handmade:${id}` === chosen)
+  return (
+    <div className="usages">
+      <nav aria-label="Developer page">
+        {GROUPS.map(({ id, title, open }) => (
+          <details key={id} open={open}>
+            <summary>{title}</summary>
+            {entries
+              .filter(({ group }) => group === id)
+              .map((entry) => (
+                <button
+                  key={entry.id}
+                  type="button"
+                  aria-current={entry.id === chosen || undefined}
+                  onClick={() => setChosen(entry.id)}
+                >
+                  {entry.name}
+                  <small>{entry.meta}</small>
+                </button>
+              ))}
+          </details>
+        ))}
+      </nav>
+      <div className="usages-rows">
+        <h1>{comp?.name ?? kind?.label}</h1>
+        {comp?.looks.map((look) => (
+          <LookRow key={JSON.stringify(look.props)} name={comp.name} look={look} />
+        ))}
+        {comp &&
+          alikes
+            .get(comp.name)
+            ?.map((control) => (
+              <LookAlike key={keyOf(control)} control={control} name={comp.name} looks={comp.looks} />
+            ))}
+        {kind &&
+          unmatched
+            .filter(({ tag }) => kind.is(tag))
+            .map((control) => <Unmatched key={keyOf(control)} control={control} />)}
+      </div>
+    </div>
+  )
+}
+
+const keyOf = ({ locs }: CustomControl) => (locs[0] ? locText(locs[0]) : '')
+
+function LookRow({ name, look }: { name: string; look: UsageLook }) {
+  return (
+    <div data-usage-look="" className="usages-row">
+      <div className="usages-sample">
+        <DsSample name={name} look={look} />
+      </div>
+      <div>
+        <strong>{captionOf(look.props, name)}</strong>
+        <PropsCode props={look.props} />
+        <Places locs={look.locs} count={look.count} />
+      </div>
+    </div>
+  )
+}
+
+function PropsCode({ props }: { props: UsageLook['props'] }) {
+  const inputs = Object.entries(props).map(([key, value]) => (value === '✓' ? key : `${key}=${value}`))
+  return <code>{inputs.join(' ') || 'varsayılan props'}</code>
+}
+
+function Places({ locs, count }: { locs: readonly SourcePlace[]; count: number }) {
+  const files = new Set(locs.map(({ file }) => file)).size
+  return (
+    <details className="usages-places">
+      <summary>
+        {count} yerde{files > 1 && ` · ${files} dosya`}
+      </summary>
+      <ul>
+        {locs.map((place) => (
+          <li key={locText(place)} title={`${place.file}:${place.line}`}>
+            {locText(place)}
+          </li>
+        ))}
+        {count > locs.length && <li>… {count - locs.length} daha</li>}
+      </ul>
+    </details>
+  )
+}
+
+/** A hand-made control beside the look that would replace it, with the measured differences. */
+function LookAlike({
+  control,
+  name,
+  looks,
+}: {
+  control: CustomControl
+  name: string
+  looks: readonly UsageLook[]
+}) {
+  const mine = useRef<HTMLDivElement>(null)
+  const theirs = useRef<HTMLDivElement>(null)
+  const [differences, setDifferences] = useState<string[] | null>(null)
+  const suggest = control.suggest ?? {}
+  const icon = name === 'Button' && suggest.icon ? { icon: control.icon ?? suggest.icon } : {}
+  const target: UsageLook = {
+    props: Object.fromEntries(
+      Object.entries(suggest).map(([key, value]) => [key, key === 'icon' ? '✓' : value]),
+    ),
+    sample: { ...suggest, ...icon },
+    text: control.text,
+    locs: [],
+    count: 0,
+  }
+  const match = control.lookIndex === undefined ? undefined : looks[control.lookIndex]
+  const dynamic = control.className === '(dynamic)'
+
+  useLayoutEffect(() => {
+    if (dynamic) return
+    const measure = () => {
+      const a = boxOf(mine.current?.firstElementChild ?? null)
+      const b = boxOf(theirs.current?.firstElementChild ?? null)
+      setDifferences(a && b ? diffWords(a, b) : null)
+    }
+    measure()
+    // style sheets and fonts may arrive a moment later
+    const timer = setTimeout(measure, 120)
+    return () => clearTimeout(timer)
+  }, [dynamic])
+
+  const code = Object.entries(suggest).map(([key, value]) => ` ${key}="${value}"`)
+  const context = dynamic ? 'sınıfı çalışırken seçilir, burada stilsiz' : 'bağlamı olmadan tam görünmeyebilir'
+  return (
+    <div data-lookalike="" className="usages-row">
+      <div className="usages-pair">
+        <figure>
+          <figcaption>Elle yapılmış{control.needsContext && ` · ${context}`}</figcaption>
+          <div ref={mine} className="usages-sample">
+            <SampleBoundary>
+              <CustomSample control={control} />
+            </SampleBoundary>
+          </div>
+        </figure>
+        <Icon name="24.arrow.right" />
+        <figure>
+          <figcaption>Tasarım sisteminde</figcaption>
+          <div ref={theirs} className="usages-sample">
+            <DsSample name={name} look={target} />
+          </div>
+        </figure>
+      </div>
+      <div>
+        <span>
+          → <code>{`<${name}${code.join('')}>`}</code> ile değiştirilebilir
+        </span>
+        <span>
+          {captionOf(target.props, name)}
+          {match
+            ? ` · bu görünüm uygulamada zaten ${match.count} yerde var`
+            : ' · bu görünüm henüz uygulamada yok'}
+        </span>
+        {differences &&
+          (differences.length === 0 ? (
+            <span>Ölçüler aynı — yalnızca kodu farklı</span>
+          ) : (
+            <ul>
+              {differences.map((line) => (
+                <li key={line}>{line}</li>
+              ))}
+            </ul>
+          ))}
+        <small title={control.cssFile}>{originOf(control)}</small>
+        <Places locs={control.locs} count={control.count} />
+      </div>
+    </div>
+  )
+}
+
+const BOX = /^(width|height|min-height|padding|border-radius)$/
+
+function Unmatched({ control }: { control: CustomControl }) {
+  const { className, tag, box = {} } = control
+  const declared = Object.entries(box).filter(([name]) => BOX.test(name))
+  return (
+    <div data-custom-control="" className="usages-row">
+      <div className="usages-sample">
+        <SampleBoundary>
+          <CustomSample control={control} />
+        </SampleBoundary>
+      </div>
+      <div>
+        <strong>{className && className !== '(dynamic)' ? `.${className}` : tag}</strong>
+        <small>{originOf(control)}</small>
+        {declared.length > 0 && (
+          <code>{declared.map(([name, value]) => `${name}: ${value}`).join('; ')}</code>
+        )}
+        <Places locs={control.locs} count={control.count} />
+      </div>
+    </div>
+  )
+}

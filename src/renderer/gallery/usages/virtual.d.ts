@@ -1,0 +1,4 @@
+declare module 'virtual:usage-index' {
+  const index: import('./types.ts').UsageIndex
+  export default index
+}
