@@ -13,8 +13,8 @@ import type {
 } from '../src/renderer/gallery/usages/types.ts'
 
 const PAGES = 'src/renderer'
-/** The design system itself and its gallery are no users of it. */
-const SKIPPED = /^src\/renderer\/(design|gallery)\//
+/** The design system itself and the developer pages are no users of it. */
+const SKIPPED = /^src\/renderer\/(design|gallery|playground|boot\/dev)\//
 /** The inputs that make a look; all others are content or behaviour. */
 const LOOK_INPUTS =
   /^(variant|tone|size|icon|prefix|suffix|unit|fullWidth|width|disabled|shape|hideLabel|showLabel|prefixTone|floating|secondary|compact|chevron|collapsible|header|pad|axis|side)$/

@@ -1,0 +1,91 @@
+import { describe, expect, it } from 'vitest'
+import { collectionTarget } from '../files/collection.ts'
+import { nextSort } from '../files/ListView.tsx'
+import { tidy, toNativeTemplate } from '../menus/entries.ts'
+import { nextEnabled, rovingTarget } from './roving.ts'
+import { clickSelection, type SelectionState } from './selection.ts'
+import { typeahead } from './typeahead.ts'
+import { thumbGeometry, visibleRange } from './windowing.ts'
+
+describe('selecting', () => {
+  const order = ['a', 'b', 'c', 'd']
+  const click = (state: SelectionState, id: string, keys = '') =>
+    clickSelection(order, state, id, { shift: keys.includes('shift'), toggle: keys.includes('toggle') })
+  const start: SelectionState = { selected: ['b'], anchor: 'b' }
+
+  it('stretches from the anchor, either way, and adds with the toggle key', () => {
+    expect(click(start, 'd', 'shift')).toEqual({ selected: ['b', 'c', 'd'], anchor: 'b' })
+    expect(click(click(start, 'd', 'shift'), 'a', 'shift').selected).toEqual(['a', 'b'])
+    expect(click({ selected: ['d'], anchor: 'b' }, 'a', 'shift toggle').selected).toEqual(['a', 'b', 'd'])
+    expect(click(start, 'b', 'toggle')).toEqual({ selected: [], anchor: 'b' })
+  })
+  it('starts afresh when the anchor has left the list', () => {
+    expect(click({ selected: [], anchor: 'gone' }, 'c', 'shift')).toEqual({ selected: ['c'], anchor: 'c' })
+  })
+})
+
+describe('moving by keys', () => {
+  it('skips what is disabled, past the ends to the other side', () => {
+    const enabled = (index: number) => index % 2 === 0
+    expect(rovingTarget('ArrowRight', 5, enabled, 4)).toBe(0)
+    expect([rovingTarget('Home', 5, enabled, 2), rovingTarget('End', 4, enabled, 0)]).toEqual([0, 2])
+    expect(rovingTarget('ArrowDown', 5, enabled, 0, 'horizontal')).toBeNull()
+    expect(nextEnabled(3, () => false, 0, 1)).toBe(-1)
+  })
+  it('finds items by their first letters, walking on with the same one', () => {
+    const labels = ['Paste', null, 'Plugins', 'Pages', 'İndir']
+    expect([0, 2, 3].map((at) => typeahead(labels, 'p', at))).toEqual([2, 3, 0])
+    expect(typeahead(labels, 'pa', 3)).toBe(3)
+    expect(typeahead(labels, 'x', 0)).toBe(-1)
+  })
+  it('goes to the nearest card of the next row', () => {
+    const card = (left: number, top: number, width = 90) => ({
+      rect: { left, top, right: left + width, bottom: top + 50 },
+    })
+    const cards = [card(0, 0), card(100, 0), card(0, 60, 190), card(0, 120), card(100, 120)]
+    const go = (key: string, from: number) => collectionTarget(key, cards, from, 'grid')
+    expect([go('ArrowDown', 1), go('ArrowDown', 2), go('ArrowUp', 4), go('ArrowDown', 4)]).toEqual([
+      2, 3, 2, 4,
+    ])
+    expect([go('ArrowRight', 4), go('ArrowUp', -1), go('ArrowDown', -1)]).toEqual([4, 4, 0])
+    expect(collectionTarget('ArrowLeft', cards, 1, 'list')).toBeNull()
+  })
+})
+
+it('draws the rows that show, and a thumb that can be caught', () => {
+  expect(visibleRange(320, 100, 32, 50_000, 8)).toEqual({ first: 2, last: 22 })
+  expect(visibleRange(0, 600, 32, 3)).toEqual({ first: 0, last: 3 })
+  expect(thumbGeometry(100, 101, 0, 96)).toBeNull()
+  expect(thumbGeometry(100, 1000, 450, 96)).toEqual({ size: 20, offset: 38 })
+})
+
+it('shows menus without stray separators, drawn and native alike', () => {
+  const item = { id: 'a', label: 'A' }
+  expect(tidy(['-', item, '-', '-', item, '-'])).toEqual([item, '-', item])
+  expect(
+    toNativeTemplate([
+      { header: 'View' },
+      { ...item, checked: true, items: [item] },
+      { ...item, checked: false },
+    ]),
+  ).toEqual([
+    { label: 'View', enabled: false },
+    {
+      id: 'a',
+      label: 'A',
+      enabled: true,
+      type: 'submenu',
+      submenu: [{ id: 'a', label: 'A', enabled: true }],
+    },
+    { id: 'a', label: 'A', enabled: true, type: 'checkbox', checked: false },
+  ])
+})
+
+it('turns a column’s order round at the second click', () => {
+  const first = nextSort(null, 'name')
+  expect([first.direction, nextSort(first, 'name').direction, nextSort(first, 'size').direction]).toEqual([
+    'ascending',
+    'descending',
+    'ascending',
+  ])
+})

@@ -1,0 +1,70 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { place, placeMenu, placeOverTrigger, type Rect } from './place.ts'
+import { currentToast, dismissToast, showToast, toastDuration, toastSnapshot, updateToast } from './toasts.ts'
+
+const VIEW = { width: 800, height: 600 }
+const rect = (left: number, top: number, width: number, height: number): Rect => ({
+  left,
+  top,
+  right: left + width,
+  bottom: top + height,
+})
+
+describe('placing', () => {
+  it('goes to the other side only when there is more room', () => {
+    const low = rect(100, 520, 40, 20)
+    expect(place(low, { width: 60, height: 100 }, VIEW)).toEqual({ x: 90, y: 414, side: 'top' })
+    // short of room on both sides, it stays and is held in the window
+    const middle = rect(100, 290, 40, 20)
+    expect(place(middle, { width: 60, height: 500 }, VIEW)).toEqual({ x: 90, y: 92, side: 'bottom' })
+    expect(place(low, { width: 900, height: 20 }, VIEW).x).toBe(8)
+    expect(place(rect(700, 10, 40, 20), { width: 100, height: 20 }, VIEW, 'right', 'start').side).toBe('left')
+  })
+  it('keeps menus in the window and lays lists over their choice', () => {
+    expect(placeMenu(780, 590, { width: 100, height: 50 }, VIEW)).toEqual({ x: 692, y: 542 })
+    expect(placeMenu(780, 10, { width: 100, height: 50 }, VIEW, 776)).toEqual({ x: 676, y: 10 })
+    const trigger = rect(100, 200, 120, 24)
+    expect(placeOverTrigger(trigger, 56, 24, { width: 136, height: 200 }, VIEW)).toEqual({ x: 92, y: 144 })
+    expect(placeOverTrigger(trigger, null, 0, { width: 136, height: 200 }, VIEW)).toEqual({ x: 100, y: 228 })
+  })
+})
+
+describe('toasts', () => {
+  beforeEach(() => {
+    while (currentToast()) dismissToast(currentToast()?.id ?? 0)
+  })
+
+  it('counts repeats, but never loses an action', () => {
+    const first = showToast({ message: 'Saved' })
+    expect(showToast({ message: 'Saved' })).toBe(first)
+    expect(currentToast()?.count).toBe(2)
+    expect(showToast({ message: 'Saved', kind: 'success' })).not.toBe(first)
+    const undo = () => showToast({ message: 'Deleted', action: { label: 'Undo', onAction: () => {} } })
+    expect(undo()).not.toBe(undo())
+    expect(toastSnapshot().queued).toBe(4)
+  })
+
+  it('lasts as long as it takes to read, and a moment at least while others wait', () => {
+    const short = { message: 'x'.repeat(25) }
+    expect(toastDuration(short)).toBe(3000)
+    expect(toastDuration({ message: 'x'.repeat(26) })).toBe(6000)
+    expect(toastDuration({ message: 'Failed', kind: 'error' })).toBe(Number.POSITIVE_INFINITY)
+    expect(toastDuration({ ...short, duration: 0 })).toBe(Number.POSITIVE_INFINITY)
+    expect([2, 3, 10].map((queued) => toastDuration(short, queued))).toEqual([1500, 1000, 1000])
+    expect(toastDuration({ ...short, timeoutType: 'exact' }, 10)).toBe(3000)
+    expect(toastDuration({ ...short, duration: 400 }, 10)).toBe(400)
+  })
+
+  it('can be changed and taken back while it waits for its delay', () => {
+    vi.useFakeTimers()
+    const late = showToast({ message: 'Exporting', delay: 500 })
+    updateToast(late, { message: 'Exporting 2 files' })
+    const gone = showToast({ message: 'Never', delay: 500 })
+    dismissToast(gone)
+    expect(currentToast()).toBeNull()
+    vi.advanceTimersByTime(500)
+    expect(currentToast()?.message).toBe('Exporting 2 files')
+    expect(toastSnapshot().queued).toBe(1)
+    vi.useRealTimers()
+  })
+})
