@@ -99,6 +99,16 @@ export class BatchLedger {
     session.note(batchSeq, ack)
   }
 
+  /** Drops the acknowledgements of frames that are no longer kept, so that a long day needs no more memory. */
+  forgetUpTo(seq: number): void {
+    for (const session of this.#sessions.values()) {
+      const kept = session.acks.findIndex((ack) => ack !== undefined && ack.seq > seq)
+      const gone = kept < 0 ? session.acks.length : kept
+      session.acks.splice(0, gone)
+      session.first += gone
+    }
+  }
+
   /**
    * The acknowledgement of a batch that is in the document already, or null for the session's next one.
    * Anything else is out of order: accepting it would acknowledge a change that was never written.

@@ -195,6 +195,7 @@ export class Snapshots {
     await this.#removeStale(actor, head)
     const oldest = head.state.head.previous?.snapshotSeq ?? upTo
     head.spans = head.spans.filter((span) => span.last > oldest)
+    head.ledger.forgetUpTo(oldest)
     const sizes = await Promise.all(remaining.map((name) => stat(join(actor.dir, name)).then((s) => s.size)))
     head.journalBytes = sizes.reduce((sum, size) => sum + size, 0)
     actor.lastFoldAt = clock.now()

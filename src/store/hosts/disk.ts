@@ -9,6 +9,7 @@ import { ensureDir, readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
 import { currentMessageBytes, readSnapshotFile } from '../disk/snapshot-file.ts'
 import type { Documents } from '../files/documents.ts'
 import type { Timers } from '../files/file-store.ts'
+import { withFakeLatency } from '../latency.ts'
 import type { LocalLibraries } from '../libraries/local.ts'
 import type { Log } from '../log.ts'
 import type { FileOperationsOnDisk } from '../operations.ts'
@@ -35,9 +36,13 @@ const SWEEP_AFTER_DROP_MS = 60_000
 
 /** What the store process offers the services that run in it. */
 export class ServiceHosts {
+  /** For every request to the cloud. */
+  readonly fetch: typeof fetch
   #blobSizes = new Map<string, number>()
 
-  constructor(private readonly parts: HostParts) {}
+  constructor(private readonly parts: HostParts) {
+    this.fetch = withFakeLatency(fetch, process.env.QUORIX_FAKE_LATENCY_MS)
+  }
 
   personal(): PersonalHost {
     const { dirs, ws, documents, libraries, operations, log, timers } = this.parts
