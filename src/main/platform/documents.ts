@@ -10,6 +10,11 @@ interface Chunk {
   assets?: string[]
 }
 
+interface Links {
+  early: string
+  styles: string
+}
+
 /** What each page will ask for, so that the browser has it when the page does. */
 const MODULES: [flag: string, modules: string[]][] = [
   ['tabpreview', ['tabs/index.tsx', 'tabs/TabPreviewApp.tsx']],
@@ -27,7 +32,7 @@ export class Documents {
   #host: string
   #hostStyle: string
   #chunks: Record<string, Chunk>
-  #links = new Map<string, string>()
+  #links = new Map<string, Links>()
 
   constructor(folder: string) {
     this.#folder = folder
@@ -49,13 +54,17 @@ export class Documents {
 
   view(nonce: string, start: BridgeStart, query: string): string {
     const first = `<script>window.__start=${inScript(start)}</script><script>${this.#bridge}</script>`
-    return this.#page
-      .replace('<head>', () => `<head>${first}`)
-      .replace('</head>', () => `${this.#linksOf(query)}</head>`)
-      .replace(/<script(?![^>]*\ssrc=)/g, `<script nonce="${nonce}"`)
+    return (
+      this.#page
+        .replace('<head>', () => `<head>${first}`)
+        .replace('</head>', () => `${this.#linksOf(query).early}</head>`)
+        // behind the page's own sheet, which says how the others' layers follow one another
+        .replace('</body>', () => `${this.#linksOf(query).styles}</body>`)
+        .replace(/<script(?![^>]*\ssrc=)/g, `<script nonce="${nonce}"`)
+    )
   }
 
-  #linksOf(query: string): string {
+  #linksOf(query: string): Links {
     const flags = new URLSearchParams(query)
     const [flag, modules] = MODULES.find(([name]) => flags.has(name)) ?? ['', []]
     let links = this.#links.get(flag)
@@ -63,7 +72,7 @@ export class Documents {
     return links
   }
 
-  #makeLinks(modules: string[]): string {
+  #makeLinks(modules: string[]): Links {
     const scripts = new Set<string>()
     const styles = new Set<string>()
     const seen = new Set<string>()
@@ -77,13 +86,15 @@ export class Documents {
     }
     for (const name of modules) visit(name)
     const font = this.#chunks['design/fonts/InterVariable.woff2']?.file
-    return [
-      ...[...scripts].map((file) => `<link rel="modulepreload" crossorigin href="./${file}">`),
-      ...[...styles]
+    const preloads = [...scripts].map((file) => `<link rel="modulepreload" crossorigin href="./${file}">`)
+    const face = font && `<link rel="preload" as="font" type="font/woff2" crossorigin href="./${font}">`
+    return {
+      early: preloads.join('') + (face ?? ''),
+      styles: [...styles]
         .filter((file) => !this.#page.includes(file))
-        .map((file) => `<link rel="stylesheet" crossorigin href="./${file}">`),
-      font ? `<link rel="preload" as="font" type="font/woff2" crossorigin href="./${font}">` : '',
-    ].join('')
+        .map((file) => `<link rel="stylesheet" crossorigin href="./${file}">`)
+        .join(''),
+    }
   }
 
   window(nonce: string, start: HostStart): string {
