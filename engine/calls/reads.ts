@@ -11,6 +11,7 @@ import {
 } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
+import { textStats } from '../text/texts.ts'
 import { FACETS, writeSlots } from './facets.ts'
 import { nodeRecord } from './records.ts'
 import type { Calls } from './table.ts'
@@ -211,6 +212,7 @@ export const readCalls: Calls = {
     pictures: 0,
     tiles: 0,
     objects: 0,
+    ...textStats(),
     ...it.canvas?.stats(),
   }),
   takeLacking(it) {

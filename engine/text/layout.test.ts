@@ -95,3 +95,12 @@ test('equal words are shaped once, for all sizes and widths', () => {
   for (const width of [80, 70, 60, 50]) set('Only shaped once', {}, width)
   expect(texts().fonts.stats.shapings).toBe(before)
 })
+
+test('tabs line up the columns of a table', () => {
+  const places = (characters: string) => {
+    const run = set(characters).runs.find(({ from }) => characters[from] === 'x')
+    return run?.x
+  }
+  expect(places('a\tx')).toBe(places('il\tx'))
+  expect(places('wide enough\tx')).toBeGreaterThan(places('a\tx') as number)
+})

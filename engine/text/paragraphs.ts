@@ -72,6 +72,7 @@ function shapeParagraph(
     flags |= shapeStretch(cache, text, at, end, styles[runs[run].style], levels, from, pieces)
     at = end
   }
+  if (pieces.some((piece) => piece.tab)) setTabs(pieces)
   const list = line.lineType ?? 'PLAIN'
   const level = list === 'PLAIN' ? (line.indentationLevel ?? 0) : Math.max(1, line.indentationLevel ?? 1)
   let first: Paragraph['first'] = pieces[0]
@@ -109,6 +110,23 @@ function shapeParagraph(
     shapeStretch(cache, text, 0, text.length, plain, { levels: null, rtl: levels.rtl }, 0, paragraph.marker)
   }
   return paragraph
+}
+
+/** A tab reaches to the next stop, counted from the start of its paragraph; stops are as far apart as it is wide. */
+function setTabs(pieces: readonly Piece[]) {
+  let pen = 0
+  for (const piece of pieces) {
+    if (piece.tab) {
+      const stop = piece.shaped.width * piece.size
+      const width = (Math.floor(pen / stop + 0.01) + 1) * stop - pen
+      piece.shaped = {
+        ...piece.shaped,
+        advances: Float32Array.of(width / piece.size),
+        width: width / piece.size,
+      }
+    }
+    pen += widthOf([piece])
+  }
 }
 
 function widthOf(pieces: readonly Piece[]): number {

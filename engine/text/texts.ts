@@ -46,6 +46,9 @@ export function texts(): Texts {
 
 export const textStarted = () => live !== null
 
+/** Counts of the module: faces, their instances, and stretches shaped so far. */
+export const textStats = () => live?.fonts.stats ?? { faces: 0, instances: 0, shapings: 0 }
+
 interface Kept {
   rev: number
   /** The fields the text was set from, in the order of `TEXT_LAYOUT_FIELDS`. */
