@@ -19,6 +19,7 @@ export type SelectValue = string | number
 
 export type SelectOption<Value extends SelectValue = string> =
   | '-'
+  | { header: string }
   | {
       value: Value
       label: string
@@ -29,6 +30,10 @@ export type SelectOption<Value extends SelectValue = string> =
       hint?: string
       disabled?: boolean
     }
+
+/** The option itself, undefined for a separator or a heading. */
+export const choiceOf = <Value extends SelectValue>(option: SelectOption<Value> | undefined) =>
+  typeof option === 'object' && 'value' in option ? option : undefined
 
 interface ListboxProps<Value extends SelectValue> {
   id: string
@@ -67,10 +72,10 @@ export function Listbox<Value extends SelectValue>({
   const lines = useId()
   const type = useRef(createTypeahead())
   const enabled = (index: number) => {
-    const option = options[index]
-    return option !== undefined && option !== '-' && !option.disabled
+    const option = choiceOf(options[index])
+    return option !== undefined && !option.disabled
   }
-  const chosen = options.findIndex((option) => option !== '-' && option.value === value)
+  const chosen = options.findIndex((option) => choiceOf(option)?.value === value)
   const [highlighted, setHighlighted] = useState(openUnhighlighted || rest.static ? -1 : chosen)
   usePreview(options, highlighted, value, rest)
   useDismiss(list, () => onClose(false), {
@@ -103,8 +108,8 @@ export function Listbox<Value extends SelectValue>({
     list.current?.querySelector(`[data-option="${index}"]`)?.scrollIntoView({ block: 'nearest' })
   }
   const pick = (index: number) => {
-    const option = options[index]
-    if (option && option !== '-' && !option.disabled) onPick(option.value)
+    const option = choiceOf(options[index])
+    if (option && !option.disabled) onPick(option.value)
   }
   const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation()
@@ -117,7 +122,9 @@ export function Listbox<Value extends SelectValue>({
     else if (key === 'Escape') onClose()
     else if (key === 'Tab') return onClose(false)
     else if (key.length === 1 && !event.metaKey && !event.ctrlKey && !event.altKey) {
-      const labels = options.map((option) => (option === '-' || option.disabled ? null : option.label))
+      const labels = options.map((_, index) =>
+        enabled(index) ? (choiceOf(options[index])?.label ?? null) : null,
+      )
       highlight(typeahead(labels, type.current(key), highlighted))
     } else return
     event.preventDefault()
@@ -148,6 +155,10 @@ export function Listbox<Value extends SelectValue>({
       {options.map((option, index) =>
         option === '-' ? (
           <div key={`-${index}`} role="presentation" className="ds-menu-separator" />
+        ) : 'header' in option ? (
+          <div key={option.header} role="presentation" className="ds-menu-heading">
+            {option.header}
+          </div>
         ) : (
           <div
             key={option.value}
@@ -187,8 +198,8 @@ function usePreview<Value extends SelectValue>(
   latest.current = onPreview
   const [opened] = useState(value)
   const reported = useRef<Value | null>(null)
-  const option = options[highlighted]
-  const wanted = option && option !== '-' && option.value !== opened ? option.value : null
+  const option = choiceOf(options[highlighted])
+  const wanted = option && option.value !== opened ? option.value : null
 
   useEffect(() => {
     const report = () => {

@@ -7,7 +7,7 @@ import { FieldPrefix } from '../fields/FieldPrefix.tsx'
 import '../fields/field.css'
 import { Icon } from '../icons/Icon.tsx'
 import { Portal } from '../overlay/portal.tsx'
-import { Listbox, type SelectOption, type SelectValue } from './Listbox.tsx'
+import { choiceOf, Listbox, type SelectOption, type SelectValue } from './Listbox.tsx'
 import './Select.css'
 
 export interface SelectProps<Value extends SelectValue>
@@ -64,8 +64,7 @@ export function Select<Value extends SelectValue = string>({
   // a live preview changes the document under the list: the check mark stays with the value it opened with
   const [opened, setOpened] = useState(value)
   const shown = open && onPreview ? opened : value
-  const option = options.find((one) => one !== '-' && one.value === shown)
-  const chosen = option === '-' ? undefined : option
+  const chosen = choiceOf(options.find((one) => choiceOf(one)?.value === shown))
   const mixed = isMixed(shown)
 
   const toggle = () => {

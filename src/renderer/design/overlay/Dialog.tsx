@@ -1,10 +1,10 @@
-import { type KeyboardEvent, type ReactNode, type RefObject, useId, useRef, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useId, useRef, useState } from 'react'
 import { STRINGS } from '../../../shared/design/strings.ts'
 import { useT } from '../../boot/locale.ts'
 import { IconButton } from '../basic/Button.tsx'
 import { cx } from '../cx.ts'
 import './Dialog.css'
-import { useFocusScope } from './focus.tsx'
+import { ReturnFocusProvider, useFocusScope } from './focus.tsx'
 import { startHeaderDrag } from './header-drag.ts'
 import { Portal } from './portal.tsx'
 
@@ -56,6 +56,24 @@ const OWN_ENTER = 'textarea, button, a, [role="menu"], [role="listbox"], [conten
 const MAIN_ACTION =
   'button[data-autofocus]:not(:disabled), [data-ds="Button"]:is([data-variant="primary"], [data-variant="destructive"]):not(:disabled)'
 
+/** Enter clicks the main action, also from a text field, which keeps its keys to itself. */
+function useMainAction(panel: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const element = panel.current
+    if (!element) return
+    const onKeyDown = (event: globalThis.KeyboardEvent) => {
+      if (event.key !== 'Enter' || event.isComposing || (event.target as Element).closest(OWN_ENTER)) return
+      const main = element.querySelector<HTMLElement>(MAIN_ACTION)
+      if (!main) return
+      event.preventDefault()
+      // the field commits its text first, as it does before a click
+      setTimeout(() => main.click())
+    }
+    element.addEventListener('keydown', onKeyDown)
+    return () => element.removeEventListener('keydown', onKeyDown)
+  }, [panel])
+}
+
 function Panel({
   title,
   size = 'small',
@@ -73,17 +91,11 @@ function Panel({
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     // a menu or picker opened from the dialog sends its keys here too, though it stands elsewhere
-    if (!event.currentTarget.contains(event.target as Node)) return
-    if (event.key === 'Escape') {
-      event.stopPropagation()
-      onClose()
-    } else if (event.key === 'Enter' && !(event.target as Element).closest(OWN_ENTER)) {
-      const main = event.currentTarget.querySelector<HTMLElement>(MAIN_ACTION)
-      if (!main) return
-      event.preventDefault()
-      main.click()
-    }
+    if (event.key !== 'Escape' || !event.currentTarget.contains(event.target as Node)) return
+    event.stopPropagation()
+    onClose()
   }
+  useMainAction(panel)
   return (
     <div
       ref={panel}
@@ -111,8 +123,10 @@ function Panel({
         <h2 id={titleId}>{title}</h2>
         <IconButton icon="24.close.small" label={t(STRINGS.close)} tooltip={false} onClick={onClose} />
       </header>
-      {children !== undefined && <div className="ds-dialog-body">{children}</div>}
-      {footer && <footer className="ds-dialog-footer">{footer}</footer>}
+      <ReturnFocusProvider value={() => panel.current?.focus({ preventScroll: true })}>
+        {children !== undefined && <div className="ds-dialog-body">{children}</div>}
+        {footer && <footer className="ds-dialog-footer">{footer}</footer>}
+      </ReturnFocusProvider>
     </div>
   )
 }

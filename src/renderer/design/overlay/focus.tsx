@@ -47,9 +47,20 @@ export function useFocusScope(
         ;(event.shiftKey ? last : stops[0]).focus()
       }
     }
-    if (trap) element.addEventListener('keydown', onKeyDown)
+    // a field that gives its focus up leaves it to nobody, and the next key would miss the container
+    const onFocusOut = (event: FocusEvent) => {
+      if (event.relatedTarget) return
+      setTimeout(() => {
+        if (element.isConnected && doc.activeElement === doc.body) element.focus({ preventScroll: true })
+      })
+    }
+    if (trap) {
+      element.addEventListener('keydown', onKeyDown)
+      element.addEventListener('focusout', onFocusOut)
+    }
     return () => {
       element.removeEventListener('keydown', onKeyDown)
+      element.removeEventListener('focusout', onFocusOut)
       if (before?.isConnected) before.focus({ preventScroll: true })
     }
   }, [container, enabled, trap, initialFocus])

@@ -1,0 +1,70 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import { startWebBuild, type WebBuild } from './browser.ts'
+
+let web: WebBuild
+let page: Page
+beforeAll(async () => {
+  web = await startWebBuild()
+})
+afterAll(() => web.stop())
+beforeEach(async () => {
+  page = await web.open('gallery&section=components&theme=light&component=Dialogs')
+  await page.getByRole('button', { name: 'Popover' }).waitFor()
+})
+
+const dialog = () => page.locator('[data-ds="Dialog"]:not([data-static])')
+const focused = () => page.evaluate(() => document.activeElement?.textContent)
+
+it('commits a dialog’s field and clicks its main action with one Enter', async () => {
+  await page.getByRole('button', { name: 'Dialog', exact: true }).click()
+  // the field has the focus from the start
+  await page.keyboard.type('Card')
+  await page.keyboard.press('Enter')
+  await dialog().waitFor({ state: 'detached' })
+  expect(await focused()).toBe('Dialog')
+  await page.keyboard.press('Enter')
+  expect(await dialog().getByRole('textbox').inputValue()).toBe('Card')
+
+  // Tab stays inside, Escape first drops what was typed and then closes
+  for (let stop = 0; stop < 4; stop++) await page.keyboard.press('Tab')
+  expect(
+    await dialog()
+      .getByRole('textbox')
+      .evaluate((field) => field === document.activeElement),
+  ).toBe(true)
+  await page.keyboard.type('Lost')
+  await page.keyboard.press('Escape')
+  expect(await dialog().getByRole('textbox').inputValue()).toBe('Card')
+  await page.keyboard.press('Escape')
+  await dialog().waitFor({ state: 'detached' })
+})
+
+it('drags a dialog by its title, never out of the window, and closes it by the scrim', async () => {
+  await page.getByRole('button', { name: 'Dialog', exact: true }).click()
+  const before = await dialog().boundingBox()
+  if (!before) throw new Error('no dialog')
+  await page.mouse.move(before.x + 60, before.y + 20)
+  await page.mouse.down()
+  await page.mouse.move(-500, -500, { steps: 4 })
+  await page.mouse.up()
+  expect(await dialog().boundingBox()).toMatchObject({ x: 8, y: 8 })
+  await page.mouse.click(1200, 700)
+  await dialog().waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Dialog', exact: true }).click()
+  expect(await dialog().boundingBox()).toEqual(before)
+})
+
+it('closes a popover by a press elsewhere, and by its own button only once', async () => {
+  const popover = page.locator('[data-ds="Popover"]:not([data-static])')
+  const button = page.getByRole('button', { name: 'Popover' })
+  await button.click()
+  await popover.waitFor()
+  await button.click()
+  expect(await popover.count()).toBe(0)
+  await button.click()
+  await popover.getByRole('textbox').click()
+  expect(await popover.count()).toBe(1)
+  await page.mouse.click(5, 500)
+  expect(await popover.count()).toBe(0)
+})
