@@ -1,5 +1,5 @@
 import type { NodeChange, TextData } from '../../src/shared/schema/index.ts'
-import { setCharacters, styleRange, withoutFields } from '../../src/shared/text/textData.ts'
+import { fitted, setCharacters, styleRange, withoutFields } from '../../src/shared/text/textData.ts'
 import type { Doc, Layer } from '../kernel.ts'
 
 /** Fields that a single run can have for itself. */
@@ -66,6 +66,7 @@ export function textFields(doc: Doc, layer: Layer, fields: Partial<NodeChange>):
     !data.lines
   )
     data = result.textData = setCharacters(old, data.characters)
+  else if (data) data = result.textData = fitted(data)
   const styled = Object.keys(fields).filter((field) => isRunField.has(field))
   if (styled.length && !data) {
     const target = styleTargetOf(doc)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { replaceText, type StyledText, setCharacters, styleRange, withoutFields } from './textData.ts'
+import { fitted, replaceText, type StyledText, setCharacters, styleRange, withoutFields } from './textData.ts'
 
 const text = (characters: string, ids: number[] = [], lines?: StyledText['lines']): StyledText => ({
   characters,
@@ -47,4 +47,13 @@ test('equal runs share an entry; what equals the layer, or is used no more, goes
     styleOverrideTable: [],
   })
   expect(withoutFields(mixed, ['fontSize']).characterStyleIDs).toEqual([0, 3, 3, 3, 3, 0])
+})
+
+test('lists are cut to the text they describe, and paragraphs without settings take the last ones', () => {
+  const bullet = { lineType: 'UNORDERED_LIST' }
+  expect(fitted({ characters: 'a\nb', characterStyleIDs: [0, 0, 0, 4, 4], lines: [bullet] })).toEqual({
+    characters: 'a\nb',
+    characterStyleIDs: [],
+    lines: [bullet, bullet],
+  })
 })

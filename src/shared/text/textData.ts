@@ -46,6 +46,18 @@ export function replaceText<T extends StyledText>(
   return next
 }
 
+/** Cuts lists that are longer than the text they describe, and gives every paragraph its settings. */
+export function fitted<T extends StyledText>(data: T): T {
+  const characters = data.characters ?? ''
+  const { characterStyleIDs: ids, lines } = data
+  const count = countParagraphs(characters)
+  const next: T = { ...data }
+  if (ids && ids.length > characters.length) next.characterStyleIDs = ids.slice(0, characters.length)
+  if (next.characterStyleIDs?.every((id) => id === 0)) next.characterStyleIDs = []
+  if (lines?.length && lines.length !== count) next.lines = fitLines(lines, count)
+  return next
+}
+
 /** Replaces what differs between the old characters and the new ones. */
 export function setCharacters<T extends StyledText>(data: T, characters: string): T {
   const old = data.characters ?? ''
