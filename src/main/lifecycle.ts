@@ -4,6 +4,8 @@ import type { Shell } from './shell.ts'
 const UPLOADS_ASK_TIMEOUT_MS = 2000
 /** A browser that dies this often in a minute won't come back. */
 const MOST_BROWSER_ENDS = 3
+/** Time for what is left of the old browser to let go of its profile. */
+const AGAIN_MS = 300
 
 export class Lifecycle {
   #shell: Shell
@@ -96,9 +98,9 @@ export class Lifecycle {
       return void this.#shell.store.shutdown().then(() => platform.app.exit(1))
     }
     console.warn('[windows] the browser stopped; the windows open again')
-    setImmediate(() => {
+    setTimeout(() => {
       windows.keepSession = false
-      void windows.openSession()
-    })
+      windows.openSession()
+    }, AGAIN_MS)
   }
 }

@@ -189,6 +189,11 @@ export class Layer {
     if (this.browser !== browser) return
     this.browser = null
     this.targets = null
+    if (!browser.spoke && !this.ending) {
+      console.error(
+        `[browser] ${findBrowser()} ended before it showed a window. MIRELO_BROWSER names another one.`,
+      )
+    }
     const last = [...this.windows.values()]
     // the last window's end is the browser's too
     if (!this.ending && last.some((window) => !window.closing)) this.onBrowserGone()

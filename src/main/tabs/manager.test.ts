@@ -262,6 +262,10 @@ test('the older file of a single window still gives its place', async () => {
   const tabs = await start()
   expect(tabs.ctl.bounds).toEqual({ x: 5, y: 6, width: 1000, height: 700 })
   expect(tabs.ctl.win.state.maximised).toBe(true)
+  // the last window to close comes back as it was
+  await tabs.ctl.requestClose()
+  const { windows } = JSON.parse(readFileSync(join(folder, 'session.json'), 'utf8'))
+  expect(windows).toMatchObject([{ id: 'main', maximized: true, bounds: { x: 5, width: 1000 } }])
 })
 
 test('channels refuse what pages may not send', async () => {

@@ -1,13 +1,14 @@
 import type { MenuStatePatch, OpenedTab, TabAttach, TabsSnapshot } from '../../shared/bridge.ts'
 import { isCommandId } from '../../shared/commands/menu.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
-import { isStoreError, type WorkspaceEvent } from '../../shared/store/index.ts'
 import { HOME } from '../../shared/tabs.ts'
 import type { Off, Rect, View } from '../platform/types.ts'
 import type { Shell } from '../shell.ts'
 import type { WindowController } from '../windows/controller.ts'
 import { liveAtStart } from './discard.ts'
+import { TabFiles } from './files.ts'
 import { askFlush } from './flush.ts'
+import { HomePage } from './home.ts'
 import { Keeping } from './keeping.ts'
 import { type TabAction, tabsReducer } from './reducer.ts'
 import { SpareEditor } from './spare.ts'
@@ -71,6 +72,7 @@ export class TabManager {
   readonly primary: boolean
   readonly home: View
   readonly keeping: Keeping
+  readonly files: TabFiles
   readonly runtime = new Map<string, TabRuntime>()
   readonly menuStates = new Map<string, MenuState>()
   /** What offloading a tab gave back, in megabytes, while it stays offloaded. */
@@ -84,9 +86,7 @@ export class TabManager {
   #openRequest: { at: number; fileKey: string } | null = null
   /** Nodes on which a tab lands once its page is ready. */
   #landing = new Map<string, string>()
-  #homeReady = false
-  #homeWaits: (() => void)[] = []
-  #homeCrashes: number[] = []
+  #home: HomePage
   #off: Off[] = []
 
   constructor(shell: Shell, ctl: WindowController, state: TabsState, primary: boolean) {
@@ -95,17 +95,11 @@ export class TabManager {
     this.state = state
     this.primary = primary
     this.keeping = new Keeping(this)
+    this.files = new TabFiles(this)
     this.home = this.addView('home', null, 'files', null)
-    this.home.on('ready', () => {
-      this.#homeReady = true
-      for (const run of this.#homeWaits.splice(0)) run()
-      this.#spare.ready()
-    })
-    this.home.on('navigated', () => {
-      this.#homeReady = false
-      this.menuStates.delete(HOME)
-    })
-    this.home.on('gone', () => this.#homeDied())
+    this.#home = new HomePage(this.home)
+    this.home.on('ready', () => this.#spare.ready())
+    this.home.on('navigated', () => this.menuStates.delete(HOME))
     this.#spare = new SpareEditor(
       {
         create: () => this.addView('editor', null, 'editor', null),
@@ -113,15 +107,7 @@ export class TabManager {
       },
       primary && process.env.QUORIX_DISABLE_SPARE !== '1',
     )
-    this.#off.push(shell.store.workspaceEvents.on((event) => this.onWorkspaceEvent(event)))
-  }
-
-  /** A page that dies as soon as it loads must not load for ever. */
-  #homeDied() {
-    const now = Date.now()
-    this.#homeCrashes = [...this.#homeCrashes.filter((at) => now - at < 60_000), now]
-    const again = 2 ** this.#homeCrashes.length * 100
-    setTimeout(() => this.home.destroyed || this.home.reload(), this.#homeCrashes.length > 1 ? again : 0)
+    this.#off.push(shell.store.workspaceEvents.on((event) => this.files.follow(event)))
   }
 
   /** Shows the window's content for the first time; the rest follows behind it. */
@@ -129,13 +115,7 @@ export class TabManager {
     this.show()
     this.push()
     this.keeping.start()
-    void this.#checkFiles().then(() => (this.primary ? this.warmUp() : undefined))
-  }
-
-  async #checkFiles() {
-    for (const fileKey of new Set(this.state.tabs.map((tab) => tab.fileKey).filter(Boolean))) {
-      if ((await this.fileState(fileKey)) === 'gone') this.dispatch({ type: 'drop-file', fileKey })
-    }
+    void this.files.check().then(() => (this.primary ? this.warmUp() : undefined))
   }
 
   async warmUp() {
@@ -374,14 +354,8 @@ export class TabManager {
     const tab = find()
     if (!tab) return { tabId: HOME, existing }
     if (nodeId) this.land(tab.id, nodeId)
-    if (!existing && !title) void this.#nameOf(fileKey)
+    if (!existing && !title) void this.files.name(fileKey)
     return { tabId: tab.id, existing }
-  }
-
-  async #nameOf(fileKey: string) {
-    const state = await this.fileState(fileKey)
-    if (state === 'gone') this.dispatch({ type: 'drop-file', fileKey })
-    else if (state !== 'unknown') this.dispatch({ type: 'retitle-file', fileKey, title: state.name })
   }
 
   land(id: string, nodeId: string) {
@@ -422,26 +396,19 @@ export class TabManager {
 
   goHome(revealFileKey?: string) {
     this.dispatch({ type: 'activate', id: HOME, at: Date.now() })
-    if (revealFileKey) this.#whenHomeReady(() => this.home.push('home:reveal', { fileKey: revealFileKey }))
+    if (revealFileKey) this.#home.tell('home:reveal', { fileKey: revealFileKey })
   }
 
   openSharedLink(key: string, link?: string) {
     this.goHome()
-    const message = { key, ...(link ? { link: link.slice(0, 2000) } : {}) }
-    this.#whenHomeReady(() => this.home.push('home:openShared', message))
-  }
-
-  /** Home hears nothing before it listens. */
-  #whenHomeReady(run: () => void) {
-    if (this.#homeReady) run()
-    else this.#homeWaits.push(run)
+    this.#home.tell('home:openShared', { key, ...(link ? { link: link.slice(0, 2000) } : {}) })
   }
 
   async reopen() {
     for (let tries = 0; tries < MOST_REOPENS; tries++) {
       const newest = this.state.closed[0]
       if (!newest) return
-      if (newest.fileKey && (await this.fileState(newest.fileKey)) === 'gone') {
+      if (newest.fileKey && (await this.files.state(newest.fileKey)) === 'gone') {
         this.dispatch({ type: 'drop-file', fileKey: newest.fileKey })
         continue
       }
@@ -460,7 +427,7 @@ export class TabManager {
   }
 
   async reopenClosed(closed: ClosedTab) {
-    if (closed.fileKey && (await this.fileState(closed.fileKey)) === 'gone') {
+    if (closed.fileKey && (await this.files.state(closed.fileKey)) === 'gone') {
       return this.dispatch({ type: 'drop-file', fileKey: closed.fileKey })
     }
     if (!this.#showElsewhere(closed)) this.dispatch({ type: 'open', ...closed, at: Date.now() })
@@ -480,38 +447,6 @@ export class TabManager {
     if (report.status !== 'ready' || !nodeId) return
     this.#landing.delete(id)
     sender.push('tab:navigate', { nodeId })
-  }
-
-  onWorkspaceEvent(event: WorkspaceEvent) {
-    switch (event.type) {
-      case 'file.renamed':
-        return this.dispatch({ type: 'retitle-file', fileKey: event.fileKey, title: event.name })
-      case 'file.created':
-      case 'file.updated':
-      case 'file.restored':
-        return this.dispatch({ type: 'retitle-file', fileKey: event.file.fileKey, title: event.file.name })
-      case 'file.trashed':
-      case 'file.deleted':
-        void this.dropFile(event.fileKey)
-    }
-  }
-
-  async dropFile(fileKey: string) {
-    if (!fileKey) return
-    const open = this.state.tabs.filter((tab) => tab.fileKey === fileKey)
-    const views = open.flatMap((tab) => this.runtime.get(tab.id)?.view ?? [])
-    await Promise.all(views.map((view) => askFlush(view, 'close')))
-    this.dispatch({ type: 'drop-file', fileKey })
-  }
-
-  async fileState(fileKey: string): Promise<'gone' | 'unknown' | { name: string }> {
-    try {
-      const file = await this.shell.store.client.workspace.getFile(fileKey)
-      return file.trashedAt ? 'gone' : { name: file.name }
-    } catch (error) {
-      const gone = isStoreError(error) && (error.code === 'not-found' || error.code === 'trashed')
-      return gone ? 'gone' : 'unknown'
-    }
   }
 
   /** A live page can't change its window: it saves, and loads again in the other one. */

@@ -154,8 +154,8 @@ export class WindowController {
     return {
       id: this.id,
       bounds: this.bounds,
-      maximized: !this.closed && this.win.state.maximised,
-      fullScreen: !this.closed && this.win.state.fullScreen,
+      maximized: this.win.state.maximised,
+      fullScreen: this.win.state.fullScreen,
       tabs,
       activeTabId: active,
       closed,
