@@ -75,7 +75,7 @@ export function layOutMarked(doc: Doc, marked: ReadonlyMap<Node, number>) {
   for (const [node, groups] of marked) {
     if (!(groups & MATTERS)) continue
     if (node.type === 'CANVAS') {
-      if (groups === 255) for (const child of node.nodes) tasks.set(child, 'ALONE')
+      if (groups === 255) for (const child of node.nodes) if (!isStill(child)) tasks.set(child, 'ALONE')
     } else if (node.page && !(groups === FieldGroup.GEOMETRY && onlyMoved(doc, node)))
       climb(node, groups, tasks)
   }
@@ -85,6 +85,18 @@ export function layOutMarked(doc: Doc, marked: ReadonlyMap<Node, number>) {
     else solver.alone(node, node.parent?.type === 'CANVAS' ? null : node.parent)
     sizes.set(node, node.get('size'))
   }
+}
+
+/** A shape on its own lies where its record says; most layers of a large page are that. */
+function isStill(node: Node): boolean {
+  return (
+    !node.nodes.length &&
+    node.type !== 'TEXT' &&
+    node.type !== 'INSTANCE' &&
+    node.get('size') === node.laid.size &&
+    !node.get('minSize') &&
+    !node.get('maxSize')
+  )
 }
 
 /** Recorded sizes at which what lies inside was laid out last. */

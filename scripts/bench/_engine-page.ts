@@ -24,6 +24,7 @@ interface Bench {
   zoom(): Promise<void>
   /** One frame of a dragged rectangle. */
   drag(step: number): void
+  drop?(): void
   close(): void
 }
 
@@ -74,6 +75,7 @@ async function engineBench(bytes: Uint8Array): Promise<Bench> {
       engine.frameNow()
       settled()
     },
+    drop: () => void engine.pointer(PointerType.UP, at.x, at.y, 0, 0, 0, 0, 1, 0, 0),
     close() {
       engine.destroy()
       canvas.remove()
@@ -210,6 +212,7 @@ async function measure(bench: Bench): Promise<Times> {
   }
   const pan = await frames((i) => bench.pan(i % 2 ? 7 : -6), 21)
   const drag = await frames((i) => bench.drag(i), 21)
+  bench.drop?.()
   const zoom = await timed(() => bench.zoom())
   bench.close()
   return { open, pan, zoom, drag }
