@@ -361,3 +361,27 @@ test('a journal of an earlier build is read by the schema it was written under',
   await again.files.createVersion(fileKey, {})
   expect(layers(await again.files.open(fileKey))).toEqual(['renamed long ago', 'old', 'new'])
 })
+
+test('a damaged record of the workspace is read from its copy, and kept when there is none', async () => {
+  const first = await open()
+  const { workspaceDir, workspace } = first
+  const work = await workspace.createFolder({ name: 'Work' })
+  const file = await workspace.createFile({ name: 'Plan', folderId: work.id })
+  await workspace.updateFolder(work.id, { name: 'Works' })
+  await workspace.renameFile(file.fileKey, 'Plans')
+  await workspace.setStarred({ fileKey: file.fileKey }, true)
+  await first.store.shutdown()
+
+  const paths = await readdir(workspaceDir, { recursive: true })
+  const pathOf = (name: string) => join(workspaceDir, paths.find((path) => path.endsWith(name))!)
+  await writeFile(pathOf(`${work.id}.json`), '{"id":')
+  await writeFile(pathOf('meta.json'), '')
+  await writeFile(pathOf('prefs.json'), 'prefs')
+  await rm(`${pathOf('prefs.json')}.bak`, { force: true })
+
+  const again = await open(workspaceDir)
+  expect(await again.workspace.listFolders()).toMatchObject([{ id: work.id, name: 'Work' }])
+  const listed = await again.workspace.listFiles({ in: 'folder', folderId: work.id })
+  expect(listed.map(({ fileKey }) => fileKey)).toEqual([file.fileKey])
+  expect(await readFile(`${pathOf('prefs.json')}.damaged`, 'utf8')).toBe('prefs')
+})

@@ -56,8 +56,8 @@ export async function loadWorkspace(options: LoadOptions): Promise<WorkspaceMode
   for (const dir of Object.values(dirs)) await ensureDir(dir)
   const writer = diskWriter(dirs)
 
-  const workspace = await readRecord<WorkspaceRecord>(join(dirs.root, 'workspace.json'), log)
-  const prefs = await readRecord<WorkspacePrefs>(join(dirs.root, 'prefs.json'), log)
+  const workspace = await readOwnRecord<WorkspaceRecord>(join(dirs.root, 'workspace.json'), log)
+  const prefs = await readOwnRecord<WorkspacePrefs>(join(dirs.root, 'prefs.json'), log)
   const folders = await loadFolders(dirs, log)
   const files = await loadFiles(options)
   const model = new WorkspaceModel({
@@ -109,6 +109,13 @@ async function readRecord<T>(path: string, log: Log): Promise<T | null> {
       await new Promise((resolve) => setTimeout(resolve, READ_PAUSE_MS))
     }
   }
+}
+
+/** A record that is made anew when it is lost: what can't be read is kept beside it. */
+async function readOwnRecord<T>(path: string, log: Log): Promise<T | null> {
+  const record = await readRecord<T>(path, log)
+  if (!record) await setAside(path)
+  return record
 }
 
 async function setAside(path: string) {
