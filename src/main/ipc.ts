@@ -7,6 +7,7 @@ import type { MenuItem, Role, View } from './platform/types.ts'
 import type { Shell } from './shell.ts'
 import { flushed } from './tabs/flush.ts'
 import { contextMenu, groupMenu, listMenu } from './tabs/menus.ts'
+import { newFile, openFile, openPrototype, reopen } from './tabs/opening.ts'
 import { exportAssets, exportPreview, importFiles, saveLocalCopy } from './transfer.ts'
 import type { ViewInfo } from './views.ts'
 import type { WindowController } from './windows/controller.ts'
@@ -98,10 +99,10 @@ export function registerIpc(shell: Shell) {
     const title = str(arg.title, 300) ?? undefined
     const asks = { fileKey, title, background: arg.background === true, nodeId }
     const own = info.role === 'home' && view !== ctl.tabs.home ? (info.tabId ?? undefined) : undefined
-    return ctl.tabs.openFile(asks, Date.now(), own)
+    return openFile(ctl.tabs, asks, Date.now(), own)
   })
   request('nav:newFile', CONTENT, ({ view, info, ctl }, arg) =>
-    ctl.tabs.newFile({
+    newFile(ctl.tabs, {
       name: str(arg.name, 300) ?? undefined,
       folderId: str(arg.folderId, 100),
       editorType: arg.editorType === 'buzz' ? 'buzz' : undefined,
@@ -112,7 +113,7 @@ export function registerIpc(shell: Shell) {
     const { fileKey, pageId, startNodeId } = arg
     if (!isFileKey(fileKey)) return refuse('nav:openPrototype', 'not a file key')
     if (!isNodeId(pageId)) return refuse('nav:openPrototype', 'not a page')
-    return ctl.tabs.openPrototype({
+    return openPrototype(ctl.tabs, {
       fileKey,
       pageId,
       ...(isNodeId(startNodeId) ? { startNodeId } : {}),
@@ -203,7 +204,7 @@ export function registerIpc(shell: Shell) {
     notice('tabs:activate', WITH_TABS, ({ ctl }, { tabId }) =>
       ctl.tabs.dispatch({ type: 'activate', id: String(tabId), at: Date.now() }),
     )
-    notice('tabs:reopen', ['home'], ({ ctl }) => ctl.tabs.reopen())
+    notice('tabs:reopen', ['home'], ({ ctl }) => reopen(ctl.tabs))
     notice('tabs:close', ['editor', 'tabbar'], ({ view, info, ctl }, { tabId }) => {
       // an editor page closes its own tab only
       const id = info.role === 'editor' ? ctl.tabs.tabOf(view) : String(tabId)

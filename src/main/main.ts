@@ -8,6 +8,7 @@ import { openLink } from './links.ts'
 import { applicationData, startPlatform } from './platform/index.ts'
 import { describePolicy, execute, readPolicy } from './policy.ts'
 import { Shell } from './shell.ts'
+import { openFile } from './tabs/opening.ts'
 import { followTests } from './testing.ts'
 import { importFiles } from './transfer.ts'
 
@@ -106,5 +107,5 @@ async function openFigFile(path: string) {
   if (!tabs) return
   tabs.ctl.win.focus()
   const { files } = await importFiles(tabs, null, [path])
-  for (const { fileKey, name } of files) tabs.openFile({ fileKey, title: name })
+  for (const { fileKey, name } of files) openFile(tabs, { fileKey, title: name })
 }

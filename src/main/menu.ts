@@ -16,6 +16,7 @@ import type { MenuItem, View } from './platform/types.ts'
 import { runCommand } from './runCommand.ts'
 import type { Shell } from './shell.ts'
 import { shownTitle, type TabManager } from './tabs/manager.ts'
+import { reopenClosed } from './tabs/opening.ts'
 
 const MAC = process.platform === 'darwin'
 const SEPARATOR: MenuItem = { type: 'separator' }
@@ -93,7 +94,7 @@ export class AppMenu {
     if (id.startsWith('role.')) return focused?.edit(id.slice(5) as 'cut')
     const closed = /^closed\.(\d+)$/.exec(id)
     const entry = closed && tabs?.state.closed[Number(closed[1])]
-    if (entry) return void tabs.reopenClosed(entry)
+    if (entry) return void reopenClosed(tabs, entry)
     if (!tabs || !command(id)) return
     runCommand(tabs, id, source, focused)
     // a checkbox shows what its view says, not that it was clicked

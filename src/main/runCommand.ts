@@ -5,6 +5,7 @@ import type { View } from './platform/types.ts'
 import type { GraphicsBackend } from './settings.ts'
 import type { Shell } from './shell.ts'
 import type { TabManager } from './tabs/manager.ts'
+import { newFile, reopen } from './tabs/opening.ts'
 import { importFiles, saveLocalCopy } from './transfer.ts'
 
 type Source = 'menu' | 'accelerator'
@@ -39,7 +40,7 @@ const backend = (name: GraphicsBackend): Run => {
 }
 
 const OWN: Record<string, Run> = {
-  'file.new': (tabs) => tabs.newFile().catch((error) => console.error('[tabs] new file:', error)),
+  'file.new': (tabs) => newFile(tabs).catch((error) => console.error('[tabs] new file:', error)),
   'file.new-tab': (tabs) => tabs.newTab(),
   'file.new-window': (tabs, shell) => shell.windows.newWindow(tabs.ctl),
   'file.open-file-browser': (tabs) => tabs.goHome(),
@@ -51,7 +52,7 @@ const OWN: Record<string, Run> = {
     if (tabs.front) return tabs.keeping.close([tabs.front.id])
     return tabs.state.tabs.length === 0 ? tabs.ctl.requestClose() : undefined
   },
-  'file.reopen-closed-tab': (tabs) => tabs.reopen(),
+  'file.reopen-closed-tab': (tabs) => reopen(tabs),
   'file.close-window': (tabs) => tabs.ctl.requestClose(),
   'app.theme-light': (_, shell) => shell.look.setTheme('light'),
   'app.theme-dark': (_, shell) => shell.look.setTheme('dark'),

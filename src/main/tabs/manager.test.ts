@@ -9,6 +9,7 @@ import { Shell } from '../shell.ts'
 import { DISCARD_AFTER_MS } from './discard.ts'
 import { FLUSH_TIMEOUT_MS } from './flush.ts'
 import { contextMenu, listMenu } from './menus.ts'
+import { openFile, reopen } from './opening.ts'
 import { MAX_SPARE_CRASHES, SPARE_DELAY_MS } from './spare.ts'
 
 const key = (letter: string) => letter.repeat(22)
@@ -57,13 +58,13 @@ const titles = (window = shell.windows.front!) => window.tabs.state.tabs.map((ta
 
 test('switching shows and hides pages, and the one behind saves', async () => {
   const tabs = await start()
-  tabs.openFile({ fileKey: key('a'), title: 'A' })
-  tabs.openFile({ fileKey: key('b'), title: 'B' })
+  openFile(tabs, { fileKey: key('a'), title: 'A' })
+  openFile(tabs, { fileKey: key('b'), title: 'B' })
   const [a, b] = [pageOf(0), pageOf(1)]
   expect([a.shown, b.shown]).toEqual([false, true])
   expect(a.heard('tab:visibility')).toEqual([{ visible: true }, { visible: false }])
   expect(a.heard('tab:flush')).toMatchObject([{ reason: 'hide' }])
-  tabs.openFile({ fileKey: key('c'), background: true })
+  openFile(tabs, { fileKey: key('c'), background: true })
   expect([b.shown, pageOf(2)]).toEqual([true, undefined])
   await settle()
   expect(titles()[2]).toBe('File c')
@@ -71,17 +72,17 @@ test('switching shows and hides pages, and the one behind saves', async () => {
 
 test('a file has one tab in the whole application', async () => {
   const tabs = await start()
-  tabs.openFile({ fileKey: key('a'), title: 'A' })
+  openFile(tabs, { fileKey: key('a'), title: 'A' })
   const other = shell.windows.newWindow(tabs.ctl).tabs
   other.newTab()
   const waiting = other.state.tabs[0]!.id
-  expect(other.openFile({ fileKey: key('a') }, 0, waiting)).toMatchObject({ existing: true })
+  expect(openFile(other, { fileKey: key('a') }, 0, waiting)).toMatchObject({ existing: true })
   expect([other.state.tabs, tabs.front?.title]).toEqual([[], 'A'])
 })
 
 test('closing asks all pages to save at once, and the user one question at a time', async () => {
   const tabs = await start()
-  for (const letter of ['a', 'b', 'c']) tabs.openFile({ fileKey: key(letter), title: letter.toUpperCase() })
+  for (const letter of ['a', 'b', 'c']) openFile(tabs, { fileKey: key(letter), title: letter.toUpperCase() })
   pageOf(0).saving = () => 'never'
   pageOf(1).saving = (reason) => (reason === 'close' ? 'Disk full' : undefined)
   memory.answers = ['Close Tab', 'Cancel']
@@ -102,9 +103,9 @@ test('closing asks all pages to save at once, and the user one question at a tim
 
 test('one "cancel" calls a quit off; without one everything ends and is remembered', async () => {
   const tabs = await start()
-  tabs.openFile({ fileKey: key('a'), title: 'A' })
+  openFile(tabs, { fileKey: key('a'), title: 'A' })
   const other = shell.windows.newWindow(tabs.ctl).tabs
-  other.openFile({ fileKey: key('b'), title: 'B' })
+  openFile(other, { fileKey: key('b'), title: 'B' })
   const page = pageOf(0, other.ctl)
   page.saving = () => 'No'
   memory.answers = ['Cancel']
@@ -120,7 +121,7 @@ test('one "cancel" calls a quit off; without one everything ends and is remember
 
 test('a crash asks once; a page that answers again withdraws the question about it', async () => {
   const tabs = await start()
-  tabs.openFile({ fileKey: key('a'), title: 'A' })
+  openFile(tabs, { fileKey: key('a'), title: 'A' })
   const page = pageOf(0)
   page.emit('hung')
   await settle()
@@ -135,7 +136,7 @@ test('a crash asks once; a page that answers again withdraws the question about 
 
 test('tabs unseen for two days give their memory back, unless their last changes were not saved', async () => {
   const tabs = await start()
-  for (const letter of 'abcdefghi') tabs.openFile({ fileKey: key(letter), title: letter })
+  for (const letter of 'abcdefghi') openFile(tabs, { fileKey: key(letter), title: letter })
   pageOf(0).saving = () => 'No'
   await vi.advanceTimersByTimeAsync(DISCARD_AFTER_MS + HOUR)
   const status = () => tabs.state.tabs.map((tab) => (tab.status === 'discarded' ? '-' : tab.title)).join('')
@@ -152,7 +153,7 @@ test('the spare editor takes the next file and is replaced; one that keeps dying
   const spares = () => memory.made.filter((view) => view.query === 'editor' && !view.destroyed)
   await vi.advanceTimersByTimeAsync(SPARE_DELAY_MS)
   const [spare] = spares()
-  tabs.openFile({ fileKey: key('a'), title: 'A' })
+  openFile(tabs, { fileKey: key('a'), title: 'A' })
   expect(pageOf(0)).toBe(spare)
   expect(spare!.heard('tab:attach')).toMatchObject([{ fileKey: key('a'), mode: 'edit' }])
   for (let crash = 0; crash < MAX_SPARE_CRASHES; crash++) {
@@ -165,13 +166,13 @@ test('the spare editor takes the next file and is replaced; one that keeps dying
 
 test('a deleted file takes its tab and its memory with it', async () => {
   const tabs = await start()
-  tabs.openFile({ fileKey: key('a'), title: 'A' })
+  openFile(tabs, { fileKey: key('a'), title: 'A' })
   await tabs.keeping.close([tabs.state.tabs[0]!.id])
-  tabs.openFile({ fileKey: key('b'), title: 'B' })
+  openFile(tabs, { fileKey: key('b'), title: 'B' })
   memory.stores[0]!.tell('workspace', { type: 'file.renamed', fileKey: key('b'), name: 'New' })
   expect(titles()).toEqual(['New'])
   gone.add(key('a'))
-  await tabs.reopen()
+  await reopen(tabs)
   expect([titles(), tabs.state.closed]).toEqual([['New'], []])
   memory.stores[0]!.tell('workspace', { type: 'file.trashed', fileKey: key('b'), viaFolder: null })
   await settle()
@@ -185,7 +186,7 @@ test('the menu follows the page in front', async () => {
     return all.find((one) => one.id === id)
   }
   expect([item('edit.undo')?.enabled, item('file.export')?.enabled]).toEqual([true, false])
-  tabs.openFile({ fileKey: key('a'), title: 'A' })
+  openFile(tabs, { fileKey: key('a'), title: 'A' })
   const page = pageOf(0)
   memory.channels.note(page, 'menu:state', {
     enabled: { 'file.export': true, unknown: true, 'edit.undo': 'yes' },
@@ -205,8 +206,8 @@ test('the menu follows the page in front', async () => {
 
 test('menus offer what a tab can do, and do it', async () => {
   const tabs = await start()
-  tabs.openFile({ fileKey: key('a'), title: 'A' })
-  tabs.openFile({ fileKey: key('b'), title: 'B' })
+  openFile(tabs, { fileKey: key('a'), title: 'A' })
+  openFile(tabs, { fileKey: key('b'), title: 'B' })
   const [a, b] = tabs.state.tabs
   const popup = vi.spyOn(memory.menus, 'popup')
   const offered = () => popup.mock.lastCall![1].map((item) => item.label ?? '-')
@@ -270,7 +271,7 @@ test('the older file of a single window still gives its place', async () => {
 
 test('channels refuse what pages may not send', async () => {
   const tabs = await start()
-  tabs.openFile({ fileKey: key('a'), title: 'A' })
+  openFile(tabs, { fileKey: key('a'), title: 'A' })
   const page = pageOf(0)
   const call = (view: MemoryView, channel: string, value: unknown) =>
     memory.channels.call(view, channel, value)

@@ -1,4 +1,4 @@
-import type { MenuStatePatch, OpenedTab, TabAttach, TabsSnapshot } from '../../shared/bridge.ts'
+import type { MenuStatePatch, TabAttach, TabsSnapshot } from '../../shared/bridge.ts'
 import { isCommandId } from '../../shared/commands/menu.ts'
 import { t, tp } from '../../shared/i18n/index.ts'
 import { HOME } from '../../shared/tabs.ts'
@@ -12,20 +12,11 @@ import { HomePage } from './home.ts'
 import { Keeping } from './keeping.ts'
 import { type TabAction, tabsReducer } from './reducer.ts'
 import { SpareEditor } from './spare.ts'
-import {
-  type ClosedTab,
-  groupsOf,
-  isPageTab,
-  sameTab,
-  splitPartner,
-  type TabRecord,
-  type TabsState,
-} from './state.ts'
+import { groupsOf, isPageTab, sameTab, splitPartner, type TabRecord, type TabsState } from './state.ts'
 
 /** Between the two halves of a split. */
 export const SPLIT_GAP = 1
 const MOST_OPENS = 10
-const MOST_REOPENS = 20
 
 export interface MenuState {
   enabled: Record<string, boolean>
@@ -52,13 +43,6 @@ interface OpenRecord {
   view: string
 }
 
-export interface OpenRequest {
-  fileKey: string
-  title?: string
-  background?: boolean
-  nodeId?: string
-}
-
 /** The name that people read on a tab. */
 export const shownTitle = (tab: Pick<TabRecord, 'kind' | 'title'>) =>
   tab.kind === 'new-tab'
@@ -83,7 +67,8 @@ export class TabManager {
   readonly shell: Shell
   #spare: SpareEditor
   #opens: OpenRecord[] = []
-  #openRequest: { at: number; fileKey: string } | null = null
+  /** The opening under way: the next view made belongs to it. */
+  opening: { at: number; fileKey: string } | null = null
   /** Nodes on which a tab lands once its page is ready. */
   #landing = new Map<string, string>()
   #home: HomePage
@@ -246,8 +231,8 @@ export class TabManager {
     const attach: TabAttach = { tabId: tab.id, fileKey: tab.fileKey, mode: 'edit' }
     const adopted = tab.kind === 'file' && !background ? this.#spare.adopt(attach) : null
     const view = adopted ?? this.addView(...this.#pageOf(tab))
-    const request = this.#openRequest
-    this.#openRequest = null
+    const request = this.opening
+    this.opening = null
     const at = request?.fileKey === tab.fileKey ? request.at : Date.now()
     const record = { at, fileKey: tab.fileKey, tabId: tab.id, adopted: adopted !== null, view: view.id }
     this.#opens = [...this.#opens, record].slice(-MOST_OPENS)
@@ -331,59 +316,9 @@ export class TabManager {
     this.dispatch({ type: 'activate', id, at: Date.now() })
   }
 
-  openFile(request: OpenRequest, requestedAt = Date.now(), replace?: string): OpenedTab {
-    const { fileKey, title, background = false, nodeId } = request
-    const other = this.elsewhere(fileKey)
-    if (other) {
-      if (replace && this.tab(replace)?.kind === 'new-tab') this.dispatch({ type: 'close', ids: [replace] })
-      if (!background) other.tabs.bringForward(other.tab.id)
-      if (nodeId) other.tabs.land(other.tab.id, nodeId)
-      return { tabId: other.tab.id, existing: true }
-    }
-    const find = () => this.state.tabs.find((tab) => sameTab(tab, { kind: 'file', fileKey }))
-    const existing = find() !== undefined
-    this.#openRequest = { at: requestedAt, fileKey }
-    this.dispatch({
-      type: 'open',
-      fileKey,
-      title,
-      background,
-      replace: background ? undefined : replace,
-      at: Date.now(),
-    })
-    const tab = find()
-    if (!tab) return { tabId: HOME, existing }
-    if (nodeId) this.land(tab.id, nodeId)
-    if (!existing && !title) void this.files.name(fileKey)
-    return { tabId: tab.id, existing }
-  }
-
   land(id: string, nodeId: string) {
     if (this.tab(id)?.status === 'ready') this.runtime.get(id)?.view.push('tab:navigate', { nodeId })
     else this.#landing.set(id, nodeId)
-  }
-
-  openPrototype(r: { fileKey: string; pageId: string; startNodeId?: string; title?: string }): OpenedTab {
-    const wanted = { kind: 'prototype', ...r } as const
-    const find = () => this.state.tabs.find((tab) => sameTab(tab, wanted))
-    const existing = find() !== undefined
-    const file = this.state.tabs.find((tab) => tab.kind === 'file' && tab.fileKey === r.fileKey)
-    this.dispatch({ type: 'open', ...wanted, title: r.title ?? file?.title, at: Date.now() })
-    return { tabId: find()?.id ?? HOME, existing }
-  }
-
-  async newFile(
-    options: { name?: string; folderId?: string | null; editorType?: 'buzz'; replace?: string } = {},
-  ) {
-    const requestedAt = Date.now()
-    const { name, folderId = null, editorType, replace } = options
-    const file = await this.shell.store.client.workspace.createFile({
-      ...(name ? { name } : {}),
-      folderId,
-      ...(editorType ? { editorType } : {}),
-    })
-    const { tabId } = this.openFile({ fileKey: file.fileKey, title: file.name }, requestedAt, replace)
-    return { fileKey: file.fileKey, tabId }
   }
 
   newTab() {
@@ -402,35 +337,6 @@ export class TabManager {
   openSharedLink(key: string, link?: string) {
     this.goHome()
     this.#home.tell('home:openShared', { key, ...(link ? { link: link.slice(0, 2000) } : {}) })
-  }
-
-  async reopen() {
-    for (let tries = 0; tries < MOST_REOPENS; tries++) {
-      const newest = this.state.closed[0]
-      if (!newest) return
-      if (newest.fileKey && (await this.files.state(newest.fileKey)) === 'gone') {
-        this.dispatch({ type: 'drop-file', fileKey: newest.fileKey })
-        continue
-      }
-      if (newest !== this.state.closed[0]) return
-      if (this.#showElsewhere(newest)) return
-      return this.dispatch({ type: 'reopen', at: Date.now() })
-    }
-  }
-
-  #showElsewhere(closed: ClosedTab): boolean {
-    const other = closed.kind === 'file' ? this.elsewhere(closed.fileKey) : undefined
-    if (!other) return false
-    this.dispatch({ type: 'forget-closed', fileKey: closed.fileKey })
-    other.tabs.bringForward(other.tab.id)
-    return true
-  }
-
-  async reopenClosed(closed: ClosedTab) {
-    if (closed.fileKey && (await this.files.state(closed.fileKey)) === 'gone') {
-      return this.dispatch({ type: 'drop-file', fileKey: closed.fileKey })
-    }
-    if (!this.#showElsewhere(closed)) this.dispatch({ type: 'open', ...closed, at: Date.now() })
   }
 
   /** The tab whose current page this is. */

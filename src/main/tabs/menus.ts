@@ -3,6 +3,7 @@ import { t } from '../../shared/i18n/index.ts'
 import { GROUP_COLOR_NAMES, GROUP_COLORS, HOME } from '../../shared/tabs.ts'
 import type { MenuItem } from '../platform/types.ts'
 import { shownTitle, type TabManager } from './manager.ts'
+import { reopenClosed } from './opening.ts'
 import { groupsOf, isPageTab, newTabId, splitPartner, type TabGroup, type TabRecord } from './state.ts'
 
 const SEPARATOR: MenuItem = { type: 'separator' }
@@ -193,6 +194,6 @@ function listItems(tabs: TabManager, actions: Actions): MenuItem[] {
     }
   })
   if (closed.length > 0) heading(t('Recently closed tabs'))
-  for (const tab of closed) items.push(actions.item(shownTitle(tab), () => void tabs.reopenClosed(tab)))
+  for (const tab of closed) items.push(actions.item(shownTitle(tab), () => void reopenClosed(tabs, tab)))
   return items
 }

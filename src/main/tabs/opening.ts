@@ -1,0 +1,104 @@
+/** Files, prototypes and closed tabs come into a window's tabs here. */
+import type { OpenedTab } from '../../shared/bridge.ts'
+import { HOME } from '../../shared/tabs.ts'
+import type { TabManager } from './manager.ts'
+import { type ClosedTab, sameTab } from './state.ts'
+
+const MOST_REOPENS = 20
+
+export interface OpenRequest {
+  fileKey: string
+  title?: string
+  background?: boolean
+  nodeId?: string
+}
+
+/** A file has one tab in the whole application: asked for again, that one comes forward. */
+export function openFile(
+  tabs: TabManager,
+  request: OpenRequest,
+  requestedAt = Date.now(),
+  replace?: string,
+): OpenedTab {
+  const { fileKey, title, background = false, nodeId } = request
+  const other = tabs.elsewhere(fileKey)
+  if (other) {
+    if (replace && tabs.tab(replace)?.kind === 'new-tab') tabs.dispatch({ type: 'close', ids: [replace] })
+    if (!background) other.tabs.bringForward(other.tab.id)
+    if (nodeId) other.tabs.land(other.tab.id, nodeId)
+    return { tabId: other.tab.id, existing: true }
+  }
+  const find = () => tabs.state.tabs.find((tab) => sameTab(tab, { kind: 'file', fileKey }))
+  const existing = find() !== undefined
+  tabs.opening = { at: requestedAt, fileKey }
+  tabs.dispatch({
+    type: 'open',
+    fileKey,
+    title,
+    background,
+    replace: background ? undefined : replace,
+    at: Date.now(),
+  })
+  const tab = find()
+  if (!tab) return { tabId: HOME, existing }
+  if (nodeId) tabs.land(tab.id, nodeId)
+  if (!existing && !title) void tabs.files.name(fileKey)
+  return { tabId: tab.id, existing }
+}
+
+export function openPrototype(
+  tabs: TabManager,
+  r: { fileKey: string; pageId: string; startNodeId?: string; title?: string },
+): OpenedTab {
+  const wanted = { kind: 'prototype', ...r } as const
+  const find = () => tabs.state.tabs.find((tab) => sameTab(tab, wanted))
+  const existing = find() !== undefined
+  const file = tabs.state.tabs.find((tab) => tab.kind === 'file' && tab.fileKey === r.fileKey)
+  tabs.dispatch({ type: 'open', ...wanted, title: r.title ?? file?.title, at: Date.now() })
+  return { tabId: find()?.id ?? HOME, existing }
+}
+
+export async function newFile(
+  tabs: TabManager,
+  options: { name?: string; folderId?: string | null; editorType?: 'buzz'; replace?: string } = {},
+) {
+  const requestedAt = Date.now()
+  const { name, folderId = null, editorType, replace } = options
+  const file = await tabs.shell.store.client.workspace.createFile({
+    ...(name ? { name } : {}),
+    folderId,
+    ...(editorType ? { editorType } : {}),
+  })
+  const { tabId } = openFile(tabs, { fileKey: file.fileKey, title: file.name }, requestedAt, replace)
+  return { fileKey: file.fileKey, tabId }
+}
+
+/** The last closed tab again, leaving out files that are gone. */
+export async function reopen(tabs: TabManager) {
+  for (let tries = 0; tries < MOST_REOPENS; tries++) {
+    const newest = tabs.state.closed[0]
+    if (!newest) return
+    if (newest.fileKey && (await tabs.files.state(newest.fileKey)) === 'gone') {
+      tabs.dispatch({ type: 'drop-file', fileKey: newest.fileKey })
+      continue
+    }
+    if (newest !== tabs.state.closed[0]) return
+    if (showElsewhere(tabs, newest)) return
+    return tabs.dispatch({ type: 'reopen', at: Date.now() })
+  }
+}
+
+function showElsewhere(tabs: TabManager, closed: ClosedTab): boolean {
+  const other = closed.kind === 'file' ? tabs.elsewhere(closed.fileKey) : undefined
+  if (!other) return false
+  tabs.dispatch({ type: 'forget-closed', fileKey: closed.fileKey })
+  other.tabs.bringForward(other.tab.id)
+  return true
+}
+
+export async function reopenClosed(tabs: TabManager, closed: ClosedTab) {
+  if (closed.fileKey && (await tabs.files.state(closed.fileKey)) === 'gone') {
+    return tabs.dispatch({ type: 'drop-file', fileKey: closed.fileKey })
+  }
+  if (!showElsewhere(tabs, closed)) tabs.dispatch({ type: 'open', ...closed, at: Date.now() })
+}
