@@ -1,6 +1,7 @@
 import type { LayoutGrid } from '../../src/shared/schema/index.ts'
 import type { Layer } from '../layer.ts'
 import type { CanvasPen } from './pen.ts'
+import { isLight } from './titles.ts'
 
 /** The pixel grid appears from this zoom on. */
 const PIXELS_FROM = 3
@@ -22,7 +23,7 @@ export function drawPixelGrid(pen: CanvasPen) {
   pen.canvas.drawPoints(
     pen.kit.PointMode.Lines,
     Float32Array.from(points),
-    pen.stroke('pixelGrid', 1 / pen.ratio),
+    pen.stroke(isLight(it) ? '#0000001f' : '#ffffff1f', 1 / pen.ratio),
   )
 }
 

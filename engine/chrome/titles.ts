@@ -53,11 +53,8 @@ export function titleAt(it: EngineInstance, x: number, y: number): Layer | null 
 
 export function drawTitles(pen: CanvasPen) {
   const it = pen.instance
-  const page = it.shownPage
-  if (!page) return
   const selected = new Set(it.shownSelection)
-  const { r, g, b } = page.get('backgroundColor') ?? { r: 1, g: 1, b: 1 }
-  const ground = 0.2126 * r + 0.7152 * g + 0.0722 * b > 0.5 ? 'OnLight' : 'OnDark'
+  const ground = isLight(it) ? 'OnLight' : 'OnDark'
   for (const { layer, box, section } of titles(it)) {
     const component = layer.type === 'SYMBOL' || layer.type === 'INSTANCE' || layer.rec.isStateGroup
     const kind = component ? 'Component' : selected.has(layer.key) || it.hover === layer.key ? 'Selected' : ''
@@ -80,4 +77,10 @@ export function drawTitles(pen: CanvasPen) {
     if (text)
       pen.text(text, box.x, box.y + box.height + 2 - titleBaseline, `frameTitle${kind}${ground}`, titleSize)
   }
+}
+
+/** Whether the page under all this is a light one, whatever the theme. */
+export function isLight(it: EngineInstance): boolean {
+  const { r, g, b } = it.shownPage?.get('backgroundColor') ?? { r: 1, g: 1, b: 1 }
+  return 0.2126 * r + 0.7152 * g + 0.0722 * b > 0.5
 }

@@ -212,10 +212,8 @@ export class CanvasInput {
     if (p.clicks >= 2 && picked && !p.shift) {
       const inside = entered(it, picked)
       if (inside) return this.#onLayer(p, inside, mayWrite, false)
-      if (layer && it.selection.includes(layer.id) && mayWrite) {
-        this.edit(layer, p)
+      if (layer && it.selection.includes(layer.id) && mayWrite && this.edit(layer, p))
         return { at: p, drag: () => null }
-      }
     }
     // a selected layer can be grabbed through what lies over it
     if (

@@ -2,12 +2,14 @@ import type { Canvas, Surface } from 'canvaskit-wasm'
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
 import { CanvasPen } from '../chrome/pen.ts'
 import type { Changes } from '../doc/doc.ts'
+import { overlaps } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineStats } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box } from '../layer.ts'
 import { dropCopies } from '../look/pictures.ts'
+import { grown, type PageScene } from '../scene/scene.ts'
 import { PagePainter } from './page.ts'
 import { CardSurfaces, MemorySurfaces, type Surfaces } from './surfaces.ts'
 import { TILE, Tiles } from './tiles.ts'
@@ -155,39 +157,32 @@ export class CanvasPainter {
     if (zooming) this.unfinished = true
     else {
       const color = pageColor(page)
-      const done = tiles.fill(
-        page.key,
-        scale,
-        view,
-        start + (it.input?.gesture ? TILE_MS_MOVING : TILE_MS),
-        (into, region, tile, from, until) => {
-          into.save()
-          const left = (region.x - tile.x) * scale
-          const top = (region.y - tile.y) * scale
-          into.clipRect(
-            it.kit.LTRBRect(
-              Math.floor(left),
-              Math.floor(top),
-              Math.ceil(left + region.width * scale),
-              Math.ceil(top + region.height * scale),
-            ),
-            it.kit.ClipOp.Intersect,
-            false,
-          )
-          if (!from) into.clear(color)
-          const matrix = {
-            m00: scale,
-            m01: 0,
-            m02: -tile.x * scale,
-            m10: 0,
-            m11: scale,
-            m12: -tile.y * scale,
-          }
-          const reached = this.painter.paint(into, page, region, matrix, from, until)
-          into.restore()
-          return reached
-        },
-      )
+      const backdrops = it.scene(page).backdrops
+      const budget = it.input?.gesture ? TILE_MS_MOVING : TILE_MS
+      const done = tiles.fill(page.key, scale, view, start + budget, (into, region, tile, from, until) => {
+        const margin = marginFor(it.scene(page), backdrops, tile)
+        if (margin) {
+          this.#paintWide(into, page, tile, scale, margin, color)
+          return -1
+        }
+        into.save()
+        const left = (region.x - tile.x) * scale
+        const top = (region.y - tile.y) * scale
+        into.clipRect(
+          it.kit.LTRBRect(
+            Math.floor(left),
+            Math.floor(top),
+            Math.ceil(left + region.width * scale),
+            Math.ceil(top + region.height * scale),
+          ),
+          it.kit.ClipOp.Intersect,
+          false,
+        )
+        if (!from) into.clear(color)
+        const reached = this.painter.paint(into, page, region, placed(scale, tile), from, until)
+        into.restore()
+        return reached
+      })
       if (!done) this.unfinished = true
     }
     tiles.draw(
@@ -198,6 +193,21 @@ export class CanvasPainter {
       Math.round(it.camera.y * ratio),
       view,
     )
+  }
+
+  /** Blurs of what lies under a layer read beyond a tile's edge: painted on more room, then cut. */
+  #paintWide(into: Canvas, page: DocNode, tile: Box, scale: number, margin: number, color: Float32Array) {
+    const side = TILE + 2 * margin
+    const surface = this.#surfaces?.tile(side)
+    if (!surface) return
+    const room = grown(tile, margin / scale)
+    const canvas = surface.getCanvas()
+    canvas.clear(color)
+    this.painter.paint(canvas, page, room, placed(scale, room))
+    const image = surface.makeImageSnapshot()
+    into.drawImage(image, -margin, -margin)
+    image.delete()
+    this.#surfaces!.release(surface)
   }
 
   moveTo(element: HTMLCanvasElement): boolean {
@@ -246,6 +256,27 @@ export class CanvasPainter {
       objects: this.painter.pictures + (this.#tiles?.count ?? 0) * 2 + (this.#surface ? 2 : 0),
     }
   }
+}
+
+/** From the page to a canvas whose corner lies at a page point. */
+const placed = (scale: number, { x, y }: Box) => ({
+  m00: scale,
+  m01: 0,
+  m02: -x * scale,
+  m10: 0,
+  m11: scale,
+  m12: -y * scale,
+})
+
+/** Device pixels that a tile needs around it, 0 when nothing in it looks beyond. */
+function marginFor(scene: PageScene, backdrops: PageScene['backdrops'], tile: Box): number {
+  const scale = TILE / tile.width
+  let margin = 0
+  for (const { node, reach } of backdrops) {
+    const box = scene.boxOf(node.at)
+    if (box && overlaps(box, tile)) margin = Math.max(margin, reach * scale)
+  }
+  return Math.min(256, Math.ceil(margin))
 }
 
 function pageColor(page: DocNode | null): Float32Array {

@@ -27,7 +27,11 @@ interface Chunk {
   changed: number
   /** The scale it was recorded at, when something in it depends on that. */
   scale: number
+  used: number
 }
+
+/** What equal instances share lives on after its last use for so long. */
+const SHARED_MS = 30_000
 
 /**
  * Paints a page into any canvas: the visible canvas, its tiles, pictures. What rests is replayed from
@@ -35,6 +39,7 @@ interface Chunk {
  */
 export class PagePainter {
   #chunks = new Map<Layer, Chunk>()
+  #swept = 0
   /** Layers and pictures drawn since somebody last reset it. */
   drawn = 0
   /** Pictures in memory instead of textures. */
@@ -124,8 +129,9 @@ export class PagePainter {
 
   #layer(canvas: Canvas, layer: Layer, at: number, scene: PageScene, look: Look) {
     const count = at >= 0 ? scene.end[at]! - at : 1
-    if (at >= 0 && (layer.node.type === 'INSTANCE' || (count >= LEAST_RECORDED && count <= MOST_RECORDED))) {
-      const picture = this.#recorded(layer, look)
+    const shown = shownAs(layer)
+    if (shown !== layer || (at >= 0 && count >= LEAST_RECORDED && count <= MOST_RECORDED)) {
+      const picture = this.#recorded(shown, look)
       if (picture) {
         canvas.drawPicture(picture)
         this.drawn++
@@ -134,7 +140,7 @@ export class PagePainter {
     }
     this.drawn++
     try {
-      hooks.paint(canvas, layer, look)
+      hooks.paint(canvas, shown, look)
     } catch (error) {
       if (!failed.has(layer)) console.error(`[engine] ${layer.id} can't be drawn`, error)
       failed.add(layer)
@@ -145,7 +151,10 @@ export class PagePainter {
     const { it } = this
     const now = performance.now()
     let chunk = this.#chunks.get(layer)
-    if (!chunk) this.#chunks.set(layer, (chunk = { picture: null, rev: layer.rev, changed: 0, scale: 0 }))
+    if (!chunk)
+      this.#chunks.set(layer, (chunk = { picture: null, rev: layer.rev, changed: 0, scale: 0, used: 0 }))
+    chunk.used = now
+    if (now - this.#swept > SHARED_MS) this.#sweep(now)
     if (chunk.rev !== layer.rev) {
       chunk.picture?.delete()
       chunk.picture = null
@@ -187,7 +196,7 @@ export class PagePainter {
         }
         into.save()
         into.concat(native(child.laid.transform))
-        hooks.paint(into, child, recording)
+        hooks.paint(into, shownAs(child), recording)
         into.restore()
       },
     }
@@ -202,6 +211,12 @@ export class PagePainter {
       recorder.delete()
     }
     return chunk.picture
+  }
+
+  #sweep(now: number) {
+    this.#swept = now
+    for (const [layer, { used }] of this.#chunks)
+      if (layer.shared && now - used > SHARED_MS) this.drop([layer])
   }
 
   /** Forgets layers that left. */
@@ -224,6 +239,10 @@ export class PagePainter {
 }
 
 const failed = new WeakSet<Layer>()
+
+/** Equal instances have one picture. */
+const shownAs = (layer: Layer): Layer =>
+  (layer.node.type === 'INSTANCE' ? hooks.paintedAs(layer) : null) ?? layer
 const EVERYWHERE = [-1e7, -1e7, 1e7, 1e7]
 
 /** Whether a layer's ink meets the region and is large enough to leave a trace. */

@@ -1,5 +1,5 @@
 import type { Doc } from '../doc/doc.ts'
-import { apply, invert, multiply } from '../doc/matrix.ts'
+import { apply, invert, multiply, overlaps } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import { hooks } from '../hooks.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
@@ -24,6 +24,7 @@ export class PageScene {
   /** Boxes on the page that look different since the painter last asked; null: everything. */
   #damage: Box[] | null = null
   #titled: DocNode[] | null = null
+  readonly #backdrops = new Set<DocNode>()
 
   constructor(
     readonly doc: Doc,
@@ -57,7 +58,27 @@ export class PageScene {
   takeDamage(): Box[] | null {
     const damage = this.#damage
     this.#damage = []
+    // what lies under a blur shows in it too, some way beyond its edge
+    if (damage?.length)
+      for (const { node, reach } of this.backdrops) {
+        const box = this.boxOf(node.at)
+        if (box && damage.some((each) => overlaps(each, grown(box, reach)))) damage.push(box)
+      }
     return damage
+  }
+
+  /** Layers that show what lies under them, blurred or bent, and how far around they look. */
+  get backdrops(): { node: DocNode; reach: number }[] {
+    const found: { node: DocNode; reach: number }[] = []
+    for (const node of this.#backdrops) {
+      if (this.layers[node.at] !== node) continue
+      let reach = 0
+      for (const { type, radius = 0, visible } of node.get('effects'))
+        if (visible !== false && (type === 'BACKGROUND_BLUR' || type === 'GLASS'))
+          reach = Math.max(reach, radius * 2)
+      if (reach) found.push({ node, reach })
+    }
+    return found
   }
 
   harmAll() {
@@ -209,6 +230,7 @@ export class PageScene {
         if (node.type !== 'INSTANCE' || node.nodes.length) walk(paintOrder(node, node.nodes), at)
       }
     }
+    this.#backdrops.clear()
     walk(this.page.nodes, -1)
     const count = layers.length
     this.layers = layers
@@ -261,6 +283,7 @@ export class PageScene {
     const layer = this.layers[i]!
     const b = this.boxes
     const at = i * 4
+    if (layer.rec.effects?.length) this.#backdrops.add(layer)
     if (!layer.get('visible')) {
       // an empty box hides the whole subtree from every query
       b[at] = b[at + 1] = Number.POSITIVE_INFINITY
@@ -320,6 +343,10 @@ function hasTitle(node: DocNode): boolean {
     (parent === 'CANVAS' || parent === 'SECTION') &&
     (type === 'SECTION' || ((type === 'FRAME' || type === 'SYMBOL' || type === 'INSTANCE') && !resizeToFit))
   )
+}
+
+export function grown(box: Box, by: number): Box {
+  return { x: box.x - by, y: box.y - by, width: box.width + 2 * by, height: box.height + 2 * by }
 }
 
 /** Layers that an instance shows under a point, topmost first. */
