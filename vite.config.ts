@@ -16,6 +16,15 @@ const usages: Plugin = {
       : undefined,
 }
 
+/** CanvasKit asks for Node.js modules that it uses only there. */
+const noNodeModules: Plugin = {
+  name: 'no-node-modules',
+  enforce: 'pre',
+  resolveId: (id, importer) =>
+    (id === 'fs' || id === 'path') && importer?.includes('canvaskit') ? '\0no-node-module' : undefined,
+  load: (id) => (id === '\0no-node-module' ? 'export default {}' : undefined),
+}
+
 /**
  * A style sheet in the head holds back the first frame. Behind the body's content it doesn't, and the window
  * shows the colour that the boot script has chosen from the start; scripts still wait for it.
@@ -34,7 +43,7 @@ const stylesLast: Plugin = {
 export default defineConfig({
   root: 'src/renderer',
   base: './',
-  plugins: [react(), usages, stylesLast],
+  plugins: [noNodeModules, react(), usages, stylesLast],
   worker: { format: 'es' },
   build: {
     target: 'es2023',

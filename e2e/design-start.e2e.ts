@@ -62,6 +62,36 @@ it('paints the first frame in the right theme while the style sheet is still on 
   await context.close()
 })
 
+it('starts a presentation on a phone edge to edge, in the colour it had last', async () => {
+  const context = await web.browser.newContext({
+    isMobile: true,
+    hasTouch: true,
+    viewport: { width: 390, height: 800 },
+  })
+  await context.addInitScript(() => localStorage.setItem('quorix-present-bg:a b', '#12AB34'))
+  const start = async (query: string) => {
+    const { page, release } = await openSlowly(context, query)
+    const meta = (name: string) => page.locator(`meta[name="${name}"]`)
+    const answer = [
+      await background(page),
+      await meta('viewport').getAttribute('content'),
+      await meta('theme-color').count(),
+    ]
+    release()
+    await page.close()
+    return answer
+  }
+  expect(await start('present&file=a%20b')).toEqual([
+    'rgb(18, 171, 52)',
+    'width=device-width, initial-scale=1, viewport-fit=cover',
+    1,
+  ])
+  // a file without a colour, and one whose name can't be read, start white
+  expect((await start('present&file=%E0%A4%A'))[0]).toBe('rgb(255, 255, 255)')
+  expect((await start('present&file=a%20b&hide-ui=0'))[2]).toBe(0)
+  await context.close()
+})
+
 it('carries a change of theme, contrast and language to every open page', async () => {
   const context = await web.browser.newContext()
   const open = async () => {
