@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import http from 'node:http'
 import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
@@ -294,6 +294,40 @@ test('a second start hands its link over and leaves', async () => {
   )
   expect(await links).toEqual({ key: 'abcdef123', link })
   expect((await app.state()).windows[0].shown).toBe('home')
+})
+
+test('files go to the disk and come back, also through a second start', async () => {
+  const home = await start()
+  const copy = join(app.userData, 'copy.fig')
+  await app.chooseFiles([copy], [], [app.userData])
+  const { saved, cancelled, exported } = await home.evaluate(async () => {
+    const { nav, files } = window.quorix as HomeBridge
+    const { fileKey } = await nav.newFile(null, 'Poster')
+    const assets = ['a/icon.png', 'a/ICON.png'].map((name, i) => ({ name, bytes: new Uint8Array([i]) }))
+    return {
+      saved: await files.saveLocalCopy(fileKey),
+      cancelled: await files.saveLocalCopy(fileKey),
+      exported: await files.exportAssets(assets),
+    }
+  })
+  expect(saved).toEqual({ path: copy })
+  expect(cancelled).toEqual({ cancelled: true })
+  expect(exported).toEqual({ paths: ['a/icon.png', 'a/ICON1.png'].map((path) => join(app.userData, path)) })
+  expect([...readFileSync(join(app.userData, 'a/ICON1.png'))]).toEqual([1])
+  await expect(startApplication({ userData: app.userData, args: [copy] })).rejects.toThrow(
+    'The application ended',
+  )
+  await until('the imported file', async () => (await tabsOf()).length === 2)
+
+  const broken = join(app.userData, 'broken.fig')
+  writeFileSync(broken, 'nonsense')
+  const answer = await home.evaluate(
+    (path) => (window.quorix as HomeBridge).files.import(null, [path, '/x.png']),
+    broken,
+  )
+  expect(answer.files).toEqual([])
+  expect(answer.failed.map(({ path }) => path)).toEqual([broken, '/x.png'])
+  await app.window.getByText('2 files couldn’t be imported.').waitFor()
 })
 
 test('keys: the menu takes its own, text fields theirs, and the browser none', async () => {
