@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { expect, it } from 'vitest'
 import { chromePalette, parseTokenColor } from './chrome.ts'
 import { appColor, vuzirColor, vuzirColorContrast } from './theme-colors.ts'
+import { LAYER_ORDER } from './tokens.ts'
 import { renderSurfaceTable, renderTokensCss } from './writers.ts'
 
 const pages = `${import.meta.dirname}/../../renderer`
@@ -9,6 +10,7 @@ const pages = `${import.meta.dirname}/../../renderer`
 it('the files written from the tokens are up to date (npx tsx scripts/write-tokens.ts)', () => {
   expect(readFileSync(`${pages}/design/tokens.generated.css`, 'utf8')).toBe(renderTokensCss())
   expect(readFileSync(`${pages}/public/boot.js`, 'utf8')).toContain(renderSurfaceTable())
+  expect(readFileSync(`${pages}/index.html`, 'utf8')).toContain(LAYER_ORDER)
 })
 
 it('hands the engine four floats for every chrome colour', () => {
