@@ -82,9 +82,9 @@ export function Tab(props: TabProps) {
       }}
     >
       <Icon name={ICONS[tab.kind]} className="ds-strip-tab-icon" />
-      {!pinned && <span className="ds-strip-tab-title">{tab.title}</span>}
       {!pinned && (
-        <span className="ds-strip-tab-end">
+        <span className="ds-strip-tab-title">
+          <span>{tab.title}</span>
           {tab.dirty && <i className="ds-strip-tab-dot" role="img" aria-label={t(STRINGS.unsaved)} />}
           <CloseButton label={t('Close {title}', { title: tab.title })} onClose={onClose} />
         </span>
