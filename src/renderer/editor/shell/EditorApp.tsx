@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { ReturnFocusProvider, ToastHost, TooltipManager, useT, useThemeRoot } from '../../design/index.ts'
 import { EditorContext, type EditorController } from '../controller/controller.ts'
 import '../features/all.ts'
@@ -61,7 +62,8 @@ export function EditorApp({ source, onBackToFiles, onReady, initialView = 'fit' 
         if (given.signal.aborted) return opened?.close()
         if (!opened) return
         close = opened.close
-        setOutcome({ source, ed: opened.ed, error: null })
+        // now: the first pictures of a large document would keep a later render waiting
+        flushSync(() => setOutcome({ source, ed: opened.ed, error: null }))
       },
       (reason) => {
         console.error('editor:', reason)
