@@ -197,7 +197,10 @@ export class EngineInstance implements Instance, StepsHost {
   select(refs: readonly string[]) {
     const kept = this.#outermost(refs)
     if (this.#actor) this.#actor.refs = kept
-    else if (this.#page) this.#selections.set(this.#page, kept)
+    else if (this.#page) {
+      if (!sameRefs(kept, this.shownSelection)) this.turningPoint = null
+      this.#selections.set(this.#page, kept)
+    }
     this.redraw()
   }
 
@@ -435,6 +438,10 @@ export class EngineInstance implements Instance, StepsHost {
     this.settle()
     const changes = this.doc.takeChanges()
     const { groups, parents, gone } = changes
+    if (changes.variables) this.raise({ type: 'VARIABLES_CHANGED' })
+    if (changes.styles) this.raise({ type: 'STYLES_CHANGED' })
+    if (changes.components.size)
+      this.raise({ type: 'COMPONENTS_CHANGED', refs: [...changes.components].map((node) => node.key) })
     if (gone.size) this.#dropGone()
     this.layerLog.note(changes)
     if (parents.size)

@@ -70,6 +70,12 @@ function drawSelection(pen: CanvasPen) {
       for (const { at } of radiusHandles(it, box))
         pen.dot(at.x, at.y, radiusHandle.size / 2, 'radiusHandleFill', 'radiusHandleStroke')
   }
+  if (it.turningPoint) {
+    const { x, y } = it.toScreen(it.turningPoint.x, it.turningPoint.y)
+    pen.dot(x, y, 4, 'handleFill', 'handleStroke')
+    pen.line(x - 8, y, x + 8, y, 'handleStroke')
+    pen.line(x, y - 8, x, y + 8, 'handleStroke')
+  }
   if (it.view.showDimensions) drawBadge(pen, box.size, color)
 }
 

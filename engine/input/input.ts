@@ -26,7 +26,7 @@ import { Moving } from './gestures/move.ts'
 import { Panning } from './gestures/pan.ts'
 import { Rounding } from './gestures/radius.ts'
 import { handleAngle, Resizing } from './gestures/resize.ts'
-import { Rotating, turnAngle } from './gestures/rotate.ts'
+import { Rotating, TurningPoint, turnAngle } from './gestures/rotate.ts'
 import { clicked, entered, isOpen, pick } from './pick.ts'
 import { radiusHandleAt } from './radiusHandles.ts'
 
@@ -107,6 +107,21 @@ export class CanvasInput {
     this.#move(move)
   }
 
+  /** Once a frame: a drag near the canvas's edge takes the view along. */
+  tick() {
+    this.flush()
+    const p = this.#last
+    const gesture = this.#gesture
+    if (!p || !gesture || gesture instanceof Panning) return
+    const { camera, viewport } = this.it
+    const dx = edgeSpeed(p.x, viewport.width)
+    const dy = edgeSpeed(p.y, viewport.height)
+    if (!dx && !dy) return
+    this.it.setCamera({ x: camera.x - dx, y: camera.y - dy, zoom: camera.zoom })
+    this.#last = { ...p, page: this.it.toPage(p.x, p.y) }
+    gesture.move(this.#last)
+  }
+
   #down(p: PointerInput): number {
     const { it } = this
     const panning = p.button === 1 || it.tool === 'HAND' || (this.space && !it.mode)
@@ -177,6 +192,9 @@ export class CanvasInput {
     if (box && !box.layers.some((layer) => layer.get('locked'))) {
       const round = radiusHandleAt(it, box, p.x, p.y)
       if (round) return { at: p, drag: () => new Rounding(it, box.layers[0]!, round) }
+      const point = it.turningPoint && it.toScreen(it.turningPoint.x, it.turningPoint.y)
+      if (point && Math.hypot(point.x - p.x, point.y - p.y) <= 8)
+        return { at: p, drag: () => new TurningPoint(it) }
       const handle = handleAt(it, box, p.x, p.y)
       const [only] = box.layers
       const side = handle && !(handle.x && handle.y) ? (handle.x ? 'x' : 'y') : null
@@ -503,6 +521,15 @@ export class CanvasInput {
   draw(pen: ChromePen) {
     this.#gesture?.draw?.(pen)
   }
+}
+
+/** Distance from the canvas's edge at which the view begins to follow, and its speed there in pixels a frame. */
+const EDGE = 12
+const EDGE_SPEED = 14
+
+function edgeSpeed(at: number, size: number): number {
+  const beyond = at < EDGE ? at - EDGE : at > size - EDGE ? at - size + EDGE : 0
+  return Math.max(-EDGE_SPEED, Math.min(EDGE_SPEED, beyond))
 }
 
 const TOOL_CURSORS: Partial<Record<string, string>> = {

@@ -6,6 +6,7 @@ import type { Box, Layer } from '../layer.ts'
 /** Lines catch within so many CSS pixels. */
 const REACH = 5
 const MOST_LINES = 2000
+const MOST_NEIGHBOURS = 300
 
 interface Line {
   at: number
@@ -14,11 +15,22 @@ interface Line {
   to: number
 }
 
+interface Gap {
+  by: number
+  /** Both equal gaps along the axis, and the place across it where they are marked. */
+  spans: [from: number, to: number][]
+  across: number
+}
+
 /** The lines that a drag catches on, collected once when it begins. */
 export class Snapping {
   #x: Line[] = []
   #y: Line[] = []
   #caught: { x: { line: Line; box: Box } | null; y: { line: Line; box: Box } | null } = { x: null, y: null }
+
+  /** Neighbours, for gaps as wide as theirs. */
+  readonly #boxes: Box[] = []
+  #gaps: { x: Gap | null; y: Gap | null } = { x: null, y: null }
 
   constructor(
     readonly it: EngineInstance,
@@ -36,7 +48,9 @@ export class Snapping {
         let count = 0
         for (const layer of parent.children) {
           if (skip.has(layer.id) || !layer.get('visible') || !this.#inView(layer)) continue
-          this.#add(layerBox(it, layer))
+          const box = layerBox(it, layer)
+          this.#add(box)
+          if (moving.length && this.#boxes.length < MOST_NEIGHBOURS) this.#boxes.push(box)
           if (++count * 3 > MOST_LINES) break
         }
       }
@@ -75,9 +89,12 @@ export class Snapping {
   shift(box: Box, free: boolean, edges = { x: [0, 0.5, 1], y: [0, 0.5, 1] }): { x: number; y: number } {
     const before = this.#caught
     this.#caught = { x: null, y: null }
+    this.#gaps = { x: null, y: null }
     if (free) return { x: 0, y: 0 }
     const x = this.#nearest(this.#x, box.x, box.width, edges.x)
     const y = this.#nearest(this.#y, box.y, box.height, edges.y)
+    if (!x && edges.x.length === 3) this.#gaps.x = this.#equalGap(box, 'x')
+    if (!y && edges.y.length === 3) this.#gaps.y = this.#equalGap(box, 'y')
     const shifted = { ...box, x: box.x + (x?.by ?? 0), y: box.y + (y?.by ?? 0) }
     if (x) this.#caught.x = { line: x.line, box: shifted }
     if (y) this.#caught.y = { line: y.line, box: shifted }
@@ -88,7 +105,11 @@ export class Snapping {
       const side = edge.includes(0) ? at : at + size
       return Math.round(side) - side
     }
-    return { x: x ? x.by : whole(box.x, edges.x, box.width), y: y ? y.by : whole(box.y, edges.y, box.height) }
+    const gaps = this.#gaps
+    return {
+      x: x?.by ?? gaps.x?.by ?? whole(box.x, edges.x, box.width),
+      y: y?.by ?? gaps.y?.by ?? whole(box.y, edges.y, box.height),
+    }
   }
 
   #nearest(lines: readonly Line[], start: number, size: number, edges: readonly number[]) {
@@ -112,7 +133,66 @@ export class Snapping {
     return best
   }
 
+  /** The shift that makes the gap to a neighbour as wide as another one in the same row or column. */
+  #equalGap(box: Box, axis: 'x' | 'y'): Gap | null {
+    const [side, other, otherSide] =
+      axis === 'x' ? (['width', 'y', 'height'] as const) : (['height', 'x', 'width'] as const)
+    const row = this.#boxes.filter(
+      (each) => each[other] < box[other] + box[otherSide] && each[other] + each[otherSide] > box[other],
+    )
+    const end = (each: Box) => each[axis] + each[side]
+    const before = row
+      .filter((each) => end(each) <= box[axis] + box[side] / 2)
+      .sort((a, b) => end(b) - end(a))
+    const after = row
+      .filter((each) => each[axis] >= box[axis] + box[side] / 2)
+      .sort((a, b) => a[axis] - b[axis])
+    const across = box[other] + box[otherSide] / 2
+    const found: Gap[] = []
+    const put = (at: number, spans: Gap['spans']) => found.push({ by: at - box[axis], spans, across })
+    const [left, farLeft] = before
+    const [right, farRight] = after
+    if (left && right) {
+      const gap = (right[axis] - end(left) - box[side]) / 2
+      if (gap > 0)
+        put(end(left) + gap, [
+          [end(left), end(left) + gap],
+          [right[axis] - gap, right[axis]],
+        ])
+    }
+    if (left && farLeft && end(farLeft) < left[axis]) {
+      const gap = left[axis] - end(farLeft)
+      put(end(left) + gap, [
+        [end(farLeft), left[axis]],
+        [end(left), end(left) + gap],
+      ])
+    }
+    if (right && farRight && end(right) < farRight[axis]) {
+      const gap = farRight[axis] - end(right)
+      put(right[axis] - gap - box[side], [
+        [right[axis] - gap, right[axis]],
+        [end(right), farRight[axis]],
+      ])
+    }
+    const reach = REACH / this.it.camera.zoom
+    const near = found.filter(({ by }) => Math.abs(by) <= reach)
+    return near.sort((a, b) => Math.abs(a.by) - Math.abs(b.by))[0] ?? null
+  }
+
   draw(pen: ChromePen) {
+    for (const axis of ['x', 'y'] as const) {
+      const gap = this.#gaps[axis]
+      for (const [from, to] of gap?.spans ?? []) {
+        const a = axis === 'x' ? this.it.toScreen(from, gap!.across) : this.it.toScreen(gap!.across, from)
+        const b = axis === 'x' ? this.it.toScreen(to, gap!.across) : this.it.toScreen(gap!.across, to)
+        pen.line(a.x, a.y, b.x, b.y, 'spacingGuide')
+        const text = String(Math.round((to - from) * 100) / 100)
+        const width = pen.measure(text, 10) + 6
+        const box = { x: (a.x + b.x - width) / 2, y: (a.y + b.y) / 2 - 7, width, height: 14 }
+        pen.rect(box, 'spacingGuide', null, 3)
+        pen.text(text, box.x + 3, Math.round(box.y) + 10.5, 'measureText', 10)
+      }
+    }
     const { x, y } = this.#caught
     const { it } = this
     if (x) {

@@ -127,7 +127,7 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
   put('tick', (handle: number) => {
     const it = instances.get(handle)
     if (!it?.canvas) return 0
-    it.input?.flush()
+    it.input?.tick()
     if (it.glide && !it.glide.step()) it.glide = null
     it.settle()
     return it.dirty || it.canvas.unfinished ? TICK_NEEDS_RENDER : 0

@@ -127,7 +127,9 @@ export class CanvasPainter {
       }
       const scene = it.scene(page)
       this.#tiles!.harm(page.key, scene.takeDamage())
-      if (scene.countWithin(view, DIRECT_LAYERS) < DIRECT_LAYERS)
+      if (it.view.pixelPreview && scale > it.view.pixelPreview)
+        this.#drawPixels(canvas, page, view, it.view.pixelPreview)
+      else if (scene.countWithin(view, DIRECT_LAYERS) < DIRECT_LAYERS)
         this.painter.paint(canvas, page, view, {
           m00: scale,
           m01: 0,
@@ -193,6 +195,38 @@ export class CanvasPainter {
       Math.round(it.camera.y * ratio),
       view,
     )
+  }
+
+  /** The page as it will look in pixels: drawn small, then enlarged without smoothing. */
+  #drawPixels(canvas: Canvas, page: DocNode, view: Box, density: number) {
+    const { kit } = this.it
+    const left = Math.floor(view.x * density)
+    const top = Math.floor(view.y * density)
+    const side = Math.ceil(Math.max(view.width, view.height) * density) + 2
+    const surface = this.#surfaces?.tile(side)
+    if (!surface) return
+    const room = { x: left / density, y: top / density, width: side / density, height: side / density }
+    const small = surface.getCanvas()
+    small.clear(pageColor(page))
+    this.painter.paint(small, page, room, placed(density, room))
+    const image = surface.makeImageSnapshot()
+    const { x, y, zoom } = this.it.camera
+    const { ratio } = this.it.viewport
+    canvas.drawImageRectOptions(
+      image,
+      kit.LTRBRect(0, 0, side, side),
+      kit.XYWHRect(
+        (room.x * zoom + x) * ratio,
+        (room.y * zoom + y) * ratio,
+        room.width * zoom * ratio,
+        room.height * zoom * ratio,
+      ),
+      kit.FilterMode.Nearest,
+      kit.MipmapMode.None,
+      null,
+    )
+    image.delete()
+    this.#surfaces!.release(surface)
   }
 
   /** Blurs of what lies under a layer read beyond a tile's edge: painted on more room, then cut. */

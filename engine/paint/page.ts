@@ -72,6 +72,7 @@ export class PagePainter {
     const scale = Math.sqrt(Math.abs(matrix.m00 * matrix.m11 - matrix.m01 * matrix.m10))
     const focus = it.doc.node(it.focus)
     const plain = this.#plain
+    const lines = it.view.outlines
     const look: Look = {
       kit: it.kit,
       instance: it,
@@ -81,7 +82,7 @@ export class PagePainter {
       child: (into, layer) => {
         const at = scene.layers[(layer as DocNode).at] === layer ? (layer as DocNode).at : -1
         if (at >= 0 && !meets(scene, at, region, scale)) return
-        if (plain.draw(into, layer) || plain.drawBar(into, layer, scale)) {
+        if (!lines && (plain.draw(into, layer) || plain.drawBar(into, layer, scale))) {
           this.drawn++
           return
         }
@@ -179,6 +180,7 @@ export class PagePainter {
         return look.scale
       },
       child: (into, child) => {
+        if (look.view.outlines) return paintChild(into, child, recording)
         if (look.scale < 1) {
           const { x, y } = child.laid.size
           const side = Math.max(x, y) * look.scale
@@ -236,6 +238,13 @@ export class PagePainter {
     for (const { picture } of this.#chunks.values()) picture?.delete()
     this.#chunks.clear()
   }
+}
+
+function paintChild(canvas: Canvas, layer: Layer, look: Look) {
+  canvas.save()
+  canvas.concat(native(layer.laid.transform))
+  hooks.paint(canvas, layer, look)
+  canvas.restore()
 }
 
 const failed = new WeakSet<Layer>()

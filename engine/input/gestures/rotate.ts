@@ -59,6 +59,20 @@ export class Rotating implements Gesture {
   release() {}
 }
 
+/** Moves the point that the selection is turned about. */
+export class TurningPoint implements Gesture {
+  readonly cursor = { kind: 'CROSSHAIR' }
+
+  constructor(readonly it: EngineInstance) {}
+
+  move(p: PointerInput) {
+    this.it.turningPoint = p.page
+    this.it.redraw()
+  }
+
+  release() {}
+}
+
 export function turnAngle(it: EngineInstance, box: SelectionBox, { x, y }: Handle): number {
   return (Math.atan2(y, x) * 180) / Math.PI + screenBox(it, box).angle
 }
