@@ -15,6 +15,7 @@ import {
   type StoreTransport,
   type WorkspaceEvent,
 } from '../shared/store/index.ts'
+import { packJournal } from '../shared/store/journal.ts'
 import { Connection } from './connection.ts'
 import type { Log } from './log.ts'
 
@@ -150,7 +151,7 @@ export class StoreServer {
         const options = (second as OpenOptions | undefined) ?? { mode: 'view' }
         const opened = await files.open(first as string, options)
         if (options.subscribe) await connection.subscribe(first as string, opened.headSeq)
-        return opened
+        return { ...opened, journal: packJournal(opened.journal) }
       }
       case 'files.subscribe':
         return connection.subscribe(first as string, Number(second) || 0)

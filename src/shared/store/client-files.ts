@@ -1,5 +1,6 @@
 import { isStoreError, StoreError } from './errors.ts'
 import type { Acknowledgement, ChangeBatch, FileChange, OpenedFile, OpenOptions } from './files.ts'
+import { type PackedJournal, unpackJournal } from './journal.ts'
 import type { FilesRepository } from './repositories.ts'
 
 /** What the edit sessions and subscriptions need of the client. */
@@ -124,7 +125,10 @@ export class ClientFiles {
   }
 
   async #openFile(fileKey: string, options?: OpenOptions): Promise<OpenedFile> {
-    const opened = (await this.#calls.call('files.open', fileKey, options)) as OpenedFile
+    const answer = (await this.#calls.call('files.open', fileKey, options)) as Omit<OpenedFile, 'journal'> & {
+      journal: PackedJournal
+    }
+    const opened: OpenedFile = { ...answer, journal: unpackJournal(answer.journal) }
     if (opened.mode === 'edit' && opened.sessionID) {
       this.#sessions.set(fileKey, {
         sessionID: opened.sessionID,

@@ -50,7 +50,8 @@ const batch = (batchSeq: number): ChangeBatch => ({
   kind: 'edit',
   message: new Uint8Array(),
 })
-const opened = { mode: 'edit', sessionID: 5 }
+const journal = { seqs: [], kinds: [], sizes: [], messages: new Uint8Array() }
+const opened = { mode: 'edit', sessionID: 5, journal }
 
 test('takes a session back and resends what nobody acknowledged, before any other call', async () => {
   const first = port(({ m, a }) => {

@@ -59,6 +59,13 @@ export interface OpenOptions {
   subscribe?: boolean
 }
 
+export interface JournalEntry {
+  seq: number
+  kind: BatchKind
+  /** Often a part of a buffer that other entries share. */
+  message: Uint8Array
+}
+
 export interface OpenedFile {
   meta: FileMeta
   mode: 'view' | 'edit'
@@ -68,7 +75,7 @@ export interface OpenedFile {
   snapshot: Uint8Array
   snapshotSeq: number
   derivedDataVersion: number
-  journal: { seq: number; kind: BatchKind; message: Uint8Array }[]
+  journal: JournalEntry[]
   headSeq: number
   ui: FileUi | null
   recovery: Recovery | null

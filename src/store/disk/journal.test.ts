@@ -31,7 +31,7 @@ test('gives frames back as they were written, large ones too', () => {
   const large = Uint8Array.from({ length: 20_000 }, (_, i) => i % 7)
   const scan = scanSegment(segment(frame(7, large, 'Move ünite'), frame(8)))
   expect(scan.header).toEqual(header)
-  expect(scan.frames.map(({ offset: _, size: __, ...rest }) => rest)).toEqual([
+  expect(scan.frames).toMatchObject([
     {
       seq: 7,
       sessionID: 4294967295,
@@ -42,7 +42,7 @@ test('gives frames back as they were written, large ones too', () => {
       label: 'Move ünite',
       message: large,
     },
-    expect.objectContaining({ seq: 8, label: '', message: new Uint8Array([8]) }),
+    { seq: 8, label: '', message: new Uint8Array([8]) },
   ])
   expect([scan.badBytes, scan.droppedFrames]).toEqual([0, 0])
 })

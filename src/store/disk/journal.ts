@@ -50,12 +50,64 @@ export interface FrameMeta {
   label: string
 }
 
-export interface FrameRecord extends FrameMeta {
-  message: Uint8Array
-  /** Where the frame starts in its segment. */
-  offset: number
-  size: number
+/**
+ * A frame where it lies in its segment. Its fields are read when they are asked for: opening a file looks at
+ * thousands of frames and needs little of each.
+ */
+export class FrameRecord implements FrameMeta {
+  constructor(
+    private readonly segment: Buffer,
+    /** Where the frame starts in its segment. */
+    readonly offset: number,
+    readonly size: number,
+    readonly seq: number,
+    /** The message, where it isn't what the segment holds. */
+    private readonly ownMessage: Uint8Array | null,
+  ) {}
+
+  get sessionID(): number {
+    return this.segment.readUInt32LE(this.offset + FRAME_HEAD + 8)
+  }
+
+  get batchSeq(): number {
+    return this.segment.readUInt32LE(this.offset + FRAME_HEAD + 12)
+  }
+
+  get wallClock(): number {
+    return this.segment.readDoubleLE(this.offset + FRAME_HEAD + 16)
+  }
+
+  get hlc(): string {
+    const start = this.offset + FRAME_HEAD + 24
+    return this.segment.toString('latin1', start, start + STAMP_LENGTH)
+  }
+
+  get kind(): BatchKind {
+    return kindName(this.segment[this.offset + FRAME_HEAD + 40]!)
+  }
+
+  get label(): string {
+    return this.segment.toString('utf8', this.offset + FRAME_HEAD + PAYLOAD_FIXED, this.#bodyStart)
+  }
+
+  get message(): Uint8Array {
+    if (this.ownMessage) return this.ownMessage
+    const { buffer, byteOffset } = this.segment
+    const start = this.#bodyStart
+    return new Uint8Array(buffer, byteOffset + start, this.offset + this.size - start)
+  }
+
+  withMessage(message: Uint8Array): FrameRecord {
+    return new FrameRecord(this.segment, this.offset, this.size, this.seq, message)
+  }
+
+  get #bodyStart(): number {
+    return bodyStartOf(this.segment, this.offset)
+  }
 }
+
+const bodyStartOf = (segment: Buffer, offset: number) =>
+  offset + FRAME_HEAD + PAYLOAD_FIXED + segment.readUInt16LE(offset + FRAME_HEAD + 42)
 
 export interface SegmentScan {
   header: SegmentHeader
@@ -125,7 +177,7 @@ export function encodeFrame(meta: FrameMeta, message: Uint8Array): Uint8Array {
   return frame
 }
 
-/** The frame at the offset, or null when no sound one starts there. Without `bodies` its message is empty. */
+/** The frame at the offset, or null when no sound one starts there. Without `bodies` none is unpacked. */
 export function readFrameAt(bytes: Uint8Array, offset: number, bodies = true): FrameRecord | null {
   const buffer = bytes instanceof Buffer ? bytes : asBuffer(bytes)
   if (offset + FRAME_HEAD > buffer.length || buffer.readUInt32LE(offset) !== FRAME_MAGIC) return null
@@ -134,49 +186,48 @@ export function readFrameAt(bytes: Uint8Array, offset: number, bodies = true): F
   const end = start + payloadLength
   if (payloadLength < PAYLOAD_FIXED || end > buffer.length) return null
   if (checksum(buffer, start, end) !== buffer.readUInt32LE(offset + 8)) return null
-  const labelStart = start + PAYLOAD_FIXED
-  const bodyStart = labelStart + buffer.readUInt16LE(start + 42)
+  const bodyStart = bodyStartOf(buffer, offset)
   if (bodyStart > end) return null
-  let message = NOTHING
-  if (bodies) {
-    message = new Uint8Array(buffer.buffer, buffer.byteOffset + bodyStart, end - bodyStart)
-    if (buffer[start + 41]! & DEFLATED) {
-      try {
-        message = plainBytes(inflateRawSync(message))
-      } catch {
-        return null
-      }
+  let unpacked: Uint8Array | null = null
+  if (bodies && buffer[start + 41]! & DEFLATED) {
+    try {
+      unpacked = plainBytes(inflateRawSync(buffer.subarray(bodyStart, end)))
+    } catch {
+      return null
     }
   }
-  return {
-    seq: buffer.readUInt32LE(start) + buffer.readUInt32LE(start + 4) * 2 ** 32,
-    sessionID: buffer.readUInt32LE(start + 8),
-    batchSeq: buffer.readUInt32LE(start + 12),
-    wallClock: buffer.readDoubleLE(start + 16),
-    hlc: buffer.toString('latin1', start + 24, start + 40),
-    kind: kindName(buffer[start + 40]!),
-    label: bodyStart > labelStart ? buffer.toString('utf8', labelStart, bodyStart) : '',
-    message,
-    offset,
-    size: FRAME_HEAD + payloadLength,
-  }
+  const seq = buffer.readUInt32LE(start) + buffer.readUInt32LE(start + 4) * 2 ** 32
+  return new FrameRecord(buffer, offset, FRAME_HEAD + payloadLength, seq, unpacked)
 }
-
-const NOTHING = new Uint8Array(0)
 
 /** Below this many bytes a call into zlib takes longer than the sum itself. */
 const SHORT = 512
-const CRC_TABLE = Uint32Array.from({ length: 256 }, (_, byte) => {
+/** Four tables: what a byte does to the sum when 0, 1, 2 or 3 more follow it. */
+const CRC_TABLE = new Uint32Array(4 * 256)
+for (let byte = 0; byte < 256; byte++) {
   let value = byte
   for (let bit = 0; bit < 8; bit++) value = value & 1 ? (value >>> 1) ^ 0xedb88320 : value >>> 1
-  return value
-})
+  CRC_TABLE[byte] = value
+}
+for (let i = 256; i < CRC_TABLE.length; i++) {
+  const before = CRC_TABLE[i - 256]!
+  CRC_TABLE[i] = (before >>> 8) ^ CRC_TABLE[before & 255]!
+}
 
-function checksum(bytes: Uint8Array, start: number, end: number): number {
+function checksum(bytes: Buffer, start: number, end: number): number {
   if (end - start > SHORT) return crc32(bytes.subarray(start, end))
-  let crc = 0xffffffff
-  for (let at = start; at < end; at++) crc = CRC_TABLE[(crc ^ bytes[at]!) & 255]! ^ (crc >>> 8)
-  return (crc ^ 0xffffffff) >>> 0
+  let crc = -1
+  let at = start
+  for (; at + 4 <= end; at += 4) {
+    crc ^= bytes[at]! | (bytes[at + 1]! << 8) | (bytes[at + 2]! << 16) | (bytes[at + 3]! << 24)
+    crc =
+      CRC_TABLE[768 + (crc & 255)]! ^
+      CRC_TABLE[512 + ((crc >>> 8) & 255)]! ^
+      CRC_TABLE[256 + ((crc >>> 16) & 255)]! ^
+      CRC_TABLE[crc >>> 24]!
+  }
+  for (; at < end; at++) crc = CRC_TABLE[(crc ^ bytes[at]!) & 255]! ^ (crc >>> 8)
+  return (crc ^ -1) >>> 0
 }
 
 /** Reads the sound beginning of a segment: frames in sequence, up to the first thing that isn't one. */

@@ -206,7 +206,7 @@ export class FileStore {
       snapshot: await this.snapshot(actor, head),
       snapshotSeq,
       derivedDataVersion,
-      journal: frames.map(({ seq, kind, message }) => ({ seq, kind, message })),
+      journal: frames,
       headSeq: head.lastSeq,
       ui: await readJsonOrNull<FileUi>(join(actor.dir, 'ui.json')),
       recovery: head.recovery,
@@ -236,7 +236,7 @@ export class FileStore {
       const schema = schemaSha1 === SCHEMA_SHA1 ? null : await this.parts.schemas.get(schemaSha1)
       for (const frame of scan.frames) {
         if (frame.seq <= fromSeq) continue
-        frames.push(schema ? { ...frame, message: decodeWithSchemaBytes(schema, frame.message) } : frame)
+        frames.push(schema ? frame.withMessage(decodeWithSchemaBytes(schema, frame.message)) : frame)
       }
     }
     return frames

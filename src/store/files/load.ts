@@ -193,7 +193,7 @@ async function readSegment(
 async function currentFrames(loader: Loader, scan: SegmentScan): Promise<FrameRecord[]> {
   if (scan.header.schemaSha1 === SCHEMA_SHA1) return scan.frames
   const schema = await loader.schemas.get(scan.header.schemaSha1)
-  return scan.frames.map((frame) => ({ ...frame, message: decodeWithSchemaBytes(schema, frame.message) }))
+  return scan.frames.map((frame) => frame.withMessage(decodeWithSchemaBytes(schema, frame.message)))
 }
 
 async function readGeneration(dir: string, { snapshot, sha1 }: Generation): Promise<Uint8Array | null> {
