@@ -107,7 +107,8 @@ export function EditorRoute() {
   const onReady = useCallback((ed: EditorController) => {
     window.__quorixEditor = ed
     mark('ready')
-    requestAnimationFrame(() => requestAnimationFrame(() => mark('firstFrame')))
+    // a task after the frame's callbacks: by then the canvas has its first picture
+    requestAnimationFrame(() => setTimeout(() => mark('firstFrame')))
     if (query.get('rulers') === '1') ed.ui.set({ rulers: true })
   }, [])
 
