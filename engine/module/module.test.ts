@@ -1,0 +1,166 @@
+import { expect, test, vi } from 'vitest'
+import { createEngine } from '../index.ts'
+import { type EngineExports, EngineExports as Exports, encodeMessageList } from './exports.ts'
+import { blocklisted, gfxPreference, webgl2Status, webgpuPlatformBlock } from './gfx.ts'
+import type { EngineModule } from './module.ts'
+import { Telemetry } from './telemetry.ts'
+
+function exportsOver(most = 1 << 24) {
+  const memory = new Uint8Array(1 << 23)
+  const blocks = new Map<number, number>()
+  let next = 64
+  const module = {
+    HEAPU8: memory,
+    _engine_alloc: (size: number) => {
+      if (size > most) return 0
+      blocks.set(next, size)
+      next += size + 64
+      return next - size - 64
+    },
+    _engine_free: (address: number) => blocks.delete(address),
+  } as unknown as EngineModule
+  return { exports: new Exports(module) as EngineExports, memory, blocks }
+}
+
+test('inputs share one growing area; large ones have a block of their own that always goes', () => {
+  const { exports, memory, blocks } = exportsOver()
+  const pairs = exports.withBytes([new Uint8Array(13).fill(1), Uint8Array.of(7, 8, 9)], (found) => found)
+  expect(pairs).toEqual([exports.scratch, 13, exports.scratch + 16, 3])
+  expect([...memory.subarray(pairs[2]!, pairs[2]! + 3)]).toEqual([7, 8, 9])
+  const { scratch, scratchSize } = exports
+  exports.withBytes([new Uint8Array(scratchSize)], () => {})
+  expect(exports.scratch).toBe(scratch)
+  exports.withBytes([new Uint8Array(scratchSize + 1)], () => {})
+  expect(exports.scratchSize).toBeGreaterThanOrEqual(scratchSize * 2)
+  const kept = blocks.size
+  expect(() =>
+    exports.withBytes([new Uint8Array(2 << 20)], () => {
+      throw new Error('no')
+    }),
+  ).toThrow('no')
+  expect(blocks.size).toBe(kept)
+  expect(() => exportsOver(8).exports.withBytes([new Uint8Array(9)], () => {})).toThrow(
+    'engine: out of memory',
+  )
+  expect(() => exports.fn('missing')).toThrow('the module has no engine_missing')
+  expect([...encodeMessageList([])]).toEqual([0, 0])
+  expect([...encodeMessageList([new Uint8Array(300)]).subarray(0, 4)]).toEqual([0, 1, 0xac, 2])
+})
+
+test('who may draw with what', () => {
+  const agents: [agent: string, block: string | null][] = [
+    ['Mozilla/5.0 (X11; Linux x86_64; rv:99.0) Gecko Firefox/99.0', 'Firefox 99'],
+    ['Mozilla/5.0 (Linux; Android 14) Chrome/120 Safari/537', 'mobile'],
+    ['Mozilla/5.0 (Macintosh) Version/17 Safari/605', 'Safari'],
+    ['Mozilla/5.0 (Macintosh) Chrome/120 Safari/537', null],
+    ['Mozilla/5.0 (X11; Linux x86_64) Chrome/120 Safari/537', 'Linux'],
+  ]
+  for (const [agent, block] of agents) expect(webgpuPlatformBlock(agent), agent).toBe(block)
+  const intel = { vendor: 'Intel', architecture: 'gen-8', description: '' }
+  expect(blocklisted(intel, true)).toBe('blocklisted (intel gen-8)')
+  expect(blocklisted({ ...intel, architecture: 'gen-9' }, true)).toBeNull()
+  expect(blocklisted({ ...intel, isFallback: true }, false)).toBe('software adapter')
+  expect([
+    gfxPreference('auto', '?gfx=webgl'),
+    gfxPreference('auto', ''),
+    gfxPreference('webgpu', '?gfx=webgl'),
+  ]).toEqual(['webgl2', 'auto', 'webgpu'])
+  const gl = (renderer: string) => ({ renderer, vendor: '', maxTextureSize: 1 })
+  expect(webgl2Status(null, null)).toBe('webgl2_not_supported')
+  expect(webgl2Status(gl('AMD Radeon 5'), null)).toBe('webgl2_disallow_list')
+  expect(webgl2Status(gl('SwiftShader'), gl('Card'))).toBe('webgl2_software_rendering')
+  expect(webgl2Status(gl('SwiftShader'), gl('SwiftShader'))).toBe('webgl2_success')
+})
+
+test('frames that follow each other tell the display’s interval and what was dropped', () => {
+  const frames = new Telemetry()
+  frames.record(1, 0)
+  frames.record(2, 16.7)
+  frames.record(3, 66.7)
+  frames.record(60, 400)
+  expect(frames.report()).toMatchObject({
+    frame_count: 4,
+    mean_frame_ms: 16.5,
+    max_frame_ms: 60,
+    dropped: { '0': 1, '2': 1 },
+    slow: [[4, 60, 400]],
+  })
+})
+
+test('events reach everybody once and in order, also when a handler calls the engine or fails', async () => {
+  const engine = await createEngine(null, { wire: 'json' })
+  engine.load({
+    type: 'NODE_CHANGES',
+    sessionID: 0,
+    nodeChanges: [
+      { guid: '0:0', type: 'DOCUMENT' },
+      { guid: '0:1', type: 'CANVAS', name: 'A', parentIndex: { guid: '0:0', position: '!' } },
+      { guid: '0:5', type: 'CANVAS', name: 'B', parentIndex: { guid: '0:0', position: '"' } },
+      { guid: '1:1', type: 'FRAME', size: { x: 9, y: 9 }, parentIndex: { guid: '0:1', position: '!' } },
+    ],
+  })
+  const failure = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const heard: string[] = []
+  engine.on('SELECTION_CHANGED', ({ refs }) => {
+    heard.push(`first ${refs}`)
+    if (refs.length) engine.setCurrentPage('0:5')
+    throw new Error('mine')
+  })
+  engine.on('SELECTION_CHANGED', ({ refs }) => heard.push(`second ${refs}`))
+  engine.on('CURRENT_PAGE_CHANGED', ({ pageId }) => heard.push(`page ${pageId}`))
+  engine.setSelection(['1:1'])
+  expect(heard).toEqual(['first 1:1', 'second 1:1', 'page 0:5', 'first ', 'second '])
+  expect(failure).toHaveBeenCalled()
+  failure.mockRestore()
+
+  const changes: unknown[] = []
+  engine.onDocumentChanged((nodes, event) => changes.push([event.type, nodes[0]?.guid, nodes[0]?.name]))
+  engine.setProps(['1:1'], { name: 'x' })
+  engine.applyChanges(
+    { type: 'NODE_CHANGES', sessionID: 4, nodeChanges: [{ guid: '1:1', name: 'y' }] },
+    'peer',
+  )
+  expect(changes).toEqual([
+    ['DOCUMENT_CHANGED', '1:1', 'x'],
+    ['PEER_CHANGED', '1:1', 'y'],
+  ])
+  engine.destroy()
+  expect(engine.readNode('1:1')).toBeNull()
+  expect(engine.setProps(['1:1'], {})).toBe(-1)
+})
+
+test('facets answer as a whole record does', async () => {
+  const engine = await createEngine(null)
+  engine.load({
+    type: 'NODE_CHANGES',
+    sessionID: 0,
+    nodeChanges: [
+      { guid: '0:0', type: 'DOCUMENT' },
+      { guid: '0:1', type: 'CANVAS', parentIndex: { guid: '0:0', position: '!' } },
+      {
+        guid: '1:1',
+        type: 'STAR',
+        size: { x: 10, y: 20 },
+        count: 7,
+        strokeWeight: 3,
+        strokeAlign: 'OUTSIDE',
+        parentIndex: { guid: '0:1', position: '!' },
+      },
+    ],
+  })
+  const [row, missing] = engine.readFacets(['1:1', '9:9'], ['stroke', 'geometry', 'shape', 'geometry'])
+  expect(missing).toBeNull()
+  expect(row).toMatchObject({
+    type: 'STAR',
+    visible: true,
+    opacity: 1,
+    size: { x: 10, y: 20 },
+    count: 7,
+    strokeWeight: 3,
+    strokeAlign: 'OUTSIDE',
+    miterLimit: 4,
+  })
+  expect(row).not.toHaveProperty('starInnerScale')
+  expect(engine.readFacets(['1:1'], [])).toEqual([null])
+  engine.destroy()
+})
