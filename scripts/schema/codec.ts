@@ -17,7 +17,7 @@ const FEW_FIELDS = 12
 const FEW_VALUES = 6
 
 /** How many fields records of these kinds commonly hold: so much room lies inside the object itself. */
-const COMMON_FIELDS: Record<string, number> = { NodeChange: 20, Paint: 6, Effect: 8 }
+const COMMON_FIELDS: Record<string, number> = { NodeChange: 16, Paint: 6, Effect: 8 }
 
 /** Fields of a node whose values come again and again in a document. */
 const REPEATED = new Set([
@@ -51,7 +51,7 @@ export function codecModule(definitions: SchemaDefinition[]): string {
     '// Written by scripts/generate-schema.ts from schema/document. Change that file instead.',
     "import { ByteBuffer } from './buffer.ts'",
     "import { invalidEnum, invalidMessage, missing } from './codec-errors.ts'",
-    "import { emptyList, FieldPlaces, holdAnyNumber, namesOf, numbersOf, plainObjects, writeFields } from './codec-parts.ts'",
+    "import { emptyList, FieldPlaces, holdAnyNumber, namesOf, numbersOf, plainObjects, writeSorted } from './codec-parts.ts'",
     "import { readRepeated } from './repeated.ts'",
     "import type * as T from './types.generated.ts'",
     '',
@@ -201,7 +201,22 @@ ${cases.join('\n')}
   }
 }
 function write${name}(b: ByteBuffer, m: T.${name}) {
-${enter}  writeFields(b, m, ${name}_places, write${name}Field)
+${enter}  const start = b.position
+  let last = -1
+  for (const name in m) {
+    const v = m[name as keyof T.${name}]
+    if (v == null) continue
+    const place = ${name}_places.of(name, last)
+    if (place < 0) continue
+    if (place < last) {
+      b.position = start
+      writeSorted(b, m, ${name}_places, write${name}Field)
+      break
+    }
+    last = place
+    write${name}Field(b, place, v)
+  }
+  b.writeByte(0)
 ${leave}}`
   }
   const lines = fields.map((f) => {

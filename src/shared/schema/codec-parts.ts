@@ -43,40 +43,15 @@ export const emptyList = <T>(count: number): T[] => (count <= MADE_WHOLE ? new A
 
 type FieldWriter = (b: ByteBuffer, place: number, value: unknown) => void
 
-/** Writes the fields that a record holds, without asking for the many that it doesn't. */
-export function writeFields(b: ByteBuffer, record: object, places: FieldPlaces, write: FieldWriter) {
-  const values = record as Record<string, unknown>
-  const start = b.position
-  let last = -1
-  for (const name in values) {
-    const value = values[name]
-    if (value == null) continue
-    const place = places.of(name, last)
-    if (place < 0) continue
-    if (place < last) {
-      b.position = start
-      return writeSorted(b, values, places, write)
-    }
-    last = place
-    write(b, place, value)
-  }
-  b.writeByte(0)
-}
-
 /** For records whose fields were set in another order. */
-function writeSorted(
-  b: ByteBuffer,
-  values: Record<string, unknown>,
-  places: FieldPlaces,
-  write: FieldWriter,
-) {
+export function writeSorted(b: ByteBuffer, record: object, places: FieldPlaces, write: FieldWriter) {
+  const values = record as Record<string, unknown>
   const fields: [place: number, value: unknown][] = []
   for (const name in values) {
     const place = places.of(name, -1)
     if (place >= 0 && values[name] != null) fields.push([place, values[name]])
   }
   for (const [place, value] of fields.sort((x, y) => x[0] - y[0])) write(b, place, value)
-  b.writeByte(0)
 }
 
 /**

@@ -1,7 +1,7 @@
 // Written by scripts/generate-schema.ts from schema/document. Change that file instead.
 import { ByteBuffer } from './buffer.ts'
 import { invalidEnum, invalidMessage, missing } from './codec-errors.ts'
-import { emptyList, FieldPlaces, holdAnyNumber, namesOf, numbersOf, plainObjects, writeFields } from './codec-parts.ts'
+import { emptyList, FieldPlaces, holdAnyNumber, namesOf, numbersOf, plainObjects, writeSorted } from './codec-parts.ts'
 import { readRepeated } from './repeated.ts'
 import type * as T from './types.generated.ts'
 
@@ -634,7 +634,22 @@ function writeMessageField(b: ByteBuffer, place: number, v: any) {
 }
 function writeMessage(b: ByteBuffer, m: T.Message) {
   b.enter()
-  writeFields(b, m, Message_places, writeMessageField)
+  const start = b.position
+  let last = -1
+  for (const name in m) {
+    const v = m[name as keyof T.Message]
+    if (v == null) continue
+    const place = Message_places.of(name, last)
+    if (place < 0) continue
+    if (place < last) {
+      b.position = start
+      writeSorted(b, m, Message_places, writeMessageField)
+      break
+    }
+    last = place
+    writeMessageField(b, place, v)
+  }
+  b.writeByte(0)
   b.leave()
 }
 export function encodeMessage(value: T.Message): Uint8Array
@@ -749,7 +764,7 @@ export function decodeClipboardSelectionRegion(source: Uint8Array | ByteBuffer):
 }
 
 const NodeChangeRecord = plainObjects(function (this: Record<string, number>, fill: boolean) {
-  if (fill) { this.f0 = 0; this.f1 = 0; this.f2 = 0; this.f3 = 0; this.f4 = 0; this.f5 = 0; this.f6 = 0; this.f7 = 0; this.f8 = 0; this.f9 = 0; this.f10 = 0; this.f11 = 0; this.f12 = 0; this.f13 = 0; this.f14 = 0; this.f15 = 0; this.f16 = 0; this.f17 = 0; this.f18 = 0; this.f19 = 0 }
+  if (fill) { this.f0 = 0; this.f1 = 0; this.f2 = 0; this.f3 = 0; this.f4 = 0; this.f5 = 0; this.f6 = 0; this.f7 = 0; this.f8 = 0; this.f9 = 0; this.f10 = 0; this.f11 = 0; this.f12 = 0; this.f13 = 0; this.f14 = 0; this.f15 = 0 }
 })
 function readNodeChange(b: ByteBuffer): T.NodeChange {
   b.enter()
@@ -1553,7 +1568,22 @@ function writeNodeChangeField(b: ByteBuffer, place: number, v: any) {
 }
 function writeNodeChange(b: ByteBuffer, m: T.NodeChange) {
   b.enter()
-  writeFields(b, m, NodeChange_places, writeNodeChangeField)
+  const start = b.position
+  let last = -1
+  for (const name in m) {
+    const v = m[name as keyof T.NodeChange]
+    if (v == null) continue
+    const place = NodeChange_places.of(name, last)
+    if (place < 0) continue
+    if (place < last) {
+      b.position = start
+      writeSorted(b, m, NodeChange_places, writeNodeChangeField)
+      break
+    }
+    last = place
+    writeNodeChangeField(b, place, v)
+  }
+  b.writeByte(0)
   b.leave()
 }
 export function encodeNodeChange(value: T.NodeChange): Uint8Array
@@ -2151,7 +2181,22 @@ function writePaintField(b: ByteBuffer, place: number, v: any) {
 }
 function writePaint(b: ByteBuffer, m: T.Paint) {
   b.enter()
-  writeFields(b, m, Paint_places, writePaintField)
+  const start = b.position
+  let last = -1
+  for (const name in m) {
+    const v = m[name as keyof T.Paint]
+    if (v == null) continue
+    const place = Paint_places.of(name, last)
+    if (place < 0) continue
+    if (place < last) {
+      b.position = start
+      writeSorted(b, m, Paint_places, writePaintField)
+      break
+    }
+    last = place
+    writePaintField(b, place, v)
+  }
+  b.writeByte(0)
   b.leave()
 }
 export function encodePaint(value: T.Paint): Uint8Array
@@ -2343,7 +2388,22 @@ function writeEffectField(b: ByteBuffer, place: number, v: any) {
 }
 function writeEffect(b: ByteBuffer, m: T.Effect) {
   b.enter()
-  writeFields(b, m, Effect_places, writeEffectField)
+  const start = b.position
+  let last = -1
+  for (const name in m) {
+    const v = m[name as keyof T.Effect]
+    if (v == null) continue
+    const place = Effect_places.of(name, last)
+    if (place < 0) continue
+    if (place < last) {
+      b.position = start
+      writeSorted(b, m, Effect_places, writeEffectField)
+      break
+    }
+    last = place
+    writeEffectField(b, place, v)
+  }
+  b.writeByte(0)
   b.leave()
 }
 export function encodeEffect(value: T.Effect): Uint8Array
@@ -2569,7 +2629,22 @@ function writeLayoutGridField(b: ByteBuffer, place: number, v: any) {
 }
 function writeLayoutGrid(b: ByteBuffer, m: T.LayoutGrid) {
   b.enter()
-  writeFields(b, m, LayoutGrid_places, writeLayoutGridField)
+  const start = b.position
+  let last = -1
+  for (const name in m) {
+    const v = m[name as keyof T.LayoutGrid]
+    if (v == null) continue
+    const place = LayoutGrid_places.of(name, last)
+    if (place < 0) continue
+    if (place < last) {
+      b.position = start
+      writeSorted(b, m, LayoutGrid_places, writeLayoutGridField)
+      break
+    }
+    last = place
+    writeLayoutGridField(b, place, v)
+  }
+  b.writeByte(0)
   b.leave()
 }
 export function encodeLayoutGrid(value: T.LayoutGrid): Uint8Array
@@ -2709,7 +2784,22 @@ function writeExportSettingsField(b: ByteBuffer, place: number, v: any) {
   }
 }
 function writeExportSettings(b: ByteBuffer, m: T.ExportSettings) {
-  writeFields(b, m, ExportSettings_places, writeExportSettingsField)
+  const start = b.position
+  let last = -1
+  for (const name in m) {
+    const v = m[name as keyof T.ExportSettings]
+    if (v == null) continue
+    const place = ExportSettings_places.of(name, last)
+    if (place < 0) continue
+    if (place < last) {
+      b.position = start
+      writeSorted(b, m, ExportSettings_places, writeExportSettingsField)
+      break
+    }
+    last = place
+    writeExportSettingsField(b, place, v)
+  }
+  b.writeByte(0)
 }
 export function encodeExportSettings(value: T.ExportSettings): Uint8Array
 export function encodeExportSettings(value: T.ExportSettings, buffer: ByteBuffer): void
@@ -3499,7 +3589,22 @@ function writePrototypeActionField(b: ByteBuffer, place: number, v: any) {
 }
 function writePrototypeAction(b: ByteBuffer, m: T.PrototypeAction) {
   b.enter()
-  writeFields(b, m, PrototypeAction_places, writePrototypeActionField)
+  const start = b.position
+  let last = -1
+  for (const name in m) {
+    const v = m[name as keyof T.PrototypeAction]
+    if (v == null) continue
+    const place = PrototypeAction_places.of(name, last)
+    if (place < 0) continue
+    if (place < last) {
+      b.position = start
+      writeSorted(b, m, PrototypeAction_places, writePrototypeActionField)
+      break
+    }
+    last = place
+    writePrototypeActionField(b, place, v)
+  }
+  b.writeByte(0)
   b.leave()
 }
 export function encodePrototypeAction(value: T.PrototypeAction): Uint8Array
@@ -4199,7 +4304,22 @@ function writeVariableAnyValueField(b: ByteBuffer, place: number, v: any) {
 }
 function writeVariableAnyValue(b: ByteBuffer, m: T.VariableAnyValue) {
   b.enter()
-  writeFields(b, m, VariableAnyValue_places, writeVariableAnyValueField)
+  const start = b.position
+  let last = -1
+  for (const name in m) {
+    const v = m[name as keyof T.VariableAnyValue]
+    if (v == null) continue
+    const place = VariableAnyValue_places.of(name, last)
+    if (place < 0) continue
+    if (place < last) {
+      b.position = start
+      writeSorted(b, m, VariableAnyValue_places, writeVariableAnyValueField)
+      break
+    }
+    last = place
+    writeVariableAnyValueField(b, place, v)
+  }
+  b.writeByte(0)
   b.leave()
 }
 export function encodeVariableAnyValue(value: T.VariableAnyValue): Uint8Array
@@ -5999,7 +6119,22 @@ function writeAudioFillField(b: ByteBuffer, place: number, v: any) {
 }
 function writeAudioFill(b: ByteBuffer, m: T.AudioFill) {
   b.enter()
-  writeFields(b, m, AudioFill_places, writeAudioFillField)
+  const start = b.position
+  let last = -1
+  for (const name in m) {
+    const v = m[name as keyof T.AudioFill]
+    if (v == null) continue
+    const place = AudioFill_places.of(name, last)
+    if (place < 0) continue
+    if (place < last) {
+      b.position = start
+      writeSorted(b, m, AudioFill_places, writeAudioFillField)
+      break
+    }
+    last = place
+    writeAudioFillField(b, place, v)
+  }
+  b.writeByte(0)
   b.leave()
 }
 export function encodeAudioFill(value: T.AudioFill): Uint8Array

@@ -45,7 +45,8 @@ function isAlikeInBothForms(model: SchemaModel, type: string): boolean {
     const differs = (field: ModelField) =>
       field.type === 'int64' || field.type === 'uint64' || (field.type === 'byte' && field.isArray)
     const reached = [...model.reach(type)]
-    answer = reached.length > 0 && !reached.some((name) => name === 'GUID' || model.def(name).fields.some(differs))
+    answer =
+      reached.length > 0 && !reached.some((name) => name === 'GUID' || model.def(name).fields.some(differs))
     answers.set(type, answer)
   }
   return answer
