@@ -27,7 +27,8 @@ export class BlobPool {
    */
   static of(items: Iterable<Uint8Array>): BlobPool {
     const pool = new BlobPool()
-    pool.items.push(...items)
+    // one by one: a call takes no more than some hundred thousand arguments
+    for (const item of items) pool.items.push(item)
     return pool
   }
 
@@ -58,7 +59,7 @@ export class BlobPool {
   /** A pool of its own with the same items at the same indices. */
   clone(): BlobPool {
     const copy = new BlobPool()
-    copy.items.push(...this.items)
+    for (const item of this.items) copy.items.push(item)
     for (const [key, bucket] of this.byHash) copy.byHash.set(key, [...bucket])
     copy.hashed = this.hashed
     copy.family = this.family

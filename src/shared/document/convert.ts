@@ -178,8 +178,8 @@ function withoutOrphans(
   }
   for (let node = open.pop(); node; node = open.pop()) {
     dropped.add(node)
-    if (node.guid)
-      open.push(...(children.get(guidKey(node.guid)) ?? []).filter((child) => !dropped.has(child)))
+    const under = (node.guid && children.get(guidKey(node.guid))) || []
+    for (const child of under) if (!dropped.has(child)) open.push(child)
   }
   report.droppedOrphans += dropped.size
   return dropped.size > 0 ? nodes.filter((node) => !dropped.has(node)) : nodes

@@ -8,6 +8,7 @@ import {
   type NodeChange,
   parseGuid,
 } from '../schema/index.ts'
+import { BlobPool } from './blobs.ts'
 import {
   applyStructure,
   diffTables,
@@ -103,6 +104,11 @@ describe('document table', () => {
     expect(document.toMessage().blobs).toEqual([blob(2), blob(1)])
     document.apply({ nodeChanges: [node('1:3', '0:0', '#', vector(0))], blobs: [blob(2)] })
     expect(document.toMessage().blobs).toEqual([blob(2), blob(1)])
+  })
+
+  it('takes more blobs than a call takes arguments', () => {
+    const items = Array.from({ length: 300_000 }, (_, i) => new Uint8Array([i]))
+    expect(BlobPool.of(items).clone().size).toBe(items.length)
   })
 
   it('drops computed fields when the node changes or nobody says whose they are', () => {

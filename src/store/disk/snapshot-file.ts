@@ -43,7 +43,6 @@ const schemas = new Map<string, Uint8Array>()
 /** `sha1`: the digest the file had when it was written; another one is a damaged file. */
 export async function readSnapshotFile(path: string, sha1?: string): Promise<SnapshotContent> {
   const bytes = await readWhole(path)
-  if (sha1 && sha1Of(bytes) !== sha1) throw new Error(`${path} is damaged`)
   const { prelude, chunks } = readCanvasChunks(bytes)
   checkPrelude(prelude)
   const [schemaChunk, messageChunk] = chunks
@@ -51,14 +50,20 @@ export async function readSnapshotFile(path: string, sha1?: string): Promise<Sna
   const key = sha1Of(schemaChunk)
   const schema = schemas.get(key) ?? decompressChunk(schemaChunk, CODECS).bytes
   schemas.set(key, schema)
-  // on another thread: the journal is read meanwhile
-  const message = isZstd(messageChunk)
-    ? decompressChunk(messageChunk, CODECS).bytes
-    : plainBytes(await inflate(messageChunk, { chunkSize: roomFor(messageChunk.length) }))
+  // on another thread: the digest is taken and the journal read meanwhile
+  const unpacking = unpack(messageChunk)
+  const isSound = !sha1 || sha1Of(bytes) === sha1
+  const message = await unpacking
+  if (!isSound) throw new Error(`${path} is damaged`)
   return { schema, message }
 }
 
 const inflate = promisify(inflateRaw)
+
+async function unpack(chunk: Uint8Array): Promise<Uint8Array> {
+  if (isZstd(chunk)) return decompressChunk(chunk, CODECS).bytes
+  return plainBytes(await inflate(chunk, { chunkSize: roomFor(chunk.length) }))
+}
 
 const isCurrent = (schema: Uint8Array) =>
   schema.length === SCHEMA_BINARY.length && Buffer.compare(schema, SCHEMA_BINARY) === 0

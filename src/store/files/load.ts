@@ -106,7 +106,7 @@ async function readJournal(loader: Loader, head: Head): Promise<FrameRecord[]> {
       return frames
     }
     index(head, name, scan)
-    frames.push(...(await currentFrames(loader, scan)))
+    for (const frame of await currentFrames(loader, scan)) frames.push(frame)
     head.journalBytes += scan.goodLength
     if (scan.badBytes === 0) continue
     await copyFile(join(dir, name), join(dir, `${name}.damaged`))
