@@ -22,6 +22,9 @@ for (const stream of [process.stdout, process.stderr]) {
   })
 }
 
+// work in the background that fails must not end the application, and everybody's open files with it
+process.on('unhandledRejection', (error) => console.error('[main]', error))
+
 const resources = dirname(fileURLToPath(import.meta.url))
 const userData = process.env.QUORIX_USER_DATA || join(applicationData(), FOLDER)
 const test = process.env.QUORIX_TEST === '1'
@@ -45,6 +48,9 @@ const platform = await startPlatform({
   hardwareAcceleration: settingOf('disableHardwareAcceleration') !== true,
   // a second start may have another working folder
   args: process.argv.slice(2).map(absolute),
+}).catch((error: Error) => {
+  console.error(error.message)
+  process.exit(1)
 })
 if (!platform) process.exit(0)
 

@@ -13,6 +13,13 @@ export class Events<E> implements Source<E> {
   }
 
   emit<K extends keyof E>(name: K, ...[event]: E[K] extends void ? [] : [E[K]]) {
-    for (const listener of [...(this.#listeners.get(name) ?? [])]) listener(event as never)
+    for (const listener of [...(this.#listeners.get(name) ?? [])]) {
+      try {
+        listener(event as never)
+      } catch (error) {
+        // one mistake must not end the application, and everybody's open files with it
+        console.error(`[events] ${String(name)}:`, error)
+      }
+    }
   }
 }

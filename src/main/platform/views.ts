@@ -12,6 +12,7 @@ const QUIET_TICKS = 2
 /** After this long it counts as hung. Heavy work of a second or two is no reason to alarm anybody. */
 const HUNG_TICKS = 8
 const TICK_MS = 1000
+const HIDDEN_TICKS = 15
 
 const LETTER = { editor: 'e', home: 'h', tabbar: 't', welcome: 'w' } as const
 
@@ -32,6 +33,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
   #look: { background: string; dark: boolean }
   #missed = 0
   #asked = false
+  #slept = 0
   #store: { generation: number } | null = null
 
   constructor(layer: Layer, options: ViewOptions) {
@@ -191,6 +193,9 @@ export class BrowserView extends Events<ViewEvents> implements View {
   /** Called once a second. */
   tick() {
     if (!this.#link || this.state === 'gone') return
+    // nobody waits for a page behind: it is let sleep, and asked now and then
+    if (!this.#asked && !this.#place.shown && ++this.#slept < HIDDEN_TICKS) return
+    this.#slept = 0
     if (!this.#asked) {
       this.#asked = true
       return this.#link.post({ t: 'ping' } satisfies ToBridge)
