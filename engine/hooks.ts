@@ -28,6 +28,8 @@ export interface Hooks {
   overlay(node: Node): Partial<Fields> | null
   /** What an INSTANCE shows, back to front. */
   sublayers(instance: Node): readonly Layer[]
+  /** The layers that stand for an instance in a picture: equal instances share them. Null: it is painted itself. */
+  paintedAs(layer: Layer): Layer | null
   /** The layer behind a derived id "I…;…". */
   resolve(doc: Doc, id: string): Layer | null
   /** Turns a write on what is shown into writes of records. */
@@ -159,6 +161,7 @@ const NO_LAYERS: readonly Layer[] = []
 export const hooks: Hooks = {
   overlay: () => null,
   sublayers: () => NO_LAYERS,
+  paintedAs: () => null,
   resolve: () => null,
   writeShown(write, layer, fields, keepChildren) {
     write.set(layer.node, fields, keepChildren)

@@ -31,6 +31,8 @@ export interface Doc {
   place(node: Node, laid: Partial<Laid>): void
   /** Says that a layer looks different although its record is the same (a variable, a style, a main changed). */
   touch(layer: Node, groups: number): void
+  /** Says that a layer must be drawn anew wherever it shows, though nothing in it changed (its picture came). */
+  refresh(layer: Layer): void
   /** The matrix from a layer's own space to its page, in doubles. */
   pageMatrix(layer: Layer): Matrix
 }

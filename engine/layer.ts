@@ -52,6 +52,8 @@ export interface Layer {
   /** The effective value in schema form, with the default filled in; `size` and `transform` as recorded. */
   get<K extends keyof Fields>(field: K): Fields[K]
   readonly laid: Laid
+  /** Stands for the same layer of all equal instances: it has no place of its own on a page. */
+  readonly shared?: true
 }
 
 /** A stored node of the document. Only `engine/doc` writes these fields. */

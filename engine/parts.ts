@@ -15,6 +15,7 @@ import { pageCommands } from './commands/pages.ts'
 import { selectCommands } from './commands/select.ts'
 import { structureCommands } from './commands/structure.ts'
 import { guideCommands, viewCommands } from './commands/view.ts'
+import { installComponents } from './components/install.ts'
 import { hooks } from './hooks.ts'
 import { installLayout } from './layout/install.ts'
 import { installLook } from './look/index.ts'
@@ -22,6 +23,8 @@ import { installOut } from './out/index.ts'
 import { installText } from './text/install.ts'
 import { installVector } from './vector/index.ts'
 
+// first: all others read and write layers through it
+installComponents(hooks)
 installLayout(hooks)
 Object.assign(hooks.calls, readCalls, writeCalls, stepCalls, viewCalls, clipboardCalls, overlayCalls)
 Object.assign(

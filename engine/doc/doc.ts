@@ -131,14 +131,15 @@ export class Doc implements DocView {
     node.size = size
     node.transform = transform
     this.placed.add(node)
-    this.#tell(node, FieldGroup.GEOMETRY)
+    this.#tell(node, FieldGroup.GEOMETRY, same)
   }
 
-  touch(node: DocNode, groups: number) {
+  /** `moved`: only its place changed, not what it looks like. */
+  touch(node: DocNode, groups: number, moved = false) {
     node.over = undefined
     node.plain = undefined
     this.marked.set(node, (this.marked.get(node) ?? 0) | groups)
-    this.#tell(node, groups)
+    this.#tell(node, groups, moved)
   }
 
   /** Says that a layer must be drawn anew wherever it shows, though nothing in it changed. */
@@ -310,7 +311,7 @@ export class Doc implements DocView {
     }
     // who is painted on top of whom changes without any list doing so
     if (node.page && turnsOver(node, before)) this.stale.pages.add(node.page)
-    this.touch(node, groupsOf(before, node.rec))
+    this.touch(node, groupsOf(before, node.rec), 'transform' in before && Object.keys(before).length === 1)
   }
 
   // ---------------------------------------------------------------- the tree
@@ -413,17 +414,19 @@ export class Doc implements DocView {
     for (const child of node.motion) this.#setPage(child, page)
   }
 
-  #tell(node: DocNode, groups: number) {
+  #tell(node: DocNode, groups: number, moved: boolean) {
     this.changes.groups.set(node, (this.changes.groups.get(node) ?? 0) | groups)
     node.seen++
     if (node.page) this.stale.boxes.add(node)
-    this.#bump(node)
+    this.#bump(node, moved)
   }
 
-  #bump(node: DocNode) {
+  #bump(node: DocNode, moved = false) {
+    if (moved) node.look--
     let up: DocNode | null = node
     for (let depth = 0; up && depth < MAX_DEPTH; depth++) {
       up.rev++
+      up.look++
       up = up.parent
     }
   }

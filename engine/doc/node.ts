@@ -42,6 +42,8 @@ export class DocNode implements Node, Laid {
   page: DocNode | null = null
   ver = 0
   rev = 0
+  /** Like `rev`, but a mere move leaves it: pictures of a layer stay good. */
+  look = 0
   /** Rises whenever a reader would see something else: the record, its view or its layout changed. */
   seen = 0
   /** What the painter keeps for quick drawing; undefined after every change. */

@@ -33,7 +33,7 @@ export interface Inside {
   baseline(width: number, height: number): number
 }
 
-/** The components chapter fills this in. */
+/** `engine/components` fills this in. */
 export const instances: {
   inside(layer: Layer): Inside | null
   /** An instance got its box: layers of its own that fill a slot take their places. */

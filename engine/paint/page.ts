@@ -151,15 +151,16 @@ export class PagePainter {
   #recorded(layer: Layer, look: Look): SkPicture | null {
     const { it } = this
     const now = performance.now()
+    const rev = (layer as Partial<DocNode>).look ?? layer.rev
     let chunk = this.#chunks.get(layer)
     if (!chunk)
       this.#chunks.set(layer, (chunk = { picture: null, rev: layer.rev, changed: 0, scale: 0, used: 0 }))
     chunk.used = now
     if (now - this.#swept > SHARED_MS) this.#sweep(now)
-    if (chunk.rev !== layer.rev) {
+    if (chunk.rev !== rev) {
       chunk.picture?.delete()
       chunk.picture = null
-      chunk.rev = layer.rev
+      chunk.rev = rev
       chunk.changed = now
     }
     const old = chunk.scale && (look.scale > chunk.scale * 1.5 || look.scale < chunk.scale / 3)

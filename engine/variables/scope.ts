@@ -111,7 +111,8 @@ function scopesOf(doc: Doc): Scopes {
 /** The modes at a stored layer, its own choices among them. */
 export function scopeAt(node: DocNode | null, doc: Doc): Scope {
   const { top, at } = scopesOf(doc)
-  for (let up = node; up; up = up.parent) {
+  // only what a page shows has a place: loose nodes can hang in circles
+  for (let up = node?.page ? node : null; up; up = up.parent) {
     const map = up.rec.variableModeBySetMap
     if (!map?.entries?.length) continue
     const parent = scopeAt(up.parent, doc)

@@ -1,4 +1,4 @@
-import type { NodeChange } from '../../src/shared/schema/index.ts'
+import type { ComponentPropDef, NodeChange } from '../../src/shared/schema/index.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import {
   type CollectionRecord,
@@ -7,7 +7,7 @@ import {
   readVariable,
   type VariableRecord,
 } from '../../src/shared/variables/records.ts'
-import { type Lookup, MAX_EXTENSIONS } from '../../src/shared/variables/values.ts'
+import { idText, type Lookup, MAX_EXTENSIONS } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Doc } from '../kernel.ts'
 import { assetRefs, touchesRefs } from './refs.ts'
@@ -30,6 +30,7 @@ export class Shelf implements Lookup<Variable, Collection> {
   /** Layers by the key they have in a component, where that isn't their own id. */
   readonly #keyed = new Map<string, Set<DocNode>>()
   readonly #keys = new Map<DocNode, string>()
+  readonly #definers = new Set<DocNode>()
   /** Rises with every change of a value or a mode. */
   version = 0
   /** How many layers and pages choose a mode: without any, moving a layer changes nothing it shows. */
@@ -41,6 +42,18 @@ export class Shelf implements Lookup<Variable, Collection> {
 
   users(id: string): ReadonlySet<DocNode> {
     return this.#users.get(id) ?? NOBODY
+  }
+
+  /** A component property by its id, whoever defines it. */
+  definition(id: string): ComponentPropDef | undefined {
+    for (const { rec } of this.#definers)
+      for (const def of rec.componentPropDefs!) if (idText(def.id) === id) return def
+    return undefined
+  }
+
+  /** What a node refers to. */
+  refs(node: DocNode): readonly string[] {
+    return this.#refs.get(node) ?? []
   }
 
   variable(id: string): Variable | undefined {
@@ -104,6 +117,7 @@ export class Shelf implements Lookup<Variable, Collection> {
   #enter(node: DocNode) {
     const refs = assetRefs(node.rec)
     if (node.rec.variableModeBySetMap?.entries?.length) this.choosing.add(node)
+    if (node.rec.componentPropDefs?.length) this.#definers.add(node)
     const { layerKey } = node.rec
     if (layerKey) {
       const key = `${layerKey.sessionID}:${layerKey.localID}`
@@ -123,6 +137,7 @@ export class Shelf implements Lookup<Variable, Collection> {
 
   #leave(node: DocNode) {
     this.choosing.delete(node)
+    this.#definers.delete(node)
     for (const id of this.#refs.get(node) ?? []) {
       const users = this.#users.get(id)
       users?.delete(node)

@@ -1,0 +1,229 @@
+import { isRootField, SWAP_ROOT_FIELDS } from '../../src/shared/components/overrides.ts'
+import type { NodeChange } from '../../src/shared/schema/index.ts'
+import { FIELDS_OF } from '../../src/shared/variables/fields.ts'
+import { idText } from '../../src/shared/variables/values.ts'
+import { type DocNode, defaultOf } from '../doc/node.ts'
+import { scaledFields } from '../doc/scaled.ts'
+import type { Doc } from '../kernel.ts'
+import type { Fields, Vector } from '../layer.ts'
+import { scopeWith } from '../variables/scope.ts'
+import { type Place, shownFields } from '../variables/shown.ts'
+import { Body } from './body.ts'
+import { definerOf, type Main, mainOf, mainRecord } from './mains.ts'
+import { layOver, type Merged } from './merge.ts'
+import { assignedValue, assignmentsFor, boundVariant, initialOf } from './properties.ts'
+
+type Rec = Readonly<NodeChange>
+/** One instance's changes, with paths that begin in the component shown. */
+export type Level = readonly Rec[]
+
+/** Instances in instances stop here, and at a component that is already being shown around. */
+const MOST_NESTED = 16
+
+/** What an instance shows: its component with all changes and values that reach into it, whatever its size. */
+export class Content {
+  /** The component's own layer as this instance shows it. */
+  readonly root: Merged
+  /** Root fields, defaults filled in: what the instance itself looks like. */
+  readonly over: Partial<Fields>
+  /** The same as a record would hold them. */
+  readonly shown: Partial<NodeChange>
+  readonly place: Place
+  readonly #bodies = new Map<string, Body>()
+  readonly #changes = new Map<DocNode, Rec[]>()
+  readonly #below = new Map<DocNode, Rec[][]>()
+  dead = false
+
+  constructor(
+    readonly doc: Doc,
+    readonly main: Main,
+    readonly levels: readonly Level[],
+    readonly assigned: ReadonlyMap<string, unknown>,
+    place: Place,
+    readonly scale: number,
+    readonly around: readonly DocNode[],
+  ) {
+    const { node } = main
+    this.place = {
+      scope: place.scope,
+      property: (id, given) => {
+        if (assigned.has(id)) return assigned.get(id)
+        const def = main.defs.get(id)
+        return def && !given ? initialOf(def, place) : undefined
+      },
+    }
+    const rec: Record<string, unknown> = { type: 'SYMBOL' }
+    for (const field of SWAP_ROOT_FIELDS) rec[field] = node.rec[field]
+    rec.name = definerOf(node).rec.name
+    let root: Merged = { rec: rec as NodeChange, fixed: null }
+    for (const level of levels) for (const entry of this.#arrange(level)) root = layOver(root, entry)
+    this.root = root
+    this.shown = this.values(root)
+    const over: Record<string, unknown> = {}
+    for (const field of SWAP_ROOT_FIELDS) over[field] = this.shown[field] ?? defaultOf(field)
+    this.over = over as Partial<Fields>
+  }
+
+  /** Sorts one instance's changes to the layers they mean; answers those of the root. */
+  #arrange(level: Level): Rec[] {
+    const { main } = this
+    const root: Rec[] = []
+    const found: { at: DocNode; entry: Rec; rest: NonNullable<Rec['guidPath']>['guids']; exact: boolean }[] =
+      []
+    for (const entry of level) {
+      const path = entry.guidPath?.guids ?? []
+      if (!path.length || (path.length === 1 && idText(path[0]) === main.node.key)) {
+        root.push(entry)
+        continue
+      }
+      let i = 0
+      let at = main.find(idText(path[0])!)
+      // older documents name plain frames on the way too
+      while (at && i < path.length - 1 && at.rec.type !== 'INSTANCE') at = main.find(idText(path[++i])!)
+      if (at) found.push({ at, entry, rest: path.slice(i + 1), exact: main.keys.has(idText(path[i])!) })
+    }
+    // a change made for this very layer wins over one that only fits by name
+    found.sort((a, b) => Number(a.exact) - Number(b.exact))
+    const below = new Map<DocNode, Rec[]>()
+    for (const { at, entry, rest } of found) {
+      if (rest!.length) {
+        const list = below.get(at)
+        const shortened = { ...entry, guidPath: { guids: rest } }
+        if (list) list.push(shortened)
+        else below.set(at, [shortened])
+        continue
+      }
+      const list = this.#changes.get(at)
+      if (list) list.push(entry)
+      else this.#changes.set(at, [entry])
+    }
+    for (const [at, entries] of below) {
+      const list = this.#below.get(at)
+      if (list) list.push(entries)
+      else this.#below.set(at, [entries])
+    }
+    return root
+  }
+
+  /** A layer of the component with the changes made to it, innermost instance first. */
+  merged(source: DocNode): Merged {
+    let merged: Merged = { rec: source.rec, fixed: null }
+    for (const entry of this.#changes.get(source) ?? []) merged = layOver(merged, entry)
+    return merged
+  }
+
+  /** The changes that reach into a nested instance. */
+  levelsBelow(source: DocNode): readonly Level[] {
+    return this.#below.get(source) ?? []
+  }
+
+  /** What a merged record shows in here. */
+  values({ rec, fixed }: Merged): Partial<NodeChange> {
+    const patch = shownFields(rec, this.place, fixed)
+    const shown = patch ? { ...rec, ...patch } : rec
+    if (this.scale === 1) return shown
+    const scaled = scaledFields(shown, this.scale, true)
+    // a nested instance scales its own inside, and its look comes from its component
+    return { ...shown, ...scaled }
+  }
+
+  /** The size of the component's own box, before any layout. */
+  get size(): Vector {
+    return this.over.size!
+  }
+
+  body(size: Vector): Body {
+    const key = `${size.x} ${size.y}`
+    let body = this.#bodies.get(key)
+    if (body) return body
+    // a drag that resizes an instance leaves a trail of sizes behind
+    const most = 16 + 2 * this.main.shelf.users(this.main.node.key).size
+    if (this.#bodies.size >= most) {
+      const [oldest, old] = this.#bodies.entries().next().value!
+      old.dead = true
+      this.#bodies.delete(oldest)
+    }
+    body = new Body(this, size)
+    this.#bodies.set(key, body)
+    body.layOut()
+    return body
+  }
+
+  #measured: Body | null = null
+  /** Layers to measure with, which keep no places. */
+  get measured(): Body {
+    this.#measured ??= new Body(this, this.size)
+    return this.#measured
+  }
+  readonly naturalHeights = new Map<number, number>()
+  naturalWidth = -1
+
+  end() {
+    this.dead = true
+    for (const body of this.#bodies.values()) body.dead = true
+    this.#bodies.clear()
+    this.#measured = null
+  }
+}
+
+/** Bindings of an instance's own fields, which its component has no say in. */
+const OWN_BOUND = new Set(
+  Object.entries(FIELDS_OF)
+    .filter(([, fields]) => fields!.every((field) => !isRootField(field)))
+    .map(([bound]) => bound),
+)
+
+export interface Expansion {
+  content: Content | null
+  /** What bindings give the instance's own fields. */
+  own: Partial<NodeChange> | null
+}
+
+/**
+ * Finds what an instance shows. Instances of one component with equal values and modes share their content as
+ * long as they change nothing else.
+ */
+export function expand(
+  doc: Doc,
+  { rec, fixed }: Merged,
+  outer: readonly Level[],
+  place: Place,
+  around: readonly DocNode[],
+): Expansion {
+  const entries = rec.parameterConsumptionMap?.entries?.filter((each) => OWN_BOUND.has(each.variableField!))
+  const own = entries?.length
+    ? shownFields(
+        { parameterConsumptionMap: { entries }, transform: rec.transform, size: rec.size },
+        place,
+        fixed,
+      )
+    : null
+  const named = idText(own?.overriddenSymbolID ?? rec.overriddenSymbolID ?? rec.symbolData?.symbolID)
+  let node = mainOf(doc, named)
+  if (node) node = boundVariant(node, rec.componentPropAssignments, place)
+  if (!node || around.includes(node) || around.length >= MOST_NESTED) return { content: null, own }
+  const main = mainRecord(node, doc)
+  const assigned = new Map<string, unknown>()
+  for (const [id, assignment] of assignmentsFor(main, rec.componentPropAssignments)) {
+    const value = assignedValue(main.defs.get(id)!, assignment, place)
+    if (value !== undefined) assigned.set(id, value)
+  }
+  const scope = scopeWith(scopeWith(place.scope, node.rec.variableModeBySetMap), rec.variableModeBySetMap)
+  const scale = rec.symbolData?.uniformScaleFactor ?? 1
+  const overrides = rec.symbolData?.symbolOverrides
+  const levels = overrides?.length ? [overrides, ...outer] : outer
+  const inside = { scope, property: place.property }
+  const make = () => new Content(doc, main, levels, assigned, inside, scale, [...around, node])
+  if (levels.length) return { content: make(), own }
+  // what is shown around only matters where components hold each other
+  const circle = around.filter((each) => main.holds.has(each)).map((each) => each.key)
+  const key = `${scale}|${circle}|${assigned.size ? JSON.stringify([...assigned].sort()) : ''}|${main.collections
+    .map((id) => {
+      const choice = scope.choice(id)
+      return choice && `${id}=${choice.mode}@${choice.through.id}`
+    })
+    .join()}`
+  let content = main.contents.get(key)
+  if (!content) main.contents.set(key, (content = make()))
+  return { content, own }
+}

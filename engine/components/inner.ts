@@ -1,0 +1,171 @@
+import type { NodeChange } from '../../src/shared/schema/index.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { Doc } from '../kernel.ts'
+import type { Fields, Laid, Layer } from '../layer.ts'
+import { type Body, Sub } from './body.ts'
+import { bodyOfInstance } from './instances.ts'
+
+const NO_LAYERS: readonly Layer[] = []
+
+/**
+ * A layer inside an instance as people see and name it: one of the shared layers with an id and parents of its own.
+ * Made only where somebody looks. It finds its layer again when the component or the variant changed.
+ */
+export class InnerLayer implements Layer {
+  readonly id: string
+  #sub: Sub
+  #seen: number
+  #children: readonly Layer[] | null = null
+
+  constructor(
+    /** The stored instance that everything is written to. */
+    readonly top: DocNode,
+    readonly holder: DocNode | InnerLayer,
+    /** Keys of the nested instances on the way and of the layer itself. */
+    readonly path: readonly string[],
+    sub: Sub,
+  ) {
+    this.id = `I${top.key};${path.join(';')}`
+    this.#sub = sub
+    this.#seen = top.seen
+  }
+
+  get sub(): Sub {
+    if (this.#seen !== this.top.seen) {
+      this.#seen = this.top.seen
+      const body = bodyIn(this.holder)
+      if (body && body !== this.#sub.body) {
+        this.#sub = findSub(body, this.path.at(-1)!) ?? this.#sub
+        this.#children = null
+      }
+    }
+    return this.#sub
+  }
+
+  get node(): DocNode {
+    return this.sub.source
+  }
+  get parent(): Layer {
+    const { parent } = this.sub
+    if (!parent?.parent) return this.holder
+    return innerLayer(this.top, this.holder, [...this.path.slice(0, -1), parent.key], parent)
+  }
+  get rev(): number {
+    return this.sub.rev
+  }
+  get laid(): Laid {
+    return this.sub.laid
+  }
+  get<K extends keyof Fields>(field: K): Fields[K] {
+    return this.sub.get(field)
+  }
+
+  get children(): readonly Layer[] {
+    const { sub } = this
+    if (!this.#children) {
+      if (sub.isInstance) this.#children = layersOf(sub.inner, this.top, this, this.path)
+      else this.#children = wrapped(sub.children, this.top, this.holder, this.path.slice(0, -1))
+    }
+    return this.#children
+  }
+
+  /** As a stored record would say it; a nested instance reads like one that lies on a page. */
+  get record(): NodeChange {
+    const { sub } = this
+    const { parentIndex } = sub.source.rec
+    const record: Record<string, unknown> = { ...sub.shown, ...sub.laid, parentIndex }
+    if (sub.isInstance) {
+      const { content } = sub.expansion
+      record.symbolData = {
+        ...sub.merged.rec.symbolData,
+        ...(content && {
+          symbolID: content.main.node.guid,
+          symbolOverrides: content.levels.flat(),
+        }),
+      }
+      record.overriddenSymbolID = undefined
+    }
+    return record as NodeChange
+  }
+}
+
+export const bodyIn = (holder: DocNode | InnerLayer): Body | null =>
+  holder instanceof InnerLayer ? holder.sub.inner : bodyOfInstance(holder)
+
+function findSub(body: Body, key: string): Sub | undefined {
+  const own = body.subs.get(key)
+  if (own) return own
+  const { main } = body.content
+  const match = main.find(key)
+  return match ? [...body.subs.values()].find(({ source }) => source === match) : undefined
+}
+
+/** One object a layer, as long as its instance lives: what others keep about it stays found. */
+const known = new WeakMap<DocNode, Map<string, InnerLayer>>()
+
+function innerLayer(
+  top: DocNode,
+  holder: DocNode | InnerLayer,
+  path: readonly string[],
+  sub: Sub,
+): InnerLayer {
+  let own = known.get(top)
+  if (!own) known.set(top, (own = new Map()))
+  const key = path.join(';')
+  let layer = own.get(key)
+  if (!layer || layer.holder !== holder) own.set(key, (layer = new InnerLayer(top, holder, path, sub)))
+  return layer
+}
+
+function wrapped(
+  layers: readonly Layer[],
+  top: DocNode,
+  holder: DocNode | InnerLayer,
+  path: readonly string[],
+): readonly Layer[] {
+  return layers.map((layer) => {
+    if (!(layer instanceof Sub)) return layer
+    // layers that fill a slot take its place, under the node that holds them
+    return layer.filling ?? innerLayer(top, holder, [...path, layer.key], layer)
+  })
+}
+
+const layersOf = (
+  body: Body | null,
+  top: DocNode,
+  holder: DocNode | InnerLayer,
+  path: readonly string[],
+): readonly Layer[] => (body ? wrapped(body.root.children, top, holder, path) : NO_LAYERS)
+
+const shown = new WeakMap<DocNode, { body: Body | null; layers: readonly Layer[] }>()
+
+/** The layers an instance shows, back to front. */
+export function sublayers(top: DocNode): readonly Layer[] {
+  const body = bodyOfInstance(top)
+  const kept = shown.get(top)
+  if (kept && kept.body === body) return kept.layers
+  const layers = layersOf(body, top, top, [])
+  shown.set(top, { body, layers })
+  return layers
+}
+
+/** The layer behind "I…;…". Steps that name plain frames on the way are passed over. */
+export function resolve(doc: Doc, id: string): Layer | null {
+  const [first, ...path] = id.slice(1).split(';')
+  const top = doc.node(first) as DocNode | null
+  if (top?.type !== 'INSTANCE' || !path.length) return null
+  let holder: DocNode | InnerLayer = top
+  let steps: string[] = []
+  for (const [i, key] of path.entries()) {
+    const body = bodyIn(holder)
+    const sub = body && findSub(body, key)
+    if (!sub) return null
+    const last = i === path.length - 1
+    if (!last && !sub.isInstance) continue
+    const layer: InnerLayer = innerLayer(top, holder, [...steps, sub.key], sub)
+    if (last) return layer
+    holder = layer
+    steps = [...steps, sub.key]
+  }
+  return null
+}

@@ -1,0 +1,95 @@
+import type { NodeChange } from '../../src/shared/schema/index.ts'
+import type { Doc as DocRecords } from '../doc/doc.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { Doc } from '../kernel.ts'
+import type { Fields, Layer } from '../layer.ts'
+import { scopeAt } from '../variables/scope.ts'
+import { type Place, shownFields } from '../variables/shown.ts'
+import { type Body, heldSize, Sub } from './body.ts'
+import { type Expansion, expand } from './content.ts'
+import { InnerLayer } from './inner.ts'
+import { mainAround, mainRecord } from './mains.ts'
+import { initialOf } from './properties.ts'
+
+/** What stored layers show once variables, styles and components have their say. */
+
+const expansions = new WeakMap<DocNode, { ver: number; expansion: Expansion }>()
+
+/** What an instance shows is worked out anew when next asked for. */
+export const forgetInstance = (node: DocNode) => expansions.delete(node)
+
+/** The place of a stored layer: inside a component, properties show their first values. */
+export function placeOf(node: DocNode, doc: Doc, modes: DocNode | null = node): Place {
+  return {
+    scope: scopeAt(modes, doc),
+    property(id, given) {
+      const main = given ? null : mainAround(node)
+      const def = main && mainRecord(main, doc).defs.get(id)
+      return def ? initialOf(def, this) : undefined
+    },
+  }
+}
+
+export function expansionOf(node: DocNode): Expansion {
+  const known = expansions.get(node)
+  if (known?.ver === node.ver && !known.expansion.content?.dead) return known.expansion
+  const { doc } = node
+  // its own choice of modes counts inside it, not for what it is
+  const place = placeOf(node, doc, node.parent)
+  const main = mainAround(node.parent)
+  const expansion = expand(doc, { rec: node.rec, fixed: null }, [], place, main ? [main] : [])
+  expansions.set(node, { ver: node.ver, expansion })
+  return expansion
+}
+
+export const bodyOfInstance = (node: DocNode): Body | null =>
+  expansionOf(node).content?.body(node.laid.size) ?? null
+
+/** What an instance's record would hold if it held everything it shows. */
+const asRecord = new WeakMap<object, Partial<NodeChange>>()
+
+export function overlay(node: DocNode): Partial<Fields> | null {
+  const { rec, doc } = node
+  if (rec.type === 'INSTANCE') {
+    const { content, own } = expansionOf(node)
+    if (content) {
+      const size = heldSize(rec, node.parent, content)
+      const over = own || size ? { ...content.over, ...own, ...(size && { size }) } : content.over
+      if (!asRecord.has(over))
+        asRecord.set(over, own || size ? { ...content.shown, ...own, ...(size && { size }) } : content.shown)
+      return over as Partial<Fields>
+    }
+    noteLacking(node)
+  }
+  if (rec.isSoftDeleted && rec.type === 'VARIABLE') return null
+  return shownFields(rec, placeOf(node, doc)) as Partial<Fields> | null
+}
+
+function noteLacking({ rec, doc }: DocNode) {
+  const id = rec.overriddenSymbolID ?? rec.symbolData?.symbolID
+  if (id && !doc.node(id)) (doc as DocRecords).lacking.add(`${id.sessionID}:${id.localID}`)
+}
+
+/** The effective record of any layer, absent fields absent, with the box after layout. */
+export function recordOf(layer: Layer): NodeChange {
+  if (layer instanceof InnerLayer) return layer.record
+  if (layer instanceof Sub) return { ...layer.shown, ...layer.laid } as NodeChange
+  const node = layer as DocNode
+  node.get('name')
+  const { rec, over } = node
+  const shown = over ? (asRecord.get(over) ?? over) : null
+  return {
+    ...rec,
+    ...shown,
+    type: rec.type,
+    size: (rec.size || shown?.size) && node.laid.size,
+    transform: rec.transform && node.laid.transform,
+  } as NodeChange
+}
+
+/** The layers that stand for an instance when it is painted: equal instances share them, and their picture. */
+export function paintedAs(layer: Layer): Layer | null {
+  if (layer instanceof Sub) return layer.isInstance ? (layer.inner?.root ?? null) : null
+  if (layer instanceof InnerLayer) return layer.sub.isInstance ? (layer.sub.inner?.root ?? null) : null
+  return layer.node.type === 'INSTANCE' ? (bodyOfInstance(layer as DocNode)?.root ?? null) : null
+}

@@ -1,0 +1,188 @@
+import { defaultVariant } from '../../src/shared/components/variants.ts'
+import type { ComponentPropDef, NodeChange } from '../../src/shared/schema/index.ts'
+import { idText } from '../../src/shared/variables/values.ts'
+import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
+import type { Doc } from '../kernel.ts'
+import { type Shelf, shelfOf } from '../variables/shelf.ts'
+import type { Content } from './content.ts'
+
+/** The name of a layer inside its component, by which instances find it again. */
+export function effectiveKey(rec: Readonly<NodeChange>): string {
+  const key = rec.layerKey ?? rec.guid!
+  return `${key.sessionID}:${key.localID}`
+}
+
+export const isSet = (node: DocNode | null): boolean => node?.rec.isStateGroup === true
+
+/** The component a stored layer lies in, itself included. */
+export function mainAround(node: DocNode | null): DocNode | null {
+  let up = node
+  // peers can close circles of parents
+  for (let depth = 0; up && depth < MAX_DEPTH; depth++) {
+    if (up.rec.type === 'SYMBOL') return up
+    up = up.parent
+  }
+  return null
+}
+
+/** Who holds a component's property definitions: its set, or itself. */
+export function definerOf(main: DocNode): DocNode {
+  return main.parent && isSet(main.parent) ? main.parent : main
+}
+
+export const variantsIn = (set: DocNode): DocNode[] => set.nodes.filter(({ rec }) => rec.type === 'SYMBOL')
+
+/** The component that a reference shows: of a set, the variant that stands for it. */
+export function mainOf(doc: Doc, id: string | null): DocNode | null {
+  const node = doc.node(id) as DocNode | null
+  if (!node) return null
+  if (node.rec.type === 'SYMBOL') return node
+  if (!isSet(node)) return null
+  const best = defaultVariant(
+    variantsIn(node).map((variant) => ({ variant, transform: variant.rec.transform })),
+  )
+  return best?.variant ?? null
+}
+
+/**
+ * What is worked out once for a component until anything in it changes: its layers by key, the collections it
+ * uses, and what its instances show.
+ */
+export class Main {
+  /** Something in it changed; whoever holds this asks for the next one. */
+  dead = false
+  readonly contents = new Map<string, Content>()
+  #keys: Map<string, DocNode> | null = null
+  readonly #matches = new Map<string, DocNode | null>()
+  #reach: { collections: readonly string[]; holds: ReadonlySet<DocNode> } | null = null
+  #defs: ReadonlyMap<string, ComponentPropDef> | null = null
+
+  constructor(
+    readonly node: DocNode,
+    readonly shelf: Shelf,
+  ) {}
+
+  /** All layers at any depth; what nested instances show belongs to their own components. */
+  get keys(): ReadonlyMap<string, DocNode> {
+    if (!this.#keys) {
+      const keys = new Map<string, DocNode>()
+      const visit = (nodes: readonly DocNode[]) => {
+        for (const node of nodes) {
+          const key = effectiveKey(node.rec)
+          if (!keys.has(key)) keys.set(key, node)
+          if (node.rec.type !== 'INSTANCE') visit(node.nodes)
+        }
+      }
+      visit(this.node.nodes)
+      this.#keys = keys
+    }
+    return this.#keys
+  }
+
+  /**
+   * The layer behind a key. A key from another component (an earlier variant, a component that was swapped)
+   * finds the layer of the same name at the same place.
+   */
+  find(key: string): DocNode | null {
+    const own = this.keys.get(key)
+    if (own) return own
+    let match = this.#matches.get(key)
+    if (match === undefined) this.#matches.set(key, (match = this.#match(key)))
+    return match
+  }
+
+  #match(key: string): DocNode | null {
+    const theirs = this.shelf.keyed(key)
+    const root = mainAround(theirs?.parent ?? null)
+    if (!theirs || !root || root === this.node) return null
+    const steps: { name: string; place: number }[] = []
+    for (let up = theirs; up !== root; up = up.parent!) {
+      const name = up.rec.name ?? ''
+      const same = up.parent!.nodes.filter((each) => (each.rec.name ?? '') === name)
+      steps.unshift({ name, place: same.indexOf(up) })
+    }
+    let at: DocNode | undefined = this.node
+    for (const { name, place } of steps)
+      at = at?.nodes.filter((each) => (each.rec.name ?? '') === name)[place]
+    return at && at.rec.type === theirs.rec.type ? at : null
+  }
+
+  /** The collections whose modes change how it looks, nested components included. */
+  get collections(): readonly string[] {
+    return this.#reached.collections
+  }
+
+  /** The components that show in it, at any depth. */
+  get holds(): ReadonlySet<DocNode> {
+    return this.#reached.holds
+  }
+
+  get #reached() {
+    if (this.#reach) return this.#reach
+    const collections = new Set<string>()
+    const holds = new Set<DocNode>()
+    const seen = new Set<string>()
+    const { shelf } = this
+    const visit = (id: string) => {
+      if (seen.has(id)) return
+      seen.add(id)
+      const variable = shelf.variable(id)
+      if (variable) {
+        collections.add(variable.collection)
+        for (const value of variable.values.values()) if (value.kind === 'alias') visit(value.id)
+        return
+      }
+      const style = shelf.style(id)
+      if (style) for (const ref of shelf.refs(style)) visit(ref)
+      const target = shelf.doc.node(id) as DocNode | null
+      if (!target) return
+      // any variant of a set may come to be shown
+      for (const main of isSet(target) ? variantsIn(target) : target.rec.type === 'SYMBOL' ? [target] : []) {
+        if (holds.has(main)) continue
+        holds.add(main)
+        if (isSet(main.parent)) for (const ref of shelf.refs(main.parent!)) visit(ref)
+        tree(main)
+      }
+    }
+    const tree = (node: DocNode) => {
+      for (const ref of shelf.refs(node)) visit(ref)
+      for (const child of node.nodes) tree(child)
+    }
+    const definer = definerOf(this.node)
+    if (definer !== this.node) for (const ref of shelf.refs(definer)) visit(ref)
+    tree(this.node)
+    this.#reach = { collections: [...collections].sort(), holds }
+    return this.#reach
+  }
+
+  get defs(): ReadonlyMap<string, ComponentPropDef> {
+    this.#defs ??= new Map(
+      (definerOf(this.node).rec.componentPropDefs ?? []).map((def) => [idText(def.id) ?? '', def]),
+    )
+    return this.#defs
+  }
+
+  end() {
+    this.dead = true
+    for (const content of this.contents.values()) content.end()
+    this.contents.clear()
+  }
+}
+
+const mains = new WeakMap<Shelf, Map<DocNode, Main>>()
+
+export function mainRecord(node: DocNode, doc: Doc): Main {
+  const shelf = shelfOf(doc)
+  let own = mains.get(shelf)
+  if (!own) mains.set(shelf, (own = new Map()))
+  let main = own.get(node)
+  if (!main) own.set(node, (main = new Main(node, shelf)))
+  return main
+}
+
+/** Everything worked out for a component is old. */
+export function forgetMain(node: DocNode, doc: Doc) {
+  const own = mains.get(shelfOf(doc))
+  own?.get(node)?.end()
+  own?.delete(node)
+}

@@ -1,0 +1,83 @@
+import { fromPropValue } from '../../src/shared/components/properties.ts'
+import { type DefLike, variantFor } from '../../src/shared/components/variants.ts'
+import type { ComponentPropAssignment, ComponentPropDef } from '../../src/shared/schema/index.ts'
+import { evaluate } from '../../src/shared/variables/expressions.ts'
+import { idText } from '../../src/shared/variables/values.ts'
+import type { DocNode } from '../doc/node.ts'
+import { environmentOf, type Place } from '../variables/shown.ts'
+import { definerOf, isSet, type Main, variantsIn } from './mains.ts'
+
+/** What an instance gives a property, where it lies: variables take the modes there. */
+export function assignedValue(
+  def: Pick<ComponentPropDef, 'type'>,
+  { value, varValue }: ComponentPropAssignment,
+  place: Place,
+): unknown {
+  if (varValue && (varValue.dataType === 'ALIAS' || !value)) {
+    const shown = evaluate(varValue, environmentOf(place))
+    if (shown !== null) return shown
+  }
+  return fromPropValue(def.type ?? 'TEXT', value)
+}
+
+export function initialOf(def: ComponentPropDef, place: Place): unknown {
+  const plain = fromPropValue(def.type ?? 'TEXT', def.initialValue)
+  return plain !== undefined || !def.varValue ? plain : evaluate(def.varValue, environmentOf(place))
+}
+
+/** Assignments by the property they mean here; those of another component find the one of equal name and type. */
+export function assignmentsFor(
+  main: Main,
+  assignments: readonly ComponentPropAssignment[] | undefined,
+): Map<string, ComponentPropAssignment> {
+  const found = new Map<string, ComponentPropAssignment>()
+  if (!assignments?.length) return found
+  const { defs, shelf } = main
+  const matched: [string, ComponentPropAssignment][] = []
+  for (const assignment of assignments) {
+    const id = idText(assignment.defID)
+    if (!id) continue
+    if (defs.has(id)) {
+      found.set(id, assignment)
+      continue
+    }
+    const theirs = shelf.definition(id)
+    if (!theirs) continue
+    for (const [own, def] of defs)
+      if (def.name === theirs.name && def.type === theirs.type) matched.push([own, assignment])
+  }
+  for (const [id, assignment] of matched) if (!found.has(id)) found.set(id, assignment)
+  return found
+}
+
+/** The variant that an instance shows when variables are bound to its variant properties. */
+export function boundVariant(
+  node: DocNode,
+  assignments: readonly ComponentPropAssignment[] | undefined,
+  place: Place,
+): DocNode {
+  const set = definerOf(node)
+  if (!assignments?.length || !isSet(set)) return node
+  const defs = set.rec.componentPropDefs ?? []
+  let shown = node
+  for (const assignment of assignments) {
+    const def = defs.find((each) => idText(each.id) === idText(assignment.defID))
+    if (def?.type !== 'VARIANT' || !assignment.varValue) continue
+    const value = evaluate(assignment.varValue, environmentOf(place))
+    if (value === null) continue
+    const variants = variantsIn(set).map(({ rec }) => rec)
+    const best = variantFor(
+      shown.rec,
+      variants,
+      defs as readonly DefLike[],
+      def.name ?? '',
+      variantText(value),
+    )
+    const found = best && variantsIn(set).find(({ rec }) => rec === best)
+    if (found) shown = found
+  }
+  return shown
+}
+
+/** Truth values pick the variant of either spelling. */
+const variantText = (value: unknown) => (value === true ? 'True' : value === false ? 'False' : String(value))

@@ -1,0 +1,207 @@
+import { isStyleNode } from '../../src/shared/styles/styles.ts'
+import { explicitModes } from '../../src/shared/variables/records.ts'
+import type { Doc as DocRecords } from '../doc/doc.ts'
+import { groupsOf } from '../doc/groups.ts'
+import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
+import { FieldGroup } from '../engine.ts'
+import type { NodeTrace } from '../hooks.ts'
+import type { Doc, Node } from '../kernel.ts'
+import type { NodeChange } from '../layer.ts'
+import { type Shelf, shelfOf } from '../variables/shelf.ts'
+import { forgetInstance } from './instances.ts'
+import { definerOf, forgetMain, isSet, mainAround, variantsIn } from './mains.ts'
+
+const ALL = 255
+/** What follows a number, a text or a truth value may change all but the recorded place and the layers there are. */
+const VALUES = ALL & ~FieldGroup.GEOMETRY & ~FieldGroup.COMPONENT
+
+/** Changes of a component's own layer that its instances don't show. */
+const OWN = new Set([
+  'transform',
+  'parentIndex',
+  'visible',
+  'locked',
+  'editInfo',
+  'pluginData',
+  'pluginRelaunchData',
+  'exportSettings',
+  'sectionStatusInfo',
+  'annotations',
+  'annotationMeasurements',
+  'description',
+  'key',
+  'version',
+  'publishedVersion',
+  'horizontalConstraint',
+  'verticalConstraint',
+  'isSoftDeleted',
+  'libraryMoveInfo',
+])
+
+/**
+ * Finds every layer that looks different after some records changed: users of variables and styles, instances of
+ * components, and all that follows from those.
+ */
+class Spread {
+  readonly #told = new Map<DocNode, number>()
+  readonly #mains = new Map<DocNode, number>()
+
+  constructor(
+    readonly doc: DocRecords,
+    readonly shelf: Shelf,
+  ) {}
+
+  /** This layer shows something else now. */
+  reach(node: DocNode, groups: number) {
+    const told = this.#told.get(node) ?? 0
+    if ((told & groups) === groups && this.#told.has(node)) return
+    this.#told.set(node, told | groups)
+    forgetInstance(node)
+    this.doc.touch(node, groups)
+    if (node.rec.type === 'INSTANCE' && groups & FieldGroup.COMPONENT && node.page)
+      this.doc.changes.parents.add(node)
+    this.follow(node, groups)
+  }
+
+  /** What follows from a changed node, itself left out. */
+  follow(node: DocNode, groups: number) {
+    const { rec, key } = node
+    const { shelf } = this
+    if (rec.type === 'VARIABLE') {
+      const own = rec.variableResolvedType === 'COLOR' ? FieldGroup.COLORS : VALUES
+      for (const user of [...shelf.users(key)]) {
+        // a variable may pick the variant that an instance shows
+        const picks = user.rec.type === 'INSTANCE' && own === VALUES
+        this.reach(user, picks ? own | FieldGroup.COMPONENT : own)
+      }
+      return
+    }
+    if (rec.type === 'VARIABLE_SET') {
+      for (const user of [...shelf.users(key)])
+        if (user.rec.type === 'VARIABLE' || user.rec.type === 'VARIABLE_SET') this.reach(user, VALUES)
+      return
+    }
+    if (rec.type === 'VARIABLE_OVERRIDE') {
+      const variable = this.doc.node(rec.overriddenVariableId?.guid)
+      if (variable) this.reach(variable, VALUES)
+      return
+    }
+    if (isStyleNode(rec)) for (const user of [...shelf.users(key)]) this.reach(user, groups)
+    if (isSet(node)) {
+      for (const variant of variantsIn(node)) this.main(variant, groups)
+      for (const user of [...shelf.users(key)]) this.reach(user, groups)
+    }
+    const main = mainAround(node)
+    if (main) this.main(main, groups)
+    // layers in a slot are part of what the instance around shows
+    for (let up = node.page && node.parent; up; up = up.parent)
+      if (up.rec.type === 'INSTANCE') {
+        forgetInstance(up)
+        this.reach(up, groups)
+        break
+      }
+  }
+
+  main(main: DocNode, groups: number) {
+    const seen = this.#mains.get(main) ?? 0
+    if ((seen & groups) === groups && this.#mains.has(main)) return
+    this.#mains.set(main, seen | groups)
+    forgetMain(main, this.doc)
+    const { components } = this.doc.changes
+    components.add(main)
+    for (const user of [...this.shelf.users(main.key)]) {
+      if (user.rec.type === 'INSTANCE') components.add(user)
+      this.reach(user, groups)
+    }
+    const definer = definerOf(main)
+    if (definer === main) return
+    // a set stands for its first variant
+    for (const user of [...this.shelf.users(definer.key)]) if (user !== main) this.reach(user, groups)
+  }
+
+  /** Another mode counts below a layer: whatever uses one of those collections there follows. */
+  modes(top: DocNode, collections: ReadonlySet<string>) {
+    const seen = new Set<DocNode>()
+    const below: DocNode[] = []
+    const visit = (id: string) => {
+      for (const user of this.shelf.users(id)) {
+        if (seen.has(user)) continue
+        seen.add(user)
+        const { type } = user.rec
+        if (type === 'VARIABLE' || isStyleNode(user.rec)) visit(user.key)
+        else if (isBelow(user, top)) below.push(user)
+        const main = mainAround(user)
+        if (!main || seen.has(main)) continue
+        seen.add(main)
+        visit(main.key)
+        if (definerOf(main) !== main) visit(definerOf(main).key)
+      }
+    }
+    for (const id of collections)
+      for (const base of this.shelf.lineage(id))
+        for (const user of this.shelf.users(base.id)) if (user.rec.type === 'VARIABLE') visit(user.key)
+    for (const user of below) this.reach(user, VALUES)
+  }
+
+  /** A subtree lies elsewhere, where other modes may count. */
+  moved(top: DocNode) {
+    if (!this.shelf.choosing.size || !top.page) return
+    const visit = (node: DocNode) => {
+      if (this.shelf.refs(node).length) this.reach(node, VALUES)
+      for (const child of node.nodes) visit(child)
+    }
+    visit(top)
+  }
+}
+
+function isBelow(node: DocNode, top: DocNode): boolean {
+  let up: DocNode | null = node
+  for (let depth = 0; up && depth < MAX_DEPTH; depth++) {
+    if (up === top) return true
+    up = up.parent
+  }
+  return false
+}
+
+export function changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>) {
+  const shelf = shelfOf(doc)
+  const records = doc as DocRecords
+  const told = records.changes
+  for (const [each, { created, removed, before }] of changes) {
+    const node = each as DocNode
+    shelf.follow(node, created || removed ? null : before, !!removed)
+    forgetInstance(node)
+    const { type } = node.rec
+    if (type === 'VARIABLE' || type === 'VARIABLE_SET' || type === 'VARIABLE_OVERRIDE') {
+      shelf.version++
+      told.variables = true
+    }
+    if (isStyleNode(node.rec)) told.styles = true
+  }
+  const spread = new Spread(records, shelf)
+  for (const [each, { created, removed, before }] of changes) {
+    const node = each as DocNode
+    const moved = created || removed || 'parentIndex' in before
+    const groups = created || removed ? ALL : groupsOf(before, node.rec) | (moved ? FieldGroup.COMPONENT : 0)
+    if (node.rec.type === 'INSTANCE' && !removed) {
+      if (moved || groups & FieldGroup.COMPONENT) {
+        told.components.add(node)
+        if (node.page) told.parents.add(node)
+      }
+    }
+    const fields = Object.keys(before)
+    if (created || removed || node.rec.type !== 'SYMBOL' || fields.some((field) => !OWN.has(field)))
+      spread.follow(node, groups)
+    if (moved) {
+      // what it left, or what the removed one lay in
+      const old = (before.parentIndex ?? (removed ? node.rec.parentIndex : undefined))?.guid
+      const parent = records.node(old)
+      if (parent) spread.follow(parent, ALL)
+      if (!created && !removed) spread.moved(node)
+    }
+    if ('variableModeBySetMap' in before)
+      spread.modes(node, new Set([...chosen(before), ...chosen(node.rec)]))
+  }
+}
+
+const chosen = (rec: Partial<NodeChange>) => explicitModes(rec).keys()
