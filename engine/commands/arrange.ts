@@ -29,7 +29,7 @@ function shift(it: EngineInstance, node: DocNode, dx: number, dy: number) {
   const onPage = multiply(translation(dx, dy), it.doc.pageMatrix(node))
   const parent = node.parent!
   const transform = parent.type === 'CANVAS' ? onPage : multiply(invert(it.doc.pageMatrix(parent)), onPage)
-  it.steps.write!.set(node, { transform })
+  it.steps.write!.setShown(node, { transform })
 }
 
 type Run = (
@@ -284,7 +284,7 @@ export const arrangeCommands: Record<string, Command> = {
       if (args.resize) {
         const { x, y } = node.size
         const size = { x: Math.max(1, x + dx), y: y === 0 ? 0 : Math.max(1, y + dy) }
-        it.steps.write!.set(node, hooks.resized(node, size, { x: dx !== 0, y: dy !== 0 }))
+        it.steps.write!.setShown(node, hooks.resized(node, size, { x: dx !== 0, y: dy !== 0 }))
         continue
       }
       const parent = node.parent!

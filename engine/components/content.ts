@@ -73,7 +73,7 @@ export class Content {
     for (const entry of level) {
       const path = entry.guidPath?.guids ?? []
       if (!path.length || (path.length === 1 && idText(path[0]) === main.node.key)) {
-        root.push(entry)
+        root.push(rootPart(entry))
         continue
       }
       let i = 0
@@ -96,6 +96,12 @@ export class Content {
       const list = this.#changes.get(at)
       if (list) list.push(entry)
       else this.#changes.set(at, [entry])
+      if (at.rec.type !== 'INSTANCE') continue
+      // how a nested instance looks is a change of its component's own layer
+      const look = { ...rootPart(entry), guidPath: { guids: [] } }
+      const inside = below.get(at)
+      if (inside) inside.push(look)
+      else below.set(at, [look])
     }
     for (const [at, entries] of below) {
       const list = this.#below.get(at)
@@ -164,6 +170,12 @@ export class Content {
     this.#bodies.clear()
     this.#measured = null
   }
+}
+
+function rootPart(entry: Rec): Rec {
+  const part: Record<string, unknown> = {}
+  for (const field in entry) if (isRootField(field)) part[field] = entry[field as keyof NodeChange]
+  return part as Rec
 }
 
 /** Bindings of an instance's own fields, which its component has no say in. */

@@ -7,6 +7,7 @@ import { InnerLayer, resolve, sublayers } from './inner.ts'
 import { expansionOf, overlay, paintedAs, recordOf } from './instances.ts'
 import { insideOf } from './natural.ts'
 import { changed } from './spread.ts'
+import { writeShown } from './write.ts'
 
 /** Puts variables, styles and components into the kernel's hooks. */
 export function installComponents(hooks: Hooks) {
@@ -17,6 +18,7 @@ export function installComponents(hooks: Hooks) {
   hooks.paintedAs = paintedAs
   hooks.loaded = (doc) => void renewShelf(doc)
   hooks.changed = changed
+  hooks.writeShown = writeShown
   instances.inside = (layer) => {
     const content =
       layer instanceof Sub

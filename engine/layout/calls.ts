@@ -25,11 +25,11 @@ export const layoutCalls: Hooks['calls'] = {
     if (!(size.x > 0 && size.y > 0) || moves.some(({ id }) => it.doc.node(id)?.parent !== frame))
       return E_INVALID
     it.steps.run('Resize', (write) => {
-      write.set(frame, { size }, true)
+      write.setShown(frame, { size }, { keepChildren: true })
       for (const { id, x, y, scale = 1, w, h } of moves) {
         const child = it.doc.node(id)
         if (!child) continue
-        if (w !== undefined && h !== undefined) write.set(child, { size: { x: w, y: h } })
+        if (w !== undefined && h !== undefined) write.setShown(child, { size: { x: w, y: h } })
         else if (scale !== 1) scaleAll(write, child, remember(child), scale)
         it.settle()
         const { transform, size: now } = child.laid

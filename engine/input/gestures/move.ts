@@ -105,7 +105,7 @@ export class Moving implements Gesture {
       const onPage = multiply(translation(dx, dy), start.matrix)
       const fields: Partial<NodeChange> = { transform: space ? multiply(space, onPage) : onPage }
       if (node.rec.stackPositioning !== positioning) fields.stackPositioning = positioning
-      this.#write.set(node, fields)
+      this.#write.setShown(node, fields)
       if (flows && !this.#slot) {
         it.settle()
         const point = apply(invert(it.doc.pageMatrix(home)), p.page.x, p.page.y)

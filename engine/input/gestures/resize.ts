@@ -176,7 +176,7 @@ export class Resizing implements Gesture {
         this.#write.set(node, { transform, size: next }, true)
       } else {
         const axes = { x: next.x !== start.size?.x, y: next.y !== start.size?.y }
-        this.#write.set(node, { ...hooks.resized(node, next, axes), transform }, crop)
+        this.#write.setShown(node, { ...hooks.resized(node, next, axes), transform }, { keepChildren: crop })
       }
     }
   }

@@ -51,7 +51,7 @@ export class Rotating implements Gesture {
       const onPage = multiply(turn, matrix)
       const transform =
         parent.type === 'CANVAS' ? onPage : multiply(invert(it.doc.pageMatrix(parent)), onPage)
-      this.#write.set(node, { transform })
+      this.#write.setShown(node, { transform })
     }
     it.redraw()
   }

@@ -61,7 +61,14 @@ export const BIND_TYPE: Readonly<Partial<Record<VariableField, BindSpec>>> = {
 
 /** Which record fields a bound field decides. */
 export const FIELDS_OF: Readonly<Partial<Record<VariableField, readonly (keyof NodeChange)[]>>> = {
-  CORNER_RADIUS: ['cornerRadius'],
+  CORNER_RADIUS: [
+    'cornerRadius',
+    'rectangleTopLeftCornerRadius',
+    'rectangleTopRightCornerRadius',
+    'rectangleBottomRightCornerRadius',
+    'rectangleBottomLeftCornerRadius',
+    'rectangleCornerRadiiIndependent',
+  ],
   RECTANGLE_TOP_LEFT_CORNER_RADIUS: ['rectangleTopLeftCornerRadius'],
   RECTANGLE_TOP_RIGHT_CORNER_RADIUS: ['rectangleTopRightCornerRadius'],
   RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS: ['rectangleBottomLeftCornerRadius'],

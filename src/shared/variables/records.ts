@@ -92,9 +92,7 @@ export function readCollection<N extends CollectionNode>(node: N): CollectionRec
 }
 
 /** Mode id to value; what can't be read is left out. */
-export function readValues(
-  stored: { entries?: readonly unknown[] } | undefined,
-): Map<string, VariableValue> {
+export function readValues(stored: { entries?: readonly unknown[] } | undefined): Map<string, VariableValue> {
   const values = new Map<string, VariableValue>()
   for (const entry of (stored?.entries ?? []) as NonNullable<VariableDataValues['entries']>) {
     const mode = idText(entry.modeID)

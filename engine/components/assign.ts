@@ -1,0 +1,65 @@
+import type {
+  ComponentPropAssignment,
+  ComponentPropValue,
+  NodeChange,
+  VariableData,
+} from '../../src/shared/schema/index.ts'
+import { parseGuid } from '../../src/shared/schema/index.ts'
+import { idText } from '../../src/shared/variables/values.ts'
+
+export type Given = { value?: ComponentPropValue; varValue?: VariableData }
+
+/** An instance's property values with one replaced, or taken away for null. */
+export function withAssignment(
+  assignments: readonly ComponentPropAssignment[] | undefined,
+  id: string,
+  given: Given | null,
+): ComponentPropAssignment[] {
+  const list = assignments ?? []
+  const at = list.findIndex(({ defID }) => idText(defID) === id)
+  if (!given) return list.filter((_, i) => i !== at)
+  const assignment = { defID: parseGuid(id), ...given }
+  return at < 0 ? [...list, assignment] : list.with(at, assignment)
+}
+
+interface PropertyWrite {
+  /** The property's id. */
+  id: string
+  value: ComponentPropValue
+  /** The layer's own fields beside it. */
+  fields: Partial<NodeChange>
+}
+
+/** Parts a write into what component properties take and what remains. */
+export function propertyFields(
+  rec: Readonly<NodeChange>,
+  fields: Partial<NodeChange>,
+): { props: PropertyWrite[]; rest: Partial<NodeChange> } {
+  const props: PropertyWrite[] = []
+  let rest = fields
+  for (const { variableField, variableData } of rec.parameterConsumptionMap?.entries ?? []) {
+    const id = idText(variableData?.value?.propRefValue?.defId)
+    if (!id) continue
+    if (variableField === 'VISIBLE' && 'visible' in fields) {
+      const { visible, ...others } = rest
+      props.push({ id, value: { boolValue: visible !== false }, fields: { visible } })
+      rest = others
+    } else if (variableField === 'TEXT_DATA' && fields.textData) {
+      const { textData, name, ...others } = rest
+      props.push({ id, value: textValue(textData!.characters ?? '', variableData), fields: { textData } })
+      rest = others
+      if (name !== undefined && !('textData' in fields && rec.autoRename)) rest = { ...others, name }
+    } else if (variableField === 'OVERRIDDEN_SYMBOL_ID' && fields.overriddenSymbolID) {
+      const { overriddenSymbolID, ...others } = rest
+      props.push({ id, value: { guidValue: overriddenSymbolID }, fields: {} })
+      rest = others
+    }
+  }
+  return { props, rest }
+}
+
+function textValue(characters: string, data: VariableData | undefined): ComponentPropValue {
+  if (data?.resolvedDataType !== 'FLOAT') return { textValue: { characters } }
+  const number = Number(characters)
+  return { floatValue: Number.isFinite(number) ? number : 0 }
+}

@@ -1,0 +1,155 @@
+import type { Effect, LayoutGrid, NodeChange, Paint } from '../../src/shared/schema/index.ts'
+import { SLOT_FIELDS, STYLE_SLOT, STYLE_SLOTS, styleIdOf } from '../../src/shared/styles/styles.ts'
+import { FIELDS_OF } from '../../src/shared/variables/fields.ts'
+import { defaultOf } from '../doc/node.ts'
+
+type Rec = Readonly<NodeChange>
+type Fields = Partial<NodeChange>
+
+/** Fields that say where a value comes from. They are written as they come. */
+const SOURCES = new Set<string>([
+  'parameterConsumptionMap',
+  'variableModeBySetMap',
+  'componentPropAssignments',
+  'symbolData',
+  ...STYLE_SLOTS.map((slot) => STYLE_SLOT[slot].field),
+])
+
+const TOLERANCE = 1e-6
+
+/** Whether two values look the same to people. */
+export function near(a: unknown, b: unknown): boolean {
+  if (a === b) return true
+  if (typeof a === 'number' && typeof b === 'number') return Math.abs(a - b) <= TOLERANCE
+  if (a == null || b == null || typeof a !== 'object' || typeof b !== 'object') return a == null && b == null
+  if (Array.isArray(a))
+    return Array.isArray(b) && a.length === b.length && a.every((each, i) => near(each, b[i]))
+  const [left, right] = [a as Record<string, unknown>, b as Record<string, unknown>]
+  for (const name in left) if (!near(left[name], right[name])) return false
+  for (const name in right) if (right[name] != null && left[name] == null) return false
+  return true
+}
+
+/**
+ * What a write really changes, given what the layer shows and what its record holds. A typed value ends the style
+ * or the variable that gave the field its value; whatever ends leaves all that it showed behind as plain values.
+ * Null when nothing changes: a panel that reads a list of paints and writes it back must change nothing.
+ */
+export function endedBy(shown: Rec, stored: Rec, fields: Fields): Fields | null {
+  const out: Record<string, unknown> = {}
+  const leave = (names: readonly string[]) => {
+    for (const name of names)
+      if (!(name in out) && !(name in fields) && shown[name as keyof NodeChange] !== undefined)
+        out[name] = shown[name as keyof NodeChange]
+  }
+  const bindings = stored.parameterConsumptionMap?.entries ?? []
+  const rebound = 'parameterConsumptionMap' in fields
+  for (const field in fields) {
+    const name = field as keyof NodeChange
+    if (SOURCES.has(field)) {
+      out[field] = fields[name]
+      continue
+    }
+    const old = shown[name] ?? defaultOf(name as 'name')
+    const value = LISTS.has(field) ? unbound(old as Paint[], fields[name] as Paint[]) : fields[name]
+    const freed =
+      rebound || STYLE_SLOTS.some((slot) => STYLE_SLOT[slot].field in fields && gives(slot, field))
+    if (freed || !near(old, value)) out[field] = value
+  }
+  for (const slot of STYLE_SLOTS) {
+    const reference = STYLE_SLOT[slot].field
+    const style = styleIdOf(stored, slot)
+    if (!style || styleIdOf(fields, slot) === style) continue
+    const typed = SLOT_FIELDS[slot].some((field) => field in out)
+    if (!(reference in fields)) {
+      if (!typed) continue
+      out[reference] = {}
+    }
+    if (!styleIdOf(fields, slot)) leave(SLOT_FIELDS[slot])
+  }
+  if (rebound) {
+    const kept = new Set(fields.parameterConsumptionMap?.entries?.map(({ variableField }) => variableField))
+    for (const { variableField } of bindings)
+      if (!kept.has(variableField)) leave(FIELDS_OF[variableField!] ?? [])
+  } else if (bindings.length) {
+    const kept = bindings.filter(({ variableField, variableData }) => {
+      // a property takes the value itself
+      if (variableData?.value?.propRefValue) return true
+      const decided = FIELDS_OF[variableField!] ?? []
+      const typed = decided.some(
+        (field) =>
+          field in out && !near(part(variableField!, shown[field]), part(variableField!, out[field])),
+      )
+      if (typed) leave(decided)
+      return !typed
+    })
+    if (kept.length < bindings.length) out.parameterConsumptionMap = { entries: kept }
+  }
+  for (const _ in out) return out as Fields
+  return null
+}
+
+const gives = (slot: (typeof STYLE_SLOTS)[number], field: string) =>
+  (SLOT_FIELDS[slot] as readonly string[]).includes(field)
+
+/** The part of a field that a binding decides: a new height leaves a bound width alone. */
+function part(bound: string, value: unknown): unknown {
+  const record = value as Record<string, never> | undefined
+  switch (bound) {
+    case 'WIDTH':
+      return record?.x
+    case 'HEIGHT':
+      return record?.y
+    case 'MIN_WIDTH':
+    case 'MAX_WIDTH':
+    case 'PATH_TRIM_START':
+      return (record?.value as { x?: number } | undefined)?.x
+    case 'MIN_HEIGHT':
+    case 'MAX_HEIGHT':
+    case 'PATH_TRIM_END':
+      return (record?.value as { y?: number } | undefined)?.y
+    case 'FONT_FAMILY':
+      return record?.family
+    case 'FONT_STYLE':
+      return record?.style
+    case 'X_POSITION':
+      return record?.m02
+    case 'Y_POSITION':
+      return record?.m12
+    case 'ROTATION':
+      return record && Math.atan2(-record.m10, record.m00)
+    case 'ARC_DATA_STARTING_ANGLE':
+      return record?.startingAngle
+    case 'ARC_DATA_ENDING_ANGLE':
+      return record?.endingAngle
+    case 'ARC_DATA_INNER_RADIUS':
+      return record?.innerRadius
+    case 'TEXT_DATA':
+      return record?.characters
+  }
+  return value
+}
+
+const LISTS = new Set(['fillPaints', 'strokePaints', 'effects', 'layoutGrids'])
+
+/** Members that were typed over lose the variable that came along from reading them. */
+function unbound<T extends Paint | Effect | LayoutGrid>(
+  shown: readonly T[] | undefined,
+  list: readonly T[] | undefined,
+): readonly T[] | undefined {
+  return list?.map((item, i) => {
+    const old = shown?.[i] as Record<string, unknown> | undefined
+    let result = item as Record<string, unknown>
+    for (const name in old) {
+      if (!name.endsWith('Var') || !result[name] || !near(result[name], old[name])) continue
+      const member = name.slice(0, -3)
+      const [was, is] =
+        member === 'x' || member === 'y'
+          ? [(old.offset as never)?.[member], (result.offset as never)?.[member]]
+          : [old[member], result[member]]
+      if (near(was, is)) continue
+      result = { ...result, [name]: undefined }
+    }
+    return result as T
+  })
+}

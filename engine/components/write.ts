@@ -1,0 +1,121 @@
+import { isRootField, overrideAt, withOverride } from '../../src/shared/components/overrides.ts'
+import { type GUID, guidKey, type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
+import type { DocNode } from '../doc/node.ts'
+import { scaledFields } from '../doc/scaled.ts'
+import { checkedFields } from '../doc/walk.ts'
+import { E_INVALID, OK, type Status } from '../engine.ts'
+import type { Write } from '../kernel.ts'
+import type { Layer } from '../layer.ts'
+import { isPlain } from '../variables/shown.ts'
+import { type Given, propertyFields, withAssignment } from './assign.ts'
+import { endedBy } from './ended.ts'
+import { InnerLayer, resolve } from './inner.ts'
+import { recordOf } from './instances.ts'
+import { definerOf, mainAround } from './mains.ts'
+
+type Fields = Partial<NodeChange>
+
+/** Structure inside an instance is the component's business. */
+const CLOSED = new Set(['parentIndex', 'type', 'transform', 'vectorData', 'mask', 'guid'])
+
+/**
+ * Writes what a person changed on something shown: into a layer's own record, as the change of an instance, or as
+ * the value of a component property.
+ */
+export function writeShown(write: Write, layer: Layer, fields: Fields, keepChildren: boolean): Status {
+  if (!(layer instanceof InnerLayer) && isPlain(layer.node.rec) && layer.node.type !== 'INSTANCE') {
+    write.set(layer.node, fields, keepChildren)
+    return OK
+  }
+  const changes = endedBy(recordOf(layer), storedOf(layer), fields)
+  if (!changes) return OK
+  if (layer instanceof InnerLayer) return writeInside(write, layer, changes)
+  const node = layer as DocNode
+  if (node.rec.type === 'INSTANCE') {
+    write.set(node, withRoot(node, changes), keepChildren)
+    return OK
+  }
+  const main = mainAround(node)
+  const { props, rest } = propertyFields(node.rec, changes)
+  if (main && main !== node && props.length) {
+    // what a component shows is its properties' first values
+    const definer = definerOf(main)
+    const defs = definer.rec.componentPropDefs?.map((def) => {
+      const given = props.find(({ id }) => def.id && guidKey(def.id) === id)
+      return given ? { ...def, initialValue: given.value, varValue: undefined } : def
+    })
+    write.set(definer, { componentPropDefs: defs })
+    Object.assign(rest, ...props.map(({ fields: plain }) => plain))
+  }
+  write.set(node, rest, keepChildren)
+  return OK
+}
+
+/** The record that a write lands in: for a layer inside an instance, its entry in the outermost one. */
+function storedOf(layer: Layer): Readonly<NodeChange> {
+  if (layer instanceof InnerLayer) return entryOf(layer)?.entry ?? {}
+  return (layer as DocNode).rec
+}
+
+/** An instance's own fields go into its record alone, those of its component also into the entry for itself. */
+export function withRoot({ rec }: DocNode, fields: Fields): Fields {
+  const data = fields.symbolData ?? rec.symbolData ?? {}
+  const root: Record<string, unknown> = {}
+  const unscaled = atScaleOne(fields, data.uniformScaleFactor)
+  for (const field in fields) if (isRootField(field)) root[field] = unscaled[field as keyof NodeChange]
+  for (const _ in root) return { ...fields, symbolData: withOverride(data, [], root) }
+  return fields
+}
+
+/** Changes are kept as the component would have them; the instance scales them with the rest. */
+const atScaleOne = (fields: Fields, scale = 1): Fields =>
+  scale === 1 ? fields : { ...fields, ...scaledFields(fields, 1 / scale, true) }
+
+function writeInside(write: Write, layer: InnerLayer, fields: Fields): Status {
+  const parent = layer.parent
+  const flows = (parent.get('stackMode') ?? 'NONE') !== 'NONE' && layer.get('stackPositioning') !== 'ABSOLUTE'
+  for (const field in fields) {
+    if (CLOSED.has(field)) return E_INVALID
+    if (field === 'size' && !flows && !layer.sub.isInstance) return E_INVALID
+  }
+  const scale = layer.sub.body.content.scale
+  const { props, rest } = propertyFields(layer.sub.merged.rec, atScaleOne(fields, scale))
+  for (const { id, value } of props) assign(write, layer.holder, id, { value })
+  for (const _ in rest) {
+    writeEntry(write, layer, rest)
+    break
+  }
+  return OK
+}
+
+/** Changes what the outermost instance says about a layer inside it. */
+export function writeEntry(write: Write, layer: InnerLayer, fields: Fields) {
+  const { top } = layer
+  const path: readonly GUID[] = entryOf(layer)?.path ?? layer.path.map(parseGuid)
+  const checked = checkedFields(fields as Record<string, unknown>)
+  write.set(top, { symbolData: withOverride(top.rec.symbolData ?? {}, path, checked) })
+}
+
+/** The entry that answers for a layer: its own, else one made for another component that fits by name. */
+export function entryOf(layer: InnerLayer): { entry: NodeChange; path: GUID[] } | null {
+  const { top } = layer
+  const exact = overrideAt(top.rec.symbolData, layer.path)
+  if (exact) return { entry: exact, path: exact.guidPath!.guids! }
+  for (const entry of top.rec.symbolData?.symbolOverrides ?? []) {
+    const path = entry.guidPath?.guids
+    if (path?.length && resolve(top.doc, `I${top.key};${path.map(guidKey).join(';')}`) === layer)
+      return { entry, path }
+  }
+  return null
+}
+
+/** Gives a property a value on the instance that has it, or takes it away for null. */
+export function assign(write: Write, instance: Layer, id: string, given: Given | null) {
+  if (instance instanceof InnerLayer) {
+    const known = entryOf(instance)?.entry.componentPropAssignments
+    writeEntry(write, instance, { componentPropAssignments: withAssignment(known, id, given) })
+  } else {
+    const known = (instance as DocNode).rec.componentPropAssignments
+    write.set(instance as DocNode, { componentPropAssignments: withAssignment(known, id, given) })
+  }
+}
