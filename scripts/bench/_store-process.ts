@@ -5,12 +5,18 @@ import { mkdirSync } from 'node:fs'
 import { createServer, type IncomingMessage } from 'node:http'
 import type { AddressInfo, Socket } from 'node:net'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { inflateRaw as inflateRawWithCallback } from 'node:zlib'
 import { build } from 'esbuild'
 import { WebSocket } from 'ws'
 import { Link, type LinkSocket } from '../../src/shared/link.ts'
 import { lineTransport, StoreClient } from '../../src/shared/store/index.ts'
 import type { MainToStore } from '../../src/shared/storeParent.ts'
 import { root } from '../setup.mjs'
+
+const inflate = promisify(inflateRawWithCallback)
+/** A page has this from its browser. */
+const inflateRaw = (bytes: Uint8Array): Promise<Uint8Array> => inflate(bytes, { chunkSize: 1024 * 1024 })
 
 /** Bundles a store program as the application's build does. */
 export async function bundleStore(source: string): Promise<string> {
@@ -96,7 +102,7 @@ export class StoreHost {
 
   /** A page's client: it talks to the store over a socket of its own. */
   view(): StoreClient {
-    const client = new StoreClient({ onError: () => {} })
+    const client = new StoreClient({ onError: () => {}, inflateRaw })
     this.#views.push(client)
     this.#connect(client)
     return client

@@ -85,7 +85,7 @@ export async function compareAppends(
   return { burst, single }
 }
 
-const DOCUMENTS = 12
+const DOCUMENTS = 24
 
 /**
  * Milliseconds from asking for a document that the store hasn't read yet to having it whole: many layers and a

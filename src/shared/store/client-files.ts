@@ -11,6 +11,7 @@ interface Calls {
   send(method: string, args: unknown[]): Promise<unknown>
   whenOpen(go: () => void, fail: (error: StoreError) => void): void
   report(error: unknown): void
+  inflateRaw: ((bytes: Uint8Array) => Promise<Uint8Array>) | undefined
 }
 
 interface HeldBatch {
@@ -125,7 +126,9 @@ export class ClientFiles {
   }
 
   async #openFile(fileKey: string, options?: OpenOptions): Promise<OpenedFile> {
-    const answer = (await this.#calls.call('files.open', fileKey, options)) as Omit<OpenedFile, 'journal'> & {
+    const { inflateRaw } = this.#calls
+    const asked = inflateRaw ? { mode: 'view', ...options, deflated: true } : options
+    const answer = (await this.#calls.call('files.open', fileKey, asked)) as Omit<OpenedFile, 'journal'> & {
       journal: PackedJournal
     }
     const opened: OpenedFile = { ...answer, journal: unpackJournal(answer.journal) }
@@ -139,6 +142,15 @@ export class ClientFiles {
         retries: 0,
       })
     }
+    if (!opened.deflatedSnapshot || !inflateRaw) return opened
+    try {
+      opened.snapshot = await inflateRaw(opened.deflatedSnapshot)
+    } catch (error) {
+      // nobody learns of this session, so nobody could end it
+      if (opened.sessionID) await this.#closeFile(fileKey, opened.sessionID).catch(() => {})
+      throw new StoreError('corrupt', `The document can't be unpacked: ${(error as Error).message}`)
+    }
+    delete opened.deflatedSnapshot
     return opened
   }
 

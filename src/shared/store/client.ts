@@ -14,6 +14,8 @@ export interface StoreClientOptions {
   onError?: (error: unknown) => void
   /** An address that shows the blob; by default the one under which the application serves it. */
   blobUrl?: (sha1: string) => string
+  /** Given, documents come packed and are unpacked here: they cross the port several times as fast. */
+  inflateRaw?: (bytes: Uint8Array) => Promise<Uint8Array>
   /** How long a call waits for a lost store before it fails, in milliseconds. */
   patienceMs?: number
 }
@@ -88,6 +90,7 @@ export class StoreClient {
       send: (m, a) => this.#sendPromise(m, a),
       whenOpen: (go, fail) => this.#whenOpen(go, fail),
       report: (error) => this.#report(error),
+      inflateRaw: options.inflateRaw,
     })
     const repositories: Record<string, Record<string, unknown>> = {}
     for (const [name, methods] of Object.entries(STORE_METHODS)) {

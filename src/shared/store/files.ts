@@ -57,6 +57,8 @@ export interface OpenOptions {
   mode: 'view' | 'edit'
   tabId?: string | null
   subscribe?: boolean
+  /** The caller takes `deflatedSnapshot`. The client sees to this by itself. */
+  deflated?: boolean
 }
 
 export interface JournalEntry {
@@ -73,6 +75,8 @@ export interface OpenedFile {
   sessionID: number
   schema: Uint8Array
   snapshot: Uint8Array
+  /** The snapshot as raw deflate; `snapshot` is empty then. */
+  deflatedSnapshot?: Uint8Array
   snapshotSeq: number
   derivedDataVersion: number
   journal: JournalEntry[]

@@ -26,5 +26,5 @@ export async function readWhole(path: string): Promise<Buffer> {
 }
 
 /** The same bytes without Node.js's own methods: its `slice` shares memory where the standard one copies. */
-export const plainBytes = (bytes: Buffer): Uint8Array<ArrayBuffer> =>
+export const plainBytes = (bytes: Uint8Array): Uint8Array<ArrayBuffer> =>
   new Uint8Array(bytes.buffer as ArrayBuffer, bytes.byteOffset, bytes.byteLength)

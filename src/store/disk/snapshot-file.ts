@@ -40,9 +40,35 @@ export interface SnapshotContent {
 /** Compressed schemas seen so far, by digest: most snapshots carry the very same one. */
 const schemas = new Map<string, Uint8Array>()
 
+/** A document's file as read, its message still packed. */
+export class PackedSnapshot {
+  #message: Promise<Uint8Array> | null = null
+
+  constructor(
+    readonly schema: Uint8Array,
+    private readonly chunk: Uint8Array,
+  ) {}
+
+  /** The message in the current schema. */
+  message(): Promise<Uint8Array> {
+    this.#message ??= this.content().then(currentMessageBytes)
+    return this.#message
+  }
+
+  async content(): Promise<SnapshotContent> {
+    return { schema: this.schema, message: await unpack(this.chunk) }
+  }
+
+  /** The message in the current schema as raw deflate, where the file has it so. */
+  get deflated(): Uint8Array | null {
+    return isCurrent(this.schema) && !isZstd(this.chunk) ? plainBytes(this.chunk) : null
+  }
+}
+
 /** `sha1`: the digest the file had when it was written; another one is a damaged file. */
-export async function readSnapshotFile(path: string, sha1?: string): Promise<SnapshotContent> {
+export async function readPackedSnapshot(path: string, sha1?: string): Promise<PackedSnapshot> {
   const bytes = await readWhole(path)
+  if (sha1 && sha1Of(bytes) !== sha1) throw new Error(`${path} is damaged`)
   const { prelude, chunks } = readCanvasChunks(bytes)
   checkPrelude(prelude)
   const [schemaChunk, messageChunk] = chunks
@@ -50,13 +76,11 @@ export async function readSnapshotFile(path: string, sha1?: string): Promise<Sna
   const key = sha1Of(schemaChunk)
   const schema = schemas.get(key) ?? decompressChunk(schemaChunk, CODECS).bytes
   schemas.set(key, schema)
-  // on another thread: the digest is taken and the journal read meanwhile
-  const unpacking = unpack(messageChunk)
-  const isSound = !sha1 || sha1Of(bytes) === sha1
-  const message = await unpacking
-  if (!isSound) throw new Error(`${path} is damaged`)
-  return { schema, message }
+  return new PackedSnapshot(schema, messageChunk)
 }
+
+export const readSnapshotFile = async (path: string, sha1?: string): Promise<SnapshotContent> =>
+  (await readPackedSnapshot(path, sha1)).content()
 
 const inflate = promisify(inflateRaw)
 

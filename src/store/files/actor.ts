@@ -2,6 +2,7 @@ import type { Recovery } from '../../shared/store/index.ts'
 import { BatchLedger, EditSessions } from '../batches.ts'
 import type { FrameRecord } from '../disk/journal.ts'
 import type { SegmentWriter } from '../disk/segment-writer.ts'
+import type { PackedSnapshot } from '../disk/snapshot-file.ts'
 import { SerialQueue } from '../queue.ts'
 import type { FileState } from './state.ts'
 
@@ -32,7 +33,7 @@ export class Head {
   journalBytes = 0
   recovery: Recovery | null = null
   /** What loading has read anyway, for the task that loaded. */
-  fresh: { snapshot: Uint8Array; frames: FrameRecord[] } | null = null
+  fresh: { snapshot: PackedSnapshot | null; frames: FrameRecord[] } | null = null
 
   constructor(readonly state: FileState) {
     this.lastSeq = state.head.snapshotSeq

@@ -20,7 +20,7 @@ import { isMissing, readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
 import { type FrameRecord, scanSegment } from '../disk/journal.ts'
 import { readWhole } from '../disk/read.ts'
 import type { SchemaRegistry } from '../disk/schemas.ts'
-import { currentMessageBytes, decodeWithSchemaBytes, readSnapshotFile } from '../disk/snapshot-file.ts'
+import { decodeWithSchemaBytes, type PackedSnapshot, readPackedSnapshot } from '../disk/snapshot-file.ts'
 import type { Log } from '../log.ts'
 import type { ChangesAfter, Owner } from '../server.ts'
 import type { WorkspaceDirs } from '../workspace/local.ts'
@@ -135,7 +135,7 @@ export class FileStore {
     if (mode === 'edit' && workspace.isHidden(meta))
       throw new StoreError('trashed', t('This file is in Trash'))
     const actor = this.actor(fileKey)
-    const open = (head: Head) => this.#open(actor, head, mode, owner, options.tabId)
+    const open = (head: Head) => this.#open(actor, head, mode, owner, options)
     const { foldOnOpen } = this
     const opened = await this.run(actor, (head) => (foldOnOpen?.isLong(head) ? null : open(head)))
     if (opened) return opened
@@ -148,12 +148,12 @@ export class FileStore {
     head: Head,
     mode: 'view' | 'edit',
     owner: Owner,
-    tabId: string | null | undefined,
+    { tabId, deflated }: OpenOptions,
   ): Promise<OpenedFile> {
-    if (mode === 'view') return this.#opened(actor, head, 'view', 0)
+    if (mode === 'view') return this.#opened(actor, head, 0, deflated)
     const sessionID = await this.#startSession(actor, head, owner, tabId)
     try {
-      return await this.#opened(actor, head, 'edit', sessionID)
+      return await this.#opened(actor, head, sessionID, deflated)
     } catch (error) {
       // nobody learns of this session, so nobody could ever end it
       actor.sessions.end(sessionID, owner)
@@ -195,15 +195,18 @@ export class FileStore {
     })
   }
 
-  async #opened(actor: FileActor, head: Head, mode: 'view' | 'edit', sessionID: number): Promise<OpenedFile> {
+  async #opened(actor: FileActor, head: Head, sessionID: number, deflated = false): Promise<OpenedFile> {
     const { snapshotSeq, derivedDataVersion = 0 } = head.state.head
     const frames = head.fresh?.frames ?? (await this.readFrames(actor, head, snapshotSeq))
+    const snapshot = await this.#packedSnapshot(actor, head)
+    const deflatedSnapshot = deflated ? snapshot.deflated : null
     const opened: OpenedFile = {
       meta: structuredClone(this.parts.workspace.getMeta(actor.key)),
-      mode,
+      mode: sessionID ? 'edit' : 'view',
       sessionID,
       schema: SCHEMA_BINARY.slice(),
-      snapshot: await this.snapshot(actor, head),
+      snapshot: deflatedSnapshot ? new Uint8Array() : await snapshot.message(),
+      ...(deflatedSnapshot && { deflatedSnapshot }),
       snapshotSeq,
       derivedDataVersion,
       journal: frames,
@@ -211,7 +214,7 @@ export class FileStore {
       ui: await readJsonOrNull<FileUi>(join(actor.dir, 'ui.json')),
       recovery: head.recovery,
     }
-    if (mode === 'edit') {
+    if (sessionID) {
       const history = await readUndoHistory(actor.dir)
       if (history?.headSeq === head.lastSeq) opened.undoHistory = history.bytes
     }
@@ -220,9 +223,12 @@ export class FileStore {
 
   /** The head snapshot's message in the current schema. */
   async snapshot(actor: FileActor, head: Head): Promise<Uint8Array> {
-    if (head.fresh) return head.fresh.snapshot
+    return (await this.#packedSnapshot(actor, head)).message()
+  }
+
+  async #packedSnapshot(actor: FileActor, head: Head): Promise<PackedSnapshot> {
     const { snapshot, sha1 } = head.state.head
-    return currentMessageBytes(await readSnapshotFile(join(actor.dir, snapshot), sha1))
+    return head.fresh?.snapshot ?? readPackedSnapshot(join(actor.dir, snapshot), sha1)
   }
 
   /** The journal's frames after a number, their messages in the current schema. */

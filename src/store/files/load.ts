@@ -9,7 +9,7 @@ import { type FrameRecord, type SegmentScan, scanSegment } from '../disk/journal
 import { readWhole } from '../disk/read.ts'
 import { type SchemaRegistry, sha1Of } from '../disk/schemas.ts'
 import { cutSegment } from '../disk/segment-writer.ts'
-import { currentMessageBytes, decodeWithSchemaBytes, readSnapshotFile } from '../disk/snapshot-file.ts'
+import { decodeWithSchemaBytes, type PackedSnapshot, readPackedSnapshot } from '../disk/snapshot-file.ts'
 import type { Log } from '../log.ts'
 import { Head } from './actor.ts'
 import {
@@ -40,10 +40,8 @@ export async function loadHead(loader: Loader): Promise<Head> {
   const { dir, fileKey, log } = loader
   const state = await readJsonOrNull<FileState>(join(dir, 'store.json'))
   if (!state?.head?.snapshot) return withRebuiltState(loader, null)
-  // the document is unpacked on another thread while the journal is read
-  const reading = readGeneration(dir, state.head)
+  const snapshot = await readGeneration(dir, state.head)
   const head = await readHead(loader, state)
-  const snapshot = await reading
   if (snapshot) return loaded(loader, head, snapshot)
 
   const { previous, ...current } = state.head
@@ -66,7 +64,7 @@ async function withRebuiltState(loader: Loader, old: FileState | null): Promise<
   return loaded(loader, head, snapshot)
 }
 
-function loaded(loader: Loader, head: Head, snapshot: Uint8Array): Head {
+function loaded(loader: Loader, head: Head, snapshot: PackedSnapshot): Head {
   head.fresh!.snapshot = snapshot
   if (head.recovery) loader.log('warn', `${loader.fileKey}: recovered at seq ${head.lastSeq}`, head.recovery)
   return head
@@ -81,7 +79,7 @@ async function readHead(loader: Loader, state: FileState): Promise<Head> {
     const next = folded[i + 1]
     return { segment, first: segmentSeqOf(segment)!, last: next ? segmentSeqOf(next)! - 1 : snapshotSeq }
   })
-  head.fresh = { snapshot: new Uint8Array(), frames: await readJournal(loader, head) }
+  head.fresh = { snapshot: null, frames: await readJournal(loader, head) }
   for (const [id, last] of Object.entries(state.sessions.lastBatchSeq)) head.ledger.raise(Number(id), last)
   return head
 }
@@ -196,9 +194,12 @@ async function currentFrames(loader: Loader, scan: SegmentScan): Promise<FrameRe
   return scan.frames.map((frame) => frame.withMessage(decodeWithSchemaBytes(schema, frame.message)))
 }
 
-async function readGeneration(dir: string, { snapshot, sha1 }: Generation): Promise<Uint8Array | null> {
+async function readGeneration(dir: string, { snapshot, sha1 }: Generation): Promise<PackedSnapshot | null> {
   try {
-    return currentMessageBytes(await readSnapshotFile(join(dir, snapshot), sha1))
+    const packed = await readPackedSnapshot(join(dir, snapshot), sha1)
+    // a digest tells that the file is sound; else only reading it does
+    if (!sha1 || !packed.deflated) await packed.message()
+    return packed
   } catch {
     return null
   }
@@ -208,7 +209,7 @@ async function readGeneration(dir: string, { snapshot, sha1 }: Generation): Prom
 async function rebuildState(
   loader: Loader,
   old: FileState | null,
-): Promise<{ state: FileState; snapshot: Uint8Array }> {
+): Promise<{ state: FileState; snapshot: PackedSnapshot }> {
   const { fileKey, dir, deviceOrdinal, log } = loader
   const names = (await readdir(dir).catch(() => [] as string[])).sort()
   const segments = names.filter((name) => segmentSeqOf(name) !== null)
@@ -216,7 +217,7 @@ async function rebuildState(
     const snapshot = await readGeneration(dir, { snapshot: name, snapshotSeq: 0, segments: [] })
     if (!snapshot) continue
     const snapshotSeq = snapshotSeqOf(name)!
-    const table = NodeTable.fromMessage(decodeMessage(snapshot))
+    const table = NodeTable.fromMessage(decodeMessage(await snapshot.message()))
     const refs = new Set([...(old?.blobRefs ?? []), ...table.imageHashes()])
     // every session that ever wrote here counts: those of the snapshot by the layers they made
     let highest = Math.max(highestCounter(table, deviceOrdinal), (old?.sessions.nextLocal ?? 1) - 1)

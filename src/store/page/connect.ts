@@ -5,10 +5,11 @@ import {
   StoreClient,
   type StoreClientOptions,
 } from '../../shared/store/index.ts'
+import { inflateRaw } from './inflate.ts'
 
 /** A client on the ports that the view's bridge script hands over, one for each start of the store. */
 export function connectStore(options?: StoreClientOptions, page: Window = window): StoreClient {
-  const client = new StoreClient(options)
+  const client = new StoreClient({ inflateRaw, ...options })
   let newest = 0
   page.addEventListener('message', (event: MessageEvent) => {
     const port = event.ports[0]

@@ -11,6 +11,7 @@ import { type FileMeta, StoreError } from '../../shared/store/index.ts'
 import { highestCounter } from '../counters.ts'
 import { type PersonalHost, personalHost } from '../hosts/personal.ts'
 import { receivedDocument } from '../hosts/received.ts'
+import { inflateRaw } from './inflate.ts'
 import { type FileRecord, KEYS, readBytes, readRecord, settled, writeRecord } from './records.ts'
 import { KV_PREFIX } from './storage.ts'
 import { DEVICE_ORDINAL, type MemoryStore } from './store.ts'
@@ -168,6 +169,5 @@ export class PageHosts {
 
 async function inflate(chunk: Uint8Array): Promise<Uint8Array> {
   if (isZstd(chunk)) throw new StoreError('unsupported-format', 'This library payload needs a zstd decoder')
-  const stream = new Blob([chunk.slice()]).stream().pipeThrough(new DecompressionStream('deflate-raw'))
-  return new Uint8Array(await new Response(stream).arrayBuffer())
+  return inflateRaw(chunk)
 }
