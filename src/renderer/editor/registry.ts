@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react'
+import { type EditorCommand, registerCommands } from './commands/index.ts'
 import type { EditorController } from './controller/controller.ts'
 import type { PlaceName } from './places.ts'
 
@@ -21,6 +22,8 @@ export type Detach = () => void
 export interface Feature {
   /** Components by the place they stand in. They take no properties and read `useEditor()`. */
   places?: Partial<Record<PlaceName, ComponentType>>
+  /** What keys, menus and buttons can ask of it. */
+  commands?: readonly EditorCommand[]
   /** Starts the feature's service for an open file and returns what ends it. */
   attach?: (ed: EditorController, parts: EditorParts) => Detach | undefined
 }
@@ -30,7 +33,9 @@ const features = new Map<string, Feature>()
 /** Adds a feature, or replaces the one of that name. Returns what takes it out again. */
 export function register(name: string, feature: Feature): Detach {
   features.set(name, feature)
+  const forget = registerCommands(feature.commands ?? [])
   return () => {
+    forget()
     if (features.get(name) === feature) features.delete(name)
   }
 }

@@ -1,0 +1,31 @@
+import type { KeyCombo as PlainCombo } from '../../../shared/bridge.ts'
+import type { EditorController } from '../controller/controller.ts'
+
+/** A shortcut by the place its key has on a US keyboard, whatever the user's keyboard prints there. */
+export interface KeyCombo extends PlainCombo {
+  /** Edit modes in which it is off. */
+  except?: string[]
+  /** What menus show in its place. */
+  shown?: { key: string } & Omit<PlainCombo, 'code'>
+}
+
+/** One thing that can be asked of the editor: from a key, a menu, a button, the menu bar or an agent. */
+export interface EditorCommand {
+  /** "family.name", the same everywhere: in menus, in the menu bar and in the kept shortcuts. */
+  readonly id: string
+  /** English, shown through `t`. */
+  readonly label: string
+  /** Set by the shortcut settings; the first is the one that menus show. */
+  keys?: KeyCombo[]
+  run(ed: EditorController): void
+  /** Whether it applies now; always, when absent. */
+  enabled?(ed: EditorController): boolean
+  /** The state of a command that switches something. */
+  checked?(ed: EditorController): boolean
+  /** The page's own default action for the key carries it out. */
+  native?: boolean
+  /** Runs before a native command's key is left to the page. */
+  prepare?(ed: EditorController): void
+  /** Runs when the key of the disabled command is pressed. */
+  whenDisabled?(ed: EditorController): void
+}
