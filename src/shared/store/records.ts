@@ -90,6 +90,13 @@ export interface ListedFile extends FileMeta {
   starred: boolean
 }
 
+/** What a folder's card shows of the files directly inside. */
+export interface FolderContents {
+  count: number
+  /** The four that were modified last, newest first. */
+  newest: Pick<FileMeta, 'fileKey' | 'thumbnail'>[]
+}
+
 export type FileQuery =
   | { in: 'recents' | 'drafts' | 'starred' | 'trash' }
   | { in: 'folder'; folderId: string }

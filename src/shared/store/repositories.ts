@@ -26,6 +26,7 @@ import type {
   EditorType,
   FileMeta,
   FileQuery,
+  FolderContents,
   FolderRecord,
   ListedFile,
   WorkspacePrefs,
@@ -102,6 +103,11 @@ export interface WorkspaceRepository {
   trash(items: ItemSelection): Promise<{ files: { fileKey: string; viaFolder: string | null }[] }>
   restore(items: ItemSelection): Promise<{ files: string[] }>
   emptyTrash(): Promise<void>
+  /** Deletes items that are in Trash, and what is inside them. */
+  deleteForever(items: ItemSelection): Promise<void>
+  removeFromRecents(fileKeys: string[]): Promise<void>
+  /** By folder id; folders without files are left out. */
+  folderContents(): Promise<Record<string, FolderContents>>
   createFolder(input: { name: string; parentId?: string | null; color?: string }): Promise<FolderRecord>
   updateFolder(
     id: string,

@@ -1,9 +1,37 @@
-import { type FileMeta, type FileQuery, type ListedFile, searchKey } from '../../shared/store/index.ts'
+import {
+  type FileMeta,
+  type FileQuery,
+  type FolderContents,
+  type ListedFile,
+  searchKey,
+} from '../../shared/store/index.ts'
 import type { WorkspaceModel } from './model.ts'
 
 /** The files of a place of the home screen, as copies. */
 export function listFiles(model: WorkspaceModel, query: FileQuery): ListedFile[] {
   return select(model, query).map((file) => listed(model, file))
+}
+
+/** The files of every folder at once: a screen of folders would otherwise ask for each. */
+export function folderContents(model: WorkspaceModel): Record<string, FolderContents> {
+  const inside = new Map<string, FileMeta[]>()
+  for (const file of all(model)) {
+    if (file.folderId === null || file.branch || model.isHidden(file)) continue
+    const files = inside.get(file.folderId)
+    if (files) files.push(file)
+    else inside.set(file.folderId, [file])
+  }
+  return Object.fromEntries(
+    [...inside].map(([id, files]) => [
+      id,
+      {
+        count: files.length,
+        newest: newest(files)
+          .slice(0, 4)
+          .map(({ fileKey, thumbnail }) => ({ fileKey, thumbnail })),
+      },
+    ]),
+  )
 }
 
 function listed(model: WorkspaceModel, file: FileMeta): ListedFile {

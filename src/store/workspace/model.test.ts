@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { WorkspaceEvent } from '../../shared/store/index.ts'
 import { HlcClock } from '../clock.ts'
+import { folderContents } from './listing.ts'
 import { WorkspaceModel } from './model.ts'
 import { defaultPrefs, newId, newMeta, newWorkspaceRecord } from './rules.ts'
 
@@ -91,8 +92,24 @@ test('a deleted file leaves no star, recent entry or default library behind', as
   expect(written).toEqual([])
   expect(ws.listFiles({ in: 'recents' }).map((file) => file.fileKey)).toEqual([FILE, OTHER])
   expect(ws.listFiles({ in: 'search', text: ' cizim isi' })).toMatchObject([{ starred: true }])
+  await ws.removeFromRecents([FILE])
+  expect(ws.listFiles({ in: 'recents' }).map((file) => file.fileKey)).toEqual([OTHER])
   await ws.updateWorkspace({ defaultLibraries: [FILE, FILE] })
   await ws.forgetFile(FILE)
   expect(ws.workspace.defaultLibraries).toEqual([])
   expect(ws.prefs).toMatchObject({ recents: [{ fileKey: OTHER }], starred: { files: [] } })
+})
+
+test('a folder tells of the files directly inside, the newest four first', async () => {
+  const { ws, work, inner } = await workspace()
+  const files = ['c', 'd', 'e', 'f', 'g'].map((letter) => letter.repeat(22))
+  for (const [at, key] of files.entries()) await ws.addFile(newMeta(key, key, work.id, 10 + at))
+  await ws.trash({ files: ['g'.repeat(22)] })
+  const newest = ['f', 'e', 'd', 'c'].map((letter) => ({ fileKey: letter.repeat(22), thumbnail: null }))
+  expect(folderContents(ws)).toEqual({
+    [work.id]: { count: 4, newest },
+    [inner.id]: { count: 1, newest: [{ fileKey: FILE, thumbnail: null }] },
+  })
+  await ws.trash({ folders: [work.id] })
+  expect(folderContents(ws)).toEqual({})
 })

@@ -165,6 +165,12 @@ export class WorkspaceModel {
     })
   }
 
+  async removeFromRecents(fileKeys: string[]): Promise<void> {
+    const gone = new Set(fileKeys)
+    const recents = this.prefs.recents.filter((entry) => !gone.has(entry.fileKey))
+    if (recents.length < this.prefs.recents.length) await this.savePrefs({ recents })
+  }
+
   async setStarred(target: { fileKey?: string; folderId?: string }, on: boolean): Promise<void> {
     const kind = target.fileKey !== undefined ? 'files' : 'folders'
     const id =

@@ -1,9 +1,12 @@
 import type { WorkspaceRepository } from '../../shared/store/index.ts'
+import { folderContents } from './listing.ts'
 import type { WorkspaceModel } from './model.ts'
 import { newId } from './rules.ts'
 
 /** What reaches beyond the records: the store behind the workspace does it. */
-export type FileOperations = Pick<WorkspaceRepository, 'createFile' | 'duplicateFile' | 'emptyTrash'>
+export type FileOperations = Pick<WorkspaceRepository, 'createFile' | 'duplicateFile' | 'emptyTrash'> & {
+  deleteItems(items: { files: string[]; folders: string[] }): Promise<void>
+}
 
 /** `run` carries out a change in its turn and resolves when it is kept. */
 export function workspaceRepository(
@@ -27,6 +30,9 @@ export function workspaceRepository(
     trash: (items) => run(() => ws.trash(items)),
     restore: (items) => run(() => ws.restore(items)),
     emptyTrash: () => operations.emptyTrash(),
+    deleteForever: async (items) => operations.deleteItems(ws.collectDeletion(items)),
+    removeFromRecents: (fileKeys) => run(() => ws.removeFromRecents(fileKeys)),
+    folderContents: async () => folderContents(ws),
     createFolder: (input) => run(() => ws.tree.create(input, newId())),
     updateFolder: (id, patch) => run(() => ws.tree.update(id, patch)),
     updateWorkspace: (patch) => run(() => ws.updateWorkspace(patch)),
