@@ -6,6 +6,8 @@ import { scaledFields } from '../doc/scaled.ts'
 import type { Fields, Laid, Layer, Vector } from '../layer.ts'
 import { type DerivedLayer, layOutInside } from '../layout/run.ts'
 import { spaceOf } from '../layout/store.ts'
+import { scopeWith } from '../variables/scope.ts'
+import type { Place } from '../variables/shown.ts'
 import { type Content, type Expansion, expand } from './content.ts'
 import { effectiveKey } from './mains.ts'
 import type { Merged } from './merge.ts'
@@ -76,6 +78,13 @@ export class Sub implements DerivedLayer {
   get id(): string {
     return `I;${this.key}`
   }
+  /** The modes in force here: layers of a component may choose some of their own. */
+  get place(): Place {
+    if (!this.parent) return this.body.content.place
+    const { scope, property } = this.parent.place
+    const own = this.isInstance ? scope : scopeWith(scope, this.merged.rec.variableModeBySetMap)
+    return own === scope ? this.parent.place : { scope: own, property }
+  }
   get space(): Vector {
     const { doc, scale } = this.body.content
     const { x, y } = spaceOf(doc, this.source)
@@ -97,7 +106,7 @@ export class Sub implements DerivedLayer {
         content.doc,
         scaled,
         content.levelsBelow(this.source),
-        content.place,
+        this.place,
         content.around,
       )
     }
@@ -109,7 +118,7 @@ export class Sub implements DerivedLayer {
     if (!this.#over) {
       const { content } = this.body
       if (!this.parent) this.#over = content.shown
-      else if (!this.isInstance) this.#over = content.values(this.merged)
+      else if (!this.isInstance) this.#over = content.values(this.merged, this.place)
       else {
         const { content: inner, own } = this.expansion
         const { rec } = this.merged

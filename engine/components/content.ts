@@ -124,8 +124,8 @@ export class Content {
   }
 
   /** What a merged record shows in here. */
-  values({ rec, fixed }: Merged): Partial<NodeChange> {
-    const patch = shownFields(rec, this.place, fixed)
+  values({ rec, fixed }: Merged, place = this.place): Partial<NodeChange> {
+    const patch = shownFields(rec, place, fixed)
     const shown = patch ? { ...rec, ...patch } : rec
     if (this.scale === 1) return shown
     const scaled = scaledFields(shown, this.scale, true)

@@ -58,7 +58,7 @@ export function endedBy(shown: Rec, stored: Rec, fields: Fields): Fields | null 
   }
   for (const slot of STYLE_SLOTS) {
     const reference = STYLE_SLOT[slot].field
-    const style = styleIdOf(stored, slot)
+    const style = styleIdOf(stored, slot) ?? (reference in fields ? styleIdOf(shown, slot) : null)
     if (!style || styleIdOf(fields, slot) === style) continue
     const typed = SLOT_FIELDS[slot].some((field) => field in out)
     if (!(reference in fields)) {

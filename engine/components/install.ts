@@ -1,7 +1,12 @@
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
 import { instances } from '../layout/cell.ts'
+import { bindingCommands } from '../variables/binding.ts'
+import { collectionCommands } from '../variables/collections.ts'
+import { variableCalls } from '../variables/reads.ts'
 import { renewShelf } from '../variables/shelf.ts'
+import { styleCommands } from '../variables/styles.ts'
+import { variableCommands } from '../variables/variables.ts'
 import { Sub } from './body.ts'
 import { InnerLayer, resolve, sublayers } from './inner.ts'
 import { expansionOf, overlay, paintedAs, recordOf } from './instances.ts'
@@ -19,6 +24,8 @@ export function installComponents(hooks: Hooks) {
   hooks.loaded = (doc) => void renewShelf(doc)
   hooks.changed = changed
   hooks.writeShown = writeShown
+  Object.assign(hooks.calls, variableCalls)
+  Object.assign(hooks.commands, collectionCommands, variableCommands, bindingCommands, styleCommands)
   instances.inside = (layer) => {
     const content =
       layer instanceof Sub

@@ -3,7 +3,7 @@ import type { Doc as DocRecords } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Doc } from '../kernel.ts'
 import type { Fields, Layer } from '../layer.ts'
-import { scopeAt } from '../variables/scope.ts'
+import { type Scope, scopeAt } from '../variables/scope.ts'
 import { type Place, shownFields } from '../variables/shown.ts'
 import { type Body, heldSize, Sub } from './body.ts'
 import { type Expansion, expand } from './content.ts'
@@ -85,6 +85,13 @@ export function recordOf(layer: Layer): NodeChange {
     size: (rec.size || shown?.size) && node.laid.size,
     transform: rec.transform && node.laid.transform,
   } as NodeChange
+}
+
+/** The modes that count for a layer's own fields. */
+export function scopeOf(layer: Layer): Scope {
+  if (layer instanceof InnerLayer) return layer.sub.place.scope
+  if (layer instanceof Sub) return layer.place.scope
+  return scopeAt(layer as DocNode, layer.node.doc)
 }
 
 /** The layers that stand for an instance when it is painted: equal instances share them, and their picture. */

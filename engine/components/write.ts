@@ -51,8 +51,17 @@ export function writeShown(write: Write, layer: Layer, fields: Fields, keepChild
   return OK
 }
 
+/** Writes fields as they come, wherever this layer's changes are kept. */
+export function writeStored(write: Write, layer: Layer, fields: Fields) {
+  if (layer instanceof InnerLayer) writeEntry(write, layer, fields)
+  else {
+    const node = layer as DocNode
+    write.set(node, node.rec.type === 'INSTANCE' ? withRoot(node, fields) : fields)
+  }
+}
+
 /** The record that a write lands in: for a layer inside an instance, its entry in the outermost one. */
-function storedOf(layer: Layer): Readonly<NodeChange> {
+export function storedOf(layer: Layer): Readonly<NodeChange> {
   if (layer instanceof InnerLayer) return entryOf(layer)?.entry ?? {}
   return (layer as DocNode).rec
 }

@@ -232,3 +232,18 @@ export function bindingWarning(field: string, value: unknown, node: Fields): str
   if (field === 'FONT_SIZE') return value < 1 ? 'Must be at least 1' : null
   return value < 0 && !FREE.has(field) ? "Can't be negative" : null
 }
+
+/** Items that are spread over the room have no gap of their own: binding one packs them first. */
+export function gapUnpacking<I>(
+  nodes: readonly (Pick<Fields, 'stackPrimaryAlignItems' | 'stackCounterAlignContent'> & { guid?: I })[],
+  bound: readonly string[],
+): { guid: I; fields: Fields }[] {
+  return nodes.flatMap((node) => {
+    const fields: Fields = {}
+    if (bound.includes('STACK_SPACING') && node.stackPrimaryAlignItems?.startsWith('SPACE'))
+      fields.stackPrimaryAlignItems = 'MIN'
+    if (bound.includes('STACK_COUNTER_SPACING') && node.stackCounterAlignContent === 'SPACE_BETWEEN')
+      fields.stackCounterAlignContent = 'AUTO'
+    return Object.keys(fields).length ? [{ guid: node.guid as I, fields }] : []
+  })
+}

@@ -1,0 +1,187 @@
+import type { ColorStopVar, NodeChange, Paint } from '../../src/shared/schema/index.ts'
+import { STYLE_SLOT } from '../../src/shared/styles/styles.ts'
+import { isTruthy, text } from '../../src/shared/variables/expressions.ts'
+import { FIELDS_OF, gapUnpacking, resolvedFields } from '../../src/shared/variables/fields.ts'
+import { withExplicitMode, withVariableBinding } from '../../src/shared/variables/records.ts'
+import { aliasData } from '../../src/shared/variables/values.ts'
+import { propertyOn } from '../components/assigned.ts'
+import { recordOf, scopeOf } from '../components/instances.ts'
+import { assign, storedOf, writeStored } from '../components/write.ts'
+import { type Command, hooks } from '../hooks.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Layer } from '../layer.ts'
+import { placedFields } from './placed.ts'
+import { shelfOf, type Variable } from './shelf.ts'
+import { parseTarget, type Target } from './targets.ts'
+
+type Fields = Partial<NodeChange>
+type Args = Record<string, unknown>
+
+const WHITE: Paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true }
+
+/**
+ * Binds a variable to a target of a layer, or takes the binding away for null. The plain value beside it is the one
+ * shown at that moment, so that nothing jumps when the variable can't be had. False: the layer can't take it.
+ */
+function bind(it: EngineInstance, layer: Layer, target: Target, variable: Variable | null): boolean {
+  const write = it.steps.write!
+  switch (target.kind) {
+    case 'field':
+      return bindField(it, layer, target.field, variable)
+    case 'property': {
+      const property = propertyOn(layer, target.name)
+      if (!property) return false
+      const value = variable && scopeOf(layer).value(variable.id)
+      const varValue = variable ? { varValue: aliasData(variable.type, variable.id) } : {}
+      assign(write, layer, property.id, { ...property.plain(variable ? value : property.value), ...varValue })
+      return true
+    }
+    case 'paint':
+    case 'stop':
+      return bindPaint(it, layer, target, variable)
+    case 'item': {
+      const list = [...((recordOf(layer)[target.list] ?? []) as Record<string, unknown>[])]
+      const item = list[target.index]
+      if (!item) return false
+      const value = variable && scopeOf(layer).value(variable.id)
+      const bound = variable ? aliasData(variable.type, variable.id) : undefined
+      const member = target.member
+      const plain =
+        value === null
+          ? {}
+          : member === 'x' || member === 'y'
+            ? { offset: { x: 0, y: 0, ...(item.offset as object), [member]: value } }
+            : { [member]: value }
+      list[target.index] = { ...item, ...plain, [`${member}Var`]: bound }
+      const reference = STYLE_SLOT[target.list === 'effects' ? 'effect' : 'grid'].field
+      writeStored(write, layer, {
+        [target.list]: list,
+        ...(recordOf(layer)[reference] && { [reference]: {} }),
+      })
+      return true
+    }
+  }
+}
+
+function bindField(it: EngineInstance, layer: Layer, field: string, variable: Variable | null): boolean {
+  const shown = recordOf(layer)
+  const stored = storedOf(layer)
+  const map = withVariableBinding(stored, field, variable && { id: variable.id, type: variable.type })
+  let plain: Fields = {}
+  if (variable) {
+    const value = scopeOf(layer).value(variable.id)
+    if (value !== null) {
+      if (field === 'VISIBLE') plain = { visible: isTruthy(value) }
+      else if (field === 'TEXT_DATA') plain = { textData: { characters: text(value) } }
+      else plain = resolvedFields(field, value, shown) ?? placedFields(field, value, shown) ?? {}
+    }
+    if (field === 'TEXT_DATA' && layer.get('type') !== 'TEXT') return false
+    const [unpacked] = gapUnpacking([shown], [field])
+    Object.assign(plain, unpacked?.fields)
+    // a side that follows its content or its container would never show the variable
+    if (plain.size) {
+      const axes = { x: field === 'WIDTH', y: field === 'HEIGHT' }
+      Object.assign(plain, hooks.resized(layer, plain.size, axes))
+    }
+  } else {
+    if (map.entries.length === (stored.parameterConsumptionMap?.entries?.length ?? 0)) {
+      if (!layer.holder) return true
+      // the component binds it; here it ends
+      map.entries.push({ variableField: field as never })
+    }
+    for (const name of FIELDS_OF[field as 'WIDTH'] ?? [])
+      (plain as Record<string, unknown>)[name] = shown[name]
+  }
+  writeStored(it.steps.write!, layer, { ...plain, parameterConsumptionMap: map })
+  return true
+}
+
+function bindPaint(
+  it: EngineInstance,
+  layer: Layer,
+  target: Extract<Target, { kind: 'paint' | 'stop' }>,
+  variable: Variable | null,
+): boolean {
+  const shown = recordOf(layer)
+  const paints = [...(shown[target.list] ?? [])]
+  const { index } = target
+  if (index > paints.length || (!variable && !paints[index])) return false
+  let paint = paints[index] ?? WHITE
+  const bound = variable ? aliasData(variable.type, variable.id) : undefined
+  const value = variable && scopeOf(layer).value(variable.id)
+  if (target.kind === 'stop') {
+    const stops: ColorStopVar[] = paint.stopsVar ?? (paint.stops ?? []).map((stop) => ({ ...stop }))
+    const stop = stops[target.stop]
+    if (!stop) return false
+    const color = (value as ColorStopVar['color']) ?? paint.stops?.[target.stop]?.color
+    const stopsVar = stops.with(target.stop, { ...stop, color, colorVar: bound })
+    paint = {
+      ...paint,
+      stops: stopsVar.map((each) => ({ color: each.color!, position: each.position ?? 0 })),
+      stopsVar: stopsVar.some(({ colorVar }) => colorVar) ? stopsVar : undefined,
+    }
+  } else if (target.member === 'color') {
+    if (variable && paint.type !== 'SOLID') paint = { ...WHITE, opacity: paint.opacity ?? 1 }
+    paint = { ...paint, ...(value && { color: value as Paint['color'] }), colorVar: bound }
+  } else {
+    const opacity = typeof value === 'number' ? Math.min(100, Math.max(0, value)) / 100 : paint.opacity
+    paint = { ...paint, opacity, opacityVar: bound }
+  }
+  paints[index] = paint
+  const reference = STYLE_SLOT[target.list === 'fillPaints' ? 'fill' : 'stroke'].field
+  writeStored(it.steps.write!, layer, {
+    [target.list]: paints,
+    ...(shown[reference]?.guid && { [reference]: {} }),
+  })
+  return true
+}
+
+function run(it: EngineInstance, args: Args, refs: readonly string[], id: unknown) {
+  const target = parseTarget(args.target)
+  if (!target) it.refuse({ code: 'no-such-field', name: String(args.target) })
+  const variable = id === null ? null : shelfOf(it.doc).variable(String(id))
+  if (variable === undefined) it.refuse({ code: 'not-found', name: 'The variable' })
+  if (variable && 'types' in target && !target.types.includes(variable.type))
+    it.refuse({ code: 'wrong-type', name: variable.name })
+  const layers = it.layers(refs)
+  if (!layers.length) it.refuse({ code: refs.length ? 'not-found' : 'nothing-selected', name: 'The layer' })
+  let some = false
+  for (const layer of layers) some = bind(it, layer, target, variable) || some
+  if (!some) it.refuse({ code: 'no-such-field', name: layers[0]!.get('name') })
+}
+
+export const bindingCommands: Record<string, Command> = {
+  BIND_VARIABLE: {
+    label: 'Apply variable',
+    args: '{refs?, target, variable}: a field, "fillPaints[0].color", "effects[0].radius", "componentProperties.Name"',
+    run: (it, args, refs) => run(it as EngineInstance, args, refs, args.variable ?? ''),
+  },
+  DETACH_VARIABLE: {
+    label: 'Detach variable',
+    args: '{refs?, target}',
+    run: (it, args, refs) => run(it as EngineInstance, args, refs, null),
+  },
+  SET_VARIABLE_MODE: {
+    label: 'Apply variable mode',
+    args: '{refs? or page, collection, mode}: "" clears the choice',
+    run(instance, args, refs) {
+      const it = instance as EngineInstance
+      const shelf = shelfOf(it.doc)
+      const lineage = shelf.lineage(String(args.collection))
+      if (!lineage.length) it.refuse({ code: 'not-found', name: 'The collection' })
+      const mode = args.mode ? String(args.mode) : null
+      if (mode && !lineage[0]!.modes.some(({ id }) => id === mode))
+        it.refuse({ code: 'not-found', name: 'The mode' })
+      const page = typeof args.page === 'string' ? it.doc.node(args.page) : null
+      const layers: Layer[] = page ? [page] : it.layers(refs)
+      if (!layers.length) it.refuse({ code: 'nothing-selected' })
+      const base = lineage.length > 1 ? lineage.at(-1)!.id : undefined
+      for (const layer of layers) {
+        const map = withExplicitMode(storedOf(layer), lineage[0]!.id, mode, base)
+        writeStored(it.steps.write!, layer, {
+          variableModeBySetMap: map.entries.length ? map : undefined,
+        })
+      }
+    },
+  },
+}

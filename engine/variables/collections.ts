@@ -1,0 +1,279 @@
+import type { GUID, NodeChange, VariableSetMode } from '../../src/shared/schema/index.ts'
+import { nextName, stripNumber } from '../../src/shared/variables/names.ts'
+import {
+  aliasData,
+  idText,
+  LIMITS,
+  MAX_EXTENSIONS,
+  valueIn,
+  withValue,
+} from '../../src/shared/variables/values.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { Command } from '../hooks.ts'
+import type { EngineInstance } from '../instance.ts'
+import { extensionsOf, followParent, orderedModes, sameId } from './extensions.ts'
+import {
+  collectionsOf,
+  ensureInternal,
+  named,
+  needCollection,
+  needOwn,
+  roomAt,
+  variablesOf,
+} from './lists.ts'
+import { type Collection, shelfOf } from './shelf.ts'
+import { removeVariables } from './uses.ts'
+
+type Args = Record<string, unknown>
+type Run = (it: EngineInstance, args: Args) => readonly string[] | void
+const command = (label: string, args: string, run: Run): Command => ({
+  label,
+  args,
+  run: run as Command['run'],
+})
+const textOf = ({ sessionID, localID }: GUID) => `${sessionID}:${localID}`
+
+/** The next free "Mode 2". */
+function modeName(collection: Collection): string {
+  const names = new Set(collection.modes.map(({ name }) => name))
+  let n = collection.modes.length + 1
+  while (names.has(`Mode ${n}`)) n++
+  return `Mode ${n}`
+}
+
+/** Modes of an extension come from the collection it extends; those whose source is gone are its own. */
+function isInherited(collection: Collection, mode: string): boolean {
+  const from = collection.modes.find(({ id }) => id === mode)?.parentMode
+  return !!from && !!collection.parentCollection?.modes.some(({ id }) => id === from)
+}
+
+function needMode(it: EngineInstance, collection: Collection, mode: unknown) {
+  const found = collection.modes.find(({ id }) => id === mode)
+  if (!found) it.refuse({ code: 'not-found', name: 'The mode' })
+  return found
+}
+
+/** Gives a collection its modes, and every collection that extends it what follows from them. */
+function setModes(it: EngineInstance, node: DocNode, modes: VariableSetMode[]) {
+  it.steps.write!.set(node, { variableSetModes: modes })
+  it.settle()
+  for (const extension of extensionsOf(it.doc, node)) followParent(it, extension, node)
+}
+
+function addMode(it: EngineInstance, { collection: id, mode: from, name }: Args, copies: boolean): string[] {
+  const { node, collection } = needCollection(it, id)
+  if (collection.parent) it.refuse({ code: 'inherited', name: collection.name })
+  if (collection.modes.length >= LIMITS.modes) it.refuse({ code: 'limit', n: LIMITS.modes })
+  const source = copies ? needMode(it, collection, from) : collection.modes[0]
+  const modes = orderedModes(node.rec)
+  const at = copies ? modes.findIndex((mode) => sameId(mode.id, source!.id)) + 1 : modes.length
+  const guid = it.doc.newGuid()
+  const given = typeof name === 'string' && name.trim()
+  const label = (given || modeName(collection)).slice(0, LIMITS.modeName)
+  const shelf = shelfOf(it.doc)
+  for (const each of variablesOf(shelf, node.key, true)) {
+    const variable = shelf.variable(each.key)!
+    const value = valueIn(variable, source?.id ?? '', collection)
+    it.steps.write!.set(each, {
+      variableDataValues: withValue(each.rec.variableDataValues, variable.type, textOf(guid), value),
+    })
+  }
+  setModes(it, node, withKeys([...modes.slice(0, at), { id: guid, name: label }, ...modes.slice(at)]))
+  return [textOf(guid)]
+}
+
+/** Short lists: fresh keys in order are as good as fitting ones. */
+const withKeys = (modes: readonly VariableSetMode[]): VariableSetMode[] =>
+  modes.map((mode, i) => ({ ...mode, sortPosition: String.fromCharCode(33 + i) }))
+
+function create(it: EngineInstance, { name }: Args): string[] {
+  const own = collectionsOf(it.doc)
+  const given = typeof name === 'string' && name.trim()
+  const id = it.doc.newGuid()
+  const node = it.steps.write!.create(ensureInternal(it), {
+    type: 'VARIABLE_SET',
+    name:
+      given ||
+      nextName(
+        'Collection',
+        own.map(({ rec }) => rec.name ?? ''),
+      ),
+    sortPosition: roomAt(it, own, own.length)[0]!,
+    variableSetModes: [{ id, name: 'Mode 1', sortPosition: '!' }],
+    visible: false,
+  })
+  return [node.key, textOf(id)]
+}
+
+function remove(it: EngineInstance, { collection: id }: Args) {
+  const { node } = needCollection(it, id)
+  const shelf = shelfOf(it.doc)
+  const variables = variablesOf(shelf, node.key, true)
+  const left = removeVariables(it, variables)
+  for (const extension of extensionsOf(it.doc, node)) remove(it, { collection: extension.key })
+  if (left.length) it.steps.write!.set(node, { isSoftDeleted: true })
+  else it.steps.write!.remove(node)
+}
+
+function duplicate(it: EngineInstance, { collection: id }: Args): string[] {
+  const { node, collection } = needCollection(it, id)
+  const write = it.steps.write!
+  const shelf = shelfOf(it.doc)
+  const own = collectionsOf(it.doc)
+  const modes = new Map(collection.modes.map((mode) => [mode.id, it.doc.newGuid()]))
+  const copy = write.create(ensureInternal(it), {
+    ...assetCopy(node.rec),
+    name: nextName(
+      stripNumber(collection.name),
+      own.map(({ rec }) => rec.name ?? ''),
+    ),
+    sortPosition: roomAt(it, own, own.indexOf(node) + 1)[0]!,
+    variableSetModes: node.rec.variableSetModes?.map((mode) => ({
+      ...mode,
+      id: modes.get(idText(mode.id)!),
+    })),
+  })
+  const moved = (values: NodeChange['variableDataValues'], copies: ReadonlyMap<string, GUID>) => ({
+    entries: (values?.entries ?? []).map(({ modeID, variableData }) => {
+      const alias = idText(variableData?.value?.alias?.guid)
+      const inside = alias && copies.get(alias)
+      return {
+        modeID: modes.get(idText(modeID)!) ?? modeID,
+        variableData: inside
+          ? aliasData(variableData!.resolvedDataType ?? 'FLOAT', textOf(inside))
+          : variableData,
+      }
+    }),
+  })
+  const variables = variablesOf(shelf, node.key)
+  const copies = new Map(variables.map((variable) => [variable.key, it.doc.newGuid()]))
+  for (const variable of variables)
+    write.create(ensureInternal(it), {
+      ...assetCopy(variable.rec),
+      guid: copies.get(variable.key),
+      variableSetID: { guid: copy.guid },
+      variableDataValues: moved(variable.rec.variableDataValues, copies),
+    })
+  for (const override of node.nodes)
+    write.create(copy, {
+      ...assetCopy(override.rec),
+      variableDataValues: moved(override.rec.variableDataValues, copies),
+    })
+  return [copy.key]
+}
+
+/** A record for a copy that is an asset of its own. */
+export function assetCopy(rec: Readonly<NodeChange>): Partial<NodeChange> {
+  const { guid, phase, parentIndex, key, version, publishedVersion, publishID, libraryMoveInfo, ...rest } =
+    rec
+  return rest
+}
+
+function extend(it: EngineInstance, { collection: id, name }: Args): string[] {
+  const node = typeof id === 'string' ? it.doc.node(id) : null
+  const collection = node && shelfOf(it.doc).collection(node.key)
+  if (!node || !collection) it.refuse({ code: 'not-found', name: 'The collection' })
+  if (shelfOf(it.doc).lineage(node.key).length >= MAX_EXTENSIONS)
+    it.refuse({ code: 'limit', n: MAX_EXTENSIONS })
+  const own = collectionsOf(it.doc)
+  const given = typeof name === 'string' && name.trim()
+  const modes = orderedModes(node.rec).map(
+    ({ id: parentModeId, name: label, sortPosition }): VariableSetMode => ({
+      id: it.doc.newGuid(),
+      name: label,
+      sortPosition,
+      parentVariableSetId: { guid: node.guid },
+      parentModeId,
+    }),
+  )
+  const extension = it.steps.write!.create(ensureInternal(it), {
+    type: 'VARIABLE_SET',
+    name:
+      given ||
+      nextName(
+        stripNumber(collection.name),
+        own.map(({ rec }) => rec.name ?? ''),
+      ),
+    sortPosition: roomAt(it, own, own.indexOf(node) + 1 || own.length)[0]!,
+    variableSetModes: modes,
+    visible: false,
+  })
+  return [extension.key, ...modes.map((mode) => textOf(mode.id!))]
+}
+
+function renameMode(it: EngineInstance, { collection: id, mode, name }: Args) {
+  const { node, collection } = needCollection(it, id)
+  needMode(it, collection, mode)
+  if (isInherited(collection, mode as string)) it.refuse({ code: 'inherited', name: 'The mode' })
+  const label = typeof name === 'string' ? name.trim().slice(0, LIMITS.modeName) : ''
+  if (!label) it.refuse({ code: 'name-invalid', name: 'An empty text' })
+  setModes(
+    it,
+    node,
+    (node.rec.variableSetModes ?? []).map((each) =>
+      sameId(each.id, mode) ? { ...each, name: label } : each,
+    ),
+  )
+}
+
+function deleteMode(it: EngineInstance, { collection: id, mode }: Args) {
+  const { node, collection } = needCollection(it, id)
+  needMode(it, collection, mode)
+  if (collection.modes.length < 2) it.refuse({ code: 'last-mode' })
+  if (isInherited(collection, mode as string)) it.refuse({ code: 'inherited', name: 'The mode' })
+  const without = (values: NodeChange['variableDataValues']) => ({
+    entries: (values?.entries ?? []).filter(({ modeID }) => !sameId(modeID, mode)),
+  })
+  for (const each of [...variablesOf(shelfOf(it.doc), node.key, true), ...node.nodes])
+    if (each.rec.variableDataValues?.entries?.some(({ modeID }) => sameId(modeID, mode)))
+      it.steps.write!.set(each, { variableDataValues: without(each.rec.variableDataValues) })
+  setModes(
+    it,
+    node,
+    (node.rec.variableSetModes ?? []).filter((each) => !sameId(each.id, mode)),
+  )
+}
+
+function moveMode(it: EngineInstance, { collection: id, mode, index }: Args) {
+  const { node, collection } = needCollection(it, id)
+  needMode(it, collection, mode)
+  if (isInherited(collection, mode as string)) it.refuse({ code: 'inherited', name: 'The mode' })
+  const modes = orderedModes(node.rec)
+  const from = modes.findIndex((each) => sameId(each.id, mode))
+  const to = Math.max(0, Math.min(modes.length - 1, Math.trunc(Number(index)) || 0))
+  if (from === to) return
+  named(it, to === 0 ? 'Set as default' : to < from ? 'Move mode left' : 'Move mode right')
+  const [moved] = modes.splice(from, 1)
+  modes.splice(to, 0, moved!)
+  setModes(it, node, withKeys(modes))
+}
+
+export const collectionCommands: Record<string, Command> = {
+  CREATE_VARIABLE_COLLECTION: command('Create collection', '{name?}: the collection, then its mode', create),
+  RENAME_VARIABLE_COLLECTION: command('Rename', '{collection, name}', (it, { collection, name }) => {
+    const label = typeof name === 'string' ? name.trim() : ''
+    if (!label) it.refuse({ code: 'name-invalid', name: 'An empty text' })
+    it.steps.write!.set(needOwn(it, collection, 'VARIABLE_SET', 'The collection'), { name: label })
+  }),
+  DELETE_VARIABLE_COLLECTION: command('Delete', '{collection}', remove),
+  DUPLICATE_VARIABLE_COLLECTION: command('Duplicate collection', '{collection}', duplicate),
+  MOVE_VARIABLE_COLLECTION: command('Reorder collections', '{collection, index}', (it, args) => {
+    const { node } = needCollection(it, args.collection)
+    const others = collectionsOf(it.doc).filter((each) => each !== node)
+    it.steps.write!.set(node, { sortPosition: roomAt(it, others, Number(args.index) || 0)[0]! })
+  }),
+  EXTEND_VARIABLE_COLLECTION: command('Extend collection', '{collection, name?}', extend),
+  ADD_VARIABLE_MODE: command('New variable mode', '{collection, name?}', (it, args) =>
+    addMode(it, args, false),
+  ),
+  DUPLICATE_VARIABLE_MODE: command('Duplicate mode', '{collection, mode, name?}', (it, args) =>
+    addMode(it, args, true),
+  ),
+  RENAME_VARIABLE_MODE: command('Rename mode', '{collection, mode, name}', renameMode),
+  DELETE_VARIABLE_MODE: command('Delete mode', '{collection, mode}', deleteMode),
+  MOVE_VARIABLE_MODE: command(
+    'Set as default',
+    '{collection, mode, index}: 0 makes it the default',
+    moveMode,
+  ),
+}

@@ -1,0 +1,50 @@
+import type { NodeChange, VariableSetMode } from '../../src/shared/schema/index.ts'
+import { idText } from '../../src/shared/variables/values.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Doc } from '../kernel.ts'
+import { isLive } from './lists.ts'
+import { shelfOf } from './shelf.ts'
+
+export const sameId = (a: unknown, b: unknown) => idText(a) === idText(b)
+
+export const orderedModes = (rec: Readonly<NodeChange>): VariableSetMode[] =>
+  [...(rec.variableSetModes ?? [])].sort((a, b) => {
+    const [left, right] = [a.sortPosition ?? '', b.sortPosition ?? '']
+    return left < right ? -1 : left > right ? 1 : 0
+  })
+
+/** The collections that extend one directly. */
+export function extensionsOf(doc: Doc, { key }: DocNode): DocNode[] {
+  const shelf = shelfOf(doc)
+  return [...shelf.users(key)].filter(
+    (node) => node.rec.type === 'VARIABLE_SET' && isLive(node) && shelf.collection(node.key)?.parent === key,
+  )
+}
+
+/**
+ * Brings an extension's modes up to its parent's: new ones appear, names and order follow. Those whose source is
+ * gone stay as its own, with the values set for them.
+ */
+export function followParent(it: EngineInstance, extension: DocNode, parent: DocNode) {
+  const own = extension.rec.variableSetModes ?? []
+  const followed = orderedModes(parent.rec).map((mode): VariableSetMode => {
+    const known = own.find((each) => sameId(each.parentModeId, mode.id))
+    return {
+      ...(known ?? {
+        id: it.doc.newGuid(),
+        parentVariableSetId: { guid: parent.guid },
+        parentModeId: mode.id,
+      }),
+      name: mode.name,
+      sortPosition: mode.sortPosition,
+    }
+  })
+  const last = followed.at(-1)?.sortPosition ?? ''
+  const orphans = own
+    .filter((mode) => !followed.some((each) => sameId(each.id, mode.id)))
+    .map((mode, i) => ({ ...mode, sortPosition: `${last}~${String.fromCharCode(33 + i)}` }))
+  it.steps.write!.set(extension, { variableSetModes: [...followed, ...orphans] })
+  it.settle()
+  for (const next of extensionsOf(it.doc, extension)) followParent(it, next, extension)
+}

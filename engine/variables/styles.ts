@@ -1,0 +1,213 @@
+import type { NodeChange, TextData } from '../../src/shared/schema/index.ts'
+import {
+  STYLE_KIND_SINGULAR,
+  STYLE_KINDS,
+  STYLE_NODE_TYPE,
+  STYLE_SLOT,
+  STYLE_SLOTS,
+  type StyleKind,
+  type StyleSlot,
+  styleContent,
+  styleFieldsFrom,
+  styleIdOf,
+} from '../../src/shared/styles/styles.ts'
+import { cleanName, inGroup, nextName, renameGroupIn, splitName } from '../../src/shared/variables/names.ts'
+import { resolve } from '../components/inner.ts'
+import { recordOf } from '../components/instances.ts'
+import type { DocNode } from '../doc/node.ts'
+import { E_READONLY } from '../engine.ts'
+import type { Command } from '../hooks.ts'
+import { type EngineInstance, Failed } from '../instance.ts'
+import type { Layer } from '../layer.ts'
+import { byPlace, ensureInternal, internalCanvas, isLive, named, roomAt, texts } from './lists.ts'
+import { shelfOf } from './shelf.ts'
+
+type Args = Record<string, unknown>
+type Run = (it: EngineInstance, args: Args, refs: readonly string[]) => readonly string[] | void
+const command = (label: string, args: string, run: Run): Command => ({
+  label,
+  args,
+  run: run as Command['run'],
+})
+const nameOf = (node: DocNode) => node.rec.name ?? ''
+
+export function stylesOf(it: EngineInstance, kind: StyleKind): DocNode[] {
+  return (internalCanvas(it.doc)?.nodes ?? [])
+    .filter((node) => node.rec.styleType === kind && isLive(node) && !node.rec.sourceLibraryKey)
+    .sort(byPlace)
+}
+
+function needStyle(it: EngineInstance, id: unknown): DocNode {
+  const style = shelfOf(it.doc).style(String(id))
+  if (!style || !isLive(style)) it.refuse({ code: 'not-found', name: 'The style' })
+  return style
+}
+
+function needOwnStyle(it: EngineInstance, id: unknown): DocNode {
+  const style = needStyle(it, id)
+  if (style.rec.sourceLibraryKey) throw new Failed(E_READONLY)
+  return style
+}
+
+/** The slot that callers name, "STROKE" for one; a style of another kind has its own. */
+function slotFor(kind: string, target: unknown): StyleSlot {
+  if (kind === 'FILL') return String(target).toUpperCase() === 'STROKE' ? 'stroke' : 'fill'
+  return STYLE_SLOTS.find((slot) => STYLE_SLOT[slot].kind === kind)!
+}
+
+function create(it: EngineInstance, args: Args): string[] {
+  const kind = args.type as StyleKind
+  if (!STYLE_KINDS.includes(kind)) it.refuse({ code: 'wrong-type', name: String(args.type) })
+  const singular = STYLE_KIND_SINGULAR[kind]
+  named(it, `Create ${singular.toLowerCase()}`)
+  const source = typeof args.from === 'string' ? it.doc.layer(args.from) : null
+  if (args.from && !source) it.refuse({ code: 'not-found', name: 'The layer' })
+  const slot = slotFor(kind, args.target)
+  const look = source && recordOf(source)
+  const content = styleFieldsFrom(kind, slot === 'stroke' ? { fillPaints: look?.strokePaints } : look)
+  const siblings = stylesOf(it, kind)
+  const clean = typeof args.name === 'string' ? cleanName(args.name) : ''
+  const style = it.steps.write!.create(ensureInternal(it), {
+    type: STYLE_NODE_TYPE[kind],
+    name: clean || nextName(singular.replace(/ style$/, ''), siblings.map(nameOf)),
+    styleType: kind,
+    sortPosition: roomAt(it, siblings, siblings.length)[0]!,
+    size: { x: 100, y: 100 },
+    visible: false,
+    ...content,
+  })
+  if (args.apply && source) {
+    it.settle()
+    put(it, source, style, slot)
+  }
+  return [style.key]
+}
+
+/** Writes reference and present content together, on the characters that are asked for in a text. */
+function put(it: EngineInstance, layer: Layer, style: DocNode, slot: StyleSlot) {
+  it.steps.write!.setShown(layer, {
+    ...styleContent(recordOf(style), slot),
+    [STYLE_SLOT[slot].field]: { guid: style.guid },
+  })
+}
+
+function apply(it: EngineInstance, args: Args, refs: readonly string[]) {
+  const style = needStyle(it, args.style)
+  const slot = slotFor(style.rec.styleType!, args.target)
+  if (args.target && !['FILL', 'STROKE', style.rec.styleType].includes(String(args.target).toUpperCase()))
+    it.refuse({ code: 'wrong-type', name: nameOf(style) })
+  const layers = it
+    .layers(refs)
+    .filter((layer) => slot !== 'text' || layer.get('type') === 'TEXT' || layer.get('type') === 'TEXT_PATH')
+  if (!layers.length) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
+  for (const layer of layers) put(it, layer, style, slot)
+}
+
+function detach(it: EngineInstance, args: Args, refs: readonly string[]) {
+  const slot = String(args.target ?? '').toLowerCase() as StyleSlot
+  if (!STYLE_SLOT[slot]) it.refuse({ code: 'no-such-field', name: String(args.target) })
+  const layers = it.layers(refs).filter((layer) => styleIdOf(recordOf(layer), slot))
+  if (!layers.length) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
+  for (const layer of layers) it.steps.write!.setShown(layer, { [STYLE_SLOT[slot].field]: {} })
+}
+
+function remove(it: EngineInstance, args: Args) {
+  const style = needOwnStyle(it, args.style)
+  const write = it.steps.write!
+  const { key } = style
+  for (const user of [...shelfOf(it.doc).users(key)]) {
+    release(it, user, key)
+    for (const entry of user.rec.symbolData?.symbolOverrides ?? []) {
+      const path = (entry.guidPath?.guids ?? []).map((id) => `${id.sessionID}:${id.localID}`)
+      const layer = path.length ? resolve(it.doc, `I${user.key};${path.join(';')}`) : user
+      if (layer) release(it, layer, key, entry)
+    }
+  }
+  it.settle()
+  // what still refers to it sleeps for now, or lies in a library's copy
+  if (shelfOf(it.doc).users(key).size) write.set(style, { isSoftDeleted: true })
+  else write.remove(style)
+}
+
+/** Takes a style away from a layer, which goes on looking as it did. */
+function release(it: EngineInstance, layer: Layer, style: string, stored?: Readonly<NodeChange>) {
+  const shown = recordOf(layer)
+  const fields: Partial<NodeChange> = {}
+  for (const slot of STYLE_SLOTS)
+    if (styleIdOf(stored ?? shown, slot) === style) fields[STYLE_SLOT[slot].field] = {}
+  const textData = withoutStyle(shown.textData, style)
+  if (textData) fields.textData = textData
+  for (const _ in fields) {
+    it.steps.write!.setShown(layer, fields)
+    return
+  }
+}
+
+function withoutStyle(data: TextData | undefined, style: string): TextData | null {
+  const table = data?.styleOverrideTable
+  if (!table?.some((run) => STYLE_SLOTS.some((slot) => styleIdOf(run, slot) === style))) return null
+  return {
+    ...data,
+    styleOverrideTable: table.map((run) => {
+      const free = { ...run }
+      for (const slot of STYLE_SLOTS) if (styleIdOf(run, slot) === style) delete free[STYLE_SLOT[slot].field]
+      return free
+    }),
+  }
+}
+
+function needStyles(it: EngineInstance, ids: unknown): DocNode[] {
+  const styles = texts(ids).map((id) => needOwnStyle(it, id))
+  if (!styles.length) it.refuse({ code: 'not-found', name: 'The style' })
+  return styles
+}
+
+function move(it: EngineInstance, { styles, index, group }: Args) {
+  const moving = needStyles(it, styles)
+  const others = stylesOf(it, moving[0]!.rec.styleType as StyleKind).filter((each) => !moving.includes(each))
+  const keys = roomAt(it, others, Number(index) || 0, moving.length)
+  for (const [i, node] of moving.entries()) {
+    const name = typeof group === 'string' ? cleanName(inGroup(group, splitName(nameOf(node)).leaf)) : null
+    it.steps.write!.set(node, { sortPosition: keys[i]!, ...(name && { name }) })
+  }
+}
+
+function groupName(it: EngineInstance, name: unknown): string {
+  const clean = typeof name === 'string' ? cleanName(name) : ''
+  if (!clean) it.refuse({ code: 'name-invalid', name: String(name ?? '') })
+  return clean
+}
+
+function groupOf(it: EngineInstance, { type, group }: Args) {
+  const inside = stylesOf(it, type as StyleKind).filter((node) => nameOf(node).startsWith(`${group}/`))
+  if (!inside.length) it.refuse({ code: 'not-found', name: 'The group' })
+  return { inside, path: group as string }
+}
+
+export const styleCommands: Record<string, Command> = {
+  CREATE_STYLE: command(
+    'Create style',
+    '{type FILL, TEXT, EFFECT or GRID, name?, from?: a layer, apply?, target?: STROKE}',
+    create,
+  ),
+  APPLY_STYLE: command('Apply style', '{refs?, style, target?: FILL or STROKE}', apply),
+  DETACH_STYLE: command('Detach style', '{refs?, target: FILL, STROKE, TEXT, EFFECT or GRID}', detach),
+  DELETE_STYLE: command('Delete style', '{style}', remove),
+  MOVE_STYLE: command('Move style', '{styles, index, group?}: index among the others', move),
+  GROUP_STYLES: command('New group with selection', '{styles, name}', (it, { styles, name }) => {
+    const chosen = needStyles(it, styles)
+    const path = inGroup(splitName(nameOf(chosen[0]!)).group, groupName(it, name))
+    for (const node of chosen)
+      it.steps.write!.set(node, { name: inGroup(path, splitName(nameOf(node)).leaf) })
+  }),
+  RENAME_STYLE_GROUP: command('Rename group', '{type, group, name}', (it, args) => {
+    const { inside, path } = groupOf(it, args)
+    const to = inGroup(splitName(path).group, groupName(it, args.name))
+    for (const node of inside) it.steps.write!.set(node, { name: renameGroupIn(nameOf(node), path, to)! })
+  }),
+  UNGROUP_STYLES: command('Ungroup', '{type, group}', (it, args) => {
+    const { inside, path } = groupOf(it, args)
+    const parent = splitName(path).group
+    for (const node of inside) it.steps.write!.set(node, { name: renameGroupIn(nameOf(node), path, parent)! })
+  }),
+}

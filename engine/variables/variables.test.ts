@@ -1,0 +1,110 @@
+import { expect, test } from 'vitest'
+import { VARIABLES_DOCUMENT } from '../../src/renderer/editor/samples/variables.ts'
+import { guidKey, type Message } from '../../src/shared/schema/index.ts'
+import { OK } from '../engine.ts'
+import { testEngine } from '../fixture.ts'
+
+const [LIGHT, DARK] = ['5:200', '5:201']
+const THEME = '7:2'
+const BG = '5:20'
+
+/** Fill and corner radius as a person sees them. */
+const look = (engine: ReturnType<typeof testEngine>, id: string) => {
+  const { fillPaints, cornerRadius } = engine.readNode(id)!
+  return [Math.round(fillPaints![0]!.color!.r * 255), cornerRadius]
+}
+
+test('a page in another mode changes everything on it with one record', () => {
+  const engine = testEngine(VARIABLES_DOCUMENT)
+  expect([look(engine, '2:1'), look(engine, '2:10')]).toEqual([
+    [0xf5, 8],
+    [0x1e, 16],
+  ])
+  engine.events()
+  expect(engine.command('SET_VARIABLE_MODE', { page: '0:1', collection: THEME, mode: DARK })).toBe(OK)
+  expect(look(engine, '2:1')).toEqual([0x1e, 16])
+  const stored = engine.events().find((event) => event.type === 'DOCUMENT_CHANGED')!
+  expect((stored.message as Message).nodeChanges!.map(({ guid }) => guidKey(guid!))).toEqual(['0:1'])
+  engine.undo()
+  expect(look(engine, '2:1')).toEqual([0xf5, 8])
+})
+
+test('an extension changes what it overrides, where it is chosen', () => {
+  const engine = testEngine(VARIABLES_DOCUMENT)
+  const { created } = engine.runCommand('EXTEND_VARIABLE_COLLECTION', { collection: THEME, name: 'Brand' })
+  const [brand, light] = created
+  const blue = { r: 0, g: 0, b: 1, a: 1 }
+  expect(engine.command('SET_VARIABLE_VALUE', { variable: BG, mode: light, value: blue })).toBe(OK)
+  engine.command('SET_VARIABLE_MODE', { refs: ['2:1'], collection: brand, mode: light })
+  expect(look(engine, '2:1')).toEqual([0, 8])
+  expect(look(engine, '2:10')).toEqual([0x1e, 16])
+  // a mode that the parent gets reaches the extension too
+  engine.command('ADD_VARIABLE_MODE', { collection: THEME, name: 'Print' })
+  expect(
+    engine
+      .variableCollections()
+      .find(({ id }) => id === brand)!
+      .modes.map(({ name }) => name),
+  ).toEqual(['Light', 'Dark', 'Print'])
+})
+
+test('deleting a variable that is used changes no picture, and one that isn’t leaves nothing', () => {
+  const engine = testEngine(VARIABLES_DOCUMENT)
+  engine.command('DELETE_VARIABLES', { variables: [BG, '5:24'] })
+  expect(look(engine, '2:10')).toEqual([0x1e, 16])
+  expect(engine.variables().some(({ id }) => id === BG)).toBe(false)
+  expect(engine.variable(BG)).toMatchObject({ deletedButReferenced: true })
+  expect(engine.readNode('5:24')).toBe(null)
+  engine.command('SET_VARIABLE_MODE', { refs: ['2:10'], collection: THEME, mode: LIGHT })
+  expect(look(engine, '2:10')).toEqual([0xf5, 8])
+})
+
+test('a typed value wins over the variable, and what is written back unchanged ends nothing', () => {
+  const engine = testEngine(VARIABLES_DOCUMENT)
+  const card = engine.readNode('2:10')!
+  engine.events()
+  engine.setProps(['2:10'], { fillPaints: card.fillPaints, cornerRadius: card.cornerRadius })
+  expect(engine.events().filter((event) => event.type === 'DOCUMENT_CHANGED')).toEqual([])
+
+  engine.setProps(['2:10'], { cornerRadius: 4 })
+  engine.command('SET_VARIABLE_MODE', { refs: ['2:10'], collection: THEME, mode: LIGHT })
+  expect(look(engine, '2:10')).toEqual([0xf5, 4])
+  const bound = engine.boundVariables('2:10').map(({ target }) => target)
+  expect(bound).toEqual(['STACK_SPACING', 'fillPaints[0].color'])
+})
+
+test('styles are followed until their look is changed by hand', () => {
+  const engine = testEngine(VARIABLES_DOCUMENT)
+  const TITLE = '2:2'
+  engine.setProps(['6:2'], { fontSize: 30 })
+  expect(engine.readNode(TITLE)!.fontSize).toBe(30)
+  engine.command('BIND_VARIABLE', { refs: ['6:2'], target: 'FONT_SIZE', variable: '5:13' })
+  expect(engine.readNode(TITLE)!.fontSize).toBe(24)
+  engine.setProps([TITLE], { letterSpacing: { value: 5, units: 'PERCENT' } })
+  engine.setProps(['6:2'], { fontSize: 50 })
+  // the other fields stay as they looked
+  expect(engine.readNode(TITLE)).toMatchObject({
+    fontSize: 24,
+    letterSpacing: { value: 5 },
+    styleIdForText: {},
+  })
+
+  engine.setProps(['6:10'], { fillPaints: [{ type: 'SOLID', color: { r: 1, g: 0, b: 0, a: 1 } }] })
+  engine.command('DELETE_STYLE', { style: '6:10' })
+  expect(engine.readNode('2:3')!.fillPaints![0]!.color!.r).toBe(1)
+  expect(engine.readNode('6:10')).toBe(null)
+})
+
+test.each([
+  ['CREATE_VARIABLE', { collection: THEME, type: 'COLOR', name: 'bg/primary' }, 'name-taken'],
+  ['RENAME_VARIABLE', { variable: BG, name: 'a.b' }, 'name-invalid'],
+  ['SET_VARIABLE_VALUE', { variable: BG, mode: LIGHT, value: 3 }, 'wrong-type'],
+  ['SET_VARIABLE_VALUE', { variable: '5:4', mode: '5:100', value: { alias: BG } }, 'circular'],
+  ['DELETE_VARIABLE_MODE', { collection: '7:1', mode: '5:100' }, 'last-mode'],
+  ['BIND_VARIABLE', { refs: ['2:1'], target: 'OPACITY', variable: BG }, 'wrong-type'],
+  ['BIND_VARIABLE', { refs: ['2:1'], target: 'NAME', variable: BG }, 'no-such-field'],
+] as const)('%s refuses %o', (name, args, code) => {
+  const engine = testEngine(VARIABLES_DOCUMENT)
+  expect(engine.runCommand(name, args).error?.code).toBe(code)
+  expect(engine.undoState().canUndo).toBe(false)
+})
