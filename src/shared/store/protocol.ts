@@ -58,12 +58,7 @@ export interface StoreInit {
   /** Refuse to open or create documents until somebody is signed in. */
   requireSession: boolean
   locale: string
-  viewerTemplate?: string
 }
-
-/** What the main process tells the store process; "init" and "port" bring a port along. */
-export type StoreParentMessage =
-  StoreInit | { type: 'port'; role: Exclude<StoreRole, 'main'> } | { type: 'locale'; locale: string }
 
 /** What the store process tells the main process. */
 export type StoreChildMessage =
