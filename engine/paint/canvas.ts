@@ -127,9 +127,18 @@ export class CanvasPainter {
       }
       const scene = it.scene(page)
       this.#tiles!.harm(page.key, scene.takeDamage())
+      const few = scene.countWithin(view, DIRECT_LAYERS) < DIRECT_LAYERS
+      // the processor paints each pixel itself: there even a short list is worth keeping while the zoom rests
+      const keep =
+        this.software &&
+        start - this.#zoomed > ZOOM_REST_MS &&
+        !scene.backdrops.some(({ node }) => {
+          const box = scene.boxOf(node.at)
+          return box && overlaps(box, grown(view, TILE / scale))
+        })
       if (it.view.pixelPreview && scale > it.view.pixelPreview)
         this.#drawPixels(canvas, page, view, it.view.pixelPreview)
-      else if (scene.countWithin(view, DIRECT_LAYERS) < DIRECT_LAYERS)
+      else if (few && !keep)
         this.painter.paint(canvas, page, view, {
           m00: scale,
           m01: 0,
@@ -138,7 +147,7 @@ export class CanvasPainter {
           m11: scale,
           m12: y * ratio,
         })
-      else this.#drawTiles(canvas, page, scale, view, start)
+      else this.#drawTiles(canvas, page, scale, view, start, few)
     }
     this.#drawn = this.painter.drawn
     canvas.save()
@@ -151,35 +160,36 @@ export class CanvasPainter {
     this.#frame = performance.now() - start
   }
 
-  #drawTiles(canvas: Canvas, page: DocNode, scale: number, view: Box, start: number) {
+  #drawTiles(canvas: Canvas, page: DocNode, scale: number, view: Box, start: number, whole: boolean) {
     const { it } = this
     const { ratio } = it.viewport
     const tiles = this.#tiles!
-    const zooming = this.#zooming && start - this.#zoomed < ZOOM_REST_MS
+    const zooming = !whole && this.#zooming && start - this.#zoomed < ZOOM_REST_MS
     if (zooming) this.unfinished = true
     else {
       const color = pageColor(page)
       const backdrops = it.scene(page).backdrops
-      const budget = it.input?.gesture ? TILE_MS_MOVING : TILE_MS
+      const budget = whole ? Number.POSITIVE_INFINITY : it.input?.gesture ? TILE_MS_MOVING : TILE_MS
       const done = tiles.fill(page.key, scale, view, start + budget, (into, region, tile, from, until) => {
-        const margin = marginFor(it.scene(page), backdrops, tile)
+        // the changed part of the tile in whole pixels
+        const left = Math.floor((region.x - tile.x) * scale)
+        const top = Math.floor((region.y - tile.y) * scale)
+        const right = Math.ceil((region.x + region.width - tile.x) * scale)
+        const bottom = Math.ceil((region.y + region.height - tile.y) * scale)
+        const margin = marginFor(it.scene(page), backdrops, region, scale)
+        into.save()
+        into.clipRect(it.kit.LTRBRect(left, top, right, bottom), it.kit.ClipOp.Intersect, false)
         if (margin) {
-          this.#paintWide(into, page, tile, scale, margin, color)
+          const room = {
+            x: tile.x + (left - margin) / scale,
+            y: tile.y + (top - margin) / scale,
+            width: (right - left + 2 * margin) / scale,
+            height: (bottom - top + 2 * margin) / scale,
+          }
+          this.#paintWide(into, page, room, scale, left - margin, top - margin, color)
+          into.restore()
           return -1
         }
-        into.save()
-        const left = (region.x - tile.x) * scale
-        const top = (region.y - tile.y) * scale
-        into.clipRect(
-          it.kit.LTRBRect(
-            Math.floor(left),
-            Math.floor(top),
-            Math.ceil(left + region.width * scale),
-            Math.ceil(top + region.height * scale),
-          ),
-          it.kit.ClipOp.Intersect,
-          false,
-        )
         if (!from) into.clear(color)
         const reached = this.painter.paint(into, page, region, placed(scale, tile), from, until)
         into.restore()
@@ -230,16 +240,22 @@ export class CanvasPainter {
   }
 
   /** Blurs of what lies under a layer read beyond a tile's edge: painted on more room, then cut. */
-  #paintWide(into: Canvas, page: DocNode, tile: Box, scale: number, margin: number, color: Float32Array) {
-    const side = TILE + 2 * margin
-    const surface = this.#surfaces?.tile(side)
+  #paintWide(
+    into: Canvas,
+    page: DocNode,
+    room: Box,
+    scale: number,
+    left: number,
+    top: number,
+    color: Float32Array,
+  ) {
+    const surface = this.#surfaces?.tile(Math.round(Math.max(room.width, room.height) * scale))
     if (!surface) return
-    const room = grown(tile, margin / scale)
     const canvas = surface.getCanvas()
     canvas.clear(color)
     this.painter.paint(canvas, page, room, placed(scale, room))
     const image = surface.makeImageSnapshot()
-    into.drawImage(image, -margin, -margin)
+    into.drawImage(image, left, top)
     image.delete()
     this.#surfaces!.release(surface)
   }
@@ -302,15 +318,17 @@ const placed = (scale: number, { x, y }: Box) => ({
   m12: -y * scale,
 })
 
-/** Device pixels that a tile needs around it, 0 when nothing in it looks beyond. */
-function marginFor(scene: PageScene, backdrops: PageScene['backdrops'], tile: Box): number {
-  const scale = TILE / tile.width
+/** A blur that reaches less far than this many device pixels leaves no seam between two tiles. */
+const SEAMLESS_REACH = 4
+
+/** Device pixels needed around a part of the page, 0 when nothing in it looks beyond. */
+function marginFor(scene: PageScene, backdrops: PageScene['backdrops'], region: Box, scale: number): number {
   let margin = 0
   for (const { node, reach } of backdrops) {
     const box = scene.boxOf(node.at)
-    if (box && overlaps(box, tile)) margin = Math.max(margin, reach * scale)
+    if (box && overlaps(box, region)) margin = Math.max(margin, reach * scale)
   }
-  return Math.min(256, Math.ceil(margin))
+  return margin < SEAMLESS_REACH ? 0 : Math.min(256, Math.ceil(margin))
 }
 
 function pageColor(page: DocNode | null): Float32Array {

@@ -1,3 +1,4 @@
+import type { Effect } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import { apply, invert, multiply, overlaps } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -73,9 +74,9 @@ export class PageScene {
     for (const node of this.#backdrops) {
       if (this.layers[node.at] !== node) continue
       let reach = 0
-      for (const { type, radius = 0, visible } of node.get('effects'))
-        if (visible !== false && (type === 'BACKGROUND_BLUR' || type === 'GLASS'))
-          reach = Math.max(reach, radius * 2)
+      for (const effect of node.get('effects'))
+        if (effect.visible !== false && looksBeneath(effect))
+          reach = Math.max(reach, (effect.radius ?? 0) * 2)
       if (reach) found.push({ node, reach })
     }
     return found
@@ -283,7 +284,7 @@ export class PageScene {
     const layer = this.layers[i]!
     const b = this.boxes
     const at = i * 4
-    if (layer.rec.effects?.length) this.#backdrops.add(layer)
+    if (layer.rec.effects?.some(looksBeneath)) this.#backdrops.add(layer)
     if (!layer.get('visible')) {
       // an empty box hides the whole subtree from every query
       b[at] = b[at + 1] = Number.POSITIVE_INFINITY
@@ -364,3 +365,5 @@ function hitInside(holder: Layer, matrix: Matrix, x: number, y: number, reach: n
     if (hit) found.push(layer)
   }
 }
+
+const looksBeneath = ({ type }: Effect) => type === 'BACKGROUND_BLUR' || type === 'GLASS'
