@@ -1,0 +1,125 @@
+import type { NodeRecord } from '../../../../engine/index.ts'
+import {
+  type Box,
+  boundsOf,
+  IDENTITY,
+  type Matrix,
+  multiply,
+  type Point,
+  unionBoxes,
+} from '../../../shared/geometry/matrix.ts'
+import type { EditorController } from './controller.ts'
+
+/** Where layers lie on their page, and writes that turn or scale a selection around its middle. */
+
+type Reader = Pick<EditorController, 'store'>
+
+const DEEPEST = 256
+const MOST_GROUPS = 64
+const NO_SIZE: Point = { x: 0, y: 0 }
+
+export const isGroup = (node: Pick<NodeRecord, 'type' | 'resizeToFit'>): boolean =>
+  node.type === 'GROUP' || (node.type === 'FRAME' && node.resizeToFit === true)
+
+const parentOf = ({ store }: Reader, node: NodeRecord): NodeRecord | null => {
+  const guid = node.parentIndex?.guid
+  return guid ? store.readNode(guid) : null
+}
+
+/** What the groups around a layer do to it, together. */
+export function groupChain(ed: Reader, node: NodeRecord): Matrix {
+  let chain = IDENTITY
+  let up = parentOf(ed, node)
+  for (let level = 0; up && isGroup(up) && level < MOST_GROUPS; level++) {
+    chain = multiply(up.transform ?? IDENTITY, chain)
+    up = parentOf(ed, up)
+  }
+  return chain
+}
+
+/** From the layer's own space to the page's. */
+export function worldTransform(ed: Reader, node: NodeRecord): Matrix {
+  let matrix = node.transform ?? IDENTITY
+  let up = parentOf(ed, node)
+  for (let level = 0; up && up.type !== 'CANVAS' && up.type !== 'DOCUMENT' && level < DEEPEST; level++) {
+    matrix = multiply(up.transform ?? IDENTITY, matrix)
+    up = parentOf(ed, up)
+  }
+  return matrix
+}
+
+/** The same by id; the identity for a layer that isn't there. */
+export function pageTransform(ed: Reader, ref: string): Matrix {
+  const node = ed.store.readNode(ref)
+  return node ? worldTransform(ed, node) : IDENTITY
+}
+
+/** The upright box around layers on their page; a group is what its layers are. */
+export function pageBounds(ed: Pick<EditorController, 'store' | 'engine'>, refs: readonly string[]) {
+  const boxes: Box[] = []
+  const visit = (ref: string, depth: number) => {
+    const node = depth > MOST_GROUPS ? null : ed.store.readNode(ref)
+    if (!node) return
+    if (!isGroup(node)) return void boxes.push(boundsOf(worldTransform(ed, node), node.size ?? NO_SIZE))
+    const inside = ed.engine.readNode(ref, { fields: [], childIds: true })?.childIds ?? []
+    for (const child of inside) visit(child, depth + 1)
+  }
+  for (const ref of refs) visit(ref, 0)
+  return unionBoxes(boxes)
+}
+
+/** Gives every selected layer another transform; layers of one parent share the middle of their box. */
+export function transformSelection(
+  ed: EditorController,
+  label: string,
+  change: (transform: Matrix, centre: Point) => Matrix,
+): void {
+  const siblings = new Map<string, (NodeRecord & { transform: Matrix; size: Point })[]>()
+  for (const node of ed.selectedNodes()) {
+    const { transform, size } = node
+    if (!transform || !size) continue
+    const parent = node.parentIndex?.guid ?? ''
+    siblings.set(parent, [...(siblings.get(parent) ?? []), { ...node, transform, size }])
+  }
+  if (siblings.size === 0) return
+  ed.batch(label, () => {
+    for (const nodes of siblings.values()) {
+      const box = unionBoxes(nodes.map(({ transform, size }) => boundsOf(transform, size))) as Box
+      const centre = { x: box.x + box.w / 2, y: box.y + box.h / 2 }
+      for (const { guid, transform } of nodes)
+        ed.engine.setProps([guid], { transform: change(transform, centre) })
+    }
+  })
+}
+
+/** The middle of the part of the canvas that no panel covers, in the canvas's pixels. */
+export function viewCentre(canvas: HTMLElement): Point {
+  const [whole, view] = [canvas, document.querySelector('[data-canvas-view]') ?? canvas].map((element) =>
+    element.getBoundingClientRect(),
+  ) as [DOMRect, DOMRect]
+  return { x: view.left - whole.left + view.width / 2, y: view.top - whole.top + view.height / 2 }
+}
+
+/** Zooms to a factor; what lies in the middle of the view stays there. */
+export function zoomTo(ed: EditorController, zoom: number): void {
+  if (!ed.canvas) return
+  const camera = ed.engine.getCamera()
+  const middle = viewCentre(ed.canvas)
+  const at = { x: (middle.x - camera.x) / camera.zoom, y: (middle.y - camera.y) / camera.zoom }
+  ed.engine.setCamera({
+    x: Math.round(middle.x - at.x * zoom),
+    y: Math.round(middle.y - at.y * zoom),
+    zoom,
+  })
+}
+
+/** The page's own layer that holds this one. */
+export function topLevelOf({ store }: Reader, ref: string): NodeRecord | null {
+  let node = store.readNode(ref)
+  for (let level = 0; node && level < DEEPEST; level++) {
+    const up = parentOf({ store }, node)
+    if (!up || up.type === 'CANVAS') return node
+    node = up
+  }
+  return null
+}

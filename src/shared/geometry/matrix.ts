@@ -1,0 +1,65 @@
+import { IDENTITY, type Matrix } from '../schema/index.ts'
+
+/** Places and sizes of layers: the document's 2×3 matrices and upright boxes. */
+
+export interface Point {
+  x: number
+  y: number
+}
+export interface Box {
+  x: number
+  y: number
+  w: number
+  h: number
+}
+
+export { IDENTITY, type Matrix }
+
+/** `b` comes first, then `a`. */
+export const multiply = (a: Matrix, b: Matrix): Matrix => ({
+  m00: a.m00 * b.m00 + a.m01 * b.m10,
+  m01: a.m00 * b.m01 + a.m01 * b.m11,
+  m02: a.m00 * b.m02 + a.m01 * b.m12 + a.m02,
+  m10: a.m10 * b.m00 + a.m11 * b.m10,
+  m11: a.m10 * b.m01 + a.m11 * b.m11,
+  m12: a.m10 * b.m02 + a.m11 * b.m12 + a.m12,
+})
+
+export const applyPoint = (m: Matrix, { x, y }: Point): Point => ({
+  x: m.m00 * x + m.m01 * y + m.m02,
+  y: m.m10 * x + m.m11 * y + m.m12,
+})
+
+/** The identity for a matrix that flattens everything onto a line. */
+export function invert(m: Matrix): Matrix {
+  const d = m.m00 * m.m11 - m.m01 * m.m10
+  if (Math.abs(d) < 1e-12) return IDENTITY
+  const [m00, m01, m10, m11] = [m.m11 / d, -m.m01 / d, -m.m10 / d, m.m00 / d]
+  return {
+    m00,
+    m01,
+    m02: -(m00 * m.m02 + m01 * m.m12),
+    m10,
+    m11,
+    m12: -(m10 * m.m02 + m11 * m.m12),
+  }
+}
+
+export function unionBoxes(boxes: readonly Box[]): Box | null {
+  if (boxes.length === 0) return null
+  const x = Math.min(...boxes.map((box) => box.x))
+  const y = Math.min(...boxes.map((box) => box.y))
+  const right = Math.max(...boxes.map((box) => box.x + box.w))
+  const bottom = Math.max(...boxes.map((box) => box.y + box.h))
+  return { x, y, w: right - x, h: bottom - y }
+}
+
+/** The upright box around a rectangle that a matrix may have turned. */
+export function boundsOf(m: Matrix, size: Point): Box {
+  const corners = [{ x: 0, y: 0 }, { x: size.x, y: 0 }, { x: 0, y: size.y }, size].map((corner) =>
+    applyPoint(m, corner),
+  )
+  const [xs, ys] = [corners.map((corner) => corner.x), corners.map((corner) => corner.y)]
+  const [x, y] = [Math.min(...xs), Math.min(...ys)]
+  return { x, y, w: Math.max(...xs) - x, h: Math.max(...ys) - y }
+}

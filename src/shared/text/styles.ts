@@ -1,0 +1,56 @@
+import { styleWeight } from '../fonts/match.ts'
+
+/** What several texts, or parts of one, have in common. */
+export interface StyleSummary {
+  values: Record<string, unknown>
+  /** Fields that not all of them have alike. */
+  mixed: Set<string>
+}
+
+const equal = (a: unknown, b: unknown): boolean => {
+  if (Object.is(a, b)) return true
+  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false
+  const keys = new Set([...Object.keys(a), ...Object.keys(b)])
+  return [...keys].every((key) =>
+    equal((a as Record<string, unknown>)[key], (b as Record<string, unknown>)[key]),
+  )
+}
+
+/** The first one's values, and every field in which one differs from it or that one of them lacks. */
+export function mergeRangeStyles(summaries: readonly StyleSummary[]): StyleSummary {
+  const [first, ...others] = summaries
+  const values = { ...first?.values }
+  const mixed = new Set(first?.mixed)
+  for (const other of others) {
+    for (const field of other.mixed) mixed.add(field)
+    for (const field of new Set([...Object.keys(values), ...Object.keys(other.values)]))
+      if (!equal(values[field], other.values[field])) mixed.add(field)
+  }
+  return { values, mixed }
+}
+
+const STYLE_NAMES: readonly [weight: number, name: string][] = [
+  [100, 'Thin'],
+  [200, 'Extra Light'],
+  [300, 'Light'],
+  [400, 'Regular'],
+  [500, 'Medium'],
+  [600, 'Semi Bold'],
+  [700, 'Bold'],
+  [800, 'Extra Bold'],
+  [900, 'Black'],
+]
+/** By weight in CSS terms. */
+export const STYLE_NAME_BY_WEIGHT: ReadonlyMap<number, string> = new Map(STYLE_NAMES)
+
+/** The family's own style of that weight and slant, else the name such a style usually has. */
+export function styleFor(weight: number, italic: boolean, available: readonly string[] = []): string {
+  const own = available.find((style) => {
+    const look = styleWeight(style)
+    return look.weight === weight && look.italic === italic
+  })
+  if (own) return own
+  const name = STYLE_NAME_BY_WEIGHT.get(weight) ?? 'Regular'
+  if (!italic) return name
+  return name === 'Regular' ? 'Italic' : `${name} Italic`
+}
