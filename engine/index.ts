@@ -2,7 +2,7 @@
 
 export { ENGINE_COMMAND_DOCS } from './commands/docs.ts'
 export { CommandId } from './commands/names.ts'
-export { refusalEnglish } from './commands/refusals.ts'
+export { refusalEnglish, refusalSentence } from './commands/refusals.ts'
 export * from './engine.ts'
 export { encodeMessageList, engineMemory, lastAbort, loadEngine, onEngineAbort } from './module/exports.ts'
 export { probeWebGL2 } from './module/gfx.ts'

@@ -31,8 +31,12 @@ const SENTENCES: Readonly<Record<string, string>> = {
   'too-large': 'This is too large',
 }
 
-/** Why something was refused, in a sentence without a full stop. */
-export function refusalEnglish({ code, name, n }: Refusal): string {
-  const sentence = SENTENCES[code] ?? code
-  return sentence.replace('{name}', name ?? 'This').replace('{n}', String(n ?? ''))
+/** Why something was refused, in a sentence without a full stop; {name} and {n} stand for the refusal's own. */
+export const refusalSentence = ({ code }: Refusal): string => SENTENCES[code] ?? code
+
+export function refusalEnglish(refusal: Refusal): string {
+  const { name, n } = refusal
+  return refusalSentence(refusal)
+    .replace('{name}', name ?? 'This')
+    .replace('{n}', String(n ?? ''))
 }

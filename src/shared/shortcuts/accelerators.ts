@@ -31,6 +31,24 @@ export function tableAccelerator(binding: TableBinding, mac: boolean): string {
   return parts.filter(Boolean).join('+')
 }
 
+const CODE_OF_NAME = new Map(Object.entries(NAMED_CODES).map(([code, name]) => [name, code]))
+
+/** The shortcut that a menu key such as "CmdOrCtrl+Shift+T" stands for. */
+export function acceleratorCombo(accelerator: string, mac: boolean): KeyCombo {
+  const parts = accelerator.split('+')
+  const name = parts.pop()!
+  const combo: KeyCombo = {
+    code:
+      CODE_OF_NAME.get(name) ??
+      (/^[A-Z]$/.test(name) ? `Key${name}` : /^\d$/.test(name) ? `Digit${name}` : name),
+  }
+  if (parts.includes('CmdOrCtrl') || parts.includes(mac ? 'Cmd' : 'Ctrl')) combo.mod = true
+  if (mac && parts.includes('Ctrl')) combo.ctrl = true
+  if (parts.includes('Alt')) combo.alt = true
+  if (parts.includes('Shift')) combo.shift = true
+  return combo
+}
+
 /** Nothing when menus have no name for the key. */
 export function comboToAccelerator(combo: KeyCombo): string | undefined {
   const { code } = combo

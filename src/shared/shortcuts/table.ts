@@ -1,12 +1,15 @@
-/** The default keys of actions, with the conditions under which each holds. */
+import { DEFAULT_KEYS } from './default-keys.ts'
+
 type Shortcut = string | [keys: string, ...conditions: (string | { display: string })[]]
-interface TableEntry {
+export interface TableEntry {
   /** "GLOBAL" is every mode; "!MODE" leaves one out; "MODE" alone names one. */
   editModes: string[]
   shortcuts: Shortcut[]
 }
 
+/** The default keys of actions, with the conditions under which each holds. */
 export const TABLE: Readonly<Record<string, TableEntry[]>> = {
+  ...DEFAULT_KEYS,
   redo: [
     {
       editModes: ['GLOBAL'],
@@ -77,7 +80,7 @@ export interface TableBinding extends TableKeys {
 
 const MODIFIERS = { Meta: 'meta', Control: 'control', Alt: 'alt', Shift: 'shift' } as const
 
-function holds(condition: string, context: TableContext): boolean {
+export function holds(condition: string, context: TableContext): boolean {
   if (condition.startsWith('!')) return !holds(condition.slice(1), context)
   if (condition === 'mac') return context.mac
   if (condition === 'desktop') return context.desktop

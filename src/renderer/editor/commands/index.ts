@@ -2,9 +2,13 @@
  * The editor's commands. Whatever a person asks for, by key, menu, button or menu bar, is one of these.
  *
  * Use       runEditorCommand(ed, id) · commandItem(ed, id) for a menu line · shortcutOf(command(id)) for a tooltip
- * Add       `commands` of a feature (`registry.ts` of the editor), or registerCommands([...])
+ * Add       `commands` of a feature (`registry.ts` of the editor); `engineCommand(…)` makes one of an engine command
  * Order     order.ts: which of two commands with the same key gets it
+ * Keys      usual ones in `src/shared/shortcuts/default-keys.ts`, the user's in `shortcutPrefs`
  */
+export { type Chosen, chosen, several, some } from './chosen.ts'
+export { attachKeyboard, commandForKey } from './dispatch.ts'
+export { engineAllows, engineChecks, engineCommand, runEngine } from './engine-command.ts'
 export { comboText } from './keys.ts'
 export {
   COMMAND_BY_ID,
@@ -17,4 +21,5 @@ export {
   runEditorCommand,
   shortcutOf,
 } from './registry.ts'
+export { shortcutPrefs, useShortcutSettings } from './shortcut-prefs.ts'
 export type { EditorCommand, KeyCombo } from './types.ts'

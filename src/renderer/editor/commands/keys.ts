@@ -1,6 +1,6 @@
-import type { KeyCombo as PlainCombo } from '../../../shared/bridge.ts'
 import { IS_MAC, keys } from '../../../shared/design/keys.ts'
-import type { KeyCombo } from './types.ts'
+import type { KeyCombo } from '../../../shared/shortcuts/combos.ts'
+import type { LayoutMap } from '../../../shared/shortcuts/layouts.ts'
 
 /** Names of keys that print no legend. */
 const KEY_LABEL: Readonly<Record<string, string>> = {
@@ -16,14 +16,36 @@ const KEY_LABEL: Readonly<Record<string, string>> = {
   Delete: 'delete',
   PageUp: 'pageup',
   PageDown: 'pagedown',
-  Space: 'Space',
+  Backquote: '`',
+  Minus: '-',
+  Equal: '=',
+  BracketLeft: '[',
+  BracketRight: ']',
+  Backslash: '\\',
+  Semicolon: ';',
+  Quote: "'",
+  Comma: ',',
+  Period: '.',
+  Slash: '/',
 }
+
+/** The keyboard layout in force; none where every key is in its place. */
+let keyLayout: LayoutMap | null = null
+export function setKeyLayout(map: LayoutMap | null): void {
+  keyLayout = map
+}
+
+/** The place that shortcuts know a key by; none for a key that can't have one. */
+export const bindingCode = (code: string): string | undefined =>
+  keyLayout ? keyLayout.toBinding(code) : code
 
 /** The keys as a person reads them: ⇧⌘K on a Mac, Ctrl+Shift+K elsewhere. */
 export function comboText(combo: KeyCombo, mac = IS_MAC): string {
-  const key = KEY_LABEL[combo.code] ?? combo.code.replace(/^(Key|Digit)/, '')
-  return keys([...modifiers(combo), key], mac)
+  const held = (['ctrl', 'alt', 'shift', 'mod'] as const).filter((name) => (combo.shown ?? combo)[name])
+  return keys([...held, combo.shown?.key ?? keyText(combo)], mac)
 }
 
-const modifiers = (combo: Omit<PlainCombo, 'code'>) =>
-  (['ctrl', 'alt', 'shift', 'mod'] as const).filter((name) => combo[name])
+function keyText({ code, mod, ctrl, shift }: KeyCombo): string {
+  if (code === 'Slash' && shift && (ctrl || (mod && !IS_MAC))) return '?'
+  return keyLayout?.label(code)?.toUpperCase() ?? KEY_LABEL[code] ?? code.replace(/^(Key|Digit)/, '')
+}

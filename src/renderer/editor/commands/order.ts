@@ -1,35 +1,11 @@
 /**
- * The commands in the order in which keys ask them. Two commands may share a key when they never apply in the
- * same mode; what isn't named here comes after these.
+ * The commands in the order in which keys ask them: of two that share a key, the first gets it. What isn't named
+ * here comes after these, in the order in which it was added.
  */
 export const COMMAND_ORDER: readonly string[] = [
-  'edit.undo',
-  'edit.redo',
-  'edit.cut',
-  'edit.copy',
-  'edit.paste',
-  'edit.paste-here',
-  'edit.paste-over',
-  'edit.paste-to-replace',
-  'edit.copy-as-text',
-  'edit.copy-as-svg',
-  'edit.copy-as-png',
-  'edit.copy-as-css',
-  'edit.copy-link',
-  'edit.copy-properties',
-  'edit.paste-properties',
-  'edit.duplicate',
-  'edit.delete',
-  'edit.find',
-  'edit.find-next',
-  'edit.find-previous',
+  // Mod+K links a text that can take a link, and opens the actions otherwise
+  'text.create-link',
+  'tool.actions',
+  // I and, on a Mac, Control+C
   'edit.pick-color',
-  'edit.select-all',
-  'edit.select-none',
-  'edit.select-inverse',
-  'edit.select-matching',
-  'edit.select-children',
-  'edit.select-parent',
-  'edit.select-next',
-  'edit.select-previous',
 ]

@@ -1,13 +1,7 @@
-import type { KeyCombo as PlainCombo } from '../../../shared/bridge.ts'
+import type { KeyCombo } from '../../../shared/shortcuts/combos.ts'
 import type { EditorController } from '../controller/controller.ts'
 
-/** A shortcut by the place its key has on a US keyboard, whatever the user's keyboard prints there. */
-export interface KeyCombo extends PlainCombo {
-  /** Edit modes in which it is off. */
-  except?: string[]
-  /** What menus show in its place. */
-  shown?: { key: string } & Omit<PlainCombo, 'code'>
-}
+export type { KeyCombo }
 
 /** One thing that can be asked of the editor: from a key, a menu, a button, the menu bar or an agent. */
 export interface EditorCommand {

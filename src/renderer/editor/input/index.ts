@@ -7,7 +7,11 @@ export { IS_MAC, IS_WINDOWS, modifiersOf } from './keys.ts'
 export { DEFAULT_SHORTCUTS, runShortcut, type Shortcut } from './shortcuts.ts'
 export { WheelNormalizer } from './wheel.ts'
 
-/** Lets hands and keys reach the editor's canvas. */
-export function attachCanvasInput(ed: EditorController, canvas: HTMLCanvasElement): () => void {
-  return new CanvasController(canvas, ed.engine).attach()
+/** Lets hands and keys reach the editor's canvas. Keys that the engine leaves go to the editor's commands. */
+export function attachCanvasInput(
+  ed: EditorController,
+  canvas: HTMLCanvasElement,
+  onTextKey?: (event: KeyboardEvent) => boolean,
+): () => void {
+  return new CanvasController(canvas, ed.engine, { shortcuts: [], onTextKey }).attach()
 }

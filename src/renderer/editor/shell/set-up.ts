@@ -1,5 +1,6 @@
 import { type Camera, createEngine, type Engine, OK } from '../../../../engine/index.ts'
 import type { EngineMessage, Message } from '../../../shared/schema/index.ts'
+import { attachKeyboard, runFromText } from '../commands/dispatch.ts'
 import { attachViewInsets } from '../controller/canvas-facades.ts'
 import { EditorController } from '../controller/controller.ts'
 import { EngineStore } from '../controller/engine-store.ts'
@@ -92,7 +93,7 @@ export async function openEditor(
     const ed = new EditorController(engine, store, source, options.ui)
     started.add(() => ed.dispose())
     // the canvas's size and what panels cover of it come first: they decide what fits into the view
-    started.add(attachCanvasInput(ed, parts.canvas))
+    started.add(attachCanvasInput(ed, parts.canvas, (event) => runFromText(ed, event)))
     started.add(attachViewInsets(engine, parts.canvas, parts.view))
     if (!restoreUiState(ed)) showFirst(engine, options.initialView, parts.view)
     attach(ed, parts, started, prepared)
@@ -182,6 +183,8 @@ function attach(ed: EditorController, parts: EditorParts, started: Started, prep
   started.add(followOtherWindows(ed))
   void syncRoamingPreferences(ed)
   started.add(attachFeatures(ed, parts))
+  // last: features see keys before the commands do
+  started.add(attachKeyboard(ed))
   if (source.fileKey) engine.setFileKey(source.fileKey)
 }
 

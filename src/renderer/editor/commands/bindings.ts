@@ -1,0 +1,126 @@
+import type { ShortcutSettings } from '../../../shared/bridge.ts'
+import { COMMANDS as MENU_COMMANDS } from '../../../shared/commands/menu.ts'
+import { IS_MAC } from '../../../shared/design/keys.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { acceleratorCombo } from '../../../shared/shortcuts/accelerators.ts'
+import { type KeyCombo, plain, sameCombo, vuzirKeys } from '../../../shared/shortcuts/combos.ts'
+import { comboText } from './keys.ts'
+import { COMMAND_BY_ID, COMMANDS } from './registry.ts'
+
+export type Bindings = ShortcutSettings['bindings']
+
+/** What decides about default shortcuts. */
+export interface ShortcutContext {
+  mac: boolean
+  desktop: boolean
+  /** The table's name of the mode. */
+  editor: string
+  layout: string
+  numbersForOpacity: boolean
+  oldOutlineShortcuts: boolean
+}
+let context: ShortcutContext = {
+  mac: IS_MAC,
+  desktop: false,
+  editor: 'design',
+  layout: 'generic',
+  numbersForOpacity: true,
+  oldOutlineShortcuts: false,
+}
+
+/** Says whether anything changed. */
+export function setShortcutContext(patch: Partial<ShortcutContext>): boolean {
+  const next = { ...context, ...patch }
+  const keys = Object.keys(next) as (keyof ShortcutContext)[]
+  if (keys.every((key) => next[key] === context[key])) return false
+  context = next
+  return true
+}
+
+/** Commands that have their keys together. */
+const COMMAND_ALIASES: ReadonlyMap<string, readonly string[]> = new Map([
+  ['edit.pick-color', ['tool.eyedropper']],
+  ['tool.eyedropper', ['edit.pick-color']],
+])
+export const withAliases = (id: string): string[] => [id, ...(COMMAND_ALIASES.get(id) ?? [])]
+
+export const commandName = (id: string): string => t(COMMAND_BY_ID.get(id)?.label ?? id)
+
+export const isCustomBinding = (id: string, bindings: Bindings): boolean => Object.hasOwn(bindings, id)
+
+/** A command's shortcuts: the user's, or the usual ones. */
+export function keysOf(id: string, bindings: Bindings): KeyCombo[] {
+  return isCustomBinding(id, bindings) ? bindings[id]! : (vuzirKeys(id, context) ?? [])
+}
+
+export function applyBindings(bindings: Bindings): void {
+  for (const command of COMMANDS) command.keys = keysOf(command.id, bindings)
+}
+
+// ---------------------------------------------------------------- changing them
+
+/** What the window and the canvas keep for themselves. */
+const RESERVED: readonly { combo: KeyCombo; label: string }[] = [
+  ...['Escape', 'Enter', 'Tab', 'Space', 'ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight'].map((code) => ({
+    combo: { code },
+    label: 'the canvas',
+  })),
+  { combo: { code: 'KeyQ', mod: true }, label: 'Quit' },
+  ...MENU_COMMANDS.filter(({ scope }) => scope === 'app' || scope === 'shell').flatMap((entry) =>
+    entry.accelerator
+      ? [{ combo: acceleratorCombo(entry.accelerator, IS_MAC), label: entry.label.replace(' {n}', '') }]
+      : [],
+  ),
+]
+
+export interface Conflict {
+  /** None for what can't be taken away. */
+  id?: string
+  label: string
+}
+
+export function conflictsOf(combo: KeyCombo, forId: string, bindings: Bindings): Conflict[] {
+  const reserved = RESERVED.find((each) => sameCombo(each.combo, combo))
+  if (reserved) return [{ label: t(reserved.label) }]
+  const own = withAliases(forId)
+  const found: string[] = []
+  for (const { id } of COMMANDS) {
+    if (own.includes(id) || withAliases(id).some((alias) => found.includes(alias))) continue
+    if (keysOf(id, bindings).some((other) => sameCombo(other, combo))) found.push(id)
+  }
+  return found.map((id) => ({ id, label: commandName(id) }))
+}
+
+/**
+ * The bindings with `combo` as the command's one shortcut, or with none. With `replace`, whoever had it loses it.
+ * Throws the sentence to show when the combo can't be had.
+ */
+export function withKeyBinding(
+  bindings: Bindings,
+  id: string,
+  combo: KeyCombo | null,
+  replace = false,
+): Bindings {
+  const next = new Map(Object.entries(bindings))
+  const conflicts = combo ? conflictsOf(combo, id, bindings) : []
+  const kept = conflicts.find((conflict) => conflict.id === undefined)
+  if (combo && kept) {
+    throw new Error(t('{keys} is kept for {label}', { keys: comboText(combo), label: kept.label }))
+  }
+  if (combo && replace) {
+    for (const conflict of conflicts) {
+      for (const other of withAliases(conflict.id!)) {
+        const rest = keysOf(other, bindings).filter((each) => !sameCombo(each, combo))
+        next.set(other, rest.map(plain))
+      }
+    }
+  }
+  for (const each of withAliases(id)) next.set(each, combo ? [plain(combo)] : [])
+  return Object.fromEntries(next)
+}
+
+/** The bindings with the command's usual shortcuts. */
+export function withDefaultKeys(bindings: Bindings, id: string): Bindings {
+  const own = withAliases(id)
+  return Object.fromEntries(Object.entries(bindings).filter(([each]) => !own.includes(each)))
+}

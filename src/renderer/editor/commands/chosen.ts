@@ -1,0 +1,71 @@
+import { type Engine, FieldGroup, type NodeRecord } from '../../../../engine/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+
+/** What menus need to know of a selected layer. */
+export interface Chosen {
+  id: string
+  type: NodeRecord['type']
+  parent: string
+  group: boolean
+  frame: boolean
+  main: boolean
+  set: boolean
+  instance: boolean
+  /** Inside an instance. */
+  derived: boolean
+  autoLayout: boolean
+}
+
+/** The first of a large selection speak for all. */
+const MOST = 2000
+const FIELDS = ['parentIndex', 'resizeToFit', 'isStateGroup', 'stackMode']
+
+interface Kept {
+  refs: readonly string[] | null
+  nodes: Chosen[]
+}
+const kept = new WeakMap<Engine, Kept>()
+
+/** The selected layers, read again only when the selection or something besides their place changed. */
+export function chosen(ed: EditorController): readonly Chosen[] {
+  const { engine, store } = ed
+  if (engine.destroyed) return []
+  let known = kept.get(engine)
+  if (!known) {
+    const fresh: Kept = { refs: null, nodes: [] }
+    kept.set(engine, (known = fresh))
+    const forget = () => {
+      fresh.refs = null
+    }
+    engine.on('STRUCTURE_CHANGED', forget)
+    engine.on('NODES_CHANGED', ({ fieldGroupMask }) => {
+      if (fieldGroupMask.some((mask) => mask & ~FieldGroup.GEOMETRY)) forget()
+    })
+  }
+  const { refs } = store.selection
+  if (known.refs !== refs) {
+    known.refs = refs
+    known.nodes = engine.readNodes(refs.slice(0, MOST), { fields: FIELDS }).map(facts)
+  }
+  return known.nodes
+}
+
+function facts(node: NodeRecord): Chosen {
+  const { type, resizeToFit, isStateGroup, stackMode } = node
+  const group = type === 'FRAME' && resizeToFit === true
+  return {
+    id: node.guid,
+    type,
+    parent: node.parentIndex?.guid ?? '',
+    group,
+    frame: type === 'FRAME' && !group,
+    main: type === 'SYMBOL',
+    set: isStateGroup === true,
+    instance: type === 'INSTANCE',
+    derived: node.derived === true,
+    autoLayout: stackMode !== undefined && stackMode !== 'NONE',
+  }
+}
+
+export const some = (ed: EditorController): boolean => ed.store.selection.refs.length > 0
+export const several = (ed: EditorController): boolean => ed.store.selection.refs.length > 1

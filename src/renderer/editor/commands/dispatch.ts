@@ -1,0 +1,129 @@
+import { OK } from '../../../../engine/index.ts'
+import { IS_MAC } from '../../../shared/design/keys.ts'
+import { comboOfPress, type KeyCombo, sameCombo } from '../../../shared/shortcuts/combos.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { pref } from '../controller/preferences.ts'
+import type { VectorTool } from '../controller/vector-editor.ts'
+import { modifiersOf } from '../input/keys.ts'
+import { inOverlay, isControl, isEditable } from '../input/targets.ts'
+import { bindingCode } from './keys.ts'
+import { type DigitPress, opacityForDigit } from './opacity-keys.ts'
+import { COMMANDS, isEnabled } from './registry.ts'
+import { followEditor, shortcutPrefs } from './shortcut-prefs.ts'
+import type { EditorCommand } from './types.ts'
+
+/** Keys that pick a tool while a path is edited. */
+const VECTOR_KEYS: ReadonlyMap<string, VectorTool> = new Map([
+  ['KeyV', 'MOVE'],
+  ['KeyQ', 'LASSO'],
+  ['KeyP', 'PEN'],
+  ['KeyB', 'BEND'],
+  ['KeyC', 'CUT'],
+  ['KeyE', 'ERASE'],
+  ['KeyM', 'SHAPE_BUILDER'],
+])
+const VECTOR_SHIFT_KEYS: ReadonlyMap<string, VectorTool> = new Map([
+  ['KeyB', 'PAINT_BUCKET'],
+  ['KeyW', 'VARIABLE_WIDTH'],
+])
+
+/** A presentation over the editor takes every key. */
+const presentationHasKeys = (ed: EditorController, target: EventTarget | null) =>
+  ed.ui.get().presenting !== null ||
+  (target instanceof Element && target.closest('[data-presentation]') !== null)
+
+/** The command that a key press asks for. `mode` is the edit mode on the canvas, if any. */
+export function commandForKey(event: KeyboardEvent, mode?: string): EditorCommand | null {
+  const code = bindingCode(event.code)
+  const press = code && comboOfPress(event, code)
+  // the system's own key is nobody's modifier off a Mac
+  if (!press || (!IS_MAC && event.metaKey)) return null
+  const meant = (combo: KeyCombo) => sameCombo(combo, press) && !(mode && combo.except?.includes(mode))
+  return COMMANDS.find((command) => command.keys?.some(meant)) ?? null
+}
+
+/**
+ * Gives each key press to one of the engine, the path being edited, the opacity digits and the commands. It comes
+ * last: whatever has the focus, the canvas included, saw the key before.
+ */
+export function attachKeyboard(ed: EditorController): () => void {
+  shortcutPrefs.start()
+  const unfollow = followEditor(ed)
+  let digits: DigitPress | null = null
+
+  const setOpacity = (digit: number, time: number) => {
+    const second = digits !== null
+    const next = opacityForDigit(digits, digit, time)
+    const joins = second && next.buffer === null
+    digits = next.buffer
+    // the digits of one number are one step
+    if (ed.engine.txnBeginRun('Opacity', joins) !== OK) return
+    const status = ed.engine.setProps(ed.selection, { opacity: next.opacity })
+    if (status === OK) ed.engine.txnCommit()
+    else ed.engine.txnCancel()
+  }
+
+  /** True when somebody took the key; its default is then off. */
+  const take = (event: KeyboardEvent): boolean => {
+    const plainKey = !event.metaKey && !event.ctrlKey && !event.altKey
+    const vector = ed.vector.state.get().active
+    if (event.target !== ed.canvas) {
+      if (isControl(event.target)) {
+        if (event.code === 'Enter' || event.code === 'NumpadEnter' || event.code === 'Space') return false
+        if (event.code === 'Tab' && (event.target as Element).closest('[data-panel=right]')) return false
+      }
+      if (ed.engineKey('down', event, modifiersOf(event))) return true
+    }
+    if (vector && plainKey) {
+      const tool = (event.shiftKey ? VECTOR_SHIFT_KEYS : VECTOR_KEYS).get(bindingCode(event.code) ?? '')
+      if (tool) {
+        ed.vector.setTool(tool)
+        return true
+      }
+    }
+    const digit = /^(?:Digit|Numpad)(\d)$/.exec(event.code)?.[1]
+    const opacity = digit && plainKey && event.shiftKey !== pref(ed.ui.get(), 'numberKeysOpacity')
+    if (opacity && !vector && ed.selection.length > 0) {
+      setOpacity(Number(digit), event.timeStamp || performance.now())
+      return true
+    }
+    const command = commandForKey(event, vector ? 'VECTOR' : undefined)
+    if (!command) return false
+    if (command.native) {
+      command.prepare?.(ed)
+      return false
+    }
+    if (isEnabled(ed, command)) {
+      command.run(ed)
+      if (!event.repeat) shortcutPrefs.markUsed(command.id)
+    } else command.whenDisabled?.(ed)
+    return true
+  }
+
+  const down = (event: KeyboardEvent) => {
+    if (ed.engine.destroyed || presentationHasKeys(ed, event.target)) return
+    if (event.isComposing || isEditable(event.target) || inOverlay(event.target)) return
+    if (!event.defaultPrevented && take(event)) event.preventDefault()
+  }
+  const up = (event: KeyboardEvent) => {
+    if (ed.engine.destroyed || event.target === ed.canvas || presentationHasKeys(ed, event.target)) return
+    if (!isEditable(event.target) && !inOverlay(event.target)) ed.engineKey('up', event, modifiersOf(event))
+  }
+  window.addEventListener('keydown', down)
+  window.addEventListener('keyup', up)
+  return () => {
+    window.removeEventListener('keydown', down)
+    window.removeEventListener('keyup', up)
+    unfollow()
+  }
+}
+
+/** A key of the canvas's text that the text itself left: commands with Command or Control still run. */
+export function runFromText(ed: EditorController, event: KeyboardEvent): boolean {
+  if (pref(ed.ui.get(), 'textInputShortcutBlocking')) return false
+  const command = commandForKey(event)
+  const held = IS_MAC ? event.metaKey || event.ctrlKey : event.ctrlKey
+  if (!command || command.native || !held || !isEnabled(ed, command)) return false
+  command.run(ed)
+  return true
+}

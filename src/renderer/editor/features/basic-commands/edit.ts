@@ -1,0 +1,58 @@
+import { engineCommand, runEngine, some } from '../../commands/index.ts'
+import type { EditorCommand } from '../../commands/types.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { copyProperties, pasteProperties } from './properties.ts'
+
+/** The clipboard works through the page's own events: the canvas gets them when it has the keyboard. */
+const clipboard = (id: string, label: string, event: 'cut' | 'copy' | 'paste'): EditorCommand => ({
+  id,
+  label,
+  native: true,
+  enabled: event === 'paste' ? undefined : some,
+  prepare: (ed) => ed.focusCanvas(),
+  run(ed) {
+    ed.focusCanvas()
+    document.execCommand(event)
+  },
+})
+
+const travel = (id: string, label: string, back: boolean): EditorCommand => ({
+  id,
+  label,
+  enabled: ({ store }) => (back ? store.undo.canUndo : store.undo.canRedo),
+  run: ({ engine }) => void (back ? engine.undo() : engine.redo()),
+})
+
+const one = (ed: EditorController) => ed.store.selection.refs.length === 1
+
+export const editCommands: readonly EditorCommand[] = [
+  travel('edit.undo', 'Undo', true),
+  travel('edit.redo', 'Redo', false),
+  clipboard('edit.cut', 'Cut', 'cut'),
+  clipboard('edit.copy', 'Copy', 'copy'),
+  clipboard('edit.paste', 'Paste', 'paste'),
+  { id: 'edit.copy-properties', label: 'Copy properties', enabled: one, run: copyProperties },
+  {
+    id: 'edit.paste-properties',
+    label: 'Paste properties',
+    enabled: some,
+    run: (ed) => void pasteProperties(ed),
+  },
+  engineCommand('edit.duplicate', 'Duplicate', 'DUPLICATE'),
+  {
+    ...engineCommand('edit.delete', 'Delete', 'DELETE'),
+    run(ed) {
+      const { active } = ed.vector.state.get()
+      runEngine(ed, active ? 'VECTOR_DELETE_AND_HEAL' : 'DELETE')
+    },
+  },
+  {
+    id: 'edit.pick-color',
+    label: 'Pick color',
+    run: (ed) => ed.setTool('EYEDROPPER'),
+  },
+  engineCommand('edit.select-all', 'Select all', 'SELECT_ALL'),
+  engineCommand('edit.select-none', 'Select none', 'SELECT_NONE'),
+  engineCommand('edit.select-inverse', 'Select inverse', 'SELECT_INVERSE'),
+  engineCommand('edit.select-matching', 'Select matching layers', 'SELECT_MATCHING'),
+]

@@ -1,0 +1,88 @@
+import { t } from '../../../../shared/i18n/index.ts'
+import { getStoreClient } from '../../../../store/page/index.ts'
+import { isWebApp } from '../../../boot/web.ts'
+import { dismissToast, showToast, updateToast } from '../../../design/index.ts'
+import { downloadFig } from '../../../files/download.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { exportAllowed } from '../../controller/permissions.ts'
+import { editorBridge } from '../../route/adoption.ts'
+import { saveStatusOf } from '../../save-status/tracker.ts'
+
+/** Pictures may still arrive for this long before saving without them is offered. */
+const SAVE_PARTIAL_AFTER_MS = 10_000
+const IMAGES_POLL_MS = 1000
+
+const tell = (text: string, error: unknown) =>
+  showToast({
+    kind: 'error',
+    message: t(text, { error: error instanceof Error ? error.message : String(error) }),
+  })
+
+export async function duplicateFile(ed: EditorController): Promise<void> {
+  const { fileOps } = ed.source
+  if (!fileOps || !exportAllowed(ed)) return
+  try {
+    await ed.flush()
+    const { fileKey, name } = await fileOps.duplicate()
+    const bridge = editorBridge()
+    if (bridge) return void (await bridge.nav.openFile(fileKey))
+    if (isWebApp())
+      window.open(`${location.pathname}?editor&file=${encodeURIComponent(fileKey)}`, '_blank', 'noopener')
+    else showToast({ message: t('Duplicated as “{name}”', { name }) })
+  } catch (error) {
+    tell('Couldn’t duplicate the file: {error}', error)
+  }
+}
+
+export async function saveLocalCopy(ed: EditorController): Promise<void> {
+  const { fileOps } = ed.source
+  if (!fileOps || !exportAllowed(ed)) return
+  const files = editorBridge()?.files
+  try {
+    await ed.flush()
+    if (!files) return await downloadFig(fileOps.fileKey)
+    const outcome = await waitForImages(ed, fileOps.fileKey)
+    if (outcome === 'cancel') return
+    const options = outcome === 'partial' ? { partial: true } : undefined
+    // the application itself says why a copy couldn't be written
+    const answer = await files.saveLocalCopy(fileOps.fileKey, options).catch(() => null)
+    if (answer && 'path' in answer) showToast({ message: t('Saved a local copy') })
+  } catch (error) {
+    tell('Couldn’t save a local copy: {error}', error)
+  }
+}
+
+/**
+ * Waits until the store has the file's pictures; the user may go on without them, or not at all. Fails when the
+ * store can't say: a copy without pictures must not pass for a whole one.
+ */
+export async function waitForImages(
+  ed: EditorController,
+  fileKey: string,
+  missing = (key: string) => getStoreClient().files.missingImages(key),
+): Promise<'ready' | 'partial' | 'cancel'> {
+  if ((await missing(fileKey)) === 0) return 'ready'
+  const offline = !saveStatusOf(ed).state.online
+  return new Promise((resolve, reject) => {
+    const end = (settle: () => void) => {
+      clearInterval(poll)
+      clearTimeout(offer)
+      dismissToast(toast)
+      settle()
+    }
+    const goOn = { label: t('Save without images'), onAction: () => end(() => resolve('partial')) }
+    const toast = showToast({
+      message: offline ? t("Can't download images while offline") : t('Downloading images…'),
+      duration: 0,
+      action: offline ? goOn : { label: t('Cancel'), onAction: () => end(() => resolve('cancel')) },
+      onDismiss: () => end(() => resolve('cancel')),
+    })
+    const offer = setTimeout(() => updateToast(toast, { action: goOn }), offline ? 0 : SAVE_PARTIAL_AFTER_MS)
+    const poll = setInterval(() => {
+      missing(fileKey).then(
+        (left) => left === 0 && end(() => resolve('ready')),
+        (error) => end(() => reject(error)),
+      )
+    }, IMAGES_POLL_MS)
+  })
+}

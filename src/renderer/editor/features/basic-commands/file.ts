@@ -1,0 +1,43 @@
+import { setThemePreference } from '../../../design/index.ts'
+import { currentTheme } from '../../../design/theme.ts'
+import type { EditorCommand } from '../../commands/types.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { exportAllowed } from '../../controller/permissions.ts'
+import { save } from '../../save-status/reminder.ts'
+import { duplicateFile, saveLocalCopy } from './file-actions.ts'
+
+const ownFile = (ed: EditorController) => ed.source.fileOps !== undefined
+const copied = (ed: EditorController) => ownFile(ed) && exportAllowed(ed)
+
+const theme = (preference: 'light' | 'dark' | 'system', label: string): EditorCommand => ({
+  id: `theme.${preference}`,
+  label,
+  checked: () => currentTheme().preference === preference,
+  run: () => setThemePreference(preference),
+})
+
+export const fileCommands: readonly EditorCommand[] = [
+  { id: 'file.save', label: 'Save', run: (ed) => void save(ed) },
+  {
+    id: 'file.back-to-files',
+    label: 'Back to files',
+    enabled: (ed) => ed.backToFiles !== null,
+    run: (ed) => ed.backToFiles?.(),
+  },
+  { id: 'file.duplicate', label: 'Duplicate', enabled: copied, run: (ed) => void duplicateFile(ed) },
+  {
+    id: 'file.save-local-copy',
+    label: 'Save local copy…',
+    enabled: copied,
+    run: (ed) => void saveLocalCopy(ed),
+  },
+  {
+    id: 'file.rename',
+    label: 'Rename',
+    enabled: (ed) => ed.source.rename !== undefined,
+    run: (ed) => ed.ui.set({ renaming: { kind: 'file' }, uiHidden: false, uiMinimized: false }),
+  },
+  theme('light', 'Light'),
+  theme('dark', 'Dark'),
+  theme('system', 'System theme'),
+]

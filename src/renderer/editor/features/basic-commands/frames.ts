@@ -1,0 +1,85 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { gridDefaults, sessionOf } from '../../../../shared/geometry/gridTracks.ts'
+import { runEngine } from '../../commands/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { thumbnailNode } from '../../session/thumbnail.ts'
+
+const STEPPED = new Set(['FRAME', 'SYMBOL', 'INSTANCE', 'SECTION'])
+const DEEPEST = 256
+
+const childrenOf = (ed: EditorController, page: string): NodeRecord[] =>
+  ed.engine.readNodes(ed.engine.readNode(page, { fields: [], childIds: true })?.childIds ?? [], {
+    fields: ['visible', 'resizeToFit', 'transform', 'size'],
+  })
+
+/** The layer on the page that holds this one. */
+function topOf(ed: EditorController, ref: string): string {
+  let at = ref
+  for (let steps = 0; steps < DEEPEST; steps++) {
+    const parent = ed.engine.readNode(at, { fields: ['parentIndex'] })?.parentIndex?.guid
+    if (!parent || parent === ed.store.page) return at
+    at = parent
+  }
+  return at
+}
+
+/** The page's frames in the order in which one steps through them. */
+export const pageFrames = (ed: EditorController): NodeRecord[] =>
+  childrenOf(ed, ed.store.page)
+    .filter((node) => node.visible !== false && STEPPED.has(node.type) && node.resizeToFit !== true)
+    .reverse()
+
+/** Selects the next (1) or previous (-1) frame and brings it to the middle of the view, at the same zoom. */
+export function findFrame(ed: EditorController, step: 1 | -1): void {
+  const frames = pageFrames(ed)
+  const [first] = ed.selection
+  const at = first ? frames.findIndex(({ guid }) => guid === topOf(ed, first)) : -1
+  const next = at < 0 ? (step > 0 ? 0 : frames.length - 1) : (at + step + frames.length) % frames.length
+  const frame = frames[next]
+  if (!frame) return
+  ed.engine.setSelection([frame.guid])
+  const { transform, size } = frame
+  if (transform && size)
+    ed.engine.centerOn(transform.m02 + size.x / 2, transform.m12 + size.y / 2, ed.store.camera.zoom)
+}
+
+/** What is visible on the page beside the selection. */
+export function otherLayers(ed: EditorController): string[] {
+  const held = new Set(ed.selection.map((ref) => topOf(ed, ref)))
+  if (held.size === 0) return []
+  return childrenOf(ed, ed.store.page)
+    .filter(({ guid, visible }) => visible !== false && !held.has(guid))
+    .map(({ guid }) => guid)
+}
+
+export function canSetThumbnail(ed: EditorController): boolean {
+  const [ref, ...others] = ed.store.selection.refs
+  if (!ref || others.length > 0) return false
+  const node = ed.engine.readNode(ref, { fields: ['parentIndex', 'resizeToFit'] })
+  return (
+    (node?.type === 'FRAME' || node?.type === 'SYMBOL') &&
+    node.resizeToFit !== true &&
+    node.parentIndex?.guid === ed.store.page &&
+    thumbnailNode(ed) !== ref
+  )
+}
+
+export type Flow = 'HORIZONTAL' | 'VERTICAL' | 'GRID'
+
+/** Gives the selection a layout, inside a new frame where it isn't one that has a layout. */
+export function addLayout(ed: EditorController, flow: Flow): void {
+  if (ed.selection.length === 0) return
+  ed.batch(flow === 'GRID' ? 'Add grid layout' : 'Add auto layout', () => {
+    const read = () => ed.engine.readNodes(ed.selection, {})
+    const [only, ...more] = read()
+    const hasLayout = more.length === 0 && only?.stackMode && only.stackMode !== 'NONE'
+    if (!hasLayout && !runEngine(ed, 'ADD_AUTO_LAYOUT', flow === 'GRID' ? {} : { direction: flow })) return
+    for (const node of read()) {
+      const fields =
+        flow === 'GRID'
+          ? { ...gridDefaults(node, sessionOf(node.guid)), stackWrap: 'NO_WRAP' }
+          : { stackMode: flow, ...(flow === 'VERTICAL' ? { stackWrap: 'NO_WRAP' } : {}) }
+      ed.engine.setProps([node.guid], fields)
+    }
+  })
+}

@@ -1,0 +1,17 @@
+import type { Feature } from '../../registry.ts'
+import { editCommands } from './edit.ts'
+import { fileCommands } from './file.ts'
+import { objectCommands } from './object.ts'
+import { toolCommands } from './tools.ts'
+import { preferenceCommands, viewCommands } from './view.ts'
+
+export const feature: Feature = {
+  commands: [
+    ...editCommands,
+    ...fileCommands,
+    ...objectCommands,
+    ...viewCommands,
+    ...toolCommands,
+    ...preferenceCommands,
+  ],
+}

@@ -1,0 +1,140 @@
+import { type Chosen, chosen, engineCommand, several, some } from '../../commands/index.ts'
+import type { EditorCommand } from '../../commands/types.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { addLayout, canSetThumbnail } from './frames.ts'
+
+const any = (test: (layer: Chosen) => boolean) => (ed: EditorController) => chosen(ed).some(test)
+const every = (test: (layer: Chosen) => boolean) => (ed: EditorController) =>
+  some(ed) && chosen(ed).every(test)
+
+const isMain = (layer: Chosen) => layer.main || layer.set
+const own = any((layer) => !layer.derived)
+
+/** A section holds frames and other sections of the page. */
+const onPage = (ed: EditorController) =>
+  every(({ parent }) => parent === ed.store.page || ed.store.readNode(parent)?.type === 'SECTION')(ed)
+
+const layout = (id: string, label: string, flow: Parameters<typeof addLayout>[1]): EditorCommand => ({
+  id,
+  label,
+  enabled: own,
+  run: (ed) => addLayout(ed, flow),
+})
+
+export const objectCommands: readonly EditorCommand[] = [
+  engineCommand('object.group', 'Group selection', 'GROUP', { when: own }),
+  engineCommand('object.ungroup', 'Ungroup selection', 'UNGROUP', {
+    when: any(({ group, frame, type, derived }) => !derived && (group || frame || type === 'SECTION')),
+  }),
+  engineCommand('object.frame-selection', 'Frame selection', 'FRAME_SELECTION', { when: own }),
+  engineCommand('object.wrap-in-section', 'Wrap in new section', 'WRAP_IN_SECTION', { when: onPage }),
+  engineCommand('object.convert-to-section', 'Convert to section', 'CONVERT_TO_SECTION', {
+    when: (ed) => any(({ frame, set }) => frame && !set)(ed) && onPage(ed),
+  }),
+  engineCommand('object.convert-to-frame', 'Convert to frame', 'CONVERT_TO_FRAME', {
+    when: any(({ group, type }) => group || type === 'SECTION'),
+  }),
+  engineCommand('object.add-auto-layout', 'Add auto layout', 'ADD_AUTO_LAYOUT', { when: own }),
+  engineCommand('object.remove-auto-layout', 'Remove auto layout', 'REMOVE_AUTO_LAYOUT'),
+  engineCommand('object.remove-all-auto-layout', 'Remove all auto layout', 'REMOVE_ALL_AUTO_LAYOUT', {
+    when: any(({ autoLayout, instance }) => autoLayout && !instance),
+  }),
+  engineCommand('object.suggest-auto-layout', 'Suggest auto layout', 'SUGGEST_AUTO_LAYOUT', {
+    when: any(({ frame, autoLayout }) => frame && !autoLayout),
+  }),
+  layout('object.layout-horizontal', 'Horizontal layout', 'HORIZONTAL'),
+  layout('object.layout-vertical', 'Vertical layout', 'VERTICAL'),
+  layout('object.layout-grid', 'Grid layout', 'GRID'),
+
+  engineCommand('object.create-component', 'Create component', 'CREATE_COMPONENT', {
+    args: { mode: 'SINGLE' },
+    when: any((layer) => !isMain(layer) && !layer.derived),
+  }),
+  engineCommand('object.create-multiple-components', 'Create multiple components', 'CREATE_COMPONENT', {
+    args: { mode: 'MULTIPLE' },
+    when: (ed) => several(ed) && any((layer) => !isMain(layer) && !layer.derived)(ed),
+  }),
+  engineCommand('object.combine-as-variants', 'Combine as variants', 'COMBINE_AS_VARIANTS', {
+    when: (ed) => several(ed) && every(({ main }) => main)(ed),
+  }),
+  engineCommand('object.add-variant', 'Add variant', 'ADD_VARIANT', { when: every(isMain) }),
+  engineCommand('object.detach-instance', 'Detach instance', 'DETACH_INSTANCE', {
+    when: any(({ instance }) => instance),
+  }),
+  engineCommand('object.reset-all-changes', 'Reset all changes', 'RESET_OVERRIDES', {
+    when: any(({ instance, derived }) => instance || derived),
+  }),
+  engineCommand('object.push-changes', 'Push changes to main component', 'PUSH_CHANGES_TO_MAIN', {
+    when: any(({ instance }) => instance),
+  }),
+  engineCommand('object.go-to-main-component', 'Go to main component', 'GO_TO_MAIN_COMPONENT', {
+    when: any(({ instance }) => instance),
+  }),
+  engineCommand('object.convert-to-slot', 'Convert to slot', 'CONVERT_TO_SLOT'),
+  engineCommand('object.wrap-in-new-slot', 'Wrap in new slot', 'WRAP_IN_NEW_SLOT'),
+
+  engineCommand('object.use-as-mask', 'Use as mask', 'USE_AS_MASK', { when: own }),
+  engineCommand('object.bring-forward', 'Bring forward', 'BRING_FORWARD', { when: own }),
+  engineCommand('object.send-backward', 'Send backward', 'SEND_BACKWARD', { when: own }),
+  engineCommand('object.bring-to-front', 'Bring to front', 'BRING_TO_FRONT', { when: own }),
+  engineCommand('object.send-to-back', 'Send to back', 'SEND_TO_BACK', { when: own }),
+  engineCommand('object.flip-horizontal', 'Flip horizontal', 'FLIP_HORIZONTAL', { when: own }),
+  engineCommand('object.flip-vertical', 'Flip vertical', 'FLIP_VERTICAL', { when: own }),
+  engineCommand('object.toggle-visible', 'Show/Hide selection', 'TOGGLE_VISIBLE'),
+  engineCommand('object.toggle-lock', 'Lock/Unlock selection', 'TOGGLE_LOCK'),
+  engineCommand('object.apply-transforms', 'Apply transforms', 'APPLY_TRANSFORMS', {
+    when: any(({ type }) => type === 'TRANSFORM'),
+  }),
+  {
+    id: 'object.rename',
+    label: 'Rename',
+    enabled: some,
+    run(ed) {
+      const [ref] = ed.selection
+      if (ref) ed.ui.set({ renaming: { kind: 'layer', id: ref }, uiHidden: false, railTab: 'file' })
+    },
+  },
+  {
+    id: 'object.set-as-thumbnail',
+    label: 'Set as thumbnail',
+    enabled: canSetThumbnail,
+    run(ed) {
+      const [ref] = ed.selection
+      if (ref) ed.setProps(['0:0'], { thumbnailInfo: { nodeID: ref, thumbnailVersion: '' } }, 'Set thumbnail')
+    },
+  },
+
+  engineCommand('arrange.align-left', 'Align left', 'ALIGN_LEFT', { when: own }),
+  engineCommand('arrange.align-horizontal-centers', 'Align horizontal centers', 'ALIGN_HORIZONTAL_CENTER', {
+    when: own,
+  }),
+  engineCommand('arrange.align-right', 'Align right', 'ALIGN_RIGHT', { when: own }),
+  engineCommand('arrange.align-top', 'Align top', 'ALIGN_TOP', { when: own }),
+  engineCommand('arrange.align-vertical-centers', 'Align vertical centers', 'ALIGN_VERTICAL_CENTER', {
+    when: own,
+  }),
+  engineCommand('arrange.align-bottom', 'Align bottom', 'ALIGN_BOTTOM', { when: own }),
+  engineCommand('arrange.tidy-up', 'Tidy up', 'TIDY_UP', { when: several }),
+  engineCommand('arrange.distribute-horizontal', 'Distribute horizontal spacing', 'DISTRIBUTE_HORIZONTAL', {
+    when: (ed) => ed.store.selection.refs.length > 2,
+  }),
+  engineCommand('arrange.distribute-vertical', 'Distribute vertical spacing', 'DISTRIBUTE_VERTICAL', {
+    when: (ed) => ed.store.selection.refs.length > 2,
+  }),
+  engineCommand('arrange.pack-horizontal', 'Pack horizontal', 'PACK_HORIZONTAL', { when: several }),
+  engineCommand('arrange.pack-vertical', 'Pack vertical', 'PACK_VERTICAL', { when: several }),
+  engineCommand('arrange.round-to-pixel', 'Round to pixel', 'ROUND_TO_PIXEL', { when: own }),
+
+  engineCommand('vector.union', 'Union selection', 'BOOLEAN_UNION', { when: several }),
+  engineCommand('vector.subtract', 'Subtract selection', 'BOOLEAN_SUBTRACT', { when: several }),
+  engineCommand('vector.intersect', 'Intersect selection', 'BOOLEAN_INTERSECT', { when: several }),
+  engineCommand('vector.exclude', 'Exclude selection', 'BOOLEAN_EXCLUDE', { when: several }),
+  engineCommand('vector.flatten', 'Flatten selection', 'FLATTEN', { when: own }),
+  engineCommand('vector.outline-stroke', 'Outline stroke', 'OUTLINE_STROKE', { when: own }),
+  engineCommand('vector.join', 'Join points', 'VECTOR_JOIN'),
+  engineCommand('vector.split', 'Split path', 'VECTOR_SPLIT'),
+  engineCommand('vector.simplify', 'Simplify…', 'VECTOR_SIMPLIFY', { when: own }),
+  engineCommand('vector.offset', 'Offset…', 'VECTOR_OFFSET', { when: own }),
+  engineCommand('vector.update-boolean', 'Update boolean groups', 'UPGRADE_VECTOR_OPERATION'),
+  engineCommand('text.flip-path', 'Flip text path', 'FLIP_TEXT_PATH'),
+]

@@ -1,0 +1,27 @@
+import type { ViewOptions } from '../../../../../engine/index.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import { showToast } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+
+type Option = 'outlines' | 'pixelGrid' | 'layoutGuides' | 'pixelPreview'
+const SAID: readonly [Option, on: string, off: string][] = [
+  ['outlines', 'Outlines visible', 'Outlines hidden'],
+  ['pixelGrid', 'Pixel grid visible', 'Pixel grid hidden'],
+  ['layoutGuides', 'Layout guides visible', 'Layout guides hidden'],
+  ['pixelPreview', 'Pixel preview enabled ({n}x)', 'Pixel preview disabled'],
+]
+
+/** Changes what the canvas shows and says so; the engine follows the UI state. */
+export function setViewOption(
+  ed: EditorController,
+  patch: Pick<ViewOptions, Option | 'rulers' | 'outlineHiddenLayers' | 'outlineObjectBounds' | 'showSlices'>,
+): void {
+  ed.ui.set(patch)
+  for (const [option, on, off] of SAID) {
+    const value = patch[option]
+    if (value === undefined) continue
+    const message = t(value ? on : off, { n: Number(value) })
+    const undo = { label: t('Cancel'), onAction: () => ed.ui.set({ outlines: false }) }
+    showToast({ message, ...(option === 'outlines' && value ? { action: undo } : {}) })
+  }
+}

@@ -1,0 +1,91 @@
+import type { CommandName } from '../../../../../engine/index.ts'
+import { engineCommand, some } from '../../commands/index.ts'
+import type { EditorCommand } from '../../commands/types.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { PREFERENCES, pref, togglePreference } from '../../controller/preferences.ts'
+import type { EditorUiState } from '../../controller/ui-state.ts'
+import { viewOptionsOf } from '../../controller/view-options.ts'
+import { zoomTo } from '../../controller/zoom.ts'
+import { findFrame, pageFrames } from './frames.ts'
+import { setViewOption } from './view-options.ts'
+
+type ViewOption = 'pixelGrid' | 'layoutGuides' | 'outlines' | 'outlineHiddenLayers' | 'outlineObjectBounds'
+
+const option = (id: string, label: string, key: ViewOption): EditorCommand => ({
+  id,
+  label,
+  checked: (ed) => viewOptionsOf(ed.ui.get())[key] === true,
+  run: (ed) => setViewOption(ed, { [key]: viewOptionsOf(ed.ui.get())[key] !== true }),
+})
+
+const toggle = (id: string, label: string, key: 'rulers' | 'uiHidden' | 'uiMinimized'): EditorCommand => ({
+  id,
+  label,
+  checked: (ed) => ed.ui.get()[key] === true,
+  run: (ed) => ed.ui.set((ui: EditorUiState) => ({ [key]: !ui[key] })),
+})
+
+const zoom = (id: string, label: string, name: CommandName) =>
+  engineCommand(id, label, name, { args: { animate: true } })
+
+const exactly = (id: string, label: string, factor: number): EditorCommand => ({
+  id,
+  label,
+  run: (ed) => zoomTo(ed, factor),
+})
+
+function showPage(ed: EditorController, step: 1 | -1) {
+  const { pages, page } = ed.store
+  const next = pages[pages.findIndex(({ guid }) => guid === page) + step]
+  if (next) ed.engine.setCurrentPage(next.guid)
+}
+
+export const viewCommands: readonly EditorCommand[] = [
+  zoom('view.zoom-in', 'Zoom in', 'ZOOM_IN'),
+  zoom('view.zoom-out', 'Zoom out', 'ZOOM_OUT'),
+  zoom('view.zoom-fit', 'Zoom to fit', 'ZOOM_TO_FIT'),
+  { ...zoom('view.zoom-selection', 'Zoom to selection', 'ZOOM_TO_SELECTION'), enabled: some },
+  exactly('view.zoom-50', 'Zoom to 50%', 0.5),
+  exactly('view.zoom-100', 'Zoom to 100%', 1),
+  exactly('view.zoom-200', 'Zoom to 200%', 2),
+  {
+    id: 'view.next-frame',
+    label: 'Find next frame',
+    enabled: (ed) => pageFrames(ed).length > 0,
+    run: (ed) => findFrame(ed, 1),
+  },
+  {
+    id: 'view.previous-frame',
+    label: 'Find previous frame',
+    enabled: (ed) => pageFrames(ed).length > 0,
+    run: (ed) => findFrame(ed, -1),
+  },
+  {
+    id: 'view.next-page',
+    label: 'Next page',
+    enabled: ({ store }) => store.pages.at(-1)?.guid !== store.page,
+    run: (ed) => showPage(ed, 1),
+  },
+  {
+    id: 'view.previous-page',
+    label: 'Previous page',
+    enabled: ({ store }) => store.pages[0]?.guid !== store.page,
+    run: (ed) => showPage(ed, -1),
+  },
+  option('view.pixel-grid', 'Pixel grid', 'pixelGrid'),
+  option('view.layout-guides', 'Layout guides', 'layoutGuides'),
+  option('view.outlines', 'Show outlines', 'outlines'),
+  option('view.outline-hidden-layers', 'Include hidden layers', 'outlineHiddenLayers'),
+  option('view.outline-object-bounds', 'Include object bounds', 'outlineObjectBounds'),
+  toggle('view.rulers', 'Rulers', 'rulers'),
+  toggle('view.toggle-ui', 'Show/Hide UI', 'uiHidden'),
+  toggle('view.minimize-ui', 'Minimize UI', 'uiMinimized'),
+]
+
+/** Each preference is a command of its own. */
+export const preferenceCommands: readonly EditorCommand[] = PREFERENCES.map(({ id, label, key }) => ({
+  id,
+  label,
+  checked: (ed) => pref(ed.ui.get(), key),
+  run: (ed) => togglePreference(ed, key),
+}))

@@ -1,0 +1,27 @@
+/** What has the keyboard decides who gets a key. */
+
+const element = (target: EventTarget | null): Element | null => (target instanceof Element ? target : null)
+
+const TEXT_INPUTS = 'input:not([type=checkbox], [type=radio], [type=range], [type=button], [type=color])'
+
+export function isEditable(target: EventTarget | null): boolean {
+  const at = element(target)
+  return at !== null && ((at as HTMLElement).isContentEditable || at.matches(`${TEXT_INPUTS}, textarea`))
+}
+
+/** Dialogs, popovers and menus. */
+export const inOverlay = (target: EventTarget | null): boolean =>
+  element(target)?.closest('#ds-overlays, [role=dialog], [role=menu]') != null
+
+const CONTROLS = [
+  'button, a[href], select, summary, input',
+  ...['button', 'radio', 'checkbox', 'switch', 'tab', 'slider', 'menuitem', 'option', 'treeitem'].map(
+    (role) => `[role=${role}]`,
+  ),
+].join(', ')
+
+export const isControl = (target: EventTarget | null): boolean => element(target)?.matches(CONTROLS) === true
+
+/** Whether the text that has the keyboard is a text layer on the canvas. */
+export const isCanvasText = (target: EventTarget | null): boolean =>
+  element(target)?.closest('[data-canvas-text]') != null

@@ -1,0 +1,64 @@
+import { t } from '../../../shared/i18n/index.ts'
+import { showToast } from '../../design/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { SAVE_STATUS, saveStatusOf } from './tracker.ts'
+
+const REMINDER_KEY = 'mirelo-save-reminder'
+const REMINDER_PREFIXES = ['All good.', 'Already done.', 'Nothing to worry about.', 'We’ve got it.']
+
+/** What to answer somebody who saves by hand; nothing when they were told a short while ago. */
+export function reminderText(
+  state: { offline: boolean; unsaved: boolean },
+  lastShown: number | null,
+  now: number,
+  pick: () => number = Math.random,
+): string | undefined {
+  if (state.offline)
+    return t("You're offline. Your changes are saved on this computer and sent when you're back online.")
+  if (state.unsaved) return t('Your latest changes are still being saved.')
+  if (lastShown !== null && now - lastShown < SAVE_STATUS.reminderEveryMs) return undefined
+  const at = Math.min(Math.floor(pick() * REMINDER_PREFIXES.length), REMINDER_PREFIXES.length - 1)
+  return `${t(REMINDER_PREFIXES[at] as string)}  ${t("You don't need to save. Your changes are saved as you go.")}`
+}
+
+function lastReminder(): number | null {
+  try {
+    const stored = localStorage.getItem(REMINDER_KEY)
+    const time = stored ? Number(stored) : Number.NaN
+    return Number.isFinite(time) ? time : null
+  } catch {
+    return null
+  }
+}
+
+/** Tells somebody who saves by hand how their changes stand. */
+export function saveReminder(ed: EditorController): void {
+  const tracker = saveStatusOf(ed)
+  // a tracker that nobody listens to stands still
+  const off = tracker.subscribe(() => {})
+  const { icon, unsaved } = tracker.state
+  off()
+  const offline = icon === 'offline'
+  const now = Date.now()
+  const message = reminderText({ offline, unsaved }, lastReminder(), now)
+  if (!message) return
+  if (!offline && !unsaved) {
+    try {
+      localStorage.setItem(REMINDER_KEY, String(now))
+    } catch {
+      // it is told again the next time
+    }
+  }
+  showToast({ message })
+}
+
+/** A store that doesn't answer isn't waited for longer than this, in ms. */
+const SAVE_PATIENCE_MS = 500
+
+/** The Save command: everything pending is stored now, then the user hears how it stands. */
+export async function save(ed: EditorController): Promise<void> {
+  const patience = new Promise((resolve) => setTimeout(resolve, SAVE_PATIENCE_MS))
+  // a failure shows in the status that the reminder reads
+  await Promise.race([ed.flush().catch(() => {}), patience])
+  if (!ed.engine.destroyed) saveReminder(ed)
+}

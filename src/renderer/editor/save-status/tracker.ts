@@ -1,0 +1,177 @@
+import { getStoreClient } from '../../../store/page/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+
+export const SAVE_STATUS = {
+  pollMs: 1000,
+  /** A shared file without its server this long shows as offline. */
+  disconnectedMs: 5000,
+  /** Changes that wait longer than this for their place are worth a word. */
+  lateMs: 5000,
+  reminderEveryMs: 10 * 60_000,
+  toastMs: 5000,
+} as const
+
+/** Changes that wait: since when, and when the last ones got through. */
+export interface Pending {
+  since: number | null
+  last: number
+}
+
+/** What the status is worked out from. */
+export interface SaveInputs {
+  now: number
+  shared: boolean
+  connection: 'offline' | 'connecting' | 'live'
+  downSince: number | null
+  editedWhileDown: boolean
+  local: Pending
+  server: Pending | null
+}
+
+export interface SaveStatus {
+  icon: 'offline' | 'unsaved' | null
+  reason: 'disconnected' | 'local' | 'server' | null
+  unsaved: boolean
+  online: boolean
+}
+
+/** The store's word on a shared file. */
+interface FileState {
+  shared: boolean
+  connection: SaveInputs['connection']
+  unacked?: { since: number; lastAckAt: number } | null
+}
+
+const isDown = ({ shared, connection }: Pick<SaveInputs, 'shared' | 'connection'>) =>
+  shared && connection !== 'live'
+
+const waitingTooLong = (pending: Pending | null, now: number): boolean =>
+  pending?.since != null && now - Math.max(pending.since, pending.last) > SAVE_STATUS.lateMs
+
+const hasUnsaved = (inputs: SaveInputs): boolean =>
+  inputs.local.since !== null || inputs.server?.since != null || (isDown(inputs) && inputs.editedWhileDown)
+
+export function saveIcon(inputs: SaveInputs): Pick<SaveStatus, 'icon' | 'reason'> {
+  const { now, downSince, local, server } = inputs
+  const down = isDown(inputs)
+  if (down && downSince !== null && now - downSince > SAVE_STATUS.disconnectedMs)
+    return { icon: 'offline', reason: 'disconnected' }
+  if (waitingTooLong(local, now)) return { icon: down ? 'offline' : 'unsaved', reason: 'local' }
+  if (!down && waitingTooLong(server, now)) return { icon: 'unsaved', reason: 'server' }
+  return { icon: null, reason: null }
+}
+
+/** Knows whether the open file's changes are safe; works only while somebody listens. */
+export class SaveStatusTracker {
+  #inputs: SaveInputs = {
+    now: Date.now(),
+    shared: false,
+    connection: 'offline',
+    downSince: null,
+    editedWhileDown: false,
+    local: { since: null, last: 0 },
+    server: null,
+  }
+  #key = ''
+  readonly #listeners = new Set<() => void>()
+  #offs: (() => void)[] = []
+  #state: SaveStatus | null = null
+
+  constructor(readonly ed: EditorController) {}
+
+  get fileKey(): string | undefined {
+    return this.ed.source.fileKey
+  }
+
+  /** The same object while nothing changed. */
+  get state(): SaveStatus {
+    const next = {
+      ...saveIcon(this.#inputs),
+      unsaved: hasUnsaved(this.#inputs),
+      online: !isDown(this.#inputs),
+    }
+    const kept = this.#state
+    const keys = Object.keys(next) as (keyof SaveStatus)[]
+    if (kept && keys.every((key) => kept[key] === next[key])) return kept
+    this.#state = next
+    return next
+  }
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    const own = () => listener()
+    this.#listeners.add(own)
+    if (this.#listeners.size === 1) this.#start()
+    return () => {
+      if (this.#listeners.delete(own) && this.#listeners.size === 0) this.#stop()
+    }
+  }
+
+  #start() {
+    const { fileKey, ed } = this
+    if (fileKey) {
+      const { multiplayer } = getStoreClient()
+      const ask = multiplayer.fileState as (key: string) => Promise<FileState>
+      ask(fileKey).then(
+        (state) => this.#offs.length > 0 && this.take(state),
+        // nobody shares files here
+        () => {},
+      )
+      this.#offs.push(
+        multiplayer.watch((event) => {
+          const { fileKey: key, state } = event as { fileKey?: string; state?: FileState }
+          if (key === fileKey && state) this.take(state)
+        }),
+      )
+    }
+    const timer = setInterval(() => this.poll(), SAVE_STATUS.pollMs)
+    this.#offs.push(
+      () => clearInterval(timer),
+      ed.engine.on('DOCUMENT_CHANGED', ({ kind }) => {
+        if (this.#inputs.downSince !== null && kind !== 'SYSTEM') this.#set({ editedWhileDown: true })
+      }),
+    )
+    this.poll()
+  }
+
+  #stop() {
+    for (const off of this.#offs.splice(0)) off()
+  }
+
+  #set(patch: Partial<SaveInputs>) {
+    this.#inputs = { ...this.#inputs, ...patch }
+  }
+
+  take({ shared, connection, unacked }: FileState): void {
+    const down = isDown({ shared, connection })
+    const { downSince, editedWhileDown } = this.#inputs
+    this.#set({
+      shared,
+      connection,
+      downSince: down ? (downSince ?? Date.now()) : null,
+      editedWhileDown: down && editedWhileDown,
+      server: unacked ? { since: unacked.since, last: unacked.lastAckAt } : null,
+    })
+    this.poll()
+  }
+
+  poll(): void {
+    const saved = this.ed.source.saveState?.()
+    this.#set({
+      now: Date.now(),
+      local: { since: saved?.pendingSince ?? null, last: saved?.lastSavedAt ?? 0 },
+    })
+    const { icon, reason, unsaved, online } = this.state
+    const key = [icon, reason, unsaved, online].join('|')
+    if (key === this.#key) return
+    this.#key = key
+    for (const listener of [...this.#listeners]) listener()
+  }
+}
+
+const trackers = new WeakMap<EditorController, SaveStatusTracker>()
+
+export function saveStatusOf(ed: EditorController): SaveStatusTracker {
+  let tracker = trackers.get(ed)
+  if (!tracker) trackers.set(ed, (tracker = new SaveStatusTracker(ed)))
+  return tracker
+}

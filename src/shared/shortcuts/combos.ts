@@ -1,0 +1,130 @@
+import type { KeyCombo as PlainCombo } from '../bridge.ts'
+import { IS_MAC } from '../design/keys.ts'
+import { IDENTITY_LAYOUTS, layoutMap, typedCharacters } from './layouts.ts'
+import { TABLE, type TableContext, type TableKeys, tableBindings } from './table.ts'
+
+/** A shortcut by the place its key has on a US keyboard, whatever the user's keyboard prints there. */
+export interface KeyCombo extends PlainCombo {
+  /** Edit modes in which it is off. */
+  except?: string[]
+  /** What menus show in its place. */
+  shown?: { key: string } & Omit<PlainCombo, 'code'>
+}
+
+const FLAGS = ['mod', 'ctrl', 'alt', 'shift'] as const
+
+export const sameCombo = (a: PlainCombo, b: PlainCombo): boolean =>
+  a.code === b.code && FLAGS.every((flag) => !a[flag] === !b[flag])
+
+/** As the settings keep it. */
+export function plain(combo: PlainCombo): PlainCombo {
+  const kept: PlainCombo = { code: combo.code }
+  for (const flag of FLAGS) if (combo[flag]) kept[flag] = true
+  return kept
+}
+
+// ---------------------------------------------------------------- from the table of defaults
+
+const NAMED_KEYS: ReadonlyMap<string, string> = new Map(
+  ['Enter', 'Escape', 'Tab', 'Backspace', 'Delete', 'Space', 'PageUp', 'PageDown', 'Home', 'End']
+    .map((name): [string, string] => [name, name])
+    .concat(['Up', 'Down', 'Left', 'Right'].map((name) => [name, `Arrow${name}`])),
+)
+
+/** Where characters other than letters and digits sit on a US keyboard. */
+const US_KEYS: ReadonlyMap<string, { code: string; shift?: true }> = new Map([
+  ['`', { code: 'Backquote' }],
+  ['-', { code: 'Minus' }],
+  ['=', { code: 'Equal' }],
+  ['+', { code: 'Equal', shift: true }],
+  ['[', { code: 'BracketLeft' }],
+  [']', { code: 'BracketRight' }],
+  ['\\', { code: 'Backslash' }],
+  [';', { code: 'Semicolon' }],
+  ["'", { code: 'Quote' }],
+  [',', { code: 'Comma' }],
+  ['.', { code: 'Period' }],
+  ['/', { code: 'Slash' }],
+  ['?', { code: 'Slash', shift: true }],
+])
+/** Layouts whose signs sit where they do on a US keyboard. */
+const US_PLACES = [...IDENTITY_LAYOUTS, 'en-gb-mac', 'en-gb-pc', 'ko', 'ja']
+
+export function tableKeyOf(key: string, layout: string): { code: string; shift?: true } | undefined {
+  const named = NAMED_KEYS.get(key)
+  if (named) return { code: named }
+  if (/^Num \d$/.test(key)) return { code: `Numpad${key.slice(4)}` }
+  if (/^[A-Za-z]$/.test(key)) return { code: `Key${key.toUpperCase()}` }
+  if (/^\d$/.test(key)) return { code: `Digit${key}` }
+  if (US_PLACES.includes(layout)) return US_KEYS.get(key)
+  for (const [code, character] of typedCharacters(layout)) {
+    if (character !== key.toLowerCase() && character !== key) continue
+    return { code: layoutMap(layout).toBinding(code) ?? code }
+  }
+  // a sign that this keyboard types only with a modifier keeps the place it has elsewhere
+  return US_KEYS.get(key)
+}
+
+export function comboOf(keys: TableKeys, layout: string, mac: boolean): KeyCombo | undefined {
+  if (keys.meta && !mac) return undefined
+  const place = tableKeyOf(keys.key, layout)
+  if (!place) return undefined
+  const combo: KeyCombo = { code: place.code }
+  if (mac ? keys.meta : keys.control) combo.mod = true
+  if (mac && keys.control) combo.ctrl = true
+  if (keys.alt) combo.alt = true
+  if (keys.shift || place.shift) combo.shift = true
+  return combo
+}
+
+/** Commands whose keys the table lists under another name. */
+const VUZIR_ACTION: ReadonlyMap<string, string> = new Map([
+  ['edit.undo', 'undo'],
+  ['edit.redo', 'redo'],
+  ['tool.image', 'place'],
+])
+/** Modes of the table that the editor's keys know. */
+const KEPT_MODES = ['VECTOR']
+
+/** A command's default shortcuts; nothing when the table has none for it. */
+export function vuzirKeys(id: string, context: Omit<TableContext, 'flags'>): KeyCombo[] | undefined {
+  const { layout, mac, editor } = context
+  const action = VUZIR_ACTION.get(id) ?? id
+  if (!Object.hasOwn(TABLE, action)) return undefined
+  const combos: KeyCombo[] = []
+  for (const binding of tableBindings(action, { ...context, flags: [] })) {
+    const { only, except, display } = binding
+    if (only.length > 0 && !(editor === 'dev_handoff' && only.includes('DEV_HANDOFF'))) continue
+    const combo = comboOf(binding, layout, mac)
+    if (!combo || combos.some((other) => sameCombo(other, combo))) continue
+    if (display) {
+      const { code: _, ...held } = comboOf({ ...display, key: 'A' }, layout, mac) ?? { code: '' }
+      combo.shown = { key: display.key, ...held }
+    }
+    const off = except.filter((mode) => KEPT_MODES.includes(mode))
+    if (off.length > 0) combo.except = off
+    combos.push(combo)
+  }
+  return combos
+}
+
+// ---------------------------------------------------------------- from the keyboard
+
+interface Press {
+  code: string
+  ctrlKey: boolean
+  metaKey: boolean
+  altKey: boolean
+  shiftKey: boolean
+}
+
+/** The shortcut that a key press makes; nothing for a modifier alone. */
+export function comboOfPress(event: Press, code = event.code, mac = IS_MAC): KeyCombo | undefined {
+  if (!code || /^(Meta|Control|Alt|Shift|CapsLock|Fn|OS)(Left|Right)?$/.test(code)) return undefined
+  const combo: KeyCombo = { code }
+  if (mac ? event.metaKey : event.ctrlKey) combo.mod = true
+  if (mac && event.ctrlKey) combo.ctrl = true
+  if (event.altKey) combo.alt = true
+  if (event.shiftKey) combo.shift = true
+  return combo
+}

@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest'
+import {
+  CHARACTER_ROWS,
+  detectLayout,
+  drawnKeyboard,
+  IDENTITY_LAYOUTS,
+  LAYOUTS,
+  layoutMap,
+  typedCharacters,
+  US_LEGENDS,
+} from './layouts.ts'
+
+const moves = (id: string) =>
+  Object.fromEntries(
+    [...CHARACTER_ROWS.flat(), 'IntlBackslash']
+      .map((code) => [code, layoutMap(id).toBinding(code)])
+      .filter(([code, binding]) => code !== binding),
+  )
+
+test.each([
+  ['en-gb-pc', {}],
+  ['ko', {}],
+  ['ja', {}],
+  ['de', { KeyY: 'KeyZ', KeyZ: 'KeyY', Minus: 'Slash', Slash: 'Minus' }],
+  [
+    'fr',
+    {
+      KeyQ: 'KeyA',
+      KeyA: 'KeyQ',
+      KeyW: 'KeyZ',
+      KeyZ: 'KeyW',
+      Semicolon: 'KeyM',
+      KeyM: 'Comma',
+      Comma: 'Semicolon',
+      Digit4: 'Quote',
+      Quote: 'Slash',
+      Slash: 'Equal',
+      Equal: 'Minus',
+      Minus: 'Backslash',
+      Backslash: 'Backquote',
+      Backquote: 'Digit4',
+    },
+  ],
+])('%s moves the keys whose characters sit elsewhere', (id, expected) => {
+  expect(moves(id)).toEqual(expected)
+})
+
+test('no two keys of a layout have the same place, and every place finds its key again', () => {
+  for (const { id } of LAYOUTS) {
+    const map = layoutMap(id)
+    const bindings = [...typedCharacters(id).keys()].map((code) => [code, map.toBinding(code)] as const)
+    const placed = bindings.filter(([, binding]) => binding !== undefined)
+    expect(new Set(placed.map(([, binding]) => binding)).size).toBe(placed.length)
+    for (const [code, binding] of placed) expect(map.toPhysical(binding!)).toBe(code)
+  }
+  for (const id of IDENTITY_LAYOUTS)
+    for (const [code, legend] of US_LEGENDS) expect(layoutMap(id).label(code)).toBe(legend)
+})
+
+test('keys show what is printed on them', () => {
+  expect(layoutMap('de').label('KeyZ')).toBe('Z')
+  expect(layoutMap('de').label('BracketLeft')).toBe('Ü')
+  expect(layoutMap('ko').label('KeyQ')).toBe('Q')
+  expect(layoutMap('de').label('Enter')).toBeUndefined()
+  for (const id of ['tr-q-mac', 'tr-f']) {
+    expect(layoutMap(id).toBinding('IntlBackslash')).toBe('IntlBackslash')
+    expect(layoutMap(id).label('IntlBackslash')).toBe('<')
+  }
+})
+
+test('knows a system keyboard by what its keys type', () => {
+  expect(detectLayout(typedCharacters('us'))).toBeUndefined()
+  expect(detectLayout(typedCharacters('en-gb-mac'))).toBeUndefined()
+  expect(detectLayout(typedCharacters('fi'))).toBe('sv')
+  expect(detectLayout(typedCharacters('de'))).toBe('de')
+  const lacking = typedCharacters('de')
+  for (const code of ['KeyA', 'KeyB']) lacking.delete(code)
+  expect(detectLayout(lacking)).toBe('de')
+  lacking.delete('KeyC')
+  expect(detectLayout(lacking)).toBeUndefined()
+})
+
+test.each(['us', 'tr-f'])('draws the rows of %s equally long', (id) => {
+  const gap = 5
+  const rows = drawnKeyboard(id).map((row) => row.reduce((sum, { width }) => sum + width + gap, -gap))
+  expect(Math.max(...rows) - Math.min(...rows)).toBeLessThan(6)
+})

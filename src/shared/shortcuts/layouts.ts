@@ -1,0 +1,310 @@
+/**
+ * Keyboard layouts: what each key prints, and where a key's character sits on a US keyboard. Shortcuts are kept
+ * and matched by that place, so that the key printed Z is Z on every keyboard.
+ */
+
+const US_ROWS = [
+  '` 1 2 3 4 5 6 7 8 9 0 - =',
+  'Q W E R T Y U I O P [ ] \\',
+  "A S D F G H J K L ; '",
+  'Z X C V B N M , . /',
+]
+const NORDIC_LETTERS = 'Z X C V B N M , . -'
+const [US_1, US_2, US_3, US_4] = US_ROWS as [string, string, string, string]
+
+interface LayoutDef {
+  readonly id: string
+  /** Legends from left to right, by row. */
+  readonly rows: readonly string[]
+  readonly latin: boolean
+  readonly iso: boolean
+  readonly locale?: string
+}
+
+const layout = (id: string, rows: readonly string[], more: Partial<LayoutDef> = {}): LayoutDef => ({
+  id,
+  rows,
+  latin: true,
+  iso: false,
+  ...more,
+})
+
+/** Of two layouts that fit a system keyboard equally well, the first is taken. */
+export const LAYOUTS = [
+  layout('generic', US_ROWS),
+  layout('us', US_ROWS),
+  layout('zh', US_ROWS),
+  layout('dvorak', [
+    '` 1 2 3 4 5 6 7 8 9 0 [ ]',
+    "' , . P Y F G C R L / = \\",
+    'A O E U I D H T N S -',
+    '; Q J K X B M W V Z',
+  ]),
+  layout('en-gb-mac', ['§ 1 2 3 4 5 6 7 8 9 0 - =', US_2, US_3, US_4]),
+  layout('en-gb-pc', [US_1, 'Q W E R T Y U I O P [ ] #', US_3, US_4]),
+  layout('de', [
+    '^ 1 2 3 4 5 6 7 8 9 0 ß ´',
+    'Q W E R T Z U I O P Ü + #',
+    'A S D F G H J K L Ö Ä',
+    'Y X C V B N M , . -',
+  ]),
+  layout('fr', [
+    '@ & é " \' ( § è ! ç à ) -',
+    'A Z E R T Y U I O P ^ $ `',
+    'Q S D F G H J K L M ù',
+    'W X C V B N , ; : =',
+  ]),
+  layout('it', [
+    "\\ 1 2 3 4 5 6 7 8 9 0 ' ì",
+    'Q W E R T Y U I O P è + ù',
+    'A S D F G H J K L ò à',
+    NORDIC_LETTERS,
+  ]),
+  layout('es', [
+    "º 1 2 3 4 5 6 7 8 9 0 ' ¡",
+    'Q W E R T Y U I O P ` + ç',
+    'A S D F G H J K L Ñ ´',
+    NORDIC_LETTERS,
+  ]),
+  layout('es-419', [
+    "| 1 2 3 4 5 6 7 8 9 0 ' ¿",
+    'Q W E R T Y U I O P ´ + }',
+    'A S D F G H J K L Ñ {',
+    NORDIC_LETTERS,
+  ]),
+  layout('pt', [
+    "\\ 1 2 3 4 5 6 7 8 9 0 ' «",
+    'Q W E R T Y U I O P + ´ ~',
+    'A S D F G H J K L Ç º',
+    NORDIC_LETTERS,
+  ]),
+  ...['sv', 'fi'].map((id) =>
+    layout(id, [
+      '§ 1 2 3 4 5 6 7 8 9 0 + ´',
+      "Q W E R T Y U I O P Å ¨ '",
+      'A S D F G H J K L Ö Ä',
+      NORDIC_LETTERS,
+    ]),
+  ),
+  layout('no', [
+    '| 1 2 3 4 5 6 7 8 9 0 + \\',
+    "Q W E R T Y U I O P Å ¨ '",
+    'A S D F G H J K L Ø Æ',
+    NORDIC_LETTERS,
+  ]),
+  layout('da', [
+    '½ 1 2 3 4 5 6 7 8 9 0 + ´',
+    "Q W E R T Y U I O P Å ¨ '",
+    'A S D F G H J K L Æ Ø',
+    NORDIC_LETTERS,
+  ]),
+  layout(
+    'ko',
+    [
+      US_1,
+      'ㅂ ㅈ ㄷ ㄱ ㅅ ㅛ ㅕ ㅑ ㅐ ㅔ [ ] \\',
+      "ㅁ ㄴ ㅇ ㄹ ㅎ ㅗ ㅓ ㅏ ㅣ ; '",
+      'ㅋ ㅌ ㅊ ㅍ ㅠ ㅜ ㅡ , . /',
+    ],
+    {
+      latin: false,
+    },
+  ),
+  layout(
+    'ja',
+    [
+      'ー ぬ ふ あ う え お や ゆ よ わ ほ へ',
+      'た て い す か ん な に ら せ ゛ ゜ む',
+      'ち と し は き く ま の り れ け',
+      'つ さ そ ひ こ み も ね る め',
+    ],
+    { latin: false },
+  ),
+  layout(
+    'tr-q-mac',
+    [
+      '" 1 2 3 4 5 6 7 8 9 0 * -',
+      'Q W E R T Y U I O P Ğ Ü',
+      'A S D F G H J K L Ş İ ,',
+      '< Z X C V B N M Ö Ç .',
+    ],
+    { iso: true, locale: 'tr' },
+  ),
+  layout(
+    'tr-f',
+    [
+      '+ 1 2 3 4 5 6 7 8 9 0 / -',
+      'F G Ğ I O D R N H P Q W',
+      'U İ E A Ü T K M L Y Ş X',
+      '< J Ö V C Ç Z S B . ,',
+    ],
+    { iso: true, locale: 'tr' },
+  ),
+] as const satisfies readonly LayoutDef[]
+
+/** Layouts whose keys all keep their places and legends. */
+export const IDENTITY_LAYOUTS: readonly string[] = ['generic', 'us', 'zh']
+
+const digits = [1, 2, 3, 4, 5, 6, 7, 8, 9, 0].map((n) => `Digit${n}`)
+const letters = (text: string) => [...text].map((letter) => `Key${letter}`)
+
+/** The keys that type a character, on an ANSI keyboard … */
+export const CHARACTER_ROWS: readonly (readonly string[])[] = [
+  ['Backquote', ...digits, 'Minus', 'Equal'],
+  [...letters('QWERTYUIOP'), 'BracketLeft', 'BracketRight', 'Backslash'],
+  [...letters('ASDFGHJKL'), 'Semicolon', 'Quote'],
+  [...letters('ZXCVBNM'), 'Comma', 'Period', 'Slash'],
+]
+/** … and on an ISO one. */
+export const ISO_CHARACTER_ROWS: readonly (readonly string[])[] = [
+  CHARACTER_ROWS[0]!,
+  CHARACTER_ROWS[1]!.slice(0, 12),
+  [...CHARACTER_ROWS[2]!, 'Backslash'],
+  ['IntlBackslash', ...CHARACTER_ROWS[3]!],
+]
+
+/** An unknown layout reads as "generic". */
+export const defOf = (id: string): LayoutDef => LAYOUTS.find((def) => def.id === id) ?? LAYOUTS[0]
+export const isIso = (id: string): boolean => defOf(id).iso
+
+/** What is printed on each key. */
+export function legends(id: string): Map<string, string> {
+  const { rows, iso } = defOf(id)
+  const codes = iso ? ISO_CHARACTER_ROWS : CHARACTER_ROWS
+  return new Map(
+    rows.flatMap((row, r) => row.split(' ').map((legend, i): [string, string] => [codes[r]![i]!, legend])),
+  )
+}
+
+export function typedCharacters(id: string): Map<string, string> {
+  const { locale } = defOf(id)
+  return new Map([...legends(id)].map(([code, legend]) => [code, legend.toLocaleLowerCase(locale)]))
+}
+
+export const US_LEGENDS: ReadonlyMap<string, string> = legends('us')
+const US_TYPED: ReadonlyMap<string, string> = typedCharacters('us')
+const US_CODE_OF = new Map([...US_TYPED].map(([code, character]) => [character, code]))
+
+export interface LayoutMap {
+  /** The place on a US keyboard; none for a key whose character has no place there. */
+  toBinding(code: string): string | undefined
+  toPhysical(code: string): string
+  /** What is printed on the key that has this place. */
+  label(code: string): string | undefined
+}
+
+const maps = new Map<string, LayoutMap>()
+
+export function layoutMap(id: string): LayoutMap {
+  const key = defOf(id).id
+  let map = maps.get(key)
+  if (!map) maps.set(key, (map = defOf(key).latin ? moved(key) : inPlace))
+  return map
+}
+
+/** Where no Latin letters are printed, keys count by their places. */
+const inPlace: LayoutMap = {
+  toBinding: (code) => code,
+  toPhysical: (code) => code,
+  label: (code) => US_LEGENDS.get(code),
+}
+
+function moved(id: string): LayoutMap {
+  const typed = typedCharacters(id)
+  const printed = legends(id)
+  const types = new Set(typed.values())
+  const toBinding = new Map<string, string>()
+  const toPhysical = new Map<string, string>()
+  const put = (physical: string, binding: string) => {
+    toBinding.set(physical, binding)
+    toPhysical.set(binding, physical)
+  }
+  const free: string[] = []
+  for (const [code, character] of typed) {
+    const same = US_CODE_OF.get(character)
+    const ours = US_TYPED.get(code)
+    if (same) put(code, same)
+    else if (ours !== undefined && !types.has(ours)) put(code, code)
+    else free.push(code)
+  }
+  // the key that US keyboards lack comes last
+  free.sort((a, b) => Number(a === 'IntlBackslash') - Number(b === 'IntlBackslash'))
+  const left = [...US_TYPED.keys()].filter((code) => !toPhysical.has(code))
+  for (const code of free) {
+    const next = left.shift()
+    if (next) put(code, next)
+    else if (code === 'IntlBackslash') put(code, code)
+  }
+  return {
+    toBinding: (code) => (typed.has(code) ? toBinding.get(code) : code),
+    toPhysical: (code) => toPhysical.get(code) ?? code,
+    label(code) {
+      if (!US_LEGENDS.has(code) && !printed.has(code)) return undefined
+      return printed.get(toPhysical.get(code) ?? code)
+    },
+  }
+}
+
+const MOST_MISSES = 2
+
+/** Which layout a system keyboard has, by the characters its keys type; none for a US keyboard. */
+export function detectLayout(system: ReadonlyMap<string, string>): string | undefined {
+  let best: { id: string; misses: number } | undefined
+  for (const { id, latin, locale } of LAYOUTS as readonly LayoutDef[]) {
+    if (!latin || id === 'us' || id === 'zh') continue
+    let misses = 0
+    for (const [code, character] of typedCharacters(id)) {
+      if (code === 'Backquote' || code === 'IntlBackslash') continue
+      if (system.get(code)?.toLocaleLowerCase(locale) !== character) misses++
+    }
+    if (!best || misses < best.misses) best = { id, misses }
+  }
+  return best && best.misses <= MOST_MISSES && best.id !== 'generic' ? best.id : undefined
+}
+
+export interface DrawnKey {
+  code: string
+  legend?: string
+  /** In px, as `tall`'s lower part. */
+  width: number
+  tall?: { width: number }
+}
+
+const key = (code: string, legend: string | undefined, width: number): DrawnKey => ({
+  code,
+  ...(legend ? { legend } : {}),
+  width,
+})
+const KEY = 26
+
+/** The keyboard as the shortcuts panel draws it. */
+export function drawnKeyboard(id: string): DrawnKey[][] {
+  const iso = isIso(id)
+  const printed = legends(id)
+  const [first, second, third, fourth] = (iso ? ISO_CHARACTER_ROWS : CHARACTER_ROWS).map((row) =>
+    row.map((code) => key(code, printed.get(code), KEY)),
+  ) as [DrawnKey[], DrawnKey[], DrawnKey[], DrawnKey[]]
+  const enter = iso ? 39 : 45
+  return [
+    [...first, key('Backspace', '⌫', 55)],
+    [
+      key('Tab', '⇥', iso ? 42 : 55),
+      ...second,
+      ...(iso ? [{ ...key('Enter', '↩', enter), tall: { width: 31 } }] : []),
+    ],
+    [
+      key('CapsLock', '⇪', iso ? 50 : 67),
+      ...third,
+      iso ? key('EnterLower', undefined, 31) : key('Enter', '↩', enter),
+    ],
+    [key('ShiftLeft', '⇧', iso ? 50 : 80), ...fourth, key('ShiftRight', '⇧', 63)],
+    [
+      key('ControlLeft', '⌃', KEY),
+      key('AltLeft', '⌥', KEY),
+      key('MetaLeft', '⌘', KEY),
+      key('Space', undefined, 308),
+      key('MetaRight', '⌘', KEY),
+      key('AltRight', '⌥', KEY),
+    ],
+  ]
+}
