@@ -62,6 +62,8 @@ function assemble(store: StoreClient) {
   const { workspace, files, multiplayer, orgs, teams, projects, admin, plugins } = store
   return {
     workspace,
+    /** The store restarted: what happened meanwhile came without events. */
+    onReconnect: (listener: () => void) => store.connected.on(listener),
     source: storeMode() === 'desktop' ? ('store' as const) : ('dev' as const),
     thumbnailUrl,
     async importFigBytes(file: File, folderId: string | null, org: unknown = null) {

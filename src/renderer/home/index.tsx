@@ -1,58 +1,40 @@
+/**
+ * The home window. `FileBrowser` puts the screen together; `browser.ts` holds its state, `commands.ts` what
+ * people do with items, `data.ts` what the store knows. Features with screens of their own register in `slots.ts`.
+ */
 import { useEffect, useState } from 'react'
-import type { ListedFile } from '../../shared/store/index.ts'
-import { Button, TooltipManager, useT, useThemeRoot } from '../design/index.ts'
+import { ToastHost, TooltipManager, useThemeRoot } from '../design/index.ts'
 import { type FilesBackend, filesBackend } from '../files/backend.ts'
 import { desktopAs } from '../files/desktop.ts'
-import { newDesignFile, openFile } from '../files/open.ts'
-import { RecentRow } from '../tabs/NewTabApp.tsx'
+import { errorText } from './errors.ts'
+import { FileBrowser, Waiting } from './FileBrowser.tsx'
 
-/** The files of the workspace, newest first. */
-export default function HomeApp() {
+export default function FilesApp() {
   useThemeRoot()
-  const t = useT()
+  return <Home />
+}
+
+function Home() {
   const [backend, setBackend] = useState<FilesBackend | null>(null)
-  const [files, setFiles] = useState<ListedFile[] | null>(null)
-
+  const [error, setError] = useState<string | null>(null)
   useEffect(() => {
-    let stop = () => {}
-    void filesBackend().then((found) => {
-      const load = () => found.workspace.listFiles({ in: 'recents' }).then(setFiles, () => setFiles([]))
-      setBackend(found)
-      void load()
-      stop = found.workspace.watch(load)
-    })
-    return () => stop()
+    // a window that waits for a page which failed would stay hidden, and its message with it
+    const ready = () => desktopAs.home()?.ready()
+    filesBackend()
+      .then(setBackend, (reason) => setError(errorText(reason)))
+      .then(ready)
   }, [])
-
-  const listed = files !== null
-  useEffect(() => {
-    if (listed) desktopAs.home()?.ready()
-  }, [listed])
-
-  const workspace = backend?.workspace
   return (
-    <main className="new-tab">
-      <div className="new-tab-page">
-        <Button
-          variant="primary"
-          icon="24.plus"
-          onClick={() => workspace && void newDesignFile(null, workspace, { workspace })}
-        >
-          {t('New design file')}
-        </Button>
-        <h1>{listed && files.length === 0 ? t('No recents') : t('Recents')}</h1>
-        <ul className="new-tab-recents">
-          {files?.map((file) => (
-            <RecentRow
-              key={file.fileKey}
-              file={file}
-              image={backend?.thumbnailUrl(file) ?? null}
-              onOpen={() => void openFile(file.fileKey, { title: file.name }, { workspace })}
-            />
-          ))}
-        </ul>
-      </div>
+    <>
+      {backend ? (
+        <FileBrowser backend={backend} />
+      ) : error ? (
+        <p className="home-waiting">{error}</p>
+      ) : (
+        <Waiting />
+      )}
       <TooltipManager />
-    </main>
+      <ToastHost />
+    </>
   )
 }

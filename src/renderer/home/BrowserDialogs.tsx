@@ -1,0 +1,106 @@
+import { tp } from '../../shared/i18n/index.ts'
+import { useT } from '../design/index.ts'
+import { type Browser, useBrowser, useBrowserState } from './browser.ts'
+import { createFolder, move } from './commands.ts'
+import { ConfirmDialog, MoveDialog, NameDialog, NewFolderDialog } from './dialogs.tsx'
+import { guarded } from './errors.ts'
+import type { HomeTargets } from './items.ts'
+import { slots } from './slots.ts'
+
+/** The name of one item, or how many there are. */
+function targetsName(browser: Browser, { files, folders }: HomeTargets): string {
+  const count = files.length + folders.length
+  const name = files[0] ? browser.known(files[0])?.name : browser.shown.index.get(folders[0])?.name
+  return count === 1 && name ? `“${name}”` : tp(count, '1 item', '{n} items')
+}
+
+/** The place that all of them are in; undefined when they come from several. */
+function commonParent(browser: Browser, { files, folders }: HomeTargets): string | null | undefined {
+  const parents = new Set([
+    ...files.map((fileKey) => browser.known(fileKey)?.folderId),
+    ...folders.map((id) => browser.shown.index.get(id)?.parentId),
+  ])
+  return parents.size === 1 ? [...parents][0] : undefined
+}
+
+/** The one dialog that is open. */
+export function BrowserDialogs() {
+  const t = useT()
+  const browser = useBrowser()
+  const dialog = useBrowserState(({ state }) => state.dialog)
+  if (!dialog) return null
+  const { index, live } = browser.shown
+  const onClose = () => browser.set({ dialog: null })
+
+  switch (dialog.kind) {
+    case 'new-folder':
+      return (
+        <NewFolderDialog
+          onCreate={(name) => void createFolder(browser, name, dialog.parentId)}
+          onClose={onClose}
+        />
+      )
+    case 'move': {
+      const { targets } = dialog
+      return (
+        <MoveDialog
+          title={t('Move {name}', { name: targetsName(browser, targets) })}
+          folders={index}
+          movesFolders={targets.folders.length > 0}
+          exclude={new Set(targets.folders)}
+          current={commonParent(browser, targets)}
+          onMove={(destination) => {
+            onClose()
+            void move(browser, targets, destination)
+          }}
+          onClose={onClose}
+        />
+      )
+    }
+    case 'delete-forever': {
+      const { targets } = dialog
+      return (
+        <ConfirmDialog
+          title={t('Delete {name} forever?', { name: targetsName(browser, targets) })}
+          body={t('This can’t be undone. Folders take everything inside with them.')}
+          action={t('Delete forever')}
+          onConfirm={() => {
+            browser.set({ dialog: null, selection: { ids: [], anchor: null } })
+            void guarded(() => browser.workspace.deleteForever(targets))
+          }}
+          onClose={onClose}
+        />
+      )
+    }
+    case 'empty-trash':
+      return (
+        <ConfirmDialog
+          title={t('Empty trash?')}
+          body={t('Everything in trash is deleted forever. This can’t be undone.')}
+          action={t('Empty trash')}
+          onConfirm={() => {
+            browser.set({ dialog: null, selection: { ids: [], anchor: null } })
+            void guarded(() => browser.workspace.emptyTrash())
+          }}
+          onClose={onClose}
+        />
+      )
+    case 'rename-local-team':
+      return (
+        <NameDialog
+          title={t('Rename team')}
+          label={t('Team name')}
+          action={t('Rename')}
+          initial={live.data.workspace?.teamName}
+          maxLength={100}
+          onName={(teamName) => {
+            onClose()
+            void guarded(() => browser.workspace.updateWorkspace({ teamName }))
+          }}
+          onClose={onClose}
+        />
+      )
+    case 'file-settings':
+      return slots.FileSettings ? <slots.FileSettings file={dialog.file} onClose={onClose} /> : null
+  }
+}

@@ -1,0 +1,125 @@
+import { EmptyState, useT } from '../design/index.ts'
+import { useBrowser } from './browser.ts'
+import { run } from './commands.ts'
+import type { FolderIndex } from './folders.ts'
+import type { HomeLocation } from './places.ts'
+
+interface EmptyProps {
+  location: HomeLocation
+  index: FolderIndex
+  error: string | null
+  /** There are items, but not of the kind that is asked for. */
+  filtered: boolean
+  onRetry: () => void
+}
+
+/** What a place without items says, and the step that helps. */
+export function Empty({ location, index, error, filtered, onRetry }: EmptyProps) {
+  const t = useT()
+  const browser = useBrowser()
+  const act = (label: string, id: string) => ({
+    label: t(label),
+    onClick: () => void run(browser, id, { files: [], folders: [] }),
+  })
+  const newFile = act('New design file', 'new-file')
+
+  if (location.kind === 'folder' && !error && index.hidden(location.folderId))
+    return (
+      <EmptyState
+        size="page"
+        icon="24.folder"
+        title={t('This folder is in trash or was deleted')}
+        action={{ label: t('Go to All folders'), onClick: () => browser.go({ kind: 'folders' }) }}
+      />
+    )
+  if (error)
+    return (
+      <EmptyState
+        size="page"
+        icon="24.file"
+        title={t('Couldn’t load files')}
+        body={error}
+        action={{ label: t('Try again'), onClick: onRetry }}
+      />
+    )
+  if (filtered)
+    return (
+      <EmptyState
+        size="page"
+        icon="24.filter"
+        title={t('Nothing of this kind here')}
+        action={{ label: t('Show everything'), onClick: () => browser.set({ filter: 'all' }) }}
+      />
+    )
+  switch (location.kind) {
+    case 'recents':
+      return (
+        <EmptyState
+          size="page"
+          icon="24.recent"
+          title={t('No recent files')}
+          body={t('Files you open will show up here.')}
+          action={newFile}
+        />
+      )
+    case 'drafts':
+      return (
+        <EmptyState
+          size="page"
+          icon="24.file"
+          title={t('No files in drafts')}
+          body={t('Design files you create show up here until you move them into a folder.')}
+          action={newFile}
+        />
+      )
+    case 'folders':
+      return (
+        <EmptyState
+          size="page"
+          icon="24.folder"
+          title={t('No folders yet')}
+          body={t('Use folders to keep related files together.')}
+          action={act('New folder', 'new-folder')}
+        />
+      )
+    case 'folder':
+      return (
+        <EmptyState
+          size="page"
+          icon="24.folder"
+          title={t('This folder is empty')}
+          body={t('Create a design file here, or drag files in.')}
+          action={newFile}
+        />
+      )
+    case 'starred':
+      return (
+        <EmptyState
+          size="page"
+          icon="24.star.outline"
+          title={t('Nothing starred yet')}
+          body={t('Star files and folders to find them quickly.')}
+        />
+      )
+    case 'trash':
+      return (
+        <EmptyState
+          size="page"
+          icon="24.trash.outline"
+          title={t('Trash is empty')}
+          body={t('Files and folders you delete show up here. Restore them or delete them forever.')}
+        />
+      )
+    case 'search':
+      return (
+        <EmptyState
+          size="page"
+          icon="24.search"
+          title={t('No results')}
+          body={t('Nothing matches “{text}”.', { text: location.text.trim() })}
+        />
+      )
+    default:
+      return null
+  }
+}

@@ -1,0 +1,191 @@
+import { useEffect, useLayoutEffect, useMemo, useState } from 'react'
+import { ContextMenu, Spinner } from '../design/index.ts'
+import type { FilesBackend } from '../files/backend.ts'
+import { desktopAs } from '../files/desktop.ts'
+import { onOpenShared } from '../files/shared.ts'
+import { BrowserDialogs } from './BrowserDialogs.tsx'
+import { Browser, BrowserContext, useBrowser, useBrowserState } from './browser.ts'
+import { Collection } from './Collection.tsx'
+import { menuState } from './commands.ts'
+import { useWorkspaceData } from './data.ts'
+import { DropTarget } from './drops.tsx'
+import { Empty } from './Empty.tsx'
+import { FolderIndex } from './folders.ts'
+import './home.css'
+import { type HomeFilter, listItems } from './items.ts'
+import { handleKey, onMenuCommand } from './keys.ts'
+import { PlaceBar } from './PlaceBar.tsx'
+import { locationKey, newFileFolder, sortOf } from './places.ts'
+import { Sidebar } from './Sidebar.tsx'
+import { inOrder } from './selection.ts'
+import { TopBar } from './TopBar.tsx'
+
+/** The home window's screen: places on the left, the current one on the right. */
+export function FileBrowser({ backend }: { backend: FilesBackend }) {
+  const [browser] = useState(() => new Browser(backend))
+  useOutsideRequests(browser)
+  return (
+    <BrowserContext value={browser}>
+      <Screen />
+      <BrowserDialogs />
+      <OpenMenu />
+    </BrowserContext>
+  )
+}
+
+function Screen() {
+  const browser = useBrowser()
+  const location = useBrowserState((now) => now.location)
+  const filter = useBrowserState((now) => now.state.filter)
+  const { workspace, onReconnect } = browser.backend
+  const live = useWorkspaceData(workspace, location, onReconnect)
+  const { data } = live
+
+  // the last place stays until the new one is there, unless it doesn't come
+  const arrived = data.location !== null && locationKey(data.location) === locationKey(location)
+  const waits = !arrived && !data.error
+  const place = waits ? (data.location ?? location) : location
+  const files = arrived || waits ? data.files : NO_FILES
+  const index = useMemo(() => new FolderIndex(data.folders), [data.folders])
+  const placeKey = locationKey(place)
+  const sort = useMemo(() => sortOf(place, data.prefs), [place, data.prefs])
+  const layout = data.prefs?.browse.layout ?? 'grid'
+
+  const listing = useMemo(
+    () => ({
+      location: place,
+      folders: index,
+      files,
+      counts: data.counts,
+      starredFolders: data.prefs?.starred.folders,
+      sort: sort.key,
+      order: sort.order,
+    }),
+    [place, index, files, data.counts, data.prefs, sort],
+  )
+  const everything = useMemo(() => listItems(listing), [listing])
+  const items = useMemo(
+    () => (filter === 'all' ? everything : listItems({ ...listing, filter })),
+    [everything, listing, filter],
+  )
+  const kinds = useMemo(() => {
+    const found = new Set(everything.map(kindOf))
+    return (['all', 'folders', 'design', 'social'] as const).filter(
+      (kind) => kind === 'all' || found.has(kind),
+    )
+  }, [everything])
+  const ids = useMemo(() => items.map(({ id }) => id), [items])
+
+  useLayoutEffect(() => {
+    Object.assign(browser.shown, { location: place, live, index, items, ids, sort, layout })
+  })
+  // what left the list leaves the selection; what was just made may still be on its way
+  useEffect(() => {
+    const { selection } = browser.state
+    const kept = inOrder(ids, selection.ids)
+    if (kept.length < selection.ids.length && arrived && data.loadedAt > browser.selectedAt + ON_ITS_WAY_MS)
+      browser.set({ selection: { ids: kept, anchor: kept[0] ?? null } })
+  }, [browser, ids, arrived, data.loadedAt])
+
+  if (!data.ready) return <Waiting />
+  return (
+    <div className="home">
+      <Sidebar index={index} starredFiles={data.starredFiles} teamName={data.workspace?.teamName ?? ''} />
+      <main className="home-main">
+        <TopBar />
+        <PlaceBar
+          location={place}
+          index={index}
+          sort={sort}
+          layout={layout}
+          filters={kinds}
+          isEmpty={everything.length === 0}
+        />
+        <DropTarget dest={newFileFolder(place)} filesOnly className="home-content">
+          {(over) => (
+            <>
+              {items.length > 0 ? (
+                <Collection
+                  key={place.kind === 'search' ? 'search' : placeKey}
+                  location={place}
+                  items={items}
+                  layout={layout}
+                  sort={sort}
+                  index={index}
+                  data={data}
+                />
+              ) : (
+                <Empty
+                  location={place}
+                  index={index}
+                  error={data.error}
+                  filtered={everything.length > 0}
+                  onRetry={live.reload}
+                />
+              )}
+              {over && <div className="home-dropzone" />}
+            </>
+          )}
+        </DropTarget>
+      </main>
+    </div>
+  )
+}
+
+const NO_FILES: never[] = []
+/** How long a new item may take to appear in its list. */
+const ON_ITS_WAY_MS = 1000
+
+const kindOf = (item: ReturnType<typeof listItems>[number]): HomeFilter =>
+  item.kind === 'folder' ? 'folders' : item.file.editorType === 'buzz' ? 'social' : 'design'
+
+export const Waiting = () => (
+  <div className="home-waiting">
+    <Spinner size={24} />
+  </div>
+)
+
+function OpenMenu() {
+  const browser = useBrowser()
+  const menu = useBrowserState(({ state }) => state.menu)
+  if (!menu) return null
+  return (
+    <ContextMenu
+      at={menu.at}
+      entries={menu.entries}
+      onSelect={menu.onSelect}
+      onClose={() => browser.state.menu && browser.set({ menu: null })}
+    />
+  )
+}
+
+/** Keys, the application's menu bar, and what other windows and links ask for. */
+function useOutsideRequests(browser: Browser): void {
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => handleKey(browser, event)
+    window.addEventListener('keydown', onKeyDown)
+    const desktop = desktopAs.home()
+    const stops = [
+      () => window.removeEventListener('keydown', onKeyDown),
+      onOpenShared((key, intent) => void browser.openShared(key, intent)),
+      desktop?.home.onReveal(({ fileKey }) => void browser.reveal(fileKey)),
+      // what was opened meanwhile changes Recents without an event
+      desktop?.home.onState(({ visible }) => visible && browser.shown.live.reload()),
+      desktop?.menu.onCommand(({ id }) => onMenuCommand(browser, id)),
+    ]
+    let told = ''
+    const tell = () => {
+      const enabled = menuState(browser)
+      if (JSON.stringify(enabled) === told) return
+      told = JSON.stringify(enabled)
+      desktop?.menu.setState({ enabled })
+    }
+    if (desktop) {
+      tell()
+      stops.push(browser.subscribe(tell))
+    }
+    return () => {
+      for (const stop of stops) stop?.()
+    }
+  }, [browser])
+}

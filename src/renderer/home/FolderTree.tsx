@@ -1,0 +1,88 @@
+import { memo } from 'react'
+import type { FolderRecord } from '../../shared/store/index.ts'
+import { FolderGlyph, Icon, SidebarItem, useT } from '../design/index.ts'
+import { useBrowser, useBrowserState } from './browser.ts'
+import { sidebarFolderMenu } from './commands.ts'
+import { DropTarget } from './drops.tsx'
+import type { FolderIndex } from './folders.ts'
+
+interface FolderTreeProps {
+  index: FolderIndex
+  /** Null for the top level. */
+  parent: string | null
+  /** 1 at the top. */
+  depth: number
+}
+
+/** The folders under a folder; each takes what is dropped on it. */
+export const FolderTree = memo(function FolderTree({ index, parent, depth }: FolderTreeProps) {
+  return index
+    .children(parent)
+    .map((folder) => <Branch key={folder.id} index={index} folder={folder} depth={depth} />)
+})
+
+function Branch({ index, folder, depth }: { index: FolderIndex; folder: FolderRecord; depth: number }) {
+  const t = useT()
+  const browser = useBrowser()
+  const current = useBrowserState(
+    ({ location }) => location.kind === 'folder' && location.folderId === folder.id,
+  )
+  const open = useBrowserState(({ state }) => state.expanded.has(folder.id))
+  const hasFolders = index.children(folder.id).length > 0
+  const toggle = () => {
+    const expanded = new Set(browser.state.expanded)
+    if (!expanded.delete(folder.id)) expanded.add(folder.id)
+    browser.set({ expanded })
+  }
+  return (
+    <li
+      role="treeitem"
+      aria-level={depth}
+      aria-expanded={hasFolders ? open : undefined}
+      aria-selected={current}
+      aria-label={folder.name}
+      data-folder={folder.id}
+    >
+      <DropTarget dest={folder.id} className="home-branch">
+        {(over) => (
+          <>
+            <SidebarItem
+              icon={
+                <span className="home-icon">
+                  <FolderGlyph color={folder.color} />
+                </span>
+              }
+              label={folder.name}
+              indent={depth - 1}
+              selected={current}
+              dropTarget={over}
+              onClick={() => browser.go({ kind: 'folder', folderId: folder.id })}
+              onContextMenu={(event) => sidebarFolderMenu(browser, event, folder)}
+            />
+            {hasFolders && (
+              <button
+                type="button"
+                className="home-disclosure"
+                tabIndex={-1}
+                aria-label={open ? t('Collapse') : t('Expand')}
+                aria-expanded={open}
+                style={{ left: (depth - 1) * 16 - 1 }}
+                onClick={(event) => {
+                  event.stopPropagation()
+                  toggle()
+                }}
+              >
+                <Icon name="16.chevron.right" />
+              </button>
+            )}
+          </>
+        )}
+      </DropTarget>
+      {hasFolders && open && (
+        <ul role="group">
+          <FolderTree index={index} parent={folder.id} depth={depth + 1} />
+        </ul>
+      )}
+    </li>
+  )
+}

@@ -1,0 +1,145 @@
+import type { BrowseSort } from '../../shared/store/index.ts'
+import {
+  Breadcrumb,
+  Button,
+  FolderGlyph,
+  Icon,
+  MenuButton,
+  type MenuEntry,
+  SegmentedControl,
+  tooltipProps,
+  useT,
+} from '../design/index.ts'
+import { useBrowser, useBrowserState } from './browser.ts'
+import { run } from './commands.ts'
+import type { FolderIndex } from './folders.ts'
+import type { HomeFilter } from './items.ts'
+import { type HomeLocation, locationTitle, offeredSorts, type SortKey, viewOf } from './places.ts'
+
+const SORTS: Record<SortKey, string> = {
+  alphabetical: 'Name',
+  'last-modified': 'Last modified',
+  'last-viewed': 'Last viewed',
+  'date-created': 'Date created',
+  'date-trashed': 'Date deleted',
+}
+const FILTERS: Record<HomeFilter, string> = {
+  all: 'Everything',
+  folders: 'Folders',
+  design: 'Design files',
+  social: 'Social files',
+}
+
+interface PlaceBarProps {
+  location: HomeLocation
+  index: FolderIndex
+  sort: BrowseSort
+  layout: 'grid' | 'list'
+  /** Kinds of items there are to choose from. */
+  filters: readonly HomeFilter[]
+  isEmpty: boolean
+}
+
+/** The place's name, how it is shown, and what can be made here. */
+export function PlaceBar({ location, index, sort, layout, filters, isEmpty }: PlaceBarProps) {
+  const t = useT()
+  const browser = useBrowser()
+  const filter = useBrowserState(({ state }) => state.filter)
+  const view = viewOf(location)
+  const act = (id: string) => void run(browser, id, { files: [], folders: [] })
+
+  const path = location.kind === 'folder' ? index.path(location.folderId) : []
+  const [newest, oldest] =
+    sort.key === 'alphabetical' ? ['A to Z', 'Z to A'] : ['Newest first', 'Oldest first']
+  const entries: MenuEntry[] = [
+    { header: t('Sort by') },
+    ...(view ? offeredSorts(view) : []).map((key) => ({
+      id: `sort:${key}`,
+      label: t(SORTS[key]),
+      checked: key === sort.key,
+      radio: true,
+    })),
+    '-',
+    { id: 'order:default', label: t(newest!), checked: sort.order === 'default', radio: true },
+    { id: 'order:reversed', label: t(oldest!), checked: sort.order === 'reversed', radio: true },
+    ...(filters.length > 2 || filter !== 'all'
+      ? [
+          '-' as const,
+          { header: t('Show') },
+          ...filters.map((each) => ({
+            id: `show:${each}`,
+            label: t(FILTERS[each]),
+            checked: each === filter,
+            radio: true,
+          })),
+        ]
+      : []),
+  ]
+  const choose = (id: string) => {
+    const [what, value] = id.split(':') as [string, string]
+    if (what === 'sort') void browser.setSort({ key: value as SortKey, order: 'default' })
+    else if (what === 'order') void browser.setSort({ key: sort.key, order: value as BrowseSort['order'] })
+    else browser.set({ filter: value as HomeFilter })
+  }
+
+  return (
+    <div className="home-placebar">
+      {path.length > 0 ? (
+        <Breadcrumb
+          className="home-title"
+          items={[
+            { id: '', label: t('All folders') },
+            ...path.map(({ id, name, color }) => ({ id, label: name, icon: <FolderGlyph color={color} /> })),
+          ]}
+          onNavigate={(id) => browser.go(id ? { kind: 'folder', folderId: id } : { kind: 'folders' })}
+        />
+      ) : (
+        <h1 className="home-title">{locationTitle(location, index.all as never)}</h1>
+      )}
+      {!isEmpty && (
+        <>
+          <MenuButton
+            label={t('Sort and filter')}
+            tooltip
+            entries={entries}
+            onSelect={choose}
+            align="end"
+            className="home-sort"
+          >
+            {filter === 'all' ? t(SORTS[sort.key]) : `${t(FILTERS[filter])} · ${t(SORTS[sort.key])}`}
+            <Icon name="16.chevron.down" />
+          </MenuButton>
+          <SegmentedControl
+            label={t('Layout')}
+            value={layout}
+            onChange={(next) => void browser.setLayout(next)}
+            options={[
+              { value: 'grid', icon: '24.view.grid', tooltip: t('Grid') },
+              { value: 'list', icon: '24.view.list', tooltip: t('List') },
+            ]}
+          />
+        </>
+      )}
+      {location.kind === 'trash' && !isEmpty && (
+        <Button size="large" onClick={() => act('empty-trash')}>
+          {t('Empty trash…')}
+        </Button>
+      )}
+      {(location.kind === 'folders' || location.kind === 'folder') && (
+        <Button size="large" onClick={() => act('new-folder')}>
+          {t('New folder')}
+        </Button>
+      )}
+      {(location.kind === 'folder' || location.kind === 'drafts' || location.kind === 'recents') && (
+        <>
+          <Button size="large" onClick={() => act('import')} {...tooltipProps(t('Import .fig files'))}>
+            {t('Import')}
+          </Button>
+          <Button size="large" variant="primary" icon="24.plus.small" onClick={() => act('new-file')}>
+            {t('New design file')}
+          </Button>
+        </>
+      )}
+    </div>
+  )
+}

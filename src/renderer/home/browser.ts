@@ -1,0 +1,320 @@
+/**
+ * The file browser's state and what people do with it. The state lies outside of the components, so that
+ * a key or a menu acts on what is shown at that moment, and a new selection draws only the cards it touches.
+ */
+import { createContext, useContext, useRef, useSyncExternalStore } from 'react'
+import { t } from '../../shared/i18n/index.ts'
+import type { OpenIntent } from '../../shared/sharedLink.ts'
+import type { BrowseSort, ListedFile } from '../../shared/store/index.ts'
+import { type MenuEntry, showToast } from '../design/index.ts'
+import type { FilesBackend } from '../files/backend.ts'
+import { desktopAs } from '../files/desktop.ts'
+import { newDesignFile, openFile } from '../files/open.ts'
+import { openSharedFile } from '../files/shared.ts'
+import { EMPTY, type LiveWorkspace } from './data.ts'
+import { errorText, guarded, showError } from './errors.ts'
+import { FolderIndex } from './folders.ts'
+import { fileItemId, type HomeFilter, type HomeItem, type HomeTargets } from './items.ts'
+import { type HomeLocation, locationKey, newFileFolder, viewOf } from './places.ts'
+import { EMPTY_SELECTION, type HomeSelection } from './selection.ts'
+
+export type HomeDialog =
+  | { kind: 'move'; targets: HomeTargets }
+  | { kind: 'delete-forever'; targets: HomeTargets }
+  | { kind: 'new-folder'; parentId: string | null }
+  | { kind: 'empty-trash' }
+  | { kind: 'file-settings'; file: ListedFile }
+  | { kind: 'rename-local-team' }
+
+export interface HomeMenu {
+  at: { x: number; y: number }
+  entries: readonly MenuEntry[]
+  onSelect: (id: string) => void
+}
+
+export interface BrowserState {
+  history: readonly HomeLocation[]
+  /** The current place's index. */
+  at: number
+  /** What stands in the search field. */
+  text: string
+  selection: HomeSelection
+  /** The item whose name is being edited. */
+  renaming: string | null
+  dialog: HomeDialog | null
+  menu: HomeMenu | null
+  /** Folders that show what is inside, in the sidebar's tree. */
+  expanded: ReadonlySet<string>
+  filter: HomeFilter
+}
+
+/** What the screen shows at this moment; the screen keeps it up to date. */
+export interface Shown {
+  location: HomeLocation
+  live: LiveWorkspace
+  index: FolderIndex
+  items: readonly HomeItem[]
+  ids: readonly string[]
+  sort: BrowseSort
+  layout: 'grid' | 'list'
+  /** Cards in a row; 1 in a list. */
+  columns: number
+  /** Scrolls to an item and gives it the keyboard. */
+  focusItem: (id: string) => void
+}
+
+const START: HomeLocation = { kind: 'recents' }
+/** More tabs at once are a slip, not a wish. */
+const MOST_OPENED = 20
+
+export class Browser {
+  readonly backend: FilesBackend
+  shown: Shown = {
+    location: START,
+    live: { data: EMPTY, reload() {}, setPrefs() {}, expect() {} },
+    index: new FolderIndex([]),
+    items: [],
+    ids: [],
+    sort: { key: 'last-viewed', order: 'default' },
+    layout: 'grid',
+    columns: 1,
+    focusItem() {},
+  }
+  #state: BrowserState = {
+    history: [START],
+    at: 0,
+    text: '',
+    selection: EMPTY_SELECTION,
+    renaming: null,
+    dialog: null,
+    menu: null,
+    expanded: new Set(),
+    filter: 'all',
+  }
+  #listeners = new Set<() => void>()
+  #selected: { of: HomeSelection; ids: ReadonlySet<string> } = { of: EMPTY_SELECTION, ids: new Set() }
+
+  constructor(backend: FilesBackend) {
+    this.backend = backend
+  }
+
+  get state(): BrowserState {
+    return this.#state
+  }
+
+  set(patch: Partial<BrowserState>): void {
+    this.#state = { ...this.#state, ...patch }
+    for (const listener of [...this.#listeners]) listener()
+  }
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => {
+      this.#listeners.delete(listener)
+    }
+  }
+
+  get workspace() {
+    return this.backend.workspace
+  }
+
+  get location(): HomeLocation {
+    return this.#state.history[this.#state.at] ?? START
+  }
+
+  isSelected(id: string): boolean {
+    const { selection } = this.#state
+    if (this.#selected.of !== selection) this.#selected = { of: selection, ids: new Set(selection.ids) }
+    return this.#selected.ids.has(id)
+  }
+
+  /** The one item that the Tab key stops at. */
+  get tabStop(): string | undefined {
+    const { anchor, ids } = this.#state.selection
+    const { ids: shown } = this.shown
+    return [anchor, ids[0]].find((id) => id != null && shown.includes(id)) ?? shown[0]
+  }
+
+  /** When something was last selected by more than a click, in ms. */
+  selectedAt = 0
+
+  select(ids: readonly string[], anchor: string | null = ids[0] ?? null): void {
+    this.selectedAt = Date.now()
+    this.set({ selection: { ids, anchor } })
+  }
+
+  /** The file's record as far as it is on the screen. */
+  known(fileKey: string): ListedFile | undefined {
+    const { files, starredFiles } = this.shown.live.data
+    const is = (file: ListedFile) => file.fileKey === fileKey
+    return files.find(is) ?? starredFiles.find(is)
+  }
+
+  // places
+
+  go(location: HomeLocation): void {
+    const { history, at } = this.#state
+    const text = location.kind === 'search' ? location.text : ''
+    if (locationKey(location) === locationKey(this.location)) return this.set({ text })
+    this.set({
+      history: [...history.slice(0, at + 1), location],
+      at: at + 1,
+      ...this.#fresh(text),
+    })
+  }
+
+  /** One place back or forward. */
+  step(by: 1 | -1): void {
+    const at = this.#state.at + by
+    const place = this.#state.history[at]
+    if (!place) return
+    this.set({ at, ...this.#fresh(place.kind === 'search' ? place.text : '') })
+  }
+
+  #fresh(text: string): Partial<BrowserState> {
+    return { text, selection: EMPTY_SELECTION, renaming: null, filter: 'all' }
+  }
+
+  onSearch(text: string): void {
+    if (!text.trim()) {
+      this.set({ text })
+      return this.leaveSearch()
+    }
+    const { history, at } = this.#state
+    // the letters of one search are one step back
+    const kept = this.location.kind === 'search' ? at : at + 1
+    this.set({
+      history: [...history.slice(0, kept), { kind: 'search', text }],
+      at: kept,
+      text,
+      selection: EMPTY_SELECTION,
+      renaming: null,
+    })
+  }
+
+  leaveSearch(): void {
+    if (this.location.kind !== 'search') return
+    const { history, at } = this.#state
+    const before = at > 0 ? history.slice(0, at) : [START]
+    this.set({ history: before, at: before.length - 1, ...this.#fresh('') })
+  }
+
+  // opening
+
+  open(item: HomeItem): void {
+    if (this.shown.location.kind === 'trash') {
+      const message =
+        item.kind === 'file' ? t('Restore this file to open it') : t('Restore this folder to open it')
+      showToast({ message })
+    } else if (item.kind === 'folder') this.go({ kind: 'folder', folderId: item.folder.id })
+    else void this.openFiles([item.file.fileKey])
+  }
+
+  /** One folder is entered; of a mixed selection the files open. */
+  openSelection(targets: HomeTargets): void {
+    const { items } = this.shown
+    const { files, folders } = targets
+    const first = items.find((item) =>
+      item.kind === 'file'
+        ? item.file.fileKey === files[0]
+        : files.length === 0 && item.folder.id === folders[0],
+    )
+    if (first && (this.shown.location.kind === 'trash' || files.length === 0)) this.open(first)
+    else void this.openFiles(files)
+  }
+
+  async openFiles(fileKeys: readonly string[], newTab = false): Promise<void> {
+    if (fileKeys.length > MOST_OPENED)
+      return showError(t('Up to {n} files can be opened at once.', { n: MOST_OPENED }))
+    // a plain browser leaves this page with the first file, so the others go first
+    const order = desktopAs.home() ? [...fileKeys] : [...fileKeys].reverse()
+    for (const fileKey of order) {
+      const options = { title: this.known(fileKey)?.name, newTab: newTab || fileKey !== fileKeys[0] }
+      await guarded(() => openFile(fileKey, options, { workspace: this.workspace }))
+    }
+  }
+
+  async newFile(): Promise<void> {
+    const { workspace } = this
+    await guarded(() => newDesignFile(this.#liveFolder(), workspace, { workspace }))
+  }
+
+  /** The folder for new things here; one in Trash takes none. */
+  #liveFolder(): string | null {
+    const folderId = newFileFolder(this.location)
+    return folderId !== null && this.shown.index.hidden(folderId) ? null : folderId
+  }
+
+  get newFolderParent(): string | null {
+    return this.#liveFolder()
+  }
+
+  async reveal(fileKey: string): Promise<void> {
+    try {
+      let file = await this.workspace.getFile(fileKey)
+      // a branch is listed nowhere; people look for it with its main file
+      if (file.branch) file = await this.workspace.getFile(file.branch.mainFileKey)
+      const place: HomeLocation = file.trashedAt
+        ? { kind: 'trash' }
+        : file.folderId === null
+          ? { kind: 'drafts' }
+          : { kind: 'folder', folderId: file.folderId }
+      this.go(place)
+      const id = fileItemId(file.fileKey)
+      this.select([id])
+      this.shown.focusItem(id)
+    } catch (error) {
+      showError(error)
+    }
+  }
+
+  async openShared(key: string, intent: OpenIntent): Promise<void> {
+    try {
+      const opened = await openSharedFile(key, intent)
+      if (opened) await openFile(opened.fileKey, { intent }, { workspace: this.workspace })
+    } catch (error) {
+      showError(t('Couldn’t open the shared file: {error}', { error: errorText(error) }))
+    }
+  }
+
+  // settings that are kept
+
+  async setSort(sort: BrowseSort): Promise<void> {
+    const view = viewOf(this.shown.location)
+    if (view) await this.#browse({ sorts: { ...this.#prefs?.browse.sorts, [view]: sort } })
+  }
+
+  async setLayout(layout: 'grid' | 'list'): Promise<void> {
+    await this.#browse({ layout })
+  }
+
+  get #prefs() {
+    return this.shown.live.data.prefs
+  }
+
+  /** Shown at once; the store's answer follows, and a refusal is told. */
+  async #browse(patch: Parameters<FilesBackend['workspace']['setBrowsePrefs']>[0]): Promise<void> {
+    const prefs = this.#prefs
+    const { live } = this.shown
+    if (prefs) live.setPrefs({ ...prefs, browse: { ...prefs.browse, ...patch } })
+    const saved = await guarded(() => this.workspace.setBrowsePrefs(patch))
+    if (saved) live.setPrefs(saved)
+  }
+}
+
+export const BrowserContext = createContext<Browser | null>(null)
+
+export function useBrowser(): Browser {
+  const browser = useContext(BrowserContext)
+  if (!browser) throw new Error('There is no file browser around this component')
+  return browser
+}
+
+/** A part of the browser's state; the component is drawn again only when that part changes. */
+export function useBrowserState<T>(pick: (browser: Browser) => T): T {
+  const browser = useBrowser()
+  const latest = useRef(pick)
+  latest.current = pick
+  const read = () => latest.current(browser)
+  return useSyncExternalStore(browser.subscribe, read)
+}

@@ -1,0 +1,331 @@
+/** The one way to act on items, whoever asks: a menu, a key, or the application's menu bar. */
+import type { MouseEvent } from 'react'
+import { t } from '../../shared/i18n/index.ts'
+import type { FolderRecord, ListedFile } from '../../shared/store/index.ts'
+import { showToast } from '../design/index.ts'
+import { desktopAs } from '../files/desktop.ts'
+import { downloadFig } from '../files/download.ts'
+import { openFileTab } from '../files/open.ts'
+import type { Browser } from './browser.ts'
+import { guarded, showError } from './errors.ts'
+import { doImport } from './imports.ts'
+import { fileItemId, folderItemId, type HomeItem, type HomeTargets, selectedTargets } from './items.ts'
+import { blankMenu, itemMenu } from './menus.ts'
+import { type ActionContext, moveTo, moveToTrash } from './moves.ts'
+import type { HomeLocation } from './places.ts'
+import { contextSelect } from './selection.ts'
+import { slots } from './slots.ts'
+
+export const EXPORT_RESTRICTED_TEXT = 'The owner of this file doesn’t allow viewers to copy or export it.'
+
+export const actionContext = (browser: Browser): ActionContext => ({
+  workspace: browser.workspace,
+  files: browser.shown.live.data.files,
+  folders: browser.shown.index,
+  showToast,
+})
+
+/** Into Trash; what is there already needs the question whether it may go for ever. */
+export async function trashSelected(browser: Browser, targets: HomeTargets): Promise<void> {
+  if (targets.files.length + targets.folders.length === 0) return
+  if (browser.shown.location.kind === 'trash') browser.set({ dialog: { kind: 'delete-forever', targets } })
+  else if (await moveToTrash(actionContext(browser), targets)) browser.select([])
+}
+
+export const move = (browser: Browser, targets: HomeTargets, destination: string | null) =>
+  moveTo(actionContext(browser), targets, destination)
+
+async function copyLink(browser: Browser, { files, folders }: HomeTargets): Promise<void> {
+  try {
+    await navigator.clipboard.writeText(await linkOf(browser, files[0], folders[0]))
+    showToast({ message: t('Link copied to clipboard') })
+  } catch {
+    showError(t('Couldn’t copy the link'))
+  }
+}
+
+async function linkOf(browser: Browser, fileKey: string | undefined, folderId: string | undefined) {
+  if (fileKey === undefined) return `quorixv2://folder/${folderId}`
+  // a key of this computer tells nobody else anything: a shared file has a link of its own
+  const info = (await browser.backend.fileSettings.info(fileKey).catch(() => null)) as {
+    link?: unknown
+  } | null
+  return typeof info?.link === 'string' && info.link ? info.link : `quorixv2://file/${fileKey}`
+}
+
+async function setStarred(browser: Browser, { files, folders }: HomeTargets, on: boolean): Promise<void> {
+  const { live } = browser.shown
+  live.expect((data) => ({
+    ...data,
+    files: data.files.map((file) => (files.includes(file.fileKey) ? { ...file, starred: on } : file)),
+  }))
+  await guarded(async () => {
+    for (const fileKey of files) await browser.workspace.setStarred({ fileKey }, on)
+    for (const folderId of folders) await browser.workspace.setStarred({ folderId }, on)
+  })
+  live.reload()
+}
+
+async function mayExport(browser: Browser, files: readonly string[]): Promise<boolean> {
+  const allowed = await Promise.all(files.map((fileKey) => browser.backend.exportAccess(fileKey)))
+  return allowed.every(Boolean)
+}
+
+async function duplicate(browser: Browser, files: readonly string[]): Promise<void> {
+  await guarded(async () => {
+    if (!(await mayExport(browser, files))) throw new Error(EXPORT_RESTRICTED_TEXT)
+    const copies: string[] = []
+    for (const fileKey of files)
+      copies.push(fileItemId((await browser.workspace.duplicateFile(fileKey)).fileKey))
+    browser.select(copies)
+    if (copies[0]) browser.shown.focusItem(copies[0])
+  })
+}
+
+async function convertToSocial(browser: Browser, fileKey: string): Promise<void> {
+  const { convertOnOpen } = browser.backend
+  await guarded(async () => {
+    const name = browser.known(fileKey)?.name ?? (await browser.workspace.getFile(fileKey)).name
+    await convertOnOpen(fileKey, true)
+    const opened = await openFileTab(fileKey, { title: name }, { workspace: browser.workspace })
+    if (!opened?.existing) return
+    // an editor that is there already doesn't look at the mark
+    await convertOnOpen(fileKey, false)
+    const message = t('“{name}” is open: choose File › Convert to Social file… in its tab', { name })
+    showToast({ message })
+  })
+}
+
+function rename(browser: Browser, { files, folders }: HomeTargets, from?: FolderRecord): void {
+  if (files.length + folders.length !== 1) return
+  const id = files[0] ? fileItemId(files[0]) : folderItemId(folders[0] ?? '')
+  if (from && !browser.shown.ids.includes(id))
+    browser.go(from.parentId ? { kind: 'folder', folderId: from.parentId } : { kind: 'folders' })
+  browser.set({ selection: { ids: [id], anchor: null }, renaming: id })
+  browser.shown.focusItem(id)
+}
+
+async function fileSettings(browser: Browser, fileKey: string): Promise<void> {
+  const read = () => browser.workspace.getFile(fileKey).catch(() => null)
+  const file = browser.known(fileKey) ?? ((await read()) as ListedFile | null)
+  if (file) browser.set({ dialog: { kind: 'file-settings', file } })
+}
+
+/** Carries out a command; `from` is the folder on whose tree row the menu was opened. */
+export async function run(
+  browser: Browser,
+  id: string,
+  targets: HomeTargets,
+  from?: FolderRecord,
+): Promise<void> {
+  const { workspace } = browser
+  const { files, folders } = targets
+  const [fileKey] = files
+  const [folderId] = folders
+  if (id.startsWith('color:')) {
+    if (folderId) await guarded(() => workspace.updateFolder(folderId, { color: id.slice(6) }))
+    return
+  }
+  switch (id) {
+    case 'open':
+      return browser.openSelection(targets)
+    case 'open-new-tab':
+      return browser.openFiles(files, true)
+    case 'copy-link':
+      return copyLink(browser, targets)
+    case 'star':
+    case 'unstar':
+      return setStarred(browser, targets, id === 'star')
+    case 'duplicate':
+      return duplicate(browser, files)
+    case 'convert-to-social':
+      return fileKey ? convertToSocial(browser, fileKey) : undefined
+    case 'rename':
+      return rename(browser, targets, from)
+    case 'move':
+      return browser.set({ dialog: { kind: 'move', targets } })
+    case 'remove-from-recents':
+      await guarded(() => workspace.removeFromRecents(files))
+      return browser.shown.live.reload()
+    case 'trash':
+      return trashSelected(browser, targets)
+    case 'restore':
+      if (await guarded(() => workspace.restore(targets))) browser.select([])
+      return
+    case 'delete-forever':
+      return browser.set({ dialog: { kind: 'delete-forever', targets } })
+    case 'new-folder': {
+      const parentId = folders.length === 1 && files.length === 0 ? folderId! : browser.newFolderParent
+      return browser.set({ dialog: { kind: 'new-folder', parentId } })
+    }
+    case 'new-file':
+      return browser.newFile()
+    case 'import':
+      return doImport(browser.backend.importFigBytes, browser.newFolderParent)
+    case 'empty-trash':
+      return browser.set({ dialog: { kind: 'empty-trash' } })
+    case 'file-settings':
+      return fileKey ? fileSettings(browser, fileKey) : undefined
+  }
+}
+
+export async function createFolder(browser: Browser, name: string, parentId: string | null): Promise<void> {
+  browser.set({ dialog: null })
+  const folder = await guarded(() => browser.workspace.createFolder({ name, parentId }))
+  if (!folder) return
+  if (parentId) browser.set({ expanded: new Set([...browser.state.expanded, parentId]) })
+  const id = folderItemId(folder.id)
+  browser.select([id])
+  browser.shown.focusItem(id)
+}
+
+export async function renameItem(browser: Browser, item: HomeItem, name: string | null): Promise<void> {
+  browser.set({ renaming: null })
+  browser.shown.focusItem(item.id)
+  if (name === null || !name.trim()) return
+  const { live } = browser.shown
+  // the old name must not come back for a moment
+  if (item.kind === 'file') {
+    const { fileKey } = item.file
+    live.expect((data) => ({
+      ...data,
+      files: data.files.map((file) => (file.fileKey === fileKey ? { ...file, name: name.trim() } : file)),
+    }))
+    if (!(await guarded(() => browser.workspace.renameFile(fileKey, name)))) live.reload()
+  } else {
+    const { id } = item.folder
+    live.expect((data) => ({
+      ...data,
+      folders: data.folders.map((folder) => (folder.id === id ? { ...folder, name: name.trim() } : folder)),
+    }))
+    if (!(await guarded(() => browser.workspace.updateFolder(id, { name })))) live.reload()
+  }
+}
+
+// menus
+
+interface Where {
+  preventDefault(): void
+  clientX: number
+  clientY: number
+}
+
+function openItemMenu(
+  browser: Browser,
+  event: Where,
+  targets: HomeTargets,
+  location: HomeLocation,
+  from?: FolderRecord,
+) {
+  event.preventDefault()
+  const { files, folders } = targets
+  const { index, live } = browser.shown
+  const starredFolders = live.data.prefs?.starred.folders ?? []
+  const records = files.map((fileKey) => browser.known(fileKey))
+  const entries = (exportRestricted: boolean) =>
+    itemMenu({
+      location,
+      files: files.length,
+      folders: folders.length,
+      allStarred:
+        records.every((file) => file?.starred) && folders.every((id) => starredFolders.includes(id)),
+      color: files.length === 0 && folders.length === 1 ? index.get(folders[0])?.color : undefined,
+      fileSettings: slots.FileSettings !== undefined,
+      convertToSocial: slots.convertToSocial === true && records[0]?.editorType !== 'buzz',
+      exportRestricted,
+    })
+  // only somebody else's files can forbid their copies: those stay closed until their rules are known
+  const foreign = records.some((file) => file?.space)
+  const menu = {
+    at: { x: event.clientX, y: event.clientY },
+    entries: entries(foreign),
+    onSelect: (id: string) => void run(browser, id, targets, from),
+  }
+  browser.set({ menu })
+  if (!foreign) return
+  void mayExport(browser, files).then(
+    (allowed) => {
+      if (allowed && browser.state.menu === menu) browser.set({ menu: { ...menu, entries: entries(false) } })
+    },
+    () => {},
+  )
+}
+
+/** The menu of a listed item, and of all that are selected with it. */
+export function itemsMenu(browser: Browser, event: Where, item: HomeItem): void {
+  const selection = contextSelect(browser.state.selection, browser.shown.ids, item.id)
+  browser.set({ selection })
+  openItemMenu(browser, event, selectedTargets(selection.ids), browser.shown.location)
+}
+
+export function sidebarFileMenu(browser: Browser, event: MouseEvent, file: ListedFile): void {
+  openItemMenu(browser, event, { files: [file.fileKey], folders: [] }, { kind: 'starred' })
+}
+
+export function sidebarFolderMenu(browser: Browser, event: MouseEvent, folder: FolderRecord): void {
+  openItemMenu(browser, event, { files: [], folders: [folder.id] }, { kind: 'folders' }, folder)
+}
+
+/** The menu of the room between the items. */
+export function placeMenu(browser: Browser, event: Where): void {
+  const { location, items } = browser.shown
+  const entries = blankMenu(location, items.length === 0)
+  if (entries.length === 0) return
+  event.preventDefault()
+  const onSelect = (id: string) => void run(browser, id, { files: [], folders: [] })
+  browser.set({ menu: { at: { x: event.clientX, y: event.clientY }, entries, onSelect } })
+}
+
+// the application's menu bar
+
+async function saveLocalCopy(browser: Browser, fileKey: string): Promise<void> {
+  const desktop = desktopAs.home()
+  try {
+    if (!(await mayExport(browser, [fileKey]))) return showError(t(EXPORT_RESTRICTED_TEXT))
+    if (!desktop) return await downloadFig(fileKey)
+  } catch (error) {
+    return showError(error)
+  }
+  // the application tells a failure in a box of its own
+  await desktop.files.saveLocalCopy(fileKey).catch(() => {})
+}
+
+/** Which commands of the menu bar can do something with this selection. */
+export function menuState(browser: Browser): Record<string, boolean> {
+  const { ids } = browser.state.selection
+  const live = browser.shown.location.kind !== 'trash'
+  const { files, folders } = selectedTargets(ids)
+  return {
+    'file.save-local-copy': live && files.length === 1 && folders.length === 0,
+    'file.duplicate': live && files.length > 0 && folders.length === 0,
+    'file.rename': live && ids.length === 1,
+    'file.move': live && ids.length > 0,
+    'file.delete': live && ids.length > 0,
+    'edit.delete': ids.length > 0,
+    'edit.select-all': true,
+  }
+}
+
+export async function runMenuCommand(browser: Browser, id: string): Promise<void> {
+  const targets = selectedTargets(browser.state.selection.ids)
+  const count = targets.files.length + targets.folders.length
+  switch (id) {
+    case 'edit.select-all':
+      return browser.select(browser.shown.ids)
+    case 'edit.delete':
+    case 'file.delete':
+      return trashSelected(browser, targets)
+    case 'file.new':
+      return browser.newFile()
+    case 'file.import':
+      return run(browser, 'import', targets)
+    case 'file.duplicate':
+      return targets.folders.length === 0 ? run(browser, 'duplicate', targets) : undefined
+    case 'file.rename':
+      return count === 1 ? run(browser, 'rename', targets) : undefined
+    case 'file.move':
+      return count > 0 ? run(browser, 'move', targets) : undefined
+    case 'file.save-local-copy':
+      return targets.files.length === 1 && count === 1 ? saveLocalCopy(browser, targets.files[0]!) : undefined
+  }
+}

@@ -1,0 +1,178 @@
+/** All that the file browser shows of the workspace, loaded as one bundle and kept up to date. */
+import { useCallback, useEffect, useRef, useState } from 'react'
+import type {
+  FolderContents,
+  FolderRecord,
+  ListedFile,
+  WorkspacePrefs,
+  WorkspaceRecord,
+} from '../../shared/store/index.ts'
+import type { FilesBackend } from '../files/backend.ts'
+import { errorText } from './errors.ts'
+import { FolderIndex } from './folders.ts'
+import { fileQuery, type HomeLocation, locationKey } from './places.ts'
+
+export type WorkspaceService = FilesBackend['workspace']
+
+export interface WorkspaceData {
+  /** A load has finished, be it with a failure. */
+  ready: boolean
+  error: string | null
+  workspace: WorkspaceRecord | null
+  prefs: WorkspacePrefs | null
+  folders: readonly FolderRecord[]
+  files: readonly ListedFile[]
+  starredFiles: readonly ListedFile[]
+  counts: ReadonlyMap<string, number>
+  previews: ReadonlyMap<string, FolderContents['newest']>
+  location: HomeLocation | null
+  loadedAt: number
+}
+
+export const EMPTY: WorkspaceData = {
+  ready: false,
+  error: null,
+  workspace: null,
+  prefs: null,
+  folders: [],
+  files: [],
+  starredFiles: [],
+  counts: new Map(),
+  previews: new Map(),
+  location: null,
+  loadedAt: 0,
+}
+
+export async function loadWorkspaceData(
+  repo: Omit<WorkspaceService, 'watch'>,
+  location: HomeLocation,
+): Promise<WorkspaceData> {
+  const query = fileQuery(location)
+  let error: string | null = null
+  const placeFiles = async () => {
+    if (!query) return []
+    try {
+      return await repo.listFiles(query)
+    } catch (reason) {
+      // a folder that is gone must not take the sidebar with it
+      error = errorText(reason)
+      return []
+    }
+  }
+  const [workspace, prefs, folders, files, starredFiles, contents] = await Promise.all([
+    repo.getWorkspace(),
+    repo.getPrefs(),
+    repo.listFolders(),
+    placeFiles(),
+    repo.listFiles({ in: 'starred' }),
+    repo.folderContents(),
+  ])
+  const index = new FolderIndex(folders)
+  const live = folders.filter(({ id }) => !index.hidden(id))
+  return {
+    ready: true,
+    error,
+    workspace,
+    prefs,
+    folders,
+    files,
+    starredFiles,
+    counts: new Map(live.map(({ id }) => [id, contents[id]?.count ?? 0])),
+    previews: new Map(live.map(({ id }) => [id, contents[id]?.newest ?? []])),
+    location,
+    loadedAt: Date.now(),
+  }
+}
+
+const SETTLE_MS = 16
+const LONGEST_WAIT_MS = 250
+
+/** Runs the task once a burst of calls is over, and now and then while the calls don't end. */
+export function afterBursts(task: () => void, settle = SETTLE_MS, longest = LONGEST_WAIT_MS) {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let since = 0
+  const run = () => {
+    timer = undefined
+    task()
+  }
+  return {
+    call() {
+      const now = Date.now()
+      if (timer === undefined) since = now
+      clearTimeout(timer)
+      timer = setTimeout(run, Math.max(0, Math.min(settle, since + longest - now)))
+    },
+    cancel() {
+      clearTimeout(timer)
+      timer = undefined
+    },
+  }
+}
+
+/** A store that doesn't answer this long is worth telling, in ms; its answer still counts when it comes. */
+const PATIENCE_MS = 5000
+
+/** The parts that most loads don't change keep their identity, so that what shows them isn't drawn again. */
+function reuse(old: WorkspaceData, next: WorkspaceData): WorkspaceData {
+  const kept = { ...next }
+  const keep = <K extends 'folders' | 'prefs' | 'workspace' | 'starredFiles'>(field: K) => {
+    if (JSON.stringify(old[field]) === JSON.stringify(next[field])) kept[field] = old[field]
+  }
+  keep('folders')
+  keep('prefs')
+  keep('workspace')
+  keep('starredFiles')
+  return kept
+}
+
+export interface LiveWorkspace {
+  data: WorkspaceData
+  reload: () => void
+  setPrefs: (prefs: WorkspacePrefs) => void
+  /** Shows a change before the store has confirmed it; the next load replaces it. */
+  expect: (change: (data: WorkspaceData) => WorkspaceData) => void
+}
+
+export function useWorkspaceData(
+  repo: WorkspaceService | undefined,
+  location: HomeLocation,
+  onReconnect?: (listener: () => void) => () => void,
+): LiveWorkspace {
+  const [data, setData] = useState(EMPTY)
+  const place = useRef(location)
+  place.current = location
+  const started = useRef(0)
+
+  const reload = useCallback(() => {
+    if (!repo) return
+    const turn = ++started.current
+    const fail = (error: string) => {
+      if (turn === started.current) setData((old) => ({ ...old, ready: true, error }))
+    }
+    const late = setTimeout(() => fail(errorText(null)), PATIENCE_MS)
+    loadWorkspaceData(repo, place.current)
+      .then(
+        (next) => {
+          if (turn === started.current) setData((old) => reuse(old, next))
+        },
+        (reason) => fail(errorText(reason)),
+      )
+      .finally(() => clearTimeout(late))
+  }, [repo])
+
+  const key = locationKey(location)
+  useEffect(reload, [reload, key])
+
+  useEffect(() => {
+    if (!repo) return
+    const events = afterBursts(reload)
+    const stops = [repo.watch(events.call), onReconnect?.(events.call)]
+    return () => {
+      events.cancel()
+      for (const stop of stops) stop?.()
+    }
+  }, [repo, reload, onReconnect])
+
+  const setPrefs = useCallback((prefs: WorkspacePrefs) => setData((old) => ({ ...old, prefs })), [])
+  return { data, reload, setPrefs, expect: setData }
+}

@@ -1,0 +1,84 @@
+/** Dragging items onto folders, and files of the system into them. */
+import { type DragEvent, type ReactNode, useState } from 'react'
+import { tp } from '../../shared/i18n/index.ts'
+import { type Browser, useBrowser } from './browser.ts'
+import { move } from './commands.ts'
+import { importFiles } from './imports.ts'
+import { type HomeItem, selectedTargets } from './items.ts'
+import { droppable } from './moves.ts'
+
+const DRAG_TYPE = 'application/x-mirelo-items'
+
+const carriesItems = (event: DragEvent) => event.dataTransfer.types.includes(DRAG_TYPE)
+const carriesFiles = (event: DragEvent) => event.dataTransfer.types.includes('Files')
+
+/** A selected item takes the whole selection with it. */
+export function startDrag(browser: Browser, event: DragEvent, item: HomeItem): void {
+  const ids = browser.isSelected(item.id) ? browser.state.selection.ids : [item.id]
+  event.dataTransfer.setData(DRAG_TYPE, JSON.stringify(ids))
+  event.dataTransfer.effectAllowed = 'move'
+  const label = document.createElement('div')
+  label.className = 'home-drag'
+  label.textContent =
+    ids.length > 1
+      ? tp(ids.length, '1 item', '{n} items')
+      : item.kind === 'file'
+        ? item.file.name
+        : item.folder.name
+  document.body.append(label)
+  event.dataTransfer.setDragImage(label, -12, -8)
+  // the picture is taken when this task ends
+  setTimeout(() => label.remove())
+}
+
+export async function drop(browser: Browser, event: DragEvent, destination: string | null): Promise<void> {
+  if (!carriesItems(event))
+    return importFiles(browser.backend.importFigBytes, [...event.dataTransfer.files], destination)
+  let ids: unknown
+  try {
+    ids = JSON.parse(event.dataTransfer.getData(DRAG_TYPE))
+  } catch {
+    return
+  }
+  if (!Array.isArray(ids) || !ids.every((id) => typeof id === 'string')) return
+  await move(browser, droppable(selectedTargets(ids), destination, browser.shown.index), destination)
+}
+
+interface DropTargetProps {
+  /** A folder, or null for Drafts. */
+  dest: string | null
+  /** Only files of the system: items of this place are here already. */
+  filesOnly?: boolean
+  className?: string
+  children: (over: boolean) => ReactNode
+}
+
+export function DropTarget({ dest, filesOnly = false, className, children }: DropTargetProps) {
+  const browser = useBrowser()
+  const [over, setOver] = useState(false)
+  const accepts = (event: DragEvent) => carriesFiles(event) || (!filesOnly && carriesItems(event))
+  const hover = (event: DragEvent) => {
+    if (event.defaultPrevented || !accepts(event)) return setOver(false)
+    event.preventDefault()
+    event.dataTransfer.dropEffect = carriesFiles(event) ? 'copy' : 'move'
+    setOver(true)
+  }
+  return (
+    <div
+      className={className ?? 'home-drop'}
+      onDragEnter={hover}
+      onDragOver={hover}
+      onDragLeave={(event) => {
+        if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setOver(false)
+      }}
+      onDrop={(event) => {
+        setOver(false)
+        if (event.defaultPrevented || !accepts(event)) return
+        event.preventDefault()
+        void drop(browser, event, dest)
+      }}
+    >
+      {children(over)}
+    </div>
+  )
+}

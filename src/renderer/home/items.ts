@@ -1,0 +1,128 @@
+/** What a place shows, and in which order. */
+import type { BrowseSort, FolderRecord, ListedFile } from '../../shared/store/index.ts'
+import { byName, type FolderIndex } from './folders.ts'
+import type { HomeLocation, SortKey } from './places.ts'
+
+export type HomeItem =
+  | { kind: 'folder'; id: string; folder: FolderRecord; fileCount: number | undefined }
+  | { kind: 'file'; id: string; file: ListedFile }
+
+export interface HomeTargets {
+  files: string[]
+  folders: string[]
+}
+
+export const folderItemId = (folderId: string): string => `folder:${folderId}`
+export const fileItemId = (fileKey: string): string => `file:${fileKey}`
+
+export function selectedTargets(ids: readonly string[]): HomeTargets {
+  const of = (kind: string) => ids.filter((id) => id.startsWith(kind)).map((id) => id.slice(kind.length))
+  return { files: of('file:'), folders: of('folder:') }
+}
+
+/** Which items of a place are shown. */
+export type HomeFilter = 'all' | 'folders' | 'design' | 'social'
+
+const filterFolders = (folders: readonly FolderRecord[], filter: HomeFilter) =>
+  filter === 'all' || filter === 'folders' ? folders : []
+
+function filterFiles(files: readonly ListedFile[], filter: HomeFilter): readonly ListedFile[] {
+  if (filter === 'all') return files
+  if (filter === 'folders') return []
+  return files.filter(({ editorType }) => (editorType === 'buzz') === (filter === 'social'))
+}
+
+type Order = BrowseSort['order']
+type DateField = 'lastViewedAt' | 'createdAt' | 'trashedAt' | 'updatedAt'
+
+/** The list's date column: its heading in English, and the file's field it shows. */
+export function dateColumn(sort: SortKey): { label: string; value: DateField } {
+  if (sort === 'last-viewed') return { label: 'Last viewed', value: 'lastViewedAt' }
+  if (sort === 'date-created') return { label: 'Created', value: 'createdAt' }
+  if (sort === 'date-trashed') return { label: 'Deleted', value: 'trashedAt' }
+  return { label: 'Last modified', value: 'updatedAt' }
+}
+
+export function sortFiles(
+  files: readonly ListedFile[],
+  sort: SortKey,
+  order: Order = 'default',
+): ListedFile[] {
+  const sign = order === 'reversed' ? -1 : 1
+  const field = dateColumn(sort).value
+  // what never happened to a file sorts as if it had been long ago
+  const primary =
+    sort === 'alphabetical'
+      ? byName
+      : (a: ListedFile, b: ListedFile) => (b[field] ?? 0) - (a[field] ?? 0) || b.updatedAt - a.updatedAt
+  return [...files].sort(
+    (a, b) =>
+      sign * primary(a, b) || byName(a, b) || (a.fileKey < b.fileKey ? -1 : a.fileKey > b.fileKey ? 1 : 0),
+  )
+}
+
+function sortFolders(folders: readonly FolderRecord[], sort: SortKey, order: Order): readonly FolderRecord[] {
+  const sign = order === 'reversed' ? -1 : 1
+  const field = dateColumn(sort).value
+  // nobody keeps when a folder was last looked at
+  const primary =
+    sort === 'alphabetical' || field === 'lastViewedAt'
+      ? byName
+      : (a: FolderRecord, b: FolderRecord) => (b[field] ?? 0) - (a[field] ?? 0)
+  return [...folders].sort((a, b) => sign * primary(a, b) || byName(a, b) || (a.id < b.id ? -1 : 1))
+}
+
+function foldersIn(location: HomeLocation, index: FolderIndex, starred: readonly string[]): FolderRecord[] {
+  switch (location.kind) {
+    case 'folders':
+      return index.children(null)
+    case 'folder':
+      return index.children(location.folderId)
+    case 'starred':
+      return starred.flatMap((id) => (index.hidden(id) ? [] : (index.get(id) ?? [])))
+    case 'search':
+      return index.search(location.text)
+    case 'trash':
+      return index.trashed()
+    default:
+      return []
+  }
+}
+
+interface Listing {
+  location: HomeLocation
+  folders: FolderIndex
+  files: readonly ListedFile[]
+  counts?: ReadonlyMap<string, number>
+  starredFolders?: readonly string[]
+  sort: SortKey
+  order?: Order
+  filter?: HomeFilter
+}
+
+/** Folders first, then files. */
+export function listItems({
+  location,
+  folders,
+  files,
+  counts,
+  starredFolders = [],
+  sort,
+  order = 'default',
+  filter = 'all',
+}: Listing): HomeItem[] {
+  const shown = sortFolders(filterFolders(foldersIn(location, folders, starredFolders), filter), sort, order)
+  return [
+    ...shown.map(
+      (folder): HomeItem => ({
+        kind: 'folder',
+        id: folderItemId(folder.id),
+        folder,
+        fileCount: counts?.get(folder.id),
+      }),
+    ),
+    ...sortFiles(filterFiles(files, filter), sort, order).map(
+      (file): HomeItem => ({ kind: 'file', id: fileItemId(file.fileKey), file }),
+    ),
+  ]
+}

@@ -1,0 +1,70 @@
+/** The file browser's keys, and the guards they share with the application's menu bar. */
+import type { Browser } from './browser.ts'
+import { itemsMenu, run, runMenuCommand, trashSelected } from './commands.ts'
+import { selectedTargets } from './items.ts'
+import { clickSelect, focusStart, isMoveKey, moveFocus } from './selection.ts'
+
+const TEXT = 'input, textarea, [contenteditable="true"]'
+const ELSEWHERE = `${TEXT}, [role="dialog"], [role="menu"], #ds-overlays`
+
+/** Somebody types, or answers a question: items must not feel it. */
+const isElsewhere = (browser: Browser, target: EventTarget | null): boolean => {
+  const { dialog, menu, renaming } = browser.state
+  if (dialog || menu || renaming) return true
+  return target instanceof Element && target.closest(ELSEWHERE) !== null
+}
+
+export function handleKey(browser: Browser, event: KeyboardEvent): void {
+  if (event.defaultPrevented || isElsewhere(browser, event.target)) return
+  const { ids, location, columns, items } = browser.shown
+  const { selection } = browser.state
+  const targets = selectedTargets(selection.ids)
+  const mod = event.metaKey || event.ctrlKey
+  const chosen = selection.ids.length > 0
+  const { key } = event
+
+  if (mod && key.toLowerCase() === 'a') {
+    event.preventDefault()
+    browser.select(ids)
+  } else if (mod && key.toLowerCase() === 'f') {
+    event.preventDefault()
+    document.querySelector<HTMLInputElement>('.home-search input')?.select()
+  } else if (key === 'Escape') {
+    if (chosen) browser.select([])
+  } else if (key === 'Enter' && chosen && !onButton(event.target)) {
+    event.preventDefault()
+    browser.openSelection(targets)
+  } else if ((key === 'Backspace' || key === 'Delete') && chosen) {
+    event.preventDefault()
+    void trashSelected(browser, targets)
+  } else if (key === 'F2' && selection.ids.length === 1 && location.kind !== 'trash') {
+    event.preventDefault()
+    void run(browser, 'rename', targets)
+  } else if ((key === 'ContextMenu' || (key === 'F10' && event.shiftKey)) && chosen) {
+    const id = browser.tabStop
+    const item = items.find((each) => each.id === id)
+    const box = document.querySelector(`[data-collection-item][data-id="${id}"]`)?.getBoundingClientRect()
+    if (!item || !box) return
+    const where = { clientX: box.left + 16, clientY: box.top + Math.min(32, box.height) }
+    itemsMenu(browser, { ...where, preventDefault: () => event.preventDefault() }, item)
+  } else if (isMoveKey(key) && !event.altKey && !mod && ids.length > 0) {
+    event.preventDefault()
+    const target = moveFocus(ids, focusStart(selection, event.shiftKey), key, columns)
+    if (target === null) return
+    browser.set({ selection: clickSelect(selection, ids, target, { shift: event.shiftKey }) })
+    browser.shown.focusItem(target)
+  }
+}
+
+/** A button with the focus answers to Enter itself. */
+const onButton = (target: EventTarget | null) =>
+  target instanceof Element && target.closest('button, a') !== null
+
+/** A command of the menu bar. In a text field the editing commands are the field's own. */
+export function onMenuCommand(browser: Browser, id: string): void {
+  const focused = document.activeElement
+  const edits = id === 'edit.select-all' || id === 'edit.delete'
+  if (edits && focused?.matches(TEXT)) {
+    document.execCommand(id === 'edit.delete' ? 'delete' : 'selectAll')
+  } else if (!isElsewhere(browser, focused)) void runMenuCommand(browser, id)
+}

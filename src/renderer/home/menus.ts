@@ -1,0 +1,100 @@
+/** The menus of items and of the room between them. */
+import { t } from '../../shared/i18n/index.ts'
+import {
+  FOLDER_COLOR_IDS,
+  FOLDER_COLOR_LABEL,
+  FOLDER_COLOR_VARS,
+  keys,
+  type MenuEntry,
+  type MenuItem,
+} from '../design/index.ts'
+import type { HomeLocation } from './places.ts'
+
+export interface ItemMenuContext {
+  location: HomeLocation
+  /** How many are targeted. */
+  files: number
+  folders: number
+  allStarred: boolean
+  /** Of the one folder that is targeted alone. */
+  color?: string
+  canMove?: boolean
+  fileSettings?: boolean
+  convertToSocial?: boolean
+  exportRestricted?: boolean
+}
+
+const item = (id: string, label: string, options: Partial<MenuItem> = {}): MenuItem => ({
+  id,
+  label: t(label),
+  ...options,
+})
+
+const colors = (color: string | undefined): MenuItem[] =>
+  FOLDER_COLOR_IDS.map((id) =>
+    item(`color:${id}`, FOLDER_COLOR_LABEL[id], { swatch: FOLDER_COLOR_VARS[id], checked: id === color }),
+  )
+
+export function itemMenu(context: ItemMenuContext): MenuEntry[] {
+  const { location, files, folders } = context
+  if (location.kind === 'trash')
+    return [item('restore', 'Restore'), '-', item('delete-forever', 'Delete forever')]
+
+  const disabled = files + folders !== 1
+  const star = context.allStarred ? item('unstar', 'Remove from starred') : item('star', 'Add to starred')
+  const trash = item('trash', 'Move to trash', { shortcut: keys(['backspace']) })
+  if (files === 0)
+    return [
+      item('open', 'Open', { disabled }),
+      '-',
+      item('new-folder', 'New folder', { disabled }),
+      star,
+      '-',
+      item('rename', 'Rename', { disabled }),
+      item('color:none', 'Change color', { disabled, items: colors(context.color) }),
+      item('move', 'Move to folder…'),
+      '-',
+      trash,
+    ]
+
+  const mixed = folders > 0
+  const one = !disabled
+  const entries: (MenuEntry | false | undefined)[] = [
+    item('open', 'Open', { disabled: mixed }),
+    item('open-new-tab', 'Open in new tab', { disabled: mixed }),
+    '-',
+    item('copy-link', 'Copy link', { disabled }),
+    '-',
+    star,
+    '-',
+    item('duplicate', 'Duplicate', { disabled: mixed || context.exportRestricted === true }),
+    one && context.convertToSocial && item('convert-to-social', 'Convert to Social file…'),
+    item('rename', 'Rename', { disabled }),
+    context.canMove !== false && item('move', 'Move to folder…'),
+    location.kind === 'recents' && !mixed && item('remove-from-recents', 'Remove from recents'),
+    '-',
+    ...(one && context.fileSettings ? ([item('file-settings', 'File settings…'), '-'] as const) : []),
+    trash,
+  ]
+  return entries.filter((entry): entry is MenuEntry => Boolean(entry))
+}
+
+/** The menu of a place itself. */
+export function blankMenu(location: HomeLocation, trashEmpty: boolean): MenuEntry[] {
+  const newFile = item('new-file', 'New design file')
+  const newFolder = item('new-folder', 'New folder')
+  const imported = item('import', 'Import…')
+  switch (location.kind) {
+    case 'trash':
+      return [item('empty-trash', 'Empty trash…', { disabled: trashEmpty })]
+    case 'folders':
+      return [newFolder]
+    case 'folder':
+      return [newFile, newFolder, '-', imported]
+    case 'drafts':
+    case 'recents':
+      return [newFile, '-', imported]
+    default:
+      return []
+  }
+}

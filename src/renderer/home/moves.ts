@@ -1,0 +1,93 @@
+/** Into Trash, out of it, and from folder to folder. Every move can be undone from its message. */
+import { t, tp } from '../../shared/i18n/index.ts'
+import type { ListedFile } from '../../shared/store/index.ts'
+import type { showToast } from '../design/index.ts'
+import type { WorkspaceService } from './data.ts'
+import { guarded } from './errors.ts'
+import type { FolderIndex } from './folders.ts'
+import type { HomeTargets } from './items.ts'
+
+export interface ActionContext {
+  workspace: Pick<WorkspaceService, 'trash' | 'restore' | 'getFile' | 'moveFiles' | 'updateFolder'>
+  files: readonly Pick<ListedFile, 'fileKey' | 'folderId'>[]
+  folders: FolderIndex
+  showToast: typeof showToast
+}
+
+const done = async (step: () => Promise<unknown>): Promise<boolean> =>
+  (await guarded(async () => {
+    await step()
+    return true
+  })) ?? false
+
+export async function moveToTrash(
+  { workspace, showToast }: ActionContext,
+  targets: HomeTargets,
+): Promise<boolean> {
+  const count = targets.files.length + targets.folders.length
+  if (count === 0 || !(await done(() => workspace.trash(targets)))) return false
+  showToast({
+    message: tp(count, 'Moved to Trash', '{n} items moved to Trash'),
+    action: { label: t('Undo'), onAction: () => void done(() => workspace.restore(targets)) },
+  })
+  return true
+}
+
+/** Moves files and folders; null is Drafts for files and the top level for folders. */
+export async function moveTo(
+  context: ActionContext,
+  targets: HomeTargets,
+  destination: string | null,
+): Promise<boolean> {
+  const { workspace, folders, showToast } = context
+  const listed = new Map(context.files.map((file) => [file.fileKey, file]))
+  const from = new Map<string | null, string[]>()
+  for (const fileKey of targets.files) {
+    const file = listed.get(fileKey) ?? (await workspace.getFile(fileKey).catch(() => null))
+    if (!file || file.folderId === destination) continue
+    from.set(file.folderId, [...(from.get(file.folderId) ?? []), fileKey])
+  }
+  const moving = targets.folders
+    .filter((id) => id !== destination)
+    .map((id) => ({ id, parentId: folders.get(id)?.parentId ?? null }))
+    .filter(({ parentId }) => parentId !== destination)
+
+  const fileKeys = [...from.values()].flat()
+  const moved: typeof moving = []
+  let movedFiles = false
+  const complete = await done(async () => {
+    if (fileKeys.length > 0) await workspace.moveFiles(fileKeys, destination)
+    movedFiles = fileKeys.length > 0
+    for (const folder of moving) {
+      await workspace.updateFolder(folder.id, { parentId: destination })
+      moved.push(folder)
+    }
+  })
+  if (!complete || (!movedFiles && moved.length === 0)) return false
+  const root = movedFiles ? t('Drafts') : t('All folders')
+  showToast({
+    message: t('Moved to {place}', { place: folders.get(destination)?.name ?? root }),
+    action: {
+      label: t('Undo'),
+      onAction: () =>
+        void done(async () => {
+          for (const [folderId, keys] of from) await workspace.moveFiles(keys, folderId)
+          for (const { id, parentId } of moved) await workspace.updateFolder(id, { parentId })
+        }),
+    },
+  })
+  return true
+}
+
+/** What a drop onto a folder can take: no folder goes into itself, and none into Drafts. */
+export function droppable(
+  targets: HomeTargets,
+  destination: string | null,
+  folders: FolderIndex,
+): HomeTargets {
+  return {
+    files: targets.files,
+    folders:
+      destination === null ? [] : targets.folders.filter((id) => !folders.subtree(id).has(destination)),
+  }
+}

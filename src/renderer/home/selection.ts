@@ -1,0 +1,78 @@
+/** Choosing items by pointer and keys. The rules only know the list's ids in their order. */
+
+export interface HomeSelection {
+  /** In the list's order. */
+  ids: readonly string[]
+  /** Where a Shift range starts. */
+  anchor: string | null
+}
+export const EMPTY_SELECTION: HomeSelection = { ids: [], anchor: null }
+
+export const inOrder = (order: readonly string[], ids: Iterable<string>): string[] => {
+  const wanted = new Set(ids)
+  return wanted.size === 0 ? [] : order.filter((id) => wanted.has(id))
+}
+
+export function clickSelect(
+  selection: HomeSelection,
+  order: readonly string[],
+  id: string,
+  { shift = false, meta = false }: { shift?: boolean; meta?: boolean } = {},
+): HomeSelection {
+  const clicked = order.indexOf(id)
+  if (clicked < 0) return selection
+  if (shift) {
+    const kept = selection.anchor === null ? -1 : order.indexOf(selection.anchor)
+    const from = kept < 0 ? clicked : kept
+    const range = order.slice(Math.min(from, clicked), Math.max(from, clicked) + 1)
+    return { ids: meta ? inOrder(order, [...selection.ids, ...range]) : range, anchor: order[from] ?? id }
+  }
+  if (meta) {
+    const others = selection.ids.filter((each) => each !== id)
+    const ids = others.length < selection.ids.length ? others : [...others, id]
+    return { ids: inOrder(order, ids), anchor: id }
+  }
+  return { ids: [id], anchor: id }
+}
+
+/** A menu acts on the whole selection when it was opened on a part of it. */
+export const contextSelect = (
+  selection: HomeSelection,
+  order: readonly string[],
+  id: string,
+): HomeSelection => (selection.ids.includes(id) ? selection : clickSelect(selection, order, id))
+
+export const MOVE_KEYS = ['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown', 'Home', 'End'] as const
+export type MoveKey = (typeof MOVE_KEYS)[number]
+export const isMoveKey = (key: string): key is MoveKey => (MOVE_KEYS as readonly string[]).includes(key)
+
+/** The item that gets the focus after a key; null in an empty list. */
+export function moveFocus(
+  order: readonly string[],
+  current: string | null,
+  key: MoveKey,
+  columns: number,
+): string | null {
+  const last = order.length - 1
+  if (last < 0) return null
+  const at = current === null ? -1 : order.indexOf(current)
+  if (at < 0) return order[key === 'End' || key === 'ArrowUp' || key === 'ArrowLeft' ? last : 0] ?? null
+  const row = Math.max(1, columns)
+  const step = {
+    ArrowLeft: -1,
+    ArrowRight: 1,
+    ArrowUp: -row,
+    ArrowDown: row,
+    Home: -order.length,
+    End: order.length,
+  }[key]
+  return order[Math.min(last, Math.max(0, at + step))] ?? null
+}
+
+/** Where a key starts from: with Shift the selection's moving end. */
+export function focusStart({ ids, anchor }: HomeSelection, shift: boolean): string | null {
+  if (ids.length === 0) return null
+  const last = ids.at(-1) ?? null
+  if (shift && anchor !== null && ids.includes(anchor)) return anchor === last ? (ids[0] ?? null) : last
+  return anchor ?? ids[0] ?? null
+}
