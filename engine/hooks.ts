@@ -39,7 +39,13 @@ export interface Hooks {
   /** Mains, styles and variables that copied nodes need beside them. */
   assets(doc: Doc, nodes: readonly Node[]): readonly Node[]
   /** Takes pasted assets in, or finds the document's own; old key to the GUID to use here. */
-  pasteAssets(write: Write, assets: readonly NodeChange[], message: Message): ReadonlyMap<string, GUID>
+  pasteAssets(
+    write: Write,
+    assets: readonly NodeChange[],
+    message: Message,
+    /** Copied from this very document. */
+    same: boolean,
+  ): ReadonlyMap<string, GUID>
   /** Nodes were copied: keep or drop layer keys, give assets their own. */
   copied(write: Write, copies: ReadonlyMap<Node, Node>): void
   /** The effective record in schema form, with the box after layout. */

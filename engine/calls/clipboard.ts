@@ -3,6 +3,7 @@ import {
   decodeMessage,
   encodeMessage,
   type GUID,
+  INTERNAL_CANVAS_GUID,
   type Message,
   MODEL,
   messageToKiwi,
@@ -59,10 +60,17 @@ function encodeSelection(it: EngineInstance, cut: boolean): Message | null {
     if (list) list.push(node.guid)
     else regions.set(node.parent!, [node.guid])
   }
+  const assets = hooks.assets(it.doc, nodes) as DocNode[]
+  const inside = new Set(assets)
+  const copied = encodeNodes(it.doc, [...nodes, ...assets], { sessionID: it.doc.sessionID })
+  // components come along hidden, wherever they lie here
+  copied.nodeChanges = copied.nodeChanges!.map((change, i) => {
+    const asset = assets[i - nodes.length]
+    if (!asset || (asset.parent && inside.has(asset.parent))) return change
+    return { ...change, parentIndex: { guid: INTERNAL_CANVAS_GUID, position: '!' } }
+  })
   return {
-    ...encodeNodes(it.doc, [...nodes, ...(hooks.assets(it.doc, nodes) as DocNode[])], {
-      sessionID: it.doc.sessionID,
-    }),
+    ...copied,
     pasteID: Math.floor(Math.random() * 2 ** 31),
     pastePageId: page.guid,
     ...(it.fileKey && { pasteFileKey: it.fileKey }),
@@ -117,7 +125,13 @@ function paste(it: EngineInstance, message: Message, inPlace: boolean): number {
   return it.steps.run('Paste', (write) => {
     const { doc } = it
     const guids = new Map<string, GUID>(layers.map(({ guid }) => [keyOf(guid!), doc.newGuid()]))
-    for (const [old, own] of hooks.pasteAssets(write, assets, message)) guids.set(old, own)
+    for (const [old, own] of hooks.pasteAssets(
+      write,
+      assets,
+      message,
+      !!message.pasteFileKey && message.pasteFileKey === it.fileKey,
+    ))
+      guids.set(old, own)
     const { parent, index } = targetOf(it)
     const places = placeKeys(doc, parent.nodes, index, tops.length)
     const pool = BlobPool.of((message.blobs ?? []).map(({ bytes }) => bytes ?? new Uint8Array()))

@@ -226,7 +226,9 @@ export function expand(
   const levels = overrides?.length ? [overrides, ...outer] : outer
   const inside = { scope, property: place.property }
   const make = () => new Content(doc, main, levels, assigned, inside, scale, [...around, node])
-  if (levels.length) return { content: make(), own }
+  // layers that fill a slot belong to this one instance
+  const fills = [...assigned.keys()].some((id) => main.defs.get(id)?.type === 'SLOT')
+  if (levels.length || fills) return { content: make(), own }
   // what is shown around only matters where components hold each other
   const circle = around.filter((each) => main.holds.has(each)).map((each) => each.key)
   const key = `${scale}|${circle}|${assigned.size ? JSON.stringify([...assigned].sort()) : ''}|${main.collections

@@ -1,3 +1,5 @@
+import { assetClosure } from '../assets/closure.ts'
+import { pasteAssets } from '../assets/paste.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
 import { instances } from '../layout/cell.ts'
@@ -8,9 +10,19 @@ import { renewShelf } from '../variables/shelf.ts'
 import { styleCommands } from '../variables/styles.ts'
 import { variableCommands } from '../variables/variables.ts'
 import { Sub } from './body.ts'
+import { changeCommands } from './commands/changes.ts'
+import { createCommands } from './commands/create.ts'
+import { detachCommands } from './commands/detach.ts'
+import { instanceCommands } from './commands/instances.ts'
+import { navigateCommands } from './commands/navigate.ts'
+import { propertyCommands } from './commands/properties.ts'
+import { slotCommands } from './commands/slots.ts'
+import { componentInfo } from './info.ts'
 import { InnerLayer, resolve, sublayers } from './inner.ts'
 import { expansionOf, overlay, paintedAs, recordOf } from './instances.ts'
+import { copied, remove } from './lifecycle.ts'
 import { insideOf } from './natural.ts'
+import { placeFillings } from './slots.ts'
 import { changed } from './spread.ts'
 import { writeShown } from './write.ts'
 
@@ -24,8 +36,28 @@ export function installComponents(hooks: Hooks) {
   hooks.loaded = (doc) => void renewShelf(doc)
   hooks.changed = changed
   hooks.writeShown = writeShown
+  hooks.copied = copied
+  hooks.remove = remove
+  hooks.assets = assetClosure
+  hooks.pasteAssets = pasteAssets
   Object.assign(hooks.calls, variableCalls)
   Object.assign(hooks.commands, collectionCommands, variableCommands, bindingCommands, styleCommands)
+  Object.assign(
+    hooks.commands,
+    createCommands,
+    instanceCommands,
+    propertyCommands,
+    changeCommands,
+    detachCommands,
+    navigateCommands,
+    slotCommands,
+  )
+  hooks.calls.componentInfo = (it, ref) => {
+    it.settle()
+    const layer = it.doc.layer(ref)
+    return layer && componentInfo(layer)
+  }
+  instances.placed = (layer) => placeFillings(layer as DocNode)
   instances.inside = (layer) => {
     const content =
       layer instanceof Sub

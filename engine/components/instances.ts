@@ -1,3 +1,4 @@
+import { SWAP_ROOT_FIELDS } from '../../src/shared/components/overrides.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import type { Doc as DocRecords } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -61,8 +62,28 @@ export function overlay(node: DocNode): Partial<Fields> | null {
     }
     noteLacking(node)
   }
-  if (rec.isSoftDeleted && rec.type === 'VARIABLE') return null
+  if (rec.isSlotContent && node.parent?.rec.type === 'INSTANCE') {
+    const slot = slotOf(bodyOfInstance(node.parent), node)
+    if (slot) return lookOf(slot)
+  }
   return shownFields(rec, placeOf(node, doc)) as Partial<Fields> | null
+}
+
+/** The slot that a node's layers fill. */
+function slotOf(body: Body | null, filling: DocNode): Sub | null {
+  for (const sub of body?.subs.values() ?? []) {
+    if (sub.filling === filling) return sub
+    const inner = sub.isInstance && slotOf(sub.inner, filling)
+    if (inner) return inner
+  }
+  return null
+}
+
+/** What fills a slot looks like the slot and lays its layers out like it. */
+function lookOf(slot: Sub): Partial<Fields> {
+  const look: Record<string, unknown> = { isSlot: true }
+  for (const field of SWAP_ROOT_FIELDS) look[field] = slot.get(field)
+  return look as Partial<Fields>
 }
 
 function noteLacking({ rec, doc }: DocNode) {

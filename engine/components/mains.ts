@@ -156,9 +156,13 @@ export class Main {
   }
 
   get defs(): ReadonlyMap<string, ComponentPropDef> {
-    this.#defs ??= new Map(
-      (definerOf(this.node).rec.componentPropDefs ?? []).map((def) => [idText(def.id) ?? '', def]),
-    )
+    if (!this.#defs) {
+      // a deleted variant lies alone, but its set still says what its properties are
+      const { isSoftDeleted, variantPropSpecs } = this.node.rec
+      const spec = isSoftDeleted ? idText(variantPropSpecs?.[0]?.propDefId) : null
+      const definer = (spec && this.shelf.definer(spec)) || definerOf(this.node)
+      this.#defs = new Map((definer.rec.componentPropDefs ?? []).map((def) => [idText(def.id) ?? '', def]))
+    }
     return this.#defs
   }
 

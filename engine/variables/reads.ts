@@ -185,7 +185,7 @@ export const variableCalls: Calls = {
           description: rec.description ?? '',
           key: rec.key ?? '',
           remote: !!rec.sourceLibraryKey,
-    ...(rec.sourceLibraryKey && { libraryKey: rec.sourceLibraryKey }),
+          ...(rec.sourceLibraryKey && { libraryKey: rec.sourceLibraryKey }),
           hiddenFromPublishing: rec.isPublishable === false || isHiddenName(rec.name ?? ''),
         }),
       )

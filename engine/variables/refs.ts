@@ -63,7 +63,11 @@ export function assetRefs(rec: Readonly<NodeChange>): readonly string[] {
     if (each.overriddenSymbolID) add(each.overriddenSymbolID)
     if (each.symbolData) {
       add(each.symbolData.symbolID)
-      for (const entry of each.symbolData.symbolOverrides ?? []) look(entry)
+      for (const entry of each.symbolData.symbolOverrides ?? []) {
+        look(entry)
+        // a deleted variant's layers are still asked for by name
+        for (const key of entry.guidPath?.guids ?? []) add(key)
+      }
     }
     for (const field of DEEP) if (each[field] !== undefined) lookInside(each[field], add)
   }

@@ -46,9 +46,13 @@ export class Shelf implements Lookup<Variable, Collection> {
 
   /** A component property by its id, whoever defines it. */
   definition(id: string): ComponentPropDef | undefined {
-    for (const { rec } of this.#definers)
-      for (const def of rec.componentPropDefs!) if (idText(def.id) === id) return def
-    return undefined
+    return this.definer(id)?.rec.componentPropDefs!.find((def) => idText(def.id) === id)
+  }
+
+  definer(id: string): DocNode | null {
+    for (const node of this.#definers)
+      if (node.rec.componentPropDefs!.some((def) => idText(def.id) === id)) return node
+    return null
   }
 
   /** What a node refers to. */

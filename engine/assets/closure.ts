@@ -1,0 +1,48 @@
+import { isStyleNode } from '../../src/shared/styles/styles.ts'
+import { definerOf, isSet, mainAround } from '../components/mains.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { Doc, Node } from '../kernel.ts'
+import { shelfOf } from '../variables/shelf.ts'
+
+/** The asset that a reference means: a variant's is its set, a variable's also its collection. */
+export function assetFor(doc: Doc, id: string): DocNode | null {
+  const node = doc.node(id) as DocNode | null
+  if (!node) return null
+  const { type } = node.rec
+  if (type === 'SYMBOL') return definerOf(node)
+  return type === 'VARIABLE' || type === 'VARIABLE_SET' || isStyleNode(node.rec) || isSet(node) ? node : null
+}
+
+/** The assets that nodes need to look as they do, roots only, in the order in which they are met. */
+export function assetRoots(doc: Doc, nodes: Iterable<Node>): DocNode[] {
+  const shelf = shelfOf(doc)
+  const found = new Set<DocNode>()
+  const own = new Set(nodes)
+  const visit = (node: DocNode) => {
+    for (const ref of shelf.refs(node)) {
+      const asset = assetFor(doc, ref)
+      if (!asset || found.has(asset) || own.has(asset)) continue
+      found.add(asset)
+      subtree(asset)
+    }
+  }
+  const subtree = (node: DocNode) => {
+    visit(node)
+    for (const child of node.nodes) subtree(child)
+  }
+  for (const node of own) visit(node as DocNode)
+  return [...found]
+}
+
+/** The same with all layers in them. */
+export function assetClosure(doc: Doc, nodes: readonly Node[]): Node[] {
+  const all: Node[] = []
+  const add = (node: Node) => {
+    all.push(node)
+    for (const child of [...node.nodes, ...node.motion]) add(child)
+  }
+  // a component that is copied itself comes as a layer
+  const copied = new Set(nodes)
+  for (const root of assetRoots(doc, nodes)) if (!copied.has(mainAround(root) ?? root)) add(root)
+  return all
+}

@@ -1,0 +1,79 @@
+import { SWAP_ROOT_FIELDS } from '../../../src/shared/components/overrides.ts'
+import { type GUID, guidKey, type NodeChange } from '../../../src/shared/schema/index.ts'
+import { isLibraryCopy } from '../../calls/writes.ts'
+import type { DocNode } from '../../doc/node.ts'
+import { E_READONLY } from '../../engine.ts'
+import type { Command } from '../../hooks.ts'
+import { type EngineInstance, Failed } from '../../instance.ts'
+import type { Layer } from '../../layer.ts'
+import { recordOf } from '../instances.ts'
+import { definerOf, isSet, mainAround, mainOf, mainRecord } from '../mains.ts'
+
+export type Args = Record<string, unknown>
+type Run = (it: EngineInstance, args: Args, refs: readonly string[]) => readonly string[] | void
+
+export const command = (
+  label: string | undefined,
+  args: string,
+  run: Run,
+  enabled?: (it: EngineInstance, refs: readonly string[]) => boolean,
+): Command => ({
+  ...(label !== undefined && { label }),
+  args,
+  run: run as Command['run'],
+  ...(enabled && { enabled: enabled as Command['enabled'] }),
+})
+
+export const nodesOf = (it: EngineInstance, refs: readonly string[]): DocNode[] =>
+  refs.flatMap((ref) => it.doc.node(ref) ?? [])
+
+export const isInstance = (layer: Layer | null): layer is Layer => layer?.get('type') === 'INSTANCE'
+
+export const someInstance = (it: EngineInstance, refs: readonly string[]) =>
+  refs.some((ref) => isInstance(it.doc.layer(ref)))
+
+export function needInstance(it: EngineInstance, refs: readonly string[]): Layer {
+  const layer = refs.map((ref) => it.doc.layer(ref)).find(isInstance)
+  if (!layer) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
+  return layer
+}
+
+/** A component or set that may be written, from itself, one of its variants or a layer in it. */
+export function needDefiner(it: EngineInstance, refs: readonly string[]): DocNode {
+  const node = nodesOf(it, refs)[0]
+  const main = node && mainAround(node)
+  const definer = node && isSet(node) ? node : main && definerOf(main)
+  if (!definer) it.refuse({ code: 'not-a-component', name: node?.rec.name ?? 'This' })
+  if (isLibraryCopy(definer)) throw new Failed(E_READONLY)
+  return definer
+}
+
+export function needMain(it: EngineInstance, id: unknown): DocNode {
+  const main = typeof id === 'string' ? mainOf(it.doc, id) : null
+  if (!main) it.refuse({ code: 'not-a-component', name: it.doc.node(String(id))?.rec.name ?? 'This' })
+  return main
+}
+
+/** A component can't show itself, however deep. */
+export function refuseCircle(it: EngineInstance, main: DocNode, inside: DocNode | null) {
+  const around = mainAround(inside)
+  if (around && (around === main || mainRecord(main, it.doc).holds.has(around)))
+    it.refuse({ code: 'circular', name: around.rec.name })
+}
+
+/** An instance's plain copies of what its component looks like, for readers that know no components. */
+export function rootCopies(main: DocNode): Partial<NodeChange> {
+  const shown = recordOf(main)
+  const copies: Record<string, unknown> = {}
+  for (const field of SWAP_ROOT_FIELDS)
+    if (
+      field !== 'parameterConsumptionMap' &&
+      field !== 'prototypeInteractions' &&
+      shown[field] !== undefined
+    )
+      copies[field] = shown[field]
+  copies.name = definerOf(main).rec.name
+  return copies as Partial<NodeChange>
+}
+
+export const textOf = (id: GUID | undefined): string => (id ? guidKey(id) : '')

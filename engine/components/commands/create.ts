@@ -1,0 +1,243 @@
+import { newPropertyDef } from '../../../src/shared/components/properties.ts'
+import { formatVariantName, type Pair, parseVariantName } from '../../../src/shared/components/variants.ts'
+import { type ComponentPropDef, keysBetween, type VariantPropSpec } from '../../../src/shared/schema/index.ts'
+import { layerBox } from '../../calls/reads.ts'
+import { movable, needSome } from '../../commands/arrange.ts'
+import { wrap } from '../../commands/structure.ts'
+import { translation, union } from '../../doc/matrix.ts'
+import type { DocNode } from '../../doc/node.ts'
+import type { Command } from '../../hooks.ts'
+import { freeName } from '../../input/gestures/draw.ts'
+import type { EngineInstance } from '../../instance.ts'
+import type { Box } from '../../layer.ts'
+import { named } from '../../variables/lists.ts'
+import { definerOf, isSet, mainAround, variantsIn } from '../mains.ts'
+import { type Args, command, nodesOf, rootCopies } from './common.ts'
+import { adoptDefs } from './defs.ts'
+
+const PURPLE = { r: 0x97 / 255, g: 0x47 / 255, b: 1, a: 1 }
+/** Room around the variants of a set, and between a new one and the last. */
+const PADDING = 20
+/** From a frame to the component that was made of something in it. */
+const BESIDE = 100
+
+const ROOM = { type: 'SOLID', color: PURPLE, opacity: 1, visible: true } as const
+
+function create(it: EngineInstance, args: Args, refs: readonly string[]): string[] {
+  const nodes = needSome(it, refs).filter(({ rec }) => rec.type !== 'SYMBOL' && !rec.isStateGroup)
+  if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
+  const apart = args.mode === 'MULTIPLE'
+  named(it, apart && nodes.length > 1 ? 'Create components' : 'Create component')
+  const made = apart ? nodes.map((node) => componentFrom(it, [node])) : [componentFrom(it, nodes)]
+  const created = made.map(({ key }) => key)
+  it.select(created)
+  return created
+}
+
+/** Makes a frame a component where it stands; anything else gets one around it. */
+function componentFrom(it: EngineInstance, nodes: readonly DocNode[]): DocNode {
+  const write = it.steps.write!
+  const [only, more] = nodes
+  let main: DocNode
+  if (!more && only!.rec.type === 'FRAME' && !only!.rec.isSlotContent) {
+    main = only!
+    const group = !!main.rec.resizeToFit
+    const size = main.laid.size
+    write.set(main, {
+      type: 'SYMBOL',
+      ...(group && { resizeToFit: undefined, frameMaskDisabled: true, size }),
+    })
+  } else
+    main = wrap(it, nodes, {
+      type: 'SYMBOL',
+      name: more ? freeName(it, 'Component') : (only!.rec.name ?? 'Component'),
+      frameMaskDisabled: true,
+    })
+  const around = mainAround(main.parent)
+  if (around) moveOut(it, main, around)
+  return main
+}
+
+/** A component can't lie in another: it goes beside the outermost frame, and an instance takes its place. */
+function moveOut(it: EngineInstance, main: DocNode, around: DocNode) {
+  const write = it.steps.write!
+  const parent = main.parent!
+  const index = parent.nodes.indexOf(main)
+  const place = main.rec.transform
+  let top = around
+  while (top.parent && top.parent.rec.type !== 'CANVAS' && top.parent.rec.type !== 'SECTION') top = top.parent
+  it.settle()
+  const box = layerBox(it, top)
+  write.move(main, main.page!, Number.POSITIVE_INFINITY)
+  write.set(main, { transform: translation(box.x + box.width + BESIDE, box.y) })
+  write.create(
+    parent,
+    {
+      ...rootCopies(main),
+      type: 'INSTANCE',
+      transform: place,
+      symbolData: { symbolID: main.guid, symbolOverrides: [] },
+    },
+    index,
+  )
+}
+
+/** The values that names give their components, and the name that their set takes. */
+function variantPairs(mains: readonly DocNode[]): { name: string; pairs: Pair[][] } {
+  const names = mains.map(({ rec }) => rec.name ?? '')
+  const parsed = names.map(parseVariantName)
+  if (parsed.every((pairs) => pairs !== null)) {
+    const properties = new Set(parsed.flatMap((pairs) => pairs.map(([property]) => property)))
+    const pairs = parsed.map((own) =>
+      [...properties].map((name): Pair => [name, own.find(([each]) => each === name)?.[1] ?? 'Default']),
+    )
+    return { name: 'Component set', pairs }
+  }
+  const parts = names.map((name) => name.split('/').map((part) => part.trim()))
+  let common = 0
+  while (parts[0]![common] !== undefined && parts.every((own) => own[common] === parts[0]![common])) common++
+  const most = Math.max(...parts.map((own) => own.length - common))
+  if (most <= 0) {
+    const pairs = mains.map((_, i): Pair[] => [['Property', i ? `Variant ${i + 1}` : 'Default']])
+    return { name: names[0]!, pairs }
+  }
+  const pairs = parts.map((own) =>
+    Array.from({ length: most }, (_, i): Pair => {
+      return [i ? `Property ${i + 1}` : 'Property', own[common + i] || 'Default']
+    }),
+  )
+  return { name: parts[0]!.slice(0, common).join('/') || 'Component set', pairs }
+}
+
+export function combine(it: EngineInstance, mains: readonly DocNode[]): DocNode {
+  const write = it.steps.write!
+  const { name, pairs } = variantPairs(mains)
+  const set = wrap(
+    it,
+    mains,
+    {
+      type: 'FRAME',
+      name,
+      isStateGroup: true,
+      strokePaints: [ROOM],
+      strokeWeight: 1,
+      strokeAlign: 'INSIDE',
+      dashPattern: [10, 5],
+      cornerRadius: 5,
+    },
+    PADDING,
+  )
+  const properties = [...new Set(pairs.flatMap((own) => own.map(([property]) => property)))]
+  const keys = keysBetween('', null, properties.length)
+  const defs = properties.map((property, i): ComponentPropDef => {
+    const first = pairs[0]!.find(([each]) => each === property)?.[1] ?? 'Default'
+    const def = newPropertyDef('VARIANT', it.doc.newGuid(), property, { textValue: { characters: first } })
+    return { ...def, sortPosition: keys[i]! }
+  })
+  for (const [i, main] of mains.entries())
+    write.set(main, { name: formatVariantName(pairs[i]!), variantPropSpecs: specs(defs, pairs[i]!) })
+  write.set(set, { componentPropDefs: [...defs, ...adoptDefs(it, mains)] })
+  return set
+}
+
+export const specs = (defs: readonly ComponentPropDef[], pairs: readonly Pair[]): VariantPropSpec[] =>
+  pairs.flatMap(([property, value]) => {
+    const def = defs.find((each) => each.type === 'VARIANT' && each.name === property)
+    return def ? [{ propDefId: def.id, value }] : []
+  })
+
+function addVariant(it: EngineInstance, _args: Args, refs: readonly string[]): string[] {
+  const write = it.steps.write!
+  const node = nodesOf(it, refs)[0]
+  if (!node) it.refuse({ code: 'nothing-selected' })
+  const main = isSet(node) ? variantsIn(node).at(-1) : mainAround(node)
+  if (!main) it.refuse({ code: 'not-a-component', name: node.rec.name })
+  const set = isSet(definerOf(main)) ? definerOf(main) : combine(it, [main])
+  it.settle()
+  const [copy] = write.copy([main], set, set.nodes.indexOf(main) + 1)
+  const defs = set.rec.componentPropDefs ?? []
+  const pairs = parseVariantName(main.rec.name ?? '') ?? [['Property', 'Default']]
+  const [first] = pairs
+  const taken = new Set(
+    variantsIn(set).flatMap(({ rec }) =>
+      (parseVariantName(rec.name ?? '') ?? []).flatMap(([property, value]) =>
+        property === first![0] ? [value] : [],
+      ),
+    ),
+  )
+  let n = taken.size + 1
+  while (taken.has(`Variant ${n}`)) n++
+  first![1] = `Variant ${n}`
+  let lowest: Box | null = null
+  for (const { laid } of variantsIn(set).filter((each) => each !== copy))
+    lowest = union(lowest, {
+      x: laid.transform.m02,
+      y: laid.transform.m12,
+      width: laid.size.x,
+      height: laid.size.y,
+    })
+  const y = lowest!.y + lowest!.height + PADDING
+  write.set(copy!, {
+    name: formatVariantName(pairs),
+    variantPropSpecs: specs(defs, pairs),
+    transform: { ...main.laid.transform, m12: y },
+  })
+  const { x: width, y: height } = set.laid.size
+  const need = {
+    x: Math.max(width, main.laid.transform.m02 + main.laid.size.x + PADDING),
+    y: Math.max(height, y + main.laid.size.y + PADDING),
+  }
+  if (need.x !== width || need.y !== height) write.set(set, { size: need }, true)
+  it.select([copy!.key])
+  return [copy!.key]
+}
+
+/** A variant's values by name, in its name and its specs alike. */
+export function setVariantValues(
+  it: EngineInstance,
+  variant: DocNode,
+  values: Readonly<Record<string, string>>,
+) {
+  const pairs = parseVariantName(variant.rec.name ?? '') ?? []
+  for (const [property, value] of Object.entries(values)) {
+    const pair = pairs.find(([each]) => each === property)
+    if (pair) pair[1] = value
+    else pairs.push([property, value])
+  }
+  const defs = definerOf(variant).rec.componentPropDefs ?? []
+  it.steps.write!.set(variant, { name: formatVariantName(pairs), variantPropSpecs: specs(defs, pairs) })
+}
+
+export const createCommands: Record<string, Command> = {
+  CREATE_COMPONENT: command('Create component', '{refs?, mode SINGLE or MULTIPLE}', create, (it, refs) =>
+    movable(it, refs).some(({ rec }) => rec.type !== 'SYMBOL' && !rec.isStateGroup),
+  ),
+  COMBINE_AS_VARIANTS: command(
+    'Combine as variants',
+    '{refs?}: components outside any set',
+    (it, _args, refs) => {
+      const mains = nodesOf(it, refs).filter((node) => node.rec.type === 'SYMBOL' && !isSet(node.parent))
+      if (!mains.length || mains.some(({ page }) => page !== mains[0]!.page))
+        it.refuse({ code: 'nothing-to-apply' })
+      const set = combine(it, mains)
+      it.select([set.key])
+      return [set.key]
+    },
+    (it, refs) => nodesOf(it, refs).some((node) => node.rec.type === 'SYMBOL' && !isSet(node.parent)),
+  ),
+  ADD_VARIANT: command('Add variant', '{ref?}: a variant, a set or a component', addVariant, (it, refs) =>
+    nodesOf(it, refs).some((node) => node.rec.type === 'SYMBOL' || isSet(node)),
+  ),
+  SET_VARIANT_PROPERTIES: command('Set property', '{ref, values {name: value}}', (it, args, refs) => {
+    const variant = nodesOf(it, refs)[0]
+    if (!variant || !isSet(variant.parent)) it.refuse({ code: 'not-a-component', name: variant?.rec.name })
+    const values = Object.fromEntries(
+      Object.entries((args.values ?? {}) as Record<string, unknown>).map(([name, value]) => [
+        name,
+        String(value),
+      ]),
+    )
+    named(it, `Set ${Object.keys(values).join(', ')}`)
+    setVariantValues(it, variant, values)
+  }),
+}

@@ -1,0 +1,78 @@
+import type {
+  ComponentPropAssignment,
+  ComponentPropDef,
+  GUID,
+  NodeChange,
+  VariableDataMapEntry,
+} from '../../../src/shared/schema/index.ts'
+import type { DocNode } from '../../doc/node.ts'
+import type { EngineInstance } from '../../instance.ts'
+import { shelfOf } from '../../variables/shelf.ts'
+import { textOf } from './common.ts'
+
+/** All layers below a node, itself first. */
+export function* tree(node: DocNode): Generator<DocNode> {
+  yield node
+  for (const child of node.nodes) yield* tree(child)
+}
+
+/**
+ * Takes the properties of components that become variants of one set: equal ones become one, and whatever named
+ * the others names that.
+ */
+export function adoptDefs(it: EngineInstance, mains: readonly DocNode[]): ComponentPropDef[] {
+  const kept: ComponentPropDef[] = []
+  const renamed = new Map<string, GUID>()
+  for (const main of mains) {
+    for (const def of main.rec.componentPropDefs ?? []) {
+      const same = kept.find((each) => each.name === def.name && each.type === def.type)
+      if (!same) kept.push(def)
+      else if (textOf(same.id) !== textOf(def.id)) renamed.set(textOf(def.id), same.id!)
+    }
+    if (main.rec.componentPropDefs) it.steps.write!.set(main, { componentPropDefs: undefined })
+  }
+  if (renamed.size) for (const main of mains) renameIn(it, main, renamed)
+  return kept
+}
+
+function renameIn(it: EngineInstance, main: DocNode, renamed: ReadonlyMap<string, GUID>) {
+  const write = it.steps.write!
+  for (const layer of tree(main)) {
+    const entries = layer.rec.parameterConsumptionMap?.entries
+    if (!entries?.some((entry) => renamed.has(textOf(entry.variableData?.value?.propRefValue?.defId))))
+      continue
+    write.set(layer, {
+      parameterConsumptionMap: { entries: entries.map((entry) => rebound(entry, renamed)) },
+    })
+  }
+  for (const user of [...shelfOf(it.doc).users(main.key)]) {
+    const { symbolData, componentPropAssignments } = user.rec
+    const fields: Partial<NodeChange> = {}
+    const own = reassigned(componentPropAssignments, renamed)
+    if (own) fields.componentPropAssignments = own
+    const entries = symbolData?.symbolOverrides
+    if (entries?.some((entry) => reassigned(entry.componentPropAssignments, renamed)))
+      fields.symbolData = {
+        ...symbolData,
+        symbolOverrides: entries.map((entry) => {
+          const inner = reassigned(entry.componentPropAssignments, renamed)
+          return inner ? { ...entry, componentPropAssignments: inner } : entry
+        }),
+      }
+    if (own || fields.symbolData) write.set(user, fields)
+  }
+}
+
+function rebound(entry: VariableDataMapEntry, renamed: ReadonlyMap<string, GUID>): VariableDataMapEntry {
+  const data = entry.variableData!
+  const defId = renamed.get(textOf(data?.value?.propRefValue?.defId))
+  return defId ? { ...entry, variableData: { ...data, value: { propRefValue: { defId } } } } : entry
+}
+
+function reassigned(
+  assignments: readonly ComponentPropAssignment[] | undefined,
+  renamed: ReadonlyMap<string, GUID>,
+): ComponentPropAssignment[] | null {
+  if (!assignments?.some(({ defID }) => renamed.has(textOf(defID)))) return null
+  return assignments.map((each) => ({ ...each, defID: renamed.get(textOf(each.defID)) ?? each.defID }))
+}

@@ -1,0 +1,197 @@
+import { overrideAt } from '../../../src/shared/components/overrides.ts'
+import {
+  type DefLike,
+  mostAlike,
+  variantFor,
+  variantValues,
+} from '../../../src/shared/components/variants.ts'
+import { type NodeChange, parseGuid } from '../../../src/shared/schema/index.ts'
+import { aliasData } from '../../../src/shared/variables/values.ts'
+import { holdsLayers } from '../../calls/writes.ts'
+import { apply, invert, translation } from '../../doc/matrix.ts'
+import type { DocNode } from '../../doc/node.ts'
+import type { Command } from '../../hooks.ts'
+import type { EngineInstance } from '../../instance.ts'
+import type { Layer } from '../../layer.ts'
+import { named } from '../../variables/lists.ts'
+import { shelfOf } from '../../variables/shelf.ts'
+import { contentOf, propertyOn, schemaValue } from '../assigned.ts'
+import { InnerLayer } from '../inner.ts'
+import { definerOf, effectiveKey, isSet, mainRecord, variantsIn } from '../mains.ts'
+import { slotTarget } from '../slots.ts'
+import { assign } from '../write.ts'
+import {
+  type Args,
+  command,
+  needInstance,
+  needMain,
+  refuseCircle,
+  rootCopies,
+  someInstance,
+  textOf,
+} from './common.ts'
+
+export function instanceFields(main: DocNode): Partial<NodeChange> {
+  return {
+    ...rootCopies(main),
+    type: 'INSTANCE',
+    symbolData: { symbolID: main.guid, symbolOverrides: [] },
+  }
+}
+
+function insert(it: EngineInstance, args: Args): string[] {
+  const main = needMain(it, args.main)
+  const asked = typeof args.parent === 'string' ? it.doc.layer(args.parent) : it.page
+  if (!asked) it.refuse({ code: 'not-found', name: 'The parent' })
+  const parent = slotTarget(it, asked) ?? (asked as DocNode)
+  if (asked.holder && parent === asked) it.refuse({ code: 'inside-instance' })
+  if (!holdsLayers(parent)) it.refuse({ code: 'cannot-hold-layers', name: parent.get('name') })
+  refuseCircle(it, main, parent)
+  const instance = it.steps.write!.create(parent, instanceFields(main))
+  const { x, y } = instance.get('size')
+  const at = { x: Number(args.x), y: Number(args.y) }
+  const flows = (parent.get('stackMode') ?? 'NONE') !== 'NONE'
+  if (Number.isFinite(at.x) && Number.isFinite(at.y) && !flows) {
+    const own = parent.type === 'CANVAS' ? at : apply(invert(it.doc.pageMatrix(parent)), at.x, at.y)
+    const [dx, dy] = args.centered ? [x / 2, y / 2] : [0, 0]
+    it.steps.write!.set(instance, { transform: translation(own.x - dx, own.y - dy) })
+  }
+  it.select([instance.key])
+  return [instance.key]
+}
+
+/**
+ * Shows another component in an instance. What was changed on it stays: changes that fit the new component by name
+ * are kept under its keys, the others sleep until their layers are shown again.
+ */
+export function swapTo(it: EngineInstance, layer: Layer, main: DocNode) {
+  const write = it.steps.write!
+  if (contentOf(layer)?.main.node === main) return
+  refuseCircle(it, main, layer instanceof InnerLayer ? layer.top : (layer as DocNode))
+  if (layer instanceof InnerLayer) {
+    write.setShown(layer, { overriddenSymbolID: main.guid })
+    return
+  }
+  const node = layer as DocNode
+  const { symbolData, parameterConsumptionMap } = node.rec
+  if (
+    parameterConsumptionMap?.entries?.some(({ variableField }) => variableField === 'OVERRIDDEN_SYMBOL_ID')
+  ) {
+    write.setShown(node, { overriddenSymbolID: main.guid })
+    return
+  }
+  const root = overrideAt(symbolData, []) as object | undefined
+  const copies = Object.fromEntries(
+    Object.entries(rootCopies(main)).filter(([field]) => !root || !(field in root)),
+  )
+  write.set(node, {
+    ...copies,
+    overriddenSymbolID: undefined,
+    symbolData: {
+      ...symbolData,
+      symbolID: main.guid,
+      symbolOverrides: symbolData?.symbolOverrides?.map((entry) => rekeyed(it, entry, main)),
+    },
+  })
+}
+
+/** Other programs know layers by their keys alone. */
+function rekeyed(it: EngineInstance, entry: NodeChange, main: DocNode): NodeChange {
+  const [first, ...rest] = entry.guidPath?.guids ?? []
+  const record = mainRecord(main, it.doc)
+  const found = first && !record.keys.has(textOf(first)) ? record.find(textOf(first)) : null
+  return found ? { ...entry, guidPath: { guids: [parseGuid(effectiveKey(found.rec)), ...rest] } } : entry
+}
+
+function swap(it: EngineInstance, args: Args, refs: readonly string[]) {
+  const layer = needInstance(it, refs)
+  let main = needMain(it, args.main)
+  const set = it.doc.node(String(args.main))
+  const shown = contentOf(layer)?.main.node
+  if (set && isSet(set) && shown) {
+    const values = variantValues(shown.rec, definerOf(shown).rec.componentPropDefs as DefLike[])
+    const variants = variantsIn(set)
+    const best = mostAlike(
+      values,
+      variants.map(({ rec }) => rec),
+      set.rec.componentPropDefs as DefLike[],
+    )
+    main = variants.find(({ rec }) => rec === best) ?? main
+  }
+  swapTo(it, layer, main)
+}
+
+function setProperty(it: EngineInstance, args: Args, refs: readonly string[]) {
+  const layer = needInstance(it, refs)
+  const property = propertyOn(layer, String(args.prop))
+  const main = contentOf(layer)?.main.node
+  const set = main && definerOf(main)
+  if (!property || property.def.type === 'VARIANT') {
+    const name = property?.def.name ?? String(args.prop)
+    if (!main || !set || !isSet(set)) it.refuse({ code: 'no-such-field', name })
+    named(it, `Set ${name}`)
+    const alias = aliasOf(args.value)
+    if (alias) {
+      if (!property) it.refuse({ code: 'no-such-field', name })
+      assign(it.steps.write!, layer, property.id, { varValue: boundTo(it, alias) })
+      return
+    }
+    const variants = variantsIn(set)
+    const defs = set.rec.componentPropDefs as DefLike[]
+    const value = String(args.value)
+    const best = variantFor(
+      main.rec,
+      variants.map(({ rec }) => rec),
+      defs,
+      name,
+      value,
+    )
+    const variant = variants.find(({ rec }) => rec === best)
+    if (!variant) it.refuse({ code: 'no-such-variant' })
+    if (property && !layer.holder) assign(it.steps.write!, layer, property.id, null)
+    swapTo(it, layer, variant)
+    return
+  }
+  const { def, id } = property
+  named(it, `Set ${def.name}`)
+  const alias = aliasOf(args.value)
+  if (alias) {
+    assign(it.steps.write!, layer, id, { ...schemaValue(def, property.value), varValue: boundTo(it, alias) })
+    return
+  }
+  if (def.type === 'INSTANCE_SWAP')
+    refuseCircle(it, needMain(it, args.value), layer.node.doc.node(topOf(layer)) as DocNode)
+  const given = schemaValue(def, args.value)
+  if (!given.value) it.refuse({ code: 'wrong-type', name: def.name })
+  assign(it.steps.write!, layer, id, given)
+}
+
+const topOf = (layer: Layer) => (layer instanceof InnerLayer ? layer.top.key : layer.id)
+
+function aliasOf(value: unknown): string | null {
+  const record = value as { type?: string; id?: unknown; alias?: unknown } | null
+  if (typeof value !== 'object' || !record) return null
+  const id = record.type === 'VARIABLE_ALIAS' ? record.id : record.alias
+  return typeof id === 'string' ? id : null
+}
+
+function boundTo(it: EngineInstance, id: string) {
+  const variable = shelfOf(it.doc).variable(id)
+  if (!variable) it.refuse({ code: 'not-found', name: 'The variable' })
+  return aliasData(variable.type, id)
+}
+
+export const instanceCommands: Record<string, Command> = {
+  INSERT_INSTANCE: command(
+    'Insert instance',
+    '{main: component or set, x?, y?: page point of its corner, centered?, parent?}',
+    insert,
+  ),
+  SWAP_INSTANCE: command('Swap instance', '{main, ref?}', swap, someInstance),
+  SET_COMPONENT_PROPERTY: command(
+    'Set property',
+    '{ref?, prop: id, name or "Name#id", value}',
+    setProperty,
+    someInstance,
+  ),
+}

@@ -1,0 +1,105 @@
+import { layerBox } from '../../calls/reads.ts'
+import { translation } from '../../doc/matrix.ts'
+import type { DocNode } from '../../doc/node.ts'
+import type { Camera } from '../../engine.ts'
+import type { Command } from '../../hooks.ts'
+import { cameraFor } from '../../input/camera.ts'
+import type { EngineInstance } from '../../instance.ts'
+import { contentOf } from '../assigned.ts'
+import { InnerLayer } from '../inner.ts'
+import { isSet } from '../mains.ts'
+import { type Args, command, needInstance, nodesOf, someInstance, textOf } from './common.ts'
+
+/** Where somebody went to a component from. */
+interface Origin {
+  refs: readonly string[]
+  page: string | null
+  camera: Camera
+}
+const origins = new WeakMap<EngineInstance, Origin>()
+
+function goToMain(it: EngineInstance, args: Args, refs: readonly string[]) {
+  const from = Array.isArray(args.ref) ? (args.ref as string[]) : refs
+  const layer = needInstance(it, from)
+  const main = contentOf(layer)?.main.node
+  if (!main?.page || main.page.rec.internalOnly || main.rec.sourceLibraryKey)
+    it.refuse({ code: 'main-elsewhere' })
+  origins.set(it, { refs: [...from], page: it.pageKey, camera: { ...it.camera } })
+  it.showPage(main.page)
+  it.select([main.key])
+  if (it.viewport.width) it.setCamera(cameraFor(it, layerBox(it, main), 1))
+  it.raise({ type: 'INSTANCE_NAVIGATION', returnTo: from[0]! })
+}
+
+function goBack(it: EngineInstance) {
+  const origin = origins.get(it)
+  origins.delete(it)
+  it.raise({ type: 'INSTANCE_NAVIGATION' })
+  if (!origin) it.refuse({ code: 'nothing-to-apply' })
+  const refs = origin.refs.flatMap((ref) => {
+    if (it.doc.layer(ref)) return [ref]
+    const top = ref.startsWith('I') ? ref.slice(1).split(';')[0]! : ''
+    return it.doc.node(top) ? [top] : []
+  })
+  if (!refs.length) return
+  it.restoreSelection(origin.page, refs)
+  it.setCamera(origin.camera)
+}
+
+/** The set that a deleted variant belonged to, by the properties it has values for. */
+function setOfVariant(it: EngineInstance, main: DocNode): DocNode | null {
+  const ids = new Set(main.rec.variantPropSpecs?.map((spec) => textOf(spec.propDefId)))
+  if (!ids.size) return null
+  for (const node of it.doc.all())
+    if (isSet(node as DocNode) && !(node as DocNode).rec.isSoftDeleted)
+      if ((node as DocNode).rec.componentPropDefs?.some((def) => ids.has(textOf(def.id))))
+        return node as DocNode
+  return null
+}
+
+function restore(it: EngineInstance, _args: Args, refs: readonly string[]): string[] {
+  const write = it.steps.write!
+  const layer = it.doc.layer(refs[0] ?? '')
+  const node = nodesOf(it, refs)[0]
+  const shown = layer && contentOf(layer)?.main.node
+  // a set is restored whole, with the variant that is asked for in it
+  const main = node?.rec.sourceLibraryKey ? node : shown && isSet(shown.parent) ? shown.parent! : shown
+  if (!main) it.refuse({ code: 'nothing-to-apply' })
+  const beside = layer instanceof InnerLayer ? layer.top : node !== main ? node : null
+  const page = beside?.page ?? it.page!
+  if (!main.rec.isSoftDeleted && !main.rec.sourceLibraryKey) it.refuse({ code: 'nothing-to-apply' })
+  const set = main.rec.isSoftDeleted ? setOfVariant(it, main) : null
+  if (set && set !== main) {
+    write.move(main, set, Number.POSITIVE_INFINITY, { keepLocal: true })
+    write.set(main, { isSoftDeleted: undefined })
+  } else {
+    write.move(main, page, Number.POSITIVE_INFINITY, { keepLocal: true })
+    let at = { x: 0, y: 0 }
+    if (beside) {
+      let top: DocNode = beside
+      while (top.parent && top.parent !== page) top = top.parent
+      const box = layerBox(it, top)
+      at = { x: box.x + box.width + 100, y: box.y }
+    }
+    write.set(main, {
+      transform: translation(at.x, at.y),
+      isSoftDeleted: undefined,
+      sourceLibraryKey: undefined,
+      version: undefined,
+      key: undefined,
+      visible: undefined,
+    })
+  }
+  it.select([main.key])
+  return [main.key]
+}
+
+export const navigateCommands: Record<string, Command> = {
+  GO_TO_MAIN_COMPONENT: command(undefined, '{ref?: ids to return to}', goToMain, someInstance),
+  RETURN_TO_INSTANCE: command(undefined, '', goBack, (it) => origins.has(it)),
+  RESTORE_COMPONENT: command(
+    'Restore component',
+    '{ref?: a library copy, or an instance of a deleted component}',
+    restore,
+  ),
+}

@@ -1,0 +1,281 @@
+import {
+  BINDING_OF,
+  canBind,
+  newPropertyDef,
+  newPropertyName,
+  withBinding,
+} from '../../../src/shared/components/properties.ts'
+import {
+  type DefLike,
+  formatVariantName,
+  parseVariantName,
+  renameInVariantName,
+} from '../../../src/shared/components/variants.ts'
+import {
+  type ComponentPropDef,
+  type ComponentPropType,
+  type ComponentPropValue,
+  keyAfter,
+  type NodeChange,
+  type SlotPropConfig,
+} from '../../../src/shared/schema/index.ts'
+import type { DocNode } from '../../doc/node.ts'
+import type { Command } from '../../hooks.ts'
+import type { EngineInstance } from '../../instance.ts'
+import { named, texts } from '../../variables/lists.ts'
+import { schemaValue } from '../assigned.ts'
+import { recordOf } from '../instances.ts'
+import { definerOf, effectiveKey, isSet, mainAround, variantsIn } from '../mains.ts'
+import { type Args, command, needDefiner, nodesOf, textOf } from './common.ts'
+import { combine } from './create.ts'
+import { tree } from './defs.ts'
+
+const TYPES: Readonly<Record<ComponentPropType, { word: string; base: string }>> = {
+  BOOL: { word: 'boolean', base: 'Boolean' },
+  TEXT: { word: 'text', base: 'Text' },
+  NUMBER: { word: 'number', base: 'Number' },
+  INSTANCE_SWAP: { word: 'instance swap', base: 'Instance' },
+  VARIANT: { word: 'variant', base: 'Property' },
+  SLOT: { word: 'slot', base: 'Slot' },
+}
+
+export const rootsOf = (definer: DocNode) => (isSet(definer) ? variantsIn(definer) : [definer])
+
+/** The definition a caller names by id, name or "Name#id". */
+export function findDef(definer: DocNode, prop: unknown): ComponentPropDef | undefined {
+  const text = String(prop)
+  const id = text.slice(text.lastIndexOf('#') + 1)
+  const defs = definer.rec.componentPropDefs ?? []
+  return defs.find((def) => textOf(def.id) === id) ?? defs.find((def) => def.name === text)
+}
+
+function needDef(it: EngineInstance, definer: DocNode, prop: unknown): ComponentPropDef {
+  const def = findDef(definer, prop)
+  if (!def) it.refuse({ code: 'not-found', name: 'The property' })
+  return def
+}
+
+/** What a layer shows now becomes the property's first value. */
+function valueFrom(layer: DocNode, type: ComponentPropType): ComponentPropValue | undefined {
+  const shown = recordOf(layer)
+  switch (type) {
+    case 'BOOL':
+      return { boolValue: shown.visible !== false }
+    case 'TEXT':
+      return { textValue: { characters: shown.textData?.characters ?? '' } }
+    case 'NUMBER': {
+      const number = Number(shown.textData?.characters)
+      return { floatValue: Number.isFinite(number) ? number : 0 }
+    }
+    case 'INSTANCE_SWAP': {
+      const guidValue = shown.overriddenSymbolID ?? shown.symbolData?.symbolID
+      return guidValue && { guidValue }
+    }
+    default:
+      return undefined
+  }
+}
+
+export function addProperty(it: EngineInstance, args: Args, refs: readonly string[]): string[] {
+  const type = args.type as ComponentPropType
+  const kind = TYPES[type]
+  if (!kind) it.refuse({ code: 'wrong-type', name: String(args.type) })
+  named(it, `Create ${kind.word} property`)
+  const write = it.steps.write!
+  let definer = needDefiner(it, refs)
+  if (type === 'VARIANT' && !isSet(definer)) definer = combine(it, [definer])
+  const layers = nodesOf(it, texts(args.bind ?? []))
+  const def0 = { type, id: null }
+  if (layers.some((layer) => !canBind(def0 as DefLike, layer.rec.type)))
+    it.refuse({ code: 'wrong-type', name: layers[0]!.rec.name })
+  const defs = definer.rec.componentPropDefs ?? []
+  const given = typeof args.name === 'string' ? args.name.trim() : ''
+  const name = given || newPropertyName(defs as DefLike[], layers[0]?.rec.name || kind.base)
+  const id = it.doc.newGuid()
+  const value =
+    args.defaultValue === undefined
+      ? layers[0] && valueFrom(layers[0], type)
+      : schemaValue({ type }, args.defaultValue).value
+  const last = defs.reduce((key, def) => ((def.sortPosition ?? '') > key ? def.sortPosition! : key), '')
+  const def: ComponentPropDef = {
+    ...newPropertyDef(type, id, name, value),
+    sortPosition: keyAfter(last),
+    ...details(args),
+  }
+  write.set(definer, { componentPropDefs: [...defs, def] })
+  if (type === 'VARIANT') {
+    const first = def.initialValue?.textValue?.characters ?? 'Default'
+    for (const variant of variantsIn(definer))
+      write.set(variant, {
+        name: formatVariantName([...(parseVariantName(variant.rec.name ?? '') ?? []), [name, first]]),
+        variantPropSpecs: [...(variant.rec.variantPropSpecs ?? []), { propDefId: id, value: first }],
+      })
+  }
+  for (const layer of layers) bindLayer(it, layer, BINDING_OF[type]!.field, def)
+  return [textOf(id)]
+}
+
+function details(args: Args): Partial<ComponentPropDef> {
+  const found: Partial<ComponentPropDef> = {}
+  if (typeof args.description === 'string') found.description = args.description || undefined
+  if (Array.isArray(args.preferredValues))
+    found.preferredValues = {
+      instanceSwapValues: args.preferredValues.map((each) =>
+        typeof each === 'string' ? { type: 'COMPONENT', key: each } : each,
+      ),
+    }
+  if (args.slotPropConfig) found.slotPropConfig = args.slotPropConfig as SlotPropConfig
+  return found
+}
+
+function bindLayer(it: EngineInstance, layer: DocNode, field: string, def: ComponentPropDef | null) {
+  const map = withBinding(layer.rec, field, def as DefLike | null)
+  it.steps.write!.set(layer, {
+    parameterConsumptionMap: map.entries.length ? (map as NodeChange['parameterConsumptionMap']) : undefined,
+  })
+}
+
+function editProperty(it: EngineInstance, args: Args, refs: readonly string[]) {
+  const definer = needDefiner(it, refs)
+  const def = needDef(it, definer, args.prop)
+  const write = it.steps.write!
+  const variant = def.type === 'VARIANT'
+  const old = def.name ?? ''
+  const change: Partial<ComponentPropDef> = details(args)
+  if (args.defaultValue !== undefined)
+    change.initialValue = schemaValue(def, args.defaultValue).value ?? def.initialValue
+  const name = typeof args.name === 'string' ? args.name.trim() : ''
+  if (name && name !== old) {
+    change.name = name
+    if (Object.keys(change).length === 1) named(it, 'Rename property')
+  }
+  const orders = definer.rec.stateGroupPropertyValueOrders
+  const values =
+    variant && args.oldValue !== undefined ? [String(args.oldValue), String(args.newValue)] : null
+  if (values) named(it, 'Rename value')
+  if (variant && (change.name || values)) {
+    for (const each of variantsIn(definer)) {
+      const next = {
+        ...(change.name && { property: change.name }),
+        ...(values && { value: values as [string, string] }),
+      }
+      const renamed = renameInVariantName(each.rec.name ?? '', old, next)
+      if (!renamed) continue
+      const variantPropSpecs = each.rec.variantPropSpecs?.map((spec) =>
+        values && textOf(spec.propDefId) === textOf(def.id) && spec.value === values[0]
+          ? { ...spec, value: values[1] }
+          : spec,
+      )
+      write.set(each, { name: renamed, ...(variantPropSpecs && { variantPropSpecs }) })
+    }
+    if (orders)
+      write.set(definer, {
+        stateGroupPropertyValueOrders: orders.map((order) => {
+          if (order.property !== old) return order
+          const renamed = values && order.values?.map((value) => (value === values[0] ? values[1]! : value))
+          return { ...order, property: change.name ?? old, ...(renamed && { values: renamed }) }
+        }),
+      })
+  }
+  if (!Object.keys(change).length) return
+  write.set(definer, {
+    componentPropDefs: definer.rec.componentPropDefs!.map((each) =>
+      each === def || textOf(each.id) === textOf(def.id) ? { ...each, ...change, varValue: undefined } : each,
+    ),
+  })
+}
+
+function deleteProperty(it: EngineInstance, args: Args, refs: readonly string[]) {
+  const definer = needDefiner(it, refs)
+  const def = needDef(it, definer, args.prop)
+  const defs = definer.rec.componentPropDefs!
+  const variant = def.type === 'VARIANT'
+  if (variant && defs.filter(({ type }) => type === 'VARIANT').length < 2)
+    it.refuse({ code: 'last-variant-property', name: def.name })
+  const write = it.steps.write!
+  const id = textOf(def.id)
+  for (const root of rootsOf(definer)) {
+    for (const layer of tree(root)) {
+      const entries = layer.rec.parameterConsumptionMap?.entries
+      const bound = entries?.find(
+        ({ variableData }) => textOf(variableData?.value?.propRefValue?.defId) === id,
+      )
+      // the value shown stays behind
+      if (bound) write.set(layer, { ...shownValue(layer, bound.variableField!), ...without(layer, id) })
+    }
+    if (!variant) continue
+    const pairs = (parseVariantName(root.rec.name ?? '') ?? []).filter(([name]) => name !== def.name)
+    write.set(root, {
+      name: formatVariantName(pairs),
+      variantPropSpecs: root.rec.variantPropSpecs?.filter((spec) => textOf(spec.propDefId) !== id),
+    })
+  }
+  write.set(definer, {
+    componentPropDefs: defs.filter((each) => textOf(each.id) !== id),
+    stateGroupPropertyValueOrders: definer.rec.stateGroupPropertyValueOrders?.filter(
+      (order) => !variant || order.property !== def.name,
+    ),
+  })
+}
+
+const without = ({ rec }: DocNode, id: string): Partial<NodeChange> => {
+  const entries = rec.parameterConsumptionMap!.entries!.filter(
+    ({ variableData }) => textOf(variableData?.value?.propRefValue?.defId) !== id,
+  )
+  return { parameterConsumptionMap: entries.length ? { entries } : undefined }
+}
+
+function shownValue(layer: DocNode, field: string): Partial<NodeChange> {
+  const shown = recordOf(layer)
+  if (field === 'VISIBLE') return { visible: shown.visible }
+  if (field === 'TEXT_DATA') return { textData: shown.textData }
+  return field === 'OVERRIDDEN_SYMBOL_ID' && shown.overriddenSymbolID
+    ? { overriddenSymbolID: shown.overriddenSymbolID }
+    : {}
+}
+
+function bindProperty(it: EngineInstance, args: Args, refs: readonly string[]) {
+  const layers = nodesOf(it, refs)
+  if (!layers.length) it.refuse({ code: 'nothing-selected' })
+  const field = String(args.field)
+  named(it, args.prop ? 'Apply property' : 'Detach property')
+  for (const layer of layers) {
+    const main = mainAround(layer)
+    if (!main) it.refuse({ code: 'not-a-component', name: layer.rec.name })
+    const def = args.prop ? needDef(it, definerOf(main), args.prop) : null
+    if (def && !canBind(def as DefLike, layer.rec.type)) it.refuse({ code: 'wrong-type', name: def.name })
+    if (!def) it.steps.write!.set(layer, shownValue(layer, field))
+    bindLayer(it, layer, field, def)
+  }
+}
+
+/** The same nested instance in every variant. */
+function expose(it: EngineInstance, args: Args, refs: readonly string[]) {
+  const nested = nodesOf(it, refs)[0]
+  const main = nested && mainAround(nested.parent)
+  if (!nested || nested.rec.type !== 'INSTANCE' || !main)
+    it.refuse({ code: 'nothing-to-apply', name: nested?.rec.name })
+  const exposed = args.exposed === true
+  named(it, exposed ? 'Expose properties' : 'Hide properties')
+  const key = effectiveKey(nested.rec)
+  for (const root of rootsOf(definerOf(main)))
+    for (const layer of tree(root))
+      if (layer === nested || (layer.rec.type === 'INSTANCE' && effectiveKey(layer.rec) === key))
+        it.steps.write!.set(layer, { propsAreBubbled: exposed || undefined })
+}
+
+export const propertyCommands: Record<string, Command> = {
+  ADD_COMPONENT_PROPERTY: command(
+    'Create property',
+    '{ref?, type, name?, defaultValue?, bind? [layers], description?, preferredValues?, slotPropConfig?}',
+    addProperty,
+  ),
+  EDIT_COMPONENT_PROPERTY: command(
+    'Edit property',
+    '{ref?, prop, name?, defaultValue?, preferredValues?, description?, slotPropConfig?, oldValue? and newValue?}',
+    editProperty,
+  ),
+  DELETE_COMPONENT_PROPERTY: command('Delete property', '{ref?, prop}', deleteProperty),
+  BIND_COMPONENT_PROPERTY: command('Apply property', '{refs?, field, prop: "" detaches}', bindProperty),
+  SET_EXPOSED_INSTANCE: command('Expose properties', '{ref?, exposed}', expose),
+}

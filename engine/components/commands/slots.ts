@@ -1,0 +1,74 @@
+import { newPropertyName } from '../../../src/shared/components/properties.ts'
+import type { DefLike } from '../../../src/shared/components/variants.ts'
+import { wrap } from '../../commands/structure.ts'
+import type { DocNode } from '../../doc/node.ts'
+import type { Command } from '../../hooks.ts'
+import type { EngineInstance } from '../../instance.ts'
+import type { Layer } from '../../layer.ts'
+import { InnerLayer } from '../inner.ts'
+import { definerOf, mainAround } from '../mains.ts'
+import { fill, slotOfFilling, slotProperty } from '../slots.ts'
+import { assign } from '../write.ts'
+import { type Args, command, nodesOf } from './common.ts'
+import { addProperty } from './properties.ts'
+
+/** Frames inside a component, where slots make sense. */
+const inMain = (it: EngineInstance, refs: readonly string[]): DocNode[] =>
+  nodesOf(it, refs).filter((node) => node.parent && mainAround(node.parent))
+
+function makeSlot(it: EngineInstance, frame: DocNode): string {
+  const definer = definerOf(mainAround(frame)!)
+  it.steps.write!.set(frame, { isSlot: true })
+  const name = newPropertyName((definer.rec.componentPropDefs ?? []) as DefLike[], frame.rec.name || 'Slot')
+  addProperty(it, { type: 'SLOT', name, bind: [frame.key] }, [definer.key])
+  return frame.key
+}
+
+function convert(it: EngineInstance, _args: Args, refs: readonly string[]): string[] {
+  const frames = inMain(it, refs).filter(({ rec }) => rec.type === 'FRAME' && !rec.isSlot)
+  if (!frames.length) it.refuse({ code: 'nothing-to-apply' })
+  if (frames.some((frame) => frame.get('stackMode') === 'GRID')) it.refuse({ code: 'grid-slot' })
+  return frames.map((frame) => makeSlot(it, frame))
+}
+
+function wrapIn(it: EngineInstance, _args: Args, refs: readonly string[]): string[] {
+  const nodes = inMain(it, refs)
+  if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
+  const frame = wrap(it, nodes, { type: 'FRAME', name: 'Slot', frameMaskDisabled: true })
+  it.settle()
+  const slot = makeSlot(it, frame)
+  it.select([slot])
+  return [slot]
+}
+
+/** The slot behind a layer that stands for it: the shown one, or the node that fills it. */
+function needSlot(it: EngineInstance, refs: readonly string[]): InnerLayer {
+  const layer: Layer | null = it.doc.layer(refs[0] ?? '')
+  const slot = layer instanceof InnerLayer ? layer : layer && slotOfFilling(layer as DocNode)
+  if (!slot?.sub.merged.rec.isSlot) it.refuse({ code: 'nothing-to-apply' })
+  return slot
+}
+
+export const slotCommands: Record<string, Command> = {
+  CONVERT_TO_SLOT: command('Convert to slot', '{refs?}: frames in a component', convert, (it, refs) =>
+    inMain(it, refs).some(({ rec }) => rec.type === 'FRAME' && !rec.isSlot),
+  ),
+  WRAP_IN_NEW_SLOT: command(
+    'Wrap in new slot',
+    '{refs?}: layers in a component',
+    wrapIn,
+    (it, refs) => inMain(it, refs).length > 0,
+  ),
+  RESET_SLOT: command('Reset slot', '{ref?}: back to what the component shows', (it, _args, refs) => {
+    const slot = needSlot(it, refs)
+    const { filling } = slot.sub
+    assign(it.steps.write!, slot.holder, slotProperty(slot.sub.merged.rec)!, null)
+    if (filling) it.steps.write!.remove(filling)
+  }),
+  CLEAR_SLOT: command('Delete contents', '{ref?}', (it, _args, refs) => {
+    const slot = needSlot(it, refs)
+    const { filling } = slot.sub
+    if (filling) for (const node of [...filling.nodes]) it.steps.write!.remove(node)
+    else fill(it, slot, false)
+  }),
+}

@@ -1,0 +1,225 @@
+import { fromPropValue, propertyOf, sortedDefs } from '../../src/shared/components/properties.ts'
+import {
+  type DefLike,
+  MOST_VARIANTS,
+  VARIANT_ERRORS,
+  variantErrors,
+  variantProperties,
+  variantValues,
+} from '../../src/shared/components/variants.ts'
+import type { ComponentPropDef } from '../../src/shared/schema/index.ts'
+import { boundVariable } from '../../src/shared/variables/records.ts'
+import { idText } from '../../src/shared/variables/values.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { ComponentInfo, ComponentPropertyInfo } from '../engine.ts'
+import type { Layer } from '../layer.ts'
+import { contentOf } from './assigned.ts'
+import { canPush, changesOn } from './commands/changes.ts'
+import { tree } from './commands/defs.ts'
+import type { Content } from './content.ts'
+import { InnerLayer } from './inner.ts'
+import { recordOf } from './instances.ts'
+import { definerOf, isSet, mainAround, variantsIn } from './mains.ts'
+
+/** What a layer has to do with components; null for a missing one. */
+export function componentInfo(layer: Layer): ComponentInfo {
+  if (layer instanceof InnerLayer) {
+    const around = { source: layer.node.key, holder: layer.holder.id }
+    const content = contentOf(layer)
+    if (!content) return { kind: 'INSTANCE_SUBLAYER', properties: [], ...around, overrides: changesOn(layer) }
+    return { kind: 'NESTED_INSTANCE', ...instanceInfo(layer, content), ...around, canPush: false }
+  }
+  const node = layer as DocNode
+  if (node.type === 'INSTANCE') {
+    const content = contentOf(node)
+    return {
+      kind: 'INSTANCE',
+      ...(content ? instanceInfo(node, content) : { properties: [], overrides: changesOn(node) }),
+      canPush: canPush(node),
+    }
+  }
+  if (isSet(node)) return setInfo(node)
+  if (node.type === 'SYMBOL') {
+    const set = definerOf(node)
+    if (set === node)
+      return { kind: 'COMPONENT', main: mainInfo(node), properties: definitions(node, [node]) }
+    const error = errorsIn(set).get(node)
+    return {
+      kind: 'VARIANT',
+      main: mainInfo(node),
+      properties: definitions(set, [node]),
+      variantProperties: Object.fromEntries(variantValues(node.rec, defsOf(set))),
+      ...(error && { variantError: error }),
+    }
+  }
+  return { kind: mainAround(node) ? 'COMPONENT_SUBLAYER' : 'NONE', properties: [] }
+}
+
+const defsOf = (definer: DocNode) => (definer.rec.componentPropDefs ?? []) as readonly DefLike[]
+
+function mainInfo(main: DocNode): NonNullable<ComponentInfo['main']> {
+  const definer = definerOf(main)
+  const remote = !!(definer.rec.sourceLibraryKey || main.rec.sourceLibraryKey)
+  return {
+    ref: main.key,
+    ...(definer !== main && { set: definer.key }),
+    name: definer.rec.name ?? '',
+    ...(remote && { remote }),
+  }
+}
+
+const errors = new WeakMap<DocNode, { rev: number; found: Map<DocNode, string> }>()
+
+function errorsIn(set: DocNode): Map<DocNode, string> {
+  const known = errors.get(set)
+  if (known?.rev === set.rev) return known.found
+  const variants = variantsIn(set)
+  const found = new Map<DocNode, string>()
+  for (const [i, error] of variantErrors(
+    variants.map(({ rec }) => rec),
+    defsOf(set),
+  ).entries())
+    if (error) found.set(variants[i]!, error)
+  errors.set(set, { rev: set.rev, found })
+  return found
+}
+
+function setInfo(set: DocNode): ComponentInfo {
+  const found = errorsIn(set)
+  const variants = variantsIn(set)
+  const kinds = new Set(found.values())
+  if (variants.length > MOST_VARIANTS) kinds.add('TOO_MANY_STATES_ERROR')
+  const worst = VARIANT_ERRORS.find((error) => kinds.has(error))
+  return {
+    kind: 'COMPONENT_SET',
+    main: {
+      ref: set.key,
+      set: set.key,
+      name: set.rec.name ?? '',
+      ...(set.rec.sourceLibraryKey && { remote: true }),
+    },
+    properties: definitions(set, variants),
+    ...(worst && {
+      variantError: worst,
+      errorVariants: [...found].flatMap(([variant, error]) => (error === worst ? [variant.key] : [])),
+    }),
+  }
+}
+
+function infoOf(def: ComponentPropDef): ComponentPropertyInfo {
+  const id = idText(def.id) ?? ''
+  const initial = fromPropValue(def.type ?? 'TEXT', def.initialValue) ?? null
+  return {
+    id,
+    name: def.name ?? '',
+    apiName: def.type === 'VARIANT' ? (def.name ?? '') : `${def.name}#${id}`,
+    type: def.type ?? 'TEXT',
+    value: initial,
+    defaultValue: initial,
+    ...(def.preferredValues?.instanceSwapValues && {
+      preferredValues: def.preferredValues.instanceSwapValues,
+    }),
+  }
+}
+
+/** A component's own properties, with the layers bound to each. */
+function definitions(definer: DocNode, roots: readonly DocNode[]): ComponentPropertyInfo[] {
+  const bound = new Map<string, string[]>()
+  for (const root of roots)
+    for (const layer of tree(root))
+      for (const entry of layer.rec.parameterConsumptionMap?.entries ?? []) {
+        const id = propertyOf(entry as never)
+        if (id) bound.set(id, [...(bound.get(id) ?? []), layer.key])
+      }
+  const options = variantOptions(definer)
+  return sortedDefs(defsOf(definer)).map((def) => {
+    const info = infoOf(def as ComponentPropDef)
+    if (info.type === 'VARIANT') return { ...info, variantOptions: options.get(info.name) ?? [] }
+    return { ...info, boundLayers: bound.get(info.id) ?? [] }
+  })
+}
+
+const variantOptions = (set: DocNode) =>
+  new Map(
+    isSet(set)
+      ? variantProperties(
+          { ...set.rec, componentPropDefs: defsOf(set) },
+          variantsIn(set).map(({ rec }) => rec),
+        ).map(({ name, values }) => [name, values])
+      : [],
+  )
+
+function instanceInfo(layer: Layer, content: Content) {
+  const { main } = content
+  const definer = definerOf(main.node)
+  const shown = variantValues(main.node.rec, defsOf(definer))
+  const options = variantOptions(definer)
+  const rec = recordOf(layer)
+  const slots = slotsIn(layer)
+  const properties = sortedDefs(defsOf(definer)).map((each): ComponentPropertyInfo => {
+    const info = infoOf(each as ComponentPropDef)
+    const assignment = rec.componentPropAssignments?.find(({ defID }) => idText(defID) === info.id)
+    const boundTo = boundVariable(assignment?.varValue)
+    const variable = boundTo ? { boundVariable: boundTo } : {}
+    if (info.type === 'VARIANT')
+      return {
+        ...info,
+        ...variable,
+        value: shown.get(info.name) ?? null,
+        variantOptions: options.get(info.name) ?? [],
+      }
+    const given = content.assigned.has(info.id)
+    return {
+      ...info,
+      ...variable,
+      value: given ? content.assigned.get(info.id) : info.value,
+      overridden: given,
+      ...(info.type === 'SLOT' && { boundLayers: slots.get(info.id) ?? [] }),
+    }
+  })
+  return {
+    main: mainInfo(main.node),
+    properties,
+    ...(definer !== main.node && { variantProperties: Object.fromEntries(shown) }),
+    overrides: changesOn(layer),
+    exposedInstances: exposedIn(layer),
+  }
+}
+
+/** The rows that stand for each slot property's content. */
+function slotsIn(layer: Layer): Map<string, string[]> {
+  const found = new Map<string, string[]>()
+  const visit = (each: Layer) => {
+    if (each.get('type') === 'INSTANCE') return
+    const rec = each instanceof InnerLayer ? each.sub.merged.rec : null
+    const filling = !rec && (each as DocNode).rec.isSlotContent
+    const entry = rec?.parameterConsumptionMap?.entries?.find(
+      ({ variableField }) => variableField === 'SLOT_CONTENT_ID',
+    )
+    const id = entry && propertyOf(entry as never)
+    if (id) found.set(id, [each.id])
+    if (filling) {
+      const owner = contentOf(layer)!
+      for (const [prop, value] of owner.assigned) if (value === each.id) found.set(prop, [each.id])
+      return
+    }
+    for (const child of each.children) visit(child)
+  }
+  for (const child of layer.children) visit(child)
+  return found
+}
+
+function exposedIn(layer: Layer): NonNullable<ComponentInfo['exposedInstances']> {
+  const found: NonNullable<ComponentInfo['exposedInstances']> = []
+  const visit = (each: Layer) => {
+    const content = contentOf(each)
+    if (!content) {
+      for (const child of each.children) visit(child)
+      return
+    }
+    if (each.get('propsAreBubbled'))
+      found.push({ ref: each.id, name: each.get('name'), properties: instanceInfo(each, content).properties })
+  }
+  for (const child of layer.children) visit(child)
+  return found
+}

@@ -1,0 +1,84 @@
+import type { NodeChange } from '../../src/shared/schema/index.ts'
+import { idText } from '../../src/shared/variables/values.ts'
+import { multiply } from '../doc/matrix.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Layer, Matrix } from '../layer.ts'
+import type { Body, Sub } from './body.ts'
+import { InnerLayer, resolve } from './inner.ts'
+import { bodyOfInstance } from './instances.ts'
+import { assign } from './write.ts'
+
+/** The property a slot is bound to. */
+export const slotProperty = (rec: Readonly<NodeChange>): string | null =>
+  idText(
+    rec.parameterConsumptionMap?.entries?.find(({ variableField }) => variableField === 'SLOT_CONTENT_ID')
+      ?.variableData?.value?.propRefValue?.defId,
+  )
+
+/**
+ * Where layers go that are put into a layer: into an instance's slot they come as ordinary layers, and the first one
+ * makes the slot's own content out of what the component shows there. Null for anything that isn't a slot.
+ */
+export function slotTarget(it: EngineInstance, layer: Layer): DocNode | null {
+  if (!(layer instanceof InnerLayer)) return null
+  const { sub } = layer
+  if (!sub.merged.rec.isSlot) return null
+  return sub.filling ?? fill(it, layer, true)
+}
+
+/** Gives a slot a content node of its own, with copies of the component's layers or empty. */
+export function fill(it: EngineInstance, slot: InnerLayer, copies: boolean): DocNode | null {
+  const property = slotProperty(slot.sub.merged.rec)
+  if (!property) return null
+  const write = it.steps.write!
+  const { top, sub } = slot
+  const content = write.create(top, {
+    type: 'FRAME',
+    name: slot.get('name'),
+    isSlotContent: true,
+    size: slot.laid.size,
+    frameMaskDisabled: slot.get('frameMaskDisabled'),
+  })
+  if (copies && sub.source.nodes.length) write.copy(sub.source.nodes, content)
+  assign(write, slot.holder, property, { value: { guidValue: content.guid } })
+  it.settle()
+  return content
+}
+
+/** Layers that fill a slot stand where the slot stands, in the space of the instance that keeps them. */
+export function placeFillings(top: DocNode) {
+  const body = bodyOfInstance(top)
+  if (body) visit(body, null, top)
+}
+
+function visit(body: Body, at: Matrix | null, top: DocNode) {
+  for (const sub of body.subs.values()) {
+    const filling = sub.filling
+    if (filling?.parent === top) top.doc.place(filling, { size: sub.laid.size, transform: within(sub, at) })
+    if (sub.isInstance && sub.inner) visit(sub.inner, within(sub, at), top)
+  }
+}
+
+function within(sub: Sub, at: Matrix | null): Matrix {
+  let matrix = sub.laid.transform
+  for (let up = sub.parent; up?.parent; up = up.parent) matrix = multiply(up.laid.transform, matrix)
+  return at ? multiply(at, matrix) : matrix
+}
+
+/** The layer of the instance that a node's layers stand in for. */
+export function slotOfFilling(filling: DocNode): InnerLayer | null {
+  const top = filling.parent
+  if (!filling.rec.isSlotContent || top?.rec.type !== 'INSTANCE') return null
+  const find = (body: Body | null, path: readonly string[]): InnerLayer | null => {
+    for (const sub of body?.subs.values() ?? []) {
+      const own = [...path, sub.key]
+      if (sub.filling === filling)
+        return resolve(top.doc, `I${top.key};${own.join(';')}`) as InnerLayer | null
+      const inner = sub.isInstance && find(sub.inner, own)
+      if (inner) return inner
+    }
+    return null
+  }
+  return find(bodyOfInstance(top), [])
+}
