@@ -1,5 +1,23 @@
 export type EditorMode = 'design' | 'dev' | 'draw' | 'motion' | 'social'
 
+interface Point {
+  x: number
+  y: number
+}
+
+/** The menu at the pointer, in the page's pixels. */
+export interface ContextMenuState extends Point {
+  /** Under the pointer, topmost first; absent when opened on a row of a list. */
+  layers?: readonly string[]
+  /** Opened on that ruler, or on a guide. */
+  ruler?: 'X' | 'Y'
+  guide?: string
+  /** The point of the canvas; null when opened on a row of a list. */
+  canvas: Point | null
+}
+
+export type Renaming = { kind: 'layer' | 'page'; id: string } | { kind: 'file' }
+
 /**
  * What an editor page shows beside the document. Features add keys of their own by declaring them into this
  * interface; an absent key reads as its feature's default.
@@ -18,8 +36,8 @@ export interface EditorUiState {
   uiMinimized: boolean
   navMinimized?: boolean
   rulers: boolean
-  /** The layer, page or title whose name is being edited. */
-  renaming: unknown
+  /** Whose name is being edited in a panel. */
+  renaming: Renaming | null
   /** Open rows of the layers list. */
   expanded: ReadonlySet<string>
   /** The row a shift-click range starts from. */
@@ -27,7 +45,7 @@ export interface EditorUiState {
   pageSearch: string | null
   shortcutsOpen: boolean
   propertyLabels: boolean
-  contextMenu: unknown
+  contextMenu: ContextMenuState | null
   versionDialog: string | null
   placingImages: unknown
   returnToInstance: unknown

@@ -1,0 +1,79 @@
+import type { IconName } from '../../design/index.ts'
+import type { LayerDetails, LayerRow, LayerTree } from '../controller/layer-tree.ts'
+
+/** What a layer's row says of its kind: icon, name and the shape of plain ones. */
+
+export type LayerLook = Pick<LayerRow, 'type'> &
+  Partial<Pick<LayerRow, 'group' | 'stateGroup'>> &
+  Partial<LayerDetails>
+
+/** A row of the tree with its details. */
+export function lookOf(tree: LayerTree, id: string | null | undefined): LayerLook | null {
+  const row = id ? tree.nodes.get(id) : undefined
+  return row ? { ...row, ...tree.details.of(row.id) } : null
+}
+
+const isSet = (parent: LayerLook | null | undefined) => parent?.type === 'FRAME' && parent.stateGroup === true
+
+type Named = [icon: IconName, kind: string]
+
+const TYPES: ReadonlyMap<string, Named> = new Map<string, Named>([
+  ['SECTION', ['16.section', 'Section']],
+  ['TRANSFORM', ['16.repeat', 'Transform group']],
+  ['TEXT_PATH', ['16.text-path', 'Text on path']],
+  ['ELLIPSE', ['16.ellipse', 'Ellipse']],
+  ['TEXT', ['16.text', 'Text']],
+  ['LINE', ['16.line', 'Line']],
+  ['VECTOR', ['16.vector', 'Vector']],
+  ['STAR', ['16.star', 'Star']],
+  ['REGULAR_POLYGON', ['16.polygon', 'Polygon']],
+  ['INSTANCE', ['16.instance', 'Instance']],
+])
+const BOOLEANS: ReadonlyMap<string | undefined, Named> = new Map<string, Named>([
+  ['SUBTRACT', ['16.boolean.subtract', 'Subtract']],
+  ['INTERSECT', ['16.boolean.intersect', 'Intersect']],
+  ['XOR', ['16.boolean.exclude', 'Exclude']],
+])
+const MEDIA = { VIDEO: ['16.play', 'Video'], IMAGE: ['16.image', 'Image'] } as const satisfies Record<
+  string,
+  Named
+>
+
+const isRectangle = ({ type }: LayerLook) => type === 'RECTANGLE' || type === 'ROUNDED_RECTANGLE'
+
+function frameIcon({ slot, stackMode, stackWrap }: LayerLook): IconName {
+  if (slot) return '16.slot'
+  if (stackMode === 'HORIZONTAL')
+    return stackWrap === 'WRAP' ? '16.autolayout.wrap' : '16.autolayout.horizontal'
+  if (stackMode === 'VERTICAL') return '16.autolayout.vertical'
+  return stackMode === 'GRID' ? '16.autolayout.grid' : '16.frame'
+}
+
+const frameKind = ({ slot, stackMode }: LayerLook) =>
+  slot ? 'Slot' : stackMode && stackMode !== 'NONE' ? 'Auto layout' : 'Frame'
+
+function named(row: LayerLook, parent?: LayerLook | null): Named {
+  if (row.mask) return ['16.mask', 'Mask']
+  if (row.group) return ['16.group', 'Group']
+  if (row.stateGroup) return ['16.component', 'Component']
+  if (row.type === 'FRAME') return [frameIcon(row), frameKind(row)]
+  if (row.type === 'BOOLEAN_OPERATION')
+    return BOOLEANS.get(row.booleanOperation) ?? ['16.boolean.union', 'Union']
+  if (row.type === 'SYMBOL') return isSet(parent) ? ['16.variant', 'Variant'] : ['16.component', 'Component']
+  const known = TYPES.get(row.type)
+  if (known) return known
+  const [icon, kind] = row.media ? MEDIA[row.media] : (['16.rectangle', 'Rectangle'] as const)
+  return [isRectangle(row) ? icon : '16.rectangle', kind]
+}
+
+export const editorLayerIcon = (row: LayerLook, parent?: LayerLook | null): IconName => named(row, parent)[0]
+
+/** In English; show it through `t`. */
+export const layerKind = (row: LayerLook, parent?: LayerLook | null): string => named(row, parent)[1]
+
+/** Plain rectangles and ellipses are drawn as they are, in place of an icon. */
+export function layerShape(row: LayerLook): { kind: 'ellipse' | 'rectangle'; aspect: number } | undefined {
+  if (row.mask || !row.aspect) return undefined
+  if (row.type === 'ELLIPSE') return { kind: 'ellipse', aspect: row.aspect }
+  return isRectangle(row) && !row.media ? { kind: 'rectangle', aspect: row.aspect } : undefined
+}

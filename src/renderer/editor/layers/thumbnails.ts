@@ -1,0 +1,167 @@
+import type { Engine, EnginePixels } from '../../../../engine/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { whenIdle } from '../session/idle.ts'
+
+/** The longer side in device pixels; a row shows it at half that size. */
+const THUMB_MAX = 64
+const THUMB_LRU = 400
+const THUMBS_PER_FRAME = 4
+const IDLE_MS = 200
+const HIGHEST = 1000
+
+interface Kept {
+  version: number
+  /** Null for a layer that shows nothing. */
+  pixels: EnginePixels | null
+}
+
+interface Options {
+  render: (id: string, maxSize: number) => EnginePixels | null
+  schedule: (run: () => void) => void
+  limit?: number
+  perFrame?: number
+}
+
+/** Small pictures of the layers whose rows are on the screen, drawn a few at a time while the page is idle. */
+export class LayerThumbnails {
+  /** How many the engine drew so far. */
+  rendered = 0
+  /** The least recently shown first. */
+  readonly #cache = new Map<string, Kept>()
+  readonly #versions = new Map<string, number>()
+  readonly #listeners = new Map<string, Set<() => void>>()
+  readonly #queue = new Set<string>()
+  readonly #options: Required<Options>
+  #scheduled = false
+
+  constructor(options: Options) {
+    this.#options = { limit: THUMB_LRU, perFrame: THUMBS_PER_FRAME, ...options }
+  }
+
+  get size(): number {
+    return this.#cache.size
+  }
+
+  version(id: string): number {
+    return this.#versions.get(id) ?? 0
+  }
+
+  /** An older picture stays until its successor is drawn; undefined while the first one isn't. */
+  get(id: string): EnginePixels | null | undefined {
+    const kept = this.#cache.get(id)
+    if (kept) {
+      this.#cache.delete(id)
+      this.#cache.set(id, kept)
+    }
+    if (kept?.version !== this.version(id)) this.#enqueue(id)
+    return kept?.pixels
+  }
+
+  subscribe(id: string, listener: () => void): () => void {
+    let set = this.#listeners.get(id)
+    if (!set) this.#listeners.set(id, (set = new Set()))
+    set.add(listener)
+    if (this.#cache.get(id)?.version !== this.version(id)) this.#enqueue(id)
+    return () => {
+      set.delete(listener)
+      if (set.size > 0 || this.#listeners.get(id) !== set) return
+      this.#listeners.delete(id)
+      this.#queue.delete(id)
+    }
+  }
+
+  /** A change inside a layer shows in everything around it, too. */
+  invalidate(
+    changed: readonly string[],
+    parentOf: (id: string) => string | null,
+    removed: readonly string[] = [],
+  ): void {
+    const raised = new Set<string>()
+    for (const id of changed) {
+      let at: string | null = id
+      for (let steps = 0; at && !raised.has(at) && steps <= HIGHEST; steps++) {
+        raised.add(at)
+        at = parentOf(at)
+      }
+    }
+    for (const id of raised) this.#versions.set(id, this.version(id) + 1)
+    for (const id of removed) {
+      this.#cache.delete(id)
+      this.#versions.delete(id)
+    }
+    for (const id of raised) if (this.#listeners.has(id)) this.#enqueue(id)
+  }
+
+  /** Everything is drawn again when it is next seen. */
+  clear(): void {
+    this.#cache.clear()
+    for (const id of this.#listeners.keys()) this.#enqueue(id)
+  }
+
+  #enqueue(id: string) {
+    this.#queue.add(id)
+    this.#schedule()
+  }
+
+  #schedule() {
+    if (this.#scheduled) return
+    this.#scheduled = true
+    this.#options.schedule(() => this.#pump())
+  }
+
+  #pump() {
+    this.#scheduled = false
+    const { perFrame, limit, render } = this.#options
+    let drawn = 0
+    for (const id of [...this.#queue]) {
+      if (drawn >= perFrame) break
+      this.#queue.delete(id)
+      const version = this.version(id)
+      if (!this.#listeners.has(id) || this.#cache.get(id)?.version === version) continue
+      let pixels: EnginePixels | null = null
+      try {
+        pixels = render(id, THUMB_MAX)
+      } catch {
+        // the row keeps its icon
+      }
+      drawn++
+      this.rendered++
+      this.#cache.delete(id)
+      this.#cache.set(id, { version, pixels: pixels?.width && pixels.height ? pixels : null })
+      for (const oldest of this.#cache.keys()) {
+        if (this.#cache.size <= limit) break
+        this.#cache.delete(oldest)
+      }
+      for (const listener of [...(this.#listeners.get(id) ?? [])]) listener()
+    }
+    if (this.#queue.size > 0) this.#schedule()
+  }
+}
+
+const byEngine = new WeakMap<Engine, LayerThumbnails>()
+
+export function layerThumbnails(ed: EditorController): LayerThumbnails {
+  const { engine } = ed
+  const known = byEngine.get(engine)
+  if (known) return known
+  const thumbs = new LayerThumbnails({
+    render: (node, maxSize) =>
+      engine.destroyed ? null : engine.renderNodeThumbnailPixels({ node, maxSize }),
+    schedule: (run) => void whenIdle(run, IDLE_MS),
+  })
+  byEngine.set(engine, thumbs)
+  engine.onDocumentChanged((changes) => {
+    const changed: string[] = []
+    const removed: string[] = []
+    for (const { guid, phase } of changes) if (guid) (phase === 'REMOVED' ? removed : changed).push(guid)
+    const { nodes } = ed.getTree()
+    thumbs.invalidate(changed, (id) => nodes.get(id)?.parent ?? null, removed)
+  })
+  // a frame that lost a layer isn't among the changed ones
+  engine.on('STRUCTURE_CHANGED', ({ parents }) => {
+    if (!parents) return thumbs.clear()
+    const { nodes } = ed.getTree()
+    thumbs.invalidate(parents, (id) => nodes.get(id)?.parent ?? null)
+  })
+  return thumbs
+}
