@@ -33,7 +33,9 @@ export function Portal({ children, theme, anchor }: PortalProps) {
   const doc = useOverlayWindow().document
   // read once: an open overlay keeps its opener's theme, also when the focus moves into it
   const [opener] = useState(() => anchor ?? doc.activeElement)
-  const inherited = themeOf(opener) ?? themeOf(doc.documentElement)
+  // a menu is dark on every page, but not what it opens
+  const around = opener?.closest('[data-theme-forced]')?.parentElement ?? opener
+  const inherited = themeOf(around) ?? themeOf(doc.documentElement)
   return createPortal(
     <div
       style={{ display: 'contents' }}
