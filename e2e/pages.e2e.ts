@@ -46,8 +46,9 @@ test('the Edit menu works in the field that has the keyboard', async () => {
   const field = home.locator('#field')
   await field.click()
   await field.press('Control+A')
+  const copied = home.evaluate(() => new Promise((done) => addEventListener('copy', () => setTimeout(done))))
   await menu('Edit', 'Copy')
-  await home.waitForFunction(() => document.activeElement?.id === 'field')
+  await copied
   await field.press('End')
   await menu('Edit', 'Paste')
   await until('the pasted text', async () => (await field.inputValue()) === 'twicetwice')

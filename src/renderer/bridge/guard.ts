@@ -36,7 +36,8 @@ function guardKeys(start: BridgeStart, line: Line) {
 
   // while a menu is open above the page, the page keeps the focus and the menu gets the keys
   const lend = (event: KeyboardEvent) => {
-    if (!lent) return
+    // main's own editing commands come as keys without a name, perhaps before the menu's end is known here
+    if (!lent || event.key === 'Unidentified') return
     event.preventDefault()
     event.stopImmediatePropagation()
     if (event.type === 'keydown') line.send({ t: 'menukey', key: event.key })
