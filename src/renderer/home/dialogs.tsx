@@ -1,6 +1,15 @@
 import { type ReactNode, useState } from 'react'
 import { searchKey } from '../../shared/store/index.ts'
-import { Button, Dialog, FolderGlyph, Icon, SearchField, TextInput, useT } from '../design/index.ts'
+import {
+  Button,
+  Dialog,
+  FolderGlyph,
+  Icon,
+  ScrollArea,
+  SearchField,
+  TextInput,
+  useT,
+} from '../design/index.ts'
 import type { FolderIndex } from './folders.ts'
 
 interface NameDialogProps {
@@ -185,7 +194,7 @@ export function MoveDialog({
           onExit={(reason) => reason === 'escape' && onClose()}
           onSubmit={() => canMove && onMove(picked)}
         />
-        <div role="listbox" aria-label={t('Destinations')} className="home-destinations">
+        <ScrollArea role="listbox" aria-label={t('Destinations')} className="home-destinations">
           {rows.length === 0 && <p className="home-quiet">{t('No results')}</p>}
           {rows.map((row) => (
             <div
@@ -202,12 +211,12 @@ export function MoveDialog({
               onClick={() => setPicked(row.id)}
               onDoubleClick={() => row.id !== current && onMove(row.id)}
             >
-              {row.icon}
-              <span>{row.label}</span>
+              <span className="home-icon">{row.icon}</span>
+              <span className="home-destination-name">{row.label}</span>
               {row.id === current && <span className="home-quiet">{t('Current place')}</span>}
             </div>
           ))}
-        </div>
+        </ScrollArea>
       </div>
     </Dialog>
   )

@@ -1,0 +1,159 @@
+import { expect, test } from 'vitest'
+import type { FolderRecord, ListedFile } from '../../shared/store/index.ts'
+import { afterBursts, loadWorkspaceData } from './data.ts'
+import { FolderIndex } from './folders.ts'
+import { cardGrid } from './grid.ts'
+import { listItems, selectedTargets, sortFiles } from './items.ts'
+import { itemMenu } from './menus.ts'
+import { columnSort, fileQuery, locationTitle } from './places.ts'
+import { clickSelect, EMPTY_SELECTION, focusStart, moveFocus } from './selection.ts'
+
+const folder = (id: string, parentId: string | null = null, more: Partial<FolderRecord> = {}) =>
+  ({
+    id,
+    name: id,
+    parentId,
+    color: 'none',
+    createdAt: 1,
+    updatedAt: 1,
+    trashedAt: null,
+    ...more,
+  }) as FolderRecord
+const file = (fileKey: string, more: Partial<ListedFile> = {}) =>
+  ({
+    fileKey,
+    name: fileKey,
+    editorType: 'design',
+    folderId: null,
+    createdAt: 1,
+    updatedAt: 1,
+    ...more,
+  }) as ListedFile
+
+test('a folder is hidden with any folder above it, and Trash lists only the topmost', () => {
+  const index = new FolderIndex([
+    folder('Page 10'),
+    folder('Page 2'),
+    folder('old', null, { trashedAt: 5 }),
+    folder('inside', 'old'),
+    folder('older', 'old', { trashedAt: 4 }),
+    folder('lost', 'nowhere'),
+    folder('Çizim', 'Page 2'),
+  ])
+  expect(index.children(null).map(({ id }) => id)).toEqual(['Page 2', 'Page 10'])
+  expect(['inside', 'lost', 'Çizim'].map((id) => index.hidden(id))).toEqual([true, true, false])
+  expect(index.trashed().map(({ id }) => id)).toEqual(['old'])
+  expect(index.search(' cizi').map(({ id }) => id)).toEqual(['Çizim'])
+  expect([index.search('inside'), index.search('  ')]).toEqual([[], []])
+  expect(index.flatten(new Set(['Page 10'])).map((row) => [row.folder.id, row.depth])).toEqual([
+    ['Page 2', 1],
+    ['Çizim', 2],
+  ])
+  expect([...index.subtree('old')]).toEqual(['old', 'inside', 'older'])
+})
+
+test('folders that contain each other end every walk', () => {
+  const index = new FolderIndex([folder('a', 'b'), folder('b', 'a')])
+  expect([index.hidden('a'), index.path('a').length, index.subtree('a').size]).toEqual([false, 32, 2])
+})
+
+test('equal dates and names keep one order in both directions', () => {
+  const files = [file('b', { name: 'x' }), file('a', { name: 'x' }), file('c', { name: 'y', updatedAt: 9 })]
+  const keys = (order: 'default' | 'reversed') =>
+    sortFiles(files, 'last-modified', order).map(({ fileKey }) => fileKey)
+  expect([keys('default'), keys('reversed')]).toEqual([
+    ['c', 'a', 'b'],
+    ['a', 'b', 'c'],
+  ])
+})
+
+test('a place shows its folders before its files, and a filter chooses among them', () => {
+  const listing = {
+    folders: new FolderIndex([folder('a'), folder('b', 'a')]),
+    location: { kind: 'folder', folderId: 'a' } as const,
+    files: [file('one'), file('two', { editorType: 'buzz' })],
+    counts: new Map([['b', 3]]),
+    sort: 'alphabetical' as const,
+  }
+  const items = listItems(listing)
+  expect(selectedTargets(items.map(({ id }) => id))).toEqual({ files: ['one', 'two'], folders: ['b'] })
+  expect(items[0]).toMatchObject({ fileCount: 3 })
+  expect(listItems({ ...listing, filter: 'social' })).toMatchObject([{ file: { fileKey: 'two' } }])
+  expect(fileQuery({ kind: 'search', text: '  ' })).toBeNull()
+  expect(locationTitle({ kind: 'folder', folderId: 'gone' }, [])).toBe('Folder')
+})
+
+test('a click on the sorted column turns the order round, one on another chooses it', () => {
+  const sort = { key: 'alphabetical', order: 'default' } as const
+  expect(columnSort('drafts', sort, 'name')).toEqual({ key: 'alphabetical', order: 'reversed' })
+  expect(columnSort('drafts', sort, 'date')).toEqual({ key: 'last-modified', order: 'default' })
+  expect(columnSort('trash', { key: 'date-trashed', order: 'default' }, 'date')?.order).toBe('reversed')
+})
+
+test('Shift stretches from the anchor, by pointer and by keys', () => {
+  const ids = ['a', 'b', 'c', 'd', 'e']
+  const c = clickSelect(EMPTY_SELECTION, ids, 'c')
+  const step = (from: typeof c, key: 'ArrowDown' | 'ArrowUp') =>
+    clickSelect(from, ids, moveFocus(ids, focusStart(from, true), key, 1)!, { shift: true })
+  expect(step(step(c, 'ArrowDown'), 'ArrowDown').ids).toEqual(['c', 'd', 'e'])
+  expect(step(step(c, 'ArrowUp'), 'ArrowUp').ids).toEqual(['a', 'b', 'c'])
+  expect(step(step(c, 'ArrowDown'), 'ArrowUp').ids).toEqual(['c'])
+  expect(clickSelect(c, ids, 'c', { meta: true })).toEqual({ ids: [], anchor: 'c' })
+  expect(clickSelect({ ids: ['a'], anchor: 'gone' }, ids, 'd', { shift: true })).toEqual({
+    ids: ['d'],
+    anchor: 'd',
+  })
+  // four columns: from above the last row's gap to the last item
+  expect(moveFocus(['1', '2', '3', '4', '5'], '4', 'ArrowDown', 4)).toBe('5')
+  expect([moveFocus(ids, null, 'ArrowLeft', 1), moveFocus(ids, null, 'ArrowRight', 1)]).toEqual(['e', 'a'])
+})
+
+test('the menu of several items offers only what all of them can do', () => {
+  const disabled = (files: number, folders: number) =>
+    itemMenu({ location: { kind: 'drafts' }, files, folders, allStarred: false }).flatMap((entry) =>
+      typeof entry === 'object' && 'id' in entry && entry.disabled ? [entry.id] : [],
+    )
+  expect(disabled(0, 2)).toEqual(['open', 'new-folder', 'rename', 'color:none'])
+  expect(disabled(1, 1)).toEqual(['open', 'open-new-tab', 'copy-link', 'duplicate', 'rename'])
+  expect(disabled(1, 0)).toEqual([])
+})
+
+test('a place that can’t be read leaves folders and counts', async () => {
+  const repo = {
+    getWorkspace: async () => ({ teamName: 'We' }),
+    getPrefs: async () => ({}),
+    listFolders: async () => [folder('a'), folder('b', null, { trashedAt: 1 })],
+    listFiles: async (query: { in: string }) => {
+      if (query.in === 'folder') throw new Error('No such folder')
+      return []
+    },
+    folderContents: async () => ({ a: { count: 2, newest: [{ fileKey: 'x', thumbnail: null }] } }),
+  }
+  const data = await loadWorkspaceData(repo as never, { kind: 'folder', folderId: 'gone' })
+  expect(data).toMatchObject({ ready: true, error: 'No such folder', files: [] })
+  expect([...data.counts]).toEqual([['a', 2]])
+})
+
+test('a burst ends in one reload, and one without an end doesn’t hold it up', async () => {
+  let runs = 0
+  const events = afterBursts(() => runs++, 30, 100)
+  for (let n = 0; n < 10; n++) events.call()
+  await new Promise((done) => setTimeout(done, 80))
+  expect(runs).toBe(1)
+  const end = Date.now() + 400
+  while (Date.now() < end) {
+    events.call()
+    await new Promise((done) => setTimeout(done, 5))
+  }
+  events.cancel()
+  expect(runs).toBeGreaterThan(2)
+})
+
+test('cards stay near their own width in every window', () => {
+  for (const width of [500, 613, 1040, 1440, 2320, 3000]) {
+    const { columns, cardWidth } = cardGrid(width)
+    expect(cardWidth).toBeGreaterThan(200)
+    expect(cardWidth).toBeLessThan(440)
+    expect(columns * cardWidth + (columns - 1) * 32).toBeLessThanOrEqual(width - 64)
+  }
+})
