@@ -9,8 +9,8 @@ import {
   RECENTLY_CLOSED,
 } from '../shared/commands/menu.ts'
 import { t } from '../shared/i18n/index.ts'
-import { comboToAccelerator, tableAccelerator } from '../shared/shortcuts/accelerators.ts'
-import { tableBindings } from '../shared/shortcuts/table.ts'
+import { comboToAccelerator } from '../shared/shortcuts/accelerators.ts'
+import { vuzirKeys } from '../shared/shortcuts/combos.ts'
 import { HOME } from '../shared/tabs.ts'
 import type { MenuItem, View } from './platform/types.ts'
 import { runCommand } from './runCommand.ts'
@@ -21,22 +21,18 @@ import { reopenClosed } from './tabs/opening.ts'
 const MAC = process.platform === 'darwin'
 const SEPARATOR: MenuItem = { type: 'separator' }
 
-/** Commands whose default keys stand in the shortcut table. */
-const ACTIONS: Record<string, string> = { 'edit.undo': 'undo', 'edit.redo': 'redo' }
-
+/** The keys that the editor has for a command unless somebody changed them. */
 export function menuDefault(id: string, mac: boolean): string | undefined {
-  const action = ACTIONS[id]
-  if (!action) return undefined
-  const [first] = tableBindings(action, {
-    mac,
-    desktop: true,
-    editor: 'design',
-    layout: 'us_qwerty',
-    numbersForOpacity: true,
-    oldOutlineShortcuts: false,
-    flags: [],
-  })
-  return first && tableAccelerator(first, mac)
+  const [first] =
+    vuzirKeys(id, {
+      mac,
+      desktop: true,
+      editor: 'design',
+      layout: 'generic',
+      numbersForOpacity: true,
+      oldOutlineShortcuts: false,
+    }) ?? []
+  return first && comboToAccelerator(first)
 }
 
 /** Without Cmd or Ctrl a key is shown only: text fields must get it. */

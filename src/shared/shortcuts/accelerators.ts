@@ -1,5 +1,4 @@
 import type { KeyCombo } from '../bridge.ts'
-import type { TableBinding } from './table.ts'
 
 const NAMED_CODES: Record<string, string> = {
   ArrowUp: 'Up',
@@ -20,16 +19,8 @@ const NAMED_CODES: Record<string, string> = {
   Quote: "'",
   Backquote: '`',
 }
-const NAMED_KEYS: Record<string, string> = { '+': 'Plus', Enter: 'Return', Escape: 'Esc', ' ': 'Space' }
 /** Codes that are keys' names already. */
 const CODE = /^(F\d{1,2}|Space|Tab|Backspace|Delete|Insert|Home|End|PageUp|PageDown)$/
-
-export function tableAccelerator(binding: TableBinding, mac: boolean): string {
-  const { key, control, alt, shift, meta } = binding.display ?? binding
-  const name = NAMED_KEYS[key] ?? (key.length === 1 ? key.toUpperCase() : key)
-  const parts = [control && 'Ctrl', alt && 'Alt', shift && 'Shift', meta && (mac ? 'Cmd' : 'Super'), name]
-  return parts.filter(Boolean).join('+')
-}
 
 const CODE_OF_NAME = new Map(Object.entries(NAMED_CODES).map(([code, name]) => [name, code]))
 

@@ -50,19 +50,50 @@ const US_KEYS: ReadonlyMap<string, { code: string; shift?: true }> = new Map([
 /** Layouts whose signs sit where they do on a US keyboard. */
 const US_PLACES = [...IDENTITY_LAYOUTS, 'en-gb-mac', 'en-gb-pc', 'ko', 'ja']
 
-export function tableKeyOf(key: string, layout: string): { code: string; shift?: true } | undefined {
+interface Place {
+  code: string
+  shift?: true
+}
+/** No usual shortcut uses these signs, so others may have their keys. */
+const SPARE_SIGNS = [';', '`']
+const signs = new Map<string, ReadonlyMap<string, Place>>()
+
+/**
+ * Where signs sit on a layout. One that the keyboard types only with a modifier keeps its place from a US keyboard,
+ * unless another sign sits there now: a German keyboard has "+" where "]" would be.
+ */
+function signPlaces(layout: string): ReadonlyMap<string, Place> {
+  const known = signs.get(layout)
+  if (known) return known
+  const places = new Map<string, Place>()
+  for (const [code, character] of typedCharacters(layout)) {
+    if (US_KEYS.has(character) && !places.has(character))
+      places.set(character, { code: layoutMap(layout).toBinding(code) ?? code })
+  }
+  const taken = new Set([...places.values()].map(({ code }) => code))
+  const homeless: string[] = []
+  for (const [sign, place] of US_KEYS) {
+    if (places.has(sign) || SPARE_SIGNS.includes(sign)) continue
+    if (place.shift || !taken.has(place.code)) places.set(sign, place)
+    else homeless.push(sign)
+    if (!place.shift) taken.add(place.code)
+  }
+  const free = SPARE_SIGNS.map((sign) => US_KEYS.get(sign) as Place).filter(({ code }) => !taken.has(code))
+  for (const sign of homeless) {
+    const place = free.shift()
+    if (place) places.set(sign, place)
+  }
+  signs.set(layout, places)
+  return places
+}
+
+export function tableKeyOf(key: string, layout: string): Place | undefined {
   const named = NAMED_KEYS.get(key)
   if (named) return { code: named }
   if (/^Num \d$/.test(key)) return { code: `Numpad${key.slice(4)}` }
   if (/^[A-Za-z]$/.test(key)) return { code: `Key${key.toUpperCase()}` }
   if (/^\d$/.test(key)) return { code: `Digit${key}` }
-  if (US_PLACES.includes(layout)) return US_KEYS.get(key)
-  for (const [code, character] of typedCharacters(layout)) {
-    if (character !== key.toLowerCase() && character !== key) continue
-    return { code: layoutMap(layout).toBinding(code) ?? code }
-  }
-  // a sign that this keyboard types only with a modifier keeps the place it has elsewhere
-  return US_KEYS.get(key)
+  return US_PLACES.includes(layout) ? US_KEYS.get(key) : signPlaces(layout).get(key)
 }
 
 export function comboOf(keys: TableKeys, layout: string, mac: boolean): KeyCombo | undefined {

@@ -50,6 +50,7 @@ export const DEFAULT_KEYS: Readonly<Record<string, TableEntry[]>> = {
 
   // file
   'file.save': always('Mod+S'),
+  'file.save-local-copy': always('Mod+Shift+S'),
   'file.save-version': always('Mod+Alt+S'),
   'file.export': always('Mod+Shift+E'),
 

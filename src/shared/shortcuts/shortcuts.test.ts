@@ -1,8 +1,11 @@
 import { expect, test } from 'vitest'
 import { acceleratorLabel, pressed } from '../accelerator.ts'
-import { comboToAccelerator, tableAccelerator } from './accelerators.ts'
+import { acceleratorCombo, comboToAccelerator } from './accelerators.ts'
+import { plain, vuzirKeys } from './combos.ts'
+import { DEFAULT_KEYS } from './default-keys.ts'
+import { LAYOUTS } from './layouts.ts'
 import { sanitizeShortcutSettings } from './settings.ts'
-import { parseTableKeys, tableBindings } from './table.ts'
+import { parseTableKeys } from './table.ts'
 
 const context = (mac: boolean) => ({
   mac,
@@ -22,15 +25,45 @@ test.each([
   expect(parseTableKeys(text)).toEqual(keys)
 })
 
-test('the table gives each system its own menu keys', () => {
-  const first = (action: string, mac: boolean) =>
-    tableAccelerator(tableBindings(action, context(mac))[0]!, mac)
-  expect([first('redo', true), first('redo', false), first('undo', false)]).toEqual([
-    'Shift+Cmd+Z',
-    'Ctrl+Y',
-    'Ctrl+Z',
+test('each system has its own usual keys', () => {
+  const first = (id: string, mac: boolean) => comboToAccelerator(vuzirKeys(id, context(mac))![0]!)
+  expect([first('edit.redo', true), first('edit.redo', false), first('edit.undo', false)]).toEqual([
+    'Shift+CmdOrCtrl+Z',
+    'CmdOrCtrl+Y',
+    'CmdOrCtrl+Z',
   ])
-  expect(tableBindings('constructor', context(true))).toEqual([])
+  expect(vuzirKeys('constructor', context(true))).toBeUndefined()
+})
+
+test('no two commands have the same usual key, but for the one that asks first', () => {
+  for (const mac of [true, false]) {
+    for (const { id: layout } of LAYOUTS) {
+      const owner = new Map<string, string>()
+      for (const id of [...Object.keys(DEFAULT_KEYS), 'edit.undo', 'edit.redo', 'tool.image']) {
+        for (const combo of vuzirKeys(id, { ...context(mac), layout })!) {
+          const key = JSON.stringify(plain(combo))
+          const other = owner.get(key)
+          if (`${other} ${id}` !== 'text.create-link tool.actions')
+            expect(`${layout} ${key} ${other}`).toMatch(/undefined$/)
+          owner.set(key, id)
+        }
+      }
+    }
+  }
+})
+
+test('signs keep their key on every layout', () => {
+  const keyOf = (id: string, layout: string) => vuzirKeys(id, { ...context(false), layout })![0]!.code
+  // the sign "-" has a key of its own on a German keyboard, "[" has none and stays beside P
+  expect([keyOf('view.zoom-out', 'de'), keyOf('object.send-to-back', 'de')]).toEqual(['Minus', 'BracketLeft'])
+})
+
+test.each([
+  ['CmdOrCtrl+Shift+T', { code: 'KeyT', mod: true, shift: true }],
+  ['Ctrl+Tab', { code: 'Tab', mod: true }],
+  ['CmdOrCtrl+Alt+Plus', { code: 'Equal', mod: true, alt: true }],
+])('reads the menu key %s', (accelerator, combo) => {
+  expect(acceleratorCombo(accelerator, false)).toEqual(combo)
 })
 
 test.each([

@@ -1,5 +1,6 @@
 import type { EditorController } from '../../controller/controller.ts'
 import { editorBridge } from '../../route/adoption.ts'
+import { attachMenuBar } from './menu.ts'
 
 /** Joins an open file to its tab of the desktop application; nothing happens in a plain browser. */
 export function attachDesktop(ed: EditorController): (() => void) | undefined {
@@ -20,6 +21,7 @@ export function attachDesktop(ed: EditorController): (() => void) | undefined {
       ed.ui.set({ fileName })
       if (trashed || deleted) bridge.tab.close()
     }),
+    attachMenuBar(ed, bridge.menu),
     bridge.tab.onNavigate(({ nodeId }) => showNode(ed, nodeId)),
   ]
   return () => offs.forEach((off) => void off?.())

@@ -1,0 +1,127 @@
+import { FieldGroup, MOD_CTRL, MOD_META, MOD_PRIMARY, MOD_SHIFT } from '../../../../../engine/index.ts'
+import type { EditorBridge, MenuCommand, MenuStatePatch } from '../../../../shared/bridge.ts'
+import { COMMANDS as MENU_BAR } from '../../../../shared/commands/menu.ts'
+import { IS_MAC } from '../../../../shared/design/keys.ts'
+import {
+  COMMAND_BY_ID,
+  type EditorCommand,
+  isEnabled,
+  runEditorCommand,
+  shortcutPrefs,
+} from '../../commands/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { pref } from '../../controller/preferences.ts'
+import { isCanvasText, isEditable } from '../../input/targets.ts'
+
+/** What a text field does itself, by the name browsers have for it. */
+const TEXT_FIELD_COMMANDS: ReadonlyMap<string, string> = new Map([
+  ['edit.undo', 'undo'],
+  ['edit.redo', 'redo'],
+  ['edit.select-all', 'selectAll'],
+  ['edit.delete', 'delete'],
+])
+
+/** Who carries out a command of the menu bar while text has the keyboard. */
+export function menuCommandInField(
+  id: string,
+  source: MenuCommand['source'],
+  field: 'dom' | 'canvas-text' = 'dom',
+  blockShortcuts = false,
+): 'native' | 'run' | 'drop' {
+  if (TEXT_FIELD_COMMANDS.has(id)) return 'native'
+  if (source !== 'accelerator') return 'run'
+  if (field === 'dom' || blockShortcuts) return 'drop'
+  const combo = COMMAND_BY_ID.get(id)?.keys?.[0]
+  return combo && !combo.mod && !combo.ctrl ? 'drop' : 'run'
+}
+
+/** The text on the canvas takes its editing from the engine, as if the keys were pressed. */
+function editCanvasText(ed: EditorController, action: string) {
+  if (action === 'delete') return ed.engine.textInput('')
+  const primary = MOD_PRIMARY | (IS_MAC ? MOD_META : MOD_CTRL)
+  const [code, key] = action === 'selectAll' ? ['KeyA', 'a'] : ['KeyZ', 'z']
+  ed.engine.key('down', code, key, action === 'redo' ? primary | MOD_SHIFT : primary)
+}
+
+function run(ed: EditorController, { id, source }: MenuCommand) {
+  const target = document.activeElement
+  const accelerator = source === 'accelerator'
+  // also out of a text field, and out of a presentation
+  if (id === 'file.save') return void runEditorCommand(ed, id)
+  if (accelerator && ed.ui.get().presenting !== null) return
+  if (isEditable(target)) {
+    const onCanvas = isCanvasText(target)
+    const blocked = pref(ed.ui.get(), 'textInputShortcutBlocking')
+    const who = menuCommandInField(id, source, onCanvas ? 'canvas-text' : 'dom', blocked)
+    if (who === 'drop') return
+    const action = TEXT_FIELD_COMMANDS.get(id)
+    if (who === 'native' && action) {
+      if (onCanvas) editCanvasText(ed, action)
+      else document.execCommand(action)
+      return
+    }
+  }
+  if (runEditorCommand(ed, id) && accelerator) shortcutPrefs.markUsed(id)
+}
+
+interface MenuState {
+  enabled: Record<string, boolean>
+  checked: Record<string, boolean>
+}
+
+const SHOWN = MENU_BAR.filter(({ scope }) => scope === 'view' || scope === 'editor').map(({ id }) => id)
+
+export function menuState(ed: EditorController): MenuState {
+  const commands = SHOWN.map((id) => COMMAND_BY_ID.get(id)).filter((command) => command !== undefined)
+  const state = (of: (command: EditorCommand) => boolean, list: readonly EditorCommand[]) =>
+    Object.fromEntries(list.map((command) => [command.id, of(command)]))
+  return {
+    enabled: state((command) => isEnabled(ed, command), commands),
+    checked: state(
+      (command) => command.checked?.(ed) === true,
+      commands.filter(({ checked }) => checked),
+    ),
+  }
+}
+
+/** What changed since the last state; null when nothing did. */
+export function menuPatch(last: MenuState | null, next: MenuState): MenuStatePatch | null {
+  const changed = (key: keyof MenuState) => {
+    const entries = Object.entries(next[key]).filter(([id, value]) => last?.[key][id] !== value)
+    return entries.length > 0 ? { [key]: Object.fromEntries(entries) } : {}
+  }
+  const patch = { ...changed('enabled'), ...changed('checked') }
+  return Object.keys(patch).length > 0 ? patch : null
+}
+
+/** The application's menu bar runs this editor's commands and shows their state. */
+export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']): () => void {
+  let last: MenuState | null = null
+  let frame = 0
+  const publish = () => {
+    frame = 0
+    if (ed.engine.destroyed) return
+    const next = menuState(ed)
+    const patch = menuPatch(last, next)
+    last = next
+    if (patch) menu.setState(patch)
+  }
+  const soon = () => {
+    frame ||= requestAnimationFrame(publish)
+  }
+  publish()
+  const topics = ['selection', 'undo', 'tool', 'pages', 'page', 'structure'] as const
+  const offs = [
+    menu.onCommand((command) => run(ed, command)),
+    ...topics.map((topic) => ed.store.subscribe(topic, soon)),
+    // no entry depends on where a layer lies
+    ed.engine.on('NODES_CHANGED', ({ fieldGroupMask }) => {
+      if (fieldGroupMask.some((mask) => mask & ~FieldGroup.GEOMETRY)) soon()
+    }),
+    ed.ui.subscribe(soon),
+  ]
+  return () => {
+    cancelAnimationFrame(frame)
+    for (const off of offs) off?.()
+  }
+}
