@@ -47,10 +47,19 @@ const CASES: [what: string, own: NodeChange[], incoming: NodeChange[], expected:
     undefined,
   ],
   [
-    'a removal always wins',
+    'a removal of a changed node',
     [{ guid: id(1), name: 'a' }],
     [{ guid: id(1), phase: 'REMOVED' }],
     'the same bytes',
+  ],
+  [
+    'a removal of a node that this copy makes anew',
+    [{ guid: id(1), phase: 'CREATED', name: 'a' }],
+    [
+      { guid: id(1), phase: 'REMOVED' },
+      { guid: id(2), phase: 'REMOVED' },
+    ],
+    [{ guid: id(2), phase: 'REMOVED' }],
   ],
   [
     'a node that this copy removes',

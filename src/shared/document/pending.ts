@@ -41,7 +41,7 @@ export function withoutPending(bytes: Uint8Array, touched: Touched): Uint8Array 
   const nodeChanges: NodeChange[] = []
   for (const change of message.nodeChanges ?? []) {
     const fields = change.guid && touched.get(guidKey(change.guid))
-    const kept = !fields || change.phase === 'REMOVED' ? change : withoutFields(change, fields)
+    const kept = !fields ? change : withoutFields(change, fields)
     if (kept !== change) cut = true
     if (kept) nodeChanges.push(kept)
   }
@@ -50,7 +50,9 @@ export function withoutPending(bytes: Uint8Array, touched: Touched): Uint8Array 
 }
 
 function withoutFields(change: NodeChange, fields: ReadonlySet<string>): NodeChange | undefined {
+  // the waiting change makes it anew, or removes it too
   if (fields.has('*')) return undefined
+  if (change.phase === 'REMOVED') return change
   const kept: Record<string, unknown> = { guid: change.guid }
   if (change.phase) kept.phase = change.phase
   let [count, cut] = [0, false]

@@ -91,6 +91,32 @@ test('a colleague’s change comes without the fields that still wait here; one�
   expect(source.withoutLocal(later.bytes, later.seq)).toBe(later.bytes)
 })
 
+test('a change of theirs after one of mine counts whole, even while mine is unanswered', async () => {
+  const { store, source, edit, remote } = await open()
+  const heard: ExternalChange[] = []
+  source.onExternalChanges((change) => heard.push(change))
+  const { files } = store.client
+  const append = files.append.bind(files)
+  let answer = () => {}
+  const taken = vi.fn()
+  vi.spyOn(files, 'append').mockImplementationOnce(async (...args) => {
+    taken(await append(...args))
+    await new Promise<void>((done) => {
+      answer = done
+    })
+    return taken.mock.calls[0]?.[0]
+  })
+  edit({ name: 'Mine' })
+  await vi.waitFor(() => expect(taken).toHaveBeenCalled())
+  await remote({ name: 'Theirs' })
+  await vi.waitFor(() => expect(heard).toHaveLength(1))
+  const [theirs] = heard as [ExternalChange]
+  expect(source.saveState().pendingSince).not.toBeNull()
+  expect(source.withoutLocal(theirs.bytes, theirs.seq)).toBe(theirs.bytes)
+  answer()
+  await source.flush()
+})
+
 test('a snapshot never replaces a colleague’s change that it lacks', async () => {
   const { source, edit, remote, stored } = await open()
   const mine = await stored()

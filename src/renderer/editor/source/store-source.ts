@@ -72,7 +72,7 @@ interface TouchedBatch {
   batchSeq: number
   touched: Touched
   /** The store's number once it took the batch. */
-  seq?: number
+  seq?: number | undefined
   failed?: true
 }
 
@@ -100,6 +100,8 @@ export class Source extends FilePlace implements DocumentSource {
   #batchSeq = 0
   readonly #inFlight = new Set<Promise<void>>()
   #local: TouchedBatch[] = []
+  /** The last of this session's changes that the store is known to have. */
+  #lastOwn = 0
   #restoring = false
   #moved = false
 
@@ -235,12 +237,14 @@ export class Source extends FilePlace implements DocumentSource {
           if (!answer) this.#local = this.#local.filter((batch) => batch !== record)
           else {
             record.seq = answer.seq
+            this.#lastOwn = Math.max(this.#lastOwn, answer.seq)
             this.#ledger.acknowledged(answer.seq, record.batchSeq)
           }
         },
         (error) => {
           // the engine still shows these values, so they stay guarded until a snapshot has brought them over
           record.failed = true
+          record.seq = undefined
           this.#lose(error)
         },
       )
@@ -313,12 +317,23 @@ export class Source extends FilePlace implements DocumentSource {
       this.fileKey,
       this.#opened.headSeq,
       ({ seq, sessionID, kind, message }) => {
-        if (sessionID === this.sessionID) return
+        if (sessionID === this.sessionID) return this.#ordered(seq)
         this.#moved = true
         this.#external.emit({ seq, kind, bytes: message })
       },
       () => this.#gaps.emit(),
     )
+  }
+
+  /**
+   * The store took this session's next batch. Its changes come in their order, answers may come late: only so
+   * is it known what stands before a colleague's change.
+   */
+  #ordered(seq: number) {
+    if (seq <= this.#lastOwn) return
+    this.#lastOwn = seq
+    const next = this.#local.find((batch) => batch.seq === undefined && !batch.failed)
+    if (next) next.seq = seq
   }
 
   noteApplied(seq: number): void {
