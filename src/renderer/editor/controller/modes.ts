@@ -22,6 +22,7 @@ export interface ModeAnswers {
   closeFocus?: (ed: EditorController) => void
 }
 const answers: ModeAnswers = {}
+export const isViewOnly = (ed: EditorController): boolean => Boolean(answers.viewOnly?.(ed))
 export function answerForModes(given: ModeAnswers): void {
   Object.assign(answers, given)
 }

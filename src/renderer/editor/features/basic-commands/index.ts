@@ -2,12 +2,14 @@ import type { Feature } from '../../registry.ts'
 import { editCommands } from './edit.ts'
 import { fileCommands } from './file.ts'
 import { objectCommands } from './object.ts'
+import { selectSameCommands } from './select-same.ts'
 import { toolCommands } from './tools.ts'
 import { preferenceCommands, viewCommands } from './view.ts'
 
 export const feature: Feature = {
   commands: [
     ...editCommands,
+    ...selectSameCommands,
     ...fileCommands,
     ...objectCommands,
     ...viewCommands,

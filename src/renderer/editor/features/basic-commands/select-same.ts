@@ -1,0 +1,55 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { SHAPE_PROPERTIES } from '../../../../shared/schema/index.ts'
+import { chosen } from '../../commands/index.ts'
+import type { EditorCommand } from '../../commands/types.ts'
+import type { EditorController } from '../../controller/controller.ts'
+
+/** What a layer has in the fields, as one text; null for one that has nothing there. */
+function look(node: NodeRecord, fields: readonly string[]): string | null {
+  const record = node as unknown as Record<string, unknown>
+  const values = fields.map((field) => {
+    const value = record[field]
+    return value === undefined || (Array.isArray(value) && value.length === 0) ? null : value
+  })
+  return values.every((value) => value === null) ? null : JSON.stringify(values)
+}
+
+/** Selects what looks like the selection, wherever it lies on the page. */
+function selectSame(ed: EditorController, fields: readonly string[]) {
+  const { engine, store } = ed
+  const wanted = new Set(
+    engine.readNodes(ed.selection, { fields: [...fields] }).map((node) => look(node, fields)),
+  )
+  wanted.delete(null)
+  const all = engine.readNodes([store.page], {
+    fields: [...fields, 'locked'],
+    subtree: true,
+    visibleOnly: true,
+  })
+  const same = all.filter(
+    (node) => node.guid !== store.page && node.locked !== true && wanted.has(look(node, fields)),
+  )
+  if (same.length > 0) engine.setSelection(same.map(({ guid }) => guid))
+}
+
+const select = (
+  id: string,
+  label: string,
+  fields: readonly string[],
+  type?: NodeRecord['type'],
+): EditorCommand => ({
+  id: `edit.select-same-${id}`,
+  label,
+  enabled: (ed) => chosen(ed).some((layer) => !type || layer.type === type),
+  run: (ed) => selectSame(ed, fields),
+})
+
+export const selectSameCommands: readonly EditorCommand[] = [
+  select('properties', 'Same properties', SHAPE_PROPERTIES),
+  select('fill', 'Same fill', ['fillPaints']),
+  select('stroke', 'Same stroke', ['strokePaints', 'strokeWeight']),
+  select('effect', 'Same effect', ['effects']),
+  select('text', 'Same text properties', ['fontName', 'fontSize', 'lineHeight', 'letterSpacing'], 'TEXT'),
+  select('font', 'Same font', ['fontName'], 'TEXT'),
+  select('instance', 'Same instance', ['symbolData'], 'INSTANCE'),
+]

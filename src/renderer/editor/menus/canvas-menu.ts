@@ -1,0 +1,226 @@
+import { t } from '../../../shared/i18n/index.ts'
+import type { IconName, MenuEntry, MenuItem } from '../../design/index.ts'
+import { type Chosen, COMMAND_BY_ID, chosen, command, isEnabled } from '../commands/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { modeOf } from '../controller/modes.ts'
+import { build, kept, type MenuSpec, type SubmenuSpec, withoutDisabled } from './build.ts'
+
+/** Picks that aren't commands. None may begin like another, nor like a command's family. */
+export const SELECT_LAYER = 'select-layer:'
+export const MOVE_TO_PAGE = 'move-to-page:'
+
+export interface LayerUnderPointer {
+  id: string
+  name: string
+  locked?: boolean
+  icon?: IconName
+}
+
+/** The layers that lie on each other at the pointer. */
+export function selectLayerSubmenu(ed: EditorController, layers: readonly LayerUnderPointer[]): MenuItem {
+  const selected = new Set(ed.selection)
+  return {
+    id: 'submenu:select-layer',
+    label: t('Select layer'),
+    items: layers.map(({ id, name, locked, icon }) => ({
+      id: `${SELECT_LAYER}${id}`,
+      label: name || id,
+      checked: selected.has(id),
+      ...(icon ? { icon } : {}),
+      ...(locked ? { trailingIcon: '16.lock.locked' as const } : {}),
+    })),
+  }
+}
+
+export function moveToPage({ store }: EditorController): MenuItem {
+  const others = store.pages.filter(({ guid }) => guid !== store.page)
+  return {
+    id: 'submenu:move-to-page',
+    label: t('Move to page'),
+    disabled: others.length === 0,
+    items: others.map(({ guid, name }) => ({ id: `${MOVE_TO_PAGE}${guid}`, label: name })),
+  }
+}
+
+const ADD_MOTION: readonly MenuSpec[] = [
+  'motion.add.position',
+  'motion.add.scale',
+  'motion.add.rotation',
+  'motion.add.opacity',
+  {
+    label: 'More',
+    items: [
+      'motion.add.corner-radius',
+      'motion.add.fill',
+      'motion.add.stroke-paint',
+      'motion.add.stroke-weight',
+      'motion.add.drop-shadow',
+    ],
+  },
+]
+
+/** A submenu that shows whatever there is, greyed or not; nothing where no feature brings any of it. */
+function whole(ed: EditorController, name: string, label: string, specs: readonly MenuSpec[]) {
+  const items = build(ed, specs, `${name}.`)
+  return items.length > 0 ? kept({ id: `submenu:${name}`, label: t(label), items }) : null
+}
+
+const widgets = (ed: EditorController) =>
+  whole(ed, 'widgets', 'Widgets', ['widgets.manage', 'widgets.select-all'])
+const PLUGINS: SubmenuSpec = {
+  label: 'Plugins',
+  items: ['plugins.run-last', '-', 'plugins.manage', 'plugins.manage-development'],
+}
+
+const MORE_LAYOUT: SubmenuSpec = {
+  label: 'More layout options',
+  items: [
+    'object.layout-horizontal',
+    'object.layout-vertical',
+    'object.layout-grid',
+    '-',
+    'object.suggest-auto-layout',
+    'object.remove-all-auto-layout',
+  ],
+}
+
+const MAIN_ACTIONS = [
+  'object.go-to-main-component',
+  'object.push-changes',
+  'object.add-variant',
+  'object.multi-edit-variants',
+  'file.publish-library',
+]
+
+const isMain = ({ main, set }: Chosen) => main || set
+const applies = (ed: EditorController, id: string) => COMMAND_BY_ID.has(id) && isEnabled(ed, command(id))
+
+export function mainComponentActions(ed: EditorController): MenuSpec[] {
+  const layers = chosen(ed)
+  const mains = layers.length > 0 && layers.every(isMain)
+  if (mains) return [() => whole(ed, 'main-component', 'Main component', MAIN_ACTIONS)]
+  const apply = MAIN_ACTIONS.filter((id) => id !== 'file.publish-library' && applies(ed, id))
+  return apply.length < 2 ? apply : [{ label: 'Main component', items: MAIN_ACTIONS }]
+}
+
+export function componentEntries(ed: EditorController): MenuSpec[] {
+  const layers = chosen(ed)
+  if (layers.some(({ instance }) => instance)) {
+    return [
+      'object.create-component',
+      { id: 'object.reset-all-changes', label: 'Reset instance' },
+      'object.detach-instance',
+      ...mainComponentActions(ed),
+    ]
+  }
+  const create: MenuSpec[] = layers.every(isMain)
+    ? layers.length > 1 && layers.every(({ main }) => main)
+      ? ['object.combine-as-variants']
+      : []
+    : ['object.create-component']
+  const slot = applies(ed, 'object.convert-to-slot') ? 'object.convert-to-slot' : 'object.wrap-in-new-slot'
+  return [...create, ...mainComponentActions(ed), slot]
+}
+
+const nothingSelected: readonly MenuSpec[] = [
+  'edit.paste-here',
+  '-',
+  'view.toggle-ui',
+  { id: 'view.comments', label: 'Show/Hide comments' },
+  '-',
+  'canvas.cursor-chat',
+  'tool.actions',
+  PLUGINS,
+  widgets,
+]
+
+const FRAME_LIKE = ({ frame, main, set, instance }: Chosen) => frame || main || set || instance
+
+/** The menu at the pointer; `row` for one opened on a row of the layers list. */
+export function canvasMenu(
+  ed: EditorController,
+  layers: readonly LayerUnderPointer[] = [],
+  { row = false } = {},
+): MenuEntry[] {
+  const nodes = chosen(ed)
+  if (nodes.length === 0) return withoutDisabled(ed, build(ed, nothingSelected, 'canvas.'))
+  const single = nodes.length === 1 ? nodes[0] : undefined
+  const multi = nodes.length > 1
+  const topFrame = single !== undefined && FRAME_LIKE(single) && single.parent === ed.store.page
+  const instance = nodes.some((node) => node.instance)
+  const allComponents = nodes.every(isMain)
+  const autoLayout = nodes.some((node) => node.autoLayout && !node.instance)
+  const plainFrame = topFrame && single.frame && !single.set
+  const mode = modeOf(ed)
+  const when = (condition: boolean, ...specs: MenuSpec[]) => (condition ? specs : [])
+
+  const specs: MenuSpec[] = [
+    'edit.copy',
+    ...when(!row, 'edit.paste-here'),
+    'edit.paste-to-replace',
+    {
+      label: 'Copy/Paste as',
+      items: [
+        'edit.copy-link',
+        'edit.copy-as-text',
+        { label: 'Copy as code', items: ['edit.copy-as-css'] },
+        'edit.copy-as-svg',
+        'edit.copy-as-png',
+        '-',
+        'edit.copy-properties',
+        'edit.paste-properties',
+      ],
+    },
+    'canvas.send-to-make',
+    ...when(!multi, 'canvas.find-similar'),
+    ...when(!allComponents, (controller) => whole(controller, 'add-motion', 'Add motion', ADD_MOTION)),
+    ...when(mode === 'motion' && applies(ed, 'motion.mute-audio'), 'motion.mute-audio'),
+    '-',
+    ...when(layers.length > 1 && !row, () => selectLayerSubmenu(ed, layers)),
+    moveToPage,
+    'object.bring-to-front',
+    'object.send-to-back',
+    '-',
+    ...when(plainFrame && !row, 'object.convert-to-section'),
+    'object.group',
+    'object.frame-selection',
+    ...when(multi && applies(ed, 'object.wrap-in-section'), 'object.wrap-in-section'),
+    ...when(!allComponents, { id: 'object.ungroup', label: 'Ungroup' }),
+    ...when(row, 'object.rename', { id: 'canvas.rename-layers-ai', badge: 'AI' }),
+    'vector.flatten',
+    'vector.outline-stroke',
+    ...when(mode === 'draw' && single !== undefined, {
+      label: 'Create brush',
+      items: ['object.create-brush.stretch', 'object.create-brush.scatter'],
+    }),
+    ...when(
+      nodes.some(({ type }) => type === 'TRANSFORM'),
+      'object.apply-transforms',
+    ),
+    ...when(
+      nodes.some(({ type }) => type === 'TEXT_PATH'),
+      { id: 'text.flip-path', label: 'Flip text orientation' },
+    ),
+    ...when(topFrame && !instance && !row, 'object.set-as-thumbnail'),
+    'object.use-as-mask',
+    '-',
+    autoLayout ? 'object.remove-auto-layout' : 'object.add-auto-layout',
+    ...when((topFrame || multi || (single !== undefined && FRAME_LIKE(single))) && !instance, MORE_LAYOUT),
+    ...componentEntries(ed),
+    PLUGINS,
+    widgets,
+    '-',
+    { id: 'object.toggle-visible', label: 'Show/Hide' },
+    { id: 'object.toggle-lock', label: 'Lock/Unlock' },
+    '-',
+    'object.flip-horizontal',
+    'object.flip-vertical',
+  ]
+  return withoutDisabled(ed, build(ed, specs, 'canvas.'))
+}
+
+/** In px; none for the usual width. */
+export const canvasMenuWidth = (entries: readonly MenuEntry[]): number | undefined =>
+  entries.some((entry) => typeof entry === 'object' && 'id' in entry && entry.id === 'object.detach-instance')
+    ? 203
+    : undefined

@@ -1,0 +1,323 @@
+import { t } from '../../../shared/i18n/index.ts'
+import type { MenuEntry } from '../../design/index.ts'
+import { COMMAND_BY_ID, commandItem } from '../commands/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { isViewOnly, modeOf } from '../controller/modes.ts'
+import { PREFERENCES } from '../controller/preferences.ts'
+import { build, type MenuSpec, type SubmenuSpec } from './build.ts'
+
+/** In px. */
+export const MAIN_MENU_WIDTH = 194.4
+
+export const COPY_AS: SubmenuSpec = {
+  label: 'Copy as',
+  items: ['edit.copy-as-text', 'edit.copy-as-svg', 'edit.copy-as-png', 'edit.copy-as-css'],
+}
+
+const SELECT_ALL_WITH: SubmenuSpec = {
+  label: 'Select all with',
+  items: [
+    'edit.select-same-properties',
+    'edit.select-same-fill',
+    'edit.select-same-stroke',
+    'edit.select-same-effect',
+    'edit.select-same-text',
+    'edit.select-same-font',
+    'edit.select-same-instance',
+  ],
+}
+
+const MAIN_MENU: readonly MenuSpec[] = [
+  'file.back-to-files',
+  'tool.actions',
+  '-',
+  {
+    label: 'File',
+    items: [
+      'file.save',
+      'file.save-version',
+      'file.version-history',
+      'file.save-local-copy',
+      'file.export',
+      '-',
+      'file.duplicate',
+      'file.rename',
+      'file.move',
+      '-',
+      'file.publish-library',
+      'file.library-analytics',
+      'file.color-profile',
+    ],
+  },
+  {
+    label: 'Edit',
+    items: [
+      'edit.undo',
+      'edit.redo',
+      '-',
+      'edit.cut',
+      'edit.copy',
+      COPY_AS,
+      'edit.paste',
+      'edit.paste-over',
+      'edit.paste-to-replace',
+      'edit.duplicate',
+      'edit.delete',
+      '-',
+      'edit.find',
+      'edit.find-next',
+      'edit.find-previous',
+      '-',
+      'edit.copy-properties',
+      'edit.paste-properties',
+      'edit.pick-color',
+      '-',
+      'edit.select-all',
+      'edit.select-none',
+      'edit.select-inverse',
+      'edit.select-matching',
+      SELECT_ALL_WITH,
+    ],
+  },
+  {
+    label: 'View',
+    checks: true,
+    items: [
+      'view.pixel-grid',
+      'view.snap-pixel-grid',
+      'view.layout-guides',
+      'view.rulers',
+      {
+        label: 'Outlines',
+        checks: true,
+        items: ['view.outlines', '-', 'view.outline-hidden-layers', 'view.outline-object-bounds'],
+      },
+      'view.comments',
+      'view.annotations',
+      'view.multiplayer-cursors',
+      '-',
+      'view.toggle-ui',
+      'view.minimize-ui',
+      '-',
+      'view.zoom-in',
+      'view.zoom-out',
+      'view.zoom-100',
+      'view.zoom-fit',
+      'view.zoom-selection',
+      '-',
+      'view.previous-page',
+      'view.next-page',
+      'view.previous-frame',
+      'view.next-frame',
+    ],
+  },
+  {
+    label: 'Object',
+    items: [
+      'object.group',
+      'object.ungroup',
+      'object.frame-selection',
+      'object.wrap-in-section',
+      '-',
+      'object.add-auto-layout',
+      'object.remove-auto-layout',
+      'object.use-as-mask',
+      'object.set-as-thumbnail',
+      '-',
+      'object.create-component',
+      'object.create-multiple-components',
+      'object.combine-as-variants',
+      'object.reset-all-changes',
+      'object.detach-instance',
+      'object.go-to-main-component',
+      '-',
+      'object.bring-to-front',
+      'object.bring-forward',
+      'object.send-backward',
+      'object.send-to-back',
+      '-',
+      'object.flip-horizontal',
+      'object.flip-vertical',
+      '-',
+      'object.toggle-visible',
+      'object.toggle-lock',
+      'object.rename',
+    ],
+  },
+  {
+    label: 'Text',
+    items: [
+      'text.bold',
+      'text.italic',
+      'text.underline',
+      'text.strikethrough',
+      'text.create-link',
+      '-',
+      'text.align-left',
+      'text.align-center',
+      'text.align-right',
+      'text.align-justified',
+      '-',
+      'text.larger',
+      'text.smaller',
+      'text.bolder',
+      'text.lighter',
+      '-',
+      'text.more-line-height',
+      'text.less-line-height',
+      'text.more-letter-spacing',
+      'text.less-letter-spacing',
+      '-',
+      'text.flip-path',
+    ],
+  },
+  {
+    label: 'Arrange',
+    items: [
+      'arrange.align-left',
+      'arrange.align-horizontal-centers',
+      'arrange.align-right',
+      'arrange.align-top',
+      'arrange.align-vertical-centers',
+      'arrange.align-bottom',
+      '-',
+      'arrange.tidy-up',
+      'arrange.distribute-horizontal',
+      'arrange.distribute-vertical',
+      'arrange.pack-horizontal',
+      'arrange.pack-vertical',
+      '-',
+      'arrange.round-to-pixel',
+    ],
+  },
+  {
+    label: 'Vector',
+    items: [
+      'vector.union',
+      'vector.subtract',
+      'vector.intersect',
+      'vector.exclude',
+      '-',
+      'vector.flatten',
+      'vector.outline-stroke',
+      '-',
+      'vector.join',
+      'vector.split',
+      'vector.simplify',
+      'vector.offset',
+      'vector.update-boolean',
+    ],
+  },
+  { label: 'Plugins', items: ['plugins.run-last', '-', 'plugins.manage', 'plugins.manage-development'] },
+  { label: 'Widgets', items: ['widgets.manage', 'widgets.select-all'] },
+  '-',
+  {
+    label: 'Preferences',
+    checks: true,
+    items: [
+      { label: 'Theme', checks: true, items: ['theme.light', 'theme.dark', 'theme.system'] },
+      '-',
+      ...PREFERENCES.map(({ id }) => id),
+      '-',
+      'prefs.nudge',
+      'prefs.accessibility',
+    ],
+  },
+  'help.shortcuts',
+]
+
+const EDIT_VIEW_ONLY: readonly MenuSpec[] = [
+  'edit.find',
+  'edit.find-next',
+  'edit.find-previous',
+  '-',
+  'edit.copy-properties',
+  '-',
+  'edit.pick-color',
+  '-',
+  'edit.select-all',
+  'edit.select-matching',
+  'edit.select-none',
+  'edit.select-inverse',
+  SELECT_ALL_WITH,
+]
+const EDIT_DEV_MODE: readonly MenuSpec[] = [
+  { label: 'Copy as', items: ['edit.copy-as-text', 'edit.copy-as-svg', 'edit.copy-as-png'] },
+  '-',
+  'edit.find',
+  'edit.find-next',
+  'edit.find-previous',
+  '-',
+  'edit.select-all',
+  'edit.select-none',
+]
+/** Menus of nothing but changes. */
+const EDITING_ONLY = ['Text', 'Arrange', 'Vector']
+
+const isSubmenu = (spec: MenuSpec): spec is SubmenuSpec => typeof spec === 'object' && 'items' in spec
+
+/** The menu behind the main menu button. What doesn't apply stays in its place, greyed. */
+export function mainMenu(ed: EditorController): MenuEntry[] {
+  const dev = modeOf(ed) === 'dev'
+  if (!dev && !isViewOnly(ed)) return build(ed, MAIN_MENU, 'main.')
+  const specs = MAIN_MENU.filter(
+    (spec) => !isSubmenu(spec) || !(EDITING_ONLY.includes(spec.label) || (dev && spec.label === 'Object')),
+  ).map((spec) =>
+    isSubmenu(spec) && spec.label === 'Edit'
+      ? { ...spec, items: dev ? EDIT_DEV_MODE : EDIT_VIEW_ONLY }
+      : spec,
+  )
+  return build(ed, specs, 'main.')
+}
+
+/** A command as a search through all of them lists it. */
+export interface ActionItem {
+  id: string
+  label: string
+  section: string
+  shortcut?: string
+  disabled?: boolean
+  checked?: boolean
+}
+
+/** Commands that no menu has. */
+const SEARCH_ONLY: readonly [id: string, section: string][] = [
+  ['object.rename', 'Object'],
+  ['object.create-multiple-components', 'Object'],
+  ['object.reset-variable-modes', 'Object'],
+  ['canvas.rename-layers-ai', 'Object'],
+  ['view.component-search', 'View'],
+  ['view.team-library', 'View'],
+  ['file.publish-library', 'File'],
+]
+const TOOL_ACTIONS = [
+  ...['move', 'hand', 'scale', 'frame', 'section', 'slice', 'rectangle', 'line', 'arrow', 'ellipse'],
+  ...['polygon', 'star', 'image', 'pen', 'pencil', 'brush', 'text', 'text-on-path', 'comment'],
+  ...['annotation', 'measurement'],
+].map((tool) => `tool.${tool}`)
+
+/** Everything that can be searched for, each once. */
+export function actionItems(ed: EditorController): ActionItem[] {
+  const items = new Map<string, ActionItem>()
+  const add = (id: string, section: string, label?: string) => {
+    if (items.has(id) || id === 'tool.actions' || !COMMAND_BY_ID.has(id)) return
+    const { shortcut, disabled, checked, ...item } = commandItem(ed, id, label)
+    items.set(id, { id, label: item.label, section: t(section), shortcut, disabled, checked })
+  }
+  const addAll = (specs: readonly MenuSpec[], section: string) => {
+    for (const spec of specs) {
+      if (typeof spec === 'string') add(spec, section)
+      else if (typeof spec === 'function') continue
+      else if (isSubmenu(spec)) addAll(spec.items, section)
+      else add(spec.id, section, spec.label)
+    }
+  }
+  for (const spec of MAIN_MENU) {
+    if (isSubmenu(spec)) addAll(spec.items, spec.label)
+    else addAll([spec], 'File')
+  }
+  add('view.dev-mode', 'View', 'Switch to Dev Mode')
+  for (const id of TOOL_ACTIONS) add(id, 'Tools')
+  for (const [id, section] of SEARCH_ONLY) add(id, section)
+  return [...items.values()]
+}

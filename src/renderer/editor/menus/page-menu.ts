@@ -1,0 +1,57 @@
+import { OK } from '../../../../engine/index.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import type { MenuEntry } from '../../design/index.ts'
+import { engineAllows } from '../commands/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+
+/** The menu of a page in the list of pages. */
+export function pageMenu(ed: EditorController, page: string): MenuEntry[] {
+  const { pages } = ed.store
+  const at = pages.findIndex(({ guid }) => guid === page)
+  return [
+    { id: 'page:copy-link', label: t('Copy link to page'), disabled: true },
+    '-',
+    { id: 'page:rename', label: t('Rename page') },
+    { id: 'page:duplicate', label: t('Duplicate page'), disabled: !engineAllows(ed, 'DUPLICATE_PAGE') },
+    '-',
+    ...(at > 0 ? [{ id: 'page:move-up', label: t('Move up') }] : []),
+    ...(at < pages.length - 1 ? [{ id: 'page:move-down', label: t('Move down') }] : []),
+    '-',
+    {
+      id: 'page:delete',
+      label: t('Delete page'),
+      disabled: pages.length < 2 || !engineAllows(ed, 'DELETE_PAGE'),
+    },
+  ]
+}
+
+/** True when something was done. */
+export function runPageMenuItem(ed: EditorController, page: string, id: string): boolean {
+  switch (id) {
+    case 'page:rename':
+      ed.ui.set({ renaming: { kind: 'page', id: page } })
+      return true
+    case 'page:duplicate':
+      return ed.engine.command('DUPLICATE_PAGE', { page }) === OK
+    case 'page:delete':
+      return ed.engine.command('DELETE_PAGE', { page }) === OK
+    case 'page:move-up':
+      return movePage(ed, page, -1)
+    case 'page:move-down':
+      return movePage(ed, page, 1)
+    default:
+      return false
+  }
+}
+
+function movePage({ engine, store }: EditorController, page: string, by: 1 | -1): boolean {
+  const { pages } = store
+  const neighbour = pages[pages.findIndex(({ guid }) => guid === page) + by]
+  if (!neighbour) return false
+  // the document also holds pages that no list shows
+  const others = (engine.readNode('0:0', { fields: [], childIds: true })?.childIds ?? []).filter(
+    (id) => id !== page,
+  )
+  const index = others.indexOf(neighbour.guid) + (by > 0 ? 1 : 0)
+  return engine.moveNodes([page], '0:0', index) > 0
+}

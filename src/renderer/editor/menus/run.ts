@@ -1,0 +1,19 @@
+import { runEditorCommand } from '../commands/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { MOVE_TO_PAGE, SELECT_LAYER } from './canvas-menu.ts'
+
+/** Runs what was picked in the main menu or the menu at the pointer; true when something was done. */
+export function runMenuItem(ed: EditorController, id: string): boolean {
+  if (id.startsWith(SELECT_LAYER)) {
+    ed.engine.setSelection([id.slice(SELECT_LAYER.length)])
+    return true
+  }
+  if (id.startsWith(MOVE_TO_PAGE)) {
+    const page = id.slice(MOVE_TO_PAGE.length)
+    const children = ed.engine.readNode(page, { fields: [], childIds: true })?.childIds
+    if (!children || ed.engine.moveNodes(ed.selection, page, children.length) === 0) return false
+    ed.engine.setSelection([])
+    return true
+  }
+  return runEditorCommand(ed, id)
+}
