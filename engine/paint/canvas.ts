@@ -11,6 +11,7 @@ import type { Box } from '../layer.ts'
 import { dropCopies } from '../look/pictures.ts'
 import { grown, type PageScene } from '../scene/scene.ts'
 import { PagePainter } from './page.ts'
+import { touch } from './pixels.ts'
 import { CardSurfaces, MemorySurfaces, type Surfaces } from './surfaces.ts'
 import { TILE, Tiles } from './tiles.ts'
 
@@ -170,12 +171,13 @@ export class CanvasPainter {
       const color = pageColor(page)
       const backdrops = it.scene(page).backdrops
       const budget = whole ? Number.POSITIVE_INFINITY : it.input?.gesture ? TILE_MS_MOVING : TILE_MS
-      const done = tiles.fill(page.key, scale, view, start + budget, (into, region, tile, from, until) => {
+      const done = tiles.fill(page.key, scale, view, start + budget, (surface, region, tile, from, until) => {
+        const into = surface.getCanvas()
         // the changed part of the tile in whole pixels
-        const left = Math.floor((region.x - tile.x) * scale)
-        const top = Math.floor((region.y - tile.y) * scale)
-        const right = Math.ceil((region.x + region.width - tile.x) * scale)
-        const bottom = Math.ceil((region.y + region.height - tile.y) * scale)
+        const left = Math.max(0, Math.floor((region.x - tile.x) * scale))
+        const top = Math.max(0, Math.floor((region.y - tile.y) * scale))
+        const right = Math.min(TILE, Math.ceil((region.x + region.width - tile.x) * scale))
+        const bottom = Math.min(TILE, Math.ceil((region.y + region.height - tile.y) * scale))
         const margin = marginFor(it.scene(page), backdrops, region, scale)
         into.save()
         into.clipRect(it.kit.LTRBRect(left, top, right, bottom), it.kit.ClipOp.Intersect, false)
@@ -191,7 +193,10 @@ export class CanvasPainter {
           return -1
         }
         if (!from) into.clear(color)
-        const reached = this.painter.paint(into, page, region, placed(scale, tile), from, until)
+        const pixels = this.#surfaces?.pixels
+        const room = pixels ? { renew: () => pixels(surface), width: TILE, left, top, right, bottom } : null
+        if (room && from) touch(it.kit, into, room)
+        const reached = this.painter.paint(into, page, region, placed(scale, tile), from, until, room)
         into.restore()
         return reached
       })

@@ -5,6 +5,7 @@ import { hooks, type Look } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import type { PageScene } from '../scene/scene.ts'
+import type { PixelRoom } from './pixels.ts'
 import { PlainBoxes } from './plain.ts'
 
 /** Containers with at most so many layers below them are recorded whole. */
@@ -57,7 +58,8 @@ export class PagePainter {
 
   /**
    * `region` is what of the page is needed; `matrix` leads from the page to the canvas. It begins at a place of the
-   * paint order, stops between layers when the time is up, and answers where; −1 when all is painted.
+   * paint order, stops between layers when the time is up, and answers where; −1 when all is painted. `room` is the
+   * canvas's own memory, if it can be written.
    */
   paint(
     canvas: Canvas,
@@ -66,6 +68,7 @@ export class PagePainter {
     matrix: Matrix,
     from = 0,
     until = Number.POSITIVE_INFINITY,
+    room: PixelRoom | null = null,
   ): number {
     const { it } = this
     const scene = it.scene(page)
@@ -109,10 +112,16 @@ export class PagePainter {
         hooks.paintSiblings(canvas, page.children, look)
         return -1
       }
+      let quick = 0
       for (let i = from; i < layers.length; i = end[i]!) {
         if (!meets(scene, i, region, scale)) continue
-        if (i > from && performance.now() > until) return i
         const layer = layers[i]!
+        if (room && !near && !lines && plain.fill(room, layer, matrix)) {
+          this.drawn++
+          if (++quick % 1024 || performance.now() < until) continue
+          return end[i]! < layers.length ? end[i]! : -1
+        }
+        if (i > from && performance.now() > until) return i
         if (!near) {
           look.child(canvas, layer)
           continue

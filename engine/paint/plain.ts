@@ -1,8 +1,9 @@
 import type { Canvas, CanvasKit, Paint as NativePaint } from 'canvaskit-wasm'
 import type { DocNode } from '../doc/node.ts'
-import type { Layer, NodeChange } from '../layer.ts'
+import type { Layer, Matrix, NodeChange } from '../layer.ts'
 import { isP3 } from '../look/blend.ts'
 import { outline } from '../look/outline.ts'
+import { fillBox, type PixelRoom } from './pixels.ts'
 
 /**
  * Most layers are a box in one colour. Those are drawn with a single call in their parent's space, which is what
@@ -37,6 +38,19 @@ export class PlainBoxes {
       rounded[3]! += m12
       canvas.drawRRect(rounded, paint)
     }
+    return true
+  }
+
+  /** The same straight into memory, for upright square boxes on a page that is only scaled and shifted. */
+  fill(room: PixelRoom, layer: Layer, { m00: scale, m02: x, m12: y }: Matrix): boolean {
+    const look = lookOf(layer)
+    if (look?.shape !== 'square') return false
+    const { transform, size } = layer.laid
+    const { m00, m01, m02, m10, m11, m12 } = transform
+    if (m00 !== 1 || m01 !== 0 || m10 !== 0 || m11 !== 1) return false
+    const left = m02 * scale + x
+    const top = m12 * scale + y
+    fillBox(room, left, top, left + size.x * scale, top + size.y * scale, look)
     return true
   }
 

@@ -13,6 +13,8 @@ export interface Surfaces {
   present(screen: Surface): void
   /** Lays a tile down at another size; absent where the drawing library does that well. */
   stretch?(tile: Surface, x: number, y: number, side: number): void
+  /** A surface's own pixels, where they lie in memory. */
+  readonly pixels?: (surface: Surface) => Uint32Array
   /** The context went away; nothing may touch what it held. */
   abandon(): void
   close(): void
@@ -164,6 +166,8 @@ export class MemorySurfaces implements Surfaces {
       for (let i = 0; i < columns.length; i++) target[at + i] = source[start + columns[i]!]!
     }
   }
+
+  readonly pixels = (surface: Surface) => words(this.#pixels.get(surface)!.memory)
 
   abandon() {}
 

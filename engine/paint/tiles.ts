@@ -21,7 +21,7 @@ interface Tile {
 }
 
 /** Paints `region` of the page into a tile; goes on at `from` and answers where it had to stop, −1 at the end. */
-export type PaintTile = (canvas: Canvas, region: Box, tile: Box, from: number, until: number) => number
+export type PaintTile = (surface: Surface, region: Box, tile: Box, from: number, until: number) => number
 
 /** All kept pixels of one page at one scale. */
 interface Level {
@@ -194,7 +194,7 @@ export class Tiles {
     // a picture of the surface that still lives would be copied by the first stroke
     tile.image?.delete()
     tile.image = null
-    const reached = paint(tile.surface.getCanvas(), tile.dirty!, boxOf(tile), tile.next, until)
+    const reached = paint(tile.surface, tile.dirty!, boxOf(tile), tile.next, until)
     tile.image = tile.surface.makeImageSnapshot()
     if (reached >= 0) {
       tile.next = reached
