@@ -15,6 +15,9 @@ import type { Merged } from './merge.ts'
 const NO_LAYERS: readonly Layer[] = []
 let revisions = 0
 
+/** How many were built since the module was loaded: equal instances must not add to it. */
+export const built = { bodies: 0 }
+
 /**
  * The layers that an instance of one size shows, laid out. Equal instances share one, so these layers have no
  * place on the page and no id: whoever needs those looks through `InnerLayer`.
@@ -27,12 +30,9 @@ export class Body {
   readonly filled: Sub[] = []
   dead = false
 
-  constructor(
-    readonly content: Content,
-    readonly size: Vector,
-  ) {
+  constructor(readonly content: Content) {
+    built.bodies++
     this.root = new Sub(this, content.main.node, null, content.root)
-    this.root.takeLaid({ size, transform: IDENTITY })
     this.#grow(this.root)
   }
 
@@ -43,7 +43,8 @@ export class Body {
     else for (const child of sub.children) this.#grow(child as Sub)
   }
 
-  layOut() {
+  layOut(size: Vector) {
+    this.root.takeLaid({ size, transform: IDENTITY })
     layOutInside(this.content.doc, this.root)
   }
 }

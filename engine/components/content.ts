@@ -149,17 +149,21 @@ export class Content {
       old.dead = true
       this.#bodies.delete(oldest)
     }
-    body = new Body(this, size)
+    body = this.#spare ?? new Body(this)
+    this.#spare = null
     this.#bodies.set(key, body)
-    body.layOut()
+    body.layOut(size)
     return body
   }
 
-  #measured: Body | null = null
-  /** Layers to measure with, which keep no places. */
+  /** Not laid out yet: measuring needs no places. */
+  #spare: Body | null = null
+  /** Any of the layers, to measure with. */
   get measured(): Body {
-    this.#measured ??= new Body(this, this.size)
-    return this.#measured
+    const laid = this.#bodies.values().next().value
+    if (laid) return laid
+    this.#spare ??= new Body(this)
+    return this.#spare
   }
   readonly naturalHeights = new Map<number, number>()
   naturalWidth = -1
@@ -168,7 +172,7 @@ export class Content {
     this.dead = true
     for (const body of this.#bodies.values()) body.dead = true
     this.#bodies.clear()
-    this.#measured = null
+    this.#spare = null
   }
 }
 

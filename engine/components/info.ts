@@ -18,7 +18,6 @@ import { canPush, changesOn } from './commands/changes.ts'
 import { tree } from './commands/defs.ts'
 import type { Content } from './content.ts'
 import { InnerLayer } from './inner.ts'
-import { recordOf } from './instances.ts'
 import { definerOf, isSet, mainAround, variantsIn } from './mains.ts'
 
 /** What a layer has to do with components; null for a missing one. */
@@ -154,11 +153,13 @@ function instanceInfo(layer: Layer, content: Content) {
   const definer = definerOf(main.node)
   const shown = variantValues(main.node.rec, defsOf(definer))
   const options = variantOptions(definer)
-  const rec = recordOf(layer)
-  const slots = slotsIn(layer)
+  const { componentPropAssignments } = layer instanceof InnerLayer ? layer.sub.merged.rec : layer.node.rec
+  const slots = defsOf(definer).some(({ type }) => type === 'SLOT')
+    ? slotsIn(layer)
+    : new Map<string, string[]>()
   const properties = sortedDefs(defsOf(definer)).map((each): ComponentPropertyInfo => {
     const info = infoOf(each as ComponentPropDef)
-    const assignment = rec.componentPropAssignments?.find(({ defID }) => idText(defID) === info.id)
+    const assignment = componentPropAssignments?.find(({ defID }) => idText(defID) === info.id)
     const boundTo = boundVariable(assignment?.varValue)
     const variable = boundTo ? { boundVariable: boundTo } : {}
     if (info.type === 'VARIANT')
@@ -211,6 +212,8 @@ function slotsIn(layer: Layer): Map<string, string[]> {
 
 function exposedIn(layer: Layer): NonNullable<ComponentInfo['exposedInstances']> {
   const found: NonNullable<ComponentInfo['exposedInstances']> = []
+  const nested = [...(contentOf(layer)?.main.keys.values() ?? [])]
+  if (!nested.some(({ rec }) => rec.type === 'INSTANCE')) return found
   const visit = (each: Layer) => {
     const content = contentOf(each)
     if (!content) {
