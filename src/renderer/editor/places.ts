@@ -35,6 +35,13 @@ export const LEFT_PANELS = [
   { name: 'left.panel' },
 ] as const satisfies readonly Slot[]
 
+/** What the left panel shows for the rail's tabs; a tab whose place is empty isn't offered. */
+export const LEFT_TABS = [
+  { name: 'tab.find', when: (ui) => ui.railTab === 'file' && ui.find != null },
+  { name: 'tab.assets', when: (ui) => ui.railTab === 'assets' },
+  { name: 'tab.agents', when: (ui) => ui.railTab === 'agents' },
+] as const satisfies readonly Slot[]
+
 /** The first filled slot that applies is the right panel. */
 export const RIGHT_PANELS = [
   { name: 'right.versions', when: (ui) => ui.versionDialog === 'history' },
@@ -103,6 +110,13 @@ export const OVERLAYS = [
   { name: 'over.rename-layers' },
 ] as const satisfies readonly Slot[]
 
+/** The bar above the tools: the first filled slot that applies, where no path is being worked on. */
+export const TOOL_SETTINGS = [
+  { name: 'tool.draw-settings', when: (ui) => mode(ui) === 'draw' },
+  { name: 'tool.frame-stepper', when: (ui) => mode(ui) === 'dev' },
+  { name: 'tool.image-settings' },
+] as const satisfies readonly Slot[]
+
 /** Beside the editor, also while a file opens: these can't count on an open file. */
 export const PAGE = [
   { name: 'page.settings' },
@@ -114,9 +128,11 @@ export type PlaceName = (
   | typeof RAIL_TOP
   | typeof RAIL_END
   | typeof LEFT_PANELS
+  | typeof LEFT_TABS
   | typeof RIGHT_PANELS
   | typeof CANVAS_LAYERS
   | typeof CANVAS_VIEW
   | typeof OVERLAYS
+  | typeof TOOL_SETTINGS
   | typeof PAGE
 )[number]['name']

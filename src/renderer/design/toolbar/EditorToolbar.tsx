@@ -20,6 +20,7 @@ export interface EditorToolbarProps {
   /** The tool last used in each group. */
   groupTools?: Readonly<Record<string, ToolId>>
   onTool: (tool: ToolId) => void
+  /** Without it there is no such button. */
   onActions?: () => void
   actionsActive?: boolean
   mode: EditorModeId
@@ -28,6 +29,8 @@ export interface EditorToolbarProps {
   /** The modes to show; all without it. */
   modes?: readonly EditorModeId[]
   disabledTools?: readonly ToolId[]
+  /** Tools to leave out, with the groups that hold no others. */
+  missingTools?: readonly ToolId[]
   floating?: boolean
   offset?: number
   /** Shortcuts in place of the tools' own, by tool or "actions"; null for none. */
@@ -46,6 +49,7 @@ export function EditorToolbar({
   disabledModes = [],
   modes,
   disabledTools = [],
+  missingTools = [],
   floating,
   offset,
   shortcuts = {},
@@ -57,12 +61,15 @@ export function EditorToolbar({
   const shortcutOf = (id: ToolId | 'actions', own?: string) =>
     (id in shortcuts ? shortcuts[id] : own) ?? undefined
 
-  const button = (group: ToolGroup) => {
+  const button = ({ tools: all, ...group }: ToolGroup) => {
+    const tools = all.filter((each) => !missingTools.includes(each))
+    const [first] = tools
+    if (!first) return null
     const active = group.id === current
     const remembered = groupTools[group.id]
-    const id = active ? tool : remembered && group.tools.includes(remembered) ? remembered : group.tools[0]
+    const id = active ? tool : remembered && tools.includes(remembered) ? remembered : first
     const entry = TOOLS[id]
-    const menu = group.tools.map((each) => ({
+    const menu = tools.map((each) => ({
       id: each,
       label: t(TOOLS[each].label),
       icon: (TOOLS[each].menuIcon ?? TOOLS[each].icon) as never,
@@ -80,11 +87,11 @@ export function EditorToolbar({
         active={active}
         disabled={disabledTools.includes(id)}
         onSelect={() => onTool(id)}
-        {...(group.tools.length > 1 && {
+        {...(tools.length > 1 && {
           menu,
           menuLabel: t(group.label),
           menuWidth: group.menuWidth,
-          menuDisabled: group.tools.every((each) => disabledTools.includes(each)),
+          menuDisabled: tools.every((each) => disabledTools.includes(each)),
           onMenuSelect: (picked: string) => onTool(picked as ToolId),
         })}
       />
@@ -100,7 +107,7 @@ export function EditorToolbar({
           <ToolbarDivider />
         </>
       )}
-      {mode !== 'dev' && (
+      {mode !== 'dev' && onActions && (
         <ToolButton
           icon="24.actions"
           label={t('Actions')}

@@ -5,4 +5,5 @@
 export const ORDER: readonly string[] = [
   // what others say better of the same command or place comes later and stands
   'basic-commands',
+  'header',
 ]

@@ -21,7 +21,7 @@ import { PartBoundary } from './PartBoundary.tsx'
 
 type Slots = readonly (Slot & { name: PlaceName })[]
 
-const part = (name: PlaceName, Part: ComponentType): ReactNode => (
+export const part = (name: PlaceName, Part: ComponentType): ReactNode => (
   <PartBoundary key={name} name={name}>
     <Part />
   </PartBoundary>
@@ -34,7 +34,7 @@ const applying = (slots: Slots, ui: EditorUiState) =>
     .map((slot) => slot.name)
     .join(' ')
 
-function usePlaces(slots: Slots): [PlaceName, ComponentType][] {
+export function usePlaces(slots: Slots): [PlaceName, ComponentType][] {
   const names = useUi((ui) => applying(slots, ui))
   return useMemo(
     () =>
@@ -69,6 +69,12 @@ function SidePanel({ side, slots }: { side: 'left' | 'right'; slots: Slots }) {
       />
     </div>
   )
+}
+
+/** What the right panel shows now, without its place beside the canvas. */
+export function RightPanelParts() {
+  const [shown] = usePlaces(RIGHT_PANELS)
+  return shown ? part(...shown) : null
 }
 
 export function LeftSide() {

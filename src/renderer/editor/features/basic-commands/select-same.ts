@@ -8,7 +8,8 @@ import type { EditorController } from '../../controller/controller.ts'
 function look(node: NodeRecord, fields: readonly string[]): string | null {
   const record = node as unknown as Record<string, unknown>
   const values = fields.map((field) => {
-    const value = record[field]
+    // of an instance its main component counts, not what was changed in it
+    const value = field === 'symbolData' ? node.symbolData?.symbolID : record[field]
     return value === undefined || (Array.isArray(value) && value.length === 0) ? null : value
   })
   return values.every((value) => value === null) ? null : JSON.stringify(values)

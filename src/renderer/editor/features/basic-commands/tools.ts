@@ -1,35 +1,36 @@
-import type { EngineToolName } from '../../../../../engine/index.ts'
 import { TOOLS, type ToolId } from '../../../../shared/design/tools.ts'
+import { ENGINE_TOOL } from '../../commands/tool-ids.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import { choosePictures } from './place-images.ts'
 
-/** Comments, annotations and measurements bring their tools with them. */
-const ENGINE_TOOL = {
-  move: 'MOVE',
-  hand: 'HAND',
-  scale: 'SCALE',
-  frame: 'FRAME',
-  section: 'SECTION',
-  slice: 'SLICE',
-  rectangle: 'RECTANGLE',
-  line: 'LINE',
-  arrow: 'ARROW',
-  ellipse: 'ELLIPSE',
-  polygon: 'POLYGON',
-  star: 'STAR',
-  pen: 'PEN',
-  pencil: 'PENCIL',
-  text: 'TEXT',
-  'text-on-path': 'TEXT_PATH',
-} as const satisfies Partial<Record<ToolId, EngineToolName>>
+/** The others come with the features that work with them: brushes, comments, annotations, measurements. */
+const OWN: readonly ToolId[] = [
+  'move',
+  'hand',
+  'scale',
+  'frame',
+  'section',
+  'slice',
+  'rectangle',
+  'line',
+  'arrow',
+  'ellipse',
+  'polygon',
+  'star',
+  'pen',
+  'pencil',
+  'text',
+  'text-on-path',
+  'eyedropper',
+]
 
 export const toolCommands: readonly EditorCommand[] = [
-  ...Object.entries(ENGINE_TOOL).map(
-    ([id, tool]): EditorCommand => ({
+  ...OWN.map(
+    (id): EditorCommand => ({
       id: `tool.${id}`,
-      label: TOOLS[id as ToolId].label,
+      label: TOOLS[id].label,
       run: (ed) => {
-        ed.setTool(tool)
+        ed.setTool(ENGINE_TOOL[id])
         ed.focusCanvas()
       },
     }),

@@ -1,0 +1,34 @@
+import type { EngineToolName } from '../../../../engine/index.ts'
+import type { ToolId } from '../../../shared/design/tools.ts'
+
+/** The engine's tool behind each tool of the tool bar. */
+export const ENGINE_TOOL: Readonly<Record<ToolId, EngineToolName>> = {
+  move: 'MOVE',
+  hand: 'HAND',
+  scale: 'SCALE',
+  frame: 'FRAME',
+  section: 'SECTION',
+  slice: 'SLICE',
+  rectangle: 'RECTANGLE',
+  line: 'LINE',
+  arrow: 'ARROW',
+  ellipse: 'ELLIPSE',
+  polygon: 'POLYGON',
+  star: 'STAR',
+  image: 'IMAGE',
+  pen: 'PEN',
+  pencil: 'PENCIL',
+  brush: 'BRUSH',
+  text: 'TEXT',
+  'text-on-path': 'TEXT_PATH',
+  comment: 'COMMENT',
+  annotation: 'ANNOTATION',
+  measurement: 'MEASUREMENT',
+  eyedropper: 'EYEDROPPER',
+}
+
+export const TOOL_IDS = Object.keys(ENGINE_TOOL) as ToolId[]
+const TOOL_OF = new Map(TOOL_IDS.map((id) => [ENGINE_TOOL[id], id]))
+
+/** A tool without a place in the bar shows as Move. */
+export const toolIdOf = (tool: EngineToolName): ToolId => TOOL_OF.get(tool) ?? 'move'

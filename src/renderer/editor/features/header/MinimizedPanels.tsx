@@ -1,0 +1,47 @@
+import { IconButton, useT } from '../../../design/index.ts'
+import { COMMAND_BY_ID, runEditorCommand, shortcutOf } from '../../commands/index.ts'
+import { useEditor, useEngineSelection, useUi } from '../../controller/hooks.ts'
+import { RightPanelParts } from '../../shell/Frame.tsx'
+import { useMainMenu } from '../main-menu/MainMenu.tsx'
+import { RightHeader } from './RightHeader.tsx'
+import { ZoomMenu } from './ZoomMenu.tsx'
+
+/** Two cards over the canvas in place of the panels. */
+export function MinimizedPanels() {
+  const t = useT()
+  const ed = useEditor()
+  const name = useUi((ui) => ui.fileName)
+  const rulers = useUi((ui) => ui.rulers)
+  const selected = useEngineSelection(ed.store).refs.length > 0
+  const { button, open, toggle, menu } = useMainMenu()
+  const minimize = COMMAND_BY_ID.get('view.minimize-ui')
+  return (
+    <div className="editor-minimized" data-rulers={rulers ? '' : undefined}>
+      <div className="editor-card" data-side="left">
+        <IconButton
+          ref={button}
+          size="large"
+          icon="24.menu"
+          label={t('Main menu')}
+          aria-haspopup="menu"
+          aria-expanded={open}
+          onClick={toggle}
+        />
+        {menu}
+        <span className="editor-card-name" title={name}>
+          {name}
+        </span>
+        <IconButton
+          size="large"
+          icon="24.minimize-ui"
+          label={t('Expand UI')}
+          shortcut={minimize && shortcutOf(minimize)}
+          onClick={() => runEditorCommand(ed, 'view.minimize-ui')}
+        />
+      </div>
+      <div className="editor-card" data-side="right" data-panel={selected ? 'right' : undefined}>
+        {selected ? <RightPanelParts /> : <RightHeader compact zoom={<ZoomMenu />} />}
+      </div>
+    </div>
+  )
+}

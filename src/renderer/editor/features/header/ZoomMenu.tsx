@@ -1,0 +1,136 @@
+import { useRef } from 'react'
+import { t as translate } from '../../../../shared/i18n/index.ts'
+import {
+  type ExitReason,
+  Icon,
+  MenuButton,
+  type MenuEntry,
+  type MenuItem,
+  TextInput,
+  useT,
+} from '../../../design/index.ts'
+import { COMMAND_BY_ID, commandItem, isEnabled, runEditorCommand } from '../../commands/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { useCamera, useEditor, useUi } from '../../controller/hooks.ts'
+import { zoomTo } from '../../controller/zoom.ts'
+import { withoutCheck } from '../../menus/index.ts'
+import { setViewOption } from '../basic-commands/view-options.ts'
+
+/** Picks of this menu that aren't commands. */
+const PIXEL_PREVIEW = ['zoom.preview-off', 'zoom.preview-1x', 'zoom.preview-2x'] as const
+const PROPERTY_LABELS = 'zoom.property-labels'
+
+const near = (a: number, b: number) => Math.abs(a - b) < 1e-6
+
+function zoomEntries(ed: EditorController): MenuEntry[] {
+  const ui = ed.ui.get()
+  const { zoom } = ed.store.camera
+  const item = (id: string, label?: string): MenuItem[] =>
+    COMMAND_BY_ID.has(id) ? [commandItem(ed, id, label)] : []
+  const factor = (id: string, value: number) =>
+    item(id).map((entry) => ({ ...withoutCheck(entry), checked: near(zoom, value) }))
+  const level = ui.pixelPreview ?? 0
+  const info = COMMAND_BY_ID.get('view.prototyping-info')
+  return [
+    ...item('view.zoom-in'),
+    ...item('view.zoom-out'),
+    ...item('view.zoom-fit'),
+    ...factor('view.zoom-50', 0.5),
+    ...factor('view.zoom-100', 1),
+    ...factor('view.zoom-200', 2),
+    '-',
+    {
+      id: 'zoom.pixel-preview',
+      label: translate('Pixel preview'),
+      items: PIXEL_PREVIEW.map((id, n) => ({
+        id,
+        label: [translate('Disabled'), '1x', '2x'][n]!,
+        radio: true,
+        checked: level === n,
+      })),
+    },
+    ...item('view.pixel-grid'),
+    ...item('view.snap-pixel-grid'),
+    ...item('view.layout-guides'),
+    ...item('view.rulers'),
+    '-',
+    ...item('view.multiplayer-cursors'),
+    { id: PROPERTY_LABELS, label: translate('Property labels'), checked: ui.propertyLabels },
+    ...item('view.comments'),
+    '-',
+    {
+      id: 'zoom.outlines',
+      label: translate('Outlines'),
+      items: [
+        ...item('view.outlines', 'Outlines'),
+        '-',
+        ...item('view.outline-hidden-layers'),
+        ...item('view.outline-object-bounds'),
+      ],
+    },
+    ...item('view.annotations', 'Show annotations'),
+    ...(info && isEnabled(ed, info) ? item(info.id) : []),
+  ]
+}
+
+function choose(ed: EditorController, id: string) {
+  const level = PIXEL_PREVIEW.findIndex((each) => each === id)
+  if (level >= 0) setViewOption(ed, { pixelPreview: level as 0 | 1 | 2 })
+  else if (id === PROPERTY_LABELS) ed.ui.set((ui) => ({ propertyLabels: !ui.propertyLabels }))
+  else runEditorCommand(ed, id)
+  ed.focusCanvas()
+}
+
+/** The zoom in percent, and what the canvas shows. */
+export function ZoomMenu() {
+  const t = useT()
+  const ed = useEditor()
+  const { zoom } = useCamera(ed.store)
+  // the entries' ticks follow it
+  useUi((ui) => ui)
+  return (
+    <MenuButton
+      label={t('Zoom')}
+      tooltip={t('Zoom and view options')}
+      className="editor-zoom"
+      align="end"
+      named
+      entries={() => zoomEntries(ed)}
+      onSelect={(id) => choose(ed, id)}
+      head={(close) => <ZoomField zoom={zoom} onDone={close} />}
+    >
+      {`${Math.round(zoom * 100)}%`}
+      <Icon name="16.chevron.down" />
+    </MenuButton>
+  )
+}
+
+export function ZoomField({ zoom, onDone }: { zoom: number; onDone: () => void }) {
+  const t = useT()
+  const ed = useEditor()
+  const typed = useRef('')
+  const field = useRef<HTMLDivElement>(null)
+  const onExit = (reason: ExitReason) => {
+    if (reason === 'enter') {
+      const percent = Number.parseInt(typed.current, 10)
+      if (percent > 0) zoomTo(ed, percent / 100)
+      onDone()
+      ed.focusCanvas()
+    } else if (reason === 'escape') {
+      field.current?.closest<HTMLElement>('[role=menu]')?.focus({ preventScroll: true })
+    }
+    typed.current = ''
+  }
+  return (
+    <div ref={field} className="editor-zoom-field">
+      <TextInput
+        label={t('Zoom')}
+        value={`${Math.round(zoom * 100)}%`}
+        onCommit={(text) => {
+          typed.current = text
+        }}
+        onExit={onExit}
+      />
+    </div>
+  )
+}

@@ -1,0 +1,52 @@
+import { useRef, useState } from 'react'
+import { ContextMenu, RailItem, useT } from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { MAIN_MENU_WIDTH, mainMenu, runMenuItem } from '../../menus/index.ts'
+
+/** A menu that hangs below the button that toggles it. */
+export function useMainMenu() {
+  const t = useT()
+  const ed = useEditor()
+  const button = useRef<HTMLButtonElement>(null)
+  const [at, setAt] = useState<{ x: number; y: number } | null>(null)
+  const toggle = () => {
+    const box = button.current?.getBoundingClientRect()
+    setAt(at || !box ? null : { x: box.left, y: box.bottom + 4 })
+  }
+  const run = (id: string) => {
+    if (runMenuItem(ed, id) && !id.startsWith('view.toggle')) ed.focusCanvas()
+  }
+  const menu = at && (
+    <ContextMenu
+      at={at}
+      entries={mainMenu(ed)}
+      label={t('Main menu')}
+      minWidth={MAIN_MENU_WIDTH}
+      ignore={button}
+      onSelect={run}
+      onClose={() => setAt(null)}
+    />
+  )
+  return { button, open: at !== null, toggle, menu }
+}
+
+/** The main menu's place on the navigation strip. */
+export function MainMenu() {
+  const t = useT()
+  const { button, open, toggle, menu } = useMainMenu()
+  return (
+    <>
+      <RailItem
+        ref={button}
+        compact
+        icon="24.menu"
+        label={t('Main menu')}
+        active={open}
+        aria-haspopup="menu"
+        aria-expanded={open}
+        onClick={toggle}
+      />
+      {menu}
+    </>
+  )
+}

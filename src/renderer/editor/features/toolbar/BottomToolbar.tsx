@@ -1,0 +1,132 @@
+import { useEffect, useState, useSyncExternalStore } from 'react'
+import { type EditorModeId, EditorToolbar, groupOf, type ToolId } from '../../../design/index.ts'
+import { isCustomBinding } from '../../commands/bindings.ts'
+import {
+  COMMAND_BY_ID,
+  command,
+  onCommandsChanged,
+  runEditorCommand,
+  shortcutOf,
+  useShortcutSettings,
+} from '../../commands/index.ts'
+import { TOOL_IDS, toolIdOf } from '../../commands/tool-ids.ts'
+import { useEditor, useStoreSlice, useTopic, useUi } from '../../controller/hooks.ts'
+import { setMode } from '../../controller/modes.ts'
+import { TOOL_SETTINGS } from '../../places.ts'
+import { componentIn } from '../../registry.ts'
+import { offeredModes } from './modes.ts'
+import { PathToolbar, usePathTool } from './PathToolbar.tsx'
+import './toolbar.css'
+import { VectorToolbar } from './VectorToolbar.tsx'
+
+declare module '../../controller/ui-state.ts' {
+  interface EditorUiState {
+    actionsOpen?: boolean
+  }
+}
+
+const DEV_TOOLS: readonly ToolId[] = ['move', 'hand', 'comment', 'annotation', 'measurement', 'eyedropper']
+
+/** Whether a mode lets one use a tool. */
+function allowed(tool: ToolId, mode: EditorModeId): boolean {
+  if (mode === 'dev') return DEV_TOOLS.includes(tool)
+  return tool === 'brush' ? mode === 'draw' : tool !== 'eyedropper'
+}
+
+const missingTools = () => TOOL_IDS.filter((id) => !COMMAND_BY_ID.has(`tool.${id}`)).join(' ')
+
+/** Where the middle of the canvas between the panels lies, from the middle of the window, in px. */
+function useViewOffset(): number {
+  const [offset, setOffset] = useState(0)
+  useEffect(() => {
+    const view = document.querySelector('[data-canvas-view]')
+    if (!view) return
+    const measure = () => {
+      const box = view.getBoundingClientRect()
+      setOffset(Math.round(box.left + box.width / 2 - innerWidth / 2))
+    }
+    const observer = new ResizeObserver(measure)
+    observer.observe(view)
+    addEventListener('resize', measure)
+    return () => {
+      observer.disconnect()
+      removeEventListener('resize', measure)
+    }
+  }, [])
+  return offset
+}
+
+/** The shortcuts that the user changed: the others stand in the catalogue of tools. */
+function useOwnShortcuts(): Partial<Record<ToolId | 'actions', string | null>> {
+  const { bindings } = useShortcutSettings()
+  const own = ([...TOOL_IDS, 'actions'] as const).filter(
+    (id) => isCustomBinding(`tool.${id}`, bindings) && COMMAND_BY_ID.has(`tool.${id}`),
+  )
+  return Object.fromEntries(own.map((id) => [id, shortcutOf(command(`tool.${id}`)) ?? null]))
+}
+
+function useSettingsBar() {
+  const name = useUi(
+    (ui) =>
+      TOOL_SETTINGS.find((slot) => (!('when' in slot) || slot.when(ui)) && componentIn(slot.name))?.name,
+  )
+  return name && componentIn(name)
+}
+
+/** The tools at the canvas's bottom; above them what the current one can be told. */
+export function BottomToolbar() {
+  const ed = useEditor()
+  const path = usePathTool(ed.engine)
+  const editing = useStoreSlice(ed.vector.state, (state) => state.active)
+  const Settings = useSettingsBar()
+  const offset = useViewOffset()
+  return (
+    <div className="editor-toolbars" style={{ translate: `calc(-50% + ${offset}px) 0` }}>
+      {path ? <PathToolbar tool={path} /> : editing ? <VectorToolbar /> : Settings && <Settings />}
+      <Tools />
+    </div>
+  )
+}
+
+function Tools() {
+  const ed = useEditor()
+  const mode = useUi((ui) => ui.mode ?? 'design')
+  const placing = useUi((ui) => Array.isArray(ui.placingImages) && ui.placingImages.length > 0)
+  const actionsOpen = useUi((ui) => ui.actionsOpen === true)
+  const engineTool = useTopic(ed.store, 'tool', (store) => store.tool)
+  const missing = useSyncExternalStore(onCommandsChanged, missingTools).split(' ') as ToolId[]
+  const shortcuts = useOwnShortcuts()
+  const [groupTools, setGroupTools] = useState<Record<string, ToolId>>({})
+
+  const tool = placing ? 'image' : toolIdOf(engineTool)
+  const group = groupOf(tool, mode)
+  if (group && groupTools[group] !== tool) setGroupTools({ ...groupTools, [group]: tool })
+
+  const choose = (id: ToolId) => {
+    if (!allowed(id, mode)) return
+    const of = groupOf(id, mode)
+    if (of) setGroupTools({ ...groupTools, [of]: id })
+    runEditorCommand(ed, `tool.${id}`)
+  }
+  const switchTo = (next: EditorModeId) => {
+    const own = next === 'draw' || next === 'motion'
+    if (own) runEditorCommand(ed, `view.switch-to-${next}`)
+    else setMode(ed, next)
+  }
+  const modes = offeredModes(ed)
+  return (
+    <EditorToolbar
+      tool={tool}
+      groupTools={groupTools}
+      missingTools={missing}
+      disabledTools={TOOL_IDS.filter((id) => !allowed(id, mode))}
+      onTool={choose}
+      onActions={COMMAND_BY_ID.has('tool.actions') ? () => runEditorCommand(ed, 'tool.actions') : undefined}
+      actionsActive={actionsOpen}
+      mode={mode}
+      modes={modes.length > 1 ? modes : []}
+      onMode={switchTo}
+      shortcuts={shortcuts}
+    />
+  )
+}

@@ -1,0 +1,116 @@
+import { useEffect, useState } from 'react'
+import type { Engine, EngineEvent } from '../../../../../engine/index.ts'
+import {
+  Button,
+  Icon,
+  IconButton,
+  NumericInput,
+  SegmentedControl,
+  Slider,
+  Toolbar,
+  ToolbarDivider,
+  useT,
+} from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+
+/** A path being simplified or offset on the canvas. */
+export interface PathTool {
+  kind: string
+  threshold: number
+  offset: number
+  minOffset: number
+  maxOffset: number
+  join: 'MITER' | 'ROUND'
+}
+
+const stateOf = (raw: Partial<EngineEvent<'PATH_TOOL'>> | null): PathTool | null =>
+  raw?.active ? ({ ...raw } as unknown as PathTool) : null
+
+export function usePathTool(engine: Engine): PathTool | null {
+  const [tool, setTool] = useState(() =>
+    engine.destroyed ? null : stateOf(engine.pathTool({ op: 'state' }) as Partial<EngineEvent<'PATH_TOOL'>>),
+  )
+  useEffect(() => engine.on('PATH_TOOL', (event) => setTool(stateOf(event))), [engine])
+  return tool
+}
+
+export function PathToolbar({ tool }: { tool: PathTool }) {
+  const t = useT()
+  const ed = useEditor()
+  const set = (values: Partial<PathTool>) => void ed.engine.pathTool({ op: 'set', ...values })
+  const end = (op: 'apply' | 'cancel') => {
+    ed.engine.pathTool({ op })
+    ed.focusCanvas()
+  }
+  const simplify = tool.kind === 'SIMPLIFY'
+  return (
+    <Toolbar
+      secondary
+      label={simplify ? t('Simplify vector') : t('Offset vector')}
+      onKeyDownCapture={(event) => {
+        if (event.key !== 'Enter' && event.key !== 'Escape') return
+        event.preventDefault()
+        // what was typed into the field counts
+        if (event.key === 'Enter' && document.activeElement instanceof HTMLInputElement)
+          document.activeElement.blur()
+        end(event.key === 'Enter' ? 'apply' : 'cancel')
+      }}
+      // letters typed here are no tools
+      onKeyDown={(event) => event.nativeEvent.stopPropagation()}
+      onKeyUp={(event) => event.nativeEvent.stopPropagation()}
+    >
+      {simplify ? (
+        <>
+          <Icon name="24.simplify.less" label={t('Simpler')} />
+          <Slider
+            label={t('Simplify')}
+            className="editor-path-slider"
+            value={tool.threshold}
+            min={-2}
+            max={3}
+            step={0.01}
+            onChange={(threshold) => set({ threshold })}
+          />
+          <Icon name="24.simplify.more" label={t('More detailed')} />
+        </>
+      ) : (
+        <>
+          <Slider
+            label={t('Offset')}
+            className="editor-path-slider"
+            value={tool.offset}
+            min={tool.minOffset}
+            max={tool.maxOffset}
+            onChange={(offset) => set({ offset })}
+          />
+          <NumericInput
+            label={t('Offset')}
+            className="editor-path-field"
+            value={tool.offset}
+            min={tool.minOffset}
+            max={tool.maxOffset}
+            precision={0}
+            bigStep={5}
+            onChange={(offset) => set({ offset })}
+          />
+          <ToolbarDivider />
+          <SegmentedControl
+            label={t('Join')}
+            tone="toolbar"
+            value={tool.join}
+            options={[
+              { value: 'MITER', icon: '24.join.miter', tooltip: t('Square') },
+              { value: 'ROUND', icon: '24.join.round', tooltip: t('Round') },
+            ]}
+            onChange={(join) => set({ join })}
+          />
+        </>
+      )}
+      <ToolbarDivider />
+      <Button variant="secondary" onClick={() => end('cancel')}>
+        {t('Cancel')}
+      </Button>
+      <IconButton icon="24.check" label={t('Apply')} onClick={() => end('apply')} />
+    </Toolbar>
+  )
+}

@@ -1,0 +1,143 @@
+import { useRef, useState } from 'react'
+import { keys } from '../../../../shared/design/keys.ts'
+import { t as translate } from '../../../../shared/i18n/index.ts'
+import { useLocale } from '../../../boot/locale.ts'
+import {
+  ContextMenu,
+  IconButton,
+  type IconName,
+  type MenuEntry,
+  Toolbar,
+  ToolbarDivider,
+  ToolTextButton,
+  useT,
+} from '../../../design/index.ts'
+import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
+import type { VectorTool } from '../../controller/vector-editor.ts'
+
+interface Tool {
+  id: VectorTool
+  label: string
+  icon: IconName
+  shortcut: string
+}
+
+const VECTOR_TOOL_GROUPS: readonly (readonly Tool[])[] = [
+  [
+    { id: 'MOVE', label: 'Move', icon: '24.move', shortcut: 'V' },
+    { id: 'LASSO', label: 'Lasso', icon: '24.lasso', shortcut: 'Q' },
+  ],
+  [
+    { id: 'PEN', label: 'Pen', icon: '24.pen', shortcut: 'P' },
+    { id: 'BEND', label: 'Bend', icon: '24.bend', shortcut: 'B' },
+    { id: 'CUT', label: 'Cut', icon: '24.scissors', shortcut: 'C' },
+    { id: 'ERASE', label: 'Erase', icon: '24.eraser', shortcut: 'E' },
+  ],
+  [{ id: 'PAINT_BUCKET', label: 'Paint', icon: '24.paint-bucket', shortcut: keys(['shift', 'b']) }],
+]
+/** In px, so that the English bar stands still while tools change. */
+const VECTOR_TOOL_WIDTH: Readonly<Record<string, number>> = {
+  Move: 68,
+  Lasso: 68,
+  Pen: 60,
+  Bend: 66,
+  Cut: 60,
+  Erase: 68,
+  Paint: 68,
+  More: 78,
+}
+const MORE_TOOLS: readonly VectorTool[] = ['SHAPE_BUILDER', 'VARIABLE_WIDTH']
+
+export function vectorMoreTools(tool: VectorTool, variableWidth: boolean): MenuEntry[] {
+  return [
+    {
+      id: 'SHAPE_BUILDER',
+      label: translate('Shape builder'),
+      icon: '24.shape-builder',
+      shortcut: 'M',
+      radio: true,
+      checked: tool === 'SHAPE_BUILDER',
+    },
+    {
+      id: 'VARIABLE_WIDTH',
+      label: translate('Variable width'),
+      icon: '24.variable-width',
+      shortcut: keys(['shift', 'w']),
+      radio: true,
+      checked: tool === 'VARIABLE_WIDTH',
+      disabled: !variableWidth,
+    },
+  ]
+}
+
+/** The tools of the path that is being edited. */
+export function VectorToolbar() {
+  const t = useT()
+  const ed = useEditor()
+  const english = useLocale() === 'en'
+  const tool = useStoreSlice(ed.vector.state, (state) => state.tool)
+  const variableWidth = useStoreSlice(ed.vector.state, (state) => state.variableWidth)
+  const more = useRef<HTMLButtonElement>(null)
+  const [at, setAt] = useState<{ x: number; y: number } | null>(null)
+  const choose = (id: VectorTool) => {
+    ed.vector.setTool(id)
+    ed.focusCanvas()
+  }
+  const toggle = () => {
+    const box = more.current?.getBoundingClientRect()
+    setAt(at || !box ? null : { x: box.left - 11, y: box.top - 16 })
+  }
+  return (
+    <Toolbar secondary label={t('Vector edit tools')}>
+      {VECTOR_TOOL_GROUPS.map((group, i) => [
+        i > 0 && <ToolbarDivider key={group[0]?.id} />,
+        ...group.map(({ id, label, icon, shortcut }) => (
+          <ToolTextButton
+            key={id}
+            icon={icon}
+            label={t(label)}
+            shortcut={shortcut}
+            active={tool === id}
+            disabled={!ed.vector.hasTool(id)}
+            width={english ? VECTOR_TOOL_WIDTH[label] : undefined}
+            onSelect={() => choose(id)}
+          />
+        )),
+      ])}
+      <ToolbarDivider />
+      <ToolTextButton
+        ref={more}
+        icon="24.more"
+        label={t('More')}
+        chevron
+        active={MORE_TOOLS.includes(tool)}
+        width={english ? VECTOR_TOOL_WIDTH.More : undefined}
+        aria-haspopup="menu"
+        aria-expanded={at !== null}
+        onSelect={toggle}
+      />
+      {at && (
+        <ContextMenu
+          at={at}
+          above
+          flush
+          label={t('Vector editing tools')}
+          width={189}
+          ignore={more}
+          entries={vectorMoreTools(tool, variableWidth && ed.vector.hasTool('VARIABLE_WIDTH'))}
+          onSelect={(id) => choose(id as VectorTool)}
+          onClose={() => setAt(null)}
+        />
+      )}
+      <ToolbarDivider />
+      <IconButton
+        icon="24.close.small"
+        label={t('Close')}
+        onClick={() => {
+          ed.vector.end()
+          ed.focusCanvas()
+        }}
+      />
+    </Toolbar>
+  )
+}
