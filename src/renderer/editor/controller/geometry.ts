@@ -92,27 +92,6 @@ export function transformSelection(
   })
 }
 
-/** The middle of the part of the canvas that no panel covers, in the canvas's pixels. */
-export function viewCentre(canvas: HTMLElement): Point {
-  const [whole, view] = [canvas, document.querySelector('[data-canvas-view]') ?? canvas].map((element) =>
-    element.getBoundingClientRect(),
-  ) as [DOMRect, DOMRect]
-  return { x: view.left - whole.left + view.width / 2, y: view.top - whole.top + view.height / 2 }
-}
-
-/** Zooms to a factor; what lies in the middle of the view stays there. */
-export function zoomTo(ed: EditorController, zoom: number): void {
-  if (!ed.canvas) return
-  const camera = ed.engine.getCamera()
-  const middle = viewCentre(ed.canvas)
-  const at = { x: (middle.x - camera.x) / camera.zoom, y: (middle.y - camera.y) / camera.zoom }
-  ed.engine.setCamera({
-    x: Math.round(middle.x - at.x * zoom),
-    y: Math.round(middle.y - at.y * zoom),
-    zoom,
-  })
-}
-
 /** The page's own layer that holds this one. */
 export function topLevelOf({ store }: Reader, ref: string): NodeRecord | null {
   let node = store.readNode(ref)

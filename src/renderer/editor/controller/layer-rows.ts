@@ -160,13 +160,21 @@ export function dropTarget(
 export function stickyBlocks(
   rows: readonly VisibleRow[],
 ): (index: number) => { start: number; end: number } | null {
-  const blocks: { start: number; end: number }[] = []
-  for (const [start, row] of rows.entries()) {
-    if (row.depth !== 0 || !row.expanded) continue
-    const next = rows.findIndex((other, i) => i > start && other.depth === 0)
-    blocks.push({ start, end: next < 0 ? rows.length : next })
+  const tops: number[] = []
+  for (const [i, row] of rows.entries()) if (row.depth === 0) tops.push(i)
+  return (index) => {
+    if (index < 0 || index >= rows.length) return null
+    // the last top row at or above the index
+    let [low, high] = [0, tops.length - 1]
+    while (low < high) {
+      const middle = (low + high + 1) >> 1
+      if ((tops[middle] as number) <= index) low = middle
+      else high = middle - 1
+    }
+    const start = tops[low]
+    if (start === undefined || !rows[start]?.expanded) return null
+    return { start, end: tops[low + 1] ?? rows.length }
   }
-  return (index) => blocks.find(({ start, end }) => index >= start && index < end) ?? null
 }
 
 const WINDOW = 60

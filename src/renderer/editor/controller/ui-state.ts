@@ -43,6 +43,8 @@ export interface EditorUiState {
   /** The row a shift-click range starts from. */
   anchor: string | null
   pageSearch: string | null
+  /** The find panel's state; it stands in place of pages and layers. */
+  find?: object | null
   shortcutsOpen: boolean
   propertyLabels: boolean
   contextMenu: ContextMenuState | null

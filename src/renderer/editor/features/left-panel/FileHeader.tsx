@@ -1,0 +1,96 @@
+import { Icon, IconButton, MenuButton, showToast, TextInput, useT } from '../../../design/index.ts'
+import { COMMAND_BY_ID, runEditorCommand, shortcutOf } from '../../commands/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import { build, type MenuSpec } from '../../menus/index.ts'
+
+const FILE_MENU: readonly MenuSpec[] = [
+  'file.version-history',
+  'file.save-version',
+  'file.publish-library',
+  'file.library-analytics',
+  'file.export',
+  '-',
+  'file.color-profile',
+  '-',
+  'file.duplicate',
+  'file.rename',
+  'file.move',
+]
+
+/** Gives the file another name; the old one comes back when that fails. */
+async function renameFile(ed: EditorController, text: string, failed: string) {
+  const name = text.trim()
+  const before = ed.ui.get().fileName
+  if (!name || name === before) return
+  ed.ui.set({ fileName: name })
+  try {
+    if (!ed.source.rename) throw new Error('this file has no name to change')
+    await ed.source.rename(name)
+  } catch (error) {
+    console.warn('editor: the file keeps its name', error)
+    if (ed.ui.get().fileName === name) ed.ui.set({ fileName: before })
+    showToast({ kind: 'error', message: failed })
+  }
+}
+
+export function RenameFile({ name }: { name: string }) {
+  const t = useT()
+  const ed = useEditor()
+  return (
+    <TextInput
+      autoFocus
+      variant="outlined"
+      label={t('File name')}
+      className="file-name-field"
+      value={name}
+      onCommit={(text) => void renameFile(ed, text, t("The file couldn't be renamed"))}
+      onExit={(exit) => {
+        ed.ui.set({ renaming: null })
+        if (exit === 'enter' || exit === 'escape') ed.focusCanvas()
+      }}
+    />
+  )
+}
+
+/** The file's name at the panel's top. */
+export function EditorFileHeader() {
+  const t = useT()
+  const ed = useEditor()
+  const name = useUi((ui) => ui.fileName)
+  const renaming = useUi((ui) => ui.renaming?.kind === 'file')
+  const minimize = COMMAND_BY_ID.get('view.minimize-ui')
+  return (
+    <header className="file-header">
+      {renaming ? (
+        <RenameFile name={name} />
+      ) : (
+        <>
+          <button
+            type="button"
+            className="file-title"
+            title={name}
+            onDoubleClick={() => runEditorCommand(ed, 'file.rename')}
+          >
+            {name}
+          </button>
+          <MenuButton
+            label={t('Edit file menu')}
+            className="file-menu"
+            tooltip
+            entries={() => build(ed, FILE_MENU, 'file.')}
+            onSelect={(id) => void runEditorCommand(ed, id)}
+          >
+            <Icon name="16.chevron.down" />
+          </MenuButton>
+          <IconButton
+            icon="24.minimize-ui"
+            label={t('Minimize UI')}
+            shortcut={minimize && shortcutOf(minimize)}
+            onClick={() => runEditorCommand(ed, 'view.minimize-ui')}
+          />
+        </>
+      )}
+    </header>
+  )
+}

@@ -1,0 +1,167 @@
+import {
+  memo,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react'
+import type { ExitReason } from '../../../../shared/design/interaction.ts'
+import { LAYER_ROW_LARGE, LayerRow, size, useT, VirtualList } from '../../../design/index.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import { pref } from '../../controller/preferences.ts'
+import { LayerThumb } from '../../layers/LayerThumb.tsx'
+import { useRenameAnimations } from '../../layers/rename-animation.ts'
+import { type LayerThumbnails, layerThumbnails } from '../../layers/thumbnails.ts'
+import { LayerGestures, toggleExpand } from './layer-gestures.ts'
+import { LayerList } from './layer-list.ts'
+
+interface ListProps {
+  list: LayerList
+  gestures: LayerGestures
+  /** Rows show pictures of their layers. */
+  thumbs: LayerThumbnails | null
+}
+
+/** The current page's layers, the front one on top. */
+export function EditorLayers() {
+  const ed = useEditor()
+  const [list, setList] = useState<LayerList | null>(null)
+  useLayoutEffect(() => {
+    const made = new LayerList(ed)
+    setList(made)
+    return () => made.dispose()
+  }, [ed])
+  return list && <Layers list={list} />
+}
+
+function Layers({ list }: { list: LayerList }) {
+  const t = useT()
+  const { ed } = list
+  const holder = useRef<HTMLDivElement>(null)
+  const large = useUi((ui) => ui.mode === 'social')
+  const rowHeight = large ? LAYER_ROW_LARGE : size['layer-row']
+  const height = useRef(rowHeight)
+  height.current = rowHeight
+  const gestures = useMemo(() => {
+    const view = () => holder.current?.querySelector<HTMLElement>('.ds-scroll-viewport') ?? null
+    return new LayerGestures(list, view, () => height.current)
+  }, [list])
+  useEffect(() => () => gestures.stop(), [gestures])
+
+  const texts = useRenameAnimations()
+  useLayoutEffect(() => list.setTexts(texts), [list, texts])
+  const rows = useSyncExternalStore(list.subscribe, () => list.rows)
+  const width = useSyncExternalStore(list.subscribe, () => list.width)
+  const revealed = useSyncExternalStore(list.subscribe, () => list.revealed)
+  useReveal(holder, revealed, rowHeight)
+  useLayoutEffect(() => keepCellsInView(holder.current), [width, rows.length])
+
+  const thumbs = large ? layerThumbnails(ed) : null
+  const renderRow = useCallback(
+    (index: number) => <Row index={index} list={list} gestures={gestures} thumbs={thumbs} />,
+    [list, gestures, thumbs],
+  )
+  return (
+    <div
+      className="layers"
+      ref={holder}
+      onPointerLeave={() => !ed.engine.destroyed && ed.engine.setHover([])}
+    >
+      <VirtualList
+        role="tree"
+        label={t('Layers')}
+        axis="both"
+        count={rows.length}
+        rowHeight={rowHeight}
+        contentWidth={width}
+        renderRow={renderRow}
+        stickyBlock={list.sticky}
+        onScroll={(event) => keepCellsInView(event.currentTarget.closest('.layers'))}
+      />
+    </div>
+  )
+}
+
+/** Locks and eyes stand at the panel's edge, however wide the rows are. */
+function keepCellsInView(holder: HTMLElement | null) {
+  const view = holder?.querySelector<HTMLElement>('.ds-scroll-viewport')
+  if (!holder || !view) return
+  const set = (name: string, px: number) => {
+    const value = `${Math.max(0, px)}px`
+    if (holder.style.getPropertyValue(name) !== value) holder.style.setProperty(name, value)
+  }
+  set('--unseen', view.scrollWidth - view.clientWidth - view.scrollLeft)
+  set('--scrolled', view.scrollLeft)
+}
+
+/** Brings a row into view, clear of the block's head at the top. */
+function useReveal(
+  holder: React.RefObject<HTMLDivElement | null>,
+  revealed: { index: number } | null,
+  rowHeight: number,
+) {
+  useLayoutEffect(() => {
+    const view = holder.current?.querySelector<HTMLElement>('.ds-scroll-viewport')
+    if (!view || !revealed) return
+    const top = revealed.index * rowHeight
+    const { scrollTop, clientHeight } = view
+    if (top < scrollTop + rowHeight) view.scrollTop = top - rowHeight
+    else if (top + rowHeight > scrollTop + clientHeight) view.scrollTop = top - clientHeight / 2
+  }, [holder, revealed, rowHeight])
+}
+
+const Row = memo(function Row({ index, list, gestures, thumbs }: ListProps & { index: number }) {
+  const t = useT()
+  const look = useSyncExternalStore(list.subscribe, () => list.look(index))
+  if (!look) return null
+  const { ed } = list
+  const { id, shape, aspect, kindLabel, derived, icon, ...shown } = look
+  return (
+    <LayerRow
+      {...shown}
+      id={id}
+      icon={icon}
+      iconLabel={t(kindLabel)}
+      shape={shape && { kind: shape, aspect }}
+      thumbnail={thumbs ? <LayerThumb thumbs={thumbs} node={id} icon={icon} /> : undefined}
+      tabIndex={shown.selected ? 0 : -1}
+      onPointerDown={(event) => {
+        if (!shown.renaming) gestures.press(event, id)
+      }}
+      onPointerEnter={() => {
+        if (!gestures.active && pref(ed.ui.get(), 'highlightOnHover')) ed.engine.setHover([id])
+      }}
+      onDoubleClick={(event) => {
+        const at = event.target as Element
+        if (at.closest('[data-layer-thumb]')) {
+          list.select([id])
+          ed.engine.command('ZOOM_TO_SELECTION')
+        } else if (!at.closest('[data-layer-icon]')) ed.ui.set({ renaming: { kind: 'layer', id } })
+      }}
+      onContextMenu={(event) => {
+        event.preventDefault()
+        if (!shown.selected) {
+          list.select([id])
+          ed.ui.set({ anchor: id })
+        }
+        ed.ui.set({ contextMenu: { x: event.clientX, y: event.clientY, canvas: null } })
+      }}
+      onToggleExpand={(alt) => toggleExpand(list, id, alt)}
+      onToggleLock={derived ? undefined : (event) => gestures.paint(event, 'lock', id)}
+      onToggleVisible={(event) => gestures.paint(event, 'visible', id)}
+      onRename={(name, exit) => rename(list, index, id, name, exit)}
+    />
+  )
+})
+
+function rename(list: LayerList, index: number, id: string, name: string | null, exit: ExitReason) {
+  const { ed } = list
+  if (name !== null && name !== list.tree.details.of(id).name) ed.setProps([id], { name }, 'Rename')
+  const next = exit === 'tab' ? list.rows[index + 1] : exit === 'shift-tab' ? list.rows[index - 1] : undefined
+  ed.ui.set({ renaming: next ? { kind: 'layer', id: next.id } : null })
+  if (next) list.reveal(next.id)
+  if (exit === 'enter' || exit === 'escape') ed.focusCanvas()
+}

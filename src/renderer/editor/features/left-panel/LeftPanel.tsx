@@ -1,0 +1,27 @@
+import { useT } from '../../../design/index.ts'
+import { useUi } from '../../controller/hooks.ts'
+import { LEFT_TABS } from '../../places.ts'
+import { part, usePlaces } from '../../shell/Frame.tsx'
+import { EditorFileHeader } from './FileHeader.tsx'
+import { EditorLayers } from './Layers.tsx'
+import './left-panel.css'
+import { EditorPages } from './Pages.tsx'
+
+export function LeftPanel() {
+  const t = useT()
+  const file = useUi((ui) => ui.railTab === 'file')
+  const [tab] = usePlaces(LEFT_TABS)
+  return (
+    <section className="left-panel" aria-label={t('Layers panel')}>
+      {file && <EditorFileHeader />}
+      {tab ? (
+        part(...tab)
+      ) : file ? (
+        <>
+          <EditorPages />
+          <EditorLayers />
+        </>
+      ) : null}
+    </section>
+  )
+}

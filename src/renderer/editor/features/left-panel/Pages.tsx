@@ -1,0 +1,191 @@
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { E_UNSUPPORTED, type PageRow as Page } from '../../../../../engine/index.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import {
+  ContextMenu,
+  IconButton,
+  PageRow,
+  PanelSection,
+  ResizeHandle,
+  showToast,
+  size,
+  useT,
+} from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { useCurrentPage, useEditor, usePages, useUi } from '../../controller/hooks.ts'
+import { pageMenu, runPageMenuItem } from '../../menus/index.ts'
+import { dragPage, type PageDrop } from './page-drag.ts'
+import { dividerName, dividerTitle, isDividerName } from './page-names.ts'
+
+declare module '../../controller/ui-state.ts' {
+  interface EditorUiState {
+    /** Of the list of pages, in px; as high as its pages when absent. */
+    pagesHeight?: number | null
+  }
+}
+
+const PAGE_PITCH = size.control
+const DIVIDER_PITCH = 8
+/** Of the window's height. */
+const DEFAULT_CAP = 0.25
+const MOST = 0.7
+/** What the list keeps free below its last page. */
+const END = 8
+
+/** Adds a page, shows it and asks for its name. */
+export function createPage(ed: EditorController): void {
+  const before = new Set(ed.engine.pages().map(({ guid }) => guid))
+  if (ed.engine.command('CREATE_PAGE') === E_UNSUPPORTED) {
+    showToast({ message: t("Adding pages needs the engine's page commands") })
+    return
+  }
+  const made = ed.engine.pages().find(({ guid }) => !before.has(guid))
+  if (made) ed.ui.set({ railTab: 'file', renaming: { kind: 'page', id: made.guid } })
+}
+
+interface Shown {
+  page: Page
+  divider: boolean
+  title: string
+}
+
+function useShownPages(ed: EditorController): Shown[] {
+  const pages = usePages()
+  // a page that gets its first layer is no divider any more
+  useSyncExternalStore(
+    (listener) => ed.store.subscribe('structure', listener),
+    () => ed.store.structure,
+  )
+  return pages.map((page) => {
+    const title = dividerTitle(page.name)
+    const named = title !== null || isDividerName(page.name)
+    const children = named ? ed.engine.readNode(page.guid, { fields: [], childIds: true })?.childIds : null
+    return { page, divider: named && !children?.length, title: title ?? '' }
+  })
+}
+
+function useWindowHeight(): number {
+  return useSyncExternalStore(
+    (listener) => {
+      window.addEventListener('resize', listener)
+      return () => window.removeEventListener('resize', listener)
+    },
+    () => window.innerHeight,
+  )
+}
+
+export function EditorPages() {
+  const t = useT()
+  const ed = useEditor()
+  const shown = useShownPages(ed)
+  const current = useCurrentPage(ed.store)
+  const renaming = useUi((ui) => (ui.renaming?.kind === 'page' ? ui.renaming.id : null))
+  const chosen = useUi((ui) => ui.pagesHeight ?? null)
+  const windowHeight = useWindowHeight()
+  const [open, setOpen] = useState(true)
+  const [drop, setDrop] = useState<PageDrop | null>(null)
+  const [menu, setMenu] = useState<{ page: string; x: number; y: number } | null>(null)
+  const dragged = useRef(false)
+  const view = useRef<HTMLDivElement>(null)
+  const stopDrag = useRef(() => {})
+  useEffect(() => () => stopDrag.current(), [])
+  useEffect(() => {
+    view.current?.querySelector('[aria-current="page"]')?.scrollIntoView({ block: 'nearest' })
+  }, [current])
+
+  const natural = shown.reduce(
+    (sum, { divider, title }) => sum + (divider && !title ? DIVIDER_PITCH : PAGE_PITCH),
+    0,
+  )
+  const automatic = Math.min(natural, Math.round(windowHeight * DEFAULT_CAP))
+  const height = chosen ?? automatic
+
+  const rename = ({ page, divider }: Shown, name: string | null) => {
+    ed.ui.set({ renaming: null })
+    if (name === null) return
+    const stored = divider ? dividerName(name) : name.trim()
+    if (stored && stored !== page.name) ed.setProps([page.guid], { name: stored }, 'Rename page')
+  }
+
+  return (
+    <PanelSection
+      title={t('Pages')}
+      className="pages"
+      collapsible
+      open={open}
+      onOpenChange={setOpen}
+      actions={
+        <IconButton
+          icon="24.plus.small"
+          tone="secondary"
+          label={t('Add new page')}
+          onClick={() => {
+            setOpen(true)
+            createPage(ed)
+          }}
+        />
+      }
+    >
+      <div className="pages-list" ref={view} style={{ height: height + END }}>
+        {shown.map((each) => {
+          const { page, divider, title } = each
+          const { guid } = page
+          return (
+            <PageRow
+              key={guid}
+              id={guid}
+              name={page.name}
+              current={guid === current}
+              renaming={renaming === guid}
+              divider={divider}
+              dividerTitle={title}
+              drop={drop?.row === guid ? drop.position : undefined}
+              focusable={guid === current}
+              onSelect={() => {
+                if (dragged.current) dragged.current = false
+                else if (guid !== current) ed.engine.setCurrentPage(guid)
+              }}
+              onRename={(name) => rename(each, name)}
+              onPointerDown={(event) => {
+                dragged.current = false
+                if (event.button !== 0 || renaming !== null || !view.current) return
+                stopDrag.current = dragPage(event, guid, {
+                  ed,
+                  view: view.current,
+                  pitch: PAGE_PITCH,
+                  show: setDrop,
+                  dragged: () => {
+                    dragged.current = true
+                  },
+                })
+              }}
+              onDoubleClick={() => ed.ui.set({ renaming: { kind: 'page', id: guid } })}
+              onContextMenu={(event) => {
+                event.preventDefault()
+                setMenu({ page: guid, x: event.clientX, y: event.clientY })
+              }}
+            />
+          )
+        })}
+      </div>
+      {menu && (
+        <ContextMenu
+          context
+          label={t('Page')}
+          at={menu}
+          entries={pageMenu(ed, menu.page)}
+          onSelect={(id) => void runPageMenuItem(ed, menu.page, id)}
+          onClose={() => setMenu(null)}
+        />
+      )}
+      <ResizeHandle
+        side="bottom"
+        value={height}
+        min={PAGE_PITCH}
+        max={Math.max(PAGE_PITCH, Math.round(windowHeight * MOST))}
+        defaultValue={automatic}
+        onChange={(next, { final }) => ed.ui.set({ pagesHeight: final && next === automatic ? null : next })}
+      />
+    </PanelSection>
+  )
+}

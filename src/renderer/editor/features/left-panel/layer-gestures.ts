@@ -1,0 +1,234 @@
+import type { PointerEvent as ReactPointerEvent } from 'react'
+import { OK } from '../../../../../engine/index.ts'
+import { isToggleModifier } from '../../../../shared/design/interaction.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import { glideMs, showToast } from '../../../design/index.ts'
+import {
+  type DropTarget,
+  draggedLayers,
+  dropTarget,
+  hoverExpandTarget,
+  rangeSelection,
+  toggleSelection,
+} from '../../controller/layer-rows.ts'
+import { EdgeScroll } from '../../layers/edge-scroll.ts'
+import { followPointer } from '../../layers/follow-pointer.ts'
+import type { LayerList } from './layer-list.ts'
+
+/** px of travel before a press on a row becomes a drag. */
+export const DRAG_THRESHOLD = 4
+const HOVER_EXPAND_MS = 500
+const GLIDE_MS = 300
+
+export const open = (list: LayerList, id: string) => {
+  const { ui } = list.ed
+  if (!ui.get().expanded.has(id)) ui.set(({ expanded }) => ({ expanded: new Set([...expanded, id]) }))
+}
+
+/** Opens or closes a row; with `deep` everything inside it, too. */
+export function toggleExpand(list: LayerList, id: string, deep: boolean): void {
+  const expanded = new Set(list.ed.ui.get().expanded)
+  const opens = !expanded.has(id)
+  const change = (at: string) => {
+    const row = list.tree.nodes.get(at)
+    if (!row || row.children.length === 0) return
+    if (opens) expanded.add(at)
+    else expanded.delete(at)
+    if (deep) for (const child of row.children) change(child)
+  }
+  change(id)
+  list.ed.ui.set({ expanded })
+}
+
+/** Where a point of the page lies in the list. */
+interface Place {
+  /** The number of rows below the last one. */
+  index: number
+  /** Of the row's height. */
+  fraction: number
+  /** The row's head that stays at the list's top. */
+  stuck: boolean
+}
+
+/** The list's presses: selecting, dragging layers to other places, and painting locks and eyes over rows. */
+export class LayerGestures {
+  #end: (() => void) | null = null
+
+  constructor(
+    private readonly list: LayerList,
+    private readonly view: () => HTMLElement | null,
+    private readonly rowHeight: () => number,
+  ) {}
+
+  get active(): boolean {
+    return this.#end !== null
+  }
+
+  /** The list goes away in the middle of a gesture. */
+  stop(): void {
+    this.#end?.()
+  }
+
+  press(event: ReactPointerEvent, id: string): void {
+    if (event.button !== 0) return
+    const { list } = this
+    const { ed, tree, rows } = list
+    const { refs } = ed.store.selection
+    const toggles = isToggleModifier(event)
+    const icon = (event.target as Element).closest('[data-layer-icon]')
+    if (icon && !event.shiftKey && !toggles) {
+      this.#selectOnly(id)
+      ed.engine.command('ZOOM_TO_SELECTION', { animate: glideMs(GLIDE_MS) })
+      return
+    }
+    let deferred = false
+    if (event.shiftKey) list.select(rangeSelection(tree, rows, ed.ui.get().anchor ?? refs[0] ?? null, id))
+    else if (toggles) {
+      list.select(toggleSelection(tree, refs, id))
+      ed.ui.set({ anchor: id })
+    } else if (refs.includes(id)) deferred = true
+    else this.#selectOnly(id)
+    this.#follow(event, id, deferred)
+  }
+
+  #selectOnly(id: string) {
+    this.list.select([id])
+    this.list.ed.ui.set({ anchor: id })
+  }
+
+  #follow(press: ReactPointerEvent, id: string, deferred: boolean) {
+    const { list } = this
+    const { engine } = list.ed
+    const movable = !list.tree.nodes.get(id)?.derived
+    let moving: readonly string[] | null = null
+    let at = { x: press.clientX, y: press.clientY }
+    let toOpen: string | null = null
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const view = this.view()
+    const show = () => {
+      if (moving) list.setDrop(this.#targetAt(at.x, at.y, moving))
+    }
+    const scroll = view && new EdgeScroll(view, this.rowHeight(), show)
+    const expandUnder = () => {
+      const place = this.#placeAt(at.x, at.y)
+      const row = place && !place.stuck ? list.rows[place.index] : undefined
+      const next = row && place ? hoverExpandTarget(row, place.fraction) : null
+      if (next === toOpen) return
+      clearTimeout(timer)
+      toOpen = next
+      if (next)
+        timer = setTimeout(() => {
+          open(list, next)
+          show()
+        }, HOVER_EXPAND_MS)
+    }
+    const finish = () => {
+      clearTimeout(timer)
+      scroll?.stop()
+      list.setDrop(null)
+      delete document.documentElement.dataset.cursor
+      this.#end = null
+    }
+    this.#end = followPointer(press, {
+      takesEscape: () => moving !== null,
+      move: (event) => {
+        const from = { x: press.clientX, y: press.clientY }
+        at = { x: event.clientX, y: event.clientY }
+        if (!moving) {
+          if (!movable || Math.hypot(at.x - from.x, at.y - from.y) <= DRAG_THRESHOLD) return
+          moving = draggedLayers(list.tree, list.rows, list.ed.store.selection.refs, id)
+          document.documentElement.dataset.cursor = 'grabbing'
+          engine.setHover([])
+        }
+        scroll?.follow(at.y)
+        show()
+        expandUnder()
+      },
+      release: (event) => {
+        const target = moving && this.#targetAt(event.clientX, event.clientY, moving)
+        finish()
+        if (!moving) {
+          if (deferred) this.#selectOnly(id)
+          return
+        }
+        if (!target) return
+        if (engine.moveNodes(moving, target.parent, target.index) <= 0)
+          showToast({ message: t("The layers can't go there") })
+        else if (target.position === 'inside') open(list, target.parent)
+      },
+      cancel: finish,
+    })
+  }
+
+  #placeAt(x: number, y: number): Place | null {
+    const view = this.view()
+    if (!view) return null
+    const box = view.getBoundingClientRect()
+    if (x < box.left || x >= box.right || y < box.top || y >= box.bottom) return null
+    const height = this.rowHeight()
+    const within = y - box.top
+    const exact = (within + view.scrollTop) / height
+    const index = Math.min(this.list.rows.length, Math.floor(exact))
+    const block = within < height ? this.list.sticky(index) : null
+    if (block && view.scrollTop > block.start * height && block.end > block.start + 1)
+      return { index: block.start, fraction: within / height, stuck: true }
+    return { index, fraction: exact - Math.floor(exact), stuck: false }
+  }
+
+  #targetAt(x: number, y: number, moving: readonly string[]): DropTarget | null {
+    const place = this.#placeAt(x, y)
+    const { tree, rows } = this.list
+    return place && dropTarget(tree, rows, place.index, place.fraction, moving)
+  }
+
+  /** Gives the pressed row the other state, and every row the pointer crosses the same: one step of undo. */
+  paint(event: ReactPointerEvent, kind: 'lock' | 'visible', id: string): void {
+    const { list } = this
+    const { engine } = list.ed
+    const details = list.tree.details.of(id)
+    const on = kind === 'lock' ? !details.locked : details.visible
+    const label = kind === 'lock' ? (on ? 'Lock' : 'Unlock') : on ? 'Hide' : 'Show'
+    if (this.#end || engine.txnBegin(label) !== OK) return
+    const done = new Set<string>()
+    const set = (at: string) => {
+      const row = list.tree.nodes.get(at)
+      if (!row || done.has(at)) return
+      done.add(at)
+      const now = list.tree.details.of(at)
+      if (kind === 'visible') {
+        if (now.visible === on) engine.setProps([at], { visible: !on })
+      } else if (!row.derived && now.locked !== on) engine.setProps([at], { locked: on })
+    }
+    set(id)
+    const view = this.view()
+    let at = { x: event.clientX, y: event.clientY }
+    const cross = () => {
+      const place = this.#placeAt(at.x, at.y)
+      const row = place && list.rows[place.index]
+      if (row) set(row.id)
+    }
+    const scroll = view && new EdgeScroll(view, this.rowHeight(), cross)
+    const finish = () => {
+      scroll?.stop()
+      this.#end = null
+    }
+    this.#end = followPointer(event, {
+      move: (next) => {
+        at = { x: next.clientX, y: next.clientY }
+        scroll?.follow(at.y)
+        cross()
+      },
+      release: () => {
+        finish()
+        engine.txnCommit()
+      },
+      // the step never stays open: nothing else could be written then
+      cancel: (reason) => {
+        finish()
+        if (engine.destroyed) return
+        if (reason === 'escape') engine.txnCancel()
+        else engine.txnCommit()
+      },
+    })
+  }
+}

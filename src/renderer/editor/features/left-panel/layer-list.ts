@@ -1,0 +1,279 @@
+import type { IconName } from '../../../design/index.ts'
+import { layerRowExtent } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import {
+  ancestorsOf,
+  type DropTarget,
+  detailsWindow,
+  isAbsolute,
+  type Run,
+  selectionRuns,
+  stickyBlocks,
+  type VisibleRow,
+  visibleRows,
+} from '../../controller/layer-rows.ts'
+import type { LayerTree } from '../../controller/layer-tree.ts'
+import { editorLayerIcon, layerKind, layerShape, lookOf } from '../../layers/kinds.ts'
+import { whenIdle } from '../../session/idle.ts'
+import { thumbnailFrame } from '../../session/thumbnail.ts'
+
+/** All that a row shows; the same object while none of it changed. */
+export interface RowLook {
+  id: string
+  depth: number
+  name: string
+  icon: IconName
+  /** In English. */
+  kindLabel: string
+  shape: 'ellipse' | 'rectangle' | undefined
+  aspect: number
+  absolute: boolean
+  kind: 'default' | 'component' | 'instance'
+  tone: 'default' | 'component'
+  expanded: boolean | undefined
+  selected: boolean
+  selectedAncestor: boolean
+  hovered: boolean
+  strong: boolean
+  locked: boolean
+  hidden: boolean
+  hiddenAncestor: boolean
+  derived: boolean
+  renaming: boolean
+  run: Run
+  drop: DropTarget['position'] | undefined
+}
+
+const MEASURED_AT_ONCE = 400
+const MEASURE_MS = 500
+
+/**
+ * The layers list's state beside React: each row reads its own look and draws again only when that changed, so
+ * that selecting, hovering and renaming cost the same in a list of ten layers and of ten thousand.
+ */
+export class LayerList {
+  tree: LayerTree
+  rows: readonly VisibleRow[] = []
+  sticky: ReturnType<typeof stickyBlocks> = () => null
+  /** In px; grows while names are measured in idle moments. */
+  width = 0
+  /** The row that the list brings into view. */
+  revealed: { index: number } | null = null
+  drop: DropTarget | null = null
+  /** What rows show instead of their names. */
+  texts: ReadonlyMap<string, string> = new Map()
+
+  #expanded: ReadonlySet<string> = new Set()
+  #selection = new Set<string>()
+  #inside = new Set<string>()
+  #runs = new Map<string, Run>()
+  #thumbnail: string | null = null
+  #own: readonly string[] | null = null
+  #toReveal = false
+  #frame = 0
+  #stopMeasuring = () => {}
+  readonly #looks = new Map<string, RowLook>()
+  readonly #listeners = new Set<() => void>()
+  readonly #offs: (() => void)[]
+
+  constructor(readonly ed: EditorController) {
+    const { store, ui } = ed
+    this.tree = ed.getTree()
+    const later = () => {
+      this.#frame ||= requestAnimationFrame(() => this.update())
+    }
+    let shown = ui.get()
+    this.#offs = [
+      ed.subscribeTree(() => this.update()),
+      store.subscribe('selection', () => {
+        this.#toReveal = !same(this.#own, store.selection.refs)
+        later()
+      }),
+      store.subscribe('hover', later),
+      ui.subscribe(() => {
+        const { expanded, renaming } = ui.get()
+        if (expanded !== shown.expanded || renaming !== shown.renaming) this.update()
+        shown = ui.get()
+      }),
+    ]
+    this.#toReveal = store.selection.refs.length > 0
+    this.update()
+  }
+
+  dispose(): void {
+    for (const off of this.#offs) off()
+    cancelAnimationFrame(this.#frame)
+    this.#stopMeasuring()
+    this.#listeners.clear()
+  }
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
+  }
+
+  /** Selects from the list itself, which then stays where it is scrolled to. */
+  select(refs: readonly string[]): void {
+    this.#own = refs
+    this.ed.engine.setSelection(refs)
+  }
+
+  setDrop(drop: DropTarget | null): void {
+    if (drop?.row === this.drop?.row && drop?.position === this.drop?.position) {
+      this.drop = drop
+      return
+    }
+    this.drop = drop
+    this.#tell()
+  }
+
+  setTexts(texts: ReadonlyMap<string, string>): void {
+    if (texts === this.texts) return
+    this.texts = texts
+    this.#tell()
+  }
+
+  reveal(id: string): void {
+    const index = this.rows.findIndex((row) => row.id === id)
+    if (index < 0) return
+    this.revealed = { index }
+    this.#tell()
+  }
+
+  update(): void {
+    cancelAnimationFrame(this.#frame)
+    this.#frame = 0
+    const { ed } = this
+    if (ed.engine.destroyed) return
+    const tree = ed.getTree()
+    if (this.#toReveal) this.#openAround(tree)
+    const { expanded } = ed.ui.get()
+    if (tree !== this.tree || expanded !== this.#expanded || this.rows.length === 0) {
+      this.tree = tree
+      this.#expanded = expanded
+      tree.details.prefetch([...expanded].filter((id) => tree.nodes.has(id)))
+      this.rows = visibleRows(tree, expanded)
+      this.sticky = stickyBlocks(this.rows)
+      this.#thumbnail = thumbnailFrame(ed)
+      this.#measure()
+    }
+    this.#markSelection()
+    if (this.#toReveal) {
+      const index = this.rows.findIndex(({ id }) => this.#selection.has(id))
+      // a layer that was just drawn may not be in the tree yet
+      if (index >= 0 || this.#selection.size === 0) this.#toReveal = false
+      if (index >= 0) this.revealed = { index }
+    }
+    this.#tell()
+  }
+
+  /** The containers of what was selected on the canvas open. */
+  #openAround(tree: LayerTree) {
+    const { ui, store } = this.ed
+    const { expanded } = ui.get()
+    const closed = new Set<string>()
+    for (const id of store.selection.refs)
+      for (const above of ancestorsOf(tree, id))
+        if (above !== tree.page && !expanded.has(above)) closed.add(above)
+    if (closed.size > 0) {
+      const before = this.#toReveal
+      // the change comes back as an update of its own
+      this.#toReveal = false
+      ui.set({ expanded: new Set([...expanded, ...closed]) })
+      this.#toReveal = before
+    }
+  }
+
+  #markSelection() {
+    this.#selection = new Set(this.ed.store.selection.refs)
+    this.#inside = new Set()
+    let above = Number.POSITIVE_INFINITY
+    if (this.#selection.size > 0)
+      for (const { id, depth } of this.rows) {
+        if (depth <= above) above = this.#selection.has(id) ? depth : Number.POSITIVE_INFINITY
+        else this.#inside.add(id)
+      }
+    this.#runs = selectionRuns(this.rows, (id) => this.#selection.has(id) || this.#inside.has(id))
+  }
+
+  #tell() {
+    for (const listener of [...this.#listeners]) listener()
+  }
+
+  isSelected(id: string): boolean {
+    return this.#selection.has(id)
+  }
+
+  look(index: number): RowLook | null {
+    const shown = this.rows[index]
+    const row = shown && this.tree.nodes.get(shown.id)
+    if (!shown || !row) return null
+    const { tree, ed } = this
+    const { id, depth } = shown
+    if (!tree.details.has(id)) tree.details.prefetch(detailsWindow(this.rows, index))
+    const details = tree.details.of(id)
+    const look = { ...row, ...details }
+    const parent = lookOf(tree, row.parent)
+    const cover = id === this.#thumbnail
+    const shape = cover ? undefined : layerShape(look)
+    const { renaming } = ed.ui.get()
+    const editing = renaming?.kind === 'layer' && renaming.id === id
+    const isSet = row.stateGroup === true
+    const next: RowLook = {
+      id,
+      depth,
+      name: editing ? details.name : (this.texts.get(id) ?? details.name),
+      icon: cover ? '16.thumbnail' : editorLayerIcon(look, parent),
+      kindLabel: layerKind(look, parent),
+      shape: shape?.kind,
+      aspect: shape?.aspect ?? 1,
+      absolute: isAbsolute(tree, row),
+      kind: row.type === 'SYMBOL' || isSet ? 'component' : row.type === 'INSTANCE' ? 'instance' : 'default',
+      tone: row.derived ? 'component' : 'default',
+      expanded: shown.expandable ? shown.expanded : undefined,
+      selected: this.#selection.has(id),
+      selectedAncestor: this.#inside.has(id),
+      hovered: ed.store.hover === id,
+      strong:
+        depth === 0 &&
+        ((row.type === 'FRAME' && !row.group) || row.type === 'SECTION' || row.type === 'SYMBOL'),
+      locked: details.locked,
+      hidden: !details.visible,
+      hiddenAncestor: details.visible && ancestorsOf(tree, id).some((up) => !tree.details.of(up).visible),
+      derived: row.derived === true,
+      renaming: editing,
+      run: this.#runs.get(id) ?? 'single',
+      drop: this.drop?.row === id ? this.drop.position : undefined,
+    }
+    const kept = this.#looks.get(id)
+    if (kept && (Object.keys(next) as (keyof RowLook)[]).every((key) => kept[key] === next[key])) return kept
+    if (this.#looks.size > 500) this.#looks.clear()
+    this.#looks.set(id, next)
+    return next
+  }
+
+  /** Finds the widest row without holding up a frame. */
+  #measure() {
+    this.#stopMeasuring()
+    const { rows, tree } = this
+    let at = 0
+    let widest = 0
+    const go = () => {
+      if (this.ed.engine.destroyed) return
+      const part = rows.slice(at, at + MEASURED_AT_ONCE)
+      const names = tree.details.names(part.map(({ id }) => id))
+      for (const [i, { depth }] of part.entries())
+        widest = Math.max(widest, layerRowExtent(depth, names[i] ?? ''))
+      at += part.length
+      if (at < rows.length) this.#stopMeasuring = whenIdle(go, MEASURE_MS)
+      const width = Math.ceil(at < rows.length ? Math.max(widest, this.width) : widest)
+      if (width === this.width) return
+      this.width = width
+      this.#tell()
+    }
+    this.#stopMeasuring = whenIdle(go, MEASURE_MS)
+  }
+}
+
+const same = (a: readonly string[] | null, b: readonly string[]) =>
+  a?.length === b.length && a.every((id, i) => id === b[i])

@@ -1,0 +1,62 @@
+import type { PointerEvent as ReactPointerEvent } from 'react'
+import type { EditorController } from '../../controller/controller.ts'
+import { EdgeScroll } from '../../layers/edge-scroll.ts'
+import { followPointer } from '../../layers/follow-pointer.ts'
+import { DRAG_THRESHOLD } from './layer-gestures.ts'
+
+export interface PageDrop {
+  page: string
+  /** The row at which the marker stands. */
+  row: string
+  position: 'before' | 'after'
+}
+
+interface PageDrag {
+  ed: EditorController
+  /** What scrolls, and holds the rows. */
+  view: HTMLElement
+  pitch: number
+  show(drop: PageDrop | null): void
+  /** A drag took place: the click that follows means nothing. */
+  dragged(): void
+}
+
+/** Carries a page to another place of the list. Returns what gives the drag up. */
+export function dragPage(press: ReactPointerEvent, page: string, drag: PageDrag): () => void {
+  const { ed, view, show } = drag
+  let index: number | null = null
+  let y = press.clientY
+  const place = () => {
+    const rows = [...view.querySelectorAll<HTMLElement>('[data-ds="PageRow"]')]
+    const others = rows.filter((row) => row.dataset.id !== page)
+    index = others.filter((row) => {
+      const box = row.getBoundingClientRect()
+      return (box.top + box.bottom) / 2 < y
+    }).length
+    const [next, last] = [others[index]?.dataset.id, others.at(-1)?.dataset.id]
+    if (next) show({ page, row: next, position: 'before' })
+    else show(last ? { page, row: last, position: 'after' } : null)
+  }
+  const scroll = new EdgeScroll(view, drag.pitch, place)
+  const finish = () => {
+    scroll.stop()
+    show(null)
+    if (index !== null) drag.dragged()
+  }
+  return followPointer(press, {
+    takesEscape: () => index !== null,
+    move(event) {
+      y = event.clientY
+      const travel = Math.hypot(event.clientX - press.clientX, y - press.clientY)
+      if (index === null && travel <= DRAG_THRESHOLD) return
+      scroll.follow(y)
+      place()
+    },
+    release() {
+      finish()
+      const from = ed.engine.pages().findIndex(({ guid }) => guid === page)
+      if (index !== null && from >= 0 && from !== index) ed.engine.moveNodes([page], '0:0', index)
+    },
+    cancel: finish,
+  })
+}

@@ -1,0 +1,12 @@
+/** A page without layers whose name starts with dashes is a line between pages, with a title or without. */
+
+const UNTITLED = /^\s*-{3,}\s*$/
+const TITLED = /^\s*-{3,}\s+(\S.*?)\s*$/
+
+export const isDividerName = (name: string): boolean => UNTITLED.test(name)
+
+/** Null for a name that makes no titled divider. */
+export const dividerTitle = (name: string): string | null =>
+  isDividerName(name) ? null : (TITLED.exec(name)?.[1] ?? null)
+
+export const dividerName = (title: string): string => (title.trim() ? `--- ${title.trim()}` : '---')

@@ -1,0 +1,42 @@
+/** A row a frame at most, and slower near the edge's inner end. */
+export const dragScrollStep = (depth: number, pitch: number): number =>
+  Math.ceil((Math.min(depth, pitch) / pitch) * (pitch / 2))
+
+/** Scrolls a list while a drag rests near its top or bottom, and tells when it did. */
+export class EdgeScroll {
+  #frame = 0
+  #y = 0
+
+  constructor(
+    private readonly view: HTMLElement,
+    private readonly pitch: number,
+    private readonly scrolled: () => void,
+  ) {}
+
+  follow(y: number): void {
+    this.#y = y
+    if (!this.#frame && this.#step() !== 0) this.#frame = requestAnimationFrame(this.#scroll)
+  }
+
+  stop(): void {
+    cancelAnimationFrame(this.#frame)
+    this.#frame = 0
+  }
+
+  #step(): number {
+    const { top, bottom } = this.view.getBoundingClientRect()
+    const zone = this.pitch / 2
+    const [above, below] = [top + zone - this.#y, this.#y - (bottom - zone)]
+    if (above > 0) return -dragScrollStep(above, this.pitch)
+    return below > 0 ? dragScrollStep(below, this.pitch) : 0
+  }
+
+  readonly #scroll = () => {
+    this.#frame = 0
+    const before = this.view.scrollTop
+    this.view.scrollTop += this.#step()
+    if (this.view.scrollTop === before) return
+    this.scrolled()
+    this.#frame = requestAnimationFrame(this.#scroll)
+  }
+}
