@@ -49,6 +49,7 @@ const ROLES: Record<string, { label: string; accelerator?: string }> = {
   cut: { label: 'Cut', accelerator: 'CmdOrCtrl+X' },
   copy: { label: 'Copy', accelerator: 'CmdOrCtrl+C' },
   paste: { label: 'Paste', accelerator: 'CmdOrCtrl+V' },
+  fullscreen: { label: 'Full screen', accelerator: MAC ? 'Ctrl+Cmd+F' : 'F11' },
   quit: { label: 'Quit', accelerator: 'CmdOrCtrl+Q' },
 }
 
@@ -85,6 +86,10 @@ export class AppMenu {
     const { windows, platform, updater, lifecycle } = this.#shell
     const tabs = windows.front?.tabs
     if (id === 'role.quit') return void lifecycle.quit()
+    if (id === 'role.fullscreen') {
+      const win = windows.front?.win
+      return void win?.setState(win.state.fullScreen ? 'normal' : 'fullScreen')
+    }
     if (id === 'app.check-for-updates') return updater.check(true)
     if (id === 'app.restart-to-update') return updater.restart()
     if (id.startsWith('role.')) return focused?.edit(id.slice(5) as 'cut')
@@ -143,7 +148,8 @@ export class AppMenu {
   #role(role: string): MenuItem {
     const { label, accelerator } = ROLES[role]!
     // the focused page's own editing has these keys; the menu only shows them
-    return { id: `role.${role}`, label: t(label), accelerator, registered: role === 'quit' }
+    const registered = role === 'quit' || role === 'fullscreen'
+    return { id: `role.${role}`, label: t(label), accelerator, registered }
   }
 
   #closedTabs(label: string): MenuItem {

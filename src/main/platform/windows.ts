@@ -9,6 +9,8 @@ import type { BrowserView } from './views.ts'
 const STATES = { normal: 'normal', maximised: 'maximized', minimised: 'minimized', fullScreen: 'fullscreen' }
 /** A window follows its user's hand; afterwards it springs back to its smallest size. */
 const SETTLED_MS = 200
+/** So much of a window has to lie on a screen, in px. */
+const SEEN = 200
 
 export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   readonly id: string
@@ -133,6 +135,19 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     const { send } = this.#layer.browser!
     const { windowId } = await send('Browser.getWindowForTarget', { targetId: this.#target })
     await send('Browser.setWindowBounds', { windowId, bounds: { ...place, width, height } })
+    if (x !== undefined) setTimeout(() => void this.#keepOnScreen().catch(() => {}), 2 * SETTLED_MS)
+  }
+
+  /** The screen on which the window stood last time may be gone. */
+  async #keepOnScreen() {
+    const expression =
+      '[screenX, screenY, outerWidth, screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]'
+    const asked = { expression, returnByValue: true }
+    const { result } = await this.#layer.browser!.send('Runtime.evaluate', asked, this.session!)
+    const [left, top, width, screenLeft, screenTop, screenWidth, screenHeight] = result.value as number[]
+    const across = left! + width! > screenLeft! + SEEN && left! < screenLeft! + screenWidth! - SEEN
+    const down = top! >= screenTop! && top! < screenTop! + screenHeight! - SEEN
+    if (!across || !down) await this.#setBounds({ left: screenLeft, top: screenTop })
   }
 
   #maybeShown() {

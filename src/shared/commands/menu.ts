@@ -191,6 +191,7 @@ export const MENU_LAYOUT: Readonly<Record<string, MenuEntry[]>> = {
     'view.snap-pixel-grid',
     '-',
     'view.toggle-ui',
+    { role: 'fullscreen' },
     {
       submenu: INTERFACE_SCALE,
       items: ['app.interface-scale-reset', 'app.interface-scale-larger', 'app.interface-scale-smaller'],

@@ -59,6 +59,7 @@ export const app: Catalogue = {
   'Show outlines': 'Ana hatları göster',
   'Snap to pixel grid': 'Piksel ızgarasına yapış',
   'Show/Hide UI': 'Arayüzü göster/gizle',
+  'Full screen': 'Tam ekran',
   'Interface Scale': 'Arayüz ölçeği',
   Reset: 'Sıfırla',
   Larger: 'Büyüt',
