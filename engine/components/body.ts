@@ -7,7 +7,7 @@ import type { Fields, Laid, Layer, Vector } from '../layer.ts'
 import { type DerivedLayer, layOutInside } from '../layout/run.ts'
 import { spaceOf } from '../layout/store.ts'
 import { scopeWith } from '../variables/scope.ts'
-import type { Place } from '../variables/shown.ts'
+import { Place } from '../variables/shown.ts'
 import { type Content, type Expansion, expand } from './content.ts'
 import { effectiveKey } from './mains.ts'
 import type { Merged } from './merge.ts'
@@ -82,9 +82,9 @@ export class Sub implements DerivedLayer {
   /** The modes in force here: layers of a component may choose some of their own. */
   get place(): Place {
     if (!this.parent) return this.body.content.place
-    const { scope, property } = this.parent.place
+    const { scope, owner } = this.parent.place
     const own = this.isInstance ? scope : scopeWith(scope, this.merged.rec.variableModeBySetMap)
-    return own === scope ? this.parent.place : { scope: own, property }
+    return own === scope ? this.parent.place : new Place(own, owner)
   }
   get space(): Vector {
     const { doc, scale } = this.body.content

@@ -7,11 +7,11 @@ import { scaledFields } from '../doc/scaled.ts'
 import type { Doc } from '../kernel.ts'
 import type { Fields, Vector } from '../layer.ts'
 import { scopeWith } from '../variables/scope.ts'
-import { type Place, shownFields } from '../variables/shown.ts'
+import { Place, type PropertyOwner, shownFields } from '../variables/shown.ts'
 import { Body } from './body.ts'
 import { definerOf, type Main, mainOf, mainRecord } from './mains.ts'
 import { layOver, type Merged } from './merge.ts'
-import { assignedValue, assignmentsFor, boundVariant, initialOf } from './properties.ts'
+import { assignedValue, assignmentsFor, boundVariant } from './properties.ts'
 
 type Rec = Readonly<NodeChange>
 /** One instance's changes, with paths that begin in the component shown. */
@@ -21,7 +21,7 @@ export type Level = readonly Rec[]
 const MOST_NESTED = 16
 
 /** What an instance shows: its component with all changes and values that reach into it, whatever its size. */
-export class Content {
+export class Content implements PropertyOwner {
   /** The component's own layer as this instance shows it. */
   readonly root: Merged
   /** Root fields, defaults filled in: what the instance itself looks like. */
@@ -44,14 +44,7 @@ export class Content {
     readonly around: readonly DocNode[],
   ) {
     const { node } = main
-    this.place = {
-      scope: place.scope,
-      property: (id, given) => {
-        if (assigned.has(id)) return assigned.get(id)
-        const def = main.defs.get(id)
-        return def && !given ? initialOf(def, place) : undefined
-      },
-    }
+    this.place = new Place(place.scope, this)
     const rec: Record<string, unknown> = { type: 'SYMBOL' }
     for (const field of SWAP_ROOT_FIELDS) rec[field] = node.rec[field]
     rec.name = definerOf(node).rec.name
@@ -62,6 +55,10 @@ export class Content {
     const over: Record<string, unknown> = {}
     for (const field of SWAP_ROOT_FIELDS) over[field] = this.shown[field] ?? defaultOf(field)
     this.over = over as Partial<Fields>
+  }
+
+  property(id: string, given: boolean, place: Place): unknown {
+    return this.assigned.has(id) ? this.assigned.get(id) : this.main.property(id, given, place)
   }
 
   /** Sorts one instance's changes to the layers they mean; answers those of the root. */
@@ -228,7 +225,7 @@ export function expand(
   const scale = rec.symbolData?.uniformScaleFactor ?? 1
   const overrides = rec.symbolData?.symbolOverrides
   const levels = overrides?.length ? [overrides, ...outer] : outer
-  const inside = { scope, property: place.property }
+  const inside = new Place(scope)
   const make = () => new Content(doc, main, levels, assigned, inside, scale, [...around, node])
   // layers that fill a slot belong to this one instance
   const fills = [...assigned.keys()].some((id) => main.defs.get(id)?.type === 'SLOT')

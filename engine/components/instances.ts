@@ -5,12 +5,11 @@ import type { DocNode } from '../doc/node.ts'
 import type { Doc } from '../kernel.ts'
 import type { Fields, Layer } from '../layer.ts'
 import { type Scope, scopeAt } from '../variables/scope.ts'
-import { type Place, shownFields } from '../variables/shown.ts'
+import { Place, shownFields } from '../variables/shown.ts'
 import { type Body, heldSize, Sub } from './body.ts'
 import { type Expansion, expand } from './content.ts'
 import { InnerLayer } from './inner.ts'
 import { mainAround, mainRecord } from './mains.ts'
-import { initialOf } from './properties.ts'
 
 /** What stored layers show once variables, styles and components have their say. */
 
@@ -21,14 +20,8 @@ export const forgetInstance = (node: DocNode) => expansions.delete(node)
 
 /** The place of a stored layer: inside a component, properties show their first values. */
 export function placeOf(node: DocNode, doc: Doc, modes: DocNode | null = node): Place {
-  return {
-    scope: scopeAt(modes, doc),
-    property(id, given) {
-      const main = given ? null : mainAround(node)
-      const def = main && mainRecord(main, doc).defs.get(id)
-      return def ? initialOf(def, this) : undefined
-    },
-  }
+  const main = mainAround(node)
+  return new Place(scopeAt(modes, doc), main && mainRecord(main, doc))
 }
 
 export function expansionOf(node: DocNode): Expansion {

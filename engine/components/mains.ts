@@ -4,7 +4,9 @@ import { idText } from '../../src/shared/variables/values.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import type { Doc } from '../kernel.ts'
 import { type Shelf, shelfOf } from '../variables/shelf.ts'
+import type { Place, PropertyOwner } from '../variables/shown.ts'
 import type { Content } from './content.ts'
+import { initialOf } from './properties.ts'
 
 /** The name of a layer inside its component, by which instances find it again. */
 export function effectiveKey(rec: Readonly<NodeChange>): string {
@@ -48,7 +50,7 @@ export function mainOf(doc: Doc, id: string | null): DocNode | null {
  * What is worked out once for a component until anything in it changes: its layers by key, the collections it
  * uses, and what its instances show.
  */
-export class Main {
+export class Main implements PropertyOwner {
   /** Something in it changed; whoever holds this asks for the next one. */
   dead = false
   readonly contents = new Map<string, Content>()
@@ -164,6 +166,12 @@ export class Main {
       this.#defs = new Map((definer.rec.componentPropDefs ?? []).map((def) => [idText(def.id) ?? '', def]))
     }
     return this.#defs
+  }
+
+  /** In the component itself properties show their first values. */
+  property(id: string, given: boolean, place: Place): unknown {
+    const def = given ? undefined : this.defs.get(id)
+    return def && initialOf(def, place)
   }
 
   end() {

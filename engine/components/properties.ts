@@ -4,7 +4,7 @@ import type { ComponentPropAssignment, ComponentPropDef } from '../../src/shared
 import { evaluate } from '../../src/shared/variables/expressions.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
-import { environmentOf, type Place } from '../variables/shown.ts'
+import type { Place } from '../variables/shown.ts'
 import { definerOf, isSet, type Main, variantsIn } from './mains.ts'
 
 /** What an instance gives a property, where it lies: variables take the modes there. */
@@ -14,7 +14,7 @@ export function assignedValue(
   place: Place,
 ): unknown {
   if (varValue && (varValue.dataType === 'ALIAS' || !value)) {
-    const shown = evaluate(varValue, environmentOf(place))
+    const shown = evaluate(varValue, place)
     if (shown !== null) return shown
   }
   return fromPropValue(def.type ?? 'TEXT', value)
@@ -22,7 +22,7 @@ export function assignedValue(
 
 export function initialOf(def: ComponentPropDef, place: Place): unknown {
   const plain = fromPropValue(def.type ?? 'TEXT', def.initialValue)
-  return plain !== undefined || !def.varValue ? plain : evaluate(def.varValue, environmentOf(place))
+  return plain !== undefined || !def.varValue ? plain : evaluate(def.varValue, place)
 }
 
 /** Assignments by the property they mean here; those of another component find the one of equal name and type. */
@@ -63,7 +63,7 @@ export function boundVariant(
   for (const assignment of assignments) {
     const def = defs.find((each) => idText(each.id) === idText(assignment.defID))
     if (def?.type !== 'VARIANT' || !assignment.varValue) continue
-    const value = evaluate(assignment.varValue, environmentOf(place))
+    const value = evaluate(assignment.varValue, place)
     if (value === null) continue
     const variants = variantsIn(set).map(({ rec }) => rec)
     const best = variantFor(

@@ -19,14 +19,28 @@ import type { Scope } from './scope.ts'
 type Rec = Readonly<NodeChange>
 type Fields = Partial<NodeChange>
 
-/** Where a record is shown: its modes, and the component properties around it. */
-export interface Place {
-  readonly scope: Scope
+/** Who knows the values of component properties around a layer. */
+export interface PropertyOwner {
   /**
-   * A property's plain value; undefined leaves the layer its own. `given`: only what an instance gives it, since
-   * the layer's field is overridden.
+   * A property's plain value; undefined leaves the layer its own. `given`: only what an instance gives it, since the
+   * layer's field is overridden.
    */
-  property?(id: string, given: boolean): unknown
+  property(id: string, given: boolean, place: Place): unknown
+}
+
+/** Where a record is shown: its modes, and the component properties around it. */
+export class Place implements Environment {
+  constructor(
+    readonly scope: Scope,
+    readonly owner: PropertyOwner | null = null,
+  ) {}
+
+  variable(id: string, mode?: string) {
+    return this.scope.value(id, mode)
+  }
+  property(id: string, given = false): unknown {
+    return this.owner?.property(id, given, this)
+  }
 }
 
 /** Whether a record can look different from what it says; most can't, and cost nothing more. */
@@ -68,39 +82,27 @@ export function shownFields(
 ): Fields | null {
   if (isPlain(rec)) return null
   const patch: Record<string, unknown> = {}
-  const lay = (fields: Fields | null) => {
-    if (!fields) return
-    for (const field in fields) {
-      const value = fields[field as keyof NodeChange]
-      if (value !== undefined) patch[field] = value
-    }
-  }
   for (const slot of STYLE_SLOTS) {
     const id = rec[STYLE_SLOT[slot].field]?.guid
     const style = id && place.scope.shelf.style(`${id.sessionID}:${id.localID}`)
     if (!style || depth > 0) continue
     // a style's own bindings take the modes of whoever uses it
-    const shown = shownFields(style.rec, { scope: place.scope }, null, depth + 1)
+    const shown = shownFields(style.rec, new Place(place.scope), null, depth + 1)
     const content = styleContent(shown ? { ...style.rec, ...shown } : style.rec, slot)
     if (fixed && slot === 'text') for (const field of fixed) delete content[field as 'fontSize']
-    lay(content)
+    lay(patch, content)
   }
-  const at = environmentOf(place)
   const entries = rec.parameterConsumptionMap?.entries
   if (entries?.length) {
     const ordered = entries.length > 1 ? [...entries].sort((a, b) => rank(a) - rank(b)) : entries
-    for (const entry of ordered) lay(boundFields(entry, { ...rec, ...patch }, place, at, fixed))
+    for (const entry of ordered) lay(patch, boundFields(entry, { ...rec, ...patch }, place, fixed))
   }
-  const paints = (field: 'fillPaints' | 'strokePaints') => {
-    const own = (patch[field] ?? rec[field]) as Paint[] | undefined
-    if (own?.some(isBoundPaint)) patch[field] = own.map((paint) => shownPaint(paint, at))
-  }
-  paints('fillPaints')
-  paints('strokePaints')
+  layPaints(patch, rec, 'fillPaints', place)
+  layPaints(patch, rec, 'strokePaints', place)
   const effects = (patch.effects ?? rec.effects) as Effect[] | undefined
-  if (effects?.some(hasCompanion)) patch.effects = effects.map((effect) => shownEffect(effect, at))
+  if (effects?.some(hasCompanion)) patch.effects = effects.map((effect) => shownEffect(effect, place))
   const grids = (patch.layoutGrids ?? rec.layoutGrids) as LayoutGrid[] | undefined
-  if (grids?.some(hasCompanion)) patch.layoutGrids = grids.map((grid) => shownGrid(grid, at))
+  if (grids?.some(hasCompanion)) patch.layoutGrids = grids.map((grid) => shownGrid(grid, place))
   const data = (patch.textData ?? rec.textData) as TextData | undefined
   const runs = data?.styleOverrideTable
   if (runs?.some((run) => !isPlain(run)))
@@ -112,25 +114,34 @@ export function shownFields(
   return null
 }
 
-export function environmentOf({ scope, property }: Place): Environment {
-  return {
-    variable: (id, mode) => scope.value(id, mode),
-    property: property && ((id) => property(id, false)),
+function lay(patch: Record<string, unknown>, fields: Fields | null) {
+  for (const field in fields) {
+    const value = fields[field as keyof NodeChange]
+    if (value !== undefined) patch[field] = value
   }
+}
+
+function layPaints(
+  patch: Record<string, unknown>,
+  rec: Rec,
+  field: 'fillPaints' | 'strokePaints',
+  place: Place,
+) {
+  const own = (patch[field] ?? rec[field]) as Paint[] | undefined
+  if (own?.some(isBoundPaint)) patch[field] = own.map((paint) => shownPaint(paint, place))
 }
 
 function boundFields(
   { variableField, variableData }: VariableDataMapEntry,
   rec: Rec,
   place: Place,
-  at: Environment,
   fixed: ReadonlySet<string> | null,
 ): Fields | null {
   if (!variableField || !variableData) return null
   const prop = variableData.value?.propRefValue?.defId
   const value = prop
-    ? place.property?.(`${prop.sessionID}:${prop.localID}`, !!fixed?.has(variableField))
-    : evaluate(variableData, at)
+    ? place.property(`${prop.sessionID}:${prop.localID}`, !!fixed?.has(variableField))
+    : evaluate(variableData, place)
   if (value === null || value === undefined) return null
   switch (variableField) {
     case 'VISIBLE':
