@@ -4,7 +4,7 @@ import type { FilesBackend } from '../files/backend.ts'
 import { desktopAs } from '../files/desktop.ts'
 import { onOpenShared } from '../files/shared.ts'
 import { BrowserDialogs } from './BrowserDialogs.tsx'
-import { Browser, BrowserContext, useBrowser, useBrowserState } from './browser.ts'
+import { Browser, BrowserContext, type HomeMenu, useBrowser, useBrowserState } from './browser.ts'
 import { Collection } from './Collection.tsx'
 import { menuState } from './commands.ts'
 import { useWorkspaceData } from './data.ts'
@@ -146,15 +146,24 @@ export const Waiting = () => (
 )
 
 function OpenMenu() {
-  const browser = useBrowser()
   const menu = useBrowserState(({ state }) => state.menu)
-  if (!menu) return null
+  return menu && <ShownMenu menu={menu} />
+}
+
+function ShownMenu({ menu }: { menu: HomeMenu }) {
+  const browser = useBrowser()
+  const [opener] = useState(() => document.activeElement as HTMLElement | null)
   return (
     <ContextMenu
       at={menu.at}
       entries={menu.entries}
       onSelect={menu.onSelect}
-      onClose={() => browser.state.menu && browser.set({ menu: null })}
+      onClose={() => {
+        if (!browser.state.menu) return
+        browser.set({ menu: null })
+        // before the chosen command opens a dialog, which gives the focus back to where it found it
+        if (opener?.isConnected) opener.focus({ preventScroll: true })
+      }}
     />
   )
 }

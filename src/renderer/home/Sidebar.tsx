@@ -129,7 +129,12 @@ function walk(event: KeyboardEvent<HTMLElement>): void {
   const entries = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-ds="SidebarItem"]')]
   const at = entries.indexOf(focused)
   if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
-    const next = at < 0 ? 0 : at + (event.key === 'ArrowDown' ? 1 : -1)
+    const down = event.key === 'ArrowDown'
+    const isBelow = (entry: Element) =>
+      (focused.compareDocumentPosition(entry) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0
+    // from a heading or a button to the nearest entry
+    const below = entries.findIndex(isBelow)
+    const next = at >= 0 ? at + (down ? 1 : -1) : (below < 0 ? entries.length : below) - (down ? 0 : 1)
     entries[Math.max(0, Math.min(next, entries.length - 1))]?.focus()
   } else if (event.key === 'ArrowRight' || event.key === 'ArrowLeft') {
     const branch = focused.closest('[role="treeitem"]')

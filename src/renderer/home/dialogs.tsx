@@ -54,7 +54,7 @@ export function NameDialog({
         autoFocus
         label={label}
         placeholder={label}
-        value={initial}
+        value={text}
         maxLength={maxLength}
         onChange={setText}
         onExit={(reason) => reason === 'escape' && onClose()}

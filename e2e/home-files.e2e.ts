@@ -1,0 +1,171 @@
+import type { Frame, Locator } from 'playwright-core'
+import { afterEach, expect, test } from 'vitest'
+import { type Application, startApplication, until } from './application.ts'
+
+let app: Application
+afterEach(() => app?.stop())
+
+const place = (home: Frame, name: string) =>
+  home.locator('.home-sidebar [data-ds="SidebarItem"]').filter({ hasText: name })
+const item = (home: Frame, name: string) =>
+  home.locator('.home-collection [data-collection-item]').filter({ hasText: name })
+const named = (home: Frame) =>
+  home
+    .locator('.home-collection [data-collection-item]')
+    .evaluateAll((cards) => cards.map((card) => card.getAttribute('aria-label')))
+const lists = (home: Frame, ...names: string[]) =>
+  until(`the list ${names}`, async () => JSON.stringify(await named(home)) === JSON.stringify(names))
+const tabs = async () => (await app.state()).windows[0].state.tabs as { title: string }[]
+const choose = async (home: Frame, target: Locator, ...path: string[]) => {
+  await target.click({ button: 'right' })
+  for (const name of path) await home.getByRole('menuitem', { name, exact: true }).click()
+}
+
+/** Back from the editor of a file that was just made. */
+async function backHome(made: number) {
+  await until('the new file’s tab', async () => (await tabs()).length === made)
+  await app.command('file.open-file-browser')
+  await until('Home', async () => (await app.state()).windows[0].shown === 'home')
+}
+
+test('a day with files by mouse, with the store dying in between', async () => {
+  app = await startApplication()
+  const home = await app.frame('files')
+  await home.getByText('No recent files').waitFor()
+
+  // folders and files
+  await home.getByRole('button', { name: 'New folder' }).click()
+  await home.getByRole('textbox', { name: 'Folder name' }).fill('  Çizimler ')
+  await home.getByRole('button', { name: 'Create folder' }).click()
+  await place(home, 'Çizimler').click()
+  await home.getByText('This folder is empty').waitFor()
+  await home.locator('.home-placebar').getByRole('button', { name: 'New design file' }).click()
+  await backHome(1)
+  await lists(home, 'Untitled')
+
+  await choose(home, item(home, 'Untitled'), 'Rename')
+  await app.window.keyboard.type('Poster')
+  await app.window.keyboard.press('Enter')
+  await lists(home, 'Poster')
+  await item(home, 'Poster').hover()
+  await item(home, 'Poster').getByRole('button', { name: 'Star' }).click()
+  await home.locator('.home-sidebar section').filter({ hasText: 'Starred' }).getByText('Poster').waitFor()
+
+  // a drag onto Drafts, and back
+  await item(home, 'Poster').dragTo(place(home, 'Drafts'))
+  await home.getByText('Moved to Drafts').waitFor()
+  await home.getByText('This folder is empty').waitFor()
+  await home.getByRole('button', { name: 'Undo' }).click()
+  await lists(home, 'Poster')
+
+  // into Trash and out of it
+  await item(home, 'Poster').click()
+  await app.window.keyboard.press('Delete')
+  await home.getByText('This folder is empty').waitFor()
+  await place(home, 'Trash').click()
+  await item(home, 'Poster').dblclick()
+  await home.getByText('Restore this file to open it').waitFor()
+  await choose(home, item(home, 'Poster'), 'Restore')
+  await home.getByText('Trash is empty').waitFor()
+
+  // the search folds accents and finds folders too
+  const search = home.getByRole('searchbox').first()
+  await search.pressSequentially('cizim')
+  await lists(home, 'Çizimler')
+  await search.fill('POST')
+  await lists(home, 'Poster')
+  await item(home, 'Poster').dblclick()
+  await until('the file in front', async () => (await app.state()).windows[0].shown !== 'home')
+  expect(await tabs()).toMatchObject([{ title: 'Poster' }])
+  await app.command('file.open-file-browser')
+
+  // a store that hangs is told, and comes back by itself once it is gone
+  const { pid } = (await app.state()).store
+  process.kill(pid, 'SIGSTOP')
+  await place(home, 'Drafts').click()
+  await home.getByRole('button', { name: 'Try again' }).waitFor()
+  process.kill(pid, 'SIGKILL')
+  await home.getByText('No files in drafts').waitFor()
+
+  app = await app.restart()
+  const again = await app.frame('files')
+  await place(again, 'Çizimler').click()
+  await lists(again, 'Poster')
+  await place(again, 'Recents').click()
+  await lists(again, 'Poster')
+})
+
+test('the same day by keys alone', async () => {
+  app = await startApplication()
+  const home = await app.frame('files')
+  await home.getByText('No recent files').waitFor()
+  const { keyboard } = app.window
+  const focused = () =>
+    home.evaluate(() => {
+      const element = document.activeElement as HTMLElement
+      return element.getAttribute('aria-label') ?? element.textContent ?? ''
+    })
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await keyboard.press(key)
+  }
+  /** Presses the key until the focus is there. */
+  const reach = async (name: string, key = 'Tab') => {
+    for (let presses = 0; (await focused()) !== name; presses++) {
+      if (presses > 40) throw new Error(`No way to ${name} from ${await focused()}`)
+      await press(key)
+    }
+  }
+  const pick = async (name: string) => {
+    await press('ContextMenu')
+    await home.getByRole('menuitem', { name, exact: true }).waitFor()
+    await keyboard.type(name.split(' ')[0]!)
+    await press('Enter')
+  }
+
+  await home.locator('body').focus()
+  await reach('New folder')
+  await press('Enter')
+  await home.getByRole('textbox', { name: 'Folder name' }).waitFor()
+  await keyboard.type('Icons')
+  await press('Enter')
+  await place(home, 'Icons').waitFor()
+  await reach('Icons', 'ArrowDown')
+  await press('Enter')
+  await home.getByText('This folder is empty').waitFor()
+  await reach('New design file')
+  await press('Enter')
+  await backHome(1)
+  await lists(home, 'Untitled')
+
+  await press('ArrowRight', 'F2')
+  await home.getByRole('textbox', { name: 'Rename' }).waitFor()
+  await keyboard.type('Arrows')
+  await press('Enter')
+  await lists(home, 'Arrows')
+  await pick('Add to starred')
+  await home.locator('.home-sidebar section').filter({ hasText: 'Starred' }).getByText('Arrows').waitFor()
+  await pick('Duplicate')
+  await lists(home, 'Arrows (Copy)', 'Arrows')
+
+  await press('Control+a', 'Delete')
+  await home.getByText('2 items moved to Trash').waitFor()
+  await home.getByText('This folder is empty').waitFor()
+  await reach('Trash', 'Shift+Tab')
+  await press('Enter')
+  await until('both in Trash', async () => (await named(home)).length === 2)
+  await reach((await named(home))[0]!)
+  await press('Control+a')
+  await pick('Restore')
+  await home.getByText('Trash is empty').waitFor()
+
+  await press('Control+f')
+  await keyboard.type('copy')
+  await lists(home, 'Arrows (Copy)')
+  await press('ArrowDown')
+  await pick('Move to folder…')
+  await home.getByRole('dialog').waitFor()
+  await press('ArrowDown', 'Enter')
+  await home.getByText('Moved to Drafts').waitFor()
+  await press('Enter')
+  await until('the copy in front', async () => (await tabs()).some(({ title }) => title === 'Arrows (Copy)'))
+})
