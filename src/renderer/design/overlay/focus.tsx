@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, type RefObject, useContext, useEffect } from 'react'
+import { createContext, type ReactNode, type RefObject, useContext, useEffect, useState } from 'react'
 
 const FOCUSABLE =
   'a[href], button, input, select, textarea, summary, [tabindex], [contenteditable="true"], [contenteditable=""]'
@@ -24,11 +24,14 @@ export function useFocusScope(
   container: RefObject<HTMLElement | null>,
   { trap = false, initialFocus, enabled = true }: FocusScopeOptions = {},
 ): void {
+  // a field inside that focuses itself does so before this scope looks
+  const [opener] = useState(() => document.activeElement as HTMLElement | null)
   useEffect(() => {
     const element = container.current
     if (!enabled || !element) return
     const doc = element.ownerDocument
-    const before = doc.activeElement as HTMLElement | null
+    const active = doc.activeElement as HTMLElement | null
+    const before = element.contains(active) ? opener : active
     const first =
       initialFocus?.current ??
       element.querySelector<HTMLElement>('[data-autofocus]') ??
@@ -63,7 +66,7 @@ export function useFocusScope(
       element.removeEventListener('focusout', onFocusOut)
       if (before?.isConnected) before.focus({ preventScroll: true })
     }
-  }, [container, enabled, trap, initialFocus])
+  }, [container, enabled, trap, initialFocus, opener])
 }
 
 /** Keeps the focus inside its children while they are shown. */
