@@ -63,7 +63,7 @@ export class DesktopSystem extends Events<SystemEvents> implements System {
   }
 
   openExternal(url: string) {
-    if (/^(https?|mailto):/i.test(url) && URL.canParse(url)) open(new URL(url).href)
+    if (/^(https?|mailto|tel):/i.test(url) && URL.canParse(url)) open(new URL(url).href)
   }
 
   openPath(path: string) {

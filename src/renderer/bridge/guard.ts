@@ -59,7 +59,7 @@ function isEditable(target: EventTarget | null): boolean {
   )
 }
 
-const EXTERNAL = /^(https?|mailto):/i
+const EXTERNAL = /^(https?|mailto|tel):/i
 
 interface Navigation {
   addEventListener(type: 'navigate', run: (event: NavigateEvent) => void): void

@@ -1,0 +1,58 @@
+import { useEffect, useRef } from 'react'
+import { Icon, tooltipProps } from '../../../design/index.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import { followLink } from '../../links/follow.ts'
+import './canvas-chrome.css'
+import './ui.ts'
+
+const MARGIN = 6
+const HIDE_MS = 250
+const BELOW = 4
+
+/** The chip under a link: it tells where the link leads, and goes there. */
+export function CanvasLinks() {
+  const ed = useEditor()
+  const link = useUi((ui) => ui.canvasLink)
+  const chip = useRef<HTMLButtonElement>(null)
+  useEffect(() => {
+    if (!link) return
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const near = (event: PointerEvent) => {
+      clearTimeout(timer)
+      const own = chip.current?.getBoundingClientRect()
+      if (!own) return
+      const { clientX: x, clientY: y } = event
+      const inside = (left: number, top: number, right: number, bottom: number, margin = MARGIN) =>
+        x >= left - margin && x <= right + margin && y >= top - margin && y <= bottom + margin
+      const [right, bottom] = [link.x + link.width, link.y + link.height]
+      const reached =
+        inside(link.x, link.y, right, bottom) ||
+        inside(own.left, own.top, own.right, own.bottom) ||
+        inside(Math.min(link.x, own.left), link.y, Math.max(right, own.right), own.bottom, 0)
+      if (!reached) timer = setTimeout(() => ed.ui.set({ canvasLink: null }), HIDE_MS)
+    }
+    window.addEventListener('pointermove', near)
+    return () => {
+      clearTimeout(timer)
+      window.removeEventListener('pointermove', near)
+    }
+  }, [ed, link])
+  if (!link) return null
+  const { target, label, x, y, height } = link
+  return (
+    <button
+      ref={chip}
+      type="button"
+      className="link-chip"
+      style={{ left: x, top: y + height + BELOW }}
+      {...tooltipProps(target.kind === 'url' ? target.url : label)}
+      onClick={() => {
+        ed.ui.set({ canvasLink: null })
+        followLink(ed, target)
+      }}
+    >
+      <Icon name={target.kind === 'url' ? '24.external' : '24.link'} />
+      <span>{label}</span>
+    </button>
+  )
+}

@@ -1,0 +1,77 @@
+import { useMemo } from 'react'
+import type { MenuEntry } from '../../../design/index.ts'
+import { ContextMenu, useT } from '../../../design/index.ts'
+import { COMMAND_BY_ID, commandItem } from '../../commands/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import { detailsOf } from '../../controller/layer-tree.ts'
+import type { ContextMenuState } from '../../controller/ui-state.ts'
+import { editorLayerIcon } from '../../layers/kinds.ts'
+import {
+  build,
+  canvasMenu,
+  canvasMenuWidth,
+  type LayerUnderPointer,
+  runMenuItem,
+  withoutDisabled,
+} from '../../menus/index.ts'
+
+/** Of the pointer, so that the release of the opening press hits no entry. */
+const BESIDE = 4
+
+/** By the ruler's axis: guides lie along the ruler they come from. */
+const RULER_MENU = {
+  X: ['view.rulers', '-', 'canvas.remove-vertical-guides'],
+  Y: ['view.rulers', '-', 'canvas.remove-horizontal-guides'],
+}
+
+function layersAt(ed: EditorController, refs: readonly string[]): LayerUnderPointer[] {
+  const nodes = new Map(ed.engine.readNodes(refs).map((node) => [node.guid, node]))
+  return refs.flatMap((id) => {
+    const node = nodes.get(id)
+    if (!node) return []
+    const { name, visible: _, locked, ...details } = detailsOf(node)
+    const group = node.type === 'GROUP' || (node.type === 'FRAME' && node.resizeToFit === true)
+    const icon = editorLayerIcon({
+      type: node.type,
+      group,
+      ...(node.isStateGroup ? { stateGroup: true as const } : {}),
+      ...details,
+    })
+    return [{ id, name, locked, icon }]
+  })
+}
+
+function entriesFor(ed: EditorController, menu: ContextMenuState): MenuEntry[] {
+  if (menu.ruler) return withoutDisabled(ed, build(ed, RULER_MENU[menu.ruler], 'ruler.', true))
+  if (menu.guide)
+    return COMMAND_BY_ID.has('canvas.remove-guide') ? [commandItem(ed, 'canvas.remove-guide')] : []
+  return canvasMenu(ed, layersAt(ed, menu.layers ?? []), { row: menu.canvas === null })
+}
+
+/** The menu at the pointer, on the canvas, its rulers and the rows of the layers. */
+export function CanvasMenu() {
+  const menu = useUi((ui) => ui.contextMenu)
+  // a new menu at another place is another menu
+  return menu && <Menu key={`${menu.x} ${menu.y}`} menu={menu} />
+}
+
+function Menu({ menu }: { menu: ContextMenuState }) {
+  const t = useT()
+  const ed = useEditor()
+  const entries = useMemo(() => entriesFor(ed, menu), [ed, menu])
+  return (
+    <ContextMenu
+      context
+      label={t('Canvas')}
+      at={{ x: menu.x + BESIDE, y: menu.y, flipX: menu.x - BESIDE }}
+      entries={entries}
+      width={canvasMenuWidth(entries)}
+      onSelect={(id) => void runMenuItem(ed, id)}
+      onClose={() => {
+        ed.ui.set({ contextMenu: null })
+        if (!ed.ui.get().renaming) ed.focusCanvas()
+      }}
+    />
+  )
+}

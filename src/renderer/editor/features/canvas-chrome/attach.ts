@@ -1,0 +1,64 @@
+import type { EditorController } from '../../controller/controller.ts'
+import './ui.ts'
+
+/** Puts what the engine asks for over the canvas into the UI state. */
+export function attachCanvasChrome(ed: EditorController): () => void {
+  const { engine, ui } = ed
+  /** The canvas's corner in the page. */
+  const corner = () => ed.canvas?.getBoundingClientRect() ?? { left: 0, top: 0 }
+  const offs = [
+    engine.on('CONTEXT_MENU', ({ x, y, guide }) => {
+      const { left, top } = corner()
+      const layers = engine.hitTest(x, y)
+      ui.set({
+        contextMenu: { x: left + x, y: top + y, layers, canvas: { x, y }, ...(guide ? { guide } : {}) },
+      })
+    }),
+    engine.on('REQUEST_RENAME', ({ ref, x, y, height }) => {
+      const { left, top } = corner()
+      const name = ed.store.readNode(ref)?.name ?? ''
+      ui.set({ titleRename: { ref, name, x: left + x, y: top + y, height: Math.max(16, height) } })
+    }),
+    engine.on('REQUEST_INLINE_EDIT', ({ ref, field, value, x, y, width, height }) => {
+      const { left, top } = corner()
+      ui.set({
+        inlineValueEdit: {
+          ref,
+          field,
+          value: Number(value),
+          x: left + x,
+          y: top + y,
+          width: Math.max(40, width),
+          height: Math.max(20, height),
+        },
+      })
+    }),
+    engine.on('GRID_TRACKS', ({ frame, axis, tracks, edit, ...box }) => {
+      if (!frame || tracks.length === 0) return ui.set({ gridTracks: null, gridTrackEditor: null })
+      ui.set({ gridTracks: { frame, axis: axis as 'COLUMNS' | 'ROWS', tracks } })
+      if (!edit) return
+      const { left, top } = corner()
+      const { x, y, width, height } = box as unknown as DOMRect
+      ui.set({
+        gridTrackEditor: {
+          x: left + x,
+          y: top + y,
+          width: Math.max(1, width),
+          height: Math.max(1, height),
+        },
+      })
+    }),
+    engine.on('SELECTION_CHANGED', () => {
+      const { gridTracks, gridTrackEditor } = ui.get()
+      if (gridTracks || gridTrackEditor) ui.set({ gridTracks: null, gridTrackEditor: null })
+    }),
+    engine.on('CAMERA_CHANGED', () => {
+      const { titleRename, inlineValueEdit, canvasLink } = ui.get()
+      if (titleRename || inlineValueEdit || canvasLink)
+        ui.set({ titleRename: null, inlineValueEdit: null, canvasLink: null })
+    }),
+  ]
+  return () => {
+    for (const off of offs) off()
+  }
+}

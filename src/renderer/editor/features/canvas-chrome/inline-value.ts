@@ -1,0 +1,35 @@
+import type { SpacingField } from '../../../../shared/geometry/spacing.ts'
+import type { EditorController } from '../../controller/controller.ts'
+
+const [LEFT, TOP, RIGHT, BOTTOM] = [
+  'stackHorizontalPadding',
+  'stackVerticalPadding',
+  'stackPaddingRight',
+  'stackPaddingBottom',
+] as const
+
+/** The paddings that an area of the canvas stands for. */
+const INLINE_FIELD: Readonly<Record<Exclude<SpacingField, 'GAP'>, readonly string[]>> = {
+  PADDING_LEFT: [LEFT],
+  PADDING_TOP: [TOP],
+  PADDING_RIGHT: [RIGHT],
+  PADDING_BOTTOM: [BOTTOM],
+  PADDING_HORIZONTAL: [LEFT, RIGHT],
+  PADDING_VERTICAL: [TOP, BOTTOM],
+  PADDING_ALL: [LEFT, TOP, RIGHT, BOTTOM],
+}
+
+/** Writes what was typed on the canvas. A gap may be negative, a padding not. */
+export function commitInlineValue(
+  ed: Pick<EditorController, 'setProps'>,
+  ref: string,
+  field: string,
+  value: number,
+): void {
+  if (!Number.isFinite(value)) return
+  if (field === 'GAP')
+    return ed.setProps([ref], { stackSpacing: value, stackPrimaryAlignItems: 'MIN' }, 'Gap')
+  const paddings = Object.hasOwn(INLINE_FIELD, field) ? INLINE_FIELD[field as keyof typeof INLINE_FIELD] : []
+  if (paddings.length === 0) return
+  ed.setProps([ref], Object.fromEntries(paddings.map((name) => [name, Math.max(0, value)])), 'Padding')
+}

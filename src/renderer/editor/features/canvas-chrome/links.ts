@@ -1,0 +1,90 @@
+import type { EngineToolName } from '../../../../../engine/index.ts'
+import {
+  applyPoint,
+  boundsOf,
+  invert,
+  type Matrix,
+  multiply,
+  type Point,
+} from '../../../../shared/geometry/matrix.ts'
+import { hyperlinkTarget, type LinkTarget, type StoredLink } from '../../../../shared/links.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { pageTransform } from '../../controller/geometry.ts'
+import { fileKeyOf, targetLabel } from '../../links/follow.ts'
+import './ui.ts'
+
+interface LinkBox extends StoredLink {
+  bounds: { x: number; y: number; w: number; h: number }
+}
+interface LinkUnder {
+  target: LinkTarget
+  box: LinkBox['bounds']
+  /** From the text to the page. */
+  m: Matrix
+}
+
+/** The link of a text at a point of the page; `hits` are the layers there, topmost first. */
+export function linkUnder(ed: EditorController, hits: readonly string[], at: Point): LinkUnder | null {
+  for (const ref of hits) {
+    if (ed.store.readNode(ref)?.type !== 'TEXT') continue
+    const boxes = (ed.engine.textLayout(ref)?.hyperlinkBoxes ?? []) as unknown as LinkBox[]
+    if (boxes.length === 0) continue
+    const m = pageTransform(ed, ref)
+    if (m.m00 * m.m11 === m.m01 * m.m10) continue
+    const { x, y } = applyPoint(invert(m), at)
+    for (const link of boxes) {
+      const { bounds: box } = link
+      if (x < box.x || x > box.x + box.w || y < box.y || y > box.y + box.h) continue
+      const target = hyperlinkTarget(link, fileKeyOf(ed))
+      if (target) return { target, box, m }
+    }
+  }
+  return null
+}
+
+const MOVE: EngineToolName = 'MOVE'
+
+/** Shows where a text's link leads while the pointer is over it. */
+export function attachCanvasLinks(ed: EditorController): () => void {
+  const { engine, ui } = ed
+  let at: Point | null = null
+  let frame = 0
+
+  const look = () => {
+    frame = 0
+    const { canvas } = ed
+    const active = !engine.destroyed && ed.store.tool === MOVE && !engine.textEdit && ui.get().mode !== 'dev'
+    if (!at || !canvas || !active) return
+    const found = linkUnder(ed, engine.hitTest(at.x, at.y), engine.screenToWorld(at.x, at.y))
+    if (!found) return
+    const { left, top } = canvas.getBoundingClientRect()
+    const { x, y, zoom } = ed.store.camera
+    const toPage = { m00: zoom, m01: 0, m02: left + x, m10: 0, m11: zoom, m12: top + y }
+    const { box, target, m } = found
+    const corner = { m00: 1, m01: 0, m02: box.x, m10: 0, m11: 1, m12: box.y }
+    const seen = boundsOf(multiply(toPage, multiply(m, corner)), { x: box.w, y: box.h })
+    const label = targetLabel(ed, target)
+    const shown = ui.get().canvasLink
+    if (shown?.label === label && Math.abs(shown.x - seen.x) <= 1 && Math.abs(shown.y - seen.y) <= 1) return
+    ui.set({ canvasLink: { target, label, x: seen.x, y: seen.y, width: seen.w, height: seen.h } })
+  }
+  const move = (event: PointerEvent) => {
+    const { canvas } = ed
+    if (!canvas || event.target !== canvas || event.buttons) return
+    const { left, top } = canvas.getBoundingClientRect()
+    at = { x: event.clientX - left, y: event.clientY - top }
+    frame ||= requestAnimationFrame(look)
+  }
+  const leave = () => {
+    at = null
+  }
+  window.addEventListener('pointermove', move)
+  document.documentElement.addEventListener('pointerleave', leave)
+  const off = engine.on('TEXT_EDIT', () => ui.get().canvasLink && ui.set({ canvasLink: null }))
+  return () => {
+    off()
+    cancelAnimationFrame(frame)
+    window.removeEventListener('pointermove', move)
+    document.documentElement.removeEventListener('pointerleave', leave)
+  }
+}

@@ -1,0 +1,148 @@
+import { type PointerEvent as ReactPointerEvent, useEffect, useRef } from 'react'
+import { OK, PointerType } from '../../../../../engine/index.ts'
+import { useTheme } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { pageBounds, topLevelOf, worldTransform } from '../../controller/geometry.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import { modifiersOf } from '../../input/keys.ts'
+import { drawLeft, drawRuler, palette, prepare, RULER } from './draw.ts'
+import './rulers.css'
+
+const PAGE = { x: 0, y: 0 }
+
+/** The rulers count from the top-level frame that holds the whole selection. */
+function originOf(ed: EditorController, refs: readonly string[]): { x: number; y: number } {
+  const [first, ...others] = refs
+  const top = first === undefined ? null : topLevelOf(ed, first)
+  if (top?.type !== 'FRAME' || top.resizeToFit) return PAGE
+  if (others.some((ref) => topLevelOf(ed, ref)?.guid !== top.guid)) return PAGE
+  const { m02, m12 } = worldTransform(ed, top)
+  return { x: m02, y: m12 }
+}
+
+function draw(
+  ed: EditorController,
+  top: HTMLCanvasElement,
+  left: HTMLCanvasElement,
+  theme: 'light' | 'dark',
+) {
+  const area = top.parentElement
+  if (ed.engine.destroyed || !area) return
+  const { clientWidth: width, clientHeight: height } = area
+  const own = area.getBoundingClientRect()
+  const canvas = ed.canvas?.getBoundingClientRect() ?? own
+  const colors = palette(theme, area, ed.ui.get().mode === 'dev')
+  const { refs } = ed.store.selection
+  const box = refs.length > 0 ? pageBounds(ed, refs) : null
+  const origin = originOf(ed, refs)
+  const { x, y, zoom } = ed.store.camera
+  const [dx, dy] = [own.left - canvas.left, own.top - canvas.top]
+  const across = prepare(top, width, RULER)
+  const span = (from: number, long: number) => ({ from, to: from + long })
+  if (across)
+    drawRuler(
+      across,
+      width,
+      { offset: x - dx, zoom, origin: origin.x },
+      box && span(box.x, box.w),
+      colors,
+      RULER,
+    )
+  const down = prepare(left, RULER, height)
+  if (down)
+    drawLeft(down, height, { offset: y - dy, zoom, origin: origin.y }, box && span(box.y, box.h), colors)
+}
+
+/** Drags a new guide out of a ruler: the engine places it. */
+function guideDrag(ed: EditorController, axis: 'X' | 'Y', press: ReactPointerEvent<HTMLElement>) {
+  const { canvas, engine } = ed
+  const ruler = press.currentTarget
+  if (!canvas || press.button !== 0) return
+  const at = (event: { clientX: number; clientY: number }) => {
+    const { left, top } = canvas.getBoundingClientRect()
+    return { x: event.clientX - left, y: event.clientY - top }
+  }
+  const from = at(press)
+  // panels may lie between the canvas's edge and the ruler
+  const box = ruler.getBoundingClientRect()
+  const inner = at({ clientX: box.left + RULER, clientY: box.top + RULER })
+  if (engine.startGuide(axis, from.x, from.y, axis === 'X' ? inner.x : inner.y) !== OK) return
+  press.preventDefault()
+  ruler.setPointerCapture(press.pointerId)
+  const end = new AbortController()
+  const send = (type: PointerType) => (event: PointerEvent) => {
+    const { x, y } = at(event)
+    const { buttons, pressure, timeStamp } = event
+    engine.pointer(type, x, y, 0, buttons, modifiersOf(event), pressure, 1, 0, timeStamp)
+    if (type === PointerType.MOVE) return
+    end.abort()
+    ed.focusCanvas()
+  }
+  const options = { signal: end.signal }
+  ruler.addEventListener('pointermove', send(PointerType.MOVE), options)
+  ruler.addEventListener('pointerup', send(PointerType.UP), options)
+  ruler.addEventListener('pointercancel', send(PointerType.CANCEL), options)
+}
+
+export function Rulers() {
+  const shown = useUi((ui) => ui.rulers)
+  return shown ? <ShownRulers /> : null
+}
+
+function ShownRulers() {
+  const ed = useEditor()
+  const { resolved: theme } = useTheme()
+  const top = useRef<HTMLCanvasElement>(null)
+  const left = useRef<HTMLCanvasElement>(null)
+  useEffect(() => {
+    const [topSurface, leftSurface] = [top.current, left.current]
+    const area = topSurface?.parentElement
+    if (!topSurface || !leftSurface || !area) return
+    let frame = 0
+    const now = () => {
+      frame = 0
+      draw(ed, topSurface, leftSurface, theme)
+    }
+    const soon = () => {
+      frame ||= requestAnimationFrame(now)
+    }
+    // between layout and paint: a resized ruler never shows a stretched picture
+    const sizes = new ResizeObserver(now)
+    sizes.observe(area)
+    // wheels mean the canvas, over a ruler too
+    const wheel = (event: WheelEvent) => {
+      event.preventDefault()
+      ed.canvas?.dispatchEvent(new WheelEvent('wheel', event))
+    }
+    for (const surface of [topSurface, leftSurface])
+      surface.addEventListener('wheel', wheel, { passive: false })
+    const offs = [
+      ...(['camera', 'selection', 'page'] as const).map((topic) => ed.store.subscribe(topic, soon)),
+      ed.engine.on('NODES_CHANGED', soon),
+      ed.ui.subscribe(soon),
+    ]
+    soon()
+    return () => {
+      for (const off of offs) off()
+      sizes.disconnect()
+      cancelAnimationFrame(frame)
+      for (const surface of [topSurface, leftSurface]) surface.removeEventListener('wheel', wheel)
+    }
+  }, [ed, theme])
+
+  const strip = (axis: 'X' | 'Y') => ({
+    onPointerDown: (event: ReactPointerEvent<HTMLElement>) => guideDrag(ed, axis, event),
+    onContextMenu: (event: React.MouseEvent) => {
+      event.preventDefault()
+      const { clientX: x, clientY: y } = event
+      ed.ui.set({ contextMenu: { x, y, ruler: axis, canvas: { x, y } } })
+    },
+  })
+  return (
+    <div className="rulers" aria-hidden>
+      <canvas ref={top} className="ruler-top" {...strip('Y')} />
+      <canvas ref={left} className="ruler-left" {...strip('X')} />
+      <span className="ruler-corner" />
+    </div>
+  )
+}

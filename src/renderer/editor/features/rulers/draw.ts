@@ -1,0 +1,137 @@
+import { canvasChrome, canvasChromeMetrics } from '../../../../shared/design/chrome.ts'
+import { fontFamily, text } from '../../../../shared/design/tokens.ts'
+import { type Axis, labelAlpha, rulerLabel, rulerTicks, toScreen } from './ticks.ts'
+
+export const RULER = canvasChromeMetrics.ruler.thickness
+const TICK = canvasChromeMetrics.ruler.tick
+/** From the strip's outer edge. */
+const BASELINE = 11
+const STYLE = text['body-ruler']
+const FONT = `${STYLE.weight} ${STYLE.size}px ${fontFamily.sans}`
+
+/** The selection's extent, in document units. */
+export interface Span {
+  from: number
+  to: number
+}
+
+export interface Palette {
+  bg: string
+  tick: string
+  text: string
+  band: string
+  edge: string
+  border: string
+}
+
+export function palette(theme: 'light' | 'dark', element: Element, dev: boolean): Palette {
+  const at = theme === 'dark' ? 1 : 0
+  const style = getComputedStyle(element)
+  const own = (name: string) => style.getPropertyValue(name).trim()
+  const tick = canvasChrome.rulerTick[at]
+  return {
+    bg: canvasChrome.rulerBg[at],
+    tick,
+    text: canvasChrome.rulerText[at],
+    band: (dev && own('--ds-color-devmode-ruler-band')) || canvasChrome.rulerSelectionBand[at],
+    edge: (dev && own('--ds-color-devmode-text')) || canvasChrome.rulerSelectionText[at],
+    border: own('--vuzir-color-border') || tick,
+  }
+}
+
+/** The surface's context in the page's pixels. */
+export function prepare(
+  surface: HTMLCanvasElement,
+  width: number,
+  height: number,
+): CanvasRenderingContext2D | null {
+  const ratio = window.devicePixelRatio || 1
+  const [w, h] = [Math.max(1, Math.round(width * ratio)), Math.max(1, Math.round(height * ratio))]
+  if (surface.width !== w) surface.width = w
+  if (surface.height !== h) surface.height = h
+  const context = surface.getContext('2d')
+  context?.setTransform(ratio, 0, 0, ratio, 0, 0)
+  return context
+}
+
+interface Strip {
+  length: number
+  axis: Axis
+  span: Span | null
+  colors: Palette
+  /** Ticks before it lie under the square in the corner. */
+  start: number
+  /** Edges of the selection before it aren't marked. */
+  edgeStart: number
+}
+
+type Context = CanvasRenderingContext2D
+
+/** Both rulers are drawn lying: the left one is the top one turned, and read from below. */
+function drawStrip(context: Context, strip: Strip, left: boolean) {
+  const { length, axis, span, colors, start, edgeStart } = strip
+  /** `along` the strip and `across` it, from its outer edge. */
+  const fill = (color: string, along: number, across: number, long: number, thick: number) => {
+    context.fillStyle = color
+    if (left) context.fillRect(across, along, thick, long)
+    else context.fillRect(along, across, long, thick)
+  }
+  const write = (label: string, along: number) => {
+    if (!left) return context.fillText(label, along, BASELINE)
+    context.save()
+    context.translate(BASELINE, along)
+    context.rotate(-Math.PI / 2)
+    context.fillText(label, 0, 0)
+    context.restore()
+  }
+  if (left) context.clearRect(0, 0, RULER, length)
+  else context.clearRect(0, 0, length, RULER)
+  fill(colors.bg, 0, 0, length, RULER)
+
+  const edges: { at: number; value: number }[] = []
+  if (span) {
+    const [from, to] = [span.from - axis.origin, span.to - axis.origin]
+    const [a, b] = [Math.round(toScreen(axis, from)), Math.round(toScreen(axis, to))]
+    fill(colors.band, a, 0, Math.max(1, b - a), RULER)
+    edges.push({ at: a, value: from }, { at: b, value: to })
+  }
+  context.font = FONT
+  context.textAlign = 'center'
+  context.textBaseline = 'alphabetic'
+  const places = edges.map(({ at }) => at)
+  for (const value of rulerTicks(axis, length)) {
+    const at = Math.round(toScreen(axis, value)) + 0.5
+    if (at < start) continue
+    fill(colors.tick, at - 0.5, RULER - TICK, 1, TICK)
+    const alpha = labelAlpha(at, places)
+    if (alpha === 0) continue
+    context.globalAlpha = alpha
+    context.fillStyle = colors.text
+    write(rulerLabel(value), at)
+    context.globalAlpha = 1
+  }
+  for (const { at, value } of edges) {
+    if (at < edgeStart) continue
+    fill(colors.edge, at, RULER - TICK, 1, TICK)
+    context.fillStyle = colors.edge
+    write(rulerLabel(value), at + 0.5)
+  }
+  fill(colors.border, 0, RULER - 1, length, 1)
+}
+
+export const drawRuler = (
+  context: Context,
+  length: number,
+  axis: Axis,
+  span: Span | null,
+  colors: Palette,
+  start: number,
+): void => drawStrip(context, { length, axis, span, colors, start, edgeStart: start - 20 }, false)
+
+export const drawLeft = (
+  context: Context,
+  length: number,
+  axis: Axis,
+  span: Span | null,
+  colors: Palette,
+): void => drawStrip(context, { length, axis, span, colors, start: RULER, edgeStart: 0 }, true)

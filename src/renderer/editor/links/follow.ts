@@ -1,0 +1,54 @@
+import { fileLink, type LinkTarget } from '../../../shared/links.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { editorBridge } from '../route/adoption.ts'
+
+export const fileKeyOf = (ed: EditorController): string | null => ed.source.fileKey ?? null
+
+/** Goes to a layer of this file, on whatever page it lies. */
+export function land(ed: EditorController, nodeId: string): void {
+  if (!ed.engine.readNode(nodeId, { fields: [] })) return
+  if (ed.store.pages.some(({ guid }) => guid === nodeId)) return void ed.engine.setCurrentPage(nodeId)
+  ed.engine.setSelection([nodeId])
+  ed.engine.command('ZOOM_TO_SELECTION')
+}
+
+/** The name of the frame that holds a layer, looking through sections. */
+export function placeName(ed: EditorController, nodeId: string): string | null {
+  const pages = new Set(ed.store.pages.map(({ guid }) => guid))
+  const layer = ed.store.readNode(nodeId)
+  if (!layer) return null
+  let place = layer
+  let up = layer.parentIndex?.guid
+  for (let steps = 0; up && !pages.has(up) && steps < 256; steps++) {
+    const node = ed.store.readNode(up)
+    if (!node) break
+    if (node.type !== 'SECTION') place = node
+    up = node.parentIndex?.guid
+  }
+  return place.name || null
+}
+
+export function followLink(
+  ed: EditorController,
+  target: LinkTarget,
+  toLayer: (nodeId: string) => void = (nodeId) => land(ed, nodeId),
+): void {
+  const bridge = editorBridge()
+  if (target.kind === 'url') {
+    if (bridge) bridge.openExternal(target.url)
+    else window.open(target.url, '_blank', 'noopener')
+    return
+  }
+  const { fileKey, nodeId } = target
+  if (fileKey === null || fileKey === fileKeyOf(ed)) return toLayer(nodeId)
+  if (bridge) return void bridge.nav.openFile(fileKey, { nodeId })
+  const query = `?editor&file=${encodeURIComponent(fileKey)}&node-id=${nodeId.replace(':', '-')}`
+  window.open(`${location.pathname}${query}`, '_blank', 'noopener')
+}
+
+/** What the chip under a link says. */
+export function targetLabel(ed: EditorController, target: LinkTarget): string {
+  if (target.kind === 'url') return target.url.replace(/^(?:https?:\/\/|mailto:|tel:)/, '').replace(/\/$/, '')
+  if (target.fileKey !== null) return fileLink(target.fileKey, target.nodeId)
+  return ed.store.readNode(target.nodeId)?.name || placeName(ed, target.nodeId) || target.nodeId
+}

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import { hyperlinkOf, hyperlinkTarget, type LinkTarget, linkText, parseLinkTarget } from './links.ts'
+
+const node = (nodeId: string, fileKey: string | null = null): LinkTarget => ({
+  kind: 'node',
+  fileKey,
+  nodeId,
+})
+const url = (address: string): LinkTarget => ({ kind: 'url', url: address })
+
+test.each<[string, LinkTarget | null]>([
+  ['12:34', node('12:34')],
+  ['12-34', node('12:34')],
+  ['1:2:3', null],
+  ['quorix://file/abc?node-id=1-2', node('1:2', 'abc')],
+  ['quorix://file/here/name?node-id=1-2', node('1:2')],
+  ['http://127.0.0.1/?editor&file=abc&node-id=1%3A2', node('1:2', 'abc')],
+  // another program's address
+  ['https://example.com/?file=abc&node-id=1-2', url('https://example.com/?file=abc&node-id=1-2')],
+  ['example.com/a', url('https://example.com/a')],
+  ['localhost:3000', url('https://localhost:3000/')],
+  ['ada@example.com', url('mailto:ada@example.com')],
+  ['tel:+490301234', url('tel:+490301234')],
+  ['javascript:alert(1)', null],
+  ['file:///etc/passwd', null],
+  ['quorix://file/abc', null],
+  ['two words', null],
+  ['  ', null],
+])('reads "%s"', (text, target) => {
+  expect(parseLinkTarget(text, 'here')).toEqual(target)
+})
+
+test('a stored link leads where it was made to lead, and never out to a program', () => {
+  for (const target of [node('1:2'), node('1:2', 'abc'), url('https://example.com/')]) {
+    expect(hyperlinkTarget(hyperlinkOf(target), 'here')).toEqual(target)
+    expect(parseLinkTarget(linkText(target), 'here')).toEqual(target)
+  }
+  expect(hyperlinkTarget({ guid: { sessionID: 3, localID: 4 } })).toEqual(node('3:4'))
+  expect(hyperlinkTarget({ guid: 'x', url: 'example.com' })).toEqual(url('https://example.com/'))
+  expect(hyperlinkTarget({ url: 'javascript:alert(1)' })).toBeNull()
+})
