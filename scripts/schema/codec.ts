@@ -52,7 +52,7 @@ export function codecModule(definitions: SchemaDefinition[]): string {
     "import { ByteBuffer } from './buffer.ts'",
     "import { invalidEnum, invalidMessage, missing } from './codec-errors.ts'",
     "import { emptyList, FieldPlaces, holdAnyNumber, namesOf, numbersOf, plainObjects, writeSorted } from './codec-parts.ts'",
-    "import { readRepeated } from './repeated.ts'",
+    "import { knownGuid, readRepeated } from './repeated.ts'",
     "import type * as T from './types.generated.ts'",
     '',
     ...enums.flatMap((d) => enumTable(d)),
@@ -135,9 +135,9 @@ function roomyRecord(name: string): string {
 }
 
 function structReader({ name, fields }: SchemaDefinition, context: Context): string {
-  const lines = fields.map(
-    (f) => `    ${f.name}: ${readOne(f, context)}${context.enums.has(f.type!) ? '!' : ''},`,
-  )
+  const read = (f: SchemaField) =>
+    name === 'ParentIndex' && f.name === 'guid' ? 'knownGuid(b, readGUID(b))' : readOne(f, context)
+  const lines = fields.map((f) => `    ${f.name}: ${read(f)}${context.enums.has(f.type!) ? '!' : ''},`)
   const warm = fields.some((f) => f.type === 'float')
     ? `\nholdAnyNumber({ ${fields.map((f) => `${f.name}: ''`).join(', ')} })`
     : ''
@@ -154,6 +154,7 @@ function readInto(field: SchemaField, owner: string, context: Context): string {
   if (context.enums.has(type!)) {
     return `{ const v = ${readOne(field, context)}; if (v !== undefined) r.${name} = v; break }`
   }
+  if (owner === 'NodeChange' && name === 'guid') return 'r.guid = knownGuid(b, readGUID(b)); break'
   return `r.${name} = ${readOne(field, context)}; break`
 }
 

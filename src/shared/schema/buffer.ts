@@ -1,4 +1,4 @@
-import { decodeText, encodeText } from './text.ts'
+import { decodeText, encodeText, endOfText } from './text.ts'
 
 /** Bytes that are no valid record: cut off, with impossible counts, or nested without end. */
 export class DecodeError extends Error {
@@ -29,6 +29,7 @@ export class ByteBuffer {
   length: number
   /** what `readRepeated` has met in these bytes */
   repeated?: unknown[]
+  guids?: unknown[]
   private depth = 0
 
   constructor(data?: Uint8Array) {
@@ -107,7 +108,7 @@ export class ByteBuffer {
   }
 
   readString(): string {
-    const end = this.data.indexOf(0, this.position)
+    const end = endOfText(this.data, this.position)
     if (end < 0 || end >= this.length) this.fail('Unexpected end of text')
     const text = decodeText(this.data, this.position, end)
     this.position = end + 1

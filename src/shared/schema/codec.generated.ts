@@ -2,7 +2,7 @@
 import { ByteBuffer } from './buffer.ts'
 import { invalidEnum, invalidMessage, missing } from './codec-errors.ts'
 import { emptyList, FieldPlaces, holdAnyNumber, namesOf, numbersOf, plainObjects, writeSorted } from './codec-parts.ts'
-import { readRepeated } from './repeated.ts'
+import { knownGuid, readRepeated } from './repeated.ts'
 import type * as T from './types.generated.ts'
 
 export const MessageType = { NODE_CHANGES: 1, 1: 'NODE_CHANGES', STYLE: 5, 5: 'STYLE' } as const
@@ -514,7 +514,7 @@ export function decodeGUID(source: Uint8Array | ByteBuffer): T.GUID {
 
 function readParentIndex(b: ByteBuffer): T.ParentIndex {
   return {
-    guid: readGUID(b),
+    guid: knownGuid(b, readGUID(b)),
     position: b.readString(),
   }
 }
@@ -776,7 +776,7 @@ function readNodeChange(b: ByteBuffer): T.NodeChange {
         b.leave()
         return r
       case 1:
-        r.guid = readGUID(b); break
+        r.guid = knownGuid(b, readGUID(b)); break
       case 2:
         { const v = NodePhase_names[b.readUint()]; if (v !== undefined) r.phase = v; break }
       case 3:

@@ -1,4 +1,5 @@
 import type { ByteBuffer } from './buffer.ts'
+import type { GUID } from './types.generated.ts'
 
 /** Smaller messages hold too little to repeat. */
 const LEAST_LENGTH = 4096
@@ -36,6 +37,23 @@ export function readRepeated<T>(b: ByteBuffer, read: (b: ByteBuffer) => T): T {
   const value = read(b)
   slots[slot] = { read, start, end: b.position, value, isFrozen: false }
   return value
+}
+
+const RECENT_GUIDS = 1024
+
+/** The same object for a node and for the places of its children, which name it again and again. */
+export function knownGuid(b: ByteBuffer, guid: GUID): GUID {
+  if (b.length < LEAST_LENGTH) return guid
+  const recent = (b.guids ??= new Array(RECENT_GUIDS * 2).fill(undefined)) as (GUID | undefined)[]
+  const slot = guid.localID & (RECENT_GUIDS - 1)
+  const known = recent[slot]
+  if (known !== undefined && known.localID === guid.localID && known.sessionID === guid.sessionID) {
+    // freezing takes longer than reading: the second half of the list says what is frozen already
+    if (recent[slot + RECENT_GUIDS] !== known) recent[slot + RECENT_GUIDS] = Object.freeze(known)
+    return known
+  }
+  recent[slot] = guid
+  return guid
 }
 
 function slotOf(data: Uint8Array, at: number): number {

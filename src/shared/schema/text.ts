@@ -7,6 +7,13 @@ const known: string[] = new Array(SLOTS).fill('')
 const decoder = new TextDecoder()
 const encoder = new TextEncoder()
 
+/** Where the 0 byte behind a text lies, or -1. */
+export function endOfText(data: Uint8Array, start: number): number {
+  const near = Math.min(start + SHORT, data.length)
+  for (let at = start; at < near; at++) if (data[at] === 0) return at
+  return data.indexOf(0, near)
+}
+
 /** The text from `start` to the 0 byte at `end`. */
 export function decodeText(data: Uint8Array, start: number, end: number): string {
   const length = end - start
