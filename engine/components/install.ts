@@ -1,5 +1,8 @@
 import { assetClosure } from '../assets/closure.ts'
+import { listCalls } from '../assets/list.ts'
 import { pasteAssets } from '../assets/paste.ts'
+import { payloadCalls } from '../assets/payload.ts'
+import { updateCalls } from '../assets/updates.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
 import { instances } from '../layout/cell.ts'
@@ -40,7 +43,7 @@ export function installComponents(hooks: Hooks) {
   hooks.remove = remove
   hooks.assets = assetClosure
   hooks.pasteAssets = pasteAssets
-  Object.assign(hooks.calls, variableCalls)
+  Object.assign(hooks.calls, variableCalls, listCalls, payloadCalls, updateCalls)
   Object.assign(hooks.commands, collectionCommands, variableCommands, bindingCommands, styleCommands)
   Object.assign(
     hooks.commands,

@@ -31,6 +31,8 @@ export class Shelf implements Lookup<Variable, Collection> {
   readonly #keyed = new Map<string, Set<DocNode>>()
   readonly #keys = new Map<DocNode, string>()
   readonly #definers = new Set<DocNode>()
+  /** Assets that came from libraries. */
+  readonly copies = new Set<DocNode>()
   /** Rises with every change of a value or a mode. */
   version = 0
   /** How many layers and pages choose a mode: without any, moving a layer changes nothing it shows. */
@@ -109,7 +111,7 @@ export class Shelf implements Lookup<Variable, Collection> {
   /** A node came, went or changed these fields. */
   follow(node: DocNode, fields: object | null, removed: boolean) {
     if (removed) this.#leave(node)
-    else if (!fields || touchesRefs(fields) || 'layerKey' in fields) {
+    else if (!fields || touchesRefs(fields) || 'layerKey' in fields || 'sourceLibraryKey' in fields) {
       this.#leave(node)
       this.#enter(node)
     }
@@ -122,6 +124,7 @@ export class Shelf implements Lookup<Variable, Collection> {
     const refs = assetRefs(node.rec)
     if (node.rec.variableModeBySetMap?.entries?.length) this.choosing.add(node)
     if (node.rec.componentPropDefs?.length) this.#definers.add(node)
+    if (node.rec.sourceLibraryKey) this.copies.add(node)
     const { layerKey } = node.rec
     if (layerKey) {
       const key = `${layerKey.sessionID}:${layerKey.localID}`
@@ -142,6 +145,7 @@ export class Shelf implements Lookup<Variable, Collection> {
   #leave(node: DocNode) {
     this.choosing.delete(node)
     this.#definers.delete(node)
+    this.copies.delete(node)
     for (const id of this.#refs.get(node) ?? []) {
       const users = this.#users.get(id)
       users?.delete(node)

@@ -1,0 +1,160 @@
+import { isRootField, overrideAt } from '../../src/shared/components/overrides.ts'
+import { isAbsentValue } from '../../src/shared/document/index.ts'
+import { type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
+import { DERIVED, type GUID, guidKey, MODEL, type NodeChange } from '../../src/shared/schema/index.ts'
+import { SLOT_FIELDS, STYLE_SLOTS, styleIdOf } from '../../src/shared/styles/styles.ts'
+import { FIELDS_OF } from '../../src/shared/variables/fields.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { Doc } from '../kernel.ts'
+import { sha1 } from './sha1.ts'
+
+/** What says nothing about an asset itself: its place, its history, its marks as an asset. */
+export const LEFT_OUT = new Set([
+  'guid',
+  'phase',
+  'clearedFields',
+  'key',
+  'version',
+  'publishedVersion',
+  'publishID',
+  'sharedSymbolVersion',
+  'sourceLibraryKey',
+  'libraryMoveInfo',
+  'editInfo',
+  'sectionStatusInfo',
+  'isSoftDeleted',
+  'derivedTextData',
+  ...DERIVED,
+])
+
+/** An asset's layers, back to front, itself first. A collection comes without its variables. */
+export function layersOf(root: DocNode): DocNode[] {
+  const found: DocNode[] = []
+  const visit = (node: DocNode) => {
+    found.push(node)
+    for (const child of [...node.nodes, ...node.motion]) visit(child)
+  }
+  visit(root)
+  return found
+}
+
+const hashes = new WeakMap<DocNode, { rev: number; hash: string }>()
+
+/**
+ * Names an asset's content: equal on every computer, and the same after the asset was moved on its page or its layers
+ * got other ids or order keys.
+ */
+export function versionHash(root: DocNode): string {
+  const known = hashes.get(root)
+  if (known?.rev === root.rev) return known.hash
+  const hash = sha1(contentText(root))
+  hashes.set(root, { rev: root.rev, hash })
+  return hash
+}
+
+export function contentText(root: DocNode): string {
+  const layers = layersOf(root)
+  const places = new Map(layers.map((layer, i) => [layer.key, i]))
+  const writer = new Writer(root.doc, places)
+  return layers
+    .map((layer, i) => {
+      const parent = i ? places.get(layer.parent!.key) : ''
+      return `${parent}|${writer.node(layer.rec, !i)}${i ? placeText(layer) : sizeText(layer)}`
+    })
+    .join('\n')
+}
+
+/** Sides that layout decides are as large as fonts and contents make them here: only set ones are content. */
+function sizeText({ rec, parent }: DocNode): string {
+  const { size } = rec
+  if (!size) return ''
+  const isSet = (axis: 'x' | 'y') =>
+    sizingOf(rec as SizingNode, (parent?.rec ?? null) as SizingNode | null, axis) === 'FIXED'
+  return `size:${isSet('x') ? Math.fround(size.x) : ''},${isSet('y') ? Math.fround(size.y) : ''};`
+}
+
+/** Likewise for places in a flow. */
+function placeText(layer: DocNode): string {
+  const { rec, parent } = layer
+  const flows = (parent?.rec.stackMode ?? 'NONE') !== 'NONE' && rec.stackPositioning !== 'ABSOLUTE'
+  const { m00 = 1, m01 = 0, m02 = 0, m10 = 0, m11 = 1, m12 = 0 } = rec.transform ?? {}
+  const place = flows ? [m00, m01, m10, m11] : [m00, m01, m02, m10, m11, m12]
+  return `${sizeText(layer)}at:${place.map((number) => Math.fround(number) + 0).join()};`
+}
+
+/** Plain values beside something that decides them may be old: they are no content. */
+function staleFields(rec: Readonly<NodeChange>): Set<string> {
+  const stale = new Set<string>()
+  for (const slot of STYLE_SLOTS)
+    if (styleIdOf(rec, slot)) for (const field of SLOT_FIELDS[slot]) stale.add(field)
+  for (const { variableField } of rec.parameterConsumptionMap?.entries ?? [])
+    for (const field of FIELDS_OF[variableField!] ?? []) stale.add(field)
+  if (rec.type === 'INSTANCE') {
+    const own = (overrideAt(rec.symbolData, []) ?? {}) as object
+    for (const field in rec) if (isRootField(field) && !(field in own)) stale.add(field)
+  }
+  // a bound field that decides only a part of its record keeps the rest
+  for (const field of ['fontName', 'minSize', 'maxSize']) stale.delete(field)
+  stale.add('size')
+  stale.add('transform')
+  return stale
+}
+
+const FIELDS = MODEL.def('NodeChange').fields
+
+class Writer {
+  constructor(
+    readonly doc: Doc,
+    readonly places: ReadonlyMap<string, number>,
+  ) {}
+
+  node(rec: Readonly<NodeChange>, root: boolean): string {
+    const stale = staleFields(rec)
+    let text = ''
+    for (const { name, type, isArray } of FIELDS) {
+      const value = rec[name as keyof NodeChange]
+      if (value == null || LEFT_OUT.has(name) || stale.has(name) || name === 'parentIndex') continue
+      if (root && name === 'sortPosition') continue
+      if (isAbsentValue(name, value)) continue
+      text += `${name}:${this.value('NodeChange', name, type!, !!isArray, value)};`
+    }
+    return text
+  }
+
+  value(owner: string, name: string, type: string, isArray: boolean, value: unknown): string {
+    if (value instanceof Uint8Array) return hex(value)
+    if (isArray)
+      return `[${(value as unknown[]).map((item) => this.value(owner, name, type, false, item)).join()}]`
+    if (MODEL.isBlobField(owner, name)) return hex(this.doc.blob(value as number) ?? new Uint8Array())
+    if (type === 'GUID') return this.reference(value as GUID)
+    // one text for each number a file can hold, and none for a negative zero
+    if (type === 'float') return String(Math.fround(value as number) + 0)
+    if (typeof value !== 'object') return JSON.stringify(typeof value === 'bigint' ? String(value) : value)
+    if (type === 'NodeChange') return `{${this.node(value as NodeChange, false)}}`
+    const record = value as Record<string, unknown>
+    let text = '{'
+    for (const field of MODEL.def(type).fields) {
+      const part = record[field.name]
+      if (part == null || !field.type) continue
+      // the colour beside a bound one, and the like
+      if (record[`${field.name}Var`]) continue
+      text += `${field.name}:${this.value(type, field.name, field.type, !!field.isArray, part)};`
+    }
+    return `${text}}`
+  }
+
+  /** Layers of the asset by their place, other assets by their key, the rest by its id. */
+  reference(guid: GUID): string {
+    const id = guidKey(guid)
+    const place = this.places.get(id)
+    if (place !== undefined) return `#${place}`
+    const key = (this.doc.node(id) as DocNode | null)?.rec.key
+    return key ? `@${key}` : id
+  }
+}
+
+const hex = (bytes: Uint8Array) => {
+  let text = ''
+  for (const byte of bytes) text += byte.toString(16).padStart(2, '0')
+  return text
+}

@@ -1,0 +1,172 @@
+import { isStyleNode } from '../../src/shared/styles/styles.ts'
+import { isHiddenName } from '../../src/shared/variables/records.ts'
+import type { Calls } from '../calls/table.ts'
+import { isSet, variantsIn } from '../components/mains.ts'
+import type { DocNode } from '../doc/node.ts'
+import { type AssetInfo, E_BUSY, OK } from '../engine.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Doc } from '../kernel.ts'
+import { byPlace, collectionsOf, internalCanvas, variablesOf } from '../variables/lists.ts'
+import { shelfOf } from '../variables/shelf.ts'
+import { versionHash } from './content.ts'
+
+export type AssetKind = 'COMPONENT' | 'COMPONENT_SET' | 'STYLE' | 'VARIABLE' | 'VARIABLE_COLLECTION'
+
+export function kindOfAsset(node: DocNode): AssetKind | null {
+  const { rec } = node
+  if (rec.type === 'SYMBOL') return 'COMPONENT'
+  if (isSet(node)) return 'COMPONENT_SET'
+  if (rec.type === 'VARIABLE') return 'VARIABLE'
+  if (rec.type === 'VARIABLE_SET') return 'VARIABLE_COLLECTION'
+  return isStyleNode(rec) ? 'STYLE' : null
+}
+
+/** Components and sets of the pages in order, then the hidden ones; a set is followed by its variants. */
+function components(doc: Doc): DocNode[] {
+  const found: DocNode[] = []
+  const visit = (node: DocNode) => {
+    if (node.rec.sourceLibraryKey) return
+    if (isSet(node)) found.push(node, ...variantsIn(node))
+    else if (node.rec.type === 'SYMBOL') found.push(node)
+    else if (node.rec.type !== 'INSTANCE') for (const child of node.nodes) visit(child)
+  }
+  for (const page of doc.pages) for (const node of page.nodes) visit(node as DocNode)
+  for (const node of internalCanvas(doc)?.nodes ?? []) visit(node)
+  return found
+}
+
+/** The document's own assets; library copies are in none of these lists. */
+export function ownAssets(doc: Doc): DocNode[] {
+  const internal = (internalCanvas(doc)?.nodes ?? []).filter(({ rec }) => !rec.sourceLibraryKey)
+  const styles = internal.filter(({ rec }) => isStyleNode(rec)).sort(byPlace)
+  const shelf = shelfOf(doc)
+  const collections = collectionsOf(doc)
+  return [
+    ...components(doc),
+    ...styles,
+    ...collections.flatMap((collection) => [collection, ...variablesOf(shelf, collection.key, true)]),
+  ]
+}
+
+export function describe(node: DocNode): AssetInfo {
+  const { rec } = node
+  const set = isSet(node.parent) ? node.parent! : null
+  const name = rec.name ?? ''
+  const hidden =
+    rec.isPublishable === false ||
+    rec.isSymbolPublishable === false ||
+    isHiddenName(set?.rec.name ?? name) ||
+    (!!set && set.rec.isPublishable === false)
+  const kind = kindOfAsset(node)!
+  const collection = rec.variableSetID?.guid
+  return {
+    id: node.key,
+    kind,
+    name,
+    description: rec.description ?? '',
+    key: rec.key ?? '',
+    ...(rec.styleType && { styleType: rec.styleType }),
+    ...(kind === 'VARIABLE' && {
+      resolvedType: rec.variableResolvedType ?? 'FLOAT',
+      collectionId: collection ? `${collection.sessionID}:${collection.localID}` : '',
+    }),
+    ...(set && { componentSetId: set.key }),
+    ...frameAround(node),
+    hiddenFromPublishing: hidden,
+    publishedVersion: rec.publishedVersion ?? '',
+    softDeleted: !!rec.isSoftDeleted,
+  }
+}
+
+/** The top-level frame that holds a component, and its page. */
+function frameAround(node: DocNode): { containingFrame?: Record<string, string> } {
+  const { page } = node
+  if (!page || page.rec.internalOnly) return {}
+  let top = node
+  while (top.parent && top.parent !== page) top = top.parent
+  const framed = top !== node && top.rec.type === 'FRAME' && !isSet(top)
+  return {
+    containingFrame: {
+      pageId: page.key,
+      pageName: page.rec.name ?? '',
+      ...(framed && { frameId: top.key, frameName: top.rec.name ?? '' }),
+    },
+  }
+}
+
+function newKey(): string {
+  const bytes = crypto.getRandomValues(new Uint8Array(20))
+  return Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
+}
+
+function ensureKeys(it: EngineInstance, ids?: readonly string[]) {
+  const asked = ids ? ids.flatMap((id) => it.doc.node(id) ?? []) : ownAssets(it.doc)
+  const lacking = asked.filter((node) => kindOfAsset(node) && !node.rec.key)
+  if (lacking.length && !it.busy)
+    it.writeSystem((write) => {
+      for (const node of lacking) write.set(node, { key: newKey() })
+    })
+  return asked.map((node) => ({ id: node.key, key: node.rec.key ?? '' }))
+}
+
+export const listCalls: Calls = {
+  localAssets(it, { listOnly = false, hashMains = true } = {}) {
+    it.settle()
+    return ownAssets(it.doc).map((node) => {
+      const info = describe(node)
+      const main = info.kind === 'COMPONENT' || info.kind === 'COMPONENT_SET'
+      return listOnly || (main && !hashMains) ? info : { ...info, versionHash: versionHash(node) }
+    })
+  },
+
+  ensureAssetKeys: ensureKeys,
+
+  libraryUsage(it) {
+    it.settle()
+    const shelf = shelfOf(it.doc)
+    return [...shelf.copies].flatMap((copy) => {
+      const set = isSet(copy) ? variantsIn(copy) : []
+      return [copy, ...set].map((node) => {
+        const { rec } = node
+        const collection = rec.variableSetID?.guid && it.doc.node(rec.variableSetID.guid)
+        return {
+          id: node.key,
+          libraryKey: copy.rec.sourceLibraryKey!,
+          key: rec.key ?? '',
+          version: copy.rec.version ?? '',
+          publishID: '',
+          kind: kindOfAsset(node) ?? '',
+          name: rec.name ?? '',
+          ...(rec.styleType && { styleType: rec.styleType }),
+          ...(collection && { collectionKey: collection.rec.key ?? '' }),
+          ...(node !== copy && { componentSetId: copy.key, componentSetKey: copy.rec.key ?? '' }),
+          usageCount: usersOf(node, shelf.users(node.key).size),
+        }
+      })
+    })
+  },
+
+  markPublished(it, assets) {
+    if (it.busy) return E_BUSY
+    const byKey = new Map(
+      ownAssets(it.doc).flatMap((node) => (node.rec.key ? [[node.rec.key, node] as const] : [])),
+    )
+    it.writeSystem((write) => {
+      for (const { key, versionHash: version } of assets) {
+        const node = byKey.get(key)
+        if (!node) continue
+        write.set(node, {
+          publishedVersion: version ?? undefined,
+          ...(version && node.rec.libraryMoveInfo && { libraryMoveInfo: undefined }),
+        })
+      }
+    })
+    return OK
+  },
+}
+
+/** A set is used through its variants. */
+const usersOf = (node: DocNode, own: number): number =>
+  isSet(node)
+    ? variantsIn(node).reduce((sum, variant) => sum + shelfOf(node.doc).users(variant.key).size, own)
+    : own

@@ -1,0 +1,114 @@
+import { walkValue } from '../../src/shared/document/index.ts'
+import {
+  encodeMessage,
+  type GUID,
+  guidKey,
+  INTERNAL_CANVAS_GUID,
+  type Message,
+  MODEL,
+  messageToEngine,
+  type NodeChange,
+} from '../../src/shared/schema/index.ts'
+import type { Calls } from '../calls/table.ts'
+import { isSet } from '../components/mains.ts'
+import { encodeNodes } from '../doc/message.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { EngineInstance } from '../instance.ts'
+import { assetFor, assetRoots } from './closure.ts'
+import { layersOf, versionHash } from './content.ts'
+import { describe, ownAssets } from './list.ts'
+
+/** Marks of the asset here, which say nothing in another document. */
+const OWN_MARKS = ['publishedVersion', 'version', 'libraryMoveInfo', 'editInfo', 'sectionStatusInfo'] as const
+
+/**
+ * An asset as a message: its root first, then its layers, with their ids in this file. What it refers to elsewhere comes
+ * as a stub that says which asset is meant.
+ */
+export function payloadOf(root: DocNode): Message {
+  const layers = layersOf(root)
+  const message = encodeNodes(root.doc as DocNode['doc'], layers, { sessionID: 0 })
+  const own = new Set(layers.map(({ key }) => key))
+  const [first, ...rest] = message.nodeChanges!
+  const nodeChanges: NodeChange[] = [
+    {
+      ...first!,
+      parentIndex: { guid: INTERNAL_CANVAS_GUID, position: '!' },
+      ...(first!.transform && { transform: { ...first!.transform, m02: 0, m12: 0 } }),
+    },
+    ...rest,
+  ]
+  for (const change of nodeChanges) for (const field of OWN_MARKS) delete change[field]
+  const stubs = new Map<string, NodeChange>()
+  for (const change of nodeChanges)
+    walkValue(MODEL, 'NodeChange', change, GUIDS, (_def, value) => {
+      addStub(root.doc.node(guidKey(value as unknown as GUID)) as DocNode | null, own, stubs)
+    })
+  return { ...message, nodeChanges: [...nodeChanges, ...stubs.values()] }
+}
+
+const GUIDS: ReadonlySet<string> = new Set(['GUID'])
+
+function addStub(node: DocNode | null, own: ReadonlySet<string>, stubs: Map<string, NodeChange>) {
+  if (!node || own.has(node.key) || stubs.has(node.key)) return
+  const asset = assetFor(node.doc, node.key)
+  if (!asset || !node.rec.key) return
+  const { guid, type, key, sourceLibraryKey, layerKey } = node.rec
+  stubs.set(node.key, {
+    guid,
+    phase: 'CREATED',
+    type,
+    key,
+    ...(sourceLibraryKey && { sourceLibraryKey }),
+    ...(layerKey && { layerKey }),
+    // a variant is found through its set
+    ...(asset !== node && { parentIndex: { guid: asset.guid, position: '!' } }),
+  })
+  if (asset !== node) addStub(asset, own, stubs)
+}
+
+/** The assets of those keys with all they depend on, the asked ones first. */
+function encode(it: EngineInstance, keys: readonly string[]) {
+  it.settle()
+  const byKey = new Map(ownAssets(it.doc).map((node) => [node.rec.key ?? '', node]))
+  const asked = keys.flatMap((key) => byKey.get(key) ?? [])
+  const roots = [...new Set(asked.map((node) => assetFor(it.doc, node.key) ?? node))]
+  const all = [...new Set([...roots, ...assetRoots(it.doc, roots.flatMap(layersOf))])]
+  const images = new Set<string>()
+  const assets = all.map((root) => {
+    const message = payloadOf(root)
+    for (const change of message.nodeChanges!)
+      walkValue(MODEL, 'NodeChange', change, IMAGES, (_def, { hash }) => {
+        if (hash instanceof Uint8Array)
+          images.add(Array.from(hash, (byte) => byte.toString(16).padStart(2, '0')).join(''))
+      })
+    const collection = root.rec.variableSetID?.guid && it.doc.node(root.rec.variableSetID.guid)
+    const info = {
+      ...describe(root),
+      versionHash: versionHash(root),
+      dependencies: assetRoots(it.doc, layersOf(root)).flatMap(({ rec }) => rec.key ?? []),
+      ...(!roots.includes(root) && { dependencyOnly: true }),
+      ...(root.rec.sourceLibraryKey && { sourceLibraryKey: root.rec.sourceLibraryKey }),
+      ...(collection && { collectionKey: collection.rec.key ?? '' }),
+      ...(isSet(root.parent) && { componentSetKey: root.parent!.rec.key ?? '' }),
+    }
+    return { info, message }
+  })
+  return { assets, images: [...images] }
+}
+
+const IMAGES: ReadonlySet<string> = new Set(['Image'])
+
+export const payloadCalls: Calls = {
+  encodeAssets(it, keys) {
+    const { assets, images } = encode(it, keys)
+    return {
+      assets: assets.map(({ info, message }) => ({ ...info, message: messageToEngine(message) })),
+      images,
+    }
+  },
+  encodeAssetsKiwi(it, keys) {
+    const { assets, images } = encode(it, keys)
+    return { assets: assets.map(({ info, message }) => ({ ...info, bytes: encodeMessage(message) })), images }
+  },
+}
