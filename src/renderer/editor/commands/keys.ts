@@ -3,7 +3,7 @@ import type { KeyCombo } from '../../../shared/shortcuts/combos.ts'
 import type { LayoutMap } from '../../../shared/shortcuts/layouts.ts'
 
 /** Names of keys that print no legend. */
-const KEY_LABEL: Readonly<Record<string, string>> = {
+export const KEY_LABEL: Readonly<Record<string, string>> = {
   ArrowUp: 'up',
   ArrowDown: 'down',
   ArrowLeft: 'left',
@@ -39,6 +39,9 @@ export function setKeyLayout(map: LayoutMap | null): void {
 export const bindingCode = (code: string): string | undefined =>
   keyLayout ? keyLayout.toBinding(code) : code
 
+/** What the user's keyboard prints on the key of a place; none where every key is in its place. */
+export const keyLegend = (code: string): string | undefined => keyLayout?.label(code)
+
 /** The keys as a person reads them: ⇧⌘K on a Mac, Ctrl+Shift+K elsewhere. */
 export function comboText(combo: KeyCombo, mac = IS_MAC): string {
   const held = (['ctrl', 'alt', 'shift', 'mod'] as const).filter((name) => (combo.shown ?? combo)[name])
@@ -47,5 +50,5 @@ export function comboText(combo: KeyCombo, mac = IS_MAC): string {
 
 function keyText({ code, mod, ctrl, shift }: KeyCombo): string {
   if (code === 'Slash' && shift && (ctrl || (mod && !IS_MAC))) return '?'
-  return keyLayout?.label(code)?.toUpperCase() ?? KEY_LABEL[code] ?? code.replace(/^(Key|Digit)/, '')
+  return keyLegend(code)?.toUpperCase() ?? KEY_LABEL[code] ?? code.replace(/^(Key|Digit)/, '')
 }

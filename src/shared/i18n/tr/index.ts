@@ -4,6 +4,7 @@ import { admin } from './admin.ts'
 import { app } from './app.ts'
 import { brands } from './brands.ts'
 import { collab } from './collab.ts'
+import { commands } from './commands.ts'
 import { convert } from './convert.ts'
 import { ds } from './ds.ts'
 import { editor } from './editor.ts'
@@ -27,6 +28,7 @@ export const TR: Catalogue = {
   ...settings,
   ...admin,
   ...panels,
+  ...commands,
   ...editor,
   ...tools,
   ...collab,

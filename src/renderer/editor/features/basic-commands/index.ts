@@ -3,6 +3,7 @@ import { editCommands } from './edit.ts'
 import { fileCommands } from './file.ts'
 import { objectCommands } from './object.ts'
 import { selectSameCommands } from './select-same.ts'
+import { textCommands } from './text.ts'
 import { toolCommands } from './tools.ts'
 import { preferenceCommands, viewCommands } from './view.ts'
 
@@ -12,6 +13,7 @@ export const feature: Feature = {
     ...selectSameCommands,
     ...fileCommands,
     ...objectCommands,
+    ...textCommands,
     ...viewCommands,
     ...toolCommands,
     ...preferenceCommands,

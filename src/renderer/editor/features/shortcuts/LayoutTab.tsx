@@ -1,0 +1,104 @@
+import { drawnKeyboard } from '../../../../shared/shortcuts/layouts.ts'
+import { KEYBOARD_LAYOUTS } from '../../../../shared/shortcuts/settings.ts'
+import { Select, type SelectOption, useT } from '../../../design/index.ts'
+import { shortcutPrefs, useShortcutSettings } from '../../commands/index.ts'
+
+const NAMES: Readonly<Record<string, string>> = {
+  generic: 'Other',
+  us: 'English (US)',
+  zh: 'Chinese',
+  dvorak: 'Dvorak',
+  'en-gb-mac': 'English (UK, Mac)',
+  'en-gb-pc': 'English (UK, PC)',
+  de: 'German',
+  fr: 'French',
+  it: 'Italian',
+  es: 'Spanish',
+  'es-419': 'Spanish (Latin America)',
+  pt: 'Portuguese',
+  sv: 'Swedish',
+  fi: 'Finnish',
+  no: 'Norwegian',
+  da: 'Danish',
+  ko: 'Korean',
+  ja: 'Japanese',
+  'tr-q-mac': 'Turkish Q',
+  'tr-f': 'Turkish F',
+}
+
+/** The detected layout first; "Other" last. */
+export function layoutOptions(
+  detected: string | undefined,
+  t: (text: string) => string,
+): SelectOption<string>[] {
+  const option = (id: string) => ({ value: id, label: t(NAMES[id] ?? id) })
+  const [first, ...others] = KEYBOARD_LAYOUTS
+  const rest = [...others, first].filter((id) => id !== detected).map(option)
+  return detected
+    ? [{ header: t('Detected') }, option(detected), { header: t('Other layouts') }, ...rest]
+    : rest
+}
+
+/** Which keyboard the shortcuts are read on, and how it looks. */
+export function LayoutTab() {
+  const t = useT()
+  const { layout, layoutPicked } = useShortcutSettings()
+  const name = t(NAMES[layout] ?? layout)
+  return (
+    <div className="shortcuts-layout">
+      <div className="shortcuts-layout-choice">
+        <span>{t('Keyboard layout:')}</span>
+        <Select
+          label={t('Keyboard layout')}
+          width={179}
+          openUnhighlighted
+          value={layout}
+          options={layoutOptions(shortcutPrefs.detectedLayout(), t)}
+          onChange={(next) => shortcutPrefs.update({ layout: next })}
+        />
+        {layoutPicked && layout !== 'generic' && (
+          <p>
+            {t('Keyboard shortcuts won’t automatically change if you change your system keyboard layout')}
+          </p>
+        )}
+      </div>
+      <div role="img" aria-label={t('{layout} keyboard', { layout: name })} className="shortcuts-keyboard">
+        {drawnKeyboard(layout).map((row, i) => (
+          <div key={i}>
+            {row.map((key) =>
+              key.code === 'EnterLower' ? (
+                <span key={key.code} style={{ width: key.width }} />
+              ) : (
+                <kbd key={key.code} data-tall={key.tall ? '' : undefined} style={{ width: key.width }}>
+                  {key.tall && <TallKey top={key.width} lower={key.tall.width} />}
+                  <span>{key.legend}</span>
+                </kbd>
+              ),
+            )}
+          </div>
+        ))}
+      </div>
+    </div>
+  )
+}
+
+const KEY_HEIGHT = 26
+const GAP = 5
+
+/** The Enter key of an ISO keyboard: two rows high, and wider at the top. */
+function TallKey({ top, lower }: { top: number; lower: number }) {
+  const [r, height, at] = [4, KEY_HEIGHT * 2 + GAP, top - lower]
+  const right = top - 0.5
+  const bottom = height - 0.5
+  const inner = KEY_HEIGHT - 0.5
+  const path = [
+    `M${0.5 + r} .5H${right - r}a${r} ${r} 0 0 1 ${r} ${r}V${bottom - r}a${r} ${r} 0 0 1 -${r} ${r}`,
+    `H${at + 0.5 + r}a${r} ${r} 0 0 1 -${r} -${r}V${inner}H${0.5 + r}a${r} ${r} 0 0 1 -${r} -${r}`,
+    `V${0.5 + r}a${r} ${r} 0 0 1 ${r} -${r}z`,
+  ].join('')
+  return (
+    <svg width={top} height={height} aria-hidden="true">
+      <path d={path} />
+    </svg>
+  )
+}

@@ -1,0 +1,246 @@
+import { type CSSProperties, Fragment, useEffect, useRef, useState } from 'react'
+import { Button, Icon, IconButton, KeyCap, Popover, ScrollArea, Tabs, useT } from '../../../design/index.ts'
+import { commandName, isCustomBinding, withDefaultKeys } from '../../commands/bindings.ts'
+import { COMMAND_BY_ID, comboText, shortcutPrefs, useShortcutSettings } from '../../commands/index.ts'
+import { keyLegend } from '../../commands/keys.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import { type Cap, fixedCaps, rowCaps } from './caps.ts'
+import { LayoutTab } from './LayoutTab.tsx'
+import { bind, type Recorder, useRecorder } from './recorder.ts'
+import './shortcuts.css'
+import { completedTab, type Row, SHORTCUT_TABS, usageIds } from './tabs.ts'
+
+/** A completed tab lights up row by row from where it was completed, within these times in ms. */
+const CELEBRATE_END_MS = 6000
+const celebrateDelay = (position: number, from: number) => 110 * Math.abs(position - from) + 100
+
+export function ShortcutsPanel() {
+  return useUi((ui) => ui.shortcutsOpen) ? <Panel /> : null
+}
+
+function Panel() {
+  const t = useT()
+  const ed = useEditor()
+  const [tab, setTab] = useState('essential')
+  const recorder = useRecorder()
+  const celebrated = useCelebration()
+  const shown = SHORTCUT_TABS.find(({ id }) => id === tab)
+  const tabs = [...SHORTCUT_TABS, { id: 'layout', label: 'Layout' }]
+  const close = () => {
+    ed.ui.set({ shortcutsOpen: false })
+    ed.focusCanvas()
+  }
+  return (
+    <section className="shortcuts" aria-label={t('Keyboard shortcuts')}>
+      <header>
+        <Tabs
+          label={t('Keyboard shortcuts')}
+          value={tab}
+          onChange={setTab}
+          tabs={tabs.map(({ id, label }) => ({ value: id, label: t(label), lit: celebrated?.tab === id }))}
+        />
+        <IconButton icon="24.close.small" label={t('Close')} onClick={close} />
+      </header>
+      <ScrollArea className="shortcuts-body">
+        {shown ? (
+          <Columns
+            columns={shown.columns}
+            recorder={recorder}
+            from={celebrated?.tab === tab ? celebrated.from : null}
+          />
+        ) : (
+          <LayoutTab />
+        )}
+      </ScrollArea>
+      <ConflictPopover recorder={recorder} />
+    </section>
+  )
+}
+
+/** Hears when the last unused shortcut of a tab was used. */
+function useCelebration() {
+  const { used } = useShortcutSettings()
+  const before = useRef(used)
+  const [celebrated, setCelebrated] = useState<{ tab: string; from: number } | null>(null)
+  useEffect(() => {
+    const done = completedTab(before.current, used, SHORTCUT_TABS)
+    before.current = used
+    if (!done) return
+    setCelebrated({ tab: done.tab.id, from: done.from })
+    const timer = setTimeout(() => setCelebrated(null), CELEBRATE_END_MS)
+    return () => clearTimeout(timer)
+  }, [used])
+  return celebrated
+}
+
+interface ColumnsProps {
+  columns: readonly (readonly Row[])[]
+  recorder: Recorder
+  /** Where a celebration starts. */
+  from: number | null
+}
+
+const exists = (row: Row) => row.kind !== 'keys' || row.commands.some((id) => COMMAND_BY_ID.has(id))
+
+function Columns({ columns, recorder, from }: ColumnsProps) {
+  const order = columns.flat()
+  return (
+    <div className="shortcuts-columns">
+      {columns.map((rows, i) => (
+        <div key={i}>
+          {rows.filter(exists).map((row) => (
+            <RowLine
+              key={row.kind === 'heading' ? row.text : row.id}
+              row={row}
+              recorder={recorder}
+              delay={from === null ? null : celebrateDelay(order.indexOf(row), from)}
+            />
+          ))}
+        </div>
+      ))}
+    </div>
+  )
+}
+
+interface RowLineProps {
+  row: Row
+  recorder: Recorder
+  delay: number | null
+}
+
+function RowLine({ row, recorder, delay }: RowLineProps) {
+  const t = useT()
+  const { used, bindings } = useShortcutSettings()
+  if (row.kind === 'heading') return <h3>{t(row.text)}</h3>
+  const lit = usageIds(row).some((id) => used.includes(id))
+  const label = row.label ? t(row.label) : commandName(usageIds(row)[0] ?? '')
+  const style = delay === null ? undefined : ({ '--delay': `${delay}ms` } as CSSProperties)
+  return (
+    <div
+      className="shortcuts-row"
+      data-lit={lit ? '' : undefined}
+      data-celebrate={delay === null ? undefined : ''}
+      style={style}
+    >
+      {row.icon && <Icon name={row.icon} />}
+      <span className="shortcuts-label">{label}</span>
+      {row.kind === 'fixed' ? (
+        <Caps caps={fixedCaps(row.caps).map((cap) => ({ ...cap, text: t(cap.text) }))} lit={lit} />
+      ) : (
+        <>
+          {row.commands.some((id) => isCustomBinding(id, bindings)) && (
+            <IconButton
+              icon="24.undo"
+              className="shortcuts-reset"
+              label={t('Reset shortcut')}
+              onClick={() =>
+                shortcutPrefs.update({
+                  bindings: row.commands.reduce(withDefaultKeys, shortcutPrefs.get().bindings),
+                })
+              }
+            />
+          )}
+          {rowCaps(row.commands, bindings, undefined, keyLegend).map(({ command, caps }, i) => (
+            <Fragment key={command}>
+              {i > 0 && <span className="shortcuts-and">{t('and')}</span>}
+              <CapsButton
+                slot={`${row.id}:${i}`}
+                command={command}
+                name={row.commands.length > 1 ? commandName(command) : label}
+                caps={caps}
+                lit={lit}
+                recorder={recorder}
+              />
+            </Fragment>
+          ))}
+        </>
+      )}
+    </div>
+  )
+}
+
+const Caps = ({ caps, lit }: { caps: readonly Cap[]; lit: boolean }) => (
+  <span className="shortcuts-caps">
+    {caps.map(({ text, icon }, i) => (
+      <KeyCap key={i} size="small" icon={icon} lit={lit}>
+        {text}
+      </KeyCap>
+    ))}
+  </span>
+)
+
+interface CapsButtonProps {
+  slot: string
+  command: string
+  name: string
+  caps: readonly Cap[]
+  lit: boolean
+  recorder: Recorder
+}
+
+function CapsButton({ slot, command, name, caps, lit, recorder }: CapsButtonProps) {
+  const t = useT()
+  const recording = recorder.recording === slot
+  return (
+    <button
+      ref={recorder.anchor(slot)}
+      type="button"
+      className="shortcuts-change"
+      data-recording={recording ? '' : undefined}
+      aria-label={t('Change shortcut: {name}', { name })}
+      onClick={() => recorder.record(command, slot)}
+    >
+      {recording ? (
+        <>
+          <Caps caps={recorder.held} lit={false} />
+          <KeyCap size="small" recording>
+            {t('Press keys…')}
+          </KeyCap>
+        </>
+      ) : caps.length > 0 ? (
+        <Caps caps={caps} lit={lit} />
+      ) : (
+        <span className="shortcuts-none">{t('None')}</span>
+      )}
+    </button>
+  )
+}
+
+/** Who has the shortcut already, and whether to take it from them. */
+function ConflictPopover({ recorder }: { recorder: Recorder }) {
+  const t = useT()
+  const { conflict, closeConflict } = recorder
+  if (!conflict) return null
+  const { command, combo, conflicts, anchor } = conflict
+  const reserved = conflicts.some(({ id }) => id === undefined)
+  const names = conflicts.map(({ label }) => `“${label}”`).join(', ')
+  const text = reserved ? '{keys} is kept for {label}' : '{keys} is already used by {label}'
+  return (
+    <Popover
+      anchor={anchor}
+      placement="top"
+      arrow
+      width={260}
+      label={t('Shortcut in use')}
+      onClose={closeConflict}
+    >
+      <div className="shortcuts-conflict">
+        <p>{t(text, { keys: comboText(combo), label: names })}</p>
+        <div>
+          <Button onClick={closeConflict}>{reserved ? t('OK') : t('Cancel')}</Button>
+          {!reserved && (
+            <Button
+              variant="primary"
+              onClick={() => {
+                bind(command, combo, true)
+                closeConflict()
+              }}
+            >
+              {t('Replace')}
+            </Button>
+          )}
+        </div>
+      </div>
+    </Popover>
+  )
+}

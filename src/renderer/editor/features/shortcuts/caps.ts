@@ -1,0 +1,63 @@
+import { IS_MAC, keys } from '../../../../shared/design/keys.ts'
+import { type KeyCombo, plain } from '../../../../shared/shortcuts/combos.ts'
+import type { IconName } from '../../../design/index.ts'
+import { keysOf } from '../../commands/bindings.ts'
+import { KEY_LABEL } from '../../commands/keys.ts'
+
+export interface Cap {
+  text: string
+  icon?: IconName
+}
+
+type Legend = (code: string) => string | undefined
+
+const MODIFIERS = ['ctrl', 'alt', 'shift', 'mod'] as const
+const OTHER_MODIFIERS = ['mod', 'alt', 'shift'] as const
+
+export function keyCaps(code: string, mac = IS_MAC, legend?: Legend): Cap[] {
+  if (mac && (code === 'PageUp' || code === 'PageDown'))
+    return [{ text: '', icon: '24.globe' }, { text: code === 'PageUp' ? '↑' : '↓' }]
+  const printed = legend?.(code)?.toUpperCase()
+  if (printed) return [{ text: printed }]
+  const named = KEY_LABEL[code]
+  return [{ text: named ? keys([named], mac) : code.replace(/^(Key|Digit|Numpad)/, '') }]
+}
+
+export const modifierCaps = (combo: Omit<KeyCombo, 'code'>, mac = IS_MAC): Cap[] =>
+  (mac ? MODIFIERS : OTHER_MODIFIERS)
+    .filter((name) => combo[name])
+    .map((name) => ({ text: keys([name], mac) }))
+
+const ownCaps = ({ code, shown }: KeyCombo, mac: boolean, legend?: Legend): Cap[] =>
+  shown ? [{ text: shown.key }] : keyCaps(code, mac, legend)
+
+export const comboCaps = (combo: KeyCombo, mac = IS_MAC, legend?: Legend): Cap[] => [
+  ...modifierCaps(combo.shown ?? combo, mac),
+  ...ownCaps(combo, mac, legend),
+]
+
+const held = (combo: KeyCombo) => JSON.stringify({ ...plain(combo), code: '' })
+
+/** Each command's first shortcut. Two with the same modifiers show them once. */
+export function rowCaps(
+  commands: readonly string[],
+  bindings: Parameters<typeof keysOf>[1],
+  mac = IS_MAC,
+  legend?: Legend,
+): { command: string; caps: Cap[] }[] {
+  const combos = commands.map((command) => keysOf(command, bindings)[0])
+  const [first, second] = combos
+  const alike = combos.length === 2 && first && second && held(first) === held(second)
+  return commands.map((command, i) => {
+    const combo = combos[i]
+    if (!combo) return { command, caps: [] }
+    return {
+      command,
+      caps: alike && i === 1 ? ownCaps(combo, mac, legend) : comboCaps(combo, mac, legend),
+    }
+  })
+}
+
+/** A gesture's keys; words such as "drag" are translated by whoever draws them. */
+export const fixedCaps = (caps: readonly string[], mac = IS_MAC): Cap[] =>
+  caps.map((cap) => ({ text: /^(click|drag)$/.test(cap) ? cap : keys([cap], mac) }))

@@ -1,0 +1,15 @@
+import type { Feature } from '../../registry.ts'
+import { ShortcutsPanel } from './ShortcutsPanel.tsx'
+import { attachUsageTracking } from './usage.ts'
+
+export const feature: Feature = {
+  commands: [
+    {
+      id: 'help.shortcuts',
+      label: 'Keyboard shortcuts',
+      run: (ed) => ed.ui.set((ui) => ({ shortcutsOpen: !ui.shortcutsOpen })),
+    },
+  ],
+  attach: attachUsageTracking,
+  places: { 'over.shortcuts': ShortcutsPanel },
+}

@@ -1,0 +1,105 @@
+import { useEffect, useRef, useState } from 'react'
+import { comboOfPress, type KeyCombo } from '../../../../shared/shortcuts/combos.ts'
+import { type Conflict, conflictsOf, withKeyBinding } from '../../commands/bindings.ts'
+import { bindingCode } from '../../commands/keys.ts'
+import { shortcutPrefs } from '../../commands/shortcut-prefs.ts'
+import { type Cap, modifierCaps } from './caps.ts'
+
+/** The button whose next key press becomes a shortcut. */
+interface Slot {
+  command: string
+  key: string
+}
+
+export interface PendingConflict {
+  command: string
+  combo: KeyCombo
+  conflicts: Conflict[]
+  anchor: Element
+}
+
+const MODIFIER = /^(Meta|Control|Alt|Shift)(Left|Right)$/
+
+export function bind(command: string, combo: KeyCombo | null, replace = false): void {
+  shortcutPrefs.update({ bindings: withKeyBinding(shortcutPrefs.get().bindings, command, combo, replace) })
+}
+
+let listening = false
+/** A key press belongs to the panel now. */
+export const recording = (): boolean => listening
+
+/** Listens for the next shortcut; nobody else gets a key meanwhile. */
+export function useRecorder() {
+  const [slot, setSlot] = useState<Slot | null>(null)
+  const [held, setHeld] = useState<Cap[]>([])
+  const [conflict, setConflict] = useState<PendingConflict | null>(null)
+  const anchors = useRef(new Map<string, Element>())
+
+  useEffect(() => {
+    if (!slot) return
+    listening = true
+    const stop = () => setSlot(null)
+    const swallow = (event: KeyboardEvent) => {
+      event.preventDefault()
+      event.stopImmediatePropagation()
+    }
+    const showHeld = (event: KeyboardEvent) => {
+      const press = comboOfPress({ ...modifiers(event), code: 'KeyA' })
+      setHeld(press ? modifierCaps(press) : [])
+    }
+    const down = (event: KeyboardEvent) => {
+      swallow(event)
+      const free = !event.metaKey && !event.ctrlKey && !event.altKey && !event.shiftKey
+      if (free && event.code === 'Escape') return stop()
+      if (free && (event.code === 'Backspace' || event.code === 'Delete')) {
+        bind(slot.command, null)
+        return stop()
+      }
+      const code = bindingCode(event.code)
+      const combo = code && !MODIFIER.test(event.code) ? comboOfPress(event, code) : undefined
+      if (!combo) return showHeld(event)
+      const conflicts = conflictsOf(combo, slot.command, shortcutPrefs.get().bindings)
+      const anchor = anchors.current.get(slot.key)
+      if (conflicts.length > 0 && anchor) setConflict({ command: slot.command, combo, conflicts, anchor })
+      else bind(slot.command, combo)
+      stop()
+    }
+    const up = (event: KeyboardEvent) => {
+      swallow(event)
+      showHeld(event)
+    }
+    const press = (event: PointerEvent) => {
+      if (!(event.target as Element).closest('[data-recording]')) stop()
+    }
+    window.addEventListener('keydown', down, true)
+    window.addEventListener('keyup', up, true)
+    window.addEventListener('pointerdown', press, true)
+    return () => {
+      listening = false
+      window.removeEventListener('keydown', down, true)
+      window.removeEventListener('keyup', up, true)
+      window.removeEventListener('pointerdown', press, true)
+      setHeld([])
+    }
+  }, [slot])
+
+  return {
+    recording: slot?.key ?? null,
+    held,
+    conflict,
+    closeConflict: () => setConflict(null),
+    record: (command: string, key: string) => setSlot({ command, key }),
+    anchor: (key: string) => (element: Element | null) => {
+      if (element) anchors.current.set(key, element)
+      else anchors.current.delete(key)
+    },
+  }
+}
+export type Recorder = ReturnType<typeof useRecorder>
+
+const modifiers = ({ metaKey, ctrlKey, altKey, shiftKey }: KeyboardEvent) => ({
+  metaKey,
+  ctrlKey,
+  altKey,
+  shiftKey,
+})

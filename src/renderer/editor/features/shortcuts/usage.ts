@@ -1,0 +1,150 @@
+import { IS_MAC } from '../../../../shared/design/keys.ts'
+import { bindingCode } from '../../commands/keys.ts'
+import { type DigitPress, OPACITY_KEY_WINDOW_MS } from '../../commands/opacity-keys.ts'
+import { shortcutPrefs } from '../../commands/shortcut-prefs.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { inOverlay, isEditable } from '../../input/targets.ts'
+import { recording } from './recorder.ts'
+
+/** A press that moves further than this, in px, is a drag. */
+const DRAG = 3
+
+interface Modifiers {
+  metaKey: boolean
+  ctrlKey: boolean
+  altKey: boolean
+  shiftKey: boolean
+}
+const hasMod = (event: Modifiers) => (IS_MAC ? event.metaKey : event.ctrlKey)
+
+/** What a key does on the canvas, where no command has it. */
+export function canvasKeyUsage(
+  event: Modifiers & { code: string },
+  { selection, vector }: { selection: number; vector: boolean },
+): string | undefined {
+  if (event.metaKey || event.ctrlKey || event.altKey) return undefined
+  if (vector && event.shiftKey && event.code === 'KeyB') return 'paint'
+  if (selection === 0) return undefined
+  if (event.code === 'Escape' && !event.shiftKey) return 'select-none'
+  if (event.code === 'Tab') return event.shiftKey ? 'select-previous-sibling' : 'select-next-sibling'
+  return event.code === 'Backslash' && !event.shiftKey ? 'select-parent' : undefined
+}
+
+export function opacityUsage(digit: number, previous: DigitPress | null, now: number): string | undefined {
+  if (previous && now - previous.time <= OPACITY_KEY_WINDOW_MS)
+    return digit === 0 && previous.digit === 0 ? 'opacity-0' : undefined
+  return { 0: 'opacity-100', 1: 'opacity-10', 5: 'opacity-50' }[digit]
+}
+
+interface Press {
+  x: number
+  y: number
+  cursor: string
+  space: boolean
+  mod: boolean
+  changed: boolean
+  drag: boolean
+  held: Set<'alt' | 'shift' | 'mod'>
+}
+
+function pressUsage(press: Press, vector: boolean): string[] {
+  const { held } = press
+  if (!press.drag) return press.mod && !vector ? ['deep-select'] : []
+  if (press.space) return ['pan']
+  if (press.cursor === 'RESIZE') {
+    const by = { alt: 'resize-center', shift: 'resize-proportional', mod: 'resize-crop' } as const
+    return [...held].map((key) => by[key])
+  }
+  if (vector && held.has('mod')) return ['bend']
+  if (press.mod && !press.changed) return ['deep-select-rect']
+  return held.has('alt') && press.changed ? ['duplicate-drag'] : []
+}
+
+/** Marks the gestures and keys of the canvas as used, the first time each is made. Commands mark themselves. */
+export function attachUsageTracking(ed: EditorController): () => void {
+  const { engine } = ed
+  const mark = (id: string | undefined) => id && shortcutPrefs.markUsed(id)
+  let digits: DigitPress | null = null
+  let space = false
+  let cursor = 'DEFAULT'
+  let press: Press | null = null
+
+  const down = (event: KeyboardEvent) => {
+    if (
+      recording() ||
+      event.isComposing ||
+      engine.destroyed ||
+      isEditable(event.target) ||
+      inOverlay(event.target)
+    )
+      return
+    if (event.code === 'Space') space = true
+    const vector = ed.vector.state.get().active
+    const selection = ed.selection.length
+    mark(canvasKeyUsage(event, { selection, vector }))
+    const free = !event.metaKey && !event.ctrlKey && !event.altKey && !event.shiftKey
+    if (/^(Numpad)?Enter$/.test(event.code) && selection > 0) {
+      if (event.shiftKey) mark('select-parent')
+      else if (free && !vector) {
+        const before = ed.store.selection.refs
+        setTimeout(() => {
+          if (ed.vector.state.get().active) mark('edit-shape')
+          else if (ed.store.selection.refs !== before) mark('select-children')
+        })
+      }
+    }
+    if (event.key === 'Alt' && selection > 0 && !press?.drag && ed.canvas?.matches(':hover')) mark('measure')
+    const digit = /^Digit(\d)$/.exec(bindingCode(event.code) ?? '')?.[1]
+    if (!digit || !free || selection === 0 || vector) return
+    const now = event.timeStamp || performance.now()
+    mark(opacityUsage(Number(digit), digits, now))
+    digits = { digit: Number(digit), time: now }
+  }
+  const up = (event: KeyboardEvent) => {
+    if (event.code === 'Space') space = false
+  }
+  const pointerDown = (event: PointerEvent) => {
+    if (event.button !== 0 || event.target !== ed.canvas) return
+    const pan = space || ed.store.tool === 'HAND'
+    const { clientX: x, clientY: y } = event
+    press = { x, y, cursor, space: pan, mod: hasMod(event), changed: false, drag: false, held: new Set() }
+  }
+  const pointerMove = (event: PointerEvent) => {
+    if (!press) return
+    press.drag ||= Math.hypot(event.clientX - press.x, event.clientY - press.y) > DRAG
+    if (!press.drag) return
+    if (event.altKey) press.held.add('alt')
+    if (event.shiftKey) press.held.add('shift')
+    if (hasMod(event)) press.held.add('mod')
+  }
+  const pointerUp = () => {
+    const ended = press
+    if (!ended) return
+    // what the canvas writes when the press ends counts, too
+    setTimeout(() => {
+      if (press === ended) press = null
+      pressUsage(ended, ed.vector.state.get().active).forEach(mark)
+    })
+  }
+  const offs = [
+    engine.onCursor((kind) => {
+      cursor = kind
+    }),
+    engine.on('DOCUMENT_CHANGED', () => {
+      if (press) press.changed = true
+    }),
+  ]
+  const listeners = {
+    keydown: down,
+    keyup: up,
+    pointerdown: pointerDown,
+    pointermove: pointerMove,
+    pointerup: pointerUp,
+  }
+  const each = Object.entries(listeners) as [string, EventListener][]
+  for (const [type, listener] of each) window.addEventListener(type, listener, true)
+  return () => {
+    for (const [type, listener] of each) window.removeEventListener(type, listener, true)
+    for (const off of offs) off()
+  }
+}
