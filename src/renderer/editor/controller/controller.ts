@@ -8,6 +8,7 @@ import {
   type NodeRecord,
   OK,
 } from '../../../../engine/index.ts'
+import type { ClipboardFormats } from '../../../shared/clipboard/index.ts'
 import type { ChangeInfo } from '../../../shared/design/interaction.ts'
 import { ImageService } from '../images/service.ts'
 import type { DocumentSource } from '../source/contract.ts'
@@ -26,6 +27,13 @@ export class BusyError extends Error {
   }
 }
 
+/** Where a paste goes, when not where the engine puts it. */
+export type PasteMode =
+  /** With its corner at a point of the page. */
+  | { mode: 'point'; x: number; y: number }
+  /** Over the selection, or in its place. */
+  | { mode: 'over' | 'replace' }
+
 /** The open file's controller; `useEditor` reads it. */
 export const EditorContext = createContext<EditorController | null>(null)
 
@@ -41,9 +49,10 @@ export class EditorController {
   readonly tools: ReadonlySet<EngineToolName> = new Set(ENGINE_TOOLS)
   /** Run before the file is flushed: what writes itself down only now and then. */
   readonly beforeFlush = new Set<() => Promise<unknown>>()
-  /** What this editor last put on the clipboard, to know its own again. */
-  lastCopy: unknown = null
-  pendingPaste: unknown = null
+  /** This editor's last copy: what a paste takes where the system's clipboard can't be read. */
+  lastCopy: ClipboardFormats | null = null
+  /** How the next paste is meant, for the event that a menu raises. */
+  pendingPaste: PasteMode | null = null
 
   #canvas: HTMLCanvasElement | null
   readonly #cleanups: (() => void)[] = []

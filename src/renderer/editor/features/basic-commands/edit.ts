@@ -3,19 +3,6 @@ import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { copyProperties, pasteProperties } from './properties.ts'
 
-/** The clipboard works through the page's own events: the canvas gets them when it has the keyboard. */
-const clipboard = (id: string, label: string, event: 'cut' | 'copy' | 'paste'): EditorCommand => ({
-  id,
-  label,
-  native: true,
-  enabled: event === 'paste' ? undefined : some,
-  prepare: (ed) => ed.focusCanvas(),
-  run(ed) {
-    ed.focusCanvas()
-    document.execCommand(event)
-  },
-})
-
 const travel = (id: string, label: string, back: boolean): EditorCommand => ({
   id,
   label,
@@ -28,9 +15,6 @@ const one = (ed: EditorController) => ed.store.selection.refs.length === 1
 export const editCommands: readonly EditorCommand[] = [
   travel('edit.undo', 'Undo', true),
   travel('edit.redo', 'Redo', false),
-  clipboard('edit.cut', 'Cut', 'cut'),
-  clipboard('edit.copy', 'Copy', 'copy'),
-  clipboard('edit.paste', 'Paste', 'paste'),
   { id: 'edit.copy-properties', label: 'Copy properties', enabled: one, run: copyProperties },
   {
     id: 'edit.paste-properties',

@@ -1,0 +1,153 @@
+import { deflateSync, inflateSync } from 'fflate'
+import { expect, test } from 'vitest'
+import { figContainer } from '../container/index.ts'
+import {
+  decodeMessage,
+  encodeMessage,
+  IDENTITY,
+  type Message,
+  type NodeChange,
+  SCHEMA_BINARY,
+} from '../schema/index.ts'
+import {
+  archiveMessage,
+  CLIPBOARD_TYPE,
+  type ClipboardFormats,
+  decodePropertiesClipboard,
+  encodeClipboard,
+  encodeClipboardKiwi,
+  encodePropertiesClipboard,
+  messageAt,
+  readClipboard,
+  STORED,
+  vuzirMetaOf,
+} from './index.ts'
+
+const guid = (localID: number) => ({ sessionID: 7, localID })
+const node = (localID: number, more: Partial<NodeChange> = {}): NodeChange => ({
+  guid: guid(localID),
+  phase: 'CREATED',
+  type: 'RECTANGLE',
+  parentIndex: { guid: guid(900), position: '!' },
+  size: { x: 10, y: 10 },
+  transform: IDENTITY,
+  ...more,
+})
+const message = (...nodeChanges: NodeChange[]): Message => ({
+  type: 'NODE_CHANGES',
+  sessionID: 7,
+  ackID: 0,
+  nodeChanges,
+})
+const text = node(1, { type: 'TEXT', textData: { characters: 'a < b' } })
+
+/** The clipboard with some of its kinds only. */
+const only =
+  (formats: ClipboardFormats, ...types: string[]) =>
+  (type: string) =>
+    types.includes(type) ? formats[type] : null
+const ALL = [CLIPBOARD_TYPE, 'text/html', 'text/plain']
+
+test('a copy is found in each kind that can carry it, and leaves its words to other programs', async () => {
+  const bytes = encodeMessage(message(text))
+  const formats = encodeClipboardKiwi(bytes)
+  expect(formats['text/plain']).toBe('a < b')
+  expect(formats['text/html']).toContain('a &lt; b</span>')
+  expect(vuzirMetaOf(formats['text/html']!)).toEqual({
+    fileKey: '',
+    pasteID: 0,
+    dataType: 'scene',
+    app: 'quorixv2',
+  })
+  for (const type of [CLIPBOARD_TYPE, 'text/html']) {
+    const payload = readClipboard(only(formats, type))
+    expect(payload?.kind).toBe('archive')
+    if (payload?.kind === 'archive') expect(await archiveMessage(payload.archive)).toEqual(bytes)
+  }
+  expect(readClipboard(only(formats, 'text/plain'))).toBeNull()
+  // a program may have kept the page's source as text
+  expect(readClipboard((type) => (type === 'text/plain' ? formats['text/html'] : null))?.kind).toBe('archive')
+})
+
+test('a copy in JSON is found, also by its marks in plain text', () => {
+  const json = { type: 'NODE_CHANGES' as const, sessionID: 0, nodeChanges: [{ guid: '1:2', name: 'Ä' }] }
+  const formats = encodeClipboard(json)
+  for (const type of [CLIPBOARD_TYPE, 'text/html'])
+    expect(readClipboard(only(formats, type))).toEqual({ kind: 'json', message: json })
+  expect(readClipboard((type) => (type === 'text/plain' ? formats['text/html'] : null))?.kind).toBe('json')
+})
+
+test('copied properties are no layers', () => {
+  const formats = encodePropertiesClipboard({ guid: '5:6', type: 'RECTANGLE', opacity: 0.5 }, 'abc')
+  expect(readClipboard(only(formats, ...ALL))).toBeNull()
+  expect(decodePropertiesClipboard(only(formats, 'text/html'))).toMatchObject({
+    node: { guid: '0:0', opacity: 0.5 },
+    fileKey: 'abc',
+  })
+  expect(
+    decodePropertiesClipboard(only(encodeClipboardKiwi(encodeMessage(message(text))), ...ALL)),
+  ).toBeNull()
+})
+
+test('other programs get no trigger that only this one knows', () => {
+  const interaction = (interactionType: 'ON_CLICK' | 'ON_DOUBLE_CLICK') => ({ event: { interactionType } })
+  const bytes = encodeMessage(
+    message(
+      node(1, { prototypeInteractions: [interaction('ON_DOUBLE_CLICK'), interaction('ON_CLICK')] }),
+      node(2, {
+        symbolData: {
+          symbolOverrides: [
+            { guidPath: { guids: [guid(5)] }, prototypeInteractions: [interaction('ON_DOUBLE_CLICK')] },
+            { guidPath: { guids: [guid(6)] }, opacity: 0.5 },
+          ],
+        },
+      }),
+    ),
+  )
+  const formats = encodeClipboardKiwi(bytes)
+  const [own, offered] = [CLIPBOARD_TYPE, 'text/html'].map((type) => {
+    const payload = readClipboard(only(formats, type))
+    if (payload?.kind !== 'archive') throw new Error('no archive')
+    return payload.archive
+  })
+  expect(own).not.toEqual(offered)
+  return archiveMessage(offered!).then((kept) => {
+    const [first, second] = decodeMessage(kept!).nodeChanges!
+    expect(first!.prototypeInteractions).toHaveLength(1)
+    expect(second!.symbolData!.symbolOverrides).toMatchObject([{ opacity: 0.5 }])
+  })
+})
+
+test('what is damaged or from elsewhere is answered with nothing, never with an error', async () => {
+  for (const broken of ['%%%', btoa('fig-mrlo'), btoa('{"nodeChanges":1}'), btoa('fig-mrlo1234567890')]) {
+    const payload = readClipboard((type) => (type === CLIPBOARD_TYPE ? broken : null))
+    if (payload?.kind === 'archive') expect(await archiveMessage(payload.archive)).toBeNull()
+    else expect(payload).toBeNull()
+  }
+  const bytes = encodeMessage(message(text))
+  const deflated = figContainer(SCHEMA_BINARY, bytes, 1, { ...STORED, deflateRaw: (b) => deflateSync(b) })
+  expect(await archiveMessage(deflated)).toBeNull()
+  expect(await archiveMessage(deflated, { inflate: () => Promise.reject(new Error('cut off')) })).toBeNull()
+  expect(await archiveMessage(deflated, { inflate: async (b) => inflateSync(b) })).toEqual(bytes)
+})
+
+test('a copy lands with its corner on the rounded point, wherever its layers lay', () => {
+  const move = (x: number, y: number) => ({ ...IDENTITY, m02: x, m12: y })
+  const copy: Message = {
+    ...message(
+      node(1, { transform: move(10.4, 0) }),
+      node(2, { transform: move(5, 5), parentIndex: { guid: guid(901), position: '!' } }),
+      node(3, { transform: move(-500, 0), parentIndex: { guid: guid(1), position: '!' } }),
+    ),
+    clipboardSelectionRegions: [
+      { parent: guid(901), nodes: [guid(2)], enclosingFrameOffset: { x: 100, y: 100 } },
+    ],
+  }
+  const { clipboardSelectionRegions: regions } = messageAt(copy, { x: 20, y: 7 })
+  expect(regions).toEqual([
+    { parent: guid(900), nodes: [guid(1)], enclosingFrameOffset: { x: 10, y: 7 } },
+    { parent: guid(901), nodes: [guid(2)], enclosingFrameOffset: { x: 110, y: 107 } },
+  ])
+  const removed = message(node(1, { phase: 'REMOVED' }))
+  expect(messageAt(removed, { x: 1, y: 1 })).toBe(removed)
+})

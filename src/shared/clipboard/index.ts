@@ -1,0 +1,4 @@
+/** Copies of layers and of their looks, as the system's clipboard carries them between files and programs. */
+export * from './place.ts'
+export * from './read.ts'
+export * from './write.ts'

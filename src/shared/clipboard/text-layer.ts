@@ -1,0 +1,41 @@
+import { IDENTITY, type Message } from '../schema/index.ts'
+
+const FONT = { family: 'Inter', style: 'Regular', postscript: '' }
+const FONT_SIZE = 16
+const LINE = 20
+const NAME_MAX = 60
+
+/** A text layer of pasted words. Its size is a guess until the engine lays it out. */
+export function textToMessage(text: string, at = { x: 0, y: 0 }): Message {
+  const lines = text.split('\n')
+  const longest = Math.max(...lines.map((line) => line.length))
+  return {
+    type: 'NODE_CHANGES',
+    sessionID: 0,
+    ackID: 0,
+    nodeChanges: [
+      {
+        guid: { sessionID: 4294967294, localID: 1 },
+        phase: 'CREATED',
+        type: 'TEXT',
+        name: text.replace(/\s+/g, ' ').trim().slice(0, NAME_MAX),
+        parentIndex: { guid: { sessionID: 0, localID: 1 }, position: '!' },
+        size: { x: Math.max(1, Math.ceil(longest * FONT_SIZE * 0.6)), y: Math.ceil(lines.length * LINE) },
+        transform: { ...IDENTITY, m02: Math.round(at.x), m12: Math.round(at.y) },
+        fillPaints: [
+          {
+            type: 'SOLID',
+            color: { r: 0, g: 0, b: 0, a: 1 },
+            opacity: 1,
+            visible: true,
+            blendMode: 'NORMAL',
+          },
+        ],
+        fontName: FONT,
+        fontSize: FONT_SIZE,
+        textAutoResize: 'WIDTH_AND_HEIGHT',
+        textData: { characters: text },
+      },
+    ],
+  }
+}
