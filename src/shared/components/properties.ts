@@ -68,7 +68,7 @@ export interface Binding {
   variableData?: {
     dataType?: string
     resolvedDataType?: string
-    value?: { propRefValue?: { defId?: unknown }; [more: string]: unknown }
+    value?: { propRefValue?: { defId?: unknown } }
   }
 }
 export interface Bound {

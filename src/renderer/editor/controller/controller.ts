@@ -10,8 +10,11 @@ import {
 } from '../../../../engine/index.ts'
 import type { ClipboardFormats } from '../../../shared/clipboard/index.ts'
 import type { ChangeInfo } from '../../../shared/design/interaction.ts'
+import { ComponentIndex } from '../components/component-index.ts'
+import { AssetThumbnails } from '../components/thumbnails.ts'
 import { ImageService } from '../images/service.ts'
 import type { DocumentSource } from '../source/contract.ts'
+import { VariableIndex } from '../variables/variable-index.ts'
 import type { EngineStore } from './engine-store.ts'
 import { type LayerTree, patchTree, RowDetails, treeFromOutline } from './layer-tree.ts'
 import { loadPreferences } from './preferences.ts'
@@ -45,6 +48,10 @@ export class EditorController {
   readonly ui: Store<EditorUiState>
   readonly images: ImageService
   readonly vector: VectorEditor
+  readonly variables: VariableIndex
+  readonly components: ComponentIndex
+  /** Small pictures of components. */
+  readonly thumbnails: AssetThumbnails
   /** The canvas tools of this engine. */
   readonly tools: ReadonlySet<EngineToolName> = new Set(ENGINE_TOOLS)
   /** Run before the file is flushed: what writes itself down only now and then. */
@@ -89,6 +96,9 @@ export class EditorController {
     this.#canvas = engine.canvas
     this.images = new ImageService(engine, source.images)
     this.vector = new VectorEditor(engine)
+    this.variables = new VariableIndex(this)
+    this.components = new ComponentIndex(this)
+    this.thumbnails = new AssetThumbnails(this)
     this.#cleanups.push(
       engine.onCanvasChange((canvas) => {
         this.#canvas = canvas
@@ -300,5 +310,8 @@ export class EditorController {
     this.#treeListeners.clear()
     this.images.dispose()
     this.vector.dispose()
+    this.variables.dispose()
+    this.components.dispose()
+    this.thumbnails.dispose()
   }
 }

@@ -1,0 +1,199 @@
+import { OK } from '../../../../engine/index.ts'
+import { type ChangeKind, groupChanges } from '../../../shared/components/overrides.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { dismissToast, showToast } from '../../design/index.ts'
+import { engineAllows } from '../commands/engine-command.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { frameAt, toPage } from '../controller/placing.ts'
+import { engineDid, engineRun } from '../variables/run.ts'
+import type { ComponentAsset } from './component-index.ts'
+import { type PropertyRow, parseDerivedId } from './instance-model.ts'
+import { ancestors, engineInfo, isComponent, isInstance, mainOf, pageOf, readC } from './reads.ts'
+
+/** Everything an instance changes, or one kind of it. */
+export const resetChanges = (ed: EditorController, instance: string, kind?: string): boolean =>
+  engineDid(ed, 'RESET_OVERRIDES', { ref: instance, ...(kind && { kind }) })
+
+export function instanceChanges(ed: EditorController, instance: string): ChangeKind[] {
+  const info = engineInfo(ed, instance)
+  const fields = new Set((info?.overrides ?? []).flatMap((change) => change.fields))
+  if (info?.properties.some(({ overridden }) => overridden)) fields.add('componentPropAssignments')
+  return groupChanges(fields)
+}
+
+export const changedProperties = (ed: EditorController, instance: string) =>
+  (engineInfo(ed, instance)?.properties ?? []).flatMap(({ id, name, type, overridden }) =>
+    overridden && type !== 'VARIANT' ? [{ id, name, type }] : [],
+  )
+
+export const resetPropertyValue = (ed: EditorController, instance: string, prop: string): boolean =>
+  engineDid(ed, 'RESET_OVERRIDES', { ref: instance, kind: 'PROPERTY_ASSIGNMENTS', prop })
+
+export function canPushChanges(ed: EditorController): boolean {
+  const [ref, more] = ed.selection
+  return !!ref && !more && engineInfo(ed, ref)?.canPush === true && engineAllows(ed, 'PUSH_CHANGES_TO_MAIN')
+}
+
+// ---------------------------------------------------------------- to the component and back
+
+interface ReturnMemory {
+  main: string
+  instances: string[]
+}
+const memoryOf = (ed: EditorController) => ed.ui.get().returnToInstance as ReturnMemory | null
+
+export function goToMainComponent(ed: EditorController, refs: readonly string[] = ed.selection): boolean {
+  const instance = refs[0] ? readC(ed, refs[0]) : null
+  if (!instance || !isInstance(instance)) return false
+  const main = mainOf(ed, instance)
+  if (!main) {
+    showToast({ message: t("The main component isn't in this file") })
+    return false
+  }
+  if (engineInfo(ed, instance.guid)?.main?.remote) {
+    showToast({ message: t('The main component is in a library') })
+    return true
+  }
+  const page = pageOf(ed, main.guid)
+  const deleted = !page || main.isSoftDeleted || ancestors(ed, main.guid).some((node) => node.isSoftDeleted)
+  if (deleted) {
+    const onAction = () => void engineRun(ed, 'RESTORE_COMPONENT', { ref: instance.guid })
+    const action = { label: t('Restore component'), onAction }
+    showToast({ message: t('The main component was deleted'), action })
+    return false
+  }
+  if (page.internalOnly) {
+    showToast({ message: t('The main component is in another file') })
+    return false
+  }
+  if (!engineDid(ed, 'GO_TO_MAIN_COMPONENT', { refs: [...refs] })) return false
+  const memory: ReturnMemory = { main: main.guid, instances: [...refs] }
+  ed.ui.set({ returnToInstance: memory })
+  return true
+}
+
+export function returnToInstance(ed: EditorController): void {
+  if (!memoryOf(ed)) return
+  ed.ui.set({ returnToInstance: null })
+  engineDid(ed, 'RETURN_TO_INSTANCE', {})
+}
+
+/** The way back is offered again when the component is selected again within this time, in ms. */
+const FORGET_MS = 30_000
+
+/** Offers the way back as long as the selection stays in the component that somebody went to. */
+export function watchReturnToInstance(ed: EditorController): () => void {
+  let toast = 0
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const back = (event: KeyboardEvent) => {
+    if (event.code !== 'KeyK' || !event.ctrlKey || !event.altKey || !(event.metaKey || event.shiftKey)) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    returnToInstance(ed)
+  }
+  const hide = () => {
+    if (!toast) return
+    dismissToast(toast)
+    toast = 0
+    window.removeEventListener('keydown', back, true)
+  }
+  const follow = () => {
+    const memory = memoryOf(ed)
+    if (!memory) {
+      clearTimeout(timer)
+      return hide()
+    }
+    const inMain = ed.selection.some(
+      (ref) => ref === memory.main || ancestors(ed, ref).some(({ guid }) => guid === memory.main),
+    )
+    if (inMain && !toast) {
+      clearTimeout(timer)
+      window.addEventListener('keydown', back, true)
+      toast = showToast({
+        message: '',
+        icon: '24.instance.small',
+        duration: 0,
+        action: { label: t('Return to instance'), onAction: () => returnToInstance(ed) },
+        onDismiss: () => {
+          if (memoryOf(ed) === memory) ed.ui.set({ returnToInstance: null })
+        },
+      })
+    } else if (!inMain && toast) {
+      hide()
+      timer = setTimeout(() => {
+        if (memoryOf(ed) === memory) ed.ui.set({ returnToInstance: null })
+      }, FORGET_MS)
+    }
+  }
+  const offs = [ed.store.subscribe('selection', follow), ed.ui.subscribe(follow)]
+  return () => {
+    for (const off of offs) off()
+    clearTimeout(timer)
+    hide()
+  }
+}
+
+// ---------------------------------------------------------------- new instances
+
+/** `at`: canvas px; without it the instance comes to the middle of the view. Answers its id. */
+export function insertInstance(
+  ed: EditorController,
+  component: string,
+  at?: { x: number; y: number },
+): string | null {
+  if (!isComponent(readC(ed, component))) return null
+  const point = at ? toPage(ed, at.x, at.y) : ed.engine.viewCenter()
+  const parent = at && frameAt(ed, at.x, at.y)
+  const args = { main: component, ...point, centered: true }
+  const inside = parent ? engineRun(ed, 'INSERT_INSTANCE', { ...args, parent }) : null
+  // a frame that can't take it leaves it on the page
+  return (inside?.ok ? inside : engineRun(ed, 'INSERT_INSTANCE', args)).created[0] ?? null
+}
+
+export interface SlotState {
+  ref: string
+  children: { guid: string; preferred: boolean }[]
+  preferredCount: number
+}
+
+export const preferredKey = ({ id, key }: Pick<ComponentAsset, 'id' | 'key'>): string => key ?? id
+export const isPreferred = (asset: ComponentAsset, preferred: { key?: string }): boolean =>
+  preferred.key !== undefined && (preferred.key === asset.key || preferred.key === asset.id)
+
+export function slotState(ed: EditorController, row: PropertyRow): SlotState | null {
+  const { slotRef, def } = row
+  if (def.type !== 'SLOT' || !slotRef) return null
+  const preferred = def.preferredValues?.instanceSwapValues ?? []
+  const ids = ed.engine.readNode(slotRef, { fields: [], childIds: true })?.childIds ?? []
+  return {
+    ref: slotRef,
+    preferredCount: preferred.length,
+    children: ids.map((guid) => {
+      const main = engineInfo(ed, guid)?.main
+      const asset = main && ed.components.assetOf(main.ref)
+      return { guid, preferred: !!asset && preferred.some((each) => isPreferred(asset, each)) }
+    }),
+  }
+}
+
+export function addInstanceToSlot(
+  ed: EditorController,
+  slot: string,
+  asset: Pick<ComponentAsset, 'target'>,
+  config?: { stretchChildOnInsert?: boolean },
+): boolean {
+  return ed.batch('Add instance', () => {
+    const { ok, created } = engineRun(ed, 'INSERT_INSTANCE', { main: asset.target, parent: slot })
+    const parent = created[0] && readC(ed, created[0])?.parentIndex?.guid
+    const mode = parent && readC(ed, parent)?.stackMode
+    if (ok && config?.stretchChildOnInsert && (mode === 'HORIZONTAL' || mode === 'VERTICAL'))
+      return ed.engine.setProps(created, { stackChildAlignSelf: 'STRETCH' }) === OK
+    return ok
+  })
+}
+
+export const resetSlot = (ed: EditorController, slot: string) => engineDid(ed, 'RESET_SLOT', { ref: slot })
+export const clearSlot = (ed: EditorController, slot: string) => engineDid(ed, 'CLEAR_SLOT', { ref: slot })
+
+/** The instance that everything inside it is stored on. */
+export const topInstance = (id: string): string => parseDerivedId(id)?.instance ?? id

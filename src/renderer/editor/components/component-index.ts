@@ -1,0 +1,189 @@
+import { type ComponentInfo, FieldGroup } from '../../../../engine/index.ts'
+import { defaultVariant } from '../../../shared/components/variants.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { deferredListener } from '../controller/hooks.ts'
+import { watchReturnToInstance } from './actions.ts'
+
+/** A component or set of the file, as lists offer it. */
+export interface ComponentAsset {
+  id: string
+  kind: 'component' | 'set'
+  name: string
+  /** The component that is inserted and drawn for it. */
+  target: string
+  page: string
+  pageName: string
+  /** The top-level frame around it. */
+  frame: string | null
+  frameName: string | null
+  description?: string
+  key?: string
+  variantCount?: number
+}
+
+interface Listed {
+  id: string
+  kind: string
+  name: string
+  description?: string
+  key?: string
+  componentSetId?: string
+  softDeleted?: boolean
+  containingFrame?: { pageId: string; pageName: string; frameId?: string; frameName?: string }
+}
+
+/** Changes of these can change the list of components. */
+const LISTED = FieldGroup.DETAILS | FieldGroup.COMPONENT
+
+/** What the editor knows about components: the file's own ones, and what the engine says about a layer. */
+export class ComponentIndex {
+  /** Lists built so far. */
+  reads = 0
+  #version = 0
+  #assetsVersion = 0
+  #cache: { version: number; assets: ComponentAsset[] } | null = null
+  /** Whatever stands in the list, with variants and the frames around. */
+  #watched = new Set<string>()
+  #info = new Map<string, ComponentInfo | null>()
+  #infoVersion = -1
+  readonly #offs: (() => void)[]
+  readonly #listeners = new Set<() => void>()
+  readonly #assetListeners = new Set<() => void>()
+
+  constructor(readonly ed: EditorController) {
+    const { engine, store } = ed
+    const tell = deferredListener(() => call(this.#listeners))
+    const tellAssets = deferredListener(() => call(this.#assetListeners))
+    const bump = () => {
+      this.#version++
+      tell()
+    }
+    const bumpAssets = () => {
+      this.#assetsVersion++
+      tellAssets()
+    }
+    this.#offs = [
+      engine.on('DOCUMENT_CHANGED', bump),
+      engine.on('COMPONENTS_CHANGED', ({ refs }) => {
+        bump()
+        // a component that nobody listed yet, or a listed one that changed
+        if (!this.#cache || refs.some((ref) => this.#watched.has(ref) || this.#isMain(ref))) bumpAssets()
+      }),
+      engine.on('STRUCTURE_CHANGED', ({ parents }) => {
+        if (!parents || parents.some((id) => this.#watched.has(id))) bumpAssets()
+      }),
+      engine.on('NODES_CHANGED', ({ refs, fieldGroupMask }) => {
+        if (fieldGroupMask.some((mask) => mask & FieldGroup.COMPONENT)) this.#info.clear()
+        if (refs.some((ref, i) => (fieldGroupMask[i] ?? 255) & LISTED && this.#watched.has(ref))) bumpAssets()
+      }),
+      engine.on('INSTANCE_NAVIGATION', ({ returnTo }) => {
+        if (!returnTo && ed.ui.get().returnToInstance) ed.ui.set({ returnToInstance: null })
+      }),
+      store.subscribe('structure', bump),
+      store.subscribe('pages', () => {
+        bump()
+        bumpAssets()
+      }),
+      watchReturnToInstance(ed),
+    ]
+  }
+
+  #isMain(ref: string): boolean {
+    const type = this.ed.engine.readNode(ref, { fields: [] })?.type
+    return type === 'SYMBOL' || type === undefined
+  }
+
+  /** What the engine says about a layer, read once a change; undefined when there is nobody to ask. */
+  info(id: string): ComponentInfo | null | undefined {
+    const { engine } = this.ed
+    if (engine.destroyed) return undefined
+    if (this.#infoVersion !== this.#version) {
+      this.#info.clear()
+      this.#infoVersion = this.#version
+    }
+    let known = this.#info.get(id)
+    if (known === undefined) this.#info.set(id, (known = engine.componentInfo(id)))
+    return known
+  }
+
+  /** After a write inside an open step. */
+  invalidateInfo(): void {
+    this.#info.clear()
+  }
+
+  assets(): ComponentAsset[] {
+    if (this.#cache?.version !== this.#assetsVersion)
+      this.#cache = { version: this.#assetsVersion, assets: this.#read() }
+    return this.#cache.assets
+  }
+
+  /** The asset that a component belongs to: its set, or itself. */
+  assetOf(component: string): ComponentAsset | null {
+    const id = this.info(component)?.main?.set ?? component
+    return this.assets().find((asset) => asset.id === id) ?? null
+  }
+
+  #read(): ComponentAsset[] {
+    const { engine } = this.ed
+    this.reads++
+    if (engine.destroyed) return []
+    const all = (engine.localAssets({ listOnly: true }) as unknown as Listed[]).filter(
+      ({ kind }) => kind === 'COMPONENT' || kind === 'COMPONENT_SET',
+    )
+    this.#watched = new Set(
+      all.flatMap(({ id, containingFrame }) =>
+        containingFrame?.frameId ? [id, containingFrame.frameId] : [id],
+      ),
+    )
+    const live = all.filter(({ softDeleted, containingFrame }) => !softDeleted && containingFrame)
+    const variants = live.filter(({ componentSetId }) => componentSetId)
+    const places = new Map(
+      engine
+        .readNodes(
+          variants.map(({ id }) => id),
+          { fields: ['transform'] },
+        )
+        .map(({ guid, transform }) => [guid, transform]),
+    )
+    return live.flatMap((asset): ComponentAsset[] => {
+      if (asset.componentSetId) return []
+      const { id, name, description, key } = asset
+      const { pageId, pageName, frameId = null, frameName = null } = asset.containingFrame!
+      const common = {
+        id,
+        name,
+        page: pageId,
+        pageName,
+        frame: frameId,
+        frameName,
+        ...(description && { description }),
+        ...(key && { key }),
+      }
+      if (asset.kind === 'COMPONENT') return [{ ...common, kind: 'component', target: id }]
+      const own = variants.filter(({ componentSetId }) => componentSetId === id)
+      const first = defaultVariant(own.map((each) => ({ id: each.id, transform: places.get(each.id) })))
+      return first ? [{ ...common, kind: 'set', target: first.id, variantCount: own.length }] : []
+    })
+  }
+
+  readonly subscribe = (listener: () => void) => listen(this.#listeners, listener)
+  readonly getVersion = (): number => this.#version
+  readonly subscribeAssets = (listener: () => void) => listen(this.#assetListeners, listener)
+  readonly getAssetsVersion = (): number => this.#assetsVersion
+
+  dispose(): void {
+    for (const off of this.#offs.splice(0)) off()
+    this.#listeners.clear()
+    this.#assetListeners.clear()
+    this.#info.clear()
+  }
+}
+
+function listen(listeners: Set<() => void>, listener: () => void): () => void {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
+}
+
+function call(listeners: ReadonlySet<() => void>) {
+  for (const listener of [...listeners]) listener()
+}

@@ -1,0 +1,11 @@
+/** Components, their variants and properties, and instances: what panels, menus and agents read and do. */
+export * from '../../../shared/components/lists.ts'
+export * from '../../../shared/components/overrides.ts'
+export * from '../../../shared/components/properties.ts'
+export * from '../../../shared/components/variants.ts'
+export * from './actions.ts'
+export * from './component-index.ts'
+export * from './instance-model.ts'
+export * from './properties.ts'
+export * from './reads.ts'
+export * from './thumbnails.ts'

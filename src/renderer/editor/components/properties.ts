@@ -1,0 +1,240 @@
+import type { NodeRecord } from '../../../../engine/index.ts'
+import {
+  fromPropValue,
+  newPropertyName,
+  propertyOf,
+  sortedDefs,
+} from '../../../shared/components/properties.ts'
+import type { DefLike } from '../../../shared/components/variants.ts'
+import type { ComponentPropType, ComponentPropValue } from '../../../shared/schema/index.ts'
+import { positionBetween } from '../../../shared/variables/positions.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { engineDid, engineRun } from '../variables/run.ts'
+import type { PropertyDef, PropertyValue } from './instance-model.ts'
+import { definer, isComponent, isComponentSet, readC, subtree, variantsOf } from './reads.ts'
+
+const plain = (type: PropertyDef['type'], value: PropertyValue | undefined) =>
+  fromPropValue(type ?? 'TEXT', value as ComponentPropValue | undefined)
+
+// ---------------------------------------------------------------- on instances
+
+export const setPropertyValue = (
+  ed: EditorController,
+  instance: string,
+  def: PropertyDef,
+  value: PropertyValue,
+): boolean =>
+  engineDid(ed, 'SET_COMPONENT_PROPERTY', { ref: instance, prop: def.id, value: plain(def.type, value) })
+
+/** True when the instance shows that value now. */
+export const setVariant = (
+  ed: EditorController,
+  instance: string,
+  property: string,
+  value: string,
+): boolean => engineDid(ed, 'SET_COMPONENT_PROPERTY', { ref: instance, prop: property, value })
+
+export function swapInstance(
+  ed: EditorController,
+  refs: readonly string[],
+  component: string,
+  label = 'Swap instance',
+): void {
+  if (!refs.length || !isComponent(readC(ed, component))) return
+  ed.batch(label, () => {
+    for (const ref of refs) engineRun(ed, 'SWAP_INSTANCE', { main: component, ref })
+  })
+}
+
+// ---------------------------------------------------------------- definitions
+
+interface NewProperty {
+  name?: string
+  value?: PropertyValue
+  bind?: { layer: string; field: string }
+}
+
+export function addProperty(
+  ed: EditorController,
+  owner: string,
+  type: ComponentPropType,
+  { name, value, bind }: NewProperty = {},
+  more: Record<string, unknown> = {},
+): PropertyDef | null {
+  const [id] = engineRun(ed, 'ADD_COMPONENT_PROPERTY', {
+    ref: owner,
+    type,
+    ...(name?.trim() && { name: name.trim() }),
+    ...(value && { defaultValue: plain(type, value) }),
+    ...(bind && { bind: [bind.layer] }),
+    ...more,
+  }).created
+  const node = readC(ed, owner)
+  const holder = node && isComponent(node) ? definer(ed, node) : node
+  return holder?.componentPropDefs?.find((def) => def.id === id) ?? null
+}
+
+export interface SlotForm {
+  name: string
+  minChildren?: number
+  maxChildren?: number
+  allowPreferredValuesOnly?: boolean
+  displayByDefault?: boolean
+  stretchChildOnInsert?: boolean
+  description?: string
+  preferred?: readonly { type: string; key: string }[]
+}
+
+export function createSlotProperty(
+  ed: EditorController,
+  owner: string,
+  form: SlotForm,
+  bind?: NewProperty['bind'],
+): PropertyDef | null {
+  const config = {
+    ...(form.minChildren !== undefined && { minChildren: form.minChildren }),
+    ...(form.maxChildren !== undefined && { maxChildren: form.maxChildren }),
+    ...(form.allowPreferredValuesOnly && { allowPreferredValuesOnly: true }),
+    ...(form.displayByDefault && { displayByDefault: true }),
+    ...(form.stretchChildOnInsert && { stretchChildOnInsert: true }),
+  }
+  const node = readC(ed, owner)
+  const name = form.name.trim() || newPropertyName((node?.componentPropDefs ?? []) as DefLike[], 'Slot')
+  return addProperty(
+    ed,
+    owner,
+    'SLOT',
+    { name, ...(bind && { bind }) },
+    {
+      ...(Object.keys(config).length && { slotPropConfig: config }),
+      ...(form.description?.trim() && { description: form.description }),
+      ...(form.preferred?.length && { preferredValues: form.preferred.map((each) => ({ ...each })) }),
+    },
+  )
+}
+
+export function updateProperty(
+  ed: EditorController,
+  owner: string,
+  def: PropertyDef,
+  patch: Partial<PropertyDef>,
+  label = 'Edit property',
+): boolean {
+  const preferred = patch.preferredValues?.instanceSwapValues
+  const args = {
+    ref: owner,
+    prop: def.id,
+    ...(patch.name !== undefined && { name: patch.name }),
+    ...(patch.initialValue && { defaultValue: plain(def.type, patch.initialValue) }),
+    ...(preferred && { preferredValues: preferred }),
+    ...(patch.description !== undefined && { description: patch.description }),
+    ...(patch.slotPropConfig && { slotPropConfig: patch.slotPropConfig }),
+  }
+  return ed.batch(label, () => engineDid(ed, 'EDIT_COMPONENT_PROPERTY', args))
+}
+
+/** False for a set's last variant property, which stays. */
+export const deleteProperty = (ed: EditorController, owner: string, def: PropertyDef): boolean =>
+  engineDid(ed, 'DELETE_COMPONENT_PROPERTY', { ref: owner, prop: def.id })
+
+/** Moves stay among the variant properties or among the others; null: to the end. */
+export function reorderProperty(
+  ed: EditorController,
+  owner: string,
+  def: PropertyDef,
+  before: PropertyDef | null,
+): void {
+  const defs = sortedDefs((readC(ed, owner)?.componentPropDefs ?? []) as DefLike[]) as PropertyDef[]
+  const inGroup = (each: PropertyDef) => (each.type === 'VARIANT') === (def.type === 'VARIANT')
+  const group = defs.filter((each) => inGroup(each) && each.id !== def.id)
+  const at = before ? group.findIndex(({ id }) => id === before.id) : group.length
+  const moved = defs.find(({ id }) => id === def.id)
+  if (at < 0 || !moved) return
+  group.splice(at, 0, moved)
+  const others = defs.filter((each) => !inGroup(each))
+  let last = ''
+  const ordered = (def.type === 'VARIANT' ? [...group, ...others] : [...others, ...group]).map((each) => {
+    last = positionBetween(last, null)
+    return { ...each, sortPosition: last }
+  })
+  ed.setProps([owner], { componentPropDefs: ordered }, 'Reorder properties')
+}
+
+/** Null takes the binding away. */
+export const bindLayer = (
+  ed: EditorController,
+  layer: string,
+  field: string,
+  def: PropertyDef | null,
+): boolean => engineDid(ed, 'BIND_COMPONENT_PROPERTY', { refs: [layer], field, prop: def?.id ?? '' })
+
+export const setExposed = (ed: EditorController, nested: string, exposed: boolean): boolean =>
+  engineDid(ed, 'SET_EXPOSED_INSTANCE', { ref: nested, exposed })
+
+const rootsOf = (ed: EditorController, owner: string): string[] => {
+  const node = readC(ed, owner)
+  return node && isComponentSet(node) ? variantsOf(ed, node).map(({ guid }) => guid) : [owner]
+}
+
+export function boundLayerIds(ed: EditorController, owner: string, def: string): string[] {
+  return rootsOf(ed, owner)
+    .flatMap((root) => subtree(ed, root))
+    .filter((node) => node.parameterConsumptionMap?.entries?.some((each) => propertyOf(each) === def))
+    .map(({ guid }) => guid)
+}
+
+/** Those that show somewhere; variant properties always do. */
+export function usedPropertyIds(ed: EditorController, owner: string): Set<string> {
+  const defs = readC(ed, owner)?.componentPropDefs ?? []
+  const used = new Set(defs.flatMap(({ id, type }) => (id && type === 'VARIANT' ? [id] : [])))
+  for (const root of rootsOf(ed, owner))
+    for (const { parameterConsumptionMap } of subtree(ed, root))
+      for (const entry of parameterConsumptionMap?.entries ?? []) {
+        const id = propertyOf(entry)
+        if (id) used.add(id)
+      }
+  return used
+}
+
+export const allNestedInstances = (ed: EditorController, owner: string): NodeRecord[] =>
+  rootsOf(ed, owner)
+    .flatMap((root) => subtree(ed, root).slice(1))
+    .filter(({ type }) => type === 'INSTANCE')
+
+export function valueFromLayer(layer: NodeRecord, type: ComponentPropType): PropertyValue | undefined {
+  if (type === 'BOOL') return { boolValue: layer.visible !== false }
+  if (type === 'TEXT') return { textValue: { characters: layer.textData?.characters ?? '' } }
+  const main = layer.overriddenSymbolID ?? layer.symbolData?.symbolID
+  return type === 'INSTANCE_SWAP' && main ? { guidValue: main } : undefined
+}
+
+// ---------------------------------------------------------------- variants
+
+export const setVariantValueOf = (
+  ed: EditorController,
+  variant: string,
+  property: string,
+  value: string,
+): boolean => engineDid(ed, 'SET_VARIANT_PROPERTIES', { ref: variant, values: { [property]: value } })
+
+export const renameVariantValue = (
+  ed: EditorController,
+  set: string,
+  property: string,
+  from: string,
+  to: string,
+): boolean =>
+  engineDid(ed, 'EDIT_COMPONENT_PROPERTY', { ref: set, prop: property, oldValue: from, newValue: to })
+
+export function reorderVariantValues(
+  ed: EditorController,
+  set: string,
+  property: string,
+  values: readonly string[],
+): void {
+  const orders = readC(ed, set)?.stateGroupPropertyValueOrders ?? []
+  const at = orders.findIndex((order) => order.property === property)
+  const order = { property, values: [...values] }
+  const next = at < 0 ? [...orders, order] : orders.with(at, order)
+  ed.setProps([set], { stateGroupPropertyValueOrders: next }, 'Reorder values')
+}

@@ -1,0 +1,93 @@
+import type { ComponentInfo, NodeRecord } from '../../../../engine/index.ts'
+import { VARIANT_ERRORS, type VariantError } from '../../../shared/components/variants.ts'
+import type { EditorController } from '../controller/controller.ts'
+
+/** How component operations read the document. */
+
+export const readC = (ed: EditorController, id: string): NodeRecord | null => ed.engine.readNode(id)
+
+export const isComponent = (node: NodeRecord | null): boolean => node?.type === 'SYMBOL'
+export const isComponentSet = (node: NodeRecord | null): boolean =>
+  node?.type === 'FRAME' && node.isStateGroup === true
+export const isInstance = (node: NodeRecord | null): boolean => node?.type === 'INSTANCE'
+
+export const engineInfo = (ed: EditorController, id: string): ComponentInfo | null | undefined =>
+  ed.components.info(id)
+
+/** The component an instance shows. */
+export function mainOf(ed: EditorController, instance: NodeRecord): NodeRecord | null {
+  const id = engineInfo(ed, instance.guid)?.main?.ref
+  return id ? readC(ed, id) : null
+}
+
+const parentOf = (ed: EditorController, node: NodeRecord): NodeRecord | null =>
+  node.parentIndex?.guid ? readC(ed, node.parentIndex.guid) : null
+
+export function setOf(ed: EditorController, component: NodeRecord | null): NodeRecord | null {
+  const parent = component && parentOf(ed, component)
+  return parent && isComponentSet(parent) ? parent : null
+}
+
+export const variantsOf = (ed: EditorController, set: NodeRecord): NodeRecord[] =>
+  ed.engine
+    .readNodes(ed.engine.readNode(set.guid, { fields: [], childIds: true })?.childIds ?? [])
+    .filter(isComponent)
+
+const HIGHEST = 512
+
+/** Nearest first, without the page. */
+export function ancestors(ed: EditorController, id: string): NodeRecord[] {
+  const found: NodeRecord[] = []
+  const node = readC(ed, id)
+  let up = node && parentOf(ed, node)
+  while (up && up.type !== 'CANVAS' && up.type !== 'DOCUMENT' && found.length < HIGHEST) {
+    found.push(up)
+    up = parentOf(ed, up)
+  }
+  return found
+}
+
+export function pageOf(ed: EditorController, id: string): NodeRecord | null {
+  let node = readC(ed, id)
+  for (let i = 0; node && node.type !== 'CANVAS' && i < HIGHEST; i++) node = parentOf(ed, node)
+  return node?.type === 'CANVAS' ? node : null
+}
+
+/** A layer and all below it, what instances show left out. */
+export function subtree(ed: EditorController, root: string, limit = 5000): NodeRecord[] {
+  const found: NodeRecord[] = []
+  let level = [root]
+  while (level.length && found.length < limit) {
+    const rows = ed.engine.readNodes(level, { childIds: true })
+    found.push(...rows)
+    level = rows.flatMap(({ childIds = [] }) => childIds.filter((id) => !id.startsWith('I')))
+  }
+  return found
+}
+
+/** The component or set whose properties a layer can be bound to. */
+export function owningComponent(ed: EditorController, layer: NodeRecord): { definer: NodeRecord } | null {
+  const main = isComponent(layer) ? layer : ancestors(ed, layer.guid).find(isComponent)
+  return main ? { definer: definer(ed, main) } : null
+}
+
+export const definer = (ed: EditorController, component: NodeRecord): NodeRecord =>
+  setOf(ed, component) ?? component
+
+/** What the panel says about a set's or a variant's names; null when they are fine. */
+export function variantErrorOf(
+  ed: EditorController,
+  selection: { kind: 'set' | 'variant'; ref: string },
+): { error: VariantError; variants: string[]; count: number } | null {
+  const errorOf = (id: string) => engineInfo(ed, id)?.variantError as VariantError | undefined
+  if (selection.kind === 'set') {
+    const error = errorOf(selection.ref)
+    const variants = engineInfo(ed, selection.ref)?.errorVariants ?? []
+    return error ? { error, variants, count: variants.length } : null
+  }
+  const selected = ed.selection.filter((id) => engineInfo(ed, id)?.kind === 'VARIANT')
+  const variants = selected.includes(selection.ref) ? selected : [selection.ref, ...selected]
+  const found = new Set(variants.map(errorOf))
+  const error = VARIANT_ERRORS.find((each) => found.has(each))
+  return error ? { error, variants, count: variants.length } : null
+}

@@ -1,0 +1,269 @@
+import { useEffect, useRef } from 'react'
+import type { EnginePixels } from '../../../../engine/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { whenIdle } from '../session/idle.ts'
+
+/** What all kept pictures may take. */
+const MOST_BYTES = 64 * 2 ** 20
+/** Drawing never holds a frame longer, however many tiles wait. */
+const FRAME_MS = 6
+/** More changed layers than this and every picture counts as old. */
+const MOST_CHANGES = 2000
+const IDLE_MS = 300
+const HIGHEST = 64
+
+interface Kept {
+  image: EnginePixels
+  /** Something in it changed: still good to show until the next one is drawn. */
+  stale: boolean
+}
+interface Request {
+  node: string
+  maxSize: number
+  done: (image: EnginePixels | null) => void
+}
+
+const keyOf = (node: string, maxSize: number) => `${node}|${maxSize}`
+const sizeOf = ({ width, height }: EnginePixels) => width * height * 4
+
+/** Small pictures of components for the tiles that show them, drawn when a tile comes into view. */
+export class AssetThumbnails {
+  /** How many the engine drew. */
+  rendered = 0
+  /** The least recently shown first. */
+  readonly #cache = new Map<string, Kept>()
+  #bytes = 0
+  readonly #sizes = new Map<string, Set<number>>()
+  #queue: Request[] = []
+  #frame = 0
+  /** Null: too many to tell. */
+  #dirty: Set<string> | null = new Set()
+  /** Instances shown anew: what holds them changed, their component didn't. */
+  #above = new Set<string>()
+  #cancelResolving: (() => void) | null = null
+  readonly #watchers = new Map<string, Set<() => void>>()
+  readonly #offs: (() => void)[]
+
+  constructor(readonly ed: EditorController) {
+    const { engine } = ed
+    this.#offs = [
+      engine.on('NODES_CHANGED', ({ refs }) => this.#note(refs, false)),
+      engine.on('COMPONENTS_CHANGED', ({ refs }) => this.#note(refs, true)),
+    ]
+  }
+
+  get available(): boolean {
+    return !this.ed.engine.destroyed
+  }
+
+  peek(node: string, maxSize: number): Kept | null {
+    const key = keyOf(node, maxSize)
+    const kept = this.#cache.get(key)
+    if (!kept) return null
+    this.#cache.delete(key)
+    this.#cache.set(key, kept)
+    return kept
+  }
+
+  /** `done` hears of it in a later frame; null when there is nothing to show. */
+  request(node: string, maxSize: number, done: Request['done']): () => void {
+    const request = { node, maxSize, done }
+    this.#queue.push(request)
+    this.#schedule()
+    return () => {
+      this.#queue = this.#queue.filter((each) => each !== request)
+    }
+  }
+
+  renderNow(node: string, maxSize: number): EnginePixels | null {
+    const { engine } = this.ed
+    if (engine.destroyed) return null
+    let image: EnginePixels | null = null
+    try {
+      image = engine.renderNodeThumbnailPixels({ node, maxSize })
+    } catch (error) {
+      console.error('editor: no picture of a component', error)
+    }
+    this.rendered++
+    if (!image?.width || !image.height) return null
+    this.#store(node, maxSize, image)
+    return image
+  }
+
+  /** Hears when a component's pictures are old. */
+  watch(node: string, listener: () => void): () => void {
+    const own = this.#watchers.get(node) ?? new Set()
+    this.#watchers.set(node, own.add(listener))
+    return () => {
+      own.delete(listener)
+      if (!own.size && this.#watchers.get(node) === own) this.#watchers.delete(node)
+    }
+  }
+
+  dispose(): void {
+    for (const off of this.#offs.splice(0)) off()
+    if (this.#frame) cancelAnimationFrame(this.#frame)
+    this.#frame = 0
+    this.#cancelResolving?.()
+    this.#queue = []
+    this.#cache.clear()
+    this.#sizes.clear()
+    this.#bytes = 0
+  }
+
+  #store(node: string, maxSize: number, image: EnginePixels) {
+    this.#forget(keyOf(node, maxSize))
+    this.#cache.set(keyOf(node, maxSize), { image, stale: false })
+    this.#bytes += sizeOf(image)
+    this.#sizes.set(node, (this.#sizes.get(node) ?? new Set()).add(maxSize))
+    for (const key of this.#cache.keys()) {
+      if (this.#bytes <= MOST_BYTES) break
+      this.#forget(key)
+    }
+  }
+
+  #forget(key: string) {
+    const kept = this.#cache.get(key)
+    if (!kept) return
+    this.#cache.delete(key)
+    this.#bytes -= sizeOf(kept.image)
+    const [node, size] = key.split('|') as [string, string]
+    const sizes = this.#sizes.get(node)
+    sizes?.delete(Number(size))
+    if (!sizes?.size) this.#sizes.delete(node)
+  }
+
+  #schedule() {
+    if (this.#frame || !this.#queue.length) return
+    this.#frame = requestAnimationFrame(() => {
+      this.#frame = 0
+      this.#pump()
+      this.#schedule()
+    })
+  }
+
+  #pump() {
+    const start = performance.now()
+    do {
+      const request = this.#queue.shift()
+      if (!request) return
+      const kept = this.#cache.get(keyOf(request.node, request.maxSize))
+      request.done(kept && !kept.stale ? kept.image : this.renderNow(request.node, request.maxSize))
+    } while (performance.now() - start < FRAME_MS)
+  }
+
+  #note(refs: readonly string[], above: boolean) {
+    if (!this.#cache.size) return
+    const target = above ? this.#above : this.#dirty
+    if (target && target.size + refs.length <= MOST_CHANGES) for (const ref of refs) target.add(ref)
+    else this.#dirty = null
+    this.#cancelResolving ??= whenIdle(() => {
+      this.#cancelResolving = null
+      this.#resolve()
+    }, IDLE_MS)
+  }
+
+  /** Every component around a changed layer has old pictures. */
+  #resolve() {
+    const [dirty, above] = [this.#dirty, this.#above]
+    this.#dirty = new Set()
+    this.#above = new Set()
+    const { engine } = this.ed
+    if (!dirty) {
+      for (const kept of this.#cache.values()) kept.stale = true
+      for (const node of [...this.#watchers.keys()]) this.#tell(node)
+      return
+    }
+    if (engine.destroyed || !this.#cache.size) return
+    const parentsOf = (ids: Iterable<string>) =>
+      engine
+        .readNodes([...ids], { fields: ['parentIndex'] })
+        .flatMap(({ type, parentIndex }) =>
+          type === 'CANVAS' || type === 'DOCUMENT' || !parentIndex?.guid ? [] : [parentIndex.guid],
+        )
+    const seen = new Set<string>()
+    let level = new Set([...dirty, ...parentsOf(above)])
+    for (let depth = 0; level.size && depth < HIGHEST; depth++) {
+      for (const id of level) {
+        seen.add(id)
+        for (const size of this.#sizes.get(id) ?? []) this.#cache.get(keyOf(id, size))!.stale = true
+        if (this.#sizes.has(id)) this.#tell(id)
+      }
+      level = new Set(parentsOf(level).filter((id) => !seen.has(id)))
+    }
+  }
+
+  #tell(node: string) {
+    for (const listener of [...(this.#watchers.get(node) ?? [])]) listener()
+  }
+}
+
+/** A tile is drawn from so many px outside the visible part of its list. */
+const MARGIN = '200px'
+const visible = new WeakMap<Element, (visible: boolean) => void>()
+let observer: IntersectionObserver | null = null
+
+export function watchVisible(element: Element, listener: (visible: boolean) => void): () => void {
+  if (typeof IntersectionObserver === 'undefined') {
+    listener(true)
+    return () => {}
+  }
+  observer ??= new IntersectionObserver(
+    (entries) => {
+      for (const { target, isIntersecting } of entries) visible.get(target)?.(isIntersecting)
+    },
+    { rootMargin: MARGIN },
+  )
+  visible.set(element, listener)
+  observer.observe(element)
+  return () => {
+    visible.delete(element)
+    observer?.unobserve(element)
+  }
+}
+
+/** Keeps a component's picture on a canvas element while that is in view. `maxSize`: the longer side in device px. */
+export function useAssetThumbnail(
+  ed: EditorController,
+  canvas: HTMLCanvasElement | null,
+  node: string | null,
+  maxSize: number,
+): void {
+  const shown = useRef<EnginePixels | null>(null)
+  useEffect(() => {
+    const { thumbnails } = ed
+    if (!canvas || !node || !thumbnails.available || maxSize <= 0) return
+    shown.current = null
+    let cancel: (() => void) | null = null
+    let unwatch: (() => void) | null = null
+    const paint = (image: EnginePixels | null) => {
+      if (!image || image === shown.current) return
+      shown.current = image
+      canvas.width = image.width
+      canvas.height = image.height
+      canvas.getContext('2d')?.putImageData(new ImageData(image.pixels, image.width), 0, 0)
+      canvas.dataset.drawn = ''
+    }
+    const show = () => {
+      cancel?.()
+      const kept = thumbnails.peek(node, maxSize)
+      if (kept) paint(kept.image)
+      cancel = !kept || kept.stale ? thumbnails.request(node, maxSize, paint) : null
+    }
+    const stop = () => {
+      unwatch?.()
+      cancel?.()
+      unwatch = cancel = null
+    }
+    const hidden = watchVisible(canvas.parentElement ?? canvas, (isVisible) => {
+      stop()
+      if (!isVisible) return
+      unwatch = thumbnails.watch(node, show)
+      show()
+    })
+    return () => {
+      hidden()
+      stop()
+    }
+  }, [ed, canvas, node, maxSize])
+}

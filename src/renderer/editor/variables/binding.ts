@@ -1,0 +1,107 @@
+import type { Paint } from '../../../shared/schema/index.ts'
+import type { Literal } from '../../../shared/variables/values.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { engineDid } from './run.ts'
+import { assets } from './variable-index.ts'
+
+const run = (
+  ed: EditorController,
+  refs: readonly string[],
+  target: string,
+  variable: string | null,
+): boolean =>
+  variable
+    ? engineDid(ed, 'BIND_VARIABLE', { refs, target, variable })
+    : engineDid(ed, 'DETACH_VARIABLE', { refs, target })
+
+const label = (variable: string | null) => (variable ? 'Apply variable' : 'Detach variable')
+
+/** Binds fields of layers to a variable, or detaches them for null: one undo step. */
+export function bindVariable(
+  ed: EditorController,
+  refs: readonly string[],
+  fields: string | readonly string[],
+  variable: string | null,
+): void {
+  ed.batch(label(variable), () => {
+    for (const field of typeof fields === 'string' ? [fields] : fields) run(ed, refs, field, variable)
+  })
+}
+
+const WHITE: Paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true }
+
+/** `replace`: the bound paint becomes the only one. An index past the list adds a paint. */
+export function bindPaint(
+  ed: EditorController,
+  refs: readonly string[],
+  field: 'fillPaints' | 'strokePaints',
+  index: number,
+  variable: string | null,
+  replace = false,
+): void {
+  if (variable && assets(ed).lookup.variable(variable)?.type !== 'COLOR') return
+  ed.batch(label(variable), () => {
+    if (variable && replace) ed.engine.setProps(refs, { [field]: [WHITE] })
+    for (const ref of refs) {
+      const count = ed.engine.readNode(ref, { fields: [field] })?.[field]?.length ?? 0
+      const at = replace ? 0 : Math.min(index, count)
+      if (variable || at < count) run(ed, [ref], `${field}[${at}].color`, variable)
+    }
+  })
+}
+
+/** `member`: color, radius, spread, x, y and the like. */
+export const bindEffect = (
+  ed: EditorController,
+  refs: readonly string[],
+  index: number,
+  member: string,
+  variable: string | null,
+): boolean => run(ed, refs, `effects[${index}].${member}`, variable)
+
+/** An instance's property takes a variable's value, or its own again for null. */
+export const bindPropertyVariable = (
+  ed: EditorController,
+  instance: string,
+  property: string,
+  variable: string | null,
+): boolean => run(ed, [instance], `componentProperties.${property}`, variable)
+
+/** Null gives the layers back what they inherit. */
+export const setExplicitMode = (
+  ed: EditorController,
+  refs: readonly string[],
+  collection: string,
+  mode: string | null,
+): boolean => engineDid(ed, 'SET_VARIABLE_MODE', { refs, collection, mode: mode ?? '' })
+
+export interface ModeAt {
+  /** In force. */
+  mode: string
+  /** Chosen on the layer itself. */
+  explicit: boolean
+  /** What it would be without the layer's own choice. */
+  inherited: string
+}
+
+export function modesAt(ed: EditorController, ref: string): Map<string, ModeAt> {
+  const { engine } = ed
+  const node = engine.readNode(ref, { fields: ['parentIndex'] })
+  const parent = node && node.type !== 'CANVAS' ? node.parentIndex?.guid : null
+  const above = new Map(
+    (parent ? engine.variableModes(parent) : []).map((each) => [each.collectionId, each.resolvedModeId]),
+  )
+  const { lookup } = assets(ed)
+  return new Map(
+    engine.variableModes(ref).map(({ collectionId, resolvedModeId, explicitModeId }) => {
+      const explicit = explicitModeId !== null
+      const usual = lookup.collection(collectionId)?.defaultMode ?? resolvedModeId
+      const inherited = explicit ? (above.get(collectionId) ?? usual) : resolvedModeId
+      return [collectionId, { mode: resolvedModeId, explicit, inherited }]
+    }),
+  )
+}
+
+/** What a variable is worth at a layer; without one, in each collection's first mode. */
+export const resolveAt = (ed: EditorController, variable: string, ref?: string): Literal | null =>
+  ed.engine.resolveVariable(variable, ref) as Literal | null

@@ -1,0 +1,66 @@
+import { t } from '../../../shared/i18n/index.ts'
+import { LIMITS, MAX_EXTENSIONS } from '../../../shared/variables/values.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { engineDid, engineRun, tell } from './run.ts'
+import { assets, type EditorCollection, fresh } from './variable-index.ts'
+
+/** Collections and their modes. Ids are answered where something was made, null where nothing was. */
+
+export const createCollection = (ed: EditorController): string | null =>
+  engineRun(ed, 'CREATE_VARIABLE_COLLECTION', {}).created[0] ?? null
+
+export const deleteCollection = (ed: EditorController, collection: string) =>
+  engineDid(ed, 'DELETE_VARIABLE_COLLECTION', { collection })
+
+export const duplicateCollection = (ed: EditorController, collection: string): string | null =>
+  engineRun(ed, 'DUPLICATE_VARIABLE_COLLECTION', { collection }).created[0] ?? null
+
+/** With `copyFrom` the new mode is a copy, right after its source. */
+export function addMode(
+  ed: EditorController,
+  collection: string,
+  copyFrom?: string,
+  name?: string,
+): string | null {
+  const ran = copyFrom
+    ? engineRun(ed, 'DUPLICATE_VARIABLE_MODE', { collection, mode: copyFrom, name })
+    : engineRun(ed, 'ADD_VARIABLE_MODE', { collection, name })
+  tell(ran, { limit: () => t('Limited to {n} modes only', { n: LIMITS.modes }) })
+  return ran.created[0] ?? null
+}
+
+export const renameMode = (ed: EditorController, collection: string, mode: string, name: string) =>
+  engineDid(ed, 'RENAME_VARIABLE_MODE', { collection, mode, name })
+
+export const deleteMode = (ed: EditorController, collection: string, mode: string) =>
+  engineDid(ed, 'DELETE_VARIABLE_MODE', { collection, mode })
+
+export const setDefaultMode = (ed: EditorController, collection: string, mode: string) =>
+  engineDid(ed, 'MOVE_VARIABLE_MODE', { collection, mode, index: 0 })
+
+/** `step` places to the right; nothing happens past the ends. */
+export function moveMode(ed: EditorController, collection: string, mode: string, step: number): boolean {
+  const modes = fresh(ed).lookup.collection(collection)?.modes ?? []
+  const from = modes.findIndex(({ id }) => id === mode)
+  const index = from + step
+  if (from < 0 || index < 0 || index >= modes.length) return false
+  return engineDid(ed, 'MOVE_VARIABLE_MODE', { collection, mode, index })
+}
+
+/** How many collections lie over one another already decides. */
+export function canExtend(collection: EditorCollection): boolean {
+  let depth = 1
+  for (let up = collection.parentCollection; up; up = up.parentCollection) depth++
+  return depth < MAX_EXTENSIONS
+}
+
+export function extendCollection(ed: EditorController, collection: string): string | null {
+  const ran = engineRun(ed, 'EXTEND_VARIABLE_COLLECTION', { collection })
+  return tell(ran, { limit: () => t("Can't extend further") }).created[0] ?? null
+}
+
+/** The collections that have something to choose from. */
+export const modeCollections = (ed: EditorController): EditorCollection[] => {
+  const { collections, library } = assets(ed)
+  return [...collections, ...library.collections].filter(({ modes }) => modes.length > 1)
+}

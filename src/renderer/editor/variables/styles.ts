@@ -1,0 +1,72 @@
+import type { ChangeInfo } from '../../../shared/design/interaction.ts'
+import type { StyleKind, StyleSlot } from '../../../shared/styles/styles.ts'
+import { nextName } from '../../../shared/variables/names.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { engineDid, engineRun } from './run.ts'
+import { fresh } from './variable-index.ts'
+
+const targetOf = (slot: StyleSlot | undefined) =>
+  slot === 'stroke' ? { target: 'STROKE' } : slot === 'fill' ? { target: 'FILL' } : {}
+
+/** `from`: a layer whose look the style takes; `applyTo`: layers that get the style at once. */
+export function createStyle(
+  ed: EditorController,
+  kind: StyleKind,
+  name: string,
+  from: string | null = null,
+  slot?: StyleSlot,
+  applyTo: readonly string[] = [],
+): string | null {
+  const create = () => {
+    const args = { type: kind, name, ...(from && { from, apply: applyTo.includes(from) }), ...targetOf(slot) }
+    const [style] = engineRun(ed, 'CREATE_STYLE', args).created
+    const others = applyTo.filter((ref) => ref !== from)
+    if (style && slot && others.length) applyStyle(ed, others, slot, style)
+    return style ?? null
+  }
+  return applyTo.some((ref) => ref !== from) ? ed.batch('Create style', create) : create()
+}
+
+/** Null detaches the slot's style; the layers go on looking as they do. */
+export const applyStyle = (
+  ed: EditorController,
+  refs: readonly string[],
+  slot: StyleSlot,
+  style: string | null,
+): boolean =>
+  style
+    ? engineDid(ed, 'APPLY_STYLE', { refs, style, ...targetOf(slot) })
+    : engineDid(ed, 'DETACH_STYLE', { refs, target: slot.toUpperCase() })
+
+export const deleteStyle = (ed: EditorController, style: string): boolean =>
+  engineDid(ed, 'DELETE_STYLE', { style })
+
+/** The copy stands right after its source. */
+export function duplicateStyle(ed: EditorController, id: string): string | null {
+  const { styles, style: find } = fresh(ed)
+  const source = find(id)
+  if (!source) return null
+  const name = nextName(
+    `${source.name} copy`,
+    styles.map((each) => each.name),
+  )
+  const siblings = styles.filter(({ kind }) => kind === source.kind)
+  return ed.batch('Duplicate style', () => {
+    const [copy] = engineRun(ed, 'CREATE_STYLE', { type: source.kind, name, from: id }).created
+    if (!copy) return null
+    ed.engine.setProps([copy], { description: source.description })
+    engineRun(ed, 'MOVE_STYLE', { styles: [copy], index: siblings.indexOf(source) + 1 })
+    return copy
+  })
+}
+
+export const updateStyle = (
+  ed: EditorController,
+  style: string,
+  fields: Record<string, unknown>,
+  label: string,
+  info: Pick<ChangeInfo, 'final'>,
+): boolean => ed.edit(label, info, () => ed.engine.setProps([style], fields))
+
+export const renameStyle = (ed: EditorController, style: string, name: string): void =>
+  ed.setProps([style], { name }, 'Rename style')

@@ -1,0 +1,187 @@
+import type { Engine, NodeRecord } from '../../../../engine/index.ts'
+import { isStyleNode, type StyleKind } from '../../../shared/styles/styles.ts'
+import { byPosition } from '../../../shared/variables/positions.ts'
+import {
+  type CollectionRecord,
+  isHiddenName,
+  readCollection,
+  readValues,
+  readVariable,
+  type VariableRecord,
+} from '../../../shared/variables/records.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { deferredListener } from '../controller/hooks.ts'
+
+export type EditorCollection = CollectionRecord<NodeRecord>
+export type EditorVariable = VariableRecord<NodeRecord>
+export interface StyleRecord {
+  id: string
+  name: string
+  kind: StyleKind
+  description: string
+  sortPosition: string
+  /** Kept from publishing. */
+  hidden: boolean
+  node: NodeRecord
+}
+
+interface AssetLists {
+  collections: readonly EditorCollection[]
+  variables: readonly EditorVariable[]
+  styles: readonly StyleRecord[]
+}
+
+/** The file's own variables and styles, and its copies of libraries' ones apart. */
+export interface LocalAssets extends AssetLists {
+  /** The hidden page they lie on. */
+  internal: string | null
+  library: AssetLists
+  /** Own ones and copies alike. */
+  lookup: {
+    variable(id: string): EditorVariable | undefined
+    collection(id: string): EditorCollection | undefined
+  }
+  style(id: string): StyleRecord | undefined
+}
+
+export const EMPTY: LocalAssets = {
+  internal: null,
+  collections: [],
+  variables: [],
+  styles: [],
+  library: { collections: [], variables: [], styles: [] },
+  lookup: { variable: () => undefined, collection: () => undefined },
+  style: () => undefined,
+}
+
+export function internalCanvasOf({ engine }: EditorController): string | null {
+  const pages = new Set(engine.pages().map(({ guid }) => guid))
+  const document = engine.readNode('0:0', { fields: [], childIds: true })
+  const hidden = (document?.childIds ?? []).filter((id) => !pages.has(id))
+  if (hidden.length < 2) return hidden[0] ?? null
+  const rows = engine.readNodes(hidden, { fields: ['internalOnly'] })
+  return rows.find((row) => row.type === 'CANVAS' && row.internalOnly)?.guid ?? null
+}
+
+export function readStyle(node: NodeRecord): StyleRecord {
+  const name = node.name ?? ''
+  return {
+    id: node.guid,
+    name,
+    kind: node.styleType as StyleKind,
+    description: node.description ?? '',
+    sortPosition: node.sortPosition ?? '',
+    hidden: node.isPublishable === false || isHiddenName(name),
+    node,
+  }
+}
+
+/** Everything about a file's variables and styles, read once a change. */
+export class VariableIndex {
+  #cache: { version: number; assets: LocalAssets } | null = null
+  #version = 0
+  readonly #offs: (() => void)[]
+  readonly #listeners = new Set<() => void>()
+
+  constructor(readonly ed: EditorController) {
+    const tell = deferredListener(() => {
+      for (const listener of [...this.#listeners]) listener()
+    })
+    const bump = () => {
+      this.#version++
+      tell()
+    }
+    // the engine tells of every change, own, undone or a colleague's, also inside an open step
+    this.#offs = [ed.engine.on('VARIABLES_CHANGED', bump), ed.engine.on('STYLES_CHANGED', bump)]
+  }
+
+  readonly get = (): LocalAssets => {
+    if (this.#cache?.version !== this.#version)
+      this.#cache = { version: this.#version, assets: readAssets(this.ed) }
+    return this.#cache!.assets
+  }
+
+  /** For a read right after a write whose events are still on their way. */
+  invalidate(): void {
+    this.#cache = null
+  }
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
+  }
+
+  readonly getVersion = (): number => this.#version
+
+  dispose(): void {
+    for (const off of this.#offs.splice(0)) off()
+    this.#listeners.clear()
+  }
+}
+
+function readAssets(ed: EditorController): LocalAssets {
+  const { engine } = ed
+  const internal = engine.destroyed ? null : internalCanvasOf(ed)
+  if (!internal) return EMPTY
+  const ids = engine.readNode(internal, { fields: [], childIds: true })?.childIds ?? []
+  const nodes = engine.readNodes(ids).filter((node) => !node.isSoftDeleted)
+  const collections = nodes.filter(({ type }) => type === 'VARIABLE_SET').map(readCollection)
+  collections.sort(byPosition)
+  const byId = new Map(collections.map((each) => [each.id, each]))
+  linkExtensions(engine, collections, byId)
+  const order = new Map(collections.map(({ id }, i) => [id, i]))
+  const variables = nodes
+    .filter(({ type }) => type === 'VARIABLE')
+    .map(readVariable)
+    .filter(({ collection }) => byId.has(collection))
+    .sort((a, b) => order.get(a.collection)! - order.get(b.collection)! || byPosition(a, b))
+  const styles = nodes.filter(isStyleNode).map(readStyle).sort(byPosition)
+  const variablesById = new Map(variables.map((each) => [each.id, each]))
+  const stylesById = new Map(styles.map((each) => [each.id, each]))
+  const part = (remote: boolean): AssetLists => {
+    const belongs = ({ node }: { node: NodeRecord }) => !!node.sourceLibraryKey === remote
+    return {
+      collections: collections.filter(belongs),
+      variables: variables.filter(belongs),
+      styles: styles.filter(belongs),
+    }
+  }
+  return {
+    internal,
+    ...part(false),
+    library: part(true),
+    lookup: { variable: (id) => variablesById.get(id), collection: (id) => byId.get(id) },
+    style: (id) => stylesById.get(id),
+  }
+}
+
+function linkExtensions(
+  engine: Engine,
+  collections: readonly EditorCollection[],
+  byId: ReadonlyMap<string, EditorCollection>,
+) {
+  const extensions = collections.filter(({ parent }) => parent)
+  if (!extensions.length) return
+  const rows = engine.readNodes(
+    extensions.map(({ id }) => id),
+    { fields: [], childIds: true },
+  )
+  const overrides = engine.readNodes(rows.flatMap(({ childIds }) => childIds ?? []))
+  for (const extension of extensions) {
+    const parent = byId.get(extension.parent!)
+    if (parent) extension.parentCollection = parent
+    for (const node of overrides) {
+      const variable = node.overriddenVariableId?.guid
+      if (node.type === 'VARIABLE_OVERRIDE' && variable && node.parentIndex?.guid === extension.id)
+        extension.overrides.set(variable, readValues(node.variableDataValues))
+    }
+  }
+}
+
+export const assets = (ed: EditorController): LocalAssets => ed.variables.get()
+
+/** Read anew: inside a step, before its events were told. */
+export function fresh(ed: EditorController): LocalAssets {
+  ed.variables.invalidate()
+  return ed.variables.get()
+}

@@ -1,0 +1,216 @@
+import type { ChangeInfo } from '../../../shared/design/interaction.ts'
+import { intlLocale, t } from '../../../shared/i18n/index.ts'
+import { inGroup, nextName, splitName } from '../../../shared/variables/names.ts'
+import {
+  LIMITS,
+  VAR_TYPE_LABEL,
+  type VariableValue,
+  type VarType,
+  valueIn,
+} from '../../../shared/variables/values.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { engineDid, engineRun, type Ran, tell } from './run.ts'
+import { type EditorVariable, fresh } from './variable-index.ts'
+
+/** As the engine takes values: literals plain, aliases by the variable they name. */
+export const engineValue = (value: VariableValue): unknown =>
+  value.kind === 'alias' ? { alias: value.id } : value.value
+
+const taken = (name: string) => () => t('A variable named “{name}” already exists', { name })
+
+/** The collection's variables as they are now, inside a step too. */
+const inCollection = (ed: EditorController, collection: string): EditorVariable[] => {
+  const { variables, library } = fresh(ed)
+  return [...variables, ...library.variables].filter((each) => each.collection === collection)
+}
+
+export function createVariable(
+  ed: EditorController,
+  collection: string,
+  type: VarType,
+  group = '',
+  value?: VariableValue,
+): string | null {
+  const leaves = inCollection(ed, collection)
+    .map(({ name }) => splitName(name))
+    .filter((each) => each.group === group)
+    .map(({ leaf }) => leaf)
+  const name = inGroup(group, nextName(VAR_TYPE_LABEL[type], leaves))
+  const ran = engineRun(ed, 'CREATE_VARIABLE', {
+    collection,
+    type,
+    name,
+    ...(value && { value: engineValue(value) }),
+  })
+  const n = LIMITS.variables.toLocaleString(intlLocale())
+  tell(ran, { limit: () => t('A collection can have up to {n} variables', { n }) })
+  return ran.created[0] ?? null
+}
+
+/** True when the variable bears the name afterwards. */
+export function renameVariable(ed: EditorController, variable: string, name: string): boolean {
+  const ran = engineRun(ed, 'RENAME_VARIABLE', { variable, name })
+  return tell(ran, { 'name-taken': taken(ran.refusal?.name ?? name) }).ok
+}
+
+/** With `info`, the live values of one gesture are one undo step. */
+export function setVariableValue(
+  ed: EditorController,
+  variable: string,
+  mode: string,
+  value: VariableValue,
+  info?: Pick<ChangeInfo, 'final'>,
+): boolean {
+  let ran: Ran = { ok: false, created: [] }
+  const write = () => {
+    ran = engineRun(ed, 'SET_VARIABLE_VALUE', { variable, mode, value: engineValue(value) })
+  }
+  if (info) ed.edit('Edit variable', info, write)
+  else write()
+  const circle = () => t('This would create a circular reference')
+  return tell(ran, { circular: circle, ...(value.kind === 'alias' && { 'wrong-type': circle }) }).ok
+}
+
+export interface VariablePatch {
+  description?: string
+  scopes?: readonly string[]
+  hidden?: boolean
+  codeSyntax?: readonly { platform?: string; value?: string }[]
+}
+
+export function updateVariable(ed: EditorController, id: string, patch: VariablePatch): void {
+  const known = fresh(ed).lookup.variable(id)
+  if (!known) return
+  ed.batch('Edit variable', () => {
+    if (patch.description !== undefined)
+      engineRun(ed, 'SET_VARIABLE_DESCRIPTION', { variable: id, description: patch.description })
+    if (patch.scopes) engineRun(ed, 'SET_VARIABLE_SCOPES', { variables: [id], scopes: patch.scopes })
+    if (patch.hidden !== undefined)
+      engineRun(ed, 'SET_VARIABLE_HIDDEN', { variables: [id], hidden: patch.hidden })
+    if (!patch.codeSyntax) return
+    for (const platform of ['WEB', 'ANDROID', 'iOS']) {
+      const of = (list: VariablePatch['codeSyntax']) =>
+        list?.find((entry) => entry.platform === platform)?.value ?? ''
+      const value = of(patch.codeSyntax)
+      if (value !== of(known.codeSyntax))
+        engineRun(ed, 'SET_VARIABLE_CODE_SYNTAX', { variable: id, platform, value })
+    }
+  })
+}
+
+export const duplicateVariables = (ed: EditorController, variables: readonly string[]): string[] =>
+  variables.length ? engineRun(ed, 'DUPLICATE_VARIABLES', { variables }).created : []
+
+/** Those that something uses are hidden away and go on driving it. */
+export const deleteVariables = (ed: EditorController, variables: readonly string[]): boolean =>
+  variables.length > 0 && engineDid(ed, 'DELETE_VARIABLES', { variables })
+
+/** In front of `before`, or to the end for null; into another group when one is given. */
+export function moveVariables(
+  ed: EditorController,
+  variables: readonly string[],
+  before: string | null,
+  group?: string,
+): boolean {
+  const first = fresh(ed).lookup.variable(variables[0] ?? '')
+  if (!first) return false
+  const others = inCollection(ed, first.collection).filter(({ id }) => !variables.includes(id))
+  const at = others.findIndex(({ id }) => id === before)
+  return engineDid(ed, 'MOVE_VARIABLES', {
+    variables,
+    index: at < 0 ? others.length : at,
+    ...(group !== undefined && { group }),
+  })
+}
+
+/** The path of the new group. */
+export function groupVariables(ed: EditorController, ids: readonly string[]): string | null {
+  const first = fresh(ed).lookup.variable(ids[0] ?? '')
+  if (!first) return null
+  const parent = splitName(first.name).group
+  const groups = inCollection(ed, first.collection).map(({ name }) => splitName(name).group)
+  const inside = groups.flatMap((path) =>
+    !parent ? [path] : path.startsWith(`${parent}/`) ? [path.slice(parent.length + 1)] : [],
+  )
+  const name = nextName('Group', inside)
+  return engineDid(ed, 'GROUP_VARIABLES', { variables: ids, name }) ? inGroup(parent, name) : null
+}
+
+/** `from` and `to` are whole paths; only the last part may differ. */
+export const renameGroup = (ed: EditorController, collection: string, from: string, to: string): boolean =>
+  engineDid(ed, 'RENAME_VARIABLE_GROUP', { collection, group: from, name: splitName(to).leaf })
+
+export function moveGroup(
+  ed: EditorController,
+  collection: string,
+  from: string,
+  target: string,
+  where: 'before' | 'after' | 'into',
+): boolean {
+  const { group: home, leaf } = splitName(from)
+  const parent = where === 'into' ? target : splitName(target).group
+  const to = inGroup(parent, leaf)
+  const inside = (name: string, path: string) => name.startsWith(`${path}/`)
+  if (target === from || inside(target, from) || (where === 'into' && parent === home)) return false
+  const all = inCollection(ed, collection)
+  if (to !== from && all.some(({ name }) => name === to || inside(name, to))) {
+    tell(
+      { ok: false, created: [], refusal: { code: 'name-taken' } },
+      {
+        'name-taken': () => t('A group named “{name}” already exists there', { name: leaf }),
+      },
+    )
+    return false
+  }
+  const moving = all.filter(({ name }) => inside(name, from))
+  ed.batch('Move group', () => {
+    // groups in the moved one come along with their names
+    const byGroup = new Map<string, EditorVariable[]>()
+    for (const variable of moving) {
+      const { group } = splitName(variable.name)
+      byGroup.set(group, [...(byGroup.get(group) ?? []), variable])
+    }
+    const others = all.filter((each) => !moving.includes(each))
+    const own = (each: EditorVariable) => inside(each.name, target)
+    const first = others.findIndex(own)
+    const last = others.findLastIndex(own)
+    let index = where === 'before' && first >= 0 ? first : where === 'after' && last >= 0 ? last + 1 : null
+    for (const [group, variables] of byGroup) {
+      const ids = variables.map(({ id }) => id)
+      const path = to + group.slice(from.length)
+      const at = index ?? all.filter((each) => !ids.includes(each.id)).length
+      engineRun(ed, 'MOVE_VARIABLES', { variables: ids, index: at, group: path })
+      if (index !== null) index += ids.length
+    }
+  })
+  return true
+}
+
+/** Copies of variables in another collection; modes are matched by name. */
+export function pasteVariables(
+  ed: EditorController,
+  ids: readonly string[],
+  collection: string,
+  group = '',
+): string[] {
+  const { lookup } = fresh(ed)
+  const target = lookup.collection(collection)
+  if (!target || target.parent) return []
+  return ed.batch('Paste variables', () =>
+    ids.flatMap((id) => {
+      const source = lookup.variable(id)
+      const from = source && lookup.collection(source.collection)
+      if (!source || !from) return []
+      const names = new Set(inCollection(ed, collection).map(({ name }) => name))
+      const name = nextName(inGroup(group, splitName(source.name).leaf), names)
+      const [made] = engineRun(ed, 'CREATE_VARIABLE', { collection, type: source.type, name }).created
+      if (!made) return []
+      for (const mode of target.modes) {
+        const same = from.modes.find((each) => each.name === mode.name)?.id ?? from.defaultMode
+        const value = engineValue(valueIn(source, same, from))
+        engineRun(ed, 'SET_VARIABLE_VALUE', { variable: made, mode: mode.id, value })
+      }
+      return [made]
+    }),
+  )
+}
