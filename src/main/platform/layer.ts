@@ -17,6 +17,9 @@ import type { WindowOptions } from './types.ts'
 import { type BrowserView, everySecond } from './views.ts'
 import { BrowserWindow } from './windows.ts'
 
+/** A browser that says nothing for so long never will. */
+const SILENT_MS = 30_000
+
 export interface LayerOptions {
   userData: string
   /** The folder of the built program, with `pages` and `shell` beside it. */
@@ -117,6 +120,12 @@ export class Layer {
       },
     })
     this.browser = browser
+    const silent = setTimeout(() => {
+      if (browser.spoke) return
+      console.error(`[browser] ${findBrowser()} can't be driven; an administrator's policy may forbid it.`)
+      process.exit(1)
+    }, SILENT_MS)
+    silent.unref()
     void browser.exited.then(() => this.#browserEnded(browser))
     this.#starting = this.#greet(browser)
     this.#starting.catch(() => {})
