@@ -320,16 +320,18 @@ export class PageScene {
   }
 }
 
+const BOXES = new Set(['ROUNDED_RECTANGLE', 'RECTANGLE', 'ELLIPSE', 'FRAME'])
+
 /**
- * A text in a box of a set size may run over it. Setting every text of a page only to learn that would keep the first
+ * Boxes without strokes and effects end at their size. A text in a box of a set size may run over it. Setting every text of a page only to learn that would keep the first
  * picture waiting, so inside containers a box is taken that is surely large enough.
  */
 function roughBox(layer: DocNode): Box | null {
   const { rec } = layer
-  if (rec.type !== 'TEXT' || layer.over !== null || rec.textAutoResize || layer.parent?.rec.type === 'CANVAS')
-    return null
-  if (rec.effects?.length || rec.strokePaints?.length) return null
+  if (layer.over !== null || rec.effects?.length || rec.strokePaints?.length) return null
   const { x, y } = layer.size
+  if (BOXES.has(rec.type!)) return { x: 0, y: 0, width: x, height: y }
+  if (rec.type !== 'TEXT' || rec.textAutoResize || layer.parent?.rec.type === 'CANVAS') return null
   const font = rec.fontSize ?? 12
   const characters = rec.textData?.characters ?? ''
   const lines =
