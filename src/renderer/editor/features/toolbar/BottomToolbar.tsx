@@ -35,15 +35,19 @@ function allowed(tool: ToolId, mode: EditorModeId): boolean {
 
 const missingTools = () => TOOL_IDS.filter((id) => !COMMAND_BY_ID.has(`tool.${id}`)).join(' ')
 
-/** Where the middle of the canvas between the panels lies, from the middle of the window, in px. */
-function useViewOffset(): number {
-  const [offset, setOffset] = useState(0)
+/** The bars with words on their buttons need this much room, in px. */
+const WIDE = 680
+
+/** The canvas between the panels: how far its middle is from the window's, in px, and whether it is narrow. */
+function useRoom(): { offset: number; narrow: boolean } {
+  const [room, setRoom] = useState({ offset: 0, narrow: false })
   useEffect(() => {
     const view = document.querySelector('[data-canvas-view]')
     if (!view) return
     const measure = () => {
-      const box = view.getBoundingClientRect()
-      setOffset(Math.round(box.left + box.width / 2 - innerWidth / 2))
+      const { left, width } = view.getBoundingClientRect()
+      const next = { offset: Math.round(left + width / 2 - innerWidth / 2), narrow: width < WIDE }
+      setRoom((now) => (now.offset === next.offset && now.narrow === next.narrow ? now : next))
     }
     const observer = new ResizeObserver(measure)
     observer.observe(view)
@@ -53,7 +57,7 @@ function useViewOffset(): number {
       removeEventListener('resize', measure)
     }
   }, [])
-  return offset
+  return room
 }
 
 /** The shortcuts that the user changed: the others stand in the catalogue of tools. */
@@ -79,9 +83,13 @@ export function BottomToolbar() {
   const path = usePathTool(ed.engine)
   const editing = useStoreSlice(ed.vector.state, (state) => state.active)
   const Settings = useSettingsBar()
-  const offset = useViewOffset()
+  const { offset, narrow } = useRoom()
   return (
-    <div className="editor-toolbars" style={{ translate: `calc(-50% + ${offset}px) 0` }}>
+    <div
+      className="editor-toolbars"
+      data-narrow={narrow ? '' : undefined}
+      style={{ translate: `calc(-50% + ${offset}px) 0` }}
+    >
       {path ? <PathToolbar tool={path} /> : editing ? <VectorToolbar /> : Settings && <Settings />}
       <Tools />
     </div>

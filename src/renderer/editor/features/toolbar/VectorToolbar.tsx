@@ -122,7 +122,7 @@ export function VectorToolbar() {
           above
           flush
           label={t('Vector editing tools')}
-          width={189}
+          minWidth={189}
           ignore={more}
           entries={vectorMoreTools(tool, variableWidth && ed.vector.hasTool('VARIABLE_WIDTH'))}
           onSelect={(id) => choose(id as VectorTool)}
