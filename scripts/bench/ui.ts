@@ -1,5 +1,6 @@
 // The controls in a browser: script time of scrolling a long layer list beside a peer's plainest list, and of
-// opening a long menu and the colour picker, as a share of one frame of 16 ms.
+// opening a long menu and the colour picker, as a share of one frame of 16 ms; and the file browser's change of
+// place among 3,000 files.
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -7,6 +8,7 @@ import { build } from 'esbuild'
 import { type CDPSession, chromium, type Page } from 'playwright-core'
 import { serve } from '../serve.mjs'
 import { root } from '../setup.mjs'
+import { placeChange } from './_ui-place.ts'
 
 const FRAME = 16
 const folder = mkdtempSync(join(tmpdir(), 'mirelo-ui-'))
@@ -110,6 +112,7 @@ print('ui.list.frame', layers, 'ms')
 print('ui.list.rows', rows, 'elements')
 print('ui.menu', (await opening('Menu', '[data-ds="Menu"]')) / FRAME, 'x')
 print('ui.picker', (await opening('Picker', '[data-ds="ColorPicker"]')) / FRAME, 'x')
+print('ui.place', await placeChange(), 'ms')
 
 await browser.close()
 await server.stop()

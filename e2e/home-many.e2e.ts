@@ -1,0 +1,104 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Frame } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Application, startApplication, until } from './application.ts'
+import { writeWorkspace } from './workspace.ts'
+
+const userData = mkdtempSync(join(tmpdir(), 'mirelo-many-'))
+let app: Application
+let home: Frame
+
+beforeAll(async () => {
+  writeWorkspace(userData, { files: 3000, folders: 200 })
+  app = await startApplication({ userData })
+  home = await app.frame('files')
+  await home.waitForSelector('[data-collection-item]')
+})
+afterAll(async () => {
+  await app?.end()
+  rmSync(userData, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+})
+
+const cards = () => home.locator('.home-collection [data-collection-item]')
+const place = (name: string) =>
+  home.locator('.home-sidebar').getByRole('button', { name, exact: true }).first()
+const title = (text: string) =>
+  until(`the place ${text}`, async () => (await home.locator('.home-title').textContent())?.includes(text))
+
+test('only what is in view is drawn, wherever the list is scrolled to', async () => {
+  await home.getByRole('searchbox').first().fill('e')
+  await title('Results')
+  const view = home.locator('.home-collection .ds-scroll-viewport')
+  for (const part of [0, 0.5, 1]) {
+    await view.evaluate((element, at) => {
+      element.scrollTop = element.scrollHeight * at
+    }, part)
+    await until('cards in view', () =>
+      view.evaluate((element) => {
+        const box = element.getBoundingClientRect()
+        const at = document.elementFromPoint(box.left + 150, box.top + box.height / 2)
+        return at?.closest('[data-collection-item]') !== null
+      }),
+    )
+    expect(await cards().count()).toBeLessThan(60)
+  }
+})
+
+test('Shift and arrows choose a range in the grid, which a drag moves and Undo brings back', async () => {
+  await place('Drafts').click()
+  await title('Drafts')
+  await home.getByText('Website sketches', { exact: true }).click()
+  const { keyboard } = app.window
+  const selected = () => home.locator('[data-collection-item][aria-selected="true"]').count()
+  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowRight', 'ArrowRight'])
+    await keyboard.press(`Shift+${key}`)
+  const columns = await cards().evaluateAll(
+    (all) =>
+      all.filter((card) => card.getBoundingClientRect().top === all[0]!.getBoundingClientRect().top).length,
+  )
+  await until('the range', async () => (await selected()) === 2 * columns + 3)
+
+  await cards().first().dragTo(place('Acme'))
+  await home.getByText('Moved to Acme').waitFor()
+  await home.getByText('Website sketches', { exact: true }).waitFor({ state: 'detached' })
+  await home.getByRole('button', { name: 'Undo' }).click()
+  await cards().filter({ hasText: 'Website sketches' }).first().waitFor()
+})
+
+test('a drop imports what it can and tells the rest once', async () => {
+  await place('Events').click()
+  await title('Events')
+  // a real file of the application, saved by itself
+  const { fileKey } = await home.evaluate(() => (window.quorix as any).nav.newFile(null, 'Source'))
+  const saved = join(userData, 'Source.fig')
+  await app.chooseFiles([saved])
+  await home.evaluate((key) => (window.quorix as any).files.saveLocalCopy(key), fileKey)
+  await app.command('file.open-file-browser')
+
+  const bytes = [...readFileSync(saved)]
+  await home.evaluate((content) => {
+    const transfer = new DataTransfer()
+    for (const name of ['One.fig', 'Two.FIG', 'Three.fig', 'picture.png'])
+      transfer.items.add(new File([new Uint8Array(content)], name))
+    const target = document.querySelector('.home-content')!
+    for (const type of ['dragenter', 'dragover', 'drop'])
+      target.dispatchEvent(new DragEvent(type, { dataTransfer: transfer, bubbles: true, cancelable: true }))
+  }, bytes)
+  await home.getByText('Only .fig files can be imported').waitFor()
+  await home.getByRole('button', { name: 'Dismiss' }).click()
+  await home.getByText('Imported 3 files').waitFor()
+  // a copy keeps the name that its file had
+  await until('the imported files', async () => (await cards().filter({ hasText: 'Source' }).count()) === 3)
+})
+
+test('a folder is renamed from the tree, in the place where it is listed', async () => {
+  await place('Acme').click({ button: 'right' })
+  await home.getByRole('menuitem', { name: 'Rename', exact: true }).click()
+  await title('All folders')
+  await home.getByRole('textbox', { name: 'Rename' }).waitFor()
+  await app.window.keyboard.type('Acme & Co')
+  await app.window.keyboard.press('Enter')
+  await place('Acme & Co').waitFor()
+})
