@@ -11,6 +11,7 @@ import { Shell } from './shell.ts'
 import { openFile } from './tabs/opening.ts'
 import { followTests } from './testing.ts'
 import { importFiles } from './transfer.ts'
+import { updaterBlocked } from './updater.ts'
 
 /** The folder's name stays what it was when people's files first went there. */
 const FOLDER = 'QuorixV2'
@@ -67,6 +68,18 @@ shell.menu.install()
 
 shell.policy = await readingPolicy
 if (Object.keys(shell.policy.sources).length > 0) console.log(describePolicy(shell.policy))
+if (process.env.QUORIX_LOG === 'debug') {
+  const { packaged } = platform.app
+  const { disableUpdater } = shell.policy
+  const blocked = updaterBlocked({
+    packaged,
+    platform: process.platform,
+    disableUpdater,
+    msi: false,
+    nsis: false,
+  })
+  console.log(`[updater] off: ${blocked ?? 'this build has no feed'}`)
+}
 store.start(async () => {
   if ((await questions.storeGone()) === 'quit') await lifecycle.quit()
   else store.retry()

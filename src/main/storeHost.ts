@@ -46,7 +46,6 @@ export class StoreHost {
   #stopping = false
   #onGiveUp: () => void = () => {}
   #ready = false
-  #readyWaiters: (() => void)[] = []
 
   constructor(shell: Shell) {
     this.#shell = shell
@@ -86,7 +85,6 @@ export class StoreHost {
       if (answer.type === 'ready') {
         this.#lastError = null
         this.#ready = true
-        for (const go of this.#readyWaiters.splice(0)) go()
       } else if (answer.type === 'error')
         this.#failed(t('The store couldn’t start: {reason}', { reason: answer.message }))
     })
@@ -131,10 +129,6 @@ export class StoreHost {
     return readdirSync(folder)
       .filter((name) => name.endsWith('.fig'))
       .map((name) => join(folder, name))
-  }
-
-  whenReady(): Promise<void> {
-    return this.#ready ? Promise.resolve() : new Promise((done) => this.#readyWaiters.push(done))
   }
 
   get running(): boolean {

@@ -121,7 +121,7 @@ export class Layer {
     })
     this.browser = browser
     const silent = setTimeout(() => {
-      if (browser.spoke) return
+      if (browser.spoke || this.browser !== browser) return
       console.error(`[browser] ${findBrowser()} can't be driven; an administrator's policy may forbid it.`)
       process.exit(1)
     }, SILENT_MS)
