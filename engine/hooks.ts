@@ -154,6 +154,8 @@ export interface Command {
   args: string
   /** Names the undo step; absent for commands that write nothing. */
   label?: string
+  /** Writes only what Dev Mode may change in files that are merely viewed. */
+  dev?: boolean
   /** By the selection's types and the indexes alone: menus ask for all commands at every redraw. */
   enabled?(instance: Instance, refs: readonly string[]): boolean
   checked?(instance: Instance, refs: readonly string[]): boolean

@@ -11,6 +11,7 @@ import { writeCalls } from './calls/writes.ts'
 import { installChrome } from './chrome/index.ts'
 import { arrangeCommands } from './commands/arrange.ts'
 import { historyCommands } from './commands/history.ts'
+import { measurementCommands } from './commands/measurements.ts'
 import { pageCommands } from './commands/pages.ts'
 import { selectCommands } from './commands/select.ts'
 import { structureCommands } from './commands/structure.ts'
@@ -36,6 +37,7 @@ Object.assign(
   pageCommands,
   viewCommands,
   guideCommands,
+  measurementCommands,
 )
 installLook(hooks)
 installOut(hooks)

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { diffTables, NodeTable } from '../../src/shared/document/index.ts'
 import { decodeMessage, encodeMessage } from '../../src/shared/schema/index.ts'
-import { type CommandName, E_INVALID, OK } from '../engine.ts'
+import { type CommandName, E_INVALID, E_READONLY, OK } from '../engine.ts'
 import { documentOf, layer, page, random, type TestEngine, testEngine } from '../fixture.ts'
 
 const at = (x: number, y: number, angle = 0) => {
@@ -183,4 +183,23 @@ test('whatever commands ran, undoing all gives the first document and redoing al
     while (engine.redo());
     expect(diffTables(table(engine), last).nodeChanges, `redo, seed ${seed}: ${ran.join(' ')}`).toEqual([])
   }
+})
+
+test('measurements are kept on their page, also by people who may only look at the file', () => {
+  const engine = testEngine(scene())
+  const add = { from: '1:2', to: '1:3', side: 'RIGHT' }
+  engine.setViewerMode(true)
+  expect(engine.runCommand('MEASUREMENT_ADD', add).status).toBe(E_READONLY)
+  engine.setViewerMode(true, { devEdits: true })
+  const [id] = engine.runCommand('MEASUREMENT_ADD', { ...add, inner: 0.5 }).created
+  const stored = () => engine.readNode('0:1')!.annotationMeasurements
+  expect(engine.command('MEASUREMENT_UPDATE', { id, outer: 12, freeText: 'gap' })).toBe(OK)
+  expect(stored()).toMatchObject([
+    { id, fromNode: '1:2', toNode: '1:3', outerOffsetFixed: 12, freeText: 'gap' },
+  ])
+  expect(stored()![0]).not.toHaveProperty('innerOffsetRelative', 0.5)
+  expect(engine.command('MEASUREMENT_UPDATE', { id: '9:9', freeText: 'x' })).toBe(E_INVALID)
+  expect(engine.runCommand('MEASUREMENT_ADD', { ...add, to: '0:9' }).status).toBe(E_INVALID)
+  expect(engine.command('MEASUREMENT_DELETE', { id })).toBe(OK)
+  expect(stored()).toBeUndefined()
 })

@@ -11,7 +11,7 @@ import {
   E_UNSUPPORTED,
   OK,
 } from '../engine.ts'
-import { hooks } from '../hooks.ts'
+import { type Command, hooks } from '../hooks.ts'
 import { type EngineInstance, Failed, Refused } from '../instance.ts'
 
 /** Runs a named command on `refs`, or on the selection, inside the open step or as a step of its own. */
@@ -24,9 +24,9 @@ export function runCommand(
   if (!command) return { status: E_UNSUPPORTED, created: [] }
   const refs = refsOf(it, args)
   const writes = command.label !== undefined
-  if (writes && it.readOnly) return { status: E_READONLY, created: [] }
+  if (writes && !mayWrite(it, command)) return { status: E_READONLY, created: [] }
   if (writes && it.steps.open === 'gesture') return { status: E_BUSY, created: [] }
-  if (writes && refs.length && it.layers(refs).every(isLibraryCopy))
+  if (writes && !command.dev && refs.length && it.layers(refs).every(isLibraryCopy))
     return { status: E_READONLY, created: [] }
   const run = () => command.run(it, args, refs) ?? []
   try {
@@ -45,12 +45,15 @@ export function runCommand(
 
 export function commandState(it: EngineInstance, name: CommandName): number {
   const command = hooks.commands[name]
-  if (!command || (command.label !== undefined && it.readOnly)) return 0
+  if (!command || (command.label !== undefined && !mayWrite(it, command))) return 0
   const refs = it.selection
   let state = !command.enabled || command.enabled(it, refs) ? CMD_ENABLED : 0
   if (command.checked?.(it, refs)) state |= CMD_CHECKED
   return state
 }
+
+const mayWrite = (it: EngineInstance, { dev }: Command) =>
+  !it.readOnly || (dev === true && it.viewer?.devEdits === true)
 
 /** `refs`, or a single `ref`, or the selection. */
 export function refsOf(it: EngineInstance, args: Record<string, unknown>): readonly string[] {

@@ -26,6 +26,7 @@ export class PageScene {
   #damage: Box[] | null = null
   #titled: DocNode[] | null = null
   readonly #backdrops = new Set<DocNode>()
+  readonly #masks = new Set<DocNode>()
 
   constructor(
     readonly doc: Doc,
@@ -213,10 +214,26 @@ export class PageScene {
     for (let k = found.length - 1; k >= 0; k--) {
       const i = found[k]!
       const layer = layers[i]!
+      if (this.#masks.size && this.#maskedAway(i, x, y)) continue
       if (layer.type === 'INSTANCE') hitInside(layer, this.matrixOf(i), x, y, reach, layersHit)
       layersHit.push(layer)
     }
     return layersHit
+  }
+
+  /** Whether a mask beneath a layer, or beneath one that it lies in, doesn't cover a page point. */
+  #maskedAway(i: number, x: number, y: number): boolean {
+    for (let up = i; up >= 0; up = this.parent[up]!) {
+      if (this.layers[up]!.get('mask')) continue
+      let mask = -1
+      for (const node of this.#masks) {
+        const { at } = node
+        const near = at > mask && at < up && this.layers[at] === node && this.parent[at] === this.parent[up]
+        if (near && node.get('mask') && node.get('visible')) mask = at
+      }
+      if (mask >= 0 && !covers(this.layers[mask]!, this.matrixOf(mask), x, y)) return true
+    }
+    return false
   }
 
   #build() {
@@ -232,6 +249,7 @@ export class PageScene {
       }
     }
     this.#backdrops.clear()
+    this.#masks.clear()
     walk(this.page.nodes, -1)
     const count = layers.length
     this.layers = layers
@@ -285,6 +303,7 @@ export class PageScene {
     const b = this.boxes
     const at = i * 4
     if (layer.rec.effects?.some(looksBeneath)) this.#backdrops.add(layer)
+    if (layer.rec.mask) this.#masks.add(layer)
     if (!layer.get('visible')) {
       // an empty box hides the whole subtree from every query
       b[at] = b[at + 1] = Number.POSITIVE_INFINITY
@@ -363,9 +382,19 @@ function hitInside(holder: Layer, matrix: Matrix, x: number, y: number, reach: n
     const p = apply(own, x, y)
     const scale = Math.sqrt(Math.abs(own.m00 * own.m11 - own.m01 * own.m10))
     const hit = hooks.hits(layer, p.x, p.y, reach * scale)
-    if (hit || !hooks.clips(layer)) hitInside(layer, place, x, y, reach, found)
+    if (!hit && hooks.clips(layer)) continue
+    const mask = layer.get('mask')
+      ? undefined
+      : children.slice(0, i).findLast((below) => below.get('mask') && below.get('visible'))
+    if (mask && !covers(mask, multiply(matrix, mask.laid.transform), x, y)) continue
+    hitInside(layer, place, x, y, reach, found)
     if (hit) found.push(layer)
   }
+}
+
+function covers(mask: Layer, matrix: Matrix, x: number, y: number): boolean {
+  const p = apply(invert(matrix), x, y)
+  return hooks.hits(mask, p.x, p.y, 0)
 }
 
 const looksBeneath = ({ type }: Effect) => type === 'BACKGROUND_BLUR' || type === 'GLASS'

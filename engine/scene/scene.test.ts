@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import { documentOf, layer, testEngine } from '../fixture.ts'
+
+const fillPaints = [{ type: 'SOLID' as const, color: { r: 1, g: 0, b: 0, a: 1 } }]
+const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
+
+test('what a mask hides can’t be hit, nor can what lies in it', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { fillPaints, size: { x: 200, y: 200 } }),
+      layer('1:2', '0:1', '"', { fillPaints, mask: true, size: { x: 50, y: 50 } }),
+      layer('1:3', '0:1', '#', { type: 'FRAME', size: { x: 100, y: 100 } }),
+      layer('1:4', '1:3', '!', { fillPaints, size: { x: 90, y: 90 } }),
+      layer('1:5', '0:1', '$', { fillPaints, mask: true, size: { x: 20, y: 20 }, ...at(100, 0) }),
+      layer('1:6', '0:1', '%', { fillPaints, size: { x: 200, y: 20 } }),
+    ),
+  )
+  expect(engine.hitTest(30, 30)).toEqual(['1:4', '1:3', '1:2', '1:1'])
+  expect(engine.hitTest(70, 70)).toEqual(['1:1'])
+  expect(engine.hitTest(10, 10)).not.toContain('1:6')
+  expect(engine.hitTest(110, 10)).toEqual(['1:6', '1:5', '1:1'])
+  engine.setProps(['1:2', '1:5'], { mask: false })
+  expect(engine.hitTest(70, 70)).toEqual(['1:4', '1:3', '1:1'])
+})
