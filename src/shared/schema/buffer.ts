@@ -66,6 +66,12 @@ export class ByteBuffer {
   }
 
   readUint(): number {
+    // most are ids and small counts of one byte
+    const first = this.data[this.position]
+    if (first < 128) {
+      this.position++
+      return first
+    }
     let value = 0
     for (let shift = 0; shift < 35; shift += 7) {
       const byte = this.readByte()
