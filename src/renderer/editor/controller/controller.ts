@@ -221,9 +221,11 @@ export class EditorController {
 
   /**
    * A value from a panel. Live values of a gesture share one open step, which the final one ends: a gesture is
-   * one undo step. What fails is taken back whole. False when the engine takes no write now.
+   * one undo step. What fails is taken back whole. False when the engine takes no write now. An edit of another
+   * name that somebody left open is a step of its own.
    */
   edit(label: string, info: Pick<ChangeInfo, 'final'>, write: () => void): boolean {
+    if (this.#openEdit !== label) this.finishEdit()
     if (this.#openEdit === null) {
       if (this.engine.txnBegin(label) !== OK) return false
       this.#openEdit = label
@@ -246,6 +248,13 @@ export class EditorController {
     if (this.#openEdit === null) return
     this.#openEdit = null
     this.engine.txnCancel()
+  }
+
+  /** Keeps the live values of an open edit, for a gesture whose end will not come. */
+  finishEdit(): void {
+    if (this.#openEdit === null) return
+    this.#openEdit = null
+    this.#commit()
   }
 
   /** Everything `write` changes is one undo step; inside another batch or edit it joins that one. */
