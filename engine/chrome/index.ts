@@ -1,4 +1,5 @@
 import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
+import { redlines } from '../../src/shared/geometry/redlines.ts'
 import { layerBox } from '../calls/reads.ts'
 import type { Hooks } from '../hooks.ts'
 import { corner, LEAST_EDGE, screenBox, selectionBox } from '../input/box.ts'
@@ -131,23 +132,10 @@ function drawDistances(pen: CanvasPen) {
   const a = unionOf(box.layers.map((layer) => layerBox(it, layer)))
   const b = layerBox(it, target)
   pen.outline(it.doc.pageMatrix(target), target.laid.size, 'measure')
-  const ax = a.x + a.width
-  const ay = a.y + a.height
-  const bx = b.x + b.width
-  const by = b.y + b.height
-  const midY = a.y + a.height / 2
-  const midX = a.x + a.width / 2
-  const apartX = a.x >= bx || ax <= b.x
-  const apartY = a.y >= by || ay <= b.y
-  if (!apartX && !apartY) {
-    drawGap(pen, a.x, midY, b.x, midY)
-    drawGap(pen, ax, midY, bx, midY)
-    drawGap(pen, midX, a.y, midX, b.y)
-    drawGap(pen, midX, ay, midX, by)
-    return
+  for (const { x1, y1, x2, y2, guide } of redlines(a, b)) {
+    if (guide) pen.dashes(it.toScreen(x1, y1), it.toScreen(x2, y2), 'measure')
+    else drawGap(pen, x1, y1, x2, y2)
   }
-  if (apartX) drawGap(pen, a.x >= bx ? a.x : ax, midY, a.x >= bx ? bx : b.x, midY)
-  if (apartY) drawGap(pen, midX, a.y >= by ? a.y : ay, midX, a.y >= by ? by : b.y)
 }
 
 export function drawGap(pen: CanvasPen, x1: number, y1: number, x2: number, y2: number) {

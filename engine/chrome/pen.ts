@@ -71,6 +71,17 @@ export class CanvasPen implements ChromePen {
     this.canvas.drawLine(x1, y1, x2, y2, this.stroke(color, width))
   }
 
+  dashes(from: Vector, to: Vector, color: string) {
+    const paint = this.stroke(color)
+    const effect = this.kit.PathEffect.MakeDash([3, 3], 0)
+    paint.setPathEffect(effect)
+    const x = from.x === to.x ? this.crisp(from.x) : null
+    const y = from.y === to.y ? this.crisp(from.y) : null
+    this.canvas.drawLine(x ?? from.x, y ?? from.y, x ?? to.x, y ?? to.y, paint)
+    paint.setPathEffect(null as never)
+    effect.delete()
+  }
+
   outline(matrix: Matrix, { x, y }: Vector, color: string, width = 1) {
     const corner = (px: number, py: number) => {
       const page = apply(matrix, px, py)
