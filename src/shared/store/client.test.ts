@@ -93,6 +93,30 @@ test('takes a session back and resends what nobody acknowledged, before any othe
   client.close()
 })
 
+test('a store that dies again while a session is taken back costs no change', async () => {
+  const client = new StoreClient()
+  const first = port(({ m }) => (m === 'files.open' ? opened : SILENT))
+  client.attach(first.transport)
+  first.hello()
+  await client.files.open(FILE, { mode: 'edit' })
+  const appends = [1, 2].map((n) => client.files.append(FILE, batch(n)))
+  first.die()
+  const second = port(() => SILENT)
+  client.attach(second.transport)
+  second.hello(2)
+  await settle()
+  second.die()
+  await settle()
+  appends.push(client.files.append(FILE, batch(3)))
+
+  const third = port(() => ({ seq: 9, hlc: '' }))
+  client.attach(third.transport)
+  third.hello(3)
+  await Promise.all(appends)
+  expect(third.calls).toEqual(['files.reattach', 'files.append 1', 'files.append 2', 'files.append 3'])
+  client.close()
+})
+
 test('a full disk holds changes back and keeps their order', async () => {
   vi.useFakeTimers()
   let full = true

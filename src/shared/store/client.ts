@@ -227,7 +227,7 @@ export class StoreClient {
     const resend = calls.filter((call) => call.m !== 'files.append')
     // batches of tracked sessions are sent from there; an append without one can't be known to be safe
     for (const call of calls) if (call.m === 'files.append') call.reject(notConnected())
-    const current = () => transport === this.#transport && !this.#closed
+    const current = () => transport === this.#transport && !this.#lost && !this.#closed
     await this.#files.synchronise(current)
     if (!current()) {
       for (const call of resend) this.#pending.set(this.#nextId++, call)
