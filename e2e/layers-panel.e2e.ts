@@ -1,0 +1,156 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startWebBuild, type WebBuild } from './browser.ts'
+
+let web: WebBuild
+let page: Page
+beforeAll(async () => {
+  web = await startWebBuild()
+})
+afterAll(() => web.stop())
+
+async function open(doc: string) {
+  page = await web.open(`editor&doc=${doc}`)
+  await page.waitForFunction(() => window.__quorixEditor)
+  await page.waitForSelector('.ds-layer')
+}
+
+/** From top to bottom: the heads that stay in view stand elsewhere in the document. */
+const rows = () =>
+  page.locator('.ds-layer [data-layer-name]').evaluateAll((names) => {
+    const top = (name: Element) => name.getBoundingClientRect().top
+    return names.sort((a, b) => top(a) - top(b)).map((name) => name.textContent)
+  })
+const row = (name: string) => page.locator('.ds-layer').filter({ hasText: new RegExp(`^${name}$`) })
+const selected = () => page.locator('.ds-layer[aria-selected=true] [data-layer-name]').allTextContents()
+const undo = () => page.evaluate(() => window.__quorixEditor!.store.undo.undoLabel)
+
+async function middle(name: string, fraction = 0.5): Promise<[number, number]> {
+  const box = (await row(name).boundingBox())!
+  return [box.x + 120, box.y + box.height * fraction]
+}
+/** Drags a row over places of others, and lets go at the last. */
+async function drag(name: string, ...way: [name: string, fraction: number][]) {
+  await page.mouse.move(...(await middle(name)))
+  await page.mouse.down()
+  for (const [over, fraction] of way) await page.mouse.move(...(await middle(over, fraction)), { steps: 4 })
+}
+
+test('rows select, in ranges and one by one, both ways with the canvas', async () => {
+  await open('sample')
+  expect(await rows()).toEqual(['Locked', 'Group 1', 'Turned', 'Ring', 'Outside stroke', 'Mobile', 'Desktop'])
+  await row('Group 1').click()
+  await row('Ring').click({ modifiers: ['Shift'] })
+  expect(await selected()).toEqual(['Group 1', 'Turned', 'Ring'])
+  await row('Turned').click({ modifiers: ['Control'] })
+  expect(await selected()).toEqual(['Group 1', 'Ring'])
+  // one of several: the release tells a click from a drag
+  await row('Ring').click()
+  expect(await selected()).toEqual(['Ring'])
+
+  // a layer picked on the canvas shows in the list, whatever it lies in
+  await page.mouse.click(900, 372)
+  await expect.poll(selected).toEqual(['Button'])
+  expect(await rows()).toContain('Handle')
+})
+
+test('rows move by dragging: between others, into a closed frame that opens, and never where they can’t', async () => {
+  await open('sample')
+  await drag('Ring', ['Locked', 0.1])
+  await expect(row('Locked').getAttribute('data-drop')).resolves.toBe('before')
+  await page.mouse.up()
+  await expect
+    .poll(rows)
+    .toEqual(['Ring', 'Locked', 'Group 1', 'Turned', 'Outside stroke', 'Mobile', 'Desktop'])
+
+  await drag('Ring', ['Turned', 0.5], ['Mobile', 0.5])
+  await expect.poll(rows).toContain('Handle')
+  await page.mouse.move(...(await middle('Handle', 0.9)), { steps: 3 })
+  await page.mouse.up()
+  await expect
+    .poll(async () => (await rows()).slice(3, 8))
+    .toEqual(['Outside stroke', 'Mobile', 'Handle', 'Ring', 'Label'])
+
+  // below the last row is the back of the page
+  await drag('Locked', ['Turned', 0.5])
+  const list = (await page.locator('.layers').boundingBox())!
+  await page.mouse.move(list.x + 100, list.y + list.height - 40)
+  await page.mouse.up()
+  await expect.poll(async () => (await rows()).at(-1)).toBe('Locked')
+
+  const before = await rows()
+  await drag('Mobile', ['Handle', 0.5])
+  expect(await page.locator('[data-drop]').count()).toBe(0)
+  await page.mouse.up()
+  await drag('Group 1', ['Desktop', 0.9])
+  await page.keyboard.press('Escape')
+  await page.mouse.up()
+  expect(await rows()).toEqual(before)
+})
+
+test('a sweep over eyes hides every layer it crosses, as one step', async () => {
+  await open('sample')
+  const names = ['Group 1', 'Turned', 'Ring', 'Outside stroke', 'Mobile']
+  const hidden = () => page.locator('.ds-layer[data-hidden=""]').count()
+  await row('Group 1').hover()
+  const eye = (await row('Group 1').locator('[data-cell=visible]').boundingBox())!
+  await page.mouse.move(eye.x + 12, eye.y + 12)
+  await page.mouse.down()
+  for (const name of [...names.slice(1), 'Ring']) {
+    const [, y] = await middle(name)
+    await page.mouse.move(eye.x + 12, y, { steps: 3 })
+  }
+  await page.mouse.up()
+  await expect.poll(hidden).toBe(5)
+  expect(await undo()).toBe('Hide')
+  expect(await selected()).toEqual([])
+  await page.keyboard.press('Control+z')
+  await expect.poll(hidden).toBe(0)
+
+  // a sweep that ends without a release leaves nothing open
+  await page.mouse.move(eye.x + 12, eye.y + 12)
+  await page.mouse.down()
+  await page.evaluate(() => window.dispatchEvent(new Event('blur')))
+  expect(await page.evaluate(() => window.__quorixEditor!.engine.idle())).toBe(true)
+  await page.mouse.up()
+})
+
+test('names are edited in place, from row to row with Tab', async () => {
+  await open('sample')
+  const field = page.locator('.ds-layer input')
+  await row('Group 1').locator('[data-layer-name]').dblclick()
+  await field.fill('First')
+  await page.keyboard.press('Tab')
+  await field.fill('Second')
+  await page.keyboard.press('Shift+Tab')
+  await expect.poll(() => field.inputValue()).toBe('First')
+  await page.keyboard.press('Escape')
+  await expect
+    .poll(rows)
+    .toEqual(['Locked', 'First', 'Second', 'Ring', 'Outside stroke', 'Mobile', 'Desktop'])
+  expect(await undo()).toBe('Rename')
+  // keys go to the canvas again
+  await page.keyboard.press('r')
+  expect(await page.evaluate(() => window.__quorixEditor!.store.tool)).toBe('RECTANGLE')
+})
+
+test('pages are added, named, made into lines, reordered and left', async () => {
+  await open('sample')
+  const pages = () =>
+    page.locator('[data-ds=PageRow]').evaluateAll((all) => all.map((each) => each.textContent))
+  const add = () => page.getByRole('button', { name: 'Add new page' }).click()
+  await add()
+  await page.keyboard.type('Ideas')
+  await page.keyboard.press('Enter')
+  await add()
+  await page.keyboard.type('--- Later')
+  await page.keyboard.press('Enter')
+  await expect.poll(pages).toEqual(['Page 1', 'Ideas', 'Later'])
+  await expect.poll(() => page.locator('[data-divider=titled]').count()).toBe(1)
+
+  const line = page.locator('[data-ds=PageRow]').nth(2)
+  await line.dragTo(page.locator('[data-ds=PageRow]').nth(1), { targetPosition: { x: 40, y: 2 } })
+  await expect.poll(pages).toEqual(['Page 1', 'Later', 'Ideas'])
+  await page.locator('[data-ds=PageRow]').first().click()
+  await expect.poll(rows).toContain('Desktop')
+})
