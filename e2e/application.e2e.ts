@@ -262,6 +262,26 @@ test.each(['quit', 'kill'] as const)('after a %s no process and no lock is left'
   await app.frame('files')
 })
 
+test('what was drawn is there again after main was killed', async () => {
+  await start()
+  const { mouse, keyboard } = app.window
+  await app.command('file.new')
+  await until('the editor', async () => (await tabsOf())[0]?.status === 'ready')
+  const editor = () => app.frame('//e1.')
+  await (await editor()).getByText('Page 1').waitFor()
+  await mouse.click(700, 500)
+  await keyboard.press('r')
+  await mouse.move(500, 300)
+  await mouse.down()
+  await mouse.move(800, 550, { steps: 8 })
+  await mouse.up()
+  await (await editor()).getByText('Rectangle 1').waitFor()
+  await (await editor()).evaluate(() => new Promise((done) => setTimeout(done, 500)))
+  await app.end('kill')
+  app = await startApplication({ userData: app.userData })
+  await (await editor()).getByText('Rectangle 1').waitFor()
+})
+
 test('windows that died with the browser open again with their tabs', async () => {
   const home = await start()
   await openFiles(home, 'Poster')
