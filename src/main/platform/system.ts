@@ -49,9 +49,12 @@ export class DesktopSystem extends Events<SystemEvents> implements System {
     timer.unref()
     this.#stop.push(() => clearInterval(timer))
     if (process.platform !== 'linux' || process.env.QUORIX_TEST === '1') return
-    const monitor = spawn('gdbus', ['monitor', '--system', '--dest', 'org.freedesktop.login1'], {
-      stdio: ['ignore', 'pipe', 'ignore'],
-    })
+    // it has to end with us, however we end
+    const monitor = spawn(
+      'setpriv',
+      ['--pdeathsig', 'TERM', 'gdbus', 'monitor', '--system', '--dest', 'org.freedesktop.login1'],
+      { stdio: ['ignore', 'pipe', 'ignore'] },
+    )
     monitor.on('error', () => {})
     monitor.stdout.on('data', (text: Buffer) => {
       if (/PrepareForSleep \(true/.test(String(text))) this.emit('suspend')

@@ -147,6 +147,8 @@ export class BrowserView extends Events<ViewEvents> implements View {
       case 'pong':
         return this.#answered()
       case 'loaded':
+        // a frame loses the focus that it was given before its page came
+        if (this.#window.focusedView === this) this.focus()
         return this.emit('loaded')
       case 'focus':
         this.#window.focusedView = this
