@@ -62,6 +62,7 @@ export const CANVAS_LAYERS = [
   { name: 'canvas.agent-placeholders', when: seen },
   { name: 'canvas.dev-measurements', when: (ui) => seen(ui) && mode(ui) === 'dev' },
   { name: 'canvas.image-placer', when: seen },
+  { name: 'canvas.eyedropper' },
   { name: 'canvas.comments', when: seen },
   { name: 'canvas.version-preview', when: seen },
 ] as const satisfies readonly Slot[]

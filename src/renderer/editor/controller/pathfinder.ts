@@ -1,0 +1,46 @@
+import {
+  DEFAULT_PATHFINDER,
+  PATHFINDER_PRECISION,
+  type PathfinderOptions,
+} from '../../../shared/look/constants.ts'
+import type { EditorController } from './controller.ts'
+
+declare module './ui-state.ts' {
+  interface EditorUiState {
+    /** How shapes are cut apart; what this machine keeps, when absent. */
+    pathfinder?: PathfinderOptions
+  }
+}
+
+const PATHFINDER_KEY = 'mirelo-pathfinder'
+
+export const clampPrecision = (value: number): number =>
+  Math.min(PATHFINDER_PRECISION.max, Math.max(PATHFINDER_PRECISION.min, value))
+
+export function loadPathfinderOptions(): PathfinderOptions {
+  try {
+    const stored = JSON.parse(
+      localStorage.getItem(PATHFINDER_KEY) ?? 'null',
+    ) as Partial<PathfinderOptions> | null
+    const { precision, removeRedundantPoints, removeUnpainted } = { ...stored }
+    const flag = (value: unknown, usual: boolean) => (typeof value === 'boolean' ? value : usual)
+    return {
+      precision: Number.isFinite(precision)
+        ? clampPrecision(precision as number)
+        : DEFAULT_PATHFINDER.precision,
+      removeRedundantPoints: flag(removeRedundantPoints, DEFAULT_PATHFINDER.removeRedundantPoints),
+      removeUnpainted: flag(removeUnpainted, DEFAULT_PATHFINDER.removeUnpainted),
+    }
+  } catch {
+    return { ...DEFAULT_PATHFINDER }
+  }
+}
+
+export function setPathfinderOptions(ed: Pick<EditorController, 'ui'>, options: PathfinderOptions): void {
+  ed.ui.set({ pathfinder: options })
+  try {
+    localStorage.setItem(PATHFINDER_KEY, JSON.stringify(options))
+  } catch {
+    // it holds for this window
+  }
+}

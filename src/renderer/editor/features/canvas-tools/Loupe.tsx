@@ -1,0 +1,82 @@
+import { useEffect, useRef, useState } from 'react'
+import { useEditor, useTopic } from '../../controller/hooks.ts'
+import {
+  type ColorMatch,
+  canvasPixelsAround,
+  formatColor,
+  matchColor,
+  middleColor,
+  type Rgb,
+} from './eyedropper.ts'
+import './loupe.css'
+
+/** Canvas pixels across the loupe, and how large each shows. */
+const ACROSS = 11
+const SCALE = 9
+/** From the pointer. */
+const BESIDE = 16
+
+interface Seen {
+  x: number
+  y: number
+  color: Rgb
+  match: ColorMatch | null
+}
+
+/** Follows the pointer while a colour is picked, and shows the very pixels under it. */
+export function Loupe() {
+  const ed = useEditor()
+  const tool = useTopic(ed.store, 'tool', (store) => store.tool)
+  const [seen, setSeen] = useState<Seen | null>(null)
+  const surface = useRef<HTMLCanvasElement>(null)
+  const picking = tool === 'EYEDROPPER'
+  useEffect(() => {
+    if (!picking) return
+    let frame = 0
+    let last: PointerEvent | null = null
+    const look = () => {
+      frame = 0
+      const { canvas, engine } = ed
+      if (!last || !canvas || engine.destroyed) return
+      if (last.target !== canvas) return setSeen(null)
+      const box = canvas.getBoundingClientRect()
+      const pixels = canvasPixelsAround(ed, last.clientX - box.left, last.clientY - box.top, ACROSS)
+      if (!pixels) return setSeen(null)
+      const color = middleColor(pixels)
+      setSeen({ x: last.clientX, y: last.clientY, color, match: matchColor(ed, color) })
+      surface.current
+        ?.getContext('2d')
+        ?.putImageData(new ImageData(pixels.pixels, pixels.width, pixels.height), 0, 0)
+    }
+    const move = (event: PointerEvent) => {
+      last = event
+      frame ||= requestAnimationFrame(look)
+    }
+    window.addEventListener('pointermove', move)
+    return () => {
+      window.removeEventListener('pointermove', move)
+      cancelAnimationFrame(frame)
+      setSeen(null)
+    }
+  }, [ed, picking])
+  if (!picking) return null
+  const { x = 0, y = 0, color, match } = seen ?? {}
+  const side = ACROSS * SCALE
+  const flip = { x: x + BESIDE + side > window.innerWidth, y: y + BESIDE + side + 32 > window.innerHeight }
+  return (
+    <div
+      className="loupe"
+      aria-hidden
+      hidden={!seen}
+      style={{
+        left: flip.x ? x - BESIDE - side : x + BESIDE,
+        top: flip.y ? y - BESIDE - side - 28 : y + BESIDE,
+        width: side,
+      }}
+    >
+      <canvas ref={surface} width={ACROSS} height={ACROSS} style={{ width: side, height: side }} />
+      <span className="loupe-middle" style={{ width: SCALE, height: SCALE, top: (side - SCALE) / 2 }} />
+      <span className="loupe-text">{match?.name ?? (color && formatColor(color, 'hex'))}</span>
+    </div>
+  )
+}

@@ -1,0 +1,45 @@
+import { hapticTick } from '../../../design/index.ts'
+import { chosen, type EditorCommand, runEditorCommand } from '../../commands/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import type { Feature } from '../../registry.ts'
+import { type Adjusted, adjustText } from './adjust-text.ts'
+import { applyPickedColor, canvasColorAt } from './eyedropper.ts'
+import { Loupe } from './Loupe.tsx'
+import { attachNudge } from './nudge.ts'
+
+const text = (id: string, label: string, what: Adjusted, step: number): EditorCommand => ({
+  id: `text.${id}`,
+  label,
+  enabled: (ed) => chosen(ed).some(({ type }) => type === 'TEXT'),
+  run: (ed) => void adjustText(ed, ed.selection, what, step),
+})
+
+function attachCanvasTools(ed: EditorController): () => void {
+  attachNudge(ed)
+  const offs = [
+    ed.engine.on('HAPTIC', () => hapticTick()),
+    ed.engine.on('AI_BUTTON', () => runEditorCommand(ed, 'tool.actions')),
+    ed.engine.on('COLOR_PICK', ({ x, y }) => {
+      const color = canvasColorAt(ed, x, y)
+      if (color) applyPickedColor(ed, color)
+    }),
+  ]
+  return () => {
+    for (const off of offs) off()
+  }
+}
+
+export const feature: Feature = {
+  attach: attachCanvasTools,
+  places: { 'canvas.eyedropper': Loupe },
+  commands: [
+    text('larger', 'Increase font size', 'size', 1),
+    text('smaller', 'Decrease font size', 'size', -1),
+    text('bolder', 'Increase font weight', 'weight', 1),
+    text('lighter', 'Decrease font weight', 'weight', -1),
+    text('more-line-height', 'Increase line height', 'lineHeight', 1),
+    text('less-line-height', 'Decrease line height', 'lineHeight', -1),
+    text('more-letter-spacing', 'Increase letter spacing', 'letterSpacing', 1),
+    text('less-letter-spacing', 'Decrease letter spacing', 'letterSpacing', -1),
+  ],
+}

@@ -1,0 +1,49 @@
+import type { EditorController } from '../../controller/controller.ts'
+
+/** How far the arrow keys move the selection, in px. */
+export interface Nudge {
+  small: number
+  /** With Shift. */
+  big: number
+}
+
+declare module '../../controller/ui-state.ts' {
+  interface EditorUiState {
+    nudge?: Nudge
+  }
+}
+
+export const DEFAULT_NUDGE: Nudge = { small: 1, big: 10 }
+const NUDGE_KEY = 'mirelo-nudge'
+
+const valid = (value: unknown): value is number =>
+  typeof value === 'number' && Number.isFinite(value) && value > 0
+
+/** What this machine keeps; the usual distances for what is missing or makes no sense. */
+export function loadNudge(): Nudge {
+  try {
+    const { small, big } = { ...(JSON.parse(localStorage.getItem(NUDGE_KEY) ?? '{}') as Partial<Nudge>) }
+    return {
+      small: valid(small) ? small : DEFAULT_NUDGE.small,
+      big: valid(big) ? big : DEFAULT_NUDGE.big,
+    }
+  } catch {
+    return DEFAULT_NUDGE
+  }
+}
+
+export function setNudge(ed: EditorController, nudge: Nudge): void {
+  try {
+    localStorage.setItem(NUDGE_KEY, JSON.stringify(nudge))
+  } catch {
+    // it holds for this window
+  }
+  ed.engine.setNudge(nudge.small, nudge.big)
+  ed.ui.set({ nudge })
+}
+
+export function attachNudge(ed: EditorController): void {
+  const nudge = loadNudge()
+  ed.engine.setNudge(nudge.small, nudge.big)
+  ed.ui.set({ nudge })
+}

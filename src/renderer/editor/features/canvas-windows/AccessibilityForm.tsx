@@ -1,0 +1,105 @@
+import { useId } from 'react'
+import {
+  Dialog,
+  IS_MAC,
+  Switch,
+  setContrast,
+  setUnderlineLinks,
+  useT,
+  useTheme,
+} from '../../../design/index.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import { type PreferenceKey, pref, setPreference } from '../../controller/preferences.ts'
+import './canvas-windows.css'
+
+interface RowProps {
+  id: string
+  label: string
+  description?: string
+  checked: boolean
+  onChange: (on: boolean) => void
+}
+
+export function Row({ id, label, description, checked, onChange }: RowProps) {
+  const about = useId()
+  return (
+    <div className="setting-row" data-id={id}>
+      <div>
+        <div className="setting-label">{label}</div>
+        {description && (
+          <div id={about} className="setting-about">
+            {description}
+          </div>
+        )}
+      </div>
+      <Switch size="large" label={label} checked={checked} onChange={onChange} />
+    </div>
+  )
+}
+
+export function AccessibilityForm() {
+  const t = useT()
+  const ed = useEditor()
+  const { underlineLinks, contrast } = useTheme()
+  const close = () => {
+    ed.ui.set({ accessibilityDialog: false })
+    ed.focusCanvas()
+  }
+  return (
+    <Dialog open title={t('Accessibility settings')} size="medium" onClose={close}>
+      <div>
+        <Preference
+          id="screen-reader"
+          of="screenReader"
+          label={t('Screen reader')}
+          description={t('Adapt content to screen readers')}
+        />
+        <Row
+          id="underline-links"
+          label={t('Underline links')}
+          checked={underlineLinks}
+          onChange={setUnderlineLinks}
+        />
+        <Preference
+          id="actions-tab-focus"
+          of="actionsTabFocus"
+          label={t('Actions menu focus')}
+          description={t('Simplify focus navigation in the Actions menu')}
+        />
+        <Row
+          id="enhanced-contrast"
+          label={t('Enhanced contrast')}
+          description={t(
+            'When enabled, contrast between text and controls and their backgrounds will be increased',
+          )}
+          checked={contrast}
+          onChange={setContrast}
+        />
+        <Preference
+          id="text-input-shortcuts"
+          of="textInputShortcutBlocking"
+          label={t('Shortcuts in text fields')}
+          description={t('Ignore Mirelo-specific shortcuts in text fields')}
+        />
+        <Preference
+          id="rotation-shortcuts"
+          of="rotateWithArrows"
+          label={t('Rotation shortcuts')}
+          description={t(IS_MAC ? 'Use ⌘⌥↑/↓ to rotate layers' : 'Use Ctrl+Alt+↑/↓ to rotate layers')}
+        />
+        <Preference
+          id="spotlight-auto-follow"
+          of="spotlightAutoFollow"
+          label={t('Follow spotlight automatically')}
+          description={t('Automatically follow a collaborator when they turn on spotlight in a file')}
+        />
+      </div>
+    </Dialog>
+  )
+}
+
+function Preference({ of, ...row }: Omit<RowProps, 'checked' | 'onChange'> & { of: PreferenceKey }) {
+  const ed = useEditor()
+  const checked = useUi((ui) => pref(ui, of))
+  return <Row {...row} checked={checked} onChange={(on) => setPreference(ed, of, on)} />
+}

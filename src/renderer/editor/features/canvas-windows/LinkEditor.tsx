@@ -1,0 +1,103 @@
+import { useRef, useState } from 'react'
+import { hyperlinkOf, hyperlinkTarget, linkText, parseLinkTarget } from '../../../../shared/links.ts'
+import { Popover, TextInput, useT } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import { fileKeyOf } from '../../links/follow.ts'
+import './canvas-windows.css'
+
+/** The texts a link is given to, and the stretch of one that is being edited. */
+interface Linked {
+  refs: string[]
+  range: { from: number; to: number } | null
+}
+
+function linkedTexts({ engine, selection }: EditorController): Linked {
+  const edit = engine.textEdit
+  if (edit?.active) {
+    const [from, to] = [edit.selStart ?? 0, edit.selEnd ?? 0].sort((a, b) => a - b) as [number, number]
+    return { refs: [edit.ref], range: to > from ? { from, to } : null }
+  }
+  const texts = engine.readNodes(selection, { fields: [] }).filter(({ type }) => type === 'TEXT')
+  return { refs: texts.map(({ guid }) => guid), range: null }
+}
+
+/** The link that all of it has; null for none, or for several. */
+function currentLink(ed: EditorController, { refs, range }: Linked) {
+  const links = refs.map((ref) => {
+    const length = ed.engine.readNode(ref, { fields: ['textData'] })?.textData?.characters?.length ?? 0
+    const style = ed.engine.textRangeStyle(ref, range ?? { from: 0, to: length })
+    return style?.mixed.includes('hyperlink') ? undefined : style?.values.hyperlink
+  })
+  const [first, ...others] = links
+  const alike = others.every((link) => JSON.stringify(link) === JSON.stringify(first))
+  return alike ? hyperlinkTarget(first, fileKeyOf(ed)) : null
+}
+
+export function LinkEditor() {
+  const at = useUi((ui) => ui.linkEditor)
+  return at && <Editor at={at} />
+}
+
+function Editor({ at }: { at: { x: number; y: number; width: number; height: number } }) {
+  const t = useT()
+  const ed = useEditor()
+  // read when it opens: the field takes the keyboard from the text
+  const [linked] = useState(() => linkedTexts(ed))
+  const [current] = useState(() => currentLink(ed, linked))
+  /** What was typed but is no link, and how often. */
+  const [unread, setUnread] = useState({ text: '', count: 0 })
+  const failed = useRef(false)
+  const close = () => {
+    ed.ui.set({ linkEditor: null })
+    ed.focusCanvas()
+  }
+  const write = (fields: Record<string, unknown>, label: string) =>
+    ed.batch(label, () => {
+      if (linked.range) ed.engine.setStyleRange(linked.range)
+      ed.engine.setProps(linked.refs, fields)
+    })
+  /** False for a text that is no link: the field stays open with it. */
+  const commit = (text: string): boolean => {
+    if (linked.refs.length === 0) return true
+    if (!text.trim()) {
+      if (current) write({ hyperlink: null }, 'Remove link')
+      return true
+    }
+    const target = parseLinkTarget(text, fileKeyOf(ed))
+    if (!target) return false
+    write(
+      { hyperlink: hyperlinkOf(target), textDecoration: 'UNDERLINE' },
+      current ? 'Edit link' : 'Create link',
+    )
+    return true
+  }
+  return (
+    <Popover
+      label={t('Link')}
+      placement="bottom-start"
+      width={280}
+      anchor={new DOMRect(at.x, at.y, at.width, at.height)}
+      onClose={close}
+    >
+      <div className="link-editor">
+        <TextInput
+          key={unread.count}
+          autoFocus
+          label={t('Link')}
+          placeholder={t('Paste or type a link')}
+          value={unread.text || (current ? linkText(current) : '')}
+          invalid={unread.count > 0}
+          onCommit={(text) => {
+            failed.current = !commit(text)
+            if (failed.current) setUnread(({ count }) => ({ text, count: count + 1 }))
+          }}
+          onExit={(exit) => {
+            if (exit === 'escape' || !failed.current) close()
+          }}
+        />
+        {unread.count > 0 && <p role="alert">{t("This isn't a link to a page or a layer")}</p>}
+      </div>
+    </Popover>
+  )
+}

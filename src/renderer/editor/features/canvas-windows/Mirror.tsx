@@ -1,0 +1,98 @@
+import { useMemo } from 'react'
+import { tp } from '../../../../shared/i18n/index.ts'
+import { useT } from '../../../design/index.ts'
+import { useEditor, useEngineSelection, useLayerTree, useUi } from '../../controller/hooks.ts'
+import type { LayerTree } from '../../controller/layer-tree.ts'
+import { pref } from '../../controller/preferences.ts'
+import { layerKind, lookOf } from '../../layers/kinds.ts'
+import './canvas-windows.css'
+
+const MIRROR_MAX = 2000
+
+interface MirrorItem {
+  id: string
+  name: string
+  kind: string
+  children: MirrorItem[]
+}
+
+function kindOf(tree: LayerTree, id: string): string {
+  const look = lookOf(tree, id)
+  return look ? layerKind(look, lookOf(tree, tree.nodes.get(id)?.parent)) : ''
+}
+
+/** The page's layers and those right inside them, the front ones first. */
+export function mirrorItems(tree: LayerTree): MirrorItem[] {
+  const page = tree.nodes.get(tree.page)
+  const tops = [...(page?.children ?? [])].reverse().slice(0, MIRROR_MAX)
+  tree.details.prefetch(tops)
+  let left = MIRROR_MAX
+  const take = (ids: readonly string[], deep: boolean): MirrorItem[] => {
+    const items: MirrorItem[] = []
+    for (const id of ids) {
+      if (left === 0) break
+      left--
+      const { name } = tree.details.of(id)
+      const inside = deep ? [...(tree.nodes.get(id)?.children ?? [])].reverse().slice(0, left) : []
+      tree.details.prefetch(inside)
+      items.push({ id, name, kind: kindOf(tree, id), children: take(inside, false) })
+    }
+    return items
+  }
+  return take(tops, true)
+}
+
+/** What the canvas shows, as screen readers can read and select it. */
+export function Mirror() {
+  const on = useUi((ui) => pref(ui, 'screenReader'))
+  return on ? <Items /> : null
+}
+
+function Items() {
+  const t = useT()
+  const ed = useEditor()
+  const tree = useLayerTree()
+  const { refs } = useEngineSelection(ed.store)
+  const items = useMemo(() => mirrorItems(tree), [tree])
+  const selected = new Set(refs)
+  const [only, ...others] = refs
+  const status =
+    only === undefined
+      ? t('Nothing selected')
+      : others.length > 0
+        ? tp(refs.length, '{n} layer selected', '{n} layers selected')
+        : t('{name}, {kind}, selected', { name: tree.details.of(only).name, kind: t(kindOf(tree, only)) })
+
+  const item = ({ id, name, kind, children }: MirrorItem, level: number) => (
+    <li
+      key={id}
+      role="treeitem"
+      tabIndex={-1}
+      aria-level={level}
+      aria-selected={selected.has(id)}
+      aria-label={`${name}, ${t(kind)}`}
+      onClick={(event) => {
+        event.stopPropagation()
+        ed.engine.setSelection([id])
+      }}
+      onKeyDown={(event) => {
+        if (event.key !== 'Enter' && event.key !== ' ') return
+        event.preventDefault()
+        event.stopPropagation()
+        ed.engine.setSelection([id])
+      }}
+    >
+      {children.length > 0 && <ul role="group">{children.map((child) => item(child, level + 1))}</ul>}
+    </li>
+  )
+  return (
+    <div className="mirror">
+      <ul role="tree" aria-label={t('Canvas')} aria-multiselectable>
+        {items.map((each) => item(each, 1))}
+      </ul>
+      <div role="status" aria-live="polite">
+        {status}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,46 @@
+import { useUi } from '../../controller/hooks.ts'
+import type { Feature } from '../../registry.ts'
+import { AccessibilityForm } from './AccessibilityForm.tsx'
+import { LinkEditor } from './LinkEditor.tsx'
+import { Mirror } from './Mirror.tsx'
+import { NudgeWindow } from './NudgeWindow.tsx'
+import { PathfinderOptionsWindow } from './PathfinderOptionsWindow.tsx'
+
+declare module '../../controller/ui-state.ts' {
+  interface EditorUiState {
+    nudgeDialog?: boolean
+    pathfinderDialog?: boolean
+    accessibilityDialog?: boolean
+  }
+}
+
+function Windows() {
+  const nudge = useUi((ui) => ui.nudgeDialog)
+  const pathfinder = useUi((ui) => ui.pathfinderDialog)
+  const accessibility = useUi((ui) => ui.accessibilityDialog)
+  return (
+    <>
+      {nudge && <NudgeWindow />}
+      {pathfinder && <PathfinderOptionsWindow />}
+      {accessibility && <AccessibilityForm />}
+      <LinkEditor />
+    </>
+  )
+}
+
+export const feature: Feature = {
+  places: { 'over.canvas-windows': Windows, 'canvas.screen-reader': Mirror },
+  commands: [
+    { id: 'prefs.nudge', label: 'Nudge amount…', run: (ed) => ed.ui.set({ nudgeDialog: true }) },
+    {
+      id: 'prefs.accessibility',
+      label: 'Accessibility settings…',
+      run: (ed) => ed.ui.set({ accessibilityDialog: true }),
+    },
+    {
+      id: 'vector.pathfinder-options',
+      label: 'Pathfinder options…',
+      run: (ed) => ed.ui.set({ pathfinderDialog: true }),
+    },
+  ],
+}
