@@ -122,7 +122,6 @@ test('the same day by keys alone', async () => {
     await press('Enter')
   }
 
-  await home.locator('body').focus()
   await reach('New folder')
   await press('Enter')
   await home.getByRole('textbox', { name: 'Folder name' }).waitFor()

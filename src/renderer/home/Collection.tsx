@@ -91,7 +91,13 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
     browser.shown.columns = columns
     browser.shown.focusItem = (id) => {
       wanted.current = id
-      requestAnimationFrame(reach)
+      reach()
+      // a field that goes with this change takes its focus with it
+      requestAnimationFrame(() => {
+        if (document.activeElement !== document.body) return
+        wanted.current = id
+        reach()
+      })
     }
   }, [browser, columns, reach])
   // an item that was just made comes with the next load

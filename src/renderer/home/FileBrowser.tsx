@@ -21,19 +21,19 @@ import { inOrder } from './selection.ts'
 import { TopBar } from './TopBar.tsx'
 
 /** The home window's screen: places on the left, the current one on the right. */
-export function FileBrowser({ backend }: { backend: FilesBackend }) {
+export function FileBrowser({ backend, onReady }: { backend: FilesBackend; onReady: () => void }) {
   const [browser] = useState(() => new Browser(backend))
   useOutsideRequests(browser)
   return (
     <BrowserContext value={browser}>
-      <Screen />
+      <Screen onReady={onReady} />
       <BrowserDialogs />
       <OpenMenu />
     </BrowserContext>
   )
 }
 
-function Screen() {
+function Screen({ onReady }: { onReady: () => void }) {
   const browser = useBrowser()
   const location = useBrowserState((now) => now.location)
   const filter = useBrowserState((now) => now.state.filter)
@@ -86,6 +86,11 @@ function Screen() {
     if (kept.length < selection.ids.length && arrived && data.loadedAt > browser.selectedAt + ON_ITS_WAY_MS)
       browser.set({ selection: { ids: kept, anchor: kept[0] ?? null } })
   }, [browser, ids, arrived, data.loadedAt])
+
+  // what was asked for before comes now: a file to reveal, a link to open
+  useEffect(() => {
+    if (data.ready) onReady()
+  }, [data.ready, onReady])
 
   if (!data.ready) return <Waiting />
   return (

@@ -9,11 +9,12 @@ import {
   SidebarItem,
   useT,
 } from '../design/index.ts'
-import { useBrowser, useBrowserState } from './browser.ts'
+import { type Browser, useBrowser, useBrowserState } from './browser.ts'
 import { sidebarFileMenu } from './commands.ts'
 import { DropTarget } from './drops.tsx'
 import { FolderTree } from './FolderTree.tsx'
 import type { FolderIndex } from './folders.ts'
+import { enterList } from './keys.ts'
 
 const PLACES = [
   ['recents', '24.recent', 'Recents'],
@@ -62,7 +63,13 @@ export const Sidebar = memo(function Sidebar({ index, starredFiles, teamName }: 
     />
   )
   return (
-    <nav className="home-sidebar" aria-label={t('Places')} onKeyDown={walk}>
+    <nav
+      className="home-sidebar"
+      aria-label={t('Places')}
+      onKeyDown={(event) => walk(browser, event)}
+      // after a click of the mouse the arrow keys belong to the list
+      onClick={(event) => event.detail > 0 && (document.activeElement as HTMLElement | null)?.blur()}
+    >
       <button type="button" className="home-space" onClick={spaceMenu} onContextMenu={spaceMenu}>
         <Avatar name={teamName} size={20} />
         <span>{teamName}</span>
@@ -123,8 +130,8 @@ export const Sidebar = memo(function Sidebar({ index, starredFiles, teamName }: 
   )
 })
 
-/** Up and down through the entries; right and left open and close a folder of the tree. */
-function walk(event: KeyboardEvent<HTMLElement>): void {
+/** Up and down through the entries; right and left open and close a folder of the tree, then lead to the list. */
+function walk(browser: Browser, event: KeyboardEvent<HTMLElement>): void {
   const focused = event.target as HTMLElement
   const entries = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-ds="SidebarItem"]')]
   const at = entries.indexOf(focused)
@@ -141,7 +148,8 @@ function walk(event: KeyboardEvent<HTMLElement>): void {
     const disclosure = branch?.querySelector<HTMLElement>(':scope > .home-branch > .home-disclosure')
     const isOpen = disclosure?.getAttribute('aria-expanded') === 'true'
     if (disclosure && isOpen !== (event.key === 'ArrowRight')) disclosure.click()
-    else if (event.key === 'ArrowLeft')
+    else if (event.key === 'ArrowRight') enterList(browser)
+    else
       branch?.parentElement
         ?.closest('[role="treeitem"]')
         ?.querySelector<HTMLElement>('[data-ds="SidebarItem"]')

@@ -1,5 +1,6 @@
 import { IconButton, SearchField, useT } from '../design/index.ts'
 import { useBrowser, useBrowserState } from './browser.ts'
+import { enterList } from './keys.ts'
 
 /** Back, forward and the search. */
 export function TopBar() {
@@ -32,17 +33,9 @@ export function TopBar() {
         placeholder={t('Search files and folders')}
         value={text}
         onChange={(next) => browser.onSearch(next)}
-        onSubmit={() => focusFirst()}
-        onExit={(reason) => reason === 'tab' && focusFirst()}
+        onSubmit={() => enterList(browser)}
+        onExit={(reason) => reason === 'tab' && enterList(browser)}
       />
     </header>
   )
-
-  /** Down from the field into what was found. */
-  function focusFirst() {
-    const [first] = browser.shown.ids
-    if (!first) return
-    browser.select([first])
-    browser.shown.focusItem(first)
-  }
 }

@@ -14,21 +14,27 @@ export default function FilesApp() {
   return <Home />
 }
 
+// the way to the files opens while the page still chooses its language
+const backendLoading = filesBackend()
+backendLoading.catch(() => {})
+
+const tellReady = () => desktopAs.home()?.ready()
+
 function Home() {
   const [backend, setBackend] = useState<FilesBackend | null>(null)
   const [error, setError] = useState<string | null>(null)
   useEffect(() => {
-    // a window that waits for a page which failed would stay hidden, and its message with it
-    const ready = () => desktopAs.home()?.ready()
-    filesBackend()
-      .then(setBackend, (reason) => setError(errorText(reason)))
-      .then(ready)
+    backendLoading.then(setBackend, (reason) => setError(errorText(reason)))
   }, [])
+  // a window that waits for a page which failed would stay hidden, and its message with it
+  useEffect(() => {
+    if (error !== null) tellReady()
+  }, [error])
   return (
     <>
       {backend ? (
-        <FileBrowser backend={backend} />
-      ) : error ? (
+        <FileBrowser backend={backend} onReady={tellReady} />
+      ) : error !== null ? (
         <p className="home-waiting">{error}</p>
       ) : (
         <Waiting />

@@ -56,6 +56,14 @@ export function handleKey(browser: Browser, event: KeyboardEvent): void {
   }
 }
 
+/** From the search field or the sidebar into the list. */
+export function enterList(browser: Browser): void {
+  const id = browser.tabStop
+  if (id === undefined) return
+  if (!browser.isSelected(id)) browser.select([id])
+  browser.shown.focusItem(id)
+}
+
 /** A button with the focus answers to Enter itself. */
 const onButton = (target: EventTarget | null) =>
   target instanceof Element && target.closest('button, a') !== null
