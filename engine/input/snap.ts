@@ -1,4 +1,5 @@
 import { layerBox } from '../calls/reads.ts'
+import { stripes } from '../chrome/grids.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { ChromePen } from '../kernel.ts'
 import type { Box, Layer } from '../layer.ts'
@@ -32,37 +33,71 @@ export class Snapping {
   readonly #boxes: Box[] = []
   #gaps: { x: Gap | null; y: Gap | null } = { x: null, y: null }
 
+  readonly #skip: ReadonlySet<string>
+  readonly #home: ReadonlySet<Layer>
+  #target: Layer | null | undefined
+
   constructor(
     readonly it: EngineInstance,
-    moving: readonly Layer[],
+    readonly moving: readonly Layer[],
+    target: Layer | null = null,
   ) {
-    const { view } = it
-    const page = it.shownPage
-    if (!page) return
-    const skip = new Set(moving.map((layer) => layer.id))
-    if (view.snapToObjects) {
-      const parents = new Set(moving.map((layer) => layer.parent).filter((parent) => parent !== null))
-      if (!parents.size) parents.add(page)
-      for (const parent of parents) {
-        if (parent.node.type !== 'CANVAS') this.#add(layerBox(it, parent))
-        let count = 0
-        for (const layer of parent.children) {
-          if (skip.has(layer.id) || !layer.get('visible') || !this.#inView(layer)) continue
-          const box = layerBox(it, layer)
-          this.#add(box)
-          if (moving.length && this.#boxes.length < MOST_NEIGHBOURS) this.#boxes.push(box)
-          if (++count * 3 > MOST_LINES) break
-        }
-      }
-    }
+    this.#skip = new Set(moving.map((layer) => layer.id))
+    this.#home = new Set(moving.map((layer) => layer.parent).filter((parent) => parent !== null))
+    this.aim(target)
+  }
+
+  /** What lies in this container catches from now on; null: in those where the layers come from. */
+  aim(container: Layer | null) {
+    const target = container && this.#home.has(container) ? null : container
+    if (target === this.#target) return
+    this.#target = target
+    const parents = target ? [target] : [...this.#home]
+    this.#x = []
+    this.#y = []
+    this.#boxes.length = 0
+    const { view, shownPage } = this.it
+    if (view.snapToObjects) for (const parent of parents) this.#addContent(parent)
+    if (view.layoutGuides) for (const parent of parents) this.#addLayoutGuides(parent)
     if (view.rulers)
-      for (const { axis, offset } of page.get('guides') ?? []) {
+      for (const { axis, offset } of shownPage?.get('guides') ?? []) {
         const line = { at: offset ?? 0, from: Number.NaN, to: Number.NaN }
         if (axis === 'Y') this.#y.push(line)
         else this.#x.push(line)
       }
     this.#x.sort((a, b) => a.at - b.at)
     this.#y.sort((a, b) => a.at - b.at)
+  }
+
+  #addContent(parent: Layer) {
+    const { it } = this
+    if (parent.node.type !== 'CANVAS') this.#add(layerBox(it, parent))
+    let count = 0
+    for (const layer of parent.children) {
+      if (this.#skip.has(layer.id) || !layer.get('visible') || !this.#inView(layer)) continue
+      const box = layerBox(it, layer)
+      this.#add(box)
+      if (this.moving.length && this.#boxes.length < MOST_NEIGHBOURS) this.#boxes.push(box)
+      if (++count * 3 > MOST_LINES) break
+    }
+  }
+
+  /** Both edges of every column and row, in frames that stand upright. */
+  #addLayoutGuides(parent: Layer) {
+    const grids = (parent.get('layoutGrids') ?? []).filter(
+      ({ visible, pattern }) => visible !== false && pattern !== 'GRID',
+    )
+    if (!grids.length) return
+    const { m00, m01, m02, m10, m11, m12 } = this.it.doc.pageMatrix(parent)
+    if (m00 !== 1 || m01 !== 0 || m10 !== 0 || m11 !== 1) return
+    const { x: width, y: height } = parent.laid.size
+    for (const grid of grids) {
+      const down = grid.axis === 'Y'
+      for (const { from, size } of stripes(grid, down ? height : width))
+        for (const at of [from, from + size])
+          if (down) this.#y.push({ at: m12 + at, from: m02, to: m02 + width })
+          else this.#x.push({ at: m02 + at, from: m12, to: m12 + height })
+    }
   }
 
   #inView(layer: Layer): boolean {

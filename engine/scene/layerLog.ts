@@ -8,16 +8,18 @@ const KEPT = 8192
 /** Which rows of the layer list changed since a version. */
 export class LayerLog {
   version = 1
-  #entries: { version: number; node: DocNode; page: DocNode | null }[] = []
+  #entries: { version: number; node: DocNode; page: DocNode | null; listed: boolean }[] = []
   #oldest = 1
 
   note({ groups, parents, gone }: Changes) {
-    const touched = new Set<DocNode>([...parents, ...gone])
+    const listed = new Set<DocNode>([...parents, ...gone])
+    const touched = new Set(listed)
     for (const [node, mask] of groups) if (mask & DETAIL_GROUPS) touched.add(node)
     if (!touched.size) return
     this.version++
     if (touched.size > KEPT) return this.reset()
-    for (const node of touched) this.#entries.push({ version: this.version, node, page: node.page })
+    for (const node of touched)
+      this.#entries.push({ version: this.version, node, page: node.page, listed: listed.has(node) })
     if (this.#entries.length > KEPT) {
       const cut = this.#entries.length - KEPT
       this.#oldest = this.#entries[cut - 1]!.version
@@ -31,17 +33,17 @@ export class LayerLog {
     this.#entries = []
   }
 
-  /** Null when the version is too old to tell. */
-  since(page: DocNode, version: number): { changed: DocNode[]; removed: string[] } | null {
+  /** Changed layers, true with those whose lists changed; null when the version is too old to tell. */
+  since(page: DocNode, version: number): { changed: Map<DocNode, boolean>; removed: string[] } | null {
     if (version < this.#oldest || version > this.version) return null
-    const changed = new Set<DocNode>()
+    const changed = new Map<DocNode, boolean>()
     const removed = new Set<string>()
     for (const entry of this.#entries) {
       if (entry.version <= version) continue
-      const { node } = entry
-      if (node.page === page) changed.add(node)
+      const { node, listed } = entry
+      if (node.page === page) changed.set(node, listed || !!changed.get(node))
       else removed.add(node.key)
     }
-    return { changed: [...changed], removed: [...removed] }
+    return { changed, removed: [...removed] }
   }
 }

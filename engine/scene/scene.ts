@@ -1,10 +1,12 @@
+import { pathBounds } from '../../src/shared/look/path.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
-import { apply, invert, multiply, overlaps } from '../doc/matrix.ts'
+import { apply, invert, multiply, overlaps, union } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import { hooks } from '../hooks.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
+import { outline } from '../look/outline.ts'
 
 /**
  * One page's layers in paint order with their boxes on the page. Queries walk the list and jump over a whole
@@ -27,6 +29,8 @@ export class PageScene {
   #titled: DocNode[] | null = null
   readonly #backdrops = new Set<DocNode>()
   readonly #masks = new Set<DocNode>()
+  /** Paths under the hand, which stick out of their layer's box until it lets go. */
+  readonly #outgrown = new Map<DocNode, Box>()
 
   constructor(
     readonly doc: Doc,
@@ -114,6 +118,7 @@ export class PageScene {
     if (!this.#built) return
     if (nodes.some((node) => hasTitle(node) !== this.#titled?.includes(node))) this.#titled = null
     for (const node of nodes) if (this.layers[node.at] === node) this.#harm(node.at)
+    for (const node of nodes) if (node.type === 'VECTOR') this.#measure(node)
     const above = new Set<number>()
     for (const node of nodes) {
       if (this.layers[node.at] !== node) continue
@@ -123,6 +128,19 @@ export class PageScene {
     }
     for (const i of [...above].sort((a, b) => b - a)) this.#surround(i)
     for (const node of nodes) if (this.layers[node.at] === node) this.#harm(node.at)
+  }
+
+  #measure(node: DocNode) {
+    const path = pathBounds(outline(node).line)
+    const { x, y } = node.size
+    if (path && (path.x0 < -0.5 || path.y0 < -0.5 || path.x1 > x + 0.5 || path.y1 > y + 0.5))
+      this.#outgrown.set(node, {
+        x: path.x0,
+        y: path.y0,
+        width: path.x1 - path.x0,
+        height: path.y1 - path.y0,
+      })
+    else this.#outgrown.delete(node)
   }
 
   /** After a reset: the boxes of layers that came. */
@@ -310,7 +328,9 @@ export class PageScene {
       b[at + 2] = b[at + 3] = Number.NEGATIVE_INFINITY
       return
     }
-    const ink = roughBox(layer) ?? hooks.drawnBox(layer)
+    let ink = roughBox(layer) ?? hooks.drawnBox(layer)
+    const path = this.#outgrown.size ? this.#outgrown.get(layer) : null
+    if (path) ink = union(ink, grown(path, Math.max(0, -ink.x, -ink.y)))
     const m = this.matrices
     const k = i * 6
     const left = m[k]! * ink.x + m[k + 1]! * ink.y + m[k + 2]!

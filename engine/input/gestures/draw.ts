@@ -62,7 +62,7 @@ export class Drawing implements Gesture {
     const kind = DRAWN[tool]!
     this.label = `Add ${kind.name.toLowerCase()}`
     this.#parent = (dropTarget(it, press.page, new Set()) ?? it.shownPage) as DocNode
-    this.#snap = new Snapping(it, [])
+    this.#snap = new Snapping(it, [], this.#parent)
     const snap = this.#snap.shift({ ...press.page, width: 0, height: 0 }, press.ctrl && !press.primary, {
       x: [0],
       y: [0],

@@ -86,6 +86,7 @@ export class Moving implements Gesture {
     // Space keeps the parent
     const target = it.input?.space || this.#board ? null : (dropTarget(it, p.page, ids) as DocNode | null)
     this.#slot = null
+    this.#snap.aim(target)
     for (const [i, start] of this.#moved.entries()) {
       const node = nodes[i]!
       const { parent, group } = start
