@@ -1,0 +1,175 @@
+import { afterEach, expect, test } from 'vitest'
+import { type Application, startApplication, until } from './application.ts'
+import { type EditorHands, openEditor } from './editor.ts'
+
+let app: Application
+afterEach(() => app?.stop())
+
+async function start(): Promise<EditorHands> {
+  app = await startApplication()
+  const hands = await openEditor(app, 'Poster')
+  await hands.page.waitForFunction(() => document.querySelector('[role=toolbar]'))
+  return hands
+}
+
+/** A key press as the keyboard's own driver sends it: the place of the key and what it types. */
+async function press(code: string, key: string, { ctrl = false, shift = false } = {}) {
+  const session = await app.window.context().newCDPSession(app.window)
+  const modifiers = (ctrl ? 2 : 0) | (shift ? 8 : 0)
+  const keyCode = key.length === 1 ? key.toUpperCase().charCodeAt(0) : 0
+  const event = { code, key, modifiers, windowsVirtualKeyCode: keyCode }
+  await session.send('Input.dispatchKeyEvent', {
+    type: ctrl ? 'rawKeyDown' : 'keyDown',
+    ...event,
+    ...(ctrl || key.length > 1 ? {} : { text: key }),
+  })
+  await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event })
+  await session.detach()
+}
+
+const state = ({ page }: EditorHands) =>
+  page.evaluate(() => {
+    const { store, selection, vector } = window.__quorixEditor!
+    const layer = selection[0] ? store.readNode(selection[0]) : null
+    const layers = window.__quorixEditor!.engine.readNode(store.page, { childIds: true })!.childIds!.length
+    return {
+      tool: store.tool,
+      vector: vector.state.get().active ? vector.state.get().tool : null,
+      undo: store.undo.undoLabel,
+      layers,
+      selected: selection.length,
+      opacity: Math.round((layer?.opacity ?? 1) * 100),
+      x: layer?.transform?.m02,
+    }
+  })
+
+test('every key press reaches one of the canvas, the path, the digits and the commands', async () => {
+  const hands = await start()
+  const { keyboard } = app.window
+  await hands.click(600, 500)
+  await keyboard.press('r')
+  expect((await state(hands)).tool).toBe('RECTANGLE')
+  await hands.drag([500, 300], [600, 400])
+  const drawn = await state(hands)
+  expect(drawn).toMatchObject({ tool: 'MOVE', layers: 1, selected: 1 })
+
+  // the canvas moves the layer, and the panels' lists don't scroll or step
+  await keyboard.press('ArrowRight')
+  expect(await state(hands)).toMatchObject({ x: drawn.x! + 1, layers: 1, undo: 'Move' })
+
+  // digits: alone, and two that make one number
+  await keyboard.press('5')
+  expect((await state(hands)).opacity).toBe(50)
+  await hands.page.waitForTimeout(600)
+  await keyboard.press('0')
+  await keyboard.press('0')
+  expect((await state(hands)).opacity).toBe(0)
+  // the key is the menu bar's, too: it undoes once
+  await keyboard.press('Control+Z')
+  expect((await state(hands)).opacity).toBe(50)
+  await keyboard.press('Control+Z')
+  expect(await state(hands)).toMatchObject({ opacity: 100, x: drawn.x! + 1 })
+  await keyboard.press('Control+D')
+  await until('one duplicate', async () => (await state(hands)).layers > 1)
+  expect((await state(hands)).layers).toBe(2)
+
+  // a path has tools of its own on the same keys
+  await keyboard.press('Shift+P')
+  await hands.drag([300, 600], [420, 640])
+  await keyboard.press('v')
+  await keyboard.press('Enter')
+  expect((await state(hands)).vector).toBe('MOVE')
+  await keyboard.press('p')
+  expect(await state(hands)).toMatchObject({ vector: 'PEN', tool: 'MOVE' })
+  await keyboard.press('5')
+  expect((await state(hands)).opacity).toBe(100)
+  await keyboard.press('Escape')
+  await keyboard.press('Escape')
+  expect((await state(hands)).vector).toBeNull()
+
+  // text fields keep their letters, and the menu bar's undo is the field's
+  const { layers } = await state(hands)
+  await hands.page.getByRole('button', { name: 'Zoom', exact: true }).click()
+  const field = hands.page.getByRole('textbox', { name: 'Zoom' })
+  await field.fill('')
+  await keyboard.type('rt25')
+  expect(await field.inputValue()).toBe('rt25')
+  await keyboard.press('Control+A')
+  await keyboard.type('250')
+  await keyboard.press('Enter')
+  expect(await state(hands)).toMatchObject({ tool: 'MOVE', layers })
+  expect(await hands.page.evaluate(() => window.__quorixEditor!.store.camera.zoom)).toBeCloseTo(2.5)
+
+  // what the menu bar runs while a field has the keyboard
+  await hands.page.getByRole('button', { name: 'Zoom', exact: true }).click()
+  await field.click()
+  await app.command('edit.select-none')
+  await until('nothing selected', async () => (await state(hands)).selected === 0)
+})
+
+test('a shortcut of one’s own takes the key from another command, and holds after a restart', async () => {
+  const hands = await start()
+  const { keyboard } = app.window
+  await hands.click(600, 500)
+  await keyboard.press('Control+Shift+?')
+  const { page } = hands
+  await page.getByRole('tab', { name: 'Arrange' }).click()
+  const change = page.getByRole('button', { name: 'Change shortcut: Create component' })
+  await change.click()
+  // kept by the window itself
+  await keyboard.press('Control+T')
+  await page.getByText('Ctrl+T is kept for “New tab”').waitFor()
+  await page.getByRole('button', { name: 'OK' }).click()
+  await change.click()
+  await keyboard.press('Control+G')
+  await page.getByText('Ctrl+G is already used by “Group selection”').waitFor()
+  await page.getByRole('button', { name: 'Replace' }).click()
+  await until('the new keys', async () => (await change.textContent()) === 'CtrlG')
+  expect(await page.getByRole('button', { name: 'Change shortcut: Group selection' }).textContent()).toBe(
+    'None',
+  )
+  await page.evaluate(() => window.__quorixEditor!.source.flush())
+
+  const { fileKey } = hands
+  app = await app.restart()
+  const again = await openEditor(app, 'Poster', fileKey)
+  await again.page.waitForFunction(() => document.querySelector('[role=toolbar]'))
+  await again.click(600, 500)
+  await app.window.keyboard.press('r')
+  await again.drag([500, 300], [600, 400])
+  await app.window.keyboard.press('Control+G')
+  await until('a component', async () => (await state(again)).undo === 'Create component')
+  // the menu bar shows it
+  const strip = await app.frame('tabbar')
+  await strip.getByRole('button', { name: 'Main menu' }).click()
+  await app.window.getByText('Object', { exact: true }).hover()
+  await app.window.getByText('Create component').waitFor()
+  expect(await app.window.getByText('Create component').locator('..').textContent()).toContain('Ctrl+G')
+})
+
+test.each([
+  ['German', [['KeyY', 'z'], 'undo'], [['KeyZ', 'y'], 'redo']],
+  ['French', [['KeyW', 'z'], 'undo'], [['KeyY', 'y'], 'redo']],
+] as const)('on a %s keyboard shortcuts are where their letters are printed', async (layout, undo, redo) => {
+  const hands = await start()
+  const { page } = hands
+  const { keyboard } = app.window
+  await hands.click(600, 500)
+  await keyboard.press('Control+Shift+?')
+  await page.getByRole('tab', { name: 'Layout' }).click()
+  await page.getByRole('combobox', { name: 'Keyboard layout' }).click()
+  await page.getByRole('option', { name: layout }).click()
+  await page.getByRole('button', { name: 'Close', exact: true }).click()
+  await keyboard.press('r')
+  await hands.drag([500, 300], [600, 400])
+  expect((await state(hands)).layers).toBe(1)
+  await press(...undo[0], { ctrl: true })
+  await until('the rectangle to go', async () => (await state(hands)).layers === 0)
+  await press(...redo[0], { ctrl: true })
+  await until('the rectangle again', async () => (await state(hands)).layers === 1)
+  if (layout === 'French') {
+    // A and Q changed places: the key printed A picks the frame
+    await press('KeyQ', 'a')
+    expect((await state(hands)).tool).toBe('FRAME')
+  }
+})
