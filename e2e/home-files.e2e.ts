@@ -74,6 +74,11 @@ test('a day with files by mouse, with the store dying in between', async () => {
   await lists(home, 'Çizimler')
   await search.fill('POST')
   await lists(home, 'Poster')
+  // the menu bar's commands leave the files alone while somebody types
+  await item(home, 'Poster').click()
+  await search.focus()
+  for (const command of ['file.delete', 'edit.delete', 'file.duplicate']) await app.command(command)
+  await lists(home, 'Poster')
   await item(home, 'Poster').dblclick()
   await until('the file in front', async () => (await app.state()).windows[0].shown !== 'home')
   expect(await tabs()).toMatchObject([{ title: 'Poster' }])

@@ -90,6 +90,7 @@ function assemble(store: StoreClient) {
     convertOnOpen: (fileKey: string, on: boolean) => files.setUiState(fileKey, { socialConvertOpen: on }),
     watchSession: multiplayer.watchSession as Multiplayer['watchSession'],
     exportAccess: (fileKey: string) => exportAllowedFor(store, fileKey),
+    notifications: store.notifications,
     uploads: multiplayer,
     cloud: store.cloud,
     shared: {

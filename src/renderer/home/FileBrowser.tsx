@@ -1,8 +1,9 @@
 import { useEffect, useLayoutEffect, useMemo, useState } from 'react'
-import { ContextMenu, Spinner } from '../design/index.ts'
+import { ContextMenu, Spinner, showToast } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
 import { desktopAs } from '../files/desktop.ts'
 import { onOpenShared } from '../files/shared.ts'
+import { useSessionNotices } from './account/sessions.ts'
 import { BrowserDialogs } from './BrowserDialogs.tsx'
 import { Browser, BrowserContext, type HomeMenu, useBrowser, useBrowserState } from './browser.ts'
 import { Collection } from './Collection.tsx'
@@ -24,6 +25,7 @@ import { TopBar } from './TopBar.tsx'
 export function FileBrowser({ backend, onReady }: { backend: FilesBackend; onReady: () => void }) {
   const [browser] = useState(() => new Browser(backend))
   useOutsideRequests(browser)
+  useSessionNotices(backend, showToast)
   return (
     <BrowserContext value={browser}>
       <Screen onReady={onReady} />

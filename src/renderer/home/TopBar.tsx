@@ -1,12 +1,17 @@
 import { IconButton, SearchField, useT } from '../design/index.ts'
+import type { NotificationsService } from './account/bell.ts'
+import { DeveloperButton } from './account/DeveloperButton.tsx'
+import { NotificationsBell } from './account/NotificationsBell.tsx'
 import { useBrowser, useBrowserState } from './browser.ts'
 import { enterList } from './keys.ts'
+import { slots } from './slots.ts'
 
 /** Back, forward and the search. */
 export function TopBar() {
   const t = useT()
   const browser = useBrowser()
   const text = useBrowserState(({ state }) => state.text)
+  const account = slots.useAccount?.()
   const canGoBack = useBrowserState(({ state }) => state.at > 0)
   const canGoForward = useBrowserState(({ state }) => state.at < state.history.length - 1)
   return (
@@ -36,6 +41,17 @@ export function TopBar() {
         onSubmit={() => enterList(browser)}
         onExit={(reason) => reason === 'tab' && enterList(browser)}
       />
+      <span className="home-topbar-end">
+        <DeveloperButton isOperator={account?.isOperator === true} />
+        {account?.userId && (
+          <NotificationsBell
+            service={browser.backend.notifications as unknown as NotificationsService}
+            userId={account.userId}
+            onOpen={({ fileKey }) => typeof fileKey === 'string' && void browser.openFiles([fileKey])}
+            onSettings={() => slots.openSettings?.('notifications')}
+          />
+        )}
+      </span>
     </header>
   )
 }

@@ -6,6 +6,7 @@ import { cardGrid } from './grid.ts'
 import { listItems, selectedTargets, sortFiles } from './items.ts'
 import { itemMenu } from './menus.ts'
 import { columnSort, fileQuery, locationTitle } from './places.ts'
+import { createPrefetcher } from './prefetch.ts'
 import { clickSelect, EMPTY_SELECTION, focusStart, moveFocus } from './selection.ts'
 
 const folder = (id: string, parentId: string | null = null, more: Partial<FolderRecord> = {}) =>
@@ -156,4 +157,27 @@ test('cards stay near their own width in every window', () => {
     expect(cardWidth).toBeLessThan(440)
     expect(columns * cardWidth + (columns - 1) * 32).toBeLessThanOrEqual(width - 64)
   }
+})
+
+test('a page is read ahead when the pointer rests on its card, and once at a time', async () => {
+  let answer = () => {}
+  const page = () => new Promise<void>((done) => (answer = done))
+  const prefetcher = createPrefetcher({ teams: { page } }, 5)
+  const team = { kind: 'team', teamId: 'a' } as const
+  const rest = () => new Promise((done) => setTimeout(done, 20))
+  prefetcher.intent(team)
+  prefetcher.leave(team)
+  prefetcher.intent({ kind: 'project', projectId: 'a' })
+  await rest()
+  expect(prefetcher.sent).toBe(0)
+  for (const sent of [1, 1]) {
+    prefetcher.intent(team)
+    await rest()
+    expect(prefetcher.sent).toBe(sent)
+  }
+  answer()
+  await rest()
+  prefetcher.intent(team)
+  await rest()
+  expect(prefetcher.sent).toBe(2)
 })

@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react'
 import type { ListedFile } from '../../shared/store/index.ts'
+import type { NotificationItem, NotificationsService } from './account/bell.ts'
 
 /**
  * Room for features that bring screens of their own into the file browser. What isn't there is neither shown
@@ -14,6 +15,17 @@ interface HomeSlots {
   OrganizationArea?: ComponentType
   /** The editor can turn a design file into a Social file. */
   convertToSocial?: true
+  /** The signed-in person; without one there is no bell. */
+  useAccount?: () => { userId?: string; isOperator: boolean }
+  signOut?: () => Promise<void>
+  /** What the bell opens. */
+  Notifications?: ComponentType<{
+    service: NotificationsService
+    onOpen: (item: NotificationItem) => void
+    onClose: () => void
+    onSettings: () => void
+  }>
+  openSettings?: (page: 'account' | 'notifications') => void
 }
 
 export const slots: HomeSlots = {}

@@ -1,3 +1,4 @@
+import { intlLocale } from '../../shared/i18n/index.ts'
 import type { BrowseSort } from '../../shared/store/index.ts'
 import { timeAgo, useNow, useT } from '../design/index.ts'
 import { dateColumn, type HomeItem } from './items.ts'
@@ -32,8 +33,8 @@ export function ItemTime({ item, sort, place, bare = false }: ItemTimeProps) {
   const at = own ?? (item.kind === 'file' ? item.file : item.folder).updatedAt
   const time = timeAgo(at, Math.max(useNow(at), at))
   if (bare) return capitalised(time)
-  const phrase = t(PHRASES[own === undefined ? 'updatedAt' : field], { time })
+  const phrase = capitalised(t(PHRASES[own === undefined ? 'updatedAt' : field], { time }))
   return place ? `${phrase} · ${place}` : phrase
 }
 
-const capitalised = (text: string) => text.charAt(0).toLocaleUpperCase() + text.slice(1)
+const capitalised = (text: string) => text.charAt(0).toLocaleUpperCase(intlLocale()) + text.slice(1)

@@ -119,6 +119,15 @@ export const files: Catalogue = {
   'Rename team': 'Ekibi yeniden adlandır',
   'Team name': 'Ekip adı',
 
+  // account
+  Workspace: 'Çalışma alanı',
+  Notifications: 'Bildirimler',
+  'Notifications, {n} unread': 'Bildirimler, {n} okunmamış',
+  Developer: 'Geliştirici',
+  'Every component and control as the app uses it': 'Uygulamanın kullandığı haliyle her bileşen ve denetim',
+  'You were logged out because you were inactive.': 'Etkin olmadığın için oturumun kapatıldı.',
+  'Your session ended. Log in again to go on.': 'Oturumun sona erdi. Devam etmek için yeniden giriş yap.',
+
   // imports
   'Import .fig files': '.fig dosyalarını içe aktar',
   'Imported “{name}”': '“{name}” içe aktarıldı',

@@ -1,0 +1,65 @@
+import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
+import { IconButton, Popover, useT } from '../../design/index.ts'
+import { slots } from '../slots.ts'
+import { Bell, type NotificationItem, type NotificationsService } from './bell.ts'
+
+const SILENT = { unread: 0, pending: 0, fresh: false }
+const nothing = () => () => {}
+
+export function useNotificationsBell(service: NotificationsService, userId: string | undefined) {
+  const bell = useMemo(() => (userId ? new Bell(service, userId) : null), [service, userId])
+  useEffect(() => () => bell?.close(), [bell])
+  const state = useSyncExternalStore(bell?.subscribe ?? nothing, () => bell?.state ?? SILENT)
+  return { ...state, markSeen: () => bell?.markSeen() }
+}
+
+interface NotificationsBellProps {
+  service: NotificationsService
+  userId: string | undefined
+  onOpen: (item: NotificationItem) => void
+  onSettings: () => void
+}
+
+export function NotificationsBell({ service, userId, onOpen, onSettings }: NotificationsBellProps) {
+  const t = useT()
+  const { unread, fresh, markSeen } = useNotificationsBell(service, userId)
+  const [open, setOpen] = useState(false)
+  const button = useRef<HTMLButtonElement>(null)
+  const close = () => {
+    markSeen()
+    setOpen(false)
+  }
+  const toggle = () => {
+    markSeen()
+    setOpen(!open)
+  }
+  const List = slots.Notifications
+  return (
+    <span className="home-bell">
+      <IconButton
+        ref={button}
+        icon="24.bell"
+        size="large"
+        label={unread > 0 ? t('Notifications, {n} unread', { n: unread }) : t('Notifications')}
+        tooltip={open ? false : t('Notifications')}
+        aria-haspopup="dialog"
+        aria-expanded={open}
+        onClick={toggle}
+      />
+      {!open && fresh && <span className="home-bell-dot" />}
+      {open && List && (
+        <Popover title={t('Notifications')} anchor={button} onClose={close}>
+          <List
+            service={service}
+            onOpen={onOpen}
+            onClose={close}
+            onSettings={() => {
+              close()
+              onSettings()
+            }}
+          />
+        </Popover>
+      )}
+    </span>
+  )
+}

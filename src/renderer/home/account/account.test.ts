@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest'
+import { Bell, NotificationList, type NotificationsPage, type NotificationsService } from './bell.ts'
+import { administeredWorkspace, homeOrgOf, memberKey, type OrgInfo } from './organizations.ts'
+
+const info = (id: string, more: Partial<OrgInfo> = {}): OrgInfo => ({
+  id,
+  role: 'member',
+  workspaceAdminOf: [],
+  settings: { domainCapture: true, externalContent: 'restricted' },
+  ...more,
+})
+const tick = () => new Promise((done) => setTimeout(done))
+
+test('the home organisation is the first that keeps its people to its own content', async () => {
+  const infos: Record<string, OrgInfo> = {
+    b: info('b'),
+    c: info('c'),
+    open: info('open', { settings: { domainCapture: true, externalContent: 'allowed' } }),
+  }
+  const get = async (id: string) => infos[id] ?? Promise.reject(new Error('gone'))
+  const key = memberKey(['c', 'open', 'b', 'a'].map((id) => ({ id, role: 'member' as const })))
+  expect(key).toBe('a,b,c,open')
+  expect(await homeOrgOf({ get }, key)).toBe('b')
+  expect(await homeOrgOf({ get }, 'open')).toBeNull()
+  expect(memberKey([{ id: 'a', role: 'guest' }])).toBe('')
+})
+
+test('only members administer a workspace of their own', () => {
+  const workspaceAdminOf = ['one', 'two']
+  expect(administeredWorkspace('a', info('a', { workspaceAdminOf }))).toBe('one')
+  expect(administeredWorkspace('a', info('a', { workspaceAdminOf, role: 'admin' }))).toBeNull()
+  expect(administeredWorkspace('b', info('a', { workspaceAdminOf }))).toBeNull()
+})
+
+test('the bell’s dot shows what came since it was opened, also after a restart', async () => {
+  const kept = new Map<string, string>()
+  const storage = {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, value: string) => void kept.set(key, value),
+  }
+  let tell: Parameters<NotificationsService['watch']>[0] = () => {}
+  const service: NotificationsService = {
+    list: async () => ({ items: [{ id: 'a', updatedAt: 1000 }], unread: 1, pending: 0 }),
+    watch(listener) {
+      tell = listener
+      return () => {}
+    },
+  }
+  const bell = new Bell(service, 'me', storage)
+  await tick()
+  expect(bell.state).toEqual({ unread: 1, pending: 0, fresh: true })
+  bell.markSeen()
+  expect(bell.state.fresh).toBe(false)
+  tell({ unread: 2, pending: 0, item: { id: 'b', updatedAt: Date.now() + 5000 } })
+  expect(bell.state).toMatchObject({ unread: 2, fresh: true })
+  bell.markSeen()
+  const again = new Bell(service, 'me', storage)
+  await tick()
+  expect(again.state.fresh).toBe(false)
+})
+
+test('older notifications are asked for once and listed once', async () => {
+  const pages: Record<string, NotificationsPage> = {
+    first: { items: [{ id: 'a', updatedAt: 2 }], unread: 3, pending: 0, next: 'older' },
+    older: {
+      items: [
+        { id: 'a', updatedAt: 2 },
+        { id: 'b', updatedAt: 1 },
+      ],
+      unread: 2,
+      pending: 1,
+    },
+  }
+  const asked: unknown[] = []
+  const list = async (query: { before?: string }) => {
+    asked.push(query)
+    await tick()
+    return pages[query.before ?? 'first']!
+  }
+  const notifications = new NotificationList({ list }, { filter: 'unread' })
+  await notifications.loadFirst()
+  await Promise.all([notifications.loadMore(), notifications.loadMore()])
+  expect(asked).toEqual([{ filter: 'unread' }, { filter: 'unread', before: 'older' }])
+  expect(notifications.page).toMatchObject({ unread: 2, items: [{ id: 'a' }, { id: 'b' }] })
+  await notifications.loadMore()
+  expect(asked).toHaveLength(2)
+})

@@ -1,0 +1,116 @@
+/** What the notifications bell knows: how much is unread, and whether something came since it was last opened. */
+
+export interface NotificationItem {
+  id: string
+  /** In ms. */
+  updatedAt: number
+  [field: string]: unknown
+}
+export interface NotificationsPage {
+  /** Newest first. */
+  items: readonly NotificationItem[]
+  unread: number
+  pending: number
+  /** Leads to older items. */
+  next?: string
+}
+export interface NotificationQuery {
+  filter?: 'unread' | 'requests'
+  fileKey?: string
+  before?: string
+  limit?: number
+}
+export interface NotificationsService {
+  list(query: NotificationQuery): Promise<NotificationsPage>
+  watch(listener: (event: { unread: number; pending: number; item?: NotificationItem }) => void): () => void
+}
+
+export interface BellState {
+  unread: number
+  pending: number
+  /** There is something that this person hasn't seen. */
+  fresh: boolean
+}
+
+const seenKey = (userId: string) => `quorix-notifications-seen-${userId}`
+
+/** One person's bell. It reads once, then listens. */
+export class Bell {
+  state: BellState = { unread: 0, pending: 0, fresh: false }
+  #newest = 0
+  #seen: number
+  #stop: () => void
+  #listeners = new Set<() => void>()
+
+  constructor(
+    service: NotificationsService,
+    readonly userId: string,
+    readonly storage: Pick<Storage, 'getItem' | 'setItem'> = localStorage,
+  ) {
+    this.#seen = Number(storage.getItem(seenKey(userId))) || 0
+    this.#stop = service.watch(({ unread, pending, item }) => this.#hear(unread, pending, item?.updatedAt))
+    service.list({ limit: 1 }).then(
+      ({ unread, pending, items }) => this.#hear(unread, pending, items[0]?.updatedAt),
+      () => {},
+    )
+  }
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => {
+      this.#listeners.delete(listener)
+    }
+  }
+
+  markSeen(): void {
+    this.#seen = Math.max(Date.now(), this.#newest)
+    this.storage.setItem(seenKey(this.userId), String(this.#seen))
+    this.#change(this.state.unread, this.state.pending)
+  }
+
+  close(): void {
+    this.#stop()
+    this.#listeners.clear()
+  }
+
+  #hear(unread: number, pending: number, at = 0) {
+    this.#newest = Math.max(this.#newest, at)
+    this.#change(unread, pending)
+  }
+
+  #change(unread: number, pending: number) {
+    this.state = { unread, pending, fresh: this.#newest > this.#seen }
+    for (const listener of [...this.#listeners]) listener()
+  }
+}
+
+/** A list that grows towards older items, one page at a time. */
+export class NotificationList {
+  page: NotificationsPage | null = null
+  #loading = false
+
+  constructor(
+    private readonly service: Pick<NotificationsService, 'list'>,
+    private readonly query: NotificationQuery = {},
+  ) {}
+
+  async loadFirst(): Promise<void> {
+    this.page = await this.service.list(this.query).catch(() => this.page)
+  }
+
+  async loadMore(): Promise<void> {
+    const before = this.page?.next
+    if (!before || this.#loading) return
+    this.#loading = true
+    try {
+      const older = await this.service.list({ ...this.query, before })
+      const shown = this.page?.items ?? []
+      const known = new Set(shown.map(({ id }) => id))
+      this.page = { ...older, items: [...shown, ...older.items.filter(({ id }) => !known.has(id))] }
+    } catch {
+      // the list stays as it is and can be asked again
+    } finally {
+      this.#loading = false
+    }
+  }
+}

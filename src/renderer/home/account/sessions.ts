@@ -1,0 +1,25 @@
+import { useEffect } from 'react'
+import { t } from '../../../shared/i18n/index.ts'
+import type { showToast } from '../../design/index.ts'
+import { slots } from '../slots.ts'
+
+export interface SessionAccess {
+  watchSession?: (listener: (event: unknown) => void) => () => void
+}
+
+/** Tells why the account is signed out when the cloud ends its session. */
+export function followSessions({ watchSession }: SessionAccess, toast: typeof showToast): () => void {
+  const stop = watchSession?.((event) => {
+    const idle = (event as { reason?: unknown } | null)?.reason === 'idle_timeout'
+    void slots.signOut?.()
+    toast({
+      message: idle
+        ? t('You were logged out because you were inactive.')
+        : t('Your session ended. Log in again to go on.'),
+    })
+  })
+  return stop ?? (() => {})
+}
+
+export const useSessionNotices = (access: SessionAccess, toast: typeof showToast): void =>
+  useEffect(() => followSessions(access, toast), [access, toast])
