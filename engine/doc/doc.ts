@@ -268,6 +268,8 @@ export class Doc implements DocView {
     this.#sessions.get(node.guid.sessionID)?.delete(node.guid.localID)
     this.#count--
     for (const child of [...node.nodes, ...node.motion]) {
+      // in a batch the lists still name children that were taken out before
+      if (child.parent !== node) continue
       this.#detach(child)
       this.#attach(child)
     }

@@ -27,6 +27,20 @@ const frames = documentOf(
   layer('1:8', '1:7', '!', { name: 'Circle b' }),
 )
 
+test('a frame removed with its layers and made again holds each of them once', () => {
+  const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { type: 'FRAME' }), layer('1:2', '1:1', '!')))
+  const apply = (...nodeChanges: object[]) =>
+    engine.applyChanges(
+      { type: 'NODE_CHANGES', sessionID: 5, nodeChanges: nodeChanges as EngineNodeChange[] },
+      'peer',
+    )
+  const gone = (guid: string) => ({ guid, phase: 'REMOVED' })
+  apply(gone('1:2'), gone('1:1'))
+  apply(layer('1:1', '0:1', '!', { type: 'FRAME' }), layer('1:2', '1:1', '!'))
+  apply(gone('1:2'))
+  expect(engine.readNodes(['1:1'], { subtree: true }).map((node) => node.guid)).toEqual(['1:1'])
+})
+
 test('a document keeps broken nodes, shows the others, and mends the tree when a parent arrives', () => {
   const engine = testEngine(frames)
   expect(engine.readNodes(['0:1'], { subtree: true }).map((node) => node.guid)).toEqual([
