@@ -1,6 +1,7 @@
 import type { ComponentType } from 'react'
 import { type EditorCommand, registerCommands } from './commands/index.ts'
 import type { EditorController } from './controller/controller.ts'
+import type { PanelPartName, PanelParts } from './panel/places.ts'
 import type { PlaceName } from './places.ts'
 
 /** The elements of the editor's frame that a service may listen on or measure. */
@@ -22,6 +23,8 @@ export type Detach = () => void
 export interface Feature {
   /** Components by the place they stand in. They take no properties and read `useEditor()`. */
   places?: Partial<Record<PlaceName, ComponentType>>
+  /** Sections of the Design tab; `panel/places.ts` lists them. */
+  panel?: Partial<PanelParts>
   /** What keys, menus and buttons can ask of it. */
   commands?: readonly EditorCommand[]
   /** Starts the feature's service for an open file and returns what ends it. */
@@ -44,6 +47,13 @@ export function register(name: string, feature: Feature): Detach {
 export function componentIn(place: PlaceName): ComponentType | undefined {
   let found: ComponentType | undefined
   for (const feature of features.values()) found = feature.places?.[place] ?? found
+  return found
+}
+
+/** The section in a place of the Design tab, in the same way. */
+export function panelPart<Name extends PanelPartName>(name: Name): PanelParts[Name] | undefined {
+  let found: PanelParts[Name] | undefined
+  for (const feature of features.values()) found = feature.panel?.[name] ?? found
   return found
 }
 

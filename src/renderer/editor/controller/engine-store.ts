@@ -19,6 +19,11 @@ interface CachedNode {
   node: NodeRecord | null
 }
 
+interface NodeGroup {
+  refs: ReadonlySet<string>
+  listener: () => void
+}
+
 /** What changes while a layer is dragged: read anew without the rest of its record. */
 const GEOMETRY_FACETS = ['geometry', 'shape', 'stroke'] as const
 
@@ -43,6 +48,7 @@ export class EngineStore {
   #epoch = 0
   readonly #listeners = new Map<EngineTopic, Set<() => void>>()
   readonly #nodeListeners = new Map<string, Set<() => void>>()
+  readonly #groups = new Set<NodeGroup>()
   readonly #versions = new Map<string, { version: number; full: number }>()
   readonly #nodes = new Map<string, CachedNode>()
   readonly #off: () => void
@@ -66,6 +72,13 @@ export class EngineStore {
   /** Hears every change of one layer. */
   subscribeNode(ref: string, listener: () => void): () => void {
     return add(this.#nodeListeners, ref, listener)
+  }
+
+  /** Hears once of each change, however many of the layers it touched. */
+  subscribeNodes(refs: readonly string[], listener: () => void): () => void {
+    const group: NodeGroup = { refs: new Set(refs), listener }
+    this.#groups.add(group)
+    return () => void this.#groups.delete(group)
   }
 
   /** A layer's record; the same object while nothing of it changed. */
@@ -94,6 +107,7 @@ export class EngineStore {
   refreshNodes(): void {
     this.#epoch++
     for (const ref of [...this.#nodeListeners.keys()]) this.#tellNode(ref)
+    for (const { listener } of [...this.#groups]) listener()
   }
 
   dispose(): void {
@@ -135,9 +149,12 @@ export class EngineStore {
           const mask = event.fieldGroupMask[i] ?? 255
           this.#touch(ref, (mask & ~FieldGroup.GEOMETRY) === 0)
         }
-        return
-      case 'DOCUMENT_CHANGED':
-        for (const { guid } of this.engine.changesOf(event)) if (guid) this.#touch(guid, false)
+        return this.#tellGroups(event.refs)
+      case 'DOCUMENT_CHANGED': {
+        const refs = this.engine.changesOf(event).flatMap(({ guid }) => guid ?? [])
+        for (const ref of refs) this.#touch(ref, false)
+        this.#tellGroups(refs)
+      }
     }
   }
 
@@ -145,6 +162,10 @@ export class EngineStore {
     const before = this.#versions.get(ref) ?? { version: 0, full: 0 }
     this.#versions.set(ref, { version: before.version + 1, full: before.full + (geometryOnly ? 0 : 1) })
     this.#tellNode(ref)
+  }
+
+  #tellGroups(touched: readonly string[]) {
+    for (const { refs, listener } of [...this.#groups]) if (touched.some((ref) => refs.has(ref))) listener()
   }
 
   #tell(topic: EngineTopic) {

@@ -101,10 +101,7 @@ export function usePages(): PageRow[] {
 export function nodesSource(store: EngineStore, ids: readonly string[]): External<(NodeRecord | null)[]> {
   let kept: (NodeRecord | null)[] = []
   return {
-    subscribe(listener) {
-      const offs = ids.map((id) => store.subscribeNode(id, listener))
-      return () => offs.forEach((off) => void off())
-    },
+    subscribe: (listener) => store.subscribeNodes(ids, listener),
     get() {
       const nodes = ids.map((id) => store.readNode(id))
       if (nodes.length !== kept.length || nodes.some((node, i) => node !== kept[i])) kept = nodes

@@ -1,0 +1,112 @@
+import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
+import { ScrollArea, Tabs, useT, useTheme } from '../../design/index.ts'
+import { useCurrentPage, useEditor, useNodes, useSelectedNodes, useUi } from '../controller/hooks.ts'
+import { RightHeader } from '../features/header/RightHeader.tsx'
+import { ZoomMenu } from '../features/header/ZoomMenu.tsx'
+import { panelPart } from '../registry.ts'
+import { PartBoundary } from '../shell/PartBoundary.tsx'
+import { endGestures } from './handlers.ts'
+import { useMultiEditVariants } from './header/multi-edit.ts'
+import { usePaintTargets } from './hooks.ts'
+import { GridPanel } from './layout/GridPanel.tsx'
+import { PageView } from './PageView.tsx'
+import { DEFAULT_PAGE, shownPageColor } from './page-color.ts'
+import type { PickTarget } from './places.ts'
+import { Selected } from './Selected.tsx'
+import './panel.css'
+import '../features/canvas-chrome/ui.ts'
+
+declare module '../controller/ui-state.ts' {
+  interface EditorUiState {
+    /** The grid whose settings stand in place of the sections. */
+    gridSettings?: string | null
+  }
+}
+
+/** The right panel of the design, draw and motion modes. */
+export function RightPanel() {
+  const t = useT()
+  return (
+    <div className="design-panel" data-panel="right">
+      <RightHeader />
+      <div className="design-tabs">
+        <Tabs
+          label={t('Panel')}
+          value="design"
+          tabs={[{ value: 'design', label: t('Design') }]}
+          onChange={() => {}}
+          idBase="right"
+        />
+        <ZoomMenu />
+      </div>
+      <ScrollArea className="design-scroll" role="tabpanel" id="right-panel-design" aria-label={t('Design')}>
+        <DesignPanel />
+      </ScrollArea>
+    </div>
+  )
+}
+
+export function DesignPanel() {
+  const ed = useEditor()
+  const { nodes } = useSelectedNodes()
+  const paintNodes = usePaintTargets(nodes)
+  const page = useCurrentPage(ed.store)
+  const [pageNode = null] = useNodes([page])
+  const theme = useTheme().resolved
+  const tracks = useUi((ui) => ui.gridTracks)
+  const settings = useUi((ui) => ui.gridSettings)
+  useMultiEditVariants()
+
+  const key = nodes.length > 0 ? nodes.map((node) => node.guid).join() : page
+  useGesturesEndWith(key)
+  const [picked, setPicked] = useState<{ target: PickTarget; key: string } | null>(null)
+  // closed before anything is drawn: a picker never shows what another selection has
+  const open = picked?.key === key ? picked.target : null
+  const latest = useRef(key)
+  latest.current = key
+  const onPick = useCallback(
+    (target: PickTarget | null) => setPicked(target && { target, key: latest.current }),
+    [],
+  )
+
+  const only = nodes.length === 1 ? nodes[0]?.guid : undefined
+  const settingsShown = !!settings && settings === only
+  useEffect(() => {
+    if (settings && !settingsShown) ed.ui.set({ gridSettings: null })
+  }, [ed, settings, settingsShown])
+  const grid = only && tracks?.tracks.length && tracks.frame === only ? only : settingsShown ? settings : null
+  if (grid) return <GridPanel frame={grid} />
+
+  const stored = { ...DEFAULT_PAGE, ...pageNode?.backgroundColor }
+  const Picker = panelPart('picker')
+  return (
+    <>
+      {nodes.length > 0 ? (
+        <Selected nodes={nodes} paintNodes={paintNodes} onPick={onPick} />
+      ) : (
+        <PageView page={page} node={pageNode} onPick={onPick} />
+      )}
+      {open && Picker && (
+        <Part name="picker">
+          <Picker
+            target={open}
+            nodes={paintNodes}
+            pageColor={pageNode?.backgroundColor ? stored : null}
+            canvasColor={shownPageColor(stored, theme)}
+            onClose={() => onPick(null)}
+          />
+        </Part>
+      )}
+    </>
+  )
+}
+
+export const Part = ({ name, children }: { name: string; children: ReactNode }) => (
+  <PartBoundary name={`panel ${name}`}>{children}</PartBoundary>
+)
+
+/** A gesture belongs to the layers it began on: another selection ends it. */
+function useGesturesEndWith(key: string): void {
+  const ed = useEditor()
+  useEffect(() => () => endGestures(ed), [ed, key])
+}

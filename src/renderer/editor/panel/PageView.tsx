@@ -1,0 +1,83 @@
+import {
+  ColorInput,
+  hexToRgba,
+  PanelSection,
+  PropertyGrid,
+  rgbToHex,
+  ToggleIconButton,
+  useT,
+  useTheme,
+} from '../../design/index.ts'
+import { useEditor } from '../controller/hooks.ts'
+import { panelPart } from '../registry.ts'
+import { Part } from './DesignPanel.tsx'
+import { chosenPageColor, DEFAULT_PAGE, type Rgba, shownPageColor } from './page-color.ts'
+import type { PageSectionProps, PanelParts } from './places.ts'
+
+type PagePlace = Extract<keyof PanelParts, `page.${string}`>
+
+/** With nothing selected the tab shows the page and the file. */
+export function PageView(props: PageSectionProps) {
+  const t = useT()
+  const put = (name: PagePlace) => {
+    const Found = panelPart(name)
+    return (
+      Found && (
+        <Part key={name} name={name}>
+          <Found {...props} />
+        </Part>
+      )
+    )
+  }
+  return (
+    <>
+      {put('page.relaunch')}
+      <PanelSection title={t('Page')} actions={put('page.mode-button')}>
+        <PropertyGrid>
+          <PageColorRow {...props} />
+          {put('page.mode-rows')}
+        </PropertyGrid>
+      </PanelSection>
+      {put('page.styles')}
+      {props.node && put('page.export')}
+      {put('page.mcp')}
+    </>
+  )
+}
+
+const STEP = 'Page colour'
+
+function PageColorRow({ page, node, onPick }: PageSectionProps) {
+  const t = useT()
+  const ed = useEditor()
+  const theme = useTheme().resolved
+  const stored: Rgba = { ...DEFAULT_PAGE, ...node?.backgroundColor }
+  const shown = shownPageColor(stored, theme)
+  const hex = rgbToHex(shown)
+  const hidden = node?.backgroundEnabled === false
+  const write = (color: Rgba, info: { final: boolean }) =>
+    ed.edit(STEP, info, () => ed.engine.setProps([page], { backgroundColor: color }))
+  return (
+    <div className="design-paint-row">
+      <ColorInput
+        label={t('Color')}
+        color={hex}
+        opacity={Math.round(shown.a * 100)}
+        swatchLabel={t('Solid color hex: {hex}', { hex: hex.slice(1).toUpperCase() })}
+        onColor={(next, info, opacity) => {
+          const color = hexToRgba(next)
+          const a = opacity === undefined ? stored.a : opacity / 100
+          if (color) write(chosenPageColor({ ...color, a }), info)
+        }}
+        onOpacity={(percent, info) => write({ ...stored, a: percent / 100 }, info)}
+        onSwatchClick={(anchor) => onPick({ kind: 'page', page, anchor })}
+      />
+      <ToggleIconButton
+        icon={hidden ? '24.hidden.small' : '24.eye.small'}
+        label={t('Toggle visibility')}
+        pressed={false}
+        onClick={() => ed.setProps([page], { backgroundEnabled: hidden }, STEP)}
+      />
+    </div>
+  )
+}

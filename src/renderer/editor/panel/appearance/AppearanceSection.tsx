@@ -1,0 +1,230 @@
+import { useState } from 'react'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import type { VariableField as FieldName } from '../../../../shared/schema/index.ts'
+import {
+  BLEND_LABEL,
+  BLEND_MODES,
+  Icon,
+  type IconName,
+  isMixed,
+  MenuButton,
+  NumericInput,
+  PanelSection,
+  PropertyGrid,
+  PropertyRow,
+  ToggleIconButton,
+  useT,
+} from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { perLayer } from '../handlers.ts'
+import { usePropertyLabels } from '../hooks.ts'
+import { mixed, mixedNumber, refsOf } from '../mixed.ts'
+import { pickProps, previewProps } from '../preview.ts'
+import { VariableField } from '../VariableField.tsx'
+import {
+  CORNERS,
+  type Corner,
+  cornerFields,
+  cornerOf,
+  hasCorners,
+  hasRadius,
+  radiiOf,
+  radiusFields,
+} from './corners.ts'
+import { ArcRow, CornerSmoothingButton, CountRow } from './ShapeRows.tsx'
+
+interface Props {
+  nodes: readonly NodeRecord[]
+}
+
+const percentOf = (node: NodeRecord) => Math.round((node.opacity ?? 1) * 10000) / 100
+const hold = (value: number) => Math.min(100, Math.max(0, value))
+
+/** How layers look as a whole, and the shape of their outline. */
+export function AppearanceSection({ nodes }: Props) {
+  const t = useT()
+  const ed = useEditor()
+  const labels = usePropertyLabels()
+  const [individual, setIndividual] = useState(false)
+  const refs = refsOf(nodes)
+  const visible = mixed(nodes.map((node) => node.visible !== false))
+  const corners = nodes.every(hasCorners)
+  const round = nodes.every(hasRadius)
+  const differ = corners && nodes.some((node) => node.rectangleCornerRadiiIndependent === true)
+  const all = (type: string) => nodes.every((node) => node.type === type)
+  return (
+    <PanelSection
+      title={t('Appearance')}
+      actions={
+        <>
+          <VariableField nodes={nodes} fields={['VISIBLE']}>
+            <ToggleIconButton
+              icon={visible === false ? '24.hidden.small' : '24.eye.small'}
+              label={visible === false ? t('Show') : t('Hide')}
+              pressed={false}
+              data-mixed={isMixed(visible) ? '' : undefined}
+              onClick={() => ed.setProps(refs, { visible: visible === false }, 'Visibility')}
+            />
+          </VariableField>
+          <BlendModeButton nodes={nodes} />
+        </>
+      }
+    >
+      <PropertyGrid labels={labels}>
+        <PropertyRow
+          labels={round ? [t('Opacity'), t('Corner radius')] : [t('Opacity')]}
+          action={
+            corners && (
+              <ToggleIconButton
+                icon="24.corners"
+                label={t('Individual corners')}
+                pressed={individual}
+                onPressedChange={setIndividual}
+              />
+            )
+          }
+        >
+          <VariableField nodes={nodes} fields={['OPACITY']}>
+            <NumericInput
+              label={t('Opacity')}
+              prefix="24.opacity"
+              unit="%"
+              min={0}
+              max={100}
+              value={mixedNumber(nodes.map(percentOf))}
+              {...perLayer(
+                ed,
+                'Opacity',
+                refs,
+                percentOf,
+                (_, value) => ({ opacity: hold(value) / 100 }),
+                hold,
+              )}
+            />
+          </VariableField>
+          {round && <RadiusField nodes={nodes} />}
+        </PropertyRow>
+        {corners && (individual || differ) && <CornerRows nodes={nodes} />}
+        {(all('STAR') || all('REGULAR_POLYGON')) && <CountRow nodes={nodes} stars={all('STAR')} />}
+        {all('ELLIPSE') && <ArcRow nodes={nodes} />}
+      </PropertyGrid>
+    </PanelSection>
+  )
+}
+
+const firstRadius = (node: NodeRecord) => radiiOf(node)[0] ?? 0
+
+function RadiusField({ nodes }: Props) {
+  const t = useT()
+  const ed = useEditor()
+  return (
+    <VariableField nodes={nodes} fields={['CORNER_RADIUS']}>
+      <NumericInput
+        label={t('Corner radius')}
+        prefix="24.corner"
+        value={mixedNumber(nodes.flatMap(radiiOf))}
+        {...perLayer(ed, 'Corner radius', refsOf(nodes), firstRadius, radiusFields)}
+      />
+    </VariableField>
+  )
+}
+
+const CORNER_LABEL: Record<Corner, { label: string; icon: IconName; bound: FieldName }> = {
+  rectangleTopLeftCornerRadius: {
+    label: 'Top left corner radius',
+    icon: '24.corner.top-left',
+    bound: 'RECTANGLE_TOP_LEFT_CORNER_RADIUS',
+  },
+  rectangleTopRightCornerRadius: {
+    label: 'Top right corner radius',
+    icon: '24.corner.top-right',
+    bound: 'RECTANGLE_TOP_RIGHT_CORNER_RADIUS',
+  },
+  rectangleBottomRightCornerRadius: {
+    label: 'Bottom right corner radius',
+    icon: '24.corner.bottom-right',
+    bound: 'RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS',
+  },
+  rectangleBottomLeftCornerRadius: {
+    label: 'Bottom left corner radius',
+    icon: '24.corner.bottom-left',
+    bound: 'RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS',
+  },
+}
+
+/** Each corner where it lies: the lower row reads from the left as well. */
+function CornerRows({ nodes }: Props) {
+  const t = useT()
+  const ed = useEditor()
+  const refs = refsOf(nodes)
+  const field = (corner: Corner) => {
+    const { label, icon, bound } = CORNER_LABEL[corner]
+    return (
+      <VariableField key={corner} nodes={nodes} fields={[bound]}>
+        <NumericInput
+          label={t(label)}
+          prefix={icon}
+          value={mixedNumber(nodes.map((node) => cornerOf(node, corner)))}
+          {...perLayer(
+            ed,
+            label,
+            refs,
+            (node) => cornerOf(node, corner),
+            (node, value) => cornerFields(node, corner, value),
+          )}
+        />
+      </VariableField>
+    )
+  }
+  const [topLeft, topRight, bottomRight, bottomLeft] = CORNERS
+  return (
+    <>
+      <PropertyRow action={<CornerSmoothingButton nodes={nodes} />}>
+        {field(topLeft)}
+        {field(topRight)}
+      </PropertyRow>
+      <PropertyRow>
+        {field(bottomLeft)}
+        {field(bottomRight)}
+      </PropertyRow>
+    </>
+  )
+}
+
+type BlendMode = NonNullable<NodeRecord['blendMode']>
+const STEP = 'Blend mode'
+const blendOf = (node: NodeRecord): BlendMode => node.blendMode ?? 'PASS_THROUGH'
+
+function BlendModeButton({ nodes }: Props) {
+  const t = useT()
+  const ed = useEditor()
+  const refs = refsOf(nodes)
+  const value = mixed(nodes.map(blendOf))
+  const plain = value === 'NORMAL' || value === 'PASS_THROUGH'
+  const fields = (blendMode: string) => ({ blendMode })
+  const [opened, setOpened] = useState<typeof value | undefined>()
+  return (
+    <MenuButton
+      className="ds-icon-button"
+      label={t('Blend mode')}
+      tooltip
+      align="end"
+      data-set={plain ? undefined : ''}
+      // the preview changes the layers under the menu: the check mark stays with what it opened with
+      entries={() =>
+        (['PASS_THROUGH', '-', ...BLEND_MODES] as const).map((mode) =>
+          mode === '-'
+            ? mode
+            : { id: mode, label: t(BLEND_LABEL[mode] ?? mode), checked: mode === (opened ?? value) },
+        )
+      }
+      onHighlight={(id) => {
+        setOpened(id === null ? undefined : (opened ?? value))
+        previewProps(ed, refs, STEP, fields)(id)
+      }}
+      onSelect={(id) => pickProps(ed, refs, STEP, fields(id))}
+    >
+      <Icon name={plain ? '24.blendmode.small' : '24.blendmode.active.small'} />
+    </MenuButton>
+  )
+}

@@ -1,0 +1,213 @@
+import { useState } from 'react'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import {
+  isMixed,
+  NumericInput,
+  Popover,
+  PropertyRow,
+  Slider,
+  ToggleIconButton,
+  tooltipProps,
+  useT,
+} from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { FINAL, perLayer } from '../handlers.ts'
+import { mixed, mixedNumber, refsOf } from '../mixed.ts'
+import { VariableField } from '../VariableField.tsx'
+import { type Arc, arcFields, arcFromFields } from './arc.ts'
+
+interface Props {
+  nodes: readonly NodeRecord[]
+}
+const hold = (min: number, max: number) => (value: number) => Math.min(max, Math.max(min, value))
+const tenths = (value: number) => Math.round(value * 10) / 10
+
+const countOf = (node: NodeRecord) => node.count ?? (node.type === 'STAR' ? 5 : 3)
+const ratioOf = (node: NodeRecord) => tenths((node.starInnerScale ?? 0.382) * 100)
+
+/** Points of polygons and stars, and how deep the star's valleys go. */
+export function CountRow({ nodes, stars }: Props & { stars: boolean }) {
+  const t = useT()
+  const ed = useEditor()
+  const refs = refsOf(nodes)
+  const points = hold(3, 60)
+  const percent = hold(0.1, 100)
+  return (
+    <PropertyRow labels={stars ? [t('Count'), t('Ratio')] : [t('Count')]}>
+      <VariableField nodes={nodes} fields={['POLYGON_COUNT']}>
+        <NumericInput
+          label={t('Count')}
+          prefix="24.polygon"
+          min={3}
+          max={60}
+          precision={0}
+          value={mixedNumber(nodes.map(countOf))}
+          {...perLayer(
+            ed,
+            'Count',
+            refs,
+            countOf,
+            (_, value) => ({ count: points(Math.round(value)) }),
+            points,
+          )}
+        />
+      </VariableField>
+      {stars ? (
+        <NumericInput
+          label={t('Ratio')}
+          prefix="24.star.outline"
+          unit="%"
+          min={0.1}
+          max={100}
+          precision={1}
+          value={mixedNumber(nodes.map(ratioOf))}
+          {...perLayer(
+            ed,
+            'Ratio',
+            refs,
+            ratioOf,
+            (_, value) => ({ starInnerScale: percent(value) / 100 }),
+            percent,
+          )}
+        />
+      ) : (
+        <span />
+      )}
+    </PropertyRow>
+  )
+}
+
+const ARC: readonly {
+  part: keyof Arc
+  label: string
+  unit: string
+  precision: number
+  icon?: string
+  min?: number
+  max?: number
+}[] = [
+  { part: 'start', label: 'Start', unit: '°', precision: 2, icon: '24.rotation' },
+  { part: 'sweep', label: 'Sweep', unit: '%', precision: 1, min: -100, max: 100 },
+  { part: 'ratio', label: 'Ratio', unit: '%', precision: 1, min: 0, max: 100 },
+]
+
+export function ArcRow({ nodes }: Props) {
+  const t = useT()
+  const ed = useEditor()
+  const refs = refsOf(nodes)
+  return (
+    <PropertyRow label={t('Arc')} span={2}>
+      {ARC.map(({ part, label, icon, min = -Infinity, max = Infinity, ...format }) => (
+        <NumericInput
+          key={part}
+          className="arc-field"
+          label={t(label)}
+          prefix={icon}
+          min={min}
+          max={max}
+          {...format}
+          value={mixedNumber(nodes.map((node) => arcFields(node)[part]))}
+          {...perLayer(
+            ed,
+            'Arc',
+            refs,
+            (node) => arcFields(node)[part],
+            (node, value) => ({
+              arcData: arcFromFields({ ...arcFields(node), [part]: hold(min, max)(value) }),
+            }),
+            hold(min, max),
+          )}
+        />
+      ))}
+    </PropertyRow>
+  )
+}
+
+const smoothingOf = (node: NodeRecord) => Math.round((node.cornerSmoothing ?? 0) * 100)
+/** The smoothing of a well-known phone's icons. */
+const PHONE = 60
+const BIG_STEPS: Readonly<Record<string, 1 | -1>> = {
+  ArrowRight: 1,
+  ArrowUp: 1,
+  ArrowLeft: -1,
+  ArrowDown: -1,
+}
+
+export function CornerSmoothingButton({ nodes }: Props) {
+  const t = useT()
+  const ed = useEditor()
+  const [anchor, setAnchor] = useState<Element | null>(null)
+  const percent = hold(0, 100)
+  const value = mixed(nodes.map(smoothingOf))
+  const handlers = perLayer(
+    ed,
+    'Corner smoothing',
+    refsOf(nodes),
+    smoothingOf,
+    (_, next) => ({ cornerSmoothing: percent(next) / 100 }),
+    percent,
+  )
+  const shown = isMixed(value) ? 0 : (value ?? 0)
+  return (
+    <>
+      <ToggleIconButton
+        icon="24.corner-smoothing"
+        tone="secondary"
+        label={t('Corner smoothing')}
+        pressed={nodes.some((node) => smoothingOf(node) > 0)}
+        aria-expanded={anchor !== null}
+        onClick={(event) => setAnchor(anchor ? null : event.currentTarget)}
+      />
+      {anchor && (
+        <Popover
+          title={t('Corner smoothing')}
+          anchor={anchor}
+          placement="left-of-panel"
+          width={240}
+          onClose={() => setAnchor(null)}
+        >
+          <div className="smoothing">
+            <span
+              className="smoothing-slider"
+              onKeyDownCapture={(event) => {
+                const direction = event.shiftKey && BIG_STEPS[event.key]
+                if (!direction) return
+                event.preventDefault()
+                event.stopPropagation()
+                handlers.onChange(percent(shown + 10 * direction), FINAL('step'))
+              }}
+            >
+              <Slider
+                label={t('Corner smoothing')}
+                value={shown}
+                min={0}
+                max={100}
+                onChange={handlers.onChange}
+                onCancel={handlers.onCancel}
+              />
+              <button
+                type="button"
+                className="smoothing-mark"
+                aria-label={t('iOS corner smoothing (60%)')}
+                aria-pressed={value === PHONE}
+                onClick={() => handlers.onChange(PHONE, FINAL('pick'))}
+                {...tooltipProps(t('iOS corner smoothing (60%)'))}
+              >
+                iOS
+              </button>
+            </span>
+            <NumericInput
+              label={t('Corner smoothing value')}
+              unit="%"
+              min={0}
+              max={100}
+              precision={0}
+              value={value}
+              {...handlers}
+            />
+          </div>
+        </Popover>
+      )}
+    </>
+  )
+}

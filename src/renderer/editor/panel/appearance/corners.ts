@@ -1,0 +1,73 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { isGroup } from '../../controller/geometry.ts'
+import type { Fields } from '../handlers.ts'
+
+/** Corner radii. A negative radius is one that curves inwards; only four-cornered layers have those. */
+
+export const CORNERS = [
+  'rectangleTopLeftCornerRadius',
+  'rectangleTopRightCornerRadius',
+  'rectangleBottomRightCornerRadius',
+  'rectangleBottomLeftCornerRadius',
+] as const
+export type Corner = (typeof CORNERS)[number]
+const CORNER_BIT: Record<Corner, number> = {
+  rectangleTopLeftCornerRadius: 1,
+  rectangleTopRightCornerRadius: 2,
+  rectangleBottomRightCornerRadius: 4,
+  rectangleBottomLeftCornerRadius: 8,
+}
+const ALL_CORNERS = 15
+
+const FOUR_CORNERED = new Set(['RECTANGLE', 'ROUNDED_RECTANGLE', 'FRAME', 'SYMBOL', 'INSTANCE', 'SECTION'])
+const ROUNDED = new Set(['STAR', 'REGULAR_POLYGON', 'VECTOR', 'BOOLEAN_OPERATION', 'LINE'])
+
+/** Whether a layer's four corners can be set one by one. */
+export const hasCorners = (node: NodeRecord): boolean => FOUR_CORNERED.has(node.type) && !isGroup(node)
+export const hasRadius = (node: NodeRecord): boolean => hasCorners(node) || ROUNDED.has(node.type)
+
+const invertedMask = (node: NodeRecord): number => node.invertedCornerMask ?? 0
+const plainCorner = (node: NodeRecord, corner: Corner): number =>
+  (node.rectangleCornerRadiiIndependent ? node[corner] : undefined) ?? node.cornerRadius ?? 0
+
+/** As the panel shows it, negative where the corner is inverted. */
+export function cornerOf(node: NodeRecord, corner: Corner): number {
+  const radius = plainCorner(node, corner)
+  return hasCorners(node) && invertedMask(node) & CORNER_BIT[corner] ? -radius + 0 : radius
+}
+
+/** The radii that one field for all corners stands for. */
+export const radiiOf = (node: NodeRecord): number[] =>
+  hasCorners(node) ? CORNERS.map((corner) => cornerOf(node, corner)) : [node.cornerRadius ?? 0]
+
+export function radiusFields(node: NodeRecord, value: number): Fields {
+  if (!hasCorners(node)) return { cornerRadius: Math.max(0, value) }
+  const radius = Math.abs(value)
+  return {
+    cornerRadius: radius,
+    ...Object.fromEntries(CORNERS.map((corner) => [corner, radius])),
+    rectangleCornerRadiiIndependent: false,
+    invertedCornerMask: value < 0 ? ALL_CORNERS : 0,
+  }
+}
+
+export function cornerFields(node: NodeRecord, changed: Corner, value: number): Fields {
+  const four = hasCorners(node)
+  const radii = Object.fromEntries(
+    CORNERS.map((corner) => {
+      const radius =
+        corner === changed ? (four ? Math.abs(value) : Math.max(0, value)) : plainCorner(node, corner)
+      return [corner, radius]
+    }),
+  ) as Record<Corner, number>
+  const shared = radii.rectangleTopLeftCornerRadius
+  const equal = CORNERS.every((corner) => radii[corner] === shared)
+  const before = invertedMask(node)
+  const mask = value < 0 ? before | CORNER_BIT[changed] : before & ~CORNER_BIT[changed]
+  return {
+    ...radii,
+    rectangleCornerRadiiIndependent: !equal,
+    cornerRadius: equal ? shared : (node.cornerRadius ?? 0),
+    ...(four && mask !== before && { invertedCornerMask: mask }),
+  }
+}

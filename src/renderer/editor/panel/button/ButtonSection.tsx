@@ -1,0 +1,78 @@
+import { useState } from 'react'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import {
+  Icon,
+  IconButton,
+  PanelSection,
+  showToast,
+  TextInput,
+  tooltipProps,
+  useT,
+} from '../../../design/index.ts'
+import { useEditor, useUndoState } from '../../controller/hooks.ts'
+import { type ButtonLink, buttonEntry, buttonOf, newButtonLink, writeButton } from './button-links.ts'
+
+export function ButtonSection({ nodes }: { nodes: readonly NodeRecord[] }) {
+  const [node, more] = nodes
+  return node && !more ? <Links key={node.guid} id={node.guid} /> : null
+}
+
+function Links({ id }: { id: string }) {
+  const t = useT()
+  const ed = useEditor()
+  useUndoState(ed.store)
+  const [adding, setAdding] = useState(false)
+  const button = ed.engine.destroyed ? null : buttonOf(ed.engine.readNode(id, { fields: ['pluginData'] }))
+  if (!button) return null
+  const { links } = button
+  const write = (next: ButtonLink[], label: string) => writeButton(ed, id, { links: next }, label)
+  const add = (text: string) => {
+    setAdding(false)
+    if (!text.trim()) return
+    const link = newButtonLink(ed, text)
+    if (link) write([...links, link], 'Add button link')
+    else showToast({ message: t('Paste a layer’s link (⌘L) or a website’s address'), kind: 'error' })
+  }
+  return (
+    <PanelSection
+      title={t('Button')}
+      empty={links.length === 0 && !adding}
+      actions={<IconButton icon="24.plus.small" label={t('Add link')} onClick={() => setAdding(true)} />}
+    >
+      {(links.length > 0 || adding) && (
+        <div className="design-links">
+          {links.map((link, at) => {
+            const { target, label } = buttonEntry(ed, link)
+            return (
+              <div key={at} className="design-link" {...tooltipProps(link.link)}>
+                <Icon name={target?.kind === 'url' ? '16.external' : '16.link'} />
+                <span>{label}</span>
+                <IconButton
+                  icon="24.minus.small"
+                  tone="secondary"
+                  label={t('Remove')}
+                  onClick={() =>
+                    write(
+                      links.filter((_, other) => other !== at),
+                      'Remove button link',
+                    )
+                  }
+                />
+              </div>
+            )
+          })}
+          {adding && (
+            <TextInput
+              autoFocus
+              label={t('Link')}
+              value=""
+              placeholder={t('Paste a layer’s link or a website')}
+              onCommit={add}
+              onExit={(reason) => reason === 'escape' && setAdding(false)}
+            />
+          )}
+        </div>
+      )}
+    </PanelSection>
+  )
+}

@@ -1,0 +1,87 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { type LinkTarget, parseLinkTarget } from '../../../../shared/links.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { fileKeyOf, placeName } from '../../links/follow.ts'
+
+/** A layer that leads to others: its links lie in its plugin data, so that every copy keeps them. */
+export interface ButtonLink {
+  /** As pasted; a web address in full. */
+  link: string
+  /** The target's frame, for when it can't be looked up. */
+  place?: string
+}
+export interface NavigationButton {
+  links: ButtonLink[]
+}
+
+export const BUTTON_PLUGIN = 'mirelo'
+export const BUTTON_KEY = 'button'
+
+type Entry = NonNullable<NodeRecord['pluginData']>[number]
+const isButton = ({ pluginID, key }: Entry) => pluginID === BUTTON_PLUGIN && key === BUTTON_KEY
+
+/** Null for a layer that is no button; unreadable data is a button without links. */
+export function buttonOf(node: Pick<NodeRecord, 'pluginData'> | null): NavigationButton | null {
+  const value = node?.pluginData?.find(isButton)?.value
+  if (!value) return null
+  try {
+    const { links } = JSON.parse(value) as { links?: unknown }
+    return { links: Array.isArray(links) ? links.flatMap(readLink) : [] }
+  } catch {
+    return { links: [] }
+  }
+}
+
+function readLink(value: unknown): ButtonLink[] {
+  const { link, place } = (value ?? {}) as Partial<ButtonLink>
+  if (typeof link !== 'string') return []
+  return [typeof place === 'string' ? { link, place } : { link }]
+}
+
+/** Without a label the write joins the step that is open. */
+export function writeButton(
+  ed: EditorController,
+  id: string,
+  button: NavigationButton,
+  label: string | null,
+): void {
+  const others = (ed.engine.readNode(id, { fields: ['pluginData'] })?.pluginData ?? []).filter(
+    (entry) => !isButton(entry),
+  )
+  const entry = { pluginID: BUTTON_PLUGIN, key: BUTTON_KEY, value: JSON.stringify(button) }
+  const fields = { pluginData: [...others, entry] }
+  if (label === null) ed.engine.setProps([id], fields)
+  else ed.setProps([id], fields, label)
+}
+
+export function buttonEntry(
+  ed: EditorController,
+  { link, place }: ButtonLink,
+): { target: LinkTarget | null; label: string } {
+  const target = parseLinkTarget(link, fileKeyOf(ed))
+  if (!target) return { target, label: link }
+  if (target.kind === 'url')
+    return {
+      target,
+      label: target.url.replace(/^(?:https?:\/\/(?:www\.)?|mailto:|tel:)/, '').replace(/\/$/, ''),
+    }
+  const here = target.fileKey === null ? placeName(ed, target.nodeId) : null
+  return { target, label: here ?? place ?? target.nodeId }
+}
+
+export function newButtonLink(ed: EditorController, text: string): ButtonLink | null {
+  const target = parseLinkTarget(text, fileKeyOf(ed))
+  if (!target) return null
+  if (target.kind === 'url') return { link: target.url }
+  const place = placeIn(text) || (target.fileKey === null && placeName(ed, target.nodeId))
+  return place ? { link: text.trim(), place } : { link: text.trim() }
+}
+
+function placeIn(text: string): string | null {
+  const value = /[?&]place=([^&#]*)/.exec(text)?.[1]
+  try {
+    return value ? decodeURIComponent(value) : null
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,265 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import {
+  Icon,
+  IconButton,
+  type IconName,
+  MenuButton,
+  type MenuEntry,
+  ToggleIconButton,
+  tidy,
+  useT,
+} from '../../../design/index.ts'
+import { COMMAND_BY_ID, isEnabled, runEditorCommand, shortcutOf } from '../../commands/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { build } from '../../menus/index.ts'
+import { panelPart } from '../../registry.ts'
+import { mixed, refsOf } from '../mixed.ts'
+import type { SectionProps } from '../places.ts'
+import { EDITABLE, type HeaderAction, type HeaderKind, SHAPES } from './kinds.ts'
+import { setMultiEdit, useMultiEdit } from './multi-edit.ts'
+
+interface Props {
+  nodes: readonly NodeRecord[]
+  kind: HeaderKind
+  row: readonly HeaderAction[]
+  set: string | null
+}
+
+/** Menu lines that a button of the row already offers. */
+const IN_ROW: Partial<Record<HeaderAction, readonly string[]>> = {
+  create: ['object.create-component', 'object.create-multiple-components'],
+  mask: ['object.use-as-mask'],
+  boolean: ['vector.union', 'vector.subtract', 'vector.intersect', 'vector.exclude', 'vector.flatten'],
+  edit: ['edit-object'],
+}
+
+export function HeaderActions({ nodes, kind, row, set }: Props) {
+  const t = useT()
+  const ed = useEditor()
+  const first = nodes[0]
+  const editable = nodes.length === 1 && first !== undefined && EDITABLE.has(first.type)
+  const part = (name: 'header.status' | 'header.text-variable') => {
+    const Found = panelPart(name)
+    const props: SectionProps = { nodes, paintNodes: nodes, mode: 'design', onPick: () => {} }
+    return Found && <Found key={name} {...props} />
+  }
+  const draw = (action: HeaderAction) => {
+    switch (action) {
+      case 'slot':
+        return <CommandButton key={action} id="object.convert-to-slot" icon="24.convert-to-slot" hide />
+      case 'ready':
+        return part('header.status')
+      case 'create':
+        return <CommandButton key={action} id="object.create-component" icon="24.component.small" />
+      case 'mask':
+        return (
+          <CommandButton
+            key={action}
+            id="object.use-as-mask"
+            icon="24.mask"
+            pressed={nodes.every(({ mask }) => mask === true)}
+          />
+        )
+      case 'boolean':
+        return <BooleanGroup key={action} nodes={nodes} />
+      case 'edit':
+        return (
+          <IconButton
+            key={action}
+            icon="24.edit.object.small"
+            label={t('Edit object')}
+            shortcut="Enter"
+            disabled={!editable}
+            onClick={() => first && ed.vector.start(first.guid)}
+          />
+        )
+      case 'matching':
+        if (kind === 'multi' && nodes.every(({ type }) => SHAPES.has(type))) return null
+        return <CommandButton key={action} id="edit.select-matching" icon="24.select-matching.small" />
+      case 'multiedit':
+        return set && <MultiEditToggle key={action} set={set} />
+      case 'link':
+        return (
+          <CommandButton
+            key={action}
+            id="text.create-link"
+            icon="24.link"
+            pressed={nodes.every(({ hyperlink }) => !!(hyperlink?.url || hyperlink?.guid))}
+          />
+        )
+      case 'variable':
+        return part('header.text-variable')
+      case 'more':
+        return <MoreActions key={action} nodes={nodes} omit={row.flatMap((other) => IN_ROW[other] ?? [])} />
+    }
+  }
+  return <span className="design-actions">{row.map(draw)}</span>
+}
+
+/** The button of an editor command; nothing while no feature brings the command. */
+function CommandButton(props: { id: string; icon: IconName; pressed?: boolean; hide?: boolean }) {
+  const { id, icon, pressed, hide = false } = props
+  const t = useT()
+  const ed = useEditor()
+  const command = COMMAND_BY_ID.get(id)
+  const enabled = command !== undefined && isEnabled(ed, command)
+  if (!command || (hide && !enabled)) return null
+  const shared = {
+    icon,
+    label: t(command.label),
+    shortcut: shortcutOf(command),
+    disabled: !enabled && pressed !== true,
+    onClick: () => void runEditorCommand(ed, id),
+  }
+  return pressed === undefined ? (
+    <IconButton {...shared} />
+  ) : (
+    <ToggleIconButton {...shared} pressed={pressed} />
+  )
+}
+
+export function MultiEditToggle({ set }: { set: string }) {
+  const t = useT()
+  const ed = useEditor()
+  const on = useMultiEdit(set)
+  const command = COMMAND_BY_ID.get('object.multi-edit-variants')
+  return (
+    <ToggleIconButton
+      icon="24.multi-edit.small"
+      label={t(command?.label ?? 'Multi-edit variants')}
+      shortcut={command && shortcutOf(command)}
+      pressed={on}
+      onPressedChange={(next) => setMultiEdit(ed, set, next)}
+    />
+  )
+}
+
+// ---------------------------------------------------------------- booleans
+
+type Operation = NonNullable<NodeRecord['booleanOperation']>
+const BOOLEAN_ITEMS: readonly { id: string; operation: Operation; icon: IconName }[] = [
+  { id: 'vector.union', operation: 'UNION', icon: '16.boolean.union' },
+  { id: 'vector.subtract', operation: 'SUBTRACT', icon: '16.boolean.subtract' },
+  { id: 'vector.intersect', operation: 'INTERSECT', icon: '16.boolean.intersect' },
+  { id: 'vector.exclude', operation: 'XOR', icon: '16.boolean.exclude' },
+]
+const PATHFINDER = ['divide', 'trim', 'merge', 'crop', 'outline', 'minus-back'].map(
+  (name) => `vector.pathfinder-${name}`,
+)
+
+const enabledOf = (ed: EditorController, id: string): boolean => {
+  const command = COMMAND_BY_ID.get(id)
+  return command !== undefined && isEnabled(ed, command)
+}
+const labelOf = (id: string): string => (COMMAND_BY_ID.get(id)?.label ?? id).replace(' selection', '')
+
+export function booleanMenu(
+  ed: EditorController,
+  booleans: boolean,
+  t: (text: string) => string,
+): MenuEntry[] {
+  return tidy([
+    ...BOOLEAN_ITEMS.map(({ id, icon }) => {
+      const command = COMMAND_BY_ID.get(id)
+      const shortcut = command && shortcutOf(command)
+      const disabled = !booleans && !enabledOf(ed, id)
+      return { id, icon, label: t(labelOf(id)), disabled, ...(shortcut ? { shortcut } : {}) }
+    }),
+    ...build(ed, ['vector.flatten', '-', { label: 'Pathfinder', items: PATHFINDER }], 'boolean.'),
+  ])
+}
+
+/** Boolean groups take another operation; other layers are joined into a new group. */
+function pickBoolean(ed: EditorController, id: string, booleans: boolean): void {
+  const item = BOOLEAN_ITEMS.find((one) => one.id === id)
+  if (item && booleans) ed.setProps(ed.selection, { booleanOperation: item.operation }, labelOf(id))
+  else runEditorCommand(ed, id)
+  ed.focusCanvas()
+}
+
+function BooleanGroup({ nodes }: { nodes: readonly NodeRecord[] }) {
+  const t = useT()
+  const ed = useEditor()
+  const booleans = nodes.length > 0 && nodes.every(({ type }) => type === 'BOOLEAN_OPERATION')
+  const operation = booleans ? mixed(nodes.map((node) => node.booleanOperation ?? 'UNION')) : null
+  const item = BOOLEAN_ITEMS.find((one) => one.operation === operation) ?? BOOLEAN_ITEMS[0]
+  if (!item) return null
+  const command = COMMAND_BY_ID.get(item.id)
+  const entries = booleanMenu(ed, booleans, t)
+  const nothing = entries.every((entry) => typeof entry !== 'object' || !('id' in entry) || entry.disabled)
+  return (
+    <span className="design-split" role="group" aria-label={t('Boolean operations')}>
+      <IconButton
+        icon={item.icon}
+        label={t(labelOf(item.id))}
+        shortcut={command && shortcutOf(command)}
+        disabled={!booleans && !enabledOf(ed, item.id)}
+        onClick={() => pickBoolean(ed, item.id, booleans)}
+      />
+      <MenuButton
+        label={t('Boolean operations')}
+        align="end"
+        entries={() => booleanMenu(ed, booleans, t)}
+        disabled={nothing}
+        onSelect={(id) => pickBoolean(ed, id, booleans)}
+      >
+        <Icon name="16.chevron.down.small" />
+      </MenuButton>
+    </span>
+  )
+}
+
+// ---------------------------------------------------------------- more
+
+const GROUPS: readonly (readonly string[])[] = [
+  ['object.create-component', 'object.create-multiple-components'],
+  ['object.use-as-mask'],
+  ['vector.union', 'vector.subtract', 'vector.intersect', 'vector.exclude', 'vector.flatten'],
+]
+
+/** What applies to the selection and isn't in the row yet. */
+export function moreActionsMenu(
+  ed: EditorController,
+  nodes: readonly NodeRecord[],
+  omit: readonly string[],
+  t: (text: string) => string,
+): MenuEntry[] {
+  const [node, more] = nodes
+  const edit = node && !more && EDITABLE.has(node.type) && !omit.includes('edit-object')
+  const entries = GROUPS.flatMap((ids): MenuEntry[] => [
+    '-',
+    ...build(
+      ed,
+      ids.filter((id) => !omit.includes(id) && enabledOf(ed, id)),
+      'more.',
+    ),
+  ])
+  if (edit) entries.push('-', { id: 'edit-object', label: t('Edit object') })
+  return tidy(entries)
+}
+
+function MoreActions({ nodes, omit }: { nodes: readonly NodeRecord[]; omit: readonly string[] }) {
+  const t = useT()
+  const ed = useEditor()
+  const entries = () => {
+    const found = moreActionsMenu(ed, nodes, omit, t)
+    return found.length > 0 ? found : [{ id: 'none', label: t('No actions'), disabled: true }]
+  }
+  return (
+    <MenuButton
+      className="ds-icon-button"
+      label={t('More actions')}
+      tooltip
+      align="end"
+      entries={entries}
+      onSelect={(id) => {
+        const [ref] = refsOf(nodes)
+        if (id === 'edit-object' && ref) ed.vector.start(ref)
+        else runEditorCommand(ed, id)
+      }}
+    >
+      <Icon name="24.more" />
+    </MenuButton>
+  )
+}

@@ -1,0 +1,61 @@
+import { useSyncExternalStore } from 'react'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { Icon, MenuButton, useT } from '../../../design/index.ts'
+import { useEditor, useTopics } from '../../controller/hooks.ts'
+import { parentOf } from '../hooks.ts'
+import { isFrameNode } from '../sections.ts'
+import { componentContext } from './context.ts'
+import { frameMenu, offeredKinds, pickPreset } from './frame-kind.ts'
+import { HeaderActions } from './HeaderActions.tsx'
+import { headerKind, headerRow, headerTitle } from './kinds.ts'
+
+const SIZED = new Set(['frame', 'group', 'section'])
+
+/** Names what is selected and offers what one does with it most. */
+export function TypeHeader({ nodes }: { nodes: readonly NodeRecord[] }) {
+  const t = useT()
+  const ed = useEditor()
+  useTopics(ed.store, 'selection', 'undo', 'structure')
+  const editing = useEditedText()
+  const [node] = nodes
+  if (!node) return null
+  const parents = nodes.map((one) => parentOf(ed, one))
+  const inFrame = parents.every((parent) => parent !== null && isFrameNode(parent))
+  const kind = headerKind(nodes, inFrame, editing)
+  const context = componentContext(ed, nodes)
+  const title = headerTitle(node)
+  const shown = nodes.length > 1 ? t('{n} selected', { n: nodes.length }) : t(title)
+  return (
+    <header className="design-header">
+      {SIZED.has(kind) ? (
+        <MenuButton
+          className="design-kind"
+          label={t('{type}, Frame Dimension Presets', { type: shown })}
+          entries={() => frameMenu(title, offeredKinds(ed, nodes))}
+          gap={8}
+          onSelect={(id) => {
+            pickPreset(ed, ed.selectedNodes(), id)
+            ed.focusCanvas()
+          }}
+        >
+          <span>{shown}</span>
+          <Icon name="16.chevron.down" />
+        </MenuButton>
+      ) : (
+        <h2 className="design-kind">
+          <span>{shown}</span>
+        </h2>
+      )}
+      <HeaderActions nodes={nodes} kind={kind} row={headerRow(kind, inFrame, context)} set={context.set} />
+    </header>
+  )
+}
+
+/** The text layer that is typed into on the canvas. */
+function useEditedText(): string | null {
+  const { engine } = useEditor()
+  return useSyncExternalStore(
+    (listener) => engine.on('TEXT_EDIT', listener),
+    () => engine.textEdit?.ref ?? null,
+  )
+}

@@ -1,0 +1,92 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import type { MenuEntry } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { parentOf } from '../hooks.ts'
+import { resizeOne } from '../layout/resize.ts'
+import { refsOf } from '../mixed.ts'
+import { FRAME_PRESETS } from './frame-presets.ts'
+import { type FrameKind, frameKindOf } from './kinds.ts'
+
+const KINDS: readonly FrameKind[] = ['Section', 'Frame', 'Group']
+
+/** Sections stand on a page or in another section. */
+export const canBecomeSection = (ed: EditorController, nodes: readonly NodeRecord[]): boolean =>
+  nodes.length > 0 &&
+  nodes.every((node) => {
+    const kind = frameKindOf(node)
+    const parent = parentOf(ed, node)
+    return node.type === 'FRAME' && kind !== 'Section' && (parent === null || parent.type === 'SECTION')
+  })
+
+export const offeredKinds = (ed: EditorController, nodes: readonly NodeRecord[]): FrameKind[] =>
+  nodes.every((node) => node.type === 'FRAME' && !node.isStateGroup)
+    ? KINDS.filter((kind) => kind !== 'Section' || canBecomeSection(ed, nodes))
+    : []
+
+/** Makes frames groups, sections and back; true when something was converted. */
+export function convertFrameKind(ed: EditorController, nodes: readonly NodeRecord[], to: FrameKind): boolean {
+  const others = nodes.filter((node) => frameKindOf(node) !== to)
+  const [first] = others
+  if (!first) return false
+  const refs = refsOf(others)
+  const from = frameKindOf(first)
+  if (to === 'Section') {
+    if (!canBecomeSection(ed, others)) return false
+    ed.batch('Convert to section', () => ed.engine.command('CONVERT_TO_SECTION', { refs }))
+    return true
+  }
+  if (from === 'Group' && to === 'Frame') {
+    ed.setProps(refs, { resizeToFit: false, frameMaskDisabled: true }, 'Convert to frame')
+    return true
+  }
+  if (from === 'Frame' && to === 'Group') {
+    const bare = { fillPaints: [], strokePaints: [], effects: [], stackMode: 'NONE' }
+    ed.setProps(refs, { resizeToFit: true, frameMaskDisabled: true, ...bare }, 'Convert to group')
+    return true
+  }
+  return false
+}
+
+const KIND = 'kind:'
+
+export function frameMenu(title: string, offered: readonly FrameKind[] = KINDS): MenuEntry[] {
+  return [
+    { header: t('Frame Layout Options') },
+    ...KINDS.map((kind) => ({
+      id: `${KIND}${kind}`,
+      label: t(kind),
+      checked: kind === title,
+      disabled: kind !== title && !offered.includes(kind),
+    })),
+    ...FRAME_PRESETS.flatMap(({ header, items }): MenuEntry[] => [
+      '-',
+      { header: t(header) },
+      ...items.map(([name, width, height]) => ({
+        id: `${width}x${height}:${name}`,
+        label: t(name),
+        hint: `${width}×${height}`,
+      })),
+    ]),
+  ]
+}
+
+/** Does what was picked in the menu: another kind, or a size. */
+export function pickPreset(ed: EditorController, nodes: readonly NodeRecord[], id: string): void {
+  if (id.startsWith(KIND)) {
+    convertFrameKind(ed, nodes, id.slice(KIND.length) as FrameKind)
+    return
+  }
+  const [, width, height] = /^(\d+)x(\d+):/.exec(id) ?? []
+  if (!width || !height) return
+  ed.batch('Frame preset', () => {
+    for (const [axis, value] of [
+      ['x', Number(width)],
+      ['y', Number(height)],
+    ] as const)
+      for (const { guid } of nodes) {
+        const node = ed.store.readNode(guid)
+        if (node) resizeOne(ed, { ...node, proportionsConstrained: false }, parentOf(ed, node), axis, value)
+      }
+  })
+}

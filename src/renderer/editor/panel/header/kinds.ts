@@ -1,0 +1,127 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { isGroup } from '../../controller/geometry.ts'
+import { isFrameNode } from '../sections.ts'
+import type { ComponentContext } from './context.ts'
+
+/** What the head of the panel says of a selection, and which buttons it offers. */
+
+export type HeaderKind =
+  'multi' | 'textEdit' | 'group' | 'section' | 'frame' | 'text' | 'boolean' | 'nested' | 'rect' | 'shape'
+
+export type HeaderAction =
+  | 'slot'
+  | 'ready'
+  | 'create'
+  | 'mask'
+  | 'boolean'
+  | 'edit'
+  | 'matching'
+  | 'multiedit'
+  | 'link'
+  | 'variable'
+  | 'more'
+
+export type FrameKind = 'Frame' | 'Group' | 'Section'
+
+export function frameKindOf(node: NodeRecord): FrameKind | null {
+  if (isGroup(node)) return 'Group'
+  if (node.type === 'SECTION') return 'Section'
+  return isFrameNode(node) ? 'Frame' : null
+}
+
+const RECTANGLES = new Set(['RECTANGLE', 'ROUNDED_RECTANGLE'])
+/** Plain shapes: matching ones are too many to be of use when several are selected. */
+export const SHAPES: ReadonlySet<string> = new Set([
+  ...RECTANGLES,
+  'ELLIPSE',
+  'LINE',
+  'STAR',
+  'REGULAR_POLYGON',
+  'VECTOR',
+])
+/** Layers whose path can be edited point by point. */
+export const EDITABLE: ReadonlySet<string> = new Set([...SHAPES, 'BOOLEAN_OPERATION'])
+
+/** `inFrame`: the parent is a frame. `editing`: the text being typed into on the canvas. */
+export function headerKind(
+  nodes: readonly NodeRecord[],
+  inFrame: boolean,
+  editing: string | null,
+): HeaderKind {
+  const [node, more] = nodes
+  if (!node || more) return 'multi'
+  if (node.type === 'TEXT' && node.guid === editing) return 'textEdit'
+  const frame = frameKindOf(node)
+  if (frame) return frame.toLowerCase() as 'frame' | 'group' | 'section'
+  if (node.type === 'TEXT') return 'text'
+  if (node.type === 'BOOLEAN_OPERATION') return 'boolean'
+  if (inFrame && SHAPES.has(node.type)) return 'nested'
+  return RECTANGLES.has(node.type) || node.type === 'ELLIPSE' ? 'rect' : 'shape'
+}
+
+const HEADER_ACTIONS: Record<HeaderKind, readonly HeaderAction[]> = {
+  multi: ['matching', 'create', 'mask', 'boolean'],
+  textEdit: ['link', 'variable', 'more'],
+  group: ['create', 'mask', 'boolean', 'more'],
+  section: ['ready', 'more'],
+  frame: ['ready', 'create', 'mask', 'more'],
+  text: ['create', 'link', 'mask', 'more'],
+  boolean: ['create', 'mask', 'boolean', 'edit'],
+  nested: ['matching', 'create', 'mask', 'edit'],
+  rect: ['create', 'mask', 'boolean', 'edit'],
+  shape: ['create', 'mask', 'boolean', 'edit'],
+}
+
+export function headerRow(
+  kind: HeaderKind,
+  inFrame: boolean,
+  { set, inMain }: ComponentContext,
+): readonly HeaderAction[] {
+  if (kind === 'textEdit' || kind === 'section') return HEADER_ACTIONS[kind]
+  if (set) {
+    if (kind === 'frame') return ['slot', 'multiedit', 'matching', 'more']
+    if (kind === 'text') return ['multiedit', 'matching', 'link', 'more']
+    if (kind === 'multi') return ['multiedit', 'matching', 'mask', 'boolean']
+    return ['multiedit', 'matching', 'mask', 'more']
+  }
+  if (kind === 'frame') {
+    if (inMain) return ['slot', 'matching', 'mask', 'more']
+    return inFrame ? ['matching', 'create', 'mask', 'boolean'] : HEADER_ACTIONS.frame
+  }
+  if (kind === 'text')
+    return inMain || inFrame ? ['matching', 'link', 'variable', 'more'] : HEADER_ACTIONS.text
+  return inMain && kind !== 'multi' ? ['matching', 'mask', 'boolean', 'more'] : HEADER_ACTIONS[kind]
+}
+
+const BOOLEAN_LABEL: Record<string, string> = {
+  UNION: 'Union',
+  SUBTRACT: 'Subtract',
+  INTERSECT: 'Intersect',
+  XOR: 'Exclude',
+}
+const LABELS: Record<string, string> = {
+  SYMBOL: 'Component',
+  INSTANCE: 'Instance',
+  ELLIPSE: 'Ellipse',
+  RECTANGLE: 'Rectangle',
+  ROUNDED_RECTANGLE: 'Rectangle',
+  TEXT: 'Text',
+  LINE: 'Line',
+  VECTOR: 'Vector path',
+  STAR: 'Star',
+  REGULAR_POLYGON: 'Polygon',
+  SLICE: 'Slice',
+}
+
+export function nodeTypeLabel(node: NodeRecord): string {
+  if (node.type === 'BOOLEAN_OPERATION') return BOOLEAN_LABEL[node.booleanOperation ?? 'UNION'] ?? 'Boolean'
+  return LABELS[node.type] ?? frameKindOf(node) ?? 'Layer'
+}
+
+/** A text for `t`; several layers are counted elsewhere. */
+export function headerTitle(node: NodeRecord): string {
+  const picture = node.fillPaints?.some(
+    ({ type, visible }) => visible !== false && (type === 'IMAGE' || type === 'VIDEO'),
+  )
+  return RECTANGLES.has(node.type) && picture ? 'Image' : nodeTypeLabel(node)
+}

@@ -1,0 +1,80 @@
+import { useEffect, useSyncExternalStore } from 'react'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { isComponent, isComponentSet, readC } from '../../components/reads.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { useEditor, useEngineSelection } from '../../controller/hooks.ts'
+import { childIds } from '../hooks.ts'
+
+/** Sets whose variants are edited together: selecting a layer of one selects its likes in the others. */
+const switched = new WeakMap<EditorController, Set<string>>()
+const listeners = new Set<() => void>()
+
+const setsOf = (ed: EditorController): ReadonlySet<string> => switched.get(ed) ?? new Set()
+export const multiEdits = (ed: EditorController, set: string | null): boolean =>
+  set !== null && setsOf(ed).has(set)
+
+export function setMultiEdit(ed: EditorController, set: string, on: boolean): void {
+  const sets = new Set(setsOf(ed))
+  if (on) sets.add(set)
+  else sets.delete(set)
+  switched.set(ed, sets)
+  for (const listener of [...listeners]) listener()
+}
+
+const subscribe = (listener: () => void) => {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
+}
+export function useMultiEdit(set: string | null): boolean {
+  const ed = useEditor()
+  return useSyncExternalStore(subscribe, () => multiEdits(ed, set))
+}
+
+const HIGHEST = 256
+const named = (ed: EditorController, parent: string, name: string | undefined): NodeRecord[] =>
+  ed.engine.readNodes(childIds(ed, parent), { fields: ['name'] }).filter((child) => child.name === name)
+
+/** The same layer in every variant: found by its names on the way down, likes told apart by their order. */
+export function matchingInVariants(ed: EditorController, layer: string): string[] | null {
+  const path: { name: string | undefined; at: number }[] = []
+  let node = readC(ed, layer)
+  for (let level = 0; node && level < HIGHEST; level++) {
+    const parent: NodeRecord | null = node.parentIndex?.guid ? readC(ed, node.parentIndex.guid) : null
+    if (!parent) return null
+    if (isComponent(node) && isComponentSet(parent)) {
+      if (path.length === 0 || !multiEdits(ed, parent.guid)) return null
+      const variant = node.guid
+      const others = ed.engine
+        .readNodes(childIds(ed, parent.guid), { fields: [] })
+        .filter((child) => isComponent(child) && child.guid !== variant)
+      const likes = others.flatMap(({ guid }) => {
+        let at: string | undefined = guid
+        for (const step of path) at = at && named(ed, at, step.name)[step.at]?.guid
+        return at ?? []
+      })
+      return [layer, ...likes]
+    }
+    const { guid, name } = node
+    path.unshift({
+      name,
+      at: Math.max(
+        0,
+        named(ed, parent.guid, name).findIndex((like) => like.guid === guid),
+      ),
+    })
+    node = parent
+  }
+  return null
+}
+
+/** Widens a single selection inside a variant while its set is edited together. */
+export function useMultiEditVariants(): void {
+  const ed = useEditor()
+  const { refs } = useEngineSelection(ed.store)
+  const only = refs.length === 1 ? refs[0] : undefined
+  useEffect(() => {
+    if (!only || setsOf(ed).size === 0) return
+    const all = matchingInVariants(ed, only)
+    if (all && all.length > 1) ed.engine.setSelection(all)
+  }, [ed, only])
+}

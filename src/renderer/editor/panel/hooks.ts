@@ -1,0 +1,65 @@
+import { useMemo, useSyncExternalStore } from 'react'
+import type { NodeRecord } from '../../../../engine/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { isGroup } from '../controller/geometry.ts'
+import { topicsSource, useEditor, useNodes, useUi } from '../controller/hooks.ts'
+
+/** Whether rows show their captions; give it to `PropertyGrid`. */
+export const usePropertyLabels = (): boolean => useUi((ui) => ui.propertyLabels)
+
+const PAGES = new Set(['CANVAS', 'DOCUMENT'])
+
+/** Each layer's parent, null where that is the page. */
+export function useParents(nodes: readonly NodeRecord[]): (NodeRecord | null)[] {
+  const ids = [...new Set(nodes.flatMap((node) => node.parentIndex?.guid ?? []))]
+  const parents = useNodes(ids)
+  return useMemo(() => {
+    const byId = new Map(parents.flatMap((parent) => (parent ? [[parent.guid, parent]] : [])))
+    return nodes.map((node) => {
+      const parent = byId.get(node.parentIndex?.guid ?? '')
+      return parent && !PAGES.has(parent.type) ? parent : null
+    })
+  }, [nodes, parents])
+}
+
+export function parentOf(ed: EditorController, node: NodeRecord): NodeRecord | null {
+  const parent = node.parentIndex?.guid ? ed.store.readNode(node.parentIndex.guid) : null
+  return parent && !PAGES.has(parent.type) ? parent : null
+}
+
+export const childIds = (ed: EditorController, ref: string): string[] =>
+  ed.engine.readNode(ref, { fields: [], childIds: true })?.childIds ?? []
+
+const DEEPEST = 64
+
+/** The layers inside groups, in the groups' place. */
+export function withoutGroups(ed: EditorController, nodes: readonly NodeRecord[], depth = 0): NodeRecord[] {
+  return nodes.flatMap((node) => {
+    if (!isGroup(node)) return [node]
+    if (depth >= DEEPEST) return []
+    const inside = childIds(ed, node.guid).flatMap((ref) => ed.store.readNode(ref) ?? [])
+    return withoutGroups(ed, inside, depth + 1)
+  })
+}
+
+const NONE: string[] = []
+
+/** The layers whose fills and strokes a selection shows. */
+export function usePaintTargets(nodes: readonly NodeRecord[]): readonly NodeRecord[] {
+  const ed = useEditor()
+  const grouped = nodes.some(isGroup)
+  const structure = useStructure(ed, grouped)
+  const ids = useMemo(
+    () => (grouped && structure >= 0 ? withoutGroups(ed, nodes).map((node) => node.guid) : NONE),
+    [ed, nodes, grouped, structure],
+  )
+  const inside = useNodes(ids)
+  return useMemo(() => (grouped ? inside.filter((node) => node !== null) : nodes), [grouped, inside, nodes])
+}
+
+const still = { subscribe: () => () => {}, get: () => 0 }
+
+function useStructure(ed: EditorController, follow: boolean): number {
+  const source = useMemo(() => (follow ? topicsSource(ed.store, ['structure']) : still), [ed, follow])
+  return useSyncExternalStore(source.subscribe, source.get)
+}

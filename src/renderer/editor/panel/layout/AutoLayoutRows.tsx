@@ -1,0 +1,151 @@
+import { useRef, useState } from 'react'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { SPACING_HIGHLIGHT } from '../../../../shared/geometry/spacing.ts'
+import {
+  type Alignment,
+  AlignmentMatrix,
+  IconButton,
+  isMixed,
+  NumericInput,
+  PropertyRow,
+  useT,
+} from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { editEach, FINAL, perLayer } from '../handlers.ts'
+import { mixed, mixedNumber, refsOf } from '../mixed.ts'
+import { VariableField } from '../VariableField.tsx'
+import { AutoLayoutSettings } from './AutoLayoutSettings.tsx'
+import type { Highlight } from './use-highlight.ts'
+
+type Justify = NonNullable<NodeRecord['stackPrimaryAlignItems']>
+type Packed = Exclude<Alignment['primary'], 'SPACE_BETWEEN'>
+const PACKED: readonly string[] = ['MIN', 'CENTER', 'MAX'] satisfies Packed[]
+
+const justifyOf = (node: NodeRecord): Justify => node.stackPrimaryAlignItems ?? 'MIN'
+export const hasAutoGap = (node: NodeRecord): boolean => !PACKED.includes(justifyOf(node))
+const counterOf = (node: NodeRecord): Alignment['counter'] => {
+  const counter = node.stackCounterAlignItems ?? 'MIN'
+  return counter === 'BASELINE' ? 'MIN' : counter
+}
+
+/** Frames that spread their children keep how; others take the usual way. */
+export const autoMode = (node: NodeRecord): Justify => (hasAutoGap(node) ? justifyOf(node) : 'SPACE_BETWEEN')
+
+const STEP = 'Alignment'
+
+/** Spreads the children, or packs them as each frame had them before. */
+function useAutoGap(ed: EditorController, nodes: readonly NodeRecord[]) {
+  const packed = useRef(new Map<string, Justify>())
+  const on = nodes.length > 0 && nodes.every(hasAutoGap)
+  const set = (next: boolean) => {
+    if (next) for (const node of nodes) if (!hasAutoGap(node)) packed.current.set(node.guid, justifyOf(node))
+    editEach(ed, STEP, FINAL('pick'), refsOf(nodes), (node) => ({
+      stackPrimaryAlignItems: next ? autoMode(node) : (packed.current.get(node.guid) ?? 'MIN'),
+    }))
+  }
+  return { on, set }
+}
+
+/** How the children stand in their frame, and the room between them. */
+export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecord[]; highlight: Highlight }) {
+  const t = useT()
+  const ed = useEditor()
+  const refs = refsOf(nodes)
+  const autoGap = useAutoGap(ed, nodes)
+  const vertical = mixed(nodes.map((node) => node.stackMode === 'VERTICAL')) === true
+  const primary = mixed(nodes.map((node) => (hasAutoGap(node) ? 'SPACE_BETWEEN' : justifyOf(node))))
+  const counter = mixed(nodes.map(counterOf))
+  const value = { primary, counter } as Alignment
+  const wraps = nodes.every((node) => node.stackWrap === 'WRAP')
+
+  const toggleBaseline = () =>
+    editEach(ed, STEP, FINAL('pick'), refs, (node) => ({
+      stackCounterAlignItems: node.stackCounterAlignItems === 'BASELINE' ? 'MIN' : 'BASELINE',
+    }))
+  const gap = highlight(SPACING_HIGHLIGHT.gap)
+  const lineGap = highlight(SPACING_HIGHLIGHT.lineGap)
+  return (
+    <PropertyRow
+      labels={[t('Alignment'), t('Gap')]}
+      className="auto-layout-row"
+      action={<AutoLayoutSettingsButton nodes={nodes} />}
+    >
+      <AlignmentMatrix
+        direction={vertical ? 'vertical' : 'horizontal'}
+        value={value}
+        data-mixed={isMixed(primary) || isMixed(counter) ? '' : undefined}
+        onChange={(next) =>
+          editEach(ed, STEP, FINAL('pick'), refs, (node) => ({
+            stackCounterAlignItems: next.counter,
+            ...(!hasAutoGap(node) && { stackPrimaryAlignItems: next.primary }),
+          }))
+        }
+        onToggleAutoGap={() => autoGap.set(!autoGap.on)}
+        onToggleBaseline={toggleBaseline}
+      />
+      <div className="design-stack">
+        <VariableField nodes={nodes} fields={['STACK_SPACING']}>
+          <NumericInput
+            label={t('Gap between items')}
+            prefix={vertical ? '24.al.spacing-vertical' : '24.al.spacing-horizontal'}
+            value={mixedNumber(nodes.map((node) => node.stackSpacing ?? 0))}
+            valueLabel={autoGap.on ? t('Auto') : undefined}
+            keywords={[t('Auto')]}
+            onKeyword={() => autoGap.set(true)}
+            onPointerEnter={gap.onPointerEnter}
+            onPointerLeave={gap.onPointerLeave}
+            onFocus={() => gap.onFocusChange(true)}
+            onBlur={() => gap.onFocusChange(false)}
+            onFocusChange={gap.onFocusChange}
+            {...perLayer(
+              ed,
+              'Gap',
+              refs,
+              (node) => node.stackSpacing ?? 0,
+              (node, spacing) => ({
+                stackSpacing: spacing,
+                // a number packs the children again
+                ...(hasAutoGap(node) && { stackPrimaryAlignItems: 'MIN' }),
+              }),
+            )}
+          />
+        </VariableField>
+        {wraps && (
+          <VariableField nodes={nodes} fields={['STACK_COUNTER_SPACING']}>
+            <NumericInput
+              label={t('Gap between rows')}
+              prefix="24.al.spacing-vertical"
+              value={mixedNumber(nodes.map(lineGapOf))}
+              onPointerEnter={lineGap.onPointerEnter}
+              onPointerLeave={lineGap.onPointerLeave}
+              onFocus={() => lineGap.onFocusChange(true)}
+              onBlur={() => lineGap.onFocusChange(false)}
+              onFocusChange={lineGap.onFocusChange}
+              {...perLayer(ed, 'Gap', refs, lineGapOf, (_, spacing) => ({ stackCounterSpacing: spacing }))}
+            />
+          </VariableField>
+        )}
+      </div>
+    </PropertyRow>
+  )
+}
+
+const lineGapOf = (node: NodeRecord) => node.stackCounterSpacing ?? 0
+
+export function AutoLayoutSettingsButton({ nodes }: { nodes: readonly NodeRecord[] }) {
+  const t = useT()
+  const [anchor, setAnchor] = useState<Element | null>(null)
+  return (
+    <>
+      <IconButton
+        icon="24.adjust.small"
+        tone="secondary"
+        label={t('Auto layout settings')}
+        aria-expanded={anchor !== null}
+        onClick={(event) => setAnchor(anchor ? null : event.currentTarget)}
+      />
+      {anchor && <AutoLayoutSettings nodes={nodes} anchor={anchor} onClose={() => setAnchor(null)} />}
+    </>
+  )
+}

@@ -1,0 +1,79 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { Checkbox, type Mixed, Popover, Select, useT } from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import type { Fields } from '../handlers.ts'
+import { mixed, refsOf } from '../mixed.ts'
+
+interface Props {
+  nodes: readonly NodeRecord[]
+  anchor: Element
+  onClose: () => void
+}
+
+/** What one sets once for a layout, if ever. */
+export function AutoLayoutSettings({ nodes, anchor, onClose }: Props) {
+  const t = useT()
+  const ed = useEditor()
+  const write = (fields: Fields) => ed.setProps(refsOf(nodes), fields, 'Auto layout settings')
+  const row = (
+    label: string,
+    value: string | Mixed | null,
+    options: { value: string; label: string }[],
+    onChange: (value: string) => void,
+  ) => (
+    <div className="settings-row">
+      <span>{label}</span>
+      <Select label={label} variant="outlined" value={value} options={options} onChange={onChange} />
+    </div>
+  )
+  const yes = (test: (node: NodeRecord) => boolean) => mixed(nodes.map((node) => (test(node) ? 'yes' : 'no')))
+  const baseline = mixed(nodes.map((node) => node.stackCounterAlignItems === 'BASELINE')) ?? false
+  const flows = nodes.every(({ stackMode }) => stackMode === 'HORIZONTAL')
+  return (
+    <Popover
+      title={t('Auto layout settings')}
+      anchor={anchor}
+      placement="left-of-panel"
+      width={240}
+      onClose={onClose}
+    >
+      <div className="settings-rows">
+        {row(
+          t('Strokes'),
+          yes((node) => node.bordersTakeSpace === true),
+          [
+            { value: 'no', label: t('Excluded') },
+            { value: 'yes', label: t('Included') },
+          ],
+          (value) => write({ bordersTakeSpace: value === 'yes' }),
+        )}
+        {row(
+          t('Canvas stacking'),
+          yes((node) => node.stackReverseZIndex === true),
+          [
+            { value: 'no', label: t('Last on top') },
+            { value: 'yes', label: t('First on top') },
+          ],
+          (value) => write({ stackReverseZIndex: value === 'yes' }),
+        )}
+        {nodes.every(({ stackWrap }) => stackWrap === 'WRAP') &&
+          row(
+            t('Rows'),
+            mixed(nodes.map((node) => node.stackCounterAlignContent ?? 'AUTO')),
+            [
+              { value: 'AUTO', label: t('Packed') },
+              { value: 'SPACE_BETWEEN', label: t('Spread') },
+            ],
+            (value) => write({ stackCounterAlignContent: value }),
+          )}
+        {flows && (
+          <Checkbox
+            label={t('Align text baseline')}
+            checked={baseline}
+            onChange={(on) => write({ stackCounterAlignItems: on ? 'BASELINE' : 'MIN' })}
+          />
+        )}
+      </div>
+    </Popover>
+  )
+}

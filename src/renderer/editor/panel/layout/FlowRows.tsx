@@ -1,0 +1,171 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { gridDefaults, sessionOf } from '../../../../shared/geometry/gridTracks.ts'
+import {
+  type Mixed,
+  NumericInput,
+  PropertyRow,
+  type Segment,
+  SegmentedControl,
+  ToggleIconButton,
+  useT,
+} from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { cancelScrub, exitToCanvas, FINAL, readLayers, writeEach } from '../handlers.ts'
+import { mixed, refsOf } from '../mixed.ts'
+import { type Axis, spacingAxes, spacingItems, spacingOf, writeSpacing } from './spacing.ts'
+
+export type Flow = 'NONE' | 'VERTICAL' | 'HORIZONTAL' | 'GRID'
+export const flowOf = (node: NodeRecord): Flow => node.stackMode ?? 'NONE'
+
+const FLOWS: readonly Segment<Flow>[] = [
+  { value: 'NONE', icon: '24.layout.freeform', tooltip: 'Freeform' },
+  { value: 'VERTICAL', icon: '24.layout.vertical', tooltip: 'Vertical' },
+  { value: 'HORIZONTAL', icon: '24.layout.horizontal', tooltip: 'Horizontal' },
+  { value: 'GRID', icon: '24.layout.grid', tooltip: 'Grid' },
+]
+
+interface FlowRowProps {
+  nodes: readonly NodeRecord[]
+  disabled?: boolean
+  /** Gives the selection a layout; it may be other layers afterwards. */
+  onAdd: () => void
+  onRemove: () => void
+}
+
+export function FlowRow({ nodes, disabled = false, onAdd, onRemove }: FlowRowProps) {
+  const t = useT()
+  const ed = useEditor()
+  const flow = mixed(nodes.map(flowOf))
+  const laid = nodes.every((node) => flowOf(node) !== 'NONE')
+  const pick = (next: Flow) => {
+    if (next === 'NONE') return onRemove()
+    ed.batch('Auto layout direction', () => {
+      if (!laid) onAdd()
+      const refs = ed.selection
+      if (next === 'GRID')
+        writeEach(ed, refs, (node) => ({
+          ...gridDefaults(node, sessionOf(node.guid)),
+          stackWrap: 'NO_WRAP',
+        }))
+      else ed.engine.setProps(refs, { stackMode: next, ...(next === 'VERTICAL' && { stackWrap: 'NO_WRAP' }) })
+    })
+  }
+  return (
+    <PropertyRow
+      label={t('Flow')}
+      span={2}
+      action={laid && <FlowToggle nodes={nodes} grid={flow === 'GRID'} disabled={disabled} />}
+    >
+      <SegmentedControl
+        fullWidth
+        label={t('Layout')}
+        value={flow}
+        options={FLOWS.map((one) => ({ ...one, tooltip: t(one.tooltip ?? '') }))}
+        disabled={disabled}
+        onChange={pick}
+      />
+    </PropertyRow>
+  )
+}
+
+function FlowToggle({
+  nodes,
+  grid,
+  disabled,
+}: {
+  nodes: readonly NodeRecord[]
+  grid: boolean
+  disabled: boolean
+}) {
+  const t = useT()
+  const ed = useEditor()
+  const refs = refsOf(nodes)
+  return grid ? (
+    <ToggleIconButton
+      icon="24.layout-tidy-up-grid"
+      label={t('Toggle automatic positioning')}
+      disabled={disabled}
+      pressed={mixed(nodes.map((node) => node.gridReflowEnabled === true)) ?? false}
+      onPressedChange={(on) =>
+        ed.setProps(
+          refs,
+          on ? { gridReflowEnabled: true, gridAutoTracks: 'ROWS' } : { gridReflowEnabled: false },
+          'Automatic positioning',
+        )
+      }
+    />
+  ) : (
+    <ToggleIconButton
+      icon="24.al.layout-wrap"
+      label={t('Wrap')}
+      disabled={disabled}
+      pressed={mixed(nodes.map((node) => node.stackWrap === 'WRAP')) ?? false}
+      onPressedChange={(on) =>
+        ed.setProps(
+          refs,
+          on ? { stackMode: 'HORIZONTAL', stackWrap: 'WRAP' } : { stackWrap: 'NO_WRAP' },
+          'Wrap',
+        )
+      }
+    />
+  )
+}
+
+type TextSizing = 'WIDTH_AND_HEIGHT' | 'HEIGHT' | 'NONE'
+const TEXT_SIZINGS: readonly Segment<TextSizing>[] = [
+  { value: 'WIDTH_AND_HEIGHT', icon: '24.text.resize-width', tooltip: 'Auto width' },
+  { value: 'HEIGHT', icon: '24.text.resize-height', tooltip: 'Auto height' },
+  { value: 'NONE', icon: '24.text.resize-fixed', tooltip: 'Fixed size' },
+]
+
+export function TextResizingRow({ nodes }: { nodes: readonly NodeRecord[] }) {
+  const t = useT()
+  const ed = useEditor()
+  const value = mixed(nodes.map((node) => node.textAutoResize ?? 'NONE')) as TextSizing | Mixed | null
+  return (
+    <PropertyRow label={t('Resizing')} span={2}>
+      <SegmentedControl
+        fullWidth
+        label={t('Resizing')}
+        value={value}
+        options={TEXT_SIZINGS.map((one) => ({ ...one, tooltip: t(one.tooltip ?? '') }))}
+        onChange={(next) => ed.setProps(refsOf(nodes), { textAutoResize: next }, 'Resizing')}
+      />
+    </PropertyRow>
+  )
+}
+
+/** The room between layers that lie free. */
+export function SpacingRow({ nodes }: { nodes: readonly NodeRecord[] }) {
+  const t = useT()
+  const ed = useEditor()
+  const items = spacingItems(ed, nodes)
+  const axes = spacingAxes(items)
+  if (axes.length === 0) return null
+  const refs = refsOf(nodes)
+  const field = (axis: Axis) => {
+    if (!axes.includes(axis)) return <span key={axis} />
+    const value = spacingOf(items, axis)
+    return (
+      <NumericInput
+        key={axis}
+        label={axis === 'x' ? t('Horizontal spacing') : t('Vertical spacing')}
+        prefix={axis === 'x' ? '24.al.spacing-horizontal' : '24.al.spacing-vertical'}
+        value={mixed(value === 'mixed' ? [0, 1] : [value])}
+        onChange={(next, info) => writeSpacing(ed, refs, axis, next, info)}
+        onStep={(delta) => {
+          const now = spacingOf(spacingItems(ed, readLayers(ed, refs)), axis)
+          if (now !== 'mixed') writeSpacing(ed, refs, axis, now + delta, FINAL('step'))
+        }}
+        onCancel={() => cancelScrub(ed)}
+        onExit={exitToCanvas(ed)}
+      />
+    )
+  }
+  return (
+    <PropertyRow label={t('Spacing')}>
+      {field('x')}
+      {field('y')}
+    </PropertyRow>
+  )
+}

@@ -1,0 +1,150 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import {
+  type GridAxis,
+  parseTrackInput,
+  removeTrackAt,
+  type Track,
+  tracksOf,
+} from '../../../../shared/geometry/gridTracks.ts'
+import { Icon, IconButton, MenuButton, PanelSection, TextInput, useT } from '../../../design/index.ts'
+import { useEditor, useNodes, useUi } from '../../controller/hooks.ts'
+import { FINAL, readLayers } from '../handlers.ts'
+import { childIds } from '../hooks.ts'
+import { GapField } from './GridRows.tsx'
+import { pickedSizing, setCounts, trackLabel, trackMenu, writeTrackSizing } from './grid.ts'
+
+/** A grid track by track, in place of the sections, while its tracks or settings are worked on. */
+export function GridPanel({ frame }: { frame: string }) {
+  const t = useT()
+  const ed = useEditor()
+  const [grid = null] = useNodes([frame])
+  if (!grid) return null
+  const close = () => {
+    ed.ui.set({ gridSettings: null, gridTracks: null, gridTrackEditor: null })
+    ed.engine.command('SELECT_GRID_TRACKS', { frame, axis: 'COLUMNS', tracks: [] })
+    ed.focusCanvas()
+  }
+  return (
+    <>
+      <header className="design-header">
+        <IconButton icon="24.chevron.left" label={t('Back')} onClick={close} />
+        <h2 className="design-kind">{t('Grid settings')}</h2>
+      </header>
+      <Tracks grid={grid} axis="columns" />
+      <Tracks grid={grid} axis="rows" />
+    </>
+  )
+}
+
+const ENGINE_AXIS = { columns: 'COLUMNS', rows: 'ROWS' } as const
+
+function Tracks({ grid, axis }: { grid: NodeRecord; axis: GridAxis }) {
+  const t = useT()
+  const ed = useEditor()
+  const chosen = useUi((ui) => ui.gridTracks)
+  const tracks = tracksOf(grid, axis)
+  const columns = axis === 'columns'
+  const selected = chosen?.frame === grid.guid && chosen.axis === ENGINE_AXIS[axis] ? chosen.tracks : []
+  const add = () =>
+    setCounts(ed, [grid.guid], columns ? 'Add column' : 'Add row', FINAL('pick'), {
+      [axis]: tracks.length + 1,
+    })
+  const select = (index: number) =>
+    ed.engine.command('SELECT_GRID_TRACKS', {
+      frame: grid.guid,
+      axis: ENGINE_AXIS[axis],
+      tracks: [index],
+    })
+  const remove = (index: number) => {
+    const items = readLayers(ed, childIds(ed, grid.guid)).map((node) => ({ guid: node.guid, node }))
+    const change = removeTrackAt(grid, axis, index, items)
+    if (!change) return
+    ed.batch(columns ? 'Remove column' : 'Remove row', () => {
+      ed.engine.setProps([grid.guid], change.frame)
+      for (const item of change.items) ed.engine.setProps([item.guid], item.fields)
+    })
+  }
+  return (
+    <PanelSection
+      title={columns ? t('Columns') : t('Rows')}
+      actions={
+        <IconButton icon="24.plus.small" label={columns ? t('Add column') : t('Add row')} onClick={add} />
+      }
+    >
+      <div className="grid-tracks">
+        <div className="grid-gap">
+          <span>{t('Gap')}</span>
+          <GapField nodes={[grid]} axis={axis} />
+        </div>
+        {tracks.map((track, index) => (
+          <TrackRow
+            key={track.id}
+            grid={grid}
+            axis={axis}
+            track={track}
+            index={index}
+            selected={selected.includes(index)}
+            onSelect={() => select(index)}
+            onRemove={tracks.length > 1 ? () => remove(index) : undefined}
+          />
+        ))}
+      </div>
+    </PanelSection>
+  )
+}
+
+interface TrackRowProps {
+  grid: NodeRecord
+  axis: GridAxis
+  track: Track
+  index: number
+  selected: boolean
+  onSelect: () => void
+  onRemove?: () => void
+}
+
+function TrackRow({ grid, axis, track, index, selected, onSelect, onRemove }: TrackRowProps) {
+  const t = useT()
+  const ed = useEditor()
+  const name = axis === 'columns' ? t('Column {n}', { n: index + 1 }) : t('Row {n}', { n: index + 1 })
+  return (
+    <div className="grid-track" data-selected={selected ? '' : undefined}>
+      <button type="button" className="grid-track-name" aria-pressed={selected} onClick={onSelect}>
+        {index + 1}
+      </button>
+      <span className="grid-track-field">
+        <TextInput
+          label={name}
+          value={trackLabel(track)}
+          onCommit={(text) => {
+            const sizing = parseTrackInput(text)
+            if (sizing) writeTrackSizing(ed, grid.guid, axis, [index], sizing)
+          }}
+        />
+        <MenuButton
+          label={name}
+          overField=".grid-track-field"
+          entries={() => trackMenu(grid, axis, index)}
+          onSelect={(id) =>
+            writeTrackSizing(
+              ed,
+              grid.guid,
+              axis,
+              [index],
+              pickedSizing(grid, axis, index, id as Track['sizing']['type']),
+            )
+          }
+        >
+          <Icon name="16.chevron.down" />
+        </MenuButton>
+      </span>
+      <IconButton
+        icon="24.minus.small"
+        tone="secondary"
+        label={axis === 'columns' ? t('Remove column') : t('Remove row')}
+        disabled={!onRemove}
+        onClick={onRemove}
+      />
+    </div>
+  )
+}

@@ -1,0 +1,159 @@
+import { useState } from 'react'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { isAutoRows, MAX_GRID_TRACKS, tracksOf } from '../../../../shared/geometry/gridTracks.ts'
+import {
+  Button,
+  Icon,
+  MenuButton,
+  NumericInput,
+  Popover,
+  TextInput,
+  tooltipProps,
+  useT,
+} from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { cancelScrub, FINAL } from '../handlers.ts'
+import { mixed, mixedNumber, refsOf } from '../mixed.ts'
+import { gridSnapshot, parseRowCount, restoreGrids, rowCountLabel, setCounts } from './grid.ts'
+
+const PICKER_COLUMNS = 8
+const PICKER_ROWS = 6
+const PICKER_WIDTH = 216
+
+interface Props {
+  anchor: Element
+  grids: readonly NodeRecord[]
+  onClose: () => void
+}
+
+/** A grid is chosen by pointing at its last cell. Escape brings back what it was when the picker opened. */
+export function GridPicker({ anchor, grids, onClose }: Props) {
+  const t = useT()
+  const ed = useEditor()
+  const refs = refsOf(grids)
+  const [before] = useState(() => gridSnapshot(ed, refs))
+  const [preview, setPreview] = useState<{ column: number; row: number } | null>(null)
+  const [grid] = grids
+  const columns = grid ? tracksOf(grid, 'columns').length : 1
+  const rows = Math.max(1, grid ? tracksOf(grid, 'rows').length : 1)
+
+  const openSettings = () => {
+    onClose()
+    if (!grid) return
+    ed.ui.set({ gridSettings: grid.guid })
+    ed.engine.command('SELECT_GRID_TRACKS', { frame: grid.guid, axis: 'COLUMNS', tracks: [0] })
+  }
+  return (
+    <Popover
+      anchor={anchor}
+      placement="bottom-start"
+      label={t('Grid dimensions picker')}
+      width={PICKER_WIDTH}
+      onClose={onClose}
+    >
+      <div
+        className="grid-picker"
+        onKeyDownCapture={(event) => {
+          if (event.key !== 'Escape') return
+          ed.cancelEdit()
+          restoreGrids(ed, before)
+        }}
+      >
+        <CountFields refs={refs} grids={grids} />
+        <div
+          className="grid-cells"
+          role="radiogroup"
+          aria-label={t('Grid dimensions')}
+          style={{ gridTemplateColumns: `repeat(${PICKER_COLUMNS}, 1fr)` }}
+          onPointerLeave={() => setPreview(null)}
+        >
+          {Array.from({ length: PICKER_ROWS * PICKER_COLUMNS }, (_, at) => {
+            const [column, row] = [(at % PICKER_COLUMNS) + 1, Math.floor(at / PICKER_COLUMNS) + 1]
+            const name = `${column} × ${row}`
+            const chosen = column === columns && row === rows
+            return (
+              <button
+                key={name}
+                type="button"
+                role="radio"
+                aria-checked={chosen}
+                aria-label={name}
+                tabIndex={chosen || (at === 0 && (columns > PICKER_COLUMNS || rows > PICKER_ROWS)) ? 0 : -1}
+                data-on={column <= columns && row <= rows ? '' : undefined}
+                data-preview={preview && column <= preview.column && row <= preview.row ? '' : undefined}
+                {...tooltipProps(name)}
+                onPointerEnter={() => setPreview({ column, row })}
+                onFocus={() => setPreview({ column, row })}
+                onClick={() => {
+                  setCounts(ed, refs, 'Grid', FINAL('pick'), { columns: column, rows: row })
+                  onClose()
+                }}
+                onKeyDown={(event) => {
+                  const by = {
+                    ArrowRight: 1,
+                    ArrowLeft: -1,
+                    ArrowDown: PICKER_COLUMNS,
+                    ArrowUp: -PICKER_COLUMNS,
+                  }[event.key]
+                  const next = by && event.currentTarget.parentElement?.children[at + by]
+                  if (!next) return
+                  event.preventDefault()
+                  ;(next as HTMLElement).focus()
+                }}
+              />
+            )
+          })}
+        </div>
+        <Button variant="ghost" fullWidth icon="24.adjust.small" onClick={openSettings}>
+          {t('Open grid settings')}
+        </Button>
+      </div>
+    </Popover>
+  )
+}
+
+export function CountFields({ refs, grids }: { refs: readonly string[]; grids: readonly NodeRecord[] }) {
+  const t = useT()
+  const ed = useEditor()
+  const rows = mixed(grids.map(rowCountLabel)) ?? ''
+  const auto = grids.every(isAutoRows)
+  const first = Math.max(1, grids[0] ? tracksOf(grids[0], 'rows').length : 1)
+  const setRows = (want: number | 'auto' | null) => {
+    if (want !== null)
+      setCounts(ed, refs, 'Number of rows', FINAL('type'), want === 'auto' ? { auto: true } : { rows: want })
+  }
+  return (
+    <div className="grid-counts">
+      <NumericInput
+        label={t('Number of columns')}
+        prefix="24.grid-column"
+        min={1}
+        max={MAX_GRID_TRACKS}
+        precision={0}
+        value={mixedNumber(grids.map((grid) => tracksOf(grid, 'columns').length))}
+        onChange={(columns, info) => setCounts(ed, refs, 'Number of columns', info, { columns })}
+        onCancel={() => cancelScrub(ed)}
+      />
+      <span aria-hidden>×</span>
+      <span className="grid-count-rows">
+        <TextInput
+          label={t('Number of rows')}
+          prefix="24.grid-row"
+          value={rows}
+          onCommit={(text) => setRows(parseRowCount(text))}
+        />
+        <MenuButton
+          label={t('Number of rows')}
+          overField=".grid-count-rows"
+          entries={[
+            { id: 'fixed', label: t('Fixed'), checked: !auto },
+            { id: 'auto', label: t('Auto'), checked: auto },
+          ]}
+          onSelect={(id) => setRows(id === 'auto' ? 'auto' : first)}
+        >
+          <Icon name="16.chevron.down" />
+        </MenuButton>
+      </span>
+    </div>
+  )
+}

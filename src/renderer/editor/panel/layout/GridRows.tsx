@@ -1,0 +1,112 @@
+import { useState } from 'react'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import {
+  type GridAxis,
+  isAutoRows,
+  MAX_GRID_TRACKS,
+  spanMax,
+  tracksOf,
+} from '../../../../shared/geometry/gridTracks.ts'
+import { NumericInput, PropertyRow, useT } from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { cancelScrub, exitToCanvas, perLayer } from '../handlers.ts'
+import { useParents } from '../hooks.ts'
+import { mixedNumber, refsOf } from '../mixed.ts'
+import { VariableField } from '../VariableField.tsx'
+import { GridPicker } from './GridPicker.tsx'
+import { setSpan, spanOf } from './grid.ts'
+
+const MOST_SHOWN = { columns: 6, rows: 4 }
+
+/** A grid's size in tracks, and the room between them. */
+export function GridDimensionsRow({ nodes }: { nodes: readonly NodeRecord[] }) {
+  const t = useT()
+  const [anchor, setAnchor] = useState<Element | null>(null)
+  const [grid] = nodes
+  const columns = grid ? tracksOf(grid, 'columns').length : 1
+  const rows = Math.max(1, grid ? tracksOf(grid, 'rows').length : 1)
+  const auto = grid !== undefined && isAutoRows(grid)
+  const [across, down] = [Math.min(columns, MOST_SHOWN.columns), Math.min(rows, MOST_SHOWN.rows)]
+  return (
+    <PropertyRow labels={[t('Grid'), t('Gap')]} className="grid-row">
+      <button
+        type="button"
+        className="grid-button"
+        aria-label={t(
+          'Open grid dimensions picker. Current grid dimensions: {columns} columns and {rows} rows',
+          { columns, rows: auto ? t('auto') : rows },
+        )}
+        aria-expanded={anchor !== null}
+        onClick={(event) => setAnchor(anchor ? null : event.currentTarget)}
+      >
+        <span className="grid-board" style={{ gridTemplateColumns: `repeat(${across}, 1fr)` }}>
+          {Array.from({ length: across * down }, (_, at) => (
+            <i key={at} />
+          ))}
+        </span>
+        <span>
+          {columns} × {auto ? t('Auto') : rows}
+        </span>
+      </button>
+      <div className="design-stack">
+        <GapField nodes={nodes} axis="columns" />
+        <GapField nodes={nodes} axis="rows" />
+      </div>
+      {anchor && <GridPicker anchor={anchor} grids={nodes} onClose={() => setAnchor(null)} />}
+    </PropertyRow>
+  )
+}
+
+export function GapField({ nodes, axis }: { nodes: readonly NodeRecord[]; axis: GridAxis }) {
+  const t = useT()
+  const ed = useEditor()
+  const field = axis === 'columns' ? 'gridColumnGap' : 'gridRowGap'
+  const get = (node: NodeRecord) => node[field] ?? 0
+  const hold = (value: number) => Math.max(0, value)
+  return (
+    <VariableField nodes={nodes} fields={[axis === 'columns' ? 'GRID_COLUMN_GAP' : 'GRID_ROW_GAP']}>
+      <NumericInput
+        label={axis === 'columns' ? t('Gap between columns') : t('Gap between rows')}
+        prefix={axis === 'columns' ? '24.al.spacing-horizontal' : '24.al.spacing-vertical'}
+        min={0}
+        value={mixedNumber(nodes.map(get))}
+        {...perLayer(ed, 'Gap', refsOf(nodes), get, (_, value) => ({ [field]: hold(value) }), hold)}
+      />
+    </VariableField>
+  )
+}
+
+/** How many tracks children of a grid cover. */
+export function GridSpanRow({ nodes }: { nodes: readonly NodeRecord[] }) {
+  const t = useT()
+  const ed = useEditor()
+  const parents = useParents(nodes)
+  const refs = refsOf(nodes)
+  const field = (axis: GridAxis) => {
+    const most = nodes.map((node, at) => {
+      const parent = parents[at]
+      return parent ? spanMax(parent, node, axis) : MAX_GRID_TRACKS
+    })
+    const value = mixedNumber(nodes.map((node) => spanOf(node, axis)))
+    return (
+      <NumericInput
+        key={axis}
+        label={axis === 'columns' ? t('Column span') : t('Row span')}
+        prefix={axis === 'columns' ? '24.grid-column' : '24.grid-row'}
+        min={1}
+        max={Math.min(...most)}
+        precision={0}
+        value={value}
+        onChange={(next, info) => setSpan(ed, refs, axis, next, info)}
+        onCancel={() => cancelScrub(ed)}
+        onExit={exitToCanvas(ed)}
+      />
+    )
+  }
+  return (
+    <PropertyRow labels={[t('Column span'), t('Row span')]}>
+      {field('columns')}
+      {field('rows')}
+    </PropertyRow>
+  )
+}

@@ -1,0 +1,76 @@
+import { useEffect, useRef } from 'react'
+import {
+  type GridAxis,
+  parseTrackInput,
+  type Track,
+  tracksOf,
+} from '../../../../shared/geometry/gridTracks.ts'
+import { ContextMenu, TextInput, useT } from '../../../design/index.ts'
+import { useEditor, useNodes, useUi } from '../../controller/hooks.ts'
+import '../../features/canvas-chrome/ui.ts'
+import { pickedSizing, trackMenu, tracksLabel, writeTrackSizing } from './grid.ts'
+
+/** The size of the chosen tracks, typed where they lie on the canvas. */
+export function GridTrackEditor() {
+  const t = useT()
+  const ed = useEditor()
+  const box = useUi((ui) => ui.gridTrackEditor)
+  const chosen = useUi((ui) => ui.gridTracks)
+  const [frame = null] = useNodes(chosen ? [chosen.frame] : [])
+  const field = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (!box) return
+    const request = requestAnimationFrame(() => {
+      const input = field.current?.querySelector('input')
+      input?.focus({ preventScroll: true })
+      input?.select()
+    })
+    return () => cancelAnimationFrame(request)
+  }, [box])
+  const [first] = chosen?.tracks ?? []
+  if (!box || !chosen || first === undefined || !frame) return null
+
+  const axis: GridAxis = chosen.axis === 'COLUMNS' ? 'columns' : 'rows'
+  const columns = axis === 'columns'
+  const tracks = tracksOf(frame, axis).filter((_, index) => chosen.tracks.includes(index))
+  const write = (sizing: Track['sizing']) => writeTrackSizing(ed, frame.guid, axis, chosen.tracks, sizing)
+  const close = () => {
+    ed.ui.set({ gridTrackEditor: null })
+    ed.focusCanvas()
+  }
+  return (
+    <>
+      <div
+        ref={field}
+        className="grid-track-editor"
+        data-theme="light"
+        style={{ left: box.x, top: box.y, width: box.width, height: box.height }}
+        onKeyDownCapture={(event) => {
+          if (event.key !== 'ArrowUp' && event.key !== 'ArrowDown') return
+          event.preventDefault()
+          event.stopPropagation()
+          document.querySelector<HTMLElement>('.grid-track-menu')?.focus({ preventScroll: true })
+        }}
+      >
+        <TextInput
+          label={columns ? t('Column size') : t('Row size')}
+          value={tracksLabel(tracks)}
+          onCommit={(text) => {
+            const sizing = parseTrackInput(text)
+            if (sizing) write(sizing)
+          }}
+          onExit={(reason) => reason !== 'blur' && close()}
+        />
+      </div>
+      <ContextMenu
+        className="grid-track-menu"
+        label={columns ? t('Column sizing') : t('Row sizing')}
+        at={{ x: box.x, y: box.y + box.height + 4 }}
+        entries={trackMenu(frame, axis, first)}
+        ignore={field}
+        onSelect={(id) => write(pickedSizing(frame, axis, first, id as Track['sizing']['type']))}
+        onClose={close}
+      />
+    </>
+  )
+}

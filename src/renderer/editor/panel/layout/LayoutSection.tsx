@@ -1,0 +1,72 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { Checkbox, isMixed, PanelSection, PropertyGrid, PropertyRow, useT } from '../../../design/index.ts'
+import { runEngine } from '../../commands/index.ts'
+import { isGroup } from '../../controller/geometry.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { useParents, usePropertyLabels } from '../hooks.ts'
+import { mixed, refsOf } from '../mixed.ts'
+import { isInstanceLayer } from '../sections.ts'
+import { AutoLayoutRows } from './AutoLayoutRows.tsx'
+import { FlowRow, flowOf, SpacingRow, TextResizingRow } from './FlowRows.tsx'
+import { GridDimensionsRow, GridSpanRow } from './GridRows.tsx'
+import { PaddingRows } from './PaddingRows.tsx'
+import { DimensionsRow, LimitRow, useLimitAxes } from './SizeRows.tsx'
+import { useSpacingHighlight } from './use-highlight.ts'
+
+const FLOWING = new Set(['FRAME', 'SYMBOL', 'INSTANCE'])
+
+/** How layers take their size and arrange what is in them. */
+export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
+  const t = useT()
+  const ed = useEditor()
+  const labels = usePropertyLabels()
+  const parents = useParents(nodes)
+  const highlight = useSpacingHighlight()
+  const limits = useLimitAxes(nodes)
+
+  const frames = nodes.every((node) => FLOWING.has(node.type) && !isGroup(node) && !node.isStateGroup)
+  const flow = mixed(nodes.map(flowOf))
+  const grid = flow === 'GRID'
+  const laid = nodes.every((node) => flowOf(node) !== 'NONE')
+  const inGrid = parents.every((parent) => parent?.stackMode === 'GRID')
+  return (
+    <PanelSection title={t('Layout')}>
+      <PropertyGrid labels={labels}>
+        {frames && (
+          <FlowRow
+            nodes={nodes}
+            disabled={nodes.some((node) => node.type === 'INSTANCE' || isInstanceLayer(node))}
+            onAdd={() => runEngine(ed, 'ADD_AUTO_LAYOUT')}
+            onRemove={() => runEngine(ed, 'REMOVE_AUTO_LAYOUT')}
+          />
+        )}
+        {nodes.every(({ type }) => type === 'TEXT') && <TextResizingRow nodes={nodes} />}
+        <DimensionsRow nodes={nodes} parents={parents} onLimit={limits.open} />
+        {limits.axes.map((axis) => (
+          <LimitRow key={axis} axis={axis} nodes={nodes} />
+        ))}
+        {inGrid && <GridSpanRow nodes={nodes} />}
+        {frames && laid && !grid && !isMixed(flow) && <AutoLayoutRows nodes={nodes} highlight={highlight} />}
+        {frames && grid && <GridDimensionsRow nodes={nodes} />}
+        {frames && laid && <PaddingRows nodes={nodes} highlight={highlight} />}
+        {!(frames && laid) && <SpacingRow nodes={nodes} />}
+        {frames && <ClipRow nodes={nodes} />}
+      </PropertyGrid>
+    </PanelSection>
+  )
+}
+
+function ClipRow({ nodes }: { nodes: readonly NodeRecord[] }) {
+  const t = useT()
+  const ed = useEditor()
+  const clips = mixed(nodes.map((node) => node.frameMaskDisabled !== true)) ?? false
+  return (
+    <PropertyRow span={2}>
+      <Checkbox
+        label={t('Clip content')}
+        checked={clips}
+        onChange={(on) => ed.setProps(refsOf(nodes), { frameMaskDisabled: !on }, 'Clip content')}
+      />
+    </PropertyRow>
+  )
+}

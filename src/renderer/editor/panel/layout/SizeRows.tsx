@@ -1,0 +1,294 @@
+import { useState } from 'react'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { type Axis, type Sizing, sizingOf, withLimit } from '../../../../shared/geometry/sizing.ts'
+import type { VariableField as FieldName } from '../../../../shared/schema/index.ts'
+import {
+  formatNumber,
+  Icon,
+  IconButton,
+  type IconName,
+  isMixed,
+  MenuButton,
+  type MenuEntry,
+  type Mixed,
+  NumericInput,
+  PropertyRow,
+  ToggleIconButton,
+  useT,
+} from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { editEach, FINAL, perLayer, writeEach } from '../handlers.ts'
+import { parentOf } from '../hooks.ts'
+import { mixed, mixedNumber, refsOf, roundPanel } from '../mixed.ts'
+import { VariableField } from '../VariableField.tsx'
+import {
+  applySizing,
+  canFill,
+  canHug,
+  hasLimits,
+  hasSizingMenu,
+  limitOf,
+  sizeFields,
+  sizeLabels,
+  withoutLimits,
+} from './resize.ts'
+
+interface RowProps {
+  nodes: readonly NodeRecord[]
+  parents: readonly (NodeRecord | null)[]
+}
+
+const WORD = { x: 'width', y: 'height' } as const
+const icon = (axis: Axis, kind: 'fixed' | 'hug' | 'fill' | 'min' | 'max') =>
+  `24.al.${WORD[axis]}-${kind}` as IconName
+
+const sizeOf = ({ nodes }: Pick<RowProps, 'nodes'>, axis: Axis) =>
+  mixedNumber(nodes.map((node) => roundPanel(node.size?.[axis] ?? 0)))
+const commonSizing = ({ nodes, parents }: RowProps, axis: Axis): Sizing | Mixed | null =>
+  mixed(nodes.map((node, at) => sizingOf(node, parents[at], axis)))
+
+/** How layers may take their size on an axis; nothing for layers that are always as they are. */
+function sizingEntries(props: RowProps, axis: Axis, t: ReturnType<typeof useT>): MenuEntry[] {
+  const { nodes, parents } = props
+  const size = sizeOf(props, axis)
+  const sizing = commonSizing(props, axis)
+  const hug = nodes.map(canHug)
+  const fill = nodes.map((node, at) => canFill(node, parents[at] ?? null))
+  const value = typeof size === 'number' ? formatNumber(size) : null
+  const fixed = {
+    x: value === null ? t('Fixed width') : t('Fixed width ({value})', { value }),
+    y: value === null ? t('Fixed height') : t('Fixed height ({value})', { value }),
+  }
+  const entry = (
+    mode: Sizing,
+    label: string,
+    kind: 'fixed' | 'hug' | 'fill',
+    disabled = false,
+  ): MenuEntry => ({
+    id: mode,
+    label,
+    icon: icon(axis, kind),
+    checked: sizing === mode,
+    disabled,
+  })
+  return [
+    entry('FIXED', fixed[axis], 'fixed'),
+    ...(hug.some(Boolean) ? [entry('HUG', t('Hug contents'), 'hug', !hug.every(Boolean))] : []),
+    ...(fill.some(Boolean) ? [entry('FILL', t('Fill container'), 'fill', !fill.every(Boolean))] : []),
+  ]
+}
+
+interface DimensionsProps extends RowProps {
+  onLimit: (axis: Axis) => void
+}
+
+/** Width and height, and where they come from. */
+export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
+  const t = useT()
+  const ed = useEditor()
+  const refs = refsOf(nodes)
+  const labels = sizeLabels(nodes, parents)
+  const menu = hasSizingMenu(nodes, parents)
+  const resizable = nodes.every((node) => canHug(node) || canFill(node, parentOf(ed, node)))
+  const field = (axis: Axis) => {
+    const label = axis === 'x' ? 'Width' : 'Height'
+    const sizing = commonSizing({ nodes, parents }, axis)
+    const resize = (node: NodeRecord, value: number) => sizeFields(ed, node, parentOf(ed, node), axis, value)
+    const word = sizing === 'HUG' ? t('Hug') : sizing === 'FILL' ? t('Fill') : null
+    return (
+      <VariableField key={axis} nodes={nodes} fields={[axis === 'x' ? 'WIDTH' : 'HEIGHT']}>
+        <NumericInput
+          className="size-field"
+          label={t(labels[axis])}
+          prefix={axis === 'x' ? 'W' : 'H'}
+          min={0}
+          value={sizeOf({ nodes }, axis)}
+          {...perLayer(
+            ed,
+            label,
+            refs,
+            (node) => node.size?.[axis] ?? 0,
+            resize,
+            (value) => Math.max(0.01, value),
+          )}
+        />
+        {menu && (
+          <SizingMenu
+            axis={axis}
+            word={word}
+            entries={[
+              ...sizingEntries({ nodes, parents }, axis, t),
+              '-',
+              ...(resizable || nodes.every((node) => node.type === 'FRAME' || node.type === 'TEXT')
+                ? [
+                    {
+                      id: 'limits',
+                      label: axis === 'x' ? t('Min and max width') : t('Min and max height'),
+                      icon: icon(axis, 'min'),
+                    },
+                  ]
+                : []),
+            ]}
+            onPick={(id) => {
+              if (id === 'limits') onLimit(axis)
+              else applySizing(ed, nodes, parents, axis, id as Sizing)
+            }}
+          />
+        )}
+      </VariableField>
+    )
+  }
+  return (
+    <PropertyRow label={t(labels.row)} action={<ProportionsToggle nodes={nodes} />}>
+      <span className="design-cell size-cell">{field('x')}</span>
+      <span className="design-cell size-cell">{field('y')}</span>
+    </PropertyRow>
+  )
+}
+
+interface SizingMenuProps {
+  axis: Axis
+  /** What the size follows, when it isn't its own. */
+  word: string | null
+  entries: readonly MenuEntry[]
+  onPick: (id: string) => void
+}
+
+function SizingMenu({ axis, word, entries, onPick }: SizingMenuProps) {
+  const t = useT()
+  const ed = useEditor()
+  return (
+    <MenuButton
+      className="size-menu"
+      label={axis === 'x' ? t('Horizontal resizing') : t('Vertical resizing')}
+      overField=".size-cell"
+      entries={entries}
+      onSelect={(id) => {
+        onPick(id)
+        ed.focusCanvas()
+      }}
+    >
+      {word && <span>{word}</span>}
+      <Icon name="16.chevron.down.small" />
+    </MenuButton>
+  )
+}
+
+function ProportionsToggle({ nodes }: { nodes: readonly NodeRecord[] }) {
+  const t = useT()
+  const ed = useEditor()
+  return (
+    <ToggleIconButton
+      icon="24.aspect"
+      label={t('Constrain proportions')}
+      pressed={mixed(nodes.map((node) => node.proportionsConstrained === true)) ?? false}
+      onPressedChange={(on) =>
+        ed.setProps(refsOf(nodes), { proportionsConstrained: on }, 'Constrain proportions')
+      }
+    />
+  )
+}
+
+/** An instance's width or height: a menu in place of a field. */
+export function InstanceSizeField({ axis, nodes, parents }: RowProps & { axis: Axis }) {
+  const t = useT()
+  const ed = useEditor()
+  const size = sizeOf({ nodes }, axis)
+  const sizing = commonSizing({ nodes, parents }, axis)
+  const shown =
+    sizing === 'HUG'
+      ? t('Hug')
+      : sizing === 'FILL'
+        ? t('Fill')
+        : isMixed(size) || isMixed(sizing)
+          ? t('Mixed')
+          : formatNumber(size ?? 0)
+  return (
+    <MenuButton
+      className="ds-field instance-size"
+      label={axis === 'x' ? t('Horizontal resizing') : t('Vertical resizing')}
+      overField=".instance-size"
+      overAlign="left"
+      entries={() => sizingEntries({ nodes, parents }, axis, t)}
+      onSelect={(id) => {
+        applySizing(ed, nodes, parents, axis, id as Sizing)
+        ed.focusCanvas()
+      }}
+    >
+      <span className="instance-size-axis">{axis === 'x' ? 'W' : 'H'}</span>
+      <span className="instance-size-value">{shown}</span>
+      <Icon name="24.chevron.down" />
+    </MenuButton>
+  )
+}
+
+// ---------------------------------------------------------------- min and max
+
+/** The axes whose limits show: those that have some, and those opened for this selection. */
+export function useLimitAxes(nodes: readonly NodeRecord[]): { axes: Axis[]; open: (axis: Axis) => void } {
+  const key = refsOf(nodes).join()
+  const [opened, setOpened] = useState<{ key: string; axes: readonly Axis[] }>({ key, axes: [] })
+  const added = opened.key === key ? opened.axes : []
+  const axes = (['x', 'y'] as const).filter(
+    (axis) => added.includes(axis) || nodes.some((node) => hasLimits(node, axis)),
+  )
+  return { axes, open: (axis) => setOpened({ key, axes: [...added, axis] }) }
+}
+
+interface LimitSpec {
+  which: 'min' | 'max'
+  label: string
+  placeholder: string
+  bound: FieldName
+}
+const LIMITS: Record<Axis, readonly LimitSpec[]> = {
+  x: [
+    { which: 'min', label: 'Min width', placeholder: 'Min W', bound: 'MIN_WIDTH' },
+    { which: 'max', label: 'Max width', placeholder: 'Max W', bound: 'MAX_WIDTH' },
+  ],
+  y: [
+    { which: 'min', label: 'Min height', placeholder: 'Min H', bound: 'MIN_HEIGHT' },
+    { which: 'max', label: 'Max height', placeholder: 'Max H', bound: 'MAX_HEIGHT' },
+  ],
+}
+
+export function LimitRow({ axis, nodes }: { axis: Axis; nodes: readonly NodeRecord[] }) {
+  const t = useT()
+  const ed = useEditor()
+  const refs = refsOf(nodes)
+  const remove = axis === 'x' ? 'Remove min and max width' : 'Remove min and max height'
+  return (
+    <PropertyRow
+      label={axis === 'x' ? t('Min and max width') : t('Min and max height')}
+      action={
+        <IconButton
+          icon="24.minus.small"
+          tone="secondary"
+          label={t(remove)}
+          onClick={() =>
+            ed.batch(remove, () => writeEach(ed, refs, (node) => ({ ...withoutLimits(node, axis) })))
+          }
+        />
+      }
+    >
+      {LIMITS[axis].map(({ which, label, placeholder, bound }) => {
+        const limits = nodes.map((node) => limitOf(node, which, axis))
+        const none = limits.every((limit) => limit === null)
+        const set = (node: NodeRecord, value: number | null) => ({ ...withLimit(node, which, axis, value) })
+        return (
+          <VariableField key={which} nodes={nodes} fields={[bound]} prefix={icon(axis, which)}>
+            <NumericInput
+              label={t(label)}
+              placeholder={t(placeholder)}
+              prefix={icon(axis, which)}
+              min={0}
+              value={none ? null : mixedNumber(limits.map((limit) => limit ?? 0))}
+              {...perLayer(ed, label, refs, (node) => limitOf(node, which, axis) ?? 0, set)}
+              onClear={() => void editEach(ed, label, FINAL('type'), refs, (node) => set(node, null))}
+            />
+          </VariableField>
+        )
+      })}
+    </PropertyRow>
+  )
+}

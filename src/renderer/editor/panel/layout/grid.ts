@@ -1,0 +1,225 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
+import {
+  type GridAxis,
+  isAutoRows,
+  MAX_GRID_TRACKS,
+  sessionOf,
+  setTrackCount,
+  setTrackSizing,
+  spanMax,
+  type Track,
+  tracksOf,
+} from '../../../../shared/geometry/gridTracks.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import { formatNumber, type IconName, type MenuEntry } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { editEach, type Fields, readLayers } from '../handlers.ts'
+import { childIds } from '../hooks.ts'
+import { paddingOf } from './padding.ts'
+
+/** Columns and rows of grids: counts, spans and sizes. */
+
+export const SPAN = { columns: 'gridColumnSpan', rows: 'gridRowSpan' } as const
+export const spanOf = (child: NodeRecord, axis: GridAxis): number => Math.max(1, child[SPAN[axis]] ?? 1)
+
+export interface GridCounts {
+  columns?: number
+  rows?: number
+  auto?: boolean
+}
+
+/** Children keep inside the grid: what starts in a removed track, or reaches over it, gives way. */
+export function setCounts(
+  ed: EditorController,
+  refs: readonly string[],
+  label: string,
+  info: Pick<ChangeInfo, 'final'>,
+  want: GridCounts,
+): void {
+  ed.edit(label, info, () => {
+    for (const grid of readLayers(ed, refs)) {
+      const children = readLayers(ed, childIds(ed, grid.guid))
+      const items = children.map((node) => ({ guid: node.guid, node }))
+      const moved = new Map<string, Fields>()
+      let fields: Fields = {}
+      for (const axis of ['columns', 'rows'] as const) {
+        const count = want[axis]
+        if (count === undefined) continue
+        const change = setTrackCount({ ...grid, ...fields }, axis, count, sessionOf(grid.guid), items)
+        fields = { ...fields, ...change.frame }
+        for (const item of change.items) moved.set(item.guid, { ...moved.get(item.guid), ...item.fields })
+      }
+      if (want.auto !== undefined) fields.gridAutoTracks = want.auto ? 'ROWS' : 'NONE'
+      else if (want.rows !== undefined) fields.gridAutoTracks = 'NONE'
+      const next: NodeRecord = { ...grid, ...fields }
+      for (const child of children) {
+        const now = { ...child, ...moved.get(child.guid) }
+        for (const axis of ['columns', 'rows'] as const)
+          if (want[axis] !== undefined && spanOf(child, axis) > spanMax(next, now, axis))
+            moved.set(child.guid, { ...moved.get(child.guid), [SPAN[axis]]: spanMax(next, now, axis) })
+      }
+      ed.engine.setProps([grid.guid], fields)
+      for (const [guid, change] of moved) ed.engine.setProps([guid], change)
+    }
+  })
+}
+
+// ---------------------------------------------------------------- back to how it was
+
+const GRID_FIELDS = ['gridColumns', 'gridRows', 'gridColumnSizes', 'gridRowSizes', 'gridAutoTracks'] as const
+const ITEM_FIELDS = ['gridColumnAnchor', 'gridRowAnchor', 'gridColumnSpan', 'gridRowSpan'] as const
+
+/** Null stands for a field that wasn't there, and takes it off again. */
+export interface GridEntry {
+  guid: string
+  fields: Fields
+}
+
+const pick = (node: NodeRecord, names: readonly (keyof NodeRecord)[]): GridEntry => ({
+  guid: node.guid,
+  fields: Object.fromEntries(names.map((name) => [name, node[name] ?? null])),
+})
+
+export const gridSnapshot = (ed: EditorController, refs: readonly string[]): GridEntry[] =>
+  readLayers(ed, refs).flatMap((grid) => [
+    pick(grid, GRID_FIELDS),
+    ...readLayers(ed, childIds(ed, grid.guid)).map((child) => pick(child, ITEM_FIELDS)),
+  ])
+
+/** True when something had changed since. */
+export function restoreGrids(ed: EditorController, snapshot: readonly GridEntry[]): boolean {
+  const changed = snapshot.filter(({ guid, fields }) => {
+    const [node] = readLayers(ed, [guid])
+    return (
+      node &&
+      JSON.stringify(pick(node, Object.keys(fields) as (keyof NodeRecord)[]).fields) !==
+        JSON.stringify(fields)
+    )
+  })
+  if (changed.length === 0) return false
+  ed.batch('Grid', () => {
+    for (const { guid, fields } of changed) ed.engine.setProps([guid], fields)
+  })
+  return true
+}
+
+// ---------------------------------------------------------------- words
+
+/** Reads back through `parseTrackInput`. */
+export function trackLabel({ sizing: { type, value } }: Track): string {
+  if (type === 'HUG') return 'hug'
+  return type === 'FLEX' ? `${formatNumber(value)}fr` : formatNumber(value)
+}
+
+/** The sizes of several tracks in one field; empty where they differ. */
+export function tracksLabel(tracks: readonly Track[]): string {
+  const labels = new Set(tracks.map(trackLabel))
+  return labels.size === 1 ? ([...labels][0] ?? '') : ''
+}
+
+export const rowCountLabel = (grid: NodeRecord): string =>
+  isAutoRows(grid) ? t('Auto') : String(Math.max(1, tracksOf(grid, 'rows').length))
+
+export function parseRowCount(text: string): number | 'auto' | null {
+  const typed = text.trim().toLowerCase()
+  if (typed && ('auto'.startsWith(typed) || t('Auto').toLowerCase().startsWith(typed))) return 'auto'
+  return /^\d+$/.test(typed) ? Math.min(MAX_GRID_TRACKS, Math.max(1, Number(typed))) : null
+}
+
+// ---------------------------------------------------------------- sizes
+
+/** A track's size in px, null where the content decides it. */
+export function trackSize(frame: NodeRecord, axis: GridAxis, index: number): number | null {
+  const tracks = tracksOf(frame, axis)
+  const track = tracks[index]
+  if (!track) return null
+  if (track.sizing.type === 'FIXED') return Math.round(track.sizing.value)
+  if (tracks.some(({ sizing }) => sizing.type === 'HUG')) return null
+  const { left, right, top, bottom } = paddingOf(frame)
+  const columns = axis === 'columns'
+  const inner = (columns ? frame.size?.x : frame.size?.y) ?? 0
+  const gap = (columns ? frame.gridColumnGap : frame.gridRowGap) ?? 0
+  const total = (type: Track['sizing']['type']) =>
+    tracks.reduce((sum, { sizing }) => sum + (sizing.type === type ? sizing.value : 0), 0)
+  const free = inner - (columns ? left + right : top + bottom) - (tracks.length - 1) * gap - total('FIXED')
+  const weight = total('FLEX')
+  return weight > 0 ? Math.round((Math.max(0, free) * track.sizing.value) / weight) : null
+}
+
+export function trackMenu(frame: NodeRecord, axis: GridAxis, index: number): MenuEntry[] {
+  const track = tracksOf(frame, axis)[index]
+  if (!track) return []
+  const word = axis === 'columns' ? 'width' : 'height'
+  const icon = (kind: string) => `24.al.${word}-${kind}` as IconName
+  const { type } = track.sizing
+  const size = trackSize(frame, axis, index)
+  const fixed = axis === 'columns' ? t('Fixed width') : t('Fixed height')
+  const entry = (id: Track['sizing']['type'], label: string, kind: string): MenuEntry => ({
+    id,
+    label,
+    icon: icon(kind),
+    radio: true,
+    checked: type === id,
+  })
+  return [
+    entry('FIXED', size === null ? fixed : `${fixed} (${size})`, 'fixed'),
+    entry('HUG', t('Hug contents'), 'hug'),
+    entry('FLEX', `${t('Fill container')} (${type === 'FLEX' ? trackLabel(track) : '1fr'})`, 'fill'),
+  ]
+}
+
+/** What a kind picked in the menu makes of a track. */
+export function pickedSizing(
+  frame: NodeRecord,
+  axis: GridAxis,
+  index: number,
+  type: Track['sizing']['type'],
+): Track['sizing'] {
+  const now = tracksOf(frame, axis)[index]?.sizing
+  if (type === 'HUG') return { type, value: 1 }
+  if (type === 'FLEX') return { type, value: now?.type === 'FLEX' ? now.value : 1 }
+  const size = trackSize(frame, axis, index)
+  return { type, value: size ?? (now?.type === 'FIXED' ? Math.round(now.value) : 100) }
+}
+
+export function writeTrackSizing(
+  ed: EditorController,
+  guid: string,
+  axis: GridAxis,
+  indices: readonly number[],
+  sizing: Track['sizing'],
+): void {
+  const [frame] = readLayers(ed, [guid])
+  if (!frame) return
+  const columns = axis === 'columns'
+  // tracks that share the frame's room need a frame with room of its own
+  const hugs = columns
+    ? frame.stackPrimarySizing !== 'FIXED'
+    : (frame.stackCounterSizing ?? 'FIXED') !== 'FIXED'
+  const own = sizing.type === 'FLEX' && hugs
+  const many = indices.length > 1
+  ed.setProps(
+    [guid],
+    {
+      ...setTrackSizing(frame, axis, indices, sizing),
+      ...(own && { [columns ? 'stackPrimarySizing' : 'stackCounterSizing']: 'FIXED' }),
+    },
+    columns ? (many ? 'Columns size' : 'Column size') : many ? 'Rows size' : 'Row size',
+  )
+}
+
+/** Writes how many tracks children cover, each within its own grid. */
+export function setSpan(
+  ed: EditorController,
+  refs: readonly string[],
+  axis: GridAxis,
+  value: number,
+  info: Pick<ChangeInfo, 'final'>,
+): void {
+  editEach(ed, axis === 'columns' ? 'Column span' : 'Row span', info, refs, (child) => {
+    const [grid] = child.parentIndex?.guid ? readLayers(ed, [child.parentIndex.guid]) : []
+    const most = grid ? spanMax(grid, child, axis) : MAX_GRID_TRACKS
+    return { [SPAN[axis]]: Math.min(most, Math.max(1, Math.round(value))) }
+  })
+}

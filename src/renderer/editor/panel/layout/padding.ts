@@ -1,0 +1,97 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { SPACING_HIGHLIGHT } from '../../../../shared/geometry/spacing.ts'
+import { formatNumber } from '../../../design/index.ts'
+import { scrubFrom } from '../../../design/numbers/stepping.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { cancelScrub, editEach, exitToCanvas, FINAL, type FieldHandlers, scrubEach } from '../handlers.ts'
+
+export type PaddingSide = 'left' | 'top' | 'right' | 'bottom'
+export type Padding = Record<PaddingSide, number>
+
+export function paddingOf(node: NodeRecord): Padding {
+  const { stackHorizontalPadding: left = 0, stackVerticalPadding: top = 0 } = node
+  return { left, top, right: node.stackPaddingRight ?? left, bottom: node.stackPaddingBottom ?? top }
+}
+
+const FIELD = {
+  left: 'stackHorizontalPadding',
+  top: 'stackVerticalPadding',
+  right: 'stackPaddingRight',
+  bottom: 'stackPaddingBottom',
+} as const
+
+export const paddingFields = (padding: Partial<Padding>): Partial<NodeRecord> =>
+  Object.fromEntries(Object.entries(padding).map(([side, value]) => [FIELD[side as PaddingSide], value]))
+
+const NEAR = 0.005
+const near = (a: number, b: number) => Math.abs(a - b) <= NEAR
+
+export type PaddingShown = { value: number } | { text: string } | { mixed: true }
+
+/** One field for several sides: their value, their list ("19, 22"), or that the layers differ. */
+export function paddingDisplay(pads: readonly Padding[], sides: readonly PaddingSide[]): PaddingShown {
+  const [first, ...others] = pads
+  const [side] = sides
+  if (!first || !side) return { mixed: true }
+  if (others.some((pad) => sides.some((one) => !near(pad[one], first[one])))) return { mixed: true }
+  if (sides.every((one) => near(first[one], first[side]))) return { value: first[side] }
+  return { text: sides.map((one) => formatNumber(first[one])).join(', ') }
+}
+
+/**
+ * A typed list: one number for each side of the field in its order, or one for every side. Of all four, two mean
+ * top and bottom, then left and right; three leave left as right.
+ */
+export function paddingFromText(text: string, sides: readonly PaddingSide[]): Partial<Padding> | null {
+  if (!text.includes(',') && !/\d\s+\d/.test(text.trim())) return null
+  const values = text
+    .trim()
+    .split(/\s*,\s*|\s+/)
+    .map(Number)
+  if (values.length < 2 || values.length > sides.length || values.some((value) => !Number.isFinite(value)))
+    return null
+  const [a = 0, b = a, c = a, d = b] = values.map((value) => Math.max(0, value))
+  if (sides.length === 4) return { top: a, right: b, bottom: c, left: d }
+  return Object.fromEntries(sides.map((side, at) => [side, [a, b][at] ?? b]))
+}
+
+export const paddingHighlight = (sides: readonly PaddingSide[]): number =>
+  sides.reduce((mask, side) => mask | SPACING_HIGHLIGHT[side], 0)
+
+/** Sides that follow the opposite one in the file: written along, or they would follow this change too. */
+export function unstored(node: NodeRecord): Partial<Padding> {
+  const { right, bottom } = paddingOf(node)
+  return {
+    ...(node.stackPaddingRight === undefined && { right }),
+    ...(node.stackPaddingBottom === undefined && { bottom }),
+  }
+}
+
+const STEP = 'Padding'
+
+export function paddingHandlers(
+  ed: EditorController,
+  refs: readonly string[],
+  sides: readonly PaddingSide[],
+): FieldHandlers {
+  const write = (node: NodeRecord, from: Padding, next: (value: number) => number) => {
+    const padding = Object.fromEntries(sides.map((side) => [side, Math.max(0, next(from[side]))]))
+    return paddingFields({ ...unstored(node), ...padding })
+  }
+  return {
+    onChange: (value, info) =>
+      void editEach(ed, STEP, info, refs, (node) => write(node, paddingOf(node), () => value)),
+    onStep: (delta) =>
+      void editEach(ed, STEP, FINAL('step'), refs, (node) =>
+        write(node, paddingOf(node), (value) => value + delta),
+      ),
+    onExpression: (rule, info) =>
+      void editEach(ed, STEP, info, refs, (node) => write(node, paddingOf(node), rule)),
+    onScrubBy: (offset, info) =>
+      void scrubEach(ed, STEP, info, refs, paddingOf, (node, start) =>
+        write(node, start, (value) => scrubFrom(value, offset)),
+      ),
+    onCancel: () => cancelScrub(ed),
+    onExit: exitToCanvas(ed),
+  }
+}

@@ -1,0 +1,161 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { applyPoint, IDENTITY, invert, type Matrix, multiply } from '../../../../shared/geometry/matrix.ts'
+import {
+  type Axis,
+  isInFlow,
+  type Sizing,
+  sizingChanges,
+  sizingOf,
+} from '../../../../shared/geometry/sizing.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { isGroup, worldTransform } from '../../controller/geometry.ts'
+import type { Fields } from '../handlers.ts'
+import { withoutGroups } from '../hooks.ts'
+
+/** How the panel gives layers a size. */
+
+const SMALLEST = 0.01
+
+const hasLayout = (node: NodeRecord) => (node.stackMode ?? 'NONE') !== 'NONE'
+export const canHug = (node: NodeRecord): boolean => node.type === 'TEXT' || hasLayout(node)
+export const canFill = (node: NodeRecord, parent: NodeRecord | null): boolean => isInFlow(node, parent)
+
+export const hasSizingMenu = (
+  nodes: readonly NodeRecord[],
+  parents: readonly (NodeRecord | null)[],
+): boolean => nodes.some((node, at) => canHug(node) || canFill(node, parents[at] ?? null))
+
+export interface SizeLabels {
+  row: string
+  x: string
+  y: string
+}
+
+/** Texts for `t`. */
+export function sizeLabels(
+  nodes: readonly NodeRecord[],
+  parents: readonly (NodeRecord | null)[],
+): SizeLabels {
+  const follows = nodes.some((node, at) =>
+    (['x', 'y'] as const).some((axis) => sizingOf(node, parents[at], axis) !== 'FIXED'),
+  )
+  return hasSizingMenu(nodes, parents) && follows
+    ? { row: 'Resizing', x: 'Horizontal resizing', y: 'Vertical resizing' }
+    : { row: 'Dimensions', x: 'Width', y: 'Height' }
+}
+
+const STEP: Record<Sizing, Record<Axis, string>> = {
+  FIXED: { x: 'Fixed width', y: 'Fixed height' },
+  HUG: { x: 'Hug contents', y: 'Hug contents' },
+  FILL: { x: 'Fill container', y: 'Fill container' },
+}
+
+export function applySizing(
+  ed: EditorController,
+  nodes: readonly NodeRecord[],
+  parents: readonly (NodeRecord | null)[],
+  axis: Axis,
+  mode: Sizing,
+): void {
+  ed.batch(STEP[mode][axis], () => {
+    for (const [at, node] of nodes.entries()) {
+      const parent = parents[at] ?? null
+      const changes = sizingChanges(node, parent, axis, mode)
+      if (parent && changes.parent) ed.engine.setProps([parent.guid], changes.parent)
+      if (Object.keys(changes.node).length > 0) ed.engine.setProps([node.guid], changes.node)
+    }
+  })
+}
+
+type Size = { x: number; y: number }
+
+function resized(node: NodeRecord, axis: Axis, value: number): Size {
+  const now = node.size ?? { x: 0, y: 0 }
+  const other = axis === 'x' ? 'y' : 'x'
+  const locked = node.proportionsConstrained === true && now.x > 0 && now.y > 0
+  const wanted = { ...now, [axis]: value, ...(locked && { [other]: (value * now[other]) / now[axis] }) }
+  return { x: Math.max(SMALLEST, wanted.x), y: Math.max(SMALLEST, wanted.y) }
+}
+
+/**
+ * What a typed size writes; what took its size from elsewhere has its own from now on. Groups are scaled at once,
+ * inside the caller's edit, and get no fields.
+ */
+export function sizeFields(
+  ed: EditorController,
+  node: NodeRecord,
+  parent: NodeRecord | null,
+  axis: Axis,
+  value: number,
+): Fields | null {
+  const size = resized(node, axis, value)
+  if (isGroup(node)) {
+    scaleGroupTo(ed, node, size)
+    return null
+  }
+  const fixed =
+    sizingOf(node, parent, axis) === 'FIXED' ? {} : sizingChanges(node, parent, axis, 'FIXED').node
+  return { ...fixed, size }
+}
+
+export function resizeOne(
+  ed: EditorController,
+  node: NodeRecord,
+  parent: NodeRecord | null,
+  axis: Axis,
+  value: number,
+): void {
+  const fields = sizeFields(ed, node, parent, axis, value)
+  if (fields) ed.engine.setProps([node.guid], fields)
+}
+
+const linear = (m: Matrix): Matrix => ({ ...m, m02: 0, m12: 0 })
+const scaling = (x: number, y: number): Matrix => ({ ...IDENTITY, m00: x, m11: y })
+
+/**
+ * Scales the layers of a group along its own axes, inside the caller's edit. The scale goes into their sizes, so
+ * strokes and corners stay as they are; layers turned against the group only move.
+ */
+export function scaleGroupTo(ed: EditorController, group: NodeRecord, size: { x: number; y: number }): void {
+  const now = group.size ?? { x: 0, y: 0 }
+  if (!(now.x > 0 && now.y > 0)) return
+  const world = worldTransform(ed, group)
+  const scale = multiply(multiply(world, scaling(size.x / now.x, size.y / now.y)), invert(world))
+  const writes = withoutGroups(ed, [group]).map((leaf) => {
+    const at = worldTransform(ed, leaf)
+    // from the page to the leaf's parent: the leaf's own transform after its place on the page
+    const toParent = multiply(leaf.transform ?? IDENTITY, invert(at))
+    const extent = leaf.size ?? { x: 0, y: 0 }
+    const next = multiply(scale, at)
+    const change = linear(multiply(invert(at), next))
+    if (Math.abs(change.m01) < 1e-6 && Math.abs(change.m10) < 1e-6) {
+      const [x, y] = [Math.abs(change.m00) || 1, Math.abs(change.m11) || 1]
+      return {
+        guid: leaf.guid,
+        fields: {
+          size: { x: extent.x * x, y: extent.y * y },
+          transform: multiply(toParent, multiply(next, scaling(1 / x, 1 / y))),
+        },
+      }
+    }
+    const centre = applyPoint(at, { x: extent.x / 2, y: extent.y / 2 })
+    const to = applyPoint(scale, centre)
+    const moved = { ...at, m02: at.m02 + to.x - centre.x, m12: at.m12 + to.y - centre.y }
+    return { guid: leaf.guid, fields: { transform: multiply(toParent, moved) } }
+  })
+  for (const { guid, fields } of writes) ed.engine.setProps([guid], fields)
+}
+
+// ---------------------------------------------------------------- limits
+
+export const limitOf = (node: NodeRecord, which: 'min' | 'max', axis: Axis): number | null =>
+  (which === 'min' ? node.minSize : node.maxSize)?.value?.[axis] || null
+
+export const hasLimits = (node: NodeRecord, axis: Axis): boolean =>
+  limitOf(node, 'min', axis) !== null || limitOf(node, 'max', axis) !== null
+
+/** Zero stands for no limit. */
+export const withoutLimits = (node: NodeRecord, axis: Axis): Partial<NodeRecord> => ({
+  ...(node.minSize?.value && { minSize: { value: { ...node.minSize.value, [axis]: 0 } } }),
+  ...(node.maxSize?.value && { maxSize: { value: { ...node.maxSize.value, [axis]: 0 } } }),
+})

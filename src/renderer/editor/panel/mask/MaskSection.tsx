@@ -1,0 +1,42 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { isMixed, PanelSection, PropertyGrid, PropertyRow, Select, useT } from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { mixed, refsOf } from '../mixed.ts'
+import { pickProps, previewProps } from '../preview.ts'
+
+export type MaskType = NonNullable<NodeRecord['maskType']>
+
+const MASK_TYPES: readonly { value: MaskType; label: string }[] = [
+  { value: 'ALPHA', label: 'Alpha' },
+  { value: 'OUTLINE', label: 'Vector' },
+  { value: 'LUMINANCE', label: 'Luminance' },
+]
+const fields = (maskType: MaskType) => ({ maskType })
+const STEP = 'Mask type'
+
+export function MaskSection({ nodes }: { nodes: readonly NodeRecord[] }) {
+  const t = useT()
+  const ed = useEditor()
+  if (nodes.length === 0 || nodes.some(({ mask }) => mask !== true)) return null
+  const value = mixed(nodes.map(({ maskType }) => maskType ?? 'ALPHA'))
+  const refs = refsOf(nodes)
+  const options = MASK_TYPES.map((type) => ({ ...type, label: t(type.label) }))
+  return (
+    <PanelSection title={t('Mask')}>
+      <PropertyGrid>
+        <PropertyRow span={2}>
+          <Select<string>
+            className="design-fill"
+            label={t('Mask')}
+            value={value}
+            options={
+              isMixed(value) ? [{ value: '', label: t('Mixed'), disabled: true }, ...options] : options
+            }
+            onPreview={previewProps(ed, refs, STEP, (type) => fields(type as MaskType))}
+            onChange={(type) => pickProps(ed, refs, STEP, fields(type as MaskType))}
+          />
+        </PropertyRow>
+      </PropertyGrid>
+    </PanelSection>
+  )
+}

@@ -1,0 +1,114 @@
+import { createContext, type ReactNode, useContext, useEffect, useMemo, useReducer } from 'react'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { cx } from '../../../design/cx.ts'
+import { tooltipProps, useT } from '../../../design/index.ts'
+import { useEditor, useTopics, useUi } from '../../controller/hooks.ts'
+import { refsOf } from '../mixed.ts'
+import { MOTION_UI_DEFAULT, readFieldStates, toggleKeyframe } from './edit.ts'
+import {
+  combinedState,
+  type FieldStates,
+  fieldKey,
+  type KeyframeField,
+  type KeyframeState,
+} from './states.ts'
+
+export interface MotionStates {
+  refs: readonly string[]
+  states: FieldStates
+  /** The playhead. */
+  timeUs: number
+  /** Changes make keyframes by themselves. */
+  auto: boolean
+}
+
+const States = createContext<MotionStates | null>(null)
+/** Null outside the motion mode. */
+export const useMotionStates = (): MotionStates | null => useContext(States)
+
+export function useMotionFieldStates(nodes: readonly NodeRecord[]): MotionStates {
+  const ed = useEditor()
+  const { timeUs, autoKeyframe: auto } = useUi((ui) => ui.motion ?? MOTION_UI_DEFAULT)
+  const version = useTopics(ed.store, 'selection', 'structure', 'undo')
+  const [changes, changed] = useReducer((count: number) => count + 1, 0)
+  useEffect(() => ed.engine.on('MOTION_CHANGED', changed), [ed])
+  return useMemo(() => {
+    const refs = refsOf(nodes)
+    const fresh = version + changes >= 0
+    return { refs, states: fresh ? readFieldStates(ed, refs) : {}, timeUs, auto }
+  }, [ed, nodes, timeUs, auto, version, changes])
+}
+
+/** Gives the fields inside it the keyframes of the selected layers. */
+export function MotionFieldStates({
+  nodes,
+  children,
+}: {
+  nodes: readonly NodeRecord[]
+  children: ReactNode
+}) {
+  return <States value={useMotionFieldStates(nodes)}>{children}</States>
+}
+
+interface MotionFieldProps {
+  /** A property's name, or a field of a paint or an effect. */
+  field: string | KeyframeField
+  /** Shown in place of `field` while it is animated on its own. */
+  axis?: string
+  disabled?: boolean
+  className?: string
+  children: ReactNode
+}
+
+const property = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
+
+/** A field with its keyframe button, while motion is edited. */
+export function MotionField({ field, axis, disabled = false, className, children }: MotionFieldProps) {
+  const ed = useEditor()
+  const motion = useMotionStates()
+  if (!motion) return <>{children}</>
+  const { refs, states, timeUs, auto } = motion
+  const alone = axis !== undefined && combinedState(states, refs, axis).state !== 'none'
+  const shown = alone ? property(axis) : typeof field === 'string' ? property(field) : field
+  const key = fieldKey(shown)
+  const { state, keyframes } = combinedState(states, refs, key)
+  return (
+    <span className={cx('motion-field', className)} data-field={key} data-state={state}>
+      {children}
+      <KeyframeDiamond
+        state={state}
+        auto={auto}
+        disabled={disabled}
+        onClick={() => toggleKeyframe(ed, refs, shown, state, keyframes, timeUs)}
+      />
+    </span>
+  )
+}
+
+interface KeyframeDiamondProps {
+  state: KeyframeState
+  onClick: () => void
+  disabled?: boolean
+  auto?: boolean
+  /** Plainer, for use inside other controls. */
+  bare?: boolean
+}
+
+export function KeyframeDiamond({ state, onClick, disabled, auto, bare }: KeyframeDiamondProps) {
+  const t = useT()
+  const label = state === 'keyframe' ? t('Remove keyframe') : t('Add keyframe')
+  return (
+    <button
+      type="button"
+      className="keyframe-diamond"
+      data-state={state}
+      data-auto={auto ? '' : undefined}
+      data-bare={bare ? '' : undefined}
+      aria-label={label}
+      aria-pressed={state === 'keyframe'}
+      disabled={disabled}
+      onClick={onClick}
+      {...tooltipProps(label)}
+    />
+  )
+}

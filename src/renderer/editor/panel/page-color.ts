@@ -1,0 +1,31 @@
+import { canvasChrome } from '../../../shared/design/chrome.ts'
+import { hexToRgba } from '../../../shared/design/color.ts'
+import { DEFAULT_PAGE_COLOR } from '../../../shared/document/build.ts'
+
+export interface Rgba {
+  r: number
+  g: number
+  b: number
+  a: number
+}
+
+const same = (a: Rgba, b: Rgba) =>
+  (['r', 'g', 'b'] as const).every((channel) => Math.round(a[channel] * 255) === Math.round(b[channel] * 255))
+
+export const DEFAULT_PAGE: Rgba = DEFAULT_PAGE_COLOR
+/** What a page of the default colour looks like in the dark theme; files always hold the light one. */
+export const DEFAULT_PAGE_DARK: Rgba = dark()
+
+function dark(): Rgba {
+  const [, hex] = canvasChrome.canvasDefault
+  return { ...(hexToRgba(hex) ?? DEFAULT_PAGE), a: 1 }
+}
+
+export const isDefaultPageColor = (color: Rgba): boolean => same(color, DEFAULT_PAGE)
+
+/** The colour to store for a picked one: the dark default is the default. */
+export const chosenPageColor = (color: Rgba): Rgba =>
+  same(color, DEFAULT_PAGE_DARK) ? { ...DEFAULT_PAGE, a: color.a } : color
+
+export const shownPageColor = (stored: Rgba, theme: 'light' | 'dark'): Rgba =>
+  theme === 'dark' && isDefaultPageColor(stored) ? { ...DEFAULT_PAGE_DARK, a: stored.a } : stored

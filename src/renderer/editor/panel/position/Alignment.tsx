@@ -1,0 +1,120 @@
+import type { CommandName, NodeRecord } from '../../../../../engine/index.ts'
+import { Icon, IconButton, type IconName, MenuButton, useT } from '../../../design/index.ts'
+import {
+  COMMAND_BY_ID,
+  commandItem,
+  type EditorCommand,
+  isEnabled,
+  runEditorCommand,
+  runEngine,
+  shortcutOf,
+} from '../../commands/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { useEditor, useTopics } from '../../controller/hooks.ts'
+import { childIds } from '../hooks.ts'
+
+/** With Shift these align to the parent, not to the selection. */
+const ALIGN_COMMANDS: Readonly<Record<string, CommandName>> = {
+  'arrange.align-left': 'ALIGN_LEFT',
+  'arrange.align-horizontal-centers': 'ALIGN_HORIZONTAL_CENTER',
+  'arrange.align-right': 'ALIGN_RIGHT',
+  'arrange.align-top': 'ALIGN_TOP',
+  'arrange.align-vertical-centers': 'ALIGN_VERTICAL_CENTER',
+  'arrange.align-bottom': 'ALIGN_BOTTOM',
+}
+
+const BUTTONS: readonly (readonly [id: string, icon: IconName][])[] = [
+  [
+    ['arrange.align-left', '24.align.left'],
+    ['arrange.align-horizontal-centers', '24.align.center'],
+    ['arrange.align-right', '24.align.right'],
+  ],
+  [
+    ['arrange.align-top', '24.align.top'],
+    ['arrange.align-vertical-centers', '24.align.middle'],
+    ['arrange.align-bottom', '24.align.bottom'],
+  ],
+]
+
+export function AlignmentRow({ nodes }: { nodes: readonly NodeRecord[] }) {
+  const ed = useEditor()
+  useTopics(ed.store, 'selection', 'structure')
+  return (
+    <div className="align-row">
+      {BUTTONS.map((group) => (
+        <span key={group[0]?.[0]} className="align-group">
+          {group.map(([id, icon]) => {
+            const command = COMMAND_BY_ID.get(id)
+            return command && <GroupButton key={id} command={command} icon={icon} />
+          })}
+        </span>
+      ))}
+      <AlignmentMore nodes={nodes} />
+    </div>
+  )
+}
+
+interface GroupButtonProps {
+  command: EditorCommand
+  icon: IconName
+  disabled?: boolean
+  /** What the button does while the command doesn't apply. */
+  run?: () => void
+}
+
+export function GroupButton({ command, icon, disabled, run }: GroupButtonProps) {
+  const t = useT()
+  const ed = useEditor()
+  return (
+    <IconButton
+      icon={icon}
+      label={t(command.label)}
+      shortcut={shortcutOf(command)}
+      disabled={disabled ?? !isEnabled(ed, command)}
+      onClick={(event) => {
+        const engine = ALIGN_COMMANDS[command.id]
+        if (run && !isEnabled(ed, command)) run()
+        else if (event.shiftKey && engine) runEngine(ed, engine, { toParent: true })
+        else runEditorCommand(ed, command.id)
+      }}
+    />
+  )
+}
+
+const MORE = ['arrange.distribute-horizontal', 'arrange.distribute-vertical', 'arrange.tidy-up']
+
+/** On a single layer these work on what is in it. */
+function runInside(ed: EditorController, id: string): void {
+  const [ref] = ed.selection
+  const inside = ref ? childIds(ed, ref) : []
+  if (!ref || inside.length < 2) return
+  ed.engine.setSelection(inside)
+  try {
+    runEditorCommand(ed, id)
+  } finally {
+    ed.engine.setSelection([ref])
+  }
+}
+
+function AlignmentMore({ nodes }: { nodes: readonly NodeRecord[] }) {
+  const t = useT()
+  const ed = useEditor()
+  const single = nodes.length === 1
+  return (
+    <MenuButton
+      className="ds-icon-button"
+      label={t('More actions')}
+      tooltip
+      align="end"
+      entries={() =>
+        MORE.filter((id) => COMMAND_BY_ID.has(id)).map((id) => ({
+          ...commandItem(ed, id),
+          ...(single ? { disabled: false } : {}),
+        }))
+      }
+      onSelect={(id) => (single ? runInside(ed, id) : runEditorCommand(ed, id))}
+    >
+      <Icon name="24.more" />
+    </MenuButton>
+  )
+}

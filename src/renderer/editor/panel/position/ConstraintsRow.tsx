@@ -1,0 +1,65 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { isMixed, type Mixed, PropertyRow, Select, ToggleIconButton, useT } from '../../../design/index.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import { mixed, refsOf } from '../mixed.ts'
+import { ConstraintsWidget } from './ConstraintsWidget.tsx'
+import { CONSTRAINT_OPTIONS, type Constraint, clickConstraint, normalizeConstraint } from './constraints.ts'
+
+declare module '../../controller/ui-state.ts' {
+  interface EditorUiState {
+    constraintsOpen?: boolean
+  }
+}
+
+const FIELD = { x: 'horizontalConstraint', y: 'verticalConstraint' } as const
+
+export function ConstraintsRow({ nodes }: { nodes: readonly NodeRecord[] }) {
+  const t = useT()
+  const ed = useEditor()
+  const valueOf = (axis: 'x' | 'y') =>
+    (mixed(nodes.map((node) => normalizeConstraint(node[FIELD[axis]]))) ?? 'MIN') as Constraint | Mixed
+  const write = (axis: 'x' | 'y', value: Constraint) =>
+    ed.setProps(refsOf(nodes), { [FIELD[axis]]: value }, 'Constraints')
+  const select = (axis: 'x' | 'y', label: string, menuWidth: number) => (
+    <Select<Constraint>
+      label={label}
+      variant="outlined"
+      menuWidth={menuWidth}
+      value={valueOf(axis)}
+      options={CONSTRAINT_OPTIONS[axis].map(({ value, label }) => ({ value, label: t(label) }))}
+      onChange={(value) => write(axis, value)}
+    />
+  )
+  return (
+    <PropertyRow label={t('Constraints')} className="constraint-row" columns="minmax(0, 1fr) 88px">
+      <div className="constraint-selects">
+        {select('x', t('Horizontal constraints'), 126)}
+        {select('y', t('Vertical constraints'), 136)}
+      </div>
+      <ConstraintsWidget
+        horizontal={valueOf('x')}
+        vertical={valueOf('y')}
+        onClick={(direction, side, toggle) => {
+          const axis = direction === 'horizontal' ? 'x' : 'y'
+          const now = valueOf(axis)
+          write(axis, clickConstraint(isMixed(now) ? 'MIN' : now, side, toggle))
+        }}
+      />
+    </PropertyRow>
+  )
+}
+
+export function ConstraintsToggle() {
+  const t = useT()
+  const ed = useEditor()
+  const open = useUi((ui) => ui.constraintsOpen === true)
+  return (
+    <ToggleIconButton
+      icon="24.constraints"
+      label={t('Constraints')}
+      pressed={open}
+      aria-expanded={open}
+      onPressedChange={(next) => ed.ui.set({ constraintsOpen: next })}
+    />
+  )
+}

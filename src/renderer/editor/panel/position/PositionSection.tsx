@@ -1,0 +1,121 @@
+import { useMemo } from 'react'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import {
+  NumericInput,
+  PanelSection,
+  PropertyGrid,
+  PropertyRow,
+  ToggleIconButton,
+  useT,
+} from '../../../design/index.ts'
+import { COMMAND_BY_ID } from '../../commands/index.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import { perLayer } from '../handlers.ts'
+import { useParents, usePropertyLabels } from '../hooks.ts'
+import { mixed, mixedNumber, refsOf, roundPanel } from '../mixed.ts'
+import { VariableField } from '../VariableField.tsx'
+import { AlignmentRow, GroupButton } from './Alignment.tsx'
+import { ConstraintsRow, ConstraintsToggle } from './ConstraintsRow.tsx'
+import { hasConstraints, holdersOf } from './constraints.ts'
+import { moveTo, normalDegrees, positionOf, rotationOf, turnTo } from './place.ts'
+
+const isAbsolute = (node: NodeRecord) => node.stackPositioning === 'ABSOLUTE'
+const hasLayout = (node: NodeRecord | null) => (node?.stackMode ?? 'NONE') !== 'NONE'
+
+/** Where the selected layers lie. */
+export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
+  const t = useT()
+  const ed = useEditor()
+  const labels = usePropertyLabels()
+  const parents = useParents(nodes)
+  const constraintsOpen = useUi((ui) => ui.constraintsOpen === true)
+  const refs = useMemo(() => refsOf(nodes), [nodes])
+  const inLayout = nodes.every((_, at) => hasLayout(parents[at] ?? null))
+  // the layout places them, so their numbers only tell
+  const held = nodes.some((node, at) => {
+    const parent = parents[at]
+    return hasLayout(parent ?? null) && !isAbsolute(node)
+  })
+  const constrained = nodes.every((node) => hasConstraints(holdersOf(ed, node), isAbsolute(node)))
+
+  const place = (axis: 'x' | 'y') => (
+    <VariableField nodes={nodes} fields={[axis === 'x' ? 'X_POSITION' : 'Y_POSITION']}>
+      <NumericInput
+        label={axis === 'x' ? t('X-position') : t('Y-position')}
+        prefix={axis.toUpperCase()}
+        disabled={held}
+        value={mixedNumber(nodes.map((node) => roundPanel(positionOf(ed, node, axis))))}
+        {...perLayer(
+          ed,
+          axis === 'x' ? 'X-position' : 'Y-position',
+          refs,
+          (node) => positionOf(ed, node, axis),
+          (node, value) => moveTo(ed, node, axis, value),
+        )}
+      />
+    </VariableField>
+  )
+  return (
+    <PanelSection title={t('Position')}>
+      <PropertyGrid labels={labels}>
+        <AlignmentRow nodes={nodes} />
+        <PropertyRow
+          label={t('Position')}
+          action={inLayout ? <AbsoluteToggle nodes={nodes} /> : constrained && <ConstraintsToggle />}
+        >
+          {place('x')}
+          {place('y')}
+        </PropertyRow>
+        {constrained && inLayout && (
+          <PropertyRow span={2} action={<ConstraintsToggle />}>
+            <span className="design-quiet">{t('Constraints')}</span>
+          </PropertyRow>
+        )}
+        {constrained && constraintsOpen && <ConstraintsRow nodes={nodes} />}
+        <PropertyRow label={t('Rotation')}>
+          <VariableField nodes={nodes} fields={['ROTATION']}>
+            <NumericInput
+              label={t('Rotation')}
+              prefix="24.rotation"
+              unit="°"
+              value={mixedNumber(nodes.map((node) => roundPanel(rotationOf(ed, node))))}
+              {...perLayer(
+                ed,
+                'Rotation',
+                refs,
+                (node) => rotationOf(ed, node),
+                (node, value) => turnTo(ed, node, normalDegrees(value)),
+              )}
+            />
+          </VariableField>
+          <span className="align-group">
+            {(['horizontal', 'vertical'] as const).map((direction) => {
+              const command = COMMAND_BY_ID.get(`object.flip-${direction}`)
+              return (
+                command && (
+                  <GroupButton key={direction} command={command} icon={`24.flip.${direction}.small`} />
+                )
+              )
+            })}
+          </span>
+        </PropertyRow>
+      </PropertyGrid>
+    </PanelSection>
+  )
+}
+
+/** Takes layers out of their frame's layout, to lie where one puts them. */
+function AbsoluteToggle({ nodes }: { nodes: readonly NodeRecord[] }) {
+  const t = useT()
+  const ed = useEditor()
+  return (
+    <ToggleIconButton
+      icon="24.absolute"
+      label={t('Ignore auto layout')}
+      pressed={mixed(nodes.map(isAbsolute)) ?? false}
+      onPressedChange={(next) =>
+        ed.setProps(refsOf(nodes), { stackPositioning: next ? 'ABSOLUTE' : 'AUTO' }, 'Ignore auto layout')
+      }
+    />
+  )
+}

@@ -1,0 +1,79 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { isGroup } from '../../controller/geometry.ts'
+
+/** How layers follow when the frame that holds them is resized. */
+export type Constraint = 'MIN' | 'MAX' | 'STRETCH' | 'CENTER' | 'SCALE'
+export type Side = 'min' | 'max' | 'center'
+
+const CONSTRAINTS: readonly string[] = ['MIN', 'MAX', 'STRETCH', 'CENTER', 'SCALE'] satisfies Constraint[]
+
+/** Older files know more kinds; those pin to the start. */
+export const normalizeConstraint = (value: string | undefined): Constraint =>
+  value !== undefined && CONSTRAINTS.includes(value) ? (value as Constraint) : 'MIN'
+
+export const CONSTRAINT_OPTIONS: Record<'x' | 'y', readonly { value: Constraint; label: string }[]> = {
+  x: [
+    { value: 'MIN', label: 'Left' },
+    { value: 'MAX', label: 'Right' },
+    { value: 'STRETCH', label: 'Left and right' },
+    { value: 'CENTER', label: 'Center' },
+    { value: 'SCALE', label: 'Scale' },
+  ],
+  y: [
+    { value: 'MIN', label: 'Top' },
+    { value: 'MAX', label: 'Bottom' },
+    { value: 'STRETCH', label: 'Top and bottom' },
+    { value: 'CENTER', label: 'Center' },
+    { value: 'SCALE', label: 'Scale' },
+  ],
+}
+
+const PINS: Record<Constraint, readonly Side[]> = {
+  MIN: ['min'],
+  MAX: ['max'],
+  STRETCH: ['min', 'max'],
+  CENTER: ['center'],
+  SCALE: [],
+}
+export const selectedSides = (constraint: Constraint): readonly Side[] => PINS[constraint]
+
+/** `toggle`: the click adds its side to the pinned ones, or takes it out. */
+export function clickConstraint(current: Constraint, side: Side, toggle: boolean): Constraint {
+  if (side === 'center') return current === 'CENTER' ? 'SCALE' : 'CENTER'
+  if (!toggle) return side === 'min' ? 'MIN' : 'MAX'
+  const pins = new Set(PINS[current])
+  pins.delete('center')
+  if (!pins.delete(side)) pins.add(side)
+  if (pins.size === 2) return 'STRETCH'
+  return pins.has('min') ? 'MIN' : pins.has('max') ? 'MAX' : 'SCALE'
+}
+
+export interface Holder {
+  type: string
+  stackMode?: string
+  group: boolean
+}
+
+/** `chain`: the layer's ancestors, from its parent upwards. */
+export function hasConstraints(chain: readonly Holder[], absolute: boolean): boolean {
+  const [parent] = chain
+  if (!parent || parent.type === 'CANVAS') return false
+  if (!parent.group && (parent.stackMode ?? 'NONE') !== 'NONE' && !absolute) return false
+  const holder = chain.find(({ group }) => !group)
+  return holder !== undefined && holder.type !== 'CANVAS' && holder.type !== 'DOCUMENT'
+}
+
+const DEEPEST = 64
+
+export function holdersOf({ store }: Pick<EditorController, 'store'>, node: NodeRecord): Holder[] {
+  const chain: Holder[] = []
+  let up = node.parentIndex?.guid ? store.readNode(node.parentIndex.guid) : null
+  while (up && chain.length < DEEPEST) {
+    const group = isGroup(up)
+    chain.push({ type: up.type, stackMode: up.stackMode, group })
+    if (!group) break
+    up = up.parentIndex?.guid ? store.readNode(up.parentIndex.guid) : null
+  }
+  return chain
+}

@@ -1,0 +1,54 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { applyPoint, IDENTITY, invert, type Matrix, multiply } from '../../../../shared/geometry/matrix.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { groupChain } from '../../controller/geometry.ts'
+
+/**
+ * Place and turn of a layer as the panel shows them: within the frame that holds it, groups looked through.
+ * Degrees count against the clock.
+ */
+type Axis = 'x' | 'y'
+type Reader = Pick<EditorController, 'store'>
+
+const placed = (ed: Reader, node: NodeRecord): Matrix =>
+  multiply(groupChain(ed, node), node.transform ?? IDENTITY)
+
+export function positionOf(ed: Reader, node: NodeRecord, axis: Axis): number {
+  const { m02, m12 } = placed(ed, node)
+  return axis === 'x' ? m02 : m12
+}
+
+export function rotationOf(ed: Reader, node: NodeRecord): number {
+  const { m00, m10 } = placed(ed, node)
+  return (Math.atan2(-m10, m00) * 180) / Math.PI + 0
+}
+
+/** Into -180 to 180. */
+export const normalDegrees = (degrees: number): number => degrees - 360 * Math.round(degrees / 360)
+
+export function moveTo(ed: Reader, node: NodeRecord, axis: Axis, value: number): { transform: Matrix } {
+  const transform = node.transform ?? IDENTITY
+  const delta = value - positionOf(ed, node, axis)
+  const { m00, m01, m10, m11 } = invert({ ...groupChain(ed, node), m02: 0, m12: 0 })
+  const [x, y] = axis === 'x' ? [m00 * delta, m10 * delta] : [m01 * delta, m11 * delta]
+  return { transform: { ...transform, m02: transform.m02 + x, m12: transform.m12 + y } }
+}
+
+/** Turns about the layer's middle. */
+export function turnTo(ed: Reader, node: NodeRecord, degrees: number): { transform: Matrix } {
+  const transform = node.transform ?? IDENTITY
+  const { x = 0, y = 0 } = node.size ?? {}
+  const chain = groupChain(ed, node)
+  const centre = applyPoint(multiply(chain, transform), { x: x / 2, y: y / 2 })
+  const by = (-(degrees - rotationOf(ed, node)) * Math.PI) / 180
+  const [cos, sin] = [Math.cos(by), Math.sin(by)]
+  const turn: Matrix = {
+    m00: cos,
+    m01: -sin,
+    m02: centre.x - cos * centre.x + sin * centre.y,
+    m10: sin,
+    m11: cos,
+    m12: centre.y - sin * centre.x - cos * centre.y,
+  }
+  return { transform: multiply(invert(chain), multiply(turn, multiply(chain, transform))) }
+}
