@@ -28,6 +28,8 @@ export interface Hooks {
   overlay(node: Node): Partial<Fields> | null
   /** What an INSTANCE shows, back to front. */
   sublayers(instance: Node): readonly Layer[]
+  /** The layers inside an instance that pages know of and must hear about. */
+  readInside(instance: Node): Iterable<string>
   /** The layers that stand for an instance in a picture: equal instances share them. Null: it is painted itself. */
   paintedAs(layer: Layer): Layer | null
   /** The layer behind a derived id "I…;…". */
@@ -169,6 +171,7 @@ const NO_LAYERS: readonly Layer[] = []
 export const hooks: Hooks = {
   overlay: () => null,
   sublayers: () => NO_LAYERS,
+  readInside: () => [],
   paintedAs: () => null,
   resolve: () => null,
   writeShown(write, layer, fields, keepChildren) {

@@ -456,6 +456,11 @@ export class EngineInstance implements Instance, StepsHost {
         if (!node.page) continue
         refs.push(node.key)
         masks.push(mask)
+        if (node.type !== 'INSTANCE') continue
+        for (const id of hooks.readInside(node)) {
+          refs.push(id)
+          masks.push(mask)
+        }
       }
       if (refs.length) this.raise({ type: 'NODES_CHANGED', refs, fieldGroupMask: masks })
     }

@@ -9,12 +9,27 @@ import {
   OUTLINE_FLAGS,
   type PageRow,
 } from '../engine.ts'
+import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
 import { textStats } from '../text/texts.ts'
 import { FACETS, writeSlots } from './facets.ts'
 import { nodeRecord } from './records.ts'
 import type { Calls } from './table.ts'
+
+/** A changed layer's row; an instance's with those of the layers it shows, of all when they may be others now. */
+function rowsOf(it: EngineInstance, node: DocNode, listed: boolean): NodeRecord[] {
+  const rows = [nodeRecord(node, ROW_FIELDS, true)]
+  if (node.type !== 'INSTANCE') return rows
+  const add = (layer: Layer) => {
+    rows.push(nodeRecord(layer, ROW_FIELDS, true))
+    for (const child of layer.children) add(child)
+  }
+  if (listed) for (const child of node.children) add(child)
+  else
+    for (const layer of it.layers([...hooks.readInside(node)])) rows.push(nodeRecord(layer, ROW_FIELDS, true))
+  return rows
+}
 
 /** Fields of a row of the layer list. */
 const ROW_FIELDS = [
@@ -101,7 +116,7 @@ export const readCalls: Calls = {
     return {
       full: false,
       version: it.layerLog.version,
-      nodes: delta.changed.map((each) => nodeRecord(each, ROW_FIELDS, true)),
+      nodes: [...delta.changed].flatMap(([each, listed]) => rowsOf(it, each, listed)),
       removed: delta.removed,
     }
   },
@@ -216,8 +231,9 @@ export const readCalls: Calls = {
     ...it.canvas?.stats(),
   }),
   takeLacking(it) {
-    const refs = [...it.lacking]
+    const refs = [...new Set([...it.lacking, ...it.doc.lacking])]
     it.lacking.clear()
+    it.doc.lacking.clear()
     return refs
   },
   deriveNext(it, ms) {

@@ -63,6 +63,7 @@ export function nodeRecord(layer: Layer, only: readonly string[] | null, childId
   const result = (only ? someFields(layer, only) : { ...wholeRecord(layer) }) as unknown as NodeRecord
   if (childIds) result.childIds = layer.children.map((child) => child.id)
   if (layer.holder) result.derived = true
+  if (layer.get('isSlotContent') || (layer.holder && layer.get('isSlot'))) result.slotHost = true
   return result
 }
 

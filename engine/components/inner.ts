@@ -71,6 +71,7 @@ export class InnerLayer implements Layer {
 
   /** As a stored record would say it; a nested instance reads like one that lies on a page. */
   get record(): NodeChange {
+    noteRead(this)
     const { sub } = this
     const { parentIndex } = sub.source.rec
     const record: Record<string, unknown> = { ...sub.shown, ...sub.laid, parentIndex }
@@ -88,6 +89,28 @@ export class InnerLayer implements Layer {
     return record as NodeChange
   }
 }
+
+/** So many layers inside instances are remembered as read; pages hear when one of those changes. */
+const MOST_READ = 20_000
+const readIn = new WeakMap<Doc, Map<string, DocNode>>()
+const readOf = new WeakMap<DocNode, Set<string>>()
+
+function noteRead({ id, top }: InnerLayer) {
+  const own = readOf.get(top)
+  if (own?.has(id)) return
+  if (own) own.add(id)
+  else readOf.set(top, new Set([id]))
+  let all = readIn.get(top.doc)
+  if (!all) readIn.set(top.doc, (all = new Map()))
+  all.set(id, top)
+  if (all.size <= MOST_READ) return
+  const [oldest, from] = all.entries().next().value!
+  all.delete(oldest)
+  readOf.get(from)?.delete(oldest)
+}
+
+/** The layers inside an instance that somebody read. */
+export const readInside = (top: DocNode): Iterable<string> => readOf.get(top) ?? []
 
 export const bodyIn = (holder: DocNode | InnerLayer): Body | null =>
   holder instanceof InnerLayer ? holder.sub.inner : bodyOfInstance(holder)

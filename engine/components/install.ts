@@ -21,7 +21,7 @@ import { navigateCommands } from './commands/navigate.ts'
 import { propertyCommands } from './commands/properties.ts'
 import { slotCommands } from './commands/slots.ts'
 import { componentInfo } from './info.ts'
-import { InnerLayer, resolve, sublayers } from './inner.ts'
+import { InnerLayer, readInside, resolve, sublayers } from './inner.ts'
 import { expansionOf, overlay, paintedAs, recordOf } from './instances.ts'
 import { copied, remove } from './lifecycle.ts'
 import { insideOf } from './natural.ts'
@@ -36,6 +36,7 @@ export function installComponents(hooks: Hooks) {
   hooks.resolve = resolve
   hooks.record = recordOf
   hooks.paintedAs = paintedAs
+  hooks.readInside = (node) => readInside(node as DocNode)
   hooks.loaded = (doc) => void renewShelf(doc)
   hooks.changed = changed
   hooks.writeShown = writeShown

@@ -7,6 +7,7 @@ import { FieldGroup } from '../engine.ts'
 import type { NodeTrace } from '../hooks.ts'
 import type { Doc, Node } from '../kernel.ts'
 import type { NodeChange } from '../layer.ts'
+import { internalCanvas } from '../variables/lists.ts'
 import { type Shelf, shelfOf } from '../variables/shelf.ts'
 import { forgetInstance } from './instances.ts'
 import { definerOf, forgetMain, isSet, mainAround, variantsIn } from './mains.ts'
@@ -91,8 +92,8 @@ class Spread {
       for (const variant of variantsIn(node)) this.main(variant, groups)
       for (const user of [...shelf.users(key)]) this.reach(user, groups)
     }
-    const main = mainAround(node)
-    if (main) this.main(main, groups)
+    // a component that was put into another shows there too
+    for (let main = mainAround(node); main; main = mainAround(main.parent)) this.main(main, groups)
     // layers in a slot are part of what the instance around shows
     for (let up = node.page && node.parent; up; up = up.parent)
       if (up.rec.type === 'INSTANCE') {
@@ -109,9 +110,11 @@ class Spread {
     forgetMain(main, this.doc)
     const { components } = this.doc.changes
     components.add(main)
+    // an instance whose component has other sizes inside hasn't just been moved
+    const shown = groups & FieldGroup.GEOMETRY ? groups | FieldGroup.LAYOUT : groups
     for (const user of [...this.shelf.users(main.key)]) {
       if (user.rec.type === 'INSTANCE') components.add(user)
-      this.reach(user, groups)
+      this.reach(user, shown)
     }
     const definer = definerOf(main)
     if (definer === main) return
@@ -141,6 +144,23 @@ class Spread {
       for (const base of this.shelf.lineage(id))
         for (const user of this.shelf.users(base.id)) if (user.rec.type === 'VARIABLE') visit(user.key)
     for (const user of below) this.reach(user, VALUES)
+  }
+
+  /** Layers of a component show its properties' first values: those changed, or others count now. */
+  properties(definer: DocNode) {
+    const visit = (node: DocNode) => {
+      const entries = node.rec.parameterConsumptionMap?.entries
+      if (entries?.some(({ variableData }) => variableData?.value?.propRefValue)) this.reach(node, VALUES)
+      for (const child of node.nodes) visit(child)
+    }
+    visit(definer)
+    if (!isSet(definer)) return
+    // a deleted variant that still shows goes by its set's properties
+    for (const main of internalCanvas(this.doc)?.nodes ?? []) {
+      if (!main.rec.isSoftDeleted || !main.rec.variantPropSpecs?.length) continue
+      this.main(main, VALUES)
+      visit(main)
+    }
   }
 
   /** A subtree lies elsewhere, where other modes may count. */
@@ -192,12 +212,17 @@ export function changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>) {
     const fields = Object.keys(before)
     if (created || removed || node.rec.type !== 'SYMBOL' || fields.some((field) => !OWN.has(field)))
       spread.follow(node, groups)
+    else if (node.parent) spread.follow(node.parent, groups)
     if (moved) {
       // what it left, or what the removed one lay in
       const old = (before.parentIndex ?? (removed ? node.rec.parentIndex : undefined))?.guid
       const parent = records.node(old)
       if (parent) spread.follow(parent, ALL)
       if (!created && !removed) spread.moved(node)
+    }
+    if ('componentPropDefs' in before || (moved && !removed && node.rec.type === 'SYMBOL')) {
+      spread.follow(node, VALUES)
+      spread.properties(node)
     }
     if ('variableModeBySetMap' in before)
       spread.modes(node, new Set([...chosen(before), ...chosen(node.rec)]))

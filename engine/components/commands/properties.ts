@@ -86,7 +86,11 @@ export function addProperty(it: EngineInstance, args: Args, refs: readonly strin
   if (type === 'VARIANT' && !isSet(definer)) definer = combine(it, [definer])
   const layers = nodesOf(it, texts(args.bind ?? []))
   const def0 = { type, id: null }
-  if (layers.some((layer) => !canBind(def0 as DefLike, layer.rec.type)))
+  const inside = (layer: DocNode) => {
+    const main = mainAround(layer)
+    return !!main && definerOf(main) === definer
+  }
+  if (layers.some((layer) => !inside(layer) || !canBind(def0 as DefLike, layer.rec.type)))
     it.refuse({ code: 'wrong-type', name: layers[0]!.rec.name })
   const defs = definer.rec.componentPropDefs ?? []
   const given = typeof args.name === 'string' ? args.name.trim() : ''
