@@ -3,8 +3,8 @@ import { useT } from '../design/index.ts'
 import { type Browser, useBrowser, useBrowserState } from './browser.ts'
 import { createFolder, move } from './commands.ts'
 import { ConfirmDialog, MoveDialog, NameDialog, NewFolderDialog } from './dialogs.tsx'
-import { guarded } from './errors.ts'
 import type { HomeTargets } from './items.ts'
+import { guarded } from './messages.ts'
 import { slots } from './slots.ts'
 
 /** The name of one item, or how many there are. */

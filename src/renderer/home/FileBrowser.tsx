@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useMemo, useState } from 'react'
-import { ContextMenu, Spinner, showToast } from '../design/index.ts'
+import { ContextMenu, Spinner } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
 import { desktopAs } from '../files/desktop.ts'
 import { onOpenShared } from '../files/shared.ts'
@@ -15,6 +15,7 @@ import { FolderIndex } from './folders.ts'
 import './home.css'
 import { type HomeFilter, listItems } from './items.ts'
 import { handleKey, onMenuCommand } from './keys.ts'
+import { tell } from './messages.ts'
 import { PlaceBar } from './PlaceBar.tsx'
 import { locationKey, newFileFolder, sortOf } from './places.ts'
 import { Sidebar } from './Sidebar.tsx'
@@ -25,7 +26,7 @@ import { TopBar } from './TopBar.tsx'
 export function FileBrowser({ backend, onReady }: { backend: FilesBackend; onReady: () => void }) {
   const [browser] = useState(() => new Browser(backend))
   useOutsideRequests(browser)
-  useSessionNotices(backend, showToast)
+  useSessionNotices(backend, tell)
   return (
     <BrowserContext value={browser}>
       <Screen onReady={onReady} />

@@ -6,15 +6,15 @@ import { createContext, useContext, useRef, useSyncExternalStore } from 'react'
 import { t } from '../../shared/i18n/index.ts'
 import type { OpenIntent } from '../../shared/sharedLink.ts'
 import type { BrowseSort, ListedFile } from '../../shared/store/index.ts'
-import { type MenuEntry, showToast } from '../design/index.ts'
+import type { MenuEntry } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
 import { desktopAs } from '../files/desktop.ts'
 import { newDesignFile, openFile } from '../files/open.ts'
 import { openSharedFile } from '../files/shared.ts'
 import { EMPTY, type LiveWorkspace } from './data.ts'
-import { errorText, guarded, showError } from './errors.ts'
 import { FolderIndex } from './folders.ts'
 import { fileItemId, type HomeFilter, type HomeItem, type HomeTargets } from './items.ts'
+import { errorText, guarded, showError, tell } from './messages.ts'
 import { type HomeLocation, locationKey, newFileFolder, viewOf } from './places.ts'
 import { EMPTY_SELECTION, type HomeSelection } from './selection.ts'
 
@@ -205,7 +205,7 @@ export class Browser {
     if (this.shown.location.kind === 'trash') {
       const message =
         item.kind === 'file' ? t('Restore this file to open it') : t('Restore this folder to open it')
-      showToast({ message })
+      tell({ message })
     } else if (item.kind === 'folder') this.go({ kind: 'folder', folderId: item.folder.id })
     else void this.openFiles([item.file.fileKey])
   }

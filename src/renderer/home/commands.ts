@@ -2,15 +2,14 @@
 import type { MouseEvent } from 'react'
 import { t } from '../../shared/i18n/index.ts'
 import type { FolderRecord, ListedFile } from '../../shared/store/index.ts'
-import { showToast } from '../design/index.ts'
 import { desktopAs } from '../files/desktop.ts'
 import { downloadFig } from '../files/download.ts'
 import { openFileTab } from '../files/open.ts'
 import type { Browser } from './browser.ts'
-import { guarded, showError } from './errors.ts'
 import { doImport } from './imports.ts'
 import { fileItemId, folderItemId, type HomeItem, type HomeTargets, selectedTargets } from './items.ts'
 import { blankMenu, itemMenu } from './menus.ts'
+import { guarded, showError, tell } from './messages.ts'
 import { type ActionContext, moveTo, moveToTrash } from './moves.ts'
 import type { HomeLocation } from './places.ts'
 import { contextSelect } from './selection.ts'
@@ -22,7 +21,6 @@ export const actionContext = (browser: Browser): ActionContext => ({
   workspace: browser.workspace,
   files: browser.shown.live.data.files,
   folders: browser.shown.index,
-  showToast,
 })
 
 /** Into Trash; what is there already needs the question whether it may go for ever. */
@@ -38,7 +36,7 @@ export const move = (browser: Browser, targets: HomeTargets, destination: string
 async function copyLink(browser: Browser, { files, folders }: HomeTargets): Promise<void> {
   try {
     await navigator.clipboard.writeText(await linkOf(browser, files[0], folders[0]))
-    showToast({ message: t('Link copied to clipboard') })
+    tell({ message: t('Link copied to clipboard') })
   } catch {
     showError(t('Couldn’t copy the link'))
   }
@@ -92,7 +90,7 @@ async function convertToSocial(browser: Browser, fileKey: string): Promise<void>
     // an editor that is there already doesn't look at the mark
     await convertOnOpen(fileKey, false)
     const message = t('“{name}” is open: choose File › Convert to Social file… in its tab', { name })
-    showToast({ message })
+    tell({ message })
   })
 }
 

@@ -8,8 +8,8 @@ import type {
   WorkspaceRecord,
 } from '../../shared/store/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
-import { errorText } from './errors.ts'
 import { FolderIndex } from './folders.ts'
+import { errorText } from './messages.ts'
 import { fileQuery, type HomeLocation, locationKey } from './places.ts'
 
 export type WorkspaceService = FilesBackend['workspace']

@@ -1,17 +1,16 @@
 /** Bringing `.fig` files in: from the system's dialog, or dropped. */
 import { t, tp } from '../../shared/i18n/index.ts'
-import { showToast } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
 import { desktopAs } from '../files/desktop.ts'
 import { pickFigFiles } from '../files/open.ts'
-import { errorText, showError } from './errors.ts'
+import { errorText, showError, tell } from './messages.ts'
 
 type ImportBytes = FilesBackend['importFigBytes']
 
 function tellImported(names: readonly string[]): void {
   if (names.length === 0) return
   const message = tp(names.length, 'Imported “{name}”', 'Imported {n} files', { name: names[0] })
-  showToast({ kind: 'success', message })
+  tell({ kind: 'success', message })
 }
 
 /** Imports one after another; a file that fails is told and the next one still tried. */

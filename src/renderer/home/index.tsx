@@ -6,8 +6,8 @@ import { useEffect, useState } from 'react'
 import { ToastHost, TooltipManager, useThemeRoot } from '../design/index.ts'
 import { type FilesBackend, filesBackend } from '../files/backend.ts'
 import { desktopAs } from '../files/desktop.ts'
-import { errorText } from './errors.ts'
 import { FileBrowser, Waiting } from './FileBrowser.tsx'
+import { errorText } from './messages.ts'
 
 export default function FilesApp() {
   useThemeRoot()

@@ -1,17 +1,15 @@
 /** Into Trash, out of it, and from folder to folder. Every move can be undone from its message. */
 import { t, tp } from '../../shared/i18n/index.ts'
 import type { ListedFile } from '../../shared/store/index.ts'
-import type { showToast } from '../design/index.ts'
 import type { WorkspaceService } from './data.ts'
-import { guarded } from './errors.ts'
 import type { FolderIndex } from './folders.ts'
 import type { HomeTargets } from './items.ts'
+import { guarded, tell } from './messages.ts'
 
 export interface ActionContext {
   workspace: Pick<WorkspaceService, 'trash' | 'restore' | 'getFile' | 'moveFiles' | 'updateFolder'>
   files: readonly Pick<ListedFile, 'fileKey' | 'folderId'>[]
   folders: FolderIndex
-  showToast: typeof showToast
 }
 
 const done = async (step: () => Promise<unknown>): Promise<boolean> =>
@@ -20,13 +18,10 @@ const done = async (step: () => Promise<unknown>): Promise<boolean> =>
     return true
   })) ?? false
 
-export async function moveToTrash(
-  { workspace, showToast }: ActionContext,
-  targets: HomeTargets,
-): Promise<boolean> {
+export async function moveToTrash({ workspace }: ActionContext, targets: HomeTargets): Promise<boolean> {
   const count = targets.files.length + targets.folders.length
   if (count === 0 || !(await done(() => workspace.trash(targets)))) return false
-  showToast({
+  tell({
     message: tp(count, 'Moved to Trash', '{n} items moved to Trash'),
     action: { label: t('Undo'), onAction: () => void done(() => workspace.restore(targets)) },
   })
@@ -39,7 +34,7 @@ export async function moveTo(
   targets: HomeTargets,
   destination: string | null,
 ): Promise<boolean> {
-  const { workspace, folders, showToast } = context
+  const { workspace, folders } = context
   const listed = new Map(context.files.map((file) => [file.fileKey, file]))
   const from = new Map<string | null, string[]>()
   for (const fileKey of targets.files) {
@@ -65,7 +60,7 @@ export async function moveTo(
   })
   if (!complete || (!movedFiles && moved.length === 0)) return false
   const root = movedFiles ? t('Drafts') : t('All folders')
-  showToast({
+  tell({
     message: t('Moved to {place}', { place: folders.get(destination)?.name ?? root }),
     action: {
       label: t('Undo'),

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { t } from '../../../shared/i18n/index.ts'
-import type { showToast } from '../../design/index.ts'
+import type { tell } from '../messages.ts'
 import { slots } from '../slots.ts'
 
 export interface SessionAccess {
@@ -8,7 +8,7 @@ export interface SessionAccess {
 }
 
 /** Tells why the account is signed out when the cloud ends its session. */
-export function followSessions({ watchSession }: SessionAccess, toast: typeof showToast): () => void {
+export function followSessions({ watchSession }: SessionAccess, toast: typeof tell): () => void {
   const stop = watchSession?.((event) => {
     const idle = (event as { reason?: unknown } | null)?.reason === 'idle_timeout'
     void slots.signOut?.()
@@ -21,5 +21,5 @@ export function followSessions({ watchSession }: SessionAccess, toast: typeof sh
   return stop ?? (() => {})
 }
 
-export const useSessionNotices = (access: SessionAccess, toast: typeof showToast): void =>
+export const useSessionNotices = (access: SessionAccess, toast: typeof tell): void =>
   useEffect(() => followSessions(access, toast), [access, toast])

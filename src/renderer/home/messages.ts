@@ -1,0 +1,38 @@
+import { t } from '../../shared/i18n/index.ts'
+import { currentToast, dismissToast, showToast, type ToastOptions } from '../design/index.ts'
+
+/** Messages that come closer together, in ms, belong to one action. */
+const ONE_ACTION_MS = 700
+/** Long enough to read a failure. */
+const READ_MS = 4000
+let toldAt = 0
+
+/** Shows what came of an action. It takes the place of what an earlier action said, and waits for its own. */
+export function tell(options: ToastOptions): void {
+  const now = Date.now()
+  const current = currentToast()
+  if (current && now - toldAt > (current.kind === 'error' ? READ_MS : ONE_ACTION_MS)) dismissToast(current.id)
+  toldAt = now
+  showToast(options)
+}
+
+/** What the user reads of a failure. */
+export function errorText(error: unknown): string {
+  const message = (error as { message?: unknown } | null)?.message
+  if (typeof message !== 'string' || !message) return t('Your files aren’t answering right now.')
+  return t(message)
+}
+
+export const showError = (error: unknown): void => {
+  tell({ kind: 'error', message: typeof error === 'string' ? error : errorText(error) })
+}
+
+/** Runs a step that the store may refuse; a refusal is told and gives undefined. */
+export async function guarded<T>(step: () => Promise<T>): Promise<T | undefined> {
+  try {
+    return await step()
+  } catch (error) {
+    showError(error)
+    return undefined
+  }
+}
