@@ -119,7 +119,10 @@ export const writeCalls: Calls = {
     it.redraw()
   },
   setTheme(it, theme) {
+    if (it.theme === theme) return
     it.theme = theme
+    // painted pixels hold the page's colour, which may follow the theme
+    it.canvas?.lookChanged()
     it.redraw()
   },
   setViewOptions(it, options) {

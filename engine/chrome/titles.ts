@@ -1,4 +1,6 @@
 import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
+import { shownPageColor } from '../../src/shared/design/page-color.ts'
+import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
 import { layerBox } from '../calls/reads.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -79,8 +81,9 @@ export function drawTitles(pen: CanvasPen) {
   }
 }
 
-/** Whether the page under all this is a light one, whatever the theme. */
+/** Whether the page under all this shows as a light one. */
 export function isLight(it: EngineInstance): boolean {
-  const { r, g, b } = it.shownPage?.get('backgroundColor') ?? { r: 1, g: 1, b: 1 }
+  const stored = it.shownPage?.get('backgroundColor') ?? DEFAULT_PAGE_COLOR
+  const { r, g, b } = shownPageColor(stored, it.theme === 'DARK' ? 'dark' : 'light')
   return 0.2126 * r + 0.7152 * g + 0.0722 * b > 0.5
 }

@@ -1,4 +1,5 @@
 import type { Canvas, Surface } from 'canvaskit-wasm'
+import { shownPageColor } from '../../src/shared/design/page-color.ts'
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
 import { CanvasPen } from '../chrome/pen.ts'
 import type { Changes } from '../doc/doc.ts'
@@ -111,7 +112,7 @@ export class CanvasPainter {
     const { x, y, zoom } = it.camera
     this.painter.drawn = 0
     this.unfinished = false
-    canvas.clear(pageColor(page))
+    canvas.clear(pageColor(page, this.it.theme))
     if (page) {
       const scale = zoom * ratio
       if (zoom !== this.#zoom) {
@@ -168,7 +169,7 @@ export class CanvasPainter {
     const zooming = !whole && this.#zooming && start - this.#zoomed < ZOOM_REST_MS
     if (zooming) this.unfinished = true
     else {
-      const color = pageColor(page)
+      const color = pageColor(page, it.theme)
       const backdrops = it.scene(page).backdrops
       const budget = whole ? Number.POSITIVE_INFINITY : it.input?.gesture ? TILE_MS_MOVING : TILE_MS
       const done = tiles.fill(page.key, scale, view, start + budget, (surface, region, tile, from, until) => {
@@ -222,7 +223,7 @@ export class CanvasPainter {
     if (!surface) return
     const room = { x: left / density, y: top / density, width: side / density, height: side / density }
     const small = surface.getCanvas()
-    small.clear(pageColor(page))
+    small.clear(pageColor(page, this.it.theme))
     this.painter.paint(small, page, room, placed(density, room))
     const image = surface.makeImageSnapshot()
     const { x, y, zoom } = this.it.camera
@@ -336,12 +337,11 @@ function marginFor(scene: PageScene, backdrops: PageScene['backdrops'], region: 
   return margin < SEAMLESS_REACH ? 0 : Math.min(256, Math.ceil(margin))
 }
 
-function pageColor(page: DocNode | null): Float32Array {
-  const { r, g, b, a } = page?.rec.backgroundColor ?? DEFAULT_PAGE_COLOR
-  const opacity = a * (page?.rec.backgroundOpacity ?? 1)
+function pageColor(page: DocNode | null, theme: 'LIGHT' | 'DARK'): Float32Array {
+  const own = page?.rec.backgroundEnabled === false ? undefined : page?.rec.backgroundColor
+  const { r, g, b, a } = shownPageColor(own ?? DEFAULT_PAGE_COLOR, theme === 'DARK' ? 'dark' : 'light')
+  const opacity = own ? a * (page?.rec.backgroundOpacity ?? 1) : 1
   // nothing lies behind a page but white
   const over = (channel: number) => channel * opacity + (1 - opacity)
-  return page?.rec.backgroundEnabled === false
-    ? Float32Array.of(DEFAULT_PAGE_COLOR.r, DEFAULT_PAGE_COLOR.g, DEFAULT_PAGE_COLOR.b, 1)
-    : Float32Array.of(over(r), over(g), over(b), 1)
+  return Float32Array.of(over(r), over(g), over(b), 1)
 }

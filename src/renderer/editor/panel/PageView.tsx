@@ -1,4 +1,10 @@
 import {
+  chosenPageColor,
+  DEFAULT_PAGE,
+  type Rgba,
+  shownPageColor,
+} from '../../../shared/design/page-color.ts'
+import {
   ColorInput,
   hexToRgba,
   PanelSection,
@@ -11,7 +17,6 @@ import {
 import { useEditor } from '../controller/hooks.ts'
 import { panelPart } from '../registry.ts'
 import { Part } from './DesignPanel.tsx'
-import { chosenPageColor, DEFAULT_PAGE, type Rgba, shownPageColor } from './page-color.ts'
 import type { PageSectionProps, PanelParts } from './places.ts'
 
 type PagePlace = Extract<keyof PanelParts, `page.${string}`>

@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { tx } from '../../../../shared/i18n/index.ts'
 import { Icon, MenuButton, useT } from '../../../design/index.ts'
 import { useEditor, useTopics } from '../../controller/hooks.ts'
 import { parentOf } from '../hooks.ts'
@@ -24,7 +25,7 @@ export function TypeHeader({ nodes }: { nodes: readonly NodeRecord[] }) {
   const kind = headerKind(nodes, inFrame, editing)
   const context = componentContext(ed, nodes)
   const title = headerTitle(node)
-  const shown = nodes.length > 1 ? t('{n} selected', { n: nodes.length }) : t(title)
+  const shown = nodes.length > 1 ? t('{n} selected', { n: nodes.length }) : tx('layer', title)
   return (
     <header className="design-header">
       {SIZED.has(kind) ? (

@@ -29,6 +29,11 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const grid = flow === 'GRID'
   const laid = nodes.every((node) => flowOf(node) !== 'NONE')
   const inGrid = parents.every((parent) => parent?.stackMode === 'GRID')
+  // what a layout places has the layout's gap
+  const placed = nodes.some(
+    (node, at) =>
+      flowOf(parents[at] ?? node) !== 'NONE' && parents[at] && node.stackPositioning !== 'ABSOLUTE',
+  )
   return (
     <PanelSection title={t('Layout')}>
       <PropertyGrid labels={labels}>
@@ -49,7 +54,7 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
         {frames && laid && !grid && !isMixed(flow) && <AutoLayoutRows nodes={nodes} highlight={highlight} />}
         {frames && grid && <GridDimensionsRow nodes={nodes} />}
         {frames && laid && <PaddingRows nodes={nodes} highlight={highlight} />}
-        {!(frames && laid) && <SpacingRow nodes={nodes} />}
+        {!(frames && laid) && !placed && <SpacingRow nodes={nodes} />}
         {frames && <ClipRow nodes={nodes} />}
       </PropertyGrid>
     </PanelSection>

@@ -1,6 +1,8 @@
-import { canvasChrome } from '../../../shared/design/chrome.ts'
-import { hexToRgba } from '../../../shared/design/color.ts'
-import { DEFAULT_PAGE_COLOR } from '../../../shared/document/build.ts'
+import { DEFAULT_PAGE_COLOR } from '../document/build.ts'
+import { canvasChrome } from './chrome.ts'
+import { hexToRgba } from './color.ts'
+
+/** Which colour a page shows: that of its file, but for the default one, which follows the theme. */
 
 export interface Rgba {
   r: number
