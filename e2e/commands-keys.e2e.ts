@@ -148,9 +148,9 @@ test('a shortcut of one’s own takes the key from another command, and holds af
 })
 
 test.each([
-  ['German', [['KeyY', 'z'], 'undo'], [['KeyZ', 'y'], 'redo']],
-  ['French', [['KeyW', 'z'], 'undo'], [['KeyY', 'y'], 'redo']],
-] as const)('on a %s keyboard shortcuts are where their letters are printed', async (layout, undo, redo) => {
+  ['German', 'KeyY', 'KeyZ'],
+  ['French', 'KeyW', 'KeyY'],
+] as const)('on a %s keyboard shortcuts are where their letters are printed', async (layout, z, y) => {
   const hands = await start()
   const { page } = hands
   const { keyboard } = app.window
@@ -163,9 +163,9 @@ test.each([
   await keyboard.press('r')
   await hands.drag([500, 300], [600, 400])
   expect((await state(hands)).layers).toBe(1)
-  await press(...undo[0], { ctrl: true })
+  await press(z, 'z', { ctrl: true })
   await until('the rectangle to go', async () => (await state(hands)).layers === 0)
-  await press(...redo[0], { ctrl: true })
+  await press(y, 'y', { ctrl: true })
   await until('the rectangle again', async () => (await state(hands)).layers === 1)
   if (layout === 'French') {
     // A and Q changed places: the key printed A picks the frame

@@ -13,21 +13,24 @@ const listeners = new Set<() => void>()
 const place = new Map(COMMAND_ORDER.map((id, at) => [id, at]))
 const placeOf = (id: string) => place.get(id) ?? COMMAND_ORDER.length
 
+const sets = new Set<readonly EditorCommand[]>()
+
 /**
- * Adds commands; one of a known id takes the place of the former. Returns what takes them out again. Features
- * name theirs as `commands` of their `feature`.
+ * Adds commands; one of a known id takes the place of the former until it is taken out again, by what this
+ * returns. Features name theirs as `commands` of their `feature`.
  */
 export function registerCommands(commands: readonly EditorCommand[]): () => void {
-  for (const command of commands) COMMAND_BY_ID.set(command.id, command)
+  const own = [...commands]
+  sets.add(own)
   changed()
   return () => {
-    for (const command of commands)
-      if (COMMAND_BY_ID.get(command.id) === command) COMMAND_BY_ID.delete(command.id)
-    changed()
+    if (sets.delete(own)) changed()
   }
 }
 
 function changed() {
+  COMMAND_BY_ID.clear()
+  for (const set of sets) for (const command of set) COMMAND_BY_ID.set(command.id, command)
   // sorting is stable: commands that the order doesn't name keep the one they came in
   const next = [...COMMAND_BY_ID.values()].sort((a, b) => placeOf(a.id) - placeOf(b.id))
   COMMANDS.splice(0, COMMANDS.length, ...next)

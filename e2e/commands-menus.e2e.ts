@@ -1,0 +1,151 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { startWebBuild, type WebBuild } from './browser.ts'
+
+let build: WebBuild
+let page: Page
+beforeAll(async () => {
+  build = await startWebBuild()
+})
+afterAll(() => build.stop())
+beforeEach(async () => {
+  await page?.context().close()
+  page = await build.open('editor&doc=capture')
+  await page.waitForFunction(() => window.__quorixEditor && document.querySelector('[role=toolbar]'))
+  // the word about slow graphics would lie over the tools' menus
+  await page.addStyleTag({ content: '.ds-toast-host { display: none }' })
+})
+
+/** Where a layer lies on the screen. */
+const at = (name: string) =>
+  page.evaluate((wanted) => {
+    const { engine, store } = window.__quorixEditor!
+    const node = engine
+      .readNodes([store.page], { subtree: true, fields: ['name'] })
+      .find((n) => n.name === wanted)
+    const box = engine.pageBox([node!.guid])!
+    const { x, y, zoom } = store.camera
+    return { x: (box.x + box.width / 2) * zoom + x, y: (box.y + box.height / 2) * zoom + y }
+  }, name)
+
+const menu = () =>
+  page
+    .getByRole('menu')
+    .last()
+    .evaluate((element) =>
+      [...element.querySelectorAll('[role^=menuitem], [role=separator]')].map((line) =>
+        line.getAttribute('role') === 'separator'
+          ? '-'
+          : (line.querySelector('[data-label]') ?? line).textContent,
+      ),
+    )
+
+const selected = () =>
+  page.evaluate(() => window.__quorixEditor!.selectedNodes().map(({ type, name }) => `${type} ${name}`))
+const undoLabel = () => page.evaluate(() => window.__quorixEditor!.store.undo.undoLabel)
+
+test('the menu at the pointer fits what lies there, and runs', async () => {
+  const { mouse, keyboard } = page
+  await mouse.click(1000, 700, { button: 'right' })
+  const empty = await menu()
+  expect(empty.join()).toContain('Show/Hide UI')
+  expect(empty.join()).not.toContain('Group selection')
+  await keyboard.press('Escape')
+
+  const first = await at('First')
+  await mouse.click(first.x, first.y)
+  await mouse.click(first.x, first.y, { button: 'right' })
+  const entries = await menu()
+  expect(entries[0]).not.toBe('-')
+  expect(entries.at(-1)).not.toBe('-')
+  expect(entries.join()).not.toContain('-,-')
+  // one page, no instance, no components
+  expect(entries.join()).not.toMatch(/Move to page|Detach instance|Main component/)
+  await page.getByRole('menuitem', { name: /^Group selection/ }).click()
+  expect(await selected()).toEqual(['FRAME Group 1'])
+  await keyboard.press('Control+Z')
+
+  // from a submenu
+  await mouse.click(first.x, first.y, { button: 'right' })
+  await page.getByRole('menuitem', { name: 'Select layer' }).hover()
+  await page.getByRole('menuitemcheckbox', { name: 'Row', exact: true }).click()
+  expect(await selected()).toEqual(['FRAME Row'])
+  await mouse.click(first.x, first.y, { button: 'right' })
+  await page.getByRole('menuitem', { name: 'More layout options' }).hover()
+  await page.getByRole('menuitem', { name: 'Vertical layout' }).click()
+  expect(await undoLabel()).toBe('Add auto layout')
+  expect(await page.evaluate(() => window.__quorixEditor!.selectedNodes()[0]!.stackMode)).toBe('VERTICAL')
+})
+
+test('the main menu’s entries say what applies, and a properties copy changes the looks alone', async () => {
+  const main = page.getByRole('button', { name: 'Main menu' })
+  await main.click()
+  await page.getByRole('menuitem', { name: 'Object' }).hover()
+  expect(await page.getByRole('menuitem', { name: /^Group selection/ }).getAttribute('aria-disabled')).toBe(
+    'true',
+  )
+  // its own button closes it
+  await main.click()
+  expect(await page.getByRole('menu').count()).toBe(0)
+
+  const [first, triangle] = [await at('First'), await at('Triangle')]
+  await page.mouse.click(first.x, first.y)
+  await page.keyboard.press('Control+Alt+C')
+  await page.mouse.click(triangle.x, triangle.y)
+  const before = await page.evaluate(() => window.__quorixEditor!.selectedNodes()[0]!)
+  await page.keyboard.press('Control+Alt+V')
+  await page.waitForFunction(() => window.__quorixEditor!.store.undo.undoLabel === 'Paste properties')
+  const after = await page.evaluate(() => window.__quorixEditor!.selectedNodes()[0]!)
+  expect(after.fillPaints).not.toEqual(before.fillPaints)
+  expect([after.name, after.size, after.transform]).toEqual([before.name, before.size, before.transform])
+})
+
+test('tools remember which of their group was last, by button, menu and key', async () => {
+  const bar = page.getByRole('toolbar', { name: 'Tools' })
+  await bar.getByRole('button', { name: 'Shape tools' }).click()
+  await page.getByRole('menuitemradio', { name: 'Star' }).click()
+  await page.mouse.move(640, 640)
+  await page.mouse.down()
+  await page.mouse.move(700, 690, { steps: 4 })
+  await page.mouse.up()
+  expect(await selected()).toEqual(['STAR Star 1'])
+  expect(await bar.getByRole('button', { name: 'Star', exact: true }).count()).toBe(1)
+  await page.keyboard.press('o')
+  expect(await bar.getByRole('button', { name: 'Ellipse', exact: true }).getAttribute('aria-pressed')).toBe(
+    'true',
+  )
+})
+
+test('a path is offset live: Escape takes it back, Enter makes one step of it', async () => {
+  const triangle = await at('Triangle')
+  const size = () => page.evaluate(() => window.__quorixEditor!.selectedNodes()[0]!.size!.x)
+  await page.mouse.click(triangle.x, triangle.y)
+  const start = await size()
+  const offset = async (end: string) => {
+    await page.getByRole('button', { name: 'Main menu' }).click()
+    await page.getByRole('menuitem', { name: 'Vector' }).hover()
+    await page.getByRole('menuitem', { name: 'Offset…' }).click()
+    const field = page.getByRole('toolbar', { name: 'Offset vector' }).getByRole('textbox')
+    await field.fill('20')
+    await field.press(end)
+    await page.getByRole('toolbar', { name: 'Offset vector' }).waitFor({ state: 'detached' })
+  }
+  await offset('Escape')
+  expect(await size()).toBeCloseTo(start)
+  await offset('Enter')
+  expect(await size()).toBeGreaterThan(start + 30)
+  expect(await page.evaluate(() => window.__quorixEditor!.store.tool)).toBe('MOVE')
+  await page.keyboard.press('Control+Z')
+  expect(await size()).toBeCloseTo(start)
+})
+
+test('the interface shrinks to two cards and comes back', async () => {
+  await page.locator('#engine-canvas').focus()
+  await page.keyboard.press('Shift+\\')
+  await page.getByRole('button', { name: 'Expand UI' }).click()
+  await page.getByRole('button', { name: 'Expand UI' }).waitFor({ state: 'detached' })
+  await page.keyboard.press('Control+\\')
+  expect(await page.getByRole('toolbar').count()).toBe(0)
+  await page.keyboard.press('Control+\\')
+  await page.getByRole('toolbar', { name: 'Tools' }).waitFor()
+})

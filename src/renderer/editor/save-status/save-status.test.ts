@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest'
+import { reminderText } from './reminder.ts'
+import { SAVE_STATUS, type SaveInputs, saveIcon } from './tracker.ts'
+
+const NOW = 1_000_000
+const LONG = SAVE_STATUS.lateMs + 1
+const inputs = (patch: Partial<SaveInputs>): SaveInputs => ({
+  now: NOW,
+  shared: false,
+  connection: 'offline',
+  downSince: null,
+  editedWhileDown: false,
+  local: { since: null, last: 0 },
+  server: null,
+  ...patch,
+})
+const down = { shared: true, connection: 'offline' } as const
+const live = { shared: true, connection: 'live' } as const
+
+test.each<[string, Partial<SaveInputs>, [unknown, unknown]]>([
+  ['everything is stored', {}, [null, null]],
+  ['a save takes a moment', { local: { since: NOW - 100, last: 0 } }, [null, null]],
+  ['a save waits', { local: { since: NOW - LONG, last: 0 } }, ['unsaved', 'local']],
+  ['saves keep getting through', { local: { since: NOW - LONG, last: NOW - 100 } }, [null, null]],
+  ['the server was just lost', { ...down, downSince: NOW - 100 }, [null, null]],
+  ['the server is gone', { ...down, downSince: NOW - LONG }, ['offline', 'disconnected']],
+  [
+    'nothing gets through at all',
+    { ...down, downSince: NOW - 100, local: { since: NOW - LONG, last: 0 } },
+    ['offline', 'local'],
+  ],
+  ['the server is slow', { ...live, server: { since: NOW - LONG, last: 0 } }, ['unsaved', 'server']],
+])('when %s', (_when, patch, [icon, reason]) => {
+  expect(saveIcon(inputs(patch))).toEqual({ icon, reason })
+})
+
+test('a reminder comes once in a while, a warning every time', () => {
+  const fine = { offline: false, unsaved: false }
+  expect(reminderText(fine, null, NOW, () => 1)).toContain("You don't need to save.")
+  expect(reminderText(fine, NOW - 1000, NOW)).toBeUndefined()
+  expect(reminderText({ ...fine, unsaved: true }, NOW - 1000, NOW)).toContain('still being saved')
+  expect(reminderText({ offline: true, unsaved: true }, NOW - 1000, NOW)).toContain("You're offline")
+})
