@@ -1,9 +1,7 @@
-import { renameSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import { encodeMessage, type NodeChange, parseGuid } from '../src/shared/schema/index.ts'
+import { parseGuid } from '../src/shared/schema/index.ts'
 import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
+import { asColleague, type EditorHands, openEditor } from './editor.ts'
 
 let app: Application
 afterEach(() => app?.stop())
@@ -89,16 +87,6 @@ test('what hands and keyboard made survives the death of the page, the store and
   expect(await (await openEditor(app, 'Poster', editor.fileKey)).document()).toEqual(last)
 }, 60_000)
 
-let sent = 0
-/** Has the store journal a change that a colleague made elsewhere. */
-function asColleague(fileKey: string, ...nodeChanges: NodeChange[]) {
-  const folder = join(app.userData, 'colleague')
-  const bytes = encodeMessage({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges })
-  const name = `${String(++sent).padStart(4, '0')}.${fileKey}`
-  writeFileSync(join(app.userData, name), bytes)
-  renameSync(join(app.userData, name), join(folder, name))
-}
-
 test('a colleague edits the same layers during a drag: nothing of either is lost', async () => {
   app = await startApplication()
   const editor = await openEditor(app, 'Shared')
@@ -119,10 +107,11 @@ test('a colleague edits the same layers during a drag: nothing of either is lost
   await mouse.down()
   await editor.moveTo(560, 350)
   const created = { sessionID: 77, localID: 1 }
-  asColleague(editor.fileKey, { guid: parseGuid(mine!), name: 'Theirs' })
-  asColleague(editor.fileKey, { guid: parseGuid(other!), name: 'Moved', opacity: 0.5 })
+  asColleague(app, editor.fileKey, { guid: parseGuid(mine!), name: 'Theirs' })
+  asColleague(app, editor.fileKey, { guid: parseGuid(other!), name: 'Moved', opacity: 0.5 })
   await editor.moveTo(580, 420)
   asColleague(
+    app,
     editor.fileKey,
     {
       guid: created,
@@ -170,7 +159,7 @@ test('a colleague’s change that the editor can’t take in makes it read the d
       return -1
     }
   })
-  asColleague(editor.fileKey, { guid: parseGuid(mine!), name: 'Theirs' })
+  asColleague(app, editor.fileKey, { guid: parseGuid(mine!), name: 'Theirs' })
   const name = async () => ((await editor.document())[mine!] as { name: string }).name
   await until('the document read again', async () => (await name()) === 'Theirs')
   await until('the same place', async () => {
@@ -179,7 +168,7 @@ test('a colleague’s change that the editor can’t take in makes it read the d
   })
 
   // both go on
-  asColleague(editor.fileKey, { guid: parseGuid(mine!), opacity: 0.5 })
+  asColleague(app, editor.fileKey, { guid: parseGuid(mine!), opacity: 0.5 })
   await takeTool(editor, 'ELLIPSE')
   await editor.drag([700, 200], [760, 260])
   await until('the next change', async () => {

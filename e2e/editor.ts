@@ -1,6 +1,9 @@
 /** The editor of the real application, with hands on its canvas. */
+import { renameSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import type { HomeBridge } from '../src/shared/bridge.ts'
+import { encodeMessage, type NodeChange } from '../src/shared/schema/index.ts'
 import { type Application, until } from './application.ts'
 
 export interface EditorHands {
@@ -70,4 +73,13 @@ export async function editorOf(app: Application, fileKey: string): Promise<Edito
       }),
     saved: () => page.evaluate(() => window.__quorixEditor!.source.flush()),
   }
+}
+
+let sent = 0
+/** Has the store journal a change that a colleague made elsewhere. */
+export function asColleague({ userData }: Application, fileKey: string, ...nodeChanges: NodeChange[]) {
+  const bytes = encodeMessage({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges })
+  const name = `${String(++sent).padStart(6, '0')}.${fileKey}`
+  writeFileSync(join(userData, name), bytes)
+  renameSync(join(userData, name), join(userData, 'colleague', name))
 }
