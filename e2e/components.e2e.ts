@@ -1,0 +1,117 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startWebBuild, type WebBuild } from './browser.ts'
+
+let web: WebBuild
+beforeAll(async () => {
+  web = await startWebBuild()
+})
+afterAll(() => web?.stop())
+
+async function open(name: string): Promise<Page> {
+  const page = await web.open(`editor&doc=${name}`)
+  await page.waitForFunction(() => window.__quorixEditor)
+  await page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    engine.setSelection([])
+    engine.setCamera({ x: 200, y: 200, zoom: 1 })
+  })
+  return page
+}
+
+const run = (page: Page, name: string, args: object) =>
+  page.evaluate(
+    ([command, given]) =>
+      window.__quorixEditor!.engine.runCommand(
+        command as 'DETACH_INSTANCE',
+        given as Record<string, unknown>,
+      ),
+    [name, args] as const,
+  )
+
+/** The pixels of a part of the page, in page units, nothing selected. */
+const picture = (page: Page, x: number, y: number, width: number, height: number) =>
+  page.evaluate(
+    (box) => {
+      const { engine } = window.__quorixEditor!
+      engine.setSelection([])
+      engine.frameNow()
+      const canvas = document.querySelector('canvas')!
+      const dpr = canvas.width / canvas.clientWidth
+      const camera = engine.getCamera()
+      const copy = new OffscreenCanvas(box.width * dpr, box.height * dpr).getContext('2d')!
+      copy.drawImage(canvas, -(box.x + camera.x) * dpr, -(box.y + camera.y) * dpr)
+      return Array.from(copy.getImageData(0, 0, copy.canvas.width, copy.canvas.height).data)
+    },
+    { x, y, width, height },
+  )
+
+/** How many channels differ by more than a rounding at a curved edge. */
+const difference = (a: number[], b: number[]) =>
+  a.filter((value, i) => Math.abs(value - b[i]!) > 2).length + Math.abs(a.length - b.length)
+
+test('a page in another mode is another picture, and lists follow what commands make', async () => {
+  const page = await open('variables')
+  const light = await picture(page, 0, 0, 280, 180)
+  const dark = await picture(page, 320, 0, 280, 180)
+  const inside = (12 * 280 + 12) * 4
+  expect([light[inside], dark[inside]]).toEqual([0xf5, 0x1e])
+
+  await run(page, 'SET_VARIABLE_MODE', { page: '0:1', collection: '7:2', mode: '5:201' })
+  expect(difference(await picture(page, 0, 0, 280, 180), dark)).toBe(0)
+  await page.evaluate(() => window.__quorixEditor!.engine.undo())
+  expect(difference(await picture(page, 0, 0, 280, 180), light)).toBe(0)
+
+  const { created } = await run(page, 'CREATE_VARIABLE_COLLECTION', { name: 'Sizes' })
+  const names = () =>
+    page.evaluate(() => window.__quorixEditor!.variables.get().collections.map(({ name }) => name))
+  await expect.poll(names).toEqual(['Primitives', 'Theme', 'Sizes'])
+  await run(page, 'DELETE_VARIABLE_COLLECTION', { collection: created[0] })
+  await expect.poll(names).toEqual(['Primitives', 'Theme'])
+})
+
+test('a text typed inside an instance stays when the instance becomes ordinary layers', async () => {
+  const page = await open('components')
+  const before = await page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    // the first change of a layer records the size that its layout gave it when the file opened
+    engine.setProps(['3:1'], { opacity: 0.5 })
+    engine.undo()
+    return Array.from(engine.encodeDocumentKiwi())
+  })
+  const at = await page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    const [box, camera] = [engine.pageBox(['I3:1;2:3'])!, engine.getCamera()]
+    const canvas = document.querySelector('canvas')!.getBoundingClientRect()
+    return {
+      x: canvas.x + camera.x + box.x + box.width / 2,
+      y: canvas.y + camera.y + box.y + box.height / 2,
+    }
+  })
+  // into the instance, into the text
+  await page.mouse.dblclick(at.x, at.y)
+  await page.waitForTimeout(600)
+  await page.mouse.dblclick(at.x, at.y)
+  await page.keyboard.press('Control+a')
+  await page.keyboard.type('Buy now')
+  await page.keyboard.press('Escape')
+  const words = () =>
+    page.evaluate(() => {
+      const { engine } = window.__quorixEditor!
+      return ['I3:1;2:3', 'I3:2;2:3', '2:3'].map((id) => engine.readNode(id)?.textData?.characters)
+    })
+  expect(await words()).toEqual(['Buy now', 'Save changes', 'Button'])
+
+  await page.mouse.move(at.x, at.y + 400)
+  const shown = await picture(page, 320, 0, 160, 40)
+  await run(page, 'DETACH_INSTANCE', { refs: ['3:1'] })
+  expect(await page.evaluate(() => window.__quorixEditor!.engine.readNode('3:1')?.type)).not.toBe('INSTANCE')
+  expect(difference(await picture(page, 320, 0, 160, 40), shown)).toBe(0)
+
+  const after = await page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    for (let i = 0; i < 50 && engine.undo(); i++);
+    return Array.from(engine.encodeDocumentKiwi())
+  })
+  expect(after).toEqual(before)
+})
