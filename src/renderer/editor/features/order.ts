@@ -5,5 +5,4 @@
 export const ORDER: readonly string[] = [
   // what others say better of the same command or place comes later and stands
   'basic-commands',
-  'header',
 ]

@@ -1,6 +1,10 @@
+import { t } from '../../../../shared/i18n/index.ts'
+import { fileLink } from '../../../../shared/links.ts'
+import { showToast } from '../../../design/index.ts'
 import { engineCommand, runEngine, some } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { fileKeyOf } from '../../links/follow.ts'
 import { copyProperties, pasteProperties } from './properties.ts'
 
 const travel = (id: string, label: string, back: boolean): EditorCommand => ({
@@ -12,9 +16,29 @@ const travel = (id: string, label: string, back: boolean): EditorCommand => ({
 
 const one = (ed: EditorController) => ed.store.selection.refs.length === 1
 
+/** Copies a link to the first selected layer. */
+async function copySelectionLink(ed: EditorController): Promise<void> {
+  const key = fileKeyOf(ed)
+  const [ref] = ed.selection
+  if (!key || !ref) return
+  try {
+    await navigator.clipboard.writeText(fileLink(key, ref))
+    showToast({ message: t('Link copied to clipboard') })
+  } catch {
+    showToast({ kind: 'error', message: t('Couldn’t copy the link') })
+  }
+}
+
+/** Cut, copy and paste are the clipboard's own. */
 export const editCommands: readonly EditorCommand[] = [
   travel('edit.undo', 'Undo', true),
   travel('edit.redo', 'Redo', false),
+  {
+    id: 'edit.copy-link',
+    label: 'Copy link to selection',
+    enabled: (ed) => some(ed) && fileKeyOf(ed) !== null,
+    run: (ed) => void copySelectionLink(ed),
+  },
   { id: 'edit.copy-properties', label: 'Copy properties', enabled: one, run: copyProperties },
   {
     id: 'edit.paste-properties',

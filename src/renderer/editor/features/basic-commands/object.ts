@@ -1,6 +1,16 @@
-import { type Chosen, chosen, engineCommand, several, some } from '../../commands/index.ts'
+import type { CommandName } from '../../../../../engine/index.ts'
+import {
+  type Chosen,
+  chosen,
+  engineAllows,
+  engineCommand,
+  runEngine,
+  several,
+  some,
+} from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { loadPathfinderOptions } from '../../controller/pathfinder.ts'
 import { addLayout, canSetThumbnail } from './frames.ts'
 
 const any = (test: (layer: Chosen) => boolean) => (ed: EditorController) => chosen(ed).some(test)
@@ -19,6 +29,14 @@ const layout = (id: string, label: string, flow: Parameters<typeof addLayout>[1]
   label,
   enabled: own,
   run: (ed) => addLayout(ed, flow),
+})
+
+/** Cuts shapes along each other, as the pathfinder's options say. */
+const pathfinder = (id: string, label: string, name: CommandName): EditorCommand => ({
+  id: `vector.pathfinder-${id}`,
+  label,
+  enabled: (ed) => several(ed) && own(ed) && engineAllows(ed, name),
+  run: (ed) => void runEngine(ed, name, { ...(ed.ui.get().pathfinder ?? loadPathfinderOptions()) }),
 })
 
 export const objectCommands: readonly EditorCommand[] = [
@@ -129,6 +147,12 @@ export const objectCommands: readonly EditorCommand[] = [
   engineCommand('vector.subtract', 'Subtract selection', 'BOOLEAN_SUBTRACT', { when: several }),
   engineCommand('vector.intersect', 'Intersect selection', 'BOOLEAN_INTERSECT', { when: several }),
   engineCommand('vector.exclude', 'Exclude selection', 'BOOLEAN_EXCLUDE', { when: several }),
+  pathfinder('divide', 'Divide', 'PATHFINDER_DIVIDE'),
+  pathfinder('trim', 'Trim', 'PATHFINDER_TRIM'),
+  pathfinder('merge', 'Merge', 'PATHFINDER_MERGE'),
+  pathfinder('crop', 'Crop', 'PATHFINDER_CROP'),
+  pathfinder('outline', 'Outline', 'PATHFINDER_OUTLINE'),
+  pathfinder('minus-back', 'Minus back', 'PATHFINDER_MINUS_BACK'),
   engineCommand('vector.flatten', 'Flatten selection', 'FLATTEN', { when: own }),
   engineCommand('vector.outline-stroke', 'Outline stroke', 'OUTLINE_STROKE', { when: own }),
   engineCommand('vector.join', 'Join points', 'VECTOR_JOIN'),

@@ -93,7 +93,8 @@ export const textCommands: readonly EditorCommand[] = [
     id: 'text.create-link',
     label: 'Create link',
     enabled: (ed) =>
-      componentIn('over.links') !== undefined && (ed.engine.textEdit?.active === true || hasText(ed)),
+      componentIn('over.canvas-windows') !== undefined &&
+      (ed.engine.textEdit?.active === true || hasText(ed)),
     run: openLinkEditor,
     // the same key opens the actions when there is no text to link
     whenDisabled: (ed) => void runEditorCommand(ed, 'tool.actions'),

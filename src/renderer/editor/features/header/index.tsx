@@ -1,13 +1,5 @@
 import type { Feature } from '../../registry.ts'
 import { MinimizedPanels } from './MinimizedPanels.tsx'
-import { RightHeader } from './RightHeader.tsx'
-import { ZoomMenu } from './ZoomMenu.tsx'
 
-export { RightHeader, ZoomMenu }
-
-/** The right panel while no feature fills it. */
-const HeaderOnly = () => <RightHeader zoom={<ZoomMenu />} />
-
-export const feature: Feature = {
-  places: { 'right.design': HeaderOnly, 'view.minimized-panels': MinimizedPanels },
-}
+/** The panels at the right place the header and the zoom menu themselves. */
+export const feature: Feature = { places: { 'view.minimized-panels': MinimizedPanels } }
