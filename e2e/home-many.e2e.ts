@@ -67,6 +67,27 @@ test('Shift and arrows choose a range in the grid, which a drag moves and Undo b
   await cards().filter({ hasText: 'Website sketches' }).first().waitFor()
 })
 
+test('a box drawn between the cards selects what it touches, and scrolls along at the edge', async () => {
+  await place('Drafts').click()
+  await title('Drafts')
+  const frame = await home.locator('.home-collection').boundingBox()
+  const { mouse } = app.window
+  const selected = () => home.locator('[data-collection-item][aria-selected="true"]').count()
+  const left = frame!.x + 8
+  await mouse.move(left, frame!.y + 20)
+  await mouse.down()
+  await mouse.move(left + 60, frame!.y + 60, { steps: 3 })
+  await until('one card', async () => (await selected()) === 1)
+  await mouse.move(left + 60, frame!.y + frame!.height - 6, { steps: 3 })
+  await until('the list to scroll along', () =>
+    home.locator('.home-collection .ds-scroll-viewport').evaluate((view) => view.scrollTop > 300),
+  )
+  await mouse.up()
+  expect(await selected()).toBeGreaterThan(2)
+  await mouse.click(left, frame!.y + 20)
+  expect(await selected()).toBe(0)
+})
+
 test('a drop imports what it can and tells the rest once', async () => {
   await place('Events').click()
   await title('Events')

@@ -3,6 +3,7 @@ import {
   type KeyboardEvent,
   type MouseEvent,
   memo,
+  type PointerEvent,
   useCallback,
   useEffect,
   useLayoutEffect,
@@ -30,8 +31,9 @@ import { itemsMenu, placeMenu, renameItem, run } from './commands.ts'
 import type { WorkspaceData } from './data.ts'
 import { DropTarget, startDrag } from './drops.tsx'
 import type { FolderIndex } from './folders.ts'
-import { cardGrid, LIST_ROW } from './grid.ts'
+import { cardGrid, GAP, type ItemGrid, LIST_ROW, MARGIN } from './grid.ts'
 import { dateColumn, type HomeItem } from './items.ts'
+import { startMarquee } from './marquee.ts'
 import { columnSort, type HomeLocation, locationKey, viewOf } from './places.ts'
 import { clickSelect } from './selection.ts'
 import { ItemTime, itemTime } from './times.tsx'
@@ -44,6 +46,9 @@ interface CollectionProps {
   index: FolderIndex
   data: WorkspaceData
 }
+
+/** Room above the first row for its focus ring, in px. */
+const TOP = 4
 
 /** Where each place was scrolled to, so that going back leads to the same sight. */
 const scrolled = new Map<string, number>()
@@ -149,6 +154,28 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
   )
 
   const view = viewOf(location)
+  /** A box was drawn: the click that ends it must not clear what it caught. */
+  const drawn = useRef(false)
+  const press = (event: PointerEvent<HTMLElement>) => {
+    drawn.current = false
+    const scrolling = viewport()
+    if (event.button !== 0 || !scrolling?.contains(event.target as Node) || !isBlank(event)) return
+    const lies: ItemGrid =
+      layout === 'grid'
+        ? {
+            columns,
+            step: grid.cardWidth + GAP,
+            width: grid.cardWidth,
+            left: MARGIN,
+            height: rowHeight - GAP,
+            rowHeight,
+            top: TOP,
+          }
+        : { columns: 1, step: width, width, left: 0, height: rowHeight, rowHeight, top: TOP }
+    startMarquee(browser, event, scrolling, lies, (was) => {
+      drawn.current = was
+    })
+  }
   const isBlank = (event: MouseEvent) => !(event.target as Element).closest('[data-collection-item], button')
   return (
     <div
@@ -156,7 +183,8 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
       className="home-collection"
       data-layout={layout}
       style={{ '--home-picture': `${grid.pictureHeight}px` } as React.CSSProperties}
-      onClick={(event) => isBlank(event) && browser.select([])}
+      onPointerDown={press}
+      onClick={(event) => isBlank(event) && !drawn.current && browser.select([])}
       onContextMenu={(event) => isBlank(event) && placeMenu(browser, event)}
     >
       {layout === 'list' && (

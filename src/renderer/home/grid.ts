@@ -1,7 +1,7 @@
 import { size } from '../../shared/design/tokens.ts'
 
 const CARD = size['card-width']
-const GAP = size['card-gap']
+export const GAP = size['card-gap']
 const FOOTER = size['card-footer']
 export const LIST_ROW = size['list-row']
 /** Room at both sides of the cards, in px. */
@@ -16,4 +16,42 @@ export function cardGrid(width: number) {
   const cardWidth = widthOf(columns)
   const pictureHeight = Math.round((cardWidth - 4) * 0.625)
   return { columns, cardWidth, pictureHeight, rowHeight: 2 + pictureHeight + FOOTER + GAP }
+}
+
+/** How the items of a list lie: cards in rows, or full rows one below the other. All in px. */
+export interface ItemGrid {
+  columns: number
+  /** From one item's left edge to the next one's, and the item's own width. */
+  step: number
+  width: number
+  rowHeight: number
+  height: number
+  /** Room before the first item. */
+  left: number
+  top: number
+}
+
+export interface Box {
+  left: number
+  top: number
+  right: number
+  bottom: number
+}
+
+/** The indices of the items that a box touches, also of those that aren't drawn. */
+export function itemsInBox(grid: ItemGrid, count: number, box: Box): number[] {
+  const span = (from: number, to: number, step: number, length: number) => {
+    const first = Math.max(0, Math.ceil((from - length) / step))
+    return { first, last: Math.floor(to / step) }
+  }
+  const rows = span(box.top - grid.top, box.bottom - grid.top, grid.rowHeight, grid.height)
+  const columns = span(box.left - grid.left, box.right - grid.left, grid.step, grid.width)
+  const found: number[] = []
+  for (let row = rows.first; row <= rows.last; row++)
+    for (let column = columns.first; column <= Math.min(columns.last, grid.columns - 1); column++) {
+      const index = row * grid.columns + column
+      if (index >= count) return found
+      found.push(index)
+    }
+  return found
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { FolderRecord, ListedFile } from '../../shared/store/index.ts'
 import { afterBursts, loadWorkspaceData } from './data.ts'
 import { FolderIndex } from './folders.ts'
-import { cardGrid } from './grid.ts'
+import { cardGrid, itemsInBox } from './grid.ts'
 import { listItems, selectedTargets, sortFiles } from './items.ts'
 import { itemMenu } from './menus.ts'
 import { columnSort, fileQuery, locationTitle } from './places.ts'
@@ -180,4 +180,14 @@ test('a page is read ahead when the pointer rests on its card, and once at a tim
   prefetcher.intent(team)
   await rest()
   expect(prefetcher.sent).toBe(2)
+})
+
+test('a drawn box catches what it touches, in gaps nothing, and never more than there is', () => {
+  const grid = { columns: 3, step: 30, width: 20, left: 10, top: 0, rowHeight: 50, height: 40 }
+  const caught = (left: number, top: number, right: number, bottom: number) =>
+    itemsInBox(grid, 7, { left, top, right, bottom })
+  expect(caught(0, 0, 45, 60)).toEqual([0, 1, 3, 4])
+  expect(caught(32, 5, 38, 30)).toEqual([])
+  expect(caught(0, 42, 200, 48)).toEqual([])
+  expect(caught(0, 0, 500, 500)).toEqual([0, 1, 2, 3, 4, 5, 6])
 })

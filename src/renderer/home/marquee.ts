@@ -1,0 +1,94 @@
+import type { PointerEvent as ReactPointerEvent } from 'react'
+import { isToggleModifier } from '../../shared/design/interaction.ts'
+import type { Browser } from './browser.ts'
+import { type ItemGrid, itemsInBox } from './grid.ts'
+import { inOrder } from './selection.ts'
+
+/** A press that travels less than this many px is a click. */
+const THRESHOLD = 3
+/** So near to an edge, in px, the list scrolls along: a full screen has nothing beyond it. */
+const EDGE = 28
+/** The most px that it scrolls in a frame. */
+const FASTEST = 24
+
+/**
+ * Draws a box from the press on and selects what it touches; near the edges the list scrolls along.
+ * `onEnd` hears whether it was more than a click.
+ */
+export function startMarquee(
+  browser: Browser,
+  event: ReactPointerEvent<HTMLElement>,
+  view: HTMLElement,
+  grid: ItemGrid,
+  onEnd: (drawn: boolean) => void,
+): void {
+  const frame = event.currentTarget
+  const edges = view.getBoundingClientRect()
+  const before = event.shiftKey || isToggleModifier(event) ? browser.state.selection.ids : []
+  const inContent = (x: number, y: number) => ({
+    x: Math.min(edges.width, Math.max(0, x - edges.left)),
+    y: y - edges.top + view.scrollTop,
+  })
+  const start = inContent(event.clientX, event.clientY)
+  let at = { x: event.clientX, y: event.clientY }
+  let box: HTMLElement | null = null
+  let tick = 0
+
+  const draw = () => {
+    const end = inContent(at.x, Math.min(edges.bottom, Math.max(edges.top, at.y)))
+    const caught = {
+      left: Math.min(start.x, end.x),
+      top: Math.min(start.y, end.y),
+      right: Math.max(start.x, end.x),
+      bottom: Math.max(start.y, end.y),
+    }
+    const { ids } = browser.shown
+    const touched = itemsInBox(grid, ids.length, caught).flatMap((index) => ids[index] ?? [])
+    const selected = before.length > 0 ? inOrder(ids, [...before, ...touched]) : touched
+    const now = browser.state.selection.ids
+    if (selected.length !== now.length || selected.some((id, index) => id !== now[index]))
+      browser.set({ selection: { ids: selected, anchor: selected[0] ?? null } })
+    if (!box) return
+    const offset = frame.getBoundingClientRect()
+    const top = Math.max(0, caught.top - view.scrollTop)
+    const bottom = Math.min(edges.height, caught.bottom - view.scrollTop)
+    Object.assign(box.style, {
+      left: `${edges.left - offset.left + caught.left}px`,
+      top: `${edges.top - offset.top + top}px`,
+      width: `${caught.right - caught.left}px`,
+      height: `${Math.max(0, bottom - top)}px`,
+    })
+  }
+  const scroll = () => {
+    const beyond = Math.min(0, at.y - edges.top - EDGE) + Math.max(0, at.y - edges.bottom + EDGE)
+    if (beyond !== 0) {
+      view.scrollTop += Math.sign(beyond) * Math.min(FASTEST, Math.ceil(Math.abs(beyond) / 3))
+      draw()
+    }
+    tick = requestAnimationFrame(scroll)
+  }
+  const stop = new AbortController()
+  const { signal } = stop
+  const move = (to: PointerEvent) => {
+    const travelled = Math.hypot(to.clientX - event.clientX, to.clientY - event.clientY)
+    if (!box && travelled < THRESHOLD) return
+    at = { x: to.clientX, y: to.clientY }
+    if (!box) {
+      box = Object.assign(document.createElement('div'), { className: 'ds-marquee' })
+      frame.append(box)
+      frame.setPointerCapture(event.pointerId)
+      tick = requestAnimationFrame(scroll)
+    }
+    draw()
+  }
+  const end = () => {
+    stop.abort()
+    cancelAnimationFrame(tick)
+    box?.remove()
+    onEnd(box !== null)
+  }
+  frame.addEventListener('pointermove', move, { signal })
+  frame.addEventListener('pointerup', end, { signal })
+  frame.addEventListener('pointercancel', end, { signal })
+  view.addEventListener('scroll', () => box && draw(), { signal })
+}
