@@ -203,3 +203,21 @@ test('measurements are kept on their page, also by people who may only look at t
   expect(engine.command('MEASUREMENT_DELETE', { id })).toBe(OK)
   expect(stored()).toBeUndefined()
 })
+
+test('duplicates go as far again as the last ones were moved, and count their names up', () => {
+  const engine = testEngine(scene())
+  engine.setViewOptions({ renameDuplicatedLayers: true })
+  const [ref] = engine.readNode('0:1', { childIds: true })!.childIds!
+  const box = () => engine.pageBox(engine.getSelection().refs)!
+  const name = () => engine.readNode(engine.getSelection().refs[0]!)!.name
+  engine.setSelection([ref!])
+  const [start, original] = [box(), name()]
+  engine.command('DUPLICATE')
+  const { transform } = engine.readNode(engine.getSelection().refs[0]!)!
+  const moved = { ...transform!, m02: transform!.m02 + start.x - box().x + 7 }
+  engine.setProps(engine.getSelection().refs, { transform: moved })
+  engine.command('DUPLICATE')
+  expect([box().x, name()]).toEqual([start.x + 14, `${original} copy 2`])
+  engine.command('DUPLICATE')
+  expect([box().x, name()]).toEqual([start.x + 21, `${original} copy 3`])
+})

@@ -3,6 +3,7 @@ import { invert, multiply, translation, union } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import { hooks } from '../hooks.ts'
+import { copyName, lastCopies } from '../input/copies.ts'
 import { freeName } from '../input/gestures/draw.ts'
 import { isGroup } from '../input/scale.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -127,17 +128,10 @@ function remove(it: EngineInstance, _args: unknown, refs: readonly string[]) {
   it.select([])
 }
 
-/** Where the last duplicates were moved to, so that the next ones go as far again. */
-interface Repeat {
-  copies: string[]
-  sources: string[]
-}
-const repeats = new WeakMap<EngineInstance, Repeat>()
-
 function duplicate(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
   const nodes = needSome(it, refs)
   const write = it.steps.write!
-  const last = repeats.get(it)
+  const last = lastCopies.get(it)
   let dx = 0
   let dy = 0
   if (last && last.copies.length === refs.length && last.copies.every((copy, i) => copy === refs[i])) {
@@ -160,7 +154,7 @@ function duplicate(it: EngineInstance, _args: unknown, refs: readonly string[]):
   const copies = nodes.map((node) => {
     const [copy] = write.copy([node], node.parent!, node.parent!.nodes.indexOf(node) + 1)
     const fields: Partial<NodeChange> = {}
-    if (it.view.renameDuplicatedLayers) fields.name = `${node.get('name')} copy`
+    if (it.view.renameDuplicatedLayers) fields.name = copyName(node.get('name'))
     if (dx || dy) {
       const onPage = multiply(translation(dx, dy), it.doc.pageMatrix(node))
       const parent = node.parent!
@@ -170,7 +164,7 @@ function duplicate(it: EngineInstance, _args: unknown, refs: readonly string[]):
     write.set(copy!, fields)
     return copy!.key
   })
-  repeats.set(it, { copies, sources: nodes.map((node) => node.key) })
+  lastCopies.set(it, { copies, sources: nodes.map((node) => node.key) })
   it.select(copies)
   return copies
 }

@@ -1,3 +1,4 @@
+import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
 import { titleAt } from '../chrome/titles.ts'
 import { runCommand } from '../commands/run.ts'
 import { chain, type DocNode } from '../doc/node.ts'
@@ -18,6 +19,7 @@ import type { ChromePen, KeyInput, PointerInput } from '../kernel.ts'
 import type { Layer } from '../layer.ts'
 import { fitSide } from '../layout/slots.ts'
 import { handleAt, insideBox, type SelectionBox, selectionBox, turnAt } from './box.ts'
+import { freeView } from './camera.ts'
 import type { Gesture } from './gesture.ts'
 import { DRAWN, Drawing } from './gestures/draw.ts'
 import { GuideDrag, guideAt } from './gestures/guide.ts'
@@ -35,6 +37,9 @@ const DRAG = 3
 const DRAG_TOUCH = 8
 
 /** What a press has begun: a click unless the pointer moves on. */
+/** A ruler's thickness in CSS pixels. */
+const RULER = canvasChromeMetrics.ruler.thickness
+
 interface Press {
   at: PointerInput
   drag(p: PointerInput): Gesture | null
@@ -202,15 +207,24 @@ export class CanvasInput {
         return { at: p, drag: () => null }
       if (handle) return { at: p, drag: () => new Resizing(it, p, box, handle, tool === 'SCALE') }
       const turn = turnAt(it, box, p.x, p.y)
-      if (turn) return { at: p, drag: () => new Rotating(it, p, box, turn) }
+      if (turn)
+        return {
+          at: p,
+          drag: () => new Rotating(it, p, box, turn),
+          // a press that turns nothing means what lies there
+          click: (to) => this.#onPage(p, page, box, mayWrite).click?.(to),
+        }
     }
     const title = titleAt(it, p.x, p.y)
     if (title) return this.#onLayer(p, title, mayWrite, true)
     const guide = guideAt(it, p.x, p.y)
     if (guide && mayWrite) {
+      // the rulers lie at the edges of what no panel covers
+      const free = freeView(it)
+      const [axis, edge] = guide.axis === 'Y' ? (['Y', free.y] as const) : (['X', free.x] as const)
       return {
         at: p,
-        drag: () => new GuideDrag(it, page, guide.axis === 'Y' ? 'Y' : 'X', 20, guide.guid ?? null),
+        drag: () => new GuideDrag(it, page, axis, edge + RULER, guide.guid ?? null),
         click: () => {
           it.guide = guide.guid ?? null
           it.select([])

@@ -7,6 +7,7 @@ import type { ChromePen, PointerInput } from '../../kernel.ts'
 import type { Box, Layer, Matrix, NodeChange } from '../../layer.ts'
 import type { DocWrite } from '../../steps/write.ts'
 import { BoardDrag } from '../board.ts'
+import { lastCopies } from '../copies.ts'
 import type { Gesture } from '../gesture.ts'
 import { dropTarget } from '../pick.ts'
 import { Snapping } from '../snap.ts'
@@ -150,6 +151,11 @@ export class Moving implements Gesture {
   release() {
     if (!this.#copies) this.#board?.release()
     const nodes = this.#nodes
+    if (this.#copies)
+      lastCopies.set(this.it, {
+        copies: nodes.map((node) => node.key),
+        sources: this.#moved.map(({ source }) => source.key),
+      })
     if (this.#slot) {
       const { container, slot } = this.#slot
       for (const [i, node] of nodes.entries()) {
