@@ -21,6 +21,7 @@ import { usePropertyLabels } from '../hooks.ts'
 import { mixed, mixedNumber, refsOf } from '../mixed.ts'
 import { pickProps, previewProps } from '../preview.ts'
 import { VariableField } from '../VariableField.tsx'
+import { VisibilityVariableButton, VisibilityVariableRow } from '../variables/Visibility.tsx'
 import {
   CORNERS,
   type Corner,
@@ -57,15 +58,14 @@ export function AppearanceSection({ nodes }: Props) {
       title={t('Appearance')}
       actions={
         <>
-          <VariableField nodes={nodes} fields={['VISIBLE']}>
-            <ToggleIconButton
-              icon={visible === false ? '24.hidden.small' : '24.eye.small'}
-              label={visible === false ? t('Show') : t('Hide')}
-              pressed={false}
-              data-mixed={isMixed(visible) ? '' : undefined}
-              onClick={() => ed.setProps(refs, { visible: visible === false }, 'Visibility')}
-            />
-          </VariableField>
+          <VisibilityVariableButton nodes={nodes} />
+          <ToggleIconButton
+            icon={visible === false ? '24.hidden.small' : '24.eye.small'}
+            label={visible === false ? t('Show') : t('Hide')}
+            pressed={false}
+            data-mixed={isMixed(visible) ? '' : undefined}
+            onClick={() => ed.setProps(refs, { visible: visible === false }, 'Visibility')}
+          />
           <BlendModeButton nodes={nodes} />
         </>
       }
@@ -107,6 +107,7 @@ export function AppearanceSection({ nodes }: Props) {
         {corners && (individual || differ) && <CornerRows nodes={nodes} />}
         {(all('STAR') || all('REGULAR_POLYGON')) && <CountRow nodes={nodes} stars={all('STAR')} />}
         {all('ELLIPSE') && <ArcRow nodes={nodes} />}
+        <VisibilityVariableRow nodes={nodes} />
       </PropertyGrid>
     </PanelSection>
   )

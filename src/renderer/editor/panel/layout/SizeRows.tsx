@@ -89,6 +89,7 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
   const refs = refsOf(nodes)
   const labels = sizeLabels(nodes, parents)
   const menu = hasSizingMenu(nodes, parents)
+  const [binding, setBinding] = useState<Axis | null>(null)
   const resizable = nodes.every((node) => canHug(node) || canFill(node, parentOf(ed, node)))
   const field = (axis: Axis) => {
     const label = axis === 'x' ? 'Width' : 'Height'
@@ -96,7 +97,14 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
     const resize = (node: NodeRecord, value: number) => sizeFields(ed, node, parentOf(ed, node), axis, value)
     const word = sizing === 'HUG' ? t('Hug') : sizing === 'FILL' ? t('Fill') : null
     return (
-      <VariableField key={axis} nodes={nodes} fields={[axis === 'x' ? 'WIDTH' : 'HEIGHT']}>
+      <VariableField
+        key={axis}
+        nodes={nodes}
+        fields={[axis === 'x' ? 'WIDTH' : 'HEIGHT']}
+        button={!menu}
+        open={binding === axis}
+        onOpenChange={(anchor) => anchor || setBinding(null)}
+      >
         <NumericInput
           className="size-field"
           label={t(labels[axis])}
@@ -128,9 +136,11 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
                     },
                   ]
                 : []),
+              { id: 'variable', label: t('Apply variable…'), icon: '24.variable.small' },
             ]}
             onPick={(id) => {
               if (id === 'limits') onLimit(axis)
+              else if (id === 'variable') setBinding(axis)
               else applySizing(ed, nodes, parents, axis, id as Sizing)
             }}
           />

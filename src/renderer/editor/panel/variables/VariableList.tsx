@@ -1,0 +1,246 @@
+import { type KeyboardEvent, type ReactNode, useMemo, useRef, useState } from 'react'
+import { rgbToHex } from '../../../../shared/design/color.ts'
+import { textStyleSummary } from '../../../../shared/styles/styles.ts'
+import { formatLiteral } from '../../../../shared/variables/format.ts'
+import { splitName } from '../../../../shared/variables/names.ts'
+import {
+  Button,
+  Icon,
+  SearchField,
+  Swatch,
+  ToggleIconButton,
+  tooltipProps,
+  useT,
+  VirtualList,
+} from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { resolveAt } from '../../variables/binding.ts'
+import type { EditorVariable, StyleRecord } from '../../variables/variable-index.ts'
+import { isColor, StyleGlyph, VariableGlyph } from './glyphs.tsx'
+import { type ListItem, listLines, type Offer } from './list-rows.ts'
+import { useAssets } from './pills.tsx'
+import './variables.css'
+
+export interface VariableListProps extends Offer {
+  current?: string | null
+  /** The layer at which values are shown. */
+  consumer?: string
+  onPick?: (variable: EditorVariable) => void
+  currentStyle?: string | null
+  onPickStyle?: (style: StyleRecord) => void
+  footer?: ReactNode
+  label: string
+  /** Shown when there are no styles of the kind at all. */
+  stylesTab?: string
+  /** Leads to the libraries. */
+  onBrowse?: () => void
+  onDone?: () => void
+}
+
+const ROW = 28
+const MOST_HEIGHT = 364
+const GRID_KEY = 'mirelo.variableGrid'
+
+const keptGrid = (): boolean => {
+  try {
+    return localStorage.getItem(GRID_KEY) === '1'
+  } catch {
+    return false
+  }
+}
+const keepGrid = (on: boolean) => {
+  try {
+    localStorage.setItem(GRID_KEY, on ? '1' : '0')
+  } catch {
+    // it starts as a list again, then
+  }
+}
+
+/** Variables and styles to pick from: type to search, arrows and Enter to choose. */
+export function VariableList(props: VariableListProps) {
+  const { types, scope, styleKind, literals, current, currentStyle, onDone, footer, onBrowse } = props
+  const t = useT()
+  const assets = useAssets()
+  const [query, setQuery] = useState('')
+  const [grid, setGrid] = useState(keptGrid)
+  const colors = types.includes('COLOR') || styleKind === 'FILL'
+  const lines = useMemo(
+    () => listLines(assets, { types, scope, styleKind, literals }, query, grid && colors),
+    [assets, types.join(), scope, styleKind, literals, query, grid, colors],
+  )
+  const places = useMemo(
+    () =>
+      lines.flatMap((line, at) => ('items' in line ? line.items.map((item) => ({ item, line: at })) : [])),
+    [lines],
+  )
+  const checked = (item: ListItem) =>
+    item.kind === 'literal'
+      ? item.choice.checked
+      : item.id === (item.kind === 'style' ? currentStyle : current)
+  const [active, setActive] = useState<string | null>(null)
+  const activeAt = places.findIndex(({ item }) => item.id === active)
+  const start = places.findIndex(({ item }) => checked(item))
+  const box = useRef<HTMLDivElement>(null)
+
+  const pick = (item: ListItem) => {
+    if (item.kind === 'literal') item.choice.run()
+    else if (item.kind === 'style') props.onPickStyle?.(item.style)
+    else props.onPick?.(item.variable)
+    onDone?.()
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing || places.length === 0) return
+    const move = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    if (move) {
+      const from = activeAt < 0 ? (query ? -1 : start) : activeAt
+      const next = Math.min(places.length - 1, Math.max(0, from + move))
+      setActive(places[next]?.item.id ?? null)
+    } else if (event.key === 'Enter' && (event.target as Element).tagName === 'INPUT') {
+      const item = places[activeAt < 0 && query ? 0 : activeAt]?.item
+      if (item) pick(item)
+    } else return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  const shown = { consumer: props.consumer, active, checked, pick }
+  const some = lines.length > 0
+  return (
+    // the keys reach the rows while the search keeps the focus
+    <div ref={box} className="variable-list" onKeyDownCapture={onKeyDown}>
+      <div className="variable-search">
+        <SearchField autoFocus value={query} onChange={setQuery} className="variable-search-field" />
+        {colors && (
+          <ToggleIconButton
+            icon={grid ? '24.view.list' : '24.view.grid'}
+            label={grid ? t('Show as list') : t('Show as grid')}
+            pressed={false}
+            onClick={() => {
+              keepGrid(!grid)
+              setGrid(!grid)
+            }}
+          />
+        )}
+      </div>
+      {some ? (
+        <div
+          role="menu"
+          aria-label={props.label}
+          className="variable-rows"
+          style={{ height: Math.min(MOST_HEIGHT, lines.length * ROW + 8) }}
+        >
+          <VirtualList
+            count={lines.length}
+            rowHeight={ROW}
+            scrollToIndex={places[activeAt < 0 ? start : activeAt]?.line}
+            renderRow={(at) => {
+              const line = lines[at]
+              if (!line) return null
+              if ('head' in line)
+                return (
+                  <div className="variable-head">
+                    <span>{t(line.head)}</span>
+                    {line.head && line.group && <i>/</i>}
+                    {line.group}
+                  </div>
+                )
+              return line.tiles ? (
+                <div className="variable-tiles">
+                  {line.items.map((item) => (
+                    <Tile key={item.id} item={item} {...shown} />
+                  ))}
+                </div>
+              ) : (
+                line.items.map((item) => <Row key={item.id} item={item} {...shown} />)
+              )
+            }}
+          />
+        </div>
+      ) : (
+        <p className="variable-none">
+          {query
+            ? t('No results for “{query}”', { query })
+            : (props.stylesTab ?? t('No variables of this kind yet'))}
+          {!query && onBrowse && (
+            <Button variant="link" onClick={onBrowse}>
+              {t('Browse libraries')}
+            </Button>
+          )}
+        </p>
+      )}
+      {footer && <footer className="variable-footer">{footer}</footer>}
+    </div>
+  )
+}
+
+interface ItemProps {
+  item: ListItem
+  consumer?: string
+  active: string | null
+  checked: (item: ListItem) => boolean
+  pick: (item: ListItem) => void
+}
+
+const nameOf = (item: ListItem): string =>
+  item.kind === 'literal' ? item.choice.label : item.kind === 'style' ? item.style.name : item.variable.name
+
+function Row({ item, consumer, active, checked, pick }: ItemProps) {
+  const ed = useEditor()
+  const value = item.kind === 'variable' ? resolveAt(ed, item.id, consumer) : null
+  const on = checked(item)
+  const full = nameOf(item)
+  return (
+    <button
+      type="button"
+      role="menuitemradio"
+      aria-checked={on}
+      tabIndex={-1}
+      className="variable-row"
+      data-active={active === item.id ? '' : undefined}
+      data-variable={item.kind === 'variable' ? full : undefined}
+      data-style={item.kind === 'style' ? full : undefined}
+      onClick={() => pick(item)}
+    >
+      <span className="variable-check">{on && <Icon name="16.check" />}</span>
+      {item.kind === 'variable' && <VariableGlyph type={item.variable.type} value={value} />}
+      {item.kind === 'style' && <StyleGlyph style={item.style} />}
+      <span className="variable-name">{splitName(full).leaf}</span>
+      {item.kind === 'variable' && item.variable.type !== 'COLOR' && (
+        <span className="variable-value">{formatLiteral(item.variable.type, value)}</span>
+      )}
+      {item.kind === 'style' && item.style.kind === 'TEXT' && (
+        <span className="variable-value">{textStyleSummary(item.style.node as never)}</span>
+      )}
+    </button>
+  )
+}
+
+function Tile({ item, consumer, active, checked, pick }: ItemProps) {
+  const ed = useEditor()
+  const value = item.kind === 'variable' ? resolveAt(ed, item.id, consumer) : null
+  const full = nameOf(item)
+  return (
+    <button
+      type="button"
+      role="menuitemradio"
+      aria-checked={checked(item)}
+      aria-label={full}
+      tabIndex={-1}
+      className="variable-tile"
+      data-active={active === item.id ? '' : undefined}
+      data-variable={item.kind === 'variable' ? full : undefined}
+      data-style={item.kind === 'style' ? full : undefined}
+      onClick={() => pick(item)}
+      {...tooltipProps(splitName(full).leaf)}
+    >
+      {item.kind === 'style' ? (
+        <StyleGlyph style={item.style} />
+      ) : (
+        <Swatch
+          size={16}
+          color={isColor(value) ? rgbToHex(value) : '#ffffff'}
+          opacity={isColor(value) ? (value.a ?? 1) * 100 : 100}
+        />
+      )}
+    </button>
+  )
+}

@@ -1,0 +1,102 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { MIXED, type Mixed } from '../../../../shared/design/interaction.ts'
+import type { VariableField as FieldName, VariableScope } from '../../../../shared/schema/index.ts'
+import { paintVariable, variableBindings } from '../../../../shared/variables/records.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { bindVariable } from '../../variables/binding.ts'
+import { readLayers } from '../handlers.ts'
+import { isFrameNode, isTextNode } from '../sections.ts'
+
+const CORNERS: readonly FieldName[] = [
+  'RECTANGLE_TOP_LEFT_CORNER_RADIUS',
+  'RECTANGLE_TOP_RIGHT_CORNER_RADIUS',
+  'RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS',
+  'RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS',
+]
+export const isCorner = (field: FieldName): boolean => CORNERS.includes(field)
+
+type Bindings = ReadonlyMap<string, string>
+const NONE: Bindings = new Map()
+// thousands of selected layers are asked by every field of the panel
+const known = new WeakMap<NodeRecord, Bindings>()
+
+function bindingsOf(node: NodeRecord): Bindings {
+  if (!node.parameterConsumptionMap) return NONE
+  let found = known.get(node)
+  if (!found) known.set(node, (found = variableBindings(node)))
+  return found
+}
+
+const boundAt = (node: NodeRecord, field: FieldName): string | null => {
+  const bindings = bindingsOf(node)
+  return bindings.get(field) ?? (isCorner(field) ? bindings.get('CORNER_RADIUS') : undefined) ?? null
+}
+
+/** What is bound: one variable, MIXED when the layers or fields differ, null for nothing. */
+export function common(values: Iterable<string | null>): string | Mixed | null {
+  let first: string | null | undefined
+  for (const value of values) {
+    if (first === undefined) first = value
+    else if (first !== value) return MIXED
+  }
+  return first ?? null
+}
+
+export const sharedBinding = (
+  nodes: readonly NodeRecord[],
+  fields: readonly FieldName[],
+): string | Mixed | null => common(nodes.flatMap((node) => fields.map((field) => boundAt(node, field))))
+
+/** Binds fields, or detaches them for null. A corner taken out of a whole radius leaves the others as they were. */
+export function bindFields(
+  ed: EditorController,
+  refs: readonly string[],
+  fields: readonly FieldName[],
+  variable: string | null,
+): void {
+  const whole = fields.some(isCorner)
+    ? readLayers(ed, refs).filter((node) => bindingsOf(node).has('CORNER_RADIUS'))
+    : []
+  if (whole.length === 0) return bindVariable(ed, refs, fields, variable)
+  ed.batch(variable ? 'Apply variable' : 'Detach variable', () => {
+    for (const node of whole) {
+      const bindings = bindingsOf(node)
+      const held = bindings.get('CORNER_RADIUS') as string
+      const others = CORNERS.filter((corner) => !bindings.has(corner) && !fields.includes(corner))
+      bindVariable(ed, [node.guid], 'CORNER_RADIUS', null)
+      if (others.length > 0) bindVariable(ed, [node.guid], others, held)
+    }
+    bindVariable(ed, refs, fields, variable)
+  })
+}
+
+export type PaintField = 'fillPaints' | 'strokePaints'
+
+/** What a colour variable must allow to be offered for these layers' fills or strokes. */
+export function paintScope(nodes: readonly NodeRecord[], field: PaintField): VariableScope {
+  if (field === 'strokePaints') return 'STROKE_COLOR'
+  if (nodes.length > 0 && nodes.every(isFrameNode)) return 'FRAME_FILL_COLOR'
+  if (nodes.length > 0 && nodes.every(isTextNode)) return 'TEXT_FILL_COLOR'
+  return 'SHAPE_FILL_COLOR'
+}
+
+type Effect = NonNullable<NodeRecord['effects']>[number]
+const MEMBER_DATA: Readonly<Record<string, keyof Effect>> = {
+  color: 'colorVar',
+  radius: 'radiusVar',
+  spread: 'spreadVar',
+  x: 'xVar',
+  y: 'yVar',
+}
+
+/** The variable behind one member of effect number `index`. */
+export const effectBinding = (
+  nodes: readonly NodeRecord[],
+  index: number,
+  member: string,
+): string | Mixed | null =>
+  common(
+    nodes.map((node) =>
+      paintVariable({ colorVar: node.effects?.[index]?.[MEMBER_DATA[member] ?? 'colorVar'] }),
+    ),
+  )

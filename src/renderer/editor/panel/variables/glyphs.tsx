@@ -1,0 +1,52 @@
+import { rgbToHex } from '../../../../shared/design/color.ts'
+import type { StyleKind } from '../../../../shared/styles/styles.ts'
+import type { VarType } from '../../../../shared/variables/values.ts'
+import { Icon, type IconName, Swatch } from '../../../design/index.ts'
+import type { Paint } from '../../images/paints.ts'
+import { paintSwatch } from '../../images/paints.ts'
+
+export const VAR_TYPE_ICON: Readonly<Record<VarType, IconName>> = {
+  COLOR: '16.variable.color',
+  FLOAT: '16.number',
+  STRING: '16.variable.string',
+  BOOLEAN: '16.variable.boolean',
+  EASING: '16.variable',
+  TIMING: '16.recent',
+}
+
+interface Color {
+  r: number
+  g: number
+  b: number
+  a?: number
+}
+export const isColor = (value: unknown): value is Color =>
+  typeof value === 'object' && value !== null && 'r' in value && 'g' in value && 'b' in value
+
+/** A colour's chip, or the sign of the variable's kind. */
+export function VariableGlyph({ type, value }: { type: VarType; value: unknown }) {
+  if (type === 'COLOR' && isColor(value))
+    return <Swatch size={14} color={rgbToHex(value)} opacity={(value.a ?? 1) * 100} />
+  return <Icon name={VAR_TYPE_ICON[type]} />
+}
+
+export interface StyleLook {
+  kind: StyleKind
+  node: { fillPaints?: readonly unknown[] }
+}
+
+export function StyleGlyph({ style }: { style: StyleLook }) {
+  if (style.kind === 'TEXT') return <span className="style-glyph-text">Ag</span>
+  if (style.kind === 'EFFECT') return <Icon name="16.design" />
+  if (style.kind === 'GRID') return <Icon name="16.frame" />
+  const paint = style.node.fillPaints?.[0] as Paint | undefined
+  const plain = !paint || paint.type === 'SOLID'
+  return (
+    <Swatch
+      shape="round"
+      size={14}
+      color={plain ? rgbToHex(paint?.color ?? { r: 1, g: 1, b: 1 }) : paintSwatch(paint, null)}
+      opacity={(paint?.opacity ?? 1) * 100}
+    />
+  )
+}

@@ -1,0 +1,121 @@
+import { useSyncExternalStore } from 'react'
+import { hexDigits, rgbToHex } from '../../../../shared/design/color.ts'
+import { splitName } from '../../../../shared/variables/names.ts'
+import { cx, FieldPrefix, IconButton, Swatch, tooltipProps, useT } from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import type { EditorVariable, LocalAssets } from '../../variables/variable-index.ts'
+import './variables.css'
+
+/** The file's variables and styles, followed live. */
+export function useAssets(): LocalAssets {
+  const { variables } = useEditor()
+  return useSyncExternalStore(variables.subscribe, variables.get)
+}
+
+export interface VariableName {
+  variable: EditorVariable | null
+  /** The last part of its path. */
+  name: string
+  missing: boolean
+}
+
+export function useVariableName(id: string | null): VariableName {
+  const t = useT()
+  const { engine } = useEditor()
+  const variable = useAssets().lookup.variable(id ?? '') ?? null
+  if (!id) return { variable: null, name: '', missing: false }
+  if (variable) return { variable, name: splitName(variable.name).leaf, missing: false }
+  const left = engine.readNode(id, { fields: ['name'] })?.name
+  return { variable: null, name: left ? splitName(left).leaf : t('Missing variable'), missing: true }
+}
+
+export interface BoundPillProps {
+  id: string
+  /** Names the field. */
+  label: string
+  prefix?: string
+  warning?: string | null
+  /** What the variable is worth here. */
+  value?: string
+  /** Shows the value in place of the name. */
+  showValue?: boolean
+  onOpen: (anchor: Element) => void
+  onDetach: () => void
+}
+
+/** Stands where a field was, while a variable decides its value. */
+export function BoundPill({
+  id,
+  label,
+  prefix,
+  warning,
+  value,
+  showValue,
+  onOpen,
+  onDetach,
+}: BoundPillProps) {
+  const t = useT()
+  const { variable, name, missing } = useVariableName(id)
+  const full = variable?.name ?? name
+  const told = warning ? t(warning) : [full, variable?.description, value].filter(Boolean).join('\n\n')
+  return (
+    <span
+      className="bound-pill"
+      data-bound-variable={full}
+      data-missing={missing ? '' : undefined}
+      data-warning={warning ? '' : undefined}
+    >
+      {prefix && <FieldPrefix prefix={prefix} />}
+      <button
+        type="button"
+        className="bound-pill-name"
+        aria-label={`${t(label)}: ${full}`}
+        onClick={(event) => onOpen(event.currentTarget)}
+        {...tooltipProps(told)}
+      >
+        <span>{showValue && value && !missing ? value : name}</span>
+      </button>
+      <IconButton icon="24.detach.small" label={t('Detach variable')} onClick={onDetach} />
+    </span>
+  )
+}
+
+export interface ColorVariablePillProps {
+  id: string
+  color: { r: number; g: number; b: number; a?: number }
+  opacity?: number
+  label: string
+  onOpen: (anchor: Element) => void
+  onDetach?: () => void
+  className?: string
+}
+
+export function ColorVariablePill(props: ColorVariablePillProps) {
+  const { id, color, opacity = 1, label, onOpen, onDetach, className } = props
+  const t = useT()
+  const { variable, name, missing } = useVariableName(id)
+  const full = variable?.name ?? name
+  const percent = Math.round((color.a ?? 1) * opacity * 1000) / 10
+  const hex = rgbToHex(color)
+  return (
+    <span
+      className={cx('bound-pill', className)}
+      data-bound-variable={full}
+      data-missing={missing ? '' : undefined}
+    >
+      <button
+        type="button"
+        className="bound-pill-name"
+        aria-label={`${t(label)}: ${full}`}
+        onClick={(event) => onOpen(event.currentTarget)}
+        {...tooltipProps(`${full}\n\n${hexDigits(hex).toUpperCase()} · ${percent}%`)}
+      >
+        <Swatch size={14} color={hex} opacity={percent} />
+        <span>{full}</span>
+      </button>
+      {onDetach && (
+        <IconButton icon="24.detach.small" tone="secondary" label={t('Detach variable')} onClick={onDetach} />
+      )}
+    </span>
+  )
+}
