@@ -26,7 +26,7 @@ import './color.css'
 import { GradientBody } from './GradientBody.tsx'
 import { MediaBody, type MediaInputs } from './MediaBody.tsx'
 import { PatternBody, type PatternInputs } from './PatternBody.tsx'
-import { type OnPaint, type PaintEdit, usePaintEdit } from './paint-edit.ts'
+import { type OnPaint, type PaintEdit, type StopChoice, usePaintEdit } from './paint-edit.ts'
 import { HueSlider, OpacitySlider, Square, usePickerWheel } from './Square.tsx'
 import { type SwatchSet, SwatchSets } from './SwatchSets.tsx'
 
@@ -49,7 +49,11 @@ export const paintTab = (type: PaintType) =>
 
 export interface ColorPickerProps
   extends MediaInputs,
-    Pick<PopoverProps, 'anchor' | 'placement' | 'static' | 'offsetX' | 'headerActions' | 'onClose'> {
+    StopChoice,
+    Pick<
+      PopoverProps,
+      'anchor' | 'placement' | 'static' | 'offsetX' | 'headerActions' | 'ignore' | 'onClose'
+    > {
   value: PickerPaint
   paintTypes?: readonly PaintType[]
   onChange: OnPaint
@@ -77,11 +81,11 @@ export interface ColorPickerProps
 export function ColorPicker(props: ColorPickerProps) {
   const t = useT()
   const [tab, setTab] = useState('custom')
-  const edit = usePaintEdit(props.value, props.onChange, props.onCancel)
-  const { anchor, placement = 'left', offsetX, headerActions, onClose } = props
+  const edit = usePaintEdit(props.value, props.onChange, props.onCancel, props)
+  const { anchor, placement = 'left', offsetX, headerActions, ignore, onClose } = props
   return (
     <Popover
-      {...{ anchor, placement, offsetX, headerActions, onClose, static: props.static }}
+      {...{ anchor, placement, offsetX, headerActions, ignore, onClose, static: props.static }}
       width={240}
       label={t('Color picker')}
       header={

@@ -8,7 +8,7 @@ import type { PaintEdit } from './paint-edit.ts'
 export const SCALE_MODES = [
   { value: 'FILL', label: 'Fill' },
   { value: 'FIT', label: 'Fit' },
-  { value: 'STRETCH', label: 'Crop' },
+  { value: 'CROP', label: 'Crop' },
   { value: 'TILE', label: 'Tile' },
 ] as const
 

@@ -27,11 +27,27 @@ export interface PaintEdit {
 const sameColor = (a: { r: number; g: number; b: number }, b: { r: number; g: number; b: number }) =>
   Math.max(Math.abs(a.r - b.r), Math.abs(a.g - b.g), Math.abs(a.b - b.b)) < 0.6 / 255
 
-export function usePaintEdit(value: PickerPaint, onChange: OnPaint, onCancel?: () => void): PaintEdit {
+/** Lets an owner share which stop is selected, as handles on a canvas do. */
+export interface StopChoice {
+  stop?: number
+  onStopChange?: (index: number) => void
+}
+
+export function usePaintEdit(
+  value: PickerPaint,
+  onChange: OnPaint,
+  onCancel?: () => void,
+  choice: StopChoice = {},
+): PaintEdit {
   const latest = useRef({ value, onChange, onCancel })
   latest.current = { value, onChange, onCancel }
   const gesture = useRef<{ start: PickerPaint; last: PickerPaint } | null>(null)
-  const [stop, selectStop] = useState(0)
+  const [ownStop, setOwnStop] = useState(0)
+  const stop = choice.stop ?? ownStop
+  const selectStop = (index: number) => {
+    setOwnStop(index)
+    choice.onStopChange?.(index)
+  }
   const [held, setHeld] = useState<Hsv | null>(null)
 
   const color = targetColor(value, stop)

@@ -28,6 +28,8 @@ export interface PopoverProps {
   /** Room in px kept below for content that grows later. */
   reserveHeight?: number
   arrow?: boolean
+  /** Presses here leave it open; without it, those on the anchor do. */
+  ignore?: Element | null
   /** Drawn in place. */
   static?: boolean
   onClose?: () => void
@@ -50,7 +52,7 @@ export function Popover(props: PopoverProps) {
   const { element } = rectOf(props.anchor)
   return (
     <Portal anchor={element}>
-      <Frame {...props} ignore={element} />
+      <Frame {...props} ignore={props.ignore ?? element} />
     </Portal>
   )
 }
@@ -63,7 +65,6 @@ export const FloatingPanel = (props: PopoverProps) => (
 )
 
 interface FrameProps extends PopoverProps {
-  ignore?: Element | null
   stays?: boolean
   name?: string
 }
