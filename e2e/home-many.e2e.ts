@@ -114,6 +114,16 @@ test('a drop imports what it can and tells the rest once', async () => {
   await until('the imported files', async () => (await cards().filter({ hasText: 'Source' }).count()) === 3)
 })
 
+test('a file that was imported from the menu bar is shown where it lies', async () => {
+  await app.chooseFiles([join(userData, 'Source.fig')])
+  await app.command('file.import')
+  await title('Drafts')
+  await home.locator('[data-collection-item][aria-selected="true"]').filter({ hasText: 'Source' }).waitFor()
+  await until('the focus on it', () =>
+    home.evaluate(() => document.activeElement?.getAttribute('aria-label') === 'Source'),
+  )
+})
+
 test('a folder is renamed from the tree, in the place where it is listed', async () => {
   await place('Acme').click({ button: 'right' })
   await home.getByRole('menuitem', { name: 'Rename', exact: true }).click()

@@ -74,9 +74,8 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
   const rowHeight = layout === 'grid' ? grid.rowHeight : LIST_ROW
   const viewport = () => frame.current?.querySelector<HTMLElement>('.ds-scroll-viewport')
 
-  const wanted = useRef<string | null>(null)
   const reach = useCallback(() => {
-    const id = wanted.current
+    const id = browser.wanted
     const at = id === null ? -1 : browser.shown.ids.indexOf(id)
     const view = frame.current?.querySelector<HTMLElement>('.ds-scroll-viewport')
     if (id === null || at < 0 || !view) return
@@ -87,28 +86,19 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
     const element = frame.current?.querySelector<HTMLElement>(`[data-id="${CSS.escape(id)}"]`)
     // a row that comes into view is drawn a frame later
     if (!element) return void requestAnimationFrame(reach)
-    wanted.current = null
+    browser.wanted = null
     if (!element.contains(document.activeElement)) element.focus({ preventScroll: true })
   }, [browser, columns, rowHeight])
 
   // the keys and the commands speak of what is on the screen
   useLayoutEffect(() => {
     browser.shown.columns = columns
-    browser.shown.focusItem = (id) => {
-      wanted.current = id
-      reach()
-      // a field that goes with this change takes its focus with it
-      requestAnimationFrame(() => {
-        if (document.activeElement !== document.body) return
-        wanted.current = id
-        reach()
-      })
-    }
+    browser.shown.reach = reach
   }, [browser, columns, reach])
   // an item that was just made comes with the next load
   useEffect(() => {
-    if (wanted.current !== null) reach()
-  }, [items, reach])
+    if (browser.wanted !== null) reach()
+  }, [browser, items, reach])
 
   const key = locationKey(location)
   useLayoutEffect(() => {
@@ -181,6 +171,10 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
     <div
       ref={frame}
       className="home-collection"
+      // the heads of the columns belong to the table too
+      role={layout === 'list' ? 'grid' : undefined}
+      aria-label={layout === 'list' ? t('Files and folders') : undefined}
+      aria-multiselectable={layout === 'list' || undefined}
       data-layout={layout}
       style={{ '--home-picture': `${grid.pictureHeight}px` } as React.CSSProperties}
       onPointerDown={press}
@@ -199,7 +193,7 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
       )}
       {width > 0 && (
         <VirtualList
-          role={layout === 'grid' ? 'listbox' : 'grid'}
+          role={layout === 'grid' ? 'listbox' : 'rowgroup'}
           label={t('Files and folders')}
           count={Math.ceil(items.length / columns)}
           rowHeight={rowHeight}

@@ -1,10 +1,11 @@
-import { memo } from 'react'
+import { memo, useEffect, useRef } from 'react'
 import type { FolderRecord } from '../../shared/store/index.ts'
 import { FolderGlyph, Icon, SidebarItem, useT } from '../design/index.ts'
 import { useBrowser, useBrowserState } from './browser.ts'
 import { sidebarFolderMenu } from './commands.ts'
 import { DropTarget } from './drops.tsx'
 import type { FolderIndex } from './folders.ts'
+import { folderItemId } from './items.ts'
 
 interface FolderTreeProps {
   index: FolderIndex
@@ -29,6 +30,11 @@ function Branch({ index, folder, depth }: { index: FolderIndex; folder: FolderRe
   )
   const open = useBrowserState(({ state }) => state.expanded.has(folder.id))
   const hasFolders = index.children(folder.id).length > 0
+  const row = useRef<HTMLLIElement>(null)
+  // a folder that was just made may come below the edge
+  useEffect(() => {
+    if (browser.isSelected(folderItemId(folder.id))) row.current?.scrollIntoView({ block: 'nearest' })
+  }, [browser, folder.id])
   const toggle = () => {
     const expanded = new Set(browser.state.expanded)
     if (!expanded.delete(folder.id)) expanded.add(folder.id)
@@ -36,6 +42,7 @@ function Branch({ index, folder, depth }: { index: FolderIndex; folder: FolderRe
   }
   return (
     <li
+      ref={row}
       role="treeitem"
       aria-level={depth}
       aria-expanded={hasFolders ? open : undefined}

@@ -75,6 +75,7 @@ export function PlaceBar({ location, index, sort, layout, filters, isEmpty }: Pl
         ]
       : []),
   ]
+  const shown = filter === 'all' ? t(SORTS[sort.key]) : `${t(FILTERS[filter])} · ${t(SORTS[sort.key])}`
   const choose = (id: string) => {
     const [what, value] = id.split(':') as [string, string]
     if (what === 'sort') void browser.setSort({ key: value as SortKey, order: 'default' })
@@ -85,28 +86,33 @@ export function PlaceBar({ location, index, sort, layout, filters, isEmpty }: Pl
   return (
     <div className="home-placebar">
       {path.length > 0 ? (
-        <Breadcrumb
-          className="home-title"
-          items={[
-            { id: '', label: t('All folders') },
-            ...path.map(({ id, name, color }) => ({ id, label: name, icon: <FolderGlyph color={color} /> })),
-          ]}
-          onNavigate={(id) => browser.go(id ? { kind: 'folder', folderId: id } : { kind: 'folders' })}
-        />
+        <div role="heading" aria-level={1} className="home-title">
+          <Breadcrumb
+            items={[
+              { id: '', label: t('All folders') },
+              ...path.map(({ id, name, color }) => ({
+                id,
+                label: name,
+                icon: <FolderGlyph color={color} />,
+              })),
+            ]}
+            onNavigate={(id) => browser.go(id ? { kind: 'folder', folderId: id } : { kind: 'folders' })}
+          />
+        </div>
       ) : (
         <h1 className="home-title">{locationTitle(location, index.all as never)}</h1>
       )}
       {!isEmpty && (
         <>
           <MenuButton
-            label={t('Sort and filter')}
-            tooltip
+            label={`${shown}, ${t('Sort and filter')}`}
+            tooltip={t('Sort and filter')}
             entries={entries}
             onSelect={choose}
             align="end"
             className="home-sort"
           >
-            {filter === 'all' ? t(SORTS[sort.key]) : `${t(FILTERS[filter])} · ${t(SORTS[sort.key])}`}
+            {shown}
             <Icon name="16.chevron.down" />
           </MenuButton>
           <SegmentedControl

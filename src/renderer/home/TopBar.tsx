@@ -35,6 +35,7 @@ export function TopBar() {
       <SearchField
         size="large"
         className="home-search"
+        aria-label={t('Search files and folders')}
         placeholder={t('Search files and folders')}
         value={text}
         onChange={(next) => browser.onSearch(next)}

@@ -59,8 +59,8 @@ export interface Shown {
   layout: 'grid' | 'list'
   /** Cards in a row; 1 in a list. */
   columns: number
-  /** Scrolls to an item and gives it the keyboard. */
-  focusItem: (id: string) => void
+  /** Scrolls to the wanted item and gives it the keyboard, once it is in the list. */
+  reach: () => void
 }
 
 const START: HomeLocation = { kind: 'recents' }
@@ -78,7 +78,7 @@ export class Browser {
     sort: { key: 'last-viewed', order: 'default' },
     layout: 'grid',
     columns: 1,
-    focusItem() {},
+    reach() {},
   }
   #state: BrowserState = {
     history: [START],
@@ -143,6 +143,19 @@ export class Browser {
     this.set({ selection: { ids, anchor } })
   }
 
+  /** The item that gets the focus as soon as it is there; a new place's list finds it here. */
+  wanted: string | null = null
+
+  focusItem(id: string): void {
+    const reach = () => {
+      this.wanted = id
+      this.shown.reach()
+    }
+    reach()
+    // a field that goes with this change takes its focus with it
+    requestAnimationFrame(() => document.activeElement === document.body && reach())
+  }
+
   /** The file's record as far as it is on the screen. */
   known(fileKey: string): ListedFile | undefined {
     const { files, starredFiles } = this.shown.live.data
@@ -160,7 +173,18 @@ export class Browser {
       history: [...history.slice(0, at + 1), location],
       at: at + 1,
       ...this.#fresh(text),
+      expanded: this.#expandedTo(location),
     })
+  }
+
+  /** The tree shows where a folder lies. */
+  #expandedTo(location: HomeLocation): ReadonlySet<string> {
+    const { expanded } = this.#state
+    if (location.kind !== 'folder') return expanded
+    const above = this.shown.index.path(location.folderId).slice(0, -1)
+    return above.every(({ id }) => expanded.has(id))
+      ? expanded
+      : new Set([...expanded, ...above.map(({ id }) => id)])
   }
 
   /** One place back or forward. */
@@ -172,6 +196,7 @@ export class Browser {
   }
 
   #fresh(text: string): Partial<BrowserState> {
+    this.wanted = null
     return { text, selection: EMPTY_SELECTION, renaming: null, filter: 'all' }
   }
 
@@ -183,12 +208,13 @@ export class Browser {
     const { history, at } = this.#state
     // the letters of one search are one step back
     const kept = this.location.kind === 'search' ? at : at + 1
+    const { filter } = this.#state
     this.set({
       history: [...history.slice(0, kept), { kind: 'search', text }],
       at: kept,
-      text,
-      selection: EMPTY_SELECTION,
-      renaming: null,
+      ...this.#fresh(text),
+      // a search that is typed on goes on among the same kind
+      filter: kept === at ? filter : 'all',
     })
   }
 
@@ -262,7 +288,7 @@ export class Browser {
       this.go(place)
       const id = fileItemId(file.fileKey)
       this.select([id])
-      this.shown.focusItem(id)
+      this.focusItem(id)
     } catch (error) {
       showError(error)
     }

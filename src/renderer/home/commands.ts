@@ -76,7 +76,7 @@ async function duplicate(browser: Browser, files: readonly string[]): Promise<vo
     for (const fileKey of files)
       copies.push(fileItemId((await browser.workspace.duplicateFile(fileKey)).fileKey))
     browser.select(copies)
-    if (copies[0]) browser.shown.focusItem(copies[0])
+    if (copies[0]) browser.focusItem(copies[0])
   })
 }
 
@@ -100,7 +100,7 @@ function rename(browser: Browser, { files, folders }: HomeTargets, from?: Folder
   if (from && !browser.shown.ids.includes(id))
     browser.go(from.parentId ? { kind: 'folder', folderId: from.parentId } : { kind: 'folders' })
   browser.set({ selection: { ids: [id], anchor: null }, renaming: id })
-  browser.shown.focusItem(id)
+  browser.focusItem(id)
 }
 
 async function fileSettings(browser: Browser, fileKey: string): Promise<void> {
@@ -174,12 +174,12 @@ export async function createFolder(browser: Browser, name: string, parentId: str
   if (parentId) browser.set({ expanded: new Set([...browser.state.expanded, parentId]) })
   const id = folderItemId(folder.id)
   browser.select([id])
-  browser.shown.focusItem(id)
+  browser.focusItem(id)
 }
 
 export async function renameItem(browser: Browser, item: HomeItem, name: string | null): Promise<void> {
   browser.set({ renaming: null })
-  browser.shown.focusItem(item.id)
+  browser.focusItem(item.id)
   if (name === null || !name.trim()) return
   const { live } = browser.shown
   // the old name must not come back for a moment

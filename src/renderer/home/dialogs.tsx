@@ -188,6 +188,7 @@ export function MoveDialog({
         <SearchField
           size="large"
           autoFocus
+          aria-label={t('Search folders')}
           placeholder={t('Search folders')}
           value={text}
           onChange={setText}

@@ -52,7 +52,7 @@ export function handleKey(browser: Browser, event: KeyboardEvent): void {
     const target = moveFocus(ids, focusStart(selection, event.shiftKey), key, columns)
     if (target === null) return
     browser.set({ selection: clickSelect(selection, ids, target, { shift: event.shiftKey }) })
-    browser.shown.focusItem(target)
+    browser.focusItem(target)
   }
 }
 
@@ -61,7 +61,7 @@ export function enterList(browser: Browser): void {
   const id = browser.tabStop
   if (id === undefined) return
   if (!browser.isSelected(id)) browser.select([id])
-  browser.shown.focusItem(id)
+  browser.focusItem(id)
 }
 
 /** A button with the focus answers to Enter itself. */
