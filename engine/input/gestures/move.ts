@@ -7,7 +7,7 @@ import type { ChromePen, PointerInput } from '../../kernel.ts'
 import type { Box, Layer, Matrix, NodeChange } from '../../layer.ts'
 import type { DocWrite } from '../../steps/write.ts'
 import { BoardDrag } from '../board.ts'
-import { lastCopies } from '../copies.ts'
+import { copyName, lastCopies } from '../copies.ts'
 import type { Gesture } from '../gesture.ts'
 import { dropTarget } from '../pick.ts'
 import { Snapping } from '../snap.ts'
@@ -99,7 +99,12 @@ export class Moving implements Gesture {
         p.page.y <= group.y + group.height
       const home = !target || inGroup || target === parent ? parent : target
       if (node.parent !== home)
-        this.#write.move(node, home, home === parent ? start.index : Number.POSITIVE_INFINITY)
+        // a copy comes right in front of its original
+        this.#write.move(
+          node,
+          home,
+          home === parent ? start.index + (this.#copies ? 1 : 0) : Number.POSITIVE_INFINITY,
+        )
       const flows = isFlow(home) && start.positioning !== 'ABSOLUTE'
       // out of the flow while it hangs on the pointer; the others close up
       const positioning = flows ? 'ABSOLUTE' : start.positioning
@@ -139,6 +144,8 @@ export class Moving implements Gesture {
       this.#copies = this.#moved.map(
         ({ source, parent }) => this.#write.copy([source], parent, parent.nodes.indexOf(source) + 1)[0]!,
       )
+      if (it.view.renameDuplicatedLayers)
+        for (const copy of this.#copies) this.#write.set(copy, { name: copyName(copy.rec.name) })
       it.select(this.#copies.map((node) => node.key))
     } else {
       for (const copy of this.#copies!) this.#write.remove(copy)
