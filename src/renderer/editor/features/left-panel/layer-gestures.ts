@@ -82,8 +82,12 @@ export class LayerGestures {
       return
     }
     let deferred = false
-    if (event.shiftKey) list.select(rangeSelection(tree, rows, ed.ui.get().anchor ?? refs[0] ?? null, id))
-    else if (toggles) {
+    if (event.shiftKey) {
+      const { anchor } = ed.ui.get()
+      // what was selected since by keys or on the canvas is where the range starts now
+      const from = anchor !== null && refs.includes(anchor) ? anchor : (refs[0] ?? null)
+      list.select(rangeSelection(tree, rows, from, id))
+    } else if (toggles) {
       list.select(toggleSelection(tree, refs, id))
       ed.ui.set({ anchor: id })
     } else if (refs.includes(id)) deferred = true
