@@ -1,0 +1,120 @@
+import { afterEach, expect, test } from 'vitest'
+import { type Application, startApplication, until } from './application.ts'
+import { type EditorHands, editorOf, openEditor } from './editor.ts'
+
+let app: Application
+afterEach(() => app?.stop())
+
+/** What lies on the page, indented by depth, the front first. */
+const layers = ({ page }: EditorHands) =>
+  page.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    const lines: string[] = []
+    const list = (id: string, depth: number) => {
+      for (const child of engine.readNode(id, { childIds: true })!.childIds!.toReversed()) {
+        const { name, locked, visible } = engine.readNode(child)!
+        lines.push(
+          `${'  '.repeat(depth)}${name}${locked ? ' locked' : ''}${visible === false ? ' hidden' : ''}`,
+        )
+        list(child, depth + 1)
+      }
+    }
+    list(store.page, 0)
+    return lines
+  })
+
+test('a mobile screen by mouse and keys: drawn, undone, redone, and there after a restart', async () => {
+  app = await startApplication()
+  const hands = await openEditor(app, 'Phone')
+  const { page } = hands
+  await page.waitForFunction(() => document.querySelector('[role=toolbar]'))
+  await page.addStyleTag({ content: '.ds-toast-host { display: none }' })
+  const { keyboard } = app.window
+  const draw = async (key: string, from: [number, number], to: [number, number]) => {
+    await keyboard.press(key)
+    await hands.drag(from, to)
+  }
+  const write = async (x: number, y: number, text: string) => {
+    await keyboard.press('t')
+    await hands.click(x, y)
+    await keyboard.type(text)
+    await keyboard.press('Escape')
+  }
+  const name = async (text: string) => {
+    await keyboard.press('Control+R')
+    await page.getByRole('textbox', { name: /^Rename/ }).waitFor()
+    await keyboard.press('Control+A')
+    await keyboard.type(text)
+    await keyboard.press('Enter')
+  }
+  const selected = () => page.evaluate(() => window.__quorixEditor!.selection.length)
+  const row = (layer: string) => page.locator('[data-layer-name]').getByText(layer, { exact: true })
+  const select = async (layer: string) => {
+    await row(layer).click()
+    await page.locator('#engine-canvas').focus()
+  }
+
+  await hands.click(300, 700)
+  await draw('f', [480, 60], [840, 760])
+  await name('Screen')
+  await write(500, 80, '9:41')
+  // the card: a picture, a title and a text
+  await draw('f', [500, 120], [820, 180])
+  await name('Card')
+  await draw('r', [508, 128], [552, 172])
+  await name('Picture')
+  await write(570, 130, 'Coffee')
+  await write(570, 152, 'Two minutes away')
+  // a list of ten
+  await select('Card')
+  for (let n = 1; n < 10; n++) await keyboard.press('Control+D')
+  await row('Card').click({ modifiers: ['Shift'] })
+  await page.locator('#engine-canvas').focus()
+  expect(await selected()).toBe(10)
+  await keyboard.press('Shift+A')
+  await name('List')
+  // a button that hugs its label
+  await write(520, 720, 'Order')
+  await keyboard.press('Shift+A')
+  await name('Button')
+  const width = () => page.evaluate(() => window.__quorixEditor!.selectedNodes()[0]!.size!.x)
+  const short = await width()
+  await keyboard.press('Enter')
+  await keyboard.press('Enter')
+  await keyboard.press('End')
+  await keyboard.type(' right now')
+  await keyboard.press('Escape')
+  await keyboard.press('Shift+Enter')
+  expect(await width()).toBeGreaterThan(short + 40)
+  // a tab bar, behind everything, locked; a hidden note
+  await draw('r', [480, 740], [840, 760])
+  await draw('o', [500, 742], [516, 758])
+  await draw('r', [900, 100], [960, 160])
+  await name('Note')
+  await keyboard.press('Control+Shift+H')
+
+  await select('Button')
+  await keyboard.press('[')
+  await keyboard.press('Control+Shift+L')
+  const done = await layers(hands)
+  expect(done[0]).toBe('Note hidden')
+  expect(done[1]).toBe('Screen')
+  expect(done.filter((line) => line.trim().startsWith('Card'))).toHaveLength(10)
+  expect(done.slice(-2)).toEqual(['  Button locked', '    Order right now'])
+
+  const end = await hands.document()
+  let steps = 0
+  while (await page.evaluate(() => window.__quorixEditor!.store.undo.canUndo)) {
+    await keyboard.press('Control+Z')
+    steps++
+  }
+  expect(await layers(hands)).toEqual([])
+  for (let n = 0; n < steps; n++) await keyboard.press('Control+Shift+Z')
+  await until('the same document', async () => (await layers(hands)).length === done.length)
+  expect(await hands.document()).toEqual(end)
+  await hands.saved()
+
+  app = await app.restart()
+  const again = await editorOf(app, hands.fileKey).catch(() => openEditor(app, 'Phone', hands.fileKey))
+  expect(await again.document()).toEqual(end)
+})
