@@ -9,7 +9,6 @@ import { spaceOf } from '../layout/store.ts'
 import { scopeWith } from '../variables/scope.ts'
 import { Place } from '../variables/shown.ts'
 import { type Content, type Expansion, expand } from './content.ts'
-import { effectiveKey } from './mains.ts'
 import type { Merged } from './merge.ts'
 
 const NO_LAYERS: readonly Layer[] = []
@@ -74,7 +73,7 @@ export class Sub implements DerivedLayer {
   }
 
   get key(): string {
-    return effectiveKey(this.source.rec)
+    return this.body.content.main.keyOf(this.source)
   }
   get id(): string {
     return `I;${this.key}`

@@ -55,6 +55,7 @@ export class Main implements PropertyOwner {
   dead = false
   readonly contents = new Map<string, Content>()
   #keys: Map<string, DocNode> | null = null
+  readonly #renamed = new Set<DocNode>()
   readonly #matches = new Map<string, DocNode | null>()
   #reach: { collections: readonly string[]; holds: ReadonlySet<DocNode> } | null = null
   #defs: ReadonlyMap<string, ComponentPropDef> | null = null
@@ -67,18 +68,30 @@ export class Main implements PropertyOwner {
   /** All layers at any depth; what nested instances show belongs to their own components. */
   get keys(): ReadonlyMap<string, DocNode> {
     if (!this.#keys) {
-      const keys = new Map<string, DocNode>()
+      const layers = new Map<string, DocNode>()
       const visit = (nodes: readonly DocNode[]) => {
         for (const node of nodes) {
-          const key = effectiveKey(node.rec)
-          if (!keys.has(key)) keys.set(key, node)
+          layers.set(node.key, node)
           if (node.rec.type !== 'INSTANCE') visit(node.nodes)
         }
       }
       visit(this.node.nodes)
+      const keys = new Map<string, DocNode>()
+      for (const [id, node] of layers) {
+        // a layer that came from another variant may find its counterpart here already
+        const key = effectiveKey(node.rec)
+        const free = key === id || !(layers.has(key) || keys.has(key))
+        keys.set(free ? key : id, node)
+        if (!free) this.#renamed.add(node)
+      }
       this.#keys = keys
     }
     return this.#keys
+  }
+
+  /** What one of its layers is called in ids and paths. */
+  keyOf(layer: DocNode): string {
+    return this.keys && this.#renamed.has(layer) ? layer.key : effectiveKey(layer.rec)
   }
 
   /**

@@ -148,19 +148,21 @@ class Spread {
 
   /** Layers of a component show its properties' first values: those changed, or others count now. */
   properties(definer: DocNode) {
-    const visit = (node: DocNode) => {
-      const entries = node.rec.parameterConsumptionMap?.entries
-      if (entries?.some(({ variableData }) => variableData?.value?.propRefValue)) this.reach(node, VALUES)
-      for (const child of node.nodes) visit(child)
-    }
-    visit(definer)
+    this.bound(definer)
     if (!isSet(definer)) return
     // a deleted variant that still shows goes by its set's properties
     for (const main of internalCanvas(this.doc)?.nodes ?? []) {
       if (!main.rec.isSoftDeleted || !main.rec.variantPropSpecs?.length) continue
       this.main(main, VALUES)
-      visit(main)
+      this.bound(main)
     }
+  }
+
+  /** Layers from here down that go by a property of the component around. */
+  bound(node: DocNode) {
+    const entries = node.rec.parameterConsumptionMap?.entries
+    if (entries?.some(({ variableData }) => variableData?.value?.propRefValue)) this.reach(node, VALUES)
+    for (const child of node.nodes) this.bound(child)
   }
 
   /** A subtree lies elsewhere, where other modes may count. */
@@ -219,6 +221,8 @@ export function changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>) {
       const parent = records.node(old)
       if (parent) spread.follow(parent, ALL)
       if (!created && !removed) spread.moved(node)
+      if (!removed && parent !== node.parent && mainAround(parent) !== mainAround(node.parent))
+        spread.bound(node)
     }
     if ('componentPropDefs' in before || (moved && !removed && node.rec.type === 'SYMBOL')) {
       spread.follow(node, VALUES)

@@ -12,8 +12,8 @@ function seen(engine: TestEngine): NodeRecord[] {
 }
 
 /** A fresh engine knows nothing of what happened before. */
-function reopened(engine: TestEngine): TestEngine {
-  const other = testEngine()
+function reopened(engine: TestEngine, session = 1): TestEngine {
+  const other = testEngine(undefined, session)
   other.loadKiwi(engine.encodeDocumentKiwi())
   return other
 }
@@ -118,7 +118,13 @@ test.each([1, 2, 3, 4, 5, 6])(
     let known = new Map(seen(engine).map((row) => [row.guid, JSON.stringify(row)]))
     engine.events()
     for (let step = 0; step < 120; step++) {
-      done.push(act(engine, next))
+      if (next() < 0.1) {
+        // somebody else does something meanwhile
+        const other = reopened(engine, 100 + step)
+        done.push(`peer ${act(other, next)}`)
+        for (const event of other.events())
+          if (event.type === 'DOCUMENT_CHANGED') engine.applyChangesKiwi(event.bytes, 'peer')
+      } else done.push(act(engine, next))
       if (step % 4 !== 3) continue
       const [live, fresh] = [seen(engine), seen(reopened(engine))]
       // whoever looked at a layer hears when it looks different

@@ -17,7 +17,7 @@ import { named } from '../../variables/lists.ts'
 import { shelfOf } from '../../variables/shelf.ts'
 import { contentOf, propertyOn, schemaValue } from '../assigned.ts'
 import { InnerLayer } from '../inner.ts'
-import { definerOf, effectiveKey, isSet, mainRecord, variantsIn } from '../mains.ts'
+import { definerOf, isSet, mainRecord, variantsIn } from '../mains.ts'
 import { slotTarget } from '../slots.ts'
 import { assign } from '../write.ts'
 import {
@@ -100,7 +100,7 @@ function rekeyed(it: EngineInstance, entry: NodeChange, main: DocNode): NodeChan
   const [first, ...rest] = entry.guidPath?.guids ?? []
   const record = mainRecord(main, it.doc)
   const found = first && !record.keys.has(textOf(first)) ? record.find(textOf(first)) : null
-  return found ? { ...entry, guidPath: { guids: [parseGuid(effectiveKey(found.rec)), ...rest] } } : entry
+  return found ? { ...entry, guidPath: { guids: [parseGuid(record.keyOf(found)), ...rest] } } : entry
 }
 
 function swap(it: EngineInstance, args: Args, refs: readonly string[]) {
