@@ -1,0 +1,118 @@
+/** Draws a mobile screen by mouse and keys alone, as a designer would: for tests, and for the bench of it. */
+import type { Application } from './application.ts'
+import type { EditorHands } from './editor.ts'
+
+/** Does one thing; the bench measures what it costs. */
+export type Step = (name: string, input: () => Promise<unknown>) => Promise<unknown>
+type At = readonly [x: number, y: number]
+
+export interface Drawing {
+  app: Application
+  hands: EditorHands
+  step: Step
+  /** The screen's corner on the canvas, in the frame's pixels; one of them is one unit of the document. */
+  at: At
+}
+
+const plain: Step = (_name, input) => input()
+
+export async function drawMobileScreen({ app, hands, step = plain, at: [x0, y0] }: Drawing) {
+  const { keyboard, mouse } = app.window
+  const box = (await (await hands.page.frameElement()).boundingBox())!
+  const to = ([x, y]: At): [number, number] => [box.x + x0 + x, box.y + y0 + y]
+
+  const key = (keys: string) => step(keys, () => keyboard.press(keys))
+  const click = async (place: At, held?: 'Shift') => {
+    await mouse.move(...to(place))
+    if (held) await keyboard.down(held)
+    await step('press', () => mouse.down())
+    await step('release', () => mouse.up())
+    if (held) await keyboard.up(held)
+  }
+  const drag = async (from: At, until: At) => {
+    await mouse.move(...to(from))
+    await step('press', () => mouse.down())
+    for (const part of [0.3, 0.7, 1])
+      await step('drag', () =>
+        mouse.move(...to([from[0] + (until[0] - from[0]) * part, from[1] + (until[1] - from[1]) * part])),
+      )
+    await step('release', () => mouse.up())
+  }
+  const shape = async (tool: string, from: At, until: At) => {
+    await key(tool)
+    await drag(from, until)
+  }
+  const write = async (place: At, words: string) => {
+    await key('t')
+    await click(place)
+    for (const letter of words) await step('type', () => keyboard.type(letter))
+    await key('Escape')
+  }
+  /** Selects what lies at several places of the screen. */
+  const pick = async (...places: At[]) => {
+    for (const [i, place] of places.entries()) await click(place, i > 0 ? 'Shift' : undefined)
+  }
+  const rename = async (name: string) => {
+    await key('Control+r')
+    await step('type', () => keyboard.insertText(name))
+    await key('Enter')
+  }
+
+  const row = async (name: string, held?: 'Shift') => {
+    const found = hands.page.locator('.ds-layer').filter({ hasText: new RegExp(`^${name}$`) })
+    const place = (await found.first().boundingBox())!
+    await mouse.move(place.x + 110, place.y + place.height / 2)
+    if (held) await keyboard.down(held)
+    await step('press row', () => mouse.down())
+    await step('release row', () => mouse.up())
+    if (held) await keyboard.up(held)
+  }
+  /** Puts what is selected into a row or a column of its own. */
+  const layOut = async (name: string) => {
+    await key('Shift+a')
+    await rename(name)
+  }
+
+  await shape('f', [0, 0], [300, 560])
+  await rename('Screen')
+
+  await write([20, 24], '9:41')
+  await shape('r', [250, 14], [270, 24])
+  await pick([30, 24], [260, 19])
+  await layOut('Status')
+
+  await write([92, 80], 'Paper lamp')
+  await write([92, 108], 'Folds flat')
+  await pick([120, 80], [120, 108])
+  await layOut('Words')
+  await shape('r', [20, 64], [80, 124])
+  await rename('Picture')
+  await pick([50, 94], [120, 80])
+  await layOut('Card')
+
+  await write([30, 490], 'Add to basket')
+  await layOut('Button')
+  for (const x of [30, 100, 170, 240]) await shape('o', [x, 520], [x + 20, 540])
+  await pick([40, 530], [110, 530], [180, 530], [250, 530])
+  await layOut('Tabs')
+
+  // ten cards: one is drawn away from the first, the others follow as far apart
+  await click([50, 94])
+  await keyboard.down('Alt')
+  await drag([50, 94], [50, 170])
+  await keyboard.up('Alt')
+  for (let more = 0; more < 8; more++) await key('Control+d')
+  await row('Card copy 9')
+  await row('Card', 'Shift')
+  await layOut('List')
+
+  // a group of button and tabs in front of the list, which runs on below them
+  await row('Button')
+  await row('Tabs', 'Shift')
+  await key('Control+g')
+  await rename('Footer')
+  await key(']')
+  await key('Control+Shift+l')
+  await row('Status')
+  await key('Control+Shift+h')
+}
