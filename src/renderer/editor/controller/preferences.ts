@@ -1,3 +1,4 @@
+import { IS_MAC } from '../../../shared/design/keys.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { EditorController } from './controller.ts'
 import type { EditorUiState } from './ui-state.ts'
@@ -40,7 +41,12 @@ export const PREFERENCES = [
   preference('ctrlClickMenus', 'prefs.ctrl-click-menus', 'Ctrl+click opens right click menus', false),
   preference('numberKeysOpacity', 'prefs.number-keys-opacity', 'Use number keys for opacity', true),
   preference('oldOutlineShortcuts', 'prefs.old-outline-shortcuts', 'Use old shortcuts for outlines', false),
-  preference('rotateWithArrows', 'prefs.rotate-with-arrows', 'Use ⌘⌥↑/↓ to rotate layers', false),
+  preference(
+    'rotateWithArrows',
+    'prefs.rotate-with-arrows',
+    IS_MAC ? 'Use ⌘⌥↑/↓ to rotate layers' : 'Use Ctrl+Alt+Up/Down to rotate layers',
+    false,
+  ),
   preference('aiChatAudio', 'prefs.ai-chat-audio', 'Play audio notifications in AI chat', true),
   preference('openLinksInDesktop', 'prefs.open-links-in-desktop', 'Open links in desktop app', true),
   preference('showTextSuggestions', 'prefs.show-text-suggestions', 'Show text suggestions', true),

@@ -27,6 +27,15 @@ const SELECT_ALL_WITH: SubmenuSpec = {
   ],
 }
 
+/** Preferences whose features show them themselves. */
+const ELSEWHERE = [
+  'aiChatAudio',
+  'openLinksInDesktop',
+  'showTextSuggestions',
+  'showToolSuggestions',
+  'showAgents',
+]
+
 const MAIN_MENU: readonly MenuSpec[] = [
   'file.back-to-files',
   'tool.actions',
@@ -231,7 +240,7 @@ const MAIN_MENU: readonly MenuSpec[] = [
     items: [
       { label: 'Theme', checks: true, items: ['theme.light', 'theme.dark', 'theme.system'] },
       '-',
-      ...PREFERENCES.map(({ id }) => id),
+      ...PREFERENCES.filter(({ key }) => !ELSEWHERE.includes(key)).map(({ id }) => id),
       '-',
       'prefs.nudge',
       'prefs.accessibility',

@@ -3,6 +3,7 @@ import { currentTheme } from '../../../design/theme.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { exportAllowed } from '../../controller/permissions.ts'
+import { editorBridge } from '../../route/adoption.ts'
 import { save } from '../../save-status/reminder.ts'
 import { duplicateFile, saveLocalCopy } from './file-actions.ts'
 
@@ -21,8 +22,8 @@ export const fileCommands: readonly EditorCommand[] = [
   {
     id: 'file.back-to-files',
     label: 'Back to files',
-    enabled: (ed) => ed.backToFiles !== null,
-    run: (ed) => ed.backToFiles?.(),
+    enabled: (ed) => ed.backToFiles !== null || editorBridge() !== null,
+    run: (ed) => (ed.backToFiles ? ed.backToFiles() : editorBridge()?.nav.goHome(ed.source.fileKey)),
   },
   { id: 'file.duplicate', label: 'Duplicate', enabled: copied, run: (ed) => void duplicateFile(ed) },
   {

@@ -11,7 +11,7 @@ import {
 } from '../../../design/index.ts'
 import { COMMAND_BY_ID, commandItem, isEnabled, runEditorCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { useCamera, useEditor, useUi } from '../../controller/hooks.ts'
+import { useEditor, useTopic } from '../../controller/hooks.ts'
 import { zoomTo } from '../../controller/zoom.ts'
 import { withoutCheck } from '../../menus/index.ts'
 import { setViewOption } from '../basic-commands/view-options.ts'
@@ -85,9 +85,8 @@ function choose(ed: EditorController, id: string) {
 export function ZoomMenu() {
   const t = useT()
   const ed = useEditor()
-  const { zoom } = useCamera(ed.store)
-  // the entries' ticks follow it
-  useUi((ui) => ui)
+  // a number: moving the canvas draws nothing here
+  const zoom = useTopic(ed.store, 'camera', ({ camera }) => camera.zoom)
   return (
     <MenuButton
       label={t('Zoom')}

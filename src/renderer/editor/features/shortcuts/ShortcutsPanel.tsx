@@ -25,7 +25,7 @@ function Panel() {
   const recorder = useRecorder()
   const celebrated = useCelebration()
   const shown = SHORTCUT_TABS.find(({ id }) => id === tab)
-  const tabs = [...SHORTCUT_TABS, { id: 'layout', label: 'Layout' }]
+  const tabs = [...SHORTCUT_TABS, { id: 'layout', label: 'Keyboard layout' }]
   const close = () => {
     ed.ui.set({ shortcutsOpen: false })
     ed.focusCanvas()
