@@ -83,7 +83,7 @@ export function layOutMarked(doc: Doc, marked: ReadonlyMap<Node, number>) {
     if (isCovered(node, tasks)) continue
     if (task === 'INSIDE') solver.inside(node)
     else solver.alone(node, node.parent?.type === 'CANVAS' ? null : node.parent)
-    sizes.set(node, node.get('size'))
+    sizes.set(node, { recorded: node.get('size'), laid: node.laid.size })
   }
 }
 
@@ -99,12 +99,16 @@ function isStill(node: Node): boolean {
   )
 }
 
-/** Recorded sizes at which what lies inside was laid out last. */
-const sizes = new WeakMap<Node, Vector>()
+/** Sizes at which what lies inside was laid out last. */
+const sizes = new WeakMap<Node, { recorded: Vector; laid: Vector }>()
 
 /** A layer that a drag carries about takes its inside along as it is. */
 function onlyMoved(doc: Doc, node: Node): boolean {
-  if (sizes.get(node) !== node.get('size') || kindOf(node) === 'GROUP') return false
+  const last = sizes.get(node)
+  const { size } = node.laid
+  // an undone change gives a layer its recorded size back, whatever layout had made of that
+  if (last?.recorded !== node.get('size') || last.laid.x !== size.x || last.laid.y !== size.y) return false
+  if (kindOf(node) === 'GROUP') return false
   const { parent } = node
   if (!parent || parent.type === 'CANVAS') return true
   if (kindOf(parent) !== 'BOX') return false
