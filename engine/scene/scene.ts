@@ -64,6 +64,8 @@ export class PageScene {
   takeDamage(): Box[] | null {
     const damage = this.#damage
     this.#damage = []
+    // those that were masks until now have changed the picture a last time
+    for (const node of this.#masks) if (!node.get('mask')) this.#masks.delete(node)
     // what lies under a blur shows in it too, some way beyond its edge
     if (damage?.length)
       for (const { node, reach } of this.backdrops) {
@@ -91,14 +93,16 @@ export class PageScene {
     this.#damage = null
   }
 
-  /** What lies around may change with a layer: effects of its parents are made from their content. */
+  /** What lies around may change with a layer: effects are made from what they cover, masks cut their neighbours. */
   #harm(i: number) {
     if (!this.#damage) return
     let at = i
-    for (let up = this.parent[i]!; up >= 0; up = this.parent[up]!) {
+    for (let up = i; up >= 0; up = this.parent[up]!) {
       const layer = this.layers[up]!
-      if (layer.get('effects').length || layer.get('type') === 'BOOLEAN_OPERATION' || layer.get('mask'))
-        at = up
+      if (up !== i && (layer.get('effects').length || layer.get('type') === 'BOOLEAN_OPERATION')) at = up
+      if (!this.#masks.has(layer) && !layer.get('mask')) continue
+      at = this.parent[up]!
+      if (at < 0) return this.harmAll()
     }
     const box = this.boxOf(at)
     if (box) this.#damage.push(box)
@@ -267,7 +271,6 @@ export class PageScene {
       }
     }
     this.#backdrops.clear()
-    this.#masks.clear()
     walk(this.page.nodes, -1)
     const count = layers.length
     this.layers = layers
