@@ -400,6 +400,8 @@ export interface WriteCalls {
     fields: Record<string, unknown>,
     options?: { keepChildren?: boolean },
   ): Status
+  /** The same for layers that get different fields, as one write. */
+  setEach(writes: readonly { refs: readonly string[]; fields: Record<string, unknown> }[]): Status
   applyChanges(message: EngineMessage, kind: ChangeKind): Status
   applyChangesKiwi(bytes: Uint8Array, kind: ChangeKind): Status
   load(message: EngineMessage): Status

@@ -216,20 +216,27 @@ export function writeSlots(layer: Layer, slots: readonly Slot[], row: Float64Arr
   }
 }
 
-/** Reads one facet's slots into a record. */
+/** Reads one facet's slots into a record; its parts are written into objects that are the record's own. */
 export function decodeFacet(facet: FacetName, row: Float64Array, at: number, into: NodeRecord) {
   const target = into as unknown as Record<string, unknown>
+  let own = ''
+  const partOf = (field: string) => {
+    if (own !== field) target[field] = { ...(target[field] as object) }
+    own = field
+    return target[field] as Record<string, unknown>
+  }
   for (const slot of FACETS[facet].slots) {
     const value = row[at++]!
     const { field } = slot
-    if (slot.kind === 'optional') {
+    if (slot.kind === 'number') target[field] = value
+    else if (slot.kind === 'flag') target[field] = value !== 0
+    else if (slot.kind === 'name') target[field] = slot.names[value] ?? ''
+    else if (slot.kind === 'part') partOf(field)[slot.part] = value
+    else if (slot.kind === 'unit') partOf(field).units = slot.names[value] ?? ''
+    else if (slot.kind === 'optional') {
       if (Number.isNaN(value)) delete target[field]
       else slot.write(into, value)
-    } else if (slot.kind === 'part') target[field] = { ...(target[field] as object), [slot.part]: value }
-    else if (slot.kind === 'unit')
-      target[field] = { ...(target[field] as object), units: slot.names[value] ?? '' }
-    else if (slot.kind === 'name') target[field] = slot.names[value] ?? ''
-    else target[field] = slot.kind === 'flag' ? value !== 0 : value
+    }
   }
 }
 

@@ -50,6 +50,7 @@ const EMPTY: { [K in keyof EngineCalls]: () => ReturnType<EngineCalls[K]> } = {
   pageBox: () => null,
   images: () => [],
   setProps: status,
+  setEach: status,
   applyChanges: status,
   applyChangesKiwi: status,
   load: status,

@@ -25,29 +25,8 @@ const DEV_FIELDS = new Set([
 ])
 
 export const writeCalls: Calls = {
-  setProps(it, refs, fields, options) {
-    let checked: Partial<NodeChange>
-    try {
-      checked = checkedFields(fields)
-    } catch (error) {
-      if (error instanceof Misfit) return fail(it, E_INVALID, error.message)
-      throw error
-    }
-    const layers = it.layers(refs)
-    if (!layers.length) return E_NOT_FOUND
-    if (it.viewer && !(it.viewer.devEdits && Object.keys(fields).every((field) => DEV_FIELDS.has(field))))
-      return E_READONLY
-    if (layers.some(isLibraryCopy)) return E_READONLY
-    if (it.steps.open === 'gesture') return E_BUSY
-    let status: Status = OK
-    it.steps.run('Edit', (write) => {
-      for (const layer of layers) {
-        const answer = write.setShown(layer, checked, options)
-        if (answer !== OK) status = answer
-      }
-    })
-    return status
-  },
+  setProps: (it, refs, fields, options) => setAll(it, [{ refs, fields }], options),
+  setEach: (it, writes) => setAll(it, writes),
 
   applyChanges(it, message, kind) {
     try {
@@ -138,6 +117,41 @@ export const writeCalls: Calls = {
     if (lines) it.canvas?.lookChanged()
     it.redraw()
   },
+}
+
+interface FieldWrite {
+  refs: readonly string[]
+  fields: Record<string, unknown>
+}
+
+function setAll(
+  it: EngineInstance,
+  writes: readonly FieldWrite[],
+  options?: { keepChildren?: boolean },
+): Status {
+  let checked: { layers: Layer[]; fields: Partial<NodeChange> }[]
+  try {
+    checked = writes.map(({ refs, fields }) => ({ fields: checkedFields(fields), layers: it.layers(refs) }))
+  } catch (error) {
+    if (error instanceof Misfit) return fail(it, E_INVALID, error.message)
+    throw error
+  }
+  if (checked.every(({ layers }) => layers.length === 0)) return E_NOT_FOUND
+  if (it.viewer) {
+    const allowed = writes.every(({ fields }) => Object.keys(fields).every((field) => DEV_FIELDS.has(field)))
+    if (!it.viewer.devEdits || !allowed) return E_READONLY
+  }
+  if (checked.some(({ layers }) => layers.some(isLibraryCopy))) return E_READONLY
+  if (it.steps.open === 'gesture') return E_BUSY
+  let status: Status = OK
+  it.steps.run('Edit', (write) => {
+    for (const { layers, fields } of checked)
+      for (const layer of layers) {
+        const answer = write.setShown(layer, fields, options)
+        if (answer !== OK) status = answer
+      }
+  })
+  return status
 }
 
 function decoded(it: EngineInstance, bytes: Uint8Array): Message | null {

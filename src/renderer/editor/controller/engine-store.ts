@@ -25,7 +25,7 @@ interface NodeGroup {
 }
 
 /** What changes while a layer is dragged: read anew without the rest of its record. */
-const GEOMETRY_FACETS = ['geometry', 'shape', 'stroke'] as const
+const GEOMETRY = ['transform', 'size']
 
 /**
  * What screens show of one engine: selection, pages, camera, tool, and records of layers that are read again
@@ -45,6 +45,7 @@ export class EngineStore {
   readonly reads = { patched: 0, full: 0 }
 
   #camera: Camera | null = null
+  #changes = 0
   #epoch = 0
   readonly #listeners = new Map<EngineTopic, Set<() => void>>()
   readonly #nodeListeners = new Map<string, Set<() => void>>()
@@ -74,11 +75,43 @@ export class EngineStore {
     return add(this.#nodeListeners, ref, listener)
   }
 
+  /** Counts up whenever any record may have changed. */
+  get changes(): number {
+    return this.#changes
+  }
+
   /** Hears once of each change, however many of the layers it touched. */
   subscribeNodes(refs: readonly string[], listener: () => void): () => void {
     const group: NodeGroup = { refs: new Set(refs), listener }
     this.#groups.add(group)
     return () => void this.#groups.delete(group)
+  }
+
+  /** Records of many layers: what only moved since is asked for at once. */
+  readNodes(refs: readonly string[]): (NodeRecord | null)[] {
+    const moved: { ref: string; known: NodeRecord; version: number; full: number }[] = []
+    if (refs.length > 1 && !this.engine.destroyed)
+      for (const ref of refs) {
+        const cached = this.#nodes.get(ref)
+        const now = this.#versions.get(ref)
+        if (!cached?.node || !now || cached.epoch !== this.#epoch) continue
+        if (cached.version !== now.version && cached.full === now.full)
+          moved.push({ ref, known: cached.node, ...now })
+      }
+    if (moved.length > 0) {
+      this.reads.patched += moved.length
+      const read = this.engine.readNodes(
+        moved.map(({ ref }) => ref),
+        { fields: GEOMETRY },
+      )
+      const places = new Map(read.map((node) => [node.guid, node]))
+      for (const { ref, known, version, full } of moved) {
+        const place = places.get(ref)
+        const node = place ? { ...known, transform: place.transform, size: place.size } : null
+        this.#nodes.set(ref, { version, full, epoch: this.#epoch, node })
+      }
+    }
+    return refs.map((ref) => this.readNode(ref))
   }
 
   /** A layer's record; the same object while nothing of it changed. */
@@ -96,8 +129,8 @@ export class EngineStore {
     if (this.engine.destroyed) return null
     if (known) {
       this.reads.patched++
-      const facets = this.engine.readFacets([ref], GEOMETRY_FACETS)[0]
-      return facets ? { ...known, ...facets } : null
+      const place = this.engine.readNode(ref, { fields: GEOMETRY })
+      return place && { ...known, transform: place.transform, size: place.size }
     }
     this.reads.full++
     return this.engine.readNode(ref)
@@ -106,6 +139,7 @@ export class EngineStore {
   /** Every record may show other values now, as while a timeline plays. */
   refreshNodes(): void {
     this.#epoch++
+    this.#changes++
     for (const ref of [...this.#nodeListeners.keys()]) this.#tellNode(ref)
     for (const { listener } of [...this.#groups]) listener()
   }
@@ -159,6 +193,7 @@ export class EngineStore {
   }
 
   #touch(ref: string, geometryOnly: boolean) {
+    this.#changes++
     const before = this.#versions.get(ref) ?? { version: 0, full: 0 }
     this.#versions.set(ref, { version: before.version + 1, full: before.full + (geometryOnly ? 0 : 1) })
     this.#tellNode(ref)

@@ -100,10 +100,13 @@ export function usePages(): PageRow[] {
 /** Records of layers, null for one that isn't there; a new list only when one of them changed. */
 export function nodesSource(store: EngineStore, ids: readonly string[]): External<(NodeRecord | null)[]> {
   let kept: (NodeRecord | null)[] = []
+  let seen = -1
   return {
     subscribe: (listener) => store.subscribeNodes(ids, listener),
     get() {
-      const nodes = ids.map((id) => store.readNode(id))
+      if (seen === store.changes) return kept
+      seen = store.changes
+      const nodes = store.readNodes(ids)
       if (nodes.length !== kept.length || nodes.some((node, i) => node !== kept[i])) kept = nodes
       return kept
     },

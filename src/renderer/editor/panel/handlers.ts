@@ -32,7 +32,7 @@ export const FINAL = (source: ChangeInfo['source']): ChangeInfo => ({ final: tru
 
 /** The layers as they are now. */
 export const readLayers = (ed: EditorController, refs: readonly string[]): NodeRecord[] =>
-  refs.flatMap((ref) => ed.store.readNode(ref) ?? [])
+  ed.store.readNodes(refs).filter((node) => node !== null)
 
 /** Writes what `write` answers for each layer; layers that get the same are written together. */
 export function writeEach(ed: EditorController, refs: readonly string[], write: WriteLayer): void {
@@ -45,7 +45,7 @@ export function writeEach(ed: EditorController, refs: readonly string[], write: 
     if (group) group.refs.push(node.guid)
     else groups.set(key, { refs: [node.guid], fields })
   }
-  for (const group of groups.values()) ed.engine.setProps(group.refs, group.fields)
+  if (groups.size > 0) ed.engine.setEach([...groups.values()])
 }
 
 /** Without this, an absent field would count as equal to one that isn't named. */
