@@ -2,6 +2,7 @@ import type { Catalogue } from '../runtime.ts'
 import { access } from './access.ts'
 import { admin } from './admin.ts'
 import { app } from './app.ts'
+import { assets } from './assets.ts'
 import { brands } from './brands.ts'
 import { collab } from './collab.ts'
 import { commands } from './commands.ts'
@@ -27,6 +28,7 @@ export const TR: Catalogue = {
   ...files,
   ...settings,
   ...admin,
+  ...assets,
   ...panels,
   ...commands,
   ...editor,
