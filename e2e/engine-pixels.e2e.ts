@@ -1,0 +1,73 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Engine, NodeRecord } from '../engine/index.ts'
+import { startWebBuild, type WebBuild } from './browser.ts'
+
+let web: WebBuild
+beforeAll(async () => {
+  web = await startWebBuild()
+})
+afterAll(() => web.stop())
+
+test('whatever changes, the pixels that were kept equal those of a page painted anew', async () => {
+  const page = await web.open('playground')
+  await page.waitForFunction(() => '__quorixEngine' in window)
+  const wrong = await page.evaluate(async () => {
+    const { __quorixEngine: engine } = window as unknown as { __quorixEngine: Engine }
+    const canvas = document.querySelector('canvas') as HTMLCanvasElement
+    const copy = new OffscreenCanvas(canvas.width, canvas.height).getContext('2d', {
+      willReadFrequently: true,
+    }) as OffscreenCanvasRenderingContext2D
+    const pixels = () => {
+      engine.setSelection([])
+      engine.frameNow()
+      copy.drawImage(canvas, 0, 0)
+      return copy.getImageData(0, 0, canvas.width, canvas.height).data
+    }
+    const shadow = {
+      type: 'DROP_SHADOW',
+      radius: 20,
+      offset: { x: 12, y: 24 },
+      color: { r: 0, g: 0, b: 0, a: 1 },
+    }
+    const at = (x: number, y: number) => ({ m00: 0.8, m01: -0.6, m02: x, m10: 0.6, m11: 0.8, m12: y })
+    const changes: [string, Partial<NodeRecord>][] = [
+      ['1:3', { opacity: 0.3 }],
+      ['1:3', { effects: [shadow] } as Partial<NodeRecord>],
+      ['1:1', { effects: [shadow] } as Partial<NodeRecord>],
+      ['1:3', { transform: at(300, 200) }],
+      ['1:1', { frameMaskDisabled: true }],
+      ['1:5', { size: { x: 700, y: 90 } }],
+      ['1:2', { mask: true }],
+      ['1:2', { visible: false }],
+      ['1:2', { visible: true, mask: false }],
+      ['1:1', { mask: true }],
+      ['1:1', { transform: at(500, 100) }],
+      ['1:1', { mask: false, effects: [] }],
+      ['1:5', { blendMode: 'MULTIPLY', strokeWeight: 30 }],
+    ]
+    const wrong: string[] = []
+    const compare = (name: string) => {
+      const kept = pixels()
+      engine.purgeMemory()
+      const fresh = pixels()
+      let differing = 0
+      // edges that a repaint cut are smoothed a little differently
+      for (let i = 0; i < kept.length; i++) if (Math.abs((kept[i] ?? 0) - (fresh[i] ?? 0)) > 90) differing++
+      if (differing > 20) wrong.push(`${name}: ${differing}`)
+    }
+    // the zoom rests, so that pixels are kept
+    await new Promise((done) => setTimeout(done, 200))
+    pixels()
+    for (const [ref, fields] of changes) {
+      if (engine.setProps([ref], fields) !== 0) wrong.push(`${ref} refused ${Object.keys(fields)}`)
+      compare(`${ref} ${JSON.stringify(fields)}`)
+    }
+    for (const _ of changes) {
+      engine.undo()
+      compare('undo')
+    }
+    return wrong
+  })
+  expect(wrong).toEqual([])
+  await page.context().close()
+})
