@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest'
+import { slotGuidelines, slotViolations } from './lists.ts'
+import { overrideAt, withOverride, withoutOverrides } from './overrides.ts'
+import { newPropertyName, propertyPublishErrors, withBinding } from './properties.ts'
+import {
+  defaultVariant,
+  parseVariantName,
+  renameInVariantName,
+  variantErrors,
+  variantFor,
+  variantToggle,
+} from './variants.ts'
+
+test('a variant’s name says its values', () => {
+  const values = (name: string) => parseVariantName(name)?.map((pair) => pair.join(':'))
+  expect(values('Size=Large, State=Hover')).toEqual(['Size:Large', 'State:Hover'])
+  expect(values('Size=Large,, State=')).toEqual(['Size:Large', 'State:'])
+  expect(values('a=b=c')).toEqual(['a:b=c'])
+  expect([values('Large, State=Hover'), values('=Large')]).toEqual([undefined, undefined])
+  const name = 'Size=Large, State=Hover'
+  expect(renameInVariantName(name, 'Size', { property: 'Scale' })).toBe('Scale=Large, State=Hover')
+  expect(renameInVariantName(name, 'Size', { value: ['Small', 'Tiny'] })).toBe(null)
+})
+
+test('another value picks the variant that is otherwise most alike', () => {
+  const [current, small, hover] = [
+    'Size=Large, State=Hover',
+    'Size=Small, State=Default',
+    'Size=Small, State=Hover',
+  ].map((name) => ({ name }))
+  const pick = (variants: { name: string }[]) => variantFor(current!, variants, [], 'Size', 'Small')?.name
+  expect(pick([current!, small!, hover!])).toBe(hover!.name)
+  expect(pick([current!, small!])).toBe(small!.name)
+  expect(pick([current!])).toBeUndefined()
+  expect(
+    variantErrors([current!, { name: current!.name }, { name: 'Size=Small' }, { name: 'x' }], []),
+  ).toEqual(['DUPLICATE_STATE_ERROR', 'DUPLICATE_STATE_ERROR', 'MISSING_PROPERTIES_ERROR', 'PARSE_ERROR'])
+})
+
+test('the topmost variant stands for the set, in a row the leftmost', () => {
+  const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
+  const [right, left, lower] = [at(50, 100), at(10, 100.4), at(0, 101)]
+  expect(defaultVariant([right, left])).toBe(left)
+  expect(defaultVariant([lower, right])).toBe(right)
+})
+
+test('two values make a switch only when they say on and off', () => {
+  expect(variantToggle(['Off', 'On'])).toEqual({ on: 'On', off: 'Off' })
+  expect([variantToggle(['Yes', 'No', 'Maybe']), variantToggle(['True', 'Off'])]).toEqual([null, null])
+})
+
+test('changes are kept one entry a layer', () => {
+  const path = ['1:2', '3:4']
+  const start = {
+    symbolOverrides: [{ guidPath: { guids: path }, name: 'A' }, { guidPath: { guids: ['9:9'] } }],
+  }
+  const changed = withOverride(start, path, { visible: false })
+  expect(changed.symbolOverrides).toHaveLength(2)
+  expect(overrideAt(changed, path)).toMatchObject({ name: 'A', visible: false })
+  expect(overrideAt(withoutOverrides(changed, ['name', 'visible']), path)).toBeUndefined()
+  expect(overrideAt(withoutOverrides(changed, ['name']), path)).toMatchObject({ visible: false })
+})
+
+test('properties have names of their own, and a field holds one of them', () => {
+  const named = (...names: string[]) => newPropertyName(names.map((name) => ({ name })))
+  expect([named(), named('Property'), named('Property', 'Property 3', 'Property 0012')]).toEqual([
+    'Property',
+    'Property 2',
+    'Property 13',
+  ])
+  const layer = { parameterConsumptionMap: withBinding({}, 'VISIBLE', { id: '1:1', type: 'BOOL' }) }
+  expect(withBinding(layer, 'VISIBLE', { id: '1:2', type: 'BOOL' }).entries).toHaveLength(1)
+  expect(withBinding(layer, 'VISIBLE', null).entries).toEqual([])
+  expect(withBinding({}, 'VISIBLE', { id: '1:3', type: 'VARIANT' }).entries).toEqual([])
+  const errors = (...types: string[]) =>
+    propertyPublishErrors(types.map((type) => ({ type, name: 'Label' }))).map(({ kind }) => kind)
+  expect(errors('TEXT', 'VARIANT')).toEqual(['CONFLICTING_NAMES_WITH_VARIANT_ERROR'])
+  expect(errors('TEXT', 'BOOL')).toEqual(['CONFLICTING_NAMES_ERROR'])
+  expect(errors('VARIANT', 'VARIANT')).toEqual(['CONFLICTING_NAMES_ERROR'])
+})
+
+test('a slot says how many layers it takes', () => {
+  const config = { minChildren: 2, maxChildren: 4 }
+  const layers = (count: number) => Array.from({ length: count }, () => ({ preferred: true }))
+  expect(slotViolations(config, layers(5), 0)).toEqual(['ABOVE_MAX'])
+  expect(slotViolations(config, layers(1), 0)).toEqual(['BELOW_MIN'])
+  expect(slotGuidelines(config, layers(3), 0)).toEqual([{ text: '2–4 layers', ok: true }])
+})

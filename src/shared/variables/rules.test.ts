@@ -1,0 +1,84 @@
+import { expect, test } from 'vitest'
+import { bindingWarning, resolvedFields } from './fields.ts'
+import { formatLiteral } from './format.ts'
+import { groupTree, nextName, tableOrder } from './names.ts'
+import { positionBetween } from './positions.ts'
+import { toggleScope } from './scopes.ts'
+import { aliasMakesCycle, type Lookup, resolveVariable, toData, type VariableValue } from './values.ts'
+
+test('new names count on from the highest number taken', () => {
+  expect(nextName('Collection', [])).toBe('Collection')
+  expect(nextName('Collection', ['Collection'])).toBe('Collection 2')
+  expect(nextName('Collection', ['Collection', 'Collection 7', 'Collection 9b'])).toBe('Collection 8')
+})
+
+test('groups are read out of names, and tables list a group’s own variables first', () => {
+  expect(groupTree(['a/b/x', 'a/y', 'z'])).toEqual([
+    { path: 'a', name: 'a', count: 2, children: [{ path: 'a/b', name: 'b', count: 1, children: [] }] },
+  ])
+  const listed = tableOrder(['b/1', 'a', 'b/c/2', 'b/3'].map((name) => ({ name })))
+  expect(listed.map(({ name }) => name)).toEqual(['a', 'b/1', 'b/3', 'b/c/2'])
+})
+
+test('there is always room between two order keys', () => {
+  let [low, high]: [string, string | null] = ['', null]
+  for (let i = 0; i < 200; i++) {
+    const key = positionBetween(low, high)
+    expect(key > low && (high === null || key < high), `${i}: ${low} < ${key} < ${high}`).toBe(true)
+    if (i % 3) low = key
+    else high = key
+  }
+})
+
+test('boxes of the scope list keep a group and its parts in step', () => {
+  const all = ['FILL_COLOR', 'STROKE_COLOR', 'EFFECT_COLOR']
+  expect(toggleScope('COLOR', all.slice(0, 2), 'EFFECT_COLOR', true)).toEqual(['ALL_SCOPES'])
+  expect(toggleScope('COLOR', null, 'ALL_SCOPES', false)).toEqual([])
+  expect(toggleScope('COLOR', ['FILL_COLOR'], 'TEXT_FILL_COLOR', false)).toEqual([
+    'FRAME_FILL_COLOR',
+    'SHAPE_FILL_COLOR',
+  ])
+  expect(toggleScope('COLOR', ['FRAME_FILL_COLOR', 'SHAPE_FILL_COLOR'], 'TEXT_FILL_COLOR', true)).toEqual([
+    'FILL_COLOR',
+  ])
+})
+
+test('values become fields only where they fit', () => {
+  expect(resolvedFields('TEXT_DATA', 5, {})).toBe(null)
+  expect(resolvedFields('TEXT_DATA', '', {})).toEqual({ textData: { characters: '' } })
+  expect(resolvedFields('FONT_FAMILY', '', {})).toBe(null)
+  expect(resolvedFields('OPACITY', 140, {})).toEqual({ opacity: 1 })
+  const least = { minSize: { value: { x: 10, y: 0 } } }
+  expect(bindingWarning('WIDTH', 0, least)).toBe('Must be greater than 0')
+  expect(bindingWarning('WIDTH', 5, least)).toBe('Less than the min width')
+  expect(bindingWarning('HEIGHT', 5, least)).toBe(null)
+  expect(formatLiteral('COLOR', { r: 1, g: 0.5, b: 0, a: 0.5 })).toBe('FF8000 50%')
+  expect(formatLiteral('COLOR', { r: 1, g: 0.5, b: 0, a: 0.996 })).toBe('FF8000')
+})
+
+test('aliases are followed to their end, and never in a circle', () => {
+  const aliases: Record<string, VariableValue> = {
+    a: { kind: 'alias', id: 'b' },
+    b: { kind: 'alias', id: 'c' },
+    c: { kind: 'literal', value: 7 },
+    x: { kind: 'alias', id: 'y' },
+    y: { kind: 'alias', id: 'x' },
+    gone: { kind: 'alias', id: 'nowhere' },
+  }
+  const lookup = lookupOf(aliases)
+  expect(['a', 'x', 'gone'].map((id) => resolveVariable(id, lookup))).toEqual([7, null, null])
+  expect(aliasMakesCycle('c', 'a', lookup)).toBe(true)
+  expect(aliasMakesCycle('a', 'a', lookup)).toBe(true)
+  expect(aliasMakesCycle('a', 'c', lookup)).toBe(false)
+  expect(toData('FLOAT', { kind: 'literal', value: 7 })).toMatchObject({ value: { floatValue: 7 } })
+})
+
+function lookupOf(values: Record<string, VariableValue>): Lookup {
+  return {
+    variable: (id) => {
+      const value = values[id]
+      return value && { id, type: 'FLOAT', collection: 'set', values: new Map([['m', value]]) }
+    },
+    collection: () => ({ parent: null, modes: [], defaultMode: 'm', overrides: new Map() }),
+  }
+}
