@@ -1,6 +1,5 @@
 import type { CDPSession, Page } from 'playwright-core'
 import { startWebBuild } from '../../e2e/browser.ts'
-import { buildAll } from '../build.mjs'
 
 const LAYERS = 1000
 const STEPS = 40
@@ -82,10 +81,4 @@ export async function panelStep(field = 'X-position'): Promise<{ scrub: number; 
   } finally {
     await web.stop()
   }
-}
-
-if (process.argv[1]?.endsWith('_ui-panel.ts')) {
-  await buildAll()
-  for (const field of ['X-position', 'Opacity', 'Corner radius', 'Width'])
-    console.log(field, await panelStep(field))
 }

@@ -1,6 +1,6 @@
 // The controls in a browser: script time of scrolling a long layer list beside a peer's plainest list, and of
-// opening a long menu and the colour picker, as a share of one frame of 16 ms; and the file browser's change of
-// place among 3,000 files.
+// opening a long menu and the colour picker, as a share of one frame of 16 ms; the file browser's change of place
+// among 3,000 files; and a step of a number field over 1,000 selected layers.
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -8,6 +8,7 @@ import { build } from 'esbuild'
 import { type CDPSession, chromium, type Page } from 'playwright-core'
 import { serve } from '../serve.mjs'
 import { root } from '../setup.mjs'
+import { panelStep } from './_ui-panel.ts'
 import { placeChange } from './_ui-place.ts'
 
 const FRAME = 16
@@ -113,6 +114,8 @@ print('ui.list.rows', rows, 'elements')
 print('ui.menu', (await opening('Menu', '[data-ds="Menu"]')) / FRAME, 'x')
 print('ui.picker', (await opening('Picker', '[data-ds="ColorPicker"]')) / FRAME, 'x')
 print('ui.place', await placeChange(), 'ms')
+const step = await panelStep()
+print('ui.panel', Math.max(step.scrub, step.type), 'ms')
 
 await browser.close()
 await server.stop()

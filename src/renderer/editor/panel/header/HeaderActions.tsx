@@ -1,3 +1,4 @@
+import { memo } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import {
   Icon,
@@ -24,7 +25,19 @@ interface Props {
   kind: HeaderKind
   row: readonly HeaderAction[]
   set: string | null
+  /** Another one draws the buttons again: what they can do may have changed. */
+  version: number
 }
+
+/** What the buttons show of a layer; its place isn't part of it. */
+const SHOWN = ['type', 'mask', 'hyperlink', 'booleanOperation'] as const
+
+const sameButtons = (a: Props, b: Props) =>
+  a.version === b.version &&
+  a.kind === b.kind &&
+  a.set === b.set &&
+  a.nodes.length === b.nodes.length &&
+  a.nodes.every((node, at) => SHOWN.every((field) => node[field] === b.nodes[at]?.[field]))
 
 /** Menu lines that a button of the row already offers. */
 const IN_ROW: Partial<Record<HeaderAction, readonly string[]>> = {
@@ -34,7 +47,7 @@ const IN_ROW: Partial<Record<HeaderAction, readonly string[]>> = {
   edit: ['edit-object'],
 }
 
-export function HeaderActions({ nodes, kind, row, set }: Props) {
+export const HeaderActions = memo(({ nodes, kind, row, set }: Props) => {
   const t = useT()
   const ed = useEditor()
   const first = nodes[0]
@@ -95,7 +108,7 @@ export function HeaderActions({ nodes, kind, row, set }: Props) {
     }
   }
   return <span className="design-actions">{row.map(draw)}</span>
-}
+}, sameButtons)
 
 /** The button of an editor command; nothing while no feature brings the command. */
 function CommandButton(props: { id: string; icon: IconName; pressed?: boolean; hide?: boolean }) {

@@ -1,11 +1,11 @@
-import { useSyncExternalStore } from 'react'
+import { useRef, useSyncExternalStore } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { tx } from '../../../../shared/i18n/index.ts'
 import { Icon, MenuButton, useT } from '../../../design/index.ts'
 import { useEditor, useTopics } from '../../controller/hooks.ts'
 import { parentOf } from '../hooks.ts'
 import { isFrameNode } from '../sections.ts'
-import { componentContext } from './context.ts'
+import { type ComponentContext, componentContext } from './context.ts'
 import { frameMenu, offeredKinds, pickPreset } from './frame-kind.ts'
 import { HeaderActions } from './HeaderActions.tsx'
 import { headerKind, headerRow, headerTitle } from './kinds.ts'
@@ -16,14 +16,14 @@ const SIZED = new Set(['frame', 'group', 'section'])
 export function TypeHeader({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
-  useTopics(ed.store, 'selection', 'undo', 'structure')
+  const version = useTopics(ed.store, 'selection', 'undo', 'structure')
   const editing = useEditedText()
+  const context = useComponentContext(nodes)
   const [node] = nodes
   if (!node) return null
   const parents = nodes.map((one) => parentOf(ed, one))
   const inFrame = parents.every((parent) => parent !== null && isFrameNode(parent))
   const kind = headerKind(nodes, inFrame, editing)
-  const context = componentContext(ed, nodes)
   const title = headerTitle(node)
   const shown = nodes.length > 1 ? t('{n} selected', { n: nodes.length }) : tx('layer', title)
   return (
@@ -47,9 +47,24 @@ export function TypeHeader({ nodes }: { nodes: readonly NodeRecord[] }) {
           <span>{shown}</span>
         </h2>
       )}
-      <HeaderActions nodes={nodes} kind={kind} row={headerRow(kind, inFrame, context)} set={context.set} />
+      <HeaderActions
+        nodes={nodes}
+        kind={kind}
+        row={headerRow(kind, inFrame, context)}
+        set={context.set}
+        version={version}
+      />
     </header>
   )
+}
+
+/** Asked again when layers move in the tree, not when they move on the page. */
+function useComponentContext(nodes: readonly NodeRecord[]): ComponentContext {
+  const ed = useEditor()
+  const version = useTopics(ed.store, 'selection', 'structure')
+  const kept = useRef<{ version: number; context: ComponentContext } | null>(null)
+  if (kept.current?.version !== version) kept.current = { version, context: componentContext(ed, nodes) }
+  return kept.current.context
 }
 
 /** The text layer that is typed into on the canvas. */

@@ -11,8 +11,15 @@ export interface ComponentContext {
 }
 
 export function componentContext(ed: EditorController, nodes: readonly NodeRecord[]): ComponentContext {
-  const mains = nodes.map((node) => ancestors(ed, node.guid).find(isComponent) ?? null)
-  const sets = new Set(mains.map((main) => setOf(ed, main)?.guid ?? null))
+  // layers of one parent share what is above them
+  const above = new Map<string, NodeRecord | null>()
+  const mains = nodes.map((node) => {
+    const parent = node.parentIndex?.guid ?? ''
+    let main = above.get(parent)
+    if (main === undefined) above.set(parent, (main = ancestors(ed, node.guid).find(isComponent) ?? null))
+    return main
+  })
+  const sets = new Set([...new Set(mains)].map((main) => setOf(ed, main)?.guid ?? null))
   const [set = null] = sets
   return { set: sets.size === 1 ? set : null, inMain: nodes.length > 0 && mains.every(Boolean) }
 }

@@ -1,4 +1,5 @@
-import type { CommandName, NodeRecord } from '../../../../../engine/index.ts'
+import { memo } from 'react'
+import type { CommandName } from '../../../../../engine/index.ts'
 import { Icon, IconButton, type IconName, MenuButton, useT } from '../../../design/index.ts'
 import {
   COMMAND_BY_ID,
@@ -36,7 +37,8 @@ const BUTTONS: readonly (readonly [id: string, icon: IconName][])[] = [
   ],
 ]
 
-export function AlignmentRow({ nodes }: { nodes: readonly NodeRecord[] }) {
+/** `single`: one layer is selected. It draws again with the selection, not with every step of a drag. */
+export const AlignmentRow = memo(({ single }: { single: boolean }) => {
   const ed = useEditor()
   useTopics(ed.store, 'selection', 'structure')
   return (
@@ -49,10 +51,10 @@ export function AlignmentRow({ nodes }: { nodes: readonly NodeRecord[] }) {
           })}
         </span>
       ))}
-      <AlignmentMore nodes={nodes} />
+      <AlignmentMore single={single} />
     </div>
   )
-}
+})
 
 interface GroupButtonProps {
   command: EditorCommand
@@ -61,6 +63,22 @@ interface GroupButtonProps {
   /** What the button does while the command doesn't apply. */
   run?: () => void
 }
+
+/** The flips beside the rotation. */
+export const FlipButtons = memo(() => {
+  const ed = useEditor()
+  useTopics(ed.store, 'selection', 'structure')
+  return (
+    <span className="align-group">
+      {(['horizontal', 'vertical'] as const).map((direction) => {
+        const command = COMMAND_BY_ID.get(`object.flip-${direction}`)
+        return (
+          command && <GroupButton key={direction} command={command} icon={`24.flip.${direction}.small`} />
+        )
+      })}
+    </span>
+  )
+})
 
 export function GroupButton({ command, icon, disabled, run }: GroupButtonProps) {
   const t = useT()
@@ -96,10 +114,9 @@ function runInside(ed: EditorController, id: string): void {
   }
 }
 
-function AlignmentMore({ nodes }: { nodes: readonly NodeRecord[] }) {
+function AlignmentMore({ single }: { single: boolean }) {
   const t = useT()
   const ed = useEditor()
-  const single = nodes.length === 1
   return (
     <MenuButton
       className="ds-icon-button"

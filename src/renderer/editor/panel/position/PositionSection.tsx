@@ -8,13 +8,12 @@ import {
   ToggleIconButton,
   useT,
 } from '../../../design/index.ts'
-import { COMMAND_BY_ID } from '../../commands/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { perLayer } from '../handlers.ts'
 import { useParents, usePropertyLabels } from '../hooks.ts'
 import { mixed, mixedNumber, refsOf, roundPanel } from '../mixed.ts'
 import { VariableField } from '../VariableField.tsx'
-import { AlignmentRow, GroupButton } from './Alignment.tsx'
+import { AlignmentRow, FlipButtons } from './Alignment.tsx'
 import { ConstraintsRow, ConstraintsToggle } from './ConstraintsRow.tsx'
 import { hasConstraints, holdersOf } from './constraints.ts'
 import { moveTo, normalDegrees, positionOf, rotationOf, turnTo } from './place.ts'
@@ -58,7 +57,7 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   return (
     <PanelSection title={t('Position')}>
       <PropertyGrid labels={labels}>
-        <AlignmentRow nodes={nodes} />
+        <AlignmentRow single={nodes.length === 1} />
         <PropertyRow
           label={t('Position')}
           action={inLayout ? <AbsoluteToggle nodes={nodes} /> : constrained && <ConstraintsToggle />}
@@ -88,16 +87,7 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
               )}
             />
           </VariableField>
-          <span className="align-group">
-            {(['horizontal', 'vertical'] as const).map((direction) => {
-              const command = COMMAND_BY_ID.get(`object.flip-${direction}`)
-              return (
-                command && (
-                  <GroupButton key={direction} command={command} icon={`24.flip.${direction}.small`} />
-                )
-              )
-            })}
-          </span>
+          <FlipButtons />
         </PropertyRow>
       </PropertyGrid>
     </PanelSection>
