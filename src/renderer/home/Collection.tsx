@@ -50,6 +50,9 @@ interface CollectionProps {
 /** Room above the first row for its focus ring, in px. */
 const TOP = 4
 
+/** The list's width in px, which the next list will have too: so it is laid out only once. */
+let lastWidth = 0
+
 /** Where each place was scrolled to, so that going back leads to the same sight. */
 const scrolled = new Map<string, number>()
 
@@ -58,11 +61,14 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
   const t = useT()
   const browser = useBrowser()
   const frame = useRef<HTMLDivElement>(null)
-  const [width, setWidth] = useState(0)
+  const [width, setWidth] = useState(lastWidth)
   useLayoutEffect(() => {
     const element = frame.current
     if (!element) return
-    const read = () => setWidth(element.clientWidth)
+    const read = () => {
+      lastWidth = element.clientWidth
+      setWidth(lastWidth)
+    }
     read()
     const sizes = new ResizeObserver(read)
     sizes.observe(element)

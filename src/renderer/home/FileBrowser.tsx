@@ -50,7 +50,6 @@ function Screen({ onReady }: { onReady: () => void }) {
   const place = waits ? (data.location ?? location) : location
   const files = arrived || waits ? data.files : NO_FILES
   const index = useMemo(() => new FolderIndex(data.folders), [data.folders])
-  const placeKey = locationKey(place)
   const sort = useMemo(() => sortOf(place, data.prefs), [place, data.prefs])
   const layout = data.prefs?.browse.layout ?? 'grid'
 
@@ -114,7 +113,6 @@ function Screen({ onReady }: { onReady: () => void }) {
             <>
               {items.length > 0 ? (
                 <Collection
-                  key={place.kind === 'search' ? 'search' : placeKey}
                   location={place}
                   items={items}
                   layout={layout}
