@@ -77,6 +77,34 @@ test('the menu at the pointer fits what lies there, and runs', async () => {
   expect(await page.evaluate(() => window.__quorixEditor!.selectedNodes()[0]!.stackMode)).toBe('VERTICAL')
 })
 
+test('an instance’s menu leads to its component, and takes back what was changed', async () => {
+  page = await build.open('editor&doc=components')
+  await page.waitForFunction(() => window.__quorixEditor && document.querySelector('[role=toolbar]'))
+  const open = async () => {
+    const box = await page.evaluate(() => {
+      const { engine, store } = window.__quorixEditor!
+      engine.setSelection(['3:1'])
+      const { x, y } = engine.pageBox(['3:1'])!
+      return {
+        x: (x + 4) * store.camera.zoom + store.camera.x,
+        y: (y + 4) * store.camera.zoom + store.camera.y,
+      }
+    })
+    await page.mouse.click(box.x, box.y, { button: 'right' })
+  }
+  await open()
+  expect((await menu()).join()).toContain('Detach instance')
+  expect((await menu()).join()).not.toContain('Reset instance')
+  await page.getByRole('menuitem', { name: 'Go to main component' }).click()
+  expect(await selected()).toEqual(['SYMBOL Button'])
+
+  await page.evaluate(() => window.__quorixEditor!.setProps(['3:1'], { opacity: 0.5 }, 'Opacity'))
+  await open()
+  await page.getByRole('menuitem', { name: 'Reset instance' }).hover()
+  await page.getByRole('menuitem', { name: 'Reset all changes' }).click()
+  expect(await page.evaluate(() => window.__quorixEditor!.engine.readNode('3:1')!.opacity ?? 1)).toBe(1)
+})
+
 test('the main menu’s entries say what applies, and a properties copy changes the looks alone', async () => {
   const main = page.getByRole('button', { name: 'Main menu' })
   await main.click()

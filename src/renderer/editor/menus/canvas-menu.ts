@@ -1,13 +1,16 @@
-import { t } from '../../../shared/i18n/index.ts'
+import { getLocale, t } from '../../../shared/i18n/index.ts'
 import type { IconName, MenuEntry, MenuItem } from '../../design/index.ts'
-import { type Chosen, COMMAND_BY_ID, chosen, command, isEnabled } from '../commands/index.ts'
+import { type Chosen, COMMAND_BY_ID, chosen, command, commandItem, isEnabled } from '../commands/index.ts'
+import { changedProperties, instanceChanges } from '../components/actions.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { modeOf } from '../controller/modes.ts'
-import { build, kept, type MenuSpec, type SubmenuSpec, withoutDisabled } from './build.ts'
+import { build, kept, type MenuSpec, type SubmenuSpec, withoutCheck, withoutDisabled } from './build.ts'
 
 /** Picks that aren't commands. None may begin like another, nor like a command's family. */
 export const SELECT_LAYER = 'select-layer:'
 export const MOVE_TO_PAGE = 'move-to-page:'
+export const RESET_PREFIX = 'reset-changes:'
+export const RESET_PROPERTY_PREFIX = 'reset-property:'
 
 export interface LayerUnderPointer {
   id: string
@@ -92,6 +95,39 @@ const MAIN_ACTIONS = [
   'file.publish-library',
 ]
 
+/** Properties are listed one by one, and what a layer is can't be reset alone. */
+const NOT_ALONE = ['PROPERTY_ASSIGNMENTS', 'LAYER']
+
+export const selectedInstance = (ed: EditorController): string | undefined =>
+  chosen(ed).find(({ instance }) => instance)?.id
+
+/** What was changed in the selected instance, to take back whole or in parts. */
+export function resetSubmenu(ed: EditorController, label = 'Reset'): MenuItem | null {
+  const instance = selectedInstance(ed)
+  if (!instance) return null
+  const changes = instanceChanges(ed, instance)
+  const reset = (prefix: string, id: string, what: string): MenuItem => ({
+    id: `${prefix}${id}`,
+    label: t('Reset {what}', { what }),
+  })
+  const parts = [
+    ...changes
+      .filter(({ kind }) => !NOT_ALONE.includes(kind))
+      .map(({ kind, label: group }) => reset(RESET_PREFIX, kind, t(group).toLocaleLowerCase(getLocale()))),
+    ...changedProperties(ed, instance).map(({ id, name }) => reset(RESET_PROPERTY_PREFIX, id, name)),
+  ]
+  return {
+    id: 'submenu:reset',
+    label: t(label),
+    disabled: changes.length === 0,
+    items: [
+      withoutCheck(commandItem(ed, 'object.reset-all-changes')),
+      ...(parts.length > 0 ? ['-' as const] : []),
+      ...parts,
+    ],
+  }
+}
+
 const isMain = ({ main, set }: Chosen) => main || set
 const applies = (ed: EditorController, id: string) => COMMAND_BY_ID.has(id) && isEnabled(ed, command(id))
 
@@ -108,7 +144,7 @@ export function componentEntries(ed: EditorController): MenuSpec[] {
   if (layers.some(({ instance }) => instance)) {
     return [
       'object.create-component',
-      { id: 'object.reset-all-changes', label: 'Reset instance' },
+      (controller) => resetSubmenu(controller, 'Reset instance'),
       'object.detach-instance',
       ...mainComponentActions(ed),
     ]

@@ -3,7 +3,13 @@
  * where it opens and who has the keyboard afterwards.
  */
 export { build, kept, type MenuSpec, type SubmenuSpec, withoutCheck, withoutDisabled } from './build.ts'
-export { canvasMenu, canvasMenuWidth, type LayerUnderPointer } from './canvas-menu.ts'
+export {
+  canvasMenu,
+  canvasMenuWidth,
+  type LayerUnderPointer,
+  RESET_PREFIX,
+  resetSubmenu,
+} from './canvas-menu.ts'
 export { type ActionItem, actionItems, MAIN_MENU_WIDTH, mainMenu } from './main-menu.ts'
 export { pageMenu, runPageMenuItem } from './page-menu.ts'
 export { runMenuItem } from './run.ts'

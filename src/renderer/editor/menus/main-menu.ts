@@ -150,6 +150,7 @@ const MAIN_MENU: readonly MenuSpec[] = [
       'object.flip-vertical',
       '-',
       'object.toggle-visible',
+      'object.hide-others',
       'object.toggle-lock',
       'object.rename',
     ],

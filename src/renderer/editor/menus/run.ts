@@ -1,6 +1,13 @@
 import { runEditorCommand } from '../commands/index.ts'
+import { resetChanges, resetPropertyValue } from '../components/actions.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { MOVE_TO_PAGE, SELECT_LAYER } from './canvas-menu.ts'
+import {
+  MOVE_TO_PAGE,
+  RESET_PREFIX,
+  RESET_PROPERTY_PREFIX,
+  SELECT_LAYER,
+  selectedInstance,
+} from './canvas-menu.ts'
 
 /** Runs what was picked in the main menu or the menu at the pointer; true when something was done. */
 export function runMenuItem(ed: EditorController, id: string): boolean {
@@ -15,5 +22,10 @@ export function runMenuItem(ed: EditorController, id: string): boolean {
     ed.engine.setSelection([])
     return true
   }
+  const instance = selectedInstance(ed)
+  if (id.startsWith(RESET_PREFIX))
+    return instance !== undefined && resetChanges(ed, instance, id.slice(RESET_PREFIX.length))
+  if (id.startsWith(RESET_PROPERTY_PREFIX))
+    return instance !== undefined && resetPropertyValue(ed, instance, id.slice(RESET_PROPERTY_PREFIX.length))
   return runEditorCommand(ed, id)
 }

@@ -1,3 +1,4 @@
+import { watchReturnToInstance } from '../../components/actions.ts'
 import type { Feature } from '../../registry.ts'
 import { editCommands } from './edit.ts'
 import { fileCommands } from './file.ts'
@@ -8,6 +9,7 @@ import { toolCommands } from './tools.ts'
 import { preferenceCommands, viewCommands } from './view.ts'
 
 export const feature: Feature = {
+  attach: watchReturnToInstance,
   commands: [
     ...editCommands,
     ...selectSameCommands,

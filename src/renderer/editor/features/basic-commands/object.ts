@@ -9,9 +9,10 @@ import {
   some,
 } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
+import { canPushChanges, goToMainComponent } from '../../components/actions.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { loadPathfinderOptions } from '../../controller/pathfinder.ts'
-import { addLayout, canSetThumbnail } from './frames.ts'
+import { addLayout, canSetThumbnail, otherLayers } from './frames.ts'
 
 const any = (test: (layer: Chosen) => boolean) => (ed: EditorController) => chosen(ed).some(test)
 const every = (test: (layer: Chosen) => boolean) => (ed: EditorController) =>
@@ -83,11 +84,14 @@ export const objectCommands: readonly EditorCommand[] = [
     when: any(({ instance, derived }) => instance || derived),
   }),
   engineCommand('object.push-changes', 'Push changes to main component', 'PUSH_CHANGES_TO_MAIN', {
-    when: any(({ instance }) => instance),
+    when: canPushChanges,
   }),
-  engineCommand('object.go-to-main-component', 'Go to main component', 'GO_TO_MAIN_COMPONENT', {
-    when: any(({ instance }) => instance),
-  }),
+  {
+    id: 'object.go-to-main-component',
+    label: 'Go to main component',
+    enabled: any(({ instance }) => instance),
+    run: (ed) => void goToMainComponent(ed),
+  },
   engineCommand('object.convert-to-slot', 'Convert to slot', 'CONVERT_TO_SLOT'),
   engineCommand('object.wrap-in-new-slot', 'Wrap in new slot', 'WRAP_IN_NEW_SLOT'),
 
@@ -99,6 +103,12 @@ export const objectCommands: readonly EditorCommand[] = [
   engineCommand('object.flip-horizontal', 'Flip horizontal', 'FLIP_HORIZONTAL', { when: own }),
   engineCommand('object.flip-vertical', 'Flip vertical', 'FLIP_VERTICAL', { when: own }),
   engineCommand('object.toggle-visible', 'Show/Hide selection', 'TOGGLE_VISIBLE'),
+  {
+    id: 'object.hide-others',
+    label: 'Hide other layers',
+    enabled: (ed) => otherLayers(ed).length > 0,
+    run: (ed) => ed.setProps(otherLayers(ed), { visible: false }, 'Hide other layers'),
+  },
   engineCommand('object.toggle-lock', 'Lock/Unlock selection', 'TOGGLE_LOCK'),
   engineCommand('object.apply-transforms', 'Apply transforms', 'APPLY_TRANSFORMS', {
     when: any(({ type }) => type === 'TRANSFORM'),

@@ -66,7 +66,7 @@ function Menu({ menu }: { menu: ContextMenuState }) {
       label={t('Canvas')}
       at={{ x: menu.x + BESIDE, y: menu.y, flipX: menu.x - BESIDE }}
       entries={entries}
-      width={canvasMenuWidth(entries)}
+      minWidth={canvasMenuWidth(entries)}
       onSelect={(id) => void runMenuItem(ed, id)}
       onClose={() => {
         ed.ui.set({ contextMenu: null })
