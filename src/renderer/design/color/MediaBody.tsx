@@ -16,6 +16,8 @@ export interface MediaInputs {
   imageUrl?: string | null
   onChooseImage?: () => void
   onMakeImage?: () => void
+  /** In place of the preview: a video that plays, a picture that is being cropped. */
+  imagePreview?: ReactNode
   /** Below the preview. */
   imageControls?: ReactNode
   /** Beside the scale mode. */
@@ -48,35 +50,37 @@ export function MediaBody({ edit, ...props }: MediaInputs & { edit: PaintEdit })
         />
         <span className="ds-picker-end">{props.imageAction}</span>
       </div>
-      <div className="ds-media-preview">
-        <div
-          role="img"
-          aria-label={imageUrl ? t('Image preview') : t('No image')}
-          data-empty={imageUrl ? undefined : ''}
-          style={
-            imageUrl
-              ? {
-                  background: `url(${JSON.stringify(imageUrl)}) ${FITTING[mode] ?? 'center / cover no-repeat'}`,
-                }
-              : undefined
-          }
-        />
-        <span className="ds-media-actions">
-          <Button variant="primary" disabled={!onChooseImage} onClick={onChooseImage}>
-            {t('Upload from computer')}
-          </Button>
-          {value.type === 'IMAGE' && (
-            <Button
-              icon="24.sparkle"
-              aria-disabled={!canMake || undefined}
-              onClick={() => canMake && onMakeImage?.()}
-              {...(!canMake && tooltipProps(t('Current selection has a fill')))}
-            >
-              {t('Make an image')}
+      {props.imagePreview ?? (
+        <div className="ds-media-preview">
+          <div
+            role="img"
+            aria-label={imageUrl ? t('Image preview') : t('No image')}
+            data-empty={imageUrl ? undefined : ''}
+            style={
+              imageUrl
+                ? {
+                    background: `url(${JSON.stringify(imageUrl)}) ${FITTING[mode] ?? 'center / cover no-repeat'}`,
+                  }
+                : undefined
+            }
+          />
+          <span className="ds-media-actions">
+            <Button variant="primary" disabled={!onChooseImage} onClick={onChooseImage}>
+              {t('Upload from computer')}
             </Button>
-          )}
-        </span>
-      </div>
+            {value.type === 'IMAGE' && (
+              <Button
+                icon="24.sparkle"
+                aria-disabled={!canMake || undefined}
+                onClick={() => canMake && onMakeImage?.()}
+                {...(!canMake && tooltipProps(t('Current selection has a fill')))}
+              >
+                {t('Make an image')}
+              </Button>
+            )}
+          </span>
+        </div>
+      )}
       {props.imageControls}
     </div>
   )

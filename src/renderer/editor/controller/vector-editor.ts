@@ -14,7 +14,7 @@ export const VECTOR_TOOLS = [
 ] as const
 export type VectorTool = (typeof VECTOR_TOOLS)[number]
 
-export const MIRRORING = ['NONE', 'ANGLE', 'ANGLE_AND_LENGTH', 'MIXED'] as const
+export const MIRRORING = ['NONE', 'ANGLE', 'SYMMETRIC', 'MIXED'] as const
 export type Mirroring = (typeof MIRRORING)[number]
 
 export interface VectorPoint {

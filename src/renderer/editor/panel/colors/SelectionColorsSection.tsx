@@ -1,0 +1,172 @@
+import { useEffect, useMemo, useState } from 'react'
+import { hexDigits, hexToRgba, rgbToHex } from '../../../../shared/design/color.ts'
+import { tp } from '../../../../shared/i18n/index.ts'
+import { Button, ColorInput, Icon, IconButton, PanelSection, Swatch, useT } from '../../../design/index.ts'
+import { useEditor, useSelectionColorsVersion } from '../../controller/hooks.ts'
+import { paintSwatch } from '../../images/paints.ts'
+import { refsOf } from '../mixed.ts'
+import { paintLabel, toPercent } from '../paints/PaintRow.tsx'
+import type { SectionProps } from '../places.ts'
+import { ColorVariablePill } from '../variables/pills.tsx'
+import {
+  type ColorUse,
+  SELECTION_COLORS_MAX_NODES,
+  SELECTION_COLORS_NO_LIMIT,
+  type SelectionColor,
+  selectionColorsOf,
+} from './gather.ts'
+import { dropPendingColor, writeSelectionColor } from './write.ts'
+import './colors.css'
+
+declare module '../places.ts' {
+  interface PickTargets {
+    /** One colour wherever the selection uses it. */
+    colors: { uses: readonly ColorUse[] }
+  }
+}
+
+const SELECTION_COLORS_PEEK = 3
+/** So many colours stand open at once. */
+const FEW = 8
+/** So many are shown before somebody asks for all. */
+const MANY = 16
+
+export function selectionColorsLayout(count: number, open: boolean, all: boolean) {
+  const collapsible = count > FEW
+  const rows = !collapsible ? count : !open ? 0 : all ? count : Math.min(count, MANY)
+  return { rows, collapsible, peek: collapsible && !open, seeAll: collapsible && open && rows < count }
+}
+
+const CLOSED = { open: false, all: false, unlimited: false }
+
+/** Every colour of the selected layers and of what is inside them, changed everywhere at once. */
+export function SelectionColorsSection({ nodes, onPick }: SectionProps) {
+  const t = useT()
+  const ed = useEditor()
+  const version = useSelectionColorsVersion()
+  const key = refsOf(nodes).join()
+  const [view, setView] = useState({ key, ...CLOSED })
+  const now = view.key === key ? view : { key, ...CLOSED }
+  const set = (change: Partial<typeof CLOSED>) => setView({ ...now, ...change })
+  const max = now.unlimited ? SELECTION_COLORS_NO_LIMIT : SELECTION_COLORS_MAX_NODES
+  const { show, colors, overLimit } = useMemo(
+    () => selectionColorsOf(ed.engine, nodes, max),
+    [ed, key, version, max],
+  )
+  useEffect(() => () => dropPendingColor(ed), [ed, key])
+
+  if (overLimit)
+    return (
+      <PanelSection title={t('Selection colors')}>
+        <div className="selection-colors-more">
+          <Button variant="link" onClick={() => set({ unlimited: true })}>
+            {t('Show selection colors')}
+          </Button>
+        </div>
+      </PanelSection>
+    )
+  if (!show || colors.length === 0) return null
+  const { rows, collapsible, peek, seeAll } = selectionColorsLayout(colors.length, now.open, now.all)
+  return (
+    <PanelSection
+      title={t('Selection colors')}
+      actions={
+        collapsible && (
+          <>
+            {peek && (
+              <span aria-hidden className="selection-colors-peek">
+                {colors.slice(0, SELECTION_COLORS_PEEK).map((each) => (
+                  <Swatch
+                    key={each.key}
+                    size={14}
+                    color={each.gradient ? paintSwatch(each.gradient, null) : rgbToHex(each.color)}
+                    opacity={each.gradient ? 100 : toPercent(each.opacity)}
+                  />
+                ))}
+                +{colors.length - SELECTION_COLORS_PEEK}
+              </span>
+            )}
+            <button
+              type="button"
+              className="ds-icon-button"
+              aria-label={t('Selection colors')}
+              aria-expanded={now.open}
+              onClick={() => set({ open: !now.open, all: false })}
+            >
+              <Icon name={now.open ? '24.chevron.up' : '24.chevron.down'} />
+            </button>
+          </>
+        )
+      }
+    >
+      {rows > 0 && (
+        <div className="panel-list">
+          {colors.slice(0, rows).map((color) => (
+            <ColorRow
+              // a colour that is being changed stays the same row
+              key={color.uses
+                .map(({ guid, field, index }) => guid + field + index)
+                .slice(0, 1)
+                .join()}
+              color={color}
+              onPick={(anchor) => onPick({ kind: 'colors', uses: color.uses, anchor })}
+            />
+          ))}
+          {seeAll && (
+            <Button variant="link" onClick={() => set({ all: true })}>
+              {tp(colors.length, 'See all {n} color', 'See all {n} colors')}
+            </Button>
+          )}
+        </div>
+      )}
+    </PanelSection>
+  )
+}
+
+function ColorRow({ color: entry, onPick }: { color: SelectionColor; onPick: (anchor: DOMRect) => void }) {
+  const t = useT()
+  const ed = useEditor()
+  const { color, opacity, variable, gradient, uses } = entry
+  const hex = rgbToHex(color)
+  const kind = gradient && t(paintLabel(gradient))
+  return (
+    <div className="panel-item" data-color={kind ?? hex} data-uses={uses.length}>
+      {variable ? (
+        <ColorVariablePill
+          id={variable}
+          color={color}
+          opacity={opacity}
+          label="Color"
+          onOpen={(pill) => onPick(pill.getBoundingClientRect())}
+        />
+      ) : (
+        <ColorInput
+          label={t('Color')}
+          color={gradient ? paintSwatch(gradient, null) : hex}
+          opacity={toPercent(opacity)}
+          valueLabel={kind}
+          swatchLabel={kind ?? t('Solid color hex: {hex}', { hex: hexDigits(hex).toUpperCase() })}
+          onColor={(typed, info, percent) => {
+            const next = hexToRgba(typed)
+            if (next)
+              writeSelectionColor(
+                ed,
+                uses,
+                { color: next, ...(percent !== undefined && { opacity: percent / 100 }) },
+                info,
+              )
+          }}
+          onOpacity={(percent, info) => writeSelectionColor(ed, uses, { opacity: percent / 100 }, info)}
+          onSwatchClick={onPick}
+        />
+      )}
+      <span className="panel-item-actions">
+        <IconButton
+          icon="24.select-matching.small"
+          label={t('Select matching layers')}
+          onClick={() => ed.engine.setSelection([...new Set(uses.map(({ guid }) => guid))])}
+        />
+      </span>
+    </div>
+  )
+}

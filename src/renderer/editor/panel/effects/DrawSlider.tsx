@@ -1,0 +1,36 @@
+import { type ChangeInfo, isMixed, type Mixed, Slider, useT } from '../../../design/index.ts'
+import { exponentialSlider } from './model.ts'
+
+export interface SliderSpec {
+  /** English. */
+  label: string
+  /** Absent: the least. */
+  value?: number | Mixed | null
+  min: number
+  max: number
+  step?: number
+  scale?: 'exponential'
+  disabled?: boolean
+  onChange: (value: number, info: ChangeInfo) => void
+  onCancel?: () => void
+}
+
+/** The slider beside a number field. */
+export function DrawSlider({ spec }: { spec: SliderSpec }) {
+  const t = useT()
+  const { value = spec.min, min, max, step = 1, scale, onChange } = spec
+  const curve = scale ? exponentialSlider(min, max) : null
+  const shown = value === null || isMixed(value) ? value : (curve?.fromValue(value) ?? value)
+  return (
+    <Slider
+      label={t('{name} slider', { name: t(spec.label) })}
+      value={shown}
+      min={min}
+      max={max}
+      step={curve ? 0.01 : step}
+      disabled={spec.disabled}
+      onChange={(position, info) => onChange(curve?.toValue(position) ?? position, info)}
+      onCancel={spec.onCancel}
+    />
+  )
+}

@@ -1,0 +1,479 @@
+import { type ReactNode, useRef } from 'react'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { hexToRgba, rgbToHex } from '../../../../shared/design/color.ts'
+import { NOISE_SIZE_MAX, PROGRESSIVE_MAX } from '../../../../shared/look/constants.ts'
+import {
+  BLEND_LABEL,
+  BLEND_MODES,
+  type ChangeInfo,
+  Checkbox,
+  ColorInput,
+  Icon,
+  MenuButton,
+  NumericInput,
+  Popover,
+  SegmentedControl,
+  Select,
+  tooltipProps,
+  useT,
+} from '../../../design/index.ts'
+import { FormRow, FormRows } from '../Form.tsx'
+import { EffectColorField, EffectVariableField } from '../variables/bound.tsx'
+import { DrawSlider } from './DrawSlider.tsx'
+import {
+  EFFECT_TYPES,
+  type Effect,
+  type EffectType,
+  fillIns,
+  isProgressive,
+  isShadow,
+  SLIDER_RANGE,
+  SPREAD_REASON,
+  spreadBlocker,
+  typeInfo,
+  withEffectType,
+} from './model.ts'
+import { ShaderParams } from './Shaders.tsx'
+
+type Change = (effect: Effect, info: ChangeInfo) => void
+const PICK: ChangeInfo = { final: true, source: 'pick' }
+
+export interface EffectSettingsProps {
+  effect: Effect
+  anchor: Element
+  /** The types it may not take. */
+  full: ReadonlySet<string>
+  onChange: Change
+  onCancel: () => void
+  onClose: () => void
+  /** The layers that have the effect, and its place among theirs; none while a style is edited. */
+  nodes?: readonly NodeRecord[]
+  index?: number
+  /** A handle of a progressive blur became the one of interest. */
+  onHandle?: (handle: 'START' | 'END') => void
+  onChooseShader?: (button: Element) => void
+}
+
+export function EffectBlend({ value, onChange }: { value: string; onChange: (mode: string) => void }) {
+  const t = useT()
+  const plain = value === 'NORMAL' || value === 'PASS_THROUGH'
+  return (
+    <MenuButton
+      className="ds-icon-button"
+      label={t('Blend mode')}
+      tooltip
+      align="end"
+      entries={BLEND_MODES.map((mode) =>
+        mode === '-' ? mode : { id: mode, label: t(BLEND_LABEL[mode] ?? mode), checked: mode === value },
+      )}
+      onSelect={onChange}
+    >
+      <Icon name={plain ? '24.blendmode.small' : '24.blendmode.active.small'} />
+    </MenuButton>
+  )
+}
+
+/** Everything about one effect. */
+export function EffectSettings(props: EffectSettingsProps) {
+  const { effect, anchor, full, onChange, onCancel, onClose, nodes = [] } = props
+  const t = useT()
+  const lineOnly = nodes.length > 0 && nodes.every(({ type }) => type === 'LINE')
+  // while a type is tried, its predecessor is what the next one is made from
+  const before = useRef<Effect | null>(null)
+  const onPreview = (type: string | null) => {
+    if (type && type !== 'CUSTOM') {
+      before.current ??= effect
+      onChange(withEffectType(before.current, type as EffectType, lineOnly), { final: false, source: 'pick' })
+    } else if (before.current) {
+      onCancel()
+      queueMicrotask(() => {
+        before.current = null
+      })
+    }
+  }
+  const custom = effect.type === 'CUSTOM'
+  return (
+    <Popover
+      anchor={anchor}
+      placement="left-of-panel"
+      width={240}
+      label={t('Effect settings')}
+      header={
+        <div className="form-header">
+          {custom ? (
+            <h2>{t('Shader')}</h2>
+          ) : (
+            <Select<string>
+              variant="ghost"
+              width="hug"
+              label={t('Effect type')}
+              value={typeInfo(effect.type).value}
+              options={EFFECT_TYPES.map((type) => ({
+                value: type.value,
+                label: t(type.label),
+                disabled: full.has(type.value),
+              }))}
+              onPreview={onPreview}
+              onChange={(type) => {
+                const from = before.current ?? effect
+                before.current = null
+                onChange(withEffectType(from, type as EffectType, lineOnly), PICK)
+              }}
+            />
+          )}
+        </div>
+      }
+      headerActions={
+        (isShadow(effect.type) || effect.type === 'NOISE') && (
+          <EffectBlend
+            value={effect.blendMode ?? 'NORMAL'}
+            onChange={(blendMode) =>
+              onChange({ ...effect, blendMode: blendMode as Effect['blendMode'] }, PICK)
+            }
+          />
+        )
+      }
+      onClose={onClose}
+    >
+      {custom ? (
+        <ShaderParams
+          target={effect}
+          onChange={(next, info) => onChange(next as Effect, info)}
+          onCancel={onCancel}
+          onChoose={props.onChooseShader}
+        />
+      ) : (
+        <FormRows>
+          <Fields {...props} nodes={nodes} lineOnly={lineOnly} />
+        </FormRows>
+      )}
+    </Popover>
+  )
+}
+
+interface FieldsProps extends EffectSettingsProps {
+  nodes: readonly NodeRecord[]
+  lineOnly: boolean
+}
+
+interface AmountOptions {
+  min?: number
+  max?: number
+  /** Shown number for one of the document. */
+  scale?: number
+  unit?: string
+  range?: readonly [number, number]
+  curve?: 'exponential'
+  /** The variable's name for the member, where one can be bound. */
+  bind?: string
+  absent?: number
+  precision?: number
+  disabled?: boolean
+  onFocus?: () => void
+}
+
+function Fields(props: FieldsProps) {
+  const { effect, onChange, onCancel, nodes, index = 0, lineOnly, onHandle } = props
+  const t = useT()
+  const set = (fields: Effect, info: ChangeInfo) => onChange({ ...effect, ...fields }, info)
+
+  const amount = (member: keyof Effect, label: string, options: AmountOptions = {}) => {
+    const { min = 0, max, scale = 1, unit, range, curve, bind, absent = 0, precision = 2 } = options
+    const value = ((effect[member] as number | undefined) ?? absent) * scale
+    const write = (next: number, info: ChangeInfo) => set({ [member]: next / scale }, info)
+    const field = (
+      <NumericInput
+        label={t(label)}
+        scrubHandle={bind ? undefined : 'previous'}
+        value={Math.round(value * 100) / 100}
+        {...{ min, max, unit, precision, onCancel }}
+        disabled={options.disabled}
+        onFocus={options.onFocus}
+        onChange={write}
+      />
+    )
+    const [low, high] = range ?? [min, max ?? 100]
+    return (
+      <FormRow key={member} label={t(label)} className="form-amount">
+        {bind ? (
+          <EffectVariableField nodes={nodes} index={index} member={bind} label={label}>
+            {field}
+          </EffectVariableField>
+        ) : (
+          field
+        )}
+        <DrawSlider
+          spec={{
+            label,
+            value,
+            min: low,
+            max: high,
+            step: precision === 0 ? 1 : 0.1,
+            scale: curve,
+            disabled: options.disabled,
+            onChange: write,
+            onCancel,
+          }}
+        />
+      </FormRow>
+    )
+  }
+
+  const color = (member: 'color' | 'secondaryColor', label: string) => {
+    const value = { r: 0, g: 0, b: 0, a: 1, ...effect[member] }
+    const field = (
+      <ColorInput
+        label={t(label)}
+        color={rgbToHex(value)}
+        opacity={Math.round(value.a * 1000) / 10}
+        onColor={(hex, info, opacity) => {
+          const next = hexToRgba(hex)
+          if (next) set({ [member]: { ...next, a: opacity === undefined ? value.a : opacity / 100 } }, info)
+        }}
+        onOpacity={(percent, info) => set({ [member]: { ...value, a: percent / 100 } }, info)}
+      />
+    )
+    return (
+      <FormRow key={member} label={t(label)}>
+        {member === 'color' ? (
+          <EffectColorField nodes={nodes} index={index} color={value}>
+            {field}
+          </EffectColorField>
+        ) : (
+          field
+        )}
+      </FormRow>
+    )
+  }
+
+  const choice = (
+    label: string,
+    value: string,
+    options: readonly [string, string][],
+    pick: (v: string) => void,
+  ) => (
+    <FormRow key={label}>
+      <SegmentedControl
+        fullWidth
+        label={t(label)}
+        value={value}
+        options={options.map(([id, name]) => ({ value: id, label: t(name) }))}
+        onChange={pick}
+      />
+    </FormRow>
+  )
+
+  const check = (member: keyof Effect, label: string) => (
+    <FormRow key={member}>
+      <Checkbox
+        checked={effect[member] === true}
+        label={t(label)}
+        onChange={(on: boolean) => set({ [member]: on }, PICK)}
+      />
+    </FormRow>
+  )
+
+  const size = <SizeRows key="size" {...{ effect, set, onCancel }} />
+
+  switch (effect.type) {
+    case 'DROP_SHADOW':
+    case 'INNER_SHADOW': {
+      const blocked = spreadBlocker(nodes)
+      const offset = { x: 0, y: 0, ...effect.offset }
+      const place = (axis: 'x' | 'y') => (
+        <EffectVariableField
+          nodes={nodes}
+          index={index}
+          member={axis}
+          label={axis === 'x' ? 'X offset' : 'Y offset'}
+        >
+          <NumericInput
+            label={t(axis === 'x' ? 'X offset' : 'Y offset')}
+            prefix={axis.toUpperCase()}
+            value={offset[axis]}
+            onChange={(value, info) => set({ offset: { ...offset, [axis]: value } }, info)}
+            onCancel={onCancel}
+          />
+        </EffectVariableField>
+      )
+      return [
+        <FormRow key="place" label={t('Position')} className="form-pair">
+          {place('x')}
+          {place('y')}
+        </FormRow>,
+        amount('radius', 'Blur', { range: SLIDER_RANGE.radius, bind: 'radius' }),
+        <span key="spread" className="form-tip" {...(blocked && tooltipProps(t(SPREAD_REASON[blocked])))}>
+          {amount('spread', 'Spread', {
+            min: Number.NEGATIVE_INFINITY,
+            range: SLIDER_RANGE.spread,
+            bind: 'spread',
+            disabled: blocked !== null,
+          })}
+        </span>,
+        color('color', 'Color'),
+        effect.type === 'DROP_SHADOW' && check('showShadowBehindNode', 'Show behind transparent areas'),
+      ]
+    }
+    case 'FOREGROUND_BLUR':
+    case 'BACKGROUND_BLUR': {
+      const progressive = isProgressive(effect)
+      return [
+        choice(
+          'Blur kind',
+          progressive ? 'PROGRESSIVE' : 'NORMAL',
+          [
+            ['NORMAL', 'Uniform'],
+            ['PROGRESSIVE', 'Progressive'],
+          ],
+          (kind) => {
+            const next = { ...effect, blurOpType: kind as Effect['blurOpType'] }
+            onChange({ ...next, ...fillIns(next, effect.type as EffectType, lineOnly) }, PICK)
+          },
+        ),
+        progressive &&
+          amount('startRadius', 'Start', { max: PROGRESSIVE_MAX, onFocus: () => onHandle?.('START') }),
+        amount('radius', progressive ? 'End' : 'Blur', {
+          max: progressive ? PROGRESSIVE_MAX : undefined,
+          range: SLIDER_RANGE.radius,
+          bind: 'radius',
+          onFocus: () => onHandle?.('END'),
+        }),
+      ]
+    }
+    case 'NOISE':
+      return [
+        choice(
+          'Noise kind',
+          effect.noiseType ?? 'MONOTONE',
+          [
+            ['MONOTONE', 'Mono'],
+            ['DUOTONE', 'Duo'],
+            ['MULTITONE', 'Multi'],
+          ],
+          (noiseType) => set({ noiseType: noiseType as Effect['noiseType'] }, PICK),
+        ),
+        size,
+        amount('density', 'Density', { max: 100, scale: 100, unit: '%', absent: 1, precision: 0 }),
+        effect.noiseType !== 'MULTITONE' && color('color', 'Color'),
+        effect.noiseType === 'DUOTONE' && color('secondaryColor', 'Second color'),
+        effect.noiseType === 'MULTITONE' &&
+          amount('opacity', 'Opacity', { max: 100, scale: 100, unit: '%', absent: 1, precision: 0 }),
+      ]
+    case 'GRAIN':
+      return [
+        size,
+        amount('radius', 'Radius', { max: 100, range: SLIDER_RANGE.radius }),
+        check('clipToShape', 'Clip to shape'),
+      ]
+    case 'GLASS': {
+      const percent = { max: 100, scale: 100, unit: '%', precision: 0 }
+      return [
+        <LightRow key="light" {...{ effect, set, onCancel }} />,
+        amount('specularIntensity', 'Intensity', percent),
+        amount('refractionIntensity', 'Refraction', percent),
+        amount('refractionRadius', 'Depth', { min: 1, max: 100, precision: 0 }),
+        amount('chromaticAberration', 'Dispersion', percent),
+        amount('radius', 'Frost', { max: 100, range: SLIDER_RANGE.radius }),
+        amount('reflectionDistance', 'Splay', percent),
+      ]
+    }
+  }
+  return null satisfies ReactNode
+}
+
+interface PartProps {
+  effect: Effect
+  set: (fields: Effect, info: ChangeInfo) => void
+  onCancel: () => void
+}
+
+/** Width and height of the grain; one number as long as they are equal. */
+function SizeRows({ effect, set, onCancel }: PartProps) {
+  const t = useT()
+  const size = effect.noiseSize ?? { x: 0.5, y: 0.5 }
+  const linked = size.x === size.y
+  const [min, max] = SLIDER_RANGE.noiseSize
+  const setX = (x: number, info: ChangeInfo) => set({ noiseSize: { x, y: linked ? x : size.y } }, info)
+  const setY = (y: number, info: ChangeInfo) => set({ noiseSize: { x: size.x, y } }, info)
+  const slider = { min, max, scale: 'exponential' as const, onCancel }
+  return (
+    <>
+      <FormRow label={t('Size')} className="form-amount">
+        <NumericInput
+          label={t('{name} X', { name: t('Size') })}
+          prefix="X"
+          min={0}
+          max={NOISE_SIZE_MAX}
+          value={size.x}
+          onChange={setX}
+          onCancel={onCancel}
+        />
+        <DrawSlider spec={{ ...slider, label: 'Size X', value: size.x, onChange: setX }} />
+      </FormRow>
+      <FormRow label="" className="form-amount">
+        <NumericInput
+          label={t('{name} Y', { name: t('Size') })}
+          prefix="Y"
+          min={0}
+          max={NOISE_SIZE_MAX}
+          value={linked ? null : size.y}
+          placeholder={String(Math.round(size.x * 100) / 100)}
+          onClear={() => setY(size.x, PICK)}
+          onChange={setY}
+          onCancel={onCancel}
+        />
+        <DrawSlider spec={{ ...slider, label: 'Size Y', value: size.y, onChange: setY }} />
+      </FormRow>
+    </>
+  )
+}
+
+/** Where the light comes from, as a dial beside its number. */
+function LightRow({ effect, set, onCancel }: PartProps) {
+  const t = useT()
+  const angle = (((effect.specularAngle ?? -45) % 360) + 360) % 360 || 0
+  const write = (value: number, info: ChangeInfo) => set({ specularAngle: value }, info)
+  const turn = useRef<number | null>(null)
+  const angleAt = (event: React.PointerEvent<HTMLElement>) => {
+    const box = event.currentTarget.getBoundingClientRect()
+    const x = event.clientX - box.left - box.width / 2
+    const y = event.clientY - box.top - box.height / 2
+    const degrees = Math.round((Math.atan2(y, x) * 180) / Math.PI)
+    return event.shiftKey ? Math.round(degrees / 15) * 15 : degrees
+  }
+  return (
+    <FormRow label={t('Light')} className="form-amount">
+      <NumericInput
+        label={t('Light angle')}
+        unit="°"
+        precision={0}
+        value={Math.round(angle)}
+        onChange={write}
+        onCancel={onCancel}
+      />
+      <span
+        role="presentation"
+        className="light-dial"
+        style={{ ['--angle' as string]: `${angle}deg` }}
+        onPointerDown={(event) => {
+          event.currentTarget.setPointerCapture(event.pointerId)
+          turn.current = angleAt(event)
+          write(turn.current, { final: false, source: 'drag' })
+        }}
+        onPointerMove={(event) => {
+          if (turn.current === null) return
+          turn.current = angleAt(event)
+          write(turn.current, { final: false, source: 'drag' })
+        }}
+        onPointerUp={() => {
+          if (turn.current !== null) write(turn.current, { final: true, source: 'drag' })
+          turn.current = null
+        }}
+        onPointerCancel={() => {
+          turn.current = null
+          onCancel()
+        }}
+      />
+    </FormRow>
+  )
+}

@@ -1,0 +1,273 @@
+import { useEffect, useRef, useState } from 'react'
+import { OK } from '../../../../../engine/index.ts'
+import {
+  Icon,
+  IconButton,
+  isMixed,
+  MenuButton,
+  type MenuEntry,
+  PanelSection,
+  useT,
+} from '../../../design/index.ts'
+import { sameData } from '../../controller/canvas-facades.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { mixed, refsOf } from '../mixed.ts'
+import type { SectionProps } from '../places.ts'
+import { moved, useReorder } from '../reorder.ts'
+import { AppliedStyle } from '../styles/AppliedStyle.tsx'
+import { StylesButton } from '../styles/StylesButton.tsx'
+import { sharedStyle } from '../styles/slots.ts'
+import { EffectSettings } from './EffectSettings.tsx'
+import {
+  defaultEffect,
+  EFFECT_TYPES,
+  type Effect,
+  type EffectType,
+  effectSummary,
+  fullTypes,
+  isProgressive,
+  typeInfo,
+} from './model.ts'
+import { finishOnboarding, onboardingDone } from './onboarding.ts'
+import { ShaderEffects } from './Shaders.tsx'
+import { shaderEffect, shaderPresetOf } from './shader.ts'
+
+const NONE: readonly Effect[] = []
+
+export function writeEffects(
+  ed: EditorController,
+  refs: readonly string[],
+  effects: readonly Effect[],
+  label: string,
+  info = { final: true },
+): void {
+  ed.edit(label, info, () => ed.engine.setProps(refs, { effects }))
+}
+
+/** Keeps the canvas handles of a progressive blur as long as its settings are open. */
+export function useBlurHandles(
+  ed: EditorController,
+  layer: string | null,
+  index: number | null,
+  progressive: boolean,
+): (handle: 'START' | 'END') => void {
+  const { engine } = ed
+  useEffect(() => {
+    if (layer === null || index === null || !progressive || engine.startBlurEdit(layer, index) !== OK) return
+    return () => {
+      if (!engine.destroyed) engine.endPaintEdit()
+    }
+  }, [engine, layer, index, progressive])
+  return (handle) => {
+    if (progressive && !engine.destroyed) engine.setBlurEditHandle(handle)
+  }
+}
+
+interface ShaderPicking {
+  anchor: Element
+  onboarding: boolean
+  /** The place of the effect that becomes a shader. */
+  replace?: number
+}
+
+export function EffectsSection({ nodes }: SectionProps) {
+  const t = useT()
+  const ed = useEditor()
+  const refs = refsOf(nodes)
+  const found = mixed(
+    nodes.map((node) => node.effects ?? NONE),
+    sameData,
+  )
+  const differ = isMixed(found)
+  const effects = differ || !found ? NONE : found
+  const style = sharedStyle(nodes, 'effect')
+  const styled = style !== null && !isMixed(style)
+  const [open, setOpen] = useState<{ index: number; anchor: Element } | null>(null)
+  const [shaders, setShaders] = useState<ShaderPicking | null>(null)
+  const add = useRef<HTMLSpanElement>(null)
+  const opened = open && effects[open.index]
+  const showHandle = useBlurHandles(
+    ed,
+    refs.length === 1 ? (refs[0] as string) : null,
+    open?.index ?? null,
+    !!opened && isProgressive(opened),
+  )
+  const replaced = (index: number, effect: Effect) =>
+    effects.map((each, at) => (at === index ? effect : each))
+  const reorder = useReorder((from, to) => {
+    // the rows run from the last effect to the first
+    const last = effects.length - 1
+    setOpen(null)
+    writeEffects(ed, refs, moved(effects, last - from, last - to), 'Reorder effects')
+  })
+
+  const typeEntries = (before: readonly Effect[]): MenuEntry[] => {
+    const full = fullTypes([...before, { type: 'INNER_SHADOW' }], before.length)
+    return [
+      ...EFFECT_TYPES.map(({ value, label, icon }) => ({
+        id: value,
+        label: t(label),
+        icon,
+        disabled: full.has(value),
+      })),
+      '-',
+      {
+        id: 'CUSTOM',
+        label: t('Shader'),
+        icon: '24.effect.shader.small',
+        chip: t('Beta'),
+        disabled: full.has('CUSTOM'),
+      },
+    ]
+  }
+  const typed = (before: readonly Effect[], type: string) => [...before, defaultEffect(type as EffectType)]
+  const previewing = useRef(false)
+  const onHighlight = (type: string | null) => {
+    if (previewing.current) ed.cancelEdit()
+    previewing.current = type !== null && type !== 'CUSTOM'
+    if (previewing.current) writeEffects(ed, refs, typed(effects, type as string), 'Effect', { final: false })
+  }
+  const onSelect = (type: string) => {
+    if (previewing.current) ed.cancelEdit()
+    previewing.current = false
+    if (type !== 'CUSTOM') return writeEffects(ed, refs, typed(effects, type), 'Effect')
+    const anchor = add.current
+    if (anchor) setShaders({ anchor, onboarding: !onboardingDone(), replace: effects.length })
+  }
+
+  return (
+    <PanelSection
+      title={t('Effects')}
+      empty={!differ && !styled && effects.length === 0}
+      actions={
+        <>
+          <StylesButton nodes={nodes} slot="effect" />
+          {!styled && (
+            <span ref={add}>
+              <MenuButton
+                className="ds-icon-button"
+                label={t('Add effect')}
+                tooltip
+                align="end"
+                // what was tried is taken back before it is chosen: the list is that of the open menu
+                entries={() => typeEntries(previewing.current ? effects.slice(0, -1) : effects)}
+                onHighlight={onHighlight}
+                onSelect={onSelect}
+              >
+                <Icon name="24.plus.small" />
+              </MenuButton>
+            </span>
+          )}
+        </>
+      }
+    >
+      {styled ? (
+        <AppliedStyle nodes={nodes} slot="effect" />
+      ) : differ ? (
+        <p className="panel-list-note">{t('Click + to replace mixed content')}</p>
+      ) : (
+        effects.length > 0 && (
+          <div ref={reorder.container} className="panel-list">
+            {effects
+              .map((effect, index) => {
+                const row = effects.length - 1 - index
+                const hidden = effect.visible === false
+                const { label, icon } = typeInfo(effect.type)
+                const custom = effect.type === 'CUSTOM'
+                const toggle = (anchor: Element) => setOpen(open?.index === index ? null : { index, anchor })
+                return (
+                  <div
+                    key={index}
+                    className="panel-item"
+                    data-reorder-row=""
+                    data-dim={hidden ? '' : undefined}
+                    data-dragging={reorder.dragging === row ? '' : undefined}
+                    data-effect={effect.type}
+                  >
+                    {effects.length > 1 && <span className="panel-grip" {...reorder.grip(row)} />}
+                    <span className="panel-item-main">
+                      <IconButton
+                        icon={custom ? '24.effect.shader.small' : icon}
+                        label={t('Effect settings')}
+                        aria-expanded={open?.index === index}
+                        onClick={(event) => toggle(event.currentTarget)}
+                      />
+                      <button
+                        type="button"
+                        className="panel-item-name"
+                        onClick={(event) =>
+                          toggle(event.currentTarget.previousElementSibling ?? event.currentTarget)
+                        }
+                      >
+                        {custom ? (shaderPresetOf(effect as never)?.name ?? t('Shader')) : t(label)}
+                        <small>{effectSummary(effect)}</small>
+                      </button>
+                    </span>
+                    <span className="panel-item-actions">
+                      <IconButton
+                        icon={hidden ? '24.hidden.small' : '24.eye.small'}
+                        label={t('Toggle visibility')}
+                        onClick={() =>
+                          writeEffects(ed, refs, replaced(index, { ...effect, visible: hidden }), 'Effect')
+                        }
+                      />
+                      <IconButton
+                        icon="24.minus.small"
+                        label={t('Remove effect')}
+                        onClick={() => {
+                          setOpen(null)
+                          writeEffects(ed, refs, effects.toSpliced(index, 1), 'Remove effect')
+                        }}
+                      />
+                    </span>
+                  </div>
+                )
+              })
+              .reverse()}
+            {reorder.line !== null && <span className="panel-drop-line" style={{ top: reorder.line }} />}
+          </div>
+        )
+      )}
+      {open && opened && (
+        <EffectSettings
+          effect={opened}
+          nodes={nodes}
+          index={open.index}
+          anchor={open.anchor}
+          full={fullTypes(effects, open.index)}
+          onChange={(effect, info) => writeEffects(ed, refs, replaced(open.index, effect), 'Effect', info)}
+          onCancel={() => ed.cancelEdit()}
+          onClose={() => setOpen(null)}
+          onHandle={showHandle}
+          onChooseShader={(anchor) => {
+            setShaders({ anchor: open.anchor ?? anchor, onboarding: false, replace: open.index })
+            setOpen(null)
+          }}
+        />
+      )}
+      {shaders && (
+        <ShaderEffects
+          anchor={shaders.anchor}
+          onboarding={shaders.onboarding}
+          onGotIt={() => {
+            finishOnboarding()
+            setShaders({ ...shaders, onboarding: false })
+          }}
+          onPick={(preset, example) => {
+            if (example) finishOnboarding()
+            const { replace } = shaders
+            const old = replace === undefined ? undefined : effects[replace]
+            const next =
+              old && replace !== undefined
+                ? replaced(replace, shaderEffect(preset, old))
+                : [...effects, shaderEffect(preset)]
+            writeEffects(ed, refs, next, replace === undefined ? 'Add effect' : 'Effect')
+            setShaders(null)
+          }}
+          onClose={() => setShaders(null)}
+        />
+      )}
+    </PanelSection>
+  )
+}

@@ -1,0 +1,232 @@
+import { useState } from 'react'
+import { hexDigits, hexToRgba, rgbToHex } from '../../../../shared/design/color.ts'
+import { SHADER_EFFECTS, type ShaderParam, type ShaderPreset } from '../../../../shared/look/shaders.ts'
+import {
+  Badge,
+  Button,
+  type ChangeInfo,
+  ColorInput,
+  Icon,
+  IconButton,
+  NumericInput,
+  Popover,
+  type PopoverProps,
+  SearchField,
+  Select,
+  Slider,
+  Switch,
+  useT,
+} from '../../../design/index.ts'
+import { type Paint, type ShaderValue, shaderValue, withShaderValue } from '../../images/paints.ts'
+import { FormRow, FormRows } from '../Form.tsx'
+import { type ShaderTarget, shaderPresetOf } from './shader.ts'
+import './effects.css'
+
+const PICK: ChangeInfo = { final: true, source: 'pick' }
+
+export interface ShaderParamsProps {
+  target: ShaderTarget
+  onChange: (next: ShaderTarget, info: ChangeInfo) => void
+  onCancel: () => void
+  /** Opens the list of shaders; without it the shader can't be changed. */
+  onChoose?: (button: Element) => void
+}
+
+/** The values of one shader. */
+export function ShaderParams({ target, onChange, onCancel, onChoose }: ShaderParamsProps) {
+  const t = useT()
+  const preset = shaderPresetOf(target)
+  return (
+    <FormRows>
+      <FormRow label={t('Shader')}>
+        <button
+          type="button"
+          className="shader-name"
+          aria-label={t('Shader: {name}', { name: preset?.name ?? t('Unknown') })}
+          disabled={!onChoose}
+          onClick={(event) => onChoose?.(event.currentTarget)}
+        >
+          <Icon name="24.effect.shader.small" />
+          <span>{preset?.name ?? t('Unknown shader')}</span>
+          {onChoose && <Icon name="16.chevron.down" />}
+        </button>
+      </FormRow>
+      {preset?.params.map((param) => (
+        <ParamRow
+          key={param.id}
+          param={param}
+          value={shaderValue(target as Paint, param)}
+          onChange={(value, info) => onChange(withShaderValue(target as Paint, param, value), info)}
+          onCancel={onCancel}
+        />
+      ))}
+    </FormRows>
+  )
+}
+
+interface ParamRowProps {
+  param: ShaderParam
+  value: ShaderValue
+  onChange: (value: ShaderValue, info: ChangeInfo) => void
+  onCancel: () => void
+}
+
+function ParamRow({ param, value, onChange, onCancel }: ParamRowProps) {
+  const t = useT()
+  const { name, type, options, min, max, step = 0.01, unit } = param
+  if (type === 'toggle')
+    return (
+      <FormRow label={name}>
+        <Switch label={name} checked={value === true} onChange={(on) => onChange(on, PICK)} />
+      </FormRow>
+    )
+  if (type === 'color') {
+    const color = value as { r: number; g: number; b: number; a: number }
+    const hex = rgbToHex(color)
+    return (
+      <FormRow label={name}>
+        <ColorInput
+          label={name}
+          color={hex}
+          opacity={Math.round(color.a * 100)}
+          swatchLabel={t('Solid color hex: {hex}', { hex: hexDigits(hex).toUpperCase() })}
+          onColor={(typed, info, opacity) => {
+            const next = hexToRgba(typed)
+            if (next) onChange({ ...next, a: opacity === undefined ? color.a : opacity / 100 }, info)
+          }}
+          onOpacity={(percent, info) => onChange({ ...color, a: percent / 100 }, info)}
+        />
+      </FormRow>
+    )
+  }
+  if (type === 'choice')
+    return (
+      <FormRow label={name}>
+        <Select<number>
+          label={name}
+          value={Number(value)}
+          options={(options ?? []).map((label, at) => ({ value: at, label }))}
+          onChange={(at) => onChange(at, PICK)}
+        />
+      </FormRow>
+    )
+  const whole = step === 1
+  const write = (next: number, info: ChangeInfo) => onChange(whole ? Math.round(next) : next, info)
+  const bounded = min !== undefined && max !== undefined
+  const field = (
+    <NumericInput
+      label={name}
+      scrubHandle="previous"
+      value={Number(value)}
+      precision={whole ? 0 : 2}
+      unit={unit === 'px' ? undefined : unit}
+      {...{ min, max, onCancel }}
+      onChange={write}
+    />
+  )
+  return (
+    <FormRow label={name} className={bounded ? 'form-amount' : undefined}>
+      {field}
+      {bounded && (
+        <Slider
+          label={t('{name} slider', { name })}
+          value={Number(value)}
+          {...{ min, max, step, onCancel }}
+          onChange={write}
+        />
+      )}
+    </FormRow>
+  )
+}
+
+export interface ShaderEffectsProps extends Pick<PopoverProps, 'anchor' | 'placement'> {
+  /** Shows the card that explains shaders. */
+  onboarding?: boolean
+  onGotIt?: () => void
+  onPick?: (preset: ShaderPreset, example?: boolean) => void
+  onClose: () => void
+  /** English. */
+  title?: string
+  list?: readonly ShaderPreset[]
+}
+
+/** The shaders to choose from. */
+export function ShaderEffects(props: ShaderEffectsProps) {
+  const { anchor, placement = 'left-of-panel', onboarding, onGotIt, onPick, onClose } = props
+  const { title = 'Shader effects', list = SHADER_EFFECTS } = props
+  const t = useT()
+  const [text, setText] = useState('')
+  const query = text.trim().toLowerCase()
+  const shown = list.filter(({ name }) => name.toLowerCase().includes(query))
+  const [first] = list
+  return (
+    <Popover
+      {...{ anchor, placement, onClose }}
+      offsetX={-1}
+      width={240}
+      label={t(title)}
+      header={
+        <h2 className="shader-title">
+          {t(title)} <Badge>{t('Beta')}</Badge>
+        </h2>
+      }
+      headerActions={<IconButton icon="24.shader.small" label={t('Create with agents')} disabled />}
+    >
+      <div className="shader-list">
+        <SearchField autoFocus value={text} onChange={setText} />
+        {!query && onboarding && (
+          <section className="shader-card">
+            <span className="shader-thumb" data-shader={first?.key} />
+            <p>
+              {t(
+                'Add animated shaders that respond to mouse movement, right on canvas, or create your own with the Vuzir agent.',
+              )}
+            </p>
+            <div>
+              <Button onClick={onGotIt}>{t('Got it')}</Button>
+              <Button variant="primary" onClick={() => (onPick && first ? onPick(first, true) : onGotIt?.())}>
+                {t('Try an example')}
+              </Button>
+            </div>
+          </section>
+        )}
+        {!query && (
+          <section aria-label={t('Created by you')}>
+            <h3>{t('Created by you')}</h3>
+            <div className="shader-tiles">
+              <button type="button" className="shader-tile" disabled>
+                <span className="shader-thumb" data-new="">
+                  <b>AI</b>
+                  <Icon name="16.plus" />
+                </span>
+                {t('Create new')}
+              </button>
+            </div>
+          </section>
+        )}
+        {shown.length > 0 && (
+          <section aria-label={t('By Vuzir')}>
+            <h3>{t('By Vuzir')}</h3>
+            <div className="shader-tiles">
+              {shown.map((preset) => (
+                <button
+                  key={preset.key}
+                  type="button"
+                  className="shader-tile"
+                  disabled={!onPick}
+                  onClick={() => onPick?.(preset)}
+                >
+                  <span className="shader-thumb" data-shader={preset.key} />
+                  {preset.name}
+                </button>
+              ))}
+            </div>
+          </section>
+        )}
+        {query && shown.length === 0 && (
+          <p className="form-note">{t('No results for “{query}”', { query: text })}</p>
+        )}
+      </div>
+    </Popover>
+  )
+}

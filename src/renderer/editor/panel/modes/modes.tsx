@@ -1,0 +1,128 @@
+import { useMemo } from 'react'
+import { Icon, IconButton, MenuButton, MIXED, PropertyRow, Select, useT } from '../../../design/index.ts'
+import { useDocumentVersion, useEditor } from '../../controller/hooks.ts'
+import { type ModeAt, modesAt, setExplicitMode } from '../../variables/binding.ts'
+import { modeCollections } from '../../variables/collections.ts'
+import type { EditorCollection } from '../../variables/variable-index.ts'
+import { mixed } from '../mixed.ts'
+import type { PageSectionProps } from '../places.ts'
+import { useAssets } from '../variables/pills.tsx'
+
+interface Props {
+  /** Layers, or a page. */
+  refs: readonly string[]
+}
+
+/** Every field group but those that a drag changes. */
+const BUT_PLACES = -4
+
+function useModes(refs: readonly string[]): ReadonlyMap<string, ModeAt>[] {
+  const ed = useEditor()
+  const assets = useAssets()
+  const version = useDocumentVersion(BUT_PLACES)
+  const key = refs.join()
+  return useMemo(
+    () => (assets && version >= 0 && key ? key.split(',').map((ref) => modesAt(ed, ref)) : []),
+    [ed, key, assets, version],
+  )
+}
+
+const inheritedName = ({ modes }: EditorCollection, state: ModeAt | undefined): string =>
+  (modes.find(({ id }) => id === state?.inherited) ?? modes[0])?.name ?? ''
+
+const SUBMENU = 'submenu:'
+
+/** Chooses the modes in which everything in the layers or the page is shown. */
+export function ApplyModeButton({ refs }: Props) {
+  const t = useT()
+  const ed = useEditor()
+  const own = new Set(useAssets().collections)
+  const [first] = useModes(refs)
+  const collections = modeCollections(ed).filter((collection) => own.has(collection))
+  if (refs.length === 0 || collections.length === 0) return null
+  return (
+    <MenuButton
+      className="ds-icon-button"
+      label={t('Apply variable mode')}
+      tooltip
+      align="end"
+      entries={collections.map((collection) => {
+        const { id, name, modes } = collection
+        const state = first?.get(id)
+        return {
+          id: SUBMENU + id,
+          label: name,
+          items: [
+            {
+              id: `${id}|auto`,
+              label: t('Auto ({mode})', { mode: inheritedName(collection, state) }),
+              checked: !state?.explicit,
+            },
+            '-' as const,
+            ...modes.map((mode) => ({
+              id: `${id}|${mode.id}`,
+              label: mode.name,
+              checked: !!state?.explicit && state.mode === mode.id,
+            })),
+          ],
+        }
+      })}
+      onSelect={(entry) => {
+        const [collection = '', choice = 'auto'] = entry.split('|')
+        setExplicitMode(ed, refs, collection, choice === 'auto' ? null : choice)
+      }}
+    >
+      <Icon name="24.variable.mode.small" />
+    </MenuButton>
+  )
+}
+
+/** The modes that the layers or the page chose for themselves. */
+export function ModeRows({ refs }: Props) {
+  const t = useT()
+  const ed = useEditor()
+  const { collections } = useAssets()
+  const states = useModes(refs)
+  if (states.length === 0) return null
+  return collections
+    .filter(({ id }) => states.every((state) => state.get(id)?.explicit))
+    .map((collection) => {
+      const { id, name, modes } = collection
+      const value = mixed(states.map((state) => state.get(id)?.mode ?? ''))
+      const differ = value === MIXED
+      return (
+        <PropertyRow
+          key={id}
+          action={
+            <IconButton
+              icon="24.minus.small"
+              label={t('Remove variable mode')}
+              onClick={() => setExplicitMode(ed, refs, id, null)}
+            />
+          }
+        >
+          <span className="design-quiet mode-name" data-mode-row={name}>
+            {name}
+          </span>
+          <Select<string>
+            variant="outlined"
+            label={t('{name} mode', { name })}
+            value={differ ? 'mixed' : (value as string)}
+            options={[
+              {
+                value: 'auto',
+                label: t('Auto ({mode})', { mode: inheritedName(collection, states[0]?.get(id)) }),
+              },
+              '-',
+              ...modes.map((mode) => ({ value: mode.id, label: mode.name })),
+              ...(differ ? [{ value: 'mixed', label: t('Mixed'), disabled: true }] : []),
+            ]}
+            onChange={(choice) => setExplicitMode(ed, refs, id, choice === 'auto' ? null : choice)}
+          />
+        </PropertyRow>
+      )
+    })
+}
+
+export const PageModeButton = ({ page }: PageSectionProps) => <ApplyModeButton refs={[page]} />
+export const PageModeRows = ({ page }: PageSectionProps) => <ModeRows refs={[page]} />

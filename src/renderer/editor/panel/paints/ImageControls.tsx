@@ -1,0 +1,139 @@
+import { type KeyboardEvent, useRef } from 'react'
+import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
+import { Slider, useT } from '../../../design/index.ts'
+import { adjustmentValue, IMAGE_ADJUSTMENTS, type Paint, withAdjustment } from '../../images/paints.ts'
+import { cropOf, held, isUpright, withCrop, zoomed, zoomOf } from './crop.ts'
+import './paints.css'
+
+type Change = (paint: Paint, info: ChangeInfo) => void
+
+interface ImageControlsProps {
+  paint: Paint
+  onChange: Change
+  onCancel?: () => void
+}
+
+/** Light and colours of a picture. */
+export function ImageControls({ paint, onChange, onCancel }: ImageControlsProps) {
+  return (
+    <div className="image-controls">
+      {IMAGE_ADJUSTMENTS.map(({ field, label }) => (
+        <AdjustmentSlider
+          key={field}
+          label={label}
+          value={adjustmentValue(paint, field)}
+          onChange={(value, info) => onChange(withAdjustment(paint, field, value), info)}
+          onCancel={onCancel}
+        />
+      ))}
+    </div>
+  )
+}
+
+interface AdjustmentProps {
+  /** English. */
+  label: string
+  /** From -100 to 100. */
+  value: number
+  onChange: (value: number, info: ChangeInfo) => void
+  onCancel?: () => void
+}
+
+export function AdjustmentSlider({ label, value, onChange, onCancel }: AdjustmentProps) {
+  const t = useT()
+  return (
+    <div
+      className="adjustment"
+      data-set={value === 0 ? undefined : ''}
+      onDoubleClick={() => onChange(0, { final: true, source: 'pick' })}
+    >
+      <span>{t(label)}</span>
+      <Slider label={t(label)} min={-100} max={100} value={value} onChange={onChange} onCancel={onCancel} />
+      <output>{value}</output>
+    </div>
+  )
+}
+
+const MOST_ZOOM = 10
+const NUDGE = 0.01
+
+interface CropPadProps extends ImageControlsProps {
+  url: string | null
+}
+
+/** The whole picture with the part that its layer shows; the frame is moved, the slider brings it nearer. */
+export function CropPad({ paint, url, onChange, onCancel }: CropPadProps) {
+  const t = useT()
+  const drag = useRef<{ x: number; y: number; crop: ReturnType<typeof cropOf>; last: Paint } | null>(null)
+  if (!url || !isUpright(paint)) return null
+  const crop = cropOf(paint)
+  const { originalImageWidth: width = 1, originalImageHeight: height = 1 } = paint
+  const end = (cancelled: boolean) => {
+    const run = drag.current
+    drag.current = null
+    if (!run) return
+    if (cancelled) onCancel?.()
+    else onChange(run.last, { final: true, source: 'drag' })
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    const way = { ArrowLeft: [-1, 0], ArrowRight: [1, 0], ArrowUp: [0, -1], ArrowDown: [0, 1] }[event.key]
+    if (!way) return
+    event.preventDefault()
+    event.stopPropagation()
+    const by = NUDGE * (event.shiftKey ? 10 : 1)
+    const [dx = 0, dy = 0] = way
+    onChange(withCrop(paint, held({ ...crop, x: crop.x + dx * by, y: crop.y + dy * by })), {
+      final: true,
+      source: 'step',
+    })
+  }
+  return (
+    <div className="crop">
+      <div className="crop-picture" style={{ aspectRatio: `${width} / ${height}` }}>
+        <img src={url} alt="" draggable={false} />
+        <div
+          role="application"
+          aria-label={t('Visible part')}
+          tabIndex={0}
+          className="crop-frame"
+          style={{
+            left: `${crop.x * 100}%`,
+            top: `${crop.y * 100}%`,
+            width: `${crop.w * 100}%`,
+            height: `${crop.h * 100}%`,
+          }}
+          onKeyDown={onKeyDown}
+          onPointerDown={(event) => {
+            if (event.button !== 0) return
+            event.currentTarget.setPointerCapture(event.pointerId)
+            drag.current = { x: event.clientX, y: event.clientY, crop, last: paint }
+          }}
+          onPointerMove={(event) => {
+            const run = drag.current
+            const box = event.currentTarget.parentElement?.getBoundingClientRect()
+            if (!run || !box) return
+            const x = run.crop.x + (event.clientX - run.x) / box.width
+            const y = run.crop.y + (event.clientY - run.y) / box.height
+            run.last = withCrop(paint, held({ ...run.crop, x, y }))
+            onChange(run.last, { final: false, source: 'drag' })
+          }}
+          onPointerUp={() => end(false)}
+          onPointerCancel={() => end(true)}
+        />
+      </div>
+      <div className="adjustment">
+        <span>{t('Zoom')}</span>
+        <Slider
+          label={t('Zoom')}
+          min={1}
+          max={MOST_ZOOM}
+          step={0.05}
+          value={Math.min(MOST_ZOOM, Math.max(1, zoomOf(crop)))}
+          onChange={(zoom, info) => onChange(withCrop(paint, zoomed(crop, zoom)), info)}
+          onCancel={onCancel}
+        />
+        <output>{Math.round(zoomOf(crop) * 100)}%</output>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,345 @@
+import { useMemo, useRef, useState } from 'react'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { chosenPageColor } from '../../../../shared/design/page-color.ts'
+import { isGradient, type PickerPaint } from '../../../../shared/design/paint.ts'
+import { SHADER_FILLS } from '../../../../shared/look/shaders.ts'
+import { paintVariable } from '../../../../shared/variables/records.ts'
+import {
+  type ChangeInfo,
+  ColorPicker,
+  type ColorPickerProps,
+  IconButton,
+  useT,
+} from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { useEditor, useImageUrl, useNodes } from '../../controller/hooks.ts'
+import {
+  fromPicker,
+  isGradientType,
+  isImageLike,
+  type Paint,
+  paintImageHash,
+  toPicker,
+} from '../../images/paints.ts'
+import { hashBytes, normalizeHash } from '../../images/thumb-hash.ts'
+import { bindPaint } from '../../variables/binding.ts'
+import { createCollection } from '../../variables/collections.ts'
+import { applyStyle } from '../../variables/styles.ts'
+import { fresh } from '../../variables/variable-index.ts'
+import { createVariable } from '../../variables/variables.ts'
+import { pageColors } from '../colors/gather.ts'
+import { cancelSelectionColor, writeGradientUses, writeSelectionColor } from '../colors/write.ts'
+import { ShaderEffects, ShaderParams } from '../effects/Shaders.tsx'
+import { shaderPaint } from '../effects/shader.ts'
+import { refsOf } from '../mixed.ts'
+import type { PickerProps, PickTarget } from '../places.ts'
+import { type PaintField, paintScope } from '../variables/bind.ts'
+import { VariableList } from '../variables/VariableList.tsx'
+import { OpenVariablesButton } from '../variables/VariablePicker.tsx'
+import { chooseImageFor } from './choose-image.ts'
+import { backgroundBehind, contrastCategoryOfNodes } from './contrast.ts'
+import { cropped } from './crop.ts'
+import { editedPaint, FINAL_PICK, paintsOf, writePaints } from './edit.ts'
+import { CropPad, ImageControls } from './ImageControls.tsx'
+import { GifPreview, VideoPreview } from './Playback.tsx'
+import { useNodePreview, usePatternSourcePick } from './pattern.ts'
+import { useSwatchSets } from './swatches.ts'
+import { useGradientHandles } from './use-gradient-handles.ts'
+
+type TargetOf<Kind extends PickTarget['kind']> = Extract<PickTarget, { kind: Kind }>
+interface Props<Kind extends PickTarget['kind']> extends Omit<PickerProps, 'target'> {
+  target: TargetOf<Kind>
+}
+
+/** The popover in which a fill, a stroke, the page's colour or a colour of the selection is chosen. */
+export function PaintPicker({ target, ...props }: PickerProps) {
+  const key = target.kind === 'paint' ? `${target.field}${target.index}` : target.kind
+  if (target.kind === 'page') return <PageColorPicker key={key} target={target} {...props} />
+  if (target.kind === 'colors') return <UsesPicker key={key} target={target} {...props} />
+  return <LayerPaintPicker key={key} target={target} {...props} />
+}
+
+/** What every picker of the panel offers: the colours around, and a place beside the panel. */
+function usePickerBase(ed: EditorController, anchor: DOMRect, onClose: () => void) {
+  const t = useT()
+  const { sets, set, onSet } = useSwatchSets(t('Local assets'), t('Library'))
+  // read when it opens: colours that move while one is dragged would run from the pointer
+  const [documentColors] = useState(() => pageColors(ed))
+  return {
+    anchor,
+    placement: 'left-of-panel',
+    documentColors,
+    swatchSets: sets,
+    swatchSet: set,
+    onSwatchSetChange: onSet,
+    onClose,
+  } satisfies Partial<ColorPickerProps>
+}
+
+function PageColorPicker({ target, pageColor, canvasColor, onClose }: Props<'page'>) {
+  const ed = useEditor()
+  const base = usePickerBase(ed, target.anchor, onClose)
+  const { a, ...color } = pageColor ?? canvasColor
+  return (
+    <ColorPicker
+      {...base}
+      value={{ type: 'SOLID', color: { ...color, a: 1 }, opacity: a }}
+      paintTypes={['SOLID']}
+      onChange={({ color: next = { ...color, a: 1 }, opacity = a }, info) =>
+        ed.edit('Page colour', info, () =>
+          ed.engine.setProps([target.page], {
+            backgroundColor: chosenPageColor({ ...next, a: opacity }),
+          }),
+        )
+      }
+      onCancel={() => ed.cancelEdit()}
+    />
+  )
+}
+
+function UsesPicker({ target, onClose }: Props<'colors'>) {
+  const ed = useEditor()
+  const base = usePickerBase(ed, target.anchor, onClose)
+  const { uses } = target
+  const [first] = uses
+  const [node] = useNodes(first ? [first.guid] : [])
+  const paint = first && node?.[first.field]?.[first.index]
+  if (!paint) return null
+  const value = toPicker(paint)
+  const onChange = (next: PickerPaint, info: ChangeInfo) => {
+    if (isGradientType(paint.type) || next.type !== 'SOLID') return writeGradientUses(ed, uses, next, info)
+    const { color, opacity } = next
+    writeSelectionColor(ed, uses, { color, ...(opacity !== (paint.opacity ?? 1) && { opacity }) }, info)
+  }
+  return (
+    <ColorPicker
+      {...base}
+      value={value}
+      paintTypes={
+        isGradient(value)
+          ? ['SOLID', 'GRADIENT_LINEAR', 'GRADIENT_RADIAL', 'GRADIENT_ANGULAR', 'GRADIENT_DIAMOND']
+          : ['SOLID']
+      }
+      onChange={onChange}
+      onCancel={() => cancelSelectionColor(ed)}
+    />
+  )
+}
+
+function LayerPaintPicker({ target, nodes, canvasColor, onClose }: Props<'paint'>) {
+  const ed = useEditor()
+  const { field, index } = target
+  const [first] = nodes
+  const paints = first ? paintsOf(first, field) : []
+  const paint = paints[index]
+  return paint && first ? (
+    <OpenPaint {...{ target, nodes, canvasColor, onClose, paints, paint, first }} key={ed.store.page} />
+  ) : null
+}
+
+interface OpenPaintProps extends Omit<Props<'paint'>, 'pageColor'> {
+  first: NodeRecord
+  paints: readonly Paint[]
+  paint: Paint
+}
+
+function OpenPaint({ target, nodes, canvasColor, onClose, paints, paint, first }: OpenPaintProps) {
+  const t = useT()
+  const ed = useEditor()
+  const { field, index } = target
+  const refs = refsOf(nodes)
+  const base = usePickerBase(ed, target.anchor, onClose)
+  const label = field === 'fillPaints' ? 'Fill' : 'Stroke'
+  const set = (next: Paint, info: ChangeInfo = FINAL_PICK) =>
+    writePaints(
+      ed,
+      refs,
+      field,
+      paints.map((each, at) => (at === index ? next : each)),
+      label,
+      info,
+    )
+  const latest = useRef(paint)
+  latest.current = paint
+  const cancel = () => ed.cancelEdit()
+
+  const gradient = isGradientType(paint.type)
+  const [stop, setStop] = useGradientHandles(ed, refs, field, index, gradient)
+  const image = useImageInputs({ paint, latest, set, cancel, size: first.size ?? { x: 1, y: 1 } })
+  const pattern = usePatternInputs({ refs, field, index, paints, paint })
+  const [shaders, setShaders] = useState<Element | null>(null)
+  const custom = paint.type === 'CUSTOM'
+  const background = useMemo(
+    () => backgroundBehind(ed, first.guid, canvasColor),
+    [ed, first.guid, canvasColor],
+  )
+
+  const onChange = (next: PickerPaint, info: ChangeInfo) => {
+    const now = latest.current
+    // a freshly cropped picture starts from what it shows
+    if (next.imageScaleMode === 'CROP' && now.imageScaleMode !== 'STRETCH' && isImageLike(now))
+      return set(cropped(now, first.size ?? { x: 1, y: 1 }), info)
+    set(editedPaint(now, next), info)
+  }
+  const newVariable = () => {
+    const { color, opacity = 1 } = paint
+    if (paint.type !== 'SOLID' || !color) return
+    ed.batch('Create variable', () => {
+      const collection = fresh(ed).collections[0]?.id ?? createCollection(ed)
+      const value = { kind: 'literal' as const, value: { r: color.r, g: color.g, b: color.b, a: opacity } }
+      const id = collection && createVariable(ed, collection, 'COLOR', '', value)
+      if (!id) return
+      ed.variables.invalidate()
+      bindPaint(ed, refs, field, index, id)
+    })
+  }
+  return (
+    <>
+      <ColorPicker
+        {...base}
+        {...image}
+        value={toPicker(paint)}
+        stop={stop}
+        onStopChange={setStop}
+        // the gradient's handles and the pattern's source are on the canvas
+        ignore={gradient || pattern?.selecting ? ed.canvas : undefined}
+        onChange={onChange}
+        onCancel={cancel}
+        contrastBackground={field === 'fillPaints' ? background : undefined}
+        contrastCategory={contrastCategoryOfNodes(nodes)}
+        pattern={pattern}
+        shader={
+          custom && (
+            <ShaderParams
+              target={paint}
+              onChange={(next, info) => set(next as Paint, info)}
+              onCancel={cancel}
+              onChoose={setShaders}
+            />
+          )
+        }
+        onShaders={setShaders}
+        headerActions={
+          paint.type === 'SOLID' &&
+          !paintVariable(paint) && (
+            <IconButton icon="24.plus.small" label={t('Create color variable')} onClick={newVariable} />
+          )
+        }
+        libraries={
+          <VariableList
+            types={['COLOR']}
+            scope={paintScope(nodes, field)}
+            consumer={first.guid}
+            current={paintVariable(paint)}
+            styleKind="FILL"
+            label={t('Libraries')}
+            onPick={({ id }) => bindPaint(ed, refs, field, index, id)}
+            onPickStyle={({ id }) => {
+              applyStyle(ed, refs, field === 'fillPaints' ? 'fill' : 'stroke', id)
+              onClose()
+            }}
+            footer={<OpenVariablesButton onDone={onClose} />}
+          />
+        }
+      />
+      {shaders && (
+        <ShaderEffects
+          anchor={shaders}
+          placement="left"
+          title="Shader fills"
+          list={SHADER_FILLS}
+          onPick={(preset) => {
+            set(shaderPaint(preset, latest.current))
+            setShaders(null)
+          }}
+          onClose={() => setShaders(null)}
+        />
+      )}
+    </>
+  )
+}
+
+interface ImageInputs {
+  paint: Paint
+  latest: { readonly current: Paint }
+  set: (paint: Paint, info?: ChangeInfo) => void
+  cancel: () => void
+  size: { x: number; y: number }
+}
+
+/** The picker's parts for pictures, GIFs and videos. */
+function useImageInputs({ paint, latest, set, cancel }: ImageInputs): Partial<ColorPickerProps> {
+  const t = useT()
+  const ed = useEditor()
+  const url = useImageUrl(paintImageHash(paint))
+  const choose = () =>
+    void chooseImageFor(ed, (patch, drop) => {
+      const next = { ...fromPicker(latest.current, { ...toPicker(latest.current), type: 'IMAGE' }), ...patch }
+      for (const member of drop) delete next[member]
+      set(next)
+    })
+  if (!isImageLike(paint)) return {}
+  const video = paint.type === 'VIDEO' && normalizeHash(paint.video?.hash)
+  const gif = normalizeHash(paint.animatedImage?.hash)
+  const free = paint.imageScaleMode === 'STRETCH'
+  const has = url !== null
+  const preview = video ? (
+    <VideoPreview hash={video} />
+  ) : gif ? (
+    <GifPreview
+      hash={gif}
+      frame={paint.animationFrame ?? 0}
+      onCover={async (animationFrame, still) => {
+        const file = new File([still], `${paint.image?.name ?? 'GIF'}.png`, { type: still.type })
+        const [cover] = (await ed.images.import([file])).images
+        if (!cover || ed.engine.destroyed) return
+        const image = { hash: hashBytes(cover.hash), name: paint.image?.name } as Paint['image']
+        set({ ...latest.current, image, animationFrame })
+      }}
+    />
+  ) : free && has ? (
+    <CropPad paint={paint} url={url} onChange={set} onCancel={cancel} />
+  ) : undefined
+  return {
+    imageUrl: url,
+    onChooseImage: choose,
+    imagePreview: preview,
+    imageAction: (
+      <>
+        {preview && <IconButton icon="24.upload" label={t('Upload from computer')} onClick={choose} />}
+        {!free && (
+          <IconButton
+            icon="24.rotation"
+            label={t('Rotate 90°')}
+            onClick={() => set({ ...paint, rotation: ((paint.rotation ?? 0) + 90) % 360 })}
+          />
+        )}
+      </>
+    ),
+    imageControls: has && <ImageControls paint={paint} onChange={set} onCancel={cancel} />,
+  }
+}
+
+interface PatternTarget {
+  refs: readonly string[]
+  field: PaintField
+  index: number
+  paints: readonly Paint[]
+  paint: Paint
+}
+
+function usePatternInputs({ refs, field, index, paints, paint }: PatternTarget): ColorPickerProps['pattern'] {
+  const ed = useEditor()
+  const on = paint.type === 'PATTERN'
+  const source = (on && paint.sourceNodeId) || null
+  const previewUrl = useNodePreview(ed, source)
+  const [picking, setPicking] = usePatternSourcePick(ed, refs, field, index, paints)
+  const [node] = useNodes(source ? [source] : [])
+  if (!on) return undefined
+  return {
+    previewUrl,
+    source: node?.name ?? null,
+    selecting: picking,
+    onSelectSource: () => setPicking(!picking),
+  }
+}

@@ -1,0 +1,46 @@
+import { t } from '../../../../shared/i18n/index.ts'
+import { showToast } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import type { Paint } from '../../images/paints.ts'
+import { hashBytes, progressivePaintFields } from '../../images/thumb-hash.ts'
+import { pickImageFiles } from './pick-files.ts'
+
+/** Takes a picture, video or animated GIF that the user chooses into a paint. */
+export async function chooseImageFor(
+  ed: EditorController,
+  apply: (patch: Paint, drop: readonly (keyof Paint)[]) => void,
+): Promise<void> {
+  if (!ed.images.store) return void showToast({ message: t("Images can't be added to this file") })
+  const files = await pickImageFiles(false)
+  if (files.length === 0 || ed.engine.destroyed) return
+  const { images, failed } = await ed.images.import(files)
+  if (ed.engine.destroyed) return
+  const [image] = images
+  if (!image) {
+    const reason = failed[0]?.reason
+    const message = t("Couldn't read that file")
+    return void showToast({ kind: 'error', message: reason ? `${message}: ${reason}` : message })
+  }
+  const still = {
+    image: { hash: hashBytes(image.hash), name: image.name },
+    originalImageWidth: image.width,
+    originalImageHeight: image.height,
+    ...progressivePaintFields(image),
+  } as Paint
+  if (image.video)
+    apply({ ...still, type: 'VIDEO', video: { hash: hashBytes(image.video) } } as Paint, [
+      'animatedImage',
+      'animationFrame',
+    ])
+  else if (image.animated)
+    apply(
+      {
+        ...still,
+        type: 'IMAGE',
+        animatedImage: { hash: hashBytes(image.animated) },
+        animationFrame: 0,
+      } as Paint,
+      ['video'],
+    )
+  else apply({ ...still, type: 'IMAGE' }, ['video', 'animatedImage', 'animationFrame'])
+}

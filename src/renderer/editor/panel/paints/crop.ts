@@ -1,0 +1,64 @@
+import { imageMap } from '../../../../shared/look/imageMap.ts'
+import type { Paint } from '../../images/paints.ts'
+
+/** The part of a picture that its layer shows, in shares of the picture: x and y of its corner, width, height. */
+export interface Crop {
+  x: number
+  y: number
+  w: number
+  h: number
+}
+
+type Matrix = NonNullable<Paint['transform']>
+const WHOLE: Matrix = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
+
+export function cropOf(paint: Paint): Crop {
+  const { m00, m02, m11, m12 } = { ...WHOLE, ...paint.transform }
+  return { x: m02, y: m12, w: m00, h: m11 }
+}
+
+/** Turned pictures are cropped by their own frame on the canvas, not here. */
+export const isUpright = ({ transform }: Paint): boolean => !transform?.m01 && !transform?.m10
+
+export const withCrop = (paint: Paint, { x, y, w, h }: Crop): Paint => ({
+  ...paint,
+  transform: { ...WHOLE, m00: w, m02: x, m11: h, m12: y },
+})
+
+/** The paint set free to be cropped, showing just what it showed before. */
+export function cropped(paint: Paint, size: { x: number; y: number }): Paint {
+  const { toPicture: m } = imageMap(paint as never, size.x, size.y)
+  const { rotation: _, ...rest } = paint
+  return {
+    ...rest,
+    imageScaleMode: 'STRETCH',
+    transform: {
+      m00: m.m00 * size.x,
+      m01: m.m01 * size.y,
+      m02: m.m02,
+      m10: m.m10 * size.x,
+      m11: m.m11 * size.y,
+      m12: m.m12,
+    },
+  }
+}
+
+/** The smallest share of a picture that a layer may show. */
+const LEAST = 0.02
+
+/** Shows less or more of the picture about the same middle; `zoom` 1 is as much as fits inside it. */
+export function zoomed(crop: Crop, zoom: number): Crop {
+  const most = 1 / Math.max(crop.w, crop.h)
+  const scale = Math.max(LEAST / Math.min(crop.w, crop.h), most / zoom)
+  const [w, h] = [crop.w * scale, crop.h * scale]
+  return held({ x: crop.x + (crop.w - w) / 2, y: crop.y + (crop.h - h) / 2, w, h })
+}
+export const zoomOf = ({ w, h }: Crop): number => 1 / Math.max(w, h)
+
+/** Kept inside the picture, where it fits. */
+export const held = ({ x, y, w, h }: Crop): Crop => ({
+  x: w <= 1 ? Math.min(1 - w, Math.max(0, x)) : x,
+  y: h <= 1 ? Math.min(1 - h, Math.max(0, y)) : y,
+  w,
+  h,
+})

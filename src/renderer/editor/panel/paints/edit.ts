@@ -1,0 +1,65 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
+import type { PickerPaint } from '../../../../shared/design/paint.ts'
+import { sameData } from '../../controller/canvas-facades.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { fromPicker, isGradientType, type Paint } from '../../images/paints.ts'
+import { isFrameNode } from '../sections.ts'
+import type { PaintField } from '../variables/bind.ts'
+
+const grey = 217 / 255
+const solid = (level: number, opacity = 1): Paint => ({
+  type: 'SOLID',
+  color: { r: level, g: level, b: level, a: 1 },
+  opacity,
+  visible: true,
+  blendMode: 'NORMAL',
+})
+
+/** What a list of fills or strokes gains by its plus button. */
+export function newPaint(field: PaintField, nodes: readonly NodeRecord[], existing: number): Paint {
+  if (existing > 0) return solid(0, 0.2)
+  if (field === 'strokePaints') return solid(0)
+  return solid(nodes.length > 0 && nodes.every(isFrameNode) ? 1 : grey)
+}
+
+/** The picker's paint in the document's form. What was chosen by hand isn't a variable's any more. */
+export function editedPaint(base: Paint, next: PickerPaint): Paint {
+  const paint = fromPicker(base, next)
+  if (!sameData(paint.color, base.color) || paint.type !== 'SOLID') delete paint.colorVar
+  if (paint.opacity !== base.opacity) delete paint.opacityVar
+  const bound = base.stopsVar
+  if (!bound || !isGradientType(paint.type) || paint.stops?.length !== bound.length) delete paint.stopsVar
+  else
+    paint.stopsVar = bound.map((stop, i) => {
+      const now = paint.stops?.[i]
+      const same = sameData(now?.color, base.stops?.[i]?.color)
+      return { ...(same ? stop : {}), color: now?.color, position: now?.position } as typeof stop
+    })
+  return paint
+}
+
+export const FINAL_PICK: ChangeInfo = { final: true, source: 'pick' }
+
+export function writePaints(
+  ed: EditorController,
+  refs: readonly string[],
+  field: PaintField,
+  paints: readonly Paint[],
+  label: string,
+  info: Pick<ChangeInfo, 'final'> = FINAL_PICK,
+): void {
+  ed.edit(label, info, () => ed.engine.setProps(refs, { [field]: paints }))
+}
+
+export const paintsOf = (node: NodeRecord, field: PaintField): readonly Paint[] => node[field] ?? []
+
+/** The paints that all layers share, null when they differ. */
+export function sharedPaints(nodes: readonly NodeRecord[], field: PaintField): readonly Paint[] | null {
+  const [first, ...others] = nodes
+  if (!first) return []
+  const paints = paintsOf(first, field)
+  return others.every((node) => node[field] === paints || sameData(paintsOf(node, field), paints))
+    ? paints
+    : null
+}

@@ -1,0 +1,104 @@
+import { useEffect, useMemo, useRef, useState } from 'react'
+import type { EditorController } from '../../controller/controller.ts'
+import { useDocumentVersion } from '../../controller/hooks.ts'
+import type { Paint } from '../../images/paints.ts'
+import type { PaintField } from '../variables/bind.ts'
+import { writePaints } from './edit.ts'
+
+const PREVIEW_SIZE = 412
+const HIGHEST = 256
+
+/** A picture of the layer that a pattern repeats. */
+export function useNodePreview(ed: EditorController, guid: string | null): string | null {
+  const version = useDocumentVersion()
+  return useMemo(() => {
+    if (!guid || version < 0) return null
+    try {
+      const found = ed.engine.renderNodeThumbnailPixels({ node: guid, maxSize: PREVIEW_SIZE })
+      if (!found?.width || !found.height) return null
+      const canvas = document.createElement('canvas')
+      canvas.width = found.width
+      canvas.height = found.height
+      canvas.getContext('2d')?.putImageData(new ImageData(found.pixels, found.width, found.height), 0, 0)
+      return canvas.toDataURL('image/png')
+    } catch {
+      return null
+    }
+  }, [ed, guid, version])
+}
+
+/** The layers around one, from the page's own down to itself. */
+function lineage(ed: EditorController, ref: string): string[] {
+  const found: string[] = []
+  let node = ed.store.readNode(ref)
+  for (let steps = 0; node && node.type !== 'CANVAS' && steps < HIGHEST; steps++) {
+    found.unshift(node.guid)
+    node = node.parentIndex?.guid ? ed.store.readNode(node.parentIndex.guid) : null
+  }
+  return found
+}
+
+/**
+ * The page's own layer under a point of the canvas. Not one that is being edited, nor one around it: a layer would
+ * paint itself.
+ */
+export function topLevelAt(
+  ed: EditorController,
+  x: number,
+  y: number,
+  not: readonly string[],
+): string | null {
+  const refused = new Set(not.flatMap((ref) => lineage(ed, ref)))
+  for (const hit of ed.engine.hitTest(x, y)) {
+    const [top] = lineage(ed, hit)
+    if (top) return refused.has(top) ? null : top
+  }
+  return null
+}
+
+/** While on, the next press on the canvas names the layer that the pattern repeats. */
+export function usePatternSourcePick(
+  ed: EditorController,
+  refs: readonly string[],
+  field: PaintField | null,
+  index: number,
+  paints: readonly Paint[],
+): [picking: boolean, setPicking: (on: boolean) => void] {
+  const [picking, setPicking] = useState(false)
+  const latest = useRef({ refs, field, index, paints })
+  latest.current = { refs, field, index, paints }
+  useEffect(() => {
+    if (!picking) return
+    const stop = new AbortController()
+    const options = { capture: true, signal: stop.signal }
+    window.addEventListener(
+      'pointerdown',
+      (event) => {
+        const { canvas } = ed
+        if (event.button !== 0 || !canvas || event.target !== canvas) return
+        event.preventDefault()
+        event.stopImmediatePropagation()
+        setPicking(false)
+        const box = canvas.getBoundingClientRect()
+        const { refs, field, index, paints } = latest.current
+        const source = topLevelAt(ed, event.clientX - box.left, event.clientY - box.top, refs)
+        if (!source || !field || !paints[index]) return
+        const next = paints.map((paint, at) => (at === index ? { ...paint, sourceNodeId: source } : paint))
+        writePaints(ed, refs, field, next, 'Pattern source')
+      },
+      options,
+    )
+    window.addEventListener(
+      'keydown',
+      (event) => {
+        if (event.key !== 'Escape') return
+        event.preventDefault()
+        event.stopImmediatePropagation()
+        setPicking(false)
+      },
+      options,
+    )
+    return () => stop.abort()
+  }, [ed, picking])
+  return [picking, setPicking]
+}

@@ -1,0 +1,89 @@
+import { useMemo, useState } from 'react'
+import { rgbToHex } from '../../../../shared/design/color.ts'
+import { resolveVariable } from '../../../../shared/variables/values.ts'
+import type { EditorVariable, StyleRecord } from '../../variables/variable-index.ts'
+import { isColor } from '../variables/glyphs.tsx'
+import { useAssets } from '../variables/pills.tsx'
+
+interface Color {
+  r: number
+  g: number
+  b: number
+}
+
+/** A colour as CSS: hex where it is opaque. */
+export function swatchText(color: Color, alpha: number): string {
+  if (alpha >= 1) return rgbToHex(color)
+  const [r, g, b] = [color.r, color.g, color.b].map((channel) => Math.round(channel * 255))
+  return `rgba(${r}, ${g}, ${b}, ${Math.round(alpha * 100) / 100})`
+}
+
+/** The colours of variables and styles, each once, in the order in which they are met. */
+export function swatchColors(
+  variables: readonly Pick<EditorVariable, 'id' | 'type'>[],
+  styles: readonly Pick<StyleRecord, 'kind' | 'node'>[],
+  valueOf: (id: string) => unknown,
+): string[] {
+  const found = new Set<string>()
+  for (const { id, type } of variables) {
+    const value = type === 'COLOR' ? valueOf(id) : null
+    if (isColor(value)) found.add(swatchText(value, value.a ?? 1))
+  }
+  for (const { kind, node } of styles) {
+    const top =
+      kind === 'FILL' &&
+      node.fillPaints?.findLast(({ type, visible, color }) => type === 'SOLID' && visible !== false && color)
+    if (top && top.color) found.add(swatchText(top.color, (top.color.a ?? 1) * (top.opacity ?? 1)))
+  }
+  return [...found]
+}
+
+export interface SwatchSet {
+  id: string
+  label: string
+  colors: string[]
+  separated?: boolean
+}
+
+const SWATCH_SET_KEY = 'mirelo.swatchSet'
+const keptSet = (): string => {
+  try {
+    return localStorage.getItem(SWATCH_SET_KEY) ?? 'page'
+  } catch {
+    return 'page'
+  }
+}
+
+/** The sets of colours that the picker offers beside the page's own. */
+export function useSwatchSets(localLabel: string, libraryLabel: string) {
+  const assets = useAssets()
+  const sets = useMemo(() => {
+    const { lookup } = assets
+    const valueOf = (id: string) => resolveVariable(id, lookup)
+    const found: SwatchSet[] = []
+    const add = (id: string, label: string, colors: string[]) => {
+      const first = id !== 'local' && !found.some((set) => set.separated)
+      if (colors.length > 0) found.push({ id, label, colors, ...(first && { separated: true }) })
+    }
+    add('local', localLabel, swatchColors(assets.variables, assets.styles, valueOf))
+    const libraryOf = ({ node }: { node: { sourceLibraryKey?: unknown } }) =>
+      String(node.sourceLibraryKey ?? '')
+    const { variables, styles } = assets.library
+    for (const key of new Set([...variables, ...styles].map(libraryOf))) {
+      const own = <Asset extends { node: { sourceLibraryKey?: unknown } }>(list: readonly Asset[]) =>
+        list.filter((asset) => libraryOf(asset) === key)
+      add(`library:${key}`, libraryLabel, swatchColors(own(variables), own(styles), valueOf))
+    }
+    return found
+  }, [assets, localLabel, libraryLabel])
+  const [set, setSet] = useState(keptSet)
+  const onSet = (id: string) => {
+    setSet(id)
+    try {
+      localStorage.setItem(SWATCH_SET_KEY, id)
+    } catch {
+      // the next picker shows the page's colours, then
+    }
+  }
+  return { sets, set, onSet }
+}

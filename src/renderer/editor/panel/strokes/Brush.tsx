@@ -1,0 +1,222 @@
+import { type KeyboardEvent, useRef, useState } from 'react'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { SCATTER_RANGE, type ScatterStroke } from '../../../../shared/look/constants.ts'
+import {
+  Icon,
+  isMixed,
+  type Mixed,
+  NumericInput,
+  Popover,
+  type PopoverProps,
+  SegmentedControl,
+  useT,
+} from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { FormRow } from '../Form.tsx'
+import { mixed, mixedNumber, refsOf } from '../mixed.ts'
+import { type BrushEntry, brushEntryOf, brushPreviewUrl, brushSections, SECTIONS } from './brushes.ts'
+import { pickStrokeBrush, scatterOf, setScatter, setStretch, stretchOf, strokeBrushOf } from './model.ts'
+import { FieldWithSlider, useDrawMode } from './StrokeSettings.tsx'
+import './strokes.css'
+
+const BRUSH_PREVIEW = { width: 88, height: 20 } as const
+
+/** A stroke of the brush, in the colour of the text around it. */
+export function BrushPreview({ entry, className }: { entry: BrushEntry | null; className?: string }) {
+  const ed = useEditor()
+  const url = entry && brushPreviewUrl(ed, entry, BRUSH_PREVIEW.width, BRUSH_PREVIEW.height)
+  return (
+    <span
+      aria-hidden
+      className={`brush-preview ${className ?? ''}`}
+      data-empty={url ? undefined : ''}
+      style={{ ...BRUSH_PREVIEW, maskImage: url ? `url("${url}")` : undefined }}
+    />
+  )
+}
+
+const same = (a: BrushEntry | null, b: BrushEntry) =>
+  a !== null && (a.guid !== null || b.guid !== null ? a.guid === b.guid : a.builtin === b.builtin)
+
+interface BrushMenuProps extends Pick<PopoverProps, 'anchor' | 'placement'> {
+  current: BrushEntry | null
+  type?: BrushEntry['type']
+  onPick: (entry: BrushEntry) => void
+  onClose: () => void
+}
+
+export function BrushMenu({ anchor, placement = 'top', current, type, onPick, onClose }: BrushMenuProps) {
+  const t = useT()
+  const ed = useEditor()
+  const [sections] = useState(() => brushSections(ed))
+  const shown = SECTIONS.map(({ id, label }) => ({
+    id,
+    label: t(label),
+    entries: sections[id].filter((entry) => !type || entry.type === type),
+  })).filter(({ entries }) => entries.length > 0)
+  const all = shown.flatMap(({ entries }) => entries)
+  const [active, setActive] = useState(() =>
+    Math.max(
+      0,
+      all.findIndex((entry) => same(current, entry)),
+    ),
+  )
+  const list = useRef<HTMLDivElement>(null)
+  const go = (to: number) => {
+    const next = Math.min(all.length - 1, Math.max(0, to))
+    setActive(next)
+    const option = list.current?.querySelectorAll<HTMLElement>('[role="option"]')[next]
+    option?.focus({ preventScroll: true })
+    option?.scrollIntoView({ block: 'nearest' })
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    const entry = all[active]
+    if (event.key === 'ArrowDown') go(active + 1)
+    else if (event.key === 'ArrowUp') go(active - 1)
+    else if (event.key === 'Home') go(0)
+    else if (event.key === 'End') go(all.length - 1)
+    else if ((event.key === 'Enter' || event.key === ' ') && entry) onPick(entry)
+    else return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  return (
+    <Popover {...{ anchor, placement, onClose }} width={240} label={t('Brush styles')}>
+      <div
+        ref={list}
+        role="listbox"
+        aria-label={t('Brush styles')}
+        className="brush-list"
+        onKeyDown={onKeyDown}
+      >
+        {shown.map(({ id, label, entries }) => (
+          // biome-ignore lint/a11y/useSemanticElements: a group of options
+          <div key={id} role="group" aria-label={label}>
+            <h3>{label}</h3>
+            {entries.map((entry) => {
+              const at = all.indexOf(entry)
+              const on = same(current, entry)
+              return (
+                <div
+                  key={entry.guid ?? entry.builtin}
+                  role="option"
+                  aria-label={entry.name}
+                  aria-selected={on}
+                  tabIndex={at === active ? 0 : -1}
+                  data-autofocus={at === active ? '' : undefined}
+                  data-active={at === active ? '' : undefined}
+                  className="brush-option"
+                  onPointerMove={() => setActive(at)}
+                  onClick={() => onPick(entry)}
+                  onKeyDown={() => {}}
+                >
+                  <span className="variable-check">{on && <Icon name="16.check" />}</span>
+                  <BrushPreview entry={entry} />
+                  <span className="variable-name">{entry.name}</span>
+                </div>
+              )
+            })}
+          </div>
+        ))}
+      </div>
+    </Popover>
+  )
+}
+
+const SCATTER_FIELDS = [
+  { id: 'gap', label: 'Gap', step: 0.05 },
+  { id: 'wiggle', label: 'Wiggle', step: 0.1 },
+  { id: 'sizeJitter', label: 'Size jitter', step: 0.05 },
+  { id: 'angularJitter', label: 'Angle jitter', unit: '°', step: 1 },
+  { id: 'rotation', label: 'Rotation', unit: '°', step: 1 },
+] as const satisfies readonly { id: keyof ScatterStroke; label: string; unit?: string; step: number }[]
+
+/** The brush of a stroke, and how it is laid along the path. */
+export function BrushRows({ nodes }: { nodes: readonly NodeRecord[] }) {
+  const t = useT()
+  const ed = useEditor()
+  const draw = useDrawMode()
+  const refs = refsOf(nodes)
+  const [menu, setMenu] = useState<Element | null>(null)
+  const guid = mixed(nodes.map(strokeBrushOf))
+  const entry = isMixed(guid) ? null : brushEntryOf(brushSections(ed), guid)
+  return (
+    <>
+      <FormRow label={t('Brush')}>
+        <button
+          type="button"
+          className="brush-button"
+          aria-label={t('Brush')}
+          aria-haspopup="listbox"
+          aria-expanded={menu !== null}
+          onClick={(event) => setMenu(menu ? null : event.currentTarget)}
+        >
+          <BrushPreview entry={entry} />
+          <span className="variable-name">{entry?.name ?? t('Mixed')}</span>
+          <Icon name="16.chevron.down" />
+        </button>
+      </FormRow>
+      {menu && (
+        <BrushMenu
+          anchor={menu}
+          placement="left-of-panel"
+          current={entry}
+          onPick={(next) => {
+            pickStrokeBrush(ed, refs, next)
+            setMenu(null)
+          }}
+          onClose={() => setMenu(null)}
+        />
+      )}
+      {entry?.type === 'STRETCH' && (
+        <FormRow label={t('Direction')}>
+          <SegmentedControl<'FORWARD' | 'BACKWARD'>
+            fullWidth
+            label={t('Direction')}
+            value={mixed(nodes.map(stretchOf))}
+            options={[
+              { value: 'FORWARD', label: t('Forward') },
+              { value: 'BACKWARD', label: t('Backward') },
+            ]}
+            onChange={(direction) => setStretch(ed, refs, direction)}
+          />
+        </FormRow>
+      )}
+      {entry?.type === 'SCATTER' &&
+        SCATTER_FIELDS.map((each) => {
+          const { id, label, step } = each
+          const unit = 'unit' in each ? each.unit : undefined
+          const [min, max] = SCATTER_RANGE[id]
+          const value: number | Mixed | null = mixedNumber(
+            nodes.map((node) => scatterOf(node)[id]),
+            0.0001,
+          )
+          const shared = {
+            min,
+            max,
+            step,
+            onChange: (next: number, info: { final: boolean }) => setScatter(ed, refs, id, next, info),
+            onCancel: () => ed.cancelEdit(),
+          }
+          return (
+            <FormRow key={id} label={t(label)}>
+              <FieldWithSlider
+                field={
+                  <NumericInput
+                    label={t(label)}
+                    scrubHandle={draw ? undefined : 'previous'}
+                    {...shared}
+                    value={value}
+                    unit={unit}
+                    bigStep={step * 10}
+                    precision={2}
+                  />
+                }
+                slider={draw ? { ...shared, value, label } : null}
+              />
+            </FormRow>
+          )
+        })}
+    </>
+  )
+}

@@ -1,0 +1,279 @@
+import { useState } from 'react'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { END_POINTS } from '../../../../shared/look/constants.ts'
+import {
+  Icon,
+  IconButton,
+  type IconName,
+  isMixed,
+  MenuButton,
+  type Mixed,
+  NumericInput,
+  PropertyGrid,
+  PropertyRow,
+  Select,
+  useT,
+} from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { editEach, FINAL, perLayer } from '../handlers.ts'
+import { usePropertyLabels } from '../hooks.ts'
+import { mixed, mixedNumber, refsOf } from '../mixed.ts'
+import { PaintsSection } from '../paints/PaintsSection.tsx'
+import type { SectionProps } from '../places.ts'
+import { pickProps, previewProps } from '../preview.ts'
+import { VariableField } from '../VariableField.tsx'
+import {
+  isOpenPath,
+  SIDE_FIELD,
+  type StrokeSide,
+  sideWeight,
+  strokeSideFields,
+  strokeSideOf,
+} from './model.ts'
+import { StrokeSettings } from './StrokeSettings.tsx'
+import './strokes.css'
+
+export const StrokeSection = ({ paintNodes, onPick }: SectionProps) => (
+  <PaintsSection title="Stroke" field="strokePaints" nodes={paintNodes} onPick={onPick}>
+    <StrokeRows nodes={paintNodes} />
+  </PaintsSection>
+)
+
+interface Props {
+  nodes: readonly NodeRecord[]
+}
+
+const PLACES = [
+  { value: 'CENTER', label: 'Center' },
+  { value: 'INSIDE', label: 'Inside' },
+  { value: 'OUTSIDE', label: 'Outside' },
+] as const
+type Place = (typeof PLACES)[number]['value']
+
+const SIDES = [
+  { value: 'ALL', label: 'All', icon: '24.side.all' },
+  { value: 'TOP', label: 'Top', icon: '24.side.top' },
+  { value: 'BOTTOM', label: 'Bottom', icon: '24.side.bottom' },
+  { value: 'LEFT', label: 'Left', icon: '24.side.left' },
+  { value: 'RIGHT', label: 'Right', icon: '24.side.right' },
+  { value: 'CUSTOM', label: 'Custom', icon: '24.side.custom' },
+] as const satisfies readonly { value: StrokeSide; label: string; icon: IconName }[]
+
+const BOXES = new Set(['FRAME', 'SYMBOL', 'INSTANCE', 'RECTANGLE', 'ROUNDED_RECTANGLE', 'SECTION'])
+
+function weightOf(node: NodeRecord): number {
+  const side = strokeSideOf(node)
+  return side === 'ALL' || side === 'CUSTOM' ? (node.strokeWeight ?? 1) : sideWeight(node, side)
+}
+
+/** A weight for all sides that have one. */
+function weightFields(node: NodeRecord, value: number): Record<string, unknown> {
+  const side = strokeSideOf(node)
+  if (side === 'ALL') return { strokeWeight: value }
+  if (side !== 'CUSTOM') return { strokeWeight: value, [SIDE_FIELD[side]]: value }
+  return {
+    strokeWeight: value,
+    ...Object.fromEntries(Object.values(SIDE_FIELD).map((field) => [field, value])),
+  }
+}
+
+function StrokeRows({ nodes }: Props) {
+  const t = useT()
+  const ed = useEditor()
+  const labels = usePropertyLabels()
+  const refs = refsOf(nodes)
+  const side = mixed(nodes.map(strokeSideOf))
+  const sided = nodes.every(({ type }) => BOXES.has(type))
+  const custom = side === 'CUSTOM'
+  const hold = (value: number) => Math.max(0, value)
+  const fieldsOf = (strokeAlign: Place) => ({ strokeAlign })
+  return (
+    <PropertyGrid labels={labels} className="stroke-rows">
+      <PropertyRow
+        labels={[t('Position'), t('Weight')]}
+        action2={<StrokeSettingsButton nodes={nodes} />}
+        action={sided && <SidesButton nodes={nodes} side={side} />}
+      >
+        <Select<Place>
+          label={t('Stroke position')}
+          value={mixed(nodes.map((node) => (node.strokeAlign ?? 'CENTER') as Place))}
+          options={PLACES.map((place) => ({ ...place, label: t(place.label) }))}
+          onPreview={previewProps(ed, refs, 'Stroke position', fieldsOf)}
+          onChange={(place) => pickProps(ed, refs, 'Stroke position', fieldsOf(place))}
+        />
+        <VariableField nodes={nodes} fields={['STROKE_WEIGHT']} prefix="24.stroke.weight">
+          <NumericInput
+            label={t('Stroke weight')}
+            prefix="24.stroke.weight"
+            min={0}
+            value={
+              custom
+                ? mixedNumber(nodes.flatMap((node) => SIDE_KEYS.map((key) => sideWeight(node, key))))
+                : mixedNumber(nodes.map(weightOf))
+            }
+            {...perLayer(ed, 'Stroke weight', refs, weightOf, weightFields, hold)}
+          />
+        </VariableField>
+      </PropertyRow>
+      {custom && (
+        <>
+          <PropertyRow>
+            <SideField nodes={nodes} side="LEFT" />
+            <SideField nodes={nodes} side="TOP" />
+          </PropertyRow>
+          <PropertyRow>
+            <SideField nodes={nodes} side="RIGHT" />
+            <SideField nodes={nodes} side="BOTTOM" />
+          </PropertyRow>
+        </>
+      )}
+      <EndPointsRow nodes={nodes} />
+    </PropertyGrid>
+  )
+}
+
+const SIDE_KEYS = ['TOP', 'RIGHT', 'BOTTOM', 'LEFT'] as const
+const SIDE_BOUND = {
+  TOP: 'BORDER_TOP_WEIGHT',
+  RIGHT: 'BORDER_RIGHT_WEIGHT',
+  BOTTOM: 'BORDER_BOTTOM_WEIGHT',
+  LEFT: 'BORDER_LEFT_WEIGHT',
+} as const
+const SIDE_LABEL = {
+  TOP: 'Top stroke weight',
+  RIGHT: 'Right stroke weight',
+  BOTTOM: 'Bottom stroke weight',
+  LEFT: 'Left stroke weight',
+} as const
+
+function SideField({ nodes, side }: Props & { side: keyof typeof SIDE_FIELD }) {
+  const t = useT()
+  const ed = useEditor()
+  const label = SIDE_LABEL[side]
+  const icon = `24.side.${side.toLowerCase()}`
+  const get = (node: NodeRecord) => sideWeight(node, side)
+  return (
+    <VariableField nodes={nodes} fields={[SIDE_BOUND[side]]} prefix={icon}>
+      <NumericInput
+        label={t(label)}
+        prefix={icon}
+        min={0}
+        value={mixedNumber(nodes.map(get))}
+        {...perLayer(
+          ed,
+          label,
+          refsOf(nodes),
+          get,
+          (_, value) => ({ [SIDE_FIELD[side]]: value }),
+          (value) => Math.max(0, value),
+        )}
+      />
+    </VariableField>
+  )
+}
+
+function SidesButton({ nodes, side }: Props & { side: StrokeSide | Mixed | null }) {
+  const t = useT()
+  const ed = useEditor()
+  const shown = SIDES.find(({ value }) => value === side) ?? SIDES[0]
+  return (
+    <MenuButton
+      className="ds-icon-button"
+      label={t('Stroke per side')}
+      tooltip
+      align="end"
+      entries={SIDES.flatMap(({ value, label, icon }) => [
+        ...(value === 'CUSTOM' ? (['-'] as const) : []),
+        { id: value, label: t(label), icon, checked: value === side },
+      ])}
+      onSelect={(next) =>
+        editEach(ed, 'Stroke per side', FINAL('pick'), refsOf(nodes), (node) =>
+          strokeSideFields(node, next as StrokeSide),
+        )
+      }
+    >
+      <Icon name={shown.icon} />
+    </MenuButton>
+  )
+}
+
+export function StrokeSettingsButton({ nodes }: Props) {
+  const t = useT()
+  const [anchor, setAnchor] = useState<Element | null>(null)
+  return (
+    <>
+      <IconButton
+        icon="24.adjust.small"
+        tone="secondary"
+        label={t('Advanced stroke settings')}
+        aria-expanded={anchor !== null}
+        disabled={nodes.length === 0}
+        onClick={(event) => setAnchor(anchor ? null : event.currentTarget)}
+      />
+      {anchor && <StrokeSettings nodes={nodes} anchor={anchor} onClose={() => setAnchor(null)} />}
+    </>
+  )
+}
+
+// ---------------------------------------------------------------- the ends of open paths
+
+const PLAIN_ENDS = new Set(['NONE', 'ROUND', 'SQUARE'])
+const capIcon = (value: string): IconName => `24.cap.${value.toLowerCase()}` as IconName
+
+const readCaps = (ed: EditorController, nodes: readonly NodeRecord[]) =>
+  nodes.map((node) => (isOpenPath(node) ? ed.engine.endCaps(node.guid) : null))
+
+export function EndPointsRow({ nodes }: Props) {
+  const t = useT()
+  const ed = useEditor()
+  const caps = readCaps(ed, nodes)
+  if (caps.length === 0 || caps.some((cap) => cap === null)) return null
+  const end = (which: 'start' | 'end', label: string) => {
+    const value = mixed(caps.map((cap) => cap?.[which] ?? 'NONE'))
+    return (
+      <MenuButton
+        className="end-point"
+        label={label}
+        entries={END_POINTS.flatMap((point, at) => [
+          ...(at === 3 ? (['-'] as const) : []),
+          {
+            id: point.value,
+            label: t(point.label),
+            icon: capIcon(point.value),
+            checked: point.value === value,
+          },
+        ])}
+        onSelect={(id) =>
+          ed.engine.runCommand('SET_END_CAPS', { refs: nodes.map(({ guid }) => guid), [which]: id })
+        }
+      >
+        <EndPointPreview value={value} side={which} />
+        <Icon name="16.chevron.down" />
+      </MenuButton>
+    )
+  }
+  return (
+    <PropertyRow labels={[t('Start point'), t('End point')]}>
+      {end('start', t('Start point'))}
+      {end('end', t('End point'))}
+    </PropertyRow>
+  )
+}
+
+export function EndPointPreview({ value, side }: { value: string | Mixed | null; side: 'start' | 'end' }) {
+  const t = useT()
+  const point = END_POINTS.find((each) => each.value === value) ?? END_POINTS[0]
+  return (
+    <span
+      role="img"
+      aria-label={isMixed(value) ? t('Mixed') : t(point.label)}
+      className="end-point-preview"
+      data-side={side}
+      data-plain={PLAIN_ENDS.has(point.value) ? '' : undefined}
+      data-mixed={isMixed(value) ? '' : undefined}
+    >
+      {isMixed(value) ? t('Mixed') : <Icon name={capIcon(point.value)} />}
+    </span>
+  )
+}

@@ -1,0 +1,336 @@
+import { type ReactNode, useRef, useState } from 'react'
+import { CMD_ENABLED, type NodeRecord, OK } from '../../../../../engine/index.ts'
+import { DYNAMIC_RANGE, type DynamicStroke } from '../../../../shared/look/constants.ts'
+import {
+  matchProfile,
+  presetPoints,
+  profilePath,
+  readWidthPoints,
+  WIDTH_PROFILES,
+  type WidthPoint,
+} from '../../../../shared/look/widthProfile.ts'
+import {
+  IconButton,
+  MIXED,
+  type Mixed,
+  NumericInput,
+  Popover,
+  SegmentedControl,
+  Select,
+  TextInput,
+  tooltipProps,
+  useT,
+} from '../../../design/index.ts'
+import { sameData } from '../../controller/canvas-facades.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import { DrawSlider, type SliderSpec } from '../effects/DrawSlider.tsx'
+import { FormRow, FormRows } from '../Form.tsx'
+import { perLayer } from '../handlers.ts'
+import { mixed, mixedNumber, refsOf } from '../mixed.ts'
+import { BrushMenu, BrushRows } from './Brush.tsx'
+import {
+  dynamicOf,
+  isDashed,
+  pickStrokeBrush,
+  type StrokeKind,
+  setDynamic,
+  setStrokeKind,
+  strokeKindOf,
+} from './model.ts'
+import './strokes.css'
+
+interface Props {
+  nodes: readonly NodeRecord[]
+}
+
+export const useDrawMode = (): boolean => useUi((ui) => ui.mode === 'draw')
+
+/** How a stroke is drawn: plain, shaky or with a brush, its dashes, corners and width. */
+export function StrokeSettings({ nodes, anchor, onClose }: Props & { anchor: Element; onClose: () => void }) {
+  const t = useT()
+  const ed = useEditor()
+  const refs = refsOf(nodes)
+  const kind = mixed(nodes.map(strokeKindOf))
+  const [choosing, setChoosing] = useState(false)
+  const kinds = useRef<HTMLDivElement>(null)
+  return (
+    <Popover
+      anchor={anchor}
+      placement="left-of-panel"
+      width={240}
+      title={t('Stroke settings')}
+      onClose={onClose}
+    >
+      <FormRows>
+        <div ref={kinds}>
+          <SegmentedControl<StrokeKind>
+            fullWidth
+            label={t('Stroke style')}
+            value={kind}
+            options={[
+              { value: 'BASIC', label: t('Basic') },
+              { value: 'DYNAMIC', label: t('Dynamic') },
+              { value: 'BRUSH', label: t('Brush') },
+            ]}
+            // without a brush to draw with, the first one is chosen now
+            onChange={(next) => setChoosing(setStrokeKind(ed, refs, next) !== OK && next === 'BRUSH')}
+          />
+        </div>
+        {kind === 'BRUSH' ? (
+          <BrushRows nodes={nodes} />
+        ) : (
+          <>
+            {kind === 'DYNAMIC' && <DynamicRows nodes={nodes} />}
+            <DashRows nodes={nodes} />
+            <WidthProfileRow nodes={nodes} />
+            <JoinRow nodes={nodes} />
+          </>
+        )}
+      </FormRows>
+      {choosing && kinds.current && (
+        <BrushMenu
+          anchor={kinds.current}
+          placement="left"
+          current={null}
+          onPick={(entry) => {
+            pickStrokeBrush(ed, refs, entry)
+            setChoosing(false)
+          }}
+          onClose={() => setChoosing(false)}
+        />
+      )}
+    </Popover>
+  )
+}
+
+interface FieldWithSliderProps {
+  field: ReactNode
+  slider: SliderSpec | null
+}
+export const FieldWithSlider = ({ field, slider }: FieldWithSliderProps) =>
+  slider ? (
+    <span className="field-slider">
+      {field}
+      <DrawSlider spec={slider} />
+    </span>
+  ) : (
+    field
+  )
+
+const DYNAMIC_FIELDS = [
+  { id: 'frequency', label: 'Frequency', step: 0.1 },
+  { id: 'wiggle', label: 'Wiggle', step: 0.5 },
+  { id: 'smoothen', label: 'Smoothen', step: 0.01 },
+] as const satisfies readonly { id: keyof DynamicStroke; label: string; step: number }[]
+const DYNAMIC_SLIDER_MAX: Readonly<DynamicStroke> = { frequency: 20, wiggle: 50, smoothen: 1 }
+
+export function DynamicRows({ nodes }: Props) {
+  const t = useT()
+  const ed = useEditor()
+  const draw = useDrawMode()
+  const refs = refsOf(nodes)
+  return DYNAMIC_FIELDS.map(({ id, label, step }) => {
+    const value: number | Mixed | null = mixedNumber(
+      nodes.map((node) => dynamicOf(node)[id]),
+      0.0001,
+    )
+    const [min, max] = DYNAMIC_RANGE[id]
+    const shared = {
+      min,
+      step,
+      onChange: (next: number, info: { final: boolean }) => setDynamic(ed, refs, id, next, info),
+      onCancel: () => ed.cancelEdit(),
+    }
+    return (
+      <FormRow key={id} label={t(label)}>
+        <FieldWithSlider
+          field={
+            <NumericInput
+              label={t(label)}
+              scrubHandle={draw ? undefined : 'previous'}
+              {...shared}
+              value={value}
+              max={Number.isFinite(max) ? max : undefined}
+              bigStep={step * 10}
+              precision={2}
+            />
+          }
+          slider={draw ? { ...shared, value, label, max: DYNAMIC_SLIDER_MAX[id] } : null}
+        />
+      </FormRow>
+    )
+  })
+}
+
+type DashKind = 'SOLID' | 'DASH' | 'CUSTOM'
+const dashesOf = (node: NodeRecord) => node.dashPattern ?? []
+const dashKind = (node: NodeRecord): DashKind =>
+  !isDashed(node) ? 'SOLID' : dashesOf(node).length > 2 ? 'CUSTOM' : 'DASH'
+const DASH = 4
+const MOST_DASHES = 32
+
+function DashRows({ nodes }: Props) {
+  const t = useT()
+  const ed = useEditor()
+  const refs = refsOf(nodes)
+  const found = mixed(nodes.map(dashKind))
+  // a custom list of one or two numbers looks like a plain dash
+  const [own, setOwn] = useState(false)
+  const kind = own && found === 'DASH' ? 'CUSTOM' : found
+  const pick = (next: DashKind) => {
+    setOwn(next === 'CUSTOM')
+    const dashes = dashesOf(nodes[0] as NodeRecord)
+    const dashPattern =
+      next === 'SOLID'
+        ? []
+        : dashes.length > 0
+          ? dashes.slice(0, next === 'DASH' ? 2 : undefined)
+          : [DASH, DASH]
+    ed.setProps(refs, { dashPattern }, 'Dashes')
+  }
+  const part = (at: 0 | 1, label: string) => (
+    <FormRow key={label} label={t(label)}>
+      <NumericInput
+        label={t(label)}
+        min={0}
+        value={mixedNumber(nodes.map((node) => dashesOf(node)[at] ?? dashesOf(node)[0] ?? DASH))}
+        {...perLayer(
+          ed,
+          label,
+          refs,
+          (node) => dashesOf(node)[at] ?? dashesOf(node)[0] ?? DASH,
+          (node, value) => {
+            const [dash = DASH, gap = dash] = dashesOf(node)
+            return { dashPattern: at === 0 ? [value, gap] : [dash, value] }
+          },
+          (value) => Math.max(0, value),
+        )}
+      />
+    </FormRow>
+  )
+  const list = mixed(nodes.map((node) => dashesOf(node).join(', ')))
+  return (
+    <>
+      <FormRow label={t('Line')}>
+        <Select<DashKind>
+          label={t('Line')}
+          value={kind}
+          options={[
+            { value: 'SOLID', label: t('Solid') },
+            { value: 'DASH', label: t('Dashed') },
+            { value: 'CUSTOM', label: t('Custom') },
+          ]}
+          onChange={pick}
+        />
+      </FormRow>
+      {kind === 'DASH' && [part(0, 'Dash'), part(1, 'Gap')]}
+      {kind === 'CUSTOM' && (
+        <FormRow label={t('Dashes')}>
+          <TextInput
+            label={t('Dashes')}
+            value={list ?? ''}
+            onCommit={(text) => {
+              const numbers = text
+                .split(/[\s,;]+/)
+                .filter(Boolean)
+                .map(Number)
+              const good = numbers.length > 0 && numbers.every((each) => Number.isFinite(each) && each >= 0)
+              if (good && numbers.some((each) => each > 0))
+                ed.setProps(refs, { dashPattern: numbers.slice(0, MOST_DASHES) }, 'Dashes')
+            }}
+          />
+        </FormRow>
+      )}
+    </>
+  )
+}
+
+function JoinRow({ nodes }: Props) {
+  const t = useT()
+  const ed = useEditor()
+  return (
+    <FormRow label={t('Join')}>
+      <SegmentedControl<string>
+        fullWidth
+        label={t('Join')}
+        value={mixed(nodes.map((node) => node.strokeJoin ?? 'MITER'))}
+        options={[
+          { value: 'MITER', icon: '24.join.miter', tooltip: t('Miter') },
+          { value: 'BEVEL', icon: '24.join.bevel', tooltip: t('Bevel') },
+          { value: 'ROUND', icon: '24.join.round', tooltip: t('Round') },
+        ]}
+        onChange={(strokeJoin) => ed.setProps(refsOf(nodes), { strokeJoin }, 'Stroke join')}
+      />
+    </FormRow>
+  )
+}
+
+// ---------------------------------------------------------------- width along the path
+
+const ProfileImage = ({ points }: { points: readonly WidthPoint[] }) => (
+  <svg aria-hidden width={62} height={8} viewBox="0 -2 62 8" className="width-profile">
+    <path d={profilePath(points)} />
+  </svg>
+)
+
+export function WidthProfileRow({ nodes }: Props) {
+  const t = useT()
+  const ed = useEditor()
+  const refs = refsOf(nodes)
+  const points = nodes.map((node) => readWidthPoints(node.variableWidthPoints))
+  const profiles = points.map(matchProfile)
+  const [first = 'UNIFORM'] = profiles
+  const same =
+    profiles.every((profile) => profile === first) &&
+    (first !== 'CUSTOM' || points.every((each) => sameData(each, points[0])))
+  const dynamic = nodes.some((node) => strokeKindOf(node) === 'DYNAMIC')
+  const dashed = nodes.some(isDashed)
+  const able = (ed.engine.commandState('SET_WIDTH_PROFILE') & CMD_ENABLED) !== 0
+  const reason = dynamic
+    ? 'Not available for dynamic strokes'
+    : !able && !dashed
+      ? 'Not available for vector networks with branching paths'
+      : dashed
+        ? 'Not available for dashed strokes'
+        : null
+  return (
+    <FormRow label={t('Width profile')}>
+      <span className="width-profile-controls" {...(reason && tooltipProps(t(reason)))}>
+        <Select<string>
+          variant="ghost"
+          width={96}
+          label={t('Width profile')}
+          placeholder={t('Mixed')}
+          disabled={reason !== null}
+          value={same ? first : MIXED}
+          options={[
+            ...WIDTH_PROFILES.map(({ value, label }) => ({
+              value: value as string,
+              label: t(label),
+              image: <ProfileImage points={presetPoints(value)} />,
+            })),
+            ...(first === 'CUSTOM' && same
+              ? [
+                  {
+                    value: 'CUSTOM',
+                    label: t('Custom'),
+                    disabled: true,
+                    image: <ProfileImage points={points[0] ?? []} />,
+                  },
+                ]
+              : []),
+          ]}
+          onChange={(profile) =>
+            profile !== 'CUSTOM' && ed.engine.runCommand('SET_WIDTH_PROFILE', { refs, profile })
+          }
+        />
+        <IconButton
+          icon="24.flip.horizontal.small"
+          label={t('Flip width points')}
+          disabled={reason !== null || points.every((each) => each.length === 0)}
+          onClick={() => ed.engine.runCommand('FLIP_WIDTH_POINTS', { refs })}
+        />
+      </span>
+    </FormRow>
+  )
+}

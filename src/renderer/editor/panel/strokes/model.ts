@@ -1,0 +1,119 @@
+import {
+  type CommandResult,
+  E_UNSUPPORTED,
+  type NodeRecord,
+  type Status,
+} from '../../../../../engine/index.ts'
+import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
+import {
+  DYNAMIC_DEFAULTS,
+  type DynamicStroke,
+  SCATTER_DEFAULTS,
+  type ScatterStroke,
+} from '../../../../shared/look/constants.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { type BrushEntry, lastBrush, rememberBrush } from './brushes.ts'
+
+export type StrokeKind = 'BASIC' | 'DYNAMIC' | 'BRUSH'
+
+export const strokeKindOf = (node: NodeRecord): StrokeKind =>
+  node.strokeBrush ? 'BRUSH' : node.dynamicStrokeSettings ? 'DYNAMIC' : 'BASIC'
+
+export const dynamicOf = (node: NodeRecord): DynamicStroke => ({
+  ...DYNAMIC_DEFAULTS,
+  ...node.dynamicStrokeSettings,
+})
+export const scatterOf = (node: NodeRecord): ScatterStroke => ({
+  ...SCATTER_DEFAULTS,
+  ...node.scatterStrokeSettings,
+})
+export const strokeBrushOf = (node: NodeRecord): string | null => node.strokeBrush || null
+export const stretchOf = (node: NodeRecord): 'FORWARD' | 'BACKWARD' =>
+  node.stretchStrokeSettings?.orientation === 'REVERSE' ? 'BACKWARD' : 'FORWARD'
+
+/** Runs one command on layers; inside an open edit it joins that step. */
+const run = (ed: EditorController, ...args: Parameters<typeof ed.engine.runCommand>): CommandResult =>
+  ed.engine.runCommand(...args)
+
+export function setStrokeKind(ed: EditorController, refs: readonly string[], kind: StrokeKind): Status {
+  if (kind === 'BRUSH') {
+    const brush = lastBrush(ed)
+    return brush
+      ? run(ed, 'SET_STROKE_BRUSH', { refs, brush: brush.guid ?? brush.builtin }).status
+      : E_UNSUPPORTED
+  }
+  const dynamic = kind === 'DYNAMIC' ? { dynamic: { ...DYNAMIC_DEFAULTS } } : {}
+  return run(ed, 'SET_STROKE_KIND', { refs, kind, ...dynamic }).status
+}
+
+export function pickStrokeBrush(ed: EditorController, refs: readonly string[], entry: BrushEntry): void {
+  rememberBrush(ed, entry)
+  run(ed, 'SET_STROKE_BRUSH', { refs, brush: entry.guid ?? entry.builtin })
+}
+
+export const setStretch = (
+  ed: EditorController,
+  refs: readonly string[],
+  direction: 'FORWARD' | 'BACKWARD',
+): void =>
+  void run(ed, 'SET_BRUSH_SETTINGS', {
+    refs,
+    stretch: { orientation: direction === 'BACKWARD' ? 'REVERSE' : 'FORWARD' },
+  })
+
+export const setScatter = (
+  ed: EditorController,
+  refs: readonly string[],
+  id: keyof ScatterStroke,
+  value: number,
+  info: Pick<ChangeInfo, 'final'>,
+): void =>
+  void ed.edit('Brush', info, () => void run(ed, 'SET_BRUSH_SETTINGS', { refs, scatter: { [id]: value } }))
+
+export const setDynamic = (
+  ed: EditorController,
+  refs: readonly string[],
+  id: keyof DynamicStroke,
+  value: number,
+  info: Pick<ChangeInfo, 'final'>,
+): void =>
+  void ed.edit(
+    'Stroke style',
+    info,
+    () => void run(ed, 'SET_STROKE_KIND', { refs, kind: 'DYNAMIC', dynamic: { [id]: value } }),
+  )
+
+// ---------------------------------------------------------------- sides
+
+export type StrokeSide = 'ALL' | 'TOP' | 'RIGHT' | 'BOTTOM' | 'LEFT' | 'CUSTOM'
+const SIDES = ['TOP', 'RIGHT', 'BOTTOM', 'LEFT'] as const
+export const SIDE_FIELD = {
+  TOP: 'borderTopWeight',
+  RIGHT: 'borderRightWeight',
+  BOTTOM: 'borderBottomWeight',
+  LEFT: 'borderLeftWeight',
+} as const
+
+export const sideWeight = (node: NodeRecord, side: keyof typeof SIDE_FIELD): number =>
+  node[SIDE_FIELD[side]] ?? node.strokeWeight ?? 1
+
+export function strokeSideOf(node: NodeRecord): StrokeSide {
+  if (!node.borderStrokeWeightsIndependent) return 'ALL'
+  const [first, ...others] = SIDES.filter((side) => sideWeight(node, side) > 0)
+  return first && others.length === 0 ? first : 'CUSTOM'
+}
+
+export function strokeSideFields(node: NodeRecord, side: StrokeSide): Record<string, unknown> {
+  const weight = Math.max(node.strokeWeight ?? 1, ...SIDES.map((each) => node[SIDE_FIELD[each]] ?? 0))
+  if (side === 'ALL') return { borderStrokeWeightsIndependent: false, strokeWeight: weight }
+  const weights = SIDES.map((each) => {
+    const own = node.borderStrokeWeightsIndependent ? (node[SIDE_FIELD[each]] ?? weight) : weight
+    return [SIDE_FIELD[each], side === 'CUSTOM' ? own : each === side ? weight : 0]
+  })
+  return { borderStrokeWeightsIndependent: true, strokeWeight: weight, ...Object.fromEntries(weights) }
+}
+
+const OPEN = new Set(['LINE', 'VECTOR'])
+/** Whether a layer is drawn as a line with two ends. */
+export const isOpenPath = (node: NodeRecord): boolean => OPEN.has(node.type)
+export const isDashed = (node: NodeRecord): boolean => (node.dashPattern?.length ?? 0) > 0

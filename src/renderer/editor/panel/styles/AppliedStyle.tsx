@@ -1,0 +1,57 @@
+import { useState } from 'react'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import {
+  STYLE_KIND_SINGULAR,
+  STYLE_SLOT,
+  type StyleSlot,
+  textStyleSummary,
+} from '../../../../shared/styles/styles.ts'
+import { splitName } from '../../../../shared/variables/names.ts'
+import { IconButton, isMixed, tooltipProps, useT } from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { applyStyle } from '../../variables/styles.ts'
+import { refsOf } from '../mixed.ts'
+import { StyleGlyph } from '../variables/glyphs.tsx'
+import { useAssets } from '../variables/pills.tsx'
+import { EditStylePopover } from './StylePopovers.tsx'
+import './styles.css'
+import { sharedStyle } from './slots.ts'
+
+interface AppliedStyleProps {
+  nodes: readonly NodeRecord[]
+  slot: StyleSlot
+}
+
+/** The style that all layers have in a slot, in place of the values it decides. */
+export function AppliedStyle({ nodes, slot }: AppliedStyleProps) {
+  const t = useT()
+  const ed = useEditor()
+  const assets = useAssets()
+  const [anchor, setAnchor] = useState<Element | null>(null)
+  const id = sharedStyle(nodes, slot)
+  if (!id || isMixed(id)) return null
+  const style = assets.style(id)
+  const kind = STYLE_SLOT[slot].kind
+  const name = style ? splitName(style.name).leaf : t('Missing style')
+  return (
+    <div className="applied-style" data-applied-style={style?.name ?? ''}>
+      <button
+        type="button"
+        aria-label={`${t(STYLE_KIND_SINGULAR[kind])}: ${style?.name ?? name}`}
+        aria-expanded={anchor !== null}
+        onClick={(event) => style && setAnchor(anchor ? null : event.currentTarget)}
+        {...tooltipProps(style?.name ?? name)}
+      >
+        {style && <StyleGlyph style={style} />}
+        <span>{name}</span>
+        {style?.kind === 'TEXT' && <small>{textStyleSummary(style.node as never)}</small>}
+      </button>
+      <IconButton
+        icon="24.detach.small"
+        label={t('Detach style')}
+        onClick={() => applyStyle(ed, refsOf(nodes), slot, null)}
+      />
+      {anchor && <EditStylePopover id={id} anchor={anchor} onClose={() => setAnchor(null)} />}
+    </div>
+  )
+}

@@ -1,0 +1,321 @@
+import { type ReactNode, useState } from 'react'
+import { hexToRgba } from '../../../../shared/design/color.ts'
+import { GRADIENT_TYPES } from '../../../../shared/design/paint.ts'
+import {
+  type ChangeInfo,
+  ColorPicker,
+  IconButton,
+  NumericInput,
+  PropertyGrid,
+  PropertyRow,
+  Select,
+  useT,
+} from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { type Paint, toPicker } from '../../images/paints.ts'
+import { updateStyle } from '../../variables/styles.ts'
+import type { StyleRecord } from '../../variables/variable-index.ts'
+import { EffectSettings } from '../effects/EffectSettings.tsx'
+import {
+  defaultEffect,
+  EFFECT_TYPES,
+  type Effect,
+  type EffectType,
+  fullTypes,
+  typeInfo,
+  withEffectType,
+} from '../effects/model.ts'
+import { GuideSettings } from '../guides/GuideSettings.tsx'
+import { defaultGuide, type Guide, guideInfo, guideLabel } from '../guides/model.ts'
+import { editedPaint } from '../paints/edit.ts'
+import { PaintRow } from '../paints/PaintRow.tsx'
+import { FontField } from '../type/FontField.tsx'
+import { useFontFamilies } from '../type/families.ts'
+import { AUTO_LINE_HEIGHT, lineHeightView } from '../type/metrics.ts'
+import { FONT_SIZES, fontNameFor, fontStyles, useFileFamilies } from '../type/use-font-choice.ts'
+
+interface Props {
+  style: StyleRecord
+}
+const PICK: ChangeInfo = { final: true, source: 'pick' }
+
+/** What a style is made of, edited live on every layer that has it. */
+export function StyleValues({ style }: Props) {
+  switch (style.kind) {
+    case 'FILL':
+      return <PaintValues style={style} />
+    case 'TEXT':
+      return <TextValues style={style} />
+    case 'EFFECT':
+      return <EffectValues style={style} />
+    case 'GRID':
+      return <GridValues style={style} />
+  }
+}
+
+/** Writes one field of the style; live values of a gesture are one step. */
+function useStyleWrite({ style }: Props) {
+  const ed = useEditor()
+  return {
+    write: (fields: Record<string, unknown>, info: ChangeInfo = PICK) =>
+      void updateStyle(ed, style.id, fields, 'Edit style', info),
+    cancel: () => ed.cancelEdit(),
+  }
+}
+
+interface ListProps {
+  add: string
+  onAdd: () => void
+  children: ReactNode
+}
+const List = ({ add, onAdd, children }: ListProps) => (
+  <div className="style-values">
+    {children}
+    <IconButton icon="24.plus.small" label={add} onClick={onAdd} />
+  </div>
+)
+
+const NEW_PAINT: Paint = {
+  type: 'SOLID',
+  color: { r: 0, g: 0, b: 0, a: 1 },
+  opacity: 0.2,
+  visible: true,
+}
+
+function PaintValues({ style }: Props) {
+  const t = useT()
+  const { write, cancel } = useStyleWrite({ style })
+  const paints: readonly Paint[] = style.node.fillPaints ?? []
+  const [open, setOpen] = useState<{ index: number; anchor: DOMRect } | null>(null)
+  const set = (index: number, paint: Paint, info: ChangeInfo) =>
+    write({ fillPaints: paints.map((each, at) => (at === index ? paint : each)) }, info)
+  const opened = open && paints[open.index]
+  return (
+    <List add={t('Add fill')} onAdd={() => write({ fillPaints: [...paints, NEW_PAINT] })}>
+      {paints
+        .map((paint, index) => (
+          <div key={index} className="style-value">
+            <PaintRow
+              paint={paint}
+              label="Color"
+              onColor={(hex, info, opacity) => {
+                const color = hexToRgba(hex)
+                if (color)
+                  set(
+                    index,
+                    editedPaint(paint, {
+                      ...toPicker(paint),
+                      color: { ...color, a: 1 },
+                      opacity: opacity === undefined ? paint.opacity : opacity / 100,
+                    }),
+                    info,
+                  )
+              }}
+              onOpacity={(percent, info) => set(index, { ...paint, opacity: percent / 100 }, info)}
+              onPick={(anchor) => setOpen({ index, anchor })}
+            />
+            <IconButton
+              icon="24.minus.small"
+              label={t('Remove fill')}
+              disabled={paints.length < 2}
+              onClick={() => write({ fillPaints: paints.toSpliced(index, 1) })}
+            />
+          </div>
+        ))
+        .reverse()}
+      {open && opened && (
+        <ColorPicker
+          anchor={open.anchor}
+          placement="bottom-start"
+          value={toPicker(opened)}
+          paintTypes={['SOLID', ...GRADIENT_TYPES]}
+          onChange={(next, info) => set(open.index, editedPaint(opened, next), info)}
+          onCancel={cancel}
+          onClose={() => setOpen(null)}
+        />
+      )}
+    </List>
+  )
+}
+
+function TextValues({ style }: Props) {
+  const t = useT()
+  const { write, cancel } = useStyleWrite({ style })
+  const list = useFontFamilies()
+  const fileFamilies = useFileFamilies()
+  const { node } = style
+  const { family, style: face } = node.fontName ?? { family: 'Inter', style: 'Regular' }
+  const size = node.fontSize ?? 12
+  const line = lineHeightView(node.lineHeight)
+  const spacing = node.letterSpacing ?? { value: 0, units: 'PERCENT' }
+  const pixels = spacing.units === 'PIXELS'
+  return (
+    <PropertyGrid className="style-text">
+      <PropertyRow span={2}>
+        <FontField
+          family={family}
+          style={face}
+          list={list}
+          fileFamilies={fileFamilies}
+          onPick={(font) =>
+            write({ fontName: fontNameFor(font.family, fontStyles(list, font.family), font.style) })
+          }
+        />
+      </PropertyRow>
+      <PropertyRow>
+        <Select<string>
+          label={t('Font style')}
+          value={face}
+          options={fontStyles(list, family, face).map((each) => ({ value: each, label: each }))}
+          onChange={(next) => write({ fontName: { family, style: next, postscript: '' } })}
+        />
+        <NumericInput
+          label={t('Font size')}
+          min={1}
+          max={1000}
+          value={size}
+          onChange={(fontSize, info) => write({ fontSize }, info)}
+          onCancel={cancel}
+        />
+      </PropertyRow>
+      <PropertyRow>
+        <NumericInput
+          label={t('Line height')}
+          prefix="24.text.line-height"
+          placeholder={t('Auto')}
+          min={0}
+          value={line.value}
+          unit={line.unit}
+          onChange={(value, info) =>
+            write(
+              { lineHeight: line.unit ? { value: value / 100, units: 'RAW' } : { value, units: 'PIXELS' } },
+              info,
+            )
+          }
+          onClear={() => write({ lineHeight: AUTO_LINE_HEIGHT })}
+          onCancel={cancel}
+        />
+        <NumericInput
+          label={t('Letter spacing')}
+          prefix="24.text.letter-spacing"
+          value={spacing.value}
+          unit={pixels ? undefined : '%'}
+          onChange={(value, info) =>
+            write({ letterSpacing: { value, units: pixels ? 'PIXELS' : 'PERCENT' } }, info)
+          }
+          onCancel={cancel}
+        />
+      </PropertyRow>
+      <PropertyRow>
+        <span className="form-label">{t('Sizes')}</span>
+        <Select<number>
+          label={t('Font size presets')}
+          value={size}
+          options={[...new Set([...FONT_SIZES, size])]
+            .sort((a, b) => a - b)
+            .map((each) => ({ value: each, label: String(each) }))}
+          onChange={(fontSize) => write({ fontSize })}
+        />
+      </PropertyRow>
+    </PropertyGrid>
+  )
+}
+
+function EffectValues({ style }: Props) {
+  const t = useT()
+  const { write, cancel } = useStyleWrite({ style })
+  const effects: readonly Effect[] = style.node.effects ?? []
+  const [open, setOpen] = useState<{ index: number; anchor: Element } | null>(null)
+  const set = (index: number, effect: Effect, info?: ChangeInfo) =>
+    write({ effects: effects.map((each, at) => (at === index ? effect : each)) }, info)
+  const opened = open && effects[open.index]
+  return (
+    <List add={t('Add effect')} onAdd={() => write({ effects: [...effects, defaultEffect()] })}>
+      {effects
+        .map((effect, index) => (
+          <div key={index} className="style-value">
+            <IconButton
+              icon={typeInfo(effect.type).icon}
+              label={t('Effect settings')}
+              aria-expanded={open?.index === index}
+              onClick={(event) =>
+                setOpen(open?.index === index ? null : { index, anchor: event.currentTarget })
+              }
+            />
+            <Select<string>
+              variant="ghost"
+              label={t('Effect type')}
+              value={typeInfo(effect.type).value}
+              options={EFFECT_TYPES.map(({ value, label }) => ({
+                value,
+                label: t(label),
+                disabled: fullTypes(effects, index).has(value),
+              }))}
+              onChange={(type) => set(index, withEffectType(effect, type as EffectType))}
+            />
+            <IconButton
+              icon="24.minus.small"
+              label={t('Remove effect')}
+              disabled={effects.length < 2}
+              onClick={() => write({ effects: effects.toSpliced(index, 1) })}
+            />
+          </div>
+        ))
+        .reverse()}
+      {open && opened && (
+        <EffectSettings
+          effect={opened}
+          anchor={open.anchor}
+          full={fullTypes(effects, open.index)}
+          onChange={(effect, info) => set(open.index, effect, info)}
+          onCancel={cancel}
+          onClose={() => setOpen(null)}
+        />
+      )}
+    </List>
+  )
+}
+
+function GridValues({ style }: Props) {
+  const t = useT()
+  const { write, cancel } = useStyleWrite({ style })
+  const guides: readonly Guide[] = style.node.layoutGrids ?? []
+  const [open, setOpen] = useState<{ index: number; anchor: Element } | null>(null)
+  const opened = open && guides[open.index]
+  return (
+    <List add={t('Add layout guide')} onAdd={() => write({ layoutGrids: [...guides, defaultGuide()] })}>
+      {guides
+        .map((guide, index) => (
+          <div key={index} className="style-value">
+            <IconButton
+              icon={guideInfo(guide).icon}
+              label={t('Layout guide settings')}
+              aria-expanded={open?.index === index}
+              onClick={(event) =>
+                setOpen(open?.index === index ? null : { index, anchor: event.currentTarget })
+              }
+            />
+            <span className="panel-item-name">{guideLabel(guide)}</span>
+            <IconButton
+              icon="24.minus.small"
+              label={t('Remove layout guide')}
+              disabled={guides.length < 2}
+              onClick={() => write({ layoutGrids: guides.toSpliced(index, 1) })}
+            />
+          </div>
+        ))
+        .reverse()}
+      {open && opened && (
+        <GuideSettings
+          guide={opened}
+          anchor={open.anchor}
+          onChange={(guide, info) =>
+            write({ layoutGrids: guides.map((each, at) => (at === open.index ? guide : each)) }, info)
+          }
+          onCancel={cancel}
+          onClose={() => setOpen(null)}
+        />
+      )}
+    </List>
+  )
+}

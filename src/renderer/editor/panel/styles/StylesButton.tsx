@@ -1,0 +1,119 @@
+import { useState } from 'react'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { STYLE_SLOT, type StyleSlot } from '../../../../shared/styles/styles.ts'
+import { IconButton, isMixed, Popover, useT } from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { bindPaint } from '../../variables/binding.ts'
+import { applyStyle } from '../../variables/styles.ts'
+import { refsOf } from '../mixed.ts'
+import { paintScope } from '../variables/bind.ts'
+import { VariableList } from '../variables/VariableList.tsx'
+import { OpenVariablesButton, VariablePicker } from '../variables/VariablePicker.tsx'
+import { CreateStylePopover } from './StylePopovers.tsx'
+import { SLOT_TEXTS, sharedStyle } from './slots.ts'
+
+interface StylesButtonProps {
+  nodes: readonly NodeRecord[]
+  slot: StyleSlot
+  /** The section's own content differs between the layers. */
+  mixed?: boolean
+  /** Opens the section's picker in place of the list. */
+  onOpenPicker?: () => void
+}
+
+/** The way from a section to the styles, and for paints the colour variables, of the file. */
+export function StylesButton({ nodes, slot, mixed, onOpenPicker }: StylesButtonProps) {
+  const t = useT()
+  const ed = useEditor()
+  const [anchor, setAnchor] = useState<Element | null>(null)
+  const [creating, setCreating] = useState<DOMRect | null>(null)
+  const { kind } = STYLE_SLOT[slot]
+  const paint = slot === 'fill' || slot === 'stroke'
+  const found = sharedStyle(nodes, slot)
+  const applied = isMixed(found) ? null : found
+  const refs = refsOf(nodes)
+  const texts = SLOT_TEXTS[slot]
+  const action = t(paint ? 'Apply styles and variables' : 'Apply styles')
+  const close = () => setAnchor(null)
+  const create = (
+    <IconButton
+      icon="24.plus.small"
+      label={t('Create style')}
+      onClick={(event) => {
+        setCreating(event.currentTarget.getBoundingClientRect())
+        close()
+      }}
+    />
+  )
+  return (
+    <>
+      <IconButton
+        icon="24.styles"
+        tone="secondary"
+        label={mixed ? t('Style') : `${t(texts.section)}, ${action}`}
+        tooltip={mixed ? t('Style') : action}
+        aria-expanded={anchor !== null}
+        data-styles-button={slot}
+        onClick={(event) => (onOpenPicker ? onOpenPicker() : setAnchor(anchor ? null : event.currentTarget))}
+      />
+      {anchor && paint && (
+        <VariablePicker
+          title="Libraries"
+          anchor={anchor}
+          types={['COLOR']}
+          scope={paintScope(nodes, slot === 'fill' ? 'fillPaints' : 'strokePaints')}
+          consumer={refs[0]}
+          styleKind={kind}
+          currentStyle={applied}
+          onPickStyle={({ id }) => applyStyle(ed, refs, slot, id)}
+          onPick={({ id }) =>
+            bindPaint(ed, refs, slot === 'fill' ? 'fillPaints' : 'strokePaints', 0, id, true)
+          }
+          onClose={close}
+          footer={
+            <>
+              {create}
+              <OpenVariablesButton onDone={close} />
+            </>
+          }
+        />
+      )}
+      {anchor && !paint && (
+        <Popover
+          anchor={anchor}
+          placement="left-of-panel"
+          width={216}
+          title={t(texts.list)}
+          reserveHeight={slot === 'text' ? 320 : undefined}
+          headerActions={create}
+          onClose={close}
+        >
+          <VariableList
+            types={[]}
+            label={t(texts.list)}
+            consumer={refs[0]}
+            styleKind={kind}
+            currentStyle={applied}
+            onPickStyle={({ id }) => applyStyle(ed, refs, slot, id)}
+            stylesTab={t(texts.none)}
+            onBrowse={() => {
+              ed.ui.set({ librariesDialog: 'libraries' })
+              close()
+            }}
+            onDone={close}
+          />
+        </Popover>
+      )}
+      {creating && (
+        <CreateStylePopover
+          kind={kind}
+          slot={slot}
+          from={refs[0] ?? null}
+          applyTo={refs}
+          anchor={creating}
+          onClose={() => setCreating(null)}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,17 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import type { Mixed } from '../../../../shared/design/interaction.ts'
+import { type StyleSlot, styleIdOf } from '../../../../shared/styles/styles.ts'
+import { common } from '../variables/bind.ts'
+
+/** English texts of each slot: its section, its list of styles, and what stands there when there are none. */
+export const SLOT_TEXTS: Readonly<Record<StyleSlot, { section: string; list: string; none: string }>> = {
+  fill: { section: 'Fill', list: 'Libraries', none: 'No color styles yet' },
+  stroke: { section: 'Stroke', list: 'Libraries', none: 'No color styles yet' },
+  text: { section: 'Typography', list: 'Text styles', none: 'No text styles yet' },
+  effect: { section: 'Effects', list: 'Effect styles', none: 'No effect styles yet' },
+  grid: { section: 'Layout guide', list: 'Layout guide styles', none: 'No layout guide styles yet' },
+}
+
+/** The style all layers have in a slot, MIXED when they differ, null for none. */
+export const sharedStyle = (nodes: readonly NodeRecord[], slot: StyleSlot): string | Mixed | null =>
+  common(nodes.map((node) => styleIdOf(node as never, slot)))

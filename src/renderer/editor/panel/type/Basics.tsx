@@ -1,0 +1,171 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { isMixed, type Mixed } from '../../../../shared/design/interaction.ts'
+import { NumericInput, SegmentedControl, Select, Switch, useT } from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { FormRow, FormRows } from '../Form.tsx'
+import { perLayer, writeEach } from '../handlers.ts'
+import { mixed, mixedNumber, refsOf } from '../mixed.ts'
+import { SwitchDirectionButton } from '../styles/SwitchDirectionButton.tsx'
+import { VariableField } from '../VariableField.tsx'
+import { useWrite, valueOf } from './summary.ts'
+import type { TypeTabProps } from './TypeSettings.tsx'
+
+type ListType = 'PLAIN' | 'UNORDERED_LIST' | 'ORDERED_LIST'
+const listOf = (node: NodeRecord): ListType | Mixed | null =>
+  mixed((node.textData?.lines ?? [{}]).map((line) => (line.lineType ?? 'PLAIN') as ListType))
+const isRtl = (node: NodeRecord) => node.textData?.lines?.[0]?.directionalityIntent === 'RTL'
+
+export function Basics({ nodes, summary }: TypeTabProps) {
+  const t = useT()
+  const ed = useEditor()
+  const write = useWrite(nodes)
+  const refs = refsOf(nodes)
+  const decoration: string | Mixed = valueOf(summary, 'textDecoration', 'NONE')
+  const letterCase: string | Mixed = valueOf(summary, 'textCase', 'ORIGINAL')
+  const trim = mixed(nodes.map((node) => node.leadingTrim ?? 'NONE'))
+  const truncated = mixed(nodes.map((node) => node.textTruncation === 'ENDING'))
+  const list = mixed(nodes.map(listOf))
+  const setList = (lineType: ListType) =>
+    ed.batch('List style', () =>
+      writeEach(ed, refs, ({ textData = {} }) => {
+        const count = (textData.characters ?? '').split('\n').length
+        const lines = Array.from({ length: count }, (_, i) => ({
+          ...textData.lines?.[i],
+          lineType,
+          indentationLevel:
+            lineType === 'PLAIN' ? 0 : Math.max(1, textData.lines?.[i]?.indentationLevel ?? 1),
+        }))
+        return { textData: { ...textData, lines } }
+      }),
+    )
+  const amount = (
+    field: 'paragraphSpacing' | 'paragraphIndent',
+    bound: 'PARAGRAPH_SPACING' | 'PARAGRAPH_INDENT',
+    label: string,
+  ) => (
+    <FormRow label={t(label)}>
+      <VariableField nodes={nodes} fields={[bound]}>
+        <NumericInput
+          label={t(label)}
+          prefix={field === 'paragraphIndent' ? '24.text.indent' : '24.text.paragraph'}
+          min={0}
+          value={mixedNumber(nodes.map((node) => node[field] ?? 0))}
+          {...perLayer(
+            ed,
+            label,
+            refs,
+            (node) => node[field] ?? 0,
+            (_, value) => ({ [field]: value }),
+            (value) => Math.max(0, value),
+          )}
+        />
+      </VariableField>
+    </FormRow>
+  )
+  return (
+    <FormRows>
+      <FormRow label={t('Alignment')}>
+        <SegmentedControl<string>
+          fullWidth
+          label={t('Horizontal alignment')}
+          value={mixed(nodes.map((node) => node.textAlignHorizontal ?? 'LEFT'))}
+          options={[
+            { value: 'LEFT', icon: '24.text.left', tooltip: t('Text align left') },
+            { value: 'CENTER', icon: '24.text.center', tooltip: t('Text align center') },
+            { value: 'RIGHT', icon: '24.text.right', tooltip: t('Text align right') },
+            { value: 'JUSTIFIED', icon: '24.text.justify', tooltip: t('Text align justified') },
+          ]}
+          onChange={(textAlignHorizontal) => ed.setProps(refs, { textAlignHorizontal }, 'Text align')}
+        />
+      </FormRow>
+      <FormRow label={t('Decoration')}>
+        <SegmentedControl<string>
+          fullWidth
+          label={t('Decoration')}
+          value={decoration}
+          options={[
+            { value: 'NONE', icon: '24.minus.small', tooltip: t('None') },
+            { value: 'UNDERLINE', icon: '24.underline', tooltip: t('Underline') },
+            { value: 'STRIKETHROUGH', icon: '24.strikethrough', tooltip: t('Strikethrough') },
+          ]}
+          onChange={(textDecoration) => write({ textDecoration }, 'Text decoration')}
+        />
+      </FormRow>
+      <FormRow label={t('Case')}>
+        <Select<string>
+          label={t('Case')}
+          value={letterCase}
+          options={[
+            { value: 'ORIGINAL', label: t('As typed') },
+            { value: 'UPPER', label: t('Uppercase') },
+            { value: 'LOWER', label: t('Lowercase') },
+            { value: 'TITLE', label: t('Title case') },
+            { value: 'SMALL_CAPS', label: t('Small caps') },
+          ]}
+          onChange={(textCase) => write({ textCase }, 'Letter case')}
+        />
+      </FormRow>
+      <FormRow label={t('List style')}>
+        <SegmentedControl<ListType>
+          fullWidth
+          label={t('List style')}
+          value={list}
+          options={[
+            { value: 'PLAIN', icon: '24.minus.small', tooltip: t('No list') },
+            { value: 'UNORDERED_LIST', icon: '24.list.bullet', tooltip: t('Bulleted list') },
+            { value: 'ORDERED_LIST', label: '1.', tooltip: t('Numbered list') },
+          ]}
+          onChange={setList}
+        />
+      </FormRow>
+      {amount('paragraphSpacing', 'PARAGRAPH_SPACING', 'Paragraph spacing')}
+      {amount('paragraphIndent', 'PARAGRAPH_INDENT', 'Paragraph indent')}
+      <FormRow label={t('Vertical trim')}>
+        <Select<string>
+          label={t('Vertical trim')}
+          value={trim}
+          options={[
+            { value: 'NONE', label: t('Standard') },
+            { value: 'CAP_HEIGHT', label: t('Cap height to baseline') },
+          ]}
+          onChange={(leadingTrim) => ed.setProps(refs, { leadingTrim }, 'Vertical trim')}
+        />
+      </FormRow>
+      <FormRow label={t('Truncate text')}>
+        <span className="type-truncate">
+          <Switch
+            label={t('Truncate text')}
+            checked={truncated === true}
+            onChange={(on) => ed.setProps(refs, { textTruncation: on ? 'ENDING' : 'NONE' }, 'Truncate text')}
+          />
+          {truncated === true && (
+            <NumericInput
+              label={t('Max lines')}
+              min={0}
+              max={10_000}
+              precision={0}
+              placeholder={t('Max lines')}
+              value={emptyForNone(mixedNumber(nodes.map((node) => node.maxLines ?? 0)))}
+              onClear={() => ed.setProps(refs, { maxLines: 0 }, 'Max lines')}
+              {...perLayer(
+                ed,
+                'Max lines',
+                refs,
+                (node) => node.maxLines ?? 0,
+                (_, value) => ({ maxLines: Math.round(value) }),
+                (value) => Math.max(0, value),
+              )}
+            />
+          )}
+        </span>
+      </FormRow>
+      <FormRow label={t('Direction')}>
+        <span>
+          <SwitchDirectionButton refs={refs} rtl={nodes.length > 0 && nodes.every(isRtl)} />
+        </span>
+      </FormRow>
+    </FormRows>
+  )
+}
+
+const emptyForNone = (lines: number | Mixed | null) => (isMixed(lines) ? lines : lines || null)

@@ -1,0 +1,112 @@
+import { useLayoutEffect, useRef, useState } from 'react'
+import { isMixed, type Mixed, Switch, tooltipProps, useT } from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { FormRows } from '../Form.tsx'
+import { FEATURES, featureOn, numberedFeatures, onByDefault, switched } from './features.ts'
+import { type Metric, OFFSET_LIMITS, THICKNESS_LIMITS } from './metrics.ts'
+import { useWrite, valueOf } from './summary.ts'
+import type { TypeTabProps } from './TypeSettings.tsx'
+import { UnderlineMetric } from './UnderlineMetric.tsx'
+
+const NONE: readonly string[] = []
+const known = <Value,>(value: Value | Mixed, otherwise: Value): Value => (isMixed(value) ? otherwise : value)
+
+/** Underlines, and what the font can do with its letters and numbers. */
+export function Details({ nodes, summary, info }: TypeTabProps) {
+  const t = useT()
+  const ed = useEditor()
+  const write = useWrite(nodes)
+  const on = known(valueOf(summary, 'toggledOnOTFeatures', NONE), NONE)
+  const off = known(valueOf(summary, 'toggledOffOTFeatures', NONE), NONE)
+  const size = known(valueOf(summary, 'fontSize', 12), 12)
+  const underlined = valueOf<string>(summary, 'textDecoration', 'NONE') === 'UNDERLINE'
+  const offered = new Set(info?.features)
+  const toggle = (tag: string, value: boolean, byDefault: boolean, label: string) =>
+    write({ ...switched(tag, value, byDefault, on, off) }, label)
+
+  const feature = (tag: string, label: string) => (
+    <div key={tag} className="feature-row">
+      <FeatureLabel label={label} applicable={offered.has(tag)} why />
+      <Switch
+        label={label}
+        checked={featureOn(tag, on, off) && offered.has(tag)}
+        disabled={!offered.has(tag)}
+        onChange={(next) => toggle(tag, next, onByDefault(tag), label)}
+      />
+    </div>
+  )
+  const group = (name: 'letters' | 'numbers', title: string) => (
+    <section className="feature-group" aria-label={t(title)}>
+      <h3>{t(title)}</h3>
+      {FEATURES.filter((each) => each.group === name && (offered.has(each.tag) || each.tag === 'liga')).map(
+        ({ tag, label }) => feature(tag, t(label)),
+      )}
+    </section>
+  )
+  const sets = numberedFeatures(info?.features ?? [])
+  const metric = (field: 'textUnderlineOffset' | 'textDecorationThickness', label: string) => (
+    <UnderlineMetric
+      label={label}
+      limits={field === 'textUnderlineOffset' ? OFFSET_LIMITS : THICKNESS_LIMITS}
+      value={valueOf<Metric>(summary, field, null)}
+      autoEm={field === 'textUnderlineOffset' ? info?.underlineOffset : info?.underlineThickness}
+      fontSize={size}
+      onWrite={(next, change) => write({ [field]: next }, label, change)}
+      onCancel={() => ed.cancelEdit()}
+    />
+  )
+  return (
+    <>
+      {underlined && (
+        <FormRows>
+          {metric('textUnderlineOffset', 'Underline offset')}
+          {metric('textDecorationThickness', 'Thickness')}
+        </FormRows>
+      )}
+      {group('letters', 'Letterforms')}
+      {FEATURES.some(({ tag, group: at }) => at === 'numbers' && offered.has(tag)) &&
+        group('numbers', 'Numbers')}
+      {sets.length > 0 && (
+        <section className="feature-group" aria-label={t('Character variants')}>
+          <h3>{t('Character variants')}</h3>
+          {sets.map((tag) =>
+            feature(
+              tag,
+              tag.startsWith('ss')
+                ? t('Stylistic set {n}', { n: Number(tag.slice(2)) })
+                : t('Character variant {n}', { n: Number(tag.slice(2)) }),
+            ),
+          )}
+        </section>
+      )}
+    </>
+  )
+}
+
+const ONE_LINE = 20
+
+export function FeatureLabel({
+  label,
+  applicable,
+  why,
+}: {
+  label: string
+  applicable: boolean
+  why?: boolean
+}) {
+  const t = useT()
+  const text = useRef<HTMLSpanElement>(null)
+  const [wrapped, setWrapped] = useState(false)
+  useLayoutEffect(() => setWrapped((text.current?.offsetHeight ?? 0) > ONE_LINE), [label])
+  return (
+    <span
+      ref={text}
+      className="feature-label"
+      data-wrapped={wrapped ? '' : undefined}
+      data-dim={applicable ? undefined : ''}
+      {...(!applicable && why && tooltipProps(t('Not applicable for selected text')))}
+    >
+      {label}
+    </span>
+  )
+}

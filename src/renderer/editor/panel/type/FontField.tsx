@@ -1,0 +1,91 @@
+import { useRef, useState } from 'react'
+import { Icon, isMixed, type Mixed, useT } from '../../../design/index.ts'
+import { FontPicker } from './FontPicker.tsx'
+import {
+  type FileFamilies,
+  type FontFamilyEntry,
+  type FontName,
+  familyNamed,
+  hasStyle,
+  listedFamily,
+} from './families.ts'
+import './type.css'
+
+export interface FontFieldProps {
+  family: string | Mixed
+  style: string | Mixed
+  list: FontFamilyEntry[] | null
+  fileFamilies: () => FileFamilies
+  disabled?: boolean
+  /** While families are looked through; null ends it. */
+  onPreview?: (font: FontName | null) => void
+  onPick: (font: FontName) => void
+}
+
+const known = (value: string | Mixed) => (isMixed(value) ? null : value)
+
+export function FontField({
+  family,
+  style,
+  list,
+  fileFamilies,
+  disabled,
+  onPreview,
+  onPick,
+}: FontFieldProps) {
+  const t = useT()
+  const button = useRef<HTMLButtonElement>(null)
+  // what is previewed must not move the mark of the present choice
+  const [opened, setOpened] = useState<{ family: string | null; style: string | null } | null>(null)
+  const entry = isMixed(family) ? undefined : familyNamed(list, family)
+  const missing =
+    !isMixed(family) &&
+    list !== null &&
+    (!entry || !listedFamily(entry) || (!isMixed(style) && !hasStyle(entry, style)))
+  const open = () => setOpened({ family: known(family), style: known(style) })
+  const close = () => {
+    setOpened(null)
+    button.current?.focus({ preventScroll: true })
+  }
+  return (
+    <>
+      <button
+        ref={button}
+        type="button"
+        className="font-field"
+        aria-label={t('Font family')}
+        aria-haspopup="dialog"
+        aria-expanded={opened !== null}
+        disabled={disabled}
+        data-mixed={isMixed(family) ? '' : undefined}
+        onClick={() => (opened ? close() : open())}
+        onKeyDown={(event) => {
+          if (opened || !['ArrowDown', 'Enter', ' '].includes(event.key)) return
+          event.preventDefault()
+          open()
+        }}
+      >
+        {missing && <Icon name="16.warning" label={t('Missing font')} />}
+        <span>{isMixed(family) ? t('Mixed') : family}</span>
+        <Icon name="16.chevron.down" />
+      </button>
+      {opened && button.current && (
+        <FontPicker
+          anchor={button.current}
+          {...opened}
+          list={list}
+          fileFamilies={fileFamilies}
+          onPreview={onPreview}
+          onPick={(font) => {
+            onPick(font)
+            close()
+          }}
+          onClose={() => {
+            onPreview?.(null)
+            close()
+          }}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,171 @@
+import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react'
+import { closestStyle } from '../../../../shared/fonts/match.ts'
+import { Icon, MenuButton, Popover, SearchField, useT, VirtualList } from '../../../design/index.ts'
+import { fonts } from '../../fonts/index.ts'
+import { FontRow, StylesMenu } from './FontRow.tsx'
+import {
+  ALL_FONTS,
+  type FileFamilies,
+  FONT_FILTERS,
+  type FontFamilyEntry,
+  type FontName,
+  filterFamilies,
+  fontFilterMenu,
+} from './families.ts'
+import './type.css'
+
+export interface FontPickerProps {
+  anchor: Element
+  family: string | null
+  style: string | null
+  list: FontFamilyEntry[] | null
+  fileFamilies: () => FileFamilies
+  onPreview?: (font: FontName | null) => void
+  onPick: (font: FontName) => void
+  onClose: () => void
+}
+
+const ROW = 32
+/** A pointer on its way down the list leaves the families it crosses alone. */
+const PREVIEW_DELAY_MS = 60
+let keptFilter: string = ALL_FONTS
+
+/** All families, each in its own letters. */
+export function FontPicker(props: FontPickerProps) {
+  const { anchor, family, style, list, fileFamilies, onPreview, onPick, onClose } = props
+  const t = useT()
+  const [query, setQuery] = useState('')
+  const [filter, setFilter] = useState(keptFilter)
+  const [inFile] = useState(fileFamilies)
+  const shown = useMemo(
+    () => filterFamilies(list ?? [], filter, query, inFile),
+    [list, filter, query, inFile],
+  )
+  const at = shown.findIndex((each) => each.family.toLowerCase() === family?.toLowerCase())
+  const [active, setActive] = useState<string | null>(null)
+  const activeAt = shown.findIndex((each) => each.family === active)
+  const [styles, setStyles] = useState<{ family: FontFamilyEntry; anchor: Element } | null>(null)
+  const body = useRef<HTMLDivElement>(null)
+
+  const pending = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const previewed = useRef<string | null>(null)
+  const styleFor = (entry: FontFamilyEntry) => closestStyle(entry.styles, style ?? 'Regular')
+  const preview = (entry: FontFamilyEntry | null, exact?: string) => {
+    clearTimeout(pending.current)
+    if (!onPreview) return
+    const name = entry && `${entry.family}\n${exact ?? ''}`
+    if (name === previewed.current) return
+    pending.current = setTimeout(() => {
+      previewed.current = name
+      onPreview(entry && { family: entry.family, style: exact ?? styleFor(entry) })
+    }, PREVIEW_DELAY_MS)
+  }
+  useEffect(() => () => clearTimeout(pending.current), [])
+
+  const pick = (entry: FontFamilyEntry, exact = styleFor(entry)) => {
+    clearTimeout(pending.current)
+    onPick({ family: entry.family, style: exact })
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing || styles) return
+    const move = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    const current = shown[activeAt]
+    if (move) {
+      const from = activeAt >= 0 ? activeAt : query ? -1 : at
+      const next = shown[Math.min(shown.length - 1, Math.max(0, from + move))]
+      if (next) {
+        setActive(next.family)
+        preview(next)
+      }
+    } else if (event.key === 'Enter' && (current ?? (query && shown[0]))) pick(current ?? shown[0]!)
+    else if (event.key === 'ArrowRight' && current && current.styles.length > 1) {
+      const row = body.current?.querySelector(`[data-family=${JSON.stringify(current.family)}]`)
+      if (row) setStyles({ family: current, anchor: row })
+    } else return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  const filterLabel = FONT_FILTERS.find(({ value }) => value === filter)?.label ?? 'All fonts'
+  return (
+    <Popover
+      anchor={anchor}
+      placement="left-of-panel"
+      width={240}
+      title={t('Fonts')}
+      reserveHeight={440}
+      onClose={onClose}
+    >
+      <div ref={body} className="font-picker" onKeyDownCapture={onKeyDown}>
+        <div className="font-picker-head">
+          <SearchField autoFocus value={query} onChange={setQuery} placeholder={t('Search fonts')} />
+          <MenuButton
+            className="font-filter"
+            label={t('Show fonts')}
+            entries={fontFilterMenu(fonts.scope()?.orgName ?? null).map((entry) =>
+              typeof entry === 'object' && 'id' in entry ? { ...entry, checked: entry.id === filter } : entry,
+            )}
+            onSelect={(id) => {
+              keptFilter = id
+              setFilter(id)
+            }}
+          >
+            <span>{t(filterLabel)}</span>
+            <Icon name="16.chevron.down" />
+          </MenuButton>
+        </div>
+        {shown.length > 0 ? (
+          <div
+            role="listbox"
+            aria-label={t('Fonts')}
+            className="font-rows"
+            onPointerLeave={() => preview(null)}
+          >
+            <VirtualList
+              count={shown.length}
+              rowHeight={ROW}
+              scrollToIndex={activeAt >= 0 ? activeAt : at}
+              renderRow={(index) => {
+                const entry = shown[index]
+                return (
+                  entry && (
+                    <FontRow
+                      family={entry}
+                      current={index === at}
+                      active={entry.family === active}
+                      stylesOpen={styles?.family === entry}
+                      onHover={() => preview(entry)}
+                      onPick={() => pick(entry)}
+                      onStyles={(row) =>
+                        setStyles(styles?.family === entry ? null : { family: entry, anchor: row })
+                      }
+                    />
+                  )
+                )
+              }}
+            />
+          </div>
+        ) : (
+          <p className="font-none">
+            {list === null
+              ? t('Loading fonts…')
+              : query
+                ? t('No fonts match “{query}”', { query })
+                : filter === 'uploaded'
+                  ? t('Fonts you add in the settings show here')
+                  : t('No fonts here')}
+          </p>
+        )}
+        {styles && (
+          <StylesMenu
+            family={styles.family}
+            anchor={styles.anchor}
+            current={styles.family.family === family ? style : null}
+            onHover={(exact) => preview(styles.family, exact)}
+            onPick={(exact) => pick(styles.family, exact)}
+            onClose={() => setStyles(null)}
+          />
+        )}
+      </div>
+    </Popover>
+  )
+}

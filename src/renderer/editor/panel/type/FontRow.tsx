@@ -1,0 +1,156 @@
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { Icon, IconButton, Portal, useT } from '../../../design/index.ts'
+import type { FontFamilyEntry } from './families.ts'
+import { useFontPreview } from './previews.ts'
+
+const OWN_FONT = 'var(--ds-font-family, inherit)'
+
+interface FontRowProps {
+  family: FontFamilyEntry
+  current: boolean
+  active: boolean
+  stylesOpen: boolean
+  onHover: () => void
+  onPick: () => void
+  onStyles: (row: Element) => void
+}
+
+export function FontRow({ family, current, active, stylesOpen, onHover, onPick, onStyles }: FontRowProps) {
+  const t = useT()
+  const css = useFontPreview(family)
+  const row = useRef<HTMLDivElement>(null)
+  return (
+    <div
+      ref={row}
+      role="option"
+      aria-selected={current}
+      tabIndex={-1}
+      className="font-row"
+      data-active={active || stylesOpen ? '' : undefined}
+      data-family={family.family}
+      onPointerEnter={onHover}
+      onMouseDown={(event) => event.preventDefault()}
+      onClick={onPick}
+      onKeyDown={() => {}}
+    >
+      <span className="font-check">{current && <Icon name="16.check" />}</span>
+      {css === undefined ? (
+        <span className="font-loading" role="img" aria-label={family.family} />
+      ) : (
+        <span className="font-name" style={css ? { fontFamily: `${css}, ${OWN_FONT}` } : undefined}>
+          {family.family}
+        </span>
+      )}
+      {family.styles.length > 1 && (
+        <IconButton
+          icon="24.chevron.right"
+          tone="secondary"
+          tooltip={false}
+          tabIndex={-1}
+          label={t('{family} styles', { family: family.family })}
+          aria-haspopup="menu"
+          aria-expanded={stylesOpen}
+          onClick={(event) => {
+            event.stopPropagation()
+            if (row.current) onStyles(row.current)
+          }}
+        />
+      )}
+    </div>
+  )
+}
+
+interface StylesMenuProps {
+  family: FontFamilyEntry
+  anchor: Element
+  current: string | null
+  onHover: (style: string) => void
+  onPick: (style: string) => void
+  onClose: () => void
+}
+
+const EDGE = 8
+const GAP = 4
+const UNMEASURED = 200
+
+/** The styles of one family, beside the list of families. */
+export function StylesMenu({ family, anchor, current, onHover, onPick, onClose }: StylesMenuProps) {
+  const t = useT()
+  const menu = useRef<HTMLDivElement>(null)
+  const [at, setAt] = useState<{ left: number; top: number } | null>(null)
+  const preview = useFontPreview(family)
+  const inFace = family.source !== 'google' && family.source !== 'shared' && preview
+  const faces = family.faces.filter(
+    (face, index, all) => all.findIndex(({ style }) => style === face.style) === index,
+  )
+  useLayoutEffect(() => {
+    const row = anchor.getBoundingClientRect()
+    const picker = anchor.closest('[data-ds="Popover"]')?.getBoundingClientRect()
+    const height = menu.current?.offsetHeight || UNMEASURED
+    const lowest = window.innerHeight - EDGE - height
+    setAt({ left: (picker ?? row).right + GAP, top: Math.max(EDGE, Math.min(row.top - EDGE, lowest)) })
+  }, [anchor])
+  const close = useRef(onClose)
+  close.current = onClose
+  useEffect(() => {
+    const stop = new AbortController()
+    const options = { capture: true, signal: stop.signal }
+    window.addEventListener(
+      'pointerdown',
+      ({ target }) => {
+        if (!menu.current?.contains(target as Node) && !anchor.contains(target as Node)) close.current()
+      },
+      options,
+    )
+    // before the picker's own: only the menu closes
+    window.addEventListener(
+      'keydown',
+      (event) => {
+        if (event.key !== 'Escape' && event.key !== 'ArrowLeft') return
+        event.preventDefault()
+        event.stopPropagation()
+        close.current()
+      },
+      options,
+    )
+    return () => stop.abort()
+  }, [anchor])
+  return (
+    <Portal anchor={anchor}>
+      <div
+        ref={menu}
+        role="menu"
+        aria-label={t('{family} styles', { family: family.family })}
+        className="font-styles"
+        style={{ ...at, visibility: at ? undefined : 'hidden' }}
+      >
+        {faces.map((face) => (
+          <button
+            key={face.style}
+            type="button"
+            role="menuitemradio"
+            aria-checked={face.style === current}
+            onPointerEnter={() => onHover(face.style)}
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={() => onPick(face.style)}
+          >
+            <span className="font-check">{face.style === current && <Icon name="16.check" />}</span>
+            <span
+              style={
+                inFace
+                  ? {
+                      fontFamily: `${preview}, ${OWN_FONT}`,
+                      fontWeight: face.weight,
+                      fontStyle: face.italic ? 'italic' : undefined,
+                    }
+                  : undefined
+              }
+            >
+              {face.style}
+            </span>
+          </button>
+        ))}
+      </div>
+    </Portal>
+  )
+}

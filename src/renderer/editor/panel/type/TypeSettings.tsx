@@ -1,0 +1,92 @@
+import { useState } from 'react'
+import type { FontInfo, NodeRecord } from '../../../../../engine/index.ts'
+import { styleWeight } from '../../../../shared/fonts/match.ts'
+import { isMixed, type Mixed, Popover, ScrollArea, Tabs, useT } from '../../../design/index.ts'
+import { variableAxes } from './axes.ts'
+import { Basics } from './Basics.tsx'
+import { Details } from './Details.tsx'
+import { type TextSummary, useFontInfo, valueOf } from './summary.ts'
+import { Variable } from './Variable.tsx'
+
+interface TypeSettingsProps {
+  nodes: readonly NodeRecord[]
+  summary: TextSummary | null
+  anchor: Element
+  onClose: () => void
+}
+
+export interface TypeTabProps {
+  nodes: readonly NodeRecord[]
+  summary: TextSummary | null
+  info: FontInfo | null
+}
+
+/** Everything about type that the section has no room for. */
+export function TypeSettings({ nodes, summary, anchor, onClose }: TypeSettingsProps) {
+  const t = useT()
+  const info = useFontInfo(summary)
+  const axes = variableAxes(info?.axes ?? [])
+  const variable = axes.shown.length + axes.more.length > 0
+  const [chosen, setChosen] = useState('basics')
+  const tab = chosen === 'variable' && !variable ? 'basics' : chosen
+  const tabProps = { nodes, summary, info }
+  return (
+    <Popover
+      anchor={anchor}
+      placement="left-of-panel"
+      width={240}
+      label={t('Type settings')}
+      reserveHeight={480}
+      header={
+        <Tabs
+          label={t('Type settings')}
+          value={tab}
+          onChange={setChosen}
+          tabs={[
+            { value: 'basics', label: t('Basics') },
+            { value: 'details', label: t('Details') },
+            ...(variable ? [{ value: 'variable', label: t('Variable') }] : []),
+          ]}
+        />
+      }
+      onClose={onClose}
+    >
+      <TypePreview nodes={nodes} summary={summary} />
+      <ScrollArea className="type-body">
+        {tab === 'basics' && <Basics {...tabProps} />}
+        {tab === 'details' && <Details {...tabProps} />}
+        {tab === 'variable' && (
+          <Variable nodes={nodes} summary={summary} axes={axes.shown} more={axes.more} />
+        )}
+      </ScrollArea>
+    </Popover>
+  )
+}
+
+const CASE = { UPPER: 'uppercase', LOWER: 'lowercase', TITLE: 'capitalize' } as const
+const LINE = { UNDERLINE: 'underline', STRIKETHROUGH: 'line-through' } as const
+
+function TypePreview({ nodes, summary }: Pick<TypeTabProps, 'nodes' | 'summary'>) {
+  const t = useT()
+  const family: string | Mixed = valueOf(summary, 'fontFamily', nodes[0]?.fontName?.family ?? 'Inter')
+  const style: string | Mixed = valueOf(summary, 'fontStyle', 'Regular')
+  const decoration: string | Mixed = valueOf(summary, 'textDecoration', 'NONE')
+  const letterCase: string | Mixed = valueOf(summary, 'textCase', 'ORIGINAL')
+  const look = isMixed(style) ? null : styleWeight(style)
+  return (
+    <div
+      aria-hidden
+      className="type-preview"
+      style={{
+        fontFamily: isMixed(family) ? undefined : `${JSON.stringify(family)}, var(--ds-font-family, inherit)`,
+        fontWeight: look?.weight,
+        fontStyle: look?.italic ? 'italic' : undefined,
+        textDecoration: isMixed(decoration) ? undefined : LINE[decoration as keyof typeof LINE],
+        textTransform: isMixed(letterCase) ? undefined : CASE[letterCase as keyof typeof CASE],
+        fontVariantCaps: letterCase === 'SMALL_CAPS' ? 'small-caps' : undefined,
+      }}
+    >
+      {t('Preview')}
+    </div>
+  )
+}

@@ -1,0 +1,272 @@
+import { useRef, useState } from 'react'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { type ChangeInfo, isMixed, type Mixed } from '../../../../shared/design/interaction.ts'
+import {
+  Icon,
+  IconButton,
+  MenuButton,
+  NumericInput,
+  PanelSection,
+  PropertyGrid,
+  PropertyRow,
+  SegmentedControl,
+  Select,
+  useT,
+} from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { exitToCanvas } from '../handlers.ts'
+import { usePropertyLabels } from '../hooks.ts'
+import { mixed, refsOf } from '../mixed.ts'
+import type { SectionProps } from '../places.ts'
+import { AppliedStyle } from '../styles/AppliedStyle.tsx'
+import { StylesButton } from '../styles/StylesButton.tsx'
+import { sharedStyle } from '../styles/slots.ts'
+import { VariableField } from '../VariableField.tsx'
+import { FontField } from './FontField.tsx'
+import { type FontName, useFontFamilies } from './families.ts'
+import { LayoutVersionBanner } from './LayoutVersionBanner.tsx'
+import { AUTO_LINE_HEIGHT, lineHeightView } from './metrics.ts'
+import { type TextSummary, useTextSummary, useWrite, valueOf } from './summary.ts'
+import { TypeSettings } from './TypeSettings.tsx'
+import { FONT_SIZES, fontNameFor, fontStyles, useFileFamilies } from './use-font-choice.ts'
+import './type.css'
+
+const USUAL_SIZE = 12
+
+/** Font, size, lines and alignment of the selected texts, or of the selected words of one. */
+export function TypographySection({ nodes }: SectionProps) {
+  const t = useT()
+  const labels = usePropertyLabels()
+  const summary = useTextSummary(nodes)
+  const [settings, setSettings] = useState<Element | null>(null)
+  const style = sharedStyle(nodes, 'text')
+  const styled = style !== null && !isMixed(style)
+  return (
+    <PanelSection title={t('Typography')} actions={<StylesButton nodes={nodes} slot="text" />}>
+      <LayoutVersionBanner nodes={nodes} />
+      {styled && <AppliedStyle nodes={nodes} slot="text" />}
+      <PropertyGrid labels={labels} className={styled ? 'after-style' : undefined}>
+        {!styled && <FontRows nodes={nodes} summary={summary} />}
+        <AlignRow
+          nodes={nodes}
+          action={
+            <IconButton
+              icon="24.adjust.small"
+              tone="secondary"
+              label={t('Type settings')}
+              aria-expanded={settings !== null}
+              onClick={(event) => setSettings(settings ? null : event.currentTarget)}
+            />
+          }
+        />
+      </PropertyGrid>
+      {settings && (
+        <TypeSettings nodes={nodes} summary={summary} anchor={settings} onClose={() => setSettings(null)} />
+      )}
+    </PanelSection>
+  )
+}
+
+interface Props {
+  nodes: readonly NodeRecord[]
+  summary: TextSummary | null
+}
+
+function FontRows({ nodes, summary }: Props) {
+  const t = useT()
+  const ed = useEditor()
+  const write = useWrite(nodes)
+  const list = useFontFamilies()
+  const fileFamilies = useFileFamilies()
+  const family: string | Mixed = valueOf(summary, 'fontFamily', 'Inter')
+  const style: string | Mixed = valueOf(summary, 'fontStyle', 'Regular')
+  const size: number | Mixed = valueOf(summary, 'fontSize', USUAL_SIZE)
+  const styles = isMixed(family) ? [] : fontStyles(list, family, isMixed(style) ? undefined : style)
+  const named = (font: FontName) => ({
+    fontName: fontNameFor(font.family, fontStyles(list, font.family), font.style),
+  })
+  // the selection is that of the start until the list closes: what is tried is written over and over
+  const trying = useRef(false)
+  const onPreview = (font: FontName | null) => {
+    if (trying.current) ed.cancelEdit()
+    trying.current = font !== null
+    if (font) write(named(font), 'Font', { final: false })
+  }
+  const stop = () => {
+    if (trying.current) ed.cancelEdit()
+    trying.current = false
+  }
+  const onCancel = () => ed.cancelEdit()
+  const onExit = exitToCanvas(ed)
+  const pickSize = (fontSize: number, info?: ChangeInfo) => write({ fontSize }, 'Font size', info)
+
+  const lineHeight: NodeRecord['lineHeight'] | Mixed = valueOf(summary, 'lineHeight', AUTO_LINE_HEIGHT)
+  const line = isMixed(lineHeight) ? null : lineHeightView(lineHeight)
+  const spacing: NodeRecord['letterSpacing'] | Mixed = valueOf(summary, 'letterSpacing', {
+    value: 0,
+    units: 'PERCENT',
+  })
+  const spacingUnits = isMixed(spacing) || spacing?.units !== 'PIXELS' ? 'PERCENT' : 'PIXELS'
+  const onLineText = (raw: string): boolean => {
+    const match = /^\s*(\d+(?:\.\d+)?)\s*(%|px)\s*$/i.exec(raw)
+    if (!match) return false
+    const value = Number(match[1])
+    const percent = match[2] === '%'
+    write(
+      { lineHeight: percent ? { value: value / 100, units: 'RAW' } : { value, units: 'PIXELS' } },
+      'Line height',
+    )
+    return true
+  }
+  const onSpacingText = (raw: string): boolean => {
+    const match = /^\s*(-?\d+(?:\.\d+)?)\s*(%|px)\s*$/i.exec(raw)
+    if (!match) return false
+    const units = match[2] === '%' ? 'PERCENT' : 'PIXELS'
+    write({ letterSpacing: { value: Number(match[1]), units } }, 'Letter spacing')
+    return true
+  }
+  return (
+    <>
+      <PropertyRow span={2} label={t('Font')}>
+        <VariableField nodes={nodes} fields={['FONT_FAMILY']} className="design-fill" button={false}>
+          <FontField
+            family={family}
+            style={style}
+            list={list}
+            fileFamilies={fileFamilies}
+            onPreview={onPreview}
+            onPick={(font) => {
+              stop()
+              write(named(font), 'Font')
+            }}
+          />
+        </VariableField>
+      </PropertyRow>
+      <PropertyRow labels={[t('Style'), t('Size')]}>
+        <VariableField nodes={nodes} fields={['FONT_STYLE']} button={false}>
+          <Select<string>
+            label={t('Font style')}
+            value={style}
+            disabled={isMixed(family)}
+            options={styles.map((each) => ({ value: each, label: each }))}
+            onPreview={(next) => {
+              if (isMixed(family)) return
+              if (trying.current) ed.cancelEdit()
+              trying.current = next !== null
+              if (next)
+                write({ fontName: { family, style: next, postscript: '' } }, 'Font style', { final: false })
+            }}
+            onChange={(next) => {
+              stop()
+              if (!isMixed(family)) write({ fontName: { family, style: next, postscript: '' } }, 'Font style')
+            }}
+          />
+        </VariableField>
+        <VariableField nodes={nodes} fields={['FONT_SIZE']} className="font-size" button={false}>
+          <NumericInput
+            label={t('Font size')}
+            min={1}
+            max={1000}
+            value={size}
+            onChange={pickSize}
+            onStep={
+              isMixed(size)
+                ? (delta) =>
+                    ed.batch('Font size', () => {
+                      for (const node of nodes)
+                        ed.engine.setProps([node.guid], {
+                          fontSize: Math.max(1, (node.fontSize ?? USUAL_SIZE) + delta),
+                        })
+                    })
+                : undefined
+            }
+            {...{ onCancel, onExit }}
+          />
+          <MenuButton
+            label={t('Font size presets')}
+            overField=".font-size"
+            entries={[...new Set([...FONT_SIZES, ...(isMixed(size) ? [] : [size])])]
+              .sort((a, b) => a - b)
+              .map((each) => ({ id: String(each), label: String(each), checked: each === size }))}
+            onSelect={(id) => pickSize(Number(id))}
+          >
+            <Icon name="16.chevron.down.small" />
+          </MenuButton>
+        </VariableField>
+      </PropertyRow>
+      <PropertyRow labels={[t('Line height'), t('Letter spacing')]}>
+        <VariableField nodes={nodes} fields={['LINE_HEIGHT']} prefix="24.text.line-height">
+          <NumericInput
+            label={t('Line height')}
+            prefix="24.text.line-height"
+            min={0}
+            value={isMixed(lineHeight) ? lineHeight : (line?.value ?? null)}
+            unit={line?.unit}
+            placeholder={t('Auto')}
+            keywords={[t('Auto')]}
+            onKeyword={() => write({ lineHeight: AUTO_LINE_HEIGHT }, 'Line height')}
+            onClear={() => write({ lineHeight: AUTO_LINE_HEIGHT }, 'Line height')}
+            onText={onLineText}
+            onChange={(value, info) =>
+              write(
+                {
+                  lineHeight: line?.unit ? { value: value / 100, units: 'RAW' } : { value, units: 'PIXELS' },
+                },
+                'Line height',
+                info,
+              )
+            }
+            {...{ onCancel, onExit }}
+          />
+        </VariableField>
+        <VariableField nodes={nodes} fields={['LETTER_SPACING']} prefix="24.text.letter-spacing">
+          <NumericInput
+            label={t('Letter spacing')}
+            prefix="24.text.letter-spacing"
+            value={isMixed(spacing) ? spacing : (spacing?.value ?? 0)}
+            unit={spacingUnits === 'PIXELS' ? 'px' : '%'}
+            onText={onSpacingText}
+            onChange={(value, info) =>
+              write({ letterSpacing: { value, units: spacingUnits } }, 'Letter spacing', info)
+            }
+            {...{ onCancel, onExit }}
+          />
+        </VariableField>
+      </PropertyRow>
+    </>
+  )
+}
+
+function AlignRow({ nodes, action }: { nodes: readonly NodeRecord[]; action: React.ReactNode }) {
+  const t = useT()
+  const ed = useEditor()
+  const refs = refsOf(nodes)
+  const across = mixed(nodes.map((node) => node.textAlignHorizontal ?? 'LEFT'))
+  const down = mixed(nodes.map((node) => node.textAlignVertical ?? 'TOP'))
+  return (
+    <PropertyRow label={t('Alignment')} action={action}>
+      <SegmentedControl<string>
+        fullWidth
+        label={t('Horizontal alignment')}
+        value={across}
+        options={[
+          { value: 'LEFT', icon: '24.text.left', tooltip: t('Text align left') },
+          { value: 'CENTER', icon: '24.text.center', tooltip: t('Text align center') },
+          { value: 'RIGHT', icon: '24.text.right', tooltip: t('Text align right') },
+        ]}
+        onChange={(textAlignHorizontal) => ed.setProps(refs, { textAlignHorizontal }, 'Text align')}
+      />
+      <SegmentedControl<string>
+        fullWidth
+        label={t('Vertical alignment')}
+        value={down}
+        options={[
+          { value: 'TOP', icon: '24.text.top', tooltip: t('Align top') },
+          { value: 'CENTER', icon: '24.text.middle', tooltip: t('Align middle') },
+          { value: 'BOTTOM', icon: '24.text.bottom', tooltip: t('Align bottom') },
+        ]}
+        onChange={(textAlignVertical) => ed.setProps(refs, { textAlignVertical }, 'Text align')}
+      />
+    </PropertyRow>
+  )
+}

@@ -1,0 +1,50 @@
+import { type ChangeInfo, isMixed, type Mixed } from '../../../../shared/design/interaction.ts'
+import { NumericInput, useT } from '../../../design/index.ts'
+import { FormRow } from '../Form.tsx'
+import { clampMetric, type Metric, type MetricLimits, parseMetric } from './metrics.ts'
+
+interface UnderlineMetricProps {
+  /** English. */
+  label: string
+  limits: MetricLimits
+  value: Metric | Mixed
+  /** What the font itself says, shown where nothing is set. */
+  autoEm?: number
+  fontSize: number
+  onWrite: (metric: Metric, info?: ChangeInfo) => void
+  onCancel: () => void
+}
+
+/** A length that takes pixels, a share of the font size, or nothing: then the font decides. */
+export function UnderlineMetric(props: UnderlineMetricProps) {
+  const { label, limits, value, autoEm, fontSize, onWrite, onCancel } = props
+  const t = useT()
+  const set = isMixed(value) || value?.units === 'RAW' ? null : value
+  const pixels = set?.units === 'PIXELS'
+  const units = pixels ? 'PIXELS' : 'PERCENT'
+  return (
+    <FormRow label={t(label)}>
+      <NumericInput
+        label={t(label)}
+        scrubHandle="previous"
+        value={isMixed(value) ? value : (set?.value ?? null)}
+        placeholder={t('Auto')}
+        unit={set ? (pixels ? 'px' : '%') : undefined}
+        precision={2}
+        min={pixels ? limits.minPx : limits.minPct}
+        max={pixels ? limits.maxPxPerSize * fontSize : limits.maxPct}
+        step={pixels ? 0.1 : 0.5}
+        bigStep={pixels ? 1 : 5}
+        onText={(raw) => {
+          const metric = parseMetric(raw, set, autoEm, limits, fontSize)
+          if (metric === undefined) return false
+          onWrite(metric)
+          return true
+        }}
+        onChange={(next, info) => onWrite(clampMetric({ value: next, units }, limits, fontSize), info)}
+        onClear={() => onWrite(null)}
+        onCancel={onCancel}
+      />
+    </FormRow>
+  )
+}

@@ -1,0 +1,69 @@
+import type { FontInfo, NodeRecord } from '../../../../../engine/index.ts'
+import { axisTagNumber } from './summary.ts'
+
+export type Axis = FontInfo['axes'][number] & { instances?: readonly number[] }
+export type Variations = NonNullable<NodeRecord['fontVariations']>
+
+/** English names of the axes that have a fixed meaning, in the order in which they are listed. */
+export const AXIS_LABELS: Readonly<Record<string, string>> = {
+  wght: 'Weight',
+  wdth: 'Width',
+  opsz: 'Optical size',
+  slnt: 'Slant',
+  ital: 'Italic',
+  GRAD: 'Grade',
+  CASL: 'Casual',
+  CRSV: 'Cursive',
+  MONO: 'Monospace',
+  SOFT: 'Softness',
+  WONK: 'Wonky',
+  ROND: 'Roundness',
+}
+const ORDER = Object.keys(AXIS_LABELS)
+const placeOf = (tag: string) => {
+  const at = ORDER.indexOf(tag)
+  return at < 0 ? ORDER.length : at
+}
+export const axisOrder = (a: Axis, b: Axis): number =>
+  placeOf(a.tag) - placeOf(b.tag) || (a.tag < b.tag ? -1 : 1)
+
+/** Axes for the inner workings of letters: useful to few, and many at a time. */
+const PARAMETRIC = /^[XY][A-Z]{3}$|^(HVSB|PARA)$/
+
+export function variableAxes(axes: readonly Axis[]): { shown: Axis[]; more: Axis[] } {
+  const sorted = axes.filter(({ min, max }) => max > min).sort(axisOrder)
+  return {
+    shown: sorted.filter(({ tag }) => !PARAMETRIC.test(tag)),
+    more: sorted.filter(({ tag }) => PARAMETRIC.test(tag)),
+  }
+}
+
+/** Steps of about a hundredth of the axis, on round numbers. */
+export function axisSteps({ min, max }: Pick<Axis, 'min' | 'max'>): { step: number; big: number } {
+  const rough = (max - min || 1) / 100
+  const power = 10 ** Math.floor(Math.log10(rough))
+  const lead = rough / power
+  const step = Number(((lead > 5 ? 10 : lead > 2 ? 5 : lead > 1 ? 2 : 1) * power).toFixed(6))
+  return { step, big: step * 10 }
+}
+
+const MOST_STOPS = 15
+
+/** Marks on an axis: its default, and named values that stand well apart. */
+export function axisStops(axis: Axis): number[] {
+  const { min, max, default: usual } = axis
+  const apart = MOST_STOPS * axisSteps(axis).step
+  const stops = [usual]
+  for (const value of [...new Set(axis.instances ?? [])].sort((a, b) => a - b))
+    if (value >= min && value <= max && stops.every((kept) => Math.abs(kept - value) >= apart))
+      stops.push(value)
+  return stops.length > MOST_STOPS ? [usual] : stops.sort((a, b) => a - b)
+}
+
+export function withAxis(variations: Variations, axis: Axis, value: number | null): Variations {
+  const axisTag = axisTagNumber(axis.tag)
+  const entry = { axisTag, axisName: axis.name, value: value ?? 0 }
+  const at = variations.findIndex((each) => each.axisTag === axisTag)
+  if (value === null) return variations.filter((each) => each.axisTag !== axisTag)
+  return at < 0 ? [...variations, entry] : variations.with(at, entry)
+}

@@ -1,0 +1,74 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+
+/** An underline's distance or thickness; null lets the font decide. */
+export type Metric = { value: number; units: 'PIXELS' | 'PERCENT' | 'RAW' } | null
+
+export interface MetricLimits {
+  minPx: number
+  /** In font sizes. */
+  maxPxPerSize: number
+  minPct: number
+  maxPct: number
+}
+export const OFFSET_LIMITS: MetricLimits = { minPx: -1000, maxPxPerSize: 2, minPct: -200, maxPct: 200 }
+export const THICKNESS_LIMITS: MetricLimits = { minPx: 0, maxPxPerSize: 1, minPct: 0, maxPct: 100 }
+
+const hold = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
+const round = (value: number) => Math.round(value * 100) / 100
+
+export function clampMetric(metric: NonNullable<Metric>, limits: MetricLimits, fontSize: number): Metric {
+  const { value, units } = metric
+  return units === 'PIXELS'
+    ? { units, value: hold(value, limits.minPx, limits.maxPxPerSize * fontSize) }
+    : { units, value: hold(value, limits.minPct, limits.maxPct) }
+}
+
+/** What a typed text means; undefined for one that this doesn't read. "%" and "px" alone convert the value. */
+export function parseMetric(
+  raw: string,
+  current: Metric,
+  autoEm: number | undefined,
+  limits: MetricLimits,
+  fontSize: number,
+): Metric | undefined {
+  const text = raw.trim().toLowerCase()
+  if (text === '' || (/^[a-z]+$/.test(text) && 'auto'.startsWith(text))) return null
+  const own = current?.units === 'PIXELS' || current?.units === 'PERCENT' ? current : null
+  const percent = own
+    ? own.units === 'PIXELS'
+      ? (own.value / fontSize) * 100
+      : own.value
+    : (autoEm ?? 0) * 100
+  const done = (value: number, units: 'PIXELS' | 'PERCENT') => clampMetric({ value, units }, limits, fontSize)
+  if (text === '%') return done(round(percent), 'PERCENT')
+  if (text === 'px') return done(round((percent * fontSize) / 100), 'PIXELS')
+  const match = /^(-?(?:\d+(?:\.\d+)?|\.\d+))\s*(%|px)?$/.exec(text)
+  if (!match) return undefined
+  const unit = match[2]
+  const units =
+    unit === 'px' ? 'PIXELS' : unit === '%' ? 'PERCENT' : own?.units === 'PIXELS' ? 'PIXELS' : 'PERCENT'
+  return done(Number(match[1]), units)
+}
+
+/** New texts bear no version; a stored 0 says that somebody went back to the old method. */
+export const LATEST_TEXT_LAYOUT_VERSION = 1
+
+export function pendingUpgrades(node: NodeRecord): ('layout' | 'bidi')[] {
+  const { textUserLayoutVersion: user, textExplicitLayoutVersion: explicit, textBidiVersion: bidi } = node
+  const old = (version: number | undefined) => version !== undefined && version < LATEST_TEXT_LAYOUT_VERSION
+  return [
+    ...(old(user) || old(explicit) ? (['layout'] as const) : []),
+    ...(bidi !== undefined && bidi !== LATEST_TEXT_LAYOUT_VERSION ? (['bidi'] as const) : []),
+  ]
+}
+
+type LineHeight = NodeRecord['lineHeight']
+
+/** A line height as fields show it: auto, pixels, or percent. */
+export function lineHeightView(height: LineHeight): { value: number | null; unit?: '%'; label?: 'Auto' } {
+  const { value = 100, units = 'PERCENT' } = height ?? {}
+  if (units === 'PERCENT' && value === 100) return { value: null, label: 'Auto' }
+  if (units === 'PIXELS') return { value }
+  return { value: units === 'RAW' ? round(value * 100) : value, unit: '%' }
+}
+export const AUTO_LINE_HEIGHT = { value: 100, units: 'PERCENT' } as const

@@ -1,0 +1,98 @@
+import { useCallback, useRef, useSyncExternalStore } from 'react'
+import { byWeight } from '../../../../shared/fonts/match.ts'
+import { BUNDLED_URLS } from '../../fonts/bundled.ts'
+import type { FontFamilyEntry } from './families.ts'
+
+/** What a family's name is drawn with; a family that failed once isn't tried again. */
+export type PreviewState = { css: string } | { failed: true }
+const FAILED: PreviewState = { failed: true }
+
+const states = new Map<string, PreviewState>()
+const waiting = new Map<string, Set<() => void>>()
+const queue: (() => Promise<void>)[] = []
+/** A few at a time: rows that are scrolled past leave the queue before their turn. */
+const AT_ONCE = 4
+let running = 0
+let serial = 0
+
+const keyOf = ({ source, family }: FontFamilyEntry) => `${source}\n${family}`
+const quoted = (name: string) => `"${name.replace(/"/g, '\\"')}"`
+
+export async function loadFace(family: FontFamilyEntry): Promise<PreviewState> {
+  if (family.source === 'local') return { css: quoted(family.family) }
+  if (typeof FontFace === 'undefined' || !document.fonts) return FAILED
+  const name = `__fontPreview${++serial}`
+  const source = await sourceOf(family)
+  if (!source) return FAILED
+  const face = await new FontFace(name, source).load()
+  document.fonts.add(face)
+  return { css: quoted(name) }
+}
+
+async function sourceOf(family: FontFamilyEntry): Promise<string | ArrayBuffer | null> {
+  if (family.source === 'bundled') {
+    const url = BUNDLED_URLS[family.faces[0]?.id ?? '']
+    return url ? `url(${JSON.stringify(url)})` : null
+  }
+  const bridge = window.quorix?.role === 'editor' ? window.quorix.fonts : undefined
+  if (!bridge) return null
+  if (family.source !== 'shared')
+    return new Uint8Array(await bridge.preview(family.family, family.family)).buffer
+  const [face] = [...family.faces].sort(
+    (a, b) =>
+      Number(a.italic) - Number(b.italic) ||
+      Math.abs(a.weight - 400) - Math.abs(b.weight - 400) ||
+      byWeight(a, b),
+  )
+  return face ? new Uint8Array(await bridge.read(face.id)).buffer : null
+}
+
+function next() {
+  while (running < AT_ONCE && queue.length > 0) {
+    running++
+    void queue
+      .shift()?.()
+      .finally(() => {
+        running--
+        next()
+      })
+  }
+}
+
+/** Queues one load; it is skipped when nobody waits for the family any more. */
+export function request(family: () => FontFamilyEntry, key: string): void {
+  queue.push(async () => {
+    if (!waiting.get(key)?.size) return void waiting.delete(key)
+    const state = await loadFace(family()).catch(() => FAILED)
+    states.set(key, state)
+    const told = waiting.get(key) ?? []
+    waiting.delete(key)
+    for (const tell of told) tell()
+  })
+  next()
+}
+
+function watch(key: string, family: () => FontFamilyEntry, tell: () => void): () => void {
+  if (states.has(key)) return () => {}
+  const queued = waiting.has(key)
+  const callbacks = waiting.get(key) ?? new Set()
+  callbacks.add(tell)
+  waiting.set(key, callbacks)
+  if (!queued) request(family, key)
+  return () => void callbacks.delete(tell)
+}
+
+/** A family's own face as CSS; undefined while it loads, null when there is none. */
+export function useFontPreview(family: FontFamilyEntry | null): string | null | undefined {
+  const key = family && keyOf(family)
+  const newest = useRef(family)
+  newest.current = family
+  const subscribe = useCallback(
+    (tell: () => void) => (key ? watch(key, () => newest.current as FontFamilyEntry, tell) : () => {}),
+    [key],
+  )
+  const state = useSyncExternalStore(subscribe, () => (key ? states.get(key) : undefined))
+  if (!family) return null
+  if (!state) return undefined
+  return 'css' in state ? state.css : null
+}

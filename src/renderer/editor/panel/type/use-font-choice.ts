@@ -1,0 +1,36 @@
+import { useRef } from 'react'
+import { closestStyle } from '../../../../shared/fonts/match.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { type FileFamilies, type FontFamilyEntry, familyNamed } from './families.ts'
+
+/** How often each family is used, read when a list of fonts opens. */
+export function useFileFamilies(): () => FileFamilies {
+  const { engine } = useEditor()
+  const latest = useRef(engine)
+  latest.current = engine
+  return () => {
+    const counts = new Map<string, number>()
+    for (const { family } of latest.current.documentFonts())
+      counts.set(family.toLowerCase(), (counts.get(family.toLowerCase()) ?? 0) + 1)
+    return counts
+  }
+}
+
+/** The styles to choose from, the present one among them even where the font is missing. */
+export function fontStyles(
+  list: readonly FontFamilyEntry[] | null,
+  family: string,
+  current?: string,
+): string[] {
+  const styles = familyNamed(list, family)?.styles ?? []
+  return !current || styles.includes(current) ? [...styles] : [current, ...styles]
+}
+
+export const fontNameFor = (family: string, styles: readonly string[], style: string) => ({
+  family,
+  style: closestStyle(styles, style),
+  postscript: '',
+})
+
+/** Offered beside the size; what lies between them is typed. */
+export const FONT_SIZES = [10, 11, 12, 13, 14, 15, 16, 20, 24, 32, 36, 40, 48, 64, 96, 128] as const

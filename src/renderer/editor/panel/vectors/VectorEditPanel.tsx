@@ -1,0 +1,140 @@
+import { MIXED, type Mixed } from '../../../../shared/design/interaction.ts'
+import { POINT_ALIGN } from '../../../../shared/look/constants.ts'
+import {
+  Icon,
+  IconButton,
+  type IconName,
+  MenuButton,
+  NumericInput,
+  PanelSection,
+  PropertyGrid,
+  PropertyRow,
+  SegmentedControl,
+  useT,
+} from '../../../design/index.ts'
+import { COMMAND_BY_ID, commandItem, shortcutOf } from '../../commands/index.ts'
+import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
+import type { Mirroring, VectorPoint } from '../../controller/vector-editor.ts'
+import { usePropertyLabels } from '../hooks.ts'
+import { mixed, roundPanel } from '../mixed.ts'
+
+/** The editor's own alignment commands, which mean the selected points here. */
+const ALIGN: readonly (readonly { id: string; icon: IconName; align: string }[])[] = [
+  [
+    { id: 'arrange.align-left', icon: '24.align.left', align: 'LEFT' },
+    { id: 'arrange.align-horizontal-centers', icon: '24.align.center', align: 'HORIZONTAL_CENTER' },
+    { id: 'arrange.align-right', icon: '24.align.right', align: 'RIGHT' },
+  ],
+  [
+    { id: 'arrange.align-top', icon: '24.align.top', align: 'TOP' },
+    { id: 'arrange.align-vertical-centers', icon: '24.align.middle', align: 'VERTICAL_CENTER' },
+    { id: 'arrange.align-bottom', icon: '24.align.bottom', align: 'BOTTOM' },
+  ],
+]
+const MORE = ['arrange.distribute-horizontal', 'arrange.distribute-vertical', 'arrange.tidy-up']
+
+const MIRRORING_OPTIONS = [
+  { value: 'NONE', label: 'No mirroring', icon: '24.bend' },
+  { value: 'ANGLE', label: 'Mirror angle', icon: '24.handle.mirror' },
+  { value: 'SYMMETRIC', label: 'Mirror angle and length', icon: '24.distribute.horizontal' },
+] as const satisfies readonly { value: Mirroring; label: string; icon: IconName }[]
+
+/** The box corner and the common corner radius of the selected points, null for none. */
+export function pointsSummary(
+  points: readonly VectorPoint[],
+): { x: number; y: number; radius: number | Mixed | null } | null {
+  if (points.length === 0) return null
+  return {
+    x: Math.min(...points.map(({ x }) => x)),
+    y: Math.min(...points.map(({ y }) => y)),
+    radius: mixed(points.map(({ cornerRadius }) => cornerRadius ?? 0)),
+  }
+}
+
+/** The selected points of the path that is being edited. */
+export function VectorEditPanel() {
+  const t = useT()
+  const ed = useEditor()
+  const labels = usePropertyLabels()
+  const { selectedVertices, points, mirroring } = useStoreSlice(ed.vector.state, (state) => state)
+  const some = selectedVertices.length > 0
+  const chosen = points.filter(({ index }) => selectedVertices.includes(index))
+  const summary = pointsSummary(chosen)
+  const place = (axis: 'x' | 'y') => (
+    <NumericInput
+      label={axis === 'x' ? t('X-position') : t('Y-position')}
+      prefix={axis.toUpperCase()}
+      disabled={!some}
+      value={summary && roundPanel(summary[axis])}
+      // the path is redrawn as one step at the end of a scrub
+      onChange={(value, info) =>
+        info.final && ed.vector.canSetPoints && ed.vector.setPoints({ [axis]: value })
+      }
+      onCancel={() => ed.cancelEdit()}
+    />
+  )
+  return (
+    <PanelSection title={t('Vector')}>
+      <PropertyGrid labels={labels}>
+        <PropertyRow
+          label={t('Alignment')}
+          action={
+            <MenuButton
+              className="ds-icon-button"
+              label={t('More actions')}
+              tooltip
+              align="end"
+              entries={MORE.map((id) => ({ ...commandItem(ed, id), disabled: true }))}
+              onSelect={() => {}}
+            >
+              <Icon name="24.more" />
+            </MenuButton>
+          }
+        >
+          {ALIGN.map((group) => (
+            <span key={group[0]?.id} className="align-group">
+              {group.map(({ id, icon, align }) => {
+                const command = COMMAND_BY_ID.get(id)
+                return (
+                  <IconButton
+                    key={id}
+                    icon={icon}
+                    label={t(command?.label ?? align)}
+                    shortcut={command && shortcutOf(command)}
+                    onClick={() => some && ed.engine.command(POINT_ALIGN, { align })}
+                  />
+                )
+              })}
+            </span>
+          ))}
+        </PropertyRow>
+        <PropertyRow labels={[t('X-position'), t('Y-position')]}>
+          {place('x')}
+          {place('y')}
+        </PropertyRow>
+        <PropertyRow span={2} label={t('Mirroring')}>
+          <SegmentedControl<Mirroring>
+            className="design-fill"
+            fullWidth
+            label={t('Mirroring')}
+            value={mirroring === 'MIXED' ? MIXED : (mirroring ?? 'NONE')}
+            options={MIRRORING_OPTIONS.map(({ value, label, icon }) => ({ value, icon, tooltip: t(label) }))}
+            onChange={(next) => some && ed.vector.setMirroring(next)}
+          />
+        </PropertyRow>
+        <PropertyRow label={t('Corner radius')}>
+          <NumericInput
+            label={t('Corner radius')}
+            prefix="24.corners"
+            min={0}
+            value={summary ? summary.radius : 0}
+            onChange={(cornerRadius, info) =>
+              info.final && ed.vector.canSetPoints && ed.vector.setPoints({ cornerRadius })
+            }
+            onCancel={() => ed.cancelEdit()}
+          />
+        </PropertyRow>
+      </PropertyGrid>
+    </PanelSection>
+  )
+}

@@ -1,0 +1,64 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
+import { REPEAT_COUNT_RANGE } from '../../../../shared/look/constants.ts'
+import type { IconName } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+
+export type Modifier = NonNullable<NodeRecord['transformModifiers']>[number]
+
+export const isTransformGroup = (node: NodeRecord): boolean => node.type === 'TRANSFORM'
+
+export interface RepeatRow {
+  /** The modifier's place in the group's whole list. */
+  index: number
+  modifier: Modifier
+}
+export const repeatsOf = (node: NodeRecord): RepeatRow[] =>
+  (node.transformModifiers ?? []).flatMap((modifier, index) =>
+    (modifier.type ?? 'REPEAT') === 'REPEAT' ? [{ index, modifier }] : [],
+  )
+
+/** English labels. */
+export const TRANSFORM_MENU = [
+  { id: 'LINEAR', label: 'Linear repeat', icon: '24.repeat' },
+  { id: 'RADIAL', label: 'Radial repeat', icon: '24.refresh' },
+] as const satisfies readonly { id: string; label: string; icon: IconName }[]
+const kindOf = ({ repeatType }: Modifier) => TRANSFORM_MENU[repeatType === 'RADIAL' ? 1 : 0]
+export const repeatLabel = (modifier: Modifier): string => kindOf(modifier).label
+export const repeatIcon = (modifier: Modifier): IconName => kindOf(modifier).icon
+
+const RADIAL_COUNT = 8
+
+export const addRepeat = (ed: EditorController, refs: readonly string[], kind: string): void =>
+  void ed.engine.runCommand('ADD_TRANSFORM_MODIFIER', {
+    refs,
+    modifier: { type: 'REPEAT', repeatType: kind, ...(kind === 'RADIAL' && { count: RADIAL_COUNT }) },
+  })
+
+export const removeRepeat = (ed: EditorController, ref: string, index: number): void =>
+  void ed.engine.runCommand('REMOVE_TRANSFORM_MODIFIER', { refs: [ref], index })
+
+export const moveRepeat = (ed: EditorController, ref: string, index: number, to: number): void =>
+  void ed.engine.runCommand('MOVE_TRANSFORM_MODIFIER', { refs: [ref], index, to })
+
+export const applyTransforms = (ed: EditorController, refs: readonly string[]): void =>
+  void ed.engine.runCommand('APPLY_TRANSFORMS', { refs })
+
+export function setRepeat(
+  ed: EditorController,
+  ref: string,
+  index: number,
+  patch: Modifier,
+  info: ChangeInfo = { final: true, source: 'pick' },
+): void {
+  const [least, most] = REPEAT_COUNT_RANGE
+  const modifier =
+    patch.count === undefined
+      ? patch
+      : { ...patch, count: Math.round(Math.min(most, Math.max(least, patch.count))) }
+  ed.edit(
+    'Change repeat',
+    info,
+    () => void ed.engine.runCommand('SET_TRANSFORM_MODIFIER', { refs: [ref], index, modifier }),
+  )
+}
