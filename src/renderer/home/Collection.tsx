@@ -36,6 +36,7 @@ import { dateColumn, type HomeItem } from './items.ts'
 import { startMarquee } from './marquee.ts'
 import { columnSort, type HomeLocation, locationKey, viewOf } from './places.ts'
 import { clickSelect } from './selection.ts'
+import { slots } from './slots.ts'
 import { ItemTime, itemTime } from './times.tsx'
 
 interface CollectionProps {
@@ -282,6 +283,7 @@ const Card = memo(function Card({ item, sort, place, folders, previews }: CardPr
     ({ shown }) =>
       item.kind === 'folder' && shown.live.data.prefs?.starred.folders.includes(item.folder.id) === true,
   )
+  const branches = slots.useBranches?.(item.kind === 'file' ? item.file : null)
   const inTrash = browser.shown.location.kind === 'trash'
   const star = (targets: { files?: string[]; folders?: string[] }) =>
     inTrash
@@ -296,6 +298,7 @@ const Card = memo(function Card({ item, sort, place, folders, previews }: CardPr
         title={file.name}
         subtitle={<ItemTime item={item} sort={sort} place={place} />}
         thumbnail={browser.backend.thumbnailUrl(file)}
+        branches={branches}
         renaming={renaming}
         onRename={onRename}
         starred={file.starred}

@@ -17,9 +17,10 @@ import { type HomeFilter, listItems } from './items.ts'
 import { handleKey, onMenuCommand } from './keys.ts'
 import { tell } from './messages.ts'
 import { PlaceBar } from './PlaceBar.tsx'
-import { locationKey, newFileFolder, sortOf } from './places.ts'
+import { locationKey, newFileFolder, sortOf, viewOf } from './places.ts'
 import { Sidebar } from './Sidebar.tsx'
 import { inOrder } from './selection.ts'
+import { slots } from './slots.ts'
 import { TopBar } from './TopBar.tsx'
 
 /** The home window's screen: places on the left, the current one on the right. */
@@ -94,6 +95,7 @@ function Screen({ onReady }: { onReady: () => void }) {
     if (data.ready) onReady()
   }, [data.ready, onReady])
 
+  const Area = viewOf(place) === null ? slots.OrganizationArea : undefined
   if (!data.ready) return <Waiting />
   return (
     <div className="home">
@@ -111,7 +113,9 @@ function Screen({ onReady }: { onReady: () => void }) {
         <DropTarget dest={newFileFolder(place)} filesOnly className="home-content">
           {(over) => (
             <>
-              {items.length > 0 ? (
+              {Area ? (
+                <Area location={place} />
+              ) : items.length > 0 ? (
                 <Collection
                   location={place}
                   items={items}

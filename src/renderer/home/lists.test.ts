@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { FolderRecord, ListedFile } from '../../shared/store/index.ts'
+import { branchSwitchMenu } from './branches.ts'
 import { afterBursts, loadWorkspaceData } from './data.ts'
 import { FolderIndex } from './folders.ts'
 import { cardGrid, itemsInBox } from './grid.ts'
@@ -190,4 +191,28 @@ test('a drawn box catches what it touches, in gaps nothing, and never more than 
   expect(caught(32, 5, 38, 30)).toEqual([])
   expect(caught(0, 42, 200, 48)).toEqual([])
   expect(caught(0, 0, 500, 500)).toEqual([0, 1, 2, 3, 4, 5, 6])
+})
+
+test('the branch menu lists active branches, the newest first', () => {
+  const row = (name: string, createdAt: number, more = {}) => ({
+    name,
+    createdAt,
+    status: 'active',
+    branchFileKey: name,
+    branchKey: 'cloud',
+    ...more,
+  })
+  const rows = [row('old', 1), row('new', 2, { branchFileKey: '' }), row('merged', 3, { status: 'merged' })]
+  const ids = (entries: ReturnType<typeof branchSwitchMenu>) =>
+    entries.map((entry) => (typeof entry === 'object' && 'id' in entry ? entry.id : '-'))
+  const own = ['-', 'create', 'see-all']
+  expect(ids(branchSwitchMenu(rows, { canCreate: false }))).toEqual([
+    'main',
+    '-',
+    '-',
+    'branch:cloud',
+    'branch:old',
+    ...own,
+  ])
+  expect(ids(branchSwitchMenu([], { canCreate: true }))).toEqual(['main', ...own])
 })

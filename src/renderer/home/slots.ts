@@ -1,6 +1,8 @@
 import type { ComponentType } from 'react'
 import type { ListedFile } from '../../shared/store/index.ts'
+import type { FileCardProps } from '../design/files/cards.tsx'
 import type { NotificationItem, NotificationsService } from './account/bell.ts'
+import type { HomeLocation } from './places.ts'
 
 /**
  * Room for features that bring screens of their own into the file browser. What isn't there is neither shown
@@ -9,10 +11,10 @@ import type { NotificationItem, NotificationsService } from './account/bell.ts'
 interface HomeSlots {
   /** A file's details, people and libraries. */
   FileSettings?: ComponentType<{ file: ListedFile; onClose: () => void }>
-  /** On the card of a file with branches. */
-  BranchSwitcher?: ComponentType<{ file: ListedFile }>
+  /** A hook: how many branches a file has, and what a click on the number does; null for a folder. */
+  useBranches?: (file: ListedFile | null) => FileCardProps['branches']
   /** The pages of an organisation, in place of the list of files. */
-  OrganizationArea?: ComponentType
+  OrganizationArea?: ComponentType<{ location: HomeLocation }>
   /** The editor can turn a design file into a Social file. */
   convertToSocial?: true
   /** The signed-in person; without one there is no bell. */

@@ -119,6 +119,12 @@ export const files: Catalogue = {
   'Rename team': 'Ekibi yeniden adlandır',
   'Team name': 'Ekip adı',
 
+  // branches
+  'Main file': 'Ana dosya',
+  Branches: 'Dallar',
+  'Create branch…': 'Dal oluştur…',
+  'See all branches': 'Tüm dalları gör',
+
   // account
   Workspace: 'Çalışma alanı',
   Notifications: 'Bildirimler',
