@@ -114,5 +114,4 @@ test('details are read a window at a time, names by a budget, and anew after a c
     removed: ['z', 'flow'],
   })
   expect(ids(visibleRows(moved, new Set()))).toBe('a1 a')
-  expect(t.nodes.has('z')).toBe(true)
 })

@@ -183,25 +183,19 @@ function rowOf(node: NodeRecord): LayerRow {
   }
 }
 
-const sameRow = (a: LayerRow | undefined, b: LayerRow) =>
-  a !== undefined &&
-  a.parent === b.parent &&
-  a.type === b.type &&
-  a.group === b.group &&
-  a.stateGroup === b.stateGroup &&
-  a.slotHost === b.slotHost &&
-  a.children.length === b.children.length &&
-  a.children.every((id, i) => id === b.children[i])
-
-/** The tree with an engine's changes. A new object always, so that whoever shows it draws again. */
+/**
+ * The tree with an engine's changes: a new object, so that whoever shows it draws again, over the same map of
+ * rows. Copying the map would cost more than everything else when a page holds many layers.
+ */
 export function patchTree(tree: LayerTree, { nodes: changed, removed }: LayerChanges): LayerTree {
-  const rows = changed.map(rowOf)
-  for (const { id } of rows) tree.details.invalidate(id)
-  for (const id of removed) tree.details.invalidate(id)
-  // names and locks change far more often than the structure: then the big map is shared
-  if (removed.length === 0 && rows.every((row) => sameRow(tree.nodes.get(row.id), row))) return { ...tree }
-  const nodes = new Map(tree.nodes)
-  for (const id of removed) nodes.delete(id)
-  for (const row of rows) nodes.set(row.id, row)
-  return { ...tree, nodes }
+  const nodes = tree.nodes as Map<string, LayerRow>
+  for (const id of removed) {
+    tree.details.invalidate(id)
+    nodes.delete(id)
+  }
+  for (const row of changed.map(rowOf)) {
+    tree.details.invalidate(row.id)
+    nodes.set(row.id, row)
+  }
+  return { ...tree }
 }

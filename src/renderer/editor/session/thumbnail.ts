@@ -26,11 +26,12 @@ export function thumbnailFrame(ed: EditorController): string | null {
   // the empty cover of a new file says less than what was drawn since
   const cover = chosen === UNTOUCHED_COVER && !engine.readNode(chosen, { childIds: true })?.childIds?.length
   if (chosen && !(cover && children.length > 0)) return chosen
-  const frames = engine.readNodes(children, { fields: ['visible', 'resizeToFit'] })
-  return (
-    frames.find((node) => node.visible !== false && FRAMES.has(node.type) && node.resizeToFit !== true)
-      ?.guid ?? null
-  )
+  // usually one of the first: pages hold thousands
+  const stands = children.find((ref) => {
+    const node = engine.readNode(ref, { fields: ['visible', 'resizeToFit'] })
+    return node && node.visible !== false && FRAMES.has(node.type) && node.resizeToFit !== true
+  })
+  return stands ?? null
 }
 
 /** The frame somebody chose to stand for the file. */
