@@ -106,5 +106,6 @@ try {
   console.log(`open.task ${ratio(adopted, 'task')} parses`)
   console.log(`open.parse ${median(adopted.map((run) => run.parse)).toFixed(0)} ms`)
 } finally {
-  rmSync(userData, { recursive: true, force: true })
+  // the browser may still be writing its last files
+  rmSync(userData, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
 }
