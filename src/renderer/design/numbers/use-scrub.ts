@@ -38,6 +38,7 @@ interface Scrub {
   handle: HTMLElement
   lock: ScrubLock
   listening: AbortController
+  finish: () => void
 }
 interface WheelRun {
   start: number
@@ -45,10 +46,18 @@ interface WheelRun {
   distance: number
   relative: boolean
   timer: number
+  finish: () => void
 }
 
 const LIVE: ChangeInfo = { final: false, source: 'scrub' }
 const FINAL: ChangeInfo = { final: true, source: 'scrub' }
+
+const running = new Set<() => void>()
+
+/** Lets go of the numbers being dragged or turned, where they are: for when what they change is about to go away. */
+export const finishScrubs = (): void => {
+  for (const finish of [...running]) finish()
+}
 
 /** Changing a number by dragging a handle or turning the wheel: live values, then one final value or a cancel. */
 export function useScrub(options: ScrubOptions) {
@@ -67,6 +76,7 @@ export function useScrub(options: ScrubOptions) {
     const run = scrub.current
     if (!run) return
     scrub.current = null
+    running.delete(run.finish)
     run.listening.abort()
     const { onFocusChange, onCancel, onClick, report } = latest.current
     const { documentElement } = run.handle.ownerDocument
@@ -85,6 +95,7 @@ export function useScrub(options: ScrubOptions) {
     const run = wheel.current
     if (!run) return
     wheel.current = null
+    running.delete(run.finish)
     clearTimeout(run.timer)
     latest.current.report(run.last, run.relative, FINAL)
   }
@@ -125,7 +136,9 @@ export function useScrub(options: ScrubOptions) {
       handle,
       lock: new ScrubLock(handle, 'ds-scrub-cursor', () => end(true)),
       listening,
+      finish: () => end(false),
     }
+    running.add(scrub.current.finish)
   }
 
   const move = (event: PointerEvent) => {
@@ -164,7 +177,15 @@ export function useScrub(options: ScrubOptions) {
 
   const turn = (event: WheelEvent) => {
     const { base, relative, scrubMultiplier, wheelMultiplier } = latest.current
-    const run = (wheel.current ??= { start: base, last: base, distance: 0, relative, timer: 0 })
+    const run = (wheel.current ??= {
+      start: base,
+      last: base,
+      distance: 0,
+      relative,
+      timer: 0,
+      finish: endWheel,
+    })
+    running.add(run.finish)
     clearTimeout(run.timer)
     run.distance += wheelDelta(event, wheelMultiplier)
     const next = wheelValue(run.start, run.distance, {

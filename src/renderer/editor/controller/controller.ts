@@ -76,6 +76,7 @@ export class EditorController {
 
   /** The label of the panel edit whose step is open. */
   #openEdit: string | null = null
+  #writing = false
   #batching = false
 
   constructor(
@@ -230,11 +231,14 @@ export class EditorController {
       if (this.engine.txnBegin(label) !== OK) return false
       this.#openEdit = label
     }
+    this.#writing = true
     try {
       write()
     } catch (error) {
       this.cancelEdit()
       throw error
+    } finally {
+      this.#writing = false
     }
     if (info.final) {
       this.#openEdit = null
@@ -252,7 +256,8 @@ export class EditorController {
 
   /** Keeps the live values of an open edit, for a gesture whose end will not come. */
   finishEdit(): void {
-    if (this.#openEdit === null) return
+    // a write that changes the selection is not over yet
+    if (this.#openEdit === null || this.#writing) return
     this.#openEdit = null
     this.#commit()
   }

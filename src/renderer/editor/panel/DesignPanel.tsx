@@ -1,6 +1,6 @@
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import { DEFAULT_PAGE, shownPageColor } from '../../../shared/design/page-color.ts'
-import { ScrollArea, Tabs, useT, useTheme } from '../../design/index.ts'
+import { finishScrubs, ScrollArea, Tabs, useT, useTheme } from '../../design/index.ts'
 import { useCurrentPage, useEditor, useNodes, useSelectedNodes, useUi } from '../controller/hooks.ts'
 import { RightHeader } from '../features/header/RightHeader.tsx'
 import { ZoomMenu } from '../features/header/ZoomMenu.tsx'
@@ -56,11 +56,12 @@ export function DesignPanel() {
   const tracks = useUi((ui) => ui.gridTracks)
   const settings = useUi((ui) => ui.gridSettings)
   useMultiEditVariants()
+  useGesturesEndWithSelection()
 
   const key = nodes.length > 0 ? nodes.map((node) => node.guid).join() : page
-  useGesturesEndWith(key)
   const [picked, setPicked] = useState<{ target: PickTarget; key: string } | null>(null)
   // closed before anything is drawn: a picker never shows what another selection has
+  if (picked && picked.key !== key) setPicked(null)
   const open = picked?.key === key ? picked.target : null
   const latest = useRef(key)
   latest.current = key
@@ -105,8 +106,18 @@ export const Part = ({ name, children }: { name: string; children: ReactNode }) 
   <PartBoundary name={`panel ${name}`}>{children}</PartBoundary>
 )
 
-/** A gesture belongs to the layers it began on: another selection ends it. */
-function useGesturesEndWith(key: string): void {
+/** A gesture belongs to the layers it began on: another selection ends it, before anything is drawn for that one. */
+function useGesturesEndWithSelection(): void {
   const ed = useEditor()
-  useEffect(() => () => endGestures(ed), [ed, key])
+  useEffect(() => {
+    const end = () => {
+      finishScrubs()
+      endGestures(ed)
+    }
+    const offs = [ed.store.subscribe('selection', end), ed.store.subscribe('page', end)]
+    return () => {
+      for (const off of offs) off()
+      endGestures(ed)
+    }
+  }, [ed])
 }

@@ -1,0 +1,194 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { startWebBuild, type WebBuild } from './browser.ts'
+import { layer, panelOf } from './panel.ts'
+
+let web: WebBuild
+let page: Page
+let hands: ReturnType<typeof panelOf>
+beforeAll(async () => {
+  web = await startWebBuild()
+})
+afterAll(() => web.stop())
+beforeEach(async () => {
+  page = await web.open('editor&doc=empty')
+  await page.waitForFunction(() => window.__quorixEditor)
+  hands = panelOf(page, page)
+})
+
+const A = '9:1'
+const B = '9:2'
+const both = [A, B]
+
+test('a field over layers that differ steps, scrubs and computes from the own value of each', async () => {
+  const { field, values, type, scrub, undo } = hands
+  await hands.make(
+    [layer(A, 'a', 500, 200, { cornerRadius: 10 }), layer(B, 'b', 700, 200, { cornerRadius: 20 })],
+    both,
+  )
+  const radii = () => values(both, 'cornerRadius')
+  expect(await field('Corner radius').getAttribute('placeholder')).toBe('Mixed')
+
+  await field('Corner radius').click()
+  await page.keyboard.press('ArrowUp')
+  expect(await radii()).toEqual([11, 21])
+
+  // given up: everything as before, and nothing to undo
+  await scrub('Corner radius', 24)
+  expect(await radii()).not.toEqual([11, 21])
+  await page.keyboard.press('Escape')
+  await page.mouse.up()
+  expect(await radii()).toEqual([11, 21])
+
+  await scrub('Corner radius', 24)
+  await page.mouse.up()
+  const [a, b] = (await radii()) as [number, number]
+  expect(a).toBeGreaterThan(15)
+  expect(b - a).toBe(10)
+  expect(await undo()).toBe('Corner radius')
+  expect(await radii()).toEqual([11, 21])
+
+  await type('Corner radius', 'm/2')
+  expect(await radii()).toEqual([5.5, 10.5])
+  await type('Corner radius', '10+5*2')
+  expect(await radii()).toEqual([20, 20])
+  expect(await field('Corner radius').inputValue()).toBe('20')
+  await type('Corner radius', '50%')
+  expect(await radii()).toEqual([10, 10])
+  for (const _ of [0, 1, 2]) expect(await undo()).toBe('Corner radius')
+  expect(await radii()).toEqual([11, 21])
+
+  // a negative radius curves inwards, at every corner or at one
+  await type('Corner radius', '-8')
+  expect(await values(both, 'invertedCornerMask')).toEqual([15, 15])
+  expect(await field('Corner radius').inputValue()).toBe('-8')
+  await hands.button('Individual corners').click()
+  await type('Top left corner radius', '6')
+  expect(await values(both, 'invertedCornerMask')).toEqual([14, 14])
+  expect((await hands.node(A)).rectangleTopLeftCornerRadius).toBe(6)
+})
+
+test('place, turn and size read and write what the engine has', async () => {
+  const { field, node, type } = hands
+  await hands.make([layer(A, 'a', 500, 200), layer(B, 'b', 700, 300, { proportionsConstrained: true })], [A])
+  expect(await field('X-position').inputValue()).toBe('500')
+  await type('X-position', '520.5')
+  await type('Rotation', '90')
+  const turned = await node(A)
+  // it turns about its middle
+  const { m00, m01, m02, m10, m11, m12 } = turned.transform!
+  expect([m00 * 50 + m01 * 25 + m02, m10 * 50 + m11 * 25 + m12]).toEqual([
+    expect.closeTo(570.5),
+    expect.closeTo(225),
+  ])
+  expect(m10).toBeCloseTo(-1)
+  expect(await field('Rotation').inputValue()).toBe('90°')
+  await type('Rotation', '0')
+  expect(await field('X-position').inputValue()).toBe('520.5')
+
+  await hands.select([B])
+  await type('Width', '200')
+  expect((await node(B)).size).toEqual({ x: 200, y: 100 })
+  await type('Height', '0')
+  expect((await node(B)).size!.y).toBeCloseTo(0.01)
+  expect(await hands.undo()).toBe('Height')
+
+  // another selection in the middle of a gesture keeps what was reached, and takes no part in it
+  await hands.scrub('X-position', 30)
+  const reached = (await node(B)).transform!.m02
+  expect(reached).toBeGreaterThan(710)
+  await hands.select([A])
+  await page.mouse.up()
+  expect(await hands.values(both, 'transform')).toMatchObject([
+    { m02: expect.closeTo(520.5) },
+    { m02: reached },
+  ])
+  expect(await hands.undo()).toBe('X-position')
+  expect((await node(B)).transform!.m02).toBe(700)
+
+  // so does a press on another layer while a field holds what was typed
+  await hands.select([A])
+  await field('Opacity').click()
+  await page.keyboard.type('40')
+  const [x, y] = await page.evaluate(() => {
+    const { engine, canvas } = window.__quorixEditor!
+    const { x, y, zoom } = engine.getCamera()
+    const box = canvas!.getBoundingClientRect()
+    return [box.left + 780 * zoom + x, box.top + 300 * zoom + y]
+  })
+  await page.mouse.click(x!, y!)
+  expect(await hands.selection()).toEqual([B])
+  expect((await hands.values(both, 'opacity')).map((opacity) => opacity ?? 1)).toEqual([
+    expect.closeTo(0.4),
+    1,
+  ])
+})
+
+test('free layers keep an even space, and a group scales what is in it', async () => {
+  const { field, node, type } = hands
+  const C = '9:3'
+  await hands.make([layer(A, 'a', 400, 200), layer(B, 'b', 512, 200), layer(C, 'c', 620, 200)], [A, B, C])
+  expect(await field('Horizontal spacing').getAttribute('placeholder')).toBe('Mixed')
+  await type('Horizontal spacing', '20')
+  const places = async () => Promise.all([A, B, C].map(async (ref) => (await node(ref)).transform!.m02))
+  expect(await places()).toEqual([400, 520, 640])
+
+  await page.evaluate(() => window.__quorixEditor!.engine.command('GROUP'))
+  await type('Width', '680')
+  expect((await node(C)).size!.x).toBeCloseTo(200)
+  const [group] = await hands.selection()
+  expect((await node(group!)).size!.x).toBeCloseTo(680)
+  expect(await field('Horizontal spacing').inputValue()).toBe('40')
+})
+
+test('constraints are pinned on the picture of the frame, and kinds of frame convert both ways', async () => {
+  const { button, node, panel } = hands
+  const frame = layer(A, 'a', 400, 200, { type: 'FRAME', size: { x: 200, y: 200 }, name: 'Box' })
+  await hands.make([frame, layer(B, 'a', 20, 20, { parentIndex: { guid: A, position: 'a' } })], [B])
+  await button('Constraints').click()
+  const constraint = async () => (await node(B)).horizontalConstraint
+  const widget = panel.getByRole('group', { name: 'Constraint widget' })
+  for (const [side, modifiers, expected] of [
+    ['Right', ['Shift'], 'STRETCH'],
+    ['Left', ['Shift'], 'MAX'],
+    ['Center horizontally', [], 'CENTER'],
+    ['Center horizontally', [], 'SCALE'],
+    ['Left', [], 'MIN'],
+  ] as const) {
+    await widget
+      .getByRole('button', { name: side, exact: true })
+      .click({ modifiers: [...modifiers], position: { x: 3, y: 3 } })
+    expect(await constraint()).toBe(expected)
+  }
+
+  await hands.select([A])
+  const kind = (name: string) => button(`${name}, Frame Dimension Presets`)
+  await kind('Frame').click()
+  await page.getByRole('menuitemcheckbox', { name: 'Section' }).click()
+  expect((await node(A)).type).toBe('SECTION')
+  expect((await node(B)).parentIndex!.guid).toBe(A)
+  expect(await hands.undo()).toBe('Convert to section')
+  expect(await node(A)).toMatchObject({ type: 'FRAME', name: 'Box' })
+  await kind('Frame').click()
+  await page.getByRole('menuitem', { name: /^A4/ }).click()
+  expect((await node(A)).size).toEqual({ x: 595, y: 842 })
+})
+
+test('a page of the default colour looks dark in the dark theme and stays light in the file', async () => {
+  await page.emulateMedia({ colorScheme: 'dark' })
+  const color = hands.field('Color')
+  await expect.poll(() => color.inputValue()).toBe('242424')
+  const stored = () =>
+    page.evaluate(() => {
+      const { r, g, b, a } = window.__quorixEditor!.engine.pages()[0]!.backgroundColor
+      return [r, g, b, a].map((channel) => Math.round(channel * 255))
+    })
+  const before = await stored()
+  await hands.type('Color opacity', '50')
+  expect(await stored()).toEqual([245, 245, 245, 128])
+  expect(await hands.undo()).toBe('Page colour')
+  await hands.type('Color', 'ff0000')
+  expect(await stored()).toEqual([255, 0, 0, 255])
+  await hands.type('Color', '242424')
+  expect(await stored()).toEqual(before)
+})
