@@ -114,6 +114,9 @@ test('a slot is filled with ordinary layers, emptied and reset', () => {
   // free like any layer
   expect(engine.setProps([star!], { ...at(3, 4) })).toBe(OK)
   expect(engine.pageBox([star!])).toMatchObject({ x: 583, y: 4 })
+  // what holds them looks like the slot, which the instance may change
+  expect(engine.setProps([filled.guid], { fillPaints: red })).toBe(OK)
+  expect(engine.readNode(filled.guid)!.fillPaints).toMatchObject(red)
   const property = engine.componentInfo(button!)!.properties.find(({ type }) => type === 'SLOT')!
   expect(property).toMatchObject({ overridden: true, boundLayers: [filled.guid] })
 

@@ -238,7 +238,12 @@ export function expand(
       return choice && `${id}=${choice.mode}@${choice.through.id}`
     })
     .join()}`
-  let content = main.contents.get(key)
-  if (!content) main.contents.set(key, (content = make()))
+  const { contents } = main
+  const content = contents.get(key) ?? make()
+  contents.delete(key)
+  contents.set(key, content)
+  // every letter typed into a property makes another: those that are still shown live on without this list
+  if (contents.size > 16 + 2 * main.shelf.users(main.node.key).size)
+    contents.delete(contents.keys().next().value!)
   return { content, own }
 }

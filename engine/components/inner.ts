@@ -192,3 +192,20 @@ export function resolve(doc: Doc, id: string): Layer | null {
   }
   return null
 }
+
+/** The layer of the instance that a node's layers stand in for. */
+export function slotOfFilling(filling: DocNode): InnerLayer | null {
+  const top = filling.parent
+  if (!filling.rec.isSlotContent || top?.rec.type !== 'INSTANCE') return null
+  const find = (body: Body | null, path: readonly string[]): InnerLayer | null => {
+    for (const sub of body?.subs.values() ?? []) {
+      const own = [...path, sub.key]
+      if (sub.filling === filling)
+        return resolve(top.doc, `I${top.key};${own.join(';')}`) as InnerLayer | null
+      const inner = sub.isInstance && find(sub.inner, own)
+      if (inner) return inner
+    }
+    return null
+  }
+  return find(bodyOfInstance(top), [])
+}

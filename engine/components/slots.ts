@@ -5,7 +5,7 @@ import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Matrix } from '../layer.ts'
 import type { Body, Sub } from './body.ts'
-import { InnerLayer, resolve } from './inner.ts'
+import { InnerLayer } from './inner.ts'
 import { bodyOfInstance } from './instances.ts'
 import { assign } from './write.ts'
 
@@ -64,21 +64,4 @@ function within(sub: Sub, at: Matrix | null): Matrix {
   let matrix = sub.laid.transform
   for (let up = sub.parent; up?.parent; up = up.parent) matrix = multiply(up.laid.transform, matrix)
   return at ? multiply(at, matrix) : matrix
-}
-
-/** The layer of the instance that a node's layers stand in for. */
-export function slotOfFilling(filling: DocNode): InnerLayer | null {
-  const top = filling.parent
-  if (!filling.rec.isSlotContent || top?.rec.type !== 'INSTANCE') return null
-  const find = (body: Body | null, path: readonly string[]): InnerLayer | null => {
-    for (const sub of body?.subs.values() ?? []) {
-      const own = [...path, sub.key]
-      if (sub.filling === filling)
-        return resolve(top.doc, `I${top.key};${own.join(';')}`) as InnerLayer | null
-      const inner = sub.isInstance && find(sub.inner, own)
-      if (inner) return inner
-    }
-    return null
-  }
-  return find(bodyOfInstance(top), [])
 }

@@ -59,9 +59,16 @@ class Spread {
     this.#told.set(node, told | groups)
     forgetInstance(node)
     this.doc.touch(node, groups)
-    if (node.rec.type === 'INSTANCE' && groups & FieldGroup.COMPONENT && node.page)
-      this.doc.changes.parents.add(node)
+    if (node.rec.type === 'INSTANCE') {
+      if (groups & FieldGroup.COMPONENT && node.page) this.doc.changes.parents.add(node)
+      this.fillings(node, groups)
+    }
     this.follow(node, groups)
+  }
+
+  /** What fills an instance's slots looks like those. */
+  fillings(instance: DocNode, groups: number) {
+    for (const child of instance.nodes) if (child.rec.isSlotContent) this.doc.touch(child, groups)
   }
 
   /** What follows from a changed node, itself left out. */
@@ -206,6 +213,7 @@ export function changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>) {
     const moved = created || removed || 'parentIndex' in before
     const groups = created || removed ? ALL : groupsOf(before, node.rec) | (moved ? FieldGroup.COMPONENT : 0)
     if (node.rec.type === 'INSTANCE' && !removed) {
+      spread.fillings(node, groups)
       if (moved || groups & FieldGroup.COMPONENT) {
         told.components.add(node)
         if (node.page) told.parents.add(node)

@@ -3,12 +3,16 @@ import { designSystemDocument } from '../../src/renderer/editor/samples/designSy
 import type { CommandName, NodeRecord } from '../engine.ts'
 import { random, type TestEngine, testEngine } from '../fixture.ts'
 
+/** Records keep numbers of 32 bits, layout counts with 64. */
+const rounded = (_: string, value: unknown) =>
+  typeof value === 'number' ? Math.round(value * 1e4) / 1e4 : value
+
 /** Everything a person could see or read of the document. */
 function seen(engine: TestEngine): NodeRecord[] {
   const pages = engine.pages().map(({ guid }) => guid)
   return engine
     .readNodes(pages, { subtree: true, childIds: true })
-    .map(({ editInfo, ...row }) => row as NodeRecord)
+    .map(({ editInfo, ...row }) => JSON.parse(JSON.stringify(row, rounded)) as NodeRecord)
 }
 
 /** A fresh engine knows nothing of what happened before. */
@@ -32,6 +36,7 @@ function act(engine: TestEngine, next: () => number): string {
   const own = pick(stored, next)!
   const instance = pick(of('INSTANCE'), next)
   const main = pick(of('SYMBOL'), next)
+  const slots = rows.filter(({ isSlot }) => isSlot).map(({ guid }) => guid)
   const variables = engine.variables()
   const variable = pick(variables, next)
   const collection = pick(engine.variableCollections(), next)
@@ -86,7 +91,10 @@ function act(engine: TestEngine, next: () => number): string {
     () => run('EDIT_COMPONENT_PROPERTY', { ref: main, prop: 'Icon', defaultValue: next() < 0.5 }),
     () => run('DELETE_COMPONENT_PROPERTY', { ref: main, prop: pick(['Label', 'Icon', 'Size'], next) }),
     () => run('CONVERT_TO_SLOT', { refs: [own] }),
-    () => run('RESET_SLOT', { ref: layer }),
+    () => run('INSERT_INSTANCE', { main, parent: pick(slots, next) }),
+    () => set(pick(slots, next) ?? layer, { fillPaints: fills, stackMode: 'VERTICAL' }),
+    () => run('CLEAR_SLOT', { ref: pick(slots, next) }),
+    () => run('RESET_SLOT', { ref: pick(slots, next) }),
     () =>
       run('SET_COMPONENT_PROPERTY', { ref: instance, prop: 'Size', value: next() < 0.5 ? 'Small' : 'Large' }),
     () =>

@@ -9,7 +9,7 @@ import type { Layer } from '../layer.ts'
 import { isPlain } from '../variables/shown.ts'
 import { type Given, propertyFields, withAssignment } from './assign.ts'
 import { endedBy } from './ended.ts'
-import { InnerLayer, resolve } from './inner.ts'
+import { InnerLayer, resolve, slotOfFilling } from './inner.ts'
 import { recordOf } from './instances.ts'
 import { definerOf, mainAround } from './mains.ts'
 
@@ -23,6 +23,8 @@ const CLOSED = new Set(['parentIndex', 'type', 'transform', 'vectorData', 'mask'
  * the value of a component property.
  */
 export function writeShown(write: Write, layer: Layer, fields: Fields, keepChildren: boolean): Status {
+  const slot = layer instanceof InnerLayer ? null : slotOfFilling(layer as DocNode)
+  if (slot) return writeFilling(write, layer as DocNode, slot, fields)
   if (!(layer instanceof InnerLayer) && isPlain(layer.node.rec) && layer.node.type !== 'INSTANCE') {
     write.set(layer.node, fields, keepChildren)
     return OK
@@ -49,6 +51,18 @@ export function writeShown(write: Write, layer: Layer, fields: Fields, keepChild
   }
   write.set(node, rest, keepChildren)
   return OK
+}
+
+/** What fills a slot stands and looks like the slot: those are changes of the instance around. */
+function writeFilling(write: Write, filling: DocNode, slot: InnerLayer, fields: Fields): Status {
+  const [look, own]: Record<string, unknown>[] = [{}, {}]
+  for (const field in fields) {
+    const ofSlot = isRootField(field) || CLOSED.has(field)
+    ;(ofSlot ? look : own)[field] = fields[field as keyof NodeChange]
+  }
+  const status = writeShown(write, slot, look, false)
+  if (status === OK) write.set(filling, own)
+  return status
 }
 
 /** Writes fields as they come, wherever this layer's changes are kept. */
