@@ -283,7 +283,7 @@ export class EngineInstance implements Instance, StepsHost {
   #follow() {
     const { boxes, listed, pages } = this.doc.stale
     if (!boxes.size && !pages.size) return
-    for (const page of pages) this.#scenes.get(page)?.reset(listed)
+    for (const page of pages) this.#scenes.get(page)?.reset(listed, boxes)
     const moved = new Map<DocNode, DocNode[]>()
     for (const node of [...boxes, ...listed]) {
       if (!node.page || !this.#scenes.has(node.page)) continue

@@ -24,6 +24,10 @@ export class PageScene {
   /** Ink on the page as left, top, right, bottom: own and, where it isn't clipped, that of what lies inside. */
   boxes = new Float64Array(0)
   #built = false
+  /** The list before child lists changed: what stayed as it was is taken over. */
+  #before: Before | null = null
+  /** Two big arrays that the next list may use. */
+  #spare = { matrices: new Float64Array(0), boxes: new Float64Array(0) }
   /** Boxes on the page that look different since the painter last asked; null: everything. */
   #damage: Box[] | null = null
   #titled: DocNode[] | null = null
@@ -37,9 +41,15 @@ export class PageScene {
     readonly page: DocNode,
   ) {}
 
-  /** Child lists changed: these layers came or went. */
-  reset(listed: Iterable<DocNode>) {
-    if (this.#built) for (const node of listed) if (this.layers[node.at] === node) this.#harm(node.at)
+  /** Child lists changed: the listed layers came or went, and `changed` ones look or lie differently. */
+  reset(listed: Iterable<DocNode>, changed: Iterable<DocNode>) {
+    if (this.#built) {
+      for (const node of listed) if (this.layers[node.at] === node) this.#harm(node.at)
+      const { layers, end, parent, matrices, boxes } = this
+      this.#before = { layers, end, parent, matrices, boxes, changed: new Set() }
+    }
+    const known = this.#before?.changed
+    if (known) for (const nodes of [listed, changed]) for (const node of nodes) known.add(node)
     this.#built = false
     this.#titled = null
   }
@@ -259,36 +269,71 @@ export class PageScene {
   }
 
   #build() {
+    const before = this.#before
+    this.#before = null
     const layers: DocNode[] = []
     const parents: number[] = []
+    /** Each layer's place in the list before, −1 for those that came. */
+    const were: number[] = []
     const walk = (nodes: readonly DocNode[], parent: number) => {
       for (const node of nodes) {
         const at = layers.length
+        if (before) were.push(before.layers[node.at] === node ? node.at : -1)
         node.at = at
         layers.push(node)
         parents.push(parent)
         if (node.type !== 'INSTANCE' || node.nodes.length) walk(paintOrder(node, node.nodes), at)
       }
     }
-    this.#backdrops.clear()
+    if (!before) this.#backdrops.clear()
     walk(this.page.nodes, -1)
     const count = layers.length
     this.layers = layers
     this.parent = Int32Array.from(parents)
     this.end = new Int32Array(count)
-    if (this.matrices.length < count * 6) {
-      this.matrices = new Float64Array(count * 6 + 600)
-      this.boxes = new Float64Array(count * 4 + 400)
-    }
-    this.end.fill(0)
+    const room = before ? this.#spare : this
+    const large = room.matrices.length >= count * 6
+    const matrices = large ? room.matrices : new Float64Array(count * 6 + 600)
+    const boxes = large ? room.boxes : new Float64Array(count * 4 + 400)
+    if (before) this.#spare = { matrices: before.matrices, boxes: before.boxes }
+    this.matrices = matrices
+    this.boxes = boxes
     for (let i = count - 1; i >= 0; i--) {
       if (!this.end[i]) this.end[i] = i + 1
       const up = this.parent[i]!
       if (up >= 0 && this.end[up]! < this.end[i]!) this.end[up] = this.end[i]!
     }
     this.#built = true
+    if (before) return this.#takeOver(before, were)
     for (let i = 0; i < count; i++) this.#place(i)
     for (let i = count - 1; i >= 0; i--) this.#surround(i)
+  }
+
+  /** Boxes are made anew only for what changed, what lies in it and what lies around it. */
+  #takeOver({ layers, parent, end, boxes, changed }: Before, were: readonly number[]) {
+    const count = this.layers.length
+    const fresh = new Uint8Array(count)
+    for (let i = 0; i < count; i++) {
+      const [was, up] = [were[i]!, this.parent[i]!]
+      const stayed = was >= 0 && layers[parent[was]!] === this.layers[up] && !changed.has(this.layers[i]!)
+      if (!stayed || (up >= 0 && fresh[up])) fresh[i] = 1
+      this.#place(i)
+    }
+    for (let i = count - 1; i >= 0; i--) {
+      const was = were[i]!
+      // another number of layers inside: some came or went
+      if (!fresh[i] && !this.#holdsFresh(i, fresh) && this.end[i]! - i === end[was]! - was) {
+        for (let k = 0; k < 4; k++) this.boxes[i * 4 + k] = boxes[was * 4 + k]!
+        continue
+      }
+      if (!fresh[i]) fresh[i] = 2
+      this.#surround(i)
+    }
+  }
+
+  #holdsFresh(i: number, fresh: Uint8Array): boolean {
+    for (let child = i + 1; child < this.end[i]!; child = this.end[child]!) if (fresh[child]) return true
+    return false
   }
 
   /** Page matrix from the parent's. */
@@ -360,6 +405,10 @@ export class PageScene {
     b[at + 2] = x1
     b[at + 3] = y1
   }
+}
+
+interface Before extends Pick<PageScene, 'layers' | 'end' | 'parent' | 'matrices' | 'boxes'> {
+  changed: Set<DocNode>
 }
 
 const BOXES = new Set(['ROUNDED_RECTANGLE', 'RECTANGLE', 'ELLIPSE', 'FRAME'])
