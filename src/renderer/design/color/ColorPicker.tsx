@@ -215,7 +215,7 @@ function TypeRow({ edit, value, types, setType, shader, onShaders, ...props }: T
           {offered.map((tab) =>
             radio(t(tab.label), tab.icon, !shader && tab === current, () => {
               const first = tab.types.find((type) => types.includes(type))
-              if (first && tab !== current) setType(first)
+              if (first && (shader || tab !== current)) setType(first)
             }),
           )}
           {onShaders &&

@@ -187,6 +187,9 @@ export const DRAWINGS: Readonly<Record<string, readonly string[]>> = {
   'effect-inner-shadow': [
     'M3.5 2.5h9a1 1 0 0 1 1 1v9a1 1 0 0 1 -1 1h-9a1 1 0 0 1 -1 -1v-9a1 1 0 0 1 1 -1zM5 11V5.5a0.5 0.5 0 0 1 0.5 -0.5H11',
   ],
+  'effect-layer-blur': [
+    'M3.5 2.5h9a1 1 0 0 1 1 1v9a1 1 0 0 1 -1 1h-9a1 1 0 0 1 -1 -1v-9a1 1 0 0 1 1 -1zM6 6h0.01M8 6h0.01M10 6h0.01M6 8h0.01M8 8h0.01M10 8h0.01M6 10h0.01M8 10h0.01M10 10h0.01',
+  ],
   'effect-noise': [
     'M3 3h0.01M7 4h0.01M12 3h0.01M5 7h0.01M9.5 7h0.01M13 8h0.01M3 10h0.01M8 10.5h0.01M12 12h0.01M5 13h0.01M9 13.5h0.01',
   ],

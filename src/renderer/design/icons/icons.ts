@@ -111,6 +111,7 @@ const IN_24 = {
   'effect.drop-shadow': 'effect-drop-shadow',
   'effect.glass': 'effect-glass',
   'effect.inner-shadow': 'effect-inner-shadow',
+  'effect.layer-blur': 'effect-layer-blur',
   'effect.noise': 'effect-noise',
   'effect.shader.small': 'shader',
   'effect.texture': 'effect-texture',

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import './form.css'
 
 /** The rows of a settings popover: a label, and controls that share what is left. */
-export const FormRows = ({ children, ...rest }: { children: ReactNode; 'aria-label'?: string }) => (
+export const FormRows = ({ children, ...rest }: { children: ReactNode; 'data-labels'?: 'wide' }) => (
   <div className="form-rows" {...rest}>
     {children}
   </div>
@@ -12,7 +12,6 @@ interface FormRowProps {
   /** As shown; without one the controls take the whole width. */
   label?: string
   children: ReactNode
-  /** The label belongs to the field after it, and scrubs it. */
   className?: string
 }
 

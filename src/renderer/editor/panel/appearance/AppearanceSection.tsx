@@ -84,7 +84,7 @@ export function AppearanceSection({ nodes }: Props) {
             )
           }
         >
-          <VariableField nodes={nodes} fields={['OPACITY']}>
+          <VariableField nodes={nodes} fields={['OPACITY']} prefix="24.opacity">
             <NumericInput
               label={t('Opacity')}
               prefix="24.opacity"
@@ -119,7 +119,7 @@ function RadiusField({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
   return (
-    <VariableField nodes={nodes} fields={['CORNER_RADIUS']}>
+    <VariableField nodes={nodes} fields={['CORNER_RADIUS']} prefix="24.corner">
       <NumericInput
         label={t('Corner radius')}
         prefix="24.corner"
@@ -161,7 +161,7 @@ function CornerRows({ nodes }: Props) {
   const field = (corner: Corner) => {
     const { label, icon, bound } = CORNER_LABEL[corner]
     return (
-      <VariableField key={corner} nodes={nodes} fields={[bound]}>
+      <VariableField key={corner} nodes={nodes} fields={[bound]} prefix={icon}>
         <NumericInput
           label={t(label)}
           prefix={icon}

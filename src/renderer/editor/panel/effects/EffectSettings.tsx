@@ -1,13 +1,11 @@
 import { type ReactNode, useRef } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { hexToRgba, rgbToHex } from '../../../../shared/design/color.ts'
 import { NOISE_SIZE_MAX, PROGRESSIVE_MAX } from '../../../../shared/look/constants.ts'
 import {
   BLEND_LABEL,
   BLEND_MODES,
   type ChangeInfo,
   Checkbox,
-  ColorInput,
   Icon,
   MenuButton,
   NumericInput,
@@ -17,6 +15,7 @@ import {
   tooltipProps,
   useT,
 } from '../../../design/index.ts'
+import { ColorField } from '../ColorField.tsx'
 import { FormRow, FormRows } from '../Form.tsx'
 import { EffectColorField, EffectVariableField } from '../variables/bound.tsx'
 import { DrawSlider } from './DrawSlider.tsx'
@@ -222,15 +221,11 @@ function Fields(props: FieldsProps) {
   const color = (member: 'color' | 'secondaryColor', label: string) => {
     const value = { r: 0, g: 0, b: 0, a: 1, ...effect[member] }
     const field = (
-      <ColorInput
+      <ColorField
         label={t(label)}
-        color={rgbToHex(value)}
-        opacity={Math.round(value.a * 1000) / 10}
-        onColor={(hex, info, opacity) => {
-          const next = hexToRgba(hex)
-          if (next) set({ [member]: { ...next, a: opacity === undefined ? value.a : opacity / 100 } }, info)
-        }}
-        onOpacity={(percent, info) => set({ [member]: { ...value, a: percent / 100 } }, info)}
+        color={value}
+        onChange={(next, info) => set({ [member]: next }, info)}
+        onCancel={onCancel}
       />
     )
     return (
@@ -355,7 +350,7 @@ function Fields(props: FieldsProps) {
         size,
         amount('density', 'Density', { max: 100, scale: 100, unit: '%', absent: 1, precision: 0 }),
         effect.noiseType !== 'MULTITONE' && color('color', 'Color'),
-        effect.noiseType === 'DUOTONE' && color('secondaryColor', 'Second color'),
+        effect.noiseType === 'DUOTONE' && color('secondaryColor', 'Color 2'),
         effect.noiseType === 'MULTITONE' &&
           amount('opacity', 'Opacity', { max: 100, scale: 100, unit: '%', absent: 1, precision: 0 }),
       ]

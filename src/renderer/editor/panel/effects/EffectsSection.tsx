@@ -137,98 +137,101 @@ export function EffectsSection({ nodes }: SectionProps) {
   }
 
   return (
-    <PanelSection
-      title={t('Effects')}
-      empty={!differ && !styled && effects.length === 0}
-      actions={
-        <>
-          <StylesButton nodes={nodes} slot="effect" />
-          {!styled && (
-            <span ref={add}>
-              <MenuButton
-                className="ds-icon-button"
-                label={t('Add effect')}
-                tooltip
-                align="end"
-                // what was tried is taken back before it is chosen: the list is that of the open menu
-                entries={() => typeEntries(previewing.current ? effects.slice(0, -1) : effects)}
-                onHighlight={onHighlight}
-                onSelect={onSelect}
-              >
-                <Icon name="24.plus.small" />
-              </MenuButton>
-            </span>
-          )}
-        </>
-      }
-    >
-      {styled ? (
-        <AppliedStyle nodes={nodes} slot="effect" />
-      ) : differ ? (
-        <p className="panel-list-note">{t('Click + to replace mixed content')}</p>
-      ) : (
-        effects.length > 0 && (
-          <div ref={reorder.container} className="panel-list">
-            {effects
-              .map((effect, index) => {
-                const row = effects.length - 1 - index
-                const hidden = effect.visible === false
-                const { label, icon } = typeInfo(effect.type)
-                const custom = effect.type === 'CUSTOM'
-                const toggle = (anchor: Element) => setOpen(open?.index === index ? null : { index, anchor })
-                return (
-                  <div
-                    key={index}
-                    className="panel-item"
-                    data-reorder-row=""
-                    data-dim={hidden ? '' : undefined}
-                    data-dragging={reorder.dragging === row ? '' : undefined}
-                    data-effect={effect.type}
-                  >
-                    {effects.length > 1 && <span className="panel-grip" {...reorder.grip(row)} />}
-                    <span className="panel-item-main">
-                      <IconButton
-                        icon={custom ? '24.effect.shader.small' : icon}
-                        label={t('Effect settings')}
-                        aria-expanded={open?.index === index}
-                        onClick={(event) => toggle(event.currentTarget)}
-                      />
-                      <button
-                        type="button"
-                        className="panel-item-name"
-                        onClick={(event) =>
-                          toggle(event.currentTarget.previousElementSibling ?? event.currentTarget)
-                        }
-                      >
-                        {custom ? (shaderPresetOf(effect as never)?.name ?? t('Shader')) : t(label)}
-                        <small>{effectSummary(effect)}</small>
-                      </button>
-                    </span>
-                    <span className="panel-item-actions">
-                      <IconButton
-                        icon={hidden ? '24.hidden.small' : '24.eye.small'}
-                        label={t('Toggle visibility')}
-                        onClick={() =>
-                          writeEffects(ed, refs, replaced(index, { ...effect, visible: hidden }), 'Effect')
-                        }
-                      />
-                      <IconButton
-                        icon="24.minus.small"
-                        label={t('Remove effect')}
-                        onClick={() => {
-                          setOpen(null)
-                          writeEffects(ed, refs, effects.toSpliced(index, 1), 'Remove effect')
-                        }}
-                      />
-                    </span>
-                  </div>
-                )
-              })
-              .reverse()}
-            {reorder.line !== null && <span className="panel-drop-line" style={{ top: reorder.line }} />}
-          </div>
-        )
-      )}
+    <>
+      <PanelSection
+        title={t('Effects')}
+        empty={!differ && !styled && effects.length === 0}
+        actions={
+          <>
+            <StylesButton nodes={nodes} slot="effect" />
+            {!styled && (
+              <span ref={add} className="panel-add">
+                <MenuButton
+                  className="ds-icon-button"
+                  label={t('Add effect')}
+                  tooltip
+                  align="end"
+                  // what was tried is taken back before it is chosen: the list is that of the open menu
+                  entries={() => typeEntries(previewing.current ? effects.slice(0, -1) : effects)}
+                  onHighlight={onHighlight}
+                  onSelect={onSelect}
+                >
+                  <Icon name="24.plus.small" />
+                </MenuButton>
+              </span>
+            )}
+          </>
+        }
+      >
+        {styled ? (
+          <AppliedStyle nodes={nodes} slot="effect" />
+        ) : differ ? (
+          <p className="panel-list-note">{t('Click + to replace mixed content')}</p>
+        ) : (
+          effects.length > 0 && (
+            <div ref={reorder.container} className="panel-list">
+              {effects
+                .map((effect, index) => {
+                  const row = effects.length - 1 - index
+                  const hidden = effect.visible === false
+                  const { label, icon } = typeInfo(effect.type)
+                  const custom = effect.type === 'CUSTOM'
+                  const toggle = (anchor: Element) =>
+                    setOpen(open?.index === index ? null : { index, anchor })
+                  return (
+                    <div
+                      key={index}
+                      className="panel-item"
+                      data-reorder-row=""
+                      data-dim={hidden ? '' : undefined}
+                      data-dragging={reorder.dragging === row ? '' : undefined}
+                      data-effect={effect.type}
+                    >
+                      {effects.length > 1 && <span className="panel-grip" {...reorder.grip(row)} />}
+                      <span className="panel-item-main">
+                        <IconButton
+                          icon={custom ? '24.effect.shader.small' : icon}
+                          label={t('Effect settings')}
+                          aria-expanded={open?.index === index}
+                          onClick={(event) => toggle(event.currentTarget)}
+                        />
+                        <button
+                          type="button"
+                          className="panel-item-name"
+                          onClick={(event) =>
+                            toggle(event.currentTarget.previousElementSibling ?? event.currentTarget)
+                          }
+                        >
+                          {custom ? (shaderPresetOf(effect as never)?.name ?? t('Shader')) : t(label)}
+                          <small>{effectSummary(effect)}</small>
+                        </button>
+                      </span>
+                      <span className="panel-item-actions">
+                        <IconButton
+                          icon={hidden ? '24.hidden.small' : '24.eye.small'}
+                          label={t('Toggle visibility')}
+                          onClick={() =>
+                            writeEffects(ed, refs, replaced(index, { ...effect, visible: hidden }), 'Effect')
+                          }
+                        />
+                        <IconButton
+                          icon="24.minus.small"
+                          label={t('Remove effect')}
+                          onClick={() => {
+                            setOpen(null)
+                            writeEffects(ed, refs, effects.toSpliced(index, 1), 'Remove effect')
+                          }}
+                        />
+                      </span>
+                    </div>
+                  )
+                })
+                .reverse()}
+              {reorder.line !== null && <span className="panel-drop-line" style={{ top: reorder.line }} />}
+            </div>
+          )
+        )}
+      </PanelSection>
       {open && opened && (
         <EffectSettings
           effect={opened}
@@ -268,6 +271,6 @@ export function EffectsSection({ nodes }: SectionProps) {
           onClose={() => setShaders(null)}
         />
       )}
-    </PanelSection>
+    </>
   )
 }

@@ -1,11 +1,9 @@
 import { useState } from 'react'
-import { hexDigits, hexToRgba, rgbToHex } from '../../../../shared/design/color.ts'
 import { SHADER_EFFECTS, type ShaderParam, type ShaderPreset } from '../../../../shared/look/shaders.ts'
 import {
   Badge,
   Button,
   type ChangeInfo,
-  ColorInput,
   Icon,
   IconButton,
   NumericInput,
@@ -18,6 +16,7 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { type Paint, type ShaderValue, shaderValue, withShaderValue } from '../../images/paints.ts'
+import { ColorField } from '../ColorField.tsx'
 import { FormRow, FormRows } from '../Form.tsx'
 import { type ShaderTarget, shaderPresetOf } from './shader.ts'
 import './effects.css'
@@ -80,25 +79,16 @@ function ParamRow({ param, value, onChange, onCancel }: ParamRowProps) {
         <Switch label={name} checked={value === true} onChange={(on) => onChange(on, PICK)} />
       </FormRow>
     )
-  if (type === 'color') {
-    const color = value as { r: number; g: number; b: number; a: number }
-    const hex = rgbToHex(color)
+  if (type === 'color')
     return (
       <FormRow label={name}>
-        <ColorInput
+        <ColorField
           label={name}
-          color={hex}
-          opacity={Math.round(color.a * 100)}
-          swatchLabel={t('Solid color hex: {hex}', { hex: hexDigits(hex).toUpperCase() })}
-          onColor={(typed, info, opacity) => {
-            const next = hexToRgba(typed)
-            if (next) onChange({ ...next, a: opacity === undefined ? color.a : opacity / 100 }, info)
-          }}
-          onOpacity={(percent, info) => onChange({ ...color, a: percent / 100 }, info)}
+          color={value as { r: number; g: number; b: number; a: number }}
+          {...{ onChange, onCancel }}
         />
       </FormRow>
     )
-  }
   if (type === 'choice')
     return (
       <FormRow label={name}>

@@ -15,7 +15,7 @@ export type EffectType = NonNullable<Effect['type']>
 export const EFFECT_TYPES = [
   { value: 'INNER_SHADOW', label: 'Inner shadow', icon: '24.effect.inner-shadow' },
   { value: 'DROP_SHADOW', label: 'Drop shadow', icon: '24.effect.drop-shadow' },
-  { value: 'FOREGROUND_BLUR', label: 'Layer blur', icon: '24.blur' },
+  { value: 'FOREGROUND_BLUR', label: 'Layer blur', icon: '24.effect.layer-blur' },
   { value: 'BACKGROUND_BLUR', label: 'Background blur', icon: '24.effect.background-blur' },
   { value: 'NOISE', label: 'Noise', icon: '24.effect.noise' },
   { value: 'GRAIN', label: 'Texture', icon: '24.effect.texture' },

@@ -1,8 +1,6 @@
 import { useState } from 'react'
-import { hexToRgba, rgbToHex } from '../../../../shared/design/color.ts'
 import {
   type ChangeInfo,
-  ColorInput,
   IconButton,
   NumericInput,
   Popover,
@@ -12,6 +10,7 @@ import {
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { resolveAt } from '../../variables/binding.ts'
+import { ColorField } from '../ColorField.tsx'
 import { FormRow, FormRows } from '../Form.tsx'
 import { BoundPill } from '../variables/pills.tsx'
 import { VariablePicker } from '../variables/VariablePicker.tsx'
@@ -110,15 +109,11 @@ export function GuideSettings({ guide, anchor, onChange, onCancel, onClose }: Gu
         {stripes && number('numSections', 'Count', 1, 0)}
         {!stripes && number('sectionSize', 'Size', 1)}
         <FormRow label={t('Color')}>
-          <ColorInput
+          <ColorField
             label={t('Color')}
-            color={rgbToHex(color)}
-            opacity={Math.round(color.a * 1000) / 10}
-            onColor={(hex, info, opacity) => {
-              const next = hexToRgba(hex)
-              if (next) set({ color: { ...next, a: opacity === undefined ? color.a : opacity / 100 } }, info)
-            }}
-            onOpacity={(percent, info) => set({ color: { ...color, a: percent / 100 } }, info)}
+            color={color}
+            onChange={(next, info) => set({ color: next }, info)}
+            onCancel={onCancel}
           />
         </FormRow>
         {stripes && (

@@ -45,78 +45,83 @@ export function LayoutGuideSection({ nodes }: SectionProps) {
   }
   const opened = open && guides[open.index]
   return (
-    <PanelSection
-      title={t('Layout guide')}
-      empty={!differ && !styled && guides.length === 0}
-      actions={
-        <>
-          <StylesButton nodes={nodes} slot="grid" />
-          {!styled && <IconButton icon="24.plus.small" label={t('Add layout guide')} onClick={add} />}
-        </>
-      }
-    >
-      {styled ? (
-        <AppliedStyle nodes={nodes} slot="grid" />
-      ) : differ ? (
-        <p className="panel-list-note">{t('Click + to replace mixed content')}</p>
-      ) : (
-        guides.length > 0 && (
-          <div ref={reorder.container} className="panel-list">
-            {guides
-              .map((guide, index) => {
-                const row = guides.length - 1 - index
-                const hidden = guide.visible === false
-                const toggle = (anchor: Element) => setOpen(open?.index === index ? null : { index, anchor })
-                return (
-                  <div
-                    key={index}
-                    className="panel-item"
-                    data-reorder-row=""
-                    data-dim={hidden ? '' : undefined}
-                    data-dragging={reorder.dragging === row ? '' : undefined}
-                  >
-                    {guides.length > 1 && <span className="panel-grip" {...reorder.grip(row)} />}
-                    <span className="panel-item-main">
-                      <IconButton
-                        icon={guideInfo(guide).icon}
-                        label={t('Layout guide settings')}
-                        aria-expanded={open?.index === index}
-                        onClick={(event) => toggle(event.currentTarget)}
-                      />
-                      <button
-                        type="button"
-                        className="panel-item-name"
-                        aria-label={t('Layout guide type')}
-                        onClick={(event) =>
-                          toggle(event.currentTarget.previousElementSibling ?? event.currentTarget)
-                        }
-                      >
-                        {guideLabel(guide)}
-                      </button>
-                    </span>
-                    <span className="panel-item-actions">
-                      <IconButton
-                        icon={hidden ? '24.hidden.small' : '24.eye.small'}
-                        label={t('Toggle visibility')}
-                        onClick={() => write(replaced(index, { ...guide, visible: hidden }), 'Layout guide')}
-                      />
-                      <IconButton
-                        icon="24.minus.small"
-                        label={t('Remove layout guide')}
-                        onClick={() => {
-                          setOpen(null)
-                          write(guides.toSpliced(index, 1), 'Remove layout guide')
-                        }}
-                      />
-                    </span>
-                  </div>
-                )
-              })
-              .reverse()}
-            {reorder.line !== null && <span className="panel-drop-line" style={{ top: reorder.line }} />}
-          </div>
-        )
-      )}
+    <>
+      <PanelSection
+        title={t('Layout guide')}
+        empty={!differ && !styled && guides.length === 0}
+        actions={
+          <>
+            <StylesButton nodes={nodes} slot="grid" />
+            {!styled && <IconButton icon="24.plus.small" label={t('Add layout guide')} onClick={add} />}
+          </>
+        }
+      >
+        {styled ? (
+          <AppliedStyle nodes={nodes} slot="grid" />
+        ) : differ ? (
+          <p className="panel-list-note">{t('Click + to replace mixed content')}</p>
+        ) : (
+          guides.length > 0 && (
+            <div ref={reorder.container} className="panel-list">
+              {guides
+                .map((guide, index) => {
+                  const row = guides.length - 1 - index
+                  const hidden = guide.visible === false
+                  const toggle = (anchor: Element) =>
+                    setOpen(open?.index === index ? null : { index, anchor })
+                  return (
+                    <div
+                      key={index}
+                      className="panel-item"
+                      data-reorder-row=""
+                      data-dim={hidden ? '' : undefined}
+                      data-dragging={reorder.dragging === row ? '' : undefined}
+                    >
+                      {guides.length > 1 && <span className="panel-grip" {...reorder.grip(row)} />}
+                      <span className="panel-item-main">
+                        <IconButton
+                          icon={guideInfo(guide).icon}
+                          label={t('Layout guide settings')}
+                          aria-expanded={open?.index === index}
+                          onClick={(event) => toggle(event.currentTarget)}
+                        />
+                        <button
+                          type="button"
+                          className="panel-item-name"
+                          aria-label={t('Layout guide type')}
+                          onClick={(event) =>
+                            toggle(event.currentTarget.previousElementSibling ?? event.currentTarget)
+                          }
+                        >
+                          {guideLabel(guide)}
+                        </button>
+                      </span>
+                      <span className="panel-item-actions">
+                        <IconButton
+                          icon={hidden ? '24.hidden.small' : '24.eye.small'}
+                          label={t('Toggle visibility')}
+                          onClick={() =>
+                            write(replaced(index, { ...guide, visible: hidden }), 'Layout guide')
+                          }
+                        />
+                        <IconButton
+                          icon="24.minus.small"
+                          label={t('Remove layout guide')}
+                          onClick={() => {
+                            setOpen(null)
+                            write(guides.toSpliced(index, 1), 'Remove layout guide')
+                          }}
+                        />
+                      </span>
+                    </div>
+                  )
+                })
+                .reverse()}
+              {reorder.line !== null && <span className="panel-drop-line" style={{ top: reorder.line }} />}
+            </div>
+          )
+        )}
+      </PanelSection>
       {open && opened && (
         <GuideSettings
           guide={opened}
@@ -126,6 +131,6 @@ export function LayoutGuideSection({ nodes }: SectionProps) {
           onClose={() => setOpen(null)}
         />
       )}
-    </PanelSection>
+    </>
   )
 }

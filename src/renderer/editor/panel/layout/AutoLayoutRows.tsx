@@ -85,7 +85,11 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
         onToggleBaseline={toggleBaseline}
       />
       <div className="design-stack">
-        <VariableField nodes={nodes} fields={['STACK_SPACING']}>
+        <VariableField
+          nodes={nodes}
+          fields={['STACK_SPACING']}
+          prefix={vertical ? '24.al.spacing-vertical' : '24.al.spacing-horizontal'}
+        >
           <NumericInput
             label={t('Gap between items')}
             prefix={vertical ? '24.al.spacing-vertical' : '24.al.spacing-horizontal'}

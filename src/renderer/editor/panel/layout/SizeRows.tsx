@@ -101,6 +101,7 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
         key={axis}
         nodes={nodes}
         fields={[axis === 'x' ? 'WIDTH' : 'HEIGHT']}
+        prefix={axis === 'x' ? 'W' : 'H'}
         button={!menu}
         open={binding === axis}
         onOpenChange={(anchor) => anchor || setBinding(null)}

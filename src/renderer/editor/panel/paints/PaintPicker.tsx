@@ -205,18 +205,18 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, paint, first }
         ignore={gradient || pattern?.selecting ? ed.canvas : undefined}
         onChange={onChange}
         onCancel={cancel}
-        contrastBackground={field === 'fillPaints' ? background : undefined}
+        contrastBackground={field === 'fillPaints' && !custom ? background : undefined}
         contrastCategory={contrastCategoryOfNodes(nodes)}
         pattern={pattern}
         shader={
-          custom && (
+          custom ? (
             <ShaderParams
               target={paint}
               onChange={(next, info) => set(next as Paint, info)}
               onCancel={cancel}
               onChoose={setShaders}
             />
-          )
+          ) : undefined
         }
         onShaders={setShaders}
         headerActions={
@@ -309,7 +309,7 @@ function useImageInputs({ paint, latest, set, cancel }: ImageInputs): Partial<Co
         {preview && <IconButton icon="24.upload" label={t('Upload from computer')} onClick={choose} />}
         {!free && (
           <IconButton
-            icon="24.rotation"
+            icon="24.refresh"
             label={t('Rotate 90°')}
             onClick={() => set({ ...paint, rotation: ((paint.rotation ?? 0) + 90) % 360 })}
           />

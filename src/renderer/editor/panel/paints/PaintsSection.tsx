@@ -81,68 +81,74 @@ export function PaintsSection({ title, field, nodes, onPick, actions, children }
         </>
       }
     >
-      {styled ? (
-        <AppliedStyle nodes={nodes} slot={slot} />
-      ) : shared === null ? (
-        <p className="panel-list-note">{t('Click + to replace mixed content')}</p>
-      ) : (
-        paints.length > 0 && (
-          <div ref={reorder.container} className="panel-list" data-paints={field}>
-            {paints
-              .map((paint, index) => {
-                const row = last - index
-                const hidden = paint.visible === false
-                const pick = (anchor: DOMRect) => onPick({ kind: 'paint', field, index, anchor })
-                return (
-                  <div
-                    key={index}
-                    className="panel-item"
-                    data-reorder-row=""
-                    data-dim={hidden ? '' : undefined}
-                    data-dragging={reorder.dragging === row ? '' : undefined}
-                  >
-                    {paints.length > 1 && <span className="panel-grip" {...reorder.grip(row)} />}
-                    {paint.type === 'SOLID' && paintVariable(paint) ? (
-                      <BoundPaintRow {...{ nodes, field, index, paint }} onPick={pick} />
-                    ) : (
-                      <PaintRow
-                        paint={paint}
-                        label={title}
-                        onPick={pick}
-                        onColor={(hex, info, opacity) => {
-                          const color = hexToRgba(hex)
-                          if (!color) return
-                          const next = { ...toPicker(paint), color: { ...color, a: 1 } }
-                          if (opacity !== undefined) next.opacity = opacity / 100
-                          set(index, editedPaint(paint, next), info)
-                        }}
-                        onOpacity={(percent, info) => set(index, { ...paint, opacity: percent / 100 }, info)}
-                      />
-                    )}
-                    <span className="panel-item-actions">
-                      <IconButton
-                        icon={hidden ? '24.hidden.small' : '24.eye.small'}
-                        label={t('Toggle visibility')}
-                        onClick={() => set(index, { ...paint, visible: hidden })}
-                      />
-                      <IconButton
-                        icon="24.minus.small"
-                        label={t(`Remove ${lower}`)}
-                        onClick={() => {
-                          onPick(null)
-                          write(paints.toSpliced(index, 1), undefined, `Remove ${lower}`)
-                        }}
-                      />
-                    </span>
-                  </div>
-                )
-              })
-              .reverse()}
-            {reorder.line !== null && <span className="panel-drop-line" style={{ top: reorder.line }} />}
-          </div>
-        )
+      {filled && (
+        <>
+          {styled ? (
+            <AppliedStyle nodes={nodes} slot={slot} />
+          ) : shared === null ? (
+            <p className="panel-list-note">{t('Click + to replace mixed content')}</p>
+          ) : (
+            paints.length > 0 && (
+              <div ref={reorder.container} className="panel-list" data-paints={field}>
+                {paints
+                  .map((paint, index) => {
+                    const row = last - index
+                    const hidden = paint.visible === false
+                    const pick = (anchor: DOMRect) => onPick({ kind: 'paint', field, index, anchor })
+                    return (
+                      <div
+                        key={index}
+                        className="panel-item"
+                        data-reorder-row=""
+                        data-dim={hidden ? '' : undefined}
+                        data-dragging={reorder.dragging === row ? '' : undefined}
+                      >
+                        {paints.length > 1 && <span className="panel-grip" {...reorder.grip(row)} />}
+                        {paint.type === 'SOLID' && paintVariable(paint) ? (
+                          <BoundPaintRow {...{ nodes, field, index, paint }} onPick={pick} />
+                        ) : (
+                          <PaintRow
+                            paint={paint}
+                            label={title}
+                            onPick={pick}
+                            onColor={(hex, info, opacity) => {
+                              const color = hexToRgba(hex)
+                              if (!color) return
+                              const next = { ...toPicker(paint), color: { ...color, a: 1 } }
+                              if (opacity !== undefined) next.opacity = opacity / 100
+                              set(index, editedPaint(paint, next), info)
+                            }}
+                            onOpacity={(percent, info) =>
+                              set(index, { ...paint, opacity: percent / 100 }, info)
+                            }
+                          />
+                        )}
+                        <span className="panel-item-actions">
+                          <IconButton
+                            icon={hidden ? '24.hidden.small' : '24.eye.small'}
+                            label={t('Toggle visibility')}
+                            onClick={() => set(index, { ...paint, visible: hidden })}
+                          />
+                          <IconButton
+                            icon="24.minus.small"
+                            label={t(`Remove ${lower}`)}
+                            onClick={() => {
+                              onPick(null)
+                              write(paints.toSpliced(index, 1), undefined, `Remove ${lower}`)
+                            }}
+                          />
+                        </span>
+                      </div>
+                    )
+                  })
+                  .reverse()}
+                {reorder.line !== null && <span className="panel-drop-line" style={{ top: reorder.line }} />}
+              </div>
+            )
+          )}
+          {children}
+        </>
       )}
-      {filled && children}
     </PanelSection>
   )
 }

@@ -90,7 +90,6 @@ export function BrushMenu({ anchor, placement = 'top', current, type, onPick, on
         onKeyDown={onKeyDown}
       >
         {shown.map(({ id, label, entries }) => (
-          // biome-ignore lint/a11y/useSemanticElements: a group of options
           <div key={id} role="group" aria-label={label}>
             <h3>{label}</h3>
             {entries.map((entry) => {

@@ -63,7 +63,7 @@ export function Basics({ nodes, summary }: TypeTabProps) {
     </FormRow>
   )
   return (
-    <FormRows>
+    <FormRows data-labels="wide">
       <FormRow label={t('Alignment')}>
         <SegmentedControl<string>
           fullWidth

@@ -58,7 +58,7 @@ export function Details({ nodes, summary, info }: TypeTabProps) {
   return (
     <>
       {underlined && (
-        <FormRows>
+        <FormRows data-labels="wide">
           {metric('textUnderlineOffset', 'Underline offset')}
           {metric('textDecorationThickness', 'Thickness')}
         </FormRows>

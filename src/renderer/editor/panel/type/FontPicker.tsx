@@ -26,6 +26,7 @@ export interface FontPickerProps {
 }
 
 const ROW = 32
+const MOST_ROWS = 11
 /** A pointer on its way down the list leaves the families it crosses alone. */
 const PREVIEW_DELAY_MS = 60
 let keptFilter: string = ALL_FONTS
@@ -118,6 +119,7 @@ export function FontPicker(props: FontPickerProps) {
             role="listbox"
             aria-label={t('Fonts')}
             className="font-rows"
+            style={{ height: Math.min(MOST_ROWS, shown.length) * ROW }}
             onPointerLeave={() => preview(null)}
           >
             <VirtualList

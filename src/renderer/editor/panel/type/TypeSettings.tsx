@@ -36,7 +36,7 @@ export function TypeSettings({ nodes, summary, anchor, onClose }: TypeSettingsPr
       placement="left-of-panel"
       width={240}
       label={t('Type settings')}
-      reserveHeight={480}
+      reserveHeight={560}
       header={
         <Tabs
           label={t('Type settings')}
@@ -55,9 +55,7 @@ export function TypeSettings({ nodes, summary, anchor, onClose }: TypeSettingsPr
       <ScrollArea className="type-body">
         {tab === 'basics' && <Basics {...tabProps} />}
         {tab === 'details' && <Details {...tabProps} />}
-        {tab === 'variable' && (
-          <Variable nodes={nodes} summary={summary} axes={axes.shown} more={axes.more} />
-        )}
+        {tab === 'variable' && <Variable {...tabProps} axes={axes.shown} more={axes.more} />}
       </ScrollArea>
     </Popover>
   )

@@ -1,6 +1,7 @@
 import { useState } from 'react'
-import type { NodeRecord } from '../../../../../engine/index.ts'
+import type { FontInfo, NodeRecord } from '../../../../../engine/index.ts'
 import { type ChangeInfo, isMixed, type Mixed } from '../../../../shared/design/interaction.ts'
+import { styleKey, styleWeight } from '../../../../shared/fonts/match.ts'
 import { Checkbox, Icon, NumericInput, Slider, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { FormRows } from '../Form.tsx'
@@ -10,18 +11,20 @@ import { type TextSummary, useWrite, valueOf } from './summary.ts'
 interface AxisProps {
   nodes: readonly NodeRecord[]
   summary: TextSummary | null
+  info: FontInfo | null
 }
 
 export function Variable({
   nodes,
   summary,
+  info,
   axes,
   more,
 }: AxisProps & { axes: readonly Axis[]; more: readonly Axis[] }) {
   const t = useT()
   const [open, setOpen] = useState(false)
   const rows = (list: readonly Axis[]) =>
-    list.toSorted(axisOrder).map((axis) => <AxisRow key={axis.tag} {...{ nodes, summary, axis }} />)
+    list.toSorted(axisOrder).map((axis) => <AxisRow key={axis.tag} {...{ nodes, summary, info, axis }} />)
   return (
     <FormRows>
       {rows(axes)}
@@ -38,11 +41,26 @@ export function Variable({
 
 const NONE: Variations = []
 
-export function AxisRow({ nodes, summary, axis }: AxisProps & { axis: Axis }) {
+/** What an axis is worth while no text says otherwise: the named style's value, and the size for its own axis. */
+function restingValue(axis: Axis, info: FontInfo | null, summary: TextSummary | null): number {
+  const size = valueOf<number>(summary, 'fontSize', axis.default)
+  if (axis.tag === 'opsz' && !isMixed(size)) return Math.min(axis.max, Math.max(axis.min, size))
+  const style = valueOf<string>(summary, 'fontStyle', '')
+  const named = info?.instances.find(
+    ({ name }) => !isMixed(style) && styleKey(String(name)) === styleKey(style),
+  )
+  const at = info?.axes.findIndex(({ tag }) => tag === axis.tag) ?? -1
+  const value = (named?.values as number[] | undefined)?.[at]
+  if (typeof value === 'number') return value
+  return axis.tag === 'wght' && !isMixed(style) && style ? styleWeight(style).weight : axis.default
+}
+
+export function AxisRow({ nodes, summary, info, axis }: AxisProps & { axis: Axis }) {
   const t = useT()
   const ed = useEditor()
   const write = useWrite(nodes)
-  const { tag, min, max, default: usual } = axis
+  const { tag, min, max } = axis
+  const usual = restingValue(axis, info, summary)
   const label = AXIS_LABELS[tag] ?? (axis.name || tag)
   const name = t(label)
   const value: number | Mixed = valueOf(summary, `axis:${tag}`, usual)

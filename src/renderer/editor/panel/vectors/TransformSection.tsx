@@ -34,75 +34,77 @@ export function TransformSection({ nodes }: SectionProps) {
     if (edited && source && target) moveRepeat(ed, edited.guid, source.index, target.index)
   })
   return (
-    <PanelSection
-      title={t('Transform')}
-      empty={rows.length === 0}
-      actions={
-        <MenuButton
-          className="ds-icon-button"
-          label={t('Additional transform modifier')}
-          tooltip
-          align="end"
-          entries={TRANSFORM_MENU.map(({ id, label, icon }) => ({ id, label: t(label), icon }))}
-          onSelect={(id) => addRepeat(ed, refsOf(nodes), id)}
-        >
-          <Icon name="24.plus.small" />
-        </MenuButton>
-      }
-    >
-      {(rows.length > 0 || groups.length > 0) && (
-        <div ref={reorder.container} className="panel-list">
-          {edited &&
-            rows.map(({ index, modifier }, row) => {
-              const hidden = modifier.visible === false
-              const name = t(repeatLabel(modifier))
-              return (
-                <div
-                  key={index}
-                  className="panel-item"
-                  data-reorder-row=""
-                  data-dim={hidden ? '' : undefined}
-                  data-dragging={reorder.dragging === row ? '' : undefined}
-                >
-                  {rows.length > 1 && <span className="panel-grip" {...reorder.grip(row)} />}
-                  <span className="panel-item-main">
-                    <button
-                      type="button"
-                      className="panel-item-name repeat-name"
-                      aria-label={t('{name} settings', { name })}
-                      aria-expanded={open?.index === index}
-                      onClick={(event) =>
-                        setOpen(open?.index === index ? null : { index, anchor: event.currentTarget })
-                      }
-                    >
-                      <Icon name={repeatIcon(modifier)} />
-                      {name}
-                      <small>× {modifier.count}</small>
-                    </button>
-                  </span>
-                  <span className="panel-item-actions">
-                    <IconButton
-                      icon={hidden ? '24.hidden.small' : '24.eye.small'}
-                      label={t('Toggle visibility')}
-                      onClick={() => setRepeat(ed, edited.guid, index, { visible: hidden })}
-                    />
-                    <IconButton
-                      icon="24.minus.small"
-                      label={t('Remove')}
-                      onClick={() => removeRepeat(ed, edited.guid, index)}
-                    />
-                  </span>
-                </div>
-              )
-            })}
-          {reorder.line !== null && <span className="panel-drop-line" style={{ top: reorder.line }} />}
-          {groups.length > 0 && (
-            <Button fullWidth onClick={() => applyTransforms(ed, refsOf(groups))}>
-              {t('Apply transforms to selection')}
-            </Button>
-          )}
-        </div>
-      )}
+    <>
+      <PanelSection
+        title={t('Transform')}
+        empty={rows.length === 0}
+        actions={
+          <MenuButton
+            className="ds-icon-button"
+            label={t('Additional transform modifier')}
+            tooltip
+            align="end"
+            entries={TRANSFORM_MENU.map(({ id, label, icon }) => ({ id, label: t(label), icon }))}
+            onSelect={(id) => addRepeat(ed, refsOf(nodes), id)}
+          >
+            <Icon name="24.plus.small" />
+          </MenuButton>
+        }
+      >
+        {(rows.length > 0 || groups.length > 0) && (
+          <div ref={reorder.container} className="panel-list">
+            {edited &&
+              rows.map(({ index, modifier }, row) => {
+                const hidden = modifier.visible === false
+                const name = t(repeatLabel(modifier))
+                return (
+                  <div
+                    key={index}
+                    className="panel-item"
+                    data-reorder-row=""
+                    data-dim={hidden ? '' : undefined}
+                    data-dragging={reorder.dragging === row ? '' : undefined}
+                  >
+                    {rows.length > 1 && <span className="panel-grip" {...reorder.grip(row)} />}
+                    <span className="panel-item-main">
+                      <button
+                        type="button"
+                        className="panel-item-name repeat-name"
+                        aria-label={t('{name} settings', { name })}
+                        aria-expanded={open?.index === index}
+                        onClick={(event) =>
+                          setOpen(open?.index === index ? null : { index, anchor: event.currentTarget })
+                        }
+                      >
+                        <Icon name={repeatIcon(modifier)} />
+                        {name}
+                        <small>× {modifier.count}</small>
+                      </button>
+                    </span>
+                    <span className="panel-item-actions">
+                      <IconButton
+                        icon={hidden ? '24.hidden.small' : '24.eye.small'}
+                        label={t('Toggle visibility')}
+                        onClick={() => setRepeat(ed, edited.guid, index, { visible: hidden })}
+                      />
+                      <IconButton
+                        icon="24.minus.small"
+                        label={t('Remove')}
+                        onClick={() => removeRepeat(ed, edited.guid, index)}
+                      />
+                    </span>
+                  </div>
+                )
+              })}
+            {reorder.line !== null && <span className="panel-drop-line" style={{ top: reorder.line }} />}
+            {groups.length > 0 && (
+              <Button fullWidth onClick={() => applyTransforms(ed, refsOf(groups))}>
+                {t('Apply transforms to selection')}
+              </Button>
+            )}
+          </div>
+        )}
+      </PanelSection>
       {open && edited && opened && (
         <RepeatSettings
           modifier={opened.modifier}
@@ -112,6 +114,6 @@ export function TransformSection({ nodes }: SectionProps) {
           onClose={() => setOpen(null)}
         />
       )}
-    </PanelSection>
+    </>
   )
 }

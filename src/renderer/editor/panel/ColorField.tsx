@@ -1,0 +1,56 @@
+import { useState } from 'react'
+import { hexDigits, hexToRgba, rgbToHex } from '../../../shared/design/color.ts'
+import { type ChangeInfo, ColorInput, ColorPicker, useT } from '../../design/index.ts'
+import { useEditor } from '../controller/hooks.ts'
+import { pageColors } from './colors/gather.ts'
+
+interface Rgba {
+  r: number
+  g: number
+  b: number
+  a: number
+}
+
+interface ColorFieldProps {
+  /** As shown. */
+  label: string
+  color: Rgba
+  onChange: (color: Rgba, info: ChangeInfo) => void
+  onCancel: () => void
+}
+
+/** A plain colour inside a settings form, with a picker of its own. */
+export function ColorField({ label, color, onChange, onCancel }: ColorFieldProps) {
+  const t = useT()
+  const ed = useEditor()
+  const [open, setOpen] = useState<{ anchor: DOMRect; colors: string[] } | null>(null)
+  const hex = rgbToHex(color)
+  return (
+    <>
+      <ColorInput
+        label={label}
+        color={hex}
+        opacity={Math.round(color.a * 1000) / 10}
+        swatchLabel={t('Solid color hex: {hex}', { hex: hexDigits(hex).toUpperCase() })}
+        onColor={(typed, info, opacity) => {
+          const next = hexToRgba(typed)
+          if (next) onChange({ ...next, a: opacity === undefined ? color.a : opacity / 100 }, info)
+        }}
+        onOpacity={(percent, info) => onChange({ ...color, a: percent / 100 }, info)}
+        onSwatchClick={(anchor) => setOpen(open ? null : { anchor, colors: pageColors(ed) })}
+      />
+      {open && (
+        <ColorPicker
+          anchor={open.anchor}
+          placement="left"
+          value={{ type: 'SOLID', color: { ...color, a: 1 }, opacity: color.a }}
+          paintTypes={['SOLID']}
+          documentColors={open.colors}
+          onChange={({ color: next = color, opacity = 1 }, info) => onChange({ ...next, a: opacity }, info)}
+          onCancel={onCancel}
+          onClose={() => setOpen(null)}
+        />
+      )}
+    </>
+  )
+}
