@@ -2,7 +2,7 @@ import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
 import { redlines } from '../../src/shared/geometry/redlines.ts'
 import { layerBox } from '../calls/reads.ts'
 import type { Hooks } from '../hooks.ts'
-import { corner, LEAST_EDGE, screenBox, selectionBox } from '../input/box.ts'
+import { corner, isLowText, LEAST_EDGE, screenBox, selectionBox } from '../input/box.ts'
 import { radiusHandles } from '../input/radiusHandles.ts'
 import type { ChromeLayer } from '../kernel.ts'
 import type { Box, Layer } from '../layer.ts'
@@ -10,6 +10,7 @@ import { drawLayoutGuides, drawPixelGrid, drawRulerGuides } from './grids.ts'
 import type { CanvasPen } from './pen.ts'
 import { drawPeople } from './people.ts'
 import { drawSafeAreas } from './safeAreas.ts'
+import { drawScrollbars, scrollbarsNextFrame } from './scrollbars.ts'
 import { drawTitles } from './titles.ts'
 
 const { sizeBadge, handle: HANDLE, radiusHandle } = canvasChromeMetrics
@@ -30,6 +31,12 @@ export function installChrome(hooks: Hooks) {
   ]
   for (const [name, order, draw] of layers)
     hooks.chrome.push({ name, order, draw: draw as ChromeLayer['draw'] })
+  hooks.chrome.push({
+    name: 'scrollbars',
+    order: 100,
+    draw: drawScrollbars as ChromeLayer['draw'],
+    nextFrame: scrollbarsNextFrame as ChromeLayer['nextFrame'],
+  })
   hooks.chrome.sort((a, b) => a.order - b.order)
 }
 
@@ -62,10 +69,11 @@ function drawSelection(pen: CanvasPen) {
   pen.outline(box.matrix, box.size, color)
   if (it.view.hideCanvasUI && dragging) return
   if (!it.readOnly && !dragging && !box.layers.some((layer) => layer.get('locked'))) {
+    const { angle, height } = screenBox(it, box)
     for (const x of [-1, 1])
-      for (const y of [-1, 1]) {
+      for (const y of isLowText(box, height) ? [0] : [-1, 1]) {
         const at = corner(it, box, x, y)
-        drawHandle(pen, at.x, at.y, screenBox(it, box).angle, color)
+        drawHandle(pen, at.x, at.y, angle, color)
       }
     if (it.hover === box.layers[0]!.id)
       for (const { at } of radiusHandles(it, box))

@@ -21,17 +21,22 @@ function go(it: EngineInstance, to: { x: number; y: number; zoom: number }, anim
 }
 
 /** The ink of everything visible on the page. */
-function contentBox(it: EngineInstance): Box | null {
+export function contentBox(it: EngineInstance): Box | null {
   const page = it.page
   if (!page) return null
-  const scene = it.scene(page)
-  let box: Box | null = null
   const focus = it.doc.node(it.focus)
-  for (let i = 0; i < scene.layers.length; i = scene.end[i]!) {
-    const own = scene.boxOf(i)
-    if (own) box = union(box, own)
+  if (focus) return layerBox(it, focus)
+  const { layers, end, boxes } = it.scene(page)
+  let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity]
+  for (let i = 0; i < layers.length; i = end[i]!) {
+    const at = i * 4
+    // hidden layers have boxes turned inside out
+    if (boxes[at]! < left) left = boxes[at]!
+    if (boxes[at + 1]! < top) top = boxes[at + 1]!
+    if (boxes[at + 2]! > right) right = boxes[at + 2]!
+    if (boxes[at + 3]! > bottom) bottom = boxes[at + 3]!
   }
-  return focus ? layerBox(it, focus) : box
+  return right >= left ? { x: left, y: top, width: right - left, height: bottom - top } : null
 }
 
 function zoomTo(it: EngineInstance, zoom: number, animate: unknown) {

@@ -1,5 +1,5 @@
 import { layerBox } from '../calls/reads.ts'
-import { apply, multiply, translation, union } from '../doc/matrix.ts'
+import { apply, invert, multiply, translation, union } from '../doc/matrix.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix, Vector } from '../layer.ts'
 
@@ -32,6 +32,7 @@ export interface Handle {
 /** Edge handles vanish when the box gets smaller than this. */
 export const LEAST_EDGE = 24
 const REACH = 6
+const EDGE_REACH = 4
 /** Turning begins so far outside a corner. */
 const TURN_FROM = 6
 const TURN_TO = 20
@@ -52,36 +53,39 @@ export function screenBox(it: EngineInstance, box: SelectionBox) {
   }
 }
 
+/** A text of one line is lower than that; what people drag there is its width. */
+export const isLowText = (box: SelectionBox, height: number): boolean =>
+  height < LEAST_EDGE && box.layers.length === 1 && box.layers[0]!.get('type') === 'TEXT'
+
 export function handleAt(it: EngineInstance, box: SelectionBox, x: number, y: number): Handle | null {
   const { width, height } = screenBox(it, box)
-  const near = (hx: number, hy: number) => {
-    const p = corner(it, box, hx, hy)
-    return Math.abs(p.x - x) <= REACH && Math.abs(p.y - y) <= REACH
-  }
-  for (const hy of [1, -1] as const)
-    for (const hx of [1, -1] as const) if (near(hx, hy)) return { x: hx, y: hy }
+  const page = it.toPage(x, y)
+  const own = apply(invert(box.matrix), page.x, page.y)
+  // in screen pixels along the box's sides
+  const across = box.size.x ? (own.x / box.size.x) * width : own.x * it.camera.zoom
+  const down = box.size.y ? (own.y / box.size.y) * height : own.y * it.camera.zoom
+  const atX = sideAt(across, width)
+  const atY = sideAt(down, height)
+  const low = isLowText(box, height)
+  if (atX && (low ? down >= -REACH && down <= height + REACH : atY)) return { x: atX, y: low ? 0 : atY }
   // edges: anywhere along them
-  const along = (a: Vector, b: Vector) => {
-    const length = Math.hypot(b.x - a.x, b.y - a.y) || 1
-    const t = ((x - a.x) * (b.x - a.x) + (y - a.y) * (b.y - a.y)) / length
-    const off = Math.abs((x - a.x) * (b.y - a.y) - (y - a.y) * (b.x - a.x)) / length
-    return t > 0 && t < length && off <= 4
+  const near = (distance: number) => Math.abs(distance) <= EDGE_REACH
+  if (width >= LEAST_EDGE && !low && across > 0 && across < width) {
+    if (near(down)) return { x: 0, y: -1 }
+    if (near(down - height)) return { x: 0, y: 1 }
   }
-  const [tl, tr, br, bl] = [
-    corner(it, box, -1, -1),
-    corner(it, box, 1, -1),
-    corner(it, box, 1, 1),
-    corner(it, box, -1, 1),
-  ]
-  if (width >= LEAST_EDGE) {
-    if (along(tl, tr)) return { x: 0, y: -1 }
-    if (along(bl, br)) return { x: 0, y: 1 }
-  }
-  if (height >= LEAST_EDGE) {
-    if (along(tl, bl)) return { x: -1, y: 0 }
-    if (along(tr, br)) return { x: 1, y: 0 }
+  if (height >= LEAST_EDGE && down > 0 && down < height) {
+    if (near(across)) return { x: -1, y: 0 }
+    if (near(across - width)) return { x: 1, y: 0 }
   }
   return null
+}
+
+/** Which end of a side a point lies at. Inside small boxes the ends reach less far, or nobody could grab them. */
+function sideAt(at: number, length: number): -1 | 0 | 1 {
+  const inner = Math.min(REACH, length / 4)
+  if (at >= length - inner && at <= length + REACH) return 1
+  return at >= -REACH && at <= inner ? -1 : 0
 }
 
 /** The corner whose turning ring a point lies in. */

@@ -1,4 +1,5 @@
 import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
+import { nearEdge, Scrolling, scrollbarAt } from '../chrome/scrollbars.ts'
 import { titleAt } from '../chrome/titles.ts'
 import { runCommand } from '../commands/run.ts'
 import { chain, type DocNode } from '../doc/node.ts'
@@ -57,6 +58,8 @@ export class CanvasInput {
   #waiting: PointerInput | null = null
   coalesce = false
   #cursor = ''
+  /** The scrollbars show under the pointer. */
+  #nearEdge = false
   /** The open step of a held arrow key. */
   #nudging = false
 
@@ -117,7 +120,7 @@ export class CanvasInput {
     this.flush()
     const p = this.#last
     const gesture = this.#gesture
-    if (!p || !gesture || gesture instanceof Panning) return
+    if (!p || !gesture || gesture instanceof Panning || gesture instanceof Scrolling) return
     const { camera, viewport } = this.it
     const dx = edgeSpeed(p.x, viewport.width)
     const dy = edgeSpeed(p.y, viewport.height)
@@ -144,6 +147,12 @@ export class CanvasInput {
       return POINTER_CAPTURE | POINTER_HANDLED
     }
     if (p.button !== 0) return 0
+    const bar = scrollbarAt(it, p.x, p.y)
+    if (bar) {
+      this.#gesture = new Scrolling(it, p, bar)
+      it.redraw()
+      return POINTER_CAPTURE | POINTER_HANDLED
+    }
     if (it.mode) {
       if (it.mode.pointer(p)) return POINTER_CAPTURE | POINTER_HANDLED
       // a press outside ends the mode and means what it says
@@ -312,6 +321,9 @@ export class CanvasInput {
   #move(p: PointerInput) {
     const { it } = this
     const press = this.#press
+    const near = nearEdge(it, p.x, p.y)
+    if (near || this.#nearEdge) it.redraw()
+    this.#nearEdge = near
     if (press && !this.#gesture) {
       const far = p.kind === 2 ? DRAG_TOUCH : DRAG
       if (it.mode && press.at.button === 0) {
@@ -422,6 +434,7 @@ export class CanvasInput {
   #cursorAt(p: PointerInput): { kind: string; angle?: number } {
     const { it } = this
     if (this.#gesture) return this.#gesture.cursor ?? { kind: 'DEFAULT' }
+    if (scrollbarAt(it, p.x, p.y)) return { kind: 'DEFAULT' }
     if (this.space || it.tool === 'HAND') return { kind: 'HAND' }
     const own = it.mode?.cursor?.(p)
     if (own) return own

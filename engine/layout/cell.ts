@@ -54,6 +54,10 @@ export class Cell {
   height = 0
   naturalWidth = -1
   naturalHeight = -1
+  /** A height that stands before the widths do; −1 when it follows from them. */
+  tall = -1
+  /** A group's box as its content makes it. */
+  fitted: Vector | null = null
   /** Both sides are final, whatever the parent does. */
   settled = false
   /** Outside its box, where strokes take room. */

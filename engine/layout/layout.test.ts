@@ -53,6 +53,15 @@ test.each<[string, Fields, Fields[], string[]]>([
     ['0,0 320×96', '16,16 64×64', '92,16 212×64', '284,8 24×24'],
   ],
   [
+    'locked proportions follow a height that the row gives',
+    row({ ...size(300, 100), ...pad(10) }),
+    [
+      { ...size(40, 20), stackChildAlignSelf: 'STRETCH', proportionsConstrained: true },
+      { ...size(1, 20), stackChildPrimaryGrow: 1 },
+    ],
+    ['0,0 300×100', '10,10 160×80', '170,10 120×20'],
+  ],
+  [
     'who breaks a limit leaves the sharing',
     row(size(300, 50)),
     [
@@ -223,4 +232,22 @@ test('a typed word widens its button, the list and the page in one step; a colle
   expect(theirs.events().filter((event) => event.type === 'DOCUMENT_CHANGED')).toEqual([])
   mine.it.steps.undo()
   expect(boxes(mine)[0]).not.toBe('0,0 119×44')
+})
+
+test('a group that fills scales what lies in it, and stays so when it is stored', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', row({ ...size(200, 80), ...pad(10) })),
+      layer('1:2', '1:1', '!', { type: 'FRAME', resizeToFit: true, ...size(60, 30) }),
+      layer('1:3', '1:2', '!', size(20, 30)),
+      layer('1:4', '1:2', '"', { ...at(30, 0), ...size(30, 15) }),
+    ),
+  )
+  engine.setProps(['1:2'], { stackChildPrimaryGrow: 1, stackChildAlignSelf: 'STRETCH' })
+  const filled = ['0,0 200×80', '10,10 180×60', '0,0 60×60', '90,0 90×30']
+  expect(boxes(engine)).toEqual(filled)
+  engine.setProps(['1:1'], { name: 'Again' })
+  const copy = testEngine(documentOf())
+  copy.loadKiwi(engine.encodeDocumentKiwi())
+  expect(boxes(copy)).toEqual(filled)
 })

@@ -29,8 +29,26 @@ export const linesOf = ({ flow, lines }: Cell): (readonly Cell[])[] =>
 export const isFlow = ({ kind }: Cell) => kind === 'ROW' || kind === 'COLUMN' || kind === 'GRID'
 
 export const grows = ({ grow }: Cell) => grow > 0
-export const stretches = (kid: Cell) => kid.self === 'STRETCH' && !kid.turned && kid.kind !== 'GROUP'
-export const fillsAlong = (kid: Cell) => grows(kid) && !kid.turned && kid.kind !== 'GROUP'
+export const stretches = (kid: Cell) => kid.self === 'STRETCH' && !kid.turned && scales(kid)
+export const fillsAlong = (kid: Cell) => grows(kid) && !kid.turned && scales(kid)
+
+/**
+ * A group takes a given side by scaling what lies in it. Texts and frames as large as their content won't be
+ * scaled: stretched from record to record such a group would grow with every edit.
+ */
+function scales(cell: Cell): boolean {
+  if (cell.kind !== 'GROUP') return true
+  return (
+    cell.kids.length > 0 &&
+    cell.kids.every(
+      (kid) =>
+        !kid.layer.get('minSize') &&
+        !kid.layer.get('maxSize') &&
+        (!kid.turned || (kid.transform.m00 === 0 && kid.transform.m11 === 0)) &&
+        (kid.kind === 'GROUP' ? scales(kid) : !hugsContent(kid)),
+    )
+  )
+}
 
 export const fillerOf = ({ grow, limits: { min, max } }: Cell, axis: 'x' | 'y') => ({
   grow,

@@ -68,6 +68,7 @@ export class Solver {
   /** All below a container whose own size stands. */
   inside(container: Layer) {
     const cell = new Cell(container)
+    cell.tall = container.laid.size.y
     this.setWidth(cell, container.laid.size.x)
     this.setHeight(cell, container.laid.size.y)
   }
@@ -114,6 +115,8 @@ export class Solver {
         if (text) return cell.limit('x', Math.ceil(text.width - 0.001))
       }
     } else if (hugsWidth(cell)) width = this.contentWidth(cell)
+    else if (cell.tall >= 0 && record.y > 0 && layer.get('proportionsConstrained'))
+      width = (record.x * cell.tall) / record.y
     return Math.max(LEAST, cell.limit('x', width))
   }
 
@@ -123,6 +126,7 @@ export class Solver {
     const [left, , right] = paddingOf(cell)
     if (!cell.flow.length) return left + right
     this.noteStrokes(cell)
+    this.noteHeights(cell)
     if (cell.kind === 'GRID') return left + right + GridCells.of(cell).contentWidth((kid) => this.roomX(kid))
     if (cell.kind === 'COLUMN')
       return left + right + Math.max(...decisive(cell, 'x').map((kid) => this.roomX(kid)))
@@ -140,11 +144,25 @@ export class Solver {
     if (layer.get('bordersTakeSpace')) for (const kid of flow) kid.outer = strokeSides(kid.layer, 'OUTSIDE')
   }
 
+  /** A row of a set height gives it to what stretches before the widths are shared out. */
+  private noteHeights(cell: Cell) {
+    const { kind, layer, flow, record } = cell
+    if (kind !== 'ROW' || layer.get('stackWrap') === 'WRAP') return
+    if (cell.tall < 0 && hugsHeight(cell)) return
+    const [, top, , bottom] = paddingOf(cell)
+    const inner = (cell.tall < 0 ? cell.limit('y', record.y) : cell.tall) - top - bottom
+    for (const kid of flow)
+      if (kid.self === 'STRETCH' && !kid.turned)
+        kid.tall = Math.max(LEAST, kid.limit('y', inner - kid.outer[1] - kid.outer[3]))
+  }
+
   setWidth(cell: Cell, width: number) {
-    cell.width = width
     const { kind } = cell
+    if (kind === 'GROUP') this.settleFree(cell, null)
+    cell.width = width
     if (!isFlow(cell) || cell.inside) return
     this.noteStrokes(cell)
+    this.noteHeights(cell)
     const [left, , right] = paddingOf(cell)
     const inner = width - left - right
     if (kind === 'ROW') this.rowWidths(cell, inner)
@@ -159,7 +177,7 @@ export class Solver {
 
   /** A given width includes the strokes outside the box; null lets the layer choose. */
   private giveWidth(kid: Cell, room: number | null) {
-    if (kid.turned || kid.kind === 'GROUP') {
+    if (kid.turned || (kid.kind === 'GROUP' && room === null)) {
       this.widthOf(kid)
       return
     }
@@ -290,6 +308,7 @@ export class Solver {
   // ---------------------------------------------------------------- heights and places
 
   setHeight(cell: Cell, height: number) {
+    if (cell.kind === 'GROUP') return this.stretchGroup(cell, height)
     cell.height = height
     if (cell.kind === 'TEXT' || !cell.kids.length) return
     if (cell.kind === 'ROW') this.placeRows(cell)
@@ -307,7 +326,7 @@ export class Solver {
   }
 
   private giveHeight(kid: Cell, room: number | null) {
-    if (kid.settled) return
+    if (kid.settled && kid.kind !== 'GROUP') return
     const height =
       room === null ? this.heightOf(kid) : Math.max(LEAST, kid.limit('y', room - kid.outer[1] - kid.outer[3]))
     this.setHeight(kid, height)
@@ -368,7 +387,12 @@ export class Solver {
         )) ||
       shareRoom(free, fillings)
     fillers.forEach((kid, i) => this.setHeight(kid, heights[i]))
-    for (const kid of flow) if (!fillsAlong(kid)) this.giveHeight(kid, null)
+    for (const kid of flow)
+      if (!fillsAlong(kid)) this.giveHeight(kid, null)
+      else if (kid.layer.get('proportionsConstrained') && !stretches(kid) && kid.record.y > 0) {
+        this.setWidth(kid, Math.max(LEAST, kid.limit('x', (kid.record.x * kid.height) / kid.record.y)))
+        this.setHeight(kid, kid.height)
+      }
     const rooms = flow.reduce((sum, kid) => sum + kid.roomY, 0)
     const along = spread(justifyOf(cell), inner, rooms, flow.length, gap)
     let y = top + along.start
@@ -403,6 +427,7 @@ export class Solver {
   }
 
   private size(cell: Cell, width: number | null, height: number | null) {
+    if (height !== null && !hugsHeight(cell)) cell.tall = cell.limit('y', height)
     const wide = width === null || hugsWidth(cell) ? this.ownWidth(cell) : cell.limit('x', width)
     this.setWidth(cell, cell.kind === 'TEXT' ? wide : Math.max(LEAST, wide))
     const high = height === null || hugsHeight(cell) ? this.ownHeight(cell) : cell.limit('y', height)
@@ -464,5 +489,32 @@ export class Solver {
     for (const kid of cell.kids) this.place(kid)
     cell.width = Math.max(LEAST, x1 - x0)
     cell.height = y1 - y0
+    cell.fitted = { x: cell.width, y: cell.height }
+  }
+
+  /** A group that fills its room takes what lies in it along, with the proportions of its box. */
+  private stretchGroup(group: Cell, height: number) {
+    const { fitted, width } = group
+    group.height = height
+    if (!fitted || (width === fitted.x && height === fitted.y)) return
+    const sx = width / fitted.x
+    const sy = fitted.y > 0 ? height / fitted.y : 1
+    for (const kid of group.kids) {
+      const m = kid.transform
+      const old = { x: kid.width, y: kid.height }
+      const across = Math.hypot(m.m00 * sx, m.m10 * sy) / (Math.hypot(m.m00, m.m10) || 1)
+      const down = Math.hypot(m.m01 * sx, m.m11 * sy) / (Math.hypot(m.m01, m.m11) || 1)
+      this.setWidth(kid, Math.max(LEAST, old.x * across))
+      this.setHeight(kid, old.y === 0 ? 0 : Math.max(LEAST, old.y * down))
+      const x = (m.m00 * old.x + m.m01 * old.y) / 2 + m.m02
+      const y = (m.m10 * old.x + m.m11 * old.y) / 2 + m.m12
+      kid.transform = {
+        ...m,
+        m02: x * sx - (m.m00 * kid.width + m.m01 * kid.height) / 2,
+        m12: y * sy - (m.m10 * kid.width + m.m11 * kid.height) / 2,
+      }
+      this.place(kid)
+    }
+    group.fitted = { x: width, y: height }
   }
 }

@@ -1,0 +1,135 @@
+import { contentBox } from '../commands/view.ts'
+import { freeView } from '../input/camera.ts'
+import type { Gesture } from '../input/gesture.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { PointerInput } from '../kernel.ts'
+import type { Box } from '../layer.ts'
+import type { CanvasPen } from './pen.ts'
+
+const THICK = 6
+/** Free room beside the bar, and at both ends of its track. */
+const MARGIN = 3
+const LEAST_THUMB = 28
+/** The bars stay so long after the view moved. */
+const SHOWN_MS = 1000
+/** A pointer so near to the edge brings them back. */
+const NEAR = 14
+
+interface Bar {
+  axis: 'x' | 'y'
+  thumb: Box
+  /** Canvas pixels that the view moves for each pixel of the thumb. */
+  rate: number
+}
+
+interface Shown {
+  camera: EngineInstance['camera']
+  moved: number
+}
+const shown = new WeakMap<EngineInstance, Shown>()
+
+/** Time until the bars go; they never show on a view that nobody has moved. */
+function timeLeft(it: EngineInstance): number {
+  const state = shown.get(it)
+  return state ? Math.max(0, state.moved + SHOWN_MS - performance.now()) : 0
+}
+
+/** One for each axis on which content lies outside the view. */
+function scrollbars(it: EngineInstance): Bar[] {
+  const content = contentBox(it)
+  if (!content) return []
+  const free = freeView(it)
+  const at = it.toScreen(content.x, content.y)
+  const { zoom } = it.camera
+  const bars: Bar[] = []
+  for (const axis of ['x', 'y'] as const) {
+    const [length, other] = axis === 'x' ? (['width', 'height'] as const) : (['height', 'width'] as const)
+    const start = Math.min(free[axis], at[axis])
+    const end = Math.max(free[axis] + free[length], at[axis] + content[length] * zoom)
+    const whole = end - start
+    const track = free[length] - 2 * MARGIN - THICK
+    if (whole <= free[length] + 1 || track < 2 * LEAST_THUMB) continue
+    const size = Math.max(LEAST_THUMB, (free[length] / whole) * track)
+    const rate = (whole - free[length]) / (track - size)
+    const along = free[axis] + MARGIN + (free[axis] - start) / rate
+    const across = free[axis === 'x' ? 'y' : 'x'] + free[other] - MARGIN - THICK
+    bars.push({
+      axis,
+      rate,
+      thumb:
+        axis === 'x'
+          ? { x: along, y: across, width: size, height: THICK }
+          : { x: across, y: along, width: THICK, height: size },
+    })
+  }
+  return bars
+}
+
+/** The bar under the pointer, if the bars can be seen. */
+export function scrollbarAt(it: EngineInstance, x: number, y: number): Bar | null {
+  if (!timeLeft(it) && !nearEdge(it, x, y)) return null
+  const reach = MARGIN
+  for (const bar of scrollbars(it)) {
+    const { thumb } = bar
+    if (
+      x >= thumb.x - reach &&
+      x <= thumb.x + thumb.width + reach &&
+      y >= thumb.y - reach &&
+      y <= thumb.y + thumb.height + reach
+    )
+      return bar
+  }
+  return null
+}
+
+export function nearEdge(it: EngineInstance, x: number, y: number): boolean {
+  const free = freeView(it)
+  const right = free.x + free.width - x
+  const bottom = free.y + free.height - y
+  return right >= 0 && bottom >= 0 && Math.min(right, bottom) <= NEAR
+}
+
+export function drawScrollbars(pen: CanvasPen) {
+  const it = pen.instance
+  const state = shown.get(it)
+  if (!state) shown.set(it, { camera: it.camera, moved: Number.NEGATIVE_INFINITY })
+  else if (state.camera !== it.camera) {
+    state.camera = it.camera
+    state.moved = performance.now()
+  }
+  const p = it.input?.last
+  const held = it.input?.gesture instanceof Scrolling ? it.input.gesture : null
+  if (!held && !timeLeft(it) && !(p && nearEdge(it, p.x, p.y))) return
+  const under = held?.bar.axis ?? (p && scrollbarAt(it, p.x, p.y)?.axis)
+  for (const { axis, thumb } of scrollbars(it)) {
+    const { x, y, width, height } = thumb
+    const rim = { x: x - 1, y: y - 1, width: width + 2, height: height + 2 }
+    pen.rect(rim, null, 'canvasScrollbarRim', THICK / 2 + 1)
+    pen.rect(thumb, axis === under ? 'canvasScrollbarFillHover' : 'canvasScrollbarFill', null, THICK / 2)
+  }
+}
+
+export const scrollbarsNextFrame = (it: EngineInstance): number | null => timeLeft(it) || null
+
+/** Drags a bar; its place follows from the view, which the drag moves. */
+export class Scrolling implements Gesture {
+  readonly cursor = { kind: 'DEFAULT' }
+  readonly #camera
+
+  constructor(
+    readonly it: EngineInstance,
+    readonly press: PointerInput,
+    readonly bar: Bar,
+  ) {
+    this.#camera = it.camera
+  }
+
+  move(p: PointerInput) {
+    const { axis, rate } = this.bar
+    const { x, y, zoom } = this.#camera
+    const by = (p[axis] - this.press[axis]) * rate
+    this.it.setCamera({ x: axis === 'x' ? x - by : x, y: axis === 'y' ? y - by : y, zoom })
+  }
+
+  release() {}
+}
