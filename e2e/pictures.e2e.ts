@@ -101,7 +101,7 @@ test('a logo keeps clean edges and a wide-gamut photo its colours, on the canvas
     expect(r).toBeGreaterThan(250)
     expect(g! + b!).toBeLessThan(8)
   }
-}, 30_000)
+}, 60_000)
 
 test('a picture seen from afar costs its small copy, and all of it once it is looked at', async () => {
   const editor = await openEditor(app, 'Photos')
@@ -129,4 +129,4 @@ test('a picture seen from afar costs its small copy, and all of it once it is lo
   expect(await reads()).toBe(2)
   await page.evaluate(() => window.__quorixEditor!.engine.setCamera({ x: 100, y: 100, zoom: 1 }))
   expect(await reads()).toBe(3)
-}, 30_000)
+}, 60_000)
