@@ -1,9 +1,8 @@
 import { TOOLS, type ToolId } from '../../../../shared/design/tools.ts'
 import { ENGINE_TOOL } from '../../commands/tool-ids.ts'
 import type { EditorCommand } from '../../commands/types.ts'
-import { choosePictures } from './place-images.ts'
 
-/** The others come with the features that work with them: brushes, comments, annotations, measurements. */
+/** The others come with the features that work with them: images, brushes, comments, annotations, measurements. */
 const OWN: readonly ToolId[] = [
   'move',
   'hand',
@@ -35,5 +34,4 @@ export const toolCommands: readonly EditorCommand[] = [
       },
     }),
   ),
-  { id: 'tool.image', label: TOOLS.image.label, run: (ed) => void choosePictures(ed) },
 ]

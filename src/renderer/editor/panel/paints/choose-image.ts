@@ -2,8 +2,8 @@ import { t } from '../../../../shared/i18n/index.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { Paint } from '../../images/paints.ts'
+import { pickImageFiles } from '../../images/pick-files.ts'
 import { hashBytes, progressivePaintFields } from '../../images/thumb-hash.ts'
-import { pickImageFiles } from './pick-files.ts'
 
 /** Takes a picture, video or animated GIF that the user chooses into a paint. */
 export async function chooseImageFor(

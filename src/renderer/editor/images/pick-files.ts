@@ -1,4 +1,4 @@
-import { ACCEPTED_MEDIA } from '../../images/import.ts'
+import { ACCEPTED_MEDIA } from './import.ts'
 
 /** Asks for pictures and videos; an empty list when nothing was chosen. */
 export function pickImageFiles(multiple = true): Promise<File[]> {

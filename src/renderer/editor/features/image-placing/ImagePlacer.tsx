@@ -1,0 +1,104 @@
+import { useEffect, useRef, useState } from 'react'
+import { useT } from '../../../design/index.ts'
+import { useEditor, useImageUrl, useUi } from '../../controller/hooks.ts'
+import { placeImages } from '../../controller/placing.ts'
+import type { ImportedImage } from '../../images/import.ts'
+import { DRAG_THRESHOLD, type PlacingBox, placingBox } from './box.ts'
+import './image-placing.css'
+
+interface Point {
+  x: number
+  y: number
+}
+/** A box this narrow was no box. */
+const LEAST_WIDTH = 2
+
+/** Takes the pointer over the canvas while pictures wait: a click puts one down, a drag gives it its size. */
+export function ImagePlacer() {
+  const queue = useUi((ui) => ui.placingImages) as ImportedImage[] | null
+  const [image] = queue ?? []
+  return image && queue ? <Placing image={image} queue={queue} /> : null
+}
+
+function Placing({ image, queue }: { image: ImportedImage; queue: readonly ImportedImage[] }) {
+  const t = useT()
+  const ed = useEditor()
+  const url = useImageUrl(image.hash)
+  const area = useRef<HTMLDivElement>(null)
+  const press = useRef<Point | null>(null)
+  const [pointer, setPointer] = useState<Point | null>(null)
+  const [box, setBox] = useState<PlacingBox | null>(null)
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape') return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      ed.ui.set({ placingImages: null })
+    }
+    window.addEventListener('keydown', onKeyDown, { capture: true })
+    return () => window.removeEventListener('keydown', onKeyDown, { capture: true })
+  }, [ed])
+
+  const pointOf = (event: React.PointerEvent): Point => {
+    const rect = area.current?.getBoundingClientRect()
+    return { x: event.clientX - (rect?.left ?? 0), y: event.clientY - (rect?.top ?? 0) }
+  }
+  const move = (event: React.PointerEvent) => {
+    const at = pointOf(event)
+    setPointer(at)
+    const from = press.current
+    if (!from || (!box && Math.hypot(at.x - from.x, at.y - from.y) < DRAG_THRESHOLD)) return
+    setBox(placingBox(from, at, image))
+  }
+  const release = (event: React.PointerEvent) => {
+    if (!press.current) return
+    press.current = null
+    const at = pointOf(event)
+    const { zoom } = ed.engine.getCamera()
+    if (box && box.width >= LEAST_WIDTH)
+      placeImages(ed, [image], box, {
+        x: Math.max(1, Math.round(box.width / zoom)),
+        y: Math.max(1, Math.round(box.height / zoom)),
+      })
+    else placeImages(ed, [image], at)
+    setBox(null)
+    const rest = queue.slice(1)
+    ed.ui.set({ placingImages: rest.length > 0 ? rest : null })
+    if (rest.length === 0) ed.focusCanvas()
+  }
+  return (
+    <div
+      ref={area}
+      role="application"
+      aria-label={t('Place image')}
+      className="image-placer"
+      onPointerDown={(event) => {
+        if (event.button !== 0) return
+        event.currentTarget.setPointerCapture(event.pointerId)
+        press.current = pointOf(event)
+      }}
+      onPointerMove={move}
+      onPointerUp={release}
+      onPointerCancel={() => {
+        press.current = null
+        setBox(null)
+      }}
+      onPointerLeave={() => setPointer(null)}
+    >
+      {box && (
+        <span
+          className="image-placer-box"
+          style={{ left: box.x, top: box.y, width: box.width, height: box.height }}
+        >
+          {url && <img src={url} alt="" />}
+        </span>
+      )}
+      {pointer && !box && (
+        <span className="image-placer-thumb" style={{ left: pointer.x + 12, top: pointer.y + 12 }}>
+          {url && <img src={url} alt="" />}
+          {queue.length > 1 && <b>{queue.length}</b>}
+        </span>
+      )}
+    </div>
+  )
+}

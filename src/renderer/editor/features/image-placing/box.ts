@@ -1,0 +1,20 @@
+interface Point {
+  x: number
+  y: number
+}
+export interface PlacingBox extends Point {
+  width: number
+  height: number
+}
+
+/** From here on a press draws a box instead of being a click, in px. */
+export const DRAG_THRESHOLD = 3
+
+/** The box from a press towards the pointer that has the picture's proportions. */
+export function placingBox(from: Point, to: Point, image: { width: number; height: number }): PlacingBox {
+  const ratio = image.width / Math.max(1, image.height)
+  const [dx, dy] = [to.x - from.x, to.y - from.y]
+  const width = Math.max(Math.abs(dx), Math.abs(dy) * ratio)
+  const height = width / ratio
+  return { x: dx < 0 ? from.x - width : from.x, y: dy < 0 ? from.y - height : from.y, width, height }
+}

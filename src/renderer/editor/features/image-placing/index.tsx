@@ -1,0 +1,11 @@
+import { TOOLS } from '../../../design/index.ts'
+import type { Feature } from '../../registry.ts'
+import { ImagePlacer } from './ImagePlacer.tsx'
+import { attachImageDrop, chooseAndPlaceImages } from './place.ts'
+
+/** Pictures and videos on their way into a design: chosen, dropped, put down by hand. */
+export const feature: Feature = {
+  places: { 'canvas.image-placer': ImagePlacer },
+  commands: [{ id: 'tool.image', label: TOOLS.image.label, run: (ed) => void chooseAndPlaceImages(ed) }],
+  attach: (ed, { area }) => attachImageDrop(ed, area),
+}

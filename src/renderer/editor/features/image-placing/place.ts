@@ -1,0 +1,105 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import { showToast } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { mediaPaint, placeImages } from '../../controller/placing.ts'
+import { type ImportedImage, isMediaFile } from '../../images/import.ts'
+import { pickImageFiles } from '../../images/pick-files.ts'
+import type { ImportResult } from '../../images/service.ts'
+import type { Detach } from '../../registry.ts'
+
+/** How the video of a layer plays until somebody says otherwise. */
+const DEFAULT_VIDEO_PLAYBACK = { autoplay: true, mediaLoop: true, muted: false } as const
+
+const FILLED = new Set([
+  'FRAME',
+  'SYMBOL',
+  'INSTANCE',
+  'SECTION',
+  'ROUNDED_RECTANGLE',
+  'RECTANGLE',
+  'ELLIPSE',
+  'VECTOR',
+  'REGULAR_POLYGON',
+  'STAR',
+  'BOOLEAN_OPERATION',
+])
+const fillable = ({ type, resizeToFit }: NodeRecord) => !resizeToFit && FILLED.has(type)
+
+/** One file that failed is told by its name; all of them by one sentence. */
+function tellFailed({ images, failed }: ImportResult): void {
+  const [first] = failed
+  if (images.length === 0) showToast({ kind: 'error', message: t("Couldn't read that file") })
+  else if (first) showToast({ kind: 'error', message: `${first.name}: ${first.reason}` })
+}
+
+const canTake = (ed: EditorController): boolean => {
+  if (!ed.images.store) showToast({ message: t("Images can't be added to this file") })
+  return ed.images.store !== null
+}
+
+/** Fills the selected shapes with pictures that the user chooses; the rest is placed by hand. */
+export async function chooseAndPlaceImages(ed: EditorController): Promise<void> {
+  if (!canTake(ed)) return
+  const files = await pickImageFiles()
+  if (files.length === 0 || ed.engine.destroyed) return
+  const result = await ed.images.import(files)
+  if (ed.engine.destroyed) return
+  tellFailed(result)
+  const { images } = result
+  if (images.length === 0) return
+  const targets = ed.engine.readNodes(ed.selection, { fields: ['resizeToFit'] }).filter(fillable)
+  const filled = targets.slice(0, images.length)
+  if (filled.length > 0)
+    ed.batch('Place image', () => {
+      for (const [i, { guid }] of filled.entries()) {
+        const image = images[i] as ImportedImage
+        ed.engine.setProps([guid], {
+          fillPaints: [mediaPaint(image)],
+          ...(image.video && { videoPlayback: { ...DEFAULT_VIDEO_PLAYBACK } }),
+        })
+      }
+    })
+  const waiting = images.slice(filled.length)
+  ed.ui.set({ placingImages: waiting.length > 0 ? waiting : null })
+  ed.focusCanvas()
+}
+
+/** Pictures and videos dropped on the canvas land where they are dropped. */
+export function attachImageDrop(ed: EditorController, area: HTMLElement): Detach {
+  const stop = new AbortController()
+  const { signal } = stop
+  area.addEventListener(
+    'dragover',
+    (event) => {
+      if (!event.dataTransfer?.types.includes('Files')) return
+      event.preventDefault()
+      event.dataTransfer.dropEffect = 'copy'
+    },
+    { signal },
+  )
+  area.addEventListener(
+    'drop',
+    (event) => {
+      const files = [...(event.dataTransfer?.files ?? [])]
+      // a type is known without reading the file; one without may still be a picture
+      if (!files.some(({ type }) => type === '' || /^(image|video)\//.test(type))) return
+      event.preventDefault()
+      const box = (ed.canvas ?? area).getBoundingClientRect()
+      void dropFiles(ed, files, { x: event.clientX - box.left, y: event.clientY - box.top })
+    },
+    { signal },
+  )
+  return () => stop.abort()
+}
+
+async function dropFiles(ed: EditorController, files: readonly File[], at: { x: number; y: number }) {
+  const known = await Promise.all(files.map(isMediaFile))
+  const media = files.filter((_, i) => known[i])
+  if (media.length === 0 || !canTake(ed)) return
+  const result = await ed.images.import(media)
+  if (ed.engine.destroyed) return
+  tellFailed(result)
+  if (result.images.length > 0) placeImages(ed, result.images, at)
+  ed.focusCanvas()
+}
