@@ -110,6 +110,9 @@ test('every key press reaches one of the canvas, the path, the digits and the co
 test('a shortcut of one’s own takes the key from another command, and holds after a restart', async () => {
   const hands = await start()
   const { keyboard } = app.window
+  // another tab that is open already
+  const other = await openEditor(app, 'Leaflet')
+  await openEditor(app, 'Poster', hands.fileKey)
   await hands.click(600, 500)
   await keyboard.press('Control+Shift+?')
   const { page } = hands
@@ -128,17 +131,19 @@ test('a shortcut of one’s own takes the key from another command, and holds af
   expect(await page.getByRole('button', { name: 'Change shortcut: Group selection' }).textContent()).toBe(
     'None',
   )
-  await page.evaluate(() => window.__quorixEditor!.source.flush())
 
-  const { fileKey } = hands
+  const tryKeys = async (editor: EditorHands) => {
+    await editor.page.waitForFunction(() => document.querySelector('[role=toolbar]'))
+    await editor.click(600, 500)
+    await app.window.keyboard.press('r')
+    await editor.drag([500, 300], [600, 400])
+    await app.window.keyboard.press('Control+G')
+    await until('a component', async () => (await state(editor)).undo === 'Create component')
+    await editor.saved()
+  }
+  await tryKeys(await openEditor(app, 'Leaflet', other.fileKey))
   app = await app.restart()
-  const again = await openEditor(app, 'Poster', fileKey)
-  await again.page.waitForFunction(() => document.querySelector('[role=toolbar]'))
-  await again.click(600, 500)
-  await app.window.keyboard.press('r')
-  await again.drag([500, 300], [600, 400])
-  await app.window.keyboard.press('Control+G')
-  await until('a component', async () => (await state(again)).undo === 'Create component')
+  await tryKeys(await openEditor(app, 'Poster', hands.fileKey))
   // the menu bar shows it
   const strip = await app.frame('tabbar')
   await strip.getByRole('button', { name: 'Main menu' }).click()

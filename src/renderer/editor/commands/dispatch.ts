@@ -52,12 +52,10 @@ export function attachKeyboard(ed: EditorController): () => void {
   let digits: DigitPress | null = null
 
   const setOpacity = (digit: number, time: number) => {
-    const second = digits !== null
     const next = opacityForDigit(digits, digit, time)
-    const joins = second && next.buffer === null
     digits = next.buffer
     // the digits of one number are one step
-    if (ed.engine.txnBeginRun('Opacity', joins) !== OK) return
+    if (ed.engine.txnBeginRun('Opacity', next.buffer === null) !== OK) return
     const status = ed.engine.setProps(ed.selection, { opacity: next.opacity })
     if (status === OK) ed.engine.txnCommit()
     else ed.engine.txnCancel()
@@ -93,6 +91,8 @@ export function attachKeyboard(ed: EditorController): () => void {
       command.prepare?.(ed)
       return false
     }
+    // a held key switches once
+    if (event.repeat && command.checked) return true
     if (isEnabled(ed, command)) {
       command.run(ed)
       if (!event.repeat) shortcutPrefs.markUsed(command.id)

@@ -32,7 +32,8 @@ export function engineCommand(
   return {
     id,
     label,
-    enabled: (ed) => engineAllows(ed, name) && (!when || when(ed)),
+    // what the selection's kept facts rule out costs nothing, however many layers are selected
+    enabled: (ed) => (!when || when(ed)) && engineAllows(ed, name),
     run: (ed) => void runEngine(ed, name, args),
     ...more,
   }

@@ -54,7 +54,9 @@ export const objectCommands: readonly EditorCommand[] = [
     when: any(({ group, type }) => group || type === 'SECTION'),
   }),
   engineCommand('object.add-auto-layout', 'Add auto layout', 'ADD_AUTO_LAYOUT', { when: own }),
-  engineCommand('object.remove-auto-layout', 'Remove auto layout', 'REMOVE_AUTO_LAYOUT'),
+  engineCommand('object.remove-auto-layout', 'Remove auto layout', 'REMOVE_AUTO_LAYOUT', {
+    when: any(({ autoLayout }) => autoLayout),
+  }),
   engineCommand('object.remove-all-auto-layout', 'Remove all auto layout', 'REMOVE_ALL_AUTO_LAYOUT', {
     when: any(({ autoLayout, instance }) => autoLayout && !instance),
   }),
@@ -106,8 +108,11 @@ export const objectCommands: readonly EditorCommand[] = [
   {
     id: 'object.hide-others',
     label: 'Hide other layers',
-    enabled: (ed) => otherLayers(ed).length > 0,
-    run: (ed) => ed.setProps(otherLayers(ed), { visible: false }, 'Hide other layers'),
+    enabled: some,
+    run(ed) {
+      const others = otherLayers(ed)
+      if (others.length > 0) ed.setProps(others, { visible: false }, 'Hide other layers')
+    },
   },
   engineCommand('object.toggle-lock', 'Lock/Unlock selection', 'TOGGLE_LOCK'),
   engineCommand('object.apply-transforms', 'Apply transforms', 'APPLY_TRANSFORMS', {
@@ -169,6 +174,10 @@ export const objectCommands: readonly EditorCommand[] = [
   engineCommand('vector.split', 'Split path', 'VECTOR_SPLIT'),
   engineCommand('vector.simplify', 'Simplify…', 'VECTOR_SIMPLIFY', { when: own }),
   engineCommand('vector.offset', 'Offset…', 'VECTOR_OFFSET', { when: own }),
-  engineCommand('vector.update-boolean', 'Update boolean groups', 'UPGRADE_VECTOR_OPERATION'),
-  engineCommand('text.flip-path', 'Flip text path', 'FLIP_TEXT_PATH'),
+  engineCommand('vector.update-boolean', 'Update boolean groups', 'UPGRADE_VECTOR_OPERATION', {
+    when: any(({ type }) => type === 'BOOLEAN_OPERATION'),
+  }),
+  engineCommand('text.flip-path', 'Flip text path', 'FLIP_TEXT_PATH', {
+    when: any(({ type }) => type === 'TEXT_PATH'),
+  }),
 ]

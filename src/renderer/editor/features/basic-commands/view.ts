@@ -6,7 +6,7 @@ import { PREFERENCES, pref, togglePreference } from '../../controller/preference
 import type { EditorUiState } from '../../controller/ui-state.ts'
 import { viewOptionsOf } from '../../controller/view-options.ts'
 import { zoomTo } from '../../controller/zoom.ts'
-import { findFrame, pageFrames } from './frames.ts'
+import { findFrame } from './frames.ts'
 import { setViewOption } from './view-options.ts'
 
 type ViewOption = 'pixelGrid' | 'layoutGuides' | 'outlines' | 'outlineHiddenLayers' | 'outlineObjectBounds'
@@ -51,13 +51,11 @@ export const viewCommands: readonly EditorCommand[] = [
   {
     id: 'view.next-frame',
     label: 'Find next frame',
-    enabled: (ed) => pageFrames(ed).length > 0,
     run: (ed) => findFrame(ed, 1),
   },
   {
     id: 'view.previous-frame',
     label: 'Find previous frame',
-    enabled: (ed) => pageFrames(ed).length > 0,
     run: (ed) => findFrame(ed, -1),
   },
   {

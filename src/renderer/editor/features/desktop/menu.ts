@@ -98,16 +98,18 @@ export function menuPatch(last: MenuState | null, next: MenuState): MenuStatePat
 export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']): () => void {
   let last: MenuState | null = null
   let frame = 0
+  const soon = () => {
+    frame ||= requestAnimationFrame(publish)
+  }
   const publish = () => {
     frame = 0
     if (ed.engine.destroyed) return
+    // nobody opens the menu bar while a press on the canvas is held
+    if (ed.gestureActive) return soon()
     const next = menuState(ed)
     const patch = menuPatch(last, next)
     last = next
     if (patch) menu.setState(patch)
-  }
-  const soon = () => {
-    frame ||= requestAnimationFrame(publish)
   }
   publish()
   const topics = ['selection', 'undo', 'tool', 'pages', 'page', 'structure'] as const
