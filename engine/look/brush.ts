@@ -63,21 +63,20 @@ export function stretchAlong(artwork: PathData, path: PathData, weight: number, 
       const across = ((y - box.y0) / (box.y1 - box.y0) - 0.5) * weight
       return [p.x - p.dy * across, p.y + p.dx * across]
     }
-    for (const shape of shapes) bendContour(pen, shape, bend, r, box.x1 - box.x0)
+    for (const shape of shapes) bendContour(pen, shape, bend, r.length / (box.x1 - box.x0))
   }
   return pen.path()
 }
 
-function bendContour(
+/** `perUnit`: how long the path is for one unit of the shape. */
+export function bendContour(
   pen: Pen,
   shape: Contour,
   bend: (x: number, y: number) => Point,
-  r: Ruler,
-  width: number,
+  perUnit: number,
 ): void {
   if (shape.curves.length === 0) return
   pen.move(...bend(shape.curves[0].x0, shape.curves[0].y0))
-  const perUnit = r.length / width
   for (const curve of shape.curves) {
     // Short enough that the path hardly turns within one piece.
     const pieces = Math.min(400, Math.max(1, Math.ceil((curveLength(curve) * perUnit) / 12)))

@@ -1,11 +1,14 @@
 import type { Canvas, Font, Paint as NativePaint, TextBlob } from 'canvaskit-wasm'
 import { EMPTY_PATH, joinPaths, type PathData, Pen } from '../../src/shared/look/path.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
+import { contoursOf } from '../geom/contour.ts'
 import { united } from '../geom/ops.ts'
 import type { Layer } from '../layer.ts'
 import { withEvenInk } from '../text/ink.ts'
+import { bentPoint } from '../text/onPath.ts'
 import { glyphOutline, textLayoutOf, textStarted, typefacesOf } from '../text/texts.ts'
 import type { GlyphRun, TextDecorationBox, TextLayout } from '../text/types.ts'
+import { bendContour } from './brush.ts'
 import { kit } from './kit.ts'
 import { fillPath } from './shape.ts'
 
@@ -139,10 +142,19 @@ function makePaths(layout: TextLayout): StylePath[] {
     ...collect(layout.runs, addRun).map(([style, pen]) => ({ style, path: pen.path(), decoration: false })),
     ...collect(layout.decorations, addDecoration).map(([style, pen]) => ({
       style,
-      path: pen.path(),
+      path: layout.bent ? bentPath(pen.path(), layout.bent) : pen.path(),
       decoration: true,
     })),
   ]
+}
+
+/** Lines that follow a path with their text. */
+function bentPath(path: PathData, bent: NonNullable<TextLayout['bent']>): PathData {
+  const pen = new Pen()
+  let last: [number, number] = [0, 0]
+  const bend = (x: number, y: number) => (last = bentPoint(bent, x, y) ?? last)
+  for (const contour of contoursOf(path)) bendContour(pen, contour, bend, 4)
+  return pen.path()
 }
 
 export function addRun(pen: Pen, run: GlyphRun): void {

@@ -44,7 +44,8 @@ export function derivedText(layer: Layer): DerivedTextData | null {
     layoutSize: { x: layout.width, y: layout.height },
     baselines: layout.lines.map(baselineOf),
     glyphs,
-    decorations: layout.decorations.map(({ x, y, width: w, height: h, style }) => ({
+    // boxes can't follow a path
+    decorations: (layout.bent ? [] : layout.decorations).map(({ x, y, width: w, height: h, style }) => ({
       rects: [{ x, y, w, h }],
       styleID: style,
     })),

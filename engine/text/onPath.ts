@@ -4,7 +4,7 @@ import type { Layer } from '../layer.ts'
 import { outline } from '../look/outline.ts'
 import type { TextBlock } from './block.ts'
 import { layOut } from './layout.ts'
-import type { GlyphRun, TextLayout } from './types.ts'
+import type { GlyphRun, LinkBox, TextLayout } from './types.ts'
 
 /** The path a text runs on, with the length at which it starts. */
 export interface TextPath {
@@ -52,12 +52,44 @@ export function layOnPath(block: TextBlock, layer: Layer): TextLayout {
   const runs = flat.runs
     .map((run) => bend(run, path, first, rise, contour.closed ? length : Number.POSITIVE_INFINITY))
     .filter((run) => run !== null)
-  // Lines under the text would have to bend too, which boxes can't
   const bent = (x: number) => {
     const place = placeOnPath(path, first + x)
     return place && { ...place, rise }
   }
-  return { ...flat, runs, decorations: [], links: [], bent }
+  // lines under the text end where the path does, or after one turn
+  const from = contour.closed ? 0 : (path.backward ? path.start - length : -path.start) - first
+  const kept = <T extends { x: number; width: number }>(boxes: readonly T[]): T[] =>
+    boxes.flatMap((box) => {
+      const x = Math.max(box.x, from)
+      const end = Math.min(box.x + box.width, from + length)
+      return end > x ? [{ ...box, x, width: end - x }] : []
+    })
+  const links = kept(flat.links).map((link) => ({ ...link, ...boundsOnPath(link, bent) }))
+  return { ...flat, runs, decorations: kept(flat.decorations), links, bent }
+}
+
+type Bent = NonNullable<TextLayout['bent']>
+
+/** Where a point above or below the straight line lies once the line follows the path. */
+export function bentPoint(bent: Bent, x: number, y: number): [x: number, y: number] | null {
+  const place = bent(x)
+  if (!place) return null
+  const down = y - place.rise
+  return [place.x - place.dy * down, place.y + place.dx * down]
+}
+
+function boundsOnPath({ x, y, width, height }: LinkBox, bent: Bent) {
+  const points: [number, number][] = []
+  const steps = Math.ceil(width / 8)
+  for (let i = 0; i <= steps; i++)
+    for (const side of [y, y + height]) {
+      const point = bentPoint(bent, x + (width * i) / steps, side)
+      if (point) points.push(point)
+    }
+  const xs = points.map((point) => point[0])
+  const ys = points.map((point) => point[1])
+  const [left, top] = [Math.min(...xs), Math.min(...ys)]
+  return { x: left, y: top, width: Math.max(...xs) - left, height: Math.max(...ys) - top }
 }
 
 function bend(run: GlyphRun, path: TextPath, first: number, rise: number, turn: number): GlyphRun | null {
