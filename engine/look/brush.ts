@@ -6,7 +6,7 @@ import {
 } from '../../src/shared/look/constants.ts'
 import { EMPTY_PATH, type PathData, Pen, pathBounds } from '../../src/shared/look/path.ts'
 import { type Contour, contoursOf, curveLength, curvePart } from '../geom/contour.ts'
-import { pointAt, type Ruler, ruler } from '../geom/measure.ts'
+import { pointAt, ruler } from '../geom/measure.ts'
 import { type Point, smoothThrough } from '../geom/smooth.ts'
 import type { GUID, Layer } from '../layer.ts'
 import { outline } from './outline.ts'
