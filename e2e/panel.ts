@@ -24,7 +24,7 @@ export const layer = (guid: string, position: string, x: number, y: number, fiel
 /** The design panel with hands: fields by their accessible names, and what the engine says beside them. */
 export function panelOf(page: Page | Frame, { keyboard, mouse }: Page) {
   const panel = page.locator('.design-panel')
-  const field = (label: string) => panel.getByRole('textbox', { name: label, exact: true })
+  const field = (label: string | RegExp) => panel.getByRole('textbox', { name: label, exact: true })
   const hands = {
     panel,
     field,
@@ -48,7 +48,7 @@ export function panelOf(page: Page | Frame, { keyboard, mouse }: Page) {
       return Promise.all(refs.map(async (ref) => (await hands.node(ref))[key]))
     },
     selection: () => page.evaluate(() => window.__quorixEditor!.selection),
-    async type(label: string, text: string) {
+    async type(label: string | RegExp, text: string) {
       await field(label).click()
       await field(label).fill(text)
       await keyboard.press('Enter')

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isAutoRows, MAX_GRID_TRACKS, tracksOf } from '../../../../shared/geometry/gridTracks.ts'
 import {
@@ -31,11 +31,23 @@ export function GridPicker({ anchor, grids, onClose }: Props) {
   const t = useT()
   const ed = useEditor()
   const refs = refsOf(grids)
+  const picker = useRef<HTMLDivElement>(null)
   const [before] = useState(() => gridSnapshot(ed, refs))
   const [preview, setPreview] = useState<{ column: number; row: number } | null>(null)
   const [grid] = grids
   const columns = grid ? tracksOf(grid, 'columns').length : 1
   const rows = Math.max(1, grid ? tracksOf(grid, 'rows').length : 1)
+
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || !picker.current?.parentElement?.contains(document.activeElement)) return
+      ed.cancelEdit()
+      restoreGrids(ed, before)
+    }
+    // the popover takes the key for itself at the document
+    window.addEventListener('keydown', onKeyDown, true)
+    return () => window.removeEventListener('keydown', onKeyDown, true)
+  }, [ed, before])
 
   const openSettings = () => {
     onClose()
@@ -51,14 +63,7 @@ export function GridPicker({ anchor, grids, onClose }: Props) {
       width={PICKER_WIDTH}
       onClose={onClose}
     >
-      <div
-        className="grid-picker"
-        onKeyDownCapture={(event) => {
-          if (event.key !== 'Escape') return
-          ed.cancelEdit()
-          restoreGrids(ed, before)
-        }}
-      >
+      <div ref={picker} className="grid-picker">
         <CountFields refs={refs} grids={grids} />
         <div
           className="grid-cells"
