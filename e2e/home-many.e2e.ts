@@ -133,3 +133,16 @@ test('a folder is renamed from the tree, in the place where it is listed', async
   await app.window.keyboard.press('Enter')
   await place('Acme & Co').waitFor()
 })
+
+test('a starred file is renamed from the sidebar, wherever it lies', async () => {
+  await place('Trash').click()
+  await title('Trash')
+  const starred = home.locator('.home-sidebar section').filter({ hasText: 'Starred' })
+  await starred.getByText('Poster review').click({ button: 'right' })
+  await home.getByRole('menuitem', { name: 'Rename', exact: true }).click()
+  await title('Product')
+  await home.getByRole('textbox', { name: 'Rename' }).waitFor()
+  await app.window.keyboard.type('Poster for print')
+  await app.window.keyboard.press('Enter')
+  await starred.getByText('Poster for print').waitFor()
+})

@@ -7,7 +7,7 @@ import { useSessionNotices } from './account/sessions.ts'
 import { BrowserDialogs } from './BrowserDialogs.tsx'
 import { Browser, BrowserContext, type HomeMenu, useBrowser, useBrowserState } from './browser.ts'
 import { Collection } from './Collection.tsx'
-import { menuState } from './commands.ts'
+import { menuState, placeMenu } from './commands.ts'
 import { useWorkspaceData } from './data.ts'
 import { DropTarget } from './drops.tsx'
 import { Empty } from './Empty.tsx'
@@ -100,7 +100,14 @@ function Screen({ onReady }: { onReady: () => void }) {
   return (
     <div className="home">
       <Sidebar index={index} starredFiles={data.starredFiles} teamName={data.workspace?.teamName ?? ''} />
-      <main className="home-main">
+      <main
+        className="home-main"
+        onContextMenu={(event) => {
+          const target = event.target as Element
+          if (target.closest('.home-content') && !target.closest('[data-collection-item], button'))
+            placeMenu(browser, event)
+        }}
+      >
         <TopBar />
         <PlaceBar
           location={place}

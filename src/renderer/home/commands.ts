@@ -97,9 +97,14 @@ async function convertToSocial(browser: Browser, fileKey: string): Promise<void>
 function rename(browser: Browser, { files, folders }: HomeTargets, from?: FolderRecord): void {
   if (files.length + folders.length !== 1) return
   const id = files[0] ? fileItemId(files[0]) : folderItemId(folders[0] ?? '')
-  if (from && !browser.shown.ids.includes(id))
-    browser.go(from.parentId ? { kind: 'folder', folderId: from.parentId } : { kind: 'folders' })
-  browser.set({ selection: { ids: [id], anchor: null }, renaming: id })
+  // the sidebar's menus reach items that this place doesn't list
+  if (!browser.shown.ids.includes(id)) {
+    const inside = from ? from.parentId : browser.known(files[0] ?? '')?.folderId
+    const top: HomeLocation = { kind: from ? 'folders' : 'drafts' }
+    browser.go(inside ? { kind: 'folder', folderId: inside } : top)
+  }
+  browser.select([id], null)
+  browser.set({ renaming: id })
   browser.focusItem(id)
 }
 

@@ -1,0 +1,170 @@
+/** One file or folder of a list: a card in the grid, a row in the table. */
+import { type DragEvent, type KeyboardEvent, type MouseEvent, memo } from 'react'
+import { isToggleModifier } from '../../shared/design/interaction.ts'
+import { tp } from '../../shared/i18n/index.ts'
+import type { BrowseSort } from '../../shared/store/index.ts'
+import {
+  FileCard,
+  FileKindIcon,
+  FolderCard,
+  FolderGlyph,
+  InlineEdit,
+  type ListColumn,
+  ListRow,
+  useT,
+} from '../design/index.ts'
+import { useBrowser, useBrowserState } from './browser.ts'
+import { itemsMenu, renameItem, run } from './commands.ts'
+import type { WorkspaceData } from './data.ts'
+import { DropTarget, startDrag } from './drops.tsx'
+import type { HomeItem } from './items.ts'
+import { clickSelect } from './selection.ts'
+import { slots } from './slots.ts'
+import { ItemTime, itemTime } from './times.tsx'
+
+/** What every card and row answers to, and what it reads of the selection. */
+function useItem(item: HomeItem) {
+  const browser = useBrowser()
+  const selected = useBrowserState((now) => now.isSelected(item.id))
+  const renaming = useBrowserState((now) => now.state.renaming === item.id)
+  const isStop = useBrowserState((now) => now.tabStop === item.id)
+  const onSelect = (event: MouseEvent | KeyboardEvent) => {
+    const how = { shift: event.shiftKey, meta: isToggleModifier(event) }
+    browser.set({ selection: clickSelect(browser.state.selection, browser.shown.ids, item.id, how) })
+  }
+  return {
+    browser,
+    renaming,
+    common: {
+      id: item.id,
+      selected,
+      tabIndex: isStop ? 0 : -1,
+      draggable: !renaming,
+      onSelect,
+      onOpen: () => browser.open(item),
+      onContextMenu: (event: MouseEvent) => itemsMenu(browser, event, item),
+      onDragStart: (event: DragEvent) => startDrag(browser, event, item),
+      // Enter opens the whole selection, so that key belongs to the window's own
+      onKeyDown: (event: KeyboardEvent) => {
+        if (event.key !== ' ' || event.target !== event.currentTarget) return
+        event.preventDefault()
+        onSelect(event)
+      },
+    },
+    onRename: (name: string | null) => void renameItem(browser, item, name),
+  }
+}
+
+interface CardProps {
+  item: HomeItem
+  sort: BrowseSort
+  place: string | undefined
+  /** Folders directly inside. */
+  folders: number
+  previews: WorkspaceData['previews'] extends ReadonlyMap<string, infer Files> ? Files | undefined : never
+}
+
+export const Card = memo(function Card({ item, sort, place, folders, previews }: CardProps) {
+  const { browser, renaming, common, onRename } = useItem(item)
+  const starred = useBrowserState(
+    ({ shown }) =>
+      item.kind === 'folder' && shown.live.data.prefs?.starred.folders.includes(item.folder.id) === true,
+  )
+  const branches = slots.useBranches?.(item.kind === 'file' ? item.file : null)
+  const inTrash = browser.shown.location.kind === 'trash'
+  const star = (targets: { files?: string[]; folders?: string[] }) =>
+    inTrash
+      ? undefined
+      : (on: boolean) => void run(browser, on ? 'star' : 'unstar', { files: [], folders: [], ...targets })
+
+  if (item.kind === 'file') {
+    const { file } = item
+    return (
+      <FileCard
+        {...common}
+        title={file.name}
+        subtitle={<ItemTime item={item} sort={sort} place={place} />}
+        thumbnail={browser.backend.thumbnailUrl(file)}
+        branches={branches}
+        renaming={renaming}
+        onRename={onRename}
+        starred={file.starred}
+        onStar={star({ files: [file.fileKey] })}
+      />
+    )
+  }
+  const { folder, fileCount = 0 } = item
+  const inside = [
+    fileCount > 0 && tp(fileCount, '1 file', '{n} files'),
+    folders > 0 && tp(folders, '1 folder', '{n} folders'),
+  ].filter(Boolean)
+  const pictures = (previews ?? []).flatMap((file) => browser.backend.thumbnailUrl(file) ?? [])
+  return (
+    <DropTarget dest={folder.id}>
+      {(over) => (
+        <FolderCard
+          {...common}
+          title={folder.name}
+          subtitle={inTrash ? <ItemTime item={item} sort={sort} /> : inside.join(' · ') || <EmptyText />}
+          color={folder.color}
+          thumbnails={inTrash ? [] : pictures}
+          renaming={renaming}
+          onRename={onRename}
+          dropTarget={over && !inTrash}
+          starred={starred}
+          onStar={star({ folders: [folder.id] })}
+        />
+      )}
+    </DropTarget>
+  )
+})
+
+const EmptyText = () => useT()('Empty')
+
+interface RowProps {
+  item: HomeItem
+  fields: readonly ListColumn[]
+  place: string
+  sort: BrowseSort
+}
+
+export const Row = memo(function Row({ item, fields, place, sort }: RowProps) {
+  const t = useT()
+  const { browser, renaming, common, onRename } = useItem(item)
+  const name = item.kind === 'file' ? item.file.name : item.folder.name
+  const picture = item.kind === 'file' ? browser.backend.thumbnailUrl(item.file) : null
+  const row = (over: boolean) => (
+    <ListRow
+      {...common}
+      aria-label={name}
+      columns={fields}
+      dropTarget={over}
+      cells={{
+        name: (
+          <>
+            <span className="home-row-picture">
+              {item.kind === 'folder' ? (
+                <FolderGlyph color={item.folder.color} size={20} />
+              ) : picture ? (
+                <img src={picture} alt="" draggable={false} />
+              ) : (
+                <FileKindIcon kind={item.file.editorType} />
+              )}
+            </span>
+            <InlineEdit
+              className="home-row-name"
+              label={t('Rename')}
+              value={name}
+              editing={renaming}
+              onCommit={onRename}
+              onCancel={() => onRename(null)}
+            />
+          </>
+        ),
+        place,
+        date: itemTime(item, sort) ? <ItemTime item={item} sort={sort} bare /> : '–',
+      }}
+    />
+  )
+  return item.kind === 'folder' ? <DropTarget dest={item.folder.id}>{row}</DropTarget> : row(false)
+})
