@@ -30,10 +30,12 @@ group(
 )
 group(
   COMPONENT,
-  `type symbolData overriddenSymbolID componentPropAssignments componentPropDefs componentPropRefs
-  variantPropSpecs stateGroupPropertyValueOrders isStateGroup propsAreBubbled parameterConsumptionMap
+  `symbolData overriddenSymbolID componentPropAssignments componentPropDefs componentPropRefs
+  variantPropSpecs stateGroupPropertyValueOrders propsAreBubbled parameterConsumptionMap
   variableModeBySetMap layerKey detachedSymbolId slotContentId`,
 )
+// these two also say which icon a layer's row has
+group(COMPONENT | DETAILS, 'type isStateGroup')
 group(
   TEXT,
   `textData fontName fontSize lineHeight letterSpacing textAutoResize textAlignHorizontal textAlignVertical
