@@ -10,6 +10,7 @@ import { convert } from './convert.ts'
 import { ds } from './ds.ts'
 import { editor } from './editor.ts'
 import { files } from './files.ts'
+import { looks } from './looks.ts'
 import { panels } from './panels.ts'
 import { settings } from './settings.ts'
 import { share } from './share.ts'
@@ -29,6 +30,7 @@ export const TR: Catalogue = {
   ...settings,
   ...admin,
   ...assets,
+  ...looks,
   ...panels,
   ...commands,
   ...editor,

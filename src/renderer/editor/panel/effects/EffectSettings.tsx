@@ -1,5 +1,6 @@
 import { type ReactNode, useRef } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { tx } from '../../../../shared/i18n/index.ts'
 import { NOISE_SIZE_MAX, PROGRESSIVE_MAX } from '../../../../shared/look/constants.ts'
 import {
   BLEND_LABEL,
@@ -193,7 +194,7 @@ function Fields(props: FieldsProps) {
     )
     const [low, high] = range ?? [min, max ?? 100]
     return (
-      <FormRow key={member} label={t(label)} className="form-amount">
+      <FormRow key={member} label={tx('effect', label)} className="form-amount">
         {bind ? (
           <EffectVariableField nodes={nodes} index={index} member={bind} label={label}>
             {field}
@@ -437,7 +438,7 @@ function LightRow({ effect, set, onCancel }: PartProps) {
     return event.shiftKey ? Math.round(degrees / 15) * 15 : degrees
   }
   return (
-    <FormRow label={t('Light')} className="form-amount">
+    <FormRow label={tx('effect', 'Light')} className="form-amount">
       <NumericInput
         label={t('Light angle')}
         unit="°"

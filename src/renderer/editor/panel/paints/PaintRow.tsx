@@ -1,5 +1,6 @@
 import { hexDigits, rgbToHex } from '../../../../shared/design/color.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
+import { tx } from '../../../../shared/i18n/index.ts'
 import { ColorInput, useT } from '../../../design/index.ts'
 import { useImageUrl } from '../../controller/hooks.ts'
 import { type Paint, paintImageHash, paintSwatch } from '../../images/paints.ts'
@@ -40,7 +41,7 @@ export function PaintRow({ paint, label, onColor, onOpacity, onPick, className }
   const kind = t(paintLabel(paint))
   return (
     <ColorInput
-      label={t(label)}
+      label={tx('paint', label)}
       className={className}
       color={solid ? hex : paintSwatch(paint, url)}
       opacity={toPercent(paint.opacity)}

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { hexToRgba } from '../../../../shared/design/color.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
+import { tx } from '../../../../shared/i18n/index.ts'
 import { paintVariable } from '../../../../shared/variables/records.ts'
 import { IconButton, isMixed, PanelSection, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
@@ -62,7 +63,7 @@ export function PaintsSection({ title, field, nodes, onPick, actions, children }
   const filled = paints.length > 0 || shared === null || styled
   return (
     <PanelSection
-      title={t(title)}
+      title={tx('paint', title)}
       empty={!filled}
       actions={
         <>

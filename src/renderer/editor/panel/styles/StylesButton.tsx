@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { tx } from '../../../../shared/i18n/index.ts'
 import { STYLE_SLOT, type StyleSlot } from '../../../../shared/styles/styles.ts'
 import { IconButton, isMixed, Popover, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
@@ -50,7 +51,7 @@ export function StylesButton({ nodes, slot, mixed, onOpenPicker }: StylesButtonP
       <IconButton
         icon="24.styles"
         tone="secondary"
-        label={mixed ? t('Style') : `${t(texts.section)}, ${action}`}
+        label={mixed ? t('Style') : `${tx('paint', texts.section)}, ${action}`}
         tooltip={mixed ? t('Style') : action}
         aria-expanded={anchor !== null}
         data-styles-button={slot}

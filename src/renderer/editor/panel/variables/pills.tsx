@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import { hexDigits, rgbToHex } from '../../../../shared/design/color.ts'
+import { tx } from '../../../../shared/i18n/index.ts'
 import { splitName } from '../../../../shared/variables/names.ts'
 import { cx, FieldPrefix, IconButton, Swatch, tooltipProps, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
@@ -106,7 +107,7 @@ export function ColorVariablePill(props: ColorVariablePillProps) {
       <button
         type="button"
         className="bound-pill-name"
-        aria-label={`${t(label)}: ${full}`}
+        aria-label={`${tx('paint', label)}: ${full}`}
         onClick={(event) => onOpen(event.currentTarget)}
         {...tooltipProps(`${full}\n\n${hexDigits(hex).toUpperCase()} · ${percent}%`)}
       >
