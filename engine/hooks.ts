@@ -36,6 +36,8 @@ export interface Hooks {
   resolve(doc: Doc, id: string): Layer | null
   /** Turns a write on what is shown into writes of records. */
   writeShown(write: Write, layer: Layer, fields: Partial<NodeChange>, keepChildren: boolean): Status
+  /** Shows fields of a layer inside an instance that are in no record yet; null ends it. */
+  preview(layer: Layer, fields: Partial<NodeChange> | null): void
   /** Deletes an asset that is still shown elsewhere by hiding it away; false leaves it to the kernel. */
   remove(write: Write, node: Node): boolean
   /** Mains, styles and variables that copied nodes need beside them. */
@@ -178,6 +180,7 @@ export const hooks: Hooks = {
     write.set(layer.node, fields, keepChildren)
     return 0
   },
+  preview() {},
   remove: () => false,
   assets: () => [],
   pasteAssets: () => new Map(),

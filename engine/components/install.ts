@@ -25,6 +25,7 @@ import { InnerLayer, readInside, resolve, sublayers } from './inner.ts'
 import { expansionOf, overlay, paintedAs, recordOf } from './instances.ts'
 import { copied, remove } from './lifecycle.ts'
 import { insideOf } from './natural.ts'
+import { preview } from './preview.ts'
 import { placeFillings } from './slots.ts'
 import { changed } from './spread.ts'
 import { writeShown } from './write.ts'
@@ -40,6 +41,7 @@ export function installComponents(hooks: Hooks) {
   hooks.loaded = (doc) => void renewShelf(doc)
   hooks.changed = changed
   hooks.writeShown = writeShown
+  hooks.preview = preview
   hooks.copied = copied
   hooks.remove = remove
   hooks.assets = assetClosure

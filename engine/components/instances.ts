@@ -15,6 +15,9 @@ import { mainAround, mainRecord } from './mains.ts'
 
 const expansions = new WeakMap<DocNode, { ver: number; expansion: Expansion }>()
 
+/** Fields that instances go by for the moment, though their records don't hold them. */
+export const pretended = new WeakMap<DocNode, Partial<NodeChange>>()
+
 /** What an instance shows is worked out anew when next asked for. */
 export const forgetInstance = (node: DocNode) => expansions.delete(node)
 
@@ -31,7 +34,8 @@ export function expansionOf(node: DocNode): Expansion {
   // its own choice of modes counts inside it, not for what it is
   const place = placeOf(node, doc, node.parent)
   const main = mainAround(node.parent)
-  const expansion = expand(doc, { rec: node.rec, fixed: null }, [], place, main ? [main] : [])
+  const rec = pretended.has(node) ? { ...node.rec, ...pretended.get(node) } : node.rec
+  const expansion = expand(doc, { rec, fixed: null }, [], place, main ? [main] : [])
   expansions.set(node, { ver: node.ver, expansion })
   return expansion
 }

@@ -2,6 +2,7 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import type { PathData } from '../../src/shared/look/path.ts'
 import type { TextData } from '../../src/shared/schema/index.ts'
 import { FieldGroup } from '../engine.ts'
+import { hooks } from '../hooks.ts'
 import type { Doc } from '../kernel.ts'
 import type { Layer } from '../layer.ts'
 import { TextBlock } from './block.ts'
@@ -65,6 +66,7 @@ const composed = new WeakMap<Layer, TextData>()
 
 /** What an input method is composing shows in the text, but is in no record yet; null ends it. */
 export function setShownText(doc: Doc, layer: Layer, data: TextData | null) {
+  if (layer.holder) return hooks.preview(layer, data && { textData: data })
   if (data) composed.set(layer, data)
   else composed.delete(layer)
   kept.delete(layer)

@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
+import { COMPONENTS_DOCUMENT } from '../../../src/renderer/editor/samples/components.ts'
 import type { EngineNodeChange } from '../../../src/shared/schema/index.ts'
 import { PointerType } from '../../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../../fixture.ts'
@@ -127,6 +128,25 @@ test('a dash and a space make a list; Enter on an empty item and Backspace leave
   press(engine, 'Enter')
   press(engine, 'Enter')
   expect(lines()?.[2]).toEqual(['PLAIN', 0])
+})
+
+test('what is being composed inside an instance shows there, and is in no record', () => {
+  const engine = testEngine(COMPONENTS_DOCUMENT)
+  const label = 'I3:1;2:3'
+  const shown = (ref = label) => engine.readNode(ref)?.textData?.characters
+  const before = shown()
+  const other = shown('I3:2;2:3')
+  const stored = engine.encodeDocumentKiwi()
+  engine.it.setMode(hooks.edit(engine.it, engine.it.doc.layer(label)!, { x: 1e6, y: 1e6 }))
+  engine.textComposition('に', 1, 1)
+  engine.textComposition('にほ', 2, 2)
+  expect(shown()).toBe(`${before}にほ`)
+  expect(shown('I3:2;2:3')).toBe(other)
+  expect(engine.encodeDocumentKiwi()).toEqual(stored)
+  engine.textCompositionEnd('日本')
+  expect(shown()).toBe(`${before}日本`)
+  engine.undo()
+  expect(shown()).toBe(before)
 })
 
 test('a style goes to the selection, from a bare caret to what is typed next', () => {

@@ -33,7 +33,14 @@ export class TextEdit implements InputMode {
   goalX: number | null = null
   marks: Mark[] = []
   private pending: Partial<NodeChange> | null = null
-  private composition: { at: number; text: string; caret: number; shown: TextData } | null = null
+  private composition: {
+    at: number
+    text: string
+    caret: number
+    shown: TextData
+    /** A text inside an instance reads as it is composed: this is what its change begins with. */
+    base: TextData | null
+  } | null = null
   private burst = { label: '', at: 0 }
   private seen: string
   private shownAt = 0
@@ -68,7 +75,7 @@ export class TextEdit implements InputMode {
     return this.found
   }
   get data(): TextData {
-    return this.layer.get('textData') ?? {}
+    return this.composition?.base ?? this.layer.get('textData') ?? {}
   }
   get text(): string {
     return this.data.characters ?? ''
@@ -253,7 +260,8 @@ export class TextEdit implements InputMode {
   compose(text: string, caret: number) {
     if (!this.composition && this.from < this.to) this.insert('')
     const at = this.composition?.at ?? this.focus
-    this.composition = { at, text, caret, shown: this.replaced(at, at, text) }
+    const base = this.layer.holder && this.data
+    this.composition = { at, text, caret, shown: this.replaced(at, at, text), base }
     setShownText(this.it.doc, this.layer, this.composition.shown)
     this.told()
   }
@@ -261,8 +269,9 @@ export class TextEdit implements InputMode {
   endComposition(text: string) {
     if (!this.composition) return
     const { at } = this.composition
-    this.composition = null
     setShownText(this.it.doc, this.layer, null)
+    this.it.settle()
+    this.composition = null
     this.anchor = this.focus = at
     this.endBurst()
     if (text) this.insert(text)

@@ -1,0 +1,31 @@
+import type { NodeChange } from '../../src/shared/schema/index.ts'
+import type { Doc as DocRecords } from '../doc/doc.ts'
+import type { DocNode } from '../doc/node.ts'
+import { FieldGroup } from '../engine.ts'
+import type { Write } from '../kernel.ts'
+import type { Layer } from '../layer.ts'
+import { InnerLayer } from './inner.ts'
+import { pretended } from './instances.ts'
+import { writeShown } from './write.ts'
+
+/** Lets an instance show a change of a layer inside it that is in no record yet; null ends that. */
+export function preview(layer: Layer, fields: Partial<NodeChange> | null) {
+  if (!(layer instanceof InnerLayer)) return
+  const { top } = layer
+  const doc = top.doc as DocRecords
+  pretended.delete(top)
+  if (fields) {
+    let record: Partial<NodeChange> = {}
+    const noted = {
+      doc,
+      set(node: DocNode, more: Partial<NodeChange>) {
+        if (node === top) record = { ...record, ...more }
+      },
+    }
+    writeShown(noted as unknown as Write, layer, fields, false)
+    pretended.set(top, record)
+  }
+  const before = { ...doc.recent.get(top)?.before, symbolData: top.rec.symbolData }
+  doc.recent.set(top, { ...doc.recent.get(top), before })
+  doc.touch(top, FieldGroup.COMPONENT | FieldGroup.TEXT | FieldGroup.LAYOUT)
+}
