@@ -1,30 +1,10 @@
 import type { KeyCombo, ShortcutSettings } from '../bridge.ts'
+import { LAYOUTS } from './layouts.ts'
 
 /** The keyboard layouts in which shortcuts can be read. */
-export const KEYBOARD_LAYOUTS = [
-  'generic',
-  'us',
-  'zh',
-  'dvorak',
-  'en-gb-mac',
-  'en-gb-pc',
-  'de',
-  'fr',
-  'it',
-  'es',
-  'es-419',
-  'pt',
-  'sv',
-  'fi',
-  'no',
-  'da',
-  'ko',
-  'ja',
-  'tr-q-mac',
-  'tr-f',
-] as const
+export const KEYBOARD_LAYOUTS: readonly string[] = LAYOUTS.map(({ id }) => id)
 export const isKeyboardLayout = (value: unknown): value is string =>
-  (KEYBOARD_LAYOUTS as readonly unknown[]).includes(value)
+  KEYBOARD_LAYOUTS.includes(value as string)
 
 function plainCombo(value: unknown): KeyCombo | null {
   const given = value as Record<string, unknown> | null

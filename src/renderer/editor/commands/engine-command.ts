@@ -1,4 +1,4 @@
-import { CMD_CHECKED, CMD_ENABLED, type CommandName, E_INVALID, OK } from '../../../../engine/index.ts'
+import { CMD_ENABLED, type CommandName, E_INVALID, OK } from '../../../../engine/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { tellRefusal } from '../controller/refusals.ts'
 import type { EditorCommand } from './types.ts'
@@ -13,8 +13,6 @@ export function runEngine(ed: EditorController, name: CommandName, args?: Record
 
 export const engineAllows = (ed: EditorController, name: CommandName): boolean =>
   (ed.engine.commandState(name) & CMD_ENABLED) !== 0
-export const engineChecks = (ed: EditorController, name: CommandName): boolean =>
-  (ed.engine.commandState(name) & CMD_CHECKED) !== 0
 
 type More = Omit<Partial<EditorCommand>, 'enabled'> & {
   /** What must hold besides the engine's own condition. */

@@ -8,7 +8,7 @@
  */
 export { type Chosen, chosen, several, some } from './chosen.ts'
 export { attachKeyboard, commandForKey } from './dispatch.ts'
-export { engineAllows, engineChecks, engineCommand, runEngine } from './engine-command.ts'
+export { engineAllows, engineCommand, runEngine } from './engine-command.ts'
 export { comboText } from './keys.ts'
 export {
   COMMAND_BY_ID,

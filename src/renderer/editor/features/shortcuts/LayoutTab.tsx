@@ -32,7 +32,7 @@ export function layoutOptions(
   t: (text: string) => string,
 ): SelectOption<string>[] {
   const option = (id: string) => ({ value: id, label: t(NAMES[id] ?? id) })
-  const [first, ...others] = KEYBOARD_LAYOUTS
+  const [first = 'generic', ...others] = KEYBOARD_LAYOUTS
   const rest = [...others, first].filter((id) => id !== detected).map(option)
   return detected
     ? [{ header: t('Detected') }, option(detected), { header: t('Other layouts') }, ...rest]

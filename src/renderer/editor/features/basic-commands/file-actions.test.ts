@@ -1,0 +1,28 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { currentToast } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { waitForImages } from './file-actions.ts'
+
+const ed = { source: {} } as EditorController
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+test('a copy waits for its pictures, and the word about it goes with the last one', async () => {
+  let left = 2
+  const outcome = waitForImages(ed, 'key', async () => left--)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(currentToast()?.message).toBe('Downloading images…')
+  expect(currentToast()?.action?.label).toBe('Cancel')
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(await outcome).toBe('ready')
+  expect(currentToast()).toBeNull()
+})
+
+test('after a while it can be saved without them, and a store that can’t say fails the copy', async () => {
+  const outcome = waitForImages(ed, 'key', async () => 1)
+  await vi.advanceTimersByTimeAsync(11_000)
+  expect(currentToast()?.action?.label).toBe('Save without images')
+  currentToast()?.action?.onAction()
+  expect(await outcome).toBe('partial')
+  await expect(waitForImages(ed, 'key', () => Promise.reject(new Error('gone')))).rejects.toThrow('gone')
+})

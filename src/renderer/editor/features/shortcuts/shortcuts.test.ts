@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest'
+import { rowCaps } from './caps.ts'
+import { layoutOptions } from './LayoutTab.tsx'
+import { completedTab, type ShortcutTab } from './tabs.ts'
+import { canvasKeyUsage, opacityUsage } from './usage.ts'
+
+const caps = (commands: string[], bindings = {}, mac = false) =>
+  rowCaps(commands, bindings, mac).map((part) => part.caps.map(({ text, icon }) => text || icon).join(' '))
+
+test('two commands with the same modifiers show them once', () => {
+  expect(caps(['edit.copy-properties', 'edit.paste-properties'])).toEqual(['Ctrl Alt C', 'V'])
+  expect(caps(['object.group', 'object.ungroup'])).toEqual(['Ctrl G', 'Ctrl Shift G'])
+  expect(caps(['object.group', 'object.ungroup'], { 'object.group': [] })).toEqual(['', 'Ctrl Shift G'])
+  expect(caps(['view.next-page'], {}, true)).toEqual(['24.globe ↓'])
+})
+
+const held = { metaKey: false, ctrlKey: false, altKey: false, shiftKey: false }
+test.each([
+  [{ code: 'Escape' }, 1, 'select-none'],
+  [{ code: 'Tab', shiftKey: true }, 1, 'select-previous-sibling'],
+  [{ code: 'Tab' }, 0, undefined],
+  [{ code: 'Backslash', ctrlKey: true }, 1, undefined],
+])('%j with %i selected counts as %s', (event, selection, usage) => {
+  expect(canvasKeyUsage({ ...held, ...event }, { selection, vector: false })).toBe(usage)
+})
+
+test('an opacity counts when it was meant', () => {
+  const before = { digit: 0, time: 1000 }
+  expect([opacityUsage(0, null, 0), opacityUsage(0, before, 1200), opacityUsage(0, before, 9000)]).toEqual([
+    'opacity-100',
+    'opacity-0',
+    'opacity-100',
+  ])
+  expect([opacityUsage(4, null, 0), opacityUsage(5, before, 1200)]).toEqual([undefined, undefined])
+})
+
+test('a tab is complete when its last shortcut is used, and says where that stands', () => {
+  const row = (id: string) => ({ kind: 'fixed', id, label: '', caps: [] }) as const
+  const tab: ShortcutTab = { id: 'a', label: '', columns: [[row('x'), row('y')], [row('z')]] }
+  expect(completedTab(['x'], ['x', 'y'], [tab])).toBeUndefined()
+  expect(completedTab(['x', 'z'], ['x', 'z', 'y'], [tab])).toEqual({ tab, from: 1 })
+  expect(completedTab(['x', 'y', 'z'], ['x', 'y', 'z', 'w'], [tab])).toBeUndefined()
+})
+
+test('the detected keyboard stands first, and the last resort last', () => {
+  const ids = (detected?: string) =>
+    layoutOptions(detected, (text) => text).map((option) =>
+      typeof option === 'object' && 'value' in option ? option.value : '#',
+    )
+  expect(ids('de').slice(0, 4)).toEqual(['#', 'de', '#', 'us'])
+  expect([ids()[0], ids().at(-1)]).toEqual(['us', 'generic'])
+})
