@@ -52,7 +52,7 @@ export function applyMessage(doc: Doc, message: Message, { whole = false } = {})
       const node = doc.node(change.guid)
       if (change.phase === 'REMOVED') {
         if (!node) continue
-        if (whole) removed.push(...node.nodes, ...node.motion)
+        if (whole) for (const child of [...node.nodes, ...node.motion]) removed.push(child)
         doc.drop(node)
         continue
       }

@@ -1,6 +1,7 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, it } from 'vitest'
 import { encodeNetwork } from '../../src/shared/look/network.ts'
+import { decodePath, pathBounds } from '../../src/shared/look/path.ts'
 import { hooks } from '../parts.ts'
 import { type Drawn, docOf, engineOf, solid, startLookInNode } from './fixture.ts'
 
@@ -39,4 +40,16 @@ it('draws nothing for a path that is torn and goes on with the page', () => {
   const shot = hooks.calls.renderRegionPixels?.(engine, { x: 0, y: 0, w: 100, h: 100, width: 2, height: 1 })
   expect([...(shot?.pixels ?? [])].slice(0, 2)).toEqual([245, 245])
   expect([...(shot?.pixels ?? [])].slice(4, 7)).toEqual([255, 0, 0])
+})
+
+it('sends the shape of joined areas along when a copy of the document leaves', () => {
+  const operands: Drawn[] = [{ fillPaints: fill }, { x: 50, w: 100, fillPaints: fill }]
+  const engine = engineOf(kit, [
+    { type: 'BOOLEAN_OPERATION', booleanOperation: 'SUBTRACT', w: 150, children: operands },
+  ])
+  const { nodeChanges, blobs } = engine.encode({ derived: true })
+  const [geometry] = nodeChanges!.find(({ type }) => type === 'BOOLEAN_OPERATION')!.fillGeometry!
+  const path = decodePath(blobs![geometry!.commandsBlob!]!.bytes!)
+  expect(pathBounds(path!)).toEqual({ x0: 0, y0: 0, x1: 50, y1: 100 })
+  expect(engine.encode().nodeChanges!.some((node) => node.fillGeometry)).toBe(false)
 })

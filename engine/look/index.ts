@@ -6,6 +6,7 @@ import { hitsLayer } from './hits.ts'
 import { kitLoaded, setKit } from './kit.ts'
 import { paintMasked } from './masks.ts'
 import { nextMove } from './moving.ts'
+import { joinedShape } from './outline.ts'
 import { drawOutline, paintOutlines } from './outlines.ts'
 import { paintLayer } from './painter.ts'
 import { addBitmap, addPlaceholder, markFailed } from './pictures.ts'
@@ -22,6 +23,7 @@ export function installLook(hooks: Hooks): void {
   hooks.drawnBox = drawnBox
   hooks.clips = clipsChildren
   hooks.hits = hitsLayer
+  hooks.derived = joinedShape
   // Once a frame, after the content: what was drawn says which pictures are missing or too small.
   hooks.chrome.push({
     name: 'pictures',

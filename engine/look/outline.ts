@@ -1,5 +1,13 @@
 import { decodeNetwork, type VectorNetwork } from '../../src/shared/look/network.ts'
-import { EMPTY_PATH, joinPaths, type PathData, Pen, transformPath } from '../../src/shared/look/path.ts'
+import {
+  decodePath,
+  EMPTY_PATH,
+  encodePath,
+  joinPaths,
+  type PathData,
+  Pen,
+  transformPath,
+} from '../../src/shared/look/path.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import { movedBox, rrectOf } from '../geom/box.ts'
 import { chainPath, regionPaths, strokeChains } from '../geom/chains.ts'
@@ -13,7 +21,7 @@ import {
   polygonPath,
   roundedPath,
 } from '../geom/shapes.ts'
-import type { Layer } from '../layer.ts'
+import type { Layer, Node } from '../layer.ts'
 import { kit, kitLoaded } from './kit.ts'
 import { lineInk } from './stroke.ts'
 import { textOutline } from './text.ts'
@@ -88,6 +96,8 @@ export function outline(layer: Layer): Outline {
   if (known && known.rev === layer.rev) return known.outline
   // Joined areas need the drawing module; until it is there the layer's box stands for them, unkept.
   if (!kitLoaded() && layer.get('type') === 'BOOLEAN_OPERATION') {
+    const came = storedShape(layer)
+    if (came) return plain(came)
     return new BoxOutline(layer.laid.size.x, layer.laid.size.y, SQUARE, null)
   }
   const made = makeOutline(layer, known?.outline)
@@ -152,6 +162,21 @@ function makeOutline(layer: Layer, before: Outline | undefined): Outline {
       return new BoxOutline(w, h, box, round)
     }
   }
+}
+
+/** What a copy of the document says about the shape of joined areas: others would need this very library for it. */
+export function joinedShape(node: Node): Partial<NodeChange> | null {
+  if (node.type !== 'BOOLEAN_OPERATION' || !kitLoaded()) return null
+  const { fill } = outline(node)
+  const commandsBlob = node.doc.addBlob(encodePath(fill))
+  return { fillGeometry: [{ windingRule: fill.evenOdd ? 'EVENODD' : 'NONZERO', commandsBlob, styleID: 0 }] }
+}
+
+function storedShape(layer: Layer): PathData | null {
+  const [stored] = layer.node.rec.fillGeometry ?? []
+  const bytes = stored?.commandsBlob === undefined ? null : layer.node.doc.blob(stored.commandsBlob)
+  const path = bytes && decodePath(bytes)
+  return path && { ...path, evenOdd: stored!.windingRule === 'EVENODD' }
 }
 
 export function isGroup(layer: Layer): boolean {

@@ -127,7 +127,7 @@ class EngineWrapper {
   after<T>(value: T): T {
     if (!this.handle) return value
     const events = this.exports.call('takeEvents', this.handle) as EngineEvent[]
-    if (events.length) this.#queue.push(...events)
+    for (const event of events) this.#queue.push(event)
     if (this.canvas && this.exports.call('needsFrame', this.handle)) this.#schedule()
     if (!this.#dispatching) this.#dispatch()
     return value

@@ -316,7 +316,7 @@ class SvgWriter implements Sink {
     if (this.settings.svgOutlineText !== false) return false
     const lines = textLines(layer, matrix, (area) => this.colorOf(area), escaped, num)
     if (!lines) return false
-    this.out.push(...lines)
+    for (const line of lines) this.out.push(line)
     return true
   }
 }

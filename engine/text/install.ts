@@ -14,13 +14,14 @@ import { textFields } from './write.ts'
 export function installText(hooks: Hooks) {
   Object.assign(hooks.calls, textCalls)
   Object.assign(hooks.commands, textCommands, textPathCommands)
-  const { edit, writeShown } = hooks
+  const { edit, writeShown, derived } = hooks
   hooks.writeShown = (write, layer, fields, keepChildren) =>
     writeShown(write, layer, isText(layer) ? textFields(write.doc, layer, fields) : fields, keepChildren)
   hooks.edit = (it, layer, at) =>
     canEdit(it as EngineInstance, layer) ? new TextEdit(it as EngineInstance, layer, at) : edit(it, layer, at)
   hooks.derived = (node) => {
-    const derivedTextData = node.type === 'TEXT' && textStarted() ? derivedText(node) : null
+    if (node.type !== 'TEXT') return derived(node)
+    const derivedTextData = textStarted() ? derivedText(node) : null
     return derivedTextData && { derivedTextData }
   }
   hooks.tools.TEXT = (it) => new TextTool(it as EngineInstance)

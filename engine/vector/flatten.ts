@@ -65,7 +65,8 @@ export function flatParts(layer: Layer, m: Matrix, withStrokes = true): FlatPart
     const places =
       type === 'TRANSFORM' ? repeatPlaces(contentBox(layer), layer.get('transformModifiers')) : [IDENTITY]
     const edge = clipsChildren(layer) ? place(shape.fill) : null
-    for (const at of places) parts.push(...childParts(layer.children, multiply(m, at), edge))
+    for (const at of places)
+      for (const part of childParts(layer.children, multiply(m, at), edge)) parts.push(part)
   }
   if (withStrokes && !isGroup(layer) && hasStroke(layer)) {
     parts.push({ path: place(lineInk(layer)), paints: layer.get('strokePaints') })

@@ -96,15 +96,15 @@ export function joinedNetworks(
   for (const { net, styleOf = () => 0 } of parts) {
     const v = all.vertices.length
     const s = all.segments.length
-    all.vertices.push(...net.vertices.map((p) => ({ ...p, style: styleOf(p.style, false) })))
-    all.segments.push(...net.segments.map((g) => ({ ...g, a: g.a + v, b: g.b + v, style: 0 })))
-    all.regions.push(
-      ...net.regions.map((r) => ({
+    // one by one: a list spread into arguments overflows the stack when it is long
+    for (const p of net.vertices) all.vertices.push({ ...p, style: styleOf(p.style, false) })
+    for (const g of net.segments) all.segments.push({ ...g, a: g.a + v, b: g.b + v, style: 0 })
+    for (const r of net.regions)
+      all.regions.push({
         ...r,
         style: styleOf(r.style, true),
         loops: r.loops.map((l) => l.map((i) => i + s)),
-      })),
-    )
+      })
   }
   return all
 }
