@@ -1,0 +1,68 @@
+import { expect, test } from 'vitest'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { setTrackCount, setTrackSizing, type Track } from '../../../../shared/geometry/gridTracks.ts'
+import { parseRowCount, pickedSizing, trackSize } from './grid.ts'
+import { paddingDisplay, paddingFromText, paddingOf } from './padding.ts'
+import { respace, spacingAxes, spacingOf } from './spacing.ts'
+
+const node = (fields: Partial<NodeRecord>) => ({ guid: '1:1', type: 'FRAME', ...fields }) as NodeRecord
+
+function grid(...sizings: Track['sizing'][]): NodeRecord {
+  const base = node({
+    stackMode: 'GRID',
+    size: { x: 290, y: 100 },
+    stackHorizontalPadding: 10,
+    gridColumnGap: 10,
+  })
+  let frame: NodeRecord = { ...base, ...setTrackCount(base, 'columns', sizings.length, 1).frame }
+  for (const [at, sizing] of sizings.entries())
+    frame = { ...frame, ...setTrackSizing(frame, 'columns', [at], sizing) }
+  return frame
+}
+
+test('tracks share what paddings, gaps and fixed tracks leave', () => {
+  const shared = grid({ type: 'FIXED', value: 100 }, { type: 'FLEX', value: 1 }, { type: 'FLEX', value: 2 })
+  expect([0, 1, 2, 3].map((at) => trackSize(shared, 'columns', at))).toEqual([100, 50, 100, null])
+  // one that follows its content leaves the others without a size of their own
+  const hugging = grid({ type: 'HUG', value: 1 }, { type: 'FLEX', value: 1 })
+  expect(trackSize(hugging, 'columns', 1)).toBeNull()
+  expect(pickedSizing(hugging, 'columns', 1, 'FIXED')).toEqual({ type: 'FIXED', value: 100 })
+  expect(pickedSizing(shared, 'columns', 2, 'FIXED')).toEqual({ type: 'FIXED', value: 100 })
+})
+
+test.each([
+  ['3', 3],
+  ['0', 1],
+  ['9999', 500],
+  ['au', 'auto'],
+  ['-2', null],
+  ['', null],
+])('a number of rows typed as "%s"', (text, rows) => expect(parseRowCount(text)).toBe(rows))
+
+test('one padding field stands for several sides, and reads the list it shows', () => {
+  const frame = node({ stackHorizontalPadding: 19, stackPaddingRight: 22, stackVerticalPadding: 7 })
+  const padding = paddingOf(frame)
+  expect(padding).toEqual({ left: 19, right: 22, top: 7, bottom: 7 })
+  expect(paddingDisplay([padding], ['left', 'right'])).toEqual({ text: '19, 22' })
+  expect(paddingDisplay([padding], ['top', 'bottom'])).toEqual({ value: 7 })
+  expect(paddingDisplay([padding, { ...padding, top: 8 }], ['top', 'bottom'])).toEqual({ mixed: true })
+  const all = ['top', 'right', 'bottom', 'left'] as const
+  expect(paddingFromText('19, 22', ['left', 'right'])).toEqual({ left: 19, right: 22 })
+  expect(paddingFromText('4 8', all)).toEqual({ top: 4, right: 8, bottom: 4, left: 8 })
+  expect(paddingFromText('1, 2, 3, 4', all)).toEqual({ top: 1, right: 2, bottom: 3, left: 4 })
+  for (const text of ['12', '10 + 5', '1, 2, 3', '1, x'])
+    expect(paddingFromText(text, ['left', 'right'])).toBeNull()
+})
+
+test('layers one after the other have a gap, and move by what it changes', () => {
+  const row = (...starts: number[]) =>
+    starts.map((x, at) => ({ id: `${at}`, box: { x, y: 0, w: 100, h: 20 } }))
+  expect(spacingOf(row(0, 110, 220), 'x')).toBe(10)
+  expect(spacingOf(row(0, 112, 220), 'x')).toBe('mixed')
+  expect([...respace(row(220, 0, 110), 'x', 20)]).toEqual([
+    ['2', 10],
+    ['0', 20],
+  ])
+  expect(spacingAxes(row(0, 110))).toEqual(['x'])
+  expect(spacingAxes(row(0))).toEqual([])
+})
