@@ -1,16 +1,15 @@
-import type { Canvas, ImageFilter, RuntimeEffect } from 'canvaskit-wasm'
+import type { Canvas, ImageFilter, RuntimeEffect, Shader } from 'canvaskit-wasm'
+import type { PathData } from '../../src/shared/look/path.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
 import type { Layer } from '../layer.ts'
 import { colorSpaceOf } from './blend.ts'
 import { glassFrost, glassOf, sigma } from './effects.ts'
 import { kit, type Scratch } from './kit.ts'
-import { cornersOf } from './outline.ts'
-
-let bending: RuntimeEffect | null = null
-let shining: RuntimeEffect | null = null
+import { cornersOf, outline } from './outline.ts'
+import { fillPath } from './shape.ts'
 
 /** Distance to the edge of a round box, below 0 inside, and the way out. */
-const EDGE = `
+const BOX_EDGE = `
   uniform float2 size;
   uniform float corner;
   float3 edge(float2 p) {
@@ -21,6 +20,83 @@ const EDGE = `
     float2 n = length(out1) > 0.001 ? normalize(out1) : (q.x > q.y ? float2(1, 0) : float2(0, 1));
     return float3(d, n * way);
   }`
+
+/** The same for any shape, read from its blurred area: how much of it is left tells how near the edge is. */
+const SHAPE_EDGE = `
+  uniform float2 size;
+  uniform float soft;
+  uniform shader area;
+  float3 edge(float2 p) {
+    float step = max(0.5, soft * 0.5);
+    float2 out1 = float2(
+      area.eval(p - float2(step, 0)).a - area.eval(p + float2(step, 0)).a,
+      area.eval(p - float2(0, step)).a - area.eval(p + float2(0, step)).a);
+    float left = clamp(float(area.eval(p).a), 0.02, 0.998);
+    float2 n = length(out1) > 0.004 ? normalize(out1) : float2(0);
+    return float3(-soft * log(left / (1.0 - left)) / 1.702, n);
+  }`
+
+const BENDING = `
+  uniform float depth;
+  half4 main(float2 p) {
+    float3 e = edge(p);
+    float k = clamp(1.0 + e.x / depth, 0.0, 1.0);
+    float2 v = 0.5 - 0.5 * e.yz * k * k;
+    return half4(half2(v), 0.5, 1.0);
+  }`
+
+const SHINING = `
+  uniform float2 sun;
+  uniform float light;
+  half4 main(float2 p) {
+    float3 e = edge(p);
+    float rim = clamp(1.5 + e.x, 0.0, 1.0);
+    float facing = dot(e.yz, sun);
+    float a = rim * light * (facing > 0.0 ? facing : -0.5 * facing);
+    return half4(half(a));
+  }`
+
+const effects = new Map<string, RuntimeEffect | null>()
+
+/** A shader that goes by the layer's edge; `zone` is how far inside the edge still counts. */
+function edgeShader(
+  scratch: Scratch,
+  layer: Layer,
+  code: string,
+  zone: number,
+  values: readonly number[],
+): Shader | null {
+  const { x: w, y: h } = layer.laid.size
+  const shape = outline(layer)
+  const free = !shape.box && !(shape.oval && Math.abs(w - h) < 0.01)
+  const source = (free ? SHAPE_EDGE : BOX_EDGE) + code
+  let effect = effects.get(source)
+  if (effect === undefined) effects.set(source, (effect = kit().RuntimeEffect.Make(source)))
+  if (!effect) return null
+  if (!free) return scratch.keep(effect.makeShader([w, h, cornerOf(layer), ...values]))
+  const soft = Math.max(0.75, zone / 2)
+  const area = softArea(scratch, shape.fill, soft, w, h)
+  return scratch.keep(effect.makeShaderWithChildren([w, h, soft, ...values], [area]))
+}
+
+function softArea(scratch: Scratch, path: PathData, soft: number, w: number, h: number): Shader {
+  const module = kit()
+  const room = Math.ceil(soft * 3)
+  // a picture's own corner must be its origin: shaders begin there whatever the bounds say
+  const bounds = [0, 0, w + 2 * room, h + 2 * room]
+  const recorder = new module.PictureRecorder()
+  const canvas = recorder.beginRecording(bounds)
+  const paint = scratch.keep(new module.Paint())
+  paint.setAntiAlias(true)
+  paint.setMaskFilter(scratch.keep(module.MaskFilter.MakeBlur(module.BlurStyle.Normal, soft, true)))
+  canvas.translate(room, room)
+  fillPath(canvas, path, paint)
+  const picture = scratch.keep(recorder.finishRecordingAsPicture())
+  recorder.delete()
+  const { Decal } = module.TileMode
+  const place = [1, 0, -room, 0, 1, -room, 0, 0, 1]
+  return scratch.keep(picture.makeShader(Decal, Decal, module.FilterMode.Linear, place, bounds))
+}
 
 function cornerOf(layer: Layer): number {
   const { x, y } = layer.laid.size
@@ -41,18 +117,10 @@ export function glassFilter(scratch: Scratch, effect: Effect, layer: Layer): Ima
   const depth = Math.max(1, e.refractionRadius ?? 20)
   const strength = (e.refractionIntensity ?? 0) * depth
   if (strength < 0.1) return soft
-  bending ??= module.RuntimeEffect.Make(`${EDGE}
-    uniform float depth;
-    half4 main(float2 p) {
-      float3 e = edge(p);
-      float k = clamp(1.0 + e.x / depth, 0.0, 1.0);
-      float2 v = 0.5 - 0.5 * e.yz * k * k;
-      return half4(half2(v), 0.5, 1.0);
-    }`)
-  if (!bending) return soft
   const whole = Math.min(w, h) / 2
   const zone = depth + (whole - depth) * Math.min(1, Math.max(0, e.reflectionDistance ?? 0))
-  const shader = scratch.keep(bending.makeShader([w, h, cornerOf(layer), Math.max(1, zone)]))
+  const shader = edgeShader(scratch, layer, BENDING, zone, [Math.max(1, zone)])
+  if (!shader) return soft
   const map = scratch.keep(module.ImageFilter.MakeShader(shader))
   const bent = (by: number) =>
     scratch.keep(
@@ -93,21 +161,10 @@ export function paintGlass(canvas: Canvas, effect: Effect, layer: Layer, scratch
   }
   const light = e.specularIntensity ?? 0
   if (light <= 0) return
-  shining ??= module.RuntimeEffect.Make(`${EDGE}
-    uniform float2 sun;
-    uniform float light;
-    half4 main(float2 p) {
-      float3 e = edge(p);
-      float rim = clamp(1.5 + e.x, 0.0, 1.0);
-      float facing = dot(e.yz, sun);
-      float a = rim * light * (facing > 0.0 ? facing : -0.5 * facing);
-      return half4(half(a));
-    }`)
-  if (!shining) return
   const angle = ((e.specularAngle ?? 0) * Math.PI) / 180
+  const shader = edgeShader(scratch, layer, SHINING, 1.5, [Math.sin(angle), -Math.cos(angle), light])
+  if (!shader) return
   paint.setColorComponents(0, 0, 0, 1)
-  paint.setShader(
-    scratch.keep(shining.makeShader([w, h, cornerOf(layer), Math.sin(angle), -Math.cos(angle), light])),
-  )
+  paint.setShader(shader)
   canvas.drawRect4f(0, 0, w, h, paint)
 }
