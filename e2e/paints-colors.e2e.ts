@@ -1,0 +1,89 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Application, startApplication } from './application.ts'
+import { openEditor } from './editor.ts'
+import { at, draw, hex, read, undo } from './paints.ts'
+
+let app: Application
+beforeAll(async () => {
+  app = await startApplication()
+})
+afterAll(() => app?.stop())
+
+const swatch = '[data-paints="fillPaints"] .ds-color-swatch'
+
+test('a gradient dragged on the canvas moves in the picker, and what the picker changes shows on the canvas', async () => {
+  const editor = await openEditor(app, 'Gradient')
+  const { page } = editor
+  const [star] = await draw(editor, [
+    { type: 'STAR', size: { x: 200, y: 200 }, transform: at(0, 0), fillPaints: [hex('#ff0000')] },
+  ])
+  await page.click(swatch)
+  await page.click('[role=radio][aria-label="Gradient"]')
+  const paint = async () => (await read(page, star!))?.fillPaints?.[0]
+  expect((await paint())?.type).toBe('GRADIENT_LINEAR')
+
+  // its line runs down the middle: a press on it adds a stop, which the picker lists and selects
+  const stops = page.locator('.ds-stop[aria-label^="Stop at"]')
+  const shown = () =>
+    stops.evaluateAll((buttons) => buttons.map((button) => button.getAttribute('aria-label')))
+  expect(await shown()).toEqual(['Stop at 0%', 'Stop at 100%'])
+  await editor.drag([400, 200], [400, 250])
+  await expect.poll(shown).toContain('Stop at 75%')
+  expect((await paint())?.stops?.[2]?.position).toBeCloseTo(0.75, 2)
+  expect(await page.locator('.ds-stop[aria-pressed="true"]').getAttribute('aria-label')).toBe('Stop at 75%')
+
+  // the end of the line is dragged away: the picker stays open, its gradient is the layer's
+  const { transform } = (await paint()) ?? {}
+  await editor.drag([400, 300], [500, 300])
+  expect((await paint())?.transform).not.toEqual(transform)
+  expect(await page.locator('.ds-picker').count()).toBe(1)
+  await undo(page)
+  expect((await paint())?.transform).toEqual(transform)
+})
+
+test('the colour of 200 icons changes at once, live, and goes back in one step', async () => {
+  const editor = await openEditor(app, 'Icons')
+  const { page } = editor
+  const icons = Array.from({ length: 200 }, (_, i) => ({
+    type: i % 2 ? ('ELLIPSE' as const) : ('ROUNDED_RECTANGLE' as const),
+    size: { x: 16, y: 16 },
+    transform: at((i % 20) * 20, Math.floor(i / 20) * 20),
+    fillPaints: [hex('#1e1e1e'), ...(i % 4 ? [] : [hex('#00aa55', 0.5)])],
+  }))
+  const refs = await draw(editor, icons)
+  const colors = () =>
+    page.evaluate((ids) => {
+      const nodes = window.__quorixEditor!.engine.readNodes(ids, { fields: ['fillPaints'] })
+      const text = ({ r, g, b } = { r: 0, g: 0, b: 0 }) => [r, g, b].map((c) => Math.round(c * 255)).join()
+      return [...new Set(nodes.map(({ fillPaints }) => text(fillPaints?.[0]?.color)))]
+    }, refs)
+
+  const row = page.locator('section[aria-label="Selection colors"] [data-color="#1e1e1e"]')
+  expect(await row.getAttribute('data-uses')).toBe('200')
+  await row.locator('.ds-color-swatch').click()
+  // dragged over the picker's square: every icon follows before the button is released
+  const square = (await page.locator('.ds-picker-area > :first-child').boundingBox())!
+  const frame = (await (await page.frameElement()).boundingBox())!
+  const { mouse } = app.window
+  const point = (x: number, y: number) => [square.x + square.width * x, square.y + square.height * y] as const
+  expect(square.x).toBeGreaterThan(frame.x)
+  await mouse.move(...point(0.2, 0.8))
+  await mouse.down()
+  await mouse.move(...point(0.5, 0.3), { steps: 5 })
+  await expect.poll(colors).not.toEqual(['30,30,30'])
+  expect(await colors()).toHaveLength(1)
+  await mouse.up()
+  const [chosen] = await colors()
+  expect(chosen).not.toBe('30,30,30')
+
+  expect(await undo(page)).toBe(true)
+  expect(await colors()).toEqual(['30,30,30'])
+  // typed in the panel it is one step as well, and the other colour stays
+  const field = row.locator('input').first()
+  await field.fill('f80')
+  await field.press('Enter')
+  expect(await colors()).toEqual(['255,136,0'])
+  expect((await read(page, refs[0]!))?.fillPaints?.[1]).toMatchObject({ opacity: 0.5 })
+  await undo(page)
+  expect(await colors()).toEqual(['30,30,30'])
+})

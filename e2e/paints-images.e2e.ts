@@ -1,0 +1,86 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Application, startApplication, until } from './application.ts'
+import { type EditorHands, openEditor } from './editor.ts'
+import { at, draw, hex, read, undo } from './paints.ts'
+
+let app: Application
+const folder = mkdtempSync(join(tmpdir(), 'mirelo-pictures-'))
+beforeAll(async () => {
+  app = await startApplication()
+})
+afterAll(async () => {
+  await app?.stop()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+/** A picture whose left half is red and whose right half is blue. */
+async function picture({ page }: EditorHands, name: string, width: number, height: number): Promise<string> {
+  const bytes = await page.evaluate(
+    async ([w, h]) => {
+      const canvas = new OffscreenCanvas(w, h)
+      const context = canvas.getContext('2d')!
+      context.fillStyle = '#f00'
+      context.fillRect(0, 0, w / 2, h)
+      context.fillStyle = '#00f'
+      context.fillRect(w / 2, 0, w / 2, h)
+      return [...new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer())]
+    },
+    [width, height] as const,
+  )
+  const path = join(folder, name)
+  writeFileSync(path, Buffer.from(bytes))
+  return path
+}
+
+test('pictures fill the selected shapes, the next one is put down by hand, then cropped and adjusted', async () => {
+  const editor = await openEditor(app, 'Pictures')
+  const { page } = editor
+  const [box] = await draw(editor, [
+    { type: 'ROUNDED_RECTANGLE', transform: at(0, 0), fillPaints: [hex('#cccccc')] },
+  ])
+  const files = [await picture(editor, 'first.png', 200, 100), await picture(editor, 'second.png', 400, 200)]
+  const choosing = app.window.waitForEvent('filechooser')
+  await editor.click(350, 500)
+  await page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), box!)
+  await app.window.keyboard.press('Control+Shift+K')
+  await (await choosing).setFiles(files)
+
+  const paint = async (ref: string) => (await read(page, ref))?.fillPaints?.[0]
+  await until('the filled shape', async () => (await paint(box!))?.type === 'IMAGE')
+  // a drag of 100 × 20 draws a box with the picture's own proportions
+  await page.waitForSelector('.image-placer')
+  await editor.drag([450, 300], [550, 320])
+  const placed = await page.evaluate(() => window.__quorixEditor!.engine.getSelection().refs)
+  expect(placed).toHaveLength(1)
+  expect((await read(page, placed[0]!))?.size).toEqual({ x: 100, y: 50 })
+  expect(await page.locator('.image-placer').count()).toBe(0)
+
+  // the middle of a wide picture fills the square: cropping starts from just that
+  await page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), box!)
+  await page.click('[data-paints="fillPaints"] .ds-color-swatch')
+  await page.click('[role=combobox][aria-label="Image scale mode"]')
+  await page.click('[role=option]:has-text("Crop")')
+  const crop = async () => (await paint(box!))?.transform
+  await expect.poll(crop).toMatchObject({ m00: 0.5, m02: 0.25, m11: 1, m12: 0 })
+  const left = () =>
+    page.evaluate(() => {
+      const { engine } = window.__quorixEditor!
+      const seen = engine.renderRegionPixels({ x: 2, y: 50, w: 1, h: 1, width: 1, height: 1 })
+      return [...(seen?.pixels ?? [])]
+    })
+  await expect.poll(left).toEqual([255, 0, 0, 255])
+  await page.focus('.crop-frame')
+  for (let i = 0; i < 3; i++) await page.locator('.crop-frame').press('Shift+ArrowRight')
+  expect(await crop()).toMatchObject({ m02: 0.5 })
+  expect(await left()).toEqual([0, 0, 255, 255])
+
+  await page.locator('[role=slider][aria-label="Exposure"]').press('End')
+  expect((await paint(box!))?.paintFilter).toEqual({ exposure: 1 })
+  await page.locator('.adjustment:has([aria-label="Exposure"])').dblclick({ position: { x: 10, y: 10 } })
+  expect((await paint(box!))?.paintFilter).toBeUndefined()
+  await undo(page)
+  expect((await paint(box!))?.paintFilter).toEqual({ exposure: 1 })
+})

@@ -1,0 +1,49 @@
+/** Hands for the design panel's paints: layers to work on, and the panel's own popovers. */
+import type { Frame } from 'playwright-core'
+import type { EngineNodeChange } from '../src/shared/schema/index.ts'
+import type { EditorHands } from './editor.ts'
+
+type Fields = Partial<EngineNodeChange>
+
+/** Puts layers on the page, shows and selects them; answers their ids. */
+export const draw = ({ page }: EditorHands, layers: readonly Fields[], zoom = 1): Promise<string[]> =>
+  page.evaluate(
+    async ([list, scale]) => {
+      const { engine } = window.__quorixEditor!
+      const root = engine.getSelection().pageId
+      const nodeChanges = list.map((fields, i) => ({
+        phase: 'CREATED' as const,
+        guid: `9:${i + 1}`,
+        name: `Layer ${i + 1}`,
+        visible: true,
+        opacity: 1,
+        size: { x: 100, y: 100 },
+        strokeWeight: 1,
+        parentIndex: { guid: root, position: String.fromCharCode(33 + Math.floor(i / 90), 33 + (i % 90)) },
+        ...fields,
+      }))
+      engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges } as never, 'user')
+      const refs = nodeChanges.map(({ guid }) => guid)
+      engine.setCamera({ x: 300, y: 100, zoom: scale })
+      engine.setSelection(refs)
+      await new Promise((done) => setTimeout(done, 100))
+      return refs
+    },
+    [list(layers), zoom] as const,
+  )
+const list = <T>(items: readonly T[]): T[] => [...items]
+
+export const at = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
+
+export const hex = (text: string, opacity = 1) => {
+  const [r, g, b] = [1, 3, 5].map((from) => Number.parseInt(text.slice(from, from + 2), 16) / 255)
+  return { type: 'SOLID' as const, color: { r, g, b, a: 1 }, opacity, visible: true } as NonNullable<
+    Fields['fillPaints']
+  >[number]
+}
+
+export const read = (page: Frame, ref: string) =>
+  page.evaluate((guid) => window.__quorixEditor!.engine.readNode(guid), ref)
+
+/** How many steps back the document goes. */
+export const undo = (page: Frame) => page.evaluate(() => window.__quorixEditor!.engine.undo())
