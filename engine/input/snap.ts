@@ -1,13 +1,20 @@
+import type { PathData } from '../../src/shared/look/path.ts'
 import { layerBox } from '../calls/reads.ts'
 import { stripes } from '../chrome/grids.ts'
+import { apply } from '../doc/matrix.ts'
+import { contoursOf } from '../geom/contour.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { ChromePen } from '../kernel.ts'
 import type { Box, Layer } from '../layer.ts'
+import { outline } from '../look/outline.ts'
 
 /** Lines catch within so many CSS pixels. */
 const REACH = 5
 const MOST_LINES = 2000
 const MOST_NEIGHBOURS = 300
+/** A path of more points is a drawing: everything near it would catch. */
+const MOST_POINTS = 200
+const POINTED = new Set(['VECTOR', 'REGULAR_POLYGON', 'STAR', 'LINE', 'TEXT_PATH'])
 
 interface Line {
   at: number
@@ -57,7 +64,7 @@ export class Snapping {
     this.#y = []
     this.#boxes.length = 0
     const { view, shownPage } = this.it
-    if (view.snapToObjects) for (const parent of parents) this.#addContent(parent)
+    if (view.snapToObjects || view.snapToGeometry) for (const parent of parents) this.#addContent(parent)
     if (view.layoutGuides) for (const parent of parents) this.#addLayoutGuides(parent)
     if (view.rulers)
       for (const { axis, offset } of shownPage?.get('guides') ?? []) {
@@ -71,14 +78,30 @@ export class Snapping {
 
   #addContent(parent: Layer) {
     const { it } = this
-    if (parent.node.type !== 'CANVAS') this.#add(layerBox(it, parent))
-    let count = 0
+    const { snapToObjects, snapToGeometry } = it.view
+    if (snapToObjects && parent.node.type !== 'CANVAS') this.#add(layerBox(it, parent))
     for (const layer of parent.children) {
       if (this.#skip.has(layer.id) || !layer.get('visible') || !this.#inView(layer)) continue
-      const box = layerBox(it, layer)
-      this.#add(box)
-      if (this.moving.length && this.#boxes.length < MOST_NEIGHBOURS) this.#boxes.push(box)
-      if (++count * 3 > MOST_LINES) break
+      if (snapToGeometry) this.#addPoints(layer)
+      if (snapToObjects) {
+        const box = layerBox(it, layer)
+        this.#add(box)
+        if (this.moving.length && this.#boxes.length < MOST_NEIGHBOURS) this.#boxes.push(box)
+      }
+      if (this.#x.length > MOST_LINES) break
+    }
+  }
+
+  /** The points of paths and the corners of polygons; other shapes catch by their box. */
+  #addPoints(layer: Layer) {
+    if (!POINTED.has(layer.get('type'))) return
+    const points = pointsOf(outline(layer).line)
+    if (points.length > MOST_POINTS) return
+    const matrix = this.it.doc.pageMatrix(layer)
+    for (const point of points) {
+      const { x, y } = apply(matrix, ...point)
+      this.#x.push({ at: x, from: y, to: y })
+      this.#y.push({ at: y, from: x, to: x })
     }
   }
 
@@ -247,4 +270,11 @@ export class Snapping {
       pen.line(a.x, a.y, b.x, a.y, 'snapGuide')
     }
   }
+}
+
+function pointsOf(path: PathData): [x: number, y: number][] {
+  return contoursOf(path).flatMap(({ curves, x, y }): [number, number][] => [
+    [x, y],
+    ...curves.map(({ x3, y3 }): [number, number] => [x3, y3]),
+  ])
 }

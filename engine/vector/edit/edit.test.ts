@@ -129,6 +129,58 @@ describe('moving points', () => {
     expect(engine.steps.undoState().canUndo).toBe(false)
   })
 
+  it('catches on ruler guides, and on the points of paths nearby', () => {
+    const star: Drawn = { type: 'REGULAR_POLYGON', x: 300, y: 40, w: 60, h: 60 }
+    const { engine, edit, hand } = edited([box, star])
+    edit.paths.pop()
+    engine.view.rulers = true
+    engine.viewport = { ...engine.viewport, width: 800, height: 600 }
+    const guid = { sessionID: 1, localID: 99 }
+    engine.writeSystem((write) =>
+      write.set(engine.doc.pages[0], { guides: [{ axis: 'X', offset: 250.5, guid }] }),
+    )
+    hand.pull([
+      [200, 200],
+      [240, 210],
+      [253, 222],
+    ])
+    expect(onPage(engine, first(engine))).toEqual([100, 100, 250.5, 222])
+    // the polygon's top stands at 330, away from the edges and the middle of no other box
+    engine.view.snapToObjects = false
+    hand.pull([
+      [250.5, 222],
+      [300, 230],
+      [327, 240],
+    ])
+    expect(onPage(engine, first(engine))).toEqual([100, 100, 330, 240])
+  })
+
+  it('selects what a drawn line encloses', () => {
+    const { edit, hand } = edited([box], 'LASSO')
+    const around = [
+      [90, 90],
+      [210, 90],
+      [210, 110],
+      [110, 110],
+      [110, 210],
+      [90, 210],
+    ] as const
+    const chosen = () =>
+      [...edit.paths[0].vertices].map((i) => edit.paths[0].net.vertices[i]).map(({ x, y }) => `${x},${y}`)
+    hand.pull(around)
+    expect(chosen().sort()).toEqual(['0,0', '0,100', '100,0'])
+    const corner = [
+      [190, 90],
+      [210, 90],
+      [210, 110],
+      [190, 110],
+    ] as const
+    hand.pull(corner, { alt: true })
+    expect(chosen().sort()).toEqual(['0,0', '0,100'])
+    hand.pull(corner, { shift: true })
+    expect(chosen()).toHaveLength(3)
+  })
+
   it('selects by a marquee, deletes with and without healing, and drops an emptied layer', () => {
     const { engine, edit, hand } = edited([{ ...box, type: 'ELLIPSE' }])
     hand.pull([
@@ -301,4 +353,26 @@ it('keeps the ends of a line apart', () => {
   runCommand(engine, 'SET_END_CAPS', { refs: ['1:10'], start: 'ARROW' })
   expect(caps()).toEqual({ start: 'ARROW', end: 'ARROW' })
   expect(first(engine).get('vectorData')).toBeUndefined()
+})
+
+it('pulls the ends of a blur about inside its layer, one step a drag', () => {
+  const blur = { type: 'FOREGROUND_BLUR', blurOpType: 'PROGRESSIVE', radius: 8 } as const
+  const engine = engineOf(kit, [{ ...box, effects: [blur] }])
+  expect(hooks.calls.startBlurEdit?.(engine, '1:10', 1)).toBe(-3)
+  expect(hooks.calls.startBlurEdit?.(engine, '1:10', 0)).toBe(0)
+  const hand = new Hand(engine.mode as VectorEdit)
+  hand.pull([
+    [150, 200],
+    [160, 180],
+    [175, 150],
+  ])
+  hand.pull([
+    [150, 100],
+    [125, 20],
+  ])
+  expect(first(engine).get('effects')[0]).toMatchObject({
+    startOffset: { x: 0.25, y: 0 },
+    endOffset: { x: 0.75, y: 0.5 },
+  })
+  expect(engine.steps.history().map(({ label }) => label)).toEqual(['Effect', 'Effect'])
 })

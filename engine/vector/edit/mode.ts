@@ -1,6 +1,8 @@
 import { apply, IDENTITY } from '../../doc/matrix.ts'
 import { PointerType } from '../../engine.ts'
 import { healVertex, removeSegments, removeVertices } from '../../geom/edits.ts'
+import { Snapping } from '../../input/snap.ts'
+import type { EngineInstance } from '../../instance.ts'
 import type {
   ChromePen,
   InputMode,
@@ -42,6 +44,8 @@ export class VectorEdit implements InputMode {
   drag: Drag | null = null
   pointerAt: Vector | null = null
   readonly paths: EditedPath[]
+  /** What points catch on, collected once a drag. */
+  private lines: Snapping | null = null
   private ended = false
 
   constructor(
@@ -60,8 +64,13 @@ export class VectorEdit implements InputMode {
     return apply(path.matrix, x, y)
   }
 
-  onGrid(p: Vector): Vector {
-    return this.it.view.snapToPixelGrid ? { x: Math.round(p.x), y: Math.round(p.y) } : p
+  /** Where a point lands that is put there: on lines and points around the paths, else on whole pixels. */
+  snapped(p: Vector): Vector {
+    const it = this.it as EngineInstance
+    const nodes = this.paths.map(({ node }) => node)
+    this.lines ??= new Snapping(it, nodes, nodes.length ? null : it.shownPage)
+    const by = this.lines.shift({ ...p, width: 0, height: 0 }, false, { x: [0], y: [0] })
+    return { x: p.x + by.x, y: p.y + by.y }
   }
 
   // ---------------------------------------------------------------- input
@@ -71,6 +80,7 @@ export class VectorEdit implements InputMode {
     switch (e.type) {
       case PointerType.DOWN:
         if (e.button !== 0) return false
+        this.lines = null
         this.drag = this.press(e)
         return true
       case PointerType.MOVE:
@@ -195,6 +205,7 @@ export class VectorEdit implements InputMode {
 
   draw(pen: ChromePen): void {
     drawEdit(this, pen)
+    if (this.drag) this.lines?.draw(pen)
   }
 
   // ---------------------------------------------------------------- selection and changes

@@ -68,7 +68,7 @@ export class MovingPoints implements Drag {
     const wanted = { x: at.x + to.x - this.press.page.x, y: at.y + to.y - this.press.page.y }
     const moving = movingVertices(path)
     const reach = 5 / this.edit.it.camera.zoom
-    const { snapToGeometry, snapToPixelGrid } = this.edit.it.view
+    const { snapToGeometry } = this.edit.it.view
     let [x, y] = [wanted.x, wanted.y]
     let [dx, dy] = [reach, reach]
     for (const other of snapToGeometry === false ? [] : this.edit.paths) {
@@ -80,10 +80,9 @@ export class MovingPoints implements Drag {
         if (Math.abs(p.y - wanted.y) < dy) [y, dy] = [p.y, Math.abs(p.y - wanted.y)]
       })
     }
-    if (snapToPixelGrid) {
-      if (dx === reach) x = Math.round(wanted.x)
-      if (dy === reach) y = Math.round(wanted.y)
-    }
+    const around = this.edit.snapped(wanted)
+    if (dx === reach) x = around.x
+    if (dy === reach) y = around.y
     return { x: to.x + x - wanted.x, y: to.y + y - wanted.y }
   }
 

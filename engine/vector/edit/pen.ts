@@ -54,7 +54,7 @@ export class PenPress implements Drag {
       const last = running
         ? edit.toPage(path, net.vertices[running.vertex].x, net.vertices[running.vertex].y)
         : null
-      const p = path.toLayer(e.shift && last ? held45(last, e.page) : edit.onGrid(e.page))
+      const p = path.toLayer(e.shift && last ? held45(last, e.page) : edit.snapped(e.page))
       vertex = net.vertices.push({ x: p.x, y: p.y, style: 0 }) - 1
     }
     let arriving = -1
