@@ -15,8 +15,9 @@ import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { build } from '../../menus/index.ts'
 import { panelPart } from '../../registry.ts'
-import { mixed, refsOf } from '../mixed.ts'
 import type { SectionProps } from '../places.ts'
+import { BooleanGroup, enabledOf } from './booleans.tsx'
+import { instanceMoreMenu, runInstanceMore } from './instance-menu.ts'
 import { EDITABLE, type HeaderAction, type HeaderKind, SHAPES } from './kinds.ts'
 import { setMultiEdit, useMultiEdit } from './multi-edit.ts'
 
@@ -148,81 +149,6 @@ export function MultiEditToggle({ set }: { set: string }) {
   )
 }
 
-// ---------------------------------------------------------------- booleans
-
-type Operation = NonNullable<NodeRecord['booleanOperation']>
-const BOOLEAN_ITEMS: readonly { id: string; operation: Operation; icon: IconName }[] = [
-  { id: 'vector.union', operation: 'UNION', icon: '16.boolean.union' },
-  { id: 'vector.subtract', operation: 'SUBTRACT', icon: '16.boolean.subtract' },
-  { id: 'vector.intersect', operation: 'INTERSECT', icon: '16.boolean.intersect' },
-  { id: 'vector.exclude', operation: 'XOR', icon: '16.boolean.exclude' },
-]
-const PATHFINDER = ['divide', 'trim', 'merge', 'crop', 'outline', 'minus-back'].map(
-  (name) => `vector.pathfinder-${name}`,
-)
-
-const enabledOf = (ed: EditorController, id: string): boolean => {
-  const command = COMMAND_BY_ID.get(id)
-  return command !== undefined && isEnabled(ed, command)
-}
-const labelOf = (id: string): string => (COMMAND_BY_ID.get(id)?.label ?? id).replace(' selection', '')
-
-export function booleanMenu(
-  ed: EditorController,
-  booleans: boolean,
-  t: (text: string) => string,
-): MenuEntry[] {
-  return tidy([
-    ...BOOLEAN_ITEMS.map(({ id, icon }) => {
-      const command = COMMAND_BY_ID.get(id)
-      const shortcut = command && shortcutOf(command)
-      const disabled = !booleans && !enabledOf(ed, id)
-      return { id, icon, label: t(labelOf(id)), disabled, ...(shortcut ? { shortcut } : {}) }
-    }),
-    ...build(ed, ['vector.flatten', '-', { label: 'Pathfinder', items: PATHFINDER }], 'boolean.'),
-  ])
-}
-
-/** Boolean groups take another operation; other layers are joined into a new group. */
-function pickBoolean(ed: EditorController, id: string, booleans: boolean): void {
-  const item = BOOLEAN_ITEMS.find((one) => one.id === id)
-  if (item && booleans) ed.setProps(ed.selection, { booleanOperation: item.operation }, labelOf(id))
-  else runEditorCommand(ed, id)
-  ed.focusCanvas()
-}
-
-function BooleanGroup({ nodes }: { nodes: readonly NodeRecord[] }) {
-  const t = useT()
-  const ed = useEditor()
-  const booleans = nodes.length > 0 && nodes.every(({ type }) => type === 'BOOLEAN_OPERATION')
-  const operation = booleans ? mixed(nodes.map((node) => node.booleanOperation ?? 'UNION')) : null
-  const item = BOOLEAN_ITEMS.find((one) => one.operation === operation) ?? BOOLEAN_ITEMS[0]
-  if (!item) return null
-  const command = COMMAND_BY_ID.get(item.id)
-  const entries = booleanMenu(ed, booleans, t)
-  const nothing = entries.every((entry) => typeof entry !== 'object' || !('id' in entry) || entry.disabled)
-  return (
-    <span className="design-split" role="group" aria-label={t('Boolean operations')}>
-      <IconButton
-        icon={item.icon}
-        label={t(labelOf(item.id))}
-        shortcut={command && shortcutOf(command)}
-        disabled={!booleans && !enabledOf(ed, item.id)}
-        onClick={() => pickBoolean(ed, item.id, booleans)}
-      />
-      <MenuButton
-        label={t('Boolean operations')}
-        align="end"
-        entries={() => booleanMenu(ed, booleans, t)}
-        disabled={nothing}
-        onSelect={(id) => pickBoolean(ed, id, booleans)}
-      >
-        <Icon name="16.chevron.down.small" />
-      </MenuButton>
-    </span>
-  )
-}
-
 // ---------------------------------------------------------------- more
 
 const GROUPS: readonly (readonly string[])[] = [
@@ -255,8 +181,10 @@ export function moreActionsMenu(
 function MoreActions({ nodes, omit }: { nodes: readonly NodeRecord[]; omit: readonly string[] }) {
   const t = useT()
   const ed = useEditor()
+  const [first] = nodes
+  const instance = nodes.length === 1 && first?.type === 'INSTANCE' ? first : null
   const entries = () => {
-    const found = moreActionsMenu(ed, nodes, omit, t)
+    const found = instance ? instanceMoreMenu(ed, instance) : moreActionsMenu(ed, nodes, omit, t)
     return found.length > 0 ? found : [{ id: 'none', label: t('No actions'), disabled: true }]
   }
   return (
@@ -267,8 +195,8 @@ function MoreActions({ nodes, omit }: { nodes: readonly NodeRecord[]; omit: read
       align="end"
       entries={entries}
       onSelect={(id) => {
-        const [ref] = refsOf(nodes)
-        if (id === 'edit-object' && ref) ed.vector.start(ref)
+        if (instance) runInstanceMore(ed, instance, id)
+        else if (id === 'edit-object' && first) ed.vector.start(first.guid)
         else runEditorCommand(ed, id)
       }}
     >

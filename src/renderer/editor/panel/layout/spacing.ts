@@ -47,15 +47,15 @@ function inOrder(items: readonly SpacingItem[], axis: Axis): SpacingItem[] {
   return [...items].sort((a, b) => a.box[at] - b.box[at])
 }
 
-/** An axis on which the layers lie one after the other, rather than on top of each other. */
+/** The axes on which the layers lie one after the other, rather than on top of each other. */
 export function spacingAxes(items: readonly SpacingItem[]): Axis[] {
-  if (items.length < 2) return []
-  const apart = (['x', 'y'] as const).filter((axis) => {
+  return (['x', 'y'] as const).filter((axis) => {
     const [at, extent] = SIDE[axis]
-    const [first, ...others] = inOrder(items, axis)
-    return first !== undefined && others.some(({ box }) => box[at] >= first.box[at] + first.box[extent] - EPS)
+    let first = items[0]?.box
+    for (const { box } of items) if (first && box[at] < first[at]) first = box
+    const end = first ? first[at] + first[extent] - EPS : 0
+    return items.some(({ box }) => box !== first && box[at] >= end)
   })
-  return apart
 }
 
 export function spacingOf(items: readonly SpacingItem[], axis: Axis): number | 'mixed' {

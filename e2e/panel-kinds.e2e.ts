@@ -1,0 +1,147 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { startWebBuild, type WebBuild } from './browser.ts'
+import { layer, panelOf } from './panel.ts'
+
+let web: WebBuild
+let page: Page
+let hands: ReturnType<typeof panelOf>
+beforeAll(async () => {
+  web = await startWebBuild()
+})
+afterAll(() => web.stop())
+beforeEach(async () => {
+  page = await web.open('editor&doc=empty')
+  await page.waitForFunction(() => window.__quorixEditor)
+  hands = panelOf(page, page)
+})
+
+const A = '9:1'
+const B = '9:2'
+
+test('stars, ellipses and corners keep within what they can be', async () => {
+  const { type, node, button } = hands
+  await hands.make(
+    [layer(A, 'a', 500, 200, { type: 'STAR' }), layer(B, 'b', 700, 200, { type: 'ELLIPSE' })],
+    [A],
+  )
+  await type('Count', '61')
+  await type('Ratio', '0')
+  expect(await node(A)).toMatchObject({ count: 60, starInnerScale: expect.closeTo(0.001) })
+  await hands.select([B])
+  await type('Sweep', '50')
+  await type('Ratio', '40')
+  await type('Start', '90')
+  expect((await node(B)).arcData).toEqual({
+    startingAngle: expect.closeTo(Math.PI / 2),
+    endingAngle: expect.closeTo(1.5 * Math.PI),
+    innerRadius: expect.closeTo(0.4),
+  })
+
+  await hands.make([layer('9:3', 'c', 500, 400, { cornerRadius: 10 })], ['9:3'])
+  const smoothing = async () => (await node('9:3')).cornerSmoothing ?? 0
+  await button('Individual corners').click()
+  await button('Corner smoothing').click()
+  const slider = page.getByRole('slider', { name: 'Corner smoothing' })
+  const box = (await slider.boundingBox())!
+  await page.mouse.move(box.x + 10, box.y + box.height / 2)
+  await page.mouse.down()
+  await page.mouse.move(box.x + box.width / 2, box.y + box.height / 2, { steps: 5 })
+  await page.mouse.up()
+  expect(await smoothing()).toBeCloseTo(0.5, 1)
+  expect(await hands.undo()).toBe('Corner smoothing')
+  expect(await smoothing()).toBe(0)
+  await page.getByRole('button', { name: 'iOS corner smoothing (60%)' }).click()
+  await slider.focus()
+  await page.keyboard.press('Shift+ArrowRight')
+  expect(await smoothing()).toBeCloseTo(0.7)
+})
+
+test('kinds of mask and ways to blend show while one looks through them, and leave one step', async () => {
+  const { panel, node, button } = hands
+  await hands.make([layer(A, 'a', 500, 200, { mask: true }), layer(B, 'b', 500, 200)], [A])
+  const undoLabel = () => page.evaluate(() => window.__quorixEditor!.store.undo.undoLabel)
+  const before = await undoLabel()
+  const select = panel.getByRole('combobox', { name: 'Mask' })
+  await select.click()
+  await page.getByRole('option', { name: 'Luminance' }).hover()
+  await expect.poll(async () => (await node(A)).maskType).toBe('LUMINANCE')
+  await page.keyboard.press('Escape')
+  await expect.poll(async () => (await node(A)).maskType ?? 'ALPHA').toBe('ALPHA')
+  expect(await undoLabel()).toBe(before)
+  await select.click()
+  await page.getByRole('option', { name: 'Vector' }).click()
+  expect((await node(A)).maskType).toBe('OUTLINE')
+  expect(await undoLabel()).toBe('Mask type')
+
+  await hands.select([B])
+  await button('Blend mode').click()
+  await page.getByRole('menuitemcheckbox', { name: 'Multiply' }).hover()
+  await expect.poll(async () => (await node(B)).blendMode).toBe('MULTIPLY')
+  await page.getByRole('menuitemcheckbox', { name: 'Screen' }).click()
+  expect((await node(B)).blendMode).toBe('SCREEN')
+  expect(await hands.undo()).toBe('Blend mode')
+  expect((await node(B)).blendMode ?? 'PASS_THROUGH').toBe('PASS_THROUGH')
+})
+
+test('a button keeps its links beside other data, and takes no address that runs something', async () => {
+  const { panel, button, node } = hands
+  const other = { pluginID: 'another', key: 'k', value: 'v' }
+  const own = { pluginID: 'mirelo', key: 'button', value: '{broken' }
+  await hands.make([layer(A, 'a', 500, 200, { pluginData: [own, other] }), layer(B, 'b', 700, 200)], [A])
+  const add = async (text: string) => {
+    await button('Add link').click()
+    await page.keyboard.type(text)
+    await page.keyboard.press('Enter')
+  }
+  const links = () => panel.locator('.design-link > span').allTextContents()
+  await add('example.com/help')
+  await add(B)
+  expect(await links()).toEqual(['example.com/help', `Layer ${B}`])
+  await add('javascript:alert(1)')
+  await page.getByText('Paste a layer’s link (⌘L) or a website’s address').waitFor()
+  expect(await links()).toHaveLength(2)
+  expect((await node(A)).pluginData).toMatchObject([other, { key: 'button' }])
+  expect(await hands.undo()).toBe('Add button link')
+  await expect.poll(links).toEqual(['example.com/help'])
+})
+
+test('the tracks of a grid are sized in the panel and where they lie', async () => {
+  const { panel, button, node } = hands
+  const frame = layer(A, 'a', 500, 200, { type: 'FRAME', size: { x: 300, y: 200 } })
+  await hands.make([frame], [A])
+  await panel.getByRole('radio', { name: 'Grid', exact: true }).click()
+  await button(/^Open grid dimensions picker/).click()
+  await page.getByRole('button', { name: 'Open grid settings' }).click()
+  const first = hands.field('Column 1')
+  await first.fill('2fr')
+  await page.keyboard.press('Tab')
+  // tracks that share the room need a frame that has some
+  expect((await node(A)).stackPrimarySizing).toBe('FIXED')
+  expect(await first.inputValue()).toBe('2fr')
+  expect(await hands.undo()).toBe('Column size')
+  await button('Add column').click()
+  expect((await node(A)).gridColumns!.entries).toHaveLength(3)
+  await button('Remove column').first().click()
+  expect((await node(A)).gridColumns!.entries).toHaveLength(2)
+
+  await page.evaluate(
+    (ref) =>
+      window.__quorixEditor!.ui.set({
+        gridTracks: { frame: ref, axis: 'ROWS', tracks: [0, 1] },
+        gridTrackEditor: { x: 480, y: 220, width: 60, height: 24 },
+      }),
+    A,
+  )
+  const size = page.getByRole('textbox', { name: 'Row size' })
+  await expect.poll(() => size.evaluate((input) => input === document.activeElement)).toBe(true)
+  await page.keyboard.type('64')
+  await page.keyboard.press('Enter')
+  await size.waitFor({ state: 'detached' })
+  const sizes = (await node(A)).gridRowSizes!.entries!.map((entry) => entry.trackSize!.maxSizing)
+  expect(sizes).toEqual([0, 1].map(() => ({ type: 'FIXED', value: 64 })))
+  expect(await hands.undo()).toBe('Rows size')
+
+  await button('Back').click()
+  await hands.field('X-position').waitFor()
+})

@@ -1,0 +1,90 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import {
+  Icon,
+  IconButton,
+  type IconName,
+  MenuButton,
+  type MenuEntry,
+  tidy,
+  useT,
+} from '../../../design/index.ts'
+import { COMMAND_BY_ID, isEnabled, runEditorCommand, shortcutOf } from '../../commands/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { build } from '../../menus/index.ts'
+import { mixed } from '../mixed.ts'
+
+/** Joining shapes, and what joined ones are joined by. */
+
+type Operation = NonNullable<NodeRecord['booleanOperation']>
+const BOOLEAN_ITEMS: readonly { id: string; operation: Operation; icon: IconName }[] = [
+  { id: 'vector.union', operation: 'UNION', icon: '16.boolean.union' },
+  { id: 'vector.subtract', operation: 'SUBTRACT', icon: '16.boolean.subtract' },
+  { id: 'vector.intersect', operation: 'INTERSECT', icon: '16.boolean.intersect' },
+  { id: 'vector.exclude', operation: 'XOR', icon: '16.boolean.exclude' },
+]
+const PATHFINDER = ['divide', 'trim', 'merge', 'crop', 'outline', 'minus-back'].map(
+  (name) => `vector.pathfinder-${name}`,
+)
+
+export const enabledOf = (ed: EditorController, id: string): boolean => {
+  const command = COMMAND_BY_ID.get(id)
+  return command !== undefined && isEnabled(ed, command)
+}
+const labelOf = (id: string): string => (COMMAND_BY_ID.get(id)?.label ?? id).replace(' selection', '')
+
+export function booleanMenu(
+  ed: EditorController,
+  booleans: boolean,
+  t: (text: string) => string,
+): MenuEntry[] {
+  return tidy([
+    ...BOOLEAN_ITEMS.map(({ id, icon }) => {
+      const command = COMMAND_BY_ID.get(id)
+      const shortcut = command && shortcutOf(command)
+      const disabled = !booleans && !enabledOf(ed, id)
+      return { id, icon, label: t(labelOf(id)), disabled, ...(shortcut ? { shortcut } : {}) }
+    }),
+    ...build(ed, ['vector.flatten', '-', { label: 'Pathfinder', items: PATHFINDER }], 'boolean.'),
+  ])
+}
+
+/** Boolean groups take another operation; other layers are joined into a new group. */
+function pickBoolean(ed: EditorController, id: string, booleans: boolean): void {
+  const item = BOOLEAN_ITEMS.find((one) => one.id === id)
+  if (item && booleans) ed.setProps(ed.selection, { booleanOperation: item.operation }, labelOf(id))
+  else runEditorCommand(ed, id)
+  ed.focusCanvas()
+}
+
+export function BooleanGroup({ nodes }: { nodes: readonly NodeRecord[] }) {
+  const t = useT()
+  const ed = useEditor()
+  const booleans = nodes.length > 0 && nodes.every(({ type }) => type === 'BOOLEAN_OPERATION')
+  const operation = booleans ? mixed(nodes.map((node) => node.booleanOperation ?? 'UNION')) : null
+  const item = BOOLEAN_ITEMS.find((one) => one.operation === operation) ?? BOOLEAN_ITEMS[0]
+  if (!item) return null
+  const command = COMMAND_BY_ID.get(item.id)
+  const entries = booleanMenu(ed, booleans, t)
+  const nothing = entries.every((entry) => typeof entry !== 'object' || !('id' in entry) || entry.disabled)
+  return (
+    <span className="design-split" role="group" aria-label={t('Boolean operations')}>
+      <IconButton
+        icon={item.icon}
+        label={t(labelOf(item.id))}
+        shortcut={command && shortcutOf(command)}
+        disabled={!booleans && !enabledOf(ed, item.id)}
+        onClick={() => pickBoolean(ed, item.id, booleans)}
+      />
+      <MenuButton
+        label={t('Boolean operations')}
+        align="end"
+        entries={() => booleanMenu(ed, booleans, t)}
+        disabled={nothing}
+        onSelect={(id) => pickBoolean(ed, id, booleans)}
+      >
+        <Icon name="16.chevron.down.small" />
+      </MenuButton>
+    </span>
+  )
+}

@@ -1,0 +1,58 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import { type MenuEntry, type MenuItem, tidy } from '../../../design/index.ts'
+import { COMMAND_BY_ID, commandItem, runEditorCommand } from '../../commands/index.ts'
+import { instanceChanges, resetChanges } from '../../components/actions.ts'
+import { mainOf, setOf } from '../../components/reads.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { booleanMenu } from './booleans.tsx'
+
+/** The menu at the end of an instance's head. */
+
+const RESET_ALL = 'object.reset-all-changes'
+const RESET_NAME = 'reset-name'
+
+/** The name an instance has of itself: its component's, or that of the component's set. */
+function givenName(ed: EditorController, instance: NodeRecord): string | null {
+  const main = mainOf(ed, instance)
+  return main && ((setOf(ed, main) ?? main).name ?? '')
+}
+
+export function renamedInstance(ed: EditorController, instance: NodeRecord): boolean {
+  const given = givenName(ed, instance)
+  return given !== null && (instance.name ?? '') !== given
+}
+
+export function resetName(ed: EditorController, instance: NodeRecord): void {
+  const change = instanceChanges(ed, instance.guid).find(({ fields }) => fields.includes('name'))
+  if (change) return void resetChanges(ed, instance.guid, change.kind)
+  const name = givenName(ed, instance)
+  if (name !== null) ed.setProps([instance.guid], { name }, 'Reset name')
+}
+
+export function instanceMoreMenu(ed: EditorController, instance: NodeRecord): MenuEntry[] {
+  const renamed = renamedInstance(ed, instance)
+  const line = (id: string, label?: string): MenuItem[] =>
+    COMMAND_BY_ID.has(id) ? [commandItem(ed, id, label)] : []
+  const groups: MenuEntry[][] = [
+    line('object.mark-ready-for-dev', 'Toggle ready for dev status'),
+    [
+      ...line('object.create-component'),
+      ...line('object.detach-instance'),
+      ...line(RESET_ALL, 'Reset instance').map((item) => ({ ...item, disabled: item.disabled && !renamed })),
+      ...(renamed ? [{ id: RESET_NAME, label: t('Reset name') }] : []),
+      ...line('object.push-changes'),
+    ],
+    line('object.use-as-mask'),
+    booleanMenu(ed, false, t),
+  ]
+  const enabled = (entry: MenuEntry) => typeof entry !== 'object' || !('id' in entry) || !entry.disabled
+  return tidy(groups.flatMap((group): MenuEntry[] => ['-', ...group.filter(enabled)]))
+}
+
+export function runInstanceMore(ed: EditorController, instance: NodeRecord, id: string): void {
+  if (id === RESET_NAME) return resetName(ed, instance)
+  runEditorCommand(ed, id)
+  // its other changes are gone; the name counts as one only while the component's differs
+  if (id === RESET_ALL && renamedInstance(ed, instance)) resetName(ed, instance)
+}
