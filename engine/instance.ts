@@ -24,6 +24,7 @@ import type { GUID, Layer, Node, Vector } from './layer.ts'
 import type { CanvasPainter } from './paint/canvas.ts'
 import { LayerLog } from './scene/layerLog.ts'
 import { PageScene } from './scene/scene.ts'
+import { splitMessage } from './steps/split.ts'
 import { type Commit, Steps, type StepsHost } from './steps/steps.ts'
 import type { DocWrite } from './steps/write.ts'
 
@@ -315,8 +316,10 @@ export class EngineInstance implements Instance, StepsHost {
   }
 
   committed({ kind, label, actor, message }: Commit) {
-    const event = { type: 'DOCUMENT_CHANGED', kind, label, ...(actor && { actor }) }
-    this.raise(withMessage(event, message, this.wire))
+    for (const part of splitMessage(message)) {
+      const event = { type: 'DOCUMENT_CHANGED', kind, label, ...(actor && { actor }) }
+      this.raise(withMessage(event, part, this.wire))
+    }
   }
 
   /** A change from elsewhere was applied. */

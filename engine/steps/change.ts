@@ -48,6 +48,36 @@ export function editsOf(trace: Trace): Edits {
   return edits
 }
 
+const measured = new WeakMap<Edits, number>()
+/** Of a step's edits, so many are counted; the others are taken to be like them. */
+const COUNTED = 200
+
+/** Roughly the memory that a step holds on to. */
+export function editBytes(edits: Edits): number {
+  let bytes = measured.get(edits)
+  if (bytes === undefined) {
+    let count = 0
+    bytes = 0
+    for (const edit of edits.values()) {
+      bytes += 100 + valueBytes(edit.removed ?? edit.before, 3) + valueBytes(edit.created ?? edit.after, 3)
+      if (++count === COUNTED) break
+    }
+    if (count) bytes *= edits.size / count
+    measured.set(edits, bytes)
+  }
+  return bytes
+}
+
+function valueBytes(value: unknown, depth: number): number {
+  if (typeof value === 'string') return 16 + value.length
+  if (value === null || typeof value !== 'object') return 8
+  if (ArrayBuffer.isView(value)) return 64 + value.byteLength
+  if (Array.isArray(value)) return 32 + (value.length ? value.length * valueBytes(value[0], depth - 1) : 0)
+  let bytes = 32
+  if (depth > 0) for (const field in value) bytes += 8 + valueBytes(value[field as never], depth - 1)
+  return bytes
+}
+
 /** The record as it was before the write. */
 export function originalOf(node: DocNode, notes: NodeTrace): NodeChange {
   return hasKeys(notes.before) ? { ...node.rec, ...notes.before } : node.rec

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import { diffTables, NodeTable } from '../../src/shared/document/index.ts'
 import { decodeMessage, type EngineNodeChange, encodeMessage } from '../../src/shared/schema/index.ts'
+import { encodeNodes, orderedNodes } from '../doc/message.ts'
 import { E_BUSY, E_INVALID, OK } from '../engine.ts'
 import { documentOf, layer, page, random, type TestEngine, testEngine } from '../fixture.ts'
+import { splitMessage } from './split.ts'
 
 const now = (engine: TestEngine) => NodeTable.fromMessage(decodeMessage(encodeMessage(engine.it.encode())))
 
@@ -182,6 +184,29 @@ test('an actor has a history, a selection and a page of its own', () => {
   expect(engine.readNode('1:2')?.name).toBe('1:2')
   expect(engine.readNode('1:3')?.name).toBe('by hand')
   expect(engine.actorInfo(7)).toMatchObject({ canUndo: false, canRedo: true })
+})
+
+test('old steps go when they hold too much, the newest never does', () => {
+  const engine = testEngine(frames)
+  for (const letter of 'abc') engine.setProps(['1:2'], { name: letter.repeat(24 << 20) })
+  expect(engine.undo()).toBe(true)
+  expect(engine.readNode('1:2')?.name?.[0]).toBe('b')
+  expect(engine.undoState().canUndo).toBe(false)
+})
+
+test('a message larger than the store takes at once leaves in parts that add up to it', () => {
+  const { doc } = testEngine(frames).it
+  const blobs = [900, 700, 800].map((size) => doc.addBlob(new Uint8Array(size).fill(size)))
+  for (const [i, key] of ['1:1', '1:2', '1:3', '1:4'].entries())
+    doc.assign(doc.node(key)!, { vectorData: { vectorNetworkBlob: blobs[i % 3] } })
+  const whole = encodeNodes(doc, orderedNodes(doc))
+  const parts = splitMessage(whole, 2500)
+  const table = new NodeTable()
+  for (const part of parts) {
+    expect(encodeMessage(part).length).toBeLessThanOrEqual(2500)
+    table.apply(part)
+  }
+  expect(diffTables(table, NodeTable.fromMessage(whole)).nodeChanges).toEqual([])
 })
 
 test('what the schema refuses is refused whole', () => {

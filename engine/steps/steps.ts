@@ -5,7 +5,7 @@ import { chain, type DocNode } from '../doc/node.ts'
 import { sameValue } from '../doc/values.ts'
 import { E_BUSY, E_INVALID, OK, type Status, type UndoState } from '../engine.ts'
 import { hooks } from '../hooks.ts'
-import { changeMessage, type Edits, editsOf, trimTrace } from './change.ts'
+import { changeMessage, type Edits, editBytes, editsOf, trimTrace } from './change.ts'
 import { mergeEdits, overwritten, revert } from './undo.ts'
 import { DocWrite } from './write.ts'
 
@@ -58,6 +58,7 @@ interface Open {
 }
 
 const MAX_STEPS = 500
+const MAX_STEP_BYTES = 64 << 20
 
 /** The open write (one at most) and everybody's undo and redo. History 0 is the user's. */
 export class Steps {
@@ -160,6 +161,7 @@ export class Steps {
     if (open.joins && newest === open.joins) {
       newest.edits = mergeEdits(newest.edits, edits)
       newest.selAfter = [...this.host.selection]
+      shorten(history)
     } else {
       history.push({
         label: open.write.label,
@@ -171,7 +173,7 @@ export class Steps {
         run: open.run,
         edits,
       })
-      if (history.length > MAX_STEPS) history.shift()
+      shorten(history)
     }
     this.#redo.delete(open.history)
     if (open.history === 0) {
@@ -317,6 +319,16 @@ export class Steps {
     this.#fresh = false
     this.host.historyChanged()
   }
+}
+
+/** Drops the oldest steps when there are too many or they hold too much; the newest stays however large it is. */
+function shorten(history: Step[]) {
+  let kept = 0
+  for (let bytes = 0; kept < history.length && kept < MAX_STEPS; kept++) {
+    bytes += editBytes(history[history.length - 1 - kept]!.edits)
+    if (kept && bytes > MAX_STEP_BYTES) break
+  }
+  history.splice(0, history.length - kept)
 }
 
 /** Smaller differences between a record and its layout aren't worth a write. */

@@ -5,13 +5,13 @@ import {
   type Acknowledgement,
   type ChangeBatch,
   isBlobId,
+  MAX_BATCH_BYTES,
   type SnapshotSave,
   StoreError,
 } from '../shared/store/index.ts'
 import type { Owner } from './server.ts'
 import { invalid } from './workspace/rules.ts'
 
-export const MAX_BATCH_BYTES = 256 * 1024 * 1024
 export const MAX_SNAPSHOT_BYTES = 1024 * 1024 * 1024
 export const UPDATED_AT_DEBOUNCE_MS = 2000
 

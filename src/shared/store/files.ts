@@ -5,6 +5,9 @@ export type SessionBatchKind = 'edit' | 'undo' | 'redo' | 'restore'
 export type SystemBatchKind = 'remote' | 'merge' | 'update'
 export type BatchKind = SessionBatchKind | SystemBatchKind
 
+/** A larger message is refused: who has more to say sends several. */
+export const MAX_BATCH_BYTES = 256 * 1024 * 1024
+
 export interface ChangeBatch {
   sessionID: number
   /** 1, 2, … within the session. */
