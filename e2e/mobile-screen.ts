@@ -99,7 +99,8 @@ export async function drawMobileScreen({ app, hands, step = plain, at: [x0, y0] 
   // ten cards: one is drawn away from the first, the others follow as far apart
   await click([50, 94])
   await keyboard.down('Alt')
-  await drag([50, 94], [50, 170])
+  // at another point: two presses at one are a double click
+  await drag([60, 110], [60, 186])
   await keyboard.up('Alt')
   for (let more = 0; more < 8; more++) await key('Control+d')
   await row('Card copy 9')

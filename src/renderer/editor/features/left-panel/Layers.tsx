@@ -110,6 +110,9 @@ function useReveal(
     const { scrollTop, clientHeight } = view
     if (top < scrollTop + rowHeight) view.scrollTop = top - rowHeight
     else if (top + rowHeight > scrollTop + clientHeight) view.scrollTop = top - clientHeight / 2
+    else return
+    // the browser tells of it a frame later, when the keyboard may already be needed in the row
+    view.dispatchEvent(new Event('scroll'))
   }, [holder, revealed, rowHeight])
 }
 
@@ -162,6 +165,5 @@ function rename(list: LayerList, index: number, id: string, name: string | null,
   if (name !== null && name !== list.tree.details.of(id).name) ed.setProps([id], { name }, 'Rename')
   const next = exit === 'tab' ? list.rows[index + 1] : exit === 'shift-tab' ? list.rows[index - 1] : undefined
   ed.ui.set({ renaming: next ? { kind: 'layer', id: next.id } : null })
-  if (next) list.reveal(next.id)
   if (exit === 'enter' || exit === 'escape') ed.focusCanvas()
 }

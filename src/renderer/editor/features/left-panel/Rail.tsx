@@ -15,9 +15,9 @@ interface RailTab {
 }
 
 const RAIL_TABS: readonly RailTab[] = [
-  { tab: 'file', icon: '24.rail.file', label: 'File', command: 'view.layers' },
-  { tab: 'assets', icon: '24.component', label: 'Assets', place: 'tab.assets', command: 'view.assets' },
-  { tab: 'agents', icon: '24.agents', label: 'Agents', place: 'tab.agents', command: 'view.agents' },
+  { tab: 'file', icon: '24.rail.file', label: 'File', command: 'view.layers-panel' },
+  { tab: 'assets', icon: '24.component', label: 'Assets', place: 'tab.assets', command: 'view.assets-panel' },
+  { tab: 'agents', icon: '24.agents', label: 'Agents', place: 'tab.agents' },
 ]
 
 const keysOf = (id: string | undefined) => {

@@ -4,4 +4,12 @@ import { RailTabs } from './Rail.tsx'
 
 export const feature: Feature = {
   places: { 'rail.tabs': RailTabs, 'left.panel': LeftPanel },
+  commands: [
+    {
+      id: 'view.layers-panel',
+      label: 'Layers',
+      run: (ed) =>
+        ed.ui.set({ railTab: 'file', find: null, variablesOpen: false, uiHidden: false, uiMinimized: false }),
+    },
+  ],
 }

@@ -91,9 +91,12 @@ export class LayerList {
       }),
       store.subscribe('hover', later),
       ui.subscribe(() => {
-        const { expanded, renaming } = ui.get()
-        if (expanded !== shown.expanded || renaming !== shown.renaming) this.update()
+        const before = shown
         shown = ui.get()
+        const { expanded, renaming } = shown
+        // at once: the next key already belongs to the name's field
+        if (renaming !== before.renaming && renaming?.kind === 'layer') this.reveal(renaming.id)
+        else if (expanded !== before.expanded || renaming !== before.renaming) this.update()
       }),
     ]
     this.#toReveal = store.selection.refs.length > 0
@@ -133,7 +136,10 @@ export class LayerList {
     this.#tell()
   }
 
+  /** Brings a layer's row into view, whatever it lies in. */
   reveal(id: string): void {
+    this.#open(ancestorsOf(this.ed.getTree(), id))
+    this.update()
     const index = this.rows.findIndex((row) => row.id === id)
     if (index < 0) return
     this.revealed = { index }
@@ -146,7 +152,8 @@ export class LayerList {
     const { ed } = this
     if (ed.engine.destroyed) return
     const tree = ed.getTree()
-    if (this.#toReveal) this.#openAround(tree)
+    // the containers of what was selected on the canvas open
+    if (this.#toReveal) this.#open(ed.store.selection.refs.flatMap((id) => ancestorsOf(tree, id)))
     const { expanded } = ed.ui.get()
     if (tree !== this.tree || expanded !== this.#expanded || this.rows.length === 0) {
       this.tree = tree
@@ -167,21 +174,16 @@ export class LayerList {
     this.#tell()
   }
 
-  /** The containers of what was selected on the canvas open. */
-  #openAround(tree: LayerTree) {
+  #open(refs: readonly string[]) {
     const { ui, store } = this.ed
     const { expanded } = ui.get()
-    const closed = new Set<string>()
-    for (const id of store.selection.refs)
-      for (const above of ancestorsOf(tree, id))
-        if (above !== tree.page && !expanded.has(above)) closed.add(above)
-    if (closed.size > 0) {
-      const before = this.#toReveal
-      // the change comes back as an update of its own
-      this.#toReveal = false
-      ui.set({ expanded: new Set([...expanded, ...closed]) })
-      this.#toReveal = before
-    }
+    const closed = refs.filter((id) => id !== store.page && !expanded.has(id))
+    if (closed.length === 0) return
+    const before = this.#toReveal
+    // the change comes back as an update of its own
+    this.#toReveal = false
+    ui.set({ expanded: new Set([...expanded, ...closed]) })
+    this.#toReveal = before
   }
 
   #markSelection() {
