@@ -19,6 +19,7 @@ import { useEditor } from '../../controller/hooks.ts'
 import { perLayer } from '../handlers.ts'
 import { usePropertyLabels } from '../hooks.ts'
 import { mixed, mixedNumber, refsOf } from '../mixed.ts'
+import { MotionField } from '../motion/MotionField.tsx'
 import { pickProps, previewProps } from '../preview.ts'
 import { VariableField } from '../VariableField.tsx'
 import { VisibilityVariableButton, VisibilityVariableRow } from '../variables/Visibility.tsx'
@@ -84,24 +85,26 @@ export function AppearanceSection({ nodes }: Props) {
             )
           }
         >
-          <VariableField nodes={nodes} fields={['OPACITY']} prefix="24.opacity">
-            <NumericInput
-              label={t('Opacity')}
-              prefix="24.opacity"
-              unit="%"
-              min={0}
-              max={100}
-              value={mixedNumber(nodes.map(percentOf))}
-              {...perLayer(
-                ed,
-                'Opacity',
-                refs,
-                percentOf,
-                (_, value) => ({ opacity: hold(value) / 100 }),
-                hold,
-              )}
-            />
-          </VariableField>
+          <MotionField field="OPACITY">
+            <VariableField nodes={nodes} fields={['OPACITY']} prefix="24.opacity">
+              <NumericInput
+                label={t('Opacity')}
+                prefix="24.opacity"
+                unit="%"
+                min={0}
+                max={100}
+                value={mixedNumber(nodes.map(percentOf))}
+                {...perLayer(
+                  ed,
+                  'Opacity',
+                  refs,
+                  percentOf,
+                  (_, value) => ({ opacity: hold(value) / 100 }),
+                  hold,
+                )}
+              />
+            </VariableField>
+          </MotionField>
           {round && <RadiusField nodes={nodes} />}
         </PropertyRow>
         {corners && (individual || differ) && <CornerRows nodes={nodes} />}
@@ -119,14 +122,16 @@ function RadiusField({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
   return (
-    <VariableField nodes={nodes} fields={['CORNER_RADIUS']} prefix="24.corner">
-      <NumericInput
-        label={t('Corner radius')}
-        prefix="24.corner"
-        value={mixedNumber(nodes.flatMap(radiiOf))}
-        {...perLayer(ed, 'Corner radius', refsOf(nodes), firstRadius, radiusFields)}
-      />
-    </VariableField>
+    <MotionField field="CORNER_RADIUS">
+      <VariableField nodes={nodes} fields={['CORNER_RADIUS']} prefix="24.corner">
+        <NumericInput
+          label={t('Corner radius')}
+          prefix="24.corner"
+          value={mixedNumber(nodes.flatMap(radiiOf))}
+          {...perLayer(ed, 'Corner radius', refsOf(nodes), firstRadius, radiusFields)}
+        />
+      </VariableField>
+    </MotionField>
   )
 }
 
@@ -161,20 +166,22 @@ function CornerRows({ nodes }: Props) {
   const field = (corner: Corner) => {
     const { label, icon, bound } = CORNER_LABEL[corner]
     return (
-      <VariableField key={corner} nodes={nodes} fields={[bound]} prefix={icon}>
-        <NumericInput
-          label={t(label)}
-          prefix={icon}
-          value={mixedNumber(nodes.map((node) => cornerOf(node, corner)))}
-          {...perLayer(
-            ed,
-            label,
-            refs,
-            (node) => cornerOf(node, corner),
-            (node, value) => cornerFields(node, corner, value),
-          )}
-        />
-      </VariableField>
+      <MotionField key={corner} field={bound}>
+        <VariableField nodes={nodes} fields={[bound]} prefix={icon}>
+          <NumericInput
+            label={t(label)}
+            prefix={icon}
+            value={mixedNumber(nodes.map((node) => cornerOf(node, corner)))}
+            {...perLayer(
+              ed,
+              label,
+              refs,
+              (node) => cornerOf(node, corner),
+              (node, value) => cornerFields(node, corner, value),
+            )}
+          />
+        </VariableField>
+      </MotionField>
     )
   }
   const [topLeft, topRight, bottomRight, bottomLeft] = CORNERS

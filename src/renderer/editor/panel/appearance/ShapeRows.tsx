@@ -13,6 +13,7 @@ import {
 import { useEditor } from '../../controller/hooks.ts'
 import { FINAL, perLayer } from '../handlers.ts'
 import { mixed, mixedNumber, refsOf } from '../mixed.ts'
+import { MotionField } from '../motion/MotionField.tsx'
 import { VariableField } from '../VariableField.tsx'
 import { type Arc, arcFields, arcFromFields } from './arc.ts'
 
@@ -53,23 +54,25 @@ export function CountRow({ nodes, stars }: Props & { stars: boolean }) {
         />
       </VariableField>
       {stars ? (
-        <NumericInput
-          label={t('Ratio')}
-          prefix="24.star.outline"
-          unit="%"
-          min={0.1}
-          max={100}
-          precision={1}
-          value={mixedNumber(nodes.map(ratioOf))}
-          {...perLayer(
-            ed,
-            'Ratio',
-            refs,
-            ratioOf,
-            (_, value) => ({ starInnerScale: percent(value) / 100 }),
-            percent,
-          )}
-        />
+        <MotionField field="STAR_INNER_SCALE">
+          <NumericInput
+            label={t('Ratio')}
+            prefix="24.star.outline"
+            unit="%"
+            min={0.1}
+            max={100}
+            precision={1}
+            value={mixedNumber(nodes.map(ratioOf))}
+            {...perLayer(
+              ed,
+              'Ratio',
+              refs,
+              ratioOf,
+              (_, value) => ({ starInnerScale: percent(value) / 100 }),
+              percent,
+            )}
+          />
+        </MotionField>
       ) : (
         <span />
       )}
@@ -79,6 +82,8 @@ export function CountRow({ nodes, stars }: Props & { stars: boolean }) {
 
 const ARC: readonly {
   part: keyof Arc
+  /** What timelines know it as. */
+  track: string
   label: string
   unit: string
   precision: number
@@ -86,9 +91,32 @@ const ARC: readonly {
   min?: number
   max?: number
 }[] = [
-  { part: 'start', label: 'Start', unit: '°', precision: 2, icon: '24.rotation' },
-  { part: 'sweep', label: 'Sweep', unit: '%', precision: 1, min: -100, max: 100 },
-  { part: 'ratio', label: 'Ratio', unit: '%', precision: 1, min: 0, max: 100 },
+  {
+    part: 'start',
+    track: 'ARC_DATA_STARTING_ANGLE',
+    label: 'Start',
+    unit: '°',
+    precision: 2,
+    icon: '24.rotation',
+  },
+  {
+    part: 'sweep',
+    track: 'ARC_DATA_ENDING_ANGLE',
+    label: 'Sweep',
+    unit: '%',
+    precision: 1,
+    min: -100,
+    max: 100,
+  },
+  {
+    part: 'ratio',
+    track: 'ARC_DATA_INNER_RADIUS',
+    label: 'Ratio',
+    unit: '%',
+    precision: 1,
+    min: 0,
+    max: 100,
+  },
 ]
 
 export function ArcRow({ nodes }: Props) {
@@ -97,27 +125,28 @@ export function ArcRow({ nodes }: Props) {
   const refs = refsOf(nodes)
   return (
     <PropertyRow label={t('Arc')} span={2}>
-      {ARC.map(({ part, label, icon, min = -Infinity, max = Infinity, ...format }) => (
-        <NumericInput
-          key={part}
-          className="arc-field"
-          label={t(label)}
-          prefix={icon}
-          min={min}
-          max={max}
-          {...format}
-          value={mixedNumber(nodes.map((node) => arcFields(node)[part]))}
-          {...perLayer(
-            ed,
-            'Arc',
-            refs,
-            (node) => arcFields(node)[part],
-            (node, value) => ({
-              arcData: arcFromFields({ ...arcFields(node), [part]: hold(min, max)(value) }),
-            }),
-            hold(min, max),
-          )}
-        />
+      {ARC.map(({ part, track, label, icon, min = -Infinity, max = Infinity, ...format }) => (
+        <MotionField key={part} field={track} className="arc-field">
+          <NumericInput
+            className="arc-field"
+            label={t(label)}
+            prefix={icon}
+            min={min}
+            max={max}
+            {...format}
+            value={mixedNumber(nodes.map((node) => arcFields(node)[part]))}
+            {...perLayer(
+              ed,
+              'Arc',
+              refs,
+              (node) => arcFields(node)[part],
+              (node, value) => ({
+                arcData: arcFromFields({ ...arcFields(node), [part]: hold(min, max)(value) }),
+              }),
+              hold(min, max),
+            )}
+          />
+        </MotionField>
       ))}
     </PropertyRow>
   )

@@ -14,6 +14,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { editEach, FINAL, perLayer } from '../handlers.ts'
 import { mixed, mixedNumber, refsOf } from '../mixed.ts'
+import { MotionField } from '../motion/MotionField.tsx'
 import { VariableField } from '../VariableField.tsx'
 import { AutoLayoutSettings } from './AutoLayoutSettings.tsx'
 import type { Highlight } from './use-highlight.ts'
@@ -85,50 +86,54 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
         onToggleBaseline={toggleBaseline}
       />
       <div className="design-stack">
-        <VariableField
-          nodes={nodes}
-          fields={['STACK_SPACING']}
-          prefix={vertical ? '24.al.spacing-vertical' : '24.al.spacing-horizontal'}
-        >
-          <NumericInput
-            label={t('Gap between items')}
+        <MotionField field="STACK_SPACING">
+          <VariableField
+            nodes={nodes}
+            fields={['STACK_SPACING']}
             prefix={vertical ? '24.al.spacing-vertical' : '24.al.spacing-horizontal'}
-            value={mixedNumber(nodes.map((node) => node.stackSpacing ?? 0))}
-            valueLabel={autoGap.on ? t('Auto') : undefined}
-            keywords={[t('Auto')]}
-            onKeyword={() => autoGap.set(true)}
-            onPointerEnter={gap.onPointerEnter}
-            onPointerLeave={gap.onPointerLeave}
-            onFocus={() => gap.onFocusChange(true)}
-            onBlur={() => gap.onFocusChange(false)}
-            onFocusChange={gap.onFocusChange}
-            {...perLayer(
-              ed,
-              'Gap',
-              refs,
-              (node) => node.stackSpacing ?? 0,
-              (node, spacing) => ({
-                stackSpacing: spacing,
-                // a number packs the children again
-                ...(hasAutoGap(node) && { stackPrimaryAlignItems: 'MIN' }),
-              }),
-            )}
-          />
-        </VariableField>
-        {wraps && (
-          <VariableField nodes={nodes} fields={['STACK_COUNTER_SPACING']}>
+          >
             <NumericInput
-              label={t('Gap between rows')}
-              prefix="24.al.spacing-vertical"
-              value={mixedNumber(nodes.map(lineGapOf))}
-              onPointerEnter={lineGap.onPointerEnter}
-              onPointerLeave={lineGap.onPointerLeave}
-              onFocus={() => lineGap.onFocusChange(true)}
-              onBlur={() => lineGap.onFocusChange(false)}
-              onFocusChange={lineGap.onFocusChange}
-              {...perLayer(ed, 'Gap', refs, lineGapOf, (_, spacing) => ({ stackCounterSpacing: spacing }))}
+              label={t('Gap between items')}
+              prefix={vertical ? '24.al.spacing-vertical' : '24.al.spacing-horizontal'}
+              value={mixedNumber(nodes.map((node) => node.stackSpacing ?? 0))}
+              valueLabel={autoGap.on ? t('Auto') : undefined}
+              keywords={[t('Auto')]}
+              onKeyword={() => autoGap.set(true)}
+              onPointerEnter={gap.onPointerEnter}
+              onPointerLeave={gap.onPointerLeave}
+              onFocus={() => gap.onFocusChange(true)}
+              onBlur={() => gap.onFocusChange(false)}
+              onFocusChange={gap.onFocusChange}
+              {...perLayer(
+                ed,
+                'Gap',
+                refs,
+                (node) => node.stackSpacing ?? 0,
+                (node, spacing) => ({
+                  stackSpacing: spacing,
+                  // a number packs the children again
+                  ...(hasAutoGap(node) && { stackPrimaryAlignItems: 'MIN' }),
+                }),
+              )}
             />
           </VariableField>
+        </MotionField>
+        {wraps && (
+          <MotionField field="STACK_COUNTER_SPACING">
+            <VariableField nodes={nodes} fields={['STACK_COUNTER_SPACING']}>
+              <NumericInput
+                label={t('Gap between rows')}
+                prefix="24.al.spacing-vertical"
+                value={mixedNumber(nodes.map(lineGapOf))}
+                onPointerEnter={lineGap.onPointerEnter}
+                onPointerLeave={lineGap.onPointerLeave}
+                onFocus={() => lineGap.onFocusChange(true)}
+                onBlur={() => lineGap.onFocusChange(false)}
+                onFocusChange={lineGap.onFocusChange}
+                {...perLayer(ed, 'Gap', refs, lineGapOf, (_, spacing) => ({ stackCounterSpacing: spacing }))}
+              />
+            </VariableField>
+          </MotionField>
         )}
       </div>
     </PropertyRow>

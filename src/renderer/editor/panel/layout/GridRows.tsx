@@ -12,6 +12,7 @@ import { useEditor } from '../../controller/hooks.ts'
 import { cancelScrub, exitToCanvas, perLayer } from '../handlers.ts'
 import { useParents } from '../hooks.ts'
 import { mixedNumber, refsOf } from '../mixed.ts'
+import { MotionField } from '../motion/MotionField.tsx'
 import { VariableField } from '../VariableField.tsx'
 import { GridPicker } from './GridPicker.tsx'
 import { setSpan, spanOf } from './grid.ts'
@@ -64,15 +65,17 @@ export function GapField({ nodes, axis }: { nodes: readonly NodeRecord[]; axis: 
   const get = (node: NodeRecord) => node[field] ?? 0
   const hold = (value: number) => Math.max(0, value)
   return (
-    <VariableField nodes={nodes} fields={[axis === 'columns' ? 'GRID_COLUMN_GAP' : 'GRID_ROW_GAP']}>
-      <NumericInput
-        label={axis === 'columns' ? t('Gap between columns') : t('Gap between rows')}
-        prefix={axis === 'columns' ? '24.al.spacing-horizontal' : '24.al.spacing-vertical'}
-        min={0}
-        value={mixedNumber(nodes.map(get))}
-        {...perLayer(ed, 'Gap', refsOf(nodes), get, (_, value) => ({ [field]: hold(value) }), hold)}
-      />
-    </VariableField>
+    <MotionField field={axis === 'columns' ? 'GRID_COLUMN_GAP' : 'GRID_ROW_GAP'}>
+      <VariableField nodes={nodes} fields={[axis === 'columns' ? 'GRID_COLUMN_GAP' : 'GRID_ROW_GAP']}>
+        <NumericInput
+          label={axis === 'columns' ? t('Gap between columns') : t('Gap between rows')}
+          prefix={axis === 'columns' ? '24.al.spacing-horizontal' : '24.al.spacing-vertical'}
+          min={0}
+          value={mixedNumber(nodes.map(get))}
+          {...perLayer(ed, 'Gap', refsOf(nodes), get, (_, value) => ({ [field]: hold(value) }), hold)}
+        />
+      </VariableField>
+    </MotionField>
   )
 }
 
