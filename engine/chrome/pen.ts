@@ -148,7 +148,25 @@ export class CanvasPen implements ChromePen {
 
   /** Shortened with "…" to a width; empty when nothing useful fits. */
   fitted(text: string, width: number, size = 11): string {
-    if (this.measure(text, size) <= width) return text
+    const { width: whole, runs } = this.#layout(text, size)
+    if (whole <= width) return text
+    // the letters of the whole name say where to cut: setting each shorter one would take longer than drawing
+    const room = width - this.measure('…', size)
+    let end = 0
+    for (const { clusters, advances, x, rtl, to } of runs) {
+      if (rtl) return this.#fittedByTrial(text, width, size)
+      let pen = x
+      for (let i = 0; i < advances.length; i++) {
+        pen += advances[i]!
+        if (pen > room) return end ? `${text.slice(0, end).trimEnd()}…` : ''
+        const next = clusters[i + 1] ?? to
+        if (next !== clusters[i]) end = next
+      }
+    }
+    return end ? `${text.slice(0, end).trimEnd()}…` : ''
+  }
+
+  #fittedByTrial(text: string, width: number, size: number): string {
     let low = 0
     let high = text.length
     while (low < high) {
