@@ -115,3 +115,60 @@ test('a text typed inside an instance stays when the instance becomes ordinary l
   })
   expect(after).toEqual(before)
 })
+
+test('a layer dragged over instances goes into the slot where it is dropped, and leaves the others as they were', async () => {
+  const page = await open('empty')
+  const [first, second] = await page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    const layer = (n: number, parent: string, fields: object) => ({
+      guid: `9:${n}`,
+      phase: 'CREATED',
+      parentIndex: { guid: parent, position: String.fromCharCode(64 + n) },
+      fillPaints: [{ type: 'SOLID', color: { r: n / 3, g: 0, b: 0, a: 1 }, opacity: 1, visible: true }],
+      ...fields,
+    })
+    const at = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
+    const size = (side: number) => ({ x: side, y: side })
+    const nodeChanges = [
+      layer(1, '0:1', { type: 'FRAME', name: 'Card', size: size(100), transform: at(0, 0) }),
+      layer(2, '9:1', { type: 'FRAME', name: 'More', size: size(60), transform: at(20, 20) }),
+      layer(3, '0:1', { type: 'ROUNDED_RECTANGLE', name: 'Dot', size: size(20), transform: at(150, 200) }),
+    ]
+    engine.applyChanges({ type: 'NODE_CHANGES', nodeChanges } as never, 'user')
+    engine.runCommand('CREATE_COMPONENT', { refs: ['9:1'] })
+    engine.runCommand('CONVERT_TO_SLOT', { refs: ['9:2'] })
+    const made = [150, 300].map(
+      (x) => engine.runCommand('INSERT_INSTANCE', { main: '9:1', x, y: 0 }).created[0]!,
+    )
+    engine.setSelection([])
+    return made
+  })
+  const inside = (id?: string) =>
+    page.evaluate((ref) => {
+      const { engine } = window.__quorixEditor!
+      return engine.readNodes([ref], { subtree: true }).map(({ name }) => name)
+    }, id!)
+  const canvas = await page.evaluate(() => {
+    const { x, y } = document.querySelector('canvas')!.getBoundingClientRect()
+    const camera = window.__quorixEditor!.engine.getCamera()
+    return { x: x + camera.x, y: y + camera.y }
+  })
+  const go = (x: number, y: number) => page.mouse.move(canvas.x + x, canvas.y + y, { steps: 4 })
+  await go(160, 210)
+  await page.mouse.down()
+  await go(200, 50)
+  // moves are handled once a frame
+  await expect.poll(() => inside(first)).toEqual(['Card', 'More', 'Dot'])
+  await go(350, 50)
+  await page.mouse.up()
+  expect(await inside(first)).toEqual(['Card', 'More'])
+  expect(await inside(second)).toEqual(['Card', 'More', 'Dot'])
+  const box = await page.evaluate(() => window.__quorixEditor!.engine.pageBox(['9:3']))
+  expect(box).toMatchObject({ x: 340, y: 40 })
+  await page.evaluate(() => window.__quorixEditor!.engine.undo())
+  expect(await inside(second)).toEqual(['Card', 'More'])
+  expect(await page.evaluate(() => window.__quorixEditor!.engine.pageBox(['9:3']))).toMatchObject({
+    x: 150,
+    y: 200,
+  })
+})

@@ -38,6 +38,13 @@ export interface Hooks {
   writeShown(write: Write, layer: Layer, fields: Partial<NodeChange>, keepChildren: boolean): Status
   /** Shows fields of a layer inside an instance that are in no record yet; null ends it. */
   preview(layer: Layer, fields: Partial<NodeChange> | null): void
+  /**
+   * Where layers go that are put into a slot of an instance: a node of its own, made when it has none yet. Null for
+   * any other layer.
+   */
+  slotContent(it: Instance, layer: Layer): Node | null
+  /** Whether a component would come to show itself with these layers in that place. */
+  closesCircle(nodes: readonly Node[], parent: Node): boolean
   /** Deletes an asset that is still shown elsewhere by hiding it away; false leaves it to the kernel. */
   remove(write: Write, node: Node): boolean
   /** Mains, styles and variables that copied nodes need beside them. */
@@ -181,6 +188,8 @@ export const hooks: Hooks = {
     return 0
   },
   preview() {},
+  slotContent: () => null,
+  closesCircle: () => false,
   remove: () => false,
   assets: () => [],
   pasteAssets: () => new Map(),

@@ -171,6 +171,8 @@ function paste(it: EngineInstance, message: Message, inPlace: boolean): number {
 /** Into the one selected container, else in front of the selection, else onto the page. */
 function targetOf(it: EngineInstance): { parent: DocNode; index: number } {
   const [first] = it.selected
+  const slot = first?.holder && it.selection.length === 1 && (hooks.slotContent(it, first) as DocNode | null)
+  if (slot) return { parent: slot, index: slot.nodes.length }
   const node = first && !first.holder ? (first.node as DocNode) : null
   if (node && it.selection.length === 1 && holdsLayers(node) && !node.rec.resizeToFit && canMoveInto(node))
     return { parent: node, index: node.nodes.length }

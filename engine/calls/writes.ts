@@ -10,6 +10,7 @@ import { applyMessage, encodeNodes, loadMessage, orderedNodes } from '../doc/mes
 import { chain, type DocNode } from '../doc/node.ts'
 import { checkedFields, Misfit } from '../doc/walk.ts'
 import { type ChangeKind, E_BUSY, E_INVALID, E_NOT_FOUND, E_READONLY, OK, type Status } from '../engine.ts'
+import { hooks } from '../hooks.ts'
 import { DEFAULT_VIEW, type EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import type { Calls } from './table.ts'
@@ -60,13 +61,17 @@ export const writeCalls: Calls = {
   },
 
   moveNodes(it, refs, parent, index, options) {
-    const target = it.doc.node(parent)
-    if (!target || it.readOnly || it.steps.open === 'gesture') return 0
-    const movable = refs
-      .map((ref) => it.doc.node(ref))
-      .filter((node): node is DocNode => !!node && canMove(it, node, target))
+    const asked = it.doc.layer(parent)
+    if (!asked || it.readOnly || it.steps.open === 'gesture') return 0
+    // layers come into an instance through its slots alone
+    const slot = asked.holder && asked.get('isSlot') ? asked : null
+    if (asked.holder && !slot) return 0
+    const nodes = refs.map((ref) => it.doc.node(ref)).filter((node) => !!node)
+    const movable = nodes.filter((node) => (slot ? canFill(node, slot) : canMove(it, node, asked as DocNode)))
     if (!movable.length) return 0
     it.steps.run('Move', (write) => {
+      const target = (slot ? hooks.slotContent(it, slot) : asked) as DocNode | null
+      if (!target) return
       // index counts the other children, listed pages only under the document
       const others = target.nodes.filter((node) => !movable.includes(node))
       let at = index
@@ -230,9 +235,19 @@ export function holdsLayers(node: DocNode): boolean {
   return PARENTS.has(node.type)
 }
 
+/** Pages, and components: those stand on a page. */
+const NOT_IN_SLOTS = new Set(['CANVAS', 'SYMBOL'])
+
+/** Whether a layer may go into a slot of an instance. */
+export function canFill(node: DocNode, slot: Layer): boolean {
+  const way = chain(slot)
+  const instance = way.find((up) => !up.holder) as DocNode
+  return !NOT_IN_SLOTS.has(node.type) && !way.includes(node) && !hooks.closesCircle([node], instance)
+}
+
 export function canMove(it: EngineInstance, node: DocNode, parent: DocNode): boolean {
   if (node === it.doc.root || isLibraryCopy(node) || isLibraryCopy(parent)) return false
   if (node.type === 'CANVAS') return parent === it.doc.root
   if (!holdsLayers(parent)) return false
-  return !chain(parent).includes(node)
+  return !chain(parent).includes(node) && !hooks.closesCircle([node], parent)
 }

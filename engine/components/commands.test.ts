@@ -120,6 +120,20 @@ test('a slot is filled with ordinary layers, emptied and reset', () => {
   const property = engine.componentInfo(button!)!.properties.find(({ type }) => type === 'SLOT')!
   expect(property).toMatchObject({ overridden: true, boundLayers: [filled.guid] })
 
+  // layers are also put there by hand; anywhere else the instance is closed
+  const [other] = run(engine, 'INSERT_INSTANCE', { main: '1:1', x: 700, y: 0 })
+  const empty = find(engine, other!, 'More').guid
+  expect(engine.moveNodes(['1:20'], `I${other};1:2`, 0)).toBe(0)
+  expect(engine.moveNodes(['1:20'], empty, 0)).toBe(1)
+  expect(find(engine, other!, 'Card').parentIndex!.guid).toBe(find(engine, other!, 'More').guid)
+  engine.undo()
+  expect(find(engine, other!, 'More').guid).toBe(empty)
+  engine.setSelection(['1:20'])
+  const copied = engine.encodeSelectionKiwi()!
+  engine.setSelection([empty])
+  engine.pasteKiwi(copied)
+  expect(find(engine, other!, 'Card').guid).toBe(engine.getSelection().refs[0])
+
   run(engine, 'CLEAR_SLOT', { ref: filled.guid })
   expect(engine.readNode(filled.guid, { childIds: true })!.childIds).toEqual([])
   run(engine, 'RESET_SLOT', { ref: filled.guid })
@@ -177,6 +191,8 @@ test('no component can show itself, however deep', () => {
   run(engine, 'CREATE_COMPONENT', { refs: ['1:20'] })
   run(engine, 'INSERT_INSTANCE', { main: '1:1', parent: '1:20' })
   expect(engine.runCommand('INSERT_INSTANCE', { main: '1:20', parent: '1:1' }).error?.code).toBe('circular')
+  const [loose] = run(engine, 'INSERT_INSTANCE', { main: '1:20', x: 900, y: 900 })
+  expect(engine.moveNodes([loose!], '1:1', 0)).toBe(0)
   // peers can still make one: it ends where it began
   engine.applyChanges(
     {

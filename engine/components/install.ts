@@ -5,6 +5,7 @@ import { payloadCalls } from '../assets/payload.ts'
 import { updateCalls } from '../assets/updates.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
+import type { EngineInstance } from '../instance.ts'
 import { instances } from '../layout/cell.ts'
 import { bindingCommands } from '../variables/binding.ts'
 import { collectionCommands } from '../variables/collections.ts'
@@ -22,11 +23,11 @@ import { propertyCommands } from './commands/properties.ts'
 import { slotCommands } from './commands/slots.ts'
 import { componentInfo } from './info.ts'
 import { InnerLayer, readInside, resolve, sublayers } from './inner.ts'
-import { expansionOf, overlay, paintedAs, recordOf } from './instances.ts'
+import { closesCircle, expansionOf, overlay, paintedAs, recordOf } from './instances.ts'
 import { copied, remove } from './lifecycle.ts'
 import { insideOf } from './natural.ts'
 import { preview } from './preview.ts'
-import { placeFillings } from './slots.ts'
+import { placeFillings, slotTarget } from './slots.ts'
 import { changed } from './spread.ts'
 import { writeShown } from './write.ts'
 
@@ -42,6 +43,8 @@ export function installComponents(hooks: Hooks) {
   hooks.changed = changed
   hooks.writeShown = writeShown
   hooks.preview = preview
+  hooks.slotContent = (it, layer) => slotTarget(it as EngineInstance, layer)
+  hooks.closesCircle = closesCircle
   hooks.copied = copied
   hooks.remove = remove
   hooks.assets = assetClosure

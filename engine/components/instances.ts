@@ -2,7 +2,7 @@ import { SWAP_ROOT_FIELDS } from '../../src/shared/components/overrides.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import type { Doc as DocRecords } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Doc } from '../kernel.ts'
+import type { Doc, Node } from '../kernel.ts'
 import type { Fields, Layer } from '../layer.ts'
 import { type Scope, scopeAt } from '../variables/scope.ts'
 import { Place, shownFields } from '../variables/shown.ts'
@@ -64,6 +64,17 @@ export function overlay(node: DocNode): Partial<Fields> | null {
     if (slot) return lookOf(slot)
   }
   return shownFields(rec, placeOf(node, doc)) as Partial<Fields> | null
+}
+
+/** Whether a component would come to show itself with these layers in that place. */
+export function closesCircle(nodes: readonly Node[], parent: Node): boolean {
+  const around = mainAround(parent as DocNode)
+  if (!around) return false
+  const shows = (node: DocNode): boolean => {
+    const main = node.rec.type === 'INSTANCE' ? expansionOf(node).content?.main : null
+    return main?.node === around || !!main?.holds.has(around) || node.nodes.some(shows)
+  }
+  return (nodes as readonly DocNode[]).some(shows)
 }
 
 /** The slot that a node's layers fill. */

@@ -1,5 +1,6 @@
 import { holdsLayers } from '../calls/writes.ts'
-import { chain } from '../doc/node.ts'
+import { chain, type DocNode } from '../doc/node.ts'
+import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Vector } from '../layer.ts'
 
@@ -57,18 +58,36 @@ export function entered(it: EngineInstance, { chain: way }: Picked): Layer | nul
   return way[at + 1] ?? null
 }
 
-/** The deepest container under a point that takes dropped and drawn layers. */
-export function dropTarget(it: EngineInstance, at: Vector, moving: ReadonlySet<string>): Layer | null {
+/** Where something new goes at a point, in an open step: a slot gets layers of its own by it. */
+export function placeAt(it: EngineInstance, at: Vector): DocNode {
+  const found = dropTarget(it, at, new Set(), true)
+  const content = found?.holder && hooks.slotContent(it, found)
+  return (content || (found?.holder ? dropTarget(it, at, new Set()) : found) || it.shownPage) as DocNode
+}
+
+/**
+ * The deepest container under a point that takes dropped and drawn layers; if asked, also a slot of an instance that
+ * shows its component's layers still.
+ */
+export function dropTarget(
+  it: EngineInstance,
+  at: Vector,
+  moving: ReadonlySet<string>,
+  slots = false,
+): Layer | null {
   const page = it.shownPage
   if (!page) return null
   for (const layer of it.scene(page).hits(at.x, at.y, 0)) {
     const type = layer.node.type
-    if (layer.holder || !holdsLayers(layer.node as never)) continue
+    if (layer.holder ? !slots || !layer.get('isSlot') : !holdsLayers(layer.node as never)) continue
     if (type === 'GROUP' || layer.get('resizeToFit') || type === 'BOOLEAN_OPERATION' || type === 'TRANSFORM')
       continue
     const way = chain(layer)
-    if (way.some((up) => moving.has(up.id) || up.get('locked') || up.node.rec.sourceLibraryKey)) continue
+    if (way.some((up) => moving.has(up.id) || up.get('locked') || isCopy(up))) continue
     return layer
   }
   return page
 }
+
+/** Layers of a library are changed there; what an instance shows of one is its own. */
+const isCopy = (layer: Layer) => !layer.holder && !!layer.node.rec.sourceLibraryKey

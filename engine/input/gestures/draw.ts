@@ -8,7 +8,7 @@ import type { Box, NodeChange, Vector } from '../../layer.ts'
 import type { DocWrite } from '../../steps/write.ts'
 import { endOfLine } from '../../vector/styles.ts'
 import type { Gesture } from '../gesture.ts'
-import { dropTarget } from '../pick.ts'
+import { placeAt } from '../pick.ts'
 import { Snapping } from '../snap.ts'
 
 const solid = (level: number) => [
@@ -61,7 +61,8 @@ export class Drawing implements Gesture {
   ) {
     const kind = DRAWN[tool]!
     this.label = `Add ${kind.name.toLowerCase()}`
-    this.#parent = (dropTarget(it, press.page, new Set()) ?? it.shownPage) as DocNode
+    this.#write = it.steps.begin('gesture', this.label)
+    this.#parent = placeAt(it, press.page)
     this.#snap = new Snapping(it, [], this.#parent)
     const snap = this.#snap.shift({ ...press.page, width: 0, height: 0 }, press.ctrl && !press.primary, {
       x: [0],
@@ -69,7 +70,6 @@ export class Drawing implements Gesture {
     })
     this.#from = { x: press.page.x + snap.x, y: press.page.y + snap.y }
     this.#last = press.page
-    this.#write = it.steps.begin('gesture', this.label)
     const name = freeName(it, kind.name)
     this.#node = this.#write.create(this.#parent, {
       ...kind.fields,

@@ -1,6 +1,7 @@
 import { layerBox } from '../../calls/reads.ts'
+import { canFill } from '../../calls/writes.ts'
 import { apply, invert, multiply, translation, union } from '../../doc/matrix.ts'
-import type { DocNode } from '../../doc/node.ts'
+import { chain, type DocNode } from '../../doc/node.ts'
 import { type DropSlot, hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, PointerInput } from '../../kernel.ts'
@@ -33,6 +34,9 @@ export class Moving implements Gesture {
   readonly #board: BoardDrag | null
   #copies: DocNode[] | null = null
   #slot: { container: Layer; slot: DropSlot } | null = null
+  /** An instance's slot that got a node of its own while the pointer is over it. */
+  #filled: { content: DocNode; instance: DocNode; before: Partial<NodeChange> } | null = null
+  readonly #refused = new Map<DocNode, boolean>()
 
   constructor(
     readonly it: EngineInstance,
@@ -85,7 +89,7 @@ export class Moving implements Gesture {
     const nodes = this.#nodes
     const ids = new Set(nodes.map((node) => node.id))
     // Space keeps the parent
-    const target = it.input?.space || this.#board ? null : (dropTarget(it, p.page, ids) as DocNode | null)
+    const target = it.input?.space || this.#board ? null : this.#target(p, ids)
     this.#slot = null
     this.#snap.aim(target)
     for (const [i, start] of this.#moved.entries()) {
@@ -120,8 +124,39 @@ export class Moving implements Gesture {
         if (slot) this.#slot = { container: home, slot }
       }
     }
+    if (this.#filled && !nodes.some((node) => node.parent === this.#filled!.content)) this.#leaveSlot()
     this.#board?.move(p.page)
     it.redraw()
+  }
+
+  #target(p: PointerInput, moving: ReadonlySet<string>): DocNode | null {
+    const { it } = this
+    const found = dropTarget(it, p.page, moving, true)
+    if (found?.holder && this.#nodes.every((node) => canFill(node, found))) {
+      const instance = chain(found).find((up) => !up.holder) as DocNode
+      if (this.#filled) {
+        for (const node of this.#nodes) this.#write.move(node, it.page!, Number.POSITIVE_INFINITY)
+        this.#leaveSlot()
+      }
+      const { componentPropAssignments, symbolData } = instance.rec
+      const content = hooks.slotContent(it, found) as DocNode | null
+      if (content) {
+        this.#filled = { content, instance, before: { componentPropAssignments, symbolData } }
+        return content
+      }
+    }
+    const target = (found?.holder ? null : found) as DocNode | null
+    if (!target) return null
+    let refused = this.#refused.get(target)
+    if (refused === undefined) this.#refused.set(target, (refused = hooks.closesCircle(this.#nodes, target)))
+    return refused ? null : target
+  }
+
+  #leaveSlot() {
+    const { content, instance, before } = this.#filled!
+    this.#filled = null
+    this.#write.remove(content)
+    this.#write.set(instance, before)
   }
 
   get #nodes(): readonly DocNode[] {

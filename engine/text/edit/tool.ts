@@ -1,6 +1,6 @@
 import { apply, invert } from '../../doc/matrix.ts'
 import { PointerType } from '../../engine.ts'
-import { clicked, dropTarget, pick } from '../../input/pick.ts'
+import { clicked, pick, placeAt } from '../../input/pick.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, InputMode, Layer, Node, NodeChange, PointerInput } from '../../kernel.ts'
 import { nearestValue } from '../onPath.ts'
@@ -40,14 +40,11 @@ export class TextTool implements InputMode {
 
   private create(from: PointerInput, to: PointerInput) {
     const { it } = this
-    const parent = (dropTarget(it, from.page, new Set()) ?? it.page) as Node | null
-    if (!parent) return
+    if (!it.page) return
     const width = Math.abs(to.x - from.x) > LEAST_DRAG ? Math.abs(to.page.x - from.page.x) : 0
     const left = width ? Math.min(from.page.x, to.page.x) : from.page.x
     // The first line stands at the pointer; a drawn box begins there
     const top = width ? Math.min(from.page.y, to.page.y) : from.page.y - LINE / 2
-    const space = parent.type === 'CANVAS' ? null : invert(it.doc.pageMatrix(parent))
-    const at = space ? apply(space, left, top) : { x: left, y: top }
     const round = it.view.snapToPixelGrid ? Math.round : (n: number) => n
     const fields: Partial<NodeChange> = {
       type: 'TEXT',
@@ -59,9 +56,14 @@ export class TextTool implements InputMode {
       fontSize: SIZE,
       fillPaints: [{ type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 }, opacity: 1, visible: true }],
       size: { x: round(width), y: LINE },
-      transform: { m00: 1, m01: 0, m02: round(at.x), m10: 0, m11: 1, m12: round(at.y) },
     }
-    const node = it.write(NEW_TEXT, (write) => write.create(parent, fields))
+    const node = it.write(NEW_TEXT, (write) => {
+      const parent: Node = placeAt(it, from.page)
+      const space = parent.type === 'CANVAS' ? null : invert(it.doc.pageMatrix(parent))
+      const { x, y } = space ? apply(space, left, top) : { x: left, y: top }
+      const transform = { m00: 1, m01: 0, m02: round(x), m10: 0, m11: 1, m12: round(y) }
+      return write.create(parent, { ...fields, transform })
+    })
     if (!it.view.keepToolSelected) it.setTool('MOVE')
     it.setMode(new TextEdit(it, node, { x: 0, y: 0 }, true))
   }
