@@ -4,6 +4,7 @@ import { CAPTURE_DOCUMENT } from './capture.ts'
 import { COMPONENTS_DOCUMENT } from './components.ts'
 import { designSystemDocument } from './designSystem.ts'
 import { EMPTY_DOCUMENT, REFERENCE_DOCUMENT } from './empty.ts'
+import { MOTION_LOGO_DOCUMENT } from './motion.ts'
 import { PAINTS_DOCUMENT } from './paints.ts'
 import { PROTOTYPE_DOCUMENT } from './prototype.ts'
 import { SAMPLE_DOCUMENT } from './sample.ts'
@@ -43,6 +44,8 @@ export function sampleNamed(name: string | null): Sample {
       return { document: TEXT_DOCUMENT, fileName: 'Text' }
     case 'design-system':
       return { document: designSystemDocument(), fileName: 'Design system' }
+    case 'motion':
+      return { document: MOTION_LOGO_DOCUMENT, fileName: 'Vuzir logo · Motion' }
     default:
       return SAMPLE
   }

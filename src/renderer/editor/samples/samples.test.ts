@@ -16,6 +16,7 @@ const NAMES = [
   'prototype',
   'text',
   'design-system',
+  'motion',
   'anything',
 ]
 

@@ -1,0 +1,108 @@
+import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
+import { at, documentNode, internalCanvas, message, node, page, position, solidFill } from './build.ts'
+
+/** A mark of three bars that rise in turn, and a dot that lands on them. */
+
+const LOGO = '1:1'
+const TIMELINE = '9:1'
+
+interface Keyframe {
+  /** Milliseconds. */
+  time: number
+  value: number
+  easingType?: string
+}
+
+let nextTrack = 100
+
+/** One field of a layer over time: a track under the layer, its keyframes under the track. */
+function track(layer: string, field: string, i: number, keyframes: readonly Keyframe[]): EngineNodeChange[] {
+  const session = layer.split(':')[0]
+  const id = `${session}:${nextTrack++}`
+  return [
+    node({
+      guid: id,
+      type: 'KEYFRAME_TRACK',
+      name: field,
+      parentIndex: { guid: layer, position: position(i) },
+      timelineDefId: TIMELINE,
+      keyframeBindingLocation: { topLevelField: 'NODE_FIELD', parameterFieldValue: field },
+    }),
+    ...keyframes.map(({ time, value, easingType = 'OUT_CUBIC' }, k) =>
+      node({
+        guid: `${session}:${nextTrack++}`,
+        type: 'KEYFRAME',
+        name: 'Keyframe',
+        parentIndex: { guid: id, position: position(k) },
+        keyframeTimeUs: time * 1000,
+        keyframeValue: { value: { floatValue: value }, valueType: 'FLOAT' },
+        easingData: { easingType },
+      }),
+    ),
+  ]
+}
+
+function bar(i: number, height: number, rgb: number): EngineNodeChange[] {
+  const guid = `1:${i + 2}`
+  const start = 200 * i
+  return [
+    node({
+      guid,
+      type: 'ROUNDED_RECTANGLE',
+      name: `Bar ${i + 1}`,
+      parentIndex: { guid: LOGO, position: position(i) },
+      transform: at(96 + i * 72, 240 - height),
+      size: { x: 48, y: height },
+      cornerRadius: 24,
+      fillPaints: solidFill(rgb),
+    }),
+    ...track(guid, 'MOTION_TRANSLATION_Y', 0, [
+      { time: start, value: 120 },
+      { time: start + 600, value: 0, easingType: 'OUT_BACK_CUBIC' },
+    ]),
+    ...track(guid, 'OPACITY', 1, [
+      { time: start, value: 0 },
+      { time: start + 300, value: 1 },
+    ]),
+  ]
+}
+
+export const MOTION_LOGO_DOCUMENT: EngineMessage = message([
+  documentNode(),
+  page('0:1', 'Page 1', 0, 0x1e1e1e),
+  internalCanvas(),
+  node({
+    guid: LOGO,
+    type: 'FRAME',
+    name: 'Logo',
+    parentIndex: { guid: '0:1', position: '!' },
+    transform: at(0, 0),
+    size: { x: 384, y: 320 },
+    fillPaints: solidFill(0xffffff),
+    frameMaskDisabled: false,
+    timelineDefinitions: {
+      entries: [
+        {
+          id: TIMELINE,
+          data: { durationUs: 2_000_000, defaultTimeline: true, playbackStyle: 'LOOP', autoplay: true },
+        },
+      ],
+    },
+  }),
+  ...bar(0, 80, 0x9747ff),
+  ...bar(1, 112, 0x0d99ff),
+  ...bar(2, 144, 0x14ae5c),
+  node({
+    guid: '1:5',
+    type: 'ELLIPSE',
+    name: 'Dot',
+    parentIndex: { guid: LOGO, position: position(3) },
+    transform: at(96, 96),
+    size: { x: 48, y: 48 },
+    fillPaints: solidFill(0xff7262),
+  }),
+  ...track('1:5', 'MOTION_TRANSLATION_Y', 0, [
+    { time: 800, value: -160 },
+    { time: 1500, value: 0, easingType: 'SPRING_PRESET_TWO' },
+  ]),
+])
