@@ -21,8 +21,8 @@ import type { EditorController } from '../controller/controller.ts'
  */
 export type Fields = Record<string, unknown>
 
-/** The fields that a layer gets; nothing leaves it alone. */
-export type WriteLayer = (node: NodeRecord) => Fields | null | undefined
+/** The fields that a layer gets; nothing leaves it alone. `start`: the layer as it was when the gesture began. */
+export type WriteLayer = (node: NodeRecord, start: NodeRecord) => Fields | null | undefined
 
 export type FieldHandlers = Required<
   Pick<NumericInputProps, 'onChange' | 'onStep' | 'onExpression' | 'onScrubBy' | 'onCancel' | 'onExit'>
@@ -35,10 +35,15 @@ export const readLayers = (ed: EditorController, refs: readonly string[]): NodeR
   ed.store.readNodes(refs).filter((node) => node !== null)
 
 /** Writes what `write` answers for each layer; layers that get the same are written together. */
-export function writeEach(ed: EditorController, refs: readonly string[], write: WriteLayer): void {
+export function writeEach(
+  ed: EditorController,
+  refs: readonly string[],
+  write: WriteLayer,
+  starts?: ReadonlyMap<string, NodeRecord>,
+): void {
   const groups = new Map<string, { refs: string[]; fields: Fields }>()
   for (const node of readLayers(ed, refs)) {
-    const fields = write(node)
+    const fields = write(node, starts?.get(node.guid) ?? node)
     if (!fields) continue
     const key = JSON.stringify(fields, keepAbsent)
     const group = groups.get(key)
@@ -51,6 +56,33 @@ export function writeEach(ed: EditorController, refs: readonly string[], write: 
 /** Without this, an absent field would count as equal to one that isn't named. */
 const keepAbsent = (_: string, value: unknown) => (value === undefined ? '\0absent' : value)
 
+/**
+ * What the layers were when a gesture began: each of its values starts from there again, so that a size scrubbed
+ * down to nothing comes back as it was. Another field, or other layers, start afresh.
+ */
+interface Gesture {
+  key: string
+  starts: ReadonlyMap<string, NodeRecord>
+}
+const gestures = new WeakMap<EditorController, Gesture>()
+
+function startsOf(
+  ed: EditorController,
+  label: string,
+  info: Pick<ChangeInfo, 'final'>,
+  refs: readonly string[],
+) {
+  const key = `${label}\0${refs.join()}`
+  let gesture = gestures.get(ed)
+  if (gesture?.key !== key) {
+    if (gesture) ed.finishEdit()
+    gesture = { key, starts: new Map(readLayers(ed, refs).map((node) => [node.guid, node])) }
+  }
+  if (info.final) gestures.delete(ed)
+  else gestures.set(ed, gesture)
+  return gesture.starts
+}
+
 export function editEach(
   ed: EditorController,
   label: string,
@@ -58,47 +90,28 @@ export function editEach(
   refs: readonly string[],
   write: WriteLayer,
 ): boolean {
-  return ed.edit(label, info, () => writeEach(ed, refs, write))
+  const starts = startsOf(ed, label, info, refs)
+  return ed.edit(label, info, () => writeEach(ed, refs, write, starts))
 }
-
-/** What the layers were when a scrub began. Another field, or other layers, start afresh. */
-interface Scrub {
-  key: string
-  starts: Map<string, unknown>
-}
-const scrubs = new WeakMap<EditorController, Scrub>()
 
 export const cancelScrub = (ed: EditorController): void => {
-  scrubs.delete(ed)
+  gestures.delete(ed)
   ed.cancelEdit()
 }
 
 /** One value of a scrub: `write` gets each layer with what `read` said of it when the scrub began. */
-export function scrubEach<Value>(
+export const scrubEach = <Value>(
   ed: EditorController,
   label: string,
   info: Pick<ChangeInfo, 'final'>,
   refs: readonly string[],
   read: (node: NodeRecord) => Value,
   write: (node: NodeRecord, start: Value) => Fields | null | undefined,
-): boolean {
-  const key = `${label}\0${refs.join()}`
-  let scrub = scrubs.get(ed)
-  if (scrub?.key !== key) {
-    ed.finishEdit()
-    scrub = { key, starts: new Map(readLayers(ed, refs).map((node) => [node.guid, read(node)])) }
-    scrubs.set(ed, scrub)
-  }
-  const { starts } = scrub
-  if (info.final) scrubs.delete(ed)
-  return editEach(ed, label, info, refs, (node) =>
-    write(node, starts.has(node.guid) ? (starts.get(node.guid) as Value) : read(node)),
-  )
-}
+): boolean => editEach(ed, label, info, refs, (node, start) => write(node, read(start)))
 
 /** The selection changed or a section went away: a gesture that was still open is kept as its step. */
 export function endGestures(ed: EditorController): void {
-  scrubs.delete(ed)
+  gestures.delete(ed)
   if (!ed.engine.destroyed) ed.finishEdit()
 }
 
@@ -115,17 +128,16 @@ export function perLayer(
   label: string,
   refs: readonly string[],
   get: (node: NodeRecord) => number,
-  set: (node: NodeRecord, value: number) => Fields | null | undefined,
+  set: (node: NodeRecord, value: number, start: NodeRecord) => Fields | null | undefined,
   clamp: (value: number) => number = (value) => value,
 ): FieldHandlers {
   const each = (info: ChangeInfo, next: (value: number) => number) =>
-    editEach(ed, label, info, refs, (node) => set(node, clamp(next(get(node)))))
+    void editEach(ed, label, info, refs, (node, start) => set(node, clamp(next(get(start))), start))
   return {
-    onChange: (value, info) => void editEach(ed, label, info, refs, (node) => set(node, value)),
-    onStep: (delta) => void each(FINAL('step'), (value) => value + delta),
-    onExpression: (rule, info) => void each(info, rule),
-    onScrubBy: (offset, info) =>
-      void scrubEach(ed, label, info, refs, get, (node, start) => set(node, clamp(scrubFrom(start, offset)))),
+    onChange: (value, info) => void editEach(ed, label, info, refs, (node, start) => set(node, value, start)),
+    onStep: (delta) => each(FINAL('step'), (value) => value + delta),
+    onExpression: (rule, info) => each(info, rule),
+    onScrubBy: (offset, info) => each(info, (value) => scrubFrom(value, offset)),
     onCancel: () => cancelScrub(ed),
     onExit: exitToCanvas(ed),
   }

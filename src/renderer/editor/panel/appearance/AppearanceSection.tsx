@@ -4,6 +4,7 @@ import type { VariableField as FieldName } from '../../../../shared/schema/index
 import {
   BLEND_LABEL,
   BLEND_MODES,
+  type ChangeInfo,
   Icon,
   type IconName,
   isMixed,
@@ -12,11 +13,13 @@ import {
   PanelSection,
   PropertyGrid,
   PropertyRow,
+  scrubFrom,
   ToggleIconButton,
   useT,
 } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { perLayer } from '../handlers.ts'
+import { editEach, FINAL, type FieldHandlers, perLayer } from '../handlers.ts'
 import { usePropertyLabels } from '../hooks.ts'
 import { mixed, mixedNumber, refsOf } from '../mixed.ts'
 import { MotionField } from '../motion/MotionField.tsx'
@@ -28,10 +31,12 @@ import {
   type Corner,
   cornerFields,
   cornerOf,
+  eachCorner,
   hasCorners,
   hasRadius,
   radiiOf,
   radiusFields,
+  sameSide,
 } from './corners.ts'
 import { ArcRow, CornerSmoothingButton, CountRow } from './ShapeRows.tsx'
 
@@ -116,7 +121,22 @@ export function AppearanceSection({ nodes }: Props) {
   )
 }
 
-const firstRadius = (node: NodeRecord) => radiiOf(node)[0] ?? 0
+/** Corners that differ step, scrub and compute each from its own radius. */
+function radiusHandlers(ed: EditorController, refs: readonly string[]): FieldHandlers {
+  const step = 'Corner radius'
+  const each = (info: ChangeInfo, next: (radius: number) => number) =>
+    void editEach(ed, step, info, refs, (node, start) => eachCorner(node, start, next))
+  return {
+    ...perLayer(ed, step, refs, () => 0, radiusFields),
+    onChange: (value, info) =>
+      void editEach(ed, step, info, refs, (node, start) =>
+        radiusFields(node, sameSide(value, radiiOf(start)[0] ?? 0, info)),
+      ),
+    onStep: (delta) => each(FINAL('step'), (radius) => sameSide(radius + delta, radius)),
+    onExpression: (rule, info) => each(info, rule),
+    onScrubBy: (offset, info) => each(info, (radius) => sameSide(scrubFrom(radius, offset), radius)),
+  }
+}
 
 function RadiusField({ nodes }: Props) {
   const t = useT()
@@ -128,7 +148,7 @@ function RadiusField({ nodes }: Props) {
           label={t('Corner radius')}
           prefix="24.corner"
           value={mixedNumber(nodes.flatMap(radiiOf))}
-          {...perLayer(ed, 'Corner radius', refsOf(nodes), firstRadius, radiusFields)}
+          {...radiusHandlers(ed, refsOf(nodes))}
         />
       </VariableField>
     </MotionField>

@@ -1,4 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { isGroup } from '../../controller/geometry.ts'
 import type { Fields } from '../handlers.ts'
 
@@ -48,6 +49,24 @@ export function radiusFields(node: NodeRecord, value: number): Fields {
     ...Object.fromEntries(CORNERS.map((corner) => [corner, radius])),
     rectangleCornerRadiiIndependent: false,
     invertedCornerMask: value < 0 ? ALL_CORNERS : 0,
+  }
+}
+
+/** Only a typed radius turns a corner inside out: who drags one away lands on 0. */
+export function sameSide(value: number, start: number, info?: Pick<ChangeInfo, 'source'>): number {
+  if (info?.source === 'type') return value
+  return start < 0 ? Math.min(0, value) : Math.max(0, value)
+}
+
+/** Every corner by a rule of its own radius: what one field for all does with corners that differ. */
+export function eachCorner(node: NodeRecord, start: NodeRecord, next: (radius: number) => number): Fields {
+  const radii = radiiOf(start).map(next)
+  const [first = 0] = radii
+  if (radii.every((radius) => radius === first)) return radiusFields(node, first)
+  return {
+    ...Object.fromEntries(CORNERS.map((corner, at) => [corner, Math.abs(radii[at] ?? 0)])),
+    rectangleCornerRadiiIndependent: true,
+    invertedCornerMask: radii.reduce((mask, radius, at) => (radius < 0 ? mask | (1 << at) : mask), 0),
   }
 }
 

@@ -122,18 +122,24 @@ export function EffectsSection({ nodes }: SectionProps) {
     ]
   }
   const typed = (before: readonly Effect[], type: string) => [...before, defaultEffect(type as EffectType)]
-  const previewing = useRef(false)
+  // what is tried stands among the layers' effects until it is taken back
+  const trying = useRef(false)
+  const stored = (): readonly Effect[] => {
+    if (trying.current) ed.cancelEdit()
+    trying.current = false
+    return differ ? NONE : (ed.engine.readNode(refs[0] as string, { fields: ['effects'] })?.effects ?? NONE)
+  }
   const onHighlight = (type: string | null) => {
-    if (previewing.current) ed.cancelEdit()
-    previewing.current = type !== null && type !== 'CUSTOM'
-    if (previewing.current) writeEffects(ed, refs, typed(effects, type as string), 'Effect', { final: false })
+    const before = stored()
+    if (type === null || type === 'CUSTOM') return
+    trying.current = true
+    writeEffects(ed, refs, typed(before, type), 'Effect', { final: false })
   }
   const onSelect = (type: string) => {
-    if (previewing.current) ed.cancelEdit()
-    previewing.current = false
-    if (type !== 'CUSTOM') return writeEffects(ed, refs, typed(effects, type), 'Effect')
+    const before = stored()
+    if (type !== 'CUSTOM') return writeEffects(ed, refs, typed(before, type), 'Effect')
     const anchor = add.current
-    if (anchor) setShaders({ anchor, onboarding: !onboardingDone(), replace: effects.length })
+    if (anchor) setShaders({ anchor, onboarding: !onboardingDone(), replace: before.length })
   }
 
   return (
@@ -151,8 +157,7 @@ export function EffectsSection({ nodes }: SectionProps) {
                   label={t('Add effect')}
                   tooltip
                   align="end"
-                  // what was tried is taken back before it is chosen: the list is that of the open menu
-                  entries={() => typeEntries(previewing.current ? effects.slice(0, -1) : effects)}
+                  entries={() => typeEntries(trying.current ? effects.slice(0, -1) : effects)}
                   onHighlight={onHighlight}
                   onSelect={onSelect}
                 >

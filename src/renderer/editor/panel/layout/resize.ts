@@ -69,17 +69,18 @@ export function applySizing(
 
 type Size = { x: number; y: number }
 
-function resized(node: NodeRecord, axis: Axis, value: number): Size {
+function resized(node: NodeRecord, axis: Axis, value: number, start: NodeRecord): Size {
   const now = node.size ?? { x: 0, y: 0 }
+  const from = start.size ?? now
   const other = axis === 'x' ? 'y' : 'x'
-  const locked = node.proportionsConstrained === true && now.x > 0 && now.y > 0
-  const wanted = { ...now, [axis]: value, ...(locked && { [other]: (value * now[other]) / now[axis] }) }
+  const locked = node.proportionsConstrained === true && from.x > 0 && from.y > 0
+  const wanted = { ...now, [axis]: value, ...(locked && { [other]: (value * from[other]) / from[axis] }) }
   return { x: Math.max(SMALLEST, wanted.x), y: Math.max(SMALLEST, wanted.y) }
 }
 
 /**
  * What a typed size writes; what took its size from elsewhere has its own from now on. Groups are scaled at once,
- * inside the caller's edit, and get no fields.
+ * inside the caller's edit, and get no fields. `start`: the layer whose proportions are kept.
  */
 export function sizeFields(
   ed: EditorController,
@@ -87,8 +88,9 @@ export function sizeFields(
   parent: NodeRecord | null,
   axis: Axis,
   value: number,
+  start = node,
 ): Fields | null {
-  const size = resized(node, axis, value)
+  const size = resized(node, axis, value, start)
   if (isGroup(node)) {
     scaleGroupTo(ed, node, size)
     return null

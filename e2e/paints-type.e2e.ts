@@ -1,0 +1,126 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Application, startApplication } from './application.ts'
+import { openEditor } from './editor.ts'
+import { at, draw, hex, read, undo } from './paints.ts'
+
+let app: Application
+beforeAll(async () => {
+  app = await startApplication()
+})
+afterAll(() => app?.stop())
+
+test('fonts are tried while they are looked through, and a weight of its own outlives the file', async () => {
+  const editor = await openEditor(app, 'Type')
+  let { page } = editor
+  const [text] = await draw(editor, [
+    {
+      type: 'TEXT',
+      transform: at(0, 0),
+      size: { x: 200, y: 40 },
+      fillPaints: [hex('#000000')],
+      fontSize: 24,
+      fontName: { family: 'Inter', style: 'Regular', postscript: '' },
+      textData: { characters: 'Weight of its own' },
+    },
+  ])
+  const label = () => page.evaluate(() => window.__quorixEditor!.engine.undoState().undoLabel)
+  const before = await label()
+  const name = async () => (await read(page, text!))?.fontName
+
+  await page.click('[aria-label="Font family"]')
+  const other = page.locator('.font-row:not([data-family="Inter"])').first()
+  await other.waitFor()
+  const family = await other.getAttribute('data-family')
+  await other.hover()
+  await expect.poll(async () => (await name())?.family).toBe(family)
+  await app.window.keyboard.press('Escape')
+  await expect.poll(name).toMatchObject({ family: 'Inter', style: 'Regular' })
+  expect(await label()).toBe(before)
+
+  await page.click('[aria-label="Type settings"]')
+  await page.click('[role=tab]:has-text("Variable")')
+  const weight = page.locator('[data-axis="wght"] input').first()
+  expect(await weight.inputValue()).toBe('400')
+  await weight.fill('350')
+  await weight.press('Enter')
+  expect(await read(page, text!)).toMatchObject({ fontVariations: [{ axisTag: 2003265652, value: 350 }] })
+  const ink = () =>
+    page.evaluate((node) => {
+      const seen = window.__quorixEditor!.engine.renderNodeThumbnailPixels({ node, maxSize: 400 })
+      return seen!.pixels.reduce((sum, value, i) => (i % 4 === 3 ? sum + value : sum), 0)
+    }, text!)
+  const light = await ink()
+  await undo(page)
+  expect(await ink()).toBeGreaterThan(light)
+  await page.evaluate(() => window.__quorixEditor!.engine.redo())
+  await editor.saved()
+  app = await app.restart()
+  page = (await openEditor(app, 'Type', editor.fileKey)).page
+  await expect.poll(ink).toBe(light)
+})
+
+test('words that are selected change alone', async () => {
+  const editor = await openEditor(app, 'Words')
+  const { page } = editor
+  const [text] = await draw(editor, [
+    {
+      type: 'TEXT',
+      transform: at(0, 0),
+      size: { x: 300, y: 40 },
+      fillPaints: [hex('#000000')],
+      fontSize: 20,
+      fontName: { family: 'Inter', style: 'Regular', postscript: '' },
+      textData: { characters: 'large small' },
+    },
+  ])
+  await editor.click(310, 110)
+  await app.window.keyboard.press('Enter')
+  await app.window.keyboard.press('Home')
+  for (let i = 0; i < 5; i++) await app.window.keyboard.press('Shift+ArrowRight')
+  const size = page.locator('input[aria-label="Font size"]')
+  await size.fill('40')
+  await size.press('Enter')
+  expect((await read(page, text!))?.textData?.styleOverrideTable).toMatchObject([{ fontSize: 40 }])
+  expect((await read(page, text!))?.fontSize).toBe(20)
+  // the layer as a whole has both sizes
+  await app.window.keyboard.press('Escape')
+  await expect.poll(() => size.getAttribute('placeholder')).toBe('Mixed')
+})
+
+test('effects are tried from the menu, and a drag in their settings is one step', async () => {
+  const editor = await openEditor(app, 'Effects')
+  const { page } = editor
+  const [box] = await draw(editor, [
+    { type: 'ROUNDED_RECTANGLE', transform: at(0, 0), fillPaints: [hex('#8080ff')] },
+  ])
+  const effects = async () => (await read(page, box!))?.effects ?? []
+  await page.click('[aria-label="Add effect"]')
+  await page.hover('[role=menuitem]:has-text("Inner shadow")')
+  await expect.poll(async () => (await effects()).map(({ type }) => type)).toEqual(['INNER_SHADOW'])
+  await page.hover('[role=menuitem]:has-text("Noise")')
+  await expect.poll(async () => (await effects()).map(({ type }) => type)).toEqual(['NOISE'])
+  await app.window.keyboard.press('Escape')
+  await expect.poll(effects).toEqual([])
+  await page.click('[aria-label="Add effect"]')
+  await page.click('[role=menuitem]:has-text("Drop shadow")')
+  expect(await effects()).toMatchObject([{ type: 'DROP_SHADOW', radius: 4, offset: { x: 0, y: 4 } }])
+
+  await page.click('[aria-label="Effect settings"]')
+  const slider = (await page.locator('[role=slider][aria-label="Blur slider"]').boundingBox())!
+  const { mouse, keyboard } = app.window
+  const y = slider.y + slider.height / 2
+  await mouse.move(slider.x + 10, y)
+  await mouse.down()
+  await mouse.move(slider.x + slider.width / 2, y, { steps: 6 })
+  await expect.poll(async () => (await effects())[0]?.radius).toBeGreaterThan(30)
+  await mouse.up()
+  await undo(page)
+  expect((await effects())[0]?.radius).toBe(4)
+  // given up in the middle, it leaves nothing behind
+  await mouse.move(slider.x + 10, y)
+  await mouse.down()
+  await mouse.move(slider.x + slider.width / 2, y, { steps: 6 })
+  await keyboard.press('Escape')
+  await mouse.up()
+  expect((await effects())[0]?.radius).toBe(4)
+})

@@ -1,0 +1,154 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Application, startApplication } from './application.ts'
+import { type EditorHands, openEditor } from './editor.ts'
+import { at, draw, hex, read, undo } from './paints.ts'
+
+let app: Application
+beforeAll(async () => {
+  app = await startApplication()
+})
+afterAll(() => app?.stop())
+
+const pixel = ({ page }: EditorHands, x: number, y: number) =>
+  page.evaluate(
+    ([left, top]) => {
+      const { engine } = window.__quorixEditor!
+      const seen = engine.renderRegionPixels({ x: left, y: top, w: 1, h: 1, width: 1, height: 1 })
+      return [...(seen?.pixels ?? [])].slice(0, 3)
+    },
+    [x, y] as const,
+  )
+
+test('a colour becomes a variable, another layer takes it, and the page switches its mode', async () => {
+  const editor = await openEditor(app, 'Modes')
+  const { page } = editor
+  const [first, second] = await draw(editor, [
+    { type: 'ROUNDED_RECTANGLE', transform: at(0, 0), fillPaints: [hex('#ff0000')] },
+    { type: 'ROUNDED_RECTANGLE', transform: at(200, 0), fillPaints: [hex('#00ff00')] },
+  ])
+  const select = (...refs: string[]) =>
+    page.evaluate((list) => window.__quorixEditor!.engine.setSelection(list), refs)
+
+  await select(first!)
+  await page.click('[data-paints="fillPaints"] .ds-color-swatch')
+  await page.click('[aria-label="Create color variable"]')
+  await page.locator('[data-ds="Popover"] [aria-label="Close"]').click()
+  const pill = page.locator('[data-paints="fillPaints"] [data-bound-variable]')
+  expect(await pill.getAttribute('data-bound-variable')).toBe('Color')
+
+  // found by typing, taken with Enter
+  await select(second!)
+  await page.click('[data-styles-button="fill"]')
+  await page.locator('.variable-list input').pressSequentially('col')
+  await page.locator('.variable-list input').press('Enter')
+  expect(await pill.getAttribute('data-bound-variable')).toBe('Color')
+  expect(await pixel(editor, 250, 50)).toEqual([255, 0, 0])
+
+  await page.evaluate(() => {
+    const { engine, variables } = window.__quorixEditor!
+    const [collection] = variables.get().collections
+    const [variable] = variables.get().variables
+    const [mode] = engine.runCommand('ADD_VARIABLE_MODE', {
+      collection: collection!.id,
+      name: 'Dark',
+    }).created
+    const value = { r: 0, g: 0, b: 1, a: 1 }
+    engine.runCommand('SET_VARIABLE_VALUE', { variable: variable!.id, mode, value })
+  })
+  await select()
+  await page.click('[aria-label="Apply variable mode"]')
+  await page.locator('[role=menuitem]').first().hover()
+  await page.click('[role^=menuitem]:has-text("Dark")')
+  expect(await pixel(editor, 250, 50)).toEqual([0, 0, 255])
+  expect(await page.locator('[data-mode-row]').count()).toBe(1)
+  await select(second!)
+  expect(await pill.locator('.ds-swatch > span').first().getAttribute('style')).toContain('rgb(0, 0, 255)')
+  await undo(page)
+  expect(await pixel(editor, 250, 50)).toEqual([255, 0, 0])
+})
+
+test('one corner leaves a bound radius, the others keep their variable, in one step', async () => {
+  const editor = await openEditor(app, 'Radius')
+  const { page } = editor
+  const [box] = await draw(editor, [
+    { type: 'ROUNDED_RECTANGLE', transform: at(0, 0), fillPaints: [hex('#888888')] },
+  ])
+  const [large, small] = await page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    const [collection] = engine.runCommand('CREATE_VARIABLE_COLLECTION', {}).created
+    const make = (name: string, value: number) =>
+      engine.runCommand('CREATE_VARIABLE', { collection, type: 'FLOAT', name, value }).created[0]!
+    return [make('large', 24), make('small', 4)]
+  })
+  const apply = async (field: string, name: string) => {
+    const around = page.locator(`[data-bind-field="${field}"]`)
+    await around.hover()
+    await around.locator('[aria-label="Apply variable"]').click()
+    await page.click(`[data-variable="${name}"]`)
+  }
+  const bound = () =>
+    page.evaluate((ref) => {
+      const all = window.__quorixEditor!.engine.boundVariables(ref)
+      return Object.fromEntries(all.map(({ target, variable }) => [target, variable]))
+    }, box!)
+
+  await apply('CORNER_RADIUS', 'large')
+  expect(await bound()).toEqual({ CORNER_RADIUS: large })
+  expect((await read(page, box!))?.cornerRadius).toBe(24)
+  await page.click('[aria-label="Individual corners"]')
+  // the corner shows the whole radius's variable, and takes another one by its pill
+  await page.locator('[data-bind-field="RECTANGLE_TOP_LEFT_CORNER_RADIUS"] .bound-pill-name').click()
+  await page.click('[data-variable="small"]')
+  expect(await bound()).toEqual({
+    RECTANGLE_TOP_LEFT_CORNER_RADIUS: small,
+    RECTANGLE_TOP_RIGHT_CORNER_RADIUS: large,
+    RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS: large,
+    RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS: large,
+  })
+  await undo(page)
+  expect(await bound()).toEqual({ CORNER_RADIUS: large })
+})
+
+test('a style made from a gradient is followed live by every layer that has it', async () => {
+  const editor = await openEditor(app, 'Styles')
+  const { page } = editor
+  const stops = [
+    { position: 0, color: { r: 1, g: 0, b: 0, a: 1 } },
+    { position: 1, color: { r: 0, g: 0, b: 1, a: 1 } },
+  ]
+  const gradient = { ...hex('#000000'), type: 'GRADIENT_LINEAR' as const, color: undefined, stops }
+  const refs = await draw(
+    editor,
+    Array.from({ length: 50 }, (_, i) => ({
+      type: 'ROUNDED_RECTANGLE' as const,
+      size: { x: 20, y: 20 },
+      transform: at((i % 10) * 30, Math.floor(i / 10) * 30),
+      fillPaints: [gradient],
+    })),
+  )
+  await page.click('[data-styles-button="fill"]')
+  await page.click('[aria-label="Create style"]')
+  await page.locator('[data-create-style] input').fill('Brand/Dawn')
+  await page.locator('[data-create-style] input').press('Enter')
+  const applied = page.locator('[data-applied-style="Brand/Dawn"]')
+  await applied.locator('button').first().click()
+
+  await page.click('[data-edit-style] ~ .style-values .ds-color-swatch')
+  const firsts = () =>
+    page.evaluate((list) => {
+      const nodes = window.__quorixEditor!.engine.readNodes(list, { fields: ['fillPaints'] })
+      return [...new Set(nodes.map(({ fillPaints }) => fillPaints?.[0]?.stops?.[0]?.position))]
+    }, refs)
+  expect(await firsts()).toEqual([0])
+  const stop = (await page.locator('.ds-stop').first().boundingBox())!
+  const { mouse } = app.window
+  await mouse.move(stop.x + stop.width / 2, stop.y + stop.height / 2)
+  await mouse.down()
+  await mouse.move(stop.x + stop.width / 2 + 50, stop.y + stop.height / 2, { steps: 5 })
+  const [dragged] = await firsts()
+  expect(dragged).toBeGreaterThan(0.1)
+  await mouse.up()
+  await undo(page)
+  expect(await firsts()).toEqual([0])
+  expect((await read(page, refs[49]!))?.styleIdForFill?.guid).toBeTruthy()
+})

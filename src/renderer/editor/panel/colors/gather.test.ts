@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest'
+import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
+import type { Engine, NodeRecord } from '../../../../../engine/index.ts'
+import type { Paint } from '../../images/paints.ts'
+import { selectionColorsOf } from './gather.ts'
+import { recolor } from './write.ts'
+
+const paint = (r: number, more: Partial<Paint> = {}): Paint => ({
+  type: 'SOLID',
+  color: { r, g: 0, b: 0, a: 1 },
+  opacity: 1,
+  visible: true,
+  ...more,
+})
+
+const nodes = documentOf(
+  layer('1:1', '0:1', '!', { type: 'FRAME', fillPaints: [paint(1)] }),
+  layer('1:2', '1:1', '!', { fillPaints: [paint(1, { opacity: 0.5 })], strokePaints: [paint(0.2)] }),
+  layer('1:3', '1:1', '"', { visible: false, fillPaints: [paint(0.3)] }),
+  layer('1:4', '1:1', '#', { mask: true, fillPaints: [paint(0.4)] }),
+  layer('1:5', '1:1', '$', { type: 'BOOLEAN_OPERATION', fillPaints: [paint(0.2)] }),
+  layer('1:6', '1:5', '!', { fillPaints: [paint(0.6)] }),
+  layer('1:7', '1:1', '%', { fillPaints: [paint(0.7, { visible: false })] }),
+)
+
+test('a selection has each colour that is seen in it, with every place it is used', () => {
+  const engine = testEngine(nodes) as unknown as Engine
+  const frame = engine.readNode('1:1') as NodeRecord
+  const { show, colors } = selectionColorsOf(engine, [frame], 100)
+  expect(show).toBe(true)
+  expect(colors.map(({ key, uses }) => [key, uses.map(({ guid }) => guid)])).toEqual([
+    ['#330000 1000', ['1:2', '1:5']],
+    ['#ff0000 500', ['1:2']],
+    ['#ff0000 1000', ['1:1']],
+  ])
+  expect(selectionColorsOf(engine, [frame], 3)).toMatchObject({ overLimit: true, colors: [] })
+})
+
+test('a new colour leaves each paint its own opacity, and passes over what is gone', () => {
+  const node: NodeRecord = { guid: '1:1', type: 'FRAME', fillPaints: [paint(1, { opacity: 0.3 })] }
+  const uses = [
+    { guid: '1:1', field: 'fillPaints', index: 0 },
+    { guid: '1:1', field: 'fillPaints', index: 4 },
+    { guid: '1:9', field: 'fillPaints', index: 0 },
+  ] as const
+  const changed = recolor([node], uses, { color: { r: 0, g: 1, b: 0 } })
+  expect([...changed]).toEqual([
+    ['1:1', { fillPaints: [{ ...paint(1, { opacity: 0.3 }), color: { r: 0, g: 1, b: 0, a: 1 } }] }],
+  ])
+})

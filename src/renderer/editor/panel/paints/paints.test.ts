@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest'
+import { type Paint, toPicker } from '../../images/paints.ts'
+import { cropOf, cropped, withCrop, zoomed } from './crop.ts'
+import { editedPaint } from './edit.ts'
+import { swatchColors } from './swatches.ts'
+
+const color = (r: number) => ({ r, g: 0, b: 0, a: 1 })
+const alias = { dataType: 'ALIAS', value: { alias: { guid: '1:9' } } } as Paint['colorVar']
+
+test('a colour chosen by hand leaves its variable, another opacity does not', () => {
+  const bound: Paint = { type: 'SOLID', color: color(1), opacity: 1, colorVar: alias }
+  const picker = toPicker(bound)
+  expect(editedPaint(bound, { ...picker, opacity: 0.5 }).colorVar).toEqual(alias)
+  expect(editedPaint(bound, { ...picker, color: color(0.5) }).colorVar).toBeUndefined()
+})
+
+test('a gradient keeps the variables of the stops that were only moved', () => {
+  const stops = [
+    { color: color(1), position: 0 },
+    { color: color(0), position: 1 },
+  ]
+  const stopsVar = stops.map((stop) => ({ ...stop, colorVar: alias }))
+  const gradient: Paint = { type: 'GRADIENT_LINEAR', stops, stopsVar } as Paint
+  const edited = editedPaint(gradient, {
+    ...toPicker(gradient),
+    stops: [
+      { color: color(1), position: 0.2 },
+      { color: color(0.5), position: 1 },
+    ],
+  })
+  expect(edited.stopsVar).toEqual([
+    { color: color(1), position: 0.2, colorVar: alias },
+    { color: color(0.5), position: 1 },
+  ])
+})
+
+test('cropping starts from what the picture showed, and stays inside it', () => {
+  const wide: Paint = {
+    type: 'IMAGE',
+    imageScaleMode: 'FILL',
+    originalImageWidth: 400,
+    originalImageHeight: 100,
+  }
+  const free = cropped(wide, { x: 50, y: 50 })
+  expect(cropOf(free)).toEqual({ x: 0.375, y: 0, w: 0.25, h: 1 })
+  const near = zoomed(cropOf(free), 2)
+  expect(near).toEqual({ x: 0.4375, y: 0.25, w: 0.125, h: 0.5 })
+  expect(cropOf(withCrop(free, near))).toEqual(near)
+})
+
+test('swatches hold each colour once, see-through ones with their alpha', () => {
+  const style = (fillPaints: Paint[]) => ({ kind: 'FILL' as const, node: { fillPaints } as never })
+  const found = swatchColors(
+    [
+      { id: 'a', type: 'COLOR' },
+      { id: 'b', type: 'FLOAT' },
+    ],
+    [
+      style([
+        { type: 'SOLID', color: color(1) },
+        { type: 'SOLID', color: color(0), visible: false },
+      ]),
+      style([{ type: 'SOLID', color: color(0), opacity: 0.5 }]),
+      style([{ type: 'GRADIENT_LINEAR' }]),
+    ],
+    () => color(1),
+  )
+  expect(found).toEqual(['#ff0000', 'rgba(0, 0, 0, 0.5)'])
+})

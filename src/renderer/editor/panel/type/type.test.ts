@@ -1,0 +1,94 @@
+import { describe, expect, test } from 'vitest'
+import type { FontFaceEntry } from '../../../../shared/fonts/face.ts'
+import { axisSteps, axisStops } from './axes.ts'
+import { type FontFamilyEntry, filterFamilies, fontFilterMenu } from './families.ts'
+import { switched } from './features.ts'
+import { OFFSET_LIMITS, parseMetric, pendingUpgrades } from './metrics.ts'
+
+const family = (name: string, more: Partial<FontFamilyEntry> = {}): FontFamilyEntry => ({
+  family: name,
+  styles: ['Regular'],
+  faces: [{ variable: false } as FontFaceEntry],
+  source: 'google',
+  variable: false,
+  ...more,
+})
+const names = (list: FontFamilyEntry[]) => list.map((each) => each.family)
+
+test('families are found by words, those that begin with the first one before the others', () => {
+  const list = [
+    family('Beta Alpha'),
+    family('Alpha Sans'),
+    family('Alphabet'),
+    family('.Alpha', { source: 'local' }),
+  ]
+  expect(names(filterFamilies(list, 'all', 'alp'))).toEqual(['Alpha Sans', 'Alphabet', 'Beta Alpha'])
+  expect(names(filterFamilies(list, 'all', ''))).toContain('.Alpha')
+  const used = new Map([
+    ['alphabet', 3],
+    ['alpha sans', 7],
+  ])
+  expect(names(filterFamilies(list, 'file', '', used))).toEqual(['Alpha Sans', 'Alphabet'])
+})
+
+test('families that are no letters to set text in stay out, unless somebody installed them', () => {
+  const list = [
+    family('Playwrite US Modern'),
+    family('Playwrite DE Grund'),
+    family('Noto Charted'),
+    family('Playwrite DE Grund', { source: 'local' }),
+    family('Empty', { styles: [] }),
+  ]
+  expect(filterFamilies(list, 'all', '')).toEqual([list[0], list[3]])
+})
+
+test('the filter menu ends without a line when nothing follows', () => {
+  const ids = fontFilterMenu(null, { local: false }).map((entry) =>
+    entry === '-' ? '-' : 'id' in entry && entry.id,
+  )
+  expect(ids).toEqual(['all', '-', 'file', '-', 'popular', 'google', 'variable'])
+})
+
+describe('lengths of underlines', () => {
+  const px = (value: number) => ({ value, units: 'PIXELS' as const })
+  const pct = (value: number) => ({ value, units: 'PERCENT' as const })
+  test.each([
+    ['%', px(2), 16, pct(12.5)],
+    ['px', pct(10), 16, px(1.6)],
+    ['px', null, 20, px(1)],
+    ['au', px(2), 16, null],
+    ['-2.5PX', null, 16, px(-2.5)],
+    ['10 %', null, 16, pct(10)],
+    ['3', px(1), 16, px(3)],
+    ['3', null, 16, pct(3)],
+    ['900%', null, 16, pct(200)],
+    ['p', null, 16, undefined],
+    ['5.', null, 16, undefined],
+  ] as const)('"%s"', (typed, current, size, meant) => {
+    expect(parseMetric(typed, current, 0.05, OFFSET_LIMITS, size)).toEqual(meant)
+  })
+})
+
+test('an axis is marked where its named values stand apart', () => {
+  const weight = { tag: 'wght', name: 'Weight', min: 100, max: 900, default: 400 }
+  const hundreds = [100, 200, 300, 400, 500, 600, 700, 800, 900]
+  expect(axisSteps(weight)).toEqual({ step: 10, big: 100 })
+  expect(axisStops({ ...weight, instances: hundreds })).toEqual([100, 400, 600, 800])
+})
+
+test('a feature at its default stands in neither list', () => {
+  expect(switched('liga', true, true, [], ['LIGA'])).toEqual({
+    toggledOnOTFeatures: null,
+    toggledOffOTFeatures: null,
+  })
+  expect(switched('ss01', true, false, ['ZERO'], []).toggledOnOTFeatures).toEqual(['ZERO', 'SS01'])
+})
+
+test('only texts that bear a version can be behind', () => {
+  const node = { guid: '1:1', type: 'TEXT' } as const
+  expect(pendingUpgrades(node)).toEqual([])
+  expect(pendingUpgrades({ ...node, textUserLayoutVersion: 0, textBidiVersion: 9 })).toEqual([
+    'layout',
+    'bidi',
+  ])
+})
