@@ -9,7 +9,7 @@ type At = readonly [x: number, y: number]
 export interface Drawing {
   app: Application
   hands: EditorHands
-  step: Step
+  step?: Step
   /** The screen's corner on the canvas, in the frame's pixels; one of them is one unit of the document. */
   at: At
 }

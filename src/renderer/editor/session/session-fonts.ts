@@ -121,7 +121,10 @@ export function useMissingFonts(): FontName[] {
   const { engine } = useEditor()
   const missing = useSyncExternalStore(pageFonts.onMissingChange, missingNow)
   const [used, setUsed] = useState<FontName[]>([])
+  const some = missing.length > 0
   useEffect(() => {
+    // looking through every text is only worth it when there is something to look for
+    if (!some) return setUsed([])
     let timer: ReturnType<typeof setTimeout> | undefined
     const read = () => {
       if (!engine.destroyed) setUsed(engine.documentFonts())
@@ -135,7 +138,7 @@ export function useMissingFonts(): FontName[] {
       clearTimeout(timer)
       off()
     }
-  }, [engine])
+  }, [engine, some])
   // a font that was asked for and is used no more isn't missed
   const gone = new Set(missing.map((font) => keyOf(font).toLowerCase()))
   return used.filter((font) => gone.has(keyOf(font).toLowerCase()))

@@ -5,13 +5,15 @@ const QUIET_MS = 20_000
 const LEAST_INTERVAL_MS = 120_000
 /** A snapshot that once took longer isn't taken while somebody waits for the tab to close. */
 const FLUSH_BUDGET_MS = 1500
-const AFTER_OPEN_MS = 10_000
 const IDLE_MS = 4000
 
-/** The whole document as the engine has it; null while a step is open. */
+/**
+ * The whole document as the engine has it; null while a step is open. Without the outlines of its texts: nobody
+ * reads them back, and making them holds a large document up for seconds.
+ */
 export function captureSnapshot({ engine }: EditorController): Uint8Array | null {
   if (engine.destroyed || !engine.idle()) return null
-  const bytes = engine.encodeDocumentKiwi({ derived: true })
+  const bytes = engine.encodeDocumentKiwi()
   return bytes.length > 0 ? bytes : null
 }
 
@@ -19,10 +21,10 @@ export function captureSnapshot({ engine }: EditorController): Uint8Array | null
  * Hands the store the engine's document after quiet times: the next open then reads one piece instead of a long
  * journal, and a change the store refused gets there after all.
  */
-export function trackSnapshot(ed: EditorController, { owed = false } = {}): () => void {
+export function trackSnapshot(ed: EditorController): () => void {
   const { source, engine } = ed
   if (!source.saveSnapshot) return () => {}
-  let stale = owed
+  let stale = false
   let refused = false
   let cost = 0
   let savedAt = Number.NEGATIVE_INFINITY
@@ -63,7 +65,6 @@ export function trackSnapshot(ed: EditorController, { owed = false } = {}): () =
     saving = null
   }
 
-  if (stale) schedule(AFTER_OPEN_MS)
   const offs = [
     engine.on('DOCUMENT_CHANGED', () => {
       stale = true

@@ -96,7 +96,7 @@ export async function openEditor(
     started.add(attachCanvasInput(ed, parts.canvas, (event) => runFromText(ed, event)))
     started.add(attachViewInsets(engine, parts.canvas, parts.view))
     if (!restoreUiState(ed)) showFirst(engine, options.initialView, parts.view)
-    attach(ed, parts, started, prepared)
+    attach(ed, parts, started)
     return { ed, close: () => started.end() }
   } catch (error) {
     started.end()
@@ -157,7 +157,7 @@ function showFirst(engine: Engine, view: InitialView, element: HTMLElement) {
   engine.setCamera(camera)
 }
 
-function attach(ed: EditorController, parts: EditorParts, started: Started, prepared?: PreparedDocument) {
+function attach(ed: EditorController, parts: EditorParts, started: Started) {
   const { engine, source } = ed
   started.add(followColleagues(ed))
   started.add(ed.images.attach())
@@ -165,8 +165,7 @@ function attach(ed: EditorController, parts: EditorParts, started: Started, prep
   started.add(trackUiState(ed))
   started.add(attachPageCameras(ed))
   started.add(trackThumbnail(ed))
-  const owed = prepared?.raw ? prepared.raw.derivedDataVersion === 0 : false
-  started.add(trackSnapshot(ed, { owed }))
+  started.add(trackSnapshot(ed))
 
   started.add(attachViewOptions(ed))
   syncEngine(ed)

@@ -10,6 +10,7 @@ import { convert } from './convert.ts'
 import { ds } from './ds.ts'
 import { editor } from './editor.ts'
 import { files } from './files.ts'
+import { layers } from './layers.ts'
 import { looks } from './looks.ts'
 import { panels } from './panels.ts'
 import { settings } from './settings.ts'
@@ -32,6 +33,7 @@ export const TR: Catalogue = {
   ...assets,
   ...looks,
   ...panels,
+  ...layers,
   ...commands,
   ...editor,
   ...tools,
