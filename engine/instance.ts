@@ -123,7 +123,6 @@ export class EngineInstance implements Instance, StepsHost {
   /** A Social page's grids of posts. */
   board: readonly BoardGrid[] = []
   boardDrop: { grid: string; ids: string[] } | null = null
-  lacking = new Set<string>()
   readonly layerLog = new LayerLog()
   /** The text behind the last failure. */
   lastError = ''

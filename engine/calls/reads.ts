@@ -230,12 +230,7 @@ export const readCalls: Calls = {
     ...textStats(),
     ...it.canvas?.stats(),
   }),
-  takeLacking(it) {
-    const refs = [...new Set([...it.lacking, ...it.doc.lacking])]
-    it.lacking.clear()
-    it.doc.lacking.clear()
-    return refs
-  },
+  takeLacking: (it) => it.doc.takeLacking(),
   deriveNext(it, ms) {
     const until = performance.now() + ms
     for (const page of it.unlaidPages()) {
@@ -244,7 +239,9 @@ export const readCalls: Calls = {
     }
     return false
   },
-  setPartial() {},
+  setPartial(it, { subset }) {
+    it.doc.partial = subset
+  },
 }
 
 /** Reads answer laid-out values, on pages nobody has shown yet too. */

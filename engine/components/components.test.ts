@@ -71,3 +71,16 @@ test('the structure inside an instance is closed', () => {
   expect(engine.readNode(LABEL)!.visible).toBe(false)
   expect(engine.readNode('2:3')!.visible).not.toBe(false)
 })
+
+test('a part of a document names what it lacks once', () => {
+  const part = { ...COMPONENTS_DOCUMENT }
+  part.nodeChanges = part.nodeChanges.filter(({ guid }) => guid !== '2:1' && guid !== '2:3')
+  const engine = testEngine()
+  engine.setPartial({ subset: true })
+  engine.load(part)
+  engine.readNodes(['0:1'], { subtree: true })
+  expect(engine.takeLacking()).toEqual(['2:1'])
+  engine.setProps(['3:1'], { name: 'Still without' })
+  engine.readNode('3:1')
+  expect(engine.takeLacking()).toEqual([])
+})

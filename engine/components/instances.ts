@@ -96,7 +96,7 @@ function lookOf(slot: Sub): Partial<Fields> {
 
 function noteLacking({ rec, doc }: DocNode) {
   const id = rec.overriddenSymbolID ?? rec.symbolData?.symbolID
-  if (id && !doc.node(id)) (doc as DocRecords).lacking.add(`${id.sessionID}:${id.localID}`)
+  if (id && !doc.node(id)) (doc as DocRecords).lacks(id)
 }
 
 /** The effective record of any layer, absent fields absent, with the box after layout. */

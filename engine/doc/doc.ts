@@ -50,8 +50,10 @@ export class Doc implements DocView {
   marked = new Map<DocNode, number>()
   /** What layout moved since the open write began. */
   placed = new Set<DocNode>()
-  /** Components that instances show and nobody has. */
-  readonly lacking = new Set<string>()
+  /** Part of a larger document: what is missing here may be there. */
+  partial = false
+  /** Nodes that others refer to and that aren't here; false once pages were told of them. */
+  readonly #lacking = new Map<string, boolean>()
   changes: Changes = noChanges()
   /**
    * What paint orders have to catch up with: layers with new boxes or looks, layers that came to a list or left
@@ -69,6 +71,18 @@ export class Doc implements DocView {
   }
 
   // ---------------------------------------------------------------- reading
+
+  lacks({ sessionID, localID }: GUID) {
+    const key = `${sessionID}:${localID}`
+    if (this.partial && !this.#lacking.has(key)) this.#lacking.set(key, true)
+  }
+
+  /** Missing nodes that nobody was told of yet; each is told once. */
+  takeLacking(): string[] {
+    const news = [...this.#lacking].filter(([key, fresh]) => fresh && !this.node(key)).map(([key]) => key)
+    for (const key of this.#lacking.keys()) this.#lacking.set(key, false)
+    return news
+  }
 
   node(ref: string | GUID | null | undefined): DocNode | null {
     if (ref == null) return null
@@ -177,6 +191,7 @@ export class Doc implements DocView {
     this.recent.clear()
     this.marked.clear()
     this.placed.clear()
+    this.#lacking.clear()
     this.changes = noChanges()
     for (const set of Object.values(this.stale)) set.clear()
     this.blobs = BlobPool.of(blobs)
