@@ -4,6 +4,7 @@ import { IDENTITY, moved } from '../doc/matrix.ts'
 import { chain, type DocNode } from '../doc/node.ts'
 import { sameValue } from '../doc/values.ts'
 import { type Edits, hasKeys, type NodeEdit } from './change.ts'
+import { itemsBack } from './items.ts'
 
 /**
  * Takes a step's edits back where they still stand: what somebody else wrote since stays. The caller keeps the
@@ -65,7 +66,12 @@ function standingFields(doc: Doc, node: DocNode, edit: NodeEdit): Record<string,
   const before = edit.before as Record<string, unknown>
   const after = edit.after as Record<string, unknown>
   for (const field in before) {
-    if (!sameValue(node.rec[field as keyof NodeChange], after[field])) continue
+    const now = node.rec[field as keyof NodeChange]
+    if (!sameValue(now, after[field])) {
+      const items = itemsBack(field, now, after[field], before[field])
+      if (items) fields[field] = items.value
+      continue
+    }
     if (field === 'parentIndex' && closesCircle(doc, node, before[field] as NodeChange['parentIndex']))
       continue
     fields[field] = before[field]
