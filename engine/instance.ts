@@ -59,6 +59,9 @@ export const DEFAULT_VIEW: Required<ViewOptions> = {
   ctrlClickMenus: false,
 }
 
+/** A document with more nodes opens with the boxes it was stored with; layout follows in slices. */
+const MOST_AT_ONCE = 4000
+
 /** A command or write that was refused with a reason. */
 export class Refused extends Error {
   constructor(readonly refusal: Refusal) {
@@ -135,6 +138,8 @@ export class EngineInstance implements Instance, StepsHost {
   #events: EngineEvent[] = []
   #told: { page: string | null; refs: readonly string[]; undo: UndoState }
   #laidPages = new Set<DocNode>()
+  /** By page, the layers on large ones whose boxes are still those of their records. */
+  readonly #owed = new Map<DocNode, Set<DocNode>>()
   #scenes = new Map<DocNode, PageScene>()
   /** Whether the next tick has something new to draw. */
   dirty = true
@@ -225,7 +230,7 @@ export class EngineInstance implements Instance, StepsHost {
     this.mode?.end()
     this.#page = page.key
     this.hover = null
-    this.layOut(page as DocNode)
+    this.#open(page as DocNode)
     this.canvas?.pageShown()
     this.redraw()
   }
@@ -269,9 +274,9 @@ export class EngineInstance implements Instance, StepsHost {
     hooks.layout(doc, marked)
   }
 
-  /** The paint order of a page, with boxes that are right now. */
+  /** The paint order of a page, with boxes that are right now; those of a large page just opened follow soon. */
   scene(page: DocNode): PageScene {
-    this.layOut(page)
+    this.#open(page)
     this.settle()
     let scene = this.#scenes.get(page)
     if (!scene) this.#scenes.set(page, (scene = new PageScene(this.doc, page)))
@@ -301,12 +306,57 @@ export class EngineInstance implements Instance, StepsHost {
     pages.clear()
   }
 
-  /** A page is laid out whole when it is first shown or read. */
-  layOut(page: DocNode) {
+  /** A page is laid out when it is first shown or read: a small one at once, a large one while it shows already. */
+  #open(page: DocNode) {
     if (this.#laidPages.has(page)) return
     this.#laidPages.add(page)
+    if (this.doc.size > MOST_AT_ONCE) {
+      this.#owed.set(page, new Set(page.nodes))
+      return
+    }
     this.doc.marked.set(page, 255)
+  }
+
+  layOut(page: DocNode, until = Number.POSITIVE_INFINITY) {
+    this.#open(page)
+    this.#layOutRest(page, until)
     this.settle()
+  }
+
+  /** Whether some layers still have the boxes that they were stored with. */
+  get owesLayout(): boolean {
+    return this.#owed.size > 0
+  }
+
+  /** Goes on with the layout of large pages until the time is up. */
+  layOutOwed(until = Number.POSITIVE_INFINITY) {
+    for (const page of this.#owed.keys()) if (!this.#layOutRest(page, until)) return
+  }
+
+  #layOutRest(page: DocNode, until: number): boolean {
+    const owed = this.#owed.get(page)
+    if (!owed) return true
+    for (const layer of owed) {
+      owed.delete(layer)
+      if (layer.page) this.doc.marked.set(layer, 255)
+      if (until === Number.POSITIVE_INFINITY) continue
+      this.settle()
+      if (performance.now() >= until) break
+    }
+    this.settle()
+    if (owed.size) return false
+    this.#owed.delete(page)
+    return true
+  }
+
+  /** Lays out what a layer lies in, for somebody who reads it. */
+  layOutAround({ node }: Layer) {
+    if (!node.page) return
+    this.#open(node.page as DocNode)
+    const owed = this.#owed.get(node.page as DocNode)
+    // the last two are the page and the document
+    const top = owed && (chain(node).at(-3) as DocNode | undefined)
+    if (top && owed.delete(top)) this.doc.marked.set(top, 255)
   }
 
   /** Pages nobody looked at yet. */
@@ -330,7 +380,9 @@ export class EngineInstance implements Instance, StepsHost {
 
   /** Texts set in another face now: measured and drawn anew. */
   fontsChanged() {
-    for (const page of this.#laidPages) this.doc.marked.set(page, 255)
+    const pages = [...this.#laidPages]
+    this.#laidPages.clear()
+    for (const page of pages) this.#open(page)
     hooks.fontsBound(this)
     this.canvas?.lookChanged()
     this.redraw()
@@ -342,6 +394,7 @@ export class EngineInstance implements Instance, StepsHost {
     this.mode = null
     this.#selections.clear()
     this.#laidPages.clear()
+    this.#owed.clear()
     this.#scenes.clear()
     this.#actor = null
     this.hover = null
@@ -349,7 +402,8 @@ export class EngineInstance implements Instance, StepsHost {
     hooks.loaded(this.doc)
     const shown = this.doc.node(page) ?? this.doc.pages[0] ?? null
     this.#page = shown?.key ?? null
-    if (shown) this.layOut(shown as DocNode)
+    if (shown) this.#open(shown as DocNode)
+    this.settle()
     this.doc.changes.pages = true
     this.doc.changes.groups.clear()
     this.#told = {
@@ -511,7 +565,7 @@ export class EngineInstance implements Instance, StepsHost {
     if (shown?.page === shown && shown) return
     const next = this.doc.pages[0] ?? null
     this.#page = next?.key ?? null
-    if (next) this.layOut(next as DocNode)
+    if (next) this.#open(next as DocNode)
     this.canvas?.pageShown()
   }
 }

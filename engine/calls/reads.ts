@@ -66,9 +66,13 @@ export const readCalls: Calls = {
       if (!subtree || (visibleOnly && !layer.get('visible'))) return
       for (const child of layer.children) if (!visibleOnly || child.get('visible')) add(child)
     }
+    // whoever lists names needs no boxes
+    const named = fields?.every((field) => field === 'name') && !subtree
     for (const ref of refs) {
-      const layer = ready(it, ref)
-      if (layer) add(layer)
+      const layer = named ? it.doc.layer(ref) : ready(it, ref)
+      if (!layer) continue
+      if (subtree && layer.node.type === 'CANVAS') it.layOut(layer.node as DocNode)
+      add(layer)
     }
     return rows
   },
@@ -235,9 +239,9 @@ export const readCalls: Calls = {
     const until = performance.now() + ms
     for (const page of it.unlaidPages()) {
       if (performance.now() >= until) return true
-      it.layOut(page)
+      it.layOut(page, until)
     }
-    return false
+    return it.owesLayout
   },
   setPartial(it, { subset }) {
     it.doc.partial = subset
@@ -248,8 +252,7 @@ export const readCalls: Calls = {
 export function ready(it: EngineInstance, ref: string): Layer | null {
   const layer = it.doc.layer(ref)
   if (!layer) return null
-  const { page } = layer.node
-  if (page) it.layOut(page as DocNode)
+  it.layOutAround(layer)
   it.settle()
   return layer
 }

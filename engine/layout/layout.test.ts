@@ -251,3 +251,34 @@ test('a group that fills scales what lies in it, and stays so when it is stored'
   copy.loadKiwi(engine.encodeDocumentKiwi())
   expect(boxes(copy)).toEqual(filled)
 })
+
+test('a large page opens with its stored boxes, and whoever reads or writes gets the right ones', () => {
+  const list: EngineNodeChange[] = []
+  for (let i = 0; i < 30; i++) {
+    const frame = `2:${i * 200 + 1}`
+    const key = String.fromCharCode(40 + i)
+    list.push(layer(frame, '0:1', key, { ...row({ stackSpacing: 5 }), size: { x: 900, y: 100 } }))
+    for (let k = 0; k < 150; k++)
+      list.push(
+        layer(
+          `2:${i * 200 + 2 + k}`,
+          frame,
+          `${key}${String.fromCharCode(33 + (k >> 4), 40 + (k & 15))}`,
+          {},
+        ),
+      )
+  }
+  const engine = testEngine(documentOf(...list))
+  const { it } = engine
+  const placeOf = (ref: string) => it.doc.node(ref)?.transform.m02
+  expect(it.owesLayout).toBe(true)
+  expect(placeOf('2:3')).toBe(0)
+  expect(engine.readNode('2:3')?.transform?.m02).toBe(105)
+  // the frames that nobody looked at are still to come
+  expect(placeOf('2:203')).toBe(0)
+  it.layOutOwed(performance.now())
+  expect(it.owesLayout).toBe(true)
+  engine.setProps(['2:3'], { opacity: 0.5 })
+  expect(it.owesLayout).toBe(false)
+  expect(placeOf('2:5803')).toBe(105)
+})

@@ -10,6 +10,9 @@ import { hooks } from '../parts.ts'
 import { purgeTexts, startText, texts } from '../text/texts.ts'
 import type { ModuleAssets } from './assets.ts'
 
+/** Of each frame, for the layout of a page that shows already. */
+const LAYOUT_MS = 8
+
 /** Must equal the wrapper's number. */
 export const ABI_VERSION = 1
 
@@ -122,13 +125,15 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
 
   put('needsFrame', (handle: number) => {
     const it = instances.get(handle)
-    return !!it?.canvas && (it.dirty || it.glide !== null || it.canvas.unfinished)
+    return !!it?.canvas && (it.dirty || it.glide !== null || it.canvas.unfinished || it.owesLayout)
   })
   put('tick', (handle: number) => {
     const it = instances.get(handle)
     if (!it?.canvas) return 0
     it.input?.tick()
     if (it.glide && !it.glide.step()) it.glide = null
+    // the first picture comes before everything else
+    if (it.owesLayout && !it.dirty) it.layOutOwed(performance.now() + LAYOUT_MS)
     it.settle()
     return it.dirty || it.canvas.unfinished ? TICK_NEEDS_RENDER : 0
   })
@@ -141,7 +146,7 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
   put('nextFrameDelay', (handle: number) => {
     const it = instances.get(handle)
     if (!it?.canvas) return -1
-    if (it.dirty || it.glide || it.canvas.unfinished) return 0
+    if (it.dirty || it.glide || it.canvas.unfinished || it.owesLayout) return 0
     const wanted = [it.mode?.nextFrame?.(), ...hooks.chrome.map((layer) => layer.nextFrame?.(it))]
     const delays = wanted.filter((delay) => typeof delay === 'number')
     return delays.length > 0 ? Math.min(...delays) : -1
