@@ -66,6 +66,23 @@ test('a field over layers that differ steps, scrubs and computes from the own va
   await type('Top left corner radius', '6')
   expect(await values(both, 'invertedCornerMask')).toEqual([14, 14])
   expect((await hands.node(A)).rectangleTopLeftCornerRadius).toBe(6)
+
+  // corners of one layer that differ keep their differences, and dragging them away ends at none
+  await hands.select([A])
+  await type('Corner radius', '4')
+  await type('Top left corner radius', '9')
+  await field('Corner radius').click()
+  await page.keyboard.press('ArrowUp')
+  const corners = async () => {
+    const { rectangleTopLeftCornerRadius: left, rectangleBottomRightCornerRadius: right } =
+      await hands.node(A)
+    return [left, right]
+  }
+  expect(await corners()).toEqual([10, 5])
+  await scrub('Corner radius', -60)
+  await page.mouse.up()
+  expect(await corners()).toEqual([0, 0])
+  expect((await hands.node(A)).invertedCornerMask ?? 0).toBe(0)
 })
 
 test('place, turn and size read and write what the engine has', async () => {
@@ -92,6 +109,15 @@ test('place, turn and size read and write what the engine has', async () => {
   await type('Height', '0')
   expect((await node(B)).size!.y).toBeCloseTo(0.01)
   expect(await hands.undo()).toBe('Height')
+
+  // a size dragged down to nothing and back keeps its proportions
+  const at = await hands.scrub('Width', -600)
+  expect((await node(B)).size!.x).toBeCloseTo(0.01)
+  await page.mouse.move(at.x + 40, at.y, { steps: 5 })
+  await page.mouse.up()
+  const { x: width, y: height } = (await node(B)).size!
+  expect(width / height).toBeCloseTo(2)
+  expect(await hands.undo()).toBe('Width')
 
   // another selection in the middle of a gesture keeps what was reached, and takes no part in it
   await hands.scrub('X-position', 30)

@@ -53,7 +53,7 @@ export function panelOf(page: Page | Frame, { keyboard, mouse }: Page) {
       await field(label).fill(text)
       await keyboard.press('Enter')
     },
-    /** Drags a field's icon sideways; the caller lets go, or gives up. */
+    /** Drags a field's icon sideways; the caller lets go, or gives up. Answers where it began. */
     async scrub(label: string, distance: number) {
       const input = page.getByRole('textbox', { name: label, exact: true })
       const root = panel.locator('[data-ds="NumericInput"]', { has: input })
@@ -62,6 +62,7 @@ export function panelOf(page: Page | Frame, { keyboard, mouse }: Page) {
       await mouse.move(x, y)
       await mouse.down()
       await mouse.move(x + distance, y, { steps: 5 })
+      return { x, y }
     },
     undo: () =>
       page.evaluate(() => {

@@ -94,7 +94,8 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
   const field = (axis: Axis) => {
     const label = axis === 'x' ? 'Width' : 'Height'
     const sizing = commonSizing({ nodes, parents }, axis)
-    const resize = (node: NodeRecord, value: number) => sizeFields(ed, node, parentOf(ed, node), axis, value)
+    const resize = (node: NodeRecord, value: number, start: NodeRecord) =>
+      sizeFields(ed, node, parentOf(ed, node), axis, value, start)
     const word = sizing === 'HUG' ? t('Hug') : sizing === 'FILL' ? t('Fill') : null
     return (
       <VariableField
