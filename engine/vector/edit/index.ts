@@ -45,6 +45,8 @@ export function installEdit(hooks: Hooks): void {
       const edit = editOf(it, layer, EDITABLE)
       if (!edit) return E_INVALID
       it.setMode(edit)
+      // an edit that was open says that it ended only now
+      edit.changed()
       return OK
     },
     setVectorEditTool(it, tool) {
