@@ -162,6 +162,13 @@ test('free layers keep an even space, and a group scales what is in it', async (
   await page.evaluate(() => window.__quorixEditor!.engine.command('GROUP'))
   await type('Width', '680')
   expect((await node(C)).size!.x).toBeCloseTo(200)
+  expect(await hands.undo()).toBe('Width')
+  // through nothing and back
+  const at = await hands.scrub('Width', -900)
+  await page.mouse.move(at.x, at.y, { steps: 4 })
+  await page.mouse.up()
+  expect((await node(C)).size!.x).toBeCloseTo(100)
+  await type('Width', '680')
   const [group] = await hands.selection()
   expect((await node(group!)).size!.x).toBeCloseTo(680)
   expect(await field('Horizontal spacing').inputValue()).toBe('40')

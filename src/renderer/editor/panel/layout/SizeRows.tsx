@@ -16,8 +16,10 @@ import {
   ToggleIconButton,
   useT,
 } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { isGroup } from '../../controller/geometry.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { editEach, FINAL, perLayer, writeEach } from '../handlers.ts'
+import { editEach, FINAL, type FieldHandlers, perLayer, writeEach } from '../handlers.ts'
 import { parentOf } from '../hooks.ts'
 import { mixed, mixedNumber, refsOf, roundPanel } from '../mixed.ts'
 import { VariableField } from '../VariableField.tsx'
@@ -82,20 +84,40 @@ interface DimensionsProps extends RowProps {
   onLimit: (axis: Axis) => void
 }
 
+function sizeHandlers(ed: EditorController, nodes: readonly NodeRecord[], axis: Axis): FieldHandlers {
+  const handlers = perLayer(
+    ed,
+    axis === 'x' ? 'Width' : 'Height',
+    refsOf(nodes),
+    (node) => node.size?.[axis] ?? 0,
+    (node, value, start) => sizeFields(ed, node, parentOf(ed, node), axis, value, start),
+    (value) => Math.max(0.01, value),
+  )
+  if (!nodes.some(isGroup)) return handlers
+  // a group passes its size on to what is in it: each value scales the layers as they were before the gesture
+  return {
+    ...handlers,
+    onChange(value, info) {
+      ed.cancelEdit()
+      handlers.onChange(value, info)
+    },
+    onScrubBy(offset, info) {
+      ed.cancelEdit()
+      handlers.onScrubBy(offset, info)
+    },
+  }
+}
+
 /** Width and height, and where they come from. */
 export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
   const t = useT()
   const ed = useEditor()
-  const refs = refsOf(nodes)
   const labels = sizeLabels(nodes, parents)
   const menu = hasSizingMenu(nodes, parents)
   const [binding, setBinding] = useState<Axis | null>(null)
   const resizable = nodes.every((node) => canHug(node) || canFill(node, parentOf(ed, node)))
   const field = (axis: Axis) => {
-    const label = axis === 'x' ? 'Width' : 'Height'
     const sizing = commonSizing({ nodes, parents }, axis)
-    const resize = (node: NodeRecord, value: number, start: NodeRecord) =>
-      sizeFields(ed, node, parentOf(ed, node), axis, value, start)
     const word = sizing === 'HUG' ? t('Hug') : sizing === 'FILL' ? t('Fill') : null
     return (
       <VariableField
@@ -113,14 +135,7 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
           prefix={axis === 'x' ? 'W' : 'H'}
           min={0}
           value={sizeOf({ nodes }, axis)}
-          {...perLayer(
-            ed,
-            label,
-            refs,
-            (node) => node.size?.[axis] ?? 0,
-            resize,
-            (value) => Math.max(0.01, value),
-          )}
+          {...sizeHandlers(ed, nodes, axis)}
         />
         {menu && (
           <SizingMenu
@@ -129,7 +144,7 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
             entries={[
               ...sizingEntries({ nodes, parents }, axis, t),
               '-',
-              ...(resizable || nodes.every((node) => node.type === 'FRAME' || node.type === 'TEXT')
+              ...(resizable
                 ? [
                     {
                       id: 'limits',
