@@ -124,6 +124,35 @@ for (const query of ['playground', 'playground&gfx=webgl2'])
     await page.context().close()
   })
 
+test('bars move the view, and a text of one line is widened by its side', async () => {
+  const { page, lines } = await openPlayground()
+  await page.mouse.move(600, 400)
+  await page.mouse.wheel(500, 300)
+  const camera = () => engineOf(page, (engine) => engine.getCamera())
+  const scrolled = await camera()
+  // the bars end at the canvas's lower right corner
+  await drag(page, [1275, 600], [1275, 500])
+  const dragged = await camera()
+  expect(dragged.x).toBe(scrolled.x)
+  expect(dragged.y).toBeGreaterThan(scrolled.y + 50)
+  await engineOf(page, (engine) => engine.setCamera({ x: 0, y: 0, zoom: 1 }))
+
+  await page.keyboard.press('t')
+  await page.mouse.click(900, 560)
+  await page.keyboard.type('One line of text')
+  await page.keyboard.press('Escape')
+  const [text] = await selected(page)
+  const box = await screen(page, text?.guid ?? '')
+  const middle = (box.top + box.bottom) / 2
+  await drag(page, [box.right, middle], [box.right - 60, middle])
+  const [narrow] = await selected(page)
+  expect(narrow?.textAutoResize).toBe('HEIGHT')
+  expect(narrow?.size?.x).toBeCloseTo((text?.size?.x ?? 0) - 60)
+  expect(narrow?.size?.y).toBeGreaterThan((text?.size?.y ?? 0) * 1.5)
+  expect(lines).toEqual([])
+  await page.context().close()
+})
+
 test('text is typed on the canvas, and a destroyed engine answers with empty values', async () => {
   const { page, lines } = await openPlayground()
   await page.keyboard.press('t')

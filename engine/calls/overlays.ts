@@ -1,3 +1,5 @@
+import { annotationHits, setAnnotationView } from '../chrome/annotations.ts'
+import { measurements } from '../chrome/measurements.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Calls } from './table.ts'
 
@@ -11,6 +13,12 @@ export const overlayCalls: Calls = {
     it.board = grids
     it.redraw()
   },
+  setAnnotationView: (it, shown, dev) => setAnnotationView(it, { shown, dev }),
+  setAnnotationFilter: (it, category) => setAnnotationView(it, { category }),
+  devInfo: (it) => ({
+    hits: { annotations: annotationHits(it).map(({ ref, index, dot }) => ({ ref, index, dot })) },
+    measurements: measurements(it).map(({ id, value, text }) => ({ id, value, text })),
+  }),
   takeBoardDrop(it) {
     const drop = it.boardDrop
     it.boardDrop = null

@@ -6,7 +6,9 @@ import { corner, isLowText, LEAST_EDGE, screenBox, selectionBox } from '../input
 import { radiusHandles } from '../input/radiusHandles.ts'
 import type { ChromeLayer } from '../kernel.ts'
 import type { Box, Layer } from '../layer.ts'
+import { drawAnnotations, pressAnnotation } from './annotations.ts'
 import { drawLayoutGuides, drawPixelGrid, drawRulerGuides } from './grids.ts'
+import { drawMeasurements, pressMeasurement } from './measurements.ts'
 import type { CanvasPen } from './pen.ts'
 import { drawPeople } from './people.ts'
 import { drawSafeAreas } from './safeAreas.ts'
@@ -31,6 +33,20 @@ export function installChrome(hooks: Hooks) {
   ]
   for (const [name, order, draw] of layers)
     hooks.chrome.push({ name, order, draw: draw as ChromeLayer['draw'] })
+  hooks.chrome.push(
+    {
+      name: 'annotations',
+      order: 84,
+      draw: drawAnnotations as ChromeLayer['draw'],
+      press: pressAnnotation as ChromeLayer['press'],
+    },
+    {
+      name: 'measurements',
+      order: 85,
+      draw: drawMeasurements as ChromeLayer['draw'],
+      press: pressMeasurement as ChromeLayer['press'],
+    },
+  )
   hooks.chrome.push({
     name: 'scrollbars',
     order: 100,

@@ -198,6 +198,9 @@ test('measurements are kept on their page, also by people who may only look at t
     { id, fromNode: '1:2', toNode: '1:3', outerOffsetFixed: 12, freeText: 'gap' },
   ])
   expect(stored()![0]).not.toHaveProperty('innerOffsetRelative', 0.5)
+  const [a, b] = [engine.pageBox(['1:2'])!, engine.pageBox(['1:3'])!]
+  const value = Math.abs(b.x - (a.x + a.width))
+  expect(engine.devInfo().measurements).toEqual([{ id, value, text: 'gap' }])
   expect(engine.command('MEASUREMENT_UPDATE', { id: '9:9', freeText: 'x' })).toBe(E_INVALID)
   expect(engine.runCommand('MEASUREMENT_ADD', { ...add, to: '0:9' }).status).toBe(E_INVALID)
   expect(engine.command('MEASUREMENT_DELETE', { id })).toBe(OK)
