@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { Mixed } from '../../../../shared/design/interaction.ts'
-import { type StyleSlot, styleIdOf } from '../../../../shared/styles/styles.ts'
+import { STYLE_SLOT, type StyleSlot, styleIdOf } from '../../../../shared/styles/styles.ts'
 import { common } from '../variables/bind.ts'
 
 /** English texts of each slot: its section, its list of styles, and what stands there when there are none. */
@@ -13,5 +13,7 @@ export const SLOT_TEXTS: Readonly<Record<StyleSlot, { section: string; list: str
 }
 
 /** The style all layers have in a slot, MIXED when they differ, null for none. */
-export const sharedStyle = (nodes: readonly NodeRecord[], slot: StyleSlot): string | Mixed | null =>
-  common(nodes.map((node) => styleIdOf(node as never, slot)))
+export function sharedStyle(nodes: readonly NodeRecord[], slot: StyleSlot): string | Mixed | null {
+  const { field } = STYLE_SLOT[slot]
+  return common(nodes, (node) => (node[field] ? styleIdOf(node as never, slot) : null))
+}

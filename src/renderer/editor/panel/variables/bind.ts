@@ -32,20 +32,29 @@ const boundAt = (node: NodeRecord, field: FieldName): string | null => {
   return bindings.get(field) ?? (isCorner(field) ? bindings.get('CORNER_RADIUS') : undefined) ?? null
 }
 
-/** What is bound: one variable, MIXED when the layers or fields differ, null for nothing. */
-export function common(values: Iterable<string | null>): string | Mixed | null {
-  let first: string | null | undefined
-  for (const value of values) {
-    if (first === undefined) first = value
-    else if (first !== value) return MIXED
-  }
-  return first ?? null
+/** The value that `read` answers for every layer, MIXED when they differ, null for none. Thousands are asked at once. */
+export function common(
+  nodes: readonly NodeRecord[],
+  read: (node: NodeRecord) => string | null,
+): string | Mixed | null {
+  const [first] = nodes
+  if (!first) return null
+  const value = read(first)
+  for (const node of nodes) if (read(node) !== value) return MIXED
+  return value
 }
 
-export const sharedBinding = (
+/** What is bound: one variable, MIXED when the layers or fields differ, null for nothing. */
+export function sharedBinding(
   nodes: readonly NodeRecord[],
   fields: readonly FieldName[],
-): string | Mixed | null => common(nodes.flatMap((node) => fields.map((field) => boundAt(node, field))))
+): string | Mixed | null {
+  const [first] = fields
+  const found = first ? common(nodes, (node) => boundAt(node, first)) : null
+  for (const field of fields)
+    if (field !== first && common(nodes, (node) => boundAt(node, field)) !== found) return MIXED
+  return found
+}
 
 /** Binds fields, or detaches them for null. A corner taken out of a whole radius leaves the others as they were. */
 export function bindFields(
@@ -95,8 +104,6 @@ export const effectBinding = (
   index: number,
   member: string,
 ): string | Mixed | null =>
-  common(
-    nodes.map((node) =>
-      paintVariable({ colorVar: node.effects?.[index]?.[MEMBER_DATA[member] ?? 'colorVar'] }),
-    ),
+  common(nodes, (node) =>
+    paintVariable({ colorVar: node.effects?.[index]?.[MEMBER_DATA[member] ?? 'colorVar'] }),
   )
