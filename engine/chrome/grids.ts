@@ -1,4 +1,5 @@
 import type { LayoutGrid } from '../../src/shared/schema/index.ts'
+import { apply } from '../doc/matrix.ts'
 import type { Layer } from '../layer.ts'
 import type { CanvasPen } from './pen.ts'
 import { isLight } from './titles.ts'
@@ -42,11 +43,12 @@ export function drawRulerGuides(pen: CanvasPen) {
   }
 }
 
-/** Columns, rows and squares that a frame lays over its content. */
+/** Columns, rows and squares that a frame lays over its content, and the edges of slices, which have no look. */
 export function drawLayoutGuides(pen: CanvasPen) {
   const it = pen.instance
   const page = it.shownPage
-  if (!it.view.layoutGuides || !page) return
+  const { layoutGuides, showSlices } = it.view
+  if (!page || !(layoutGuides || showSlices)) return
   const scene = it.scene(page)
   const { x, y, zoom } = it.camera
   const view = {
@@ -59,9 +61,26 @@ export function drawLayoutGuides(pen: CanvasPen) {
   for (const i of scene.within(view)) {
     if (++count > 5000) return
     const layer = scene.layers[i]!
-    const grids = layer.get('layoutGrids')
-    if (grids?.length) drawGridsOf(pen, layer)
+    if (layer.type === 'SLICE') {
+      if (showSlices) drawSlice(pen, layer)
+    } else if (layoutGuides && layer.get('layoutGrids')?.length) drawGridsOf(pen, layer)
   }
+}
+
+function drawSlice(pen: CanvasPen, layer: Layer) {
+  const matrix = pen.instance.doc.pageMatrix(layer)
+  const { x, y } = layer.laid.size
+  const corners = [
+    [0, 0],
+    [x, 0],
+    [x, y],
+    [0, y],
+  ].map(([px, py]) => {
+    const at = apply(matrix, px!, py!)
+    return pen.instance.toScreen(at.x, at.y)
+  })
+  for (const [i, corner] of corners.entries())
+    pen.dashes(corner, corners[(i + 1) % 4]!, isLight(pen.instance) ? '#00000080' : '#ffffff80')
 }
 
 function drawGridsOf(pen: CanvasPen, layer: Layer) {

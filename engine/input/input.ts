@@ -29,7 +29,7 @@ import { Moving } from './gestures/move.ts'
 import { Panning } from './gestures/pan.ts'
 import { Rounding } from './gestures/radius.ts'
 import { handleAngle, Resizing } from './gestures/resize.ts'
-import { Rotating, TurningPoint, turnAngle } from './gestures/rotate.ts'
+import { Rotating, TurningPoint, turnAngle, turnBy } from './gestures/rotate.ts'
 import { clicked, entered, isOpen, pick } from './pick.ts'
 import { radiusHandleAt } from './radiusHandles.ts'
 
@@ -138,7 +138,7 @@ export class CanvasInput {
       this.#showCursor(p)
       return POINTER_CAPTURE | POINTER_HANDLED
     }
-    if (p.button === 2) {
+    if (p.button === 2 || (p.button === 0 && p.ctrl && it.view.ctrlClickMenus)) {
       this.#press = {
         at: p,
         drag: () => (it.view.rightDragPan ? new Panning(it, p) : null),
@@ -308,8 +308,10 @@ export class CanvasInput {
     const { it } = this
     if (!mayWrite) return null
     const refs = it.selection
-    const movable = it.layers(refs).some((layer) => !layer.holder && !layer.get('locked'))
-    return movable ? new Moving(it, p, refs) : null
+    const layers = it.layers(refs)
+    if (layers.some((layer) => !layer.holder && !layer.get('locked'))) return new Moving(it, p, refs)
+    if (layers.some((layer) => layer.holder)) it.raise({ type: 'REFUSED', code: 'inside-instance' })
+    return null
   }
 
   #toggle(layer: Layer) {
@@ -508,14 +510,19 @@ export class CanvasInput {
 
   #arrow(k: KeyInput): number {
     const { it } = this
-    if (!it.selection.length || it.readOnly || k.alt) return 0
+    const turns = it.view.rotateWithArrows && k.primary && /Up|Down/.test(k.code)
+    if (!it.selection.length || it.readOnly || (k.alt && !turns)) return 0
     const step = k.shift ? it.nudge.big : it.nudge.small
     const dx = k.code === 'ArrowLeft' ? -step : k.code === 'ArrowRight' ? step : 0
     const dy = k.code === 'ArrowUp' ? -step : k.code === 'ArrowDown' ? step : 0
     // a held key is one step
     if (!this.#nudging && !it.steps.open) {
-      it.steps.begin('step', k.primary ? 'Resize' : 'Move')
+      it.steps.begin('step', k.alt ? 'Rotate' : k.primary ? 'Resize' : 'Move')
       this.#nudging = true
+    }
+    if (k.alt) {
+      turnBy(it, (k.shift ? 15 : 1) * Math.sign(dy))
+      return KEY_HANDLED
     }
     if (runCommand(it, 'NUDGE', { dx, dy, resize: k.primary }).status !== OK && this.#nudging)
       this.#endNudge()

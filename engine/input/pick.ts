@@ -24,7 +24,7 @@ export function pick(it: EngineInstance, at: Vector): Picked | null {
       .reverse()
       .filter((up) => up.node !== page && up.node.type !== 'DOCUMENT')
     const locked = way.findIndex((up) => up.get('locked'))
-    if (locked === 0) continue
+    if (locked === 0 || (layer.node.type === 'SLICE' && !it.view.showSlices)) continue
     return { chain: locked > 0 ? way.slice(0, locked) : way }
   }
   return null

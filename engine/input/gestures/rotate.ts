@@ -1,10 +1,10 @@
 import { apply, invert, multiply, rotation } from '../../doc/matrix.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
-import type { PointerInput } from '../../kernel.ts'
+import type { PointerInput, Write } from '../../kernel.ts'
 import type { Matrix, Vector } from '../../layer.ts'
 import type { DocWrite } from '../../steps/write.ts'
-import { type Handle, type SelectionBox, screenBox } from '../box.ts'
+import { type Handle, type SelectionBox, screenBox, selectionBox } from '../box.ts'
 import type { Gesture } from '../gesture.ts'
 
 /** Turns the selection about its middle, or about the point shown for it. */
@@ -22,9 +22,8 @@ export class Rotating implements Gesture {
     readonly box: SelectionBox,
     readonly corner: Handle,
   ) {
-    this.#middle = it.turningPoint ?? apply(box.matrix, box.size.x / 2, box.size.y / 2)
-    const nodes = box.layers.filter((layer) => !layer.holder && !layer.get('locked')) as unknown as DocNode[]
-    this.#starts = nodes.map((node) => ({ node, matrix: it.doc.pageMatrix(node) }))
+    this.#middle = middleOf(it, box)
+    this.#starts = turnable(box).map((node) => ({ node, matrix: it.doc.pageMatrix(node) }))
     this.#turned = box.layers.length === 1 ? Math.atan2(box.matrix.m10, box.matrix.m00) : 0
     this.#write = it.steps.begin('gesture', 'Rotate')
   }
@@ -45,18 +44,36 @@ export class Rotating implements Gesture {
     const step = p.shift ? Math.PI / 12 : Math.PI / 180
     angle = Math.round((this.#turned + angle) / step) * step - this.#turned
     this.#angle = angle
-    const turn = rotation(angle, x, y)
-    for (const { node, matrix } of this.#starts) {
-      const parent = node.parent!
-      const onPage = multiply(turn, matrix)
-      const transform =
-        parent.type === 'CANVAS' ? onPage : multiply(invert(it.doc.pageMatrix(parent)), onPage)
-      this.#write.setShown(node, { transform })
-    }
+    for (const { node, matrix } of this.#starts) turnTo(this.#write, node, matrix, angle, this.#middle)
     it.redraw()
   }
 
   release() {}
+}
+
+const middleOf = (it: EngineInstance, { matrix, size }: SelectionBox): Vector =>
+  it.turningPoint ?? apply(matrix, size.x / 2, size.y / 2)
+
+const turnable = ({ layers }: SelectionBox) =>
+  layers.filter((layer) => !layer.holder && !layer.get('locked')) as unknown as DocNode[]
+
+/** From how it lay on the page, clockwise in radians. */
+function turnTo(write: Write, node: DocNode, matrix: Matrix, angle: number, { x, y }: Vector) {
+  const parent = node.parent!
+  const onPage = multiply(rotation(angle, x, y), matrix)
+  const transform = parent.type === 'CANVAS' ? onPage : multiply(invert(node.doc.pageMatrix(parent)), onPage)
+  write.setShown(node, { transform })
+}
+
+/** Turns the selection by so many degrees, clockwise, in the open step. */
+export function turnBy(it: EngineInstance, degrees: number) {
+  const box = selectionBox(it)
+  const write = it.steps.write
+  if (!box || !write) return
+  const middle = middleOf(it, box)
+  for (const node of turnable(box))
+    turnTo(write, node, it.doc.pageMatrix(node), (degrees * Math.PI) / 180, middle)
+  it.redraw()
 }
 
 /** Moves the point that the selection is turned about. */
