@@ -8,6 +8,7 @@ import { build } from 'esbuild'
 import { type CDPSession, chromium, type Page } from 'playwright-core'
 import { serve } from '../serve.mjs'
 import { root } from '../setup.mjs'
+import { layersPanel } from './_layers.ts'
 import { panelStep } from './_ui-panel.ts'
 import { placeChange } from './_ui-place.ts'
 
@@ -120,3 +121,7 @@ print('ui.panel', Math.max(step.scrub, step.type), 'ms')
 await browser.close()
 await server.stop()
 rmSync(folder, { recursive: true })
+
+const panel = await layersPanel()
+for (const [name, ms] of panel) print(`ui.layers.${name}`, ms, 'ms')
+print('ui.layers', Math.max(...panel.values()), 'ms')

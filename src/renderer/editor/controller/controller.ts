@@ -178,7 +178,7 @@ export class EditorController {
   readonly getTree = (): LayerTree => {
     const { engine, store } = this
     const { page } = store
-    if (engine.destroyed) return { page: '', nodes: new Map(), details: new RowDetails(engine) }
+    if (engine.destroyed) return { page: '', structure: 0, nodes: new Map(), details: new RowDetails(engine) }
     if (this.#tree?.page === page && !this.#treeStale) return this.#tree
     this.#treeStale = false
     const known = this.#tree?.page === page ? this.#tree : null
@@ -191,7 +191,7 @@ export class EditorController {
       this.#treeVersion = outline?.version ?? 0
       this.#tree = outline
         ? treeFromOutline(page, outline, new RowDetails(engine))
-        : { page, nodes: new Map(), details: new RowDetails(engine) }
+        : { page, structure: 0, nodes: new Map(), details: new RowDetails(engine) }
     }
     return this.#tree
   }

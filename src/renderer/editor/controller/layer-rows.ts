@@ -33,11 +33,14 @@ export function flowOrdered(tree: LayerTree, id: string): boolean {
 /** The rows of the list from top to bottom. With a `root` that layer is the first, and open. */
 export function visibleRows(tree: LayerTree, expanded: ReadonlySet<string>, root?: string): VisibleRow[] {
   const rows: VisibleRow[] = []
-  const list = (parent: LayerRow, depth: number) => {
-    const children = parent.children.filter((id) => tree.nodes.has(id))
-    if (children.length < 2 || !flowOrdered(tree, parent.id)) children.reverse()
-    for (const id of children) {
-      const row = tree.nodes.get(id) as LayerRow
+  const { nodes } = tree
+  const list = ({ id: parent, children }: LayerRow, depth: number) => {
+    const last = children.length - 1
+    const flow = last > 0 && flowOrdered(tree, parent)
+    for (let i = 0; i <= last; i++) {
+      const id = children[flow ? i : last - i] as string
+      const row = nodes.get(id)
+      if (!row) continue
       const expandable = row.children.length > 0
       const open = expandable && expanded.has(id)
       rows.push({ id, depth, expandable, expanded: open })

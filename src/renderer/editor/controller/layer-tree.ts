@@ -40,6 +40,8 @@ export interface LayerDetails {
 
 export interface LayerTree {
   page: string
+  /** Another number when layers came, went or moved. */
+  structure: number
   /** The page's own row too: its children are the top layers. */
   nodes: ReadonlyMap<string, LayerRow>
   details: RowDetails
@@ -142,6 +144,8 @@ export class RowDetails {
   }
 }
 
+let structures = 0
+
 export function treeFromOutline(page: string, outline: LayerOutline, details: RowDetails): LayerTree {
   const nodes = new Map<string, LayerRow>()
   const rows: LayerRow[] = []
@@ -166,7 +170,7 @@ export function treeFromOutline(page: string, outline: LayerOutline, details: Ro
     rows.push(row)
     nodes.set(id, row)
   }
-  return { page, nodes, details }
+  return { page, structure: ++structures, nodes, details }
 }
 
 function rowOf(node: NodeRecord): LayerRow {
@@ -183,19 +187,33 @@ function rowOf(node: NodeRecord): LayerRow {
   }
 }
 
+const sameRow = (a: LayerRow | undefined, b: LayerRow) =>
+  a !== undefined &&
+  a.parent === b.parent &&
+  a.type === b.type &&
+  a.group === b.group &&
+  a.stateGroup === b.stateGroup &&
+  a.slotHost === b.slotHost &&
+  a.children.length === b.children.length &&
+  a.children.every((id, i) => id === b.children[i])
+
 /**
  * The tree with an engine's changes: a new object, so that whoever shows it draws again, over the same map of
  * rows. Copying the map would cost more than everything else when a page holds many layers.
  */
 export function patchTree(tree: LayerTree, { nodes: changed, removed }: LayerChanges): LayerTree {
   const nodes = tree.nodes as Map<string, LayerRow>
+  // names and locks change far more often than the structure
+  let same = removed.length === 0
   for (const id of removed) {
     tree.details.invalidate(id)
     nodes.delete(id)
   }
   for (const row of changed.map(rowOf)) {
     tree.details.invalidate(row.id)
+    if (sameRow(nodes.get(row.id), row)) continue
     nodes.set(row.id, row)
+    same = false
   }
-  return { ...tree }
+  return same ? { ...tree } : { ...tree, structure: ++structures }
 }

@@ -6,12 +6,16 @@ export const dragScrollStep = (depth: number, pitch: number): number =>
 export class EdgeScroll {
   #frame = 0
   #y = 0
+  /** Read once: a list stays where it is during a drag, and every look would lay the page out. */
+  readonly #box: DOMRect
 
   constructor(
     private readonly view: HTMLElement,
     private readonly pitch: number,
     private readonly scrolled: () => void,
-  ) {}
+  ) {
+    this.#box = view.getBoundingClientRect()
+  }
 
   follow(y: number): void {
     this.#y = y
@@ -24,7 +28,7 @@ export class EdgeScroll {
   }
 
   #step(): number {
-    const { top, bottom } = this.view.getBoundingClientRect()
+    const { top, bottom } = this.#box
     const zone = this.pitch / 2
     const [above, below] = [top + zone - this.#y, this.#y - (bottom - zone)]
     if (above > 0) return -dragScrollStep(above, this.pitch)
@@ -33,8 +37,10 @@ export class EdgeScroll {
 
   readonly #scroll = () => {
     this.#frame = 0
+    const step = this.#step()
+    if (step === 0) return
     const before = this.view.scrollTop
-    this.view.scrollTop += this.#step()
+    this.view.scrollTop += step
     if (this.view.scrollTop === before) return
     this.scrolled()
     this.#frame = requestAnimationFrame(this.#scroll)

@@ -96,9 +96,13 @@ export async function pasteFromMenu(ed: EditorController, mode: PasteMode | null
   if (!ed.engine.destroyed) await pasteForeign(ed, image ? [image] : [], text, mode)
 }
 
+/** Cleaned markup would lose what holds the layers; nothing of it ever becomes part of the page. */
+const WHOLE = { unsanitized: ['text/html'] }
+
 export async function readSystemClipboard(): Promise<ClipboardPayload | null> {
   try {
-    for (const item of await navigator.clipboard.read())
+    const read = navigator.clipboard.read as (options?: typeof WHOLE) => Promise<ClipboardItem[]>
+    for (const item of await read.call(navigator.clipboard, WHOLE))
       for (const type of ['text/html', 'text/plain']) {
         if (!item.types.includes(type)) continue
         const text = await (await item.getType(type)).text()

@@ -53,6 +53,8 @@ interface Place {
 /** The list's presses: selecting, dragging layers to other places, and painting locks and eyes over rows. */
 export class LayerGestures {
   #end: (() => void) | null = null
+  /** The list's place during a gesture. */
+  #box: DOMRect | null = null
 
   constructor(
     private readonly list: LayerList,
@@ -109,6 +111,7 @@ export class LayerGestures {
     let toOpen: string | null = null
     let timer: ReturnType<typeof setTimeout> | undefined
     const view = this.view()
+    this.#box = null
     const show = () => {
       if (moving) list.setDrop(this.#targetAt(at.x, at.y, moving))
     }
@@ -167,7 +170,8 @@ export class LayerGestures {
   #placeAt(x: number, y: number): Place | null {
     const view = this.view()
     if (!view) return null
-    const box = view.getBoundingClientRect()
+    this.#box ??= view.getBoundingClientRect()
+    const box = this.#box
     if (x < box.left || x >= box.right || y < box.top || y >= box.bottom) return null
     const height = this.rowHeight()
     const within = y - box.top
@@ -205,6 +209,7 @@ export class LayerGestures {
     }
     set(id)
     const view = this.view()
+    this.#box = null
     let at = { x: event.clientX, y: event.clientY }
     const cross = () => {
       const place = this.#placeAt(at.x, at.y)

@@ -5,9 +5,9 @@ import {
   ancestorsOf,
   type DropTarget,
   detailsWindow,
+  flowOrdered,
   isAbsolute,
   type Run,
-  selectionRuns,
   stickyBlocks,
   type VisibleRow,
   visibleRows,
@@ -65,8 +65,8 @@ export class LayerList {
 
   #expanded: ReadonlySet<string> = new Set()
   #selection = new Set<string>()
-  #inside = new Set<string>()
-  #runs = new Map<string, Run>()
+  /** Which open containers list their layers in reading order. */
+  #flows = new Map<string, boolean>()
   #thumbnail: string | null = null
   #own: readonly string[] | null = null
   #toReveal = false
@@ -155,16 +155,25 @@ export class LayerList {
     // the containers of what was selected on the canvas open
     if (this.#toReveal) this.#open(ed.store.selection.refs.flatMap((id) => ancestorsOf(tree, id)))
     const { expanded } = ed.ui.get()
-    if (tree !== this.tree || expanded !== this.#expanded || this.rows.length === 0) {
-      this.tree = tree
+    const known = this.tree
+    this.tree = tree
+    const open = [...expanded].filter((id) => tree.nodes.has(id))
+    if (tree !== known) tree.details.prefetch(open)
+    if (
+      tree.page !== known.page ||
+      tree.structure !== known.structure ||
+      expanded !== this.#expanded ||
+      [...this.#flows].some(([id, flow]) => flowOrdered(tree, id) !== flow)
+    ) {
       this.#expanded = expanded
-      tree.details.prefetch([...expanded].filter((id) => tree.nodes.has(id)))
+      tree.details.prefetch(open)
       this.rows = visibleRows(tree, expanded)
+      this.#flows = new Map(open.map((id) => [id, flowOrdered(tree, id)]))
       this.sticky = stickyBlocks(this.rows)
       this.#thumbnail = thumbnailFrame(ed)
       this.#measure()
     }
-    this.#markSelection()
+    this.#selection = new Set(ed.store.selection.refs)
     if (this.#toReveal) {
       const index = this.rows.findIndex(({ id }) => this.#selection.has(id))
       // a layer that was just drawn may not be in the tree yet
@@ -186,16 +195,21 @@ export class LayerList {
     this.#toReveal = before
   }
 
-  #markSelection() {
-    this.#selection = new Set(this.ed.store.selection.refs)
-    this.#inside = new Set()
-    let above = Number.POSITIVE_INFINITY
-    if (this.#selection.size > 0)
-      for (const { id, depth } of this.rows) {
-        if (depth <= above) above = this.#selection.has(id) ? depth : Number.POSITIVE_INFINITY
-        else this.#inside.add(id)
-      }
-    this.#runs = selectionRuns(this.rows, (id) => this.#selection.has(id) || this.#inside.has(id))
+  #highlighted(id: string | undefined): boolean {
+    return id !== undefined && (this.#selection.has(id) || this.#inside(id))
+  }
+
+  /** Lies in a selected layer. */
+  #inside(id: string): boolean {
+    if (this.#selection.size === 0) return false
+    return ancestorsOf(this.tree, id).some((above) => this.#selection.has(above))
+  }
+
+  /** Highlighted rows that touch are drawn as one block. */
+  #runAt(index: number): Run {
+    const before = this.#highlighted(this.rows[index - 1]?.id)
+    const after = this.#highlighted(this.rows[index + 1]?.id)
+    return before ? (after ? 'middle' : 'end') : after ? 'start' : 'single'
   }
 
   #tell() {
@@ -221,6 +235,8 @@ export class LayerList {
     const { renaming } = ed.ui.get()
     const editing = renaming?.kind === 'layer' && renaming.id === id
     const isSet = row.stateGroup === true
+    const selected = this.#selection.has(id)
+    const inside = this.#inside(id)
     const next: RowLook = {
       id,
       depth,
@@ -233,8 +249,8 @@ export class LayerList {
       kind: row.type === 'SYMBOL' || isSet ? 'component' : row.type === 'INSTANCE' ? 'instance' : 'default',
       tone: row.derived ? 'component' : 'default',
       expanded: shown.expandable ? shown.expanded : undefined,
-      selected: this.#selection.has(id),
-      selectedAncestor: this.#inside.has(id),
+      selected,
+      selectedAncestor: inside,
       hovered: ed.store.hover === id,
       strong:
         depth === 0 &&
@@ -244,7 +260,7 @@ export class LayerList {
       hiddenAncestor: details.visible && ancestorsOf(tree, id).some((up) => !tree.details.of(up).visible),
       derived: row.derived === true,
       renaming: editing,
-      run: this.#runs.get(id) ?? 'single',
+      run: selected || inside ? this.#runAt(index) : 'single',
       drop: this.drop?.row === id ? this.drop.position : undefined,
     }
     const kept = this.#looks.get(id)

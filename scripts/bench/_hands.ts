@@ -1,0 +1,76 @@
+// The editor of the real application with a large document, and the script time that each input costs.
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { CDPSession, Frame } from 'playwright-core'
+import { startApplication } from '../../e2e/application.ts'
+import { type EditorHands, openEditor } from '../../e2e/editor.ts'
+import { LocalStore } from '../../src/store/root.ts'
+import { buildAll } from '../build.mjs'
+import { generateDocument } from '../generate-document.ts'
+
+export interface Measured {
+  name: string
+  ms: number
+}
+
+export interface Bench {
+  app: Awaited<ReturnType<typeof startApplication>>
+  editor: EditorHands
+  /** Every input so far. */
+  steps: Measured[]
+  /** Script in ms from an input to the frame that shows what it did. */
+  step(name: string, input: () => Promise<unknown>): Promise<number>
+  stop(): Promise<void>
+}
+
+const twoFrames = (page: Frame) =>
+  page.evaluate(
+    () => new Promise<void>((done) => requestAnimationFrame(() => requestAnimationFrame(() => done()))),
+  )
+
+export async function openLarge(layers: number): Promise<Bench> {
+  await buildAll()
+  const userData = mkdtempSync(join(tmpdir(), 'mirelo-hands-'))
+  const store = await LocalStore.open({ workspaceDir: join(userData, 'workspace'), userDataDir: userData })
+  const { fileKey } = await store.api({}).workspace.createFile({ name: 'Large' })
+  await store.documents.files.create(fileKey, generateDocument({ layers }))
+  await store.shutdown()
+  const app = await startApplication({ userData })
+  const editor = await openEditor(app, 'Large', fileKey)
+  const { page } = editor
+  await page.waitForFunction(() => window.__quorixOpen?.firstFrame)
+  // the first pictures, thumbnails and snapshots are another bench's
+  await new Promise((done) => setTimeout(done, 12_000))
+  const cdp = await app.window.context().newCDPSession(page)
+  await cdp.send('Performance.enable')
+  const steps: Measured[] = []
+  return {
+    app,
+    editor,
+    steps,
+    async step(name, input) {
+      await twoFrames(page)
+      const before = await scriptTime(cdp)
+      await input()
+      await twoFrames(page)
+      const ms = (await scriptTime(cdp)) - before
+      steps.push({ name, ms })
+      return ms
+    },
+    async stop() {
+      await app.end()
+      // the browser's last processes may still write
+      await new Promise((done) => setTimeout(done, 500))
+      rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 200 })
+    },
+  }
+}
+
+async function scriptTime(cdp: CDPSession): Promise<number> {
+  const { metrics } = await cdp.send('Performance.getMetrics')
+  return (metrics.find(({ name }) => name === 'ScriptDuration')?.value ?? 0) * 1000
+}
+
+export const median = (values: readonly number[]) =>
+  [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0
