@@ -1,6 +1,7 @@
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Look } from '../hooks.ts'
+import type { EngineInstance } from '../instance.ts'
 import type { Instance, Layer } from '../kernel.ts'
 
 /** Milliseconds between two pictures of a shader that moves. */
@@ -10,6 +11,18 @@ const shown = new WeakMap<Instance, Set<Layer>>()
 
 /** Seconds that shaders see: running on the canvas, standing at 0 in all that leaves the engine. */
 export const shaderTime = (look: Look): number => (look.leaves ? 0 : performance.now() / 1000)
+
+const NO_POINTER = [-1, -1] as const
+
+/** The pointer in a layer's own space while it is over it on the canvas; without one shaders take the middle. */
+export function pointerIn(look: Look, layer: Layer): readonly [x: number, y: number] {
+  const it = look.instance as EngineInstance
+  const last = look.leaves || layer.shared ? null : it.input?.last
+  if (!last) return NO_POINTER
+  const { x, y } = it.toLayer(layer, last.x, last.y)
+  const { x: width, y: height } = layer.laid.size
+  return x >= 0 && y >= 0 && x <= width && y <= height ? [x, y] : NO_POINTER
+}
 
 export function noteMoving(look: Look, layer: Layer): void {
   if (look.leaves) return

@@ -4,7 +4,7 @@ import type { Effect, Paint } from '../../src/shared/schema/index.ts'
 import type { Look } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 import { kit, type Scratch } from './kit.ts'
-import { noteMoving, shaderTime } from './moving.ts'
+import { noteMoving, pointerIn, shaderTime } from './moving.ts'
 import { noiseShader } from './noise.ts'
 
 const compiled = new Map<string, RuntimeEffect | null>()
@@ -41,8 +41,7 @@ export function customShader(
   if (!preset || !effect) return null
   if (preset.moves) noteMoving(look, layer)
   const { x: w, y: h } = layer.laid.size
-  // No pointer: shaders then take the middle.
-  const numbers = [w, h, preset.moves ? shaderTime(look) : 0, -1, -1]
+  const numbers = [w, h, preset.moves ? shaderTime(look) : 0, ...pointerIn(look, layer)]
   const children = [noiseShader(scratch, { x: 1, y: 1 }, 0, true), ...(content ? [content] : [])]
   return scratch.keep(
     effect.makeShaderWithChildren(
