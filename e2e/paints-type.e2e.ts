@@ -82,6 +82,11 @@ test('words that are selected change alone', async () => {
   await size.press('Enter')
   expect((await read(page, text!))?.textData?.styleOverrideTable).toMatchObject([{ fontSize: 40 }])
   expect((await read(page, text!))?.fontSize).toBe(20)
+  const fill = page.locator('[data-paints="fillPaints"] input').first()
+  await fill.fill('ff0000')
+  await fill.press('Enter')
+  expect((await read(page, text!))?.fillPaints?.[0]?.color).toMatchObject({ r: 0 })
+  await expect.poll(() => fill.inputValue()).toBe('FF0000')
   // the layer as a whole has both sizes
   await app.window.keyboard.press('Escape')
   await expect.poll(() => size.getAttribute('placeholder')).toBe('Mixed')

@@ -44,6 +44,7 @@ import { CropPad, ImageControls } from './ImageControls.tsx'
 import { GifPreview, VideoPreview } from './Playback.tsx'
 import { useNodePreview, usePatternSourcePick } from './pattern.ts'
 import { useSwatchSets } from './swatches.ts'
+import { useTextColors } from './text-colors.ts'
 import { useGradientHandles } from './use-gradient-handles.ts'
 
 type TargetOf<Kind extends PickTarget['kind']> = Extract<PickTarget, { kind: Kind }>
@@ -126,9 +127,10 @@ function UsesPicker({ target, onClose }: Props<'colors'>) {
   )
 }
 
-function LayerPaintPicker({ target, nodes, canvasColor, onClose }: Props<'paint'>) {
+function LayerPaintPicker({ target, nodes: layers, canvasColor, onClose }: Props<'paint'>) {
   const ed = useEditor()
   const { field, index } = target
+  const { nodes } = useTextColors(layers)
   const [first] = nodes
   const paints = first ? paintsOf(first, field) : []
   const paint = paints[index]

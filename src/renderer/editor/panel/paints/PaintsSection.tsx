@@ -17,6 +17,7 @@ import type { PaintField } from '../variables/bind.ts'
 import { BoundPaintRow } from '../variables/bound.tsx'
 import { editedPaint, newPaint, sharedPaints, writePaints } from './edit.ts'
 import { PaintRow } from './PaintRow.tsx'
+import { useTextColors } from './text-colors.ts'
 import '../form.css'
 
 declare module '../places.ts' {
@@ -31,6 +32,8 @@ interface PaintsSectionProps extends Pick<SectionProps, 'onPick'> {
   title: 'Fill' | 'Stroke'
   field: PaintField
   nodes: readonly NodeRecord[]
+  /** One layer has several lists: a text with words in colours of their own. */
+  differ?: boolean
   /** Further buttons of the head. */
   actions?: ReactNode
   /** Below the list, while there is a paint. */
@@ -38,12 +41,20 @@ interface PaintsSectionProps extends Pick<SectionProps, 'onPick'> {
 }
 
 /** The fills or strokes that the selected layers share, the topmost first. */
-export function PaintsSection({ title, field, nodes, onPick, actions, children }: PaintsSectionProps) {
+export function PaintsSection({
+  title,
+  field,
+  nodes,
+  differ,
+  onPick,
+  actions,
+  children,
+}: PaintsSectionProps) {
   const t = useT()
   const ed = useEditor()
   const refs = refsOf(nodes)
   const slot = field === 'fillPaints' ? 'fill' : 'stroke'
-  const shared = sharedPaints(nodes, field)
+  const shared = differ ? null : sharedPaints(nodes, field)
   const paints = shared ?? []
   const style = sharedStyle(nodes, slot)
   const styled = style !== null && !isMixed(style)
@@ -154,6 +165,7 @@ export function PaintsSection({ title, field, nodes, onPick, actions, children }
   )
 }
 
-export const FillSection = ({ paintNodes, onPick }: SectionProps) => (
-  <PaintsSection title="Fill" field="fillPaints" nodes={paintNodes} onPick={onPick} />
-)
+export function FillSection({ paintNodes, onPick }: SectionProps) {
+  const { nodes, differ } = useTextColors(paintNodes)
+  return <PaintsSection title="Fill" field="fillPaints" nodes={nodes} differ={differ} onPick={onPick} />
+}
