@@ -94,7 +94,7 @@ export function addProperty(it: EngineInstance, args: Args, refs: readonly strin
     it.refuse({ code: 'wrong-type', name: layers[0]!.rec.name })
   const defs = definer.rec.componentPropDefs ?? []
   const given = typeof args.name === 'string' ? args.name.trim() : ''
-  const name = given || newPropertyName(defs as DefLike[], layers[0]?.rec.name || kind.base)
+  const name = given || newPropertyName(defs as DefLike[], layers[0]?.get('name') || kind.base)
   const id = it.doc.newGuid()
   const value =
     args.defaultValue === undefined
