@@ -386,7 +386,10 @@ export class CanvasInput {
     const title = titleAt(it, p.x, p.y)
     if (title) return it.setHover(title.id)
     const picked = p.x < -1000 ? null : pick(it, p.page)
-    const layer = picked && (p.primary ? picked.chain.at(-1)! : clicked(it, picked))
+    const deepest = picked?.chain.at(-1) ?? null
+    // the bare ground of a frame means the frame, as a click there does
+    const ground = deepest && isOpen(deepest) ? deepest : null
+    const layer = p.primary ? deepest : picked && (clicked(it, picked) ?? ground)
     it.setHover(layer?.id ?? null)
   }
 
