@@ -15,6 +15,24 @@ export function mixed<Value>(
 export const mixedNumber = (values: readonly number[], tolerance = 0.005): number | Mixed | null =>
   mixed(values, (a, b) => Math.abs(a - b) <= tolerance)
 
+/** `mixed` of what `read` says of each layer; it stops at the first that differs. */
+export function common<Item, Value>(
+  items: readonly Item[],
+  read: (item: Item, at: number) => Value,
+  equal: (a: Value, b: Value) => boolean = Object.is,
+): Value | Mixed | null {
+  if (items.length === 0) return null
+  const first = read(items[0] as Item, 0)
+  for (let at = 1; at < items.length; at++) if (!equal(first, read(items[at] as Item, at))) return MIXED
+  return first
+}
+
+const near = (a: number, b: number) => Math.abs(a - b) <= 0.005
+export const commonNumber = <Item>(
+  items: readonly Item[],
+  read: (item: Item, at: number) => number,
+): number | Mixed | null => common(items, read, near)
+
 /** Sizes and places as the panel shows them: hundredths, and never "-0". */
 export const roundPanel = (value: number): number => Math.round(value * 100) / 100 + 0
 

@@ -6,6 +6,7 @@ import { PaintPicker } from '../../panel/paints/PaintPicker.tsx'
 import { FillSection } from '../../panel/paints/PaintsSection.tsx'
 import { StrokeSection } from '../../panel/strokes/StrokeSection.tsx'
 import { TypographySection } from '../../panel/type/TypographySection.tsx'
+import { TextVariableButton } from '../../panel/variables/TextVariableButton.tsx'
 import { TransformSection } from '../../panel/vectors/TransformSection.tsx'
 import { VectorEditPanel } from '../../panel/vectors/VectorEditPanel.tsx'
 import type { Feature } from '../../registry.ts'
@@ -23,6 +24,7 @@ export const feature: Feature = {
     'vector-edit': VectorEditPanel,
     'page.mode-button': PageModeButton,
     'page.mode-rows': PageModeRows,
+    'header.text-variable': TextVariableButton,
     picker: PaintPicker,
   },
 }

@@ -21,7 +21,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { editEach, FINAL, type FieldHandlers, perLayer } from '../handlers.ts'
 import { usePropertyLabels } from '../hooks.ts'
-import { mixed, mixedNumber, refsOf } from '../mixed.ts'
+import { common, commonNumber, mixedNumber, refsOf } from '../mixed.ts'
 import { MotionField } from '../motion/MotionField.tsx'
 import { pickProps, previewProps } from '../preview.ts'
 import { VariableField } from '../VariableField.tsx'
@@ -54,7 +54,7 @@ export function AppearanceSection({ nodes }: Props) {
   const labels = usePropertyLabels()
   const [individual, setIndividual] = useState(false)
   const refs = refsOf(nodes)
-  const visible = mixed(nodes.map((node) => node.visible !== false))
+  const visible = common(nodes, (node) => node.visible !== false)
   const corners = nodes.every(hasCorners)
   const round = nodes.every(hasRadius)
   const differ = corners && nodes.some((node) => node.rectangleCornerRadiiIndependent === true)
@@ -98,7 +98,7 @@ export function AppearanceSection({ nodes }: Props) {
                 unit="%"
                 min={0}
                 max={100}
-                value={mixedNumber(nodes.map(percentOf))}
+                value={commonNumber(nodes, percentOf)}
                 {...perLayer(
                   ed,
                   'Opacity',
@@ -191,7 +191,7 @@ function CornerRows({ nodes }: Props) {
           <NumericInput
             label={t(label)}
             prefix={icon}
-            value={mixedNumber(nodes.map((node) => cornerOf(node, corner)))}
+            value={commonNumber(nodes, (node) => cornerOf(node, corner))}
             {...perLayer(
               ed,
               label,
@@ -227,7 +227,7 @@ function BlendModeButton({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
   const refs = refsOf(nodes)
-  const value = mixed(nodes.map(blendOf))
+  const value = common(nodes, blendOf)
   const plain = value === 'NORMAL' || value === 'PASS_THROUGH'
   const fields = (blendMode: string) => ({ blendMode })
   const [opened, setOpened] = useState<typeof value | undefined>()

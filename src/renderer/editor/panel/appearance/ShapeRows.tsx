@@ -12,7 +12,7 @@ import {
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { FINAL, perLayer } from '../handlers.ts'
-import { mixed, mixedNumber, refsOf } from '../mixed.ts'
+import { common, commonNumber, refsOf } from '../mixed.ts'
 import { MotionField } from '../motion/MotionField.tsx'
 import { VariableField } from '../VariableField.tsx'
 import { type Arc, arcFields, arcFromFields } from './arc.ts'
@@ -42,7 +42,7 @@ export function CountRow({ nodes, stars }: Props & { stars: boolean }) {
           min={3}
           max={60}
           precision={0}
-          value={mixedNumber(nodes.map(countOf))}
+          value={commonNumber(nodes, countOf)}
           {...perLayer(
             ed,
             'Count',
@@ -62,7 +62,7 @@ export function CountRow({ nodes, stars }: Props & { stars: boolean }) {
             min={0.1}
             max={100}
             precision={1}
-            value={mixedNumber(nodes.map(ratioOf))}
+            value={commonNumber(nodes, ratioOf)}
             {...perLayer(
               ed,
               'Ratio',
@@ -134,7 +134,7 @@ export function ArcRow({ nodes }: Props) {
             min={min}
             max={max}
             {...format}
-            value={mixedNumber(nodes.map((node) => arcFields(node)[part]))}
+            value={commonNumber(nodes, (node) => arcFields(node)[part])}
             {...perLayer(
               ed,
               'Arc',
@@ -167,7 +167,7 @@ export function CornerSmoothingButton({ nodes }: Props) {
   const ed = useEditor()
   const [anchor, setAnchor] = useState<Element | null>(null)
   const percent = hold(0, 100)
-  const value = mixed(nodes.map(smoothingOf))
+  const value = common(nodes, smoothingOf)
   const handlers = perLayer(
     ed,
     'Corner smoothing',

@@ -28,6 +28,7 @@ import {
   fullTypes,
   isProgressive,
   typeInfo,
+  vuzirGlass,
 } from './model.ts'
 import { finishOnboarding, onboardingDone } from './onboarding.ts'
 import { ShaderEffects } from './Shaders.tsx'
@@ -239,7 +240,7 @@ export function EffectsSection({ nodes }: SectionProps) {
       </PanelSection>
       {open && opened && (
         <EffectSettings
-          effect={opened}
+          effect={vuzirGlass(opened)}
           nodes={nodes}
           index={open.index}
           anchor={open.anchor}

@@ -12,7 +12,7 @@ import { COMMAND_BY_ID, isEnabled, runEditorCommand, shortcutOf } from '../../co
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { build } from '../../menus/index.ts'
-import { mixed } from '../mixed.ts'
+import { common } from '../mixed.ts'
 
 /** Joining shapes, and what joined ones are joined by. */
 
@@ -61,7 +61,7 @@ export function BooleanGroup({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
   const booleans = nodes.length > 0 && nodes.every(({ type }) => type === 'BOOLEAN_OPERATION')
-  const operation = booleans ? mixed(nodes.map((node) => node.booleanOperation ?? 'UNION')) : null
+  const operation = booleans ? common(nodes, (node) => node.booleanOperation ?? 'UNION') : null
   const item = BOOLEAN_ITEMS.find((one) => one.operation === operation) ?? BOOLEAN_ITEMS[0]
   if (!item) return null
   const command = COMMAND_BY_ID.get(item.id)

@@ -13,7 +13,7 @@ import {
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { editEach, FINAL, perLayer } from '../handlers.ts'
-import { mixed, mixedNumber, refsOf } from '../mixed.ts'
+import { common, commonNumber, refsOf } from '../mixed.ts'
 import { MotionField } from '../motion/MotionField.tsx'
 import { VariableField } from '../VariableField.tsx'
 import { AutoLayoutSettings } from './AutoLayoutSettings.tsx'
@@ -54,9 +54,9 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
   const ed = useEditor()
   const refs = refsOf(nodes)
   const autoGap = useAutoGap(ed, nodes)
-  const vertical = mixed(nodes.map((node) => node.stackMode === 'VERTICAL')) === true
-  const primary = mixed(nodes.map((node) => (hasAutoGap(node) ? 'SPACE_BETWEEN' : justifyOf(node))))
-  const counter = mixed(nodes.map(counterOf))
+  const vertical = common(nodes, (node) => node.stackMode === 'VERTICAL') === true
+  const primary = common(nodes, (node) => (hasAutoGap(node) ? 'SPACE_BETWEEN' : justifyOf(node)))
+  const counter = common(nodes, counterOf)
   const value = { primary, counter } as Alignment
   const wraps = nodes.every((node) => node.stackWrap === 'WRAP')
 
@@ -95,7 +95,7 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
             <NumericInput
               label={t('Gap between items')}
               prefix={vertical ? '24.al.spacing-vertical' : '24.al.spacing-horizontal'}
-              value={mixedNumber(nodes.map((node) => node.stackSpacing ?? 0))}
+              value={commonNumber(nodes, (node) => node.stackSpacing ?? 0)}
               valueLabel={autoGap.on ? t('Auto') : undefined}
               keywords={[t('Auto')]}
               onKeyword={() => autoGap.set(true)}
@@ -124,7 +124,7 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
               <NumericInput
                 label={t('Gap between rows')}
                 prefix="24.al.spacing-vertical"
-                value={mixedNumber(nodes.map(lineGapOf))}
+                value={commonNumber(nodes, lineGapOf)}
                 onPointerEnter={lineGap.onPointerEnter}
                 onPointerLeave={lineGap.onPointerLeave}
                 onFocus={() => lineGap.onFocusChange(true)}

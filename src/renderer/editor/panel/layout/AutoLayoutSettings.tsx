@@ -2,7 +2,7 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { Checkbox, type Mixed, Popover, Select, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import type { Fields } from '../handlers.ts'
-import { mixed, refsOf } from '../mixed.ts'
+import { common, refsOf } from '../mixed.ts'
 
 interface Props {
   nodes: readonly NodeRecord[]
@@ -26,8 +26,8 @@ export function AutoLayoutSettings({ nodes, anchor, onClose }: Props) {
       <Select label={label} variant="outlined" value={value} options={options} onChange={onChange} />
     </div>
   )
-  const yes = (test: (node: NodeRecord) => boolean) => mixed(nodes.map((node) => (test(node) ? 'yes' : 'no')))
-  const baseline = mixed(nodes.map((node) => node.stackCounterAlignItems === 'BASELINE')) ?? false
+  const yes = (test: (node: NodeRecord) => boolean) => common(nodes, (node) => (test(node) ? 'yes' : 'no'))
+  const baseline = common(nodes, (node) => node.stackCounterAlignItems === 'BASELINE') ?? false
   const flows = nodes.every(({ stackMode }) => stackMode === 'HORIZONTAL')
   return (
     <Popover
@@ -59,7 +59,7 @@ export function AutoLayoutSettings({ nodes, anchor, onClose }: Props) {
         {nodes.every(({ stackWrap }) => stackWrap === 'WRAP') &&
           row(
             t('Rows'),
-            mixed(nodes.map((node) => node.stackCounterAlignContent ?? 'AUTO')),
+            common(nodes, (node) => node.stackCounterAlignContent ?? 'AUTO'),
             [
               { value: 'AUTO', label: t('Packed') },
               { value: 'SPACE_BETWEEN', label: t('Spread') },

@@ -11,7 +11,7 @@ import {
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { cancelScrub, exitToCanvas, FINAL, readLayers, writeEach } from '../handlers.ts'
-import { mixed, refsOf } from '../mixed.ts'
+import { common, mixed, refsOf } from '../mixed.ts'
 import { type Axis, spacingAxes, spacingItems, spacingOf, writeSpacing } from './spacing.ts'
 
 export type Flow = 'NONE' | 'VERTICAL' | 'HORIZONTAL' | 'GRID'
@@ -35,7 +35,7 @@ interface FlowRowProps {
 export function FlowRow({ nodes, disabled = false, onAdd, onRemove }: FlowRowProps) {
   const t = useT()
   const ed = useEditor()
-  const flow = mixed(nodes.map(flowOf))
+  const flow = common(nodes, flowOf)
   const laid = nodes.every((node) => flowOf(node) !== 'NONE')
   const pick = (next: Flow) => {
     if (next === 'NONE') return onRemove()
@@ -85,7 +85,7 @@ function FlowToggle({
       icon="24.layout-tidy-up-grid"
       label={t('Toggle automatic positioning')}
       disabled={disabled}
-      pressed={mixed(nodes.map((node) => node.gridReflowEnabled === true)) ?? false}
+      pressed={common(nodes, (node) => node.gridReflowEnabled === true) ?? false}
       onPressedChange={(on) =>
         ed.setProps(
           refs,
@@ -99,7 +99,7 @@ function FlowToggle({
       icon="24.al.layout-wrap"
       label={t('Wrap')}
       disabled={disabled}
-      pressed={mixed(nodes.map((node) => node.stackWrap === 'WRAP')) ?? false}
+      pressed={common(nodes, (node) => node.stackWrap === 'WRAP') ?? false}
       onPressedChange={(on) =>
         ed.setProps(
           refs,
@@ -121,7 +121,7 @@ const TEXT_SIZINGS: readonly Segment<TextSizing>[] = [
 export function TextResizingRow({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
-  const value = mixed(nodes.map((node) => node.textAutoResize ?? 'NONE')) as TextSizing | Mixed | null
+  const value = common(nodes, (node) => node.textAutoResize ?? 'NONE') as TextSizing | Mixed | null
   return (
     <PropertyRow label={t('Resizing')} span={2}>
       <SegmentedControl

@@ -11,7 +11,7 @@ import { NumericInput, PropertyRow, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { cancelScrub, exitToCanvas, perLayer } from '../handlers.ts'
 import { useParents } from '../hooks.ts'
-import { mixedNumber, refsOf } from '../mixed.ts'
+import { commonNumber, refsOf } from '../mixed.ts'
 import { MotionField } from '../motion/MotionField.tsx'
 import { VariableField } from '../VariableField.tsx'
 import { GridPicker } from './GridPicker.tsx'
@@ -71,7 +71,7 @@ export function GapField({ nodes, axis }: { nodes: readonly NodeRecord[]; axis: 
           label={axis === 'columns' ? t('Gap between columns') : t('Gap between rows')}
           prefix={axis === 'columns' ? '24.al.spacing-horizontal' : '24.al.spacing-vertical'}
           min={0}
-          value={mixedNumber(nodes.map(get))}
+          value={commonNumber(nodes, get)}
           {...perLayer(ed, 'Gap', refsOf(nodes), get, (_, value) => ({ [field]: hold(value) }), hold)}
         />
       </VariableField>
@@ -90,7 +90,7 @@ export function GridSpanRow({ nodes }: { nodes: readonly NodeRecord[] }) {
       const parent = parents[at]
       return parent ? spanMax(parent, node, axis) : MAX_GRID_TRACKS
     })
-    const value = mixedNumber(nodes.map((node) => spanOf(node, axis)))
+    const value = commonNumber(nodes, (node) => spanOf(node, axis))
     return (
       <NumericInput
         key={axis}

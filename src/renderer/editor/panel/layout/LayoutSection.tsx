@@ -4,7 +4,7 @@ import { runEngine } from '../../commands/index.ts'
 import { isGroup } from '../../controller/geometry.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { useParents, usePropertyLabels } from '../hooks.ts'
-import { mixed, refsOf } from '../mixed.ts'
+import { common, refsOf } from '../mixed.ts'
 import { isInstanceLayer } from '../sections.ts'
 import { AutoLayoutRows } from './AutoLayoutRows.tsx'
 import { FlowRow, flowOf, SpacingRow, TextResizingRow } from './FlowRows.tsx'
@@ -25,7 +25,7 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const limits = useLimitAxes(nodes)
 
   const frames = nodes.every((node) => FLOWING.has(node.type) && !isGroup(node) && !node.isStateGroup)
-  const flow = mixed(nodes.map(flowOf))
+  const flow = common(nodes, flowOf)
   const grid = flow === 'GRID'
   const laid = nodes.every((node) => flowOf(node) !== 'NONE')
   const inGrid = parents.every((parent) => parent?.stackMode === 'GRID')
@@ -64,7 +64,7 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
 function ClipRow({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
-  const clips = mixed(nodes.map((node) => node.frameMaskDisabled !== true)) ?? false
+  const clips = common(nodes, (node) => node.frameMaskDisabled !== true) ?? false
   return (
     <PropertyRow span={2}>
       <Checkbox

@@ -21,7 +21,7 @@ import { isGroup } from '../../controller/geometry.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { editEach, FINAL, type FieldHandlers, perLayer, writeEach } from '../handlers.ts'
 import { parentOf } from '../hooks.ts'
-import { mixed, mixedNumber, refsOf, roundPanel } from '../mixed.ts'
+import { common, commonNumber, mixedNumber, refsOf, roundPanel } from '../mixed.ts'
 import { VariableField } from '../VariableField.tsx'
 import {
   applySizing,
@@ -45,9 +45,9 @@ const icon = (axis: Axis, kind: 'fixed' | 'hug' | 'fill' | 'min' | 'max') =>
   `24.al.${WORD[axis]}-${kind}` as IconName
 
 const sizeOf = ({ nodes }: Pick<RowProps, 'nodes'>, axis: Axis) =>
-  mixedNumber(nodes.map((node) => roundPanel(node.size?.[axis] ?? 0)))
+  commonNumber(nodes, (node) => roundPanel(node.size?.[axis] ?? 0))
 const commonSizing = ({ nodes, parents }: RowProps, axis: Axis): Sizing | Mixed | null =>
-  mixed(nodes.map((node, at) => sizingOf(node, parents[at], axis)))
+  common(nodes, (node, at) => sizingOf(node, parents[at], axis))
 
 /** How layers may take their size on an axis; nothing for layers that are always as they are. */
 function sizingEntries(props: RowProps, axis: Axis, t: ReturnType<typeof useT>): MenuEntry[] {
@@ -208,7 +208,7 @@ function ProportionsToggle({ nodes }: { nodes: readonly NodeRecord[] }) {
     <ToggleIconButton
       icon="24.aspect"
       label={t('Constrain proportions')}
-      pressed={mixed(nodes.map((node) => node.proportionsConstrained === true)) ?? false}
+      pressed={common(nodes, (node) => node.proportionsConstrained === true) ?? false}
       onPressedChange={(on) =>
         ed.setProps(refsOf(nodes), { proportionsConstrained: on }, 'Constrain proportions')
       }

@@ -1,7 +1,7 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isMixed, PanelSection, PropertyGrid, PropertyRow, Select, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { mixed, refsOf } from '../mixed.ts'
+import { common, refsOf } from '../mixed.ts'
 import { pickProps, previewProps } from '../preview.ts'
 
 export type MaskType = NonNullable<NodeRecord['maskType']>
@@ -18,7 +18,7 @@ export function MaskSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
   if (nodes.length === 0 || nodes.some(({ mask }) => mask !== true)) return null
-  const value = mixed(nodes.map(({ maskType }) => maskType ?? 'ALPHA'))
+  const value = common(nodes, ({ maskType }) => maskType ?? 'ALPHA')
   const refs = refsOf(nodes)
   const options = MASK_TYPES.map((type) => ({ ...type, label: t(type.label) }))
   return (

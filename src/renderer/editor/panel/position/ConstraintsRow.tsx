@@ -1,7 +1,7 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isMixed, type Mixed, PropertyRow, Select, ToggleIconButton, useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { mixed, refsOf } from '../mixed.ts'
+import { common, refsOf } from '../mixed.ts'
 import { ConstraintsWidget } from './ConstraintsWidget.tsx'
 import { CONSTRAINT_OPTIONS, type Constraint, clickConstraint, normalizeConstraint } from './constraints.ts'
 
@@ -17,7 +17,7 @@ export function ConstraintsRow({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
   const valueOf = (axis: 'x' | 'y') =>
-    (mixed(nodes.map((node) => normalizeConstraint(node[FIELD[axis]]))) ?? 'MIN') as Constraint | Mixed
+    (common(nodes, (node) => normalizeConstraint(node[FIELD[axis]])) ?? 'MIN') as Constraint | Mixed
   const write = (axis: 'x' | 'y', value: Constraint) =>
     ed.setProps(refsOf(nodes), { [FIELD[axis]]: value }, 'Constraints')
   const select = (axis: 'x' | 'y', label: string, menuWidth: number) => (

@@ -11,7 +11,7 @@ import {
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { perLayer } from '../handlers.ts'
 import { useParents, usePropertyLabels } from '../hooks.ts'
-import { mixed, mixedNumber, refsOf, roundPanel } from '../mixed.ts'
+import { common, commonNumber, refsOf, roundPanel } from '../mixed.ts'
 import { VariableField } from '../VariableField.tsx'
 import { AlignmentRow, FlipButtons } from './Alignment.tsx'
 import { ConstraintsRow, ConstraintsToggle } from './ConstraintsRow.tsx'
@@ -43,7 +43,7 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
         label={axis === 'x' ? t('X-position') : t('Y-position')}
         prefix={axis.toUpperCase()}
         disabled={held}
-        value={mixedNumber(nodes.map((node) => roundPanel(positionOf(ed, node, axis))))}
+        value={commonNumber(nodes, (node) => roundPanel(positionOf(ed, node, axis)))}
         {...perLayer(
           ed,
           axis === 'x' ? 'X-position' : 'Y-position',
@@ -77,7 +77,7 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
               label={t('Rotation')}
               prefix="24.rotation"
               unit="°"
-              value={mixedNumber(nodes.map((node) => roundPanel(rotationOf(ed, node))))}
+              value={commonNumber(nodes, (node) => roundPanel(rotationOf(ed, node)))}
               {...perLayer(
                 ed,
                 'Rotation',
@@ -102,7 +102,7 @@ function AbsoluteToggle({ nodes }: { nodes: readonly NodeRecord[] }) {
     <ToggleIconButton
       icon="24.absolute"
       label={t('Ignore auto layout')}
-      pressed={mixed(nodes.map(isAbsolute)) ?? false}
+      pressed={common(nodes, isAbsolute) ?? false}
       onPressedChange={(next) =>
         ed.setProps(refsOf(nodes), { stackPositioning: next ? 'ABSOLUTE' : 'AUTO' }, 'Ignore auto layout')
       }

@@ -128,7 +128,7 @@ function FontRows({ nodes, summary }: Props) {
   return (
     <>
       <PropertyRow span={2} label={t('Font')}>
-        <VariableField nodes={nodes} fields={['FONT_FAMILY']} className="design-fill" button={false}>
+        <VariableField nodes={nodes} fields={['FONT_FAMILY']} className="design-fill before-menu">
           <FontField
             family={family}
             style={style}
@@ -143,7 +143,7 @@ function FontRows({ nodes, summary }: Props) {
         </VariableField>
       </PropertyRow>
       <PropertyRow labels={[t('Style'), t('Size')]}>
-        <VariableField nodes={nodes} fields={['FONT_STYLE']} button={false}>
+        <VariableField nodes={nodes} fields={['FONT_STYLE']} className="before-menu">
           <Select<string>
             label={t('Font style')}
             value={style}
@@ -162,7 +162,7 @@ function FontRows({ nodes, summary }: Props) {
             }}
           />
         </VariableField>
-        <VariableField nodes={nodes} fields={['FONT_SIZE']} className="font-size" button={false}>
+        <VariableField nodes={nodes} fields={['FONT_SIZE']} className="font-size before-menu">
           <NumericInput
             label={t('Font size')}
             min={1}

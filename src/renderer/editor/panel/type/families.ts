@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react'
-import type { Engine } from '../../../../../engine/index.ts'
 import { type FontFamilyGroup, styleKey } from '../../../../shared/fonts/match.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import type { MenuEntry } from '../../../design/index.ts'
@@ -37,36 +36,6 @@ export function useFontFamilies(): FontFamilyEntry[] | null {
     }
   }, [])
   return list
-}
-
-const readFonts = (engine: Engine | null, before: FontName[]): FontName[] => {
-  try {
-    return engine && !engine.destroyed ? engine.documentFonts() : before
-  } catch {
-    return before
-  }
-}
-
-/** The fonts that the document uses, read again at most once in `delayMs`. */
-export function useDocumentFonts(engine: Engine | null, delayMs = 250): FontName[] {
-  const [used, setUsed] = useState<FontName[]>(() => readFonts(engine, []))
-  useEffect(() => {
-    if (!engine) return
-    const read = () => setUsed((before) => readFonts(engine, before))
-    let timer: ReturnType<typeof setTimeout> | undefined
-    read()
-    const off = engine.on('DOCUMENT_CHANGED', () => {
-      timer ??= setTimeout(() => {
-        timer = undefined
-        read()
-      }, delayMs)
-    })
-    return () => {
-      off()
-      clearTimeout(timer)
-    }
-  }, [engine, delayMs])
-  return used
 }
 
 export const ALL_FONTS = 'all'

@@ -1,0 +1,44 @@
+import { useState } from 'react'
+import { BIND_TYPE } from '../../../../shared/variables/fields.ts'
+import { isMixed, ToggleIconButton, useT } from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { bindVariable } from '../../variables/binding.ts'
+import { refsOf } from '../mixed.ts'
+import type { SectionProps } from '../places.ts'
+import { sharedBinding } from './bind.ts'
+import { OpenVariablesButton, VariablePicker } from './VariablePicker.tsx'
+
+/** Lets a variable write the words of the selected texts. */
+export function TextVariableButton({ nodes }: SectionProps) {
+  const t = useT()
+  const ed = useEditor()
+  const [anchor, setAnchor] = useState<Element | null>(null)
+  const found = sharedBinding(nodes, ['TEXT_DATA'])
+  const bound = isMixed(found) ? null : found
+  const spec = BIND_TYPE.TEXT_DATA
+  const close = () => setAnchor(null)
+  return (
+    <>
+      <ToggleIconButton
+        icon="24.variable.small"
+        label={t('Apply variable')}
+        disabled={nodes.length === 0}
+        pressed={bound !== null}
+        aria-expanded={anchor !== null}
+        onClick={(event) => setAnchor(anchor ? null : event.currentTarget)}
+      />
+      {anchor && spec && (
+        <VariablePicker
+          anchor={anchor}
+          types={spec.also ? [spec.type, spec.also] : [spec.type]}
+          scope={spec.scope}
+          current={bound}
+          consumer={nodes[0]?.guid}
+          onPick={({ id }) => bindVariable(ed, refsOf(nodes), 'TEXT_DATA', id)}
+          onClose={close}
+          footer={<OpenVariablesButton onDone={close} />}
+        />
+      )}
+    </>
+  )
+}
