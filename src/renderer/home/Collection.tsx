@@ -9,6 +9,7 @@ import {
   useState,
 } from 'react'
 import type { BrowseSort } from '../../shared/store/index.ts'
+import { useLocale } from '../boot/locale.ts'
 import { type ListColumn, ListHeader, useT, VirtualList } from '../design/index.ts'
 import { useBrowser } from './browser.ts'
 import type { WorkspaceData } from './data.ts'
@@ -40,6 +41,7 @@ const scrolled = new Map<string, number>()
 /** The items of a place as cards or as rows; only those in view are drawn. */
 export function Collection({ location, items, layout, sort, index, data }: CollectionProps) {
   const t = useT()
+  const locale = useLocale()
   const browser = useBrowser()
   const frame = useRef<HTMLDivElement>(null)
   const [width, setWidth] = useState(lastWidth)
@@ -93,14 +95,15 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
     if (view) view.scrollTop = location.kind === 'search' ? 0 : (scrolled.get(key) ?? 0)
   }, [key])
 
-  const fields = useMemo(() => listColumns(t, location, sort), [t, location, sort])
+  // `t` is the same function in every language
+  const fields = useMemo(() => listColumns(t, location, sort), [t, locale, location, sort])
   const showsPlace = location.kind === 'recents' || location.kind === 'starred' || location.kind === 'search'
   const placeOf = useCallback(
     (item: HomeItem) => {
       const inside = item.kind === 'file' ? item.file.folderId : item.folder.parentId
       return index.get(inside)?.name ?? (item.kind === 'file' ? t('Drafts') : t('All folders'))
     },
-    [index, t],
+    [index, t, locale],
   )
   const { previews } = data
   const renderRow = useCallback(

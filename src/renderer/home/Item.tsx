@@ -3,6 +3,7 @@ import { type DragEvent, type KeyboardEvent, type MouseEvent, memo } from 'react
 import { isToggleModifier } from '../../shared/design/interaction.ts'
 import { tp } from '../../shared/i18n/index.ts'
 import type { BrowseSort } from '../../shared/store/index.ts'
+import { useLocale } from '../boot/locale.ts'
 import {
   FileCard,
   FileKindIcon,
@@ -65,6 +66,8 @@ interface CardProps {
 }
 
 export const Card = memo(function Card({ item, sort, place, folders, previews }: CardProps) {
+  // its texts follow the language
+  useLocale()
   const { browser, renaming, common, onRename } = useItem(item)
   const starred = useBrowserState(
     ({ shown }) =>

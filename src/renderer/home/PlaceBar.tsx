@@ -1,13 +1,14 @@
+import { useLayoutEffect, useRef } from 'react'
 import type { BrowseSort } from '../../shared/store/index.ts'
 import {
   Breadcrumb,
   Button,
   FolderGlyph,
   Icon,
+  type IconName,
   MenuButton,
   type MenuEntry,
   SegmentedControl,
-  tooltipProps,
   useT,
 } from '../design/index.ts'
 import { useBrowser, useBrowserState } from './browser.ts'
@@ -30,6 +31,9 @@ const FILTERS: Record<HomeFilter, string> = {
   social: 'Social files',
 }
 
+/** With less room than this, in px, the buttons beside the name lose their words. */
+const NARROW = 700
+
 interface PlaceBarProps {
   location: HomeLocation
   index: FolderIndex
@@ -46,6 +50,17 @@ export function PlaceBar({ location, index, sort, layout, filters, isEmpty }: Pl
   const browser = useBrowser()
   const filter = useBrowserState(({ state }) => state.filter)
   const view = viewOf(location)
+  const bar = useRef<HTMLDivElement>(null)
+  // a container query would do, but it forgets the interface's scale when the page opens
+  useLayoutEffect(() => {
+    const element = bar.current
+    if (!element) return
+    const measure = () => element.toggleAttribute('data-narrow', element.clientWidth < NARROW)
+    measure()
+    const sizes = new ResizeObserver(measure)
+    sizes.observe(element)
+    return () => sizes.disconnect()
+  }, [])
   const act = (id: string) => void run(browser, id, { files: [], folders: [] })
 
   const path = location.kind === 'folder' ? index.path(location.folderId) : []
@@ -84,7 +99,7 @@ export function PlaceBar({ location, index, sort, layout, filters, isEmpty }: Pl
   }
 
   return (
-    <div className="home-placebar">
+    <div ref={bar} className="home-placebar">
       {path.length > 0 ? (
         <div role="heading" aria-level={1} className="home-title">
           <Breadcrumb
@@ -112,8 +127,9 @@ export function PlaceBar({ location, index, sort, layout, filters, isEmpty }: Pl
             align="end"
             className="home-sort"
           >
-            {shown}
-            <Icon name="16.chevron.down" />
+            <Icon name="24.sort" className="home-if-narrow" />
+            <span className="home-if-wide">{shown}</span>
+            <Icon name="16.chevron.down" className="home-if-wide" />
           </MenuButton>
           <SegmentedControl
             label={t('Layout')}
@@ -132,15 +148,16 @@ export function PlaceBar({ location, index, sort, layout, filters, isEmpty }: Pl
         </Button>
       )}
       {(location.kind === 'folders' || location.kind === 'folder') && (
-        <Button size="large" onClick={() => act('new-folder')}>
-          {t('New folder')}
-        </Button>
+        <Secondary icon="24.folder" label={t('New folder')} onClick={() => act('new-folder')} />
       )}
       {(location.kind === 'folder' || location.kind === 'drafts' || location.kind === 'recents') && (
         <>
-          <Button size="large" onClick={() => act('import')} {...tooltipProps(t('Import .fig files'))}>
-            {t('Import')}
-          </Button>
+          <Secondary
+            icon="24.upload"
+            label={t('Import')}
+            tooltip={t('Import .fig files')}
+            onClick={() => act('import')}
+          />
           <Button size="large" variant="primary" icon="24.plus.small" onClick={() => act('new-file')}>
             {t('New design file')}
           </Button>
@@ -149,3 +166,18 @@ export function PlaceBar({ location, index, sort, layout, filters, isEmpty }: Pl
     </div>
   )
 }
+
+interface SecondaryProps {
+  icon: IconName
+  label: string
+  tooltip?: string
+  onClick: () => void
+}
+
+/** A button that leaves its words out where the place's name needs the room. */
+const Secondary = ({ icon, label, tooltip = label, onClick }: SecondaryProps) => (
+  <Button size="large" aria-label={label} tooltip={tooltip} onClick={onClick}>
+    <Icon name={icon} className="home-if-narrow" />
+    <span className="home-if-wide">{label}</span>
+  </Button>
+)
