@@ -10,6 +10,7 @@ import { viewCalls } from './calls/view.ts'
 import { writeCalls } from './calls/writes.ts'
 import { installChrome } from './chrome/index.ts'
 import { arrangeCommands } from './commands/arrange.ts'
+import { defaultCommands } from './commands/defaults.ts'
 import { historyCommands } from './commands/history.ts'
 import { measurementCommands } from './commands/measurements.ts'
 import { pageCommands } from './commands/pages.ts'
@@ -38,6 +39,7 @@ Object.assign(
   viewCommands,
   guideCommands,
   measurementCommands,
+  defaultCommands,
 )
 installLook(hooks)
 installOut(hooks)

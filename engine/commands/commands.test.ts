@@ -3,6 +3,8 @@ import { diffTables, NodeTable } from '../../src/shared/document/index.ts'
 import { decodeMessage, encodeMessage } from '../../src/shared/schema/index.ts'
 import { type CommandName, E_INVALID, E_READONLY, OK } from '../engine.ts'
 import { documentOf, layer, page, random, type TestEngine, testEngine } from '../fixture.ts'
+import { Drawing } from '../input/gestures/draw.ts'
+import type { PointerInput } from '../kernel.ts'
 
 const at = (x: number, y: number, angle = 0) => {
   const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
@@ -223,4 +225,20 @@ test('duplicates go as far again as the last ones were moved, and count their na
   expect([box().x, name()]).toEqual([start.x + 14, `${original} copy 2`])
   engine.command('DUPLICATE')
   expect([box().x, name()]).toEqual([start.x + 21, `${original} copy 3`])
+})
+
+test('new shapes are drawn as the one that was chosen for it looks', () => {
+  const engine = testEngine(scene())
+  const draw = (tool: 'ELLIPSE' | 'FRAME') => {
+    const press = { x: 900, y: 900, page: { x: 900, y: 900 } } as PointerInput
+    new Drawing(engine.it, press, tool).click()
+    engine.it.steps.commit()
+    return engine.readNode(engine.getSelection().refs[0]!)!
+  }
+  engine.setProps(['1:5'], { opacity: 0.5, strokeWeight: 7 })
+  expect(draw('ELLIPSE').opacity ?? 1).toBe(1)
+  expect(engine.command('SET_DEFAULT_PROPERTIES', { refs: ['1:1'] })).toBe(E_INVALID)
+  expect(engine.command('SET_DEFAULT_PROPERTIES', { refs: ['1:5'] })).toBe(OK)
+  expect(draw('ELLIPSE')).toMatchObject({ opacity: 0.5, strokeWeight: 7 })
+  expect(draw('FRAME').opacity ?? 1).toBe(1)
 })

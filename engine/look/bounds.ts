@@ -88,7 +88,9 @@ export function strokeReach(layer: Layer): number {
 function ownInk(layer: Layer): Edges {
   const { x: w, y: h } = layer.laid.size
   if (layer.get('type') === 'TEXT') return textInk(layer, w, h)
-  const reach = strokeReach(layer)
+  // letters stand on either side of their path
+  const letters = layer.get('type') === 'TEXT_PATH' ? layer.get('fontSize') * 1.4 : 0
+  const reach = strokeReach(layer) + letters
   return { x0: -reach, y0: -reach, x1: w + reach, y1: h + reach }
 }
 

@@ -11,6 +11,14 @@ beforeAll(async () => {
 })
 
 const fill = [solid(1, 0, 0)]
+const level = encodeNetwork({
+  vertices: [
+    { x: 0, y: 100, style: 0 },
+    { x: 100, y: 100, style: 0 },
+  ],
+  segments: [{ a: 0, b: 1, ax: 0, ay: 0, bx: 0, by: 0, style: 0 }],
+  regions: [],
+})
 const stroke = { strokePaints: fill, strokeWeight: 10 }
 
 describe('a point hits', () => {
@@ -25,9 +33,15 @@ describe('a point hits', () => {
     ['an unfilled box on its inner stroke', { ...stroke }, [5, 50], [50, 50]],
     ['an outer stroke outside', { ...stroke, strokeAlign: 'OUTSIDE' }, [-8, 50], [50, 50]],
     ['a thin line nearby', { type: 'LINE', h: 0, strokePaints: fill, strokeWeight: 1 }, [50, 1.5], [50, 6]],
+    [
+      'the letters on a path, however thin it is',
+      { type: 'TEXT_PATH', vectorData: { vectorNetworkBlob: 0 }, fillPaints: fill, fontSize: 20 },
+      [50, 85],
+      [50, 40],
+    ],
     ['a star between its points no more', { type: 'STAR', fillPaints: fill }, [50, 50], [20, 10]],
   ] as [string, Drawn, [number, number], [number, number]][])('%s', (_name, layer, on, off) => {
-    const node = docOf([layer]).pages[0].nodes[0]
+    const node = docOf([layer], [level]).pages[0].nodes[0]
     expect(hooks.hits(node, ...on, 2)).toBe(true)
     expect(hooks.hits(node, ...off, 2)).toBe(false)
   })

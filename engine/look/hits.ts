@@ -14,6 +14,7 @@ export function hitsLayer(layer: Layer, x: number, y: number, reach: number): bo
     isGroup(layer) || type === 'TEXT' || type === 'FRAME' || type === 'SYMBOL' || type === 'INSTANCE'
   if (boxLike || type === 'SECTION' || type === 'SLICE') return inBox
   const shape = outline(layer)
+  if (type === 'TEXT_PATH') return nearPath(shape.line, x, y, Math.max(reach, layer.get('fontSize')))
   const stroked = hasStroke(layer)
   const { inner, outer } = strokeSplit(layer)
   const sides = sideWeights(layer)

@@ -4,12 +4,12 @@ import type { Hooks } from '../hooks.ts'
 import type { Instance, Layer } from '../kernel.ts'
 import { TextEdit } from './edit/textEdit.ts'
 import { pairKey } from './fonts.ts'
-import { textLayoutOf, textStarted, texts } from './texts.ts'
+import { isText, textLayoutOf, textStarted, texts } from './texts.ts'
 import { RUN_FIELDS, styleTargetOf } from './write.ts'
 
 const textOf = (it: Instance, ref: string): Layer | null => {
   const layer = it.doc.layer(ref)
-  return layer?.get('type') === 'TEXT' ? layer : null
+  return layer && isText(layer) ? layer : null
 }
 
 const editOf = (it: Instance): TextEdit | null => (it.mode instanceof TextEdit ? it.mode : null)
@@ -22,7 +22,7 @@ export const textCalls: Hooks['calls'] = {
       if (family && style) fonts.set(pairKey(family, style), { family, style })
     }
     for (const node of it.doc.all()) {
-      if (node.type !== 'TEXT') continue
+      if (!isText(node)) continue
       add({ fontName: node.get('fontName') })
       for (const entry of node.get('textData')?.styleOverrideTable ?? []) add(entry)
     }

@@ -3,6 +3,7 @@ import type { Hooks } from '../hooks.ts'
 import type { Node } from '../kernel.ts'
 import { TextEdit } from './edit/textEdit.ts'
 import { pairKey } from './fonts.ts'
+import { isText } from './texts.ts'
 
 interface Replacement {
   from: { family: string; style: string }
@@ -27,7 +28,7 @@ export const textCommands: Hooks['commands'] = {
         : [...it.doc.all()]
       it.write('Replace fonts', (write) => {
         for (const node of nodes) {
-          if (node.type !== 'TEXT') continue
+          if (!isText(node)) continue
           const fields: Partial<NodeChange> = {}
           const own = replaced(node.get('fontName'))
           if (own) fields.fontName = own

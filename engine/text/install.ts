@@ -1,13 +1,12 @@
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Layer } from '../layer.ts'
 import { textCalls } from './calls.ts'
 import { textCommands } from './commands.ts'
 import { derivedText } from './derived.ts'
 import { TextEdit } from './edit/textEdit.ts'
 import { canEdit, TextPathTool, TextTool } from './edit/tool.ts'
 import { textPathCommands } from './pathCommands.ts'
-import { textStarted } from './texts.ts'
+import { isText, textStarted } from './texts.ts'
 import { textFields } from './write.ts'
 
 /** Puts text into the kernel's hooks; after the views, whose writes it completes. */
@@ -27,5 +26,3 @@ export function installText(hooks: Hooks) {
   hooks.tools.TEXT = (it) => new TextTool(it as EngineInstance)
   hooks.tools.TEXT_PATH = (it) => new TextPathTool(it as EngineInstance)
 }
-
-const isText = (layer: Layer) => layer.get('type') === 'TEXT' || layer.get('type') === 'TEXT_PATH'

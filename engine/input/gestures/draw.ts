@@ -1,4 +1,5 @@
 import { layerBox } from '../../calls/reads.ts'
+import { defaultLook } from '../../commands/defaults.ts'
 import { contains, invert, multiply, rotation, translation } from '../../doc/matrix.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineToolName } from '../../engine.ts'
@@ -73,6 +74,7 @@ export class Drawing implements Gesture {
     const name = freeName(it, kind.name)
     this.#node = this.#write.create(this.#parent, {
       ...kind.fields,
+      ...defaultLook(it, kind.fields.type!),
       ...(tool === 'ARROW' ? endOfLine(it.doc, 'ARROW') : {}),
       name,
       size: { x: 0.01, y: this.#isLine ? 0 : 0.01 },

@@ -1,0 +1,51 @@
+import type { Command } from '../hooks.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Layer, NodeChange, NodeType } from '../layer.ts'
+
+const LOOK = [
+  'fillPaints',
+  'strokePaints',
+  'strokeWeight',
+  'strokeAlign',
+  'strokeCap',
+  'strokeJoin',
+  'dashPattern',
+  'effects',
+  'opacity',
+  'blendMode',
+] as const satisfies readonly (keyof NodeChange)[]
+
+/** Tools that draw areas share their look; lines have one of their own. */
+const AREAS = new Set<NodeType>(['ROUNDED_RECTANGLE', 'RECTANGLE', 'ELLIPSE', 'REGULAR_POLYGON', 'STAR'])
+const kindOf = (type: NodeType) => (AREAS.has(type) ? 'AREA' : type === 'LINE' ? 'LINE' : null)
+
+const chosen = new WeakMap<EngineInstance, Map<string, Partial<NodeChange>>>()
+
+/** How newly drawn layers of a type look, as far as somebody chose it in this session. */
+export function defaultLook(it: EngineInstance, type: NodeType): Partial<NodeChange> {
+  const kind = kindOf(type)
+  return (kind && chosen.get(it)?.get(kind)) || {}
+}
+
+function lookOf(layer: Layer): Partial<NodeChange> {
+  const look: Record<string, unknown> = {}
+  for (const field of LOOK) look[field] = layer.get(field)
+  return look as Partial<NodeChange>
+}
+
+export const defaultCommands: Record<string, Command> = {
+  SET_DEFAULT_PROPERTIES: {
+    args: 'refs? (one shape: new ones are drawn with its fills, strokes and effects)',
+    enabled: (it, refs) => refs.length === 1 && !!kindOf(it.doc.layer(refs[0]!)?.node.type ?? 'NONE'),
+    run(instance, _args, refs) {
+      const it = instance as EngineInstance
+      const layer = it.doc.layer(refs[0] ?? '')
+      if (!layer) it.refuse({ code: 'nothing-selected' })
+      const kind = kindOf(layer!.node.type)
+      if (!kind) it.refuse({ code: 'nothing-to-apply' })
+      let looks = chosen.get(it)
+      if (!looks) chosen.set(it, (looks = new Map()))
+      looks.set(kind!, lookOf(layer!))
+    },
+  },
+}
