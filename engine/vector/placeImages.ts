@@ -1,5 +1,8 @@
 import type { Hooks } from '../hooks.ts'
-import { containerAt, placeUnder } from './edit/path.ts'
+import { placeAt } from '../input/pick.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Node } from '../kernel.ts'
+import { placeUnder } from './edit/path.ts'
 
 interface PlacedImage {
   hash: string
@@ -33,9 +36,9 @@ export function installPlaceImages(hooks: Hooks): void {
       const centre = given
         ? { x: args.x as number, y: args.y as number }
         : (hooks.calls.viewCenter?.(it) ?? it.toPage(0, 0))
-      const parent = containerAt(it, centre)
-      if (!parent) return it.refuse({ code: 'cannot-hold-layers' })
+      if (!it.page) return it.refuse({ code: 'cannot-hold-layers' })
       return it.write('Place images', (write) => {
+        const parent: Node = placeAt(it as EngineInstance, centre)
         let x = Math.round(given ? centre.x : centre.x - whole / 2)
         const y = Math.round(given ? centre.y : centre.y - tallest / 2)
         const made = images.map((image) => {

@@ -50,7 +50,7 @@ function componentFrom(it: EngineInstance, nodes: readonly DocNode[]): DocNode {
   } else
     main = wrap(it, nodes, {
       type: 'SYMBOL',
-      name: more ? freeName(it, 'Component') : (only!.get('name') || 'Component'),
+      name: more ? freeName(it, 'Component') : only!.get('name') || 'Component',
       frameMaskDisabled: true,
     })
   const around = mainAround(main.parent)
