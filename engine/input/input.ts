@@ -202,6 +202,7 @@ export class CanvasInput {
     }
     for (const layer of hooks.chrome) if (layer.press?.(p, it)) return { at: p, drag: () => null }
     const mayWrite = !it.readOnly && !busy
+    const title = titleAt(it, p.x, p.y)
     const box = mayWrite ? selectionBox(it) : null
     if (box && !box.layers.some((layer) => layer.get('locked'))) {
       const round = radiusHandleAt(it, box, p.x, p.y)
@@ -215,7 +216,8 @@ export class CanvasInput {
       if (side && p.clicks === 2 && box.layers.length === 1 && fitSide(it, only!, side, p.alt))
         return { at: p, drag: () => null }
       if (handle) return { at: p, drag: () => new Resizing(it, p, box, handle, tool === 'SCALE') }
-      const turn = turnAt(it, box, p.x, p.y)
+      // a selected frame's title lies beside its corner, too
+      const turn = title ? null : turnAt(it, box, p.x, p.y)
       if (turn)
         return {
           at: p,
@@ -224,7 +226,6 @@ export class CanvasInput {
           click: (to) => this.#onPage(p, page, box, mayWrite).click?.(to),
         }
     }
-    const title = titleAt(it, p.x, p.y)
     if (title) return this.#onLayer(p, title, mayWrite, true)
     const guide = guideAt(it, p.x, p.y)
     if (guide && mayWrite) {
@@ -451,7 +452,7 @@ export class CanvasInput {
       if (radiusHandleAt(it, box, p.x, p.y)) return { kind: 'DEFAULT' }
       const handle = handleAt(it, box, p.x, p.y)
       if (handle) return { kind: 'RESIZE', angle: handleAngle(it, box, handle) }
-      const turn = turnAt(it, box, p.x, p.y)
+      const turn = titleAt(it, p.x, p.y) ? null : turnAt(it, box, p.x, p.y)
       if (turn) return { kind: 'ROTATE', angle: turnAngle(it, box, turn) }
     }
     const guide = guideAt(it, p.x, p.y)
