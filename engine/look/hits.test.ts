@@ -32,6 +32,12 @@ describe('a point hits', () => {
     ],
     ['an unfilled box on its inner stroke', { ...stroke }, [5, 50], [50, 50]],
     ['an outer stroke outside', { ...stroke, strokeAlign: 'OUTSIDE' }, [-8, 50], [50, 50]],
+    [
+      'the outer stroke of a filled box too',
+      { ...stroke, fillPaints: fill, strokeAlign: 'OUTSIDE' },
+      [-8, 50],
+      [-14, 50],
+    ],
     ['a thin line nearby', { type: 'LINE', h: 0, strokePaints: fill, strokeWeight: 1 }, [50, 1.5], [50, 6]],
     [
       'the letters on a path, however thin it is',

@@ -23,8 +23,9 @@ export function hitsLayer(layer: Layer, x: number, y: number, reach: number): bo
   if (x < -band || y < -band || x > w + band || y > h + band) return false
   const filled = layer.get('fillPaints').some((p) => p.visible !== false)
   if ((filled || shape.regions) && shape.filled) {
-    if (shape.box?.every((r) => r === 0)) return inBox
-    if (insidePath(shape.fill, x, y)) return true
+    if (shape.box?.every((r) => r === 0)) {
+      if (inBox || !stroked) return inBox
+    } else if (insidePath(shape.fill, x, y)) return true
   }
   if (!stroked && filled) return nearPath(shape.line, x, y, reach)
   // The band runs along the line; an inner stroke has no business outside it, and the other way round.
