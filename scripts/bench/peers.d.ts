@@ -1,16 +1,6 @@
-// What the benches use of peers that bring no types.
-declare module 'better-sqlite3' {
-  interface Statement {
-    run(...values: unknown[]): unknown
-    get(...values: unknown[]): unknown
-    all(...values: unknown[]): unknown[]
-  }
-  export default class Database {
-    constructor(path: string)
-    pragma(text: string): unknown
-    exec(sql: string): this
-    prepare(sql: string): Statement
-    transaction(run: () => void): () => void
-    close(): this
-  }
-}
+// The peers are installed by `npm run bench` alone; everywhere else their names must be enough for the types.
+declare module '@tanstack/react-virtual'
+declare module 'better-sqlite3'
+declare module 'konva'
+declare module 'msgpackr'
+declare module 'pixi.js'
