@@ -56,7 +56,7 @@ function Peer() {
   return (
     <div ref={parent} className="peer" style={{ height: '100%', overflow: 'auto' }}>
       <div style={{ height: list.getTotalSize(), position: 'relative' }}>
-        {list.getVirtualItems().map((row) => (
+        {list.getVirtualItems().map((row: { key: number; index: number; start: number; size: number }) => (
           <div
             key={row.key}
             style={{
