@@ -6,6 +6,7 @@ export const LEAST_ZOOM = 0.02
 export const MOST_ZOOM = 256
 /** So many units of a pinch double or halve the zoom. */
 const PINCH_RATE = Math.LN2 / 50
+const MOST_STEP = 40
 const MARGIN = 48
 
 export function clampZoom(zoom: number): number {
@@ -32,11 +33,12 @@ export function wheel(
   dx *= unit
   dy *= unit
   const { camera, view } = it
-  const turn = view.invertZoom ? -1 : 1
-  if (flags & WHEEL_PINCH) return zoomAbout(it, x, y, camera.zoom * Math.exp(-dy * turn * PINCH_RATE))
   // a wheel mouse on Linux reports whole numbers like a trackpad, but in large steps
-  if (view.scrollWheelZoom && (flags & WHEEL_MOUSE || (!dx && Math.abs(dy) >= 50))) {
-    const step = Math.max(-40, Math.min(40, dy)) * turn
+  const notch = flags & WHEEL_MOUSE || (!dx && Math.abs(dy) >= 50 && Number.isInteger(dy))
+  if (flags & WHEEL_PINCH || (view.scrollWheelZoom && notch)) {
+    // one notch with Control held must not jump to four times the size; fingers zoom exactly as far as they move
+    const held = notch ? Math.max(-MOST_STEP, Math.min(MOST_STEP, dy)) : dy
+    const step = held * (view.invertZoom ? -1 : 1)
     return zoomAbout(it, x, y, camera.zoom * Math.exp(-step * PINCH_RATE))
   }
   it.setCamera({ x: camera.x - dx, y: camera.y - dy, zoom: camera.zoom })
