@@ -54,7 +54,8 @@ export async function panelStep(field = 'X-position'): Promise<{ scrub: number; 
     const input = page.getByLabel(field, { exact: true })
     await input.waitFor()
     const cdp = await page.context().newCDPSession(page)
-    await cdp.send('Performance.enable')
+    // the time the page's own thread worked, not what others took from it
+    await cdp.send('Performance.enable', { timeDomain: 'threadTicks' })
     const settle = () =>
       page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))))
     const each = async (step: (at: number) => Promise<unknown>) => {

@@ -19,6 +19,10 @@ interface CachedNode {
   node: NodeRecord | null
 }
 
+const UNTOUCHED = { version: 0, full: 0 }
+const onlyMoves = (change: object) =>
+  Object.keys(change).every((field) => field === 'guid' || GEOMETRY.includes(field))
+
 interface NodeGroup {
   refs: ReadonlySet<string>
   listener: () => void
@@ -87,53 +91,50 @@ export class EngineStore {
     return () => void this.#groups.delete(group)
   }
 
-  /** Records of many layers: what only moved since is asked for at once. */
-  readNodes(refs: readonly string[]): (NodeRecord | null)[] {
-    const moved: { ref: string; known: NodeRecord; version: number; full: number }[] = []
-    if (refs.length > 1 && !this.engine.destroyed)
-      for (const ref of refs) {
-        const cached = this.#nodes.get(ref)
-        const now = this.#versions.get(ref)
-        if (!cached?.node || !now || cached.epoch !== this.#epoch) continue
-        if (cached.version !== now.version && cached.full === now.full)
-          moved.push({ ref, known: cached.node, ...now })
-      }
-    if (moved.length > 0) {
-      this.reads.patched += moved.length
-      const read = this.engine.readNodes(
-        moved.map(({ ref }) => ref),
-        { fields: GEOMETRY },
-      )
-      const places = new Map(read.map((node) => [node.guid, node]))
-      for (const { ref, known, version, full } of moved) {
-        const place = places.get(ref)
-        const node = place ? { ...known, transform: place.transform, size: place.size } : null
-        this.#nodes.set(ref, { version, full, epoch: this.#epoch, node })
-      }
-    }
-    return refs.map((ref) => this.readNode(ref))
-  }
-
   /** A layer's record; the same object while nothing of it changed. */
   readNode(ref: string): NodeRecord | null {
-    const { version, full } = this.#versions.get(ref) ?? { version: 0, full: 0 }
-    const epoch = this.#epoch
-    const cached = this.#nodes.get(ref)
-    if (cached?.version === version && cached.epoch === epoch) return cached.node
-    const node = this.#read(ref, cached?.full === full && cached.epoch === epoch ? cached.node : null)
-    this.#nodes.set(ref, { version, full, epoch, node })
-    return node
+    if (!this.#isFresh(ref)) this.#read([ref])
+    return this.#nodes.get(ref)?.node ?? null
   }
 
-  #read(ref: string, known: NodeRecord | null): NodeRecord | null {
-    if (this.engine.destroyed) return null
-    if (known) {
-      this.reads.patched++
-      const place = this.engine.readNode(ref, { fields: GEOMETRY })
-      return place && { ...known, transform: place.transform, size: place.size }
+  /** The same for many layers, all that changed read at once. */
+  readNodes(refs: readonly string[]): (NodeRecord | null)[] {
+    const stale = refs.filter((ref) => !this.#isFresh(ref))
+    if (stale.length > 0) this.#read(stale)
+    return refs.map((ref) => this.#nodes.get(ref)?.node ?? null)
+  }
+
+  #isFresh(ref: string): boolean {
+    const cached = this.#nodes.get(ref)
+    return cached?.version === this.#versionOf(ref).version && cached.epoch === this.#epoch
+  }
+
+  #versionOf(ref: string) {
+    return this.#versions.get(ref) ?? UNTOUCHED
+  }
+
+  /** Of layers that only moved, the places alone. */
+  #read(refs: readonly string[]) {
+    const moved: string[] = []
+    const whole: string[] = []
+    for (const ref of refs) {
+      const cached = this.#nodes.get(ref)
+      const kept = cached?.node && cached.full === this.#versionOf(ref).full && cached.epoch === this.#epoch
+      if (kept) moved.push(ref)
+      else whole.push(ref)
     }
-    this.reads.full++
-    return this.engine.readNode(ref)
+    this.reads.patched += moved.length
+    this.reads.full += whole.length
+    const ask = (some: string[], fields?: string[]) =>
+      some.length > 0 && !this.engine.destroyed ? this.engine.readNodes(some, fields && { fields }) : []
+    const found = new Map<string, NodeRecord>()
+    for (const node of ask(whole)) found.set(node.guid, node)
+    for (const { guid, transform, size } of ask(moved, GEOMETRY)) {
+      const known = this.#nodes.get(guid)?.node
+      if (known) found.set(guid, { ...known, transform, size })
+    }
+    for (const ref of refs)
+      this.#nodes.set(ref, { ...this.#versionOf(ref), epoch: this.#epoch, node: found.get(ref) ?? null })
   }
 
   /** Every record may show other values now, as while a timeline plays. */
@@ -185,8 +186,12 @@ export class EngineStore {
         }
         return this.#tellGroups(event.refs)
       case 'DOCUMENT_CHANGED': {
-        const refs = this.engine.changesOf(event).flatMap(({ guid }) => guid ?? [])
-        for (const ref of refs) this.#touch(ref, false)
+        const refs: string[] = []
+        for (const change of this.engine.changesOf(event)) {
+          if (!change.guid) continue
+          refs.push(change.guid)
+          this.#touch(change.guid, onlyMoves(change))
+        }
         this.#tellGroups(refs)
       }
     }
@@ -194,7 +199,7 @@ export class EngineStore {
 
   #touch(ref: string, geometryOnly: boolean) {
     this.#changes++
-    const before = this.#versions.get(ref) ?? { version: 0, full: 0 }
+    const before = this.#versionOf(ref)
     this.#versions.set(ref, { version: before.version + 1, full: before.full + (geometryOnly ? 0 : 1) })
     this.#tellNode(ref)
   }
