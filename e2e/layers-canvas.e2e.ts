@@ -1,0 +1,146 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startWebBuild, type WebBuild } from './browser.ts'
+
+let web: WebBuild
+let page: Page
+beforeAll(async () => {
+  web = await startWebBuild()
+})
+afterAll(() => web.stop())
+
+async function open(doc: string) {
+  page = await web.open(`editor&doc=${doc}`)
+  await page.waitForFunction(() => window.__quorixEditor)
+  await page.waitForSelector('.ds-layer')
+}
+
+const guides = () =>
+  page.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    return (engine.readNode(store.page)?.guides ?? []).map(({ axis, offset }) => [axis, offset])
+  })
+/** A layer of the sample, by its name: its place on the screen, and its record. */
+const layer = (name: string) =>
+  page.evaluate((wanted) => {
+    const { engine, store, canvas } = window.__quorixEditor!
+    const node = engine.readNodes([store.page], { subtree: true }).find((each) => each.name === wanted)!
+    const { x, y, zoom } = store.camera
+    const box = engine.pageBox([node.guid])!
+    const { left, top } = canvas!.getBoundingClientRect()
+    return {
+      node,
+      x: left + x + (box.x + box.width / 2) * zoom,
+      y: top + y + (box.y + box.height / 2) * zoom,
+    }
+  }, name)
+const drag = async (from: [number, number], to: [number, number]) => {
+  await page.mouse.move(...from)
+  await page.mouse.down()
+  await page.mouse.move(...to, { steps: 4 })
+  await page.mouse.up()
+}
+
+test('guides come out of the rulers, go back into them, and go by menu', async () => {
+  await open('sample')
+  await page.mouse.click(700, 640)
+  await page.keyboard.press('Shift+R')
+  await page.locator('.ruler-left').waitFor()
+  const zoom = await page.evaluate(() => window.__quorixEditor!.store.camera.zoom)
+  await drag([290, 400], [600, 400])
+  await drag([700, 10], [700, 300])
+  const [across, down] = await guides()
+  expect([across?.[0], down?.[0]]).toEqual(['X', 'Y'])
+  await drag([600, 660], [600 + Math.round(100 * zoom), 660])
+  expect((await guides()).find(([axis]) => axis === 'X')![1]).toBeCloseTo(Number(across![1]) + 100, -1)
+
+  await page.mouse.click(700, 300, { button: 'right' })
+  await page.getByRole('menuitem', { name: 'Remove guide' }).click()
+  expect(await guides()).toHaveLength(1)
+  await drag([600 + Math.round(100 * zoom), 660], [290, 660])
+  expect(await guides()).toEqual([])
+})
+
+test('titles, gaps and links are edited where they lie', async () => {
+  await open('types')
+  const frame = await layer('Auto layout')
+  const title = await page.evaluate(() => {
+    const { engine, store, canvas } = window.__quorixEditor!
+    const node = engine.readNodes([store.page], { subtree: true }).find(({ name }) => name === 'Auto layout')!
+    const box = engine.pageBox([node.guid])!
+    const { x, y, zoom } = store.camera
+    const { left, top } = canvas!.getBoundingClientRect()
+    return [left + x + box.x * zoom + 15, top + y + box.y * zoom - 10] as [number, number]
+  })
+  await page.mouse.dblclick(...title)
+  const field = page.getByRole('textbox', { name: 'Rename' })
+  await field.fill('Row')
+  await page.keyboard.press('Enter')
+  expect((await layer('Row')).node.guid).toBe(frame.node.guid)
+
+  await page.evaluate((ref) => {
+    const { ui } = window.__quorixEditor!
+    ui.set({ inlineValueEdit: { ref, field: 'GAP', value: 4, x: 600, y: 300, width: 40, height: 20 } })
+  }, frame.node.guid)
+  await page.getByRole('textbox', { name: 'Gap', exact: true }).fill('12+4')
+  await page.keyboard.press('Enter')
+  expect((await layer('Row')).node.stackSpacing).toBe(16)
+
+  await page.keyboard.press('t')
+  await page.mouse.click(500, 620)
+  await page.keyboard.type('Read more')
+  await page.keyboard.press('Escape')
+  const words = await layer('Read more')
+  await page.keyboard.press('Control+k')
+  const link = page.getByRole('textbox', { name: 'Link', exact: true })
+  await link.fill('no link at all')
+  await page.keyboard.press('Enter')
+  await page.getByRole('alert').waitFor()
+  await link.fill('example.com/a')
+  await page.keyboard.press('Enter')
+  await page.mouse.move(words.x + 10, words.y - 3)
+  await page.mouse.move(words.x, words.y)
+  await page.getByRole('button', { name: 'example.com/a' }).waitFor()
+  await page.mouse.move(800, 500, { steps: 3 })
+  await page.getByRole('button', { name: 'example.com/a' }).waitFor({ state: 'detached' })
+})
+
+test('a colour is picked from the canvas’s own pixels', async () => {
+  await open('sample')
+  const [button, locked] = [await layer('Button'), await layer('Turned')]
+  await page.mouse.click(button.x, button.y)
+  await page.keyboard.press('i')
+  await page.mouse.move(locked.x - 5, locked.y)
+  await page.mouse.move(locked.x, locked.y)
+  await page.locator('.loupe-text').getByText(/^#/).waitFor()
+  const shown = await page.locator('.loupe-text').textContent()
+  await page.mouse.click(locked.x, locked.y)
+  const color = (paints: { color?: unknown }[] = []) =>
+    Object.values(paints[0]?.color as Record<string, number>).map((channel) => Math.round(channel * 255))
+  const picked = color((await layer('Button')).node.fillPaints)
+  expect(picked).toEqual(color(locked.node.fillPaints))
+  expect(shown).toBe(
+    `#${picked
+      .slice(0, 3)
+      .map((channel) => channel.toString(16).padStart(2, '0'))
+      .join('')
+      .toUpperCase()}`,
+  )
+})
+
+test('arrows move by the distances of one’s choice, also after a reload', async () => {
+  await open('sample')
+  await page.evaluate(() => window.__quorixEditor!.ui.set({ nudgeDialog: true }))
+  await page.getByRole('textbox', { name: 'Small nudge' }).fill('4')
+  await page.keyboard.press('Enter')
+  await page.reload()
+  await page.waitForSelector('.ds-layer')
+  const before = await layer('Ring')
+  await page.evaluate((ref) => {
+    window.__quorixEditor!.engine.setSelection([ref])
+    window.__quorixEditor!.focusCanvas()
+  }, before.node.guid)
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('Shift+ArrowRight')
+  expect((await layer('Ring')).node.transform!.m02 - before.node.transform!.m02).toBeCloseTo(14)
+})
