@@ -1,5 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
+import { documentOf, layer, testEngine } from '../fixture.ts'
 import type { Fields } from '../layer.ts'
+import { type TextGrouping, textElements } from './elements.ts'
 import { startTextInNode } from './fixture.ts'
 import { specOf } from './spec.ts'
 import { setText, texts } from './texts.ts'
@@ -103,4 +105,20 @@ test('tabs line up the columns of a table', () => {
   }
   expect(places('a\tx')).toBe(places('il\tx'))
   expect(places('wide enough\tx')).toBeGreaterThan(places('a\tx') as number)
+})
+
+test('a text falls into letters, words and lines, without the room between them', () => {
+  const characters = 'One é two\n three'
+  const engine = testEngine(
+    documentOf(layer('1:1', '0:1', '!', { type: 'TEXT', size: { x: 62, y: 90 }, textData: { characters } })),
+  )
+  const node = engine.it.doc.node('1:1')!
+  const parts = (grouping: TextGrouping) =>
+    textElements(node, grouping).map(({ from, to }) => characters.slice(from, to))
+  expect(parts('CHARACTER').join('')).toBe('Oneétwothree')
+  expect(parts('WORD')).toEqual(['One', 'é', 'two', 'three'])
+  expect(parts('LINE')).toEqual(['One é two', 'three'])
+  const [one, , two] = textElements(node, 'WORD')
+  const [line] = textElements(node, 'LINE')
+  expect(line!.box.width).toBeCloseTo(two!.box.x + two!.box.width - one!.box.x)
 })

@@ -1,0 +1,39 @@
+import type { Box, Layer } from '../layer.ts'
+import { graphemesOf } from './edit/caret.ts'
+import { textLayoutOf } from './texts.ts'
+
+export type TextGrouping = 'CHARACTER' | 'WORD' | 'LINE'
+
+/** A part of a text that moves by itself: its characters and their box in the layer's space. */
+export interface TextElement {
+  from: number
+  to: number
+  box: Box
+}
+
+/** The parts of a text in reading order. White space belongs to none; a word broken in two is two. */
+export function textElements(layer: Layer, grouping: TextGrouping): TextElement[] {
+  const layout = textLayoutOf(layer)
+  const text = layer.get('textData')?.characters ?? ''
+  const elements: TextElement[] = []
+  for (const [i, line] of layout.lines.entries()) {
+    let open: TextElement | null = null
+    const letters = [...graphemesOf(layout, text, i)].sort((a, b) => a.from - b.from)
+    for (const { from, to, left, right } of letters) {
+      if (!text.slice(from, to).trim()) {
+        if (grouping !== 'LINE') open = null
+        continue
+      }
+      if (open && grouping !== 'CHARACTER') {
+        const end = Math.max(open.box.x + open.box.width, right)
+        open.to = to
+        open.box.x = Math.min(open.box.x, left)
+        open.box.width = end - open.box.x
+        continue
+      }
+      open = { from, to, box: { x: left, y: line.top, width: right - left, height: line.height } }
+      elements.push(open)
+    }
+  }
+  return elements
+}
