@@ -178,7 +178,7 @@ function GfxErrorDialog({ onClose }: { onClose: () => void }) {
 }
 
 const SHOWN_KEY = 'mirelo-acceleration-warned'
-const WARNING_MS = 15_000
+const WARNING_MS = 8_000
 
 /** The name of a renderer that draws without a graphics card. */
 const SOFTWARE = /swiftshader|llvmpipe|software|basic render/i
