@@ -84,7 +84,7 @@ function drawSelection(pen: CanvasPen) {
       pen.outline(it.doc.pageMatrix(layer), layer.laid.size, color)
   pen.outline(box.matrix, box.size, color)
   if (it.view.hideCanvasUI && dragging) return
-  if (!it.readOnly && !dragging && !box.layers.some((layer) => layer.get('locked'))) {
+  if (!it.readOnly && !dragging && !box.layers.some((layer) => layer.get('locked') || layer.holder)) {
     const { angle, height } = screenBox(it, box)
     for (const x of [-1, 1])
       for (const y of isLowText(box, height) ? [0] : [-1, 1]) {

@@ -1,4 +1,5 @@
 import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
+import { layerBox } from '../calls/reads.ts'
 import { nearEdge, Scrolling, scrollbarAt } from '../chrome/scrollbars.ts'
 import { titleAt } from '../chrome/titles.ts'
 import { runCommand } from '../commands/run.ts'
@@ -204,7 +205,7 @@ export class CanvasInput {
     const mayWrite = !it.readOnly && !busy
     const title = titleAt(it, p.x, p.y)
     const box = mayWrite ? selectionBox(it) : null
-    if (box && !box.layers.some((layer) => layer.get('locked'))) {
+    if (box && !box.layers.some((layer) => layer.get('locked') || layer.holder)) {
       const round = radiusHandleAt(it, box, p.x, p.y)
       if (round) return { at: p, drag: () => new Rounding(it, box.layers[0]!, round) }
       const point = it.turningPoint && it.toScreen(it.turningPoint.x, it.turningPoint.y)
@@ -288,7 +289,8 @@ export class CanvasInput {
     const selected = chain(layer).some((up) => it.selection.includes(up.id))
     if (!selected && !p.shift) it.select([layer.id])
     if (title && p.clicks >= 2 && mayWrite) {
-      const at = it.toScreen(layer.laid.transform.m02, layer.laid.transform.m12)
+      const box = layerBox(it, layer)
+      const at = it.toScreen(box.x, box.y)
       it.raise({ type: 'REQUEST_RENAME', ref: layer.id, x: at.x, y: at.y - 20, width: 160, height: 20 })
     }
     return {
