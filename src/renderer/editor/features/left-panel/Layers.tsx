@@ -15,8 +15,11 @@ import { pref } from '../../controller/preferences.ts'
 import { LayerThumb } from '../../layers/LayerThumb.tsx'
 import { useRenameAnimations } from '../../layers/rename-animation.ts'
 import { type LayerThumbnails, layerThumbnails } from '../../layers/thumbnails.ts'
+import { nextTask } from '../../session/idle.ts'
 import { LayerGestures, toggleExpand } from './layer-gestures.ts'
 import { LayerList } from './layer-list.ts'
+
+const LARGE_PAGE = 5000
 
 interface ListProps {
   list: LayerList
@@ -30,9 +33,18 @@ export function EditorLayers() {
   const ed = useEditor()
   const [list, setList] = useState<LayerList | null>(null)
   useLayoutEffect(() => {
-    const made = new LayerList(ed)
-    setList(made)
-    return () => made.dispose()
+    let made: LayerList | null = null
+    let wanted = true
+    const make = () => {
+      if (wanted) setList((made = new LayerList(ed)))
+    }
+    // the list of a large page doesn't keep the rest of the editor waiting
+    if (ed.engine.stats().nodes > LARGE_PAGE) void nextTask().then(make)
+    else make()
+    return () => {
+      wanted = false
+      made?.dispose()
+    }
   }, [ed])
   return list && <Layers list={list} />
 }

@@ -1,0 +1,9 @@
+import { expect, test } from 'vitest'
+import { dividerName, dividerTitle, isDividerName } from './page-names.ts'
+
+test('names of dashes are lines between pages, with a title or without', () => {
+  expect(['---', ' ------ ', '--', 'a---', ''].map(isDividerName)).toEqual([true, true, false, false, false])
+  for (const title of ['Later', 'A --- b', '---']) expect(dividerTitle(dividerName(title))).toBe(title)
+  expect(dividerTitle('---')).toBeNull()
+  expect(isDividerName(dividerName(' '))).toBe(true)
+})

@@ -1,0 +1,68 @@
+import { expect, test } from 'vitest'
+import type { EnginePixels } from '../../../../engine/index.ts'
+import { editorLayerIcon, type LayerLook, layerKind, layerShape } from './kinds.ts'
+import { renameFrame } from './rename-animation.ts'
+import { LayerThumbnails } from './thumbnails.ts'
+
+const set: LayerLook = { type: 'FRAME', stateGroup: true }
+
+test.each<[LayerLook, string, string, LayerLook?]>([
+  [{ type: 'FRAME', mask: true }, '16.mask', 'Mask'],
+  [{ type: 'FRAME', group: true }, '16.group', 'Group'],
+  [{ type: 'FRAME', stackMode: 'HORIZONTAL', stackWrap: 'WRAP' }, '16.autolayout.wrap', 'Auto layout'],
+  [{ type: 'FRAME', stackMode: 'GRID' }, '16.autolayout.grid', 'Auto layout'],
+  [{ type: 'FRAME', stackMode: 'NONE' }, '16.frame', 'Frame'],
+  [{ type: 'FRAME', slot: true, stackMode: 'VERTICAL' }, '16.slot', 'Slot'],
+  [{ type: 'SYMBOL' }, '16.variant', 'Variant', set],
+  [{ type: 'SYMBOL' }, '16.component', 'Component', { type: 'FRAME' }],
+  [{ type: 'BOOLEAN_OPERATION', booleanOperation: 'XOR' }, '16.boolean.exclude', 'Exclude'],
+  [{ type: 'ROUNDED_RECTANGLE', media: 'IMAGE' }, '16.image', 'Image'],
+  [{ type: 'STICKY', media: 'VIDEO' }, '16.rectangle', 'Video'],
+])('%o is shown as %s, %s', (look, icon, kind, parent) => {
+  expect([editorLayerIcon(look, parent), layerKind(look, parent)]).toEqual([icon, kind])
+})
+
+test('only plain shapes are drawn as they are', () => {
+  expect(layerShape({ type: 'ELLIPSE', aspect: 2 })).toEqual({ kind: 'ellipse', aspect: 2 })
+  expect(layerShape({ type: 'RECTANGLE', aspect: 2, media: 'IMAGE' })).toBeUndefined()
+  expect(layerShape({ type: 'RECTANGLE', aspect: 2, mask: true })).toBeUndefined()
+})
+
+test('pictures are drawn for rows in view alone, few at a time, and anew after a change inside', () => {
+  const due: (() => void)[] = []
+  const drawn: string[] = []
+  const thumbs = new LayerThumbnails({
+    render: (id) => {
+      drawn.push(id)
+      if (id === 'broken') throw new Error('no picture')
+      return { width: id === 'empty' ? 0 : 1, height: 1 } as EnginePixels
+    },
+    schedule: (run) => due.push(run),
+    limit: 3,
+    perFrame: 2,
+  })
+  const idle = () => {
+    while (due.length > 0) due.shift()!()
+  }
+  const watch = (...ids: string[]) => ids.map((id) => thumbs.subscribe(id, () => {}))
+  const [gone] = watch('gone', 'frame', 'child', 'empty', 'broken')
+  gone!()
+  due.shift()!()
+  expect(drawn).toEqual(['frame', 'child'])
+  idle()
+  expect(drawn).toEqual(['frame', 'child', 'empty', 'broken'])
+  expect([thumbs.size, thumbs.get('empty'), thumbs.get('broken')]).toEqual([3, null, null])
+  idle()
+
+  drawn.length = 0
+  thumbs.invalidate(['child'], (id) => (id === 'child' ? 'frame' : null))
+  expect(thumbs.get('child')?.width).toBe(1)
+  idle()
+  expect(drawn.sort()).toEqual(['child', 'frame'])
+})
+
+test('a new name is written over the old one', () => {
+  expect(renameFrame('Frame 1', 'Header', 0)).toBe('Frame 1')
+  expect(renameFrame('Frame 1', 'Header', 63)).toBe('Heame 1')
+  expect(renameFrame('Frame 1', 'Header', 500)).toBeNull()
+})
