@@ -39,7 +39,9 @@ function answer(shell: Shell, request: TestRequest): unknown {
       return {
         store: store.debug(),
         front: windows.front?.id ?? null,
-        loading: shell.views.all().filter(([view]) => view.state === 'loading').length,
+        loading: shell.views
+          .all()
+          .filter(([{ state, loaded }]) => state === 'loading' || (state === 'live' && !loaded)).length,
         windows: [...windows.controllers.values()].map((window) => ({
           id: window.id,
           bounds: window.bounds,

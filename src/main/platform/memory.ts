@@ -65,6 +65,7 @@ export class MemoryView extends Events<ViewEvents> implements View {
   readonly window: AppWindow
   query: string
   state: View['state'] = 'live'
+  loaded = true
   destroyed = false
   shown = false
   loads = 1

@@ -118,6 +118,8 @@ export interface View extends Source<ViewEvents> {
   readonly window: AppWindow
   readonly query: string
   readonly state: 'loading' | 'live' | 'hung' | 'gone'
+  /** All that the page started with has arrived. */
+  readonly loaded: boolean
   readonly destroyed: boolean
   /** One call, one layout. */
   place(at: { rect: Rect; zoom: number; shown: boolean; layer: number }): void

@@ -21,6 +21,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
   readonly role
   query: string
   state: View['state'] = 'loading'
+  loaded = false
   destroyed = false
   #layer: Layer
   #window: BrowserWindow
@@ -104,6 +105,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
   document(nonce: string): string {
     this.#drop()
     this.state = 'loading'
+    this.loaded = false
     this.emit('navigated')
     const start: BridgeStart = {
       token: this.#layer.token(this.id, 'main'),
@@ -149,6 +151,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
       case 'loaded':
         // a frame loses the focus that it was given before its page came
         if (this.#window.focusedView === this) this.focus()
+        this.loaded = true
         return this.emit('loaded')
       case 'focus':
         this.#window.focusedView = this
