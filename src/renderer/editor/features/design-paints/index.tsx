@@ -5,6 +5,7 @@ import { PageModeButton, PageModeRows } from '../../panel/modes/modes.tsx'
 import { PaintPicker } from '../../panel/paints/PaintPicker.tsx'
 import { FillSection } from '../../panel/paints/PaintsSection.tsx'
 import { StrokeSection } from '../../panel/strokes/StrokeSection.tsx'
+import { LocalStylesSection } from '../../panel/styles/LocalStylesSection.tsx'
 import { TypographySection } from '../../panel/type/TypographySection.tsx'
 import { TextVariableButton } from '../../panel/variables/TextVariableButton.tsx'
 import { TransformSection } from '../../panel/vectors/TransformSection.tsx'
@@ -24,6 +25,7 @@ export const feature: Feature = {
     'vector-edit': VectorEditPanel,
     'page.mode-button': PageModeButton,
     'page.mode-rows': PageModeRows,
+    'page.styles': LocalStylesSection,
     'header.text-variable': TextVariableButton,
     picker: PaintPicker,
   },

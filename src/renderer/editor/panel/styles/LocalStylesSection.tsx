@@ -1,0 +1,209 @@
+import { useState } from 'react'
+import {
+  STYLE_KIND_SINGULAR,
+  STYLE_KINDS,
+  type StyleKind,
+  textStyleSummary,
+} from '../../../../shared/styles/styles.ts'
+import { splitName } from '../../../../shared/variables/names.ts'
+import {
+  ContextMenu,
+  Icon,
+  IconButton,
+  MenuButton,
+  PanelSection,
+  tooltipProps,
+  useT,
+} from '../../../design/index.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import { createStyle, deleteStyle, duplicateStyle } from '../../variables/styles.ts'
+import type { StyleRecord } from '../../variables/variable-index.ts'
+import { StyleGlyph } from '../variables/glyphs.tsx'
+import { useAssets } from '../variables/pills.tsx'
+import { EditStylePopover } from './StylePopovers.tsx'
+import './styles.css'
+
+/** English. */
+const KIND_LIST: Readonly<Record<StyleKind, string>> = {
+  TEXT: 'Text styles',
+  FILL: 'Color styles',
+  EFFECT: 'Effect styles',
+  GRID: 'Layout guide styles',
+}
+/** People look for type first. */
+const ORDER: readonly StyleKind[] = ['TEXT', ...STYLE_KINDS.filter((kind) => kind !== 'TEXT')]
+
+/** A style, or the folder that the ones after it lie in. */
+type Line = { folder: string; depth: number } | { style: StyleRecord; depth: number }
+
+/** The styles of a kind under their folders, in the people's own order; closed folders keep theirs to themselves. */
+export function styleLines(styles: readonly StyleRecord[], isClosed: (folder: string) => boolean): Line[] {
+  const lines: Line[] = []
+  let open: string[] = []
+  for (const style of styles) {
+    const { group } = splitName(style.name)
+    const folders = group ? group.split('/') : []
+    const shared = folders.findIndex((folder, at) => folder !== open[at])
+    const from = shared < 0 ? folders.length : shared
+    const hiddenAt = (depth: number) =>
+      folders.slice(0, depth).some((_, at) => isClosed(folders.slice(0, at + 1).join('/')))
+    for (let depth = from; depth < folders.length; depth++)
+      if (!hiddenAt(depth)) lines.push({ folder: folders.slice(0, depth + 1).join('/'), depth })
+    open = folders
+    if (!hiddenAt(folders.length)) lines.push({ style, depth: folders.length })
+  }
+  return lines
+}
+
+/** The file's own styles, where nothing is selected. */
+export function LocalStylesSection() {
+  const t = useT()
+  const ed = useEditor()
+  const { styles } = useAssets()
+  const closed = useUi((ui) => ui.stylesClosed)
+  const [editing, setEditing] = useState<{ id: string; anchor: DOMRect } | null>(null)
+  const [menu, setMenu] = useState<{ id: string; x: number; y: number } | null>(null)
+  const toggle = (key: string) => {
+    const next = new Set(closed)
+    if (!next.delete(key)) next.add(key)
+    ed.ui.set({ stylesClosed: next })
+  }
+  const rectOf = (id: string) => document.querySelector(`[data-local-style="${id}"]`)?.getBoundingClientRect()
+  const edit = (id: string) => {
+    const anchor = rectOf(id)
+    if (anchor) setEditing({ id, anchor })
+  }
+  const create = (kind: StyleKind) => {
+    const id = createStyle(ed, kind, '')
+    // its row comes with the next frame
+    if (id) requestAnimationFrame(() => requestAnimationFrame(() => edit(id)))
+  }
+  const kinds = ORDER.filter((kind) => styles.some((style) => style.kind === kind))
+  return (
+    <PanelSection
+      title={t('Styles')}
+      empty={kinds.length === 0}
+      actions={
+        <MenuButton
+          className="ds-icon-button"
+          label={t('Create style')}
+          tooltip
+          align="end"
+          entries={ORDER.map((kind) => ({ id: kind, label: t(STYLE_KIND_SINGULAR[kind]) }))}
+          onSelect={(kind) => create(kind as StyleKind)}
+        >
+          <Icon name="24.plus.small" />
+        </MenuButton>
+      }
+    >
+      {kinds.length > 0 && (
+        <div className="local-styles">
+          {kinds.map((kind) => {
+            const shut = closed.has(kind)
+            const own = styles.filter((style) => style.kind === kind)
+            return (
+              <section key={kind} aria-label={t(KIND_LIST[kind])}>
+                <FolderRow label={t(KIND_LIST[kind])} depth={0} open={!shut} onToggle={() => toggle(kind)} />
+                {!shut &&
+                  styleLines(own, (folder) => closed.has(`${kind}:${folder}`)).map((line, at) =>
+                    'folder' in line ? (
+                      <FolderRow
+                        // a folder that comes again stands twice
+                        key={`${at}${line.folder}`}
+                        label={splitName(line.folder).leaf}
+                        depth={line.depth + 1}
+                        open={!closed.has(`${kind}:${line.folder}`)}
+                        onToggle={() => toggle(`${kind}:${line.folder}`)}
+                      />
+                    ) : (
+                      <StyleRow
+                        key={line.style.id}
+                        style={line.style}
+                        depth={line.depth + 1}
+                        onEdit={() => edit(line.style.id)}
+                        onMenu={(x, y) => setMenu({ id: line.style.id, x, y })}
+                      />
+                    ),
+                  )}
+              </section>
+            )
+          })}
+        </div>
+      )}
+      {editing && (
+        <EditStylePopover id={editing.id} anchor={editing.anchor} onClose={() => setEditing(null)} />
+      )}
+      {menu && (
+        <ContextMenu
+          at={{ x: menu.x, y: menu.y }}
+          entries={[
+            { id: 'edit', label: t('Edit style') },
+            { id: 'duplicate', label: t('Duplicate') },
+            '-',
+            { id: 'delete', label: t('Delete') },
+          ]}
+          onSelect={(action) => {
+            if (action === 'edit') edit(menu.id)
+            else if (action === 'duplicate') duplicateStyle(ed, menu.id)
+            else deleteStyle(ed, menu.id)
+          }}
+          onClose={() => setMenu(null)}
+        />
+      )}
+    </PanelSection>
+  )
+}
+
+const indent = (depth: number) => ({ paddingInlineStart: depth * 12 })
+
+interface FolderRowProps {
+  label: string
+  depth: number
+  open: boolean
+  onToggle: () => void
+}
+
+const FolderRow = ({ label, depth, open, onToggle }: FolderRowProps) => (
+  <button
+    type="button"
+    className="local-style-folder"
+    aria-expanded={open}
+    data-top={depth === 0 ? '' : undefined}
+    style={indent(depth)}
+    onClick={onToggle}
+  >
+    <Icon name={open ? '16.chevron.down' : '16.chevron.right'} />
+    {label}
+  </button>
+)
+
+interface StyleRowProps {
+  style: StyleRecord
+  depth: number
+  onEdit: () => void
+  onMenu: (x: number, y: number) => void
+}
+
+function StyleRow({ style, depth, onEdit, onMenu }: StyleRowProps) {
+  const t = useT()
+  return (
+    <div
+      className="local-style"
+      data-local-style={style.id}
+      style={indent(depth)}
+      onContextMenu={(event) => {
+        event.preventDefault()
+        onMenu(event.clientX, event.clientY)
+      }}
+    >
+      <button type="button" onClick={onEdit} {...tooltipProps(style.description || undefined)}>
+        <StyleGlyph style={style} />
+        <span className="variable-name">{splitName(style.name).leaf}</span>
+        {style.kind === 'TEXT' && (
+          <span className="variable-value">{textStyleSummary(style.node as never)}</span>
+        )}
+      </button>
+      <IconButton icon="24.adjust.small" tone="secondary" label={t('Edit style')} onClick={onEdit} />
+    </div>
+  )
+}

@@ -1,0 +1,13 @@
+import { expect, test } from 'vitest'
+import type { StyleRecord } from '../../variables/variable-index.ts'
+import { styleLines } from './LocalStylesSection.tsx'
+
+test('styles stand under their folders in the order people gave them', () => {
+  const styles = ['A/x', 'B/y', 'A/C/z', 'A/w', 'v'].map((name) => ({ id: name, name }) as StyleRecord)
+  const texts = (closed: string[] = []) =>
+    styleLines(styles, (folder) => closed.includes(folder)).map((line) =>
+      'folder' in line ? `${line.folder}/` : line.style.name,
+    )
+  expect(texts()).toEqual(['A/', 'A/x', 'B/', 'B/y', 'A/', 'A/C/', 'A/C/z', 'A/w', 'v'])
+  expect(texts(['A'])).toEqual(['A/', 'B/', 'B/y', 'A/', 'v'])
+})
