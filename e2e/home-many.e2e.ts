@@ -108,7 +108,6 @@ test('a drop imports what it can and tells the rest once', async () => {
       target.dispatchEvent(new DragEvent(type, { dataTransfer: transfer, bubbles: true, cancelable: true }))
   }, bytes)
   await home.getByText('Only .fig files can be imported').waitFor()
-  await home.getByRole('button', { name: 'Dismiss' }).click()
   await home.getByText('Imported 3 files').waitFor()
   // a copy keeps the name that its file had
   await until('the imported files', async () => (await cards().filter({ hasText: 'Source' }).count()) === 3)

@@ -1,5 +1,5 @@
 import { t } from '../../shared/i18n/index.ts'
-import { currentToast, dismissToast, showToast, type ToastOptions } from '../design/index.ts'
+import { currentToast, dismissToast, showToast, type ToastOptions, updateToast } from '../design/index.ts'
 
 /** Messages that come closer together, in ms, belong to one action. */
 const ONE_ACTION_MS = 700
@@ -11,7 +11,10 @@ let toldAt = 0
 export function tell(options: ToastOptions): void {
   const now = Date.now()
   const current = currentToast()
-  if (current && now - toldAt > (current.kind === 'error' ? READ_MS : ONE_ACTION_MS)) dismissToast(current.id)
+  const isError = current?.kind === 'error'
+  if (current && now - toldAt > (isError ? READ_MS : ONE_ACTION_MS)) dismissToast(current.id)
+  // a failure stays until it is closed, but not when an "Undo" waits behind it
+  else if (current && isError) updateToast(current.id, { duration: READ_MS, timeoutType: 'exact' })
   toldAt = now
   showToast(options)
 }

@@ -1,0 +1,114 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { currentToast, dismissToast } from '../design/index.ts'
+import type { FilesBackend } from '../files/backend.ts'
+import { Browser } from './browser.ts'
+import { move, runMenuCommand, trashSelected } from './commands.ts'
+import { EMPTY } from './data.ts'
+import { FolderIndex } from './folders.ts'
+
+vi.stubGlobal('requestAnimationFrame', () => 0)
+
+const calls: unknown[][] = []
+const workspace = new Proxy({} as Record<string, (...args: unknown[]) => Promise<unknown>>, {
+  get:
+    (_, method: string) =>
+    async (...args: unknown[]) => {
+      calls.push([method, ...args])
+      if (method === 'getFile')
+        return FILES[args[0] as keyof typeof FILES] ?? Promise.reject(new Error('gone'))
+      return {}
+    },
+})
+const FILES = {
+  branch: { fileKey: 'branch', folderId: null, trashedAt: null, branch: { mainFileKey: 'main' } },
+  main: { fileKey: 'main', folderId: 'work', trashedAt: null },
+  old: { fileKey: 'old', folderId: 'work', trashedAt: 5 },
+}
+const folder = (id: string, parentId: string | null = null) => ({
+  id,
+  name: id,
+  parentId,
+  color: 'none',
+  createdAt: 1,
+  updatedAt: 1,
+  trashedAt: null,
+  _clk: {},
+})
+
+let browser: Browser
+beforeEach(() => {
+  calls.length = 0
+  for (let toast = currentToast(); toast; toast = currentToast()) dismissToast(toast.id)
+  browser = new Browser({ workspace } as unknown as FilesBackend)
+})
+
+test('the letters of a search are one step, and clearing it leads back', () => {
+  browser.go({ kind: 'drafts' })
+  browser.go({ kind: 'trash' })
+  browser.step(-1)
+  browser.onSearch('a')
+  browser.onSearch('ab')
+  expect(browser.state.history.map(({ kind }) => kind)).toEqual(['recents', 'drafts', 'search'])
+  expect(browser.location).toEqual({ kind: 'search', text: 'ab' })
+  browser.onSearch(' ')
+  expect(browser.location).toEqual({ kind: 'drafts' })
+})
+
+test('a file is revealed where people can see it: a branch with its main file', async () => {
+  for (const [key, place, id] of [
+    ['branch', { kind: 'folder', folderId: 'work' }, 'file:main'],
+    ['old', { kind: 'trash' }, 'file:old'],
+  ] as const) {
+    await browser.reveal(key)
+    expect(browser.location).toEqual(place)
+    expect(browser.state.selection).toEqual({ ids: [id], anchor: id })
+  }
+  await browser.reveal('nothing')
+  expect(browser.location).toEqual({ kind: 'trash' })
+})
+
+test('Delete in Trash asks before anything goes for ever', async () => {
+  browser.shown.location = { kind: 'trash' }
+  const targets = { files: ['old'], folders: [] }
+  await trashSelected(browser, targets)
+  expect(calls).toEqual([])
+  expect(browser.state.dialog).toEqual({ kind: 'delete-forever', targets })
+})
+
+test('a move leaves out what is there already, and goes back to where each came from', async () => {
+  browser.shown.index = new FolderIndex([folder('work'), folder('inner', 'work'), folder('top')])
+  const files = [
+    { fileKey: 'a', folderId: 'work' },
+    { fileKey: 'b', folderId: 'inner' },
+    { fileKey: 'c', folderId: 'top' },
+  ]
+  browser.shown.live.data = { ...EMPTY, files: files as never }
+  const targets = { files: ['a', 'b', 'c'], folders: ['inner', 'top'] }
+  expect(await move(browser, targets, 'top')).toBe(true)
+  expect(calls).toEqual([
+    ['moveFiles', ['a', 'b'], 'top'],
+    ['updateFolder', 'inner', { parentId: 'top' }],
+  ])
+  calls.length = 0
+  expect(currentToast()?.message).toBe('Moved to top')
+  currentToast()?.action?.onAction()
+  await vi.waitFor(() => expect(calls).toHaveLength(3))
+  expect(calls).toEqual([
+    ['moveFiles', ['a'], 'work'],
+    ['moveFiles', ['b'], 'inner'],
+    ['updateFolder', 'inner', { parentId: 'work' }],
+  ])
+  calls.length = 0
+  expect(await move(browser, { files: ['c'], folders: [] }, 'top')).toBe(false)
+  expect(calls).toEqual([])
+})
+
+test('the menu bar renames one item and never two', async () => {
+  browser.shown.ids = ['file:a', 'file:b']
+  browser.select(['file:a', 'file:b'])
+  await runMenuCommand(browser, 'file.rename')
+  expect(browser.state.renaming).toBeNull()
+  browser.select(['file:a'])
+  await runMenuCommand(browser, 'file.rename')
+  expect(browser.state.renaming).toBe('file:a')
+})
