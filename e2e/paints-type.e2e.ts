@@ -128,4 +128,5 @@ test('effects are tried from the menu, and a drag in their settings is one step'
   await keyboard.press('Escape')
   await mouse.up()
   expect((await effects())[0]?.radius).toBe(4)
+  expect(await page.locator('[role=slider][aria-label="Blur slider"]').count()).toBe(1)
 })

@@ -71,15 +71,24 @@ export function Slider({
   // a slider that goes away in the middle of a drag must not leave its owner's edit open
   const endOnRemoval = useRef(end)
   endOnRemoval.current = end
-  useEffect(() => () => endOnRemoval.current(true), [])
+  useEffect(() => {
+    const win = slider.current?.ownerDocument.defaultView
+    // before a popover around it hears the key: only the drag is given up
+    const onKeyDown = (event: globalThis.KeyboardEvent) => {
+      if (event.key !== 'Escape' || !drag.current) return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      endOnRemoval.current(true)
+    }
+    win?.addEventListener('keydown', onKeyDown, { capture: true })
+    return () => {
+      win?.removeEventListener('keydown', onKeyDown, { capture: true })
+      endOnRemoval.current(true)
+    }
+  }, [])
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (disabled) return
-    if (event.key === 'Escape' && drag.current) {
-      event.preventDefault()
-      event.stopPropagation()
-      return end(true)
-    }
     const by = step * (event.shiftKey ? 10 : 1)
     const from = number ?? min
     const wanted = {

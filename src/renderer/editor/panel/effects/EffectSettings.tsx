@@ -1,7 +1,8 @@
-import { type ReactNode, useRef } from 'react'
+import { type ReactNode, useEffect, useRef } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { tx } from '../../../../shared/i18n/index.ts'
 import { NOISE_SIZE_MAX, PROGRESSIVE_MAX } from '../../../../shared/look/constants.ts'
+import { trackPointer } from '../../../design/color/track-pointer.ts'
 import {
   BLEND_LABEL,
   BLEND_MODES,
@@ -429,13 +430,22 @@ function LightRow({ effect, set, onCancel }: PartProps) {
   const t = useT()
   const angle = (((effect.specularAngle ?? -45) % 360) + 360) % 360 || 0
   const write = (value: number, info: ChangeInfo) => set({ specularAngle: value }, info)
-  const turn = useRef<number | null>(null)
-  const angleAt = (event: React.PointerEvent<HTMLElement>) => {
+  const stop = useRef<() => void>(undefined)
+  useEffect(() => () => stop.current?.(), [])
+  const onPointerDown = (event: React.PointerEvent<HTMLElement>) => {
+    if (event.button !== 0) return
     const box = event.currentTarget.getBoundingClientRect()
-    const x = event.clientX - box.left - box.width / 2
-    const y = event.clientY - box.top - box.height / 2
-    const degrees = Math.round((Math.atan2(y, x) * 180) / Math.PI)
-    return event.shiftKey ? Math.round(degrees / 15) * 15 : degrees
+    let last = angle
+    stop.current = trackPointer(
+      event,
+      event.currentTarget,
+      (_fx, _fy, dy, at) => {
+        const degrees = (Math.atan2(dy, at.clientX - box.left - box.width / 2) * 180) / Math.PI
+        last = at.shiftKey ? Math.round(degrees / 15) * 15 : Math.round(degrees)
+        write(last, { final: false, source: 'drag' })
+      },
+      (cancelled) => (cancelled ? onCancel() : write(last, { final: true, source: 'drag' })),
+    )
   }
   return (
     <FormRow label={tx('effect', 'Light')} className="form-amount">
@@ -451,24 +461,7 @@ function LightRow({ effect, set, onCancel }: PartProps) {
         role="presentation"
         className="light-dial"
         style={{ ['--angle' as string]: `${angle}deg` }}
-        onPointerDown={(event) => {
-          event.currentTarget.setPointerCapture(event.pointerId)
-          turn.current = angleAt(event)
-          write(turn.current, { final: false, source: 'drag' })
-        }}
-        onPointerMove={(event) => {
-          if (turn.current === null) return
-          turn.current = angleAt(event)
-          write(turn.current, { final: false, source: 'drag' })
-        }}
-        onPointerUp={() => {
-          if (turn.current !== null) write(turn.current, { final: true, source: 'drag' })
-          turn.current = null
-        }}
-        onPointerCancel={() => {
-          turn.current = null
-          onCancel()
-        }}
+        onPointerDown={onPointerDown}
       />
     </FormRow>
   )

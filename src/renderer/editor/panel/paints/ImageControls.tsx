@@ -1,5 +1,6 @@
-import { type KeyboardEvent, useRef } from 'react'
+import { type KeyboardEvent, type PointerEvent, useEffect, useRef } from 'react'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
+import { trackPointer } from '../../../design/color/track-pointer.ts'
 import { Slider, useT } from '../../../design/index.ts'
 import { adjustmentValue, IMAGE_ADJUSTMENTS, type Paint, withAdjustment } from '../../images/paints.ts'
 import { cropOf, held, isUpright, withCrop, zoomed, zoomOf } from './crop.ts'
@@ -64,16 +65,28 @@ interface CropPadProps extends ImageControlsProps {
 /** The whole picture with the part that its layer shows; the frame is moved, the slider brings it nearer. */
 export function CropPad({ paint, url, onChange, onCancel }: CropPadProps) {
   const t = useT()
-  const drag = useRef<{ x: number; y: number; crop: ReturnType<typeof cropOf>; last: Paint } | null>(null)
+  const stop = useRef<() => void>(undefined)
+  useEffect(() => () => stop.current?.(), [])
   if (!url || !isUpright(paint)) return null
   const crop = cropOf(paint)
   const { originalImageWidth: width = 1, originalImageHeight: height = 1 } = paint
-  const end = (cancelled: boolean) => {
-    const run = drag.current
-    drag.current = null
-    if (!run) return
-    if (cancelled) onCancel?.()
-    else onChange(run.last, { final: true, source: 'drag' })
+  const onPointerDown = (event: PointerEvent<HTMLElement>) => {
+    const picture = event.currentTarget.parentElement
+    if (event.button !== 0 || !picture) return
+    const box = picture.getBoundingClientRect()
+    const { clientX, clientY } = event
+    let last = paint
+    stop.current = trackPointer(
+      event,
+      picture,
+      (_fx, _fy, _dy, at) => {
+        const x = crop.x + (at.clientX - clientX) / box.width
+        const y = crop.y + (at.clientY - clientY) / box.height
+        last = withCrop(paint, held({ ...crop, x, y }))
+        onChange(last, { final: false, source: 'drag' })
+      },
+      (cancelled) => (cancelled ? onCancel?.() : onChange(last, { final: true, source: 'drag' })),
+    )
   }
   const onKeyDown = (event: KeyboardEvent) => {
     const way = { ArrowLeft: [-1, 0], ArrowRight: [1, 0], ArrowUp: [0, -1], ArrowDown: [0, 1] }[event.key]
@@ -103,22 +116,7 @@ export function CropPad({ paint, url, onChange, onCancel }: CropPadProps) {
             height: `${crop.h * 100}%`,
           }}
           onKeyDown={onKeyDown}
-          onPointerDown={(event) => {
-            if (event.button !== 0) return
-            event.currentTarget.setPointerCapture(event.pointerId)
-            drag.current = { x: event.clientX, y: event.clientY, crop, last: paint }
-          }}
-          onPointerMove={(event) => {
-            const run = drag.current
-            const box = event.currentTarget.parentElement?.getBoundingClientRect()
-            if (!run || !box) return
-            const x = run.crop.x + (event.clientX - run.x) / box.width
-            const y = run.crop.y + (event.clientY - run.y) / box.height
-            run.last = withCrop(paint, held({ ...run.crop, x, y }))
-            onChange(run.last, { final: false, source: 'drag' })
-          }}
-          onPointerUp={() => end(false)}
-          onPointerCancel={() => end(true)}
+          onPointerDown={onPointerDown}
         />
       </div>
       <div className="adjustment">
