@@ -7,3 +7,31 @@ export function whenIdle(run: () => void, deadlineMs: number): () => void {
   const request = requestIdleCallback(run, { timeout: deadlineMs })
   return () => cancelIdleCallback(request)
 }
+
+/** Resolves in a task of its own, as soon as the page did what waits already. */
+export function nextTask(): Promise<void> {
+  return new Promise((resolve) => {
+    const { port1, port2 } = new MessageChannel()
+    port1.onmessage = () => {
+      port1.close()
+      resolve()
+    }
+    port2.postMessage(null)
+  })
+}
+
+/** A hidden page draws no frames: nobody waits for one longer than this. */
+const MOST_FRAME_MS = 100
+
+/** Resolves when what was drawn until now is on the screen. */
+export function nextFrame(): Promise<void> {
+  return new Promise((resolve) => {
+    const go = () => {
+      clearTimeout(timer)
+      cancelAnimationFrame(frame)
+      void nextTask().then(resolve)
+    }
+    const timer = setTimeout(go, MOST_FRAME_MS)
+    const frame = requestAnimationFrame(go)
+  })
+}
