@@ -42,6 +42,7 @@ export function PatternBody({ edit, pattern }: { edit: PaintEdit; pattern?: Patt
       precision={0}
       scrubHandle={axis === 'x' ? 'previous' : undefined}
       value={Math.round(spacing[axis] * 100)}
+      onCancel={edit.revert}
       onChange={(percent, info) =>
         edit.send({ ...value, patternSpacing: { ...spacing, [axis]: percent / 100 } }, info)
       }
@@ -99,6 +100,7 @@ export function PatternBody({ edit, pattern }: { edit: PaintEdit; pattern?: Patt
           max={10_000}
           precision={0}
           value={Math.round((value.scale ?? 1) * 100)}
+          onCancel={edit.revert}
           onChange={(percent, info) => edit.send({ ...value, scale: percent / 100 }, info)}
         />
         <span>{t('Spacing')}</span>
