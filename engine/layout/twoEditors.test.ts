@@ -71,6 +71,7 @@ test.each([1, 2, 3, 4])('two editors that exchange every change see the same box
     (e) => e.setProps([pick()], { minSize: { value: { x: Math.floor(next() * 150), y: 0 } } }),
     (e) => e.setProps([pick()], { stackMode: 'HORIZONTAL', stackWrap: 'WRAP' }),
     (e) => e.setProps([pick()], { stackPositioning: next() < 0.5 ? 'ABSOLUTE' : 'AUTO' }),
+    (e) => e.setProps([pick()], { proportionsConstrained: next() < 0.6 }),
     (e) => e.undo(),
     (e) => e.redo(),
   ]
