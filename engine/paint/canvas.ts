@@ -144,10 +144,11 @@ export class CanvasPainter {
         this.painter.paint(canvas, page, view, {
           m00: scale,
           m01: 0,
-          m02: x * ratio,
+          // whole pixels, as kept ones have: between them every edge of a design shows a fringe
+          m02: Math.round(x * ratio),
           m10: 0,
           m11: scale,
-          m12: y * ratio,
+          m12: Math.round(y * ratio),
         })
       else this.#drawTiles(canvas, page, scale, view, start, few)
     }
