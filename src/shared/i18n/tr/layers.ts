@@ -20,6 +20,9 @@ export const layers: Catalogue = {
   Variant: 'Varyant',
 
   // rulers, fields and links on the canvas
+  Frames: 'Çerçeveler',
+  'Previous frame': 'Önceki çerçeve',
+  'Next frame': 'Sonraki çerçeve',
   'Paste or type a link': 'Bağlantı yapıştır veya yaz',
   "This isn't a link to a page or a layer": 'Bu, bir sayfaya veya katmana giden bağlantı değil',
   'Copied {color} to clipboard': '{color} panoya kopyalandı',

@@ -31,7 +31,7 @@ export function RailTabs() {
   const tab = useUi((ui) => ui.railTab)
   const variables = useUi((ui) => ui.variablesOpen)
   const mode = useUi((ui) => ui.mode)
-  const tabs = mode === 'dev' ? [] : RAIL_TABS.filter(({ place }) => !place || componentIn(place))
+  const tabs = RAIL_TABS.filter(({ place }) => (place ? mode !== 'dev' && componentIn(place) : true))
   return (
     <>
       {tabs.map((each) => (

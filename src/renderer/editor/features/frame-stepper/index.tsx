@@ -1,0 +1,56 @@
+import { useMemo } from 'react'
+import { IconButton, Toolbar, useT } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { topLevelOf } from '../../controller/geometry.ts'
+import { useCurrentPage, useEditor, useEngineSelection } from '../../controller/hooks.ts'
+import type { Feature } from '../../registry.ts'
+import './frame-stepper.css'
+
+const DESIGN_TYPES = new Set(['FRAME', 'SECTION', 'SYMBOL', 'INSTANCE'])
+
+/** The page's frames, the front one first. */
+function framesOf({ engine }: EditorController, page: string): string[] {
+  if (engine.destroyed) return []
+  const children = engine.readNode(page, { fields: [], childIds: true })?.childIds ?? []
+  return engine
+    .readNodes(children, { fields: ['resizeToFit'] })
+    .filter(({ type, resizeToFit }) => DESIGN_TYPES.has(type) && !resizeToFit)
+    .map(({ guid }) => guid)
+    .reverse()
+}
+
+/** Steps through the frames of the page that is inspected. */
+export function FrameStepper() {
+  const t = useT()
+  const ed = useEditor()
+  const page = useCurrentPage(ed.store)
+  const selection = useEngineSelection(ed.store)
+  const frames = useMemo(() => framesOf(ed, page), [ed, page, selection])
+  if (frames.length === 0) return null
+  const [first] = selection.refs
+  const top = first === undefined ? null : topLevelOf(ed, first)
+  const at = top ? frames.indexOf(top.guid) : -1
+  const go = (step: 1 | -1) => {
+    const from = at < 0 && step < 0 ? 0 : at
+    const next = frames[(from + step + frames.length) % frames.length]
+    if (!next) return
+    ed.engine.setSelection([next])
+    ed.engine.command('ZOOM_TO_SELECTION')
+    ed.focusCanvas()
+  }
+  const alone = frames.length === 1 && at === 0
+  return (
+    <Toolbar secondary label={t('Frames')} className="frame-stepper">
+      <IconButton
+        icon="24.chevron.left"
+        label={t('Previous frame')}
+        disabled={alone}
+        onClick={() => go(-1)}
+      />
+      <span>{`${at < 0 ? '–' : at + 1} / ${frames.length}`}</span>
+      <IconButton icon="24.chevron.right" label={t('Next frame')} disabled={alone} onClick={() => go(1)} />
+    </Toolbar>
+  )
+}
+
+export const feature: Feature = { places: { 'tool.frame-stepper': FrameStepper } }
