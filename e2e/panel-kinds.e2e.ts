@@ -145,3 +145,31 @@ test('the tracks of a grid are sized in the panel and where they lie', async () 
   await button('Back').click()
   await hands.field('X-position').waitFor()
 })
+
+test('variants are edited together: a layer of one selects its likes, told apart by their order', async () => {
+  const { button, select } = hands
+  const inside = (parent: string, position: string) => ({ parentIndex: { guid: parent, position } })
+  const small = { size: { x: 20, y: 20 }, name: 'Dot' }
+  const variant = (guid: string, at: string, x: number) => [
+    layer(guid, at, x, 10, { type: 'SYMBOL', name: `Size=${at}`, size: { x: 90, y: 60 }, ...inside(A, at) }),
+    layer(`${guid}1`, 'a', 5, 5, { ...small, ...inside(guid, 'a') }),
+    layer(`${guid}2`, 'b', 40, 5, { ...small, ...inside(guid, 'b') }),
+  ]
+  const set = { type: 'FRAME', isStateGroup: true, name: 'Badge', size: { x: 300, y: 100 } }
+  await hands.make(
+    [layer(A, 'a', 400, 200, set), ...variant('9:20', 'a', 10), ...variant('9:30', 'b', 120)],
+    [],
+  )
+  await select(['9:202'])
+  expect(await hands.selection()).toEqual(['9:202'])
+  await button('Multi-edit variants').click()
+  await select([])
+  await select(['9:202'])
+  await expect.poll(hands.selection).toEqual(['9:202', '9:302'])
+  await hands.type('Width', '30')
+  expect((await hands.values(['9:202', '9:302', '9:201'], 'size')).map((size) => size!.x)).toEqual([
+    30, 30, 20,
+  ])
+  await select(['9:20'])
+  expect(await hands.selection()).toEqual(['9:20'])
+})

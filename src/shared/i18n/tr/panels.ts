@@ -92,6 +92,7 @@ export const panels: Catalogue = {
   'Fixed height ({value})': 'Sabit yükseklik ({value})',
   'Hug contents': 'İçeriği sar',
   'Fill container': 'Kapsayıcıyı doldur',
+  'sizing|Fill': 'Doldur',
   'Min and max width': 'En az ve en çok genişlik',
   'Min and max height': 'En az ve en çok yükseklik',
   'Remove min and max width': 'En az ve en çok genişliği kaldır',

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { type Axis, type Sizing, sizingOf, withLimit } from '../../../../shared/geometry/sizing.ts'
+import { tx } from '../../../../shared/i18n/index.ts'
 import type { VariableField as FieldName } from '../../../../shared/schema/index.ts'
 import {
   formatNumber,
@@ -118,7 +119,7 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
   const resizable = nodes.every((node) => canHug(node) || canFill(node, parentOf(ed, node)))
   const field = (axis: Axis) => {
     const sizing = commonSizing({ nodes, parents }, axis)
-    const word = sizing === 'HUG' ? t('Hug') : sizing === 'FILL' ? t('Fill') : null
+    const word = sizing === 'HUG' ? t('Hug') : sizing === 'FILL' ? tx('sizing', 'Fill') : null
     return (
       <VariableField
         key={axis}
@@ -226,7 +227,7 @@ export function InstanceSizeField({ axis, nodes, parents }: RowProps & { axis: A
     sizing === 'HUG'
       ? t('Hug')
       : sizing === 'FILL'
-        ? t('Fill')
+        ? tx('sizing', 'Fill')
         : isMixed(size) || isMixed(sizing)
           ? t('Mixed')
           : formatNumber(size ?? 0)
