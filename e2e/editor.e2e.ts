@@ -95,9 +95,13 @@ test('a colleague edits the same layers during a drag: nothing of either is lost
     await editor.drag([x, 200], [x + 100, 300])
   }
   await editor.saved()
-  const [mine, other] = await editor.page.evaluate(
-    () => window.__quorixEditor!.getTree().nodes.get('0:1')!.children,
-  )
+  // the list of layers follows with the next frame
+  const [mine, other] = await until('both layers', async () => {
+    const children = await editor.page.evaluate(
+      () => window.__quorixEditor!.getTree().nodes.get('0:1')!.children,
+    )
+    return children.length === 2 ? children : null
+  })
   const node = async (id: string) =>
     (await editor.document())[id] as { name: string; transform: { m02: number } }
   const before = await node(mine!)

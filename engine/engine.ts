@@ -405,7 +405,8 @@ export interface WriteCalls {
   applyChanges(message: EngineMessage, kind: ChangeKind): Status
   applyChangesKiwi(bytes: Uint8Array, kind: ChangeKind): Status
   load(message: EngineMessage): Status
-  loadKiwi(bytes: Uint8Array, options?: { page?: string }): Status
+  /** A decoded message becomes the document's own. */
+  loadKiwi(document: Uint8Array | Message, options?: { page?: string }): Status
   loadPageOf(other: Engine, page: string): Status
   /** The number of top-level nodes pasted. */
   paste(message: EngineMessage, options?: { inPlace?: boolean }): number

@@ -341,6 +341,7 @@ export class EngineInstance implements Instance, StepsHost {
       if (layer.page) this.doc.marked.set(layer, 255)
       if (until === Number.POSITIVE_INFINITY) continue
       this.settle()
+      this.#scenes.get(page)?.measure(layer)
       if (performance.now() >= until) break
     }
     this.settle()
@@ -384,7 +385,7 @@ export class EngineInstance implements Instance, StepsHost {
     this.#laidPages.clear()
     for (const page of pages) this.#open(page)
     hooks.fontsBound(this)
-    this.canvas?.lookChanged()
+    this.canvas?.textsChanged()
     this.redraw()
   }
 

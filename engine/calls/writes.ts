@@ -47,8 +47,8 @@ export const writeCalls: Calls = {
   },
 
   load: (it, message) => load(it, messageToKiwi(message)),
-  loadKiwi(it, bytes, options) {
-    const message = decoded(it, bytes)
+  loadKiwi(it, document, options) {
+    const message = document instanceof Uint8Array ? decoded(it, document) : document
     return message ? load(it, message, options?.page) : E_INVALID
   },
 

@@ -11,7 +11,7 @@ import { purgeTexts, startText, texts } from '../text/texts.ts'
 import type { ModuleAssets } from './assets.ts'
 
 /** Of each frame, for the layout of a page that shows already. */
-const LAYOUT_MS = 8
+const LAYOUT_MS = 24
 
 /** Must equal the wrapper's number. */
 export const ABI_VERSION = 1
@@ -132,8 +132,8 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     if (!it?.canvas) return 0
     it.input?.tick()
     if (it.glide && !it.glide.step()) it.glide = null
-    // the first picture comes before everything else
-    if (it.owesLayout && !it.dirty) it.layOutOwed(performance.now() + LAYOUT_MS)
+    // the picture comes before everything else
+    if (it.owesLayout && !it.dirty && !it.canvas.unfinished) it.layOutOwed(performance.now() + LAYOUT_MS)
     it.settle()
     return it.dirty || it.canvas.unfinished ? TICK_NEEDS_RENDER : 0
   })

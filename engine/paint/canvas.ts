@@ -95,6 +95,12 @@ export class CanvasPainter {
     this.#tiles?.clear()
   }
 
+  /** Texts look different now: the old ones show until the new ones are painted. */
+  textsChanged() {
+    this.painter.clear()
+    this.#tiles?.harm(null, null)
+  }
+
   lookChanged() {
     this.painter.clear()
     this.#tiles?.clear()
@@ -128,7 +134,8 @@ export class CanvasPainter {
         height: it.viewport.height / zoom,
       }
       const scene = it.scene(page)
-      this.#tiles!.harm(page.key, scene.takeDamage())
+      // what layout still corrects on a page just opened is painted once, at its end
+      if (!it.owesLayout || !this.#tiles!.has(page.key)) this.#tiles!.harm(page.key, scene.takeDamage())
       const few = scene.countWithin(view, DIRECT_LAYERS) < DIRECT_LAYERS
       // the processor paints each pixel itself: there even a short list is worth keeping while the zoom rests
       const keep =
@@ -173,35 +180,43 @@ export class CanvasPainter {
       const color = pageColor(page, it.theme)
       const backdrops = it.scene(page).backdrops
       const budget = whole ? Number.POSITIVE_INFINITY : it.input?.gesture ? TILE_MS_MOVING : TILE_MS
-      const done = tiles.fill(page.key, scale, view, start + budget, (surface, region, tile, from, until) => {
-        const into = surface.getCanvas()
-        // the changed part of the tile in whole pixels
-        const left = Math.max(0, Math.floor((region.x - tile.x) * scale))
-        const top = Math.max(0, Math.floor((region.y - tile.y) * scale))
-        const right = Math.min(TILE, Math.ceil((region.x + region.width - tile.x) * scale))
-        const bottom = Math.min(TILE, Math.ceil((region.y + region.height - tile.y) * scale))
-        const margin = marginFor(it.scene(page), backdrops, region, scale)
-        into.save()
-        into.clipRect(it.kit.LTRBRect(left, top, right, bottom), it.kit.ClipOp.Intersect, false)
-        if (margin) {
-          const room = {
-            x: tile.x + (left - margin) / scale,
-            y: tile.y + (top - margin) / scale,
-            width: (right - left + 2 * margin) / scale,
-            height: (bottom - top + 2 * margin) / scale,
+      const now = whole || !!it.input?.gesture || it.busy
+      const done = tiles.fill(
+        page.key,
+        scale,
+        view,
+        start + budget,
+        now,
+        (surface, region, tile, from, until) => {
+          const into = surface.getCanvas()
+          // the changed part of the tile in whole pixels
+          const left = Math.max(0, Math.floor((region.x - tile.x) * scale))
+          const top = Math.max(0, Math.floor((region.y - tile.y) * scale))
+          const right = Math.min(TILE, Math.ceil((region.x + region.width - tile.x) * scale))
+          const bottom = Math.min(TILE, Math.ceil((region.y + region.height - tile.y) * scale))
+          const margin = marginFor(it.scene(page), backdrops, region, scale)
+          into.save()
+          into.clipRect(it.kit.LTRBRect(left, top, right, bottom), it.kit.ClipOp.Intersect, false)
+          if (margin) {
+            const room = {
+              x: tile.x + (left - margin) / scale,
+              y: tile.y + (top - margin) / scale,
+              width: (right - left + 2 * margin) / scale,
+              height: (bottom - top + 2 * margin) / scale,
+            }
+            this.#paintWide(into, page, room, scale, left - margin, top - margin, color)
+            into.restore()
+            return -1
           }
-          this.#paintWide(into, page, room, scale, left - margin, top - margin, color)
+          if (!from) into.clear(color)
+          const pixels = this.#surfaces?.pixels
+          const room = pixels ? { renew: () => pixels(surface), width: TILE, left, top, right, bottom } : null
+          if (room && from) touch(it.kit, into, room)
+          const reached = this.painter.paint(into, page, region, placed(scale, tile), from, until, room)
           into.restore()
-          return -1
-        }
-        if (!from) into.clear(color)
-        const pixels = this.#surfaces?.pixels
-        const room = pixels ? { renew: () => pixels(surface), width: TILE, left, top, right, bottom } : null
-        if (room && from) touch(it.kit, into, room)
-        const reached = this.painter.paint(into, page, region, placed(scale, tile), from, until, room)
-        into.restore()
-        return reached
-      })
+          return reached
+        },
+      )
       if (!done) this.unfinished = true
     }
     tiles.draw(
@@ -332,10 +347,11 @@ const SEAMLESS_REACH = 4
 function marginFor(scene: PageScene, backdrops: PageScene['backdrops'], region: Box, scale: number): number {
   let margin = 0
   for (const { node, reach } of backdrops) {
+    if (reach * scale < SEAMLESS_REACH) continue
     const box = scene.boxOf(node.at)
     if (box && overlaps(box, region)) margin = Math.max(margin, reach * scale)
   }
-  return margin < SEAMLESS_REACH ? 0 : Math.min(256, Math.ceil(margin))
+  return Math.min(256, Math.ceil(margin))
 }
 
 function pageColor(page: DocNode | null, theme: 'LIGHT' | 'DARK'): Float32Array {

@@ -17,6 +17,8 @@ interface Tile {
   dirty: Box | null
   /** Where painting a new tile goes on in the next frame. */
   next: number
+  /** Painted over several frames while the old pixels still show; goes on at `next`. */
+  renewed: { surface: Surface; next: number } | null
   used: number
 }
 
@@ -47,14 +49,17 @@ export class Tiles {
     this.#copy.setBlendMode(kit.BlendMode.Src)
   }
 
-  /** Layers look different inside these boxes of the page; null: all of them. */
-  harm(page: string, boxes: readonly Box[] | null) {
+  /** Layers look different inside these boxes of the page; null: all of them, on all pages. */
+  harm(page: string | null, boxes: readonly Box[] | null) {
     for (const level of this.#levels) {
-      if (level.page !== page) continue
+      if (page !== null && level.page !== page) continue
       for (const tile of level.tiles.values()) {
         const box = boxOf(tile)
         // places in the paint order may have moved
-        if (!boxes || boxes.length) tile.next = 0
+        if (!boxes || boxes.length) {
+          tile.next = 0
+          if (tile.renewed) tile.renewed.next = 0
+        }
         if (!boxes) tile.dirty = box
         else
           for (const each of boxes) {
@@ -69,9 +74,9 @@ export class Tiles {
 
   /**
    * Paints missing and changed tiles of a view until the time is up, those that only changed first; answers
-   * whether all are done.
+   * whether all are done. `now`: what changed must show at once, however long it takes.
    */
-  fill(page: string, scale: number, view: Box, until: number, paint: PaintTile): boolean {
+  fill(page: string, scale: number, view: Box, until: number, now: boolean, paint: PaintTile): boolean {
     const level = this.#level(page, scale)
     const missing: { tile?: Tile; column: number; row: number; far: number }[] = []
     const size = TILE / scale
@@ -81,7 +86,8 @@ export class Tiles {
       for (let column = Math.floor(view.x / size); column * size < view.x + view.width; column++) {
         const tile = level.tiles.get(`${column},${row}`)
         if (tile) tile.used = ++this.#clock
-        if (tile?.image && !tile.next) {
+        const mended = tile?.image && !tile.next && (now || !isMostlyDirty(tile))
+        if (mended) {
           if (tile.dirty) this.#paint(tile, paint, Number.POSITIVE_INFINITY)
         } else
           missing.push({
@@ -96,7 +102,8 @@ export class Tiles {
       if (i > 0 && performance.now() > until) return false
       const next = tile ?? this.#make(level, column, row)
       if (!next) return true
-      if (!this.#paint(next, paint, until)) return false
+      const renew = next.image && !next.next
+      if (!(renew ? this.#renew(next, paint, until) : this.#paint(next, paint, until))) return false
     }
     return true
   }
@@ -104,11 +111,25 @@ export class Tiles {
   #make(level: Level, column: number, row: number): Tile | null {
     const surface = this.#surface()
     if (!surface) return null
-    const tile: Tile = { level, column, row, surface, image: null, dirty: null, next: 0, used: ++this.#clock }
+    const tile: Tile = {
+      level,
+      column,
+      row,
+      surface,
+      image: null,
+      dirty: null,
+      next: 0,
+      renewed: null,
+      used: ++this.#clock,
+    }
     tile.dirty = boxOf(tile)
     level.tiles.set(`${column},${row}`, tile)
     this.count++
     return tile
+  }
+
+  has(page: string): boolean {
+    return this.#levels.some((level) => level.page === page)
   }
 
   /** Whether pixels of this very scale cover the view. */
@@ -205,6 +226,21 @@ export class Tiles {
     return true
   }
 
+  #renew(tile: Tile, paint: PaintTile, until: number): boolean {
+    const surface = tile.renewed?.surface ?? this.#pool.pop() ?? this.surfaces.tile(TILE)
+    if (!surface) return this.#paint(tile, paint, Number.POSITIVE_INFINITY)
+    const box = boxOf(tile)
+    const next = paint(surface, box, box, tile.renewed?.next ?? 0, until)
+    tile.renewed = next < 0 ? null : { surface, next }
+    if (next >= 0) return false
+    tile.image?.delete()
+    this.#store(tile.surface)
+    tile.surface = surface
+    tile.image = surface.makeImageSnapshot()
+    tile.dirty = null
+    return true
+  }
+
   #surface(): Surface | null {
     if (this.count >= MOST_TILES) {
       let oldest: Tile | null = null
@@ -222,14 +258,26 @@ export class Tiles {
     tile.image?.delete()
     tile.image = null
     this.count--
-    if (this.#pool.length < 24) this.#pool.push(tile.surface)
-    else this.surfaces.release(tile.surface)
+    this.#store(tile.surface)
+    if (tile.renewed) this.#store(tile.renewed.surface)
+    tile.renewed = null
+  }
+
+  #store(surface: Surface) {
+    if (this.#pool.length < 24) this.#pool.push(surface)
+    else this.surfaces.release(surface)
   }
 }
 
 function boxOf({ level, column, row }: Tile): Box {
   const size = TILE / level.scale
   return { x: column * size, y: row * size, width: size, height: size }
+}
+
+/** Mending so much of a tile takes as long as painting it. */
+function isMostlyDirty(tile: Tile): boolean {
+  const side = TILE / tile.level.scale
+  return !!tile.dirty && tile.dirty.width * tile.dirty.height > side * side * 0.5
 }
 
 function grow(box: Box, by: number): Box {

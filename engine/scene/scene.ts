@@ -24,6 +24,8 @@ export class PageScene {
   /** Ink on the page as left, top, right, bottom: own and, where it isn't clipped, that of what lies inside. */
   boxes = new Float64Array(0)
   #built = false
+  /** Places of large top layers that cut off what lies in them: that has no boxes until somebody looks inside. */
+  readonly #closed = new Set<number>()
   /** The list before child lists changed: what stayed as it was is taken over. */
   #before: Before | null = null
   /** Two big arrays that the next list may use. */
@@ -44,6 +46,7 @@ export class PageScene {
   /** Child lists changed: the listed layers came or went, and `changed` ones look or lie differently. */
   reset(listed: Iterable<DocNode>, changed: Iterable<DocNode>) {
     if (this.#built) {
+      for (const top of this.#closed) this.#lookInside(top)
       for (const node of listed) if (this.layers[node.at] === node) this.#harm(node.at)
       const { layers, end, parent, matrices, boxes } = this
       this.#before = { layers, end, parent, matrices, boxes, changed: new Set() }
@@ -131,8 +134,9 @@ export class PageScene {
   update(nodes: readonly DocNode[]) {
     if (!this.#built) return
     if (nodes.some((node) => hasTitle(node) !== this.#titled?.includes(node))) this.#titled = null
+    for (const node of nodes) this.measure(node)
     for (const node of nodes) if (this.layers[node.at] === node) this.#harm(node.at)
-    for (const node of nodes) if (node.type === 'VECTOR') this.#measure(node)
+    for (const node of nodes) if (node.type === 'VECTOR') this.#outgrow(node)
     const above = new Set<number>()
     for (const node of nodes) {
       if (this.layers[node.at] !== node) continue
@@ -144,7 +148,23 @@ export class PageScene {
     for (const node of nodes) if (this.layers[node.at] === node) this.#harm(node.at)
   }
 
-  #measure(node: DocNode) {
+  /** Gives a layer and all around it boxes, where they still lack them. */
+  measure(node: DocNode) {
+    if (this.#closed.size && this.layers[node.at] === node) this.#measureAt(node.at)
+  }
+
+  #measureAt(i: number) {
+    let top = i
+    while (this.parent[top]! >= 0) top = this.parent[top]!
+    this.#lookInside(top)
+  }
+
+  #lookInside(top: number) {
+    if (!this.#closed.delete(top)) return
+    for (let i = this.end[top]! - 1; i > top; i--) this.#surround(i)
+  }
+
+  #outgrow(node: DocNode) {
     const path = pathBounds(outline(node).line)
     const { x, y } = node.size
     if (path && (path.x0 < -0.5 || path.y0 < -0.5 || path.x1 > x + 0.5 || path.y1 > y + 0.5))
@@ -177,6 +197,7 @@ export class PageScene {
   }
 
   boxOf(i: number): Box | null {
+    if (this.#closed.size && this.parent[i]! >= 0) this.#measureAt(i)
     const b = this.boxes
     const at = i * 4
     const width = b[at + 2]! - b[at]!
@@ -202,7 +223,8 @@ export class PageScene {
         continue
       }
       yield i
-      i = into(i) ? i + 1 : end[i]!
+      if (into(i)) this.#lookInside(i++)
+      else i = end[i]!
     }
   }
 
@@ -240,7 +262,7 @@ export class PageScene {
         i = end[i]!
         continue
       }
-      i++
+      this.#lookInside(i++)
     }
     const layersHit: Layer[] = []
     for (let k = found.length - 1; k >= 0; k--) {
@@ -282,7 +304,10 @@ export class PageScene {
         node.at = at
         layers.push(node)
         parents.push(parent)
-        if (node.type !== 'INSTANCE' || node.nodes.length) walk(paintOrder(node, node.nodes), at)
+        if (!node.nodes.length) continue
+        // a slot's content is turned over as the slot says
+        const turned = node.rec.stackReverseZIndex || node.rec.isSlotContent
+        walk(turned ? paintOrder(node, node.nodes) : node.nodes, at)
       }
     }
     if (!before) this.#backdrops.clear()
@@ -304,9 +329,17 @@ export class PageScene {
       if (up >= 0 && this.end[up]! < this.end[i]!) this.end[up] = this.end[i]!
     }
     this.#built = true
+    this.#closed.clear()
     if (before) return this.#takeOver(before, were)
     for (let i = 0; i < count; i++) this.#place(i)
-    for (let i = count - 1; i >= 0; i--) this.#surround(i)
+    for (let top = 0; top < count; top = this.end[top]!) {
+      const end = this.end[top]!
+      if (end - top > LEAST_CLOSED && hooks.clips(layers[top]!)) {
+        this.#closed.add(top)
+        for (let i = top + 1; i < end; i++) this.#note(layers[i]!)
+      } else for (let i = end - 1; i > top; i--) this.#surround(i)
+      this.#surround(top)
+    }
   }
 
   /** Boxes are made anew only for what changed, what lies in it and what lies around it. */
@@ -363,13 +396,18 @@ export class PageScene {
     m[at + 5] = c * t.m02 + d * t.m12 + m[up + 5]!
   }
 
+  /** Some layers change what lies around them. */
+  #note(layer: DocNode) {
+    if (layer.rec.effects?.some(looksBeneath)) this.#backdrops.add(layer)
+    if (layer.rec.mask) this.#masks.add(layer)
+  }
+
   /** The box on the page, once those of the children are right. */
   #surround(i: number) {
     const layer = this.layers[i]!
     const b = this.boxes
     const at = i * 4
-    if (layer.rec.effects?.some(looksBeneath)) this.#backdrops.add(layer)
-    if (layer.rec.mask) this.#masks.add(layer)
+    this.#note(layer)
     if (!layer.get('visible')) {
       // an empty box hides the whole subtree from every query
       b[at] = b[at + 1] = Number.POSITIVE_INFINITY
@@ -406,6 +444,9 @@ export class PageScene {
     b[at + 3] = y1
   }
 }
+
+/** A top layer with fewer layers in it is measured whole at once. */
+const LEAST_CLOSED = 4
 
 interface Before extends Pick<PageScene, 'layers' | 'end' | 'parent' | 'matrices' | 'boxes'> {
   changed: Set<DocNode>

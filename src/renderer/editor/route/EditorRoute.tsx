@@ -86,6 +86,8 @@ function useStoreSource(fileKey: string | null, tabId: string | null): Omit<Open
   return result?.fileKey === fileKey ? result : { source: null, error: null }
 }
 
+const markFirstFrame = () => mark('firstFrame')
+
 /** The editor page: finds out which document it edits, opens it and hands it to the editor. */
 export function EditorRoute() {
   const t = useT()
@@ -107,8 +109,6 @@ export function EditorRoute() {
   const onReady = useCallback((ed: EditorController) => {
     window.__quorixEditor = ed
     mark('ready')
-    // a task after the frame's callbacks: by then the canvas has its first picture
-    requestAnimationFrame(() => setTimeout(() => mark('firstFrame')))
     if (query.get('rulers') === '1') ed.ui.set({ rulers: true })
   }, [])
 
@@ -121,5 +121,7 @@ export function EditorRoute() {
     )
   }
   const initialView = doc === 'reference' && !fileKey ? { zoom: 1, at: { x: 120, y: 95 } } : 'fit'
-  return <EditorApp source={source} onReady={onReady} initialView={initialView} />
+  return (
+    <EditorApp source={source} onFirstFrame={markFirstFrame} onReady={onReady} initialView={initialView} />
+  )
 }

@@ -14,6 +14,8 @@ export interface EditorAppProps {
   source: DocumentSource
   /** Leaves for the file browser. */
   onBackToFiles?: () => void
+  /** The document is on the canvas; panels and tools follow. */
+  onFirstFrame?: () => void
   onReady?: (ed: EditorController) => void
   initialView?: InitialView
 }
@@ -29,7 +31,13 @@ const nothing = () => {}
 const engineTheme = (theme: 'light' | 'dark') => (theme === 'light' ? 'LIGHT' : 'DARK')
 
 /** The editor of one document: the canvas below, panels and overlays above it. */
-export function EditorApp({ source, onBackToFiles, onReady, initialView = 'fit' }: EditorAppProps) {
+export function EditorApp({
+  source,
+  onBackToFiles,
+  onFirstFrame,
+  onReady,
+  initialView = 'fit',
+}: EditorAppProps) {
   const t = useT()
   const { resolved: theme } = useThemeRoot()
   const area = useRef<HTMLDivElement>(null)
@@ -37,6 +45,7 @@ export function EditorApp({ source, onBackToFiles, onReady, initialView = 'fit' 
   const [outcome, setOutcome] = useState<Outcome | null>(null)
   const current = outcome?.source === source ? outcome : null
   const ed = current?.ed ?? null
+  const [drawn, setDrawn] = useState<DocumentSource | null>(null)
   // read when the set-up needs them: a change of theme doesn't open the file again
   const latest = useRef({ theme, initialView })
   latest.current = { theme, initialView }
@@ -56,6 +65,10 @@ export function EditorApp({ source, onBackToFiles, onReady, initialView = 'fit' 
     const options = {
       theme: engineTheme(latest.current.theme),
       initialView: latest.current.initialView,
+      onFirstFrame: () => {
+        setDrawn(source)
+        onFirstFrame?.()
+      },
     } as const
     openEditor(source, parts, options, given.signal).then(
       (opened) => {
@@ -113,7 +126,7 @@ export function EditorApp({ source, onBackToFiles, onReady, initialView = 'fit' 
           <div className="editor-canvas" data-canvas-area="" ref={area}>
             {ed ? (
               <CanvasLayers />
-            ) : (
+            ) : drawn === source && !current ? null : (
               <div className="editor-status" role="status">
                 {current?.error ? (
                   t('The file could not be opened: {error}', { error: current.error })

@@ -1,5 +1,5 @@
 import { type Camera, createEngine, type Engine, OK } from '../../../../engine/index.ts'
-import type { EngineMessage, Message } from '../../../shared/schema/index.ts'
+import { decodeMessage, type EngineMessage, type Message } from '../../../shared/schema/index.ts'
 import { attachKeyboard, runFromText } from '../commands/dispatch.ts'
 import { attachViewInsets } from '../controller/canvas-facades.ts'
 import { EditorController } from '../controller/controller.ts'
@@ -13,6 +13,7 @@ import { attachCanvasInput } from '../input/index.ts'
 import type { PreparedDocument } from '../load/document.ts'
 import { canReplayJournal } from '../load/table.ts'
 import { attachFeatures, type EditorParts } from '../registry.ts'
+import { nextFrame, nextTask } from '../session/idle.ts'
 import { RemoteApplier } from '../session/remote-applier.ts'
 import { applyFontScope, planFonts, requestFonts } from '../session/session-fonts.ts'
 import { trackSnapshot } from '../session/snapshot.ts'
@@ -26,6 +27,8 @@ export interface SetUpOptions {
   theme: 'LIGHT' | 'DARK'
   initialView: InitialView
   ui?: Partial<EditorUiState>
+  /** The document's own picture is on the canvas; panels and tools follow. */
+  onFirstFrame?: () => void
 }
 
 export interface OpenEditor {
@@ -76,6 +79,8 @@ export async function openEditor(
     // before the load: what the engine mends while it loads is stored, too
     started.add(forwardChanges(engine, source))
 
+    // no frame before the view is where it belongs
+    engine.setPaused(true)
     const shownPage = source.uiState?.currentPageId
     if (prepared) {
       void prepared.facts.then((facts) => {
@@ -86,6 +91,7 @@ export async function openEditor(
       const document = await source.load()
       if (!signal.aborted) check(engine.load(document))
     }
+    if (prepared) await nextTask()
     if (signal.aborted) return stop(started)
 
     const store = new EngineStore(engine)
@@ -95,7 +101,15 @@ export async function openEditor(
     // the canvas's size and what panels cover of it come first: they decide what fits into the view
     started.add(attachCanvasInput(ed, parts.canvas, (event) => runFromText(ed, event)))
     started.add(attachViewInsets(engine, parts.canvas, parts.view))
+    started.add(attachViewOptions(ed))
+    // what the first picture asks for must find somebody
+    started.add(ed.images.attach())
     if (!restoreUiState(ed)) showFirst(engine, options.initialView, parts.view)
+    engine.setPaused(false)
+    engine.frameNow()
+    await nextFrame()
+    if (signal.aborted) return stop(started)
+    options.onFirstFrame?.()
     attach(ed, parts, started)
     return { ed, close: () => started.end() }
   } catch (error) {
@@ -123,7 +137,11 @@ async function loadPrepared(
   const options = page ? { page } : {}
   // a short journal is replayed here and now: nobody waits for the worker
   if (raw && canReplayJournal(raw.frames.map((message) => ({ message })))) {
-    check(engine.loadKiwi(raw.snapshot, options))
+    const message = decodeMessage(raw.snapshot)
+    // two short tasks hold the page up less than a long one
+    await nextTask()
+    if (signal.aborted) return
+    check(engine.loadKiwi(message, options))
     for (const frame of raw.frames) check(engine.applyChangesKiwi(frame, 'load'))
     return
   }
@@ -160,14 +178,12 @@ function showFirst(engine: Engine, view: InitialView, element: HTMLElement) {
 function attach(ed: EditorController, parts: EditorParts, started: Started) {
   const { engine, source } = ed
   started.add(followColleagues(ed))
-  started.add(ed.images.attach())
   started.add(trackUndoHistory(ed))
   started.add(trackUiState(ed))
   started.add(attachPageCameras(ed))
   started.add(trackThumbnail(ed))
   started.add(trackSnapshot(ed))
 
-  started.add(attachViewOptions(ed))
   syncEngine(ed)
   // another canvas takes over when the graphics fail
   let untrack = ed.attachGestureTracking(parts.canvas)

@@ -63,7 +63,7 @@ export async function openStoreDocument(
   const source = new Source(store, opened, options, folders)
   if (options.prepareEagerly ?? true) source.prepare()
   if (options.recordViewed ?? true) {
-    await store.workspace.recordViewed(fileKey).catch((error) => options.onError?.(error))
+    void store.workspace.recordViewed(fileKey).catch((error) => options.onError?.(error))
   }
   return source
 }
