@@ -128,14 +128,13 @@ function UsesPicker({ target, onClose }: Props<'colors'>) {
 }
 
 function LayerPaintPicker({ target, nodes: layers, canvasColor, onClose }: Props<'paint'>) {
-  const ed = useEditor()
   const { field, index } = target
   const { nodes } = useTextColors(layers)
   const [first] = nodes
   const paints = first ? paintsOf(first, field) : []
   const paint = paints[index]
   return paint && first ? (
-    <OpenPaint {...{ target, nodes, canvasColor, onClose, paints, paint, first }} key={ed.store.page} />
+    <OpenPaint {...{ target, nodes, canvasColor, onClose, paints, paint, first }} />
   ) : null
 }
 
