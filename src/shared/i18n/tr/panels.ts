@@ -48,6 +48,8 @@ export const panels: Catalogue = {
   'Plugin / file cover': 'Eklenti / dosya kapağı',
   'Edit object': 'Nesneyi düzenle',
   'Multi-edit variants': 'Varyantları birlikte düzenle',
+  'Reset name': 'Adı sıfırla',
+  'Reset instance': 'Örneği sıfırla',
   'Resize to fit': 'İçeriğe göre boyutlandır',
   'Boolean operations': 'Boole işlemleri',
   'More actions': 'Diğer işlemler',
