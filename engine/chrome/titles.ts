@@ -56,8 +56,9 @@ export function titleAt(it: EngineInstance, x: number, y: number): Layer | null 
 export function drawTitles(pen: CanvasPen) {
   const it = pen.instance
   const selected = new Set(it.shownSelection)
-  const ground = isLight(it) ? 'OnLight' : 'OnDark'
+  const page = isLight(it)
   for (const { layer, box, section } of titles(it)) {
+    const ground = (sectionLight(layer) ?? page) ? 'OnLight' : 'OnDark'
     const component = layer.type === 'SYMBOL' || layer.type === 'INSTANCE' || layer.rec.isStateGroup
     const kind = component ? 'Component' : selected.has(layer.key) || it.hover === layer.key ? 'Selected' : ''
     const { sectionPill, titleSize, titleBaseline } = canvasChromeMetrics
@@ -84,6 +85,15 @@ export function drawTitles(pen: CanvasPen) {
 /** Whether the page under all this shows as a light one. */
 export function isLight(it: EngineInstance): boolean {
   const stored = it.shownPage?.get('backgroundColor') ?? DEFAULT_PAGE_COLOR
-  const { r, g, b } = shownPageColor(stored, it.theme === 'DARK' ? 'dark' : 'light')
-  return 0.2126 * r + 0.7152 * g + 0.0722 * b > 0.5
+  return isBright(shownPageColor(stored, it.theme === 'DARK' ? 'dark' : 'light'))
 }
+
+/** The same for the section that a frame lies in; null where the page shows through. */
+function sectionLight({ parent }: DocNode): boolean | null {
+  if (parent?.type !== 'SECTION') return null
+  const paint = parent.get('fillPaints').findLast(({ visible }) => visible !== false)
+  return paint?.color && (paint.opacity ?? 1) > 0.5 ? isBright(paint.color) : null
+}
+
+const isBright = ({ r, g, b }: { r: number; g: number; b: number }) =>
+  0.2126 * r + 0.7152 * g + 0.0722 * b > 0.5

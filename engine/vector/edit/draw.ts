@@ -61,14 +61,17 @@ function drawGesture(edit: VectorEdit, pen: ChromePen, view: Matrix): void {
   if (!pointerAt) return
   const at = edit.it.toScreen(pointerAt.x, pointerAt.y)
   if (edit.tool === 'ERASE') pen.dot(at.x, at.y, ERASER, 'textSelection', BLUE)
-  // The segment that the next press would draw.
-  if (edit.tool === 'PEN' && running && !drag) {
-    const v = running.path.net.vertices[running.vertex]
-    if (!v) return
-    const a = running.path.toScreen(v.x, v.y)
-    const c = running.path.toScreen(v.x + running.out.x, v.y + running.out.y)
-    drawLine(pen, new Pen().move(a.x, a.y).cubic(c.x, c.y, at.x, at.y, at.x, at.y).path())
+  const v = edit.tool === 'PEN' && running?.path.net.vertices[running.vertex]
+  if (!v) return
+  const { path, out } = running
+  const a = path.toScreen(v.x, v.y)
+  const c = path.toScreen(v.x + out.x, v.y + out.y)
+  // The segment that the next press would draw, and the handle that bends it.
+  if (out.x || out.y) {
+    pen.line(a.x, a.y, c.x, c.y, BLUE)
+    pen.dot(c.x, c.y, 3, 'handleFill', 'handleStroke')
   }
+  if (!drag) drawLine(pen, new Pen().move(a.x, a.y).cubic(c.x, c.y, at.x, at.y, at.x, at.y).path())
 }
 
 function hoveredArea(edit: VectorEdit, pen: ChromePen, path: EditedPath, toScreen: Matrix): void {
