@@ -10,6 +10,8 @@ import { PointerType } from '../../engine.ts'
 import { contourPath } from '../../geom/contour.ts'
 import { fitCurves } from '../../geom/fit.ts'
 import type { Point } from '../../geom/smooth.ts'
+import { freeName } from '../../input/gestures/draw.ts'
+import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, InputMode, Instance, KeyInput, PointerInput } from '../../kernel.ts'
 import { fillPath } from '../../look/shape.ts'
 import { fittedFields, networkOfPath } from '../network.ts'
@@ -108,7 +110,7 @@ export class Freehand implements InputMode {
     const path = contourPath([{ curves, closed, x: first[0], y: first[1] }])
     const node = step.write.create(parent, {
       type: 'VECTOR',
-      name: 'Vector',
+      name: freeName(it as EngineInstance, 'Vector'),
       ...fittedFields(it.doc, networkOfPath(path, false), placeUnder(it, parent, IDENTITY)),
       ...strokeFields(it, this.tool),
     })

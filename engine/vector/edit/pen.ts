@@ -2,6 +2,8 @@ import { emptyNetwork } from '../../../src/shared/look/network.ts'
 import { IDENTITY } from '../../doc/matrix.ts'
 import { meetings } from '../../geom/chains.ts'
 import { fillClosedLoops, removeVertices, splitSegment } from '../../geom/edits.ts'
+import { freeName } from '../../input/gestures/draw.ts'
+import type { EngineInstance } from '../../instance.ts'
 import type { PointerInput, Vector } from '../../kernel.ts'
 import { fittedFields } from '../network.ts'
 import { type Drag, held45, OpenStep } from './gesture.ts'
@@ -123,7 +125,7 @@ function newPath(edit: VectorEdit, step: OpenStep, at: Vector): EditedPath {
   const place = placeUnder(it, parent, { ...IDENTITY, m02: at.x, m12: at.y })
   const node = step.write.create(parent, {
     type: 'VECTOR',
-    name: 'Vector',
+    name: freeName(it as EngineInstance, 'Vector'),
     ...fittedFields(it.doc, emptyNetwork(), place),
     fillPaints: [],
     strokePaints: BLACK,
