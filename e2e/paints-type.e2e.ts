@@ -92,6 +92,29 @@ test('words that are selected change alone', async () => {
   await expect.poll(() => size.getAttribute('placeholder')).toBe('Mixed')
 })
 
+test('texts of several sizes grow from their own', async () => {
+  const editor = await openEditor(app, 'Sizes')
+  const { page } = editor
+  const text = (fontSize: number, y: number) => ({
+    type: 'TEXT' as const,
+    transform: at(0, y),
+    size: { x: 100, y: 30 },
+    fontSize,
+    textData: { characters: String(fontSize) },
+  })
+  const refs = await draw(editor, [text(12, 0), text(20, 50)])
+  const sizes = () => Promise.all(refs.map(async (ref) => (await read(page, ref))?.fontSize))
+  const size = page.locator('input[aria-label="Font size"]')
+  await size.press('ArrowUp')
+  expect(await sizes()).toEqual([13, 21])
+  await size.fill('m*2')
+  await size.press('Enter')
+  expect(await sizes()).toEqual([26, 42])
+  await undo(page)
+  await undo(page)
+  expect(await sizes()).toEqual([12, 20])
+})
+
 test('effects are tried from the menu, and a drag in their settings is one step', async () => {
   const editor = await openEditor(app, 'Effects')
   const { page } = editor

@@ -14,7 +14,7 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { exitToCanvas } from '../handlers.ts'
+import { exitToCanvas, perLayer } from '../handlers.ts'
 import { usePropertyLabels } from '../hooks.ts'
 import { mixed, refsOf } from '../mixed.ts'
 import type { SectionProps } from '../places.ts'
@@ -168,19 +168,17 @@ function FontRows({ nodes, summary }: Props) {
             min={1}
             max={1000}
             value={size}
-            onChange={pickSize}
-            onStep={
-              isMixed(size)
-                ? (delta) =>
-                    ed.batch('Font size', () => {
-                      for (const node of nodes)
-                        ed.engine.setProps([node.guid], {
-                          fontSize: Math.max(1, (node.fontSize ?? USUAL_SIZE) + delta),
-                        })
-                    })
-                : undefined
-            }
-            {...{ onCancel, onExit }}
+            {...(nodes.length > 1
+              ? // each text starts from its own size
+                perLayer(
+                  ed,
+                  'Font size',
+                  refsOf(nodes),
+                  (node) => node.fontSize ?? USUAL_SIZE,
+                  (_, fontSize) => ({ fontSize }),
+                  (value) => Math.min(1000, Math.max(1, value)),
+                )
+              : { onChange: pickSize, onCancel, onExit })}
           />
           <MenuButton
             label={t('Font size presets')}

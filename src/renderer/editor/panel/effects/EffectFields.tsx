@@ -1,0 +1,345 @@
+import { type ReactNode, useEffect, useRef } from 'react'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { tx } from '../../../../shared/i18n/index.ts'
+import { NOISE_SIZE_MAX, PROGRESSIVE_MAX } from '../../../../shared/look/constants.ts'
+import { trackPointer } from '../../../design/color/track-pointer.ts'
+import {
+  type ChangeInfo,
+  Checkbox,
+  NumericInput,
+  SegmentedControl,
+  tooltipProps,
+  useT,
+} from '../../../design/index.ts'
+import { ColorField } from '../ColorField.tsx'
+import { FormRow } from '../Form.tsx'
+import { EffectColorField, EffectVariableField } from '../variables/bound.tsx'
+import { DrawSlider } from './DrawSlider.tsx'
+import type { EffectSettingsProps } from './EffectSettings.tsx'
+import {
+  type Effect,
+  type EffectType,
+  fillIns,
+  isProgressive,
+  SLIDER_RANGE,
+  SPREAD_REASON,
+  spreadBlocker,
+} from './model.ts'
+
+const PICK: ChangeInfo = { final: true, source: 'pick' }
+
+interface FieldsProps extends EffectSettingsProps {
+  nodes: readonly NodeRecord[]
+  lineOnly: boolean
+}
+
+interface AmountOptions {
+  min?: number
+  max?: number
+  /** Shown number for one of the document. */
+  scale?: number
+  unit?: string
+  range?: readonly [number, number]
+  curve?: 'exponential'
+  /** The variable's name for the member, where one can be bound. */
+  bind?: string
+  absent?: number
+  precision?: number
+  disabled?: boolean
+  onFocus?: () => void
+}
+
+/** The fields of one effect, by its type. */
+export function EffectFields(props: FieldsProps) {
+  const { effect, onChange, onCancel, nodes, index = 0, lineOnly, onHandle } = props
+  const t = useT()
+  const set = (fields: Effect, info: ChangeInfo) => onChange({ ...effect, ...fields }, info)
+
+  const amount = (member: keyof Effect, label: string, options: AmountOptions = {}) => {
+    const { min = 0, max, scale = 1, unit, range, curve, bind, absent = 0, precision = 2 } = options
+    const value = ((effect[member] as number | undefined) ?? absent) * scale
+    const write = (next: number, info: ChangeInfo) => set({ [member]: next / scale }, info)
+    const field = (
+      <NumericInput
+        label={t(label)}
+        scrubHandle={bind ? undefined : 'previous'}
+        value={Math.round(value * 100) / 100}
+        {...{ min, max, unit, precision, onCancel }}
+        disabled={options.disabled}
+        onFocus={options.onFocus}
+        onChange={write}
+      />
+    )
+    const [low, high] = range ?? [min, max ?? 100]
+    return (
+      <FormRow key={member} label={tx('effect', label)} className="form-amount">
+        {bind ? (
+          <EffectVariableField nodes={nodes} index={index} member={bind} label={label}>
+            {field}
+          </EffectVariableField>
+        ) : (
+          field
+        )}
+        <DrawSlider
+          spec={{
+            label,
+            value,
+            min: low,
+            max: high,
+            step: precision === 0 ? 1 : 0.1,
+            scale: curve,
+            disabled: options.disabled,
+            onChange: write,
+            onCancel,
+          }}
+        />
+      </FormRow>
+    )
+  }
+
+  const color = (member: 'color' | 'secondaryColor', label: string) => {
+    const value = { r: 0, g: 0, b: 0, a: 1, ...effect[member] }
+    const field = (
+      <ColorField
+        label={t(label)}
+        color={value}
+        onChange={(next, info) => set({ [member]: next }, info)}
+        onCancel={onCancel}
+      />
+    )
+    return (
+      <FormRow key={member} label={t(label)}>
+        {member === 'color' ? (
+          <EffectColorField nodes={nodes} index={index} color={value}>
+            {field}
+          </EffectColorField>
+        ) : (
+          field
+        )}
+      </FormRow>
+    )
+  }
+
+  const choice = (
+    label: string,
+    value: string,
+    options: readonly [string, string][],
+    pick: (v: string) => void,
+  ) => (
+    <FormRow key={label}>
+      <SegmentedControl
+        fullWidth
+        label={t(label)}
+        value={value}
+        options={options.map(([id, name]) => ({ value: id, label: t(name) }))}
+        onChange={pick}
+      />
+    </FormRow>
+  )
+
+  const check = (member: keyof Effect, label: string) => (
+    <FormRow key={member}>
+      <Checkbox
+        checked={effect[member] === true}
+        label={t(label)}
+        onChange={(on: boolean) => set({ [member]: on }, PICK)}
+      />
+    </FormRow>
+  )
+
+  const size = <SizeRows key="size" {...{ effect, set, onCancel }} />
+
+  switch (effect.type) {
+    case 'DROP_SHADOW':
+    case 'INNER_SHADOW': {
+      const blocked = spreadBlocker(nodes)
+      const offset = { x: 0, y: 0, ...effect.offset }
+      const place = (axis: 'x' | 'y') => (
+        <EffectVariableField
+          nodes={nodes}
+          index={index}
+          member={axis}
+          label={axis === 'x' ? 'X offset' : 'Y offset'}
+        >
+          <NumericInput
+            label={t(axis === 'x' ? 'X offset' : 'Y offset')}
+            prefix={axis.toUpperCase()}
+            value={offset[axis]}
+            onChange={(value, info) => set({ offset: { ...offset, [axis]: value } }, info)}
+            onCancel={onCancel}
+          />
+        </EffectVariableField>
+      )
+      return [
+        <FormRow key="place" label={t('Position')} className="form-pair">
+          {place('x')}
+          {place('y')}
+        </FormRow>,
+        amount('radius', 'Blur', { range: SLIDER_RANGE.radius, bind: 'radius' }),
+        <span key="spread" className="form-tip" {...(blocked && tooltipProps(t(SPREAD_REASON[blocked])))}>
+          {amount('spread', 'Spread', {
+            min: Number.NEGATIVE_INFINITY,
+            range: SLIDER_RANGE.spread,
+            bind: 'spread',
+            disabled: blocked !== null,
+          })}
+        </span>,
+        color('color', 'Color'),
+        effect.type === 'DROP_SHADOW' && check('showShadowBehindNode', 'Show behind transparent areas'),
+      ]
+    }
+    case 'FOREGROUND_BLUR':
+    case 'BACKGROUND_BLUR': {
+      const progressive = isProgressive(effect)
+      return [
+        choice(
+          'Blur kind',
+          progressive ? 'PROGRESSIVE' : 'NORMAL',
+          [
+            ['NORMAL', 'Uniform'],
+            ['PROGRESSIVE', 'Progressive'],
+          ],
+          (kind) => {
+            const next = { ...effect, blurOpType: kind as Effect['blurOpType'] }
+            onChange({ ...next, ...fillIns(next, effect.type as EffectType, lineOnly) }, PICK)
+          },
+        ),
+        progressive &&
+          amount('startRadius', 'Start', { max: PROGRESSIVE_MAX, onFocus: () => onHandle?.('START') }),
+        amount('radius', progressive ? 'End' : 'Blur', {
+          max: progressive ? PROGRESSIVE_MAX : undefined,
+          range: SLIDER_RANGE.radius,
+          bind: 'radius',
+          onFocus: () => onHandle?.('END'),
+        }),
+      ]
+    }
+    case 'NOISE':
+      return [
+        choice(
+          'Noise kind',
+          effect.noiseType ?? 'MONOTONE',
+          [
+            ['MONOTONE', 'Mono'],
+            ['DUOTONE', 'Duo'],
+            ['MULTITONE', 'Multi'],
+          ],
+          (noiseType) => set({ noiseType: noiseType as Effect['noiseType'] }, PICK),
+        ),
+        size,
+        amount('density', 'Density', { max: 100, scale: 100, unit: '%', absent: 1, precision: 0 }),
+        effect.noiseType !== 'MULTITONE' && color('color', 'Color'),
+        effect.noiseType === 'DUOTONE' && color('secondaryColor', 'Color 2'),
+        effect.noiseType === 'MULTITONE' &&
+          amount('opacity', 'Opacity', { max: 100, scale: 100, unit: '%', absent: 1, precision: 0 }),
+      ]
+    case 'GRAIN':
+      return [
+        size,
+        amount('radius', 'Radius', { max: 100, range: SLIDER_RANGE.radius }),
+        check('clipToShape', 'Clip to shape'),
+      ]
+    case 'GLASS': {
+      const percent = { max: 100, scale: 100, unit: '%', precision: 0 }
+      return [
+        <LightRow key="light" {...{ effect, set, onCancel }} />,
+        amount('specularIntensity', 'Intensity', percent),
+        amount('refractionIntensity', 'Refraction', percent),
+        amount('refractionRadius', 'Depth', { min: 1, max: 100, precision: 0 }),
+        amount('chromaticAberration', 'Dispersion', percent),
+        amount('radius', 'Frost', { max: 100, range: SLIDER_RANGE.radius }),
+        amount('reflectionDistance', 'Splay', percent),
+      ]
+    }
+  }
+  return null satisfies ReactNode
+}
+
+interface PartProps {
+  effect: Effect
+  set: (fields: Effect, info: ChangeInfo) => void
+  onCancel: () => void
+}
+
+/** Width and height of the grain; one number as long as they are equal. */
+function SizeRows({ effect, set, onCancel }: PartProps) {
+  const t = useT()
+  const size = effect.noiseSize ?? { x: 0.5, y: 0.5 }
+  const linked = size.x === size.y
+  const [min, max] = SLIDER_RANGE.noiseSize
+  const setX = (x: number, info: ChangeInfo) => set({ noiseSize: { x, y: linked ? x : size.y } }, info)
+  const setY = (y: number, info: ChangeInfo) => set({ noiseSize: { x: size.x, y } }, info)
+  const slider = { min, max, scale: 'exponential' as const, onCancel }
+  return (
+    <>
+      <FormRow label={t('Size')} className="form-amount">
+        <NumericInput
+          label={t('{name} X', { name: t('Size') })}
+          prefix="X"
+          min={0}
+          max={NOISE_SIZE_MAX}
+          value={size.x}
+          onChange={setX}
+          onCancel={onCancel}
+        />
+        <DrawSlider spec={{ ...slider, label: 'Size X', value: size.x, onChange: setX }} />
+      </FormRow>
+      <FormRow label="" className="form-amount">
+        <NumericInput
+          label={t('{name} Y', { name: t('Size') })}
+          prefix="Y"
+          min={0}
+          max={NOISE_SIZE_MAX}
+          value={linked ? null : size.y}
+          placeholder={String(Math.round(size.x * 100) / 100)}
+          onClear={() => setY(size.x, PICK)}
+          onChange={setY}
+          onCancel={onCancel}
+        />
+        <DrawSlider spec={{ ...slider, label: 'Size Y', value: size.y, onChange: setY }} />
+      </FormRow>
+    </>
+  )
+}
+
+/** Where the light comes from, as a dial beside its number. */
+function LightRow({ effect, set, onCancel }: PartProps) {
+  const t = useT()
+  const angle = (((effect.specularAngle ?? -45) % 360) + 360) % 360 || 0
+  const write = (value: number, info: ChangeInfo) => set({ specularAngle: value }, info)
+  const stop = useRef<() => void>(undefined)
+  useEffect(() => () => stop.current?.(), [])
+  const onPointerDown = (event: React.PointerEvent<HTMLElement>) => {
+    if (event.button !== 0) return
+    const box = event.currentTarget.getBoundingClientRect()
+    let last = angle
+    stop.current = trackPointer(
+      event,
+      event.currentTarget,
+      (_fx, _fy, dy, at) => {
+        const degrees = (Math.atan2(dy, at.clientX - box.left - box.width / 2) * 180) / Math.PI
+        last = at.shiftKey ? Math.round(degrees / 15) * 15 : Math.round(degrees)
+        write(last, { final: false, source: 'drag' })
+      },
+      (cancelled) => (cancelled ? onCancel() : write(last, { final: true, source: 'drag' })),
+    )
+  }
+  return (
+    <FormRow label={tx('effect', 'Light')} className="form-amount">
+      <NumericInput
+        label={t('Light angle')}
+        unit="°"
+        precision={0}
+        value={Math.round(angle)}
+        onChange={write}
+        onCancel={onCancel}
+      />
+      <span
+        role="presentation"
+        className="light-dial"
+        style={{ ['--angle' as string]: `${angle}deg` }}
+        onPointerDown={onPointerDown}
+      />
+    </FormRow>
+  )
+}
