@@ -55,11 +55,33 @@ test('loose layers get a frame around them, which goes again without moving them
     ),
   )
   const { created } = engine.runCommand('ADD_AUTO_LAYOUT', { refs: ['1:1', '1:2'] })
-  expect(places(engine, created[0], '1:1', '1:2')).toEqual(['100 50 110 40', '0 0 40 40', '50 10 60 20'])
+  expect(places(engine, created[0], '1:1', '1:2')).toEqual(['90 40 130 60', '10 10 40 40', '60 20 60 20'])
   expect(engine.readNode(created[0])).toMatchObject({ stackCounterAlignItems: 'CENTER', stackSpacing: 10 })
   engine.runCommand('REMOVE_AUTO_LAYOUT', { refs: created })
   expect(engine.readNode(created[0])?.stackMode).toBeUndefined()
-  expect(places(engine, '1:1', '1:2')).toEqual(['0 0 40 40', '50 10 60 20'])
+  expect(places(engine, '1:1', '1:2')).toEqual(['10 10 40 40', '60 20 60 20'])
+})
+
+test('a label becomes a button with room around it, and rows taken together stay where they are', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', {
+        type: 'FRAME',
+        stackMode: 'VERTICAL',
+        stackSpacing: 8,
+        ...box(0, 0, 100, 200),
+      }),
+      layer('1:2', '1:1', '!', box(0, 0, 100, 20)),
+      layer('1:3', '1:1', '"', box(0, 28, 100, 20)),
+      layer('1:4', '1:1', '#', box(0, 56, 100, 20)),
+      layer('1:5', '0:1', '"', box(300, 50, 80, 20)),
+    ),
+  )
+  const [button] = engine.runCommand('ADD_AUTO_LAYOUT', { refs: ['1:5'] }).created
+  expect(places(engine, button, '1:5')).toEqual(['290 40 100 40', '10 10 80 20'])
+  expect(engine.readNode(button)?.stackSpacing).toBe(10)
+  const [rows] = engine.runCommand('ADD_AUTO_LAYOUT', { refs: ['1:2', '1:3'] }).created
+  expect(places(engine, rows, '1:3', '1:4')).toEqual(['0 0 100 48', '0 28 100 20', '0 56 100 20'])
 })
 
 test('rows of a list are found inside a frame', () => {

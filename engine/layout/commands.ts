@@ -8,7 +8,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { Instance, NodeChange, Write } from '../kernel.ts'
 import { kindOf } from './cell.ts'
 import { selectTracks } from './gridTracks.ts'
-import { directionOf, findLayout, type Item } from './infer.ts'
+import { DEFAULT_SPACE, directionOf, findLayout, type Item } from './infer.ts'
 
 type Direction = 'HORIZONTAL' | 'VERTICAL'
 
@@ -26,7 +26,7 @@ function arrange(write: Write, frame: DocNode, keepsSize: boolean, asked?: Direc
   const children = frame.nodes.filter((node) => node.get('visible'))
   if (!children.length) {
     const side = { stackPrimarySizing: 'FIXED', stackCounterSizing: 'FIXED' } as const
-    write.set(frame, { stackMode: asked ?? 'HORIZONTAL', stackSpacing: 10, ...side })
+    write.set(frame, { stackMode: asked ?? 'HORIZONTAL', stackSpacing: DEFAULT_SPACE, ...side })
     return
   }
   const found = findLayout(frame.laid.size, children.map(itemOf), keepsSize, asked)
@@ -53,7 +53,9 @@ function add(instance: Instance, args: Record<string, unknown>, refs: readonly s
     it.select([only.key])
     return [only.key]
   }
-  const frame = wrap(it, nodes, { type: 'FRAME', name: freeName(it, 'Frame') })
+  // Rows taken together inside a layout keep their places; anything else gets room around it, as a button needs
+  const together = nodes.length > 1 && nodes.some((node) => node.parent && hasLayout(node.parent))
+  const frame = wrap(it, nodes, { type: 'FRAME', name: freeName(it, 'Frame') }, together ? 0 : DEFAULT_SPACE)
   arrange(write, frame, false, asked)
   it.select([frame.key])
   return [frame.key]

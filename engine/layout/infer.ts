@@ -15,6 +15,9 @@ export interface FoundLayout {
   items: Partial<NodeChange>[]
 }
 
+/** Between and around layers where nothing shows what was meant. */
+export const DEFAULT_SPACE = 10
+
 /** Two edges this near count as one. */
 const NEAR = 1
 
@@ -47,7 +50,7 @@ export function findLayout(
   const order = [...flow].sort((a, b) => items[a].box[start] - items[b].box[start])
   const sorted = order.map((i) => items[i].box)
   const gaps = sorted.slice(1).map((box, i) => box[start] - sorted[i][start] - sorted[i][length])
-  const gap = Math.round(median(gaps))
+  const gap = gaps.length ? Math.round(median(gaps)) : DEFAULT_SPACE
   const first = Math.min(...boxes.map((box) => box[start]))
   const last = Math.max(...boxes.map((box) => box[start] + box[length]))
   const low = Math.min(...boxes.map((box) => box[crossStart]))
@@ -123,7 +126,6 @@ function alignment(
 }
 
 function median(values: readonly number[]): number {
-  if (!values.length) return 0
   const sorted = [...values].sort((a, b) => a - b)
   const middle = sorted.length >> 1
   return sorted.length % 2 ? sorted[middle] : (sorted[middle - 1] + sorted[middle]) / 2
