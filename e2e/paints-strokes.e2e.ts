@@ -31,6 +31,8 @@ test('a stroke on one side, with a scatter brush, and back to a plain line', asy
   const brush = await node()
   expect(brush?.strokeBrush).toBeTruthy()
   const gap = page.locator('[data-ds="Popover"] input[aria-label="Gap"]')
+  // as the brush came
+  expect(await gap.inputValue()).toBe('1.2')
   await gap.fill('3')
   await gap.press('Enter')
   expect((await node())?.scatterStrokeSettings).toMatchObject({ gap: 3 })

@@ -63,7 +63,12 @@ export function strokeReach(layer: Layer): number {
       )
     : all
   if (layer.get('strokeBrush')) {
-    const s = { ...SCATTER_DEFAULTS, ...layer.get('scatterStrokeSettings') }
+    const brush = layer.node.doc.node(layer.get('strokeBrush'))
+    const s = {
+      ...SCATTER_DEFAULTS,
+      ...brush?.get('scatterStrokeSettings'),
+      ...layer.get('scatterStrokeSettings'),
+    }
     return weight * (1 + s.wiggle * 4)
   }
   const align = layer.get('strokeAlign') ?? 'INSIDE'

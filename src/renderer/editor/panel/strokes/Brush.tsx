@@ -187,7 +187,7 @@ export function BrushRows({ nodes }: { nodes: readonly NodeRecord[] }) {
           const unit = 'unit' in each ? each.unit : undefined
           const [min, max] = SCATTER_RANGE[id]
           const value: number | Mixed | null = mixedNumber(
-            nodes.map((node) => scatterOf(node)[id]),
+            nodes.map((node) => scatterOf(ed, node)[id]),
             0.0001,
           )
           const shared = {

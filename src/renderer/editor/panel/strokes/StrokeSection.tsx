@@ -97,7 +97,7 @@ function StrokeRows({ nodes }: Props) {
       >
         <Select<Place>
           label={t('Stroke position')}
-          value={mixed(nodes.map((node) => (node.strokeAlign ?? 'CENTER') as Place))}
+          value={mixed(nodes.map((node) => (node.strokeAlign ?? 'INSIDE') as Place))}
           options={PLACES.map((place) => ({ ...place, label: t(place.label) }))}
           onPreview={previewProps(ed, refs, 'Stroke position', fieldsOf)}
           onChange={(place) => pickProps(ed, refs, 'Stroke position', fieldsOf(place))}

@@ -23,8 +23,10 @@ export const dynamicOf = (node: NodeRecord): DynamicStroke => ({
   ...DYNAMIC_DEFAULTS,
   ...node.dynamicStrokeSettings,
 })
-export const scatterOf = (node: NodeRecord): ScatterStroke => ({
+/** What a layer doesn't say for itself is as its brush has it. */
+export const scatterOf = ({ store }: EditorController, node: NodeRecord): ScatterStroke => ({
   ...SCATTER_DEFAULTS,
+  ...(node.strokeBrush && store.readNode(node.strokeBrush)?.scatterStrokeSettings),
   ...node.scatterStrokeSettings,
 })
 export const strokeBrushOf = (node: NodeRecord): string | null => node.strokeBrush || null
