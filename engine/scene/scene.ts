@@ -314,7 +314,7 @@ export class PageScene {
     walk(this.page.nodes, -1)
     const count = layers.length
     this.layers = layers
-    this.parent = new Int32Array(parents)
+    this.parent = Int32Array.from(parents)
     this.end = new Int32Array(count)
     const room = before ? this.#spare : this
     const large = room.matrices.length >= count * 6
