@@ -36,7 +36,7 @@ const group = (id: string, label: string, ...tools: ToolGroup['tools']): ToolGro
   id,
   label,
   tools,
-  ...(tools.length > 1 && { menuWidth: 224 }),
+  ...(tools.length > 1 && { menuWidth: 240 }),
 })
 
 const MOVE = group('move', 'Move tools', 'move', 'hand', 'scale')

@@ -63,7 +63,7 @@ export const TOOLS: Readonly<Record<ToolId, ToolEntry>> = {
   arrow: inMenu('arrow', 'Arrow', keys(['shift', 'l'])),
   ellipse: inMenu('ellipse', 'Ellipse', 'O'),
   polygon: inMenu('polygon', 'Polygon'),
-  star: inMenu('star', 'Star'),
+  star: { ...inMenu('star', 'Star'), icon: '24.star.outline' },
   image: inMenu('image', 'Image/video…', keys(['shift', 'mod', 'k'])),
   pen: inMenu('pen', 'Pen', 'P'),
   pencil: inMenu('pencil', 'Pencil', keys(['shift', 'p'])),
