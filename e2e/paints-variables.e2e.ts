@@ -152,3 +152,34 @@ test('a style made from a gradient is followed live by every layer that has it',
   expect(await firsts()).toEqual([0])
   expect((await read(page, refs[49]!))?.styleIdForFill?.guid).toBeTruthy()
 })
+
+test('a variable decides how many columns a frame has', async () => {
+  const editor = await openEditor(app, 'Columns')
+  const { page } = editor
+  const [frame] = await draw(editor, [
+    { type: 'FRAME', transform: at(0, 0), size: { x: 400, y: 200 }, fillPaints: [hex('#ffffff')] },
+  ])
+  const variable = await page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    const [collection] = engine.runCommand('CREATE_VARIABLE_COLLECTION', {}).created
+    return engine.runCommand('CREATE_VARIABLE', { collection, type: 'FLOAT', name: 'columns', value: 4 })
+      .created[0]!
+  })
+  await page.click('[aria-label="Add layout guide"]')
+  await page.click('[aria-label="Layout guide settings"]')
+  await page.click('[role=combobox][aria-label="Layout guide type"]')
+  await page.click('[role=option]:has-text("Columns")')
+  const count = page.locator('.form-row:has-text("Count") .variable-field')
+  await count.hover()
+  await count.locator('[aria-label="Apply variable"]').click()
+  await page.click('[data-variable="columns"]')
+  const guide = async () => (await read(page, frame!))?.layoutGrids?.[0]
+  expect(await guide()).toMatchObject({ pattern: 'STRIPES', numSections: 4 })
+  await page.evaluate((id) => {
+    const { engine, variables } = window.__quorixEditor!
+    const mode = variables.get().collections[0]!.defaultMode
+    engine.runCommand('SET_VARIABLE_VALUE', { variable: id, mode, value: 6 })
+  }, variable)
+  expect(await guide()).toMatchObject({ numSections: 6 })
+  await expect.poll(() => count.innerText()).toBe('6')
+})
