@@ -134,18 +134,24 @@ export const readCalls: Calls = {
     const types: string[] = []
     const typeIndex = new Map<string, number>()
     const add = (layer: Layer, parent: number): number => {
-      const type = layer.get('type')
+      const { rec } = layer.node as DocNode
+      // of most layers the record says it all, and nobody has to work out what they look like
+      const plain = !layer.holder && rec.type !== 'INSTANCE' && !rec.isSlotContent
+      const type = plain ? layer.node.type : layer.get('type')
       let index = typeIndex.get(type)
       if (index === undefined) {
         typeIndex.set(type, (index = types.length))
         types.push(type)
       }
       let flags = 0
-      if (type === 'FRAME' && layer.get('resizeToFit')) flags |= OUTLINE_FLAGS.group
-      if (type === 'FRAME' && layer.get('isStateGroup')) flags |= OUTLINE_FLAGS.stateGroup
       if (layer.holder) flags |= OUTLINE_FLAGS.derived
-      if (type === 'FRAME' && (layer.get('isSlot') || layer.get('isSlotContent')))
-        flags |= OUTLINE_FLAGS.slotHost
+      if (type === 'FRAME') {
+        const of = (field: 'resizeToFit' | 'isStateGroup' | 'isSlot' | 'isSlotContent') =>
+          plain ? rec[field] : layer.get(field)
+        if (of('resizeToFit')) flags |= OUTLINE_FLAGS.group
+        if (of('isStateGroup')) flags |= OUTLINE_FLAGS.stateGroup
+        if (of('isSlot') || of('isSlotContent')) flags |= OUTLINE_FLAGS.slotHost
+      }
       ids.push(layer.id)
       parents.push(parent)
       kinds.push(index | (flags << 8))

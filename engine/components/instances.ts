@@ -5,7 +5,7 @@ import type { DocNode } from '../doc/node.ts'
 import type { Doc, Node } from '../kernel.ts'
 import type { Fields, Layer } from '../layer.ts'
 import { type Scope, scopeAt } from '../variables/scope.ts'
-import { Place, shownFields } from '../variables/shown.ts'
+import { isPlain, Place, shownFields } from '../variables/shown.ts'
 import { type Body, heldSize, Sub } from './body.ts'
 import { type Expansion, expand } from './content.ts'
 import { InnerLayer } from './inner.ts'
@@ -63,7 +63,8 @@ export function overlay(node: DocNode): Partial<Fields> | null {
     const slot = slotOf(bodyOfInstance(node.parent), node)
     if (slot) return lookOf(slot)
   }
-  return shownFields(rec, placeOf(node, doc)) as Partial<Fields> | null
+  // the place of most layers makes no difference
+  return isPlain(rec) ? null : (shownFields(rec, placeOf(node, doc)) as Partial<Fields> | null)
 }
 
 /** Whether a component would come to show itself with these layers in that place. */

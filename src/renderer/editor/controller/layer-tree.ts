@@ -162,10 +162,11 @@ export function treeFromOutline(page: string, outline: LayerOutline, details: Ro
       type,
       children: [],
       group: type === 'GROUP' || (type === 'FRAME' && (flags & OUTLINE_FLAGS.group) !== 0),
-      ...(type === 'FRAME' && flags & OUTLINE_FLAGS.stateGroup ? { stateGroup: true } : {}),
-      ...(flags & OUTLINE_FLAGS.derived || id.startsWith('I') ? { derived: true } : {}),
-      ...(flags & OUTLINE_FLAGS.slotHost ? { slotHost: true } : {}),
     }
+    // most rows have none of these
+    if (type === 'FRAME' && flags & OUTLINE_FLAGS.stateGroup) row.stateGroup = true
+    if (flags & OUTLINE_FLAGS.derived || id.startsWith('I')) row.derived = true
+    if (flags & OUTLINE_FLAGS.slotHost) row.slotHost = true
     parent?.children.push(id)
     rows.push(row)
     nodes.set(id, row)

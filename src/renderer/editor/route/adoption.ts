@@ -1,4 +1,4 @@
-import { createEngine, loadEngine } from '../../../../engine/index.ts'
+import { createEngine, loadEngine, probeWebGL2 } from '../../../../engine/index.ts'
 import type { EditorBridge } from '../../../shared/bridge.ts'
 import { decodeMessage, encodeMessage, messageToKiwi } from '../../../shared/schema/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
@@ -39,6 +39,8 @@ const IDLE_MS = 2000
  * and the first file would pay for that. The fonts that most texts use come along.
  */
 async function practise(): Promise<void> {
+  // asked once a page, and slow to answer
+  probeWebGL2()
   const engine = await createEngine(null, { wire: 'kiwi', fonts })
   for (const style of ['Semi Bold', 'Bold', 'Italic']) fonts.request('Inter', style)
   const documents = PRACTICE.map((name) => encodeMessage(messageToKiwi(sampleNamed(name).document)))

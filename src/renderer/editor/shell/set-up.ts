@@ -105,9 +105,9 @@ export async function openEditor(
     // what the first picture asks for must find somebody
     started.add(ed.images.attach())
     if (!restoreUiState(ed)) showFirst(engine, options.initialView, parts.view)
-    engine.setPaused(false)
     engine.frameNow()
     await nextFrame()
+    engine.setPaused(false)
     if (signal.aborted) return stop(started)
     options.onFirstFrame?.()
     attach(ed, parts, started)
