@@ -23,40 +23,51 @@ test('what a mask hides can’t be hit, nor can what lies in it', () => {
   expect(engine.hitTest(70, 70)).toEqual(['1:4', '1:3', '1:1'])
 })
 
-test('after layers came, went and moved, everything lies where a fresh look finds it', () => {
-  const engine = testEngine(
-    documentOf(
-      ...['1:1', '1:2', '1:3'].flatMap((frame, i) => [
-        layer(frame, '0:1', '!"#'[i]!, { type: 'FRAME', size: { x: 50, y: 50 }, ...at(i * 100, 0) }),
-        layer(`${frame}0`, frame, '!', { fillPaints, size: { x: 80, y: 20 }, frameMaskDisabled: true }),
-        layer(`${frame}1`, frame, '"', { fillPaints, size: { x: 20, y: 20 }, ...at(0, 30) }),
-      ]),
-    ),
-  )
-  const seen = (of = engine) =>
-    Array.from({ length: 40 }, (_, x) => of.hitTest(x * 10, 10).concat(of.hitTest(x * 10, 35)))
-  const fresh = () => {
-    const copy = testEngine(documentOf())
-    copy.loadKiwi(engine.encodeDocumentKiwi())
-    return seen(copy)
-  }
-  seen()
-  const steps = [
-    () => engine.moveNodes(['1:11'], '1:2', 0),
-    () => engine.setProps(['1:2'], at(130, 0)),
-    () => engine.runCommand('DUPLICATE', { refs: ['1:3'] }),
-    () => {
-      engine.setSelection(['1:1'])
-      engine.command('DELETE')
-    },
-    () => engine.moveNodes(['1:3'], '0:1', 0),
-    () => engine.setProps(['1:20'], { size: { x: 5, y: 5 } }),
-    () => engine.undo(),
-    () => engine.undo(),
-    () => engine.undo(),
-  ]
-  for (const step of steps) {
-    step()
+test.each([true, false])(
+  'what came, went and moved lies where a fresh look finds it (looked at between: %s)',
+  (often) => {
+    const engine = testEngine(
+      documentOf(
+        ...['1:1', '1:2', '1:3'].flatMap((frame, i) => [
+          layer(frame, '0:1', '!"#'[i]!, { type: 'FRAME', size: { x: 50, y: 50 }, ...at(i * 100, 0) }),
+          layer(`${frame}0`, frame, '!', { fillPaints, size: { x: 80, y: 20 }, frameMaskDisabled: true }),
+          layer(`${frame}1`, frame, '"', { fillPaints, size: { x: 20, y: 20 }, ...at(0, 30) }),
+          // one that cuts off a good many layers has no boxes in it until somebody looks
+          ...(i === 1
+            ? []
+            : ['2', '3', '4', '5'].map((k) =>
+                layer(frame + k, frame, k, { fillPaints, size: { x: 5, y: 5 }, ...at(10 * Number(k), 30) }),
+              )),
+        ]),
+      ),
+    )
+    const seen = (of = engine) =>
+      Array.from({ length: 40 }, (_, x) => of.hitTest(x * 10, 10).concat(of.hitTest(x * 10, 35)))
+    const fresh = () => {
+      const copy = testEngine(documentOf())
+      copy.loadKiwi(engine.encodeDocumentKiwi())
+      return seen(copy)
+    }
+    const steps = [
+      () => engine.moveNodes(['1:11'], '1:2', 0),
+      () => engine.setProps(['1:2'], at(130, 0)),
+      () => engine.runCommand('DUPLICATE', { refs: ['1:3'] }),
+      () => {
+        engine.setSelection(['1:1'])
+        engine.command('DELETE')
+      },
+      () => engine.moveNodes(['1:3'], '0:1', 0),
+      () => engine.setProps(['1:20'], { size: { x: 5, y: 5 } }),
+      () => engine.undo(),
+      () => engine.undo(),
+      () => engine.undo(),
+    ]
+    for (const step of steps) {
+      // far from everything: the list is made, but nothing in it looked at
+      engine.hitTest(-9000, 0)
+      step()
+      if (often) expect(seen()).toEqual(fresh())
+    }
     expect(seen()).toEqual(fresh())
-  }
-})
+  },
+)

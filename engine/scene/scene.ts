@@ -46,10 +46,17 @@ export class PageScene {
   /** Child lists changed: the listed layers came or went, and `changed` ones look or lie differently. */
   reset(listed: Iterable<DocNode>, changed: Iterable<DocNode>) {
     if (this.#built) {
-      for (const top of this.#closed) this.#lookInside(top)
       for (const node of listed) if (this.layers[node.at] === node) this.#harm(node.at)
       const { layers, end, parent, matrices, boxes } = this
-      this.#before = { layers, end, parent, matrices, boxes, changed: new Set() }
+      this.#before = {
+        layers,
+        end,
+        parent,
+        matrices,
+        boxes,
+        closed: new Set(this.#closed),
+        changed: new Set(),
+      }
     }
     const known = this.#before?.changed
     if (known) for (const nodes of [listed, changed]) for (const node of nodes) known.add(node)
@@ -342,17 +349,43 @@ export class PageScene {
     }
   }
 
-  /** Boxes are made anew only for what changed, what lies in it and what lies around it. */
-  #takeOver({ layers, parent, end, boxes, changed }: Before, were: readonly number[]) {
+  /** Top layers in which nothing changed keep all they had. */
+  #takeOver(before: Before, were: readonly number[]) {
+    const { end, matrices, boxes, closed, changed } = before
     const count = this.layers.length
     const fresh = new Uint8Array(count)
-    for (let i = 0; i < count; i++) {
+    for (const node of changed) if (this.layers[node.at] === node) fresh[node.at] = 1
+    for (let top = 0; top < count; top = this.end[top]!) {
+      const was = were[top]!
+      const size = this.end[top]! - top
+      let same = was >= 0 && end[was]! - was === size
+      for (let k = 0; same && k < size; k++) same = were[top + k] === was + k && !fresh[top + k]
+      if (!same) {
+        this.#renew(top, before, were, fresh)
+        continue
+      }
+      this.matrices.set(matrices.subarray(was * 6, (was + size) * 6), top * 6)
+      this.boxes.set(boxes.subarray(was * 4, (was + size) * 4), top * 4)
+      if (closed.has(was)) this.#closed.add(top)
+    }
+  }
+
+  /** In the others, boxes are made anew for what changed, what lies in it and what lies around it. */
+  #renew(
+    top: number,
+    { layers, parent, end, boxes, closed }: Before,
+    were: readonly number[],
+    fresh: Uint8Array,
+  ) {
+    const stop = this.end[top]!
+    const known = were[top]! >= 0 && !closed.has(were[top]!)
+    for (let i = top; i < stop; i++) {
       const [was, up] = [were[i]!, this.parent[i]!]
-      const stayed = was >= 0 && layers[parent[was]!] === this.layers[up] && !changed.has(this.layers[i]!)
-      if (!stayed || (up >= 0 && fresh[up])) fresh[i] = 1
+      const stayed = known && was >= 0 && layers[parent[was]!] === this.layers[up]
+      if (!stayed || (up >= 0 && fresh[up] === 1)) fresh[i] = 1
       this.#place(i)
     }
-    for (let i = count - 1; i >= 0; i--) {
+    for (let i = stop - 1; i >= top; i--) {
       const was = were[i]!
       // another number of layers inside: some came or went
       if (!fresh[i] && !this.#holdsFresh(i, fresh) && this.end[i]! - i === end[was]! - was) {
@@ -449,6 +482,7 @@ export class PageScene {
 const LEAST_CLOSED = 4
 
 interface Before extends Pick<PageScene, 'layers' | 'end' | 'parent' | 'matrices' | 'boxes'> {
+  closed: ReadonlySet<number>
   changed: Set<DocNode>
 }
 
