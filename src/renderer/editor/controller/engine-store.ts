@@ -20,9 +20,6 @@ interface CachedNode {
 }
 
 const UNTOUCHED = { version: 0, full: 0 }
-const onlyMoves = (change: object) =>
-  Object.keys(change).every((field) => field === 'guid' || GEOMETRY.includes(field))
-
 interface NodeGroup {
   refs: ReadonlySet<string>
   listener: () => void
@@ -54,6 +51,8 @@ export class EngineStore {
   readonly #listeners = new Map<EngineTopic, Set<() => void>>()
   readonly #nodeListeners = new Map<string, Set<() => void>>()
   readonly #groups = new Set<NodeGroup>()
+  /** Layers whose changes were told since the last committed one. */
+  readonly #told = new Set<string>()
   readonly #versions = new Map<string, { version: number; full: number }>()
   readonly #nodes = new Map<string, CachedNode>()
   readonly #off: () => void
@@ -183,15 +182,15 @@ export class EngineStore {
         for (const [i, ref] of event.refs.entries()) {
           const mask = event.fieldGroupMask[i] ?? 255
           this.#touch(ref, (mask & ~FieldGroup.GEOMETRY) === 0)
+          this.#told.add(ref)
         }
         return this.#tellGroups(event.refs)
       case 'DOCUMENT_CHANGED': {
-        const refs: string[] = []
-        for (const change of this.engine.changesOf(event)) {
-          if (!change.guid) continue
-          refs.push(change.guid)
-          this.#touch(change.guid, onlyMoves(change))
-        }
+        // most were told as they changed; what lies on no page is told only here
+        const refs = this.engine
+          .changesOf(event)
+          .flatMap(({ guid }) => (guid && !this.#told.delete(guid) ? guid : []))
+        for (const ref of refs) this.#touch(ref, false)
         this.#tellGroups(refs)
       }
     }
