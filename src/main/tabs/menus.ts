@@ -84,8 +84,16 @@ function contextItems(tabs: TabManager, actions: Actions, tabId: string): MenuIt
 
 /** The editor renames a file in place, in its title. */
 function renameFile(tabs: TabManager, tabId: string) {
+  const shown = tabs.shown === tabId
   tabs.dispatch({ type: 'activate', id: tabId, at: Date.now() })
-  tabs.runtime.get(tabId)?.view.push('menu:command', { id: 'file.rename', source: 'menu' })
+  const view = tabs.runtime.get(tabId)?.view
+  const rename = () => view?.push('menu:command', { id: 'file.rename', source: 'menu' })
+  if (shown) return rename()
+  // a page that gets the keyboard after its field did would leave the field again
+  const off = view?.on('focus', () => {
+    off?.()
+    rename()
+  })
 }
 
 function groupItems(tabs: TabManager, actions: Actions, tab: TabRecord): MenuItem[] {
