@@ -81,6 +81,8 @@ export class CanvasController {
     this.#listen('keyup', (event) => {
       if (engine.key('up', event.code, event.key, modifiersOf(event)) & KEY_HANDLED) event.preventDefault()
     })
+    // panels give the keyboard back to the canvas; while a text is edited that means its field
+    this.#listen('focus', () => engine.textEdit && this.#field?.focus())
     this.#listen('blur', () => engine.blur())
     this.#listen('contextmenu', (event) => event.preventDefault())
     this.#followContext()
