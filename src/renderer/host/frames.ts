@@ -26,6 +26,8 @@ export function placeFrame(frame: FrameState) {
     background: frame.background,
     // a frame turns opaque when its scheme differs from its page's
     colorScheme: frame.dark ? 'dark' : 'light',
+    // the line between the halves of a split; at the window's edge nobody sees it
+    boxShadow: frame.background === 'transparent' ? 'none' : '1px 0 0 var(--vuzir-color-border)',
     pointerEvents: frame.background === 'transparent' ? 'none' : 'auto',
   })
   own.element.inert = !frame.shown
