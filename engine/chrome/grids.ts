@@ -57,8 +57,13 @@ export function drawLayoutGuides(pen: CanvasPen) {
     width: it.viewport.width / zoom,
     height: it.viewport.height / zoom,
   }
+  // nobody makes out what lies in a layer of this size on the screen
+  const isReadable = (i: number) => {
+    const { size } = scene.layers[i]!
+    return Math.max(size.x, size.y) * zoom > 32
+  }
   let count = 0
-  for (const i of scene.within(view)) {
+  for (const i of scene.within(view, isReadable)) {
     if (++count > 5000) return
     const layer = scene.layers[i]!
     if (layer.type === 'SLICE') {

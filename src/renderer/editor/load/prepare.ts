@@ -1,4 +1,5 @@
 import type { OpenedFile } from '../../../shared/store/index.ts'
+import { whenIdle } from '../session/idle.ts'
 import {
   type DocumentFacts,
   type EngineDocument,
@@ -6,7 +7,7 @@ import {
   type PreparedDocument,
   type WireFormat,
 } from './document.ts'
-import { prepareEngineDocument } from './table.ts'
+import { canReplayJournal, prepareEngineDocument } from './table.ts'
 
 export interface LoadRequest {
   id: number
@@ -85,9 +86,10 @@ export function prepareDocument(
   const bytes = openedBytes(opened)
   const here = () => Promise.resolve().then(() => prepareEngineDocument(bytes, tellFacts, format))
   const thread = loadWorker()
-  const document = thread
-    ? inWorker(thread, { id: nextId++, opened: bytes, format }, tellFacts).catch(here)
-    : here()
+  const prepare = () =>
+    thread ? inWorker(thread, { id: nextId++, opened: bytes, format }, tellFacts).catch(here) : here()
+  // the engine then reads the document by itself: its first picture needs the processor more than the facts do
+  const document = canReplayJournal(opened.journal) && format === 'kiwi' ? afterOthers(prepare) : prepare()
   document.then(tellFacts, () => {})
   const raw = {
     snapshot: opened.snapshot,
@@ -96,6 +98,13 @@ export function prepareDocument(
   }
   return { raw, facts, document }
 }
+
+const MOST_WAIT_MS = 1000
+
+const afterOthers = (prepare: () => Promise<EngineDocument>) =>
+  new Promise<EngineDocument>((resolve, reject) => {
+    whenIdle(() => prepare().then(resolve, reject), MOST_WAIT_MS)
+  })
 
 function inWorker(
   thread: Worker,
