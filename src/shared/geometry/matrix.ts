@@ -59,6 +59,9 @@ export function unionBoxes(boxes: readonly Box[]): Box | null {
 
 /** The upright box around a rectangle that a matrix may have turned. */
 export function boundsOf(m: Matrix, size: Point): Box {
+  // most layers aren't turned
+  if (m.m01 === 0 && m.m10 === 0 && m.m00 > 0 && m.m11 > 0)
+    return { x: m.m02, y: m.m12, w: size.x * m.m00, h: size.y * m.m11 }
   const corners = [{ x: 0, y: 0 }, { x: size.x, y: 0 }, { x: 0, y: size.y }, size].map((corner) =>
     applyPoint(m, corner),
   )

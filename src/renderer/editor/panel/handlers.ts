@@ -34,27 +34,32 @@ export const FINAL = (source: ChangeInfo['source']): ChangeInfo => ({ final: tru
 export const readLayers = (ed: EditorController, refs: readonly string[]): NodeRecord[] =>
   ed.store.readNodes(refs).filter((node) => node !== null)
 
-/** Writes what `write` answers for each layer; layers that get the same are written together. */
+/** Writes what `write` answers for each layer; neighbours that get the same are written together. */
 export function writeEach(
   ed: EditorController,
   refs: readonly string[],
   write: WriteLayer,
   starts?: ReadonlyMap<string, NodeRecord>,
 ): void {
-  const groups = new Map<string, { refs: string[]; fields: Fields }>()
+  const writes: { refs: string[]; fields: Fields }[] = []
   for (const node of readLayers(ed, refs)) {
     const fields = write(node, starts?.get(node.guid) ?? node)
     if (!fields) continue
-    const key = JSON.stringify(fields, keepAbsent)
-    const group = groups.get(key)
-    if (group) group.refs.push(node.guid)
-    else groups.set(key, { refs: [node.guid], fields })
+    const last = writes.at(-1)
+    if (last && same(last.fields, fields)) last.refs.push(node.guid)
+    else writes.push({ refs: [node.guid], fields })
   }
-  if (groups.size > 0) ed.engine.setEach([...groups.values()])
+  if (writes.length > 0) ed.engine.setEach(writes)
 }
 
-/** Without this, an absent field would count as equal to one that isn't named. */
-const keepAbsent = (_: string, value: unknown) => (value === undefined ? '\0absent' : value)
+/** Plain values as fields hold them. */
+function same(a: unknown, b: unknown): boolean {
+  if (Object.is(a, b)) return true
+  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false
+  const names = Object.keys(a)
+  if (names.length !== Object.keys(b).length) return false
+  return names.every((name) => name in b && same((a as Fields)[name], (b as Fields)[name]))
+}
 
 /**
  * What the layers were when a gesture began: each of its values starts from there again, so that a size scrubbed
