@@ -23,6 +23,9 @@ const TILE_MS = 32
 const TILE_MS_MOVING = 8
 /** Nothing is painted anew while the zoom moves and so long after. */
 const ZOOM_REST_MS = 80
+/** A drag that takes longer to paint shows outlines, and its layers once the pointer rests so long. */
+const SLOW_MS = 100
+const DRAG_REST_MS = 60
 /** Changes of the zoom that follow each other this quickly belong to one gesture. */
 const GESTURE_MS = 150
 
@@ -38,6 +41,10 @@ export class CanvasPainter {
   #zoom = 0
   #zoomed = Number.NEGATIVE_INFINITY
   #zooming = false
+  /** When something on the page last looked different. */
+  #harmed = 0
+  /** The drag moves more than can be painted in a frame. */
+  #slow = false
   #frame = 0
   #drawn = 0
 
@@ -135,7 +142,11 @@ export class CanvasPainter {
       }
       const scene = it.scene(page)
       // what layout still corrects on a page just opened is painted once, at its end
-      if (!it.owesLayout || !this.#tiles!.has(page.key)) this.#tiles!.harm(page.key, scene.takeDamage())
+      if (!it.owesLayout || !this.#tiles!.has(page.key)) {
+        const damage = scene.takeDamage()
+        if (!damage || damage.length) this.#harmed = start
+        this.#tiles!.harm(page.key, damage)
+      }
       const few = scene.countWithin(view, DIRECT_LAYERS) < DIRECT_LAYERS
       // the processor paints each pixel itself: there even a short list is worth keeping while the zoom rests
       const keep =
@@ -168,6 +179,7 @@ export class CanvasPainter {
     canvas.restore()
     this.#surfaces!.present(surface)
     this.#frame = performance.now() - start
+    if (it.input?.gesture && this.#frame > SLOW_MS && this.#drawn > DIRECT_LAYERS) this.#slow = true
   }
 
   #drawTiles(canvas: Canvas, page: DocNode, scale: number, view: Box, start: number, whole: boolean) {
@@ -175,12 +187,15 @@ export class CanvasPainter {
     const { ratio } = it.viewport
     const tiles = this.#tiles!
     const zooming = !whole && this.#zooming && start - this.#zoomed < ZOOM_REST_MS
-    if (zooming) this.unfinished = true
+    const gesture = !!it.input?.gesture
+    if (!gesture) this.#slow = false
+    if (zooming || (this.#slow && start - this.#harmed < DRAG_REST_MS)) this.unfinished = true
     else {
       const color = pageColor(page, it.theme)
       const backdrops = it.scene(page).backdrops
-      const budget = whole ? Number.POSITIVE_INFINITY : it.input?.gesture ? TILE_MS_MOVING : TILE_MS
-      const now = whole || !!it.input?.gesture || it.busy
+      const moving = gesture && !this.#slow
+      const budget = whole ? Number.POSITIVE_INFINITY : moving ? TILE_MS_MOVING : TILE_MS
+      const now = whole || moving || (it.busy && !this.#slow)
       const done = tiles.fill(
         page.key,
         scale,
