@@ -25,7 +25,7 @@ const TILE_MS_MOVING = 8
 const ZOOM_REST_MS = 80
 /** A drag that takes longer to paint shows outlines, and its layers once the pointer rests so long. */
 const SLOW_MS = 100
-const DRAG_REST_MS = 60
+const DRAG_REST_MS = 120
 /** Changes of the zoom that follow each other this quickly belong to one gesture. */
 const GESTURE_MS = 150
 
@@ -193,9 +193,8 @@ export class CanvasPainter {
     else {
       const color = pageColor(page, it.theme)
       const backdrops = it.scene(page).backdrops
-      const moving = gesture && !this.#slow
-      const budget = whole ? Number.POSITIVE_INFINITY : moving ? TILE_MS_MOVING : TILE_MS
-      const now = whole || moving || (it.busy && !this.#slow)
+      const budget = whole ? Number.POSITIVE_INFINITY : gesture ? TILE_MS_MOVING : TILE_MS
+      const now = whole || gesture || it.busy
       const done = tiles.fill(
         page.key,
         scale,
