@@ -36,6 +36,8 @@ export function saveReminder(ed: EditorController): void {
   const tracker = saveStatusOf(ed)
   // a tracker that nobody listens to stands still
   const off = tracker.subscribe(() => {})
+  // and one that somebody listens to may have looked last before the changes got through
+  tracker.poll()
   const { icon, unsaved } = tracker.state
   off()
   const offline = icon === 'offline'
