@@ -3,6 +3,7 @@ import { boundsOf, union } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import {
   type EngineStats,
+  isFlow,
   type LayerChanges,
   type LayerOutline,
   type NodeRecord,
@@ -145,6 +146,7 @@ export const readCalls: Calls = {
       }
       let flags = 0
       if (layer.holder) flags |= OUTLINE_FLAGS.derived
+      if (isFlow(plain ? rec.stackMode : layer.get('stackMode'))) flags |= OUTLINE_FLAGS.flow
       if (type === 'FRAME') {
         const of = (field: 'resizeToFit' | 'isStateGroup' | 'isSlot' | 'isSlotContent') =>
           plain ? rec[field] : layer.get(field)

@@ -22,21 +22,15 @@ const CONTAINERS = new Set([
 /** Whether layers can be dropped into a row. */
 export const isContainer = (row: LayerRow): boolean => row.slotHost === true || CONTAINERS.has(row.type)
 
-/** A row or column lists its children in reading order; everything else lists the front first. */
-export function flowOrdered(tree: LayerTree, id: string): boolean {
-  const row = tree.nodes.get(id)
-  if (!row || row.type === 'CANVAS') return false
-  const { stackMode } = tree.details.of(id)
-  return stackMode === 'HORIZONTAL' || stackMode === 'VERTICAL' || stackMode === 'GRID'
-}
-
-/** The rows of the list from top to bottom. With a `root` that layer is the first, and open. */
+/**
+ * The rows of the list from top to bottom: a row's or column's layers in reading order, of all others the front
+ * first. With a `root` that layer is the first, and open.
+ */
 export function visibleRows(tree: LayerTree, expanded: ReadonlySet<string>, root?: string): VisibleRow[] {
   const rows: VisibleRow[] = []
   const { nodes } = tree
-  const list = ({ id: parent, children }: LayerRow, depth: number) => {
+  const list = ({ children, flow }: LayerRow, depth: number) => {
     const last = children.length - 1
-    const flow = last > 0 && flowOrdered(tree, parent)
     for (let i = 0; i <= last; i++) {
       const id = children[flow ? i : last - i] as string
       const row = nodes.get(id)
@@ -149,13 +143,13 @@ export function dropTarget(
       row: row.id,
       position,
       parent: row.id,
-      index: flowOrdered(tree, row.id) ? 0 : others(row).length,
+      index: row.flow ? 0 : others(row).length,
     }
   }
   const parent = tree.nodes.get(row.parent ?? tree.page)
   const at = parent ? others(parent).indexOf(row.id) : -1
   if (!parent || at < 0) return null
-  const higher = flowOrdered(tree, parent.id) ? position === 'after' : position === 'before'
+  const higher = parent.flow ? position === 'after' : position === 'before'
   return { row: row.id, position, parent: parent.id, index: at + (higher ? 1 : 0) }
 }
 

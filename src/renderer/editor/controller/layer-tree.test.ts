@@ -11,7 +11,6 @@ import {
 import { type LayerTree, patchTree, RowDetails, treeFromOutline } from './layer-tree.ts'
 
 const NODES: Record<string, Partial<NodeRecord>> = {
-  flow: { stackMode: 'HORIZONTAL' },
   a1: { name: 'Button' },
 }
 
@@ -27,7 +26,7 @@ function tree(): LayerTree & { reads: RowDetails['reads'] } {
   const details = new RowDetails(engine)
   const ids = ['page', 'a', 'a1', 'a2', 'a3', 'flow', 'f1', 'f2', 'i', 'I1', 'z']
   const parents = [-1, 0, 1, 1, 1, 0, 5, 5, 0, 8, 0]
-  const kinds = [1, 0, 2, 2, 2, 0, 2, 2, 3, 2 | (4 << 8), 2]
+  const kinds = [1, 0, 2, 2, 2, 16 << 8, 2, 2, 3, 2 | (4 << 8), 2]
   const outline = {
     version: 1,
     ids,

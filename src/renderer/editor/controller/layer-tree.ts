@@ -1,5 +1,6 @@
 import {
   type Engine,
+  isFlow,
   type LayerChanges,
   type LayerOutline,
   type NodeRecord,
@@ -21,6 +22,8 @@ export interface LayerRow {
   derived?: true
   /** Stands for a slot. */
   slotHost?: true
+  /** A row or column: it lists its children in reading order. */
+  flow?: true
 }
 
 export interface LayerDetails {
@@ -40,7 +43,7 @@ export interface LayerDetails {
 
 export interface LayerTree {
   page: string
-  /** Another number when layers came, went or moved. */
+  /** Another number when layers came, went, moved or are listed in another order. */
   structure: number
   /** The page's own row too: its children are the top layers. */
   nodes: ReadonlyMap<string, LayerRow>
@@ -167,6 +170,7 @@ export function treeFromOutline(page: string, outline: LayerOutline, details: Ro
     if (type === 'FRAME' && flags & OUTLINE_FLAGS.stateGroup) row.stateGroup = true
     if (flags & OUTLINE_FLAGS.derived || id.startsWith('I')) row.derived = true
     if (flags & OUTLINE_FLAGS.slotHost) row.slotHost = true
+    if (flags & OUTLINE_FLAGS.flow) row.flow = true
     parent?.children.push(id)
     rows.push(row)
     nodes.set(id, row)
@@ -185,6 +189,7 @@ function rowOf(node: NodeRecord): LayerRow {
     ...(type === 'FRAME' && node.isStateGroup ? { stateGroup: true } : {}),
     ...(node.derived || guid.startsWith('I') ? { derived: true } : {}),
     ...(node.slotHost ? { slotHost: true } : {}),
+    ...(isFlow(node.stackMode) ? { flow: true } : {}),
   }
 }
 
@@ -195,6 +200,7 @@ const sameRow = (a: LayerRow | undefined, b: LayerRow) =>
   a.group === b.group &&
   a.stateGroup === b.stateGroup &&
   a.slotHost === b.slotHost &&
+  a.flow === b.flow &&
   a.children.length === b.children.length &&
   a.children.every((id, i) => id === b.children[i])
 

@@ -5,7 +5,6 @@ import {
   ancestorsOf,
   type DropTarget,
   detailsWindow,
-  flowOrdered,
   isAbsolute,
   type Run,
   stickyBlocks,
@@ -65,8 +64,6 @@ export class LayerList {
 
   #expanded: ReadonlySet<string> = new Set()
   #selection = new Set<string>()
-  /** Which open containers list their layers in reading order. */
-  #flows = new Map<string, boolean>()
   #thumbnail: string | null = null
   #own: readonly string[] | null = null
   #toReveal = false
@@ -157,18 +154,9 @@ export class LayerList {
     const { expanded } = ed.ui.get()
     const known = this.tree
     this.tree = tree
-    const open = [...expanded].filter((id) => tree.nodes.has(id))
-    if (tree !== known) tree.details.prefetch(open)
-    if (
-      tree.page !== known.page ||
-      tree.structure !== known.structure ||
-      expanded !== this.#expanded ||
-      [...this.#flows].some(([id, flow]) => flowOrdered(tree, id) !== flow)
-    ) {
+    if (tree.page !== known.page || tree.structure !== known.structure || expanded !== this.#expanded) {
       this.#expanded = expanded
-      tree.details.prefetch(open)
       this.rows = visibleRows(tree, expanded)
-      this.#flows = new Map(open.map((id) => [id, flowOrdered(tree, id)]))
       this.sticky = stickyBlocks(this.rows)
       this.#thumbnail = thumbnailFrame(ed)
       this.#measure()
