@@ -89,8 +89,10 @@ export function trackUndoHistory(ed: EditorController): () => void {
   }
   let timer: ReturnType<typeof setTimeout> | undefined
   let cancelIdle = () => {}
+  let behind = false
   const keep = () => {
     if (!source.keepUndoHistory || engine.destroyed) return
+    behind = false
     try {
       const bytes = engine.exportUndoHistory()
       source.keepUndoHistory(bytes.length > 0 ? bytes : null)
@@ -99,14 +101,21 @@ export function trackUndoHistory(ed: EditorController): () => void {
     }
   }
   const off = engine.on('DOCUMENT_CHANGED', () => {
+    behind = true
     clearTimeout(timer)
     cancelIdle()
     timer = setTimeout(() => {
       cancelIdle = whenIdle(keep, UNDO_IDLE_MS)
     }, UNDO_QUIET_MS)
   })
+  // a tab may be closed right after its last change
+  const keepNow = async () => {
+    if (behind) keep()
+  }
+  ed.beforeFlush.add(keepNow)
   return () => {
     off()
+    ed.beforeFlush.delete(keepNow)
     clearTimeout(timer)
     cancelIdle()
     keep()
