@@ -35,15 +35,20 @@ export class ClickCounter {
 
   press(t: number, x: number, y: number, button: number, detail: number, touch: boolean): number {
     const { last } = this
-    const box = touch ? CLICK_BOX_TOUCH : CLICK_BOX
-    const near =
-      t - last.t < CLICK_MS &&
-      Math.abs(x - last.x) < box &&
-      Math.abs(y - last.y) < box &&
-      button === last.button
+    const near = t - last.t < CLICK_MS && this.#near(x, y, touch) && button === last.button
     const count = Math.max(detail, near ? last.count + 1 : 1)
     this.last = { t, x, y, button, count }
     return count
+  }
+
+  /** A press that became a drag is no first half of a double click, even where the next one comes back to it. */
+  move(x: number, y: number, touch: boolean) {
+    if (!this.#near(x, y, touch)) this.last.t = -1e9
+  }
+
+  #near(x: number, y: number, touch: boolean) {
+    const box = touch ? CLICK_BOX_TOUCH : CLICK_BOX
+    return Math.abs(x - this.last.x) < box && Math.abs(y - this.last.y) < box
   }
 }
 
@@ -193,7 +198,9 @@ export class CanvasController {
         return
       }
     }
-    this.#send(PointerType.MOVE, event)
+    const at = this.#at(event)
+    this.#clicks.move(at.x, at.y, event.pointerType === 'touch')
+    this.#send(PointerType.MOVE, event, at)
   }
 
   #up(event: PointerEvent, type: PointerType) {

@@ -22,6 +22,10 @@ test('presses count on by time, place and button', () => {
     expect(clicks.press(t, x, y, button, 0, touch), `${x} ${y} ${t} ${button}`).toBe(count)
   }
   expect(new ClickCounter().press(0, 0, 0, 0, 3, false)).toBe(3)
+  const dragged = new ClickCounter()
+  dragged.press(0, 0, 0, 0, 0, false)
+  dragged.move(80, 0, false)
+  expect(dragged.press(100, 0, 0, 0, 0, false)).toBe(1)
 })
 
 test('notches of a Windows wheel grow while they follow each other, up to a limit', () => {
