@@ -110,6 +110,8 @@ function keepFocus(line: Line) {
     true,
   )
   line.on('focus', () => {
+    // the window's page can't give the focus anew to a frame that it holds for focused
+    if (!document.hasFocus()) window.focus()
     if (last?.isConnected && document.activeElement !== last) last.focus({ preventScroll: true })
   })
 }
