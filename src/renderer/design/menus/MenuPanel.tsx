@@ -186,7 +186,9 @@ export function MenuPanel(props: MenuPanelProps) {
         onClose()
         break
       default: {
-        if (event.key.length !== 1 || event.metaKey || event.ctrlKey || event.altKey) return
+        // a shortcut would change what lies under the open menu, and take the keyboard from it
+        if (event.metaKey || event.ctrlKey || event.altKey) break
+        if (event.key.length !== 1) return
         const labels = entries.map((one) => (isChoosable(one) ? one.label : null))
         const found = typeahead(labels, type.current(event.key), highlighted)
         if (found >= 0) highlight(found)
