@@ -1,0 +1,195 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { type Application, startApplication, until } from './application.ts'
+import { type EditorHands, editorOf } from './editor.ts'
+
+let app: Application
+afterEach(() => app?.stop())
+
+/** Colours of the page at points of the document. */
+const colors = ({ page }: EditorHands, ...points: [x: number, y: number][]) =>
+  page.evaluate((list) => {
+    const { engine } = window.__quorixEditor!
+    return list.map(([x, y]) => {
+      const seen = engine.renderRegionPixels({ x, y, w: 1, h: 1, width: 1, height: 1 })
+      return [...(seen?.pixels ?? [])].slice(0, 3).join()
+    })
+  }, points)
+
+const selected = ({ page }: EditorHands) =>
+  page.evaluate(() => window.__quorixEditor!.selectedNodes().map(({ guid, name }) => ({ guid, name })))
+
+/** Half red, half blue. */
+async function picture({ page }: EditorHands, path: string) {
+  const bytes = await page.evaluate(async () => {
+    const canvas = new OffscreenCanvas(200, 200)
+    const context = canvas.getContext('2d')!
+    context.fillStyle = '#f00'
+    context.fillRect(0, 0, 100, 200)
+    context.fillStyle = '#00f'
+    context.fillRect(100, 0, 100, 200)
+    return [...new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer())]
+  })
+  writeFileSync(path, Buffer.from(bytes))
+  return path
+}
+
+test('a landing page, from the first start to the closed file that opens as it was left', async () => {
+  app = await startApplication()
+  const { keyboard, mouse } = app.window
+  const home = await app.frame('files')
+  await home.getByRole('button', { name: 'New design file' }).first().click()
+  const file = await until('the new file', async () => (await app.state()).windows[0].state.tabs[0])
+  const editor = await editorOf(app, file.fileKey)
+  const { page } = editor
+  await page.waitForSelector('[role=toolbar]')
+  await page.waitForFunction(() => document.hasFocus())
+
+  /** The place in the frame where a point of the document shows. */
+  const seen = (x: number, y: number) =>
+    page.evaluate(
+      ([left, top]) => {
+        const { camera } = window.__quorixEditor!.store
+        return [left * camera.zoom + camera.x, top * camera.zoom + camera.y] as [number, number]
+      },
+      [x, y] as const,
+    )
+  const draw = async (key: string, from: [number, number], to: [number, number]) => {
+    await keyboard.press(key)
+    await editor.drag(await seen(...from), await seen(...to))
+  }
+  const write = async (x: number, y: number, text: string) => {
+    await keyboard.press('t')
+    await editor.click(...(await seen(x, y)))
+    await keyboard.type(text)
+    await keyboard.press('Escape')
+  }
+  const field = async (name: string, value: string) => {
+    await page.getByRole('textbox', { name, exact: true }).first().click()
+    await keyboard.press('Control+A')
+    await keyboard.type(value)
+    await keyboard.press('Enter')
+  }
+
+  // the first key after the start already reaches the canvas
+  await draw('f', [300, 100], [700, 400])
+  await page.getByRole('button', { name: 'Frame, Frame Dimension Presets' }).click()
+  await page.getByRole('menuitem', { name: /^Desktop/ }).click()
+  await field('X-position', '0')
+  await field('Y-position', '0')
+  await keyboard.press('Shift+1')
+  await until('the whole frame in view', async () => (await seen(0, 0))[0] > 280)
+  await write(100, 150, 'Design together')
+  await field('Font size', '64')
+  expect(
+    (await page.evaluate(() => window.__quorixEditor!.selectedNodes()[0]?.size?.y)) ?? 0,
+  ).toBeGreaterThan(70)
+
+  // a label becomes a button with room around it, and a component with two variants
+  await write(100, 300, 'Start')
+  await keyboard.press('Shift+A')
+  await page.getByRole('button', { name: 'Add fill' }).click()
+  await field('Fill', '2563EB')
+  await field('Corner radius', '8')
+  const [button] = await selected(editor)
+  const node = (ref: string) => page.evaluate((guid) => window.__quorixEditor!.engine.readNode(guid), ref)
+  expect(await node(button!.guid)).toMatchObject({ stackHorizontalPadding: 10, stackVerticalPadding: 10 })
+  await keyboard.press('Control+Alt+K')
+  expect((await node(button!.guid))?.type).toBe('SYMBOL')
+  const [instance] = await page.evaluate(
+    (main) => window.__quorixEditor!.engine.runCommand('INSERT_INSTANCE', { main, x: 500, y: 300 }).created,
+    button!.guid,
+  )
+  const shown = await page.evaluate(
+    (ref) => window.__quorixEditor!.engine.readNodes([ref], { subtree: true }).map(({ guid }) => guid),
+    instance!,
+  )
+  expect(shown).toHaveLength(2)
+
+  // three cards with a shadow, one of them with a picture; a star with a gradient
+  await draw('r', [100, 500], [400, 800])
+  await field('Corner radius', '24')
+  await page.getByRole('button', { name: 'Add effect' }).click()
+  await page.getByRole('menuitem', { name: 'Drop shadow' }).click()
+  const [card] = await selected(editor)
+  await keyboard.down('Alt')
+  await editor.drag(await seen(250, 650), await seen(650, 650))
+  await keyboard.up('Alt')
+  const corner = async () =>
+    (await page.evaluate(() => window.__quorixEditor!.selectedNodes()[0]?.transform?.m02)) ?? 0
+  const second = await corner()
+  await keyboard.press('Control+D')
+  const first = (await node(card!.guid))?.transform?.m02 ?? 0
+  expect(second).toBeGreaterThan(first + 350)
+  expect(await corner()).toBeCloseTo(2 * second - first)
+  await editor.click(...(await seen(250, 650)))
+  const choosing = app.window.waitForEvent('filechooser')
+  await keyboard.press('Control+Shift+K')
+  await (await choosing).setFiles(await picture(editor, join(app.userData, 'halves.png')))
+  await until('the picture', async () => (await node(card!.guid))?.fillPaints?.[0]?.type === 'IMAGE')
+  await expect.poll(() => colors(editor, [150, 650], [350, 650])).toEqual(['255,0,0', '0,0,255'])
+
+  // the button's colour becomes a variable, and the page shows its other mode
+  await page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), button!.guid)
+  await page.click('[data-paints="fillPaints"] .ds-color-swatch')
+  await page.click('[aria-label="Create color variable"]')
+  await page.locator('[data-ds="Popover"] [aria-label="Close"]').click()
+  await page.evaluate(() => {
+    const { engine, variables } = window.__quorixEditor!
+    const [collection] = variables.get().collections
+    const [variable] = variables.get().variables
+    const [mode] = engine.runCommand('ADD_VARIABLE_MODE', {
+      collection: collection!.id,
+      name: 'Dark',
+    }).created
+    const value = { r: 0, g: 1, b: 0, a: 1 }
+    engine.runCommand('SET_VARIABLE_VALUE', { variable: variable!.id, mode, value })
+    engine.setSelection([])
+  })
+  await page.click('[aria-label="Apply variable mode"]')
+  await page.locator('[role=menuitem]').first().hover()
+  await page.click('[role^=menuitem]:has-text("Dark")')
+  const { transform, size } = (await node(instance!))!
+  const inside: [number, number] = [(transform?.m02 ?? 0) + 5, (transform?.m12 ?? 0) + (size?.y ?? 0) / 2]
+  await expect.poll(() => colors(editor, inside)).toEqual(['0,255,0'])
+
+  // its name is given in the tab's menu, from Home too
+  const strip = await app.frame('tabbar')
+  await mouse.click(60, 19)
+  await strip.locator(`[data-tab-id="${file.id}"]`).click({ button: 'right' })
+  await app.window.getByText('Rename File').click()
+  await page.getByRole('textbox', { name: 'File name' }).waitFor()
+  await keyboard.type('Landing page')
+  await keyboard.press('Enter')
+  await strip.getByText('Landing page').waitFor()
+
+  await editor.saved()
+  const left = await editor.document()
+  const look = () => colors(editor, [150, 650], [350, 650], [600, 650], inside)
+  const looked = await look()
+  await page.evaluate(() => {
+    ;(window as { old?: boolean }).old = true
+  })
+  await keyboard.press('Control+W')
+  const thumbnail = home.locator('img[src*="_thumb"]').first()
+  await thumbnail.waitFor()
+  expect(
+    await thumbnail.evaluate((image: HTMLImageElement) => image.decode().then(() => image.naturalWidth)),
+  ).toBeGreaterThan(100)
+
+  await home.getByText('Landing page').first().dblclick()
+  const again = await until('the file in a new page', async () => {
+    const hands = await editorOf(app, file.fileKey)
+    return (await hands.page.evaluate(() => 'old' in window)) ? null : hands
+  })
+  expect(await again.document()).toEqual(left)
+  await expect.poll(() => colors(again, [150, 650], [350, 650], [600, 650], inside)).toEqual(looked)
+  // and what was done before the file was closed can still be undone
+  await until('the history', () =>
+    again.page.evaluate(() => window.__quorixEditor!.engine.undoState().canUndo),
+  )
+  await again.page.waitForFunction(() => document.hasFocus())
+  await keyboard.press('Control+Z')
+  await expect.poll(() => colors(again, inside)).toEqual(['37,99,235'])
+})
