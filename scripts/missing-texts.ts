@@ -21,7 +21,8 @@ function literals(source: string, from: number, wanted: readonly number[]): stri
       let end = at + 1
       while (end < source.length && source[end] !== character) end += source[end] === '\\' ? 2 : 1
       const text = source.slice(at + 1, end)
-      if (depth === 1 && wanted.includes(argument) && character !== '`')
+      const compared = /[=!]==\s*$/.test(source.slice(from, at))
+      if (depth === 1 && !compared && wanted.includes(argument) && character !== '`')
         found.push(
           text
             .replace(/\\u([0-9a-f]{4})/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))

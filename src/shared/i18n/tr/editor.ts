@@ -50,6 +50,7 @@ export const editor: Catalogue = {
   'Replace fonts': 'Yazı tiplerini değiştir',
 
   Fonts: 'Yazı tipleri',
+  Upload: 'Yükle',
   'Upload font': 'Yazı tipi yükle',
   'Upload fonts': 'Yazı tipleri yükle',
   'Log in first': 'Önce oturum aç',
