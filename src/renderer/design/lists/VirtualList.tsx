@@ -11,7 +11,7 @@ import {
 } from 'react'
 import { ScrollArea, type ScrollAreaProps } from './ScrollArea.tsx'
 import './VirtualList.css'
-import { visibleRange } from './windowing.ts'
+import { topToShow, visibleRange } from './windowing.ts'
 
 /** A block whose head row stays at the top while its rows scroll by. */
 export interface StickyBlock {
@@ -28,12 +28,15 @@ export interface VirtualListProps
   overscan?: number
   /** Keep it stable between renders: rows already drawn are then left alone. */
   renderRow: (index: number) => ReactNode
-  scrollToIndex?: number
+  /** Another number, or another object with the same, brings the row into view. */
+  scrollToIndex?: number | { index: number }
   /** `vuzir` brings a row from below to the middle. */
   scrollAlign?: 'nearest' | 'vuzir'
   /** With `vuzir`, the height in px that is covered at the top of the view. */
   scrollTopPad?: number
   stickyBlock?: (index: number) => StickyBlock | null | undefined
+  /** Rows that come take over the elements of those that leave: only for rows that keep nothing of their own. */
+  reuseRows?: boolean
   label?: string
   /** In px, with the axis `both`. */
   contentWidth?: number
@@ -50,6 +53,7 @@ export function VirtualList({
   scrollAlign = 'nearest',
   scrollTopPad = 0,
   stickyBlock,
+  reuseRows = false,
   label,
   axis = 'y',
   contentWidth,
@@ -70,18 +74,21 @@ export function VirtualList({
     return () => sizes.disconnect()
   }, [])
 
-  const align = useRef({ scrollAlign, scrollTopPad })
-  align.current = { scrollAlign, scrollTopPad }
+  const placed = (view: View) => {
+    const index = typeof scrollToIndex === 'object' ? scrollToIndex.index : (scrollToIndex ?? -1)
+    const pad = scrollAlign === 'vuzir' ? scrollTopPad : 0
+    return index < 0 ? view.top : topToShow(index, rowHeight, view, scrollAlign, pad)
+  }
+  const place = useRef(placed)
+  place.current = placed
   useLayoutEffect(() => {
     const element = viewport.current
-    if (!element || scrollToIndex === undefined || scrollToIndex < 0) return
-    const { scrollAlign, scrollTopPad } = align.current
-    const pad = scrollAlign === 'vuzir' ? scrollTopPad : 0
-    const top = scrollToIndex * rowHeight
-    const height = element.clientHeight
-    if (top < element.scrollTop + pad) element.scrollTop = Math.max(0, top - pad)
-    else if (top + rowHeight > element.scrollTop + height)
-      element.scrollTop = scrollAlign === 'vuzir' ? top - height / 2 : top + rowHeight - height
+    if (!element || scrollToIndex === undefined) return
+    const { scrollTop, clientHeight } = element
+    const top = place.current({ top: scrollTop, height: clientHeight })
+    if (top !== scrollTop) element.scrollTop = top
+    // the browser tells of it a frame later
+    follow.current(element)
   }, [scrollToIndex, rowHeight])
 
   return (
@@ -102,31 +109,59 @@ export function VirtualList({
         className="ds-virtual-list"
         style={{ height: count * rowHeight, width: axis === 'both' ? contentWidth : undefined }}
       >
-        <Rows {...{ count, rowHeight, overscan, renderRow, stickyBlock, follow }} />
+        <Rows
+          {...{
+            count,
+            rowHeight,
+            overscan,
+            renderRow,
+            stickyBlock,
+            reuseRows,
+            follow,
+            scrollToIndex,
+            placed,
+          }}
+        />
       </div>
     </ScrollArea>
   )
 }
 
+interface View {
+  top: number
+  height: number
+}
+
 interface RowsProps
-  extends Required<Pick<VirtualListProps, 'count' | 'rowHeight' | 'overscan' | 'renderRow'>>,
-    Pick<VirtualListProps, 'stickyBlock'> {
+  extends Required<Pick<VirtualListProps, 'count' | 'rowHeight' | 'overscan' | 'renderRow' | 'reuseRows'>>,
+    Pick<VirtualListProps, 'stickyBlock' | 'scrollToIndex'> {
+  /** Where the view stands once `scrollToIndex` is seen. */
+  placed: (view: View) => number
   /** Is given what tells the rows where the view is. */
   follow: RefObject<(viewport: HTMLElement) => void>
 }
 
 /** The rows on their own, so that a scroll renders nothing but them. */
-function Rows({ count, rowHeight, overscan, renderRow, stickyBlock, follow }: RowsProps) {
-  const [view, setView] = useState({ top: 0, height: 600 })
+function Rows(props: RowsProps) {
+  const { count, rowHeight, overscan, renderRow, stickyBlock, reuseRows, follow, scrollToIndex, placed } =
+    props
+  const [view, setView] = useState<View>({ top: 0, height: 600 })
+  const [shownIndex, setShownIndex] = useState<VirtualListProps['scrollToIndex']>()
+  if (scrollToIndex !== shownIndex) {
+    // drawn where the list is about to be scrolled to, not first where it stands
+    setShownIndex(scrollToIndex)
+    setView({ ...view, top: placed(view) })
+  }
   useLayoutEffect(() => {
     follow.current = ({ scrollTop: top, clientHeight: height }) =>
       setView((now) => (now.top === top && now.height === height ? now : { top, height }))
   }, [follow])
 
+  const slots = reuseRows ? Math.ceil(view.height / rowHeight) + 1 + 2 * overscan : Number.POSITIVE_INFINITY
   // the same element for the same row: React then skips every row that stays in the window
   const rows = useMemo(
-    () => ({ drawn: new Map<number, ReactElement>(), renderRow, rowHeight }),
-    [renderRow, rowHeight],
+    () => ({ drawn: new Map<number, ReactElement>(), renderRow, rowHeight, slots }),
+    [renderRow, rowHeight, slots],
   )
   const { first, last } = visibleRange(view.top, view.height, rowHeight, count, overscan)
   const blocks = new Map<number, StickyBlock>()
@@ -141,7 +176,11 @@ function Rows({ count, rowHeight, overscan, renderRow, stickyBlock, follow }: Ro
     let row = rows.drawn.get(index)
     if (!row) {
       row = (
-        <div key={index} className="ds-list-row" style={{ top: index * rowHeight, height: rowHeight }}>
+        <div
+          key={index % slots}
+          className="ds-list-row"
+          style={{ top: index * rowHeight, height: rowHeight }}
+        >
           {renderRow(index)}
         </div>
       )

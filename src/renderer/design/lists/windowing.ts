@@ -21,3 +21,17 @@ export function visibleRange(top: number, height: number, rowHeight: number, cou
   const last = Math.max(first, Math.min(count, Math.ceil((top + height) / rowHeight) + overscan))
   return { first, last }
 }
+
+/** Where a view has to stand to show a row: where it stands, if the row is in it. */
+export function topToShow(
+  index: number,
+  rowHeight: number,
+  { top, height }: { top: number; height: number },
+  align: 'nearest' | 'vuzir',
+  pad: number,
+): number {
+  const at = index * rowHeight
+  if (at < top + pad) return Math.max(0, at - pad)
+  if (at + rowHeight <= top + height) return top
+  return align === 'vuzir' ? at - height / 2 : at + rowHeight - height
+}

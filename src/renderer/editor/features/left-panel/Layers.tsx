@@ -68,7 +68,6 @@ function Layers({ list }: { list: LayerList }) {
   const rows = useSyncExternalStore(list.subscribe, () => list.rows)
   const width = useSyncExternalStore(list.subscribe, () => list.width)
   const revealed = useSyncExternalStore(list.subscribe, () => list.revealed)
-  useReveal(holder, revealed, rowHeight)
   useLayoutEffect(() => keepCellsInView(holder.current), [width, rows.length])
 
   const thumbs = large ? layerThumbnails(ed) : null
@@ -91,6 +90,11 @@ function Layers({ list }: { list: LayerList }) {
         contentWidth={width}
         renderRow={renderRow}
         stickyBlock={list.sticky}
+        reuseRows
+        scrollToIndex={revealed ?? undefined}
+        scrollAlign="vuzir"
+        // clear of the block's head at the top
+        scrollTopPad={rowHeight}
         onScroll={(event) => keepCellsInView(event.currentTarget.closest('.layers'))}
       />
     </div>
@@ -107,25 +111,6 @@ function keepCellsInView(holder: HTMLElement | null) {
   }
   set('--unseen', view.scrollWidth - view.clientWidth - view.scrollLeft)
   set('--scrolled', view.scrollLeft)
-}
-
-/** Brings a row into view, clear of the block's head at the top. */
-function useReveal(
-  holder: React.RefObject<HTMLDivElement | null>,
-  revealed: { index: number } | null,
-  rowHeight: number,
-) {
-  useLayoutEffect(() => {
-    const view = holder.current?.querySelector<HTMLElement>('.ds-scroll-viewport')
-    if (!view || !revealed) return
-    const top = revealed.index * rowHeight
-    const { scrollTop, clientHeight } = view
-    if (top < scrollTop + rowHeight) view.scrollTop = top - rowHeight
-    else if (top + rowHeight > scrollTop + clientHeight) view.scrollTop = top - clientHeight / 2
-    else return
-    // the browser tells of it a frame later, when the keyboard may already be needed in the row
-    view.dispatchEvent(new Event('scroll'))
-  }, [holder, revealed, rowHeight])
 }
 
 const Row = memo(function Row({ index, list, gestures, thumbs }: ListProps & { index: number }) {
