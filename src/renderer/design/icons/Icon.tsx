@@ -1,4 +1,4 @@
-import { type CSSProperties, useId } from 'react'
+import { type CSSProperties, memo, useId } from 'react'
 import { cx } from '../cx.ts'
 import './Icon.css'
 import { ICONS, type IconName } from './icons.ts'
@@ -17,7 +17,8 @@ interface IconProps {
 const spoken = (label?: string) =>
   label ? { role: 'img', 'aria-label': label } : { 'aria-hidden': true as const }
 
-export function Icon({ name, size, className, style, label }: IconProps) {
+/** Most of what a panel draws anew are icons that stay as they are. */
+export const Icon = memo(function Icon({ name, size, className, style, label }: IconProps) {
   const entry = ICONS.get(name)
   if (!entry) return null
   const [box, mode, ...paths] = entry
@@ -40,7 +41,7 @@ export function Icon({ name, size, className, style, label }: IconProps) {
       {paths.map((path) => (stroked ? strokedPath(path) : filledPath(path, mode === 1)))}
     </svg>
   )
-}
+})
 
 const strokedPath = (path: string) =>
   path.startsWith('f|') ? (
