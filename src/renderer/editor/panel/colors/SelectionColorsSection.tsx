@@ -54,6 +54,7 @@ export function SelectionColorsSection({ nodes, onPick }: SectionProps) {
     [ed, key, version, max],
   )
   useEffect(() => () => dropPendingColor(ed), [ed, key])
+  const rowOf = useRows(key)
 
   if (overLimit)
     return (
@@ -103,11 +104,7 @@ export function SelectionColorsSection({ nodes, onPick }: SectionProps) {
         <div className="panel-list">
           {colors.slice(0, rows).map((color) => (
             <ColorRow
-              // a colour that is being changed stays the same row
-              key={color.uses
-                .map(({ guid, field, index }) => guid + field + index)
-                .slice(0, 1)
-                .join()}
+              key={rowOf(color)}
               color={color}
               onPick={(anchor) => onPick({ kind: 'colors', uses: color.uses, anchor })}
             />
@@ -121,6 +118,17 @@ export function SelectionColorsSection({ nodes, onPick }: SectionProps) {
       )}
     </PanelSection>
   )
+}
+
+/** A colour that is being changed stays the same row, wherever it is listed; another selection uses the rows again. */
+function useRows(selection: string): (color: SelectionColor) => number {
+  const rows = useMemo(() => ({ selection, known: new Map<string, number>() }), [selection])
+  return ({ uses: [first] }) => {
+    const use = first ? first.guid + first.field + first.index : ''
+    const row = rows.known.get(use) ?? rows.known.size
+    rows.known.set(use, row)
+    return row
+  }
 }
 
 function ColorRow({ color: entry, onPick }: { color: SelectionColor; onPick: (anchor: DOMRect) => void }) {
