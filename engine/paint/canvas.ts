@@ -241,6 +241,17 @@ export class CanvasPainter {
       Math.round(it.camera.y * ratio),
       view,
     )
+    if (!this.unfinished) return
+    // a large page shows as a whole from its first frame on
+    const [x, y] = [it.camera.x * ratio, it.camera.y * ratio]
+    const matrix = { m00: scale, m01: 0, m02: x, m10: 0, m11: scale, m12: y }
+    for (const { box, from } of tiles.lacking(page.key, scale, view)) {
+      const [left, top] = [Math.round(box.x * scale + x), Math.round(box.y * scale + y)]
+      canvas.save()
+      canvas.clipRect(it.kit.XYWHRect(left, top, TILE, TILE), it.kit.ClipOp.Intersect, false)
+      this.painter.sketch(canvas, page, box, matrix, from)
+      canvas.restore()
+    }
   }
 
   /** The page as it will look in pixels: drawn small, then enlarged without smoothing. */

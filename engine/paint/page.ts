@@ -137,6 +137,21 @@ export class PagePainter {
     }
   }
 
+  /** Top layers from a place of the paint order on as mere boxes in their colours, until they are painted. */
+  sketch(canvas: Canvas, page: DocNode, region: Box, matrix: Matrix, from: number) {
+    if (this.it.focus || this.it.view.outlines) return
+    const scene = this.it.scene(page)
+    canvas.save()
+    canvas.concat(native(matrix))
+    let count = 0
+    for (let i = from; i < scene.layers.length && count < MOST_SKETCHED; i = scene.end[i]!) {
+      if (!meets(scene, i, region, matrix.m00)) continue
+      this.#plain.drawSpeck(canvas, scene.layers[i]!)
+      count++
+    }
+    canvas.restore()
+  }
+
   #layer(canvas: Canvas, layer: Layer, at: number, scene: PageScene, look: Look) {
     const count = at >= 0 ? scene.end[at]! - at : 1
     const shown = shownAs(layer)
@@ -258,6 +273,7 @@ function paintChild(canvas: Canvas, layer: Layer, look: Look) {
 }
 
 const failed = new WeakSet<Layer>()
+const MOST_SKETCHED = 2000
 
 /** Equal instances have one picture. */
 const shownAs = (layer: Layer): Layer =>

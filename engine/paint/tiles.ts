@@ -128,6 +128,23 @@ export class Tiles {
     return tile
   }
 
+  /** The parts of a view that no pixels show yet, and the place in the paint order from which they lack layers. */
+  lacking(page: string, scale: number, view: Box): { box: Box; from: number }[] {
+    const levels = this.#levels.filter((level) => level.page === page)
+    // pixels of another scale stand in
+    if (levels.length !== 1 || levels[0]!.scale !== scale) return []
+    const size = TILE / scale
+    const found: { box: Box; from: number }[] = []
+    for (let row = Math.floor(view.y / size); row * size < view.y + view.height; row++)
+      for (let column = Math.floor(view.x / size); column * size < view.x + view.width; column++) {
+        const tile = levels[0]!.tiles.get(`${column},${row}`)
+        if (tile?.image && !tile.next) continue
+        const box = { x: column * size, y: row * size, width: size, height: size }
+        found.push({ box, from: tile?.next ?? 0 })
+      }
+    return found
+  }
+
   has(page: string): boolean {
     return this.#levels.some((level) => level.page === page)
   }
