@@ -61,15 +61,20 @@ export function VirtualList({
   ...rest
 }: VirtualListProps) {
   const viewport = useRef<HTMLDivElement | null>(null)
-  const follow = useRef<(viewport: HTMLElement) => void>(() => {})
+  const follow = useRef<(view: View) => void>(() => {})
+  const known = useRef<View>({ top: 0, height: 600 })
+  const see = (element: HTMLElement) => {
+    known.current = { top: element.scrollTop, height: element.clientHeight }
+    follow.current(known.current)
+  }
   const attach = useCallback((element: HTMLDivElement | null) => {
     viewport.current = element
   }, [])
   useLayoutEffect(() => {
     const element = viewport.current
     if (!element) return
-    follow.current(element)
-    const sizes = new ResizeObserver(() => follow.current(element))
+    see(element)
+    const sizes = new ResizeObserver(() => see(element))
     sizes.observe(element)
     return () => sizes.disconnect()
   }, [])
@@ -84,11 +89,14 @@ export function VirtualList({
   useLayoutEffect(() => {
     const element = viewport.current
     if (!element || scrollToIndex === undefined) return
-    const { scrollTop, clientHeight } = element
-    const top = place.current({ top: scrollTop, height: clientHeight })
-    if (top !== scrollTop) element.scrollTop = top
+    // asking the element would lay the page out once more
+    const view = known.current
+    const top = place.current(view)
+    if (top === view.top) return
+    element.scrollTop = top
     // the browser tells of it a frame later
-    follow.current(element)
+    known.current = { ...view, top }
+    follow.current(known.current)
   }, [scrollToIndex, rowHeight])
 
   return (
@@ -98,7 +106,7 @@ export function VirtualList({
       viewportRef={attach}
       style={{ width: '100%', height: '100%' }}
       onScroll={(event) => {
-        follow.current(event.currentTarget)
+        see(event.currentTarget)
         onScroll?.(event)
       }}
       {...rest}
@@ -138,7 +146,7 @@ interface RowsProps
   /** Where the view stands once `scrollToIndex` is seen. */
   placed: (view: View) => number
   /** Is given what tells the rows where the view is. */
-  follow: RefObject<(viewport: HTMLElement) => void>
+  follow: RefObject<(view: View) => void>
 }
 
 /** The rows on their own, so that a scroll renders nothing but them. */
@@ -153,14 +161,15 @@ function Rows(props: RowsProps) {
     setView({ ...view, top: placed(view) })
   }
   useLayoutEffect(() => {
-    follow.current = ({ scrollTop: top, clientHeight: height }) =>
-      setView((now) => (now.top === top && now.height === height ? now : { top, height }))
+    follow.current = (next) =>
+      setView((now) => (now.top === next.top && now.height === next.height ? now : next))
   }, [follow])
 
-  const slots = reuseRows ? Math.ceil(view.height / rowHeight) + 1 + 2 * overscan : Number.POSITIVE_INFINITY
+  // as many as can be in the window at once
+  const slots = Math.ceil(view.height / rowHeight) + 1 + 2 * overscan
   // the same element for the same row: React then skips every row that stays in the window
   const rows = useMemo(
-    () => ({ drawn: new Map<number, ReactElement>(), renderRow, rowHeight, slots }),
+    () => ({ drawn: new Map<number, ReactElement>(), from: 0, renderRow, rowHeight, slots }),
     [renderRow, rowHeight, slots],
   )
   const { first, last } = visibleRange(view.top, view.height, rowHeight, count, overscan)
@@ -170,6 +179,9 @@ function Rows(props: RowsProps) {
       const block = stickyBlock(index)
       if (block && block.end > block.start + 1 && !blocks.has(block.start)) blocks.set(block.start, block)
     }
+  for (const index of rows.drawn.keys()) if (index < first || index >= last) rows.drawn.delete(index)
+  // all elements stay in their order when every row is another one
+  if (rows.drawn.size === 0) rows.from = first
   const shown: ReactElement[] = []
   for (let index = first; index < last; index++) {
     if (blocks.has(index)) continue
@@ -177,7 +189,7 @@ function Rows(props: RowsProps) {
     if (!row) {
       row = (
         <div
-          key={index % slots}
+          key={reuseRows ? (index - rows.from + slots * count) % slots : index}
           className="ds-list-row"
           style={{ top: index * rowHeight, height: rowHeight }}
         >
@@ -188,7 +200,6 @@ function Rows(props: RowsProps) {
     }
     shown.push(row)
   }
-  for (const index of rows.drawn.keys()) if (index < first || index >= last) rows.drawn.delete(index)
   return (
     <>
       {shown}
