@@ -56,10 +56,17 @@ export class PageScene {
         boxes,
         closed: new Set(this.#closed),
         changed: new Set(),
+        touched: new Set(),
       }
     }
-    const known = this.#before?.changed
-    if (known) for (const nodes of [listed, changed]) for (const node of nodes) known.add(node)
+    const before = this.#before
+    if (before)
+      for (const nodes of [listed, changed])
+        for (const node of nodes) {
+          before.changed.add(node)
+          // asked now: another page may soon give it another place
+          if (before.layers[node.at] === node) before.touched.add(topOf(before.parent, node.at))
+        }
     this.#built = false
     this.#titled = null
   }
@@ -161,9 +168,7 @@ export class PageScene {
   }
 
   #measureAt(i: number) {
-    let top = i
-    while (this.parent[top]! >= 0) top = this.parent[top]!
-    this.#lookInside(top)
+    this.#lookInside(topOf(this.parent, i))
   }
 
   #lookInside(top: number) {
@@ -304,6 +309,8 @@ export class PageScene {
     const parents: number[] = []
     /** Each layer's place in the list before, −1 for those that came. */
     const were: number[] = []
+    /** Places of top layers that are as they were, with everything in them. */
+    const kept = new Set<number>()
     const walk = (nodes: readonly DocNode[], parent: number) => {
       for (const node of nodes) {
         const at = layers.length
@@ -317,8 +324,30 @@ export class PageScene {
         walk(turned ? paintOrder(node, node.nodes) : node.nodes, at)
       }
     }
-    if (!before) this.#backdrops.clear()
-    walk(this.page.nodes, -1)
+    if (before) {
+      const touched = new Set<DocNode | null>()
+      for (const node of before.changed) touched.add(topLayer(node, this.page))
+      for (const top of this.page.nodes) {
+        const was = top.at
+        const same = before.layers[was] === top && before.parent[was] === -1
+        if (!same || touched.has(top) || before.touched.has(was)) {
+          walk([top], -1)
+          continue
+        }
+        const shift = layers.length - was
+        kept.add(layers.length)
+        for (let i = was; i < before.end[was]!; i++) {
+          const layer = before.layers[i]!
+          if (shift) layer.at = i + shift
+          layers.push(layer)
+          were.push(i)
+          parents.push(i === was ? -1 : before.parent[i]! + shift)
+        }
+      }
+    } else {
+      this.#backdrops.clear()
+      walk(this.page.nodes, -1)
+    }
     const count = layers.length
     this.layers = layers
     this.parent = Int32Array.from(parents)
@@ -337,7 +366,7 @@ export class PageScene {
     }
     this.#built = true
     this.#closed.clear()
-    if (before) return this.#takeOver(before, were)
+    if (before) return this.#takeOver(before, were, kept)
     for (let i = 0; i < count; i++) this.#place(i)
     for (let top = 0; top < count; top = this.end[top]!) {
       const end = this.end[top]!
@@ -350,7 +379,7 @@ export class PageScene {
   }
 
   /** Top layers in which nothing changed keep all they had. */
-  #takeOver(before: Before, were: readonly number[]) {
+  #takeOver(before: Before, were: readonly number[], kept: ReadonlySet<number>) {
     const { end, matrices, boxes, closed, changed } = before
     const count = this.layers.length
     const fresh = new Uint8Array(count)
@@ -359,7 +388,8 @@ export class PageScene {
       const was = were[top]!
       const size = this.end[top]! - top
       let same = was >= 0 && end[was]! - was === size
-      for (let k = 0; same && k < size; k++) same = were[top + k] === was + k && !fresh[top + k]
+      if (!kept.has(top))
+        for (let k = 0; same && k < size; k++) same = were[top + k] === was + k && !fresh[top + k]
       if (!same) {
         this.#renew(top, before, were, fresh)
         continue
@@ -484,6 +514,20 @@ const LEAST_CLOSED = 4
 interface Before extends Pick<PageScene, 'layers' | 'end' | 'parent' | 'matrices' | 'boxes'> {
   closed: ReadonlySet<number>
   changed: Set<DocNode>
+  /** Places of the top layers in which those were. */
+  touched: Set<number>
+}
+
+function topOf(parent: Int32Array, i: number): number {
+  let top = i
+  while (parent[top]! >= 0) top = parent[top]!
+  return top
+}
+
+function topLayer(node: DocNode, page: DocNode): DocNode | null {
+  let top: DocNode | null = node
+  while (top && top.parent !== page) top = top.parent
+  return top
 }
 
 const BOXES = new Set(['ROUNDED_RECTANGLE', 'RECTANGLE', 'ELLIPSE', 'FRAME'])
