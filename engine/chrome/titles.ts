@@ -2,6 +2,7 @@ import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
 import { shownPageColor } from '../../src/shared/design/page-color.ts'
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
 import { layerBox } from '../calls/reads.ts'
+import { overlaps } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
@@ -9,6 +10,8 @@ import type { CanvasPen } from './pen.ts'
 
 /** Narrower layers show no name. */
 const LEAST = 16
+/** How far below the canvas's edge, in its px, a layer may begin whose name is still seen. */
+const BELOW = 40
 
 export interface Title {
   layer: DocNode
@@ -24,8 +27,13 @@ export function titles(it: EngineInstance): Title[] {
   const found: Title[] = []
   const { zoom } = it.camera
   const { width, height } = it.viewport
-  for (const layer of it.scene(page).titled) {
-    if (!layer.get('visible')) continue
+  const corner = it.toPage(0, 0)
+  const seen = { ...corner, width: width / zoom, height: (height + BELOW) / zoom }
+  const scene = it.scene(page)
+  for (const layer of scene.titled) {
+    // most of a large page lies elsewhere
+    const ink = scene.boxOf(layer.at)
+    if (!ink || !overlaps(ink, seen) || !layer.get('visible')) continue
     const section = layer.type === 'SECTION'
     const box = layerBox(it, layer)
     const at = it.toScreen(box.x, box.y)
