@@ -68,7 +68,7 @@ function Layers({ list }: { list: LayerList }) {
   const rows = useSyncExternalStore(list.subscribe, () => list.rows)
   const width = useSyncExternalStore(list.subscribe, () => list.width)
   const revealed = useSyncExternalStore(list.subscribe, () => list.revealed)
-  useLayoutEffect(() => keepCellsInView(holder.current), [width, rows.length])
+  useLayoutEffect(() => keepCellsInView(holder.current), [width])
 
   const thumbs = large ? layerThumbnails(ed) : null
   const renderRow = useCallback(
