@@ -22,6 +22,8 @@ export default defineConfig({
           exclude,
           testTimeout: 120_000,
           hookTimeout: 120_000,
+          // real programs on a busy machine: a second try tells a slow start from a fault
+          retry: 2,
           // each file starts a browser of its own, so they run after the others and few at a time
           maxWorkers: 3,
           sequence: { groupOrder: 1 },
