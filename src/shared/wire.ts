@@ -88,7 +88,8 @@ export interface HostStart {
 export type ToHost =
   | { t: 'frame'; frame: FrameState }
   | { t: 'remove'; id: string }
-  | { t: 'focus'; id: string }
+  /** `anew`: the frame's page is another one since it got the focus, which that page lacks. */
+  | { t: 'focus'; id: string; anew?: boolean }
   /** Takes the keyboard from a page that doesn't answer. */
   | { t: 'take' }
   | { t: 'theme'; dark: boolean; background: string }

@@ -150,7 +150,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
         return this.#answered()
       case 'loaded':
         // a frame loses the focus that it was given before its page came
-        if (this.#window.focusedView === this) this.focus()
+        if (this.#window.focusedView === this) this.focus(true)
         this.loaded = true
         return this.emit('loaded')
       case 'focus':
@@ -235,11 +235,11 @@ export class BrowserView extends Events<ViewEvents> implements View {
     this.emit('gone', { clean: false })
   }
 
-  focus() {
+  focus(anew = false) {
     this.#window.focusedView = this
     // keys given to a page that doesn't answer would be lost
     if (this.quiet) return this.#window.tell({ t: 'take' })
-    this.#window.tell({ t: 'focus', id: this.id })
+    this.#window.tell({ t: 'focus', id: this.id, anew })
     this.send({ t: 'focus' })
   }
 

@@ -101,7 +101,11 @@ function guardNavigation(start: BridgeStart, line: Line) {
 /** A frame that loses the focus forgets which of its elements had it. */
 function keepFocus(line: Line) {
   let last: HTMLElement | null = null
-  addEventListener('focus', () => line.send({ t: 'focus' }))
+  let wanted = false
+  addEventListener('focus', () => {
+    if (wanted) restore()
+    line.send({ t: 'focus' })
+  })
   addEventListener(
     'focusin',
     (event) => {
@@ -109,9 +113,13 @@ function keepFocus(line: Line) {
     },
     true,
   )
-  line.on('focus', () => {
-    // the window's page can't give the focus anew to a frame that it holds for focused
-    if (!document.hasFocus()) window.focus()
+  const restore = () => {
+    wanted = false
     if (last?.isConnected && document.activeElement !== last) last.focus({ preventScroll: true })
+  }
+  line.on('focus', () => {
+    // an element that takes the focus now would cross the window's page, which is just giving it to this one
+    wanted = true
+    if (document.hasFocus()) restore()
   })
 }

@@ -47,8 +47,10 @@ export function removeFrame(id: string) {
   frames.delete(id)
 }
 
-export function focusFrame(id: string) {
+export function focusFrame(id: string, anew = false) {
   // a box above the frames keeps the focus until it is answered
   if (document.querySelector('.scrim')) return
-  frames.get(id)?.element.focus({ preventScroll: true })
+  const element = frames.get(id)?.element
+  if (anew) element?.blur()
+  element?.focus({ preventScroll: true })
 }

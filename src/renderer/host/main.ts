@@ -38,7 +38,7 @@ link.listen((value) => {
     case 'remove':
       return removeFrame(message.id)
     case 'focus':
-      return focusFrame(message.id)
+      return focusFrame(message.id, message.anew)
     case 'take':
       return window.focus()
     case 'theme':
