@@ -1,4 +1,5 @@
 import { styleWeight } from '../../../src/shared/fonts/match.ts'
+import { styleFor } from '../../../src/shared/text/styles.ts'
 import type { KeyInput } from '../../kernel.ts'
 import {
   caretOnLine,
@@ -178,28 +179,14 @@ function styleAt(edit: TextEdit) {
   }
 }
 
-const STYLES = [
-  [100, 'Thin'],
-  [200, 'Extra Light'],
-  [300, 'Light'],
-  [400, 'Regular'],
-  [500, 'Medium'],
-  [600, 'Semi Bold'],
-  [700, 'Bold'],
-  [800, 'Extra Bold'],
-  [900, 'Black'],
-] as const
-
 type Look = ReturnType<typeof styleWeight>
 
 function restyle(edit: TextEdit, label: string, change: (look: Look) => Look) {
   const { font } = styleAt(edit)
   const { weight, italic } = change(styleWeight(font.style))
-  const name = STYLES.find(([each]) => each === weight)?.[1] ?? 'Regular'
-  const wanted = italic ? (name === 'Regular' ? 'Italic' : `${name} Italic`) : name
   edit.it.write(label, (write) =>
     write.setShown(edit.layer, {
-      fontName: { family: font.family, style: wanted, postscript: '' },
+      fontName: { family: font.family, style: styleFor(weight, italic), postscript: '' },
     }),
   )
   edit.told()

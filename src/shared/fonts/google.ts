@@ -1,3 +1,4 @@
+import { STYLE_NAME_BY_WEIGHT } from '../text/styles.ts'
 import type { GoogleFamily } from './face.ts'
 import { byWeight, compareFamilies } from './match.ts'
 
@@ -35,20 +36,8 @@ export const googleAddressesAt = (base: string): GoogleAddresses => {
 /** Families lie under their licence; most are under the first. */
 export const LICENCES = ['ofl', 'apache', 'ufl'] as const
 
-const WEIGHT_NAMES = new Map([
-  [100, 'Thin'],
-  [200, 'Extra Light'],
-  [300, 'Light'],
-  [400, 'Regular'],
-  [500, 'Medium'],
-  [600, 'Semi Bold'],
-  [700, 'Bold'],
-  [800, 'Extra Bold'],
-  [900, 'Black'],
-])
-
 export function googleStyleName(weight: number, italic: boolean): string {
-  const name = WEIGHT_NAMES.get(weight) ?? 'Regular'
+  const name = STYLE_NAME_BY_WEIGHT.get(weight) ?? 'Regular'
   if (!italic) return name
   return weight === 400 ? 'Italic' : `${name} Italic`
 }
@@ -107,7 +96,7 @@ export function parseCatalog(text: string): GoogleFamily[] {
       }))
     const styles = Object.keys(raw.fonts ?? {})
       .map((key) => /^(\d+)(i?)$/.exec(key))
-      .filter((match) => match && WEIGHT_NAMES.has(Number(match[1])))
+      .filter((match) => match && STYLE_NAME_BY_WEIGHT.has(Number(match[1])))
       .map((match) => {
         const [weight, italic] = [Number(match?.[1]), match?.[2] === 'i']
         const id = googleFaceId({ family, variable: axes.length > 0, weight, italic })
