@@ -690,7 +690,7 @@ export interface LibraryResult {
   images: string[]
 }
 
-// ---------------------------------------------------------------- answers of the later chapters
+// ---------------------------------------------------------------- answers of the engine's parts
 
 export interface FontInfo {
   axes: { tag: string; name: string; min: number; max: number; default: number }[]

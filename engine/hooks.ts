@@ -18,8 +18,8 @@ import type {
 } from './kernel.ts'
 
 /**
- * The places where the engine's chapters plug in. Each has a simple default, so that the engine runs while a
- * chapter is missing; `parts.ts` puts the real ones in.
+ * The places where the engine's parts plug in. Each has a simple default, so that the engine runs while a
+ * part is missing; `parts.ts` puts the real ones in.
  */
 export interface Hooks {
   // ---------------------------------------------------------------- views: variables, styles, components
@@ -115,7 +115,7 @@ export interface Hooks {
 
   // ---------------------------------------------------------------- calls and commands
 
-  /** Calls that chapters answer; a call nobody answers gives its empty value. */
+  /** Calls that parts answer; a call nobody answers gives its empty value. */
   calls: {
     [K in keyof EngineCalls]?: (
       instance: Instance,
@@ -176,7 +176,7 @@ export interface Command {
 
 const NO_LAYERS: readonly Layer[] = []
 
-/** The live table. Chapters replace entries in `parts.ts`; nothing else writes here. */
+/** The live table. Parts replace entries in `parts.ts`; nothing else writes here. */
 export const hooks: Hooks = {
   overlay: () => null,
   sublayers: () => NO_LAYERS,

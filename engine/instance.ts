@@ -262,7 +262,7 @@ export class EngineInstance implements Instance, StepsHost {
 
   settle() {
     const { doc } = this
-    // a chapter may touch further layers while it hears of the changes
+    // a part may touch further layers while it hears of the changes
     for (let round = 0; round < 4 && doc.recent.size; round++) {
       const recent = doc.recent
       doc.recent = new Map()

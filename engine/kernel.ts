@@ -4,7 +4,7 @@ import type { EngineEvent, Refusal, Status, ViewOptions } from './engine.ts'
 import type { Box, Fields, GUID, Laid, Layer, Matrix, Node, NodeChange, Vector } from './layer.ts'
 
 /**
- * What the engine's chapters (layout, text, painting, components …) may ask of its kernel. `Doc` and `Write`
+ * What the engine's parts (layout, text, painting, components …) may ask of its kernel. `Doc` and `Write`
  * run without any canvas; `Instance` is one live engine: a document, its steps and, perhaps, a canvas.
  */
 

@@ -1,5 +1,5 @@
 /**
- * Puts the chapters into the kernel's hooks. Each chapter has one function of its own that fills in what it
+ * Puts the parts into the kernel's hooks. Each part has one function of its own that fills in what it
  * does (`installLayout(hooks)`), called here; importing this file makes the engine whole.
  */
 import { clipboardCalls } from './calls/clipboard.ts'

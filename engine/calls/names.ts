@@ -1,7 +1,7 @@
 import { E_HANDLE, E_UNSUPPORTED, type EngineCalls } from '../engine.ts'
 
 /**
- * What each call answers when there is nobody to ask: for a destroyed engine and for calls that no chapter
+ * What each call answers when there is nobody to ask: for a destroyed engine and for calls that no part
  * answers. A status is told apart by the second table.
  */
 const EMPTY: { [K in keyof EngineCalls]: () => ReturnType<EngineCalls[K]> } = {

@@ -44,7 +44,7 @@ export class Doc implements DocView {
   root: DocNode | null = null
   /** Notes of the open write: first old values by node. */
   trace: Trace | null = null
-  /** What changed since the chapters last looked, whoever wrote it: first old values by node. */
+  /** What changed since the parts last looked, whoever wrote it: first old values by node. */
   recent: Trace = new Map()
   /** What layout has to look at. */
   marked = new Map<DocNode, number>()
