@@ -1,29 +1,10 @@
-import type { NodeChange, TextData } from '../../src/shared/schema/index.ts'
+import { LETTER_FIELDS, type NodeChange, type TextData } from '../../src/shared/schema/index.ts'
 import { fitted, setCharacters, styleRange, withoutFields } from '../../src/shared/text/textData.ts'
 import type { Doc, Layer } from '../kernel.ts'
 
 /** Fields that a single run can have for itself. */
 export const RUN_FIELDS = [
-  'fontName',
-  'fontSize',
-  'fontVariations',
-  'detachOpticalSizeFromFontSize',
-  'lineHeight',
-  'letterSpacing',
-  'textCase',
-  'textDecoration',
-  'textDecorationStyle',
-  'textDecorationFillPaints',
-  'textDecorationSkipInk',
-  'textDecorationThickness',
-  'textUnderlineOffset',
-  'toggledOnOTFeatures',
-  'toggledOffOTFeatures',
-  'fontVariantNumericFigure',
-  'fontVariantNumericSpacing',
-  'fontVariantNumericFraction',
-  'fontVariantOrdinal',
-  'fontVariantSlashedZero',
+  ...LETTER_FIELDS,
   'hyperlink',
   'fillPaints',
   'styleIdForFill',

@@ -97,9 +97,8 @@ export const SYMBOL_ENTRY_FIELDS: readonly NodeField[] = [
 const LAYER: NodeField[] = ['opacity', 'blendMode']
 const FILL: NodeField[] = ['fillPaints', 'styleIdForFill']
 const EFFECT: NodeField[] = ['effects', 'styleIdForEffect']
-const STROKE: NodeField[] = [
-  'strokePaints',
-  'styleIdForStrokeFill',
+/** How a stroke is drawn, whatever its paints. */
+export const STROKE_LINE_FIELDS = [
   'strokeWeight',
   'strokeAlign',
   'strokeCap',
@@ -116,25 +115,27 @@ const STROKE: NodeField[] = [
   'stretchStrokeSettings',
   'dynamicStrokeSettings',
   'variableWidthPoints',
-]
-const CORNER: NodeField[] = [
+] as const satisfies readonly NodeField[]
+
+export const CORNER_FIELDS = [
   'cornerRadius',
+  'cornerSmoothing',
+  'invertedCornerMask',
   'rectangleCornerRadiiIndependent',
   'rectangleTopLeftCornerRadius',
   'rectangleTopRightCornerRadius',
   'rectangleBottomRightCornerRadius',
   'rectangleBottomLeftCornerRadius',
-  'cornerSmoothing',
-  'invertedCornerMask',
-]
-const TYPE: NodeField[] = [
+] as const satisfies readonly NodeField[]
+
+/** What each letter of a text can have for itself. */
+export const LETTER_FIELDS = [
   'fontName',
   'fontSize',
+  'fontVariations',
+  'detachOpticalSizeFromFontSize',
   'lineHeight',
   'letterSpacing',
-  'paragraphSpacing',
-  'paragraphIndent',
-  'listSpacing',
   'textCase',
   'textDecoration',
   'textDecorationStyle',
@@ -142,8 +143,6 @@ const TYPE: NodeField[] = [
   'textDecorationSkipInk',
   'textDecorationThickness',
   'textUnderlineOffset',
-  'textWrapStyle',
-  'leadingTrim',
   'toggledOnOTFeatures',
   'toggledOffOTFeatures',
   'fontVariantNumericFigure',
@@ -151,21 +150,37 @@ const TYPE: NodeField[] = [
   'fontVariantNumericFraction',
   'fontVariantOrdinal',
   'fontVariantSlashedZero',
-  'detachOpticalSizeFromFontSize',
-  'fontVariations',
-]
+] as const satisfies readonly NodeField[]
+
+/** Everything about a text that its style decides. */
+export const TEXT_STYLE_FIELDS = [
+  ...LETTER_FIELDS,
+  'paragraphSpacing',
+  'paragraphIndent',
+  'listSpacing',
+  'leadingTrim',
+] as const satisfies readonly NodeField[]
 
 /** What a copy of properties carries from any shape, and what it adds from a text. */
-export const SHAPE_PROPERTIES: readonly NodeField[] = [...LAYER, ...FILL, ...STROKE, ...EFFECT, ...CORNER]
+export const SHAPE_PROPERTIES: readonly NodeField[] = [
+  ...LAYER,
+  ...FILL,
+  'strokePaints',
+  'styleIdForStrokeFill',
+  ...STROKE_LINE_FIELDS,
+  ...EFFECT,
+  ...CORNER_FIELDS,
+]
 export const TEXT_PROPERTIES: readonly NodeField[] = [
-  ...TYPE,
+  ...TEXT_STYLE_FIELDS,
+  'textWrapStyle',
   'styleIdForText',
   'textAlignHorizontal',
   'textAlignVertical',
 ]
 
 /** Auto layout of a frame: how it lays out its children. */
-export const FLOW_FIELDS: readonly NodeField[] = [
+export const FLOW_FIELDS = [
   'stackMode',
   'stackSpacing',
   'stackCounterSpacing',
@@ -189,4 +204,4 @@ export const FLOW_FIELDS: readonly NodeField[] = [
   'gridColumnGap',
   'gridAutoTracks',
   'gridReflowEnabled',
-]
+] as const satisfies readonly NodeField[]

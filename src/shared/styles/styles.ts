@@ -1,4 +1,4 @@
-import type { NodeChange } from '../schema/index.ts'
+import { type NodeChange, TEXT_STYLE_FIELDS } from '../schema/index.ts'
 import { type Id, idText } from '../variables/values.ts'
 
 /** Styles: named looks that layers refer to, one in each slot. */
@@ -32,34 +32,6 @@ export const STYLE_NODE_TYPE: Readonly<Record<StyleKind, 'TEXT' | 'ROUNDED_RECTA
   EFFECT: 'ROUNDED_RECTANGLE',
   GRID: 'ROUNDED_RECTANGLE',
 }
-
-/** Everything about a text that its style decides. */
-export const TEXT_STYLE_FIELDS = [
-  'fontName',
-  'fontSize',
-  'fontVariations',
-  'detachOpticalSizeFromFontSize',
-  'lineHeight',
-  'letterSpacing',
-  'paragraphSpacing',
-  'paragraphIndent',
-  'listSpacing',
-  'leadingTrim',
-  'textCase',
-  'textDecoration',
-  'textDecorationStyle',
-  'textDecorationFillPaints',
-  'textDecorationSkipInk',
-  'textDecorationThickness',
-  'textUnderlineOffset',
-  'toggledOnOTFeatures',
-  'toggledOffOTFeatures',
-  'fontVariantNumericFigure',
-  'fontVariantNumericSpacing',
-  'fontVariantNumericFraction',
-  'fontVariantOrdinal',
-  'fontVariantSlashedZero',
-] as const satisfies readonly (keyof NodeChange)[]
 
 /** The fields of a layer that the style in a slot decides. */
 export const SLOT_FIELDS: Readonly<Record<StyleSlot, readonly (keyof NodeChange)[]>> = {
