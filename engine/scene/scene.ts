@@ -305,12 +305,14 @@ export class PageScene {
   #build() {
     const before = this.#before
     this.#before = null
-    const layers: DocNode[] = []
+    const { nodes } = this.page
+    // new layers usually lie in front: all beneath the first change stays where it was
+    const kept = before ? keptTops(before, this.page) : 0
+    const start = before && kept ? before.end[nodes[kept - 1]!.at]! : 0
+    const layers = before ? before.layers.slice(0, start) : []
     const parents: number[] = []
-    /** Each layer's place in the list before, −1 for those that came. */
+    /** Each other layer's place in the list before, −1 for those that came. */
     const were: number[] = []
-    /** Places of top layers that are as they were, with everything in them. */
-    const kept = new Set<number>()
     const walk = (nodes: readonly DocNode[], parent: number) => {
       for (const node of nodes) {
         const at = layers.length
@@ -324,49 +326,34 @@ export class PageScene {
         walk(turned ? paintOrder(node, node.nodes) : node.nodes, at)
       }
     }
-    if (before) {
-      const touched = new Set<DocNode | null>()
-      for (const node of before.changed) touched.add(topLayer(node, this.page))
-      for (const top of this.page.nodes) {
-        const was = top.at
-        const same = before.layers[was] === top && before.parent[was] === -1
-        if (!same || touched.has(top) || before.touched.has(was)) {
-          walk([top], -1)
-          continue
-        }
-        const shift = layers.length - was
-        kept.add(layers.length)
-        for (let i = was; i < before.end[was]!; i++) {
-          const layer = before.layers[i]!
-          if (shift) layer.at = i + shift
-          layers.push(layer)
-          were.push(i)
-          parents.push(i === was ? -1 : before.parent[i]! + shift)
-        }
-      }
-    } else {
-      this.#backdrops.clear()
-      walk(this.page.nodes, -1)
-    }
+    if (!before) this.#backdrops.clear()
+    walk(kept ? nodes.slice(kept) : nodes, -1)
     const count = layers.length
     this.layers = layers
-    this.parent = Int32Array.from(parents)
+    this.parent = new Int32Array(count)
+    this.parent.set(parents, start)
     this.end = new Int32Array(count)
     const room = before ? this.#spare : this
     const large = room.matrices.length >= count * 6
     const matrices = large ? room.matrices : new Float64Array(count * 6 + 600)
     const boxes = large ? room.boxes : new Float64Array(count * 4 + 400)
-    if (before) this.#spare = { matrices: before.matrices, boxes: before.boxes }
+    if (before) {
+      this.#spare = { matrices: before.matrices, boxes: before.boxes }
+      this.parent.set(before.parent.subarray(0, start))
+      this.end.set(before.end.subarray(0, start))
+      matrices.set(before.matrices.subarray(0, start * 6))
+      boxes.set(before.boxes.subarray(0, start * 4))
+    }
     this.matrices = matrices
     this.boxes = boxes
-    for (let i = count - 1; i >= 0; i--) {
+    for (let i = count - 1; i >= start; i--) {
       if (!this.end[i]) this.end[i] = i + 1
       const up = this.parent[i]!
       if (up >= 0 && this.end[up]! < this.end[i]!) this.end[up] = this.end[i]!
     }
     this.#built = true
     this.#closed.clear()
-    if (before) return this.#takeOver(before, were, kept)
+    if (before) return this.#takeOver(before, were, start)
     for (let i = 0; i < count; i++) this.#place(i)
     for (let top = 0; top < count; top = this.end[top]!) {
       const end = this.end[top]!
@@ -379,17 +366,19 @@ export class PageScene {
   }
 
   /** Top layers in which nothing changed keep all they had. */
-  #takeOver(before: Before, were: readonly number[], kept: ReadonlySet<number>) {
+  #takeOver(before: Before, others: readonly number[], start: number) {
     const { end, matrices, boxes, closed, changed } = before
     const count = this.layers.length
+    const were = new Int32Array(count)
+    were.set(others, start)
+    for (const top of closed) if (top < start) this.#closed.add(top)
     const fresh = new Uint8Array(count)
     for (const node of changed) if (this.layers[node.at] === node) fresh[node.at] = 1
-    for (let top = 0; top < count; top = this.end[top]!) {
+    for (let top = start; top < count; top = this.end[top]!) {
       const was = were[top]!
       const size = this.end[top]! - top
       let same = was >= 0 && end[was]! - was === size
-      if (!kept.has(top))
-        for (let k = 0; same && k < size; k++) same = were[top + k] === was + k && !fresh[top + k]
+      for (let k = 0; same && k < size; k++) same = were[top + k] === was + k && !fresh[top + k]
       if (!same) {
         this.#renew(top, before, were, fresh)
         continue
@@ -401,12 +390,7 @@ export class PageScene {
   }
 
   /** In the others, boxes are made anew for what changed, what lies in it and what lies around it. */
-  #renew(
-    top: number,
-    { layers, parent, end, boxes, closed }: Before,
-    were: readonly number[],
-    fresh: Uint8Array,
-  ) {
+  #renew(top: number, { layers, parent, end, boxes, closed }: Before, were: Int32Array, fresh: Uint8Array) {
     const stop = this.end[top]!
     const known = were[top]! >= 0 && !closed.has(were[top]!)
     for (let i = top; i < stop; i++) {
@@ -522,6 +506,20 @@ function topOf(parent: Int32Array, i: number): number {
   let top = i
   while (parent[top]! >= 0) top = parent[top]!
   return top
+}
+
+/** How many top layers, from the back, are as they were with everything in them. */
+function keptTops({ layers, parent, end, changed, touched }: Before, page: DocNode): number {
+  const moved = new Set<DocNode | null>()
+  for (const node of changed) moved.add(topLayer(node, page))
+  let at = 0
+  let kept = 0
+  for (const top of page.nodes) {
+    if (layers[at] !== top || parent[at] !== -1 || moved.has(top) || touched.has(at)) break
+    at = end[at]!
+    kept++
+  }
+  return kept
 }
 
 function topLayer(node: DocNode, page: DocNode): DocNode | null {
