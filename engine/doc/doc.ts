@@ -121,6 +121,8 @@ export class Doc implements DocView {
 
   newGuid(): GUID {
     const taken = this.#sessions.get(this.sessionID)
+    // a large file's own layers usually have the first numbers, without a gap
+    if (taken?.has(this.#next)) this.#next = Math.max(this.#next, taken.size)
     while (taken?.has(this.#next)) this.#next++
     return { sessionID: this.sessionID, localID: this.#next++ }
   }
