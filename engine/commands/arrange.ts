@@ -6,6 +6,7 @@ import { type Command, hooks } from '../hooks.ts'
 import { isFlow } from '../input/gestures/move.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
+import { layerCommand } from './command.ts'
 
 /** Stored layers that a command may move: no sublayers, no library copies. */
 export function movable(it: EngineInstance, refs: readonly string[]): DocNode[] {
@@ -32,22 +33,10 @@ function shift(it: EngineInstance, node: DocNode, dx: number, dy: number) {
   it.steps.write!.setShown(node, { transform })
 }
 
-type Run = (
-  it: EngineInstance,
-  args: Record<string, unknown>,
-  refs: readonly string[],
-) => readonly string[] | void
-const command = (label: string, args: string, run: Run): Command => ({
-  args,
-  label,
-  enabled: (_it, refs) => refs.length > 0,
-  run: run as Command['run'],
-})
-
 /** `at`: 0 the near edge, ½ the middle, 1 the far edge. */
 function align(axis: 'x' | 'y', at: number): Command {
   const side = axis === 'x' ? 'width' : 'height'
-  return command(
+  return layerCommand(
     'Align',
     'refs?, toParent? (true: to the parent frame, also for several layers)',
     (it, args, refs) => {
@@ -91,7 +80,7 @@ function sorted(it: EngineInstance, refs: readonly string[], axis: 'x' | 'y', le
 /** Equal gaps between neighbours, or equal steps between the same edge or middle of each. */
 function distribute(axis: 'x' | 'y', edge: number | null): Command {
   const side = axis === 'x' ? 'width' : 'height'
-  return command('Distribute', 'refs?', (it, _args, refs) => {
+  return layerCommand('Distribute', 'refs?', (it, _args, refs) => {
     const placed = sorted(it, refs, axis, 3)
     const first = placed[0]!.box
     const last = placed.at(-1)!.box
@@ -117,7 +106,7 @@ function distribute(axis: 'x' | 'y', edge: number | null): Command {
 
 function pack(axis: 'x' | 'y'): Command {
   const side = axis === 'x' ? 'width' : 'height'
-  return command('Pack', 'refs?', (it, _args, refs) => {
+  return layerCommand('Pack', 'refs?', (it, _args, refs) => {
     const placed = sorted(it, refs, axis, 2)
     let at = placed[0]!.box[axis]
     for (const { node, box } of placed) {
@@ -164,7 +153,7 @@ const top = (row: Placed[]) => Math.min(...row.map(({ box }) => box.y))
 const bottom = (row: Placed[]) => Math.max(...row.map(({ box }) => box.y + box.height))
 
 function flip(axis: 'x' | 'y'): Command {
-  return command('Flip', 'refs?', (it, _args, refs) => {
+  return layerCommand('Flip', 'refs?', (it, _args, refs) => {
     const sets = new Map<Layer, DocNode[]>()
     for (const node of needSome(it, refs)) {
       const set = sets.get(node.parent!)
@@ -192,7 +181,7 @@ function flip(axis: 'x' | 'y'): Command {
 
 /** One place, or all the way, among the siblings; the layers keep their order. */
 function reorder(forward: boolean, all: boolean): Command {
-  return command('Reorder', 'refs?', (it, _args, refs) => {
+  return layerCommand('Reorder', 'refs?', (it, _args, refs) => {
     const nodes = needSome(it, refs)
     const write = it.steps.write!
     const sets = new Map<DocNode, DocNode[]>()
@@ -258,8 +247,8 @@ export const arrangeCommands: Record<string, Command> = {
   DISTRIBUTE_BOTTOM: distribute('y', 1),
   PACK_HORIZONTAL: pack('x'),
   PACK_VERTICAL: pack('y'),
-  TIDY_UP: command('Tidy up', 'refs?', tidy),
-  ROUND_TO_PIXEL: command('Round to pixel', 'refs?', (it, _args, refs) => {
+  TIDY_UP: layerCommand('Tidy up', 'refs?', tidy),
+  ROUND_TO_PIXEL: layerCommand('Round to pixel', 'refs?', (it, _args, refs) => {
     for (const node of needSome(it, refs)) {
       const { transform, size } = node
       it.steps.write!.set(node, {
@@ -276,7 +265,7 @@ export const arrangeCommands: Record<string, Command> = {
   SEND_TO_BACK: reorder(false, true),
   TOGGLE_LOCK: toggle('locked'),
   TOGGLE_VISIBLE: toggle('visible'),
-  NUDGE: command('Move', 'dx, dy (px), refs?, resize? (true: grow instead)', (it, args, refs) => {
+  NUDGE: layerCommand('Move', 'dx, dy (px), refs?, resize? (true: grow instead)', (it, args, refs) => {
     const dx = Number(args.dx) || 0
     const dy = Number(args.dy) || 0
     for (const node of needSome(it, refs)) {

@@ -10,18 +10,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { Box, NodeChange } from '../layer.ts'
 import { removeSelectedTracks } from '../layout/gridTracks.ts'
 import { movable, needSome } from './arrange.ts'
-
-type Run = (
-  it: EngineInstance,
-  args: Record<string, unknown>,
-  refs: readonly string[],
-) => readonly string[] | void
-const command = (label: string, args: string, run: Run): Command => ({
-  args,
-  label,
-  enabled: (_it, refs) => refs.length > 0,
-  run: run as Command['run'],
-})
+import { layerCommand } from './command.ts'
 
 /** Layers in paint order. */
 function inOrder(it: EngineInstance, nodes: readonly DocNode[]): DocNode[] {
@@ -174,21 +163,21 @@ const isFrame = (node: DocNode) =>
 
 export const structureCommands: Record<string, Command> = {
   DELETE: {
-    ...command('Delete', 'refs?', remove),
+    ...layerCommand('Delete', 'refs?', remove),
     enabled: (it, refs) => refs.length > 0 || !!(it as EngineInstance).guide,
   },
-  DUPLICATE: command('Duplicate', 'refs?', duplicate),
-  GROUP: command('Group', 'refs?', (it, _args, refs) => {
+  DUPLICATE: layerCommand('Duplicate', 'refs?', duplicate),
+  GROUP: layerCommand('Group', 'refs?', (it, _args, refs) => {
     const group = wrap(it, needSome(it, refs), { ...GROUP_FIELDS, name: freeName(it, 'Group') })
     it.select([group.key])
     return [group.key]
   }),
-  FRAME_SELECTION: command('Frame selection', 'refs?', (it, _args, refs) => {
+  FRAME_SELECTION: layerCommand('Frame selection', 'refs?', (it, _args, refs) => {
     const frame = wrap(it, needSome(it, refs), { type: 'FRAME', name: freeName(it, 'Frame') })
     it.select([frame.key])
     return [frame.key]
   }),
-  WRAP_IN_SECTION: command('Wrap in section', 'refs?', (it, _args, refs) => {
+  WRAP_IN_SECTION: layerCommand('Wrap in section', 'refs?', (it, _args, refs) => {
     const nodes = needSome(it, refs).filter(
       ({ parent }) => parent!.type === 'CANVAS' || parent!.type === 'SECTION',
     )
@@ -198,17 +187,17 @@ export const structureCommands: Record<string, Command> = {
     it.select([section.key])
     return [section.key]
   }),
-  UNGROUP: command('Ungroup', 'refs?', (it, _args, refs) => {
+  UNGROUP: layerCommand('Ungroup', 'refs?', (it, _args, refs) => {
     const nodes = needSome(it, refs).filter((node) => node.nodes.length && node.type !== 'INSTANCE')
     if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
     it.select(nodes.flatMap((node) => unwrap(it, node)).map((node) => node.key))
   }),
-  REMOVE_KEEP_CONTENTS: command('Remove section', 'refs?', (it, _args, refs) => {
+  REMOVE_KEEP_CONTENTS: layerCommand('Remove section', 'refs?', (it, _args, refs) => {
     const nodes = needSome(it, refs).filter((node) => node.type === 'SECTION' || node.type === 'FRAME')
     if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
     it.select(nodes.flatMap((node) => unwrap(it, node)).map((node) => node.key))
   }),
-  CONVERT_TO_SECTION: command('Convert to section', 'refs?', (it, _args, refs) => {
+  CONVERT_TO_SECTION: layerCommand('Convert to section', 'refs?', (it, _args, refs) => {
     const nodes = needSome(it, refs).filter(
       (node) => node.type === 'FRAME' && (node.parent!.type === 'CANVAS' || node.parent!.type === 'SECTION'),
     )
@@ -221,7 +210,7 @@ export const structureCommands: Record<string, Command> = {
         stackMode: undefined,
       })
   }),
-  CONVERT_TO_FRAME: command('Convert to frame', 'refs?', (it, _args, refs) => {
+  CONVERT_TO_FRAME: layerCommand('Convert to frame', 'refs?', (it, _args, refs) => {
     const nodes = needSome(it, refs).filter((node) => node.type === 'SECTION' || isGroup(node))
     if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
     for (const node of nodes)

@@ -8,6 +8,7 @@ import {
   valueIn,
   withValue,
 } from '../../src/shared/variables/values.ts'
+import { type Args, command } from '../commands/command.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -24,13 +25,6 @@ import {
 import { type Collection, shelfOf } from './shelf.ts'
 import { removeVariables } from './uses.ts'
 
-type Args = Record<string, unknown>
-type Run = (it: EngineInstance, args: Args) => readonly string[] | void
-const command = (label: string, args: string, run: Run): Command => ({
-  label,
-  args,
-  run: run as Command['run'],
-})
 const textOf = ({ sessionID, localID }: GUID) => `${sessionID}:${localID}`
 
 /** The next free "Mode 2". */

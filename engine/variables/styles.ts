@@ -12,6 +12,7 @@ import {
   styleIdOf,
 } from '../../src/shared/styles/styles.ts'
 import { cleanName, inGroup, nextName, renameGroupIn, splitName } from '../../src/shared/variables/names.ts'
+import { type Args, command } from '../commands/command.ts'
 import { resolve } from '../components/inner.ts'
 import { recordOf } from '../components/instances.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -22,13 +23,6 @@ import type { Layer } from '../layer.ts'
 import { byPlace, ensureInternal, internalCanvas, isLive, named, roomAt, texts } from './lists.ts'
 import { shelfOf } from './shelf.ts'
 
-type Args = Record<string, unknown>
-type Run = (it: EngineInstance, args: Args, refs: readonly string[]) => readonly string[] | void
-const command = (label: string, args: string, run: Run): Command => ({
-  label,
-  args,
-  run: run as Command['run'],
-})
 const nameOf = (node: DocNode) => node.rec.name ?? ''
 
 export function stylesOf(it: EngineInstance, kind: StyleKind): DocNode[] {

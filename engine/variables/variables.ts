@@ -16,6 +16,7 @@ import {
   type VariableValue,
   withValue,
 } from '../../src/shared/variables/values.ts'
+import { type Args, command } from '../commands/command.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -33,14 +34,6 @@ import {
 } from './lists.ts'
 import { shelfOf, type Variable } from './shelf.ts'
 import { removeVariables } from './uses.ts'
-
-type Args = Record<string, unknown>
-type Run = (it: EngineInstance, args: Args) => readonly string[] | void
-const command = (label: string, args: string, run: Run): Command => ({
-  label,
-  args,
-  run: run as Command['run'],
-})
 
 function needVariable(it: EngineInstance, id: unknown): { node: DocNode; variable: Variable } {
   const node = needOwn(it, id, 'VARIABLE', 'The variable')

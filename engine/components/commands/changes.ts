@@ -7,6 +7,7 @@ import {
 } from '../../../src/shared/components/overrides.ts'
 import { type GUID, guidKey, type NodeChange } from '../../../src/shared/schema/index.ts'
 import { FIELDS_OF } from '../../../src/shared/variables/fields.ts'
+import { type Args, command } from '../../commands/command.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
@@ -16,7 +17,7 @@ import { contentOf, propertyOn } from '../assigned.ts'
 import { InnerLayer } from '../inner.ts'
 import { expansionOf } from '../instances.ts'
 import { assign } from '../write.ts'
-import { type Args, command, needInstance, rootCopies, textOf } from './common.ts'
+import { needInstance, rootCopies, textOf } from './common.ts'
 import { standalone } from './detach.ts'
 
 type Rec = Readonly<NodeChange>

@@ -3,26 +3,10 @@ import { type GUID, guidKey, type NodeChange } from '../../../src/shared/schema/
 import { isLibraryCopy } from '../../calls/writes.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { E_READONLY } from '../../engine.ts'
-import type { Command } from '../../hooks.ts'
 import { type EngineInstance, Failed } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
 import { recordOf } from '../instances.ts'
 import { definerOf, isSet, mainAround, mainOf, mainRecord } from '../mains.ts'
-
-export type Args = Record<string, unknown>
-type Run = (it: EngineInstance, args: Args, refs: readonly string[]) => readonly string[] | void
-
-export const command = (
-  label: string | undefined,
-  args: string,
-  run: Run,
-  enabled?: (it: EngineInstance, refs: readonly string[]) => boolean,
-): Command => ({
-  ...(label !== undefined && { label }),
-  args,
-  run: run as Command['run'],
-  ...(enabled && { enabled: enabled as Command['enabled'] }),
-})
 
 export const nodesOf = (it: EngineInstance, refs: readonly string[]): DocNode[] =>
   refs.flatMap((ref) => it.doc.node(ref) ?? [])

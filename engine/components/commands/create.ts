@@ -3,6 +3,7 @@ import { formatVariantName, type Pair, parseVariantName } from '../../../src/sha
 import { type ComponentPropDef, keysBetween, type VariantPropSpec } from '../../../src/shared/schema/index.ts'
 import { layerBox } from '../../calls/reads.ts'
 import { movable, needSome } from '../../commands/arrange.ts'
+import { type Args, command } from '../../commands/command.ts'
 import { wrap } from '../../commands/structure.ts'
 import { translation, union } from '../../doc/matrix.ts'
 import type { DocNode } from '../../doc/node.ts'
@@ -12,7 +13,7 @@ import type { EngineInstance } from '../../instance.ts'
 import type { Box } from '../../layer.ts'
 import { named } from '../../variables/lists.ts'
 import { definerOf, isSet, mainAround, variantsIn } from '../mains.ts'
-import { type Args, command, nodesOf, rootCopies } from './common.ts'
+import { nodesOf, rootCopies } from './common.ts'
 import { adoptDefs } from './defs.ts'
 
 const PURPLE = { r: 0x97 / 255, g: 0x47 / 255, b: 1, a: 1 }

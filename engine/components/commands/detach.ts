@@ -2,6 +2,7 @@ import { SWAP_ROOT_FIELDS } from '../../../src/shared/components/overrides.ts'
 import { type GUID, guidKey, type NodeChange } from '../../../src/shared/schema/index.ts'
 import { SLOT_FIELDS } from '../../../src/shared/styles/styles.ts'
 import { FIELDS_OF } from '../../../src/shared/variables/fields.ts'
+import { command } from '../../commands/command.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { scaledFields } from '../../doc/scaled.ts'
 import { mapGuids } from '../../doc/walk.ts'
@@ -13,7 +14,7 @@ import type { Content, Level } from '../content.ts'
 import { InnerLayer } from '../inner.ts'
 import { expansionOf } from '../instances.ts'
 import { layOver, type Merged } from '../merge.ts'
-import { command, needInstance, someInstance } from './common.ts'
+import { needInstance, someInstance } from './common.ts'
 
 type Fields = Partial<NodeChange>
 

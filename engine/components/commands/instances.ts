@@ -8,6 +8,7 @@ import {
 import { type NodeChange, parseGuid } from '../../../src/shared/schema/index.ts'
 import { aliasData } from '../../../src/shared/variables/values.ts'
 import { holdsLayers } from '../../calls/writes.ts'
+import { type Args, command } from '../../commands/command.ts'
 import { apply, invert, translation } from '../../doc/matrix.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
@@ -20,16 +21,7 @@ import { InnerLayer } from '../inner.ts'
 import { definerOf, isSet, mainRecord, variantsIn } from '../mains.ts'
 import { slotTarget } from '../slots.ts'
 import { assign } from '../write.ts'
-import {
-  type Args,
-  command,
-  needInstance,
-  needMain,
-  refuseCircle,
-  rootCopies,
-  someInstance,
-  textOf,
-} from './common.ts'
+import { needInstance, needMain, refuseCircle, rootCopies, someInstance, textOf } from './common.ts'
 
 export function instanceFields(main: DocNode): Partial<NodeChange> {
   return {

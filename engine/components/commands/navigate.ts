@@ -1,4 +1,5 @@
 import { layerBox } from '../../calls/reads.ts'
+import { type Args, command } from '../../commands/command.ts'
 import { translation } from '../../doc/matrix.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Camera } from '../../engine.ts'
@@ -8,7 +9,7 @@ import type { EngineInstance } from '../../instance.ts'
 import { contentOf } from '../assigned.ts'
 import { InnerLayer } from '../inner.ts'
 import { isSet } from '../mains.ts'
-import { type Args, command, needInstance, nodesOf, someInstance, textOf } from './common.ts'
+import { needInstance, nodesOf, someInstance, textOf } from './common.ts'
 
 /** Where somebody went to a component from. */
 interface Origin {

@@ -19,6 +19,7 @@ import {
   type NodeChange,
   type SlotPropConfig,
 } from '../../../src/shared/schema/index.ts'
+import { type Args, command } from '../../commands/command.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
@@ -26,7 +27,7 @@ import { named, texts } from '../../variables/lists.ts'
 import { schemaValue } from '../assigned.ts'
 import { recordOf } from '../instances.ts'
 import { definerOf, effectiveKey, isSet, mainAround, variantsIn } from '../mains.ts'
-import { type Args, command, needDefiner, nodesOf, textOf } from './common.ts'
+import { needDefiner, nodesOf, textOf } from './common.ts'
 import { combine } from './create.ts'
 import { tree } from './defs.ts'
 

@@ -1,5 +1,6 @@
 import { newPropertyName } from '../../../src/shared/components/properties.ts'
 import type { DefLike } from '../../../src/shared/components/variants.ts'
+import { type Args, command } from '../../commands/command.ts'
 import { wrap } from '../../commands/structure.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
@@ -9,7 +10,7 @@ import { InnerLayer, slotOfFilling } from '../inner.ts'
 import { definerOf, mainAround } from '../mains.ts'
 import { fill, slotProperty } from '../slots.ts'
 import { assign } from '../write.ts'
-import { type Args, command, nodesOf } from './common.ts'
+import { nodesOf } from './common.ts'
 import { addProperty } from './properties.ts'
 
 /** Frames inside a component, where slots make sense. */
