@@ -1,4 +1,12 @@
-import { StoreError, type VersionInput, type VersionKind, type VersionRecord } from '../shared/store/index.ts'
+import { SCHEMA_BINARY } from '../shared/schema/index.ts'
+import {
+  type FileMeta,
+  type OpenedFile,
+  StoreError,
+  type VersionInput,
+  type VersionKind,
+  type VersionRecord,
+} from '../shared/store/index.ts'
 import { invalid, newId } from './workspace/rules.ts'
 
 /** What a version is made from, by the store itself or through `createVersion`. */
@@ -60,6 +68,23 @@ export function renamedVersion(
   if (patch.description !== undefined) next.description = cleanText(patch.description)
   if (next.kind === 'autosave' && next.title) next.kind = 'named'
   return next
+}
+
+/** A version as an open file: only to look at. */
+export function openedVersion(meta: FileMeta, record: VersionRecord, snapshot: Uint8Array): OpenedFile {
+  return {
+    meta: structuredClone(meta),
+    mode: 'view',
+    sessionID: 0,
+    schema: SCHEMA_BINARY.slice(),
+    snapshot,
+    snapshotSeq: record.seq,
+    derivedDataVersion: record.derivedDataVersion ?? 0,
+    journal: [],
+    headSeq: record.seq,
+    ui: null,
+    recovery: null,
+  }
 }
 
 const DAY = 86_400_000

@@ -1,7 +1,6 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { t } from '../../shared/i18n/index.ts'
-import { SCHEMA_BINARY } from '../../shared/schema/index.ts'
 import {
   type OpenedFile,
   StoreError,
@@ -14,6 +13,7 @@ import {
   cleanVersionInput,
   type NewVersion,
   noVersion,
+  openedVersion,
   renamedVersion,
   thinVersions,
   versionRecord,
@@ -124,19 +124,7 @@ export class VersionStore {
   async open(fileKey: string, id: string): Promise<OpenedFile> {
     const { record, path, sha1 } = await this.get(fileKey, id)
     const message = currentMessageBytes(await readSnapshotFile(path, sha1))
-    return {
-      meta: structuredClone(this.store.parts.workspace.getMeta(fileKey)),
-      mode: 'view',
-      sessionID: 0,
-      schema: SCHEMA_BINARY.slice(),
-      snapshot: message,
-      snapshotSeq: record.seq,
-      derivedDataVersion: record.derivedDataVersion ?? 0,
-      journal: [],
-      headSeq: record.seq,
-      ui: null,
-      recovery: null,
-    }
+    return openedVersion(this.store.parts.workspace.getMeta(fileKey), record, message)
   }
 
   /** What can still be shown of a file whose head can't be read. */

@@ -1,5 +1,5 @@
 import { messageImageHashes, NodeTable, restoreDiff } from '../../shared/document/index.ts'
-import { decodeMessage, encodeMessage, SCHEMA_BINARY } from '../../shared/schema/index.ts'
+import { decodeMessage, encodeMessage } from '../../shared/schema/index.ts'
 import {
   type OpenedFile,
   type SnapshotAnswer,
@@ -11,7 +11,14 @@ import {
 import { checkSnapshotSave } from '../batches.ts'
 import type { Owner } from '../server.ts'
 import { checkEngineSnapshot } from '../snapshots.ts'
-import { cleanVersionInput, type NewVersion, noVersion, renamedVersion, versionRecord } from '../versions.ts'
+import {
+  cleanVersionInput,
+  type NewVersion,
+  noVersion,
+  openedVersion,
+  renamedVersion,
+  versionRecord,
+} from '../versions.ts'
 import { type FileData, headOf, type PageFile, type PageFiles } from './files.ts'
 import { type FileRecord, KEYS, readBytes, settled, writeBytes, writeRecord } from './records.ts'
 
@@ -157,19 +164,7 @@ export class PageDocuments {
 
   async openVersion(fileKey: string, id: string): Promise<OpenedFile> {
     const { record, message } = await this.version(fileKey, id)
-    return {
-      meta: structuredClone(this.files.parts.workspace.getMeta(fileKey)),
-      mode: 'view',
-      sessionID: 0,
-      schema: SCHEMA_BINARY.slice(),
-      snapshot: message,
-      snapshotSeq: record.seq,
-      derivedDataVersion: record.derivedDataVersion ?? 0,
-      journal: [],
-      headSeq: record.seq,
-      ui: null,
-      recovery: null,
-    }
+    return openedVersion(this.files.parts.workspace.getMeta(fileKey), record, message)
   }
 
   async restoreDiff(fileKey: string, id: string): Promise<Uint8Array> {
