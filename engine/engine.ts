@@ -109,6 +109,20 @@ export const ENGINE_TOOLS = [
 ] as const
 export type EngineToolName = (typeof ENGINE_TOOLS)[number]
 
+/** The tools for a path that is being edited. */
+export const VECTOR_TOOLS = [
+  'MOVE',
+  'LASSO',
+  'PEN',
+  'BEND',
+  'PAINT_BUCKET',
+  'CUT',
+  'ERASE',
+  'SHAPE_BUILDER',
+  'VARIABLE_WIDTH',
+] as const
+export type VectorTool = (typeof VECTOR_TOOLS)[number]
+
 // ---------------------------------------------------------------- records
 
 export interface Point {

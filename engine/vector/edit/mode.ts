@@ -1,5 +1,5 @@
 import { apply, IDENTITY } from '../../doc/matrix.ts'
-import { PointerType } from '../../engine.ts'
+import { PointerType, VECTOR_TOOLS, type VectorTool } from '../../engine.ts'
 import { healVertex, removeSegments, removeVertices } from '../../geom/edits.ts'
 import { Snapping } from '../../input/snap.ts'
 import type { EngineInstance } from '../../instance.ts'
@@ -22,19 +22,6 @@ import { EditedPath } from './path.ts'
 import { PenPress, type Running } from './pen.ts'
 import { pickAt } from './pick.ts'
 import { removeWidthPoint, takesWidth, Widening } from './width.ts'
-
-export const VECTOR_TOOLS = [
-  'MOVE',
-  'LASSO',
-  'PEN',
-  'BEND',
-  'PAINT_BUCKET',
-  'CUT',
-  'ERASE',
-  'SHAPE_BUILDER',
-  'VARIABLE_WIDTH',
-] as const
-export type VectorTool = (typeof VECTOR_TOOLS)[number]
 
 /** Editing of paths on the canvas: the points of one or several layers, and the tool in hand. */
 export class VectorEdit implements InputMode {

@@ -1,18 +1,12 @@
-import { CMD_ENABLED, type Engine, OK, type Status } from '../../../../engine/index.ts'
+import {
+  CMD_ENABLED,
+  type Engine,
+  OK,
+  type Status,
+  VECTOR_TOOLS,
+  type VectorTool,
+} from '../../../../engine/index.ts'
 import { Store } from './store.ts'
-
-export const VECTOR_TOOLS = [
-  'MOVE',
-  'LASSO',
-  'PEN',
-  'BEND',
-  'PAINT_BUCKET',
-  'CUT',
-  'ERASE',
-  'SHAPE_BUILDER',
-  'VARIABLE_WIDTH',
-] as const
-export type VectorTool = (typeof VECTOR_TOOLS)[number]
 
 export const MIRRORING = ['NONE', 'ANGLE', 'SYMMETRIC', 'MIXED'] as const
 export type Mirroring = (typeof MIRRORING)[number]

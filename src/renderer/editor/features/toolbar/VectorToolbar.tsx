@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react'
+import type { VectorTool } from '../../../../../engine/index.ts'
 import { keys } from '../../../../shared/design/keys.ts'
 import { t as translate } from '../../../../shared/i18n/index.ts'
 import { useLocale } from '../../../boot/locale.ts'
@@ -13,7 +14,6 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
-import type { VectorTool } from '../../controller/vector-editor.ts'
 
 interface Tool {
   id: VectorTool
