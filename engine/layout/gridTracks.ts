@@ -15,8 +15,9 @@ import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { PointerType } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Box, ChromeLayer, ChromePen, InputMode, KeyInput, PointerInput } from '../kernel.ts'
+import type { Box, ChromeLayer, ChromePen, PointerInput } from '../kernel.ts'
 import { paddingOf } from './cell.ts'
+import { HandleDrag } from './drag.ts'
 import { laidGrid } from './slots.ts'
 
 export interface TrackSelection {
@@ -255,21 +256,20 @@ function drawPill(pen: ChromePen, box: Box, label: string, axis: TrackSelection[
 }
 
 /** Drags a track to another place, or its end to another size. */
-class TrackDrag implements InputMode {
-  private moved = false
-  private over = false
+class TrackDrag extends HandleDrag {
   private to: number
   private readonly pills: readonly Box[]
   private readonly start: number
 
   constructor(
-    private readonly it: EngineInstance,
+    it: EngineInstance,
     private readonly frame: DocNode,
     private readonly axis: TrackSelection['axis'],
     private readonly index: number,
     private readonly sizes: boolean,
     private readonly press: PointerInput,
   ) {
+    super(it)
     this.to = index
     this.pills = pillsOf(it, frame, axis)
     this.start = (axis === 'COLUMNS' ? this.pills[index].width : this.pills[index].height) / it.camera.zoom
@@ -332,28 +332,6 @@ class TrackDrag implements InputMode {
       const at = next ? y - 2 : y + height + 2
       pen.line(x, at, x + width, at, 'selection', 2)
     }
-  }
-
-  private cancel() {
-    if (this.over) return
-    const { busy } = this
-    this.over = true
-    if (busy && this.it.steps.open === 'gesture') this.it.steps.cancel()
-    this.it.setMode(null)
-  }
-
-  key({ key, phase }: KeyInput): boolean {
-    if (key !== 'Escape' || phase !== 'down') return false
-    this.cancel()
-    return true
-  }
-
-  blur() {
-    this.cancel()
-  }
-
-  end() {
-    this.cancel()
   }
 
   cursor() {

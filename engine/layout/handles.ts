@@ -3,8 +3,9 @@ import { apply, boundsOf, invert } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import { PointerType } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Box, ChromeLayer, ChromePen, InputMode, KeyInput, NodeChange, PointerInput } from '../kernel.ts'
+import type { Box, ChromeLayer, ChromePen, NodeChange, PointerInput } from '../kernel.ts'
 import { kindOf } from './cell.ts'
+import { HandleDrag } from './drag.ts'
 import { isSpread } from './flow.ts'
 import { standsInFlow } from './slots.ts'
 
@@ -203,18 +204,17 @@ function drawArea(pen: ChromePen, frame: DocNode, { box, along }: Area, bar: boo
 }
 
 /** Drags a gap or a padding; a press that doesn't move asks for a field to type it. */
-export class SpacingDrag implements InputMode {
+export class SpacingDrag extends HandleDrag {
   readonly kind: SpacingArea
   private readonly start: number
-  private moved = false
-  private over = false
 
   constructor(
-    private readonly it: EngineInstance,
+    it: EngineInstance,
     readonly frame: DocNode,
     private readonly area: Area,
     private readonly press: PointerInput,
   ) {
+    super(it)
     this.kind = area.kind
     this.start =
       area.kind === 'gap'
@@ -294,27 +294,6 @@ export class SpacingDrag implements InputMode {
       width: 40,
       height: 20,
     })
-  }
-
-  private cancel() {
-    if (this.over) return
-    this.over = true
-    if (this.moved && this.it.steps.open === 'gesture') this.it.steps.cancel()
-    this.it.setMode(null)
-  }
-
-  key({ key, phase }: KeyInput): boolean {
-    if (key !== 'Escape' || phase !== 'down') return false
-    this.cancel()
-    return true
-  }
-
-  blur() {
-    this.cancel()
-  }
-
-  end() {
-    this.cancel()
   }
 
   cursor() {
