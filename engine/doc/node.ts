@@ -1,3 +1,4 @@
+import { DEFAULTS as STORED } from '../../src/shared/schema/index.ts'
 import { hooks } from '../hooks.ts'
 import type { Fields, GUID, Laid, Layer, Matrix, Node, NodeChange, NodeType, Vector } from '../layer.ts'
 import type { Doc } from './doc.ts'
@@ -8,26 +9,15 @@ const NO_SIZE: Vector = Object.freeze({ x: 0, y: 0 })
 export const NONE: DocNode[] = []
 const EMPTY: never[] = []
 
-/** What absent fields are worth. */
+/** What absent fields are worth: what they mean in documents, and empty values that spare readers a check. */
 const DEFAULTS: Partial<Fields> = {
+  ...STORED.NodeChange,
   type: 'NONE',
   name: '',
-  visible: true,
   locked: false,
-  opacity: 1,
   transform: IDENTITY,
   size: NO_SIZE,
   blendMode: 'PASS_THROUGH',
-  miterLimit: 4,
-  stackPrimarySizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
-  stackChildAlignSelf: 'AUTO',
-  fontName: { family: 'Inter', style: 'Regular', postscript: 'Inter-Regular' },
-  fontSize: 12,
-  lineHeight: { value: 100, units: 'PERCENT' },
-  letterSpacing: { value: 0, units: 'PERCENT' },
-  isPublishable: true,
-  isSymbolPublishable: true,
-  backgroundOpacity: 1,
   fillPaints: EMPTY,
   strokePaints: EMPTY,
   effects: EMPTY,
