@@ -3,7 +3,7 @@ import type { Mixed } from '../../../shared/design/interaction.ts'
 import { cx } from '../cx.ts'
 import { Icon } from '../icons/Icon.tsx'
 import type { IconName } from '../icons/icons.ts'
-import { rovingTarget } from '../lists/roving.ts'
+import { moveFocus } from '../lists/roving.ts'
 import { tooltipProps } from '../overlay/Tooltip.tsx'
 import './SegmentedControl.css'
 
@@ -41,14 +41,8 @@ export function SegmentedControl<Value extends string>({
   const chosen = options.findIndex((option) => option.value === value)
   const stop = chosen >= 0 ? chosen : options.findIndex((_, index) => enabled(index))
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    const buttons = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="radio"]')]
-    const at = buttons.indexOf(event.target as HTMLElement)
-    const next = rovingTarget(event.key, options.length, enabled, at, 'horizontal')
-    const option = next === null ? undefined : options[next]
-    if (next === null || !option) return
-    event.preventDefault()
-    buttons[next]?.focus()
-    onChange(option.value)
+    const option = options[moveFocus(event, '[role="radio"]', enabled, 'horizontal')]
+    if (option) onChange(option.value)
   }
   return (
     <div

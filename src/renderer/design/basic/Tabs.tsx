@@ -1,6 +1,6 @@
 import type { ComponentProps, KeyboardEvent } from 'react'
 import { cx } from '../cx.ts'
-import { rovingTarget } from '../lists/roving.ts'
+import { moveFocus } from '../lists/roving.ts'
 import './Tabs.css'
 
 export interface TabOption<Value extends string = string> {
@@ -35,14 +35,8 @@ export function Tabs<Value extends string>({
   ...rest
 }: TabsProps<Value>) {
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    const buttons = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')]
-    const at = buttons.indexOf(event.target as HTMLElement)
-    const next = rovingTarget(event.key, tabs.length, () => true, at, 'horizontal')
-    const tab = next === null ? undefined : tabs[next]
-    if (next === null || !tab) return
-    event.preventDefault()
-    buttons[next]?.focus()
-    onChange(tab.value)
+    const tab = tabs[moveFocus(event, '[role="tab"]', () => true, 'horizontal')]
+    if (tab) onChange(tab.value)
   }
   return (
     <div

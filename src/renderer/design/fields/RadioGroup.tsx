@@ -1,7 +1,7 @@
 import type { KeyboardEvent } from 'react'
 import type { Mixed } from '../../../shared/design/interaction.ts'
 import { cx } from '../cx.ts'
-import { rovingTarget } from '../lists/roving.ts'
+import { moveFocus } from '../lists/roving.ts'
 import './choices.css'
 
 export interface RadioGroupProps<Value extends string> {
@@ -27,18 +27,8 @@ export function RadioGroup<Value extends string>({
   const chosen = options.findIndex((option) => option.value === value)
   const stop = chosen >= 0 && enabled(chosen) ? chosen : options.findIndex((_, index) => enabled(index))
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    const buttons = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="radio"]')]
-    const next = rovingTarget(
-      event.key,
-      options.length,
-      enabled,
-      buttons.indexOf(event.target as HTMLElement),
-    )
-    const option = next === null ? undefined : options[next]
-    if (next === null || !option) return
-    event.preventDefault()
-    buttons[next]?.focus()
-    onChange(option.value)
+    const option = options[moveFocus(event, '[role="radio"]', enabled)]
+    if (option) onChange(option.value)
   }
   return (
     <div

@@ -1,3 +1,5 @@
+import type { KeyboardEvent } from 'react'
+
 /** One tab stop for a group of choices, moved by the arrow keys. */
 
 export type Orientation = 'horizontal' | 'vertical' | 'both'
@@ -29,4 +31,21 @@ export function rovingTarget(
   if (key === 'Home') return nextEnabled(count, enabled, -1, 1)
   if (key === 'End') return nextEnabled(count, enabled, -1, -1)
   return null
+}
+
+/** Moves the focus by a key among a group's items. The place it came to; −1 when the key moves nothing. */
+export function moveFocus(
+  event: KeyboardEvent<HTMLElement>,
+  selector: string,
+  enabled: (index: number) => boolean,
+  orientation?: Orientation,
+): number {
+  const items = [...event.currentTarget.querySelectorAll<HTMLElement>(selector)]
+  const at = items.indexOf(event.target as HTMLElement)
+  const next = rovingTarget(event.key, items.length, enabled, at, orientation) ?? -1
+  const item = items[next]
+  if (!item) return -1
+  event.preventDefault()
+  item.focus()
+  return next
 }

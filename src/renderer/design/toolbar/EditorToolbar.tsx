@@ -11,7 +11,7 @@ import {
 import { TOOLS, type ToolId } from '../../../shared/design/tools.ts'
 import { useT } from '../../boot/locale.ts'
 import { Icon } from '../icons/Icon.tsx'
-import { rovingTarget } from '../lists/roving.ts'
+import { moveFocus } from '../lists/roving.ts'
 import { tooltipProps } from '../overlay/Tooltip.tsx'
 import { ToolButton, Toolbar, ToolbarDivider } from './Toolbar.tsx'
 
@@ -140,14 +140,8 @@ function ModeSwitch({ modes, mode, disabled, onMode }: ModeSwitchProps) {
     return id !== undefined && !disabled.includes(id)
   }
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    const buttons = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="radio"]')]
-    const at = buttons.indexOf(event.target as HTMLElement)
-    const next = rovingTarget(event.key, modes.length, enabled, at, 'horizontal')
-    const wanted = next === null ? undefined : modes[next]
-    if (next === null || !wanted) return
-    event.preventDefault()
-    buttons[next]?.focus()
-    onMode(wanted.id)
+    const wanted = modes[moveFocus(event, '[role="radio"]', enabled, 'horizontal')]
+    if (wanted) onMode(wanted.id)
   }
   return (
     <div
