@@ -4,63 +4,51 @@ import {
   PATHFINDER_PRECISION,
   type PathfinderOptions,
 } from '../../../../shared/look/constants.ts'
-import { Button, Checkbox, FloatingPanel, NumericInput, size, useT } from '../../../design/index.ts'
+import { Button, Checkbox, NumericInput, size, useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { clampPrecision, loadPathfinderOptions, setPathfinderOptions } from '../../controller/pathfinder.ts'
-import './canvas-windows.css'
-import { usePlace } from './NudgeWindow.tsx'
+import { SmallWindow } from './SmallWindow.tsx'
 
 export function PathfinderOptionsWindow() {
   const t = useT()
   const ed = useEditor()
   const [stored] = useState(loadPathfinderOptions)
   const options = useUi((ui) => ui.pathfinder) ?? stored
-  const width = size.popover
-  const anchor = usePlace(width)
   const change = (patch: Partial<PathfinderOptions>) => setPathfinderOptions(ed, { ...options, ...patch })
   const close = () => {
     ed.ui.set({ pathfinderDialog: false })
     ed.focusCanvas()
   }
   return (
-    <FloatingPanel
-      title={t('Pathfinder options')}
-      anchor={anchor}
-      placement="bottom-start"
-      gap={0}
-      width={width}
-      onClose={close}
-    >
-      <div className="small-window">
-        <div className="small-window-row">
-          <span>{t('Precision')}</span>
-          <NumericInput
-            label={t('Precision')}
-            value={options.precision}
-            {...PATHFINDER_PRECISION}
-            precision={3}
-            step={0.01}
-            bigStep={0.1}
-            unit="px"
-            scrub={false}
-            onChange={(precision) => change({ precision: clampPrecision(precision) })}
-            onExit={(exit) => exit === 'enter' && close()}
-          />
-        </div>
-        <Checkbox
-          label={t('Remove redundant points')}
-          checked={options.removeRedundantPoints}
-          onChange={(removeRedundantPoints) => change({ removeRedundantPoints })}
+    <SmallWindow title={t('Pathfinder options')} width={size.popover} onClose={close}>
+      <div className="small-window-row">
+        <span>{t('Precision')}</span>
+        <NumericInput
+          label={t('Precision')}
+          value={options.precision}
+          {...PATHFINDER_PRECISION}
+          precision={3}
+          step={0.01}
+          bigStep={0.1}
+          unit="px"
+          scrub={false}
+          onChange={(precision) => change({ precision: clampPrecision(precision) })}
+          onExit={(exit) => exit === 'enter' && close()}
         />
-        <Checkbox
-          label={t('Divide and Outline will remove unpainted artwork')}
-          checked={options.removeUnpainted}
-          onChange={(removeUnpainted) => change({ removeUnpainted })}
-        />
-        <footer>
-          <Button onClick={() => setPathfinderOptions(ed, { ...DEFAULT_PATHFINDER })}>{t('Defaults')}</Button>
-        </footer>
       </div>
-    </FloatingPanel>
+      <Checkbox
+        label={t('Remove redundant points')}
+        checked={options.removeRedundantPoints}
+        onChange={(removeRedundantPoints) => change({ removeRedundantPoints })}
+      />
+      <Checkbox
+        label={t('Divide and Outline will remove unpainted artwork')}
+        checked={options.removeUnpainted}
+        onChange={(removeUnpainted) => change({ removeUnpainted })}
+      />
+      <footer>
+        <Button onClick={() => setPathfinderOptions(ed, { ...DEFAULT_PATHFINDER })}>{t('Defaults')}</Button>
+      </footer>
+    </SmallWindow>
   )
 }

@@ -1,0 +1,27 @@
+import { type ReactNode, useState } from 'react'
+import { FloatingPanel } from '../../../design/index.ts'
+import './canvas-windows.css'
+
+interface SmallWindowProps {
+  title: string
+  width: number
+  onClose: () => void
+  children: ReactNode
+}
+
+/** A few settings over the canvas: in the middle, a third down. It stays there while the window is resized. */
+export function SmallWindow({ title, width, onClose, children }: SmallWindowProps) {
+  const [anchor] = useState(() => new DOMRect(window.innerWidth / 2 - width / 2, window.innerHeight / 3))
+  return (
+    <FloatingPanel
+      title={title}
+      anchor={anchor}
+      placement="bottom-start"
+      gap={0}
+      width={width}
+      onClose={onClose}
+    >
+      <div className="small-window">{children}</div>
+    </FloatingPanel>
+  )
+}
