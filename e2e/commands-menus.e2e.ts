@@ -1,13 +1,9 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { startWebBuild, type WebBuild } from './browser.ts'
+import { beforeEach, expect, test } from 'vitest'
+import { webBuild } from './web.ts'
 
-let build: WebBuild
+const build = webBuild()
 let page: Page
-beforeAll(async () => {
-  build = await startWebBuild()
-})
-afterAll(() => build.stop())
 beforeEach(async () => {
   await page?.context().close()
   page = await build.open('editor&doc=capture')

@@ -1,16 +1,11 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startWebBuild, type WebBuild } from './browser.ts'
+import { expect, test } from 'vitest'
+import { openSample, webBuild } from './web.ts'
 
-let web: WebBuild
-beforeAll(async () => {
-  web = await startWebBuild()
-})
-afterAll(() => web?.stop())
+const web = webBuild()
 
 async function open(name: string): Promise<Page> {
-  const page = await web.open(`editor&doc=${name}`)
-  await page.waitForFunction(() => window.__quorixEditor)
+  const page = await openSample(web, name)
   await page.evaluate(() => {
     const { engine } = window.__quorixEditor!
     engine.setSelection([])

@@ -1,15 +1,13 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startWebBuild, type WebBuild } from './browser.ts'
+import { beforeAll, expect, test } from 'vitest'
+import { webBuild } from './web.ts'
 
-let build: WebBuild
+const build = webBuild()
 let page: Page
 beforeAll(async () => {
-  build = await startWebBuild()
   page = await build.open('editor')
   await page.waitForFunction(() => window.__quorixEditor)
 })
-afterAll(() => build.stop())
 
 test('writes of panels are one undo step each, and what fails is taken back whole', async () => {
   const result = await page.evaluate(() => {

@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type { AxeResults } from 'axe-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startWebBuild, type WebBuild } from './browser.ts'
+import { expect, it } from 'vitest'
+import { webBuild } from './web.ts'
 
 const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 
@@ -16,11 +16,7 @@ const INTENDED: Readonly<Record<string, string>> = {
   'aria-required-children': '.ds-strip-tabs',
 }
 
-let web: WebBuild
-beforeAll(async () => {
-  web = await startWebBuild()
-})
-afterAll(() => web.stop())
+const web = webBuild()
 
 /** Runs in the page: what is serious and not intended, as lines to read. */
 async function check(intended: Readonly<Record<string, string>>): Promise<string[]> {

@@ -1,17 +1,13 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startWebBuild, type WebBuild } from './browser.ts'
+import { expect, it } from 'vitest'
+import { openControls, webBuild } from './web.ts'
 
-let web: WebBuild
-beforeAll(async () => {
-  web = await startWebBuild()
-})
-afterAll(() => web.stop())
+const web = webBuild()
 
 const rows = (page: Page) => page.getByTestId('long-list').locator('[data-ds="LayerRow"]')
 
 it('scrolls, selects and searches 50,000 rows with a handful of elements', async () => {
-  const page = await web.open('gallery&section=components&theme=light&component=Rows')
+  const page = await openControls(web, 'Rows')
   const list = page.getByTestId('long-list')
   await rows(page).first().waitFor()
   await list.hover()
@@ -45,7 +41,7 @@ it('scrolls, selects and searches 50,000 rows with a handful of elements', async
 })
 
 it('moves through a grid by the places of its cards and catches them with a marquee', async () => {
-  const page = await web.open('gallery&section=components&theme=light&component=Files')
+  const page = await openControls(web, 'Files')
   const selected = () => page.getByTestId('selected').innerText()
   await page.getByRole('option', { name: 'Design system' }).first().click()
   await page.keyboard.press('ArrowDown')

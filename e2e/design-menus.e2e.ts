@@ -1,15 +1,11 @@
 import type { Locator, Page } from 'playwright-core'
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
-import { startWebBuild, type WebBuild } from './browser.ts'
+import { beforeEach, describe, expect, it } from 'vitest'
+import { openControls, webBuild } from './web.ts'
 
-let web: WebBuild
+const web = webBuild()
 let page: Page
-beforeAll(async () => {
-  web = await startWebBuild()
-})
-afterAll(() => web.stop())
 beforeEach(async () => {
-  page = await web.open('gallery&section=components&theme=light&component=Menus')
+  page = await openControls(web, 'Menus')
   await page.getByTestId('menus').waitFor()
 })
 

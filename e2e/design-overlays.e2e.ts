@@ -1,15 +1,11 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
-import { startWebBuild, type WebBuild } from './browser.ts'
+import { beforeEach, expect, it } from 'vitest'
+import { openControls, webBuild } from './web.ts'
 
-let web: WebBuild
+const web = webBuild()
 let page: Page
-beforeAll(async () => {
-  web = await startWebBuild()
-})
-afterAll(() => web.stop())
 beforeEach(async () => {
-  page = await web.open('gallery&section=components&theme=light&component=Dialogs')
+  page = await openControls(web, 'Dialogs')
   await page.getByRole('button', { name: 'Popover' }).waitFor()
 })
 

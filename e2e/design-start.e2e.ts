@@ -1,12 +1,8 @@
 import type { BrowserContext, Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { startWebBuild, type WebBuild } from './browser.ts'
+import { expect, it } from 'vitest'
+import { openControls, webBuild } from './web.ts'
 
-let web: WebBuild
-beforeAll(async () => {
-  web = await startWebBuild()
-})
-afterAll(() => web.stop())
+const web = webBuild()
 
 /** Opens a page whose style sheet and code arrive only when the answer is called. */
 async function openSlowly(
@@ -121,7 +117,7 @@ it('carries a change of theme, contrast and language to every open page', async 
 })
 
 it('selects and undoes in text fields', async () => {
-  const page = await web.open('gallery&section=components&theme=light&component=Text+fields')
+  const page = await openControls(web, 'Text+fields')
   const field = page.getByRole('textbox', { name: 'Name' }).first()
   await field.click()
   await page.keyboard.press('End')

@@ -1,14 +1,10 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { Engine } from '../engine/index.ts'
 import { generateDocument } from '../scripts/generate-document.ts'
 import { encodeMessage } from '../src/shared/schema/index.ts'
-import { startWebBuild, type WebBuild } from './browser.ts'
+import { webBuild } from './web.ts'
 
-let web: WebBuild
-beforeAll(async () => {
-  web = await startWebBuild()
-})
-afterAll(() => web.stop())
+const web = webBuild()
 
 // counts, not times: they say the same on every computer
 test('on a page of 50,000 layers a frame costs what changed in it', async () => {

@@ -1,12 +1,8 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { Engine, NodeRecord } from '../engine/index.ts'
-import { startWebBuild, type WebBuild } from './browser.ts'
+import { webBuild } from './web.ts'
 
-let web: WebBuild
-beforeAll(async () => {
-  web = await startWebBuild()
-})
-afterAll(() => web.stop())
+const web = webBuild()
 
 test('whatever changes, the pixels that were kept equal those of a page painted anew', async () => {
   const page = await web.open('playground')

@@ -1,13 +1,9 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { Engine, NodeRecord } from '../engine/index.ts'
-import { startWebBuild, type WebBuild } from './browser.ts'
+import { webBuild } from './web.ts'
 
-let web: WebBuild
-beforeAll(async () => {
-  web = await startWebBuild()
-})
-afterAll(() => web.stop())
+const web = webBuild()
 
 /** The playground with its engine, at 100 %, and what its console said. */
 async function openPlayground(query = 'playground') {

@@ -1,17 +1,12 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startWebBuild, type WebBuild } from './browser.ts'
+import { expect, test } from 'vitest'
+import { openSample, webBuild } from './web.ts'
 
-let web: WebBuild
+const web = webBuild()
 let page: Page
-beforeAll(async () => {
-  web = await startWebBuild()
-})
-afterAll(() => web.stop())
 
 async function open(doc: string) {
-  page = await web.open(`editor&doc=${doc}`)
-  await page.waitForFunction(() => window.__quorixEditor)
+  page = await openSample(web, doc)
   await page.waitForSelector('.ds-layer')
 }
 

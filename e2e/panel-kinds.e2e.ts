@@ -1,18 +1,13 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { startWebBuild, type WebBuild } from './browser.ts'
+import { beforeEach, expect, test } from 'vitest'
 import { layer, panelOf } from './panel.ts'
+import { openSample, webBuild } from './web.ts'
 
-let web: WebBuild
+const web = webBuild()
 let page: Page
 let hands: ReturnType<typeof panelOf>
-beforeAll(async () => {
-  web = await startWebBuild()
-})
-afterAll(() => web.stop())
 beforeEach(async () => {
-  page = await web.open('editor&doc=empty')
-  await page.waitForFunction(() => window.__quorixEditor)
+  page = await openSample(web, 'empty')
   hands = panelOf(page, page)
 })
 

@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { beforeAll, expect, it } from 'vitest'
 import type { Engine } from '../engine/index.ts'
 import type { EngineNodeChange } from '../src/shared/schema/index.ts'
-import { startWebBuild, type WebBuild } from './browser.ts'
+import { webBuild } from './web.ts'
 
 declare global {
   interface Window {
@@ -10,14 +10,12 @@ declare global {
   }
 }
 
-let build: WebBuild
+const build = webBuild()
 let page: Page
 beforeAll(async () => {
-  build = await startWebBuild()
   page = await build.open('playground', { permissions: ['clipboard-read', 'clipboard-write'] })
   await page.waitForFunction('window.__quorixEngine')
 })
-afterAll(() => build?.stop())
 
 const node = (guid: string, parent: string, more: object): EngineNodeChange =>
   ({

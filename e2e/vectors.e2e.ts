@@ -1,18 +1,16 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { beforeAll, expect, it } from 'vitest'
 import type { Engine } from '../engine/index.ts'
-import { startWebBuild, type WebBuild } from './browser.ts'
+import { webBuild } from './web.ts'
 
 declare const window: { __quorixEngine?: Engine }
 
-let web: WebBuild
+const web = webBuild()
 let page: Page
 beforeAll(async () => {
-  web = await startWebBuild()
   page = await web.open('playground')
   await page.waitForFunction(() => window.__quorixEngine)
 })
-afterAll(() => web?.stop())
 
 /** Calls the page's engine. */
 const ask = <T>(run: (engine: Engine) => T): Promise<T> =>
