@@ -3,19 +3,14 @@ import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, editorOf } from './editor.ts'
+import { colorsAt, showDark } from './paints.ts'
 
 let app: Application
 afterEach(() => app?.stop())
 
 /** Colours of the page at points of the document. */
-const colors = ({ page }: EditorHands, ...points: [x: number, y: number][]) =>
-  page.evaluate((list) => {
-    const { engine } = window.__quorixEditor!
-    return list.map(([x, y]) => {
-      const seen = engine.renderRegionPixels({ x, y, w: 1, h: 1, width: 1, height: 1 })
-      return [...(seen?.pixels ?? [])].slice(0, 3).join()
-    })
-  }, points)
+const colors = async ({ page }: EditorHands, ...points: [x: number, y: number][]) =>
+  (await colorsAt(page, ...points)).map((color) => color.join())
 
 const selected = ({ page }: EditorHands) =>
   page.evaluate(() => window.__quorixEditor!.selectedNodes().map(({ guid, name }) => ({ guid, name })))
@@ -135,21 +130,7 @@ test('a landing page, from the first start to the closed file that opens as it w
   await page.click('[data-paints="fillPaints"] .ds-color-swatch')
   await page.click('[aria-label="Create color variable"]')
   await page.locator('[data-ds="Popover"] [aria-label="Close"]').click()
-  await page.evaluate(() => {
-    const { engine, variables } = window.__quorixEditor!
-    const [collection] = variables.get().collections
-    const [variable] = variables.get().variables
-    const [mode] = engine.runCommand('ADD_VARIABLE_MODE', {
-      collection: collection!.id,
-      name: 'Dark',
-    }).created
-    const value = { r: 0, g: 1, b: 0, a: 1 }
-    engine.runCommand('SET_VARIABLE_VALUE', { variable: variable!.id, mode, value })
-    engine.setSelection([])
-  })
-  await page.click('[aria-label="Apply variable mode"]')
-  await page.locator('[role=menuitem]').first().hover()
-  await page.click('[role^=menuitem]:has-text("Dark")')
+  await showDark(page, { r: 0, g: 1, b: 0, a: 1 })
   const { transform, size } = (await node(instance!))!
   const inside: [number, number] = [(transform?.m02 ?? 0) + 5, (transform?.m12 ?? 0) + (size?.y ?? 0) / 2]
   await expect.poll(() => colors(editor, inside)).toEqual(['0,255,0'])

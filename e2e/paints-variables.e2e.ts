@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
-import { at, draw, hex, read, undo } from './paints.ts'
+import { at, colorsAt, draw, hex, read, showDark, undo } from './paints.ts'
 
 let app: Application
 beforeAll(async () => {
@@ -9,15 +9,7 @@ beforeAll(async () => {
 })
 afterAll(() => app?.stop())
 
-const pixel = ({ page }: EditorHands, x: number, y: number) =>
-  page.evaluate(
-    ([left, top]) => {
-      const { engine } = window.__quorixEditor!
-      const seen = engine.renderRegionPixels({ x: left, y: top, w: 1, h: 1, width: 1, height: 1 })
-      return [...(seen?.pixels ?? [])].slice(0, 3)
-    },
-    [x, y] as const,
-  )
+const pixel = async ({ page }: EditorHands, x: number, y: number) => (await colorsAt(page, [x, y]))[0]
 
 test('a colour becomes a variable, another layer takes it, and the page switches its mode', async () => {
   const editor = await openEditor(app, 'Modes')
@@ -44,21 +36,7 @@ test('a colour becomes a variable, another layer takes it, and the page switches
   expect(await pill.getAttribute('data-bound-variable')).toBe('Color')
   expect(await pixel(editor, 250, 50)).toEqual([255, 0, 0])
 
-  await page.evaluate(() => {
-    const { engine, variables } = window.__quorixEditor!
-    const [collection] = variables.get().collections
-    const [variable] = variables.get().variables
-    const [mode] = engine.runCommand('ADD_VARIABLE_MODE', {
-      collection: collection!.id,
-      name: 'Dark',
-    }).created
-    const value = { r: 0, g: 0, b: 1, a: 1 }
-    engine.runCommand('SET_VARIABLE_VALUE', { variable: variable!.id, mode, value })
-  })
-  await select()
-  await page.click('[aria-label="Apply variable mode"]')
-  await page.locator('[role=menuitem]').first().hover()
-  await page.click('[role^=menuitem]:has-text("Dark")')
+  await showDark(page, { r: 0, g: 0, b: 1, a: 1 })
   expect(await pixel(editor, 250, 50)).toEqual([0, 0, 255])
   expect(await page.locator('[data-mode-row]').count()).toBe(1)
   await select(second!)

@@ -47,3 +47,31 @@ export const read = (page: Frame, ref: string) =>
 
 /** How many steps back the document goes. */
 export const undo = (page: Frame) => page.evaluate(() => window.__quorixEditor!.engine.undo())
+
+/** Red, green and blue of the painted page at points of the document. */
+export const colorsAt = (page: Frame, ...points: [x: number, y: number][]): Promise<number[][]> =>
+  page.evaluate((list) => {
+    const { engine } = window.__quorixEditor!
+    return list.map(([x, y]) => {
+      const seen = engine.renderRegionPixels({ x, y, w: 1, h: 1, width: 1, height: 1 })
+      return [...(seen?.pixels ?? [])].slice(0, 3)
+    })
+  }, points)
+
+/** Gives the first variable another colour in a new mode "Dark", and shows the page in it. */
+export async function showDark(page: Frame, color: { r: number; g: number; b: number; a: number }) {
+  await page.evaluate((value) => {
+    const { engine, variables } = window.__quorixEditor!
+    const [collection] = variables.get().collections
+    const [variable] = variables.get().variables
+    const [mode] = engine.runCommand('ADD_VARIABLE_MODE', {
+      collection: collection!.id,
+      name: 'Dark',
+    }).created
+    engine.runCommand('SET_VARIABLE_VALUE', { variable: variable!.id, mode, value })
+    engine.setSelection([])
+  }, color)
+  await page.click('[aria-label="Apply variable mode"]')
+  await page.locator('[role=menuitem]').first().hover()
+  await page.click('[role^=menuitem]:has-text("Dark")')
+}
