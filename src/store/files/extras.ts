@@ -36,11 +36,7 @@ export class FileExtras {
       actor.head.state.thumbnail.seq = actor.head.lastSeq
       actor.head.stateDirty = true
     })
-    await workspace.queue.run(() => {
-      const version = (workspace.getMeta(fileKey).thumbnail?.version ?? 0) + 1
-      const { width = own.width, height = own.height } = size ?? {}
-      return workspace.patchFile(fileKey, { thumbnail: { version, width, height } })
-    })
+    await workspace.queue.run(() => workspace.countThumbnail(fileKey, own, size))
   }
 
   async setUiState(fileKey: string, patch: Partial<FileUi>): Promise<void> {

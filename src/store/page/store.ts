@@ -255,11 +255,7 @@ export class MemoryStore implements ServedStore {
     const own = checkThumbnail(png)
     this.ws.getMeta(fileKey)
     writeRecord(this.storage, KEYS.thumbnail(fileKey), { bytes: png, mime: 'image/png' } satisfies Picture)
-    await this.keep(() => {
-      const version = (this.ws.getMeta(fileKey).thumbnail?.version ?? 0) + 1
-      const { width = own.width, height = own.height } = size ?? {}
-      return this.ws.patchFile(fileKey, { thumbnail: { version, width, height } })
-    })
+    await this.keep(() => this.ws.countThumbnail(fileKey, own, size))
     this.thumbnails.emit(fileKey)
   }
 

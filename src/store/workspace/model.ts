@@ -217,6 +217,17 @@ export class WorkspaceModel {
     return structuredClone(next)
   }
 
+  /** Notes a saved thumbnail, in the size given or else the picture's own. It counts up with each save. */
+  countThumbnail(
+    fileKey: string,
+    own: { width: number; height: number },
+    size: { width?: number; height?: number },
+  ): Promise<FileMeta> {
+    const version = (this.getMeta(fileKey).thumbnail?.version ?? 0) + 1
+    const { width = own.width, height = own.height } = size ?? {}
+    return this.patchFile(fileKey, { thumbnail: { version, width, height } })
+  }
+
   async renameFile(fileKey: string, name: string): Promise<FileMeta> {
     const checked = checkName(name, 'file')
     const meta = this.getMeta(fileKey)
