@@ -24,7 +24,8 @@ export function thumbnailFrame(ed: EditorController): string | null {
   const children = engine.readNode(first.guid, { fields: [], childIds: true })?.childIds ?? []
   const chosen = thumbnailNode(ed)
   // the empty cover of a new file says less than what was drawn since
-  const cover = chosen === UNTOUCHED_COVER && !engine.readNode(chosen, { fields: [], childIds: true })?.childIds?.length
+  const cover =
+    chosen === UNTOUCHED_COVER && !engine.readNode(chosen, { fields: [], childIds: true })?.childIds?.length
   if (chosen && !(cover && children.length > 0)) return chosen
   // usually one of the first: pages hold thousands
   const stands = children.find((ref) => {
