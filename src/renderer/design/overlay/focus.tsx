@@ -53,7 +53,8 @@ export function useFocusScope(
     // a field that gives its focus up leaves it to nobody, and the next key would miss the container
     const onFocusOut = (event: FocusEvent) => {
       if (event.relatedTarget) return
-      setTimeout(() => {
+      // within this task: the next key may already be waiting
+      queueMicrotask(() => {
         if (element.isConnected && doc.activeElement === doc.body) element.focus({ preventScroll: true })
       })
     }
