@@ -57,6 +57,11 @@ export interface Hooks {
     /** Copied from this very document. */
     same: boolean,
   ): ReadonlyMap<string, GUID>
+  /**
+   * What a copy in `home` is that isn't a node like its source: an instance of a component. Null: the same with all
+   * below it.
+   */
+  copyAs(node: Node, home: Node | null): Partial<NodeChange> | null
   /** Nodes were copied: keep or drop layer keys, give assets their own. */
   copied(write: Write, copies: ReadonlyMap<Node, Node>): void
   /** The effective record in schema form, with the box after layout. */
@@ -193,6 +198,7 @@ export const hooks: Hooks = {
   remove: () => false,
   assets: () => [],
   pasteAssets: () => new Map(),
+  copyAs: () => null,
   copied() {},
   record(layer) {
     const { rec } = layer.node

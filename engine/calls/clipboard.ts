@@ -12,12 +12,13 @@ import {
 import { boundsOf, IDENTITY, invert, moved, multiply, overlaps, translation, union } from '../doc/matrix.ts'
 import { encodeNodes } from '../doc/message.ts'
 import { byPosition, chain, type DocNode } from '../doc/node.ts'
-import { mapGuids } from '../doc/walk.ts'
+import { mapCopied } from '../doc/walk.ts'
 import { hooks } from '../hooks.ts'
 import { freeView } from '../input/camera.ts'
-import type { EngineInstance } from '../instance.ts'
+import { type EngineInstance, Refused } from '../instance.ts'
 import type { Box, Matrix, Vector } from '../layer.ts'
 import { placeKeys } from '../steps/keys.ts'
+import type { DocWrite } from '../steps/write.ts'
 import { layerBox } from './reads.ts'
 import type { Calls } from './table.ts'
 import { holdsLayers } from './writes.ts'
@@ -121,27 +122,39 @@ function paste(it: EngineInstance, message: Message, inPlace: boolean): number {
         .filter((change) => !change.parentIndex || !inMessage.has(keyOf(change.parentIndex.guid)))
         .map(({ guid }) => keyOf(guid!))
   if (!tops.length) return 0
+  const same = !!message.pasteFileKey && message.pasteFileKey === it.fileKey
 
-  return it.steps.run('Paste', (write) => {
+  const putIn = (write: DocWrite) => {
     const { doc } = it
-    const guids = new Map<string, GUID>(layers.map(({ guid }) => [keyOf(guid!), doc.newGuid()]))
-    for (const [old, own] of hooks.pasteAssets(
-      write,
-      assets,
-      message,
-      !!message.pasteFileKey && message.pasteFileKey === it.fileKey,
-    ))
-      guids.set(old, own)
-    const { parent, index } = targetOf(it)
+    const sources = same ? tops.flatMap((key) => doc.node(key) ?? []) : []
+    const { parent, index } = targetOf(it, sources)
+    if (hooks.closesCircle(sources, parent)) it.refuse({ code: 'circular', name: parent.get('name') })
+    const others = same ? instancesFor(it, layers, tops, parent) : new Map<string, Partial<NodeChange>>()
+    const inInstance = (change: NodeChange): boolean => {
+      let up = byKey.get(change.parentIndex ? keyOf(change.parentIndex.guid) : '')
+      for (let depth = 0; up && depth < 1000; depth++) {
+        if (others.has(keyOf(up.guid!))) return true
+        up = byKey.get(up.parentIndex ? keyOf(up.parentIndex.guid) : '')
+      }
+      return false
+    }
+    const pasted = others.size ? layers.filter((change) => !inInstance(change)) : layers
+    const guids = new Map<string, GUID>()
+    const instances = new Map<string, GUID>()
+    for (const change of pasted)
+      (others.has(keyOf(change.guid!)) ? instances : guids).set(keyOf(change.guid!), doc.newGuid())
+    for (const [old, own] of hooks.pasteAssets(write, assets, message, same)) guids.set(old, own)
     const places = placeKeys(doc, parent.nodes, index, tops.length)
     const pool = BlobPool.of((message.blobs ?? []).map(({ bytes }) => bytes ?? new Uint8Array()))
     const blobIndex = (old: number) => doc.addBlob(pool.get(old) ?? new Uint8Array())
     const made: DocNode[] = []
     doc.batch(() => {
-      for (const change of layers) {
-        const rec: Record<string, unknown> = {
-          ...mapGuids(rebaseBlobIndices(MODEL, change, blobIndex), guids),
-        }
+      for (const change of pasted) {
+        const other = others.get(keyOf(change.guid!))
+        const from = other
+          ? { ...other, guid: instances.get(keyOf(change.guid!))!, parentIndex: change.parentIndex }
+          : rebaseBlobIndices(MODEL, change, blobIndex)
+        const rec: Record<string, unknown> = { ...mapCopied(from, guids, instances) }
         for (const field of ['phase', 'clearedFields', 'derivedTextData', 'derivedSymbolData'])
           delete rec[field]
         const top = tops.indexOf(keyOf(change.guid!))
@@ -165,16 +178,53 @@ function paste(it: EngineInstance, message: Message, inPlace: boolean): number {
     }
     it.select(nodes.map((node) => node.key))
     return nodes.length
-  })
+  }
+  try {
+    return it.steps.run('Paste', putIn)
+  } catch (error) {
+    if (!(error instanceof Refused)) throw error
+    it.raise({ type: 'REFUSED', ...error.refusal })
+    return 0
+  }
+}
+
+/** The instances that come in place of copied components, as long as those still lie in this document. */
+function instancesFor(
+  it: EngineInstance,
+  layers: readonly NodeChange[],
+  tops: readonly string[],
+  parent: DocNode,
+): Map<string, Partial<NodeChange>> {
+  const sets = new Set(layers.filter((change) => change.isStateGroup).map(({ guid }) => keyOf(guid!)))
+  const instances = new Map<string, Partial<NodeChange>>()
+  for (const { type, guid, parentIndex, transform } of layers) {
+    const main = type === 'SYMBOL' && it.doc.node(guid)
+    if (!main || !main.page || main.page.rec.internalOnly || main.rec.isSoftDeleted) continue
+    const top = tops.includes(main.key)
+    // a set is copied with its variants
+    if (!top && parentIndex && sets.has(keyOf(parentIndex.guid))) continue
+    const fields = hooks.copyAs(main, top ? parent : null)
+    if (fields) instances.set(main.key, { ...fields, transform })
+  }
+  return instances
 }
 
 /** Into the one selected container, else in front of the selection, else onto the page. */
-function targetOf(it: EngineInstance): { parent: DocNode; index: number } {
+function targetOf(it: EngineInstance, sources: readonly DocNode[]): { parent: DocNode; index: number } {
   const [first] = it.selected
   const slot = first?.holder && it.selection.length === 1 && (hooks.slotContent(it, first) as DocNode | null)
   if (slot) return { parent: slot, index: slot.nodes.length }
   const node = first && !first.holder ? (first.node as DocNode) : null
-  if (node && it.selection.length === 1 && holdsLayers(node) && !node.rec.resizeToFit && canMoveInto(node))
+  // neither a component nor a set can take its own copy, and after copying it is still selected
+  const isOwn = !!node && (node.type === 'SYMBOL' || node.rec.isStateGroup) && sources.includes(node)
+  if (
+    node &&
+    !isOwn &&
+    it.selection.length === 1 &&
+    holdsLayers(node) &&
+    !node.rec.resizeToFit &&
+    canMoveInto(node)
+  )
     return { parent: node, index: node.nodes.length }
   const parent = node?.parent && canMoveInto(node.parent) ? node.parent : it.page!
   return {

@@ -143,7 +143,8 @@ function duplicate(it: EngineInstance, _args: unknown, refs: readonly string[]):
   const copies = nodes.map((node) => {
     const [copy] = write.copy([node], node.parent!, node.parent!.nodes.indexOf(node) + 1)
     const fields: Partial<NodeChange> = {}
-    if (it.view.renameDuplicatedLayers) fields.name = copyName(node.get('name'))
+    // an instance goes by its component's name
+    if (it.view.renameDuplicatedLayers && copy!.type !== 'INSTANCE') fields.name = copyName(node.get('name'))
     if (dx || dy) {
       const onPage = multiply(translation(dx, dy), it.doc.pageMatrix(node))
       const parent = node.parent!

@@ -21,6 +21,7 @@ import { instanceCommands } from './commands/instances.ts'
 import { navigateCommands } from './commands/navigate.ts'
 import { propertyCommands } from './commands/properties.ts'
 import { slotCommands } from './commands/slots.ts'
+import { copyAs } from './copies.ts'
 import { componentInfo } from './info.ts'
 import { InnerLayer, readInside, resolve, sublayers } from './inner.ts'
 import { closesCircle, expansionOf, overlay, paintedAs, recordOf } from './instances.ts'
@@ -45,6 +46,7 @@ export function installComponents(hooks: Hooks) {
   hooks.preview = preview
   hooks.slotContent = (it, layer) => slotTarget(it as EngineInstance, layer)
   hooks.closesCircle = closesCircle
+  hooks.copyAs = copyAs
   hooks.copied = copied
   hooks.remove = remove
   hooks.assets = assetClosure

@@ -73,7 +73,7 @@ export function closesCircle(nodes: readonly Node[], parent: Node): boolean {
   if (!around) return false
   const shows = (node: DocNode): boolean => {
     const main = node.rec.type === 'INSTANCE' ? expansionOf(node).content?.main : null
-    return main?.node === around || !!main?.holds.has(around) || node.nodes.some(shows)
+    return node === around || main?.node === around || !!main?.holds.has(around) || node.nodes.some(shows)
   }
   return (nodes as readonly DocNode[]).some(shows)
 }

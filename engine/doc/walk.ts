@@ -10,6 +10,21 @@ export function mapGuids(rec: NodeChange, map: ReadonlyMap<string, GUID>): NodeC
   }) as NodeChange
 }
 
+/**
+ * A copied record with new GUIDs. Where instances came in place of components, what shows a component goes on
+ * showing it, and interactions lead to the instance.
+ */
+export function mapCopied(
+  rec: NodeChange,
+  guids: ReadonlyMap<string, GUID>,
+  instances: ReadonlyMap<string, GUID>,
+): NodeChange {
+  const mapped = mapGuids(rec, guids)
+  const { prototypeInteractions } = mapped
+  if (!instances.size || !prototypeInteractions) return mapped
+  return { ...mapped, ...mapGuids({ prototypeInteractions }, instances) }
+}
+
 /** What a caller handed in doesn't fit the schema. */
 export class Misfit extends Error {}
 

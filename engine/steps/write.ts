@@ -1,7 +1,7 @@
 import type { Doc } from '../doc/doc.ts'
 import { invert, multiply } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
-import { checkedFields, mapGuids } from '../doc/walk.ts'
+import { checkedFields, mapCopied } from '../doc/walk.ts'
 import type { Status } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { Write } from '../kernel.ts'
@@ -62,20 +62,28 @@ export class DocWrite implements Write {
   copy(nodes: readonly Node[], parent: Node, index = Number.POSITIVE_INFINITY): DocNode[] {
     hooks.beforeWrite(this, parent, null, false)
     const guids = new Map<string, GUID>()
-    const sources: DocNode[] = []
-    const collect = (node: DocNode) => {
+    const instances = new Map<string, GUID>()
+    const sources = new Map<DocNode, Partial<NodeChange> | null>()
+    const collect = (node: DocNode, home: Node) => {
+      const other = hooks.copyAs(node, home)
+      sources.set(node, other)
+      if (other) {
+        instances.set(node.key, this.doc.newGuid())
+        return
+      }
       guids.set(node.key, this.doc.newGuid())
-      sources.push(node)
-      for (const child of node.nodes) collect(child)
-      for (const child of node.motion) collect(child)
+      for (const child of node.nodes) collect(child, node)
+      for (const child of node.motion) collect(child, node)
     }
-    for (const node of nodes) collect(node as DocNode)
+    for (const node of nodes) collect(node as DocNode, parent)
     const keys = placeKeys(this.doc, (parent as DocNode).nodes, index, nodes.length)
     const tops = new Map(nodes.map((node, i) => [node as DocNode, keys[i]!]))
     const made = new Map<DocNode, DocNode>()
     this.doc.batch(() => {
-      for (const source of sources) {
-        const rec = { ...mapGuids(source.rec, guids) } as NodeChange
+      for (const [source, other] of sources) {
+        const { parentIndex } = source.rec
+        const from = other ? { ...other, guid: instances.get(source.key)!, parentIndex } : source.rec
+        const rec = { ...mapCopied(from, guids, instances) } as NodeChange
         rec.layerKey = undefined
         const key = tops.get(source)
         if (key !== undefined) rec.parentIndex = { guid: parent.guid, position: key }

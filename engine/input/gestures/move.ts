@@ -93,7 +93,6 @@ export class Moving implements Gesture {
     this.#slot = null
     this.#snap.aim(target)
     for (const [i, start] of this.#moved.entries()) {
-      const node = nodes[i]!
       const { parent, group } = start
       const inGroup =
         group &&
@@ -102,13 +101,10 @@ export class Moving implements Gesture {
         p.page.x <= group.x + group.width &&
         p.page.y <= group.y + group.height
       const home = !target || inGroup || target === parent ? parent : target
-      if (node.parent !== home)
-        // a copy comes right in front of its original
-        this.#write.move(
-          node,
-          home,
-          home === parent ? start.index + (this.#copies ? 1 : 0) : Number.POSITIVE_INFINITY,
-        )
+      // a copy comes right in front of its original
+      const index = home === parent ? start.index + (this.#copies ? 1 : 0) : Number.POSITIVE_INFINITY
+      const node = this.#nodeFor(i, home, index)
+      if (node.parent !== home) this.#write.move(node, home, index)
       const flows = isFlow(home) && start.positioning !== 'ABSOLUTE'
       // out of the flow while it hangs on the pointer; the others close up
       const positioning = flows ? 'ABSOLUTE' : start.positioning
@@ -148,8 +144,25 @@ export class Moving implements Gesture {
     const target = (found?.holder ? null : found) as DocNode | null
     if (!target) return null
     let refused = this.#refused.get(target)
-    if (refused === undefined) this.#refused.set(target, (refused = hooks.closesCircle(this.#nodes, target)))
+    if (refused === undefined) {
+      // copies of components show these
+      const sources = this.#moved.map(({ source }) => source)
+      this.#refused.set(target, (refused = hooks.closesCircle(sources, target)))
+    }
     return refused ? null : target
+  }
+
+  /** A copied variant is a new one in its set and an instance outside. */
+  #nodeFor(i: number, home: DocNode, index: number): DocNode {
+    const node = this.#nodes[i]!
+    const { source } = this.#moved[i]!
+    if (!this.#copies || source.type !== 'SYMBOL' || !hooks.copyAs(source, home) === (node.type === 'SYMBOL'))
+      return node
+    const [copy] = this.#write.copy([source], home, index)
+    this.#write.remove(node)
+    this.#copies[i] = copy!
+    this.it.select(this.#copies.map(({ key }) => key))
+    return copy!
   }
 
   #leaveSlot() {
@@ -180,7 +193,8 @@ export class Moving implements Gesture {
         ({ source, parent }) => this.#write.copy([source], parent, parent.nodes.indexOf(source) + 1)[0]!,
       )
       if (it.view.renameDuplicatedLayers)
-        for (const copy of this.#copies) this.#write.set(copy, { name: copyName(copy.rec.name) })
+        for (const copy of this.#copies)
+          if (copy.type !== 'INSTANCE') this.#write.set(copy, { name: copyName(copy.rec.name) })
       it.select(this.#copies.map((node) => node.key))
     } else {
       for (const copy of this.#copies!) this.#write.remove(copy)

@@ -1,0 +1,32 @@
+import type { DocNode } from '../doc/node.ts'
+import { checkedFields } from '../doc/walk.ts'
+import type { Node } from '../kernel.ts'
+import type { NodeChange } from '../layer.ts'
+import { instanceFields } from './commands/instances.ts'
+import { isSet } from './mains.ts'
+
+/** Where a layer stands among others, which no component decides for its instances. */
+const PLACE_FIELDS = [
+  'transform',
+  'visible',
+  'locked',
+  'mask',
+  'maskType',
+  'horizontalConstraint',
+  'verticalConstraint',
+  'stackChildPrimaryGrow',
+  'stackChildAlignSelf',
+  'stackPositioning',
+  'gridRowAnchor',
+  'gridColumnAnchor',
+  'gridRowSpan',
+  'gridColumnSpan',
+] as const satisfies readonly (keyof NodeChange)[]
+
+/** A copied component would be a second one that nothing shows: the copy is an instance, but a new variant in its set. */
+export function copyAs(node: Node, home: Node | null): Partial<NodeChange> | null {
+  const main = node as DocNode
+  if (main.rec.type !== 'SYMBOL' || (home === main.parent && isSet(main.parent))) return null
+  const place = Object.fromEntries(PLACE_FIELDS.map((field) => [field, main.rec[field]]))
+  return checkedFields({ ...place, ...instanceFields(main) }) as Partial<NodeChange>
+}
