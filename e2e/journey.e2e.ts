@@ -92,13 +92,14 @@ test('a landing page, from the first start to the closed file that opens as it w
   expect(await node(button!.guid)).toMatchObject({ stackHorizontalPadding: 10, stackVerticalPadding: 10 })
   await keyboard.press('Control+Alt+K')
   expect((await node(button!.guid))?.type).toBe('SYMBOL')
-  const [instance] = await page.evaluate(
-    (main) => window.__quorixEditor!.engine.runCommand('INSERT_INSTANCE', { main, x: 500, y: 300 }).created,
-    button!.guid,
-  )
+  // a copy of it is an instance
+  await keyboard.press('Control+D')
+  await field('X-position', '500')
+  const instance = (await selected(editor))[0]!.guid
+  expect(await node(instance)).toMatchObject({ type: 'INSTANCE', symbolData: { symbolID: button!.guid } })
   const shown = await page.evaluate(
     (ref) => window.__quorixEditor!.engine.readNodes([ref], { subtree: true }).map(({ guid }) => guid),
-    instance!,
+    instance,
   )
   expect(shown).toHaveLength(2)
 
@@ -131,7 +132,7 @@ test('a landing page, from the first start to the closed file that opens as it w
   await page.click('[aria-label="Create color variable"]')
   await page.locator('[data-ds="Popover"] [aria-label="Close"]').click()
   await showDark(page, { r: 0, g: 1, b: 0, a: 1 })
-  const { transform, size } = (await node(instance!))!
+  const { transform, size } = (await node(instance))!
   const inside: [number, number] = [(transform?.m02 ?? 0) + 5, (transform?.m12 ?? 0) + (size?.y ?? 0) / 2]
   await expect.poll(() => colors(editor, inside)).toEqual(['0,255,0'])
 
