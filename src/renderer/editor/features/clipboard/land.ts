@@ -38,11 +38,18 @@ function replace(ed: EditorController, message: Message, selection: readonly str
       const parent = ed.store.readNode(ref)?.parentIndex?.guid
       const box = pageBounds(ed, [ref])
       if (!parent || !box) continue
-      engine.setSelection([])
+      // a variant stays one only where it is pasted into its set
+      engine.setSelection(engine.readNode(parent)?.isStateGroup ? [parent] : [])
       if (at(ed, message, box) === 0) continue
       const copies = engine.getSelection().refs
       const siblings = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
-      engine.moveNodes(copies, parent, siblings.filter((id) => !copies.includes(id)).indexOf(ref))
+      const index = siblings.filter((id) => !copies.includes(id)).indexOf(ref)
+      // a component's instance can't go into it: what was there stays
+      if (engine.moveNodes(copies, parent, index) === 0) {
+        engine.setSelection(copies)
+        engine.command('DELETE')
+        continue
+      }
       engine.setSelection([ref])
       engine.command('DELETE')
       made.push(...copies)
