@@ -51,8 +51,8 @@ export function codecModule(definitions: SchemaDefinition[]): string {
     '// Written by scripts/generate-schema.ts from schema/document. Change that file instead.',
     "import { ByteBuffer } from './buffer.ts'",
     "import { invalidEnum, invalidMessage, missing } from './codec-errors.ts'",
-    "import { emptyList, FieldPlaces, holdAnyNumber, namesOf, numbersOf, plainObjects, writeSorted } from './codec-parts.ts'",
-    "import { knownGuid, readRepeated } from './repeated.ts'",
+    "import { emptyList, FieldPlaces, holdAnyNumber, namesOf, nodeWithId, numbersOf, plainObjects, writeSorted } from './codec-parts.ts'",
+    "import { readKnownGuid, readRepeated } from './repeated.ts'",
     "import type * as T from './types.generated.ts'",
     '',
     ...enums.flatMap((d) => enumTable(d)),
@@ -106,7 +106,7 @@ function reader(definition: SchemaDefinition, context: Context): string {
     ? `if (id > ${last}) invalidMessage(b, '${name}')\n        b.readByte() // retired`
     : `invalidMessage(b, '${name}')`
   return `${roomyRecord(name)}function read${name}(b: ByteBuffer): T.${name} {
-${enter}  const r: T.${name} = ${COMMON_FIELDS[name] ? `new ${name}Record(false)` : '{}'}
+${enter}  const r: T.${name} = ${emptyRecord(name)}
   for (;;) {
     const id = b.readUint()
     switch (id) {
@@ -118,6 +118,13 @@ ${cases.join('\n')}
     }
   }
 }`
+}
+
+function emptyRecord(name: string): string {
+  if (!COMMON_FIELDS[name]) return '{}'
+  const roomy = `new ${name}Record(false)`
+  // nearly every node begins with its id, field 1
+  return name === 'NodeChange' ? `b.nextIs(1) ? nodeWithId(readKnownGuid(b)) : ${roomy}` : roomy
 }
 
 /**
@@ -136,7 +143,7 @@ function roomyRecord(name: string): string {
 
 function structReader({ name, fields }: SchemaDefinition, context: Context): string {
   const read = (f: SchemaField) =>
-    name === 'ParentIndex' && f.name === 'guid' ? 'knownGuid(b, readGUID(b))' : readOne(f, context)
+    name === 'ParentIndex' && f.name === 'guid' ? 'readKnownGuid(b)' : readOne(f, context)
   const lines = fields.map((f) => `    ${f.name}: ${read(f)}${context.enums.has(f.type!) ? '!' : ''},`)
   const warm = fields.some((f) => f.type === 'float')
     ? `\nholdAnyNumber({ ${fields.map((f) => `${f.name}: ''`).join(', ')} })`
@@ -154,7 +161,7 @@ function readInto(field: SchemaField, owner: string, context: Context): string {
   if (context.enums.has(type!)) {
     return `{ const v = ${readOne(field, context)}; if (v !== undefined) r.${name} = v; break }`
   }
-  if (owner === 'NodeChange' && name === 'guid') return 'r.guid = knownGuid(b, readGUID(b)); break'
+  if (owner === 'NodeChange' && name === 'guid') return 'r.guid = readKnownGuid(b); break'
   return `r.${name} = ${readOne(field, context)}; break`
 }
 

@@ -61,6 +61,13 @@ export class ByteBuffer {
     return this.data[this.position++]
   }
 
+  /** Whether this byte comes next, which is then read. */
+  nextIs(byte: number): boolean {
+    if (this.position >= this.length || this.data[this.position] !== byte) return false
+    this.position++
+    return true
+  }
+
   readBool(): boolean {
     return this.readByte() !== 0
   }

@@ -1,5 +1,6 @@
 // What the generated codec leans on.
 import type { ByteBuffer } from './buffer.ts'
+import type { GUID, NodeChange } from './types.generated.ts'
 
 /** The names of an enumeration by number; a number without a name gives nothing. */
 export function namesOf<Name extends string>(table: object): (Name | undefined)[] {
@@ -72,4 +73,17 @@ export function plainObjects(fields: (this: Record<string, number>, fill: boolea
   const type = fields as unknown as new (fill: boolean) => object
   for (let i = 0; i < WATCHED; i++) holdAnyNumber(new type(true))
   return type
+}
+
+/** Not a literal type, or the compiler would complain of the repetition below. */
+const AGAIN: string = 'guid'
+
+/**
+ * A node that holds its id, with room for 16 fields: V8 makes room for every name in a literal, repeated ones
+ * too. Unlike what a constructor makes, objects of a literal are soon put where long-lived ones belong, which
+ * spares copying each node of a large document there.
+ */
+export function nodeWithId(guid: GUID): NodeChange {
+  // biome-ignore format: one line says it
+  return { guid, [AGAIN]: guid, [AGAIN]: guid, [AGAIN]: guid, [AGAIN]: guid, [AGAIN]: guid, [AGAIN]: guid, [AGAIN]: guid, [AGAIN]: guid, [AGAIN]: guid, [AGAIN]: guid, [AGAIN]: guid, [AGAIN]: guid, [AGAIN]: guid, [AGAIN]: guid, [AGAIN]: guid }
 }

@@ -1,8 +1,8 @@
 // Written by scripts/generate-schema.ts from schema/document. Change that file instead.
 import { ByteBuffer } from './buffer.ts'
 import { invalidEnum, invalidMessage, missing } from './codec-errors.ts'
-import { emptyList, FieldPlaces, holdAnyNumber, namesOf, numbersOf, plainObjects, writeSorted } from './codec-parts.ts'
-import { knownGuid, readRepeated } from './repeated.ts'
+import { emptyList, FieldPlaces, holdAnyNumber, namesOf, nodeWithId, numbersOf, plainObjects, writeSorted } from './codec-parts.ts'
+import { readKnownGuid, readRepeated } from './repeated.ts'
 import type * as T from './types.generated.ts'
 
 export const MessageType = { NODE_CHANGES: 1, 1: 'NODE_CHANGES', STYLE: 5, 5: 'STYLE' } as const
@@ -514,7 +514,7 @@ export function decodeGUID(source: Uint8Array | ByteBuffer): T.GUID {
 
 function readParentIndex(b: ByteBuffer): T.ParentIndex {
   return {
-    guid: knownGuid(b, readGUID(b)),
+    guid: readKnownGuid(b),
     position: b.readString(),
   }
 }
@@ -768,7 +768,7 @@ const NodeChangeRecord = plainObjects(function (this: Record<string, number>, fi
 })
 function readNodeChange(b: ByteBuffer): T.NodeChange {
   b.enter()
-  const r: T.NodeChange = new NodeChangeRecord(false)
+  const r: T.NodeChange = b.nextIs(1) ? nodeWithId(readKnownGuid(b)) : new NodeChangeRecord(false)
   for (;;) {
     const id = b.readUint()
     switch (id) {
@@ -776,7 +776,7 @@ function readNodeChange(b: ByteBuffer): T.NodeChange {
         b.leave()
         return r
       case 1:
-        r.guid = knownGuid(b, readGUID(b)); break
+        r.guid = readKnownGuid(b); break
       case 2:
         { const v = NodePhase_names[b.readUint()]; if (v !== undefined) r.phase = v; break }
       case 3:

@@ -41,17 +41,20 @@ export function readRepeated<T>(b: ByteBuffer, read: (b: ByteBuffer) => T): T {
 
 const RECENT_GUIDS = 1024
 
-/** The same object for a node and for the places of its children, which name it again and again. */
-export function knownGuid(b: ByteBuffer, guid: GUID): GUID {
-  if (b.length < LEAST_LENGTH) return guid
+/** Reads a node's id: the same object for the node and the places of its children, which name it again and again. */
+export function readKnownGuid(b: ByteBuffer): GUID {
+  const sessionID = b.readUint()
+  const localID = b.readUint()
+  if (b.length < LEAST_LENGTH) return { sessionID, localID }
   const recent = (b.guids ??= new Array(RECENT_GUIDS * 2).fill(undefined)) as (GUID | undefined)[]
-  const slot = guid.localID & (RECENT_GUIDS - 1)
+  const slot = localID & (RECENT_GUIDS - 1)
   const known = recent[slot]
-  if (known !== undefined && known.localID === guid.localID && known.sessionID === guid.sessionID) {
+  if (known !== undefined && known.localID === localID && known.sessionID === sessionID) {
     // freezing takes longer than reading: the second half of the list says what is frozen already
     if (recent[slot + RECENT_GUIDS] !== known) recent[slot + RECENT_GUIDS] = Object.freeze(known)
     return known
   }
+  const guid = { sessionID, localID }
   recent[slot] = guid
   return guid
 }
