@@ -105,7 +105,9 @@ export async function captureThumbnail(
   const scale = frame ? Math.max(SIZE.width / width, SIZE.height / height) : 1
   const [w, h] = [width * scale, height * scale]
   context.imageSmoothingQuality = 'high'
-  context.drawImage(bitmap, Math.round((SIZE.width - w) / 2), Math.round((SIZE.height - h) / 2), w, h)
+  // a tall design is known by its head
+  const top = frame ? 0 : Math.round((SIZE.height - h) / 2)
+  context.drawImage(bitmap, Math.round((SIZE.width - w) / 2), top, w, h)
   bitmap.close()
   const blob = await canvas.convertToBlob({ type: 'image/png' })
   return { png: new Uint8Array(await blob.arrayBuffer()), ...SIZE }
