@@ -127,7 +127,9 @@ function paste(it: EngineInstance, message: Message, inPlace: boolean): number {
   const putIn = (write: DocWrite) => {
     const { doc } = it
     const sources = same ? tops.flatMap((key) => doc.node(key) ?? []) : []
-    const { parent, index } = targetOf(it, sources)
+    const last = lastPaste.get(it)
+    const again = last && last.id === message.pasteID ? last.keys.flatMap((key) => doc.node(key) ?? []) : []
+    const { parent, index } = targetOf(it, [...sources, ...again])
     if (hooks.closesCircle(sources, parent)) it.refuse({ code: 'circular', name: parent.get('name') })
     const others = same ? instancesFor(it, layers, tops, parent) : new Map<string, Partial<NodeChange>>()
     const inInstance = (change: NodeChange): boolean => {
@@ -176,7 +178,9 @@ function paste(it: EngineInstance, message: Message, inPlace: boolean): number {
       const placed = multiply(translation(by.x, by.y), matrix)
       write.set(node, { transform: space ? multiply(space, placed) : placed })
     }
-    it.select(nodes.map((node) => node.key))
+    const keys = nodes.map((node) => node.key)
+    if (message.pasteID != null) lastPaste.set(it, { id: message.pasteID, keys })
+    it.select(keys)
     return nodes.length
   }
   try {
@@ -209,17 +213,21 @@ function instancesFor(
   return instances
 }
 
-/** Into the one selected container, else in front of the selection, else onto the page. */
-function targetOf(it: EngineInstance, sources: readonly DocNode[]): { parent: DocNode; index: number } {
+/** What the last paste brought: pasting the same copy again must not nest it in itself. */
+const lastPaste = new WeakMap<EngineInstance, { id: number; keys: readonly string[] }>()
+
+/**
+ * Into the one selected container, else in front of the selection, else onto the page. `own` are the copied layers
+ * and what they were pasted as: after copying or pasting a frame it is still selected, and takes no copy of itself.
+ */
+function targetOf(it: EngineInstance, own: readonly DocNode[]): { parent: DocNode; index: number } {
   const [first] = it.selected
   const slot = first?.holder && it.selection.length === 1 && (hooks.slotContent(it, first) as DocNode | null)
   if (slot) return { parent: slot, index: slot.nodes.length }
   const node = first && !first.holder ? (first.node as DocNode) : null
-  // neither a component nor a set can take its own copy, and after copying it is still selected
-  const isOwn = !!node && (node.type === 'SYMBOL' || node.rec.isStateGroup) && sources.includes(node)
   if (
     node &&
-    !isOwn &&
+    !own.includes(node) &&
     it.selection.length === 1 &&
     holdsLayers(node) &&
     !node.rec.resizeToFit &&

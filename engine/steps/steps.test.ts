@@ -317,6 +317,23 @@ test('undo survives closing the document, with what it removed and the bytes it 
   )
 })
 
+test('a frame pasted while it is still selected lies beside itself each time; other layers go into it', () => {
+  const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { type: 'FRAME' }), layer('1:2', '0:1', '"')))
+  engine.setFileKey('own')
+  const parentsAfterPaste = (bytes: Uint8Array) => {
+    engine.pasteKiwi(bytes)
+    return engine.readNodes(engine.getSelection().refs).map((node) => node.parentIndex?.guid)
+  }
+  engine.setSelection(['1:1'])
+  const frame = engine.encodeSelectionKiwi()!
+  expect(parentsAfterPaste(frame)).toEqual(['0:1'])
+  expect(parentsAfterPaste(frame)).toEqual(['0:1'])
+  engine.setSelection(['1:2'])
+  const other = engine.encodeSelectionKiwi()!
+  engine.setSelection(['1:1'])
+  expect(parentsAfterPaste(other)).toEqual(['1:1'])
+})
+
 test('pasted layers get ids of their own, keep what points inside them, and land where they were', () => {
   const engine = testEngine(
     documentOf(
