@@ -1,4 +1,4 @@
-import { DenseBlobs, rebaseBlobIndices } from '../../src/shared/document/index.ts'
+import { DenseBlobs, itemMerger, rebaseBlobIndices } from '../../src/shared/document/index.ts'
 import {
   compareGuids,
   DERIVED,
@@ -46,6 +46,7 @@ export function applyMessage(doc: Doc, message: Message, { whole = false } = {})
     return own
   }
   const removed: DocNode[] = []
+  const merged = itemMerger(message)
   doc.batch(() => {
     for (const change of message.nodeChanges ?? []) {
       if (!change.guid) continue
@@ -58,7 +59,8 @@ export function applyMessage(doc: Doc, message: Message, { whole = false } = {})
       }
       if (!node && change.phase !== 'CREATED') continue
       const rec: Record<string, unknown> = {}
-      const source = message.blobs?.length ? rebaseBlobIndices(MODEL, change, blobIndex) : change
+      const rebased = message.blobs?.length ? rebaseBlobIndices(MODEL, change, blobIndex) : change
+      const source = node ? merged(node.rec, rebased) : rebased
       for (const field in source) {
         if (field === 'phase' || field === 'clearedFields' || (DERIVED.has(field) && !keep)) continue
         const value = source[field as keyof NodeChange]
@@ -68,7 +70,7 @@ export function applyMessage(doc: Doc, message: Message, { whole = false } = {})
         doc.put(rec as NodeChange)
         continue
       }
-      for (const id of change.clearedFields ?? []) {
+      for (const id of source.clearedFields ?? []) {
         const field = fieldById.get(id)
         if (field && !UNCLEARABLE.has(field.name)) rec[field.name] = undefined
       }

@@ -1,8 +1,19 @@
-import { DenseBlobs, isTypeConversion, rebaseBlobIndices } from '../../src/shared/document/index.ts'
-import { type Message, MODEL, type NodeChange, UNCLEARABLE } from '../../src/shared/schema/index.ts'
+import {
+  changedItems,
+  DenseBlobs,
+  isTypeConversion,
+  rebaseBlobIndices,
+  sameValue,
+} from '../../src/shared/document/index.ts'
+import {
+  type ItemChange,
+  type Message,
+  MODEL,
+  type NodeChange,
+  UNCLEARABLE,
+} from '../../src/shared/schema/index.ts'
 import type { Doc, Trace } from '../doc/doc.ts'
 import { chain, type DocNode } from '../doc/node.ts'
-import { sameValue } from '../doc/values.ts'
 import type { NodeTrace } from '../hooks.ts'
 
 /** What a write did to one node, kept for undo. An undefined value stands for an absent field. */
@@ -118,6 +129,7 @@ export function changeMessage(doc: Doc, trace: Trace): Message {
   const rebased = (rec: NodeChange) => rebaseBlobIndices(MODEL, rec, dense.index)
   const removals: { change: NodeChange; depth: number }[] = []
   const rest: { change: NodeChange; depth: number }[] = []
+  const itemChanges: ItemChange[] = []
   const fields = MODEL.def('NodeChange').byName
   for (const [node, notes] of trace) {
     const { guid } = node
@@ -144,6 +156,8 @@ export function changeMessage(doc: Doc, trace: Trace): Message {
       const value = node.rec[field as keyof NodeChange]
       if (value != null) change[field] = value
       else if (!UNCLEARABLE.has(field)) cleared.push(fields.get(field)!.value)
+      const keys = changedItems(field, before[field as keyof NodeChange], value)
+      if (keys) itemChanges.push({ guid, field, keys })
     }
     if (cleared.length) change.clearedFields = cleared.sort((a, b) => a - b)
     rest.push({ change: rebased(change as NodeChange), depth })
@@ -156,6 +170,7 @@ export function changeMessage(doc: Doc, trace: Trace): Message {
     ackID: 0,
     nodeChanges: [...removals, ...rest].map(({ change }) => change),
     blobs: dense.blobs,
+    ...(itemChanges.length > 0 && { itemChanges }),
   }
 }
 

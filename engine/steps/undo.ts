@@ -1,10 +1,9 @@
+import { changedItems, sameValue, withItems } from '../../src/shared/document/index.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import { IDENTITY, moved } from '../doc/matrix.ts'
 import { chain, type DocNode } from '../doc/node.ts'
-import { sameValue } from '../doc/values.ts'
 import { type Edits, hasKeys, type NodeEdit } from './change.ts'
-import { itemsBack } from './items.ts'
 
 /**
  * Takes a step's edits back where they still stand: what somebody else wrote since stays. The caller keeps the
@@ -68,8 +67,8 @@ function standingFields(doc: Doc, node: DocNode, edit: NodeEdit): Record<string,
   for (const field in before) {
     const now = node.rec[field as keyof NodeChange]
     if (!sameValue(now, after[field])) {
-      const items = itemsBack(field, now, after[field], before[field])
-      if (items) fields[field] = items.value
+      const items = standingItems(field, now, after[field], before[field])
+      if (items.length) fields[field] = withItems(field, now, before[field], items)
       continue
     }
     if (field === 'parentIndex' && closesCircle(doc, node, before[field] as NodeChange['parentIndex']))
@@ -77,6 +76,12 @@ function standingFields(doc: Doc, node: DocNode, edit: NodeEdit): Record<string,
     fields[field] = before[field]
   }
   return fields
+}
+
+/** The items of a field that a step changed and nobody else since. */
+function standingItems(field: string, now: unknown, after: unknown, before: unknown): string[] {
+  const theirs = new Set(changedItems(field, after, now))
+  return changedItems(field, before, after)?.filter((key) => !theirs.has(key)) ?? []
 }
 
 /** The group's origin goes back: children that others moved since, or brought, must not jump with it. */

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
-import { decodeMessage, encodeMessage, MODEL, type NodeChange } from '../schema/index.ts'
+import { decodeMessage, encodeMessage, type Message, MODEL, type NodeChange } from '../schema/index.ts'
 import { touchedBy, withoutPending } from './pending.ts'
+import { NodeTable } from './table.ts'
 
 const id = (localID: number) => ({ sessionID: 1, localID })
 const message = (...nodeChanges: NodeChange[]) => ({
@@ -71,4 +72,24 @@ const CASES: [what: string, own: NodeChange[], incoming: NodeChange[], expected:
 
 test.each(CASES)('%s', (_, own, incoming, expected) => {
   expect(left(own, incoming)).toEqual(expected)
+})
+
+test('a whole list from elsewhere leaves the items that wait here, as it will in the store', () => {
+  const given = (n: number, boolValue: boolean) => ({ defID: id(n), value: { boolValue } })
+  const change = (...componentPropAssignments: ReturnType<typeof given>[]) =>
+    message({ guid: id(1), componentPropAssignments })
+  const mine = {
+    ...change(given(7, true), given(8, false)),
+    itemChanges: [{ guid: id(1), field: 'componentPropAssignments', keys: ['1:8'] }],
+  }
+  const theirs = change(given(8, true), given(9, true))
+  const after = (...messages: Message[]) => {
+    const start = { guid: id(1), phase: 'CREATED' as const, componentPropAssignments: [given(7, true)] }
+    const table = NodeTable.fromMessage(message(start))
+    for (const each of messages) table.apply(each)
+    return table.get(id(1))!.componentPropAssignments
+  }
+  const here = after(mine, decodeMessage(withoutPending(encodeMessage(theirs), touchedBy(mine))!))
+  expect(here).toEqual([given(8, false), given(9, true)])
+  expect(after(theirs, mine)).toEqual(here)
 })

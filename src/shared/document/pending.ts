@@ -3,50 +3,90 @@ import {
   encodeMessage,
   type GuidText,
   guidKey,
+  type ItemChange,
   type Message,
   type NodeChange,
 } from '../schema/index.ts'
+import { itemChangesByNode } from './items.ts'
 import { nodeFieldName } from './values.ts'
 
-/** By node, the fields that changes set or clear; "*" stands for the node itself, created or removed. */
+/**
+ * By node, the fields that changes set or clear; "*" stands for the node itself, created or removed, and "field#key"
+ * for one item of a field.
+ */
 export type Touched = Map<GuidText, Set<string>>
 
 const META: ReadonlySet<string> = new Set(['guid', 'phase', 'clearedFields'])
 
 /** What a message touches, added to `into` when given. */
 export function touchedBy(message: Message, into: Touched = new Map()): Touched {
+  const itemChanges = itemChangesByNode(message)
   for (const change of message.nodeChanges ?? []) {
     if (!change.guid) continue
     const key = guidKey(change.guid)
     let fields = into.get(key)
     if (!fields) into.set(key, (fields = new Set()))
     if (change.phase) fields.add('*')
-    for (const name of Object.keys(change)) if (!META.has(name)) fields.add(name)
-    for (const id of change.clearedFields ?? []) {
-      const name = nodeFieldName(id)
-      if (name !== undefined) fields.add(name)
+    for (const name of fieldsOf(change)) {
+      const items = itemChanges.get(key)?.find(({ field }) => field === name)
+      if (!items || items.others) fields.add(name)
+      else for (const item of items.keys ?? []) fields.add(`${name}#${item}`)
     }
   }
   return into
 }
 
+/** The fields that a change sets or clears. */
+const fieldsOf = (change: NodeChange): string[] => [
+  ...Object.keys(change).filter((name) => !META.has(name)),
+  ...(change.clearedFields ?? []).flatMap((id) => nodeFieldName(id) ?? []),
+]
+
 /**
- * Another session's change without the fields that this copy's waiting changes set: those will be ordered
- * after it. The same bytes when nothing was taken out, nothing at all when nothing is left.
+ * Another session's change without the fields and items that this copy's waiting changes set: those will be
+ * ordered after it. The same bytes when nothing was taken out, nothing at all when nothing is left.
  */
 export function withoutPending(bytes: Uint8Array, touched: Touched): Uint8Array | undefined {
   if (touched.size === 0) return bytes
   const message = decodeMessage(bytes)
   let cut = false
   const nodeChanges: NodeChange[] = []
+  const byNode = itemChangesByNode(message)
   for (const change of message.nodeChanges ?? []) {
-    const fields = change.guid && touched.get(guidKey(change.guid))
+    const key = change.guid ? guidKey(change.guid) : ''
+    const fields = touched.get(key)
     const kept = !fields ? change : withoutFields(change, fields)
     if (kept !== change) cut = true
     if (kept) nodeChanges.push(kept)
+    const narrowed = kept && fields && withoutItems(kept, byNode.get(key) ?? [], fields)
+    if (!narrowed) continue
+    byNode.set(key, narrowed)
+    cut = true
   }
   if (!cut) return bytes
-  return nodeChanges.length > 0 ? encodeMessage({ ...message, nodeChanges }) : undefined
+  const itemChanges = byNode.size > 0 ? [...byNode.values()].flat() : undefined
+  return nodeChanges.length > 0 ? encodeMessage({ ...message, nodeChanges, itemChanges }) : undefined
+}
+
+/** What a change means of its fields' items, less those that wait here; null when none does. */
+function withoutItems(
+  change: NodeChange,
+  meant: readonly ItemChange[],
+  touched: ReadonlySet<string>,
+): ItemChange[] | null {
+  let narrowed: ItemChange[] | null = null
+  for (const field of fieldsOf(change)) {
+    const waiting = [...touched].flatMap((name) =>
+      name.startsWith(`${field}#`) ? [name.slice(field.length + 1)] : [],
+    )
+    if (waiting.length === 0) continue
+    // a change that names no items means them all
+    const { keys = [], others } = meant.find((each) => each.field === field) ?? { others: true }
+    const left = others ? [...keys, ...waiting] : keys.filter((key) => !waiting.includes(key))
+    const rest: ItemChange[] = (narrowed ?? meant).filter((each) => each.field !== field)
+    narrowed = [...rest, { guid: change.guid, field, keys: left, others }]
+  }
+  return narrowed
 }
 
 function withoutFields(change: NodeChange, fields: ReadonlySet<string>): NodeChange | undefined {

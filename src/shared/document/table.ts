@@ -12,6 +12,7 @@ import {
   UNCLEARABLE,
 } from '../schema/index.ts'
 import { BlobPool, DenseBlobs } from './blobs.ts'
+import { itemMerger } from './items.ts'
 import { nodeFieldName, rebaseBlobIndices, walkValue } from './values.ts'
 
 /** What applying messages did. One report can add up several. */
@@ -70,6 +71,7 @@ export class NodeTable {
   /** Applies a message as a unit. Whatever is wrong with it is counted, and the rest applied. */
   apply(message: Message, report = new ApplyReport()): ApplyReport {
     const incoming = new IncomingBlobs(message, this.blobs, report)
+    const withItems = itemMerger(message)
     const keepDerived = Boolean(message.derivedDataVersion)
     if (message.derivedDataVersion) this.derivedDataVersion = message.derivedDataVersion
     for (const change of message.nodeChanges ?? []) {
@@ -87,7 +89,8 @@ export class NodeTable {
         if (existing) report.replaced++
         else report.created++
       } else if (existing) {
-        this.nodes.set(key, this.merged(existing, incoming.rebase(change, this.model, existing), report))
+        const own = withItems(existing, incoming.rebase(change, this.model, existing))
+        this.nodes.set(key, this.merged(existing, own, report))
         report.updated++
       } else {
         report.missing.push(key)

@@ -593,6 +593,8 @@ function readMessage(b: ByteBuffer): T.Message {
         r.sentTimestamp = b.readUint64(); break
       case 100:
         r.derivedDataVersion = b.readUint(); break
+      case 101:
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readItemChange(b); r.itemChanges = list; break }
       case 22:
         { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readMessage(b); r.localUndoStack = list; break }
       case 23:
@@ -602,12 +604,12 @@ function readMessage(b: ByteBuffer): T.Message {
       case 34:
         r.encodedOffsetsIndex = readEncodedOffsetsIndex(b); break
       default:
-        if (id > 100) invalidMessage(b, 'Message')
+        if (id > 101) invalidMessage(b, 'Message')
         b.readByte() // retired
     }
   }
 }
-const Message_places = new FieldPlaces(['type', 'sessionID', 'ackID', 'nodeChanges', 'blobs', 'pasteID', 'pasteOffset', 'pasteFileKey', 'pasteIsPartiallyOutsideEnclosingFrame', 'pastePageId', 'isCut', 'pasteEditorType', 'clipboardSelectionRegions', 'pasteAssetType', 'sentTimestamp', 'derivedDataVersion', 'localUndoStack', 'localRedoStack', 'undoBatchPageIds', 'encodedOffsetsIndex'])
+const Message_places = new FieldPlaces(['type', 'sessionID', 'ackID', 'nodeChanges', 'blobs', 'pasteID', 'pasteOffset', 'pasteFileKey', 'pasteIsPartiallyOutsideEnclosingFrame', 'pastePageId', 'isCut', 'pasteEditorType', 'clipboardSelectionRegions', 'pasteAssetType', 'sentTimestamp', 'derivedDataVersion', 'itemChanges', 'localUndoStack', 'localRedoStack', 'undoBatchPageIds', 'encodedOffsetsIndex'])
 function writeMessageField(b: ByteBuffer, place: number, v: any) {
   switch (place) {
     case 0: b.writeByte(1); writeMessageType(b, v); break
@@ -626,10 +628,11 @@ function writeMessageField(b: ByteBuffer, place: number, v: any) {
     case 13: b.writeByte(41); writePasteAssetType(b, v); break
     case 14: b.writeByte(38); b.writeUint64(v); break
     case 15: b.writeByte(100); b.writeUint(v); break
-    case 16: b.writeByte(22); { const list = v; b.writeUint(list.length); for (let i = 0; i < list.length; i++) writeMessage(b, list[i]) }; break
-    case 17: b.writeByte(23); { const list = v; b.writeUint(list.length); for (let i = 0; i < list.length; i++) writeMessage(b, list[i]) }; break
-    case 18: b.writeByte(46); { const list = v; b.writeUint(list.length); for (let i = 0; i < list.length; i++) writeGUID(b, list[i]) }; break
-    case 19: b.writeByte(34); writeEncodedOffsetsIndex(b, v); break
+    case 16: b.writeByte(101); { const list = v; b.writeUint(list.length); for (let i = 0; i < list.length; i++) writeItemChange(b, list[i]) }; break
+    case 17: b.writeByte(22); { const list = v; b.writeUint(list.length); for (let i = 0; i < list.length; i++) writeMessage(b, list[i]) }; break
+    case 18: b.writeByte(23); { const list = v; b.writeUint(list.length); for (let i = 0; i < list.length; i++) writeMessage(b, list[i]) }; break
+    case 19: b.writeByte(46); { const list = v; b.writeUint(list.length); for (let i = 0; i < list.length; i++) writeGUID(b, list[i]) }; break
+    case 20: b.writeByte(34); writeEncodedOffsetsIndex(b, v); break
   }
 }
 function writeMessage(b: ByteBuffer, m: T.Message) {
@@ -661,6 +664,44 @@ export function encodeMessage(value: T.Message, buffer?: ByteBuffer): Uint8Array
 }
 export function decodeMessage(source: Uint8Array | ByteBuffer): T.Message {
   return readMessage(source instanceof ByteBuffer ? source : new ByteBuffer(source))
+}
+
+function readItemChange(b: ByteBuffer): T.ItemChange {
+  const r: T.ItemChange = {}
+  for (;;) {
+    const id = b.readUint()
+    switch (id) {
+      case 0:
+        return r
+      case 1:
+        r.guid = readGUID(b); break
+      case 2:
+        r.field = b.readString(); break
+      case 3:
+        { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = b.readString(); r.keys = list; break }
+      case 4:
+        r.others = b.readBool(); break
+      default:
+        invalidMessage(b, 'ItemChange')
+    }
+  }
+}
+function writeItemChange(b: ByteBuffer, m: T.ItemChange) {
+  if (m.guid != null) { b.writeByte(1); writeGUID(b, m.guid) }
+  if (m.field != null) { b.writeByte(2); b.writeString(m.field) }
+  if (m.keys != null) { b.writeByte(3); { const list = m.keys; b.writeUint(list.length); for (let i = 0; i < list.length; i++) b.writeString(list[i]) } }
+  if (m.others != null) { b.writeByte(4); b.writeBool(m.others) }
+  b.writeByte(0)
+}
+export function encodeItemChange(value: T.ItemChange): Uint8Array
+export function encodeItemChange(value: T.ItemChange, buffer: ByteBuffer): void
+export function encodeItemChange(value: T.ItemChange, buffer?: ByteBuffer): Uint8Array | undefined {
+  const b = buffer ?? new ByteBuffer()
+  writeItemChange(b, value)
+  return buffer ? undefined : b.toBytes()
+}
+export function decodeItemChange(source: Uint8Array | ByteBuffer): T.ItemChange {
+  return readItemChange(source instanceof ByteBuffer ? source : new ByteBuffer(source))
 }
 
 function readEncodedOffsetsIndex(b: ByteBuffer): T.EncodedOffsetsIndex {

@@ -120,7 +120,7 @@ describe('schema model', () => {
   it('describes the schema that is stored with documents', () => {
     const schema = readBinarySchema(SCHEMA_BINARY)
     expect(writeBinarySchema(schema)).toEqual(SCHEMA_BINARY)
-    expect(schema).toHaveLength(284)
+    expect(schema).toHaveLength(285)
     expect(schema.slice(0, 2).map(({ name }) => name)).toEqual(['MessageType', 'NodePhase'])
     const { fields, byId, byName } = MODEL.def('NodeChange')
     expect(fields).toHaveLength(260)

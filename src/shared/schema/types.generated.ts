@@ -44,10 +44,20 @@ export interface Message {
   sentTimestamp?: bigint
   /** engine version of the derived fields that the nodes carry */
   derivedDataVersion?: number
+  itemChanges?: ItemChange[]
   localUndoStack?: Message[]
   localRedoStack?: Message[]
   undoBatchPageIds?: GUID[]
   encodedOffsetsIndex?: EncodedOffsetsIndex
+}
+
+/** A field that holds named items travels whole; this says which of them a change means. The others stay as the receiver has them, so that people who change different items at the same moment lose nothing. */
+export interface ItemChange {
+  guid?: GUID
+  field?: string
+  keys?: string[]
+  /** all items but these are meant */
+  others?: boolean
 }
 
 export interface EncodedOffsetsIndex {

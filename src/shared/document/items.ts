@@ -1,0 +1,155 @@
+/**
+ * Fields that hold named items: what an instance changes, a component's properties, the values of a variable. People who
+ * change different items don't get in each other's way: the store, every editor and undo merge them by the one rule here.
+ */
+import {
+  type GuidText,
+  guidKey,
+  type ItemChange,
+  type Message,
+  MODEL,
+  type NodeChange,
+} from '../schema/index.ts'
+import { idText } from '../variables/values.ts'
+import { sameValue } from './values.ts'
+
+type Fields = Record<string, unknown>
+type Parts = Map<string, unknown>
+
+/** How a value falls into parts. A part without a shape of its own is an item. */
+interface Shape {
+  split(value: unknown): Parts
+  /** `like` gives what lies outside the parts. */
+  join(parts: Parts, like: unknown): unknown
+  inner(key: string): Shape | undefined
+}
+
+function list(keyOf: (item: Fields) => string | null, item?: Shape): Shape {
+  return {
+    split: (value) => new Map((Array.isArray(value) ? value : []).map((each) => [keyOf(each) ?? '', each])),
+    join: (parts) => [...parts.values()],
+    inner: () => item,
+  }
+}
+
+function entries(keyOf: (item: Fields) => string | null): Shape {
+  const { split, inner } = list(keyOf)
+  return {
+    split: (value) => split((value as Fields | undefined)?.entries),
+    join: (parts, like) => ({ ...(like as Fields), entries: [...parts.values()] }),
+    inner,
+  }
+}
+
+/** `place`: fields that say which record this is. */
+function record(inner: Shape['inner'], place: readonly string[] = []): Shape {
+  const fieldsOf = (value: unknown) => Object.entries(value ?? {}).filter(([, part]) => part != null)
+  return {
+    split: (value) => new Map(fieldsOf(value).filter(([name]) => !place.includes(name))),
+    join: (parts, like) =>
+      Object.fromEntries([...fieldsOf(like).filter(([name]) => place.includes(name)), ...parts]),
+    inner,
+  }
+}
+
+const byId = list(({ id }) => idText(id))
+const overrides = list(
+  ({ guidPath, overrideLevel }) =>
+    `${(guidPath as NodeChange['guidPath'])?.guids?.map(idText).join(';') ?? ''}~${overrideLevel ?? ''}`,
+  // an override holds a layer's fields, with items of their own
+  record((field) => SHAPES.get(field), ['guidPath', 'overrideLevel']),
+)
+
+const SHAPES: ReadonlyMap<string, Shape> = new Map([
+  ['symbolData', record((field) => (field === 'symbolOverrides' ? overrides : undefined))],
+  ['componentPropAssignments', list(({ defID }) => idText(defID))],
+  ['componentPropDefs', byId],
+  ['variableSetModes', byId],
+  ['prototypeInteractions', byId],
+  ['librarySubscriptions', list(({ libraryKey }) => String(libraryKey ?? ''))],
+  ['parameterConsumptionMap', entries(({ variableField }) => String(variableField ?? ''))],
+  ['variableDataValues', entries(({ modeID }) => idText(modeID))],
+  [
+    'variableModeBySetMap',
+    entries(({ variableSetID, variableSetExtensionID }) =>
+      idText(((variableSetExtensionID ?? variableSetID) as Fields | undefined)?.guid),
+    ),
+  ],
+])
+
+const within = (at: string, key: string) => (at ? `${at}#${key}` : key)
+
+/** The keys of the items that differ between two values of a field; null for a field without items. */
+export function changedItems(field: string, before: unknown, after: unknown): string[] | null {
+  const top = SHAPES.get(field)
+  if (!top) return null
+  const keys: string[] = []
+  const compare = (shape: Shape | undefined, a: unknown, b: unknown, at: string) => {
+    if (a === b) return
+    if (!shape) return void (sameValue(a, b) || keys.push(at))
+    const [old, own] = [shape.split(a), shape.split(b)]
+    for (const key of new Set([...old.keys(), ...own.keys()]))
+      compare(shape.inner(key), old.get(key), own.get(key), within(at, key))
+  }
+  compare(top, before, after, '')
+  return keys
+}
+
+/** A field's value with some items (or all `others`) as another value has them, or lacks them. */
+export function withItems(
+  field: string,
+  now: unknown,
+  from: unknown,
+  keys: readonly string[],
+  others = false,
+): unknown {
+  const top = SHAPES.get(field)
+  if (!top) return from
+  const named = new Set(keys)
+  const merge = (shape: Shape | undefined, a: unknown, b: unknown, at: string): unknown => {
+    if (!shape) return named.has(at) !== others ? b : a
+    const [held, given] = [shape.split(a), shape.split(b)]
+    // whichever of two changes came first, their items end in one order
+    const shared = [...given.keys()].filter((key) => held.has(key))
+    const single = [...held.keys(), ...given.keys()].filter((key) => held.has(key) !== given.has(key))
+    const parts: Parts = new Map()
+    for (const key of [...shared, ...single.sort()]) {
+      const part = merge(shape.inner(key), held.get(key), given.get(key), within(at, key))
+      if (part !== undefined) parts.set(key, part)
+    }
+    // with nobody in between the value counts as it comes, in its order
+    if (parts.size === given.size && [...parts].every(([key, part]) => sameValue(part, given.get(key))))
+      return b
+    return parts.size > 0 ? shape.join(parts, b ?? a) : undefined
+  }
+  return merge(top, now, from, '')
+}
+
+export function itemChangesByNode({ itemChanges = [] }: Message): Map<GuidText, ItemChange[]> {
+  const found = new Map<GuidText, ItemChange[]>()
+  for (const each of itemChanges) {
+    const key = each.guid && guidKey(each.guid)
+    if (key) found.set(key, [...(found.get(key) ?? []), each])
+  }
+  return found
+}
+
+/** For applying a message: gives each of its changes the items of the record at hand that it doesn't mean. */
+export function itemMerger(message: Message): (held: NodeChange, change: NodeChange) => NodeChange {
+  if (!message.itemChanges?.length) return (_, change) => change
+  const byNode = itemChangesByNode(message)
+  const { byName } = MODEL.def('NodeChange')
+  return (held, change) => {
+    let result = change
+    for (const { field = '', keys = [], others } of byNode.get(guidKey(change.guid!)) ?? []) {
+      const id = byName.get(field)?.value
+      const given = change[field as keyof NodeChange]
+      if (id === undefined || (given == null && !change.clearedFields?.includes(id))) continue
+      const value = withItems(field, held[field as keyof NodeChange], given, keys, others)
+      if (value === given) continue
+      const cleared = (result.clearedFields ?? []).filter((each) => each !== id)
+      result = { ...result, [field]: value, clearedFields: value === undefined ? [...cleared, id] : cleared }
+    }
+    return result
+  }
+}
