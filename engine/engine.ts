@@ -193,6 +193,8 @@ export interface EngineStats {
   tiles: number
   /** Living CanvasKit objects that this engine owns. */
   objects: number
+  /** Texts whose letters were outlined for copies of the document so far. */
+  outlinedTexts: number
   [count: string]: number | string
 }
 export interface Peer {
@@ -536,7 +538,7 @@ export interface ViewCalls {
   setPresence(peers: Peer[]): void
   setMotion(state: Record<string, unknown>): void
   setPartial(state: { subset: boolean; screens?: string[] }): void
-  /** Computes what hidden pages still lack for up to so many ms; true while something remains. */
+  /** Computes what hidden pages and a copy with derived fields still lack for up to so many ms; true while something remains. */
   deriveNext(ms: number): boolean
   /** Ids that were needed but are missing, since the last call. */
   takeLacking(): string[]

@@ -1,6 +1,8 @@
 /** The SHA-1 of a text in hexadecimal: hashes are needed at once, and pages' own digest answers later. */
-export function sha1(text: string): string {
-  const bytes = new TextEncoder().encode(text)
+export const sha1 = (text: string): string =>
+  Array.from(sha1Bytes(new TextEncoder().encode(text)), (byte) => byte.toString(16).padStart(2, '0')).join('')
+
+export function sha1Bytes(bytes: Uint8Array): Uint8Array {
   const blocks = new Uint8Array((((bytes.length + 8) >> 6) + 1) << 6)
   blocks.set(bytes)
   blocks[bytes.length] = 0x80
@@ -17,14 +19,8 @@ export function sha1(text: string): string {
     }
     let [a, b, c, d, e] = [h0, h1, h2, h3, h4]
     for (let i = 0; i < 80; i++) {
-      const [f, k] =
-        i < 20
-          ? [(b & c) | (~b & d), 0x5a827999]
-          : i < 40
-            ? [b ^ c ^ d, 0x6ed9eba1]
-            : i < 60
-              ? [(b & c) | (b & d) | (c & d), 0x8f1bbcdc]
-              : [b ^ c ^ d, 0xca62c1d6]
+      const f = i < 20 ? (b & c) | (~b & d) : i < 40 || i >= 60 ? b ^ c ^ d : (b & c) | (b & d) | (c & d)
+      const k = i < 20 ? 0x5a827999 : i < 40 ? 0x6ed9eba1 : i < 60 ? 0x8f1bbcdc | 0 : 0xca62c1d6 | 0
       const next = (((a << 5) | (a >>> 27)) + f + e + k + w[i]!) | 0
       e = d
       d = c
@@ -38,5 +34,6 @@ export function sha1(text: string): string {
     h3 = (h3 + d) | 0
     h4 = (h4 + e) | 0
   }
-  return [h0, h1, h2, h3, h4].map((h) => (h >>> 0).toString(16).padStart(8, '0')).join('')
+  for (const [i, h] of [h0, h1, h2, h3, h4].entries()) view.setInt32(i * 4, h)
+  return blocks.slice(0, 20)
 }

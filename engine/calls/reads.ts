@@ -1,4 +1,5 @@
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
+import { prepareDerived } from '../doc/derived.ts'
 import { boundsOf, union } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import {
@@ -249,7 +250,7 @@ export const readCalls: Calls = {
       if (performance.now() >= until) return true
       it.layOut(page, until)
     }
-    return it.owesLayout
+    return it.owesLayout || prepareDerived(it.doc, until)
   },
   setPartial(it, { subset }) {
     it.doc.partial = subset

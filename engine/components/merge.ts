@@ -42,7 +42,6 @@ export function layOver(merged: Merged, entry: Rec): Merged {
   const fixed = new Set(merged.fixed)
   let bindings = merged.rec.parameterConsumptionMap?.entries ?? []
   const hidden = new Set<string>()
-  let typed = false
   for (const field in entry) {
     const value = entry[field as keyof NodeChange]
     if (PLACE.has(field) || value === undefined || field === 'parameterConsumptionMap') continue
@@ -51,7 +50,6 @@ export function layOver(merged: Merged, entry: Rec): Merged {
       continue
     }
     rec[field] = value
-    typed ||= field === 'textData' || TEXT.has(field)
     for (const slot of STYLE_SLOTS) {
       const style = STYLE_SLOT[slot].field
       if (entry[style] !== undefined || !rec[style] || !SLOT_FIELDS[slot].includes(field as 'name')) continue
@@ -81,7 +79,6 @@ export function layOver(merged: Merged, entry: Rec): Merged {
   }
   if (bindings !== merged.rec.parameterConsumptionMap?.entries)
     rec.parameterConsumptionMap = bindings.length ? { entries: bindings } : undefined
-  if (typed) delete rec.derivedTextData
   return { rec: rec as NodeChange, fixed: fixed.size ? fixed : null }
 }
 

@@ -312,9 +312,6 @@ export class Doc implements DocView {
       changed = true
     }
     if (!changed) return
-    // the letters that came with a text are those of its old words
-    if (rec.derivedTextData && groupsOf(before, rec as NodeChange) & FieldGroup.TEXT)
-      delete rec.derivedTextData
     if (this.trace) noteFields(this.trace, node, before)
     noteFields(this.recent, node, before)
     const moved = 'parentIndex' in before || listOf(node.rec) !== listOf(rec as NodeChange)

@@ -2,6 +2,7 @@ import { DenseBlobs, itemMerger, rebaseBlobIndices } from '../../src/shared/docu
 import {
   compareGuids,
   DERIVED,
+  DERIVED_DATA_VERSION,
   type Message,
   MODEL,
   type NodeChange,
@@ -10,9 +11,6 @@ import {
 import { hooks } from '../hooks.ts'
 import type { Doc } from './doc.ts'
 import { byPosition, type DocNode } from './node.ts'
-
-/** Stored outlines and text layouts of other versions are computed anew. */
-export const DERIVED_DATA_VERSION = 1
 
 const fieldById = MODEL.def('NodeChange').byId
 

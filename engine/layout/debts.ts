@@ -2,7 +2,7 @@ import { OK } from '../engine.ts'
 import type { NodeTrace } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Doc, Node } from '../kernel.ts'
-import { blockOf, textStarted } from '../text/texts.ts'
+import { settingOf, textStarted } from '../text/texts.ts'
 
 /**
  * Texts written here while their font was still on its way: their boxes are those of a stand-in. Once the font is
@@ -13,7 +13,7 @@ const debts = new WeakMap<Doc, Set<Node>>()
 export function noteDebts(doc: Doc, written: ReadonlyMap<Node, NodeTrace>) {
   if (!textStarted()) return
   for (const node of written.keys()) {
-    if (node.type !== 'TEXT' || !node.page || !blockOf(node).substituted) continue
+    if (node.type !== 'TEXT' || !node.page || !settingOf(node).lacksFont) continue
     const owed = debts.get(doc)
     if (owed) owed.add(node)
     else debts.set(doc, new Set([node]))
@@ -23,7 +23,7 @@ export function noteDebts(doc: Doc, written: ReadonlyMap<Node, NodeTrace>) {
 export function payDebts(it: EngineInstance) {
   const owed = debts.get(it.doc)
   if (!owed?.size || it.steps.open || it.readOnly) return
-  const ready = [...owed].filter((node) => !node.page || !blockOf(node).substituted)
+  const ready = [...owed].filter((node) => !node.page || !settingOf(node).lacksFont)
   for (const node of ready) owed.delete(node)
   const texts = ready.filter((node) => node.page)
   it.settle()

@@ -1,11 +1,11 @@
 import { FieldGroup } from '../engine.ts'
 import type { Doc } from '../kernel.ts'
 import type { Layer, Node, Vector } from '../layer.ts'
-import { blockOf, textStarted } from '../text/texts.ts'
 import { Cell, instances, kindOf } from './cell.ts'
 import { hugsContent } from './sides.ts'
 import { type Environment, Solver } from './solve.ts'
 import { spaceOf } from './store.ts'
+import { measureText } from './texts.ts'
 
 /** A paint, an opacity or a note changes no box. */
 const MATTERS =
@@ -19,29 +19,11 @@ const MATTERS =
 /** What may take a child out of a flow, or put it in. */
 const JOINS = FieldGroup.DETAILS | FieldGroup.LAYOUT
 
-/** Texts whose words or type were changed here: those may be set in a stand-in for their face. */
-const retyped = new WeakSet<Node>()
-export const noteRetyped = (node: Node) => retyped.add(node)
-
 /** Layers of instances take their laid box themselves. */
 export interface DerivedLayer extends Layer {
   takeLaid(laid: Layer['laid']): void
   /** The size that the boxes of its children were recorded in. */
   readonly space: Vector
-}
-
-/** The lines of a text as layout counts them; null when it keeps the box it has. */
-function measureText(layer: Layer, width: number) {
-  if (!textStarted()) return null
-  const block = blockOf(layer)
-  // Without its face a text keeps its look until somebody types in it
-  if (block.substituted && hasBox(layer) && !retyped.has(layer.node)) {
-    const stored = layer.get('derivedTextData')
-    if (!stored?.layoutSize) return null
-    const { x, y } = stored.layoutSize
-    return { width: x, height: y, baseline: stored.baselines?.[0]?.position?.y ?? y }
-  }
-  return block.measure(width)
 }
 
 function environmentOf(doc: Doc): Environment {
@@ -60,8 +42,6 @@ function environmentOf(doc: Doc): Environment {
 
 /** Counts as layout does, but moves nothing. */
 export const dryRun: Environment = { space: (layer) => layer.get('size'), text: measureText, place() {} }
-
-const hasBox = (layer: Layer) => layer.get('size').x > 0 && layer.get('size').y > 0
 
 /** Lays out what an instance shows, in the box it has. */
 export const layOutInside = (doc: Doc, root: Layer) => new Solver(environmentOf(doc)).inside(root)

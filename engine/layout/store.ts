@@ -4,10 +4,12 @@ import type { DocNode } from '../doc/node.ts'
 import type { NodeTrace } from '../hooks.ts'
 import type { Doc, Write } from '../kernel.ts'
 import type { Layer, Node, NodeChange, Vector } from '../layer.ts'
+import { TEXT_LAYOUT_FIELDS } from '../text/spec.ts'
 import { kindOf } from './cell.ts'
 import { noteDebts } from './debts.ts'
 import { storeRows } from './gridTracks.ts'
-import { type DerivedLayer, layOutMarked, noteRetyped } from './run.ts'
+import { type DerivedLayer, layOutMarked } from './run.ts'
+import { noteRetyped } from './texts.ts'
 
 /**
  * A container's recorded size and the recorded boxes of the children that follow its edges belong together.
@@ -30,7 +32,7 @@ export function spaceOf(doc: Doc, container: Layer): Vector {
   )
 }
 
-const TYPED = ['textData', 'fontName', 'fontSize', 'lineHeight', 'letterSpacing', 'textAutoResize'] as const
+const TYPED = [...TEXT_LAYOUT_FIELDS, 'textAutoResize', 'styleIdForText', 'size'] as const
 
 /** Runs before a write: `fields` null means that the list of children changes. */
 export function beforeWrite(

@@ -42,7 +42,7 @@ export function textLines(
       line: null,
     })
     if (!color) return null
-    const { text, xs, y } = lettersOfRun(run, characters, layout.lines[run.line]?.to ?? characters.length)
+    const { text, xs, y } = lettersOfRun(run, characters)
     if (!text.trim()) continue
     const { face } = run.instance
     const weight = weightOf(run)
@@ -89,12 +89,9 @@ function weightOf(run: GlyphRun): number {
 }
 
 /** A run's characters in reading order, with the place where each cluster begins. */
-function lettersOfRun(run: GlyphRun, characters: string, lineEnd: number) {
+function lettersOfRun(run: GlyphRun, characters: string) {
   const order = [...run.clusters.keys()].sort((a, b) => run.clusters[a] - run.clusters[b])
-  const last = run.clusters[order[order.length - 1]]
-  const next = characters.codePointAt(last)
-  const end = Math.min(lineEnd, last + (next !== undefined && next > 0xffff ? 2 : 1))
-  const text = characters.slice(run.clusters[order[0]], end).replace(/[\n\r\u2028\u2029]/g, '')
+  const text = characters.slice(run.clusters[order[0]], run.to).replace(/[\n\r\u2028\u2029]/g, '')
   const xs: number[] = []
   let before = -1
   for (const i of order) {

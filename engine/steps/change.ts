@@ -6,6 +6,7 @@ import {
   sameValue,
 } from '../../src/shared/document/index.ts'
 import {
+  DERIVED,
   type ItemChange,
   type Message,
   MODEL,
@@ -145,7 +146,7 @@ export function changeMessage(doc: Doc, trace: Trace): Message {
       const rec: Record<string, unknown> = { guid, phase: 'CREATED' }
       for (const field in node.rec) {
         const value = node.rec[field as keyof NodeChange]
-        if (value != null && field !== 'phase') rec[field] = value
+        if (value != null && field !== 'phase' && !DERIVED.has(field)) rec[field] = value
       }
       rest.push({ change: rebased(rec as NodeChange), depth })
       continue

@@ -1,5 +1,5 @@
 import type { BrokenLine } from './breaks.ts'
-import { type Piece, type ShapeCache, SUBSTITUTED } from './items.ts'
+import { LACKING, type Piece, type ShapeCache, SUBSTITUTED } from './items.ts'
 import { type Extent, extentOf, firstIndent, linesOf, type Paragraph, splitParagraphs } from './paragraphs.ts'
 import type { TextSpec } from './spec.ts'
 
@@ -29,6 +29,8 @@ export interface Measured {
 export class TextBlock {
   readonly paragraphs: Paragraph[]
   readonly substituted: boolean
+  /** No face here has some of its letters. */
+  readonly lacksLetters: boolean
   /** Set wholly in its own faces: no other font that arrives concerns it. */
   readonly settled: boolean
   private recent: { width: number; height: number | null; measured: Measured }[] = []
@@ -36,11 +38,11 @@ export class TextBlock {
   constructor(
     readonly cache: ShapeCache,
     readonly spec: TextSpec,
-    readonly fontsVersion: number,
   ) {
     this.paragraphs = splitParagraphs(cache, spec)
     const flags = this.paragraphs.reduce((all, p) => all | p.flags, 0)
     this.substituted = (flags & SUBSTITUTED) !== 0
+    this.lacksLetters = (flags & LACKING) !== 0
     this.settled = flags === 0
   }
 

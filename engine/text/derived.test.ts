@@ -1,67 +1,107 @@
 import { readFile } from 'node:fs/promises'
-import { beforeAll, expect, test } from 'vitest'
-import { decodeMessage, encodeMessage } from '../../src/shared/schema/index.ts'
-import { documentOf, layer, testEngine } from '../fixture.ts'
-import { startTextInNode } from './fixture.ts'
-import { glyphOutline, textLayoutOf, texts } from './texts.ts'
+import { expect, test } from 'vitest'
+import { decodeMessage, type EngineNodeChange, encodeMessage } from '../../src/shared/schema/index.ts'
+import { documentOf, layer, type TestEngine } from '../fixture.ts'
+import { computer } from './computer.ts'
 
-beforeAll(async () => {
-  const { fonts } = await startTextInNode()
-  const bytes = await readFile(new URL('./faces/InterVariable.ttf', import.meta.url))
-  fonts.bind('Only Here', 'Regular', fonts.add(new Uint8Array(bytes)))
-})
+const rich = await computer('Rare')
+const bare = await computer()
 
-const text = (family: string) =>
-  layer('1:1', '0:1', '!', {
+const text = (family: string, more: object = {}, guid = '1:1', parent = '0:1') =>
+  layer(guid, parent, '!', {
     type: 'TEXT',
     fontName: { family, style: 'Regular', postscript: '' },
     fontSize: 20,
     textAutoResize: 'WIDTH_AND_HEIGHT',
     textData: { characters: 'Aha' },
+    ...more,
   })
 
-test('a text keeps its letters where its font is missing, until somebody types', () => {
-  const engine = testEngine(documentOf(text('Only Here')))
-  const layout = textLayoutOf(engine.it.doc.node('1:1')!)
-  const copy = decodeMessage(engine.encodeDocumentKiwi({ derived: true }))
-  const record = copy.nodeChanges?.find((node) => node.type === 'TEXT')
-  expect(record?.derivedTextData?.glyphs).toHaveLength(3)
-  // The same letter is stored once
-  expect(copy.blobs).toHaveLength(3)
-  if (record?.fontName) record.fontName = { ...record.fontName, family: 'Elsewhere' }
+const copyOf = (engine: TestEngine) => engine.encodeDocumentKiwi({ derived: true })
 
-  const far = testEngine()
-  far.loadKiwi(encodeMessage(copy))
-  const node = far.it.doc.node('1:1')!
-  const shown = textLayoutOf(node)
-  expect(far.readNode('1:1')?.size).toEqual(engine.readNode('1:1')?.size)
-  expect(shown.runs.map((run) => [run.x, glyphOutline(run.instance, run.ids[0])])).toEqual(
-    [...layout.runs[0].ids].map((id, i) => [
-      layout.runs[0].positions[i * 2],
-      glyphOutline(layout.runs[0].instance, id),
-    ]),
-  )
+const withFont = (...layers: EngineNodeChange[]) => rich.start(documentOf(...layers))
+
+test('a text keeps its letters where its font is missing, until somebody types', () => {
+  const engine = withFont(text('Rare', { textDecoration: 'UNDERLINE', textDecorationStyle: 'WAVY' }))
+  const original = rich.look(engine, '1:1')
+  const copy = copyOf(engine)
+  expect(decodeMessage(copy).blobs).toHaveLength(3)
+
+  const far = bare.open(copy)
+  expect(bare.look(far, '1:1')).toEqual(original)
+  expect(bare.fonts.stats.shapings).toBe(0)
   far.setProps(['1:1'], { textData: { characters: 'Aha, other words' } })
-  expect(textLayoutOf(node).runs[0].instance.outlined).toBeUndefined()
+  expect(bare.look(far, '1:1').glyphs).toHaveLength(16)
   expect(far.readNode('1:1')?.size?.x).toBeGreaterThan(100)
+  expect(decodeMessage(copyOf(far)).nodeChanges?.some((node) => node.derivedTextData)).toBe(false)
+  far.undo()
+  expect(bare.look(far, '1:1')).toEqual(original)
+  expect(bare.look(bare.open(copyOf(far)), '1:1')).toEqual(original)
 })
 
-test('texts in the built-in faces carry no letters', () => {
-  const engine = testEngine(documentOf(text('Inter')))
-  const copy = decodeMessage(engine.encodeDocumentKiwi({ derived: true }))
-  expect(copy.nodeChanges?.some((node) => node.derivedTextData)).toBe(false)
-  expect(texts().fonts.state('Inter', 'Regular')).toBe('BOUND')
+test('letters outlast moves and copies without the font, in the journal too, but are never sent', () => {
+  const engine = withFont(text('Rare'))
+  const original = rich.look(engine, '1:1')
+  const far = bare.open(copyOf(engine))
+  far.setProps(['1:1'], { opacity: 0.5, transform: { m00: 1, m01: 0, m02: 30, m10: 0, m11: 1, m12: 9 } })
+  far.setSelection(['1:1'])
+  far.command('DUPLICATE')
+  const [twin] = far.it.selection
+  const sent = far
+    .events()
+    .flatMap((event) => (event.type === 'DOCUMENT_CHANGED' ? decodeMessage(event.bytes).nodeChanges! : []))
+  expect(sent.filter((change) => change.derivedTextData)).toEqual([])
+
+  const reopened = bare.open(encodeMessage(far.table.toMessage({ keepDerived: true })))
+  expect([bare.look(reopened, '1:1'), bare.look(reopened, twin)]).toEqual([original, original])
+  far.setProps(['1:1'], { fontSize: 30 })
+  expect(far.table.get('1:1')).not.toHaveProperty('derivedTextData')
+})
+
+test('an instance carries the letters of its own words; those of an older style are not shown', () => {
+  const engine = withFont(
+    layer('1:5', '0:1', '!', {
+      type: 'SYMBOL',
+      stackMode: 'HORIZONTAL',
+      stackCounterSizing: 'RESIZE_TO_FIT',
+    }),
+    text('Rare', {}, '1:1', '1:5'),
+    ...['1:6', '1:7'].map((guid) =>
+      layer(guid, '0:1', '#', { type: 'INSTANCE', symbolData: { symbolID: '1:5' } }),
+    ),
+    text('Rare', { styleType: 'TEXT', fontSize: 31 }, '1:8', '0:2'),
+    text('Rare', { styleIdForText: { guid: '1:8' } }, '1:9'),
+  )
+  engine.setProps(['I1:7;1:1'], { textData: { characters: 'Words of its own' } })
+  const refs = ['I1:6;1:1', 'I1:7;1:1', '1:9']
+  const original = refs.map((ref) => rich.look(engine, ref))
+  const copy = copyOf(engine)
+  const carriers = decodeMessage(copy).nodeChanges?.filter((node) => node.derivedSymbolData)
+  expect(carriers?.map(({ guid }) => guid?.localID)).toEqual([7])
+
+  const far = bare.open(copyOf(bare.open(copy)))
+  expect(refs.map((ref) => bare.look(far, ref))).toEqual(original)
+  expect(far.readNode('1:7')?.size).toEqual(original[1].size)
+  far.setProps(['1:8'], { fontSize: 12 })
+  expect(bare.look(far, '1:9').glyphs[0].size).toBe(12)
+  far.setProps(['I1:6;1:1'], { textData: { characters: 'Typed without the font' } })
+  expect(far.readNode('1:6')?.size?.x).toBeGreaterThan(150)
+})
+
+test('texts in the built-in faces carry no letters, whoever hands those in', async () => {
+  const engine = withFont(text('Inter', { textData: { characters: 'Aha → Привет' } }))
+  const { fonts } = rich
+  const bytes = await readFile(new URL('./faces/InterVariable.ttf', import.meta.url))
+  fonts.bind('Inter', 'Regular', fonts.add(new Uint8Array(bytes)))
+  expect(decodeMessage(copyOf(engine)).nodeChanges?.some((node) => node.derivedTextData)).toBe(false)
 })
 
 test('a font that arrives mends the box of what was typed without it, in the same step', () => {
-  const { fonts } = texts()
-  const engine = testEngine(documentOf(text('On Its Way')))
+  const engine = bare.start(documentOf(text('On Its Way')))
   engine.setProps(['1:1'], { textData: { characters: 'Typed before' } })
   const before = engine.readNode('1:1')?.size?.x
   engine.events()
-  fonts.onBound = () => engine.it.fontsChanged()
-  fonts.bind('On Its Way', 'Regular', 1)
-  fonts.onBound = () => {}
+  bare.install('On Its Way')
   expect(engine.readNode('1:1')?.size?.x).not.toBe(before)
   expect(engine.events().filter((event) => event.type === 'DOCUMENT_CHANGED')).toHaveLength(1)
   expect(engine.table.get('1:1')?.size).toEqual(engine.readNode('1:1')?.size)

@@ -1,44 +1,85 @@
 import { styleWeight } from '../../src/shared/fonts/match.ts'
-import { decodePath, encodePath, type PathData } from '../../src/shared/look/path.ts'
-import type { Baseline, DerivedTextData, FontMetaData, Glyph } from '../../src/shared/schema/index.ts'
+import { encodePath } from '../../src/shared/look/path.ts'
+import type {
+  Baseline,
+  DerivedTextData,
+  FontMetaData,
+  Glyph,
+  NodeChange,
+} from '../../src/shared/schema/index.ts'
+import { sha1Bytes } from '../assets/sha1.ts'
+import { textsInside } from '../components/texts.ts'
+import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Layer } from '../layer.ts'
-import { glyphOutline, outlinedInstance, textLayoutOf } from './texts.ts'
-import type { Face, FaceInstance, GlyphRun, TextDecorationBox, TextLayout, TextLine } from './types.ts'
+import type { Layer, Node } from '../layer.ts'
+import { isBundled } from './fonts.ts'
+import { Fit, findLetters, fitOf, keepLetters } from './letters.ts'
+import { isPlain, PICTURE } from './scripts.ts'
+import { sourceOf } from './stamp.ts'
+import { glyphOutline, isText, settingOf, textLayoutOf, textStarted, texts } from './texts.ts'
+import type { Face, FaceInstance, GlyphRun, TextLayout, TextLine } from './types.ts'
 
 /**
- * A text's layout with the outlines of its letters, for copies that are opened where its fonts are missing. Texts
- * in the faces that ship with the application have none: every installation sets those itself.
+ * The letters that a copy of the document carries for a text, or for the texts that an instance shows otherwise than
+ * its component: where their fonts are missing they are drawn from those. Null: the record's own go on as they came.
  */
-export function derivedText(layer: Layer): DerivedTextData | null {
-  const layout = textLayoutOf(layer)
-  // What was drawn from outlines is handed on as it came
-  if (layout.substituted) return layer.get('derivedTextData') ?? null
-  if (layout.runs.every((run) => run.instance.face.builtIn)) return null
-  const { doc } = layer.node as DocNode
-  const blobs = new Map<string, number>()
-  const blobOf = ({ instance }: GlyphRun, glyph: number) => {
-    const key = `${instance.id}:${glyph}`
-    let blob = blobs.get(key)
-    if (blob === undefined) blobs.set(key, (blob = doc.addBlob(encodePath(glyphOutline(instance, glyph)))))
-    return blob
+export function derivedTexts(node: Node): Partial<NodeChange> | null {
+  if (!textStarted() || texts().fonts.onlyBuiltIn) return null
+  if (isText(node)) return { derivedTextData: lettersFor(node) ?? undefined }
+  const entries: NodeChange[] = []
+  for (const { layer, path } of textsInside(node as DocNode)) {
+    const derivedTextData = lettersFor(layer)
+    if (derivedTextData && derivedTextData.source !== lettersFor(layer.node)?.source)
+      entries.push({ guidPath: { guids: path() }, derivedTextData })
   }
+  return { derivedSymbolData: entries.length ? entries : undefined }
+}
+
+function lettersFor(layer: Layer): DerivedTextData | null {
+  const builtIn = namesBuiltIn(layer)
+  if (builtIn && isPlain((layer.get('textData')?.characters ?? '').replaceAll('\n', ''))) return null
+  const setting = settingOf(layer)
+  const { size } = layer.laid
+  const known = findLetters(layer, setting.stamp, size)
+  if (setting.lacksFont || (known && fitOf(known, size) === Fit.SAME_BOX)) return known
+  // a face for some of its letters is missing here, or on its way
+  if (setting.block.lacksLetters && (known || texts().fonts.waiting)) return known
+  const layout = textLayoutOf(layer)
+  const { characters } = setting.spec
+  const isEverywhere = (run: GlyphRun) => run.instance.face.builtIn || pictureAt(run, 0, characters)
+  if (!layout.runs.length || (builtIn && layout.runs.every(isEverywhere))) return null
+  const letters = outlined(layout, characters, layer.node.doc as Doc)
+  letters.source = sourceOf(setting.stamp, size)
+  keepLetters(layer, letters)
+  texts().outlined++
+  return letters
+}
+
+/** Every installation has the family that ships with the application. */
+const namesBuiltIn = (layer: Layer) =>
+  isBundled(layer.get('fontName').family) &&
+  !layer.get('textData')?.styleOverrideTable?.some(({ fontName }) => fontName && !isBundled(fontName.family))
+
+function outlined(layout: TextLayout, characters: string, doc: Doc): DerivedTextData {
   const glyphs: Glyph[] = []
-  const faces = new Map<Face, FontMetaData>()
+  const faces = new Set<Face>()
   for (const run of layout.runs) {
-    const { face } = run.instance
-    if (!faces.has(face)) faces.set(face, metaOf(face))
-    run.ids.forEach((id, i) => {
-      glyphs.push({
-        commandsBlob: blobOf(run, id),
-        position: { x: run.positions[i * 2], y: run.positions[i * 2 + 1] },
-        advance: run.advances[i],
+    const { instance, ids, positions, advances, clusters, rotations } = run
+    faces.add(instance.face)
+    for (let i = 0; i < ids.length; i++) {
+      const glyph: Glyph = {
+        commandsBlob: blobOf(doc, instance, ids[i]),
+        position: { x: positions[i * 2], y: positions[i * 2 + 1] },
         fontSize: run.size,
-        styleID: run.style,
-        firstCharacter: run.added ? undefined : run.clusters[i],
-        ...(run.rotations && { rotation: run.rotations[i] }),
-      })
-    })
+        firstCharacter: run.added ? undefined : clusters[i],
+        advance: advances[i],
+      }
+      if (run.style) glyph.styleID = run.style
+      if (rotations) glyph.rotation = rotations[i]
+      const picture = pictureAt(run, i, characters)
+      if (picture) glyph.emojiCodePoints = Array.from(picture, (letter) => letter.codePointAt(0) as number)
+      glyphs.push(glyph)
+    }
   }
   return {
     layoutSize: { x: layout.width, y: layout.height },
@@ -49,7 +90,11 @@ export function derivedText(layer: Layer): DerivedTextData | null {
       rects: [{ x, y, w, h }],
       styleID: style,
     })),
-    fontMetaData: [...faces.values()],
+    fontMetaData: [...faces].map(metaOf),
+    hyperlinkBoxes: layout.links.map(({ x, y, width: w, height: h, style }) => ({
+      bounds: { x, y, w, h },
+      hyperlinkID: style,
+    })),
     truncationStartIndex: layout.truncatedAt,
     truncatedHeight: layout.truncatedAt < 0 ? -1 : layout.height,
     derivedLines: layout.lines
@@ -58,14 +103,40 @@ export function derivedText(layer: Layer): DerivedTextData | null {
   }
 }
 
-function metaOf({ family, style, metrics }: Face): FontMetaData {
+/** The emoji that a glyph without an outline stands for. */
+function pictureAt({ instance, ids, clusters, to, added }: GlyphRun, i: number, characters: string) {
+  if (added || characters[clusters[i]] === ' ' || glyphOutline(instance, ids[i]).verbs.length) return null
+  const cluster = characters.slice(clusters[i], clusters[i + 1] ?? to)
+  return PICTURE.test(cluster) ? cluster : null
+}
+
+const blobs = new WeakMap<object, Map<number, number>>()
+
+function blobOf(doc: Doc, instance: FaceInstance, glyph: number): number {
+  let known = blobs.get(doc.blobs)
+  if (!known) blobs.set(doc.blobs, (known = new Map()))
+  const key = instance.id * 0x10000 + glyph
+  let blob = known.get(key)
+  if (blob === undefined) known.set(key, (blob = doc.addBlob(encodePath(glyphOutline(instance, glyph)))))
+  return blob
+}
+
+const metas = new WeakMap<Face, FontMetaData>()
+
+function metaOf(face: Face): FontMetaData {
+  let meta = metas.get(face)
+  if (meta) return meta
+  const { family, style, metrics, bytes } = face
   const { weight, italic } = styleWeight(style)
-  return {
+  meta = {
     key: { family, style, postscript: '' },
     fontLineHeight: metrics.ascent + metrics.descent + metrics.lineGap,
+    fontDigest: sha1Bytes(bytes),
     fontStyle: italic ? 'ITALIC' : 'NORMAL',
     fontWeight: weight,
   }
+  metas.set(face, meta)
+  return meta
 }
 
 const baselineOf = ({ x, baseline, width, top, height, ascent, from, to }: TextLine): Baseline => ({
@@ -77,115 +148,3 @@ const baselineOf = ({ x, baseline, width, top, height, ascent, from, to }: TextL
   firstCharacter: from,
   endCharacter: to,
 })
-
-/** The layout that came with a document, as far as it can be drawn and clicked; null when it says too little. */
-export function storedLayout(layer: Layer): TextLayout | null {
-  const data = layer.get('derivedTextData')
-  if (!data?.glyphs?.length) return null
-  const { doc } = layer.node as DocNode
-  const { family, style } = layer.get('fontName')
-  const ids = new Map<number, number>()
-  const outlines: PathData[] = []
-  const instance = outlinedInstance(nameless(family, style), outlines)
-  const lines = (data.baselines ?? []).map(lineOf)
-  const runs: GlyphRun[] = []
-  for (const glyph of data.glyphs) {
-    const blob = glyph.commandsBlob
-    const bytes = blob === undefined ? null : doc.blob(blob)
-    const path = bytes && decodePath(bytes)
-    if (blob === undefined || !path || !glyph.position) continue
-    let id = ids.get(blob)
-    if (id === undefined) {
-      ids.set(blob, (id = outlines.length))
-      outlines.push(path)
-    }
-    runs.push(runOf(instance, id, glyph, lines))
-  }
-  return {
-    width: data.layoutSize?.x ?? 0,
-    height: data.layoutSize?.y ?? 0,
-    lines: lines.length ? lines : [lineOf({}, 0)],
-    runs,
-    decorations: (data.decorations ?? []).flatMap(({ rects = [], styleID = 0 }) =>
-      rects.map(({ x, y, w, h }): TextDecorationBox => {
-        return { x, y, width: w, height: h, kind: 'SOLID', under: true, style: styleID, line: 0 }
-      }),
-    ),
-    links: [],
-    truncatedAt: data.truncationStartIndex ?? -1,
-    substituted: true,
-  }
-}
-
-const nameless = (family: string, style: string): Face => ({
-  id: -1,
-  bytes: new Uint8Array(0),
-  index: 0,
-  family,
-  style,
-  upem: 1,
-  metrics: {
-    ascent: 1,
-    descent: 0.25,
-    lineGap: 0,
-    capHeight: 0.7,
-    xHeight: 0.5,
-    underlineOffset: 0.1,
-    underlineThickness: 0.05,
-    strikeOffset: 0.3,
-    strikeThickness: 0.05,
-  },
-  axes: [],
-  named: [],
-  features: [],
-  builtIn: false,
-})
-
-function lineOf(baseline: Baseline, index: number): TextLine {
-  const {
-    position,
-    width = 0,
-    lineY = 0,
-    lineHeight = 0,
-    lineAscent = 0,
-    firstCharacter,
-    endCharacter,
-  } = baseline
-  return {
-    from: firstCharacter ?? 0,
-    to: endCharacter ?? 0,
-    x: position?.x ?? 0,
-    width,
-    top: lineY,
-    height: lineHeight,
-    baseline: position?.y ?? lineY + lineAscent,
-    ascent: lineAscent,
-    paragraph: index,
-    rtl: false,
-    last: true,
-  }
-}
-
-function runOf(instance: FaceInstance, id: number, glyph: Glyph, lines: readonly TextLine[]): GlyphRun {
-  const { x, y } = glyph.position as { x: number; y: number }
-  const first = glyph.firstCharacter ?? 0
-  return {
-    instance,
-    size: glyph.fontSize ?? 12,
-    style: glyph.styleID ?? 0,
-    from: first,
-    to: first + 1,
-    ids: Uint16Array.of(id),
-    x,
-    positions: Float32Array.of(x, y),
-    advances: Float32Array.of(glyph.advance ?? 0),
-    clusters: Uint32Array.of(first),
-    rotations: glyph.rotation ? Float32Array.of(glyph.rotation) : null,
-    line: Math.max(
-      0,
-      lines.findIndex((line) => first >= line.from && first < line.to),
-    ),
-    rtl: false,
-    added: glyph.firstCharacter === undefined,
-  }
-}

@@ -14,3 +14,11 @@ export async function startTextInNode(): Promise<Texts> {
   texts.fonts.bind('Inter', 'Italic', 1)
   return texts
 }
+
+/** A face that no stand-in resembles: the slanted built-in one, a fifth larger in its em. */
+export async function rareFace(): Promise<Uint8Array> {
+  const bytes = await readFile(new URL('./faces/InterVariable-Italic.ttf', import.meta.url))
+  const unitsPerEm = bytes.readUInt32BE(bytes.indexOf('head') + 8) + 18
+  bytes.writeUInt16BE(Math.round(bytes.readUInt16BE(unitsPerEm) / 1.2), unitsPerEm)
+  return new Uint8Array(bytes)
+}

@@ -1,3 +1,4 @@
+import { bytesEqual } from '../../src/shared/document/index.ts'
 import { BUNDLED_FAMILY, styleKey, styleWeight } from '../../src/shared/fonts/match.ts'
 import type { FontVariation } from '../../src/shared/schema/index.ts'
 import { type HarfBuzz, tagNumber } from './harfbuzz.ts'
@@ -35,6 +36,8 @@ export class Fonts {
   version = 1
   /** The last one at which a pair that was in use changed its face. */
   reboundVersion = 0
+  /** Nobody has asked for, or bound, another family than the one that ships with the application. */
+  onlyBuiltIn = true
   /** Asked once for every pair that a text needs and nobody bound. */
   onRequest: (family: string, style: string) => void = () => {}
   onBound: (family: string, style: string) => void = () => {}
@@ -43,6 +46,9 @@ export class Fonts {
 
   /** A handle, or -1 for bytes that are no font. */
   add(bytes: Uint8Array, index = 0, builtIn = false): number {
+    // the page's font service hands in the faces that ship with the application like any others
+    const shipped = this.builtIn.find((face) => face.index === index && bytesEqual(face.bytes, bytes))
+    if (shipped) return shipped.id
     const facts = readFace(bytes, index)
     if (!facts) return -1
     const id = this.faces.length
@@ -59,8 +65,9 @@ export class Fonts {
     if (!face) return false
     const key = pairKey(family, style)
     const old = this.bindings.get(key)
-    if (old ? old.face !== face : isBundled(family)) this.reboundVersion = this.version
+    if (old ? old.face !== face : isBundled(family) && !face.builtIn) this.reboundVersion = this.version
     this.bindings.set(key, { face, values: valuesOfStyle(face, style) })
+    this.onlyBuiltIn &&= isBundled(family)
     this.missing.delete(key)
     this.asked.delete(key)
     this.version++
@@ -73,6 +80,7 @@ export class Fonts {
     if (this.bindings.has(key)) return
     this.asked.delete(key)
     this.missing.set(key, { family, style })
+    this.onlyBuiltIn &&= isBundled(family)
     this.version++
     this.onBound(family, style)
   }
@@ -87,7 +95,19 @@ export class Fonts {
     const key = pairKey(family, style)
     if (this.bindings.has(key) || this.missing.has(key) || this.asked.has(key)) return
     this.asked.set(key, { family, style })
+    this.onlyBuiltIn &&= isBundled(family)
     this.onRequest(family, style)
+  }
+
+  /** Asks for a pair if need be; answers whether a text can be set in it now. */
+  need(family: string, style: string): boolean {
+    this.request(family, style)
+    return isBundled(family) || this.bindings.has(pairKey(family, style))
+  }
+
+  /** Some pair was asked for and has no answer yet. */
+  get waiting(): boolean {
+    return this.asked.size > 0
   }
 
   binding(family: string, style: string): Face | null {
@@ -194,7 +214,7 @@ export class Fonts {
   }
 }
 
-const isBundled = (family: string) => family.toLowerCase() === BUNDLED_FAMILY.toLowerCase()
+export const isBundled = (family: string) => family.toLowerCase() === BUNDLED_FAMILY.toLowerCase()
 
 export const pairKey = (family: string, style: string) => `${family.toLowerCase()}\n${styleKey(style)}`
 

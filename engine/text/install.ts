@@ -2,12 +2,14 @@ import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import { textCalls } from './calls.ts'
 import { textCommands } from './commands.ts'
-import { derivedText } from './derived.ts'
+import { derivedTexts } from './derived.ts'
 import { TextEdit } from './edit/textEdit.ts'
 import { canEdit, TextPathTool, TextTool } from './edit/tool.ts'
 import { textPathCommands } from './pathCommands.ts'
-import { isText, textStarted } from './texts.ts'
+import { isText } from './texts.ts'
 import { textFields } from './write.ts'
+
+const LETTERED = new Set(['TEXT', 'TEXT_PATH', 'INSTANCE'])
 
 /** Puts text into the kernel's hooks; after the views, whose writes it completes. */
 export function installText(hooks: Hooks) {
@@ -18,11 +20,7 @@ export function installText(hooks: Hooks) {
     writeShown(write, layer, isText(layer) ? textFields(write.doc, layer, fields) : fields, keepChildren)
   hooks.edit = (it, layer, at) =>
     canEdit(it as EngineInstance, layer) ? new TextEdit(it as EngineInstance, layer, at) : edit(it, layer, at)
-  hooks.derived = (node) => {
-    if (node.type !== 'TEXT') return derived(node)
-    const derivedTextData = textStarted() ? derivedText(node) : null
-    return derivedTextData && { derivedTextData }
-  }
+  hooks.derived = (node) => (LETTERED.has(node.type) ? derivedTexts(node) : derived(node))
   hooks.tools.TEXT = (it) => new TextTool(it as EngineInstance)
   hooks.tools.TEXT_PATH = (it) => new TextPathTool(it as EngineInstance)
 }

@@ -96,8 +96,10 @@ interface Cut {
 export const SUBSTITUTED = 1
 /** Some letters come from other faces, or from none: the next font that arrives may change them. */
 export const PATCHED = 2
+/** Some letters come from no face. */
+export const LACKING = 4
 
-/** Cuts a stretch of one style into pieces and shapes them; answers the two flags above. */
+/** Cuts a stretch of one style into pieces and shapes them; answers the flags above. */
 export function shapeStretch(
   cache: ShapeCache,
   text: string,
@@ -276,9 +278,11 @@ function addCovered(cut: Cut, stretch: Stretch) {
   let face = instance
   for (const { segment, index } of graphemes.segment(shown)) {
     const own = !(pictures && PICTURE.test(segment)) && cache.fonts.covers(instance, segment)
-    const next = own
+    const found = own
       ? instance
-      : (cache.fonts.fallback(segment, style.style, style.size, familiesFor(segment)) ?? instance)
+      : cache.fonts.fallback(segment, style.style, style.size, familiesFor(segment))
+    if (!found) cut.flags |= LACKING
+    const next = found ?? instance
     if (next !== face && index > start) {
       add(shown.slice(start, index), sliceMap(map, start, index), sourceAt(start), sourceAt(index), face)
       start = index

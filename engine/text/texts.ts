@@ -6,15 +6,14 @@ import { hooks } from '../hooks.ts'
 import type { Doc } from '../kernel.ts'
 import type { Layer } from '../layer.ts'
 import { TextBlock } from './block.ts'
-import { storedLayout } from './derived.ts'
 import { Fonts } from './fonts.ts'
 import { HarfBuzz } from './harfbuzz.ts'
 import { ShapeCache } from './items.ts'
 import { layOut } from './layout.ts'
-import { layOnPath } from './onPath.ts'
+import { Setting } from './setting.ts'
 import { TEXT_LAYOUT_FIELDS, type TextSource, type TextSpec, textSpec } from './spec.ts'
 import { Typefaces } from './typefaces.ts'
-import type { Face, FaceInstance, TextLayout } from './types.ts'
+import type { FaceInstance, TextLayout } from './types.ts'
 
 /**
  * The module's text: one set of faces and one cache of shaped words for all documents of a page. It starts
@@ -23,6 +22,8 @@ import type { Face, FaceInstance, TextLayout } from './types.ts'
 export interface Texts {
   fonts: Fonts
   cache: ShapeCache
+  /** How many texts had their letters outlined for copies of their documents. */
+  outlined: number
 }
 
 let live: Texts | null = null
@@ -36,7 +37,7 @@ export async function startText(
   for (const face of builtInFaces) {
     if (fonts.add(face, 0, true) < 0) throw new Error('A face that ships with the application is damaged')
   }
-  live = { fonts, cache: new ShapeCache(fonts) }
+  live = { fonts, cache: new ShapeCache(fonts), outlined: 0 }
   return live
 }
 
@@ -49,17 +50,20 @@ export const isText = (layer: Layer) => layer.get('type') === 'TEXT' || layer.ge
 
 export const textStarted = () => live !== null
 
-/** Counts of the module: faces, their instances, and stretches shaped so far. */
-export const textStats = () => live?.fonts.stats ?? { faces: 0, instances: 0, shapings: 0 }
+/** Counts of the module: faces, their instances, stretches shaped and texts outlined so far. */
+export const textStats = () => ({
+  faces: 0,
+  instances: 0,
+  shapings: 0,
+  ...live?.fonts.stats,
+  outlinedTexts: live?.outlined ?? 0,
+})
 
 interface Kept {
   rev: number
   /** The fields the text was set from, in the order of `TEXT_LAYOUT_FIELDS`. */
   fields: unknown[]
-  block: TextBlock
-  layout: TextLayout | null
-  width: number
-  height: number
+  setting: Setting
 }
 
 const kept = new WeakMap<Layer, Kept>()
@@ -75,6 +79,8 @@ export function setShownText(doc: Doc, layer: Layer, data: TextData | null) {
   doc.touch(layer.node, FieldGroup.TEXT)
 }
 
+export const isComposed = (layer: Layer) => composed.has(layer)
+
 function sourceOf(layer: Layer): TextSource {
   const data = composed.get(layer)
   if (layer.get('type') === 'TEXT_PATH') return oneLine(layer, data ?? layer.get('textData'))
@@ -88,49 +94,29 @@ function oneLine(layer: Layer, data?: TextData): TextSource {
   return { get: (field) => (field === 'textData' ? (flat as never) : layer.get(field)) }
 }
 
-const isFresh = (block: TextBlock, fonts: Fonts) =>
-  block.fontsVersion === fonts.version || (block.settled && block.fontsVersion > fonts.reboundVersion)
-
-function keptOf(layer: Layer): Kept {
-  const { fonts, cache } = texts()
+/** What a text layer shows, kept while its words, its type and their fonts stay. */
+export function settingOf(layer: Layer): Setting {
   const known = kept.get(layer)
-  const fresh = known && isFresh(known.block, fonts)
-  if (known && fresh && known.rev === layer.rev) return known
+  const fresh = known?.setting.isFresh
+  if (known && fresh && known.rev === layer.rev) return known.setting
   const source = sourceOf(layer)
   const fields = TEXT_LAYOUT_FIELDS.map((field) => source.get(field))
   // Moving or recolouring a text raises its revision too, but leaves its lines alone
   if (known && fresh && fields.every((value, i) => value === known.fields[i])) {
     known.rev = layer.rev
-    return known
+    return known.setting
   }
-  const block = new TextBlock(cache, textSpec(source), fonts.version)
-  const entry = { rev: layer.rev, fields, block, layout: null, width: 0, height: 0 }
-  kept.set(layer, entry)
-  return entry
+  const setting = new Setting(texts().cache, layer, textSpec(source))
+  kept.set(layer, { rev: layer.rev, fields, setting })
+  return setting
 }
-
-/** The glyphs of a text layer, ready for any width. */
-export const blockOf = (layer: Layer): TextBlock => keptOf(layer).block
 
 /** A text layer's lines and glyphs in the box it has. */
-export function textLayoutOf(layer: Layer): TextLayout {
-  const entry = keptOf(layer)
-  const { x, y } = layer.laid.size
-  if (!entry.layout || entry.width !== x || entry.height !== y) {
-    // Without its font a text shows the letters that came with it, until somebody changes it
-    const onPath = layer.get('type') === 'TEXT_PATH'
-    entry.layout =
-      (entry.block.substituted && storedLayout(layer)) ||
-      (onPath ? layOnPath(entry.block, layer) : layOut(entry.block, x, y))
-    entry.width = x
-    entry.height = y
-  }
-  return entry.layout
-}
+export const textLayoutOf = (layer: Layer): TextLayout => settingOf(layer).layout
 
 /** Sets text that belongs to no layer: titles, badges, previews. */
 export function setText(spec: TextSpec, width = Infinity): TextLayout {
-  const block = new TextBlock(texts().cache, spec, texts().fonts.version)
+  const block = new TextBlock(texts().cache, spec)
   const measured = block.measure(width)
   return layOut(block, width === Infinity ? measured.width : width, measured.height)
 }
@@ -159,20 +145,9 @@ export function purgeTexts(kit: CanvasKit | null) {
   typefaces.delete(kit)
 }
 
-let outlinedInstances = 0
-
-/** An instance of a font that is missing, whose letters came with the document. */
-export function outlinedInstance(face: Face, letters: PathData[]): FaceInstance {
-  const instance: FaceInstance = { id: -++outlinedInstances, face, axes: [], outlined: true }
-  ownLetters.set(instance, letters)
-  return instance
-}
-const ownLetters = new WeakMap<FaceInstance, PathData[]>()
-
 /** A glyph's outline in em, y down. Kept: the same letter is asked for again and again. */
 export function glyphOutline(instance: FaceInstance, glyph: number): PathData {
-  const letters = ownLetters.get(instance)
-  if (letters) return letters[glyph]
+  if (instance.outlined) return instance.outlined[glyph]
   let own = outlines.get(instance.id)
   if (!own) outlines.set(instance.id, (own = new Map()))
   let outline = own.get(glyph)

@@ -3,6 +3,8 @@
  * into outlines or text elements. All lengths are in the layer's own space: x right, y down.
  */
 
+import type { PathData } from '../../src/shared/look/path.ts'
+
 /** One font file (or one member of a collection), parsed once and shared by every style that uses it. */
 export interface Face {
   /** Stable within the module: caches key on it. */
@@ -55,8 +57,8 @@ export interface FaceInstance {
   readonly face: Face
   /** By axis, in the order of `face.axes`; empty for a static face. */
   readonly axes: readonly number[]
-  /** Its letters are there as outlines alone: the font itself is missing. */
-  readonly outlined?: true
+  /** Its letters by glyph, in em, where the font itself is missing. */
+  readonly outlined?: readonly PathData[]
 }
 
 /** Glyphs of one instance, size and character style that follow one another on one line. */

@@ -2,6 +2,7 @@ import {
   compareGuids,
   compareKeys,
   DERIVED,
+  DERIVED_DATA_VERSION,
   type GUID,
   type GuidText,
   guidKey,
@@ -9,6 +10,7 @@ import {
   MODEL,
   type NodeChange,
   type SchemaModel,
+  TEXT_PROPERTIES,
   UNCLEARABLE,
 } from '../schema/index.ts'
 import { BlobPool, DenseBlobs } from './blobs.ts'
@@ -107,6 +109,7 @@ export class NodeTable {
       if (name === undefined || UNCLEARABLE.has(name)) report.invalidClears++
       else delete (record as Record<string, unknown>)[name]
     }
+    if (this.derivedDataVersion === DERIVED_DATA_VERSION) keepLetters(existing, record)
     return record
   }
 
@@ -211,6 +214,18 @@ type Entry = [key: GuidText, node: NodeChange]
 const byGuid = (a: Entry, b: Entry) => compareGuids(a[1].guid!, b[1].guid!)
 const bySiblingOrder = (a: Entry, b: Entry) =>
   compareKeys(a[1].parentIndex!.position ?? '', b[1].parentIndex!.position ?? '') || byGuid(a, b)
+
+const SETS_LETTERS = ['textData', ...TEXT_PROPERTIES] as const
+
+/**
+ * Where a font is missing nobody can make a text's letters again, so they outlast a move or a new colour. Ours say
+ * what they were set from: the engine passes over those that no longer fit, an instance's one by one.
+ */
+function keepLetters(old: NodeChange, record: NodeChange) {
+  if (old.derivedSymbolData) record.derivedSymbolData = old.derivedSymbolData
+  if (old.derivedTextData && SETS_LETTERS.every((field) => record[field] === old[field]))
+    record.derivedTextData = old.derivedTextData
+}
 
 /** What a table keeps of a node change. */
 function recordOf(change: NodeChange, keepDerived: boolean): NodeChange {

@@ -3099,8 +3099,10 @@ function readDerivedTextData(b: ByteBuffer): T.DerivedTextData {
         { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = b.readFloat(); r.logicalIndexToCharacterOffsetMap = list; break }
       case 12:
         { const n = b.readCount(1); const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = readDerivedTextLineData(b); r.derivedLines = list; break }
+      case 13:
+        r.source = b.readString(); break
       default:
-        if (id > 12) invalidMessage(b, 'DerivedTextData')
+        if (id > 13) invalidMessage(b, 'DerivedTextData')
         b.readByte() // retired
     }
   }
@@ -3116,6 +3118,7 @@ function writeDerivedTextData(b: ByteBuffer, m: T.DerivedTextData) {
   if (m.truncatedHeight != null) { b.writeByte(9); b.writeFloat(m.truncatedHeight) }
   if (m.logicalIndexToCharacterOffsetMap != null) { b.writeByte(10); { const list = m.logicalIndexToCharacterOffsetMap; b.writeUint(list.length); for (let i = 0; i < list.length; i++) b.writeFloat(list[i]) } }
   if (m.derivedLines != null) { b.writeByte(12); { const list = m.derivedLines; b.writeUint(list.length); for (let i = 0; i < list.length; i++) writeDerivedTextLineData(b, list[i]) } }
+  if (m.source != null) { b.writeByte(13); b.writeString(m.source) }
   b.writeByte(0)
 }
 export function encodeDerivedTextData(value: T.DerivedTextData): Uint8Array

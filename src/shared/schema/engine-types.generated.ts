@@ -672,6 +672,8 @@ export interface EngineDerivedTextData {
   truncatedHeight?: number
   logicalIndexToCharacterOffsetMap?: number[]
   derivedLines?: DerivedTextLineData[]
+  /** names the words, type and box that this was set from */
+  source?: string
 }
 
 export interface EngineFontMetaData {

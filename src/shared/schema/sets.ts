@@ -5,10 +5,17 @@ import type { DerivedTextData, NodeChange } from './types.generated.ts'
 type NodeField = keyof NodeChange
 const set = (...names: NodeField[]): ReadonlySet<string> => new Set<string>(names)
 const ofNodes = (names: string[]) =>
-  set(...names.map((name) => name.slice('NodeChange.'.length) as NodeField))
+  set(
+    ...names
+      .filter((name) => name.startsWith('NodeChange.'))
+      .map((name) => name.slice('NodeChange.'.length) as NodeField),
+  )
 
 /** Computed by the engine from other fields; dropped from a node when any of these changes. */
 export const DERIVED: ReadonlySet<string> = ofNodes(DERIVED_FIELDS)
+
+/** The version of the derived fields that our engine writes and reads; those of other versions it computes anew. */
+export const DERIVED_DATA_VERSION = 1
 
 /** Left out of copies made for other programs, with the enumeration values below. */
 export const OUR_NODE_FIELDS: ReadonlySet<string> = ofNodes(OUR_FIELDS)

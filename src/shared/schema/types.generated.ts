@@ -989,6 +989,8 @@ export interface DerivedTextData {
   truncatedHeight?: number
   logicalIndexToCharacterOffsetMap?: number[]
   derivedLines?: DerivedTextLineData[]
+  /** names the words, type and box that this was set from */
+  source?: string
 }
 
 export interface DerivedTextLineData {

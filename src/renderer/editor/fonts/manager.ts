@@ -28,6 +28,8 @@ const requestKey = (family: string, style: string) => `${family}\n${styleKey(sty
 
 /** Gives the engine the faces that documents name, or tells it that there are none. One a page. */
 export class FontManager {
+  /** The engine was given a face that other computers may lack. */
+  hasOwnFaces = false
   #sink: FontSink | null = null
   #scope: FileFontScope | null = null
   /** Counts up with each change of the list: a later answer to an earlier question is dropped. */
@@ -78,6 +80,7 @@ export class FontManager {
     const handle = await this.#load(sink, face)
     if (handle < 0) throw new Error(`not a font: ${face.family} ${face.style}`)
     sink.fontBind(family, style, handle)
+    this.hasOwnFaces ||= face.source !== 'bundled'
     if (this.#missing.delete(requestKey(family, style))) this.#tellMissing()
   }
 

@@ -1,4 +1,6 @@
+import { DERIVED_DATA_VERSION } from '../../../shared/schema/index.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { fonts } from '../fonts/index.ts'
 import { whenIdle } from './idle.ts'
 
 const QUIET_MS = 20_000
@@ -6,20 +8,20 @@ const LEAST_INTERVAL_MS = 120_000
 /** A snapshot that once took longer isn't taken while somebody waits for the tab to close. */
 const FLUSH_BUDGET_MS = 1500
 const IDLE_MS = 4000
+/** A file that was opened, or a font that came, is looked at for texts without outlines after so long. */
+const AFTER_FONTS_MS = 3000
+const SLICE_MS = 8
 
-/**
- * The whole document as the engine has it; null while a step is open. Without the outlines of its texts: nobody
- * reads them back, and making them holds a large document up for seconds.
- */
+/** The whole document as the engine has it, with the outlines of its texts; null while a step is open. */
 export function captureSnapshot({ engine }: EditorController): Uint8Array | null {
   if (engine.destroyed || !engine.idle()) return null
-  const bytes = engine.encodeDocumentKiwi()
+  const bytes = engine.encodeDocumentKiwi({ derived: true })
   return bytes.length > 0 ? bytes : null
 }
 
 /**
  * Hands the store the engine's document after quiet times: the next open then reads one piece instead of a long
- * journal, and a change the store refused gets there after all.
+ * journal, a change the store refused gets there after all, and texts keep their look where their fonts are missing.
  */
 export function trackSnapshot(ed: EditorController): () => void {
   const { source, engine } = ed
@@ -31,14 +33,31 @@ export function trackSnapshot(ed: EditorController): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   let cancelIdle = () => {}
   let saving: Promise<void> | null = null
+  let outlined = engine.stats().outlinedTexts
 
   const schedule = (wait: number) => {
     clearTimeout(timer)
     cancelIdle()
-    timer = setTimeout(() => {
-      cancelIdle = whenIdle(() => void write('idle'), IDLE_MS)
-    }, wait)
+    timer = setTimeout(prepare, wait)
   }
+
+  /** Outlines are made in slices: all at once they would hold a large document up. */
+  const prepare = () => {
+    cancelIdle = whenIdle(() => {
+      if (engine.destroyed || refused) return
+      if (ed.gestureActive) return schedule(QUIET_MS)
+      const more = engine.deriveNext(SLICE_MS)
+      if (engine.stats().outlinedTexts > outlined) stale = true
+      if (more) prepare()
+      else void write('idle')
+    }, IDLE_MS)
+  }
+
+  // the file may have been written where its fonts were missing, or not been closed
+  const checkOutlines = () => {
+    if (fonts.hasOwnFaces && !stale) schedule(AFTER_FONTS_MS)
+  }
+  checkOutlines()
 
   const write = async (reason: 'idle' | 'flush' | 'repair'): Promise<void> => {
     if (saving) await saving
@@ -50,9 +69,12 @@ export function trackSnapshot(ed: EditorController): () => void {
     const bytes = ed.gestureActive ? null : captureSnapshot(ed)
     if (!bytes) return reason === 'flush' ? undefined : schedule(reason === 'repair' ? 500 : QUIET_MS)
     stale = false
+    outlined = engine.stats().outlinedTexts
     // handed over in the task that encoded it: the source notes which changes it holds
     saving = (async () => {
-      const answer = await source.saveSnapshot?.(bytes, { derivedDataVersion: 0 }).catch(() => false)
+      const answer = await source
+        .saveSnapshot?.(bytes, { derivedDataVersion: DERIVED_DATA_VERSION })
+        .catch(() => false)
       cost = performance.now() - start
       if (answer === 'refused') refused = true
       else if (answer) savedAt = performance.now()
@@ -66,6 +88,7 @@ export function trackSnapshot(ed: EditorController): () => void {
   }
 
   const offs = [
+    fonts.onChange(checkOutlines),
     engine.on('DOCUMENT_CHANGED', () => {
       stale = true
       schedule(QUIET_MS)

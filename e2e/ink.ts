@@ -1,0 +1,28 @@
+export interface Picture {
+  width: number
+  height: number
+  /** Red, green, blue and alpha of each pixel. */
+  pixels: ArrayLike<number>
+}
+
+const BLOCK = 4
+
+/**
+ * How much two pictures of one size differ in their worst block of 4 × 4 pixels, from 0 to 1. Two ways of smoothing
+ * an edge hardly show in it; a letter that is missing, of another face or a pixel aside does.
+ */
+export function inkDifference(a: Picture, b: Picture): number {
+  if (a.width !== b.width || a.height !== b.height) return 1
+  const across = Math.ceil(a.width / BLOCK)
+  const sums = new Float64Array(across * Math.ceil(a.height / BLOCK) * 3)
+  for (let y = 0; y < a.height; y++)
+    for (let x = 0; x < a.width; x++) {
+      const at = (y * a.width + x) * 4
+      const block = (Math.floor(y / BLOCK) * across + Math.floor(x / BLOCK)) * 3
+      for (let c = 0; c < 3; c++) sums[block + c] += onWhite(a, at, c) - onWhite(b, at, c)
+    }
+  return sums.reduce((worst, sum) => Math.max(worst, Math.abs(sum)), 0) / (255 * BLOCK * BLOCK)
+}
+
+const onWhite = ({ pixels }: Picture, at: number, channel: number) =>
+  255 - ((255 - pixels[at + channel]) * pixels[at + 3]) / 255

@@ -1,0 +1,17 @@
+import { type GUID, parseGuid } from '../../src/shared/schema/index.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { Layer } from '../layer.ts'
+import type { Body } from './body.ts'
+import { bodyOfInstance } from './instances.ts'
+
+/** The texts that an instance shows, those of nested instances too, each with the way to it. */
+export const textsInside = (instance: DocNode) => textsOf(bodyOfInstance(instance), [])
+
+function* textsOf(body: Body | null, around: readonly string[]): Iterable<{ layer: Layer; path(): GUID[] }> {
+  for (const [key, sub] of body?.subs ?? []) {
+    const { type } = sub.source
+    if (type === 'TEXT' || type === 'TEXT_PATH')
+      yield { layer: sub, path: () => [...around, key].map(parseGuid) }
+    else if (sub.isInstance) yield* textsOf(sub.inner, [...around, key])
+  }
+}

@@ -1,0 +1,42 @@
+import type { Doc } from '../doc/doc.ts'
+import type { Layer, Node } from '../layer.ts'
+import { Fit, fitOf } from '../text/letters.ts'
+import type { Setting } from '../text/setting.ts'
+import { isComposed, settingOf, textStarted } from '../text/texts.ts'
+import type { Environment } from './solve.ts'
+
+/** By open write, the texts whose words, type or size it wrote. */
+const retyped = new WeakMap<object, Set<Node>>()
+
+export function noteRetyped(node: Node) {
+  const { trace } = node.doc as Doc
+  if (trace) retyped.set(trace, (retyped.get(trace) ?? new Set<Node>()).add(node))
+}
+
+/** The lines of a text as layout counts them; null when it keeps the box it has. */
+export const measureText: Environment['text'] = (layer, width) => {
+  if (!textStarted()) return null
+  const setting = settingOf(layer)
+  if (!setting.lacksFont && !setting.block.lacksLetters) return setting.block.measure(width)
+  const recorded = layer.get('size')
+  const box = { x: width === Number.POSITIVE_INFINITY ? recorded.x : width, y: recorded.y }
+  const letters = setting.lettersIn(box)
+  if (letters) {
+    const { layoutSize = recorded, baselines = [], derivedLines = [] } = letters
+    const unwrapped = baselines.length <= derivedLines.length && width >= layoutSize.x - 0.01
+    const { x, y } = unwrapped || fitOf(letters, box) !== Fit.OTHER_BOX ? layoutSize : recorded
+    return { width: x, height: y, baseline: baselines[0]?.position?.y ?? y }
+  }
+  const keepsBox = setting.lacksFont && recorded.x > 0 && recorded.y > 0 && !outgrowsRecord(layer, setting)
+  return keepsBox ? null : setting.block.measure(width)
+}
+
+/**
+ * Whether the recorded box was measured for another text, so that a stand-in for its face is the better guess. Once
+ * a write has stored that guess it is the record's, and every editor without the font goes by it.
+ */
+function outgrowsRecord(layer: Layer, setting: Setting): boolean {
+  if (layer.holder) return setting.stamp !== settingOf(layer.node).stamp
+  const { trace } = layer.node.doc as Doc
+  return isComposed(layer) || (!!trace && !!retyped.get(trace)?.has(layer.node))
+}

@@ -1,0 +1,52 @@
+/** For tests: a module has one table of fonts, so another computer is the engine loaded once more. */
+import { vi } from 'vitest'
+import { NodeTable } from '../../src/shared/document/index.ts'
+import { decodeMessage } from '../../src/shared/schema/index.ts'
+import type { TestEngine } from '../fixture.ts'
+import { rareFace } from './fixture.ts'
+
+/** A computer with the built-in faces and these families, each in the regular style of one rare face. */
+export async function computer(...families: string[]) {
+  vi.resetModules()
+  const { testEngine } = await import('../fixture.ts')
+  const { glyphOutline, textLayoutOf } = await import('./texts.ts')
+  const { fonts } = await (await import('./fixture.ts')).startTextInNode()
+  const face = fonts.add(await rareFace())
+  const engines: TestEngine[] = []
+  fonts.onBound = () => {
+    for (const engine of engines) engine.it.fontsChanged()
+  }
+  const install = (family: string) => fonts.bind(family, 'Regular', face)
+  for (const family of families) install(family)
+
+  const start: typeof testEngine = (...args) => {
+    const engine = testEngine(...args)
+    engines.push(engine)
+    return engine
+  }
+  return {
+    fonts,
+    install,
+    start,
+    open(file: Uint8Array, sessionID = 2) {
+      const engine = start(undefined, sessionID)
+      engine.loadKiwi(file)
+      engine.table = NodeTable.fromMessage(decodeMessage(file))
+      return engine
+    },
+    /** A text's box, and every glyph with its place, size and outline. */
+    look({ it }: TestEngine, ref: string) {
+      it.settle()
+      const shown = it.doc.layer(ref)!
+      const { runs, decorations } = textLayoutOf(shown)
+      const glyphs = runs.flatMap(({ ids, positions, instance, size }) =>
+        [...ids].map((id, i) => ({
+          at: [positions[i * 2], positions[i * 2 + 1]],
+          size,
+          outline: glyphOutline(instance, id).points.join(),
+        })),
+      )
+      return { size: shown.laid.size, glyphs, lines: decorations.map(({ kind }) => kind) }
+    },
+  }
+}

@@ -1,0 +1,71 @@
+import type { DerivedTextData } from '../../src/shared/schema/index.ts'
+import type { Doc } from '../doc/doc.ts'
+import type { Layer, Vector } from '../layer.ts'
+import { readSource, rounded } from './stamp.ts'
+
+/** The stored letters of a document, by the stamp of the text they show; one entry for each box it was set in. */
+class Shelf {
+  readonly #byStamp = new Map<string, DerivedTextData[]>()
+  /** Most texts carry their own letters: the records are only gone through for one that doesn't. */
+  #searched = false
+
+  constructor(private readonly doc: Doc) {}
+
+  put(letters: DerivedTextData | undefined) {
+    if (!letters?.source) return
+    const { stamp } = readSource(letters.source)
+    const known = this.#byStamp.get(stamp)
+    if (!known) this.#byStamp.set(stamp, [letters])
+    else if (!known.some(({ source }) => source === letters.source)) known.push(letters)
+  }
+
+  get(stamp: string): readonly DerivedTextData[] {
+    if (!this.#searched) this.#search()
+    return this.#byStamp.get(stamp) ?? []
+  }
+
+  #search() {
+    this.#searched = true
+    for (const node of this.doc.all()) {
+      if (node.type === 'TEXT' || node.type === 'TEXT_PATH') this.put(node.rec.derivedTextData)
+      else if (node.type === 'INSTANCE')
+        for (const entry of node.rec.derivedSymbolData ?? []) this.put(entry.derivedTextData)
+    }
+  }
+}
+
+/** By the pool that holds their outlines: a document that is loaded anew has another. */
+const shelves = new WeakMap<object, Shelf>()
+
+function shelfOf(layer: Layer): Shelf {
+  const doc = layer.node.doc as Doc
+  let shelf = shelves.get(doc.blobs)
+  if (!shelf) shelves.set(doc.blobs, (shelf = new Shelf(doc)))
+  return shelf
+}
+
+export const keepLetters = (layer: Layer, letters: DerivedTextData) => shelfOf(layer).put(letters)
+
+/** How well stored letters suit a box. */
+export const Fit = { OTHER_BOX: 0, SAME_WIDTH: 1, SAME_BOX: 2 } as const
+
+export function fitOf({ source = '' }: DerivedTextData, { x, y }: Vector): number {
+  const { width, height } = readSource(source)
+  return width !== rounded(x) ? Fit.OTHER_BOX : height !== rounded(y) ? Fit.SAME_WIDTH : Fit.SAME_BOX
+}
+
+/** The letters of a text with that stamp which suit a box best; those of the layer's own record go first. */
+export function findLetters(layer: Layer, stamp: string, box: Vector): DerivedTextData | null {
+  const own = layer.node.rec.derivedTextData
+  let best = own?.source?.startsWith(`${stamp} `) ? own : null
+  let fit = best ? fitOf(best, box) : -1
+  const shelf = shelfOf(layer)
+  // they outlive the layer: it may be cut and pasted
+  if (best) shelf.put(best)
+  if (fit === Fit.SAME_BOX) return best
+  for (const letters of shelf.get(stamp)) {
+    const next = fitOf(letters, box)
+    if (next > fit) [best, fit] = [letters, next]
+  }
+  return best
+}

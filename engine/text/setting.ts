@@ -1,0 +1,72 @@
+import type { DerivedTextData } from '../../src/shared/schema/index.ts'
+import type { Layer, Vector } from '../layer.ts'
+import { TextBlock } from './block.ts'
+import type { ShapeCache } from './items.ts'
+import { layOut } from './layout.ts'
+import { findLetters } from './letters.ts'
+import { layOnPath } from './onPath.ts'
+import type { TextSpec } from './spec.ts'
+import { stampOf } from './stamp.ts'
+import { storedLayout } from './stored.ts'
+import type { TextLayout } from './types.ts'
+
+/** A layer's words in their type. Nothing is shaped before somebody needs glyphs that the document doesn't bring. */
+export class Setting {
+  /** Some of it names a face that isn't here, or not yet. */
+  readonly lacksFont: boolean
+  readonly #fontsVersion: number
+  #block: TextBlock | null = null
+  #stamp = ''
+  #layout: TextLayout | null = null
+  #box: Vector | null = null
+
+  constructor(
+    private readonly cache: ShapeCache,
+    private readonly layer: Layer,
+    readonly spec: TextSpec,
+  ) {
+    const { fonts } = cache
+    let lacks = false
+    for (const run of spec.runs) {
+      const { family, style } = spec.styles[run.style]
+      if (!fonts.need(family, style)) lacks = true
+    }
+    this.lacksFont = lacks
+    this.#fontsVersion = fonts.version
+  }
+
+  /** False once a font arrived that it may be set in. */
+  get isFresh(): boolean {
+    const { version, reboundVersion } = this.cache.fonts
+    return this.#fontsVersion === version || (!!this.#block?.settled && this.#fontsVersion > reboundVersion)
+  }
+
+  /** Its glyphs, ready for any width. */
+  get block(): TextBlock {
+    this.#block ??= new TextBlock(this.cache, this.spec)
+    return this.#block
+  }
+
+  get stamp(): string {
+    this.#stamp ||= stampOf(this.spec, this.layer)
+    return this.#stamp
+  }
+
+  /** Without its font a text shows the letters that came with the document, until somebody changes it. */
+  lettersIn(box: Vector): DerivedTextData | null {
+    return this.lacksFont || this.block.lacksLetters ? findLetters(this.layer, this.stamp, box) : null
+  }
+
+  /** Lines and glyphs in the box that the layer has. */
+  get layout(): TextLayout {
+    const { layer } = this
+    const box = layer.laid.size
+    if (this.#layout && this.#box?.x === box.x && this.#box.y === box.y) return this.#layout
+    const letters = this.lettersIn(box)
+    if (letters) this.#layout = storedLayout(letters, this.spec, layer.node.doc, this.cache)
+    else if (layer.get('type') === 'TEXT_PATH') this.#layout = layOnPath(this.block, layer)
+    else this.#layout = layOut(this.block, box.x, box.y)
+    this.#box = box
+    return this.#layout
+  }
+}
