@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
-import { drawMobileScreen } from './mobile-screen.ts'
+import { copyThereAndBack, drawMobileScreen, goThroughHistory } from './mobile-screen.ts'
 
 let app: Application
 afterEach(() => app?.stop())
@@ -17,7 +17,6 @@ const picture = ({ page }: EditorHands) =>
 
 test('a mobile screen is drawn by mouse and keys alone, survives undo, redo, another file and a restart', async () => {
   app = await startApplication()
-  const { keyboard } = app.window
   const first = await openEditor(app, 'Shop')
   await first.click(1000, 700)
   const empty = await first.document()
@@ -26,28 +25,17 @@ test('a mobile screen is drawn by mouse and keys alone, survives undo, redo, ano
   const names = Object.values(drawn).map((node) => (node as { name: string }).name)
   expect(names).toEqual(expect.arrayContaining(['Screen', 'Status', 'List', 'Card copy 9', 'Footer', 'Tabs']))
 
-  // the list goes to another file, gets a copy there, and comes back
-  const row = first.page.locator('.ds-layer').filter({ hasText: /^List$/ })
-  await row.click()
-  await keyboard.press('Control+c')
-  const second = await openEditor(app, 'Parts')
-  await second.click(1000, 700)
-  await keyboard.press('Control+v')
+  const second = await copyThereAndBack({ app, hands: first })
   const count = async (editor: EditorHands) => Object.keys(await editor.document()).length
-  const before = Object.keys(empty).length
-  await until('the list in the other file', async () => (await count(second)) > before + 40)
-  await keyboard.press('Control+c')
-  await openEditor(app, 'Shop', first.fileKey)
-  await first.click(1000, 700)
-  await keyboard.press('Control+v')
-  await until('the list back', async () => (await count(first)) > Object.keys(drawn).length + 40)
+  const copied = (await count(second)) - Object.keys(empty).length
+  expect(copied).toBe(51)
+  expect(await count(first)).toBe(names.length + copied)
 
   const last = await first.document()
   const seen = await picture(first)
-  const can = () => first.page.evaluate(() => window.__quorixEditor!.store.undo)
-  while ((await can()).canUndo) await keyboard.press('Control+z')
+  await goThroughHistory('undo', { app, hands: first })
   expect(await first.document()).toEqual(empty)
-  while ((await can()).canRedo) await keyboard.press('Control+Shift+z')
+  await goThroughHistory('redo', { app, hands: first })
   expect(await first.document()).toEqual(last)
   expect(await picture(first)).toBe(seen)
 

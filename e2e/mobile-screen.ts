@@ -1,6 +1,6 @@
 /** Draws a mobile screen by mouse and keys alone, as a designer would: for tests, and for the bench of it. */
-import type { Application } from './application.ts'
-import type { EditorHands } from './editor.ts'
+import { type Application, until } from './application.ts'
+import { type EditorHands, openEditor } from './editor.ts'
 
 /** Does one thing; the bench measures what it costs. */
 export type Step = (name: string, input: () => Promise<unknown>) => Promise<unknown>
@@ -23,24 +23,24 @@ export async function drawMobileScreen({ app, hands, step = plain, at: [x0, y0] 
 
   const key = (keys: string) => step(keys, () => keyboard.press(keys))
   const click = async (place: At, held?: 'Shift') => {
-    await mouse.move(...to(place))
+    await step('point', () => mouse.move(...to(place)))
     if (held) await keyboard.down(held)
     await step('press', () => mouse.down())
     await step('release', () => mouse.up())
     if (held) await keyboard.up(held)
   }
-  const drag = async (from: At, until: At) => {
-    await mouse.move(...to(from))
+  const drag = async (from: At, end: At) => {
+    await step('point', () => mouse.move(...to(from)))
     await step('press', () => mouse.down())
     for (const part of [0.3, 0.7, 1])
       await step('drag', () =>
-        mouse.move(...to([from[0] + (until[0] - from[0]) * part, from[1] + (until[1] - from[1]) * part])),
+        mouse.move(...to([from[0] + (end[0] - from[0]) * part, from[1] + (end[1] - from[1]) * part])),
       )
     await step('release', () => mouse.up())
   }
-  const shape = async (tool: string, from: At, until: At) => {
+  const shape = async (tool: string, from: At, end: At) => {
     await key(tool)
-    await drag(from, until)
+    await drag(from, end)
   }
   const write = async (place: At, words: string) => {
     await key('t')
@@ -61,7 +61,7 @@ export async function drawMobileScreen({ app, hands, step = plain, at: [x0, y0] 
   const row = async (name: string, held?: 'Shift') => {
     const found = hands.page.locator('.ds-layer').filter({ hasText: new RegExp(`^${name}$`) })
     const place = (await found.first().boundingBox())!
-    await mouse.move(place.x + 110, place.y + place.height / 2)
+    await step('point', () => mouse.move(place.x + 110, place.y + place.height / 2))
     if (held) await keyboard.down(held)
     await step('press row', () => mouse.down())
     await step('release row', () => mouse.up())
@@ -116,4 +116,36 @@ export async function drawMobileScreen({ app, hands, step = plain, at: [x0, y0] 
   await key('Control+Shift+l')
   await row('Status')
   await key('Control+Shift+h')
+}
+
+/** The list goes to another file and comes back from there as a copy. */
+export async function copyThereAndBack({ app, hands, step = plain }: Omit<Drawing, 'at'>) {
+  const { keyboard } = app.window
+  const selected = ({ page }: EditorHands) => page.evaluate(() => window.__quorixEditor!.store.selection.refs)
+  const paste = async (into: EditorHands) => {
+    await keyboard.press('Control+v')
+    await until('the pasted list', async () => (await selected(into)).length > 0)
+  }
+  const row = hands.page.locator('.ds-layer').filter({ hasText: /^List$/ })
+  await step('click row', () => row.click())
+  await step('copy', () => keyboard.press('Control+c'))
+  const other = await openEditor(app, 'Parts')
+  await other.click(1000, 700)
+  await paste(other)
+  await keyboard.press('Control+c')
+  await openEditor(app, 'Shop', hands.fileKey)
+  await step('click', () => hands.click(1000, 700))
+  await step('paste', () => paste(hands))
+  return other
+}
+
+/** Undoes every step of the file, or redoes every one. */
+export async function goThroughHistory(
+  way: 'undo' | 'redo',
+  { app, hands, step = plain }: Omit<Drawing, 'at'>,
+) {
+  const [can, keys] =
+    way === 'undo' ? (['canUndo', 'Control+z'] as const) : (['canRedo', 'Control+Shift+z'] as const)
+  while (await hands.page.evaluate((can) => window.__quorixEditor!.store.undo[can], can))
+    await step(way, () => app.window.keyboard.press(keys))
 }

@@ -123,5 +123,9 @@ await server.stop()
 rmSync(folder, { recursive: true })
 
 const panel = await layersPanel()
-for (const [name, ms] of panel) print(`ui.layers.${name}`, ms, 'ms')
-print('ui.layers', Math.max(...panel.values()), 'ms')
+for (const [name, times] of panel) {
+  print(`ui.layers.${name}.median`, median(times), 'ms')
+  print(`ui.layers.${name}.worst`, Math.max(...times), 'ms')
+}
+print('ui.layers.median', Math.max(...[...panel.values()].map(median)), 'ms')
+print('ui.layers', Math.max(...[...panel.values()].flat()), 'ms')
