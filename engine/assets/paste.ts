@@ -38,13 +38,15 @@ export function pasteAssets(
   }
   const fresh: NodeChange[] = []
   const known = new Map<NodeChange, boolean>()
-  const held = heldByKey(doc)
+  // looks through the whole document, and most pastes bring no published asset
+  let held: Map<string, string> | undefined
   for (const asset of assets) {
     const root = rootOf(asset)
     let own = known.get(root)
     if (own === undefined) {
       own = isOwn(doc, root, same)
-      const copy = !own && root.key ? held.get(`${root.sourceLibraryKey ?? ''}|${root.key}`) : undefined
+      if (!own && root.key) held ??= heldByKey(doc)
+      const copy = !own && root.key ? held?.get(`${root.sourceLibraryKey ?? ''}|${root.key}`) : undefined
       if (copy) {
         matchLayers(assets, root, copy, doc, guids)
         own = true

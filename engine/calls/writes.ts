@@ -6,6 +6,7 @@ import {
   messageToKiwi,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
+import { removeEmptied } from '../commands/structure.ts'
 import { applyMessage, encodeNodes, loadMessage, orderedNodes } from '../doc/message.ts'
 import { chain, type DocNode } from '../doc/node.ts'
 import { checkedFields, Misfit } from '../doc/walk.ts'
@@ -81,7 +82,9 @@ export const writeCalls: Calls = {
         const last = listed.at(-1) as DocNode | undefined
         at = next ? others.indexOf(next) : last ? others.indexOf(last) + 1 : 0
       }
+      const left = movable.flatMap((node) => node.parent ?? [])
       for (const [i, node] of movable.entries()) write.move(node, target, at + i, options)
+      removeEmptied(write, left)
     })
     return movable.length
   },

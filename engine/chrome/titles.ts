@@ -2,7 +2,6 @@ import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
 import { shownPageColor } from '../../src/shared/design/page-color.ts'
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
 import { layerBox } from '../calls/reads.ts'
-import { overlaps } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
@@ -13,27 +12,30 @@ const LEAST = 16
 /** How far below the canvas's edge, in its px, a layer may begin whose name is still seen. */
 const BELOW = 40
 
-export interface Title {
+interface Title {
   layer: DocNode
   /** On the canvas, as wide as its layer. */
   box: Box
   section: boolean
 }
 
-/** Names over top-level frames and on sections, back to front. */
-export function titles(it: EngineInstance): Title[] {
+/** Names over top-level frames and on sections, back to front; those that may reach into a part of the canvas. */
+function titles(it: EngineInstance, part: Box = { x: 0, y: 0, ...it.viewport }): Title[] {
   const page = it.shownPage
   if (!page || it.focus) return []
   const found: Title[] = []
   const { zoom } = it.camera
   const { width, height } = it.viewport
-  const corner = it.toPage(0, 0)
-  const seen = { ...corner, width: width / zoom, height: (height + BELOW) / zoom }
+  const seen = {
+    ...it.toPage(part.x, part.y),
+    width: part.width / zoom,
+    height: (part.height + BELOW) / zoom,
+  }
   const scene = it.scene(page)
   for (const layer of scene.titled) {
     // most of a large page lies elsewhere
-    const ink = scene.boxOf(layer.at)
-    if (!ink || !overlaps(ink, seen) || !layer.get('visible')) continue
+    if (layer.parent !== page) scene.measure(layer)
+    if (!scene.meets(layer.at, seen) || !layer.get('visible')) continue
     const section = layer.type === 'SECTION'
     const box = layerBox(it, layer)
     const at = it.toScreen(box.x, box.y)
@@ -52,7 +54,7 @@ export function titles(it: EngineInstance): Title[] {
 export function titleAt(it: EngineInstance, x: number, y: number): Layer | null {
   if (!it.canvas) return null
   const pen = it.canvas.pen
-  const list = titles(it)
+  const list = titles(it, { x, y, width: 0, height: 0 })
   for (let i = list.length - 1; i >= 0; i--) {
     const { layer, box } = list[i]!
     if (y < box.y || y > box.y + box.height || x < box.x || x > box.x + box.width) continue

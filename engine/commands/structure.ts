@@ -9,6 +9,7 @@ import { isGroup } from '../input/scale.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, NodeChange } from '../layer.ts'
 import { removeSelectedTracks } from '../layout/gridTracks.ts'
+import type { DocWrite } from '../steps/write.ts'
 import { movable, needSome } from './arrange.ts'
 import { layerCommand } from './command.ts'
 
@@ -107,14 +108,18 @@ function remove(it: EngineInstance, _args: unknown, refs: readonly string[]) {
     if (node.parent) parents.add(node.parent)
     if (!hooks.remove(write, node)) write.remove(node)
   }
-  // an emptied group has nothing left to hold
+  removeEmptied(write, parents)
+  it.select([])
+}
+
+/** A group whose last layer left has nothing to hold. */
+export function removeEmptied(write: DocWrite, parents: Iterable<DocNode>) {
   for (let parent of parents)
     while (parent.parent && isGroup(parent) && !parent.nodes.length) {
       const up: DocNode = parent.parent
       write.remove(parent)
       parent = up
     }
-  it.select([])
 }
 
 function duplicate(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {

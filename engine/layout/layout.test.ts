@@ -234,6 +234,26 @@ test('a typed word widens its button, the list and the page in one step; a colle
   expect(boxes(mine)[0]).not.toBe('0,0 119×44')
 })
 
+test('groups in groups are stored where their only layer went, and go when it leaves them', () => {
+  const group: Fields = { type: 'FRAME', resizeToFit: true, ...size(10, 10) }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', group),
+      layer('1:2', '1:1', '!', group),
+      layer('1:3', '1:2', '!', size(10, 10)),
+    ),
+  )
+  engine.setProps(['1:3'], at(40, 30))
+  const reopened = testEngine(documentOf())
+  reopened.loadKiwi(engine.encodeDocumentKiwi())
+  expect(reopened.pageBox(['1:3'])).toMatchObject({ x: 40, y: 30 })
+
+  engine.moveNodes(['1:3'], '0:1', 0)
+  expect(engine.readNode('0:1', { childIds: true })?.childIds).toEqual(['1:3'])
+  engine.undo()
+  expect(engine.readNode('1:3')?.parentIndex?.guid).toBe('1:2')
+})
+
 test('a group that fills scales what lies in it, and stays so when it is stored', () => {
   const engine = testEngine(
     documentOf(

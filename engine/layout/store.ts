@@ -128,10 +128,9 @@ export function stored(
   }
   for (let container = queue.pop(); container; container = queue.pop()) {
     if (container.get('stackMode') === 'GRID') storeRows(doc as DocRecords, container as DocNode)
-    if (differs(container)) {
-      found.add(container)
-      open(container.parent)
-    }
+    if (differs(container)) found.add(container)
+    // a group alone in another stays at that one's corner, and it is the outer one that moves
+    if (found.has(container) || kindOf(container) === 'GROUP') open(container.parent)
     for (const child of container.nodes) {
       if (!differs(child)) continue
       found.add(child)

@@ -10,7 +10,7 @@ import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box } from '../layer.ts'
 import { dropCopies } from '../look/pictures.ts'
-import { grown, type PageScene } from '../scene/scene.ts'
+import type { PageScene } from '../scene/scene.ts'
 import { PagePainter } from './page.ts'
 import { touch } from './pixels.ts'
 import { CardSurfaces, MemorySurfaces, type Surfaces } from './surfaces.ts'
@@ -152,10 +152,7 @@ export class CanvasPainter {
       const keep =
         this.software &&
         start - this.#zoomed > ZOOM_REST_MS &&
-        !scene.backdrops.some(({ node }) => {
-          const box = scene.boxOf(node.at)
-          return box && overlaps(box, grown(view, TILE / scale))
-        })
+        scene.backdropsAt(view).every(({ reach }) => reach * scale <= MOST_MARGIN)
       if (it.view.pixelPreview && scale > it.view.pixelPreview)
         this.#drawPixels(canvas, page, view, it.view.pixelPreview)
       else if (few && !keep)
@@ -192,7 +189,6 @@ export class CanvasPainter {
     if (zooming || (this.#slow && start - this.#harmed < DRAG_REST_MS)) this.unfinished = true
     else {
       const color = pageColor(page, it.theme)
-      const backdrops = it.scene(page).backdrops
       const budget = whole ? Number.POSITIVE_INFINITY : gesture ? TILE_MS_MOVING : TILE_MS
       const now = whole || gesture || it.busy
       const done = tiles.fill(
@@ -208,7 +204,7 @@ export class CanvasPainter {
           const top = Math.max(0, Math.floor((region.y - tile.y) * scale))
           const right = Math.min(TILE, Math.ceil((region.x + region.width - tile.x) * scale))
           const bottom = Math.min(TILE, Math.ceil((region.y + region.height - tile.y) * scale))
-          const margin = marginFor(it.scene(page), backdrops, region, scale)
+          const margin = marginFor(it.scene(page), region, scale)
           into.save()
           into.clipRect(it.kit.LTRBRect(left, top, right, bottom), it.kit.ClipOp.Intersect, false)
           if (margin) {
@@ -367,16 +363,14 @@ const placed = (scale: number, { x, y }: Box) => ({
 
 /** A blur that reaches less far than this many device pixels leaves no seam between two tiles. */
 const SEAMLESS_REACH = 4
+const MOST_MARGIN = 256
 
 /** Device pixels needed around a part of the page, 0 when nothing in it looks beyond. */
-function marginFor(scene: PageScene, backdrops: PageScene['backdrops'], region: Box, scale: number): number {
+function marginFor(scene: PageScene, region: Box, scale: number): number {
   let margin = 0
-  for (const { node, reach } of backdrops) {
-    if (reach * scale < SEAMLESS_REACH) continue
-    const box = scene.boxOf(node.at)
-    if (box && overlaps(box, region)) margin = Math.max(margin, reach * scale)
-  }
-  return Math.min(256, Math.ceil(margin))
+  for (const { box, reach } of scene.backdropsAt(region))
+    if (reach * scale >= SEAMLESS_REACH && overlaps(box, region)) margin = Math.max(margin, reach * scale)
+  return Math.min(MOST_MARGIN, Math.ceil(margin))
 }
 
 function pageColor(page: DocNode | null, theme: 'LIGHT' | 'DARK'): Float32Array {

@@ -71,3 +71,51 @@ test.each([true, false])(
     expect(seen()).toEqual(fresh())
   },
 )
+
+test('random changes anywhere in a page leave every layer where a fresh look finds it', () => {
+  let seed = 7
+  const below = (limit: number) => (seed = (seed * 48_271) % 2_147_483_647) % limit
+  const engine = testEngine(
+    documentOf(
+      ...[1, 2, 3, 4, 5, 6].flatMap((i) => [
+        layer(`1:${i}`, '0:1', `${i}`, {
+          type: 'FRAME',
+          size: { x: 50, y: 50 },
+          frameMaskDisabled: i % 2 === 0,
+          ...at(i * 60, 0),
+        }),
+        ...[0, 1, 2, 3, 4].map((k) =>
+          layer(`1:${i}${k}`, `1:${i}`, `${k + 1}`, {
+            fillPaints,
+            size: { x: 12, y: 12 },
+            ...at(k * 10, k * 10),
+          }),
+        ),
+      ]),
+    ),
+  )
+  const seen = (of: typeof engine) =>
+    Array.from({ length: 250 }, (_, i) => of.hitTest((i % 50) * 10 + 3, Math.floor(i / 50) * 10 + 3).join())
+  for (let round = 0; round < 150; round++) {
+    const all = engine.readNodes(['0:1'], { subtree: true })
+    const holders = all.filter(({ type }) => type === 'FRAME' || type === 'CANVAS')
+    const ref = all[1 + below(all.length - 1)]!.guid
+    engine.setSelection([ref])
+    const changes = [
+      () => engine.moveNodes([ref], holders[below(holders.length)]!.guid, below(4)),
+      () => engine.setProps([ref], at(below(60), below(30))),
+      () => engine.command('DUPLICATE'),
+      () => engine.command('GROUP'),
+      () => all.length > 30 && engine.command('DELETE'),
+      () => engine.undo(),
+    ]
+    changes[below(changes.length)]!()
+    if (below(3)) {
+      engine.hitTest(-9000, 0)
+      continue
+    }
+    const copy = testEngine(documentOf())
+    copy.loadKiwi(engine.encodeDocumentKiwi())
+    expect(seen(engine)).toEqual(seen(copy))
+  }
+})

@@ -24,16 +24,15 @@ export class PageScene {
   /** Ink on the page as left, top, right, bottom: own and, where it isn't clipped, that of what lies inside. */
   boxes = new Float64Array(0)
   #built = false
-  /** Places of large top layers that cut off what lies in them: that has no boxes until somebody looks inside. */
-  readonly #closed = new Set<number>()
-  /** The list before child lists changed: what stayed as it was is taken over. */
-  #before: Before | null = null
-  /** Two big arrays that the next list may use. */
-  #spare = { matrices: new Float64Array(0), boxes: new Float64Array(0) }
+  /** Large top layers that cut off what lies in them: that has no boxes until somebody looks inside. */
+  readonly #closed = new Set<DocNode>()
+  /** What the list has to catch up with since child lists changed; the rest of it stays. */
+  #behind: Behind | null = null
   /** Boxes on the page that look different since the painter last asked; null: everything. */
   #damage: Box[] | null = null
   #titled: DocNode[] | null = null
-  readonly #backdrops = new Set<DocNode>()
+  /** With how far around they look, once somebody asked. */
+  readonly #backdrops = new Map<DocNode, number | null>()
   readonly #masks = new Set<DocNode>()
   /** Paths under the hand, which stick out of their layer's box until it lets go. */
   readonly #outgrown = new Map<DocNode, Box>()
@@ -47,25 +46,15 @@ export class PageScene {
   reset(listed: Iterable<DocNode>, changed: Iterable<DocNode>) {
     if (this.#built) {
       for (const node of listed) if (this.layers[node.at] === node) this.#harm(node.at)
-      const { layers, end, parent, matrices, boxes } = this
-      this.#before = {
-        layers,
-        end,
-        parent,
-        matrices,
-        boxes,
-        closed: new Set(this.#closed),
-        changed: new Set(),
-        touched: new Set(),
-      }
+      this.#behind = { changed: new Set(), touched: new Set() }
     }
-    const before = this.#before
-    if (before)
+    const behind = this.#behind
+    if (behind)
       for (const nodes of [listed, changed])
         for (const node of nodes) {
-          before.changed.add(node)
+          behind.changed.add(node)
           // asked now: another page may soon give it another place
-          if (before.layers[node.at] === node) before.touched.add(topOf(before.parent, node.at))
+          if (this.layers[node.at] === node) behind.touched.add(topOf(this.parent, node.at))
         }
     this.#built = false
     this.#titled = null
@@ -95,25 +84,35 @@ export class PageScene {
     for (const node of this.#masks) if (!node.get('mask')) this.#masks.delete(node)
     // what lies under a blur shows in it too, some way beyond its edge
     if (damage?.length)
-      for (const { node, reach } of this.backdrops) {
-        const box = this.boxOf(node.at)
-        if (box && damage.some((each) => overlaps(each, grown(box, reach)))) damage.push(box)
-      }
+      for (const { box, reach } of this.backdropsAt(damage.reduce(union)))
+        if (damage.some((each) => overlaps(each, grown(box, reach)))) damage.push(box)
     return damage
   }
 
-  /** Layers that show what lies under them, blurred or bent, and how far around they look. */
-  get backdrops(): { node: DocNode; reach: number }[] {
-    const found: { node: DocNode; reach: number }[] = []
-    for (const node of this.#backdrops) {
-      if (this.layers[node.at] !== node) continue
-      let reach = 0
-      for (const effect of node.get('effects'))
-        if (effect.visible !== false && looksBeneath(effect))
-          reach = Math.max(reach, (effect.radius ?? 0) * 2)
-      if (reach) found.push({ node, reach })
-    }
+  /** Layers that show something of a part of the page under them, blurred or bent, and how far around they look. */
+  backdropsAt(region: Box): { box: Box; reach: number }[] {
+    const found: { box: Box; reach: number }[] = []
+    this.#backdrops.forEach((known, node) => {
+      if (this.layers[node.at] !== node) return
+      const reach = known ?? reachOf(node)
+      if (known === null) this.#backdrops.set(node, reach)
+      if (!reach || !this.meets(topOf(this.parent, node.at), region, reach)) return
+      const box = this.boxOf(node.at)
+      if (box && this.meets(node.at, region, reach)) found.push({ box, reach })
+    })
     return found
+  }
+
+  /** Whether the box at a place comes within `reach` of a part of the page. */
+  meets(i: number, { x, y, width, height }: Box, reach = 0): boolean {
+    const b = this.boxes
+    const at = i * 4
+    return (
+      b[at]! <= x + width + reach &&
+      b[at + 2]! >= x - reach &&
+      b[at + 1]! <= y + height + reach &&
+      b[at + 3]! >= y - reach
+    )
   }
 
   harmAll() {
@@ -172,7 +171,7 @@ export class PageScene {
   }
 
   #lookInside(top: number) {
-    if (!this.#closed.delete(top)) return
+    if (!this.#closed.delete(this.layers[top]!)) return
     for (let i = this.end[top]! - 1; i > top; i--) this.#surround(i)
   }
 
@@ -218,19 +217,9 @@ export class PageScene {
 
   /** Places of the layers whose boxes meet a box on the page, back to front; `into` decides about their inside. */
   *within(box: Box, into: (i: number) => boolean = () => true): Generator<number> {
-    const { layers, end, boxes } = this.ready
-    const right = box.x + box.width
-    const bottom = box.y + box.height
+    const { layers, end } = this.ready
     for (let i = 0; i < layers.length; ) {
-      const at = i * 4
-      if (
-        !(
-          boxes[at]! <= right &&
-          boxes[at + 2]! >= box.x &&
-          boxes[at + 1]! <= bottom &&
-          boxes[at + 3]! >= box.y
-        )
-      ) {
+      if (!this.meets(i, box)) {
         i = end[i]!
         continue
       }
@@ -303,22 +292,33 @@ export class PageScene {
   }
 
   #build() {
-    const before = this.#before
-    this.#before = null
-    const { nodes } = this.page
-    // new layers usually lie in front: all beneath the first change stays where it was
-    const kept = before ? keptTops(before, this.page) : 0
-    const start = before && kept ? before.end[nodes[kept - 1]!.at]! : 0
-    const layers = before ? before.layers.slice(0, start) : []
+    const behind = this.#behind
+    this.#behind = null
+    this.#built = true
+    if (behind) return this.#catchUp(behind)
+    this.#list(this.page.nodes, 0, 0)
+    const { layers } = this
+    for (let i = 0; i < layers.length; i++) this.#place(i)
+    for (let top = 0; top < layers.length; top = this.end[top]!) {
+      const end = this.end[top]!
+      if (end - top > LEAST_CLOSED && hooks.clips(layers[top]!)) {
+        this.#closed.add(layers[top]!)
+        for (let i = top + 1; i < end; i++) this.#note(layers[i]!)
+      } else for (let i = end - 1; i > top; i--) this.#surround(i)
+      this.#surround(top)
+    }
+  }
+
+  /** Lists top layers, with all in them, in place of a stretch of the list. Answers where they end. */
+  #list(tops: readonly DocNode[], start: number, stop: number, seen?: (node: DocNode) => void): number {
+    const listed: DocNode[] = []
     const parents: number[] = []
-    /** Each other layer's place in the list before, −1 for those that came. */
-    const were: number[] = []
     const walk = (nodes: readonly DocNode[], parent: number) => {
       for (const node of nodes) {
-        const at = layers.length
-        if (before) were.push(before.layers[node.at] === node ? node.at : -1)
+        seen?.(node)
+        const at = start + listed.length
         node.at = at
-        layers.push(node)
+        listed.push(node)
         parents.push(parent)
         if (!node.nodes.length) continue
         // a slot's content is turned over as the slot says
@@ -326,94 +326,116 @@ export class PageScene {
         walk(turned ? paintOrder(node, node.nodes) : node.nodes, at)
       }
     }
-    if (!before) this.#backdrops.clear()
-    walk(kept ? nodes.slice(kept) : nodes, -1)
-    const count = layers.length
-    this.layers = layers
-    this.parent = new Int32Array(count)
-    this.parent.set(parents, start)
-    this.end = new Int32Array(count)
-    const room = before ? this.#spare : this
-    const large = room.matrices.length >= count * 6
-    const matrices = large ? room.matrices : new Float64Array(count * 6 + 600)
-    const boxes = large ? room.boxes : new Float64Array(count * 4 + 400)
-    if (before) {
-      this.#spare = { matrices: before.matrices, boxes: before.boxes }
-      this.parent.set(before.parent.subarray(0, start))
-      this.end.set(before.end.subarray(0, start))
-      matrices.set(before.matrices.subarray(0, start * 6))
-      boxes.set(before.boxes.subarray(0, start * 4))
+    walk(tops, -1)
+    const last = start + listed.length
+    if (last !== stop) this.#shift(stop, last - stop)
+    const { layers, end, parent } = this
+    parent.set(parents, start)
+    end.fill(0, start, last)
+    for (let i = last - 1; i >= start; i--) {
+      layers[i] = listed[i - start]!
+      end[i] ||= i + 1
+      const up = parent[i]!
+      if (up >= 0 && end[up]! < end[i]!) end[up] = end[i]!
     }
-    this.matrices = matrices
-    this.boxes = boxes
-    for (let i = count - 1; i >= start; i--) {
-      if (!this.end[i]) this.end[i] = i + 1
-      const up = this.parent[i]!
-      if (up >= 0 && this.end[up]! < this.end[i]!) this.end[up] = this.end[i]!
+    return last
+  }
+
+  /** Moves the list's end from a place on. The arrays keep room, so that a new layer doesn't cost new ones. */
+  #shift(from: number, by: number) {
+    const { layers } = this
+    const [count, next] = [layers.length, layers.length + by]
+    if (next > this.end.length) {
+      const room = next + (next >> 3) + 64
+      this.end = lengthened(this.end, new Int32Array(room))
+      this.parent = lengthened(this.parent, new Int32Array(room))
+      this.matrices = lengthened(this.matrices, new Float64Array(room * 6))
+      this.boxes = lengthened(this.boxes, new Float64Array(room * 4))
     }
-    this.#built = true
-    this.#closed.clear()
-    if (before) return this.#takeOver(before, were, start)
-    for (let i = 0; i < count; i++) this.#place(i)
-    for (let top = 0; top < count; top = this.end[top]!) {
-      const end = this.end[top]!
-      if (end - top > LEAST_CLOSED && hooks.clips(layers[top]!)) {
-        this.#closed.add(top)
-        for (let i = top + 1; i < end; i++) this.#note(layers[i]!)
-      } else for (let i = end - 1; i > top; i--) this.#surround(i)
-      this.#surround(top)
+    const { end, parent } = this
+    end.copyWithin(from + by, from, count)
+    parent.copyWithin(from + by, from, count)
+    this.matrices.copyWithin((from + by) * 6, from * 6, count * 6)
+    this.boxes.copyWithin((from + by) * 4, from * 4, count * 4)
+    const moved = layers.slice(from)
+    layers.length = next
+    for (let i = from + by; i < next; i++) {
+      const node = moved[i - from - by]!
+      layers[i] = node
+      node.at = i
+      end[i]! += by
+      if (parent[i]! >= 0) parent[i]! += by
     }
   }
 
-  /** Top layers in which nothing changed keep all they had. */
-  #takeOver(before: Before, others: readonly number[], start: number) {
-    const { end, matrices, boxes, closed, changed } = before
-    const count = this.layers.length
-    const were = new Int32Array(count)
-    were.set(others, start)
-    for (const top of closed) if (top < start) this.#closed.add(top)
-    const fresh = new Uint8Array(count)
-    for (const node of changed) if (this.layers[node.at] === node) fresh[node.at] = 1
-    for (let top = start; top < count; top = this.end[top]!) {
-      const was = were[top]!
-      const size = this.end[top]! - top
-      let same = was >= 0 && end[was]! - was === size
-      for (let k = 0; same && k < size; k++) same = were[top + k] === was + k && !fresh[top + k]
-      if (!same) {
-        this.#renew(top, before, were, fresh)
-        continue
-      }
-      this.matrices.set(matrices.subarray(was * 6, (was + size) * 6), top * 6)
-      this.boxes.set(boxes.subarray(was * 4, (was + size) * 4), top * 4)
-      if (closed.has(was)) this.#closed.add(top)
+  /** Lists anew only from the first top layer in which something changed to the last. */
+  #catchUp({ changed, touched }: Behind) {
+    const { layers, end, parent } = this
+    const tops = this.page.nodes
+    const moved = new Set([...changed].map((node) => topLayer(node, this.page)))
+    const stays = (top: DocNode, at: number) =>
+      layers[at] === top && parent[at] === -1 && !moved.has(top) && !touched.has(at)
+    let [first, start] = [0, 0]
+    for (; first < tops.length && stays(tops[first]!, start); first++) start = end[start]!
+    let [last, stop] = [tops.length, layers.length]
+    for (; last > first; last--) {
+      const top = tops[last - 1]!
+      if (!stays(top, top.at) || end[top.at] !== stop) break
+      stop = top.at
     }
+    const before: Before = {
+      start,
+      layers: layers.slice(start, stop),
+      end: end.slice(start, stop),
+      parent: parent.slice(start, stop),
+      matrices: this.matrices.slice(start * 6, stop * 6),
+      boxes: this.boxes.slice(start * 4, stop * 4),
+      closed: new Set(),
+      were: [],
+      fresh: new Set(),
+    }
+    for (let top = start; top < stop; top = end[top]!)
+      if (this.#closed.delete(layers[top]!)) before.closed.add(layers[top]!)
+    const until = this.#list(tops.slice(first, last), start, stop, (node) =>
+      before.were.push(before.layers[node.at - start] === node ? node.at - start : -1),
+    )
+    for (const node of changed) if (layers[node.at] === node) before.fresh.add(node.at)
+    for (let top = start; top < until; top = this.end[top]!)
+      if (!this.#takeOver(top, before)) this.#renew(top, before)
+  }
+
+  /** A top layer in which nothing changed keeps all it had. */
+  #takeOver(top: number, { start, end, matrices, boxes, closed, were, fresh }: Before): boolean {
+    const was = were[top - start]!
+    const size = this.end[top]! - top
+    if (was < 0 || end[was]! - start - was !== size) return false
+    for (let k = 0; k < size; k++) if (were[top - start + k] !== was + k || fresh.has(top + k)) return false
+    this.matrices.set(matrices.subarray(was * 6, (was + size) * 6), top * 6)
+    this.boxes.set(boxes.subarray(was * 4, (was + size) * 4), top * 4)
+    if (closed.has(this.layers[top]!)) this.#closed.add(this.layers[top]!)
+    return true
   }
 
   /** In the others, boxes are made anew for what changed, what lies in it and what lies around it. */
-  #renew(top: number, { layers, parent, end, boxes, closed }: Before, were: Int32Array, fresh: Uint8Array) {
+  #renew(top: number, { start, layers, parent, end, boxes, closed, were, fresh }: Before) {
     const stop = this.end[top]!
-    const known = were[top]! >= 0 && !closed.has(were[top]!)
+    const known = were[top - start]! >= 0 && !closed.has(this.layers[top]!)
     for (let i = top; i < stop; i++) {
-      const [was, up] = [were[i]!, this.parent[i]!]
-      const stayed = known && was >= 0 && layers[parent[was]!] === this.layers[up]
-      if (!stayed || (up >= 0 && fresh[up] === 1)) fresh[i] = 1
+      const [was, up] = [were[i - start]!, this.parent[i]!]
+      const stayed = known && was >= 0 && layers[parent[was]! - start] === this.layers[up]
+      if (!stayed || fresh.has(up)) fresh.add(i)
       this.#place(i)
     }
     for (let i = stop - 1; i >= top; i--) {
-      const was = were[i]!
+      const was = were[i - start]!
       // another number of layers inside: some came or went
-      if (!fresh[i] && !this.#holdsFresh(i, fresh) && this.end[i]! - i === end[was]! - was) {
+      if (!fresh.has(i) && this.end[i]! - i === end[was]! - start - was) {
         for (let k = 0; k < 4; k++) this.boxes[i * 4 + k] = boxes[was * 4 + k]!
         continue
       }
-      if (!fresh[i]) fresh[i] = 2
+      if (i > top) fresh.add(this.parent[i]!)
       this.#surround(i)
     }
-  }
-
-  #holdsFresh(i: number, fresh: Uint8Array): boolean {
-    for (let child = i + 1; child < this.end[i]!; child = this.end[child]!) if (fresh[child]) return true
-    return false
   }
 
   /** Page matrix from the parent's. */
@@ -445,7 +467,7 @@ export class PageScene {
 
   /** Some layers change what lies around them. */
   #note(layer: DocNode) {
-    if (layer.rec.effects?.some(looksBeneath)) this.#backdrops.add(layer)
+    if (layer.rec.effects?.some(looksBeneath)) this.#backdrops.set(layer, null)
     if (layer.rec.mask) this.#masks.add(layer)
   }
 
@@ -495,31 +517,31 @@ export class PageScene {
 /** A top layer with fewer layers in it is measured whole at once. */
 const LEAST_CLOSED = 4
 
-interface Before extends Pick<PageScene, 'layers' | 'end' | 'parent' | 'matrices' | 'boxes'> {
-  closed: ReadonlySet<number>
+interface Behind {
   changed: Set<DocNode>
   /** Places of the top layers in which those were. */
   touched: Set<number>
+}
+
+/** A stretch of the list as it was, from the place `start` on. */
+interface Before extends Pick<PageScene, 'layers' | 'end' | 'parent' | 'matrices' | 'boxes'> {
+  start: number
+  closed: Set<DocNode>
+  /** For each layer that is listed there now, where in the stretch it was; −1 for those that came. */
+  were: number[]
+  /** Places in the new list that need new boxes. */
+  fresh: Set<number>
+}
+
+function lengthened<T extends Int32Array | Float64Array>(array: T, longer: T): T {
+  longer.set(array)
+  return longer
 }
 
 function topOf(parent: Int32Array, i: number): number {
   let top = i
   while (parent[top]! >= 0) top = parent[top]!
   return top
-}
-
-/** How many top layers, from the back, are as they were with everything in them. */
-function keptTops({ layers, parent, end, changed, touched }: Before, page: DocNode): number {
-  const moved = new Set<DocNode | null>()
-  for (const node of changed) moved.add(topLayer(node, page))
-  let at = 0
-  let kept = 0
-  for (const top of page.nodes) {
-    if (layers[at] !== top || parent[at] !== -1 || moved.has(top) || touched.has(at)) break
-    at = end[at]!
-    kept++
-  }
-  return kept
 }
 
 function topLayer(node: DocNode, page: DocNode): DocNode | null {
@@ -587,3 +609,10 @@ function covers(mask: Layer, matrix: Matrix, x: number, y: number): boolean {
 }
 
 const looksBeneath = ({ type }: Effect) => type === 'BACKGROUND_BLUR' || type === 'GLASS'
+
+function reachOf(backdrop: DocNode): number {
+  let reach = 0
+  for (const effect of backdrop.get('effects'))
+    if (effect.visible !== false && looksBeneath(effect)) reach = Math.max(reach, (effect.radius ?? 0) * 2)
+  return reach
+}

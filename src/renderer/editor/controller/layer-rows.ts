@@ -174,11 +174,12 @@ export function stickyBlocks(
   }
 }
 
-const WINDOW = 60
+/** Rows are drawn from the top, so the first that lacks its details has most of the others below it. */
+const [ABOVE, BELOW] = [8, 32]
 
 /** The rows around one whose details are read together. */
 export const detailsWindow = (rows: readonly VisibleRow[], index: number): string[] =>
-  rows.slice(Math.max(0, index - WINDOW / 2), index + WINDOW / 2).map((row) => row.id)
+  rows.slice(Math.max(0, index - ABOVE), index + BELOW).map((row) => row.id)
 
 /** A click with the toggle key: the row joins the selection or leaves it. */
 export function toggleSelection(tree: LayerTree, selection: readonly string[], id: string): string[] {

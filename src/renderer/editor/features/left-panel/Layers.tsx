@@ -90,6 +90,7 @@ function Layers({ list }: { list: LayerList }) {
         contentWidth={width}
         renderRow={renderRow}
         stickyBlock={list.sticky}
+        overscan={4}
         reuseRows
         scrollToIndex={revealed ?? undefined}
         scrollAlign="vuzir"

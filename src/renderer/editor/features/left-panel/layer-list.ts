@@ -70,6 +70,8 @@ export class LayerList {
   #frame = 0
   #stopMeasuring = () => {}
   readonly #looks = new Map<string, RowLook>()
+  /** By row, the looks that were worked out since the last change: React asks for each several times. */
+  readonly #current = new Map<number, RowLook | null>()
   readonly #listeners = new Set<() => void>()
   readonly #offs: (() => void)[]
 
@@ -201,6 +203,7 @@ export class LayerList {
   }
 
   #tell() {
+    this.#current.clear()
     for (const listener of [...this.#listeners]) listener()
   }
 
@@ -209,6 +212,12 @@ export class LayerList {
   }
 
   look(index: number): RowLook | null {
+    let look = this.#current.get(index)
+    if (look === undefined) this.#current.set(index, (look = this.#lookAt(index)))
+    return look
+  }
+
+  #lookAt(index: number): RowLook | null {
     const shown = this.rows[index]
     const row = shown && this.tree.nodes.get(shown.id)
     if (!shown || !row) return null
