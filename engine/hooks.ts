@@ -68,6 +68,8 @@ export interface Hooks {
   record(layer: Layer): NodeChange
   /** A whole document was loaded: fill the indexes. */
   loaded(doc: Doc): void
+  /** Goes on with the indexes that could wait, until the time is up; answers whether they are whole. */
+  index(doc: Doc, until: number): boolean
   /**
    * After every change of records (own, undone or foreign): keep indexes, and `doc.touch` the layers that look
    * different although their records are the same. `before` holds the old values of changed fields.
@@ -211,6 +213,7 @@ export const hooks: Hooks = {
     }
   },
   loaded() {},
+  index: () => true,
   changed() {},
 
   beforeWrite() {},

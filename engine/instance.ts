@@ -328,8 +328,9 @@ export class EngineInstance implements Instance, StepsHost {
     return this.#owed.size > 0
   }
 
-  /** Goes on with the layout of large pages until the time is up. */
+  /** Goes on with the indexes of a large document and the layout of its pages until the time is up. */
   layOutOwed(until = Number.POSITIVE_INFINITY) {
+    if (!hooks.index(this.doc, until)) return
     for (const page of this.#owed.keys()) if (!this.#layOutRest(page, until)) return
   }
 
@@ -341,7 +342,6 @@ export class EngineInstance implements Instance, StepsHost {
       if (layer.page) this.doc.marked.set(layer, 255)
       if (until === Number.POSITIVE_INFINITY) continue
       this.settle()
-      this.#scenes.get(page)?.measure(layer)
       if (performance.now() >= until) break
     }
     this.settle()

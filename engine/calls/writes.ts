@@ -1,14 +1,16 @@
 import {
   DecodeError,
   decodeMessage,
+  EncodedNodes,
   encodeMessage,
   type Message,
   messageToKiwi,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { removeEmptied } from '../commands/structure.ts'
-import { applyMessage, encodeNodes, loadMessage, orderedNodes } from '../doc/message.ts'
+import { applyMessage, encodeNodes, loadEncoded, loadMessage, orderedNodes } from '../doc/message.ts'
 import { chain, type DocNode } from '../doc/node.ts'
+import { indexNodes } from '../doc/traits.ts'
 import { checkedFields, Misfit } from '../doc/walk.ts'
 import { type ChangeKind, E_BUSY, E_INVALID, E_NOT_FOUND, E_READONLY, OK, type Status } from '../engine.ts'
 import { hooks } from '../hooks.ts'
@@ -49,8 +51,8 @@ export const writeCalls: Calls = {
 
   load: (it, message) => load(it, messageToKiwi(message)),
   loadKiwi(it, document, options) {
-    const message = document instanceof Uint8Array ? decoded(it, document) : document
-    return message ? load(it, message, options?.page) : E_INVALID
+    const read = document instanceof Uint8Array ? (indexNodes(document) ?? decoded(it, document)) : document
+    return read ? load(it, read, options?.page) : E_INVALID
   },
 
   encodeDocumentKiwi: (it, options) => encodeMessage(it.encode(options)),
@@ -177,9 +179,10 @@ function fail(it: EngineInstance, status: Status, text: string): Status {
   return status
 }
 
-export function load(it: EngineInstance, message: Message, page?: string): Status {
+export function load(it: EngineInstance, document: Message | EncodedNodes, page?: string): Status {
   if (it.steps.open) return E_BUSY
-  loadMessage(it.doc, message)
+  if (document instanceof EncodedNodes) loadEncoded(it.doc, document)
+  else loadMessage(it.doc, document)
   it.loaded(page ?? null)
   return OK
 }

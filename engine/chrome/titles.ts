@@ -34,7 +34,7 @@ function titles(it: EngineInstance, part: Box = { x: 0, y: 0, ...it.viewport }):
   const scene = it.scene(page)
   for (const layer of scene.titled) {
     // most of a large page lies elsewhere
-    if (layer.parent !== page) scene.measure(layer)
+    if (layer.parent !== page) scene.reveal(layer.at)
     if (!scene.meets(layer.at, seen) || !layer.get('visible')) continue
     const section = layer.type === 'SECTION'
     const box = layerBox(it, layer)

@@ -10,7 +10,7 @@ import { instances } from '../layout/cell.ts'
 import { bindingCommands } from '../variables/binding.ts'
 import { collectionCommands } from '../variables/collections.ts'
 import { variableCalls } from '../variables/reads.ts'
-import { renewShelf } from '../variables/shelf.ts'
+import { renewShelf, shelfOf } from '../variables/shelf.ts'
 import { styleCommands } from '../variables/styles.ts'
 import { variableCommands } from '../variables/variables.ts'
 import { Sub } from './body.ts'
@@ -41,6 +41,7 @@ export function installComponents(hooks: Hooks) {
   hooks.paintedAs = paintedAs
   hooks.readInside = (node) => readInside(node as DocNode)
   hooks.loaded = (doc) => void renewShelf(doc)
+  hooks.index = (doc, until) => shelfOf(doc).search(until)
   hooks.changed = changed
   hooks.writeShown = writeShown
   hooks.preview = preview

@@ -6,7 +6,7 @@ import type { Doc as DocView } from '../kernel.ts'
 import type { GUID, Laid, Layer, Matrix, NodeChange } from '../layer.ts'
 import { groupsOf } from './groups.ts'
 import { IDENTITY, multiply, sameMatrix } from './matrix.ts'
-import { byPosition, DocNode, isMotion, MAX_DEPTH, NONE } from './node.ts'
+import { byPosition, DocNode, isMotion, MAX_DEPTH, NONE, type Unread } from './node.ts'
 
 /** What changed since somebody last looked. */
 export interface Changes {
@@ -182,7 +182,22 @@ export class Doc implements DocView {
   }
 
   /** Takes a whole document; what was there is gone. Records keep their blob numbers. */
-  load(records: Iterable<NodeChange>, blobs: readonly Uint8Array[]) {
+  load(records: readonly NodeChange[], blobs: readonly Uint8Array[]) {
+    this.#take(
+      records.map((rec) => new DocNode(this, rec.guid!, rec)),
+      blobs,
+    )
+  }
+
+  /** The same without decoding it: most layers of a large document aren't needed for its first picture. */
+  loadUnread(unread: Unread) {
+    const { nodes } = unread
+    const all: DocNode[] = new Array(nodes.count)
+    for (let i = 0; i < nodes.count; i++) all[i] = new DocNode(this, nodes.guid(i), null, unread, i)
+    this.#take(all, nodes.blobs)
+  }
+
+  #take(nodes: readonly DocNode[], blobs: readonly Uint8Array[]) {
     this.#sessions.clear()
     this.#waiting.clear()
     this.#count = 0
@@ -198,22 +213,17 @@ export class Doc implements DocView {
     for (const set of Object.values(this.stale)) set.clear()
     this.blobs = BlobPool.of(blobs)
     const all: DocNode[] = []
-    for (const rec of records) {
-      const old = this.node(rec.guid)
-      if (old) replaceRecord(old, rec)
+    for (const node of nodes) {
+      const old = this.node(node.guid)
+      if (old) replaceRecord(old, node.rec)
       else {
-        const node = new DocNode(this, rec.guid!, rec)
         this.#enter(node)
         all.push(node)
       }
     }
     this.root = this.node('0:0')
-    const parents = new Set<DocNode>()
-    for (const node of all) {
-      const parent = this.#hang(node)
-      if (parent) parents.add(parent)
-    }
-    for (const parent of parents) sortChildren(parent)
+    for (const node of all) this.#hang(node)
+    for (const node of all) sortChildren(node)
     if (this.root) for (const page of this.root.nodes) if (page.type === 'CANVAS') this.#setPage(page, page)
   }
 
@@ -314,7 +324,7 @@ export class Doc implements DocView {
     if (!changed) return
     if (this.trace) noteFields(this.trace, node, before)
     noteFields(this.recent, node, before)
-    const moved = 'parentIndex' in before || listOf(node.rec) !== listOf(rec as NodeChange)
+    const moved = 'parentIndex' in before || listOf(node.type) !== listOf((rec as NodeChange).type)
     if (moved) this.#detach(node)
     node.rec = rec as NodeChange
     node.ver++
@@ -342,7 +352,7 @@ export class Doc implements DocView {
 
   /** Puts a node into its parent's list, at the end; without a parent it waits for one. */
   #hang(node: DocNode): DocNode | null {
-    const ref = node.rec.parentIndex?.guid
+    const ref = node.parentGuid
     const parent = this.node(ref)
     node.parent = parent === node ? null : parent
     if (!node.parent) {
@@ -354,7 +364,7 @@ export class Doc implements DocView {
       }
       return null
     }
-    const list = listOf(node.rec)
+    const list = listOf(node.type)
     if (node.parent[list] === NONE) node.parent[list] = [node]
     else node.parent[list].push(node)
     return node.parent
@@ -426,7 +436,7 @@ export class Doc implements DocView {
     }
     if (page) this.stale.pages.add(page)
     node.page = page
-    for (const child of node.nodes) this.#setPage(child, child.rec.type ? page : null)
+    for (const child of node.nodes) this.#setPage(child, child.type === 'NONE' ? null : page)
     for (const child of node.motion) this.#setPage(child, page)
   }
 
@@ -469,8 +479,8 @@ function noChanges(): Changes {
 }
 
 /** Motion's nodes, and what has no type yet, stand in no child list. */
-function listOf(rec: NodeChange): 'nodes' | 'motion' {
-  return !rec.type || rec.type === 'NONE' || isMotion(rec.type) ? 'motion' : 'nodes'
+function listOf(type: NodeChange['type']): 'nodes' | 'motion' {
+  return !type || type === 'NONE' || isMotion(type) ? 'motion' : 'nodes'
 }
 
 function replaceRecord(node: DocNode, rec: NodeChange) {
@@ -486,13 +496,13 @@ function own(parent: DocNode, list: DocNode[]): DocNode[] {
 }
 
 function sortChildren(parent: DocNode) {
-  for (const list of [parent.nodes, parent.motion]) {
-    for (let i = 1; i < list.length; i++) {
-      if (byPosition(list[i - 1]!, list[i]!) <= 0) continue
-      list.sort(byPosition)
-      break
-    }
-  }
+  if (!isSorted(parent.nodes)) parent.nodes.sort(byPosition)
+  if (!isSorted(parent.motion)) parent.motion.sort(byPosition)
+}
+
+function isSorted(list: readonly DocNode[]): boolean {
+  for (let i = 1; i < list.length; i++) if (byPosition(list[i - 1]!, list[i]!) > 0) return false
+  return true
 }
 
 /** Moves the last child of a sorted list to where it belongs. */

@@ -3,6 +3,7 @@ import {
   compareGuids,
   DERIVED,
   DERIVED_DATA_VERSION,
+  type EncodedNodes,
   type Message,
   MODEL,
   type NodeChange,
@@ -17,17 +18,24 @@ const fieldById = MODEL.def('NodeChange').byId
 /** Loads a whole document from its message, which is the document's from now on. */
 export function loadMessage(doc: Doc, message: Message) {
   const keep = message.derivedDataVersion === DERIVED_DATA_VERSION
-  const records = message.nodeChanges ?? []
-  for (const rec of records) {
-    // not deleted: that would make slow objects of all records
-    if (rec.phase) rec.phase = undefined
-    if (!keep)
-      for (const field of DERIVED) if (field in rec) (rec as Record<string, unknown>)[field] = undefined
-  }
+  const records = (message.nodeChanges ?? []).filter((rec) => rec.guid)
   doc.load(
-    records.filter((rec) => rec.guid),
+    records.map((rec) => asStored(rec, keep)),
     (message.blobs ?? []).map((blob) => blob.bytes ?? new Uint8Array()),
   )
+}
+
+export function loadEncoded(doc: Doc, nodes: EncodedNodes) {
+  const keep = nodes.derivedDataVersion === DERIVED_DATA_VERSION
+  doc.loadUnread({ nodes, record: (index) => asStored(nodes.decode(index), keep) })
+}
+
+function asStored(rec: NodeChange, keepDerived: boolean): NodeChange {
+  // not deleted: that would make slow objects of all records
+  if (rec.phase) rec.phase = undefined
+  if (!keepDerived)
+    for (const field of DERIVED) if (field in rec) (rec as Record<string, unknown>)[field] = undefined
+  return rec
 }
 
 /**

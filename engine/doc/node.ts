@@ -1,4 +1,4 @@
-import { DEFAULTS as STORED } from '../../src/shared/schema/index.ts'
+import { type EncodedNodes, DEFAULTS as STORED } from '../../src/shared/schema/index.ts'
 import { hooks } from '../hooks.ts'
 import type { Fields, GUID, Laid, Layer, Matrix, Node, NodeChange, NodeType, Vector } from '../layer.ts'
 import type { Doc } from './doc.ts'
@@ -23,7 +23,16 @@ const DEFAULTS: Partial<Fields> = {
   effects: EMPTY,
 }
 
-/** A stored node: its record, its place in the tree and its box after layout. */
+/** The nodes of a document as it was opened, and how one of them becomes a record. */
+export interface Unread {
+  readonly nodes: EncodedNodes
+  record(index: number): NodeChange
+}
+
+/**
+ * A stored node: its record, its place in the tree and its box after layout. The record of a node that was opened
+ * from bytes is decoded when it is first read; id, type and place are known without it.
+ */
 export class DocNode implements Node, Laid {
   readonly holder = null
   parent: DocNode | null = null
@@ -40,20 +49,66 @@ export class DocNode implements Node, Laid {
   plain: unknown = undefined
   /** Its place in its page's paint order, valid while that says the same. */
   at = -1
-  /** After layout; the record's own values until layout says otherwise. */
-  size: Vector
-  transform: Matrix
   /** What the view lays over the record; undefined until somebody asks. */
   over: Partial<Fields> | null | undefined = undefined
   #key: string | null = null
+  #rec: Readonly<NodeChange> | null
+  /** Null until they are read or laid out. */
+  #size: Vector | null = null
+  #transform: Matrix | null = null
+  #unread: Unread | null
+  readonly #index: number
 
   constructor(
     readonly doc: Doc,
     readonly guid: GUID,
-    public rec: Readonly<NodeChange>,
+    rec: Readonly<NodeChange> | null,
+    unread: Unread | null = null,
+    index = 0,
   ) {
-    this.size = rec.size ?? NO_SIZE
-    this.transform = rec.transform ?? IDENTITY
+    this.#rec = rec
+    this.#unread = unread
+    this.#index = index
+  }
+
+  get rec(): Readonly<NodeChange> {
+    return this.#rec ?? this.#read()
+  }
+  set rec(rec: Readonly<NodeChange>) {
+    this.#rec = rec
+    this.#unread = null
+  }
+  #read() {
+    const rec = this.#unread!.record(this.#index)
+    this.rec = rec
+    return rec
+  }
+
+  /** False when it surely has none of these traits. */
+  mayHave(traits: number): boolean {
+    return this.#unread === null || (this.#unread.nodes.found(this.#index) & traits) !== 0
+  }
+
+  /** After layout; the record's own values until layout says otherwise. */
+  get size(): Vector {
+    return this.#size ?? (this.#size = this.rec.size ?? NO_SIZE)
+  }
+  set size(size: Vector) {
+    this.#size = size
+  }
+  get transform(): Matrix {
+    return this.#transform ?? (this.#transform = this.rec.transform ?? IDENTITY)
+  }
+  set transform(transform: Matrix) {
+    this.#transform = transform
+  }
+
+  /** The parent that its record names, which may be missing. */
+  get parentGuid(): GUID | undefined {
+    return this.#unread ? this.#unread.nodes.parent(this.#index) : this.rec.parentIndex?.guid
+  }
+  get position(): string {
+    return (this.#unread ? this.#unread.nodes.position(this.#index) : this.rec.parentIndex?.position) ?? ''
   }
 
   get key(): string {
@@ -67,13 +122,13 @@ export class DocNode implements Node, Laid {
     return this
   }
   get type(): NodeType {
-    return this.rec.type ?? 'NONE'
+    return (this.#unread ? this.#unread.nodes.type(this.#index) : this.rec.type) ?? 'NONE'
   }
   get laid(): Laid {
     return this
   }
   get children(): readonly Layer[] {
-    return this.rec.type === 'INSTANCE' ? hooks.sublayers(this) : this.nodes
+    return this.type === 'INSTANCE' ? hooks.sublayers(this) : this.nodes
   }
 
   get<K extends keyof Fields>(field: K): Fields[K] {
@@ -96,8 +151,8 @@ export function isMotion(type: NodeType | undefined) {
 
 /** Back to front: by position key in code units, ties by GUID. */
 export function byPosition(a: DocNode, b: DocNode): number {
-  const left = a.rec.parentIndex?.position ?? ''
-  const right = b.rec.parentIndex?.position ?? ''
+  const left = a.position
+  const right = b.position
   if (left !== right) return left < right ? -1 : 1
   return a.guid.sessionID - b.guid.sessionID || a.guid.localID - b.guid.localID
 }

@@ -150,6 +150,7 @@ export class CanvasPainter {
       const few = scene.countWithin(view, DIRECT_LAYERS) < DIRECT_LAYERS
       // the processor paints each pixel itself: there even a short list is worth keeping while the zoom rests
       const keep =
+        few &&
         this.software &&
         start - this.#zoomed > ZOOM_REST_MS &&
         scene.backdropsAt(view).every(({ reach }) => reach * scale <= MOST_MARGIN)
@@ -368,8 +369,8 @@ const MOST_MARGIN = 256
 /** Device pixels needed around a part of the page, 0 when nothing in it looks beyond. */
 function marginFor(scene: PageScene, region: Box, scale: number): number {
   let margin = 0
-  for (const { box, reach } of scene.backdropsAt(region))
-    if (reach * scale >= SEAMLESS_REACH && overlaps(box, region)) margin = Math.max(margin, reach * scale)
+  for (const { box, reach } of scene.backdropsAt(region, SEAMLESS_REACH / scale))
+    if (overlaps(box, region)) margin = Math.max(margin, reach * scale)
   return Math.min(MOST_MARGIN, Math.ceil(margin))
 }
 

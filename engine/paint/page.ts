@@ -84,6 +84,7 @@ export class PagePainter {
       view: it.view,
       child: (into, layer) => {
         const at = scene.layers[(layer as DocNode).at] === layer ? (layer as DocNode).at : -1
+        if (at >= 0) scene.reveal(at)
         if (at >= 0 && !meets(scene, at, region, scale)) return
         if (!lines && (plain.draw(into, layer) || plain.drawBar(into, layer, scale))) {
           this.drawn++

@@ -106,6 +106,7 @@ test('random changes anywhere in a page leave every layer where a fresh look fin
       () => engine.setProps([ref], at(below(60), below(30))),
       () => engine.command('DUPLICATE'),
       () => engine.command('GROUP'),
+      () => engine.setProps([ref], { frameMaskDisabled: below(2) === 0 }),
       () => all.length > 30 && engine.command('DELETE'),
       () => engine.undo(),
     ]

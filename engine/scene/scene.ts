@@ -3,6 +3,7 @@ import type { Effect } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import { apply, invert, multiply, overlaps, union } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
+import { isBackdropType, Trait } from '../doc/traits.ts'
 import { hooks } from '../hooks.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
@@ -24,7 +25,10 @@ export class PageScene {
   /** Ink on the page as left, top, right, bottom: own and, where it isn't clipped, that of what lies inside. */
   boxes = new Float64Array(0)
   #built = false
-  /** Large top layers that cut off what lies in them: that has no boxes until somebody looks inside. */
+  /**
+   * Large containers that cut off what lies in them: that has neither matrices nor boxes, and its records stay
+   * unread, until somebody looks inside.
+   */
   readonly #closed = new Set<DocNode>()
   /** What the list has to catch up with since child lists changed; the rest of it stays. */
   #behind: Behind | null = null
@@ -90,13 +94,17 @@ export class PageScene {
   }
 
   /** Layers that show something of a part of the page under them, blurred or bent, and how far around they look. */
-  backdropsAt(region: Box): { box: Box; reach: number }[] {
+  backdropsAt(region: Box, leastReach = 0): { box: Box; reach: number }[] {
     const found: { box: Box; reach: number }[] = []
     this.#backdrops.forEach((known, node) => {
       if (this.layers[node.at] !== node) return
       const reach = known ?? reachOf(node)
       if (known === null) this.#backdrops.set(node, reach)
-      if (!reach || !this.meets(topOf(this.parent, node.at), region, reach)) return
+      if (!reach || reach < leastReach || !this.meets(topOf(this.parent, node.at), region, reach)) return
+      for (let up = this.#closedAround(node.at); up !== node.at; up = this.#closedAround(node.at)) {
+        if (!this.meets(up, region, reach)) return
+        this.#lookInside(up)
+      }
       const box = this.boxOf(node.at)
       if (box && this.meets(node.at, region, reach)) found.push({ box, reach })
     })
@@ -122,10 +130,12 @@ export class PageScene {
   /** What lies around may change with a layer: effects are made from what they cover, masks cut their neighbours. */
   #harm(i: number) {
     if (!this.#damage) return
-    let at = i
-    for (let up = i; up >= 0; up = this.parent[up]!) {
+    // nobody knows where things lay in a closed one
+    const first = this.#closedAround(i)
+    let at = first
+    for (let up = first; up >= 0; up = this.parent[up]!) {
       const layer = this.layers[up]!
-      if (up !== i && (layer.get('effects').length || layer.get('type') === 'BOOLEAN_OPERATION')) at = up
+      if (up !== first && (layer.get('effects').length || layer.get('type') === 'BOOLEAN_OPERATION')) at = up
       if (!this.#masks.has(layer) && !layer.get('mask')) continue
       at = this.parent[up]!
       if (at < 0) return this.harmAll()
@@ -147,32 +157,56 @@ export class PageScene {
   update(nodes: readonly DocNode[]) {
     if (!this.#built) return
     if (nodes.some((node) => hasTitle(node) !== this.#titled?.includes(node))) this.#titled = null
-    for (const node of nodes) this.measure(node)
     for (const node of nodes) if (this.layers[node.at] === node) this.#harm(node.at)
     for (const node of nodes) if (node.type === 'VECTOR') this.#outgrow(node)
     const above = new Set<number>()
     for (const node of nodes) {
       if (this.layers[node.at] !== node) continue
-      for (let i = node.at; i < this.end[node.at]!; i++) this.#place(i)
-      for (let i = this.end[node.at]! - 1; i >= node.at; i--) this.#surround(i)
+      this.reveal(node.at)
+      this.#measure(node.at, false)
       for (let up = this.parent[node.at]!; up >= 0; up = this.parent[up]!) above.add(up)
     }
     for (const i of [...above].sort((a, b) => b - a)) this.#surround(i)
     for (const node of nodes) if (this.layers[node.at] === node) this.#harm(node.at)
   }
 
-  /** Gives a layer and all around it boxes, where they still lack them. */
-  measure(node: DocNode) {
-    if (this.#closed.size && this.layers[node.at] === node) this.#measureAt(node.at)
+  /** Gives the layer at a place its matrix and box, where it still lacks them. */
+  reveal(i: number) {
+    for (let up = this.#closedAround(i); up !== i; up = this.#closedAround(i)) this.#lookInside(up)
   }
 
-  #measureAt(i: number) {
-    this.#lookInside(topOf(this.parent, i))
+  /** The outermost closed layer around a place; without one, the place itself. */
+  #closedAround(i: number): number {
+    let found = i
+    if (this.#closed.size)
+      for (let up = this.parent[i]!; up >= 0; up = this.parent[up]!)
+        if (this.#closed.has(this.layers[up]!)) found = up
+    return found
   }
 
-  #lookInside(top: number) {
-    if (!this.#closed.delete(this.layers[top]!)) return
-    for (let i = this.end[top]! - 1; i > top; i--) this.#surround(i)
+  #lookInside(i: number) {
+    if (this.#closed.delete(this.layers[i]!)) this.#measureChildren(i, true)
+  }
+
+  /** Matrix and box of a layer and of all in it that isn't closed. `first`: none of them was measured before. */
+  #measure(i: number, first: boolean) {
+    const layer = this.layers[i]!
+    const inside = this.end[i]! - i - 1
+    this.#place(i)
+    if (inside > 0) {
+      const unmeasured = this.#closed.delete(layer) || first
+      if (unmeasured && inside >= LEAST_CLOSED && hooks.clips(layer)) this.#closed.add(layer)
+      else this.#measureChildren(i, unmeasured)
+    }
+    this.#surround(i)
+  }
+
+  #measureChildren(i: number, first: boolean) {
+    for (let child = i + 1; child < this.end[i]!; child = this.end[child]!) this.#measure(child, first)
+  }
+
+  #noteInside(i: number) {
+    for (let inner = i + 1; inner < this.end[i]!; inner++) this.#note(this.layers[inner]!)
   }
 
   #outgrow(node: DocNode) {
@@ -191,10 +225,15 @@ export class PageScene {
   /** After a reset: the boxes of layers that came. */
   harm(nodes: Iterable<DocNode>) {
     const { layers } = this.ready
-    for (const node of nodes) if (layers[node.at] === node) this.#harm(node.at)
+    for (const node of nodes) {
+      if (layers[node.at] !== node) continue
+      this.reveal(node.at)
+      this.#harm(node.at)
+    }
   }
 
   matrixOf(i: number): Matrix {
+    this.reveal(i)
     const m = this.matrices
     const at = i * 6
     return {
@@ -208,7 +247,7 @@ export class PageScene {
   }
 
   boxOf(i: number): Box | null {
-    if (this.#closed.size && this.parent[i]! >= 0) this.#measureAt(i)
+    this.reveal(i)
     const b = this.boxes
     const at = i * 4
     const width = b[at + 2]! - b[at]!
@@ -297,15 +336,9 @@ export class PageScene {
     this.#built = true
     if (behind) return this.#catchUp(behind)
     this.#list(this.page.nodes, 0, 0)
-    const { layers } = this
-    for (let i = 0; i < layers.length; i++) this.#place(i)
-    for (let top = 0; top < layers.length; top = this.end[top]!) {
-      const end = this.end[top]!
-      if (end - top > LEAST_CLOSED && hooks.clips(layers[top]!)) {
-        this.#closed.add(layers[top]!)
-        for (let i = top + 1; i < end; i++) this.#note(layers[i]!)
-      } else for (let i = end - 1; i > top; i--) this.#surround(i)
-      this.#surround(top)
+    for (let top = 0; top < this.layers.length; top = this.end[top]!) {
+      this.#noteInside(top)
+      this.#measure(top, true)
     }
   }
 
@@ -322,7 +355,7 @@ export class PageScene {
         parents.push(parent)
         if (!node.nodes.length) continue
         // a slot's content is turned over as the slot says
-        const turned = node.rec.stackReverseZIndex || node.rec.isSlotContent
+        const turned = node.mayHave(Trait.TURNED) && (node.rec.stackReverseZIndex || node.rec.isSlotContent)
         walk(turned ? paintOrder(node, node.nodes) : node.nodes, at)
       }
     }
@@ -394,8 +427,8 @@ export class PageScene {
       were: [],
       fresh: new Set(),
     }
-    for (let top = start; top < stop; top = end[top]!)
-      if (this.#closed.delete(layers[top]!)) before.closed.add(layers[top]!)
+    if (this.#closed.size)
+      for (const node of before.layers) if (this.#closed.delete(node)) before.closed.add(node)
     const until = this.#list(tops.slice(first, last), start, stop, (node) =>
       before.were.push(before.layers[node.at - start] === node ? node.at - start : -1),
     )
@@ -412,21 +445,30 @@ export class PageScene {
     for (let k = 0; k < size; k++) if (were[top - start + k] !== was + k || fresh.has(top + k)) return false
     this.matrices.set(matrices.subarray(was * 6, (was + size) * 6), top * 6)
     this.boxes.set(boxes.subarray(was * 4, (was + size) * 4), top * 4)
-    if (closed.has(this.layers[top]!)) this.#closed.add(this.layers[top]!)
+    if (closed.size)
+      for (const node of this.layers.slice(top, top + size)) if (closed.has(node)) this.#closed.add(node)
     return true
   }
 
   /** In the others, boxes are made anew for what changed, what lies in it and what lies around it. */
   #renew(top: number, { start, layers, parent, end, boxes, closed, were, fresh }: Before) {
     const stop = this.end[top]!
-    const known = were[top - start]! >= 0 && !closed.has(this.layers[top]!)
+    const known = were[top - start]! >= 0
+    const placed: number[] = []
     for (let i = top; i < stop; i++) {
-      const [was, up] = [were[i - start]!, this.parent[i]!]
+      const [layer, was, up] = [this.layers[i]!, were[i - start]!, this.parent[i]!]
       const stayed = known && was >= 0 && layers[parent[was]! - start] === this.layers[up]
       if (!stayed || fresh.has(up)) fresh.add(i)
       this.#place(i)
+      placed.push(i)
+      if (!closed.has(layer)) continue
+      if (hooks.clips(layer)) {
+        this.#closed.add(layer)
+        this.#noteInside(i)
+        i = this.end[i]! - 1
+      } else fresh.add(i)
     }
-    for (let i = stop - 1; i >= top; i--) {
+    for (const i of placed.reverse()) {
       const was = were[i - start]!
       // another number of layers inside: some came or went
       if (!fresh.has(i) && this.end[i]! - i === end[was]! - start - was) {
@@ -467,6 +509,7 @@ export class PageScene {
 
   /** Some layers change what lies around them. */
   #note(layer: DocNode) {
+    if (!layer.mayHave(Trait.BACKDROP | Trait.MASK)) return
     if (layer.rec.effects?.some(looksBeneath)) this.#backdrops.set(layer, null)
     if (layer.rec.mask) this.#masks.add(layer)
   }
@@ -514,7 +557,7 @@ export class PageScene {
   }
 }
 
-/** A top layer with fewer layers in it is measured whole at once. */
+/** A container with fewer layers in it is measured whole at once. */
 const LEAST_CLOSED = 4
 
 interface Behind {
@@ -608,7 +651,7 @@ function covers(mask: Layer, matrix: Matrix, x: number, y: number): boolean {
   return hooks.hits(mask, p.x, p.y, 0)
 }
 
-const looksBeneath = ({ type }: Effect) => type === 'BACKGROUND_BLUR' || type === 'GLASS'
+const looksBeneath = ({ type }: Effect) => isBackdropType(type)
 
 function reachOf(backdrop: DocNode): number {
   let reach = 0

@@ -9,6 +9,7 @@ import {
 } from '../../src/shared/variables/records.ts'
 import { idText, type Lookup, MAX_EXTENSIONS } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
+import { Trait } from '../doc/traits.ts'
 import type { Doc } from '../kernel.ts'
 import { assetRefs, touchesRefs } from './refs.ts'
 
@@ -17,6 +18,8 @@ export type Variable = VariableRecord<Rec>
 export type Collection = CollectionRecord<Rec>
 
 const NOBODY: ReadonlySet<DocNode> = new Set()
+/** So many nodes between two looks at the clock. */
+const SEARCHED_AT_ONCE = 256
 
 /**
  * What a document's variables, styles and components are, and who refers to each. Deleted ones that are still
@@ -31,6 +34,9 @@ export class Shelf implements Lookup<Variable, Collection> {
   readonly #keyed = new Map<string, Set<DocNode>>()
   readonly #keys = new Map<DocNode, string>()
   readonly #definers = new Set<DocNode>()
+  /** No picture needs to know who refers to what: that is found out after a document shows. */
+  readonly #unsearched: DocNode[] = []
+  #searched = 0
   /** Assets that came from libraries. */
   readonly copies = new Set<DocNode>()
   /** Rises with every change of a value or a mode. */
@@ -39,10 +45,27 @@ export class Shelf implements Lookup<Variable, Collection> {
   readonly choosing = new Set<DocNode>()
 
   constructor(readonly doc: Doc) {
-    for (const node of doc.all()) this.#enter(node as DocNode)
+    for (const node of doc.all() as Iterable<DocNode>) {
+      if (node.mayHave(Trait.SHELVED)) this.#shelve(node)
+      if (node.mayHave(Trait.REFERS)) this.#unsearched.push(node)
+    }
+  }
+
+  /** Goes on looking for references until the time is up; answers whether all are known. */
+  search(until = Number.POSITIVE_INFINITY): boolean {
+    const nodes = this.#unsearched
+    while (this.#searched < nodes.length) {
+      const node = nodes[this.#searched++]!
+      // what changed or went meanwhile was followed
+      if (!this.#refs.has(node) && this.doc.node(node.guid) === node) this.#noteRefs(node)
+      if (this.#searched % SEARCHED_AT_ONCE === 0 && performance.now() >= until) return false
+    }
+    nodes.length = this.#searched = 0
+    return true
   }
 
   users(id: string): ReadonlySet<DocNode> {
+    this.search()
     return this.#users.get(id) ?? NOBODY
   }
 
@@ -59,6 +82,7 @@ export class Shelf implements Lookup<Variable, Collection> {
 
   /** What a node refers to. */
   refs(node: DocNode): readonly string[] {
+    this.search()
     return this.#refs.get(node) ?? []
   }
 
@@ -121,7 +145,11 @@ export class Shelf implements Lookup<Variable, Collection> {
   }
 
   #enter(node: DocNode) {
-    const refs = assetRefs(node.rec)
+    this.#shelve(node)
+    this.#noteRefs(node)
+  }
+
+  #shelve(node: DocNode) {
     if (node.rec.variableModeBySetMap?.entries?.length) this.choosing.add(node)
     if (node.rec.componentPropDefs?.length) this.#definers.add(node)
     if (node.rec.sourceLibraryKey) this.copies.add(node)
@@ -133,6 +161,10 @@ export class Shelf implements Lookup<Variable, Collection> {
       if (known) known.add(node)
       else this.#keyed.set(key, new Set([node]))
     }
+  }
+
+  #noteRefs(node: DocNode) {
+    const refs = assetRefs(node.rec)
     if (!refs.length) return
     this.#refs.set(node, refs)
     for (const id of refs) {

@@ -1,6 +1,6 @@
 import { createEngine, loadEngine, probeWebGL2 } from '../../../../engine/index.ts'
 import type { EditorBridge } from '../../../shared/bridge.ts'
-import { decodeMessage, encodeMessage, messageToKiwi } from '../../../shared/schema/index.ts'
+import { encodeMessage, messageToKiwi } from '../../../shared/schema/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { fonts } from '../fonts/index.ts'
 import { sampleNamed } from '../samples/index.ts'
@@ -49,7 +49,7 @@ async function practise(): Promise<void> {
     // a file that came meanwhile has the page for itself
     if (adopted || round === ROUNDS) return engine.destroy()
     const bytes = documents[round++ % documents.length] as Uint8Array
-    engine.loadKiwi(decodeMessage(bytes))
+    engine.loadKiwi(bytes)
     engine.layerOutline()
     engine.command('ZOOM_TO_FIT')
     whenIdle(go, IDLE_MS)

@@ -1,5 +1,5 @@
 import { type Camera, createEngine, type Engine, OK } from '../../../../engine/index.ts'
-import { decodeMessage, type EngineMessage, type Message } from '../../../shared/schema/index.ts'
+import type { EngineMessage, Message } from '../../../shared/schema/index.ts'
 import { attachKeyboard, runFromText } from '../commands/dispatch.ts'
 import { attachViewInsets } from '../controller/canvas-facades.ts'
 import { EditorController } from '../controller/controller.ts'
@@ -137,11 +137,7 @@ async function loadPrepared(
   const options = page ? { page } : {}
   // a short journal is replayed here and now: nobody waits for the worker
   if (raw && canReplayJournal(raw.frames.map((message) => ({ message })))) {
-    const message = decodeMessage(raw.snapshot)
-    // two short tasks hold the page up less than a long one
-    await nextTask()
-    if (signal.aborted) return
-    check(engine.loadKiwi(message, options))
+    check(engine.loadKiwi(raw.snapshot, options))
     for (const frame of raw.frames) check(engine.applyChangesKiwi(frame, 'load'))
     return
   }

@@ -1,0 +1,35 @@
+import { EncodedNodes } from '../../src/shared/schema/index.ts'
+
+/**
+ * What few layers have and the engine looks for in all of them when a document opens. A node that is still encoded
+ * knows which of these it surely lacks, so that the search doesn't decode it.
+ */
+export const Trait = {
+  /** Its children may be painted in another order than they are stored in. */
+  TURNED: 1,
+  MASK: 2,
+  /** An effect that shows what lies under the layer. */
+  BACKDROP: 4,
+  /** Chooses modes, defines properties, came from a library or has a key in a component. */
+  SHELVED: 8,
+  /** Names another node, somewhere inside. */
+  REFERS: 16,
+} as const
+
+const BY_FIELD: Partial<Record<string, number>> = {
+  stackReverseZIndex: Trait.TURNED,
+  isSlotContent: Trait.TURNED,
+  mask: Trait.MASK,
+  variableModeBySetMap: Trait.SHELVED,
+  componentPropDefs: Trait.SHELVED,
+  sourceLibraryKey: Trait.SHELVED,
+  layerKey: Trait.SHELVED,
+}
+
+export const isBackdropType = (type: string | undefined) => type === 'BACKGROUND_BLUR' || type === 'GLASS'
+
+export const indexNodes = EncodedNodes.indexer((owner, field, value) => {
+  if (value !== undefined) return owner.name === 'Effect' && isBackdropType(value) ? Trait.BACKDROP : 0
+  const own = owner.name === 'NodeChange' ? BY_FIELD[field.name] : undefined
+  return (own ?? 0) | (field.type === 'GUID' ? Trait.REFERS : 0)
+})
