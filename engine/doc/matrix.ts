@@ -2,6 +2,8 @@ import type { Box, Matrix, Vector } from '../layer.ts'
 
 /** Affine matrices in doubles: x' = m00·x + m01·y + m02, y' = m10·x + m11·y + m12. */
 
+export { rotation, translation } from '../../src/shared/geometry/matrix.ts'
+
 export const IDENTITY: Matrix = Object.freeze({ m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 })
 
 /** First `b`, then `a`. */
@@ -31,19 +33,8 @@ export function apply(m: Matrix, x: number, y: number): Vector {
   return { x: m.m00 * x + m.m01 * y + m.m02, y: m.m10 * x + m.m11 * y + m.m12 }
 }
 
-export function translation(x: number, y: number): Matrix {
-  return { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y }
-}
-
 export function moved(m: Matrix, dx: number, dy: number): Matrix {
   return { ...m, m02: m.m02 + dx, m12: m.m12 + dy }
-}
-
-/** Turned clockwise on screen by an angle in radians, about a point. */
-export function rotation(angle: number, x = 0, y = 0): Matrix {
-  const cos = Math.cos(angle)
-  const sin = Math.sin(angle)
-  return { m00: cos, m01: -sin, m02: x - cos * x + sin * y, m10: sin, m11: cos, m12: y - sin * x - cos * y }
 }
 
 /** The upright box around a box under a matrix. */

@@ -25,6 +25,29 @@ export const multiply = (a: Matrix, b: Matrix): Matrix => ({
   m12: a.m10 * b.m02 + a.m11 * b.m12 + a.m12,
 })
 
+export function translation(x: number, y: number): Matrix {
+  return { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y }
+}
+
+export const scaling = (x: number, y: number): Matrix => ({ m00: x, m01: 0, m02: 0, m10: 0, m11: y, m12: 0 })
+
+/** Turned clockwise on screen by an angle in radians, about a point. */
+export function rotation(angle: number, x = 0, y = 0): Matrix {
+  const cos = Math.cos(angle)
+  const sin = Math.sin(angle)
+  return { m00: cos, m01: -sin, m02: x - cos * x + sin * y, m10: sin, m11: cos, m12: y - sin * x - cos * y }
+}
+
+/** Lays the square from 0 to 1 on a box. */
+export const fromUnitBox = ({ x, y, w, h }: Box): Matrix => ({
+  m00: w,
+  m01: 0,
+  m02: x,
+  m10: 0,
+  m11: h,
+  m12: y,
+})
+
 export const applyPoint = (m: Matrix, { x, y }: Point): Point => ({
   x: m.m00 * x + m.m01 * y + m.m02,
   y: m.m10 * x + m.m11 * y + m.m12,

@@ -28,7 +28,7 @@ interface DrawnSegment {
 const SAME = 1e-4
 const NONE: Point = { x: 0, y: 0 }
 const minus = (a: Point, b: Point): Point => ({ x: a.x - b.x, y: a.y - b.y })
-const meets = (a: Point, b: Point): boolean => Math.abs(a.x - b.x) < SAME && Math.abs(a.y - b.y) < SAME
+export const meets = (a: Point, b: Point): boolean => Math.abs(a.x - b.x) < SAME && Math.abs(a.y - b.y) < SAME
 
 /** Drawn paths as the stored network of a layer whose top left corner is `origin`, in base64. */
 export function networkBlob(

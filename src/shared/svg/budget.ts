@@ -1,0 +1,43 @@
+/**
+ * What one drawing may cost. A few lines of markup can refer to each other until they stand for billions of
+ * shapes, so the limits count what is read and made, not only the text.
+ */
+export const LIMITS = {
+  /** Of the text, with what its entities add */
+  characters: 32_000_000,
+  elements: 500_000,
+  /** Characters read again for every use of an element, a rule or a gradient */
+  work: 100_000_000,
+  layers: 50_000,
+  segments: 1_000_000,
+  /** Of one gradient */
+  stops: 1024,
+  /** Elements in one another, those reached by references too */
+  depth: 100,
+} as const
+
+type Counted = 'characters' | 'elements' | 'work' | 'layers' | 'segments'
+
+/** Ends an import: half a drawing would pass for the whole one. */
+export class TooLarge extends Error {}
+
+export class Budget {
+  readonly #left: Record<Counted, number> = { ...LIMITS }
+  #depth = 0
+
+  spend(what: Counted, amount = 1): void {
+    this.#left[what] -= amount
+    if (this.#left[what] < 0) throw new TooLarge(what)
+  }
+
+  /** Runs one level further down. */
+  deeper<T>(run: () => T): T {
+    if (this.#depth >= LIMITS.depth) throw new TooLarge('depth')
+    this.#depth++
+    try {
+      return run()
+    } finally {
+      this.#depth--
+    }
+  }
+}

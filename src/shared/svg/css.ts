@@ -1,0 +1,64 @@
+/** The part of CSS that drawings use: declarations, and rules with plain selectors. */
+
+export type Declarations = Map<string, string>
+
+export interface CssRule {
+  selector: { tag?: string; id?: string; classes: string[] }
+  specificity: number
+  order: number
+  decls: Declarations
+}
+
+/** `!important` is dropped: it gives no precedence here. */
+export function parseDecls(text: string): Declarations {
+  const decls: Declarations = new Map()
+  for (const part of text.split(';')) {
+    const colon = part.indexOf(':')
+    if (colon < 0) continue
+    const property = part.slice(0, colon).trim().toLowerCase()
+    const value = part
+      .slice(colon + 1)
+      .replace(/!important/i, '')
+      .trim()
+    if (property && value) decls.set(property, value)
+  }
+  return decls
+}
+
+/** A rule for each selector that names a tag, classes or an id and nothing else. `order` counts on over all sheets. */
+export function parseCss(text: string, order: { n: number }): CssRule[] {
+  const rules: CssRule[] = []
+  for (const block of withoutComments(text).split('}').slice(0, -1)) {
+    const open = block.indexOf('{')
+    if (open < 0) continue
+    const decls = parseDecls(block.slice(open + 1))
+    // a statement such as @import ends at its semicolon and is no part of the next selector
+    const selectors = block.slice(block.lastIndexOf(';', open) + 1, open)
+    for (const written of selectors.split(',')) {
+      const selector = parseSelector(written.trim())
+      if (!selector) continue
+      const specificity = (selector.id ? 100 : 0) + selector.classes.length * 10 + (selector.tag ? 1 : 0)
+      rules.push({ selector, specificity, order: order.n++, decls })
+    }
+  }
+  return rules
+}
+
+function withoutComments(text: string): string {
+  let kept = ''
+  for (let at = 0; ; ) {
+    const start = text.indexOf('/*', at)
+    const end = start < 0 ? -1 : text.indexOf('*/', start + 2)
+    if (end < 0) return kept + text.slice(at)
+    kept += text.slice(at, start)
+    at = end + 2
+  }
+}
+
+function parseSelector(text: string): CssRule['selector'] | null {
+  const [head, ...parts] = /^[.#]/.test(text) ? ['', ...text.split(/(?=[.#])/)] : text.split(/(?=[.#])/)
+  const tag = head && head !== '*' ? head : undefined
+  if ((tag && !/^[A-Za-z][\w-]*$/.test(tag)) || !parts.every((part) => /^[.#][\w-]+$/.test(part))) return null
+  const named = (sign: string) => parts.filter((part) => part[0] === sign).map((part) => part.slice(1))
+  return { tag, id: named('#')[0], classes: named('.') }
+}

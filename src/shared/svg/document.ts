@@ -1,0 +1,118 @@
+import type { Matrix } from '../geometry/matrix.ts'
+import type { Budget } from './budget.ts'
+import { type CssRule, type Declarations, parseCss, parseDecls } from './css.ts'
+import { num, parseTransform, parseViewBox, type Size } from './values.ts'
+import type { XmlElement } from './xml.ts'
+
+/** Attributes that are properties too, and so can be overruled by style sheets. */
+const PRESENTATION = new Set(
+  `fill fill-opacity fill-rule stroke stroke-opacity stroke-width stroke-linecap stroke-linejoin stroke-miterlimit
+  stroke-dasharray color visibility display opacity clip-path clip-rule stop-color stop-opacity transform`.split(
+    /\s+/,
+  ),
+)
+
+/** What looking at an element or a rule costs beside its characters. */
+const ELEMENT_WORK = 200
+const RULE_WORK = 5
+const LONGEST_NAME = 200
+
+/** A drawing as all its elements see it: their ids, its style sheets, its size. */
+export class SvgDocument {
+  /** Its width and height */
+  readonly size: Size
+  /** What percentages refer to */
+  readonly viewport: Size
+  readonly #byId = new Map<string, XmlElement>()
+  /** By one part of their selector, so that an element meets only rules that may be its own */
+  readonly #rules = new Map<string, CssRule[]>()
+
+  constructor(
+    readonly root: XmlElement,
+    readonly budget: Budget,
+    /** Its colours go into a document of the Display P3 profile */
+    readonly wide = false,
+  ) {
+    const [, , w = 0, h = 0] = parseViewBox(root.attrs.get('viewBox')) ?? []
+    this.size = { w: num(root.attrs.get('width'), w), h: num(root.attrs.get('height'), h) }
+    this.viewport = w > 0 ? { w, h } : this.size
+    const order = { n: 0 }
+    const waiting = [root]
+    for (let element = waiting.pop(); element; element = waiting.pop()) {
+      const id = element.attrs.get('id')
+      if (id && !this.#byId.has(id)) this.#byId.set(id, element)
+      if (element.name === 'style') this.#addSheet(element.text, order)
+      for (let i = element.children.length - 1; i >= 0; i--) waiting.push(element.children[i])
+    }
+  }
+
+  #addSheet(text: string, order: { n: number }): void {
+    // a character of a sheet may be a whole rule
+    this.budget.spend('work', text.length * 40)
+    for (const rule of parseCss(text, order)) {
+      const { id, classes, tag = '' } = rule.selector
+      const key = id ? `#${id}` : classes.length > 0 ? `.${classes[0]}` : tag
+      const known = this.#rules.get(key)
+      if (known) known.push(rule)
+      else this.#rules.set(key, [rule])
+    }
+  }
+
+  byId(id: string | null | undefined): XmlElement | undefined {
+    return id ? this.#byId.get(id) : undefined
+  }
+
+  /** The element that another one refers to. */
+  linked({ attrs }: XmlElement): XmlElement | undefined {
+    return this.byId((attrs.get('href') ?? attrs.get('xlink:href'))?.replace(/^#/, ''))
+  }
+
+  /** Counts one more reading of an element's attributes. */
+  charge(element: XmlElement): void {
+    this.budget.spend('work', ELEMENT_WORK)
+    for (const [name, value] of element.attrs) {
+      // the bytes of a picture are never read
+      const unread = element.name === 'image' && name.endsWith('href')
+      this.budget.spend('work', RULE_WORK + (unread ? 0 : value.length))
+    }
+  }
+
+  /** An element's own properties: style sheets beat its attributes, its style attribute beats both. */
+  declared(element: XmlElement): Declarations {
+    const own: Declarations = new Map()
+    this.charge(element)
+    for (const [name, value] of element.attrs) if (PRESENTATION.has(name)) own.set(name, value.trim())
+    const sources = this.#matching(element).map(({ decls }) => decls)
+    for (const decls of [...sources, parseDecls(element.attrs.get('style') ?? '')])
+      for (const [property, value] of decls) {
+        this.budget.spend('work', RULE_WORK + value.length)
+        own.set(property, value)
+      }
+    return own
+  }
+
+  #matching({ name, attrs }: XmlElement): CssRule[] {
+    if (this.#rules.size === 0) return []
+    const id = attrs.get('id')
+    const classes = new Set(attrs.get('class')?.split(/\s+/))
+    const keys = ['', name, `#${id ?? ''}`, ...[...classes].map((each) => `.${each}`)]
+    return keys
+      .flatMap((key) => this.#rules.get(key) ?? [])
+      .filter(({ selector }) => {
+        this.budget.spend('work', RULE_WORK * (1 + selector.classes.length))
+        return (
+          (!selector.tag || selector.tag === name) &&
+          (!selector.id || selector.id === id) &&
+          selector.classes.every((each) => classes.has(each))
+        )
+      })
+      .sort((a, b) => a.specificity - b.specificity || a.order - b.order)
+  }
+}
+
+/** What people called an element, fit to be a layer's name. */
+export const nameOf = ({ attrs }: XmlElement): string | undefined =>
+  (attrs.get('data-name') || attrs.get('id'))?.slice(0, LONGEST_NAME).replace(/[\0-\x1f]/g, ' ') || undefined
+
+export const transformOf = ({ attrs }: XmlElement, declared: Declarations): Matrix =>
+  parseTransform(attrs.get('transform') ?? declared.get('transform'))

@@ -1,0 +1,163 @@
+import { applyPoint, type Box, type Matrix, type Point } from '../geometry/matrix.ts'
+import { meets, type PathSegment, type Subpath } from '../look/networkBlob.ts'
+import { cubicAt, cubicTurns, KAPPA } from '../look/path.ts'
+import { LIMITS } from './budget.ts'
+import { parsePathData } from './pathData.ts'
+import { diagonal, num, numbers, type Size } from './values.ts'
+import type { XmlElement } from './xml.ts'
+
+/** What an element draws, in its own space. */
+export interface Geometry {
+  paths: Subpath[]
+  /** Set for rectangles */
+  radii?: Point
+  ellipse?: boolean
+}
+
+/** Null for elements that are no shapes, and for shapes without a size. */
+export function rawGeometry({ name, attrs }: XmlElement, viewport: Size): Geometry | null {
+  const across = (attribute: string) => num(attrs.get(attribute), 0, viewport.w)
+  const down = (attribute: string) => num(attrs.get(attribute), 0, viewport.h)
+  const ellipse = (rx: number, ry: number) =>
+    rx > 0 && ry > 0 ? { paths: [ellipsePath(across('cx'), down('cy'), rx, ry)], ellipse: true } : null
+  switch (name) {
+    case 'path':
+      return { paths: parsePathData(attrs.get('d') ?? '', LIMITS.segments + 1) }
+    case 'rect': {
+      const [w, h] = [across('width'), down('height')]
+      if (!(w > 0 && h > 0)) return null
+      // a radius that is missing or "auto" takes after the other
+      const rx = Math.max(0, num(attrs.get('rx'), down('ry'), viewport.w))
+      const ry = Math.max(0, num(attrs.get('ry'), rx, viewport.h))
+      const radii = { x: Math.min(rx, w / 2), y: Math.min(ry, h / 2) }
+      return { paths: [rectPath(across('x'), down('y'), w, h, radii.x, radii.y)], radii }
+    }
+    case 'circle': {
+      const r = num(attrs.get('r'), 0, diagonal(viewport))
+      return ellipse(r, r)
+    }
+    case 'ellipse':
+      return ellipse(across('rx'), down('ry'))
+    case 'line':
+      return { paths: [polyline([across('x1'), down('y1'), across('x2'), down('y2')], false)] }
+    case 'polyline':
+    case 'polygon': {
+      const values = numbers(attrs.get('points')).slice(0, (LIMITS.segments + 2) * 2)
+      return values.length < 4 ? null : { paths: [polyline(values, name === 'polygon')] }
+    }
+    default:
+      return null
+  }
+}
+
+function polyline(values: readonly number[], closed: boolean): Subpath {
+  const points = Array.from({ length: values.length >> 1 }, (_, i) => ({
+    x: values[i * 2],
+    y: values[i * 2 + 1],
+  }))
+  if (closed && points.length > 2 && meets(points[0], points[points.length - 1])) points.pop()
+  return { start: points[0], segs: points.slice(1).map((p) => ({ p })), closed }
+}
+
+/** A quarter of an ellipse between two points, bent towards the corner of their box. */
+const quarter = (from: Point, corner: Point, p: Point): PathSegment => {
+  const towards = ({ x, y }: Point) => ({ x: x + (corner.x - x) * KAPPA, y: y + (corner.y - y) * KAPPA })
+  return { c1: towards(from), c2: towards(p), p }
+}
+
+/** Clockwise from its rightmost point. */
+export function ellipsePath(cx: number, cy: number, rx: number, ry: number): Subpath {
+  const at = (x: number, y: number) => ({ x: cx + rx * x, y: cy + ry * y })
+  const segs = [
+    quarter(at(1, 0), at(1, 1), at(0, 1)),
+    quarter(at(0, 1), at(-1, 1), at(-1, 0)),
+    quarter(at(-1, 0), at(-1, -1), at(0, -1)),
+    quarter(at(0, -1), at(1, -1), at(1, 0)),
+  ]
+  return { start: at(1, 0), segs, closed: true }
+}
+
+/** Clockwise from the start of its top side. */
+export function rectPath(x: number, y: number, w: number, h: number, rx = 0, ry = 0): Subpath {
+  const [right, bottom] = [x + w, y + h]
+  const at = (px: number, py: number) => ({ x: px, y: py })
+  if (rx <= 0 || ry <= 0) {
+    const corners = [at(right, y), at(right, bottom), at(x, bottom), at(x, y)]
+    return { start: at(x, y), segs: corners.map((p) => ({ p })), closed: true }
+  }
+  const side = (end: Point, corner: Point, next: Point) => [{ p: end }, quarter(end, corner, next)]
+  const segs = [
+    ...side(at(right - rx, y), at(right, y), at(right, y + ry)),
+    ...side(at(right, bottom - ry), at(right, bottom), at(right - rx, bottom)),
+    ...side(at(x + rx, bottom), at(x, bottom), at(x, bottom - ry)),
+    ...side(at(x, y + ry), at(x, y), at(x + rx, y)),
+  ]
+  return { start: at(x + rx, y), segs, closed: true }
+}
+
+export const transformed = (paths: readonly Subpath[], m: Matrix): Subpath[] =>
+  paths.map(({ start, segs, closed }) => ({
+    start: applyPoint(m, start),
+    segs: segs.map(({ c1, c2, p }) =>
+      c1 && c2
+        ? { c1: applyPoint(m, c1), c2: applyPoint(m, c2), p: applyPoint(m, p) }
+        : { p: applyPoint(m, p) },
+    ),
+    closed,
+  }))
+
+/** The parameters at which a cubic turns round, across and then down. */
+export const cubicExtrema = (p0: Point, p1: Point, p2: Point, p3: Point): number[] => [
+  ...cubicTurns(p0.x, p1.x, p2.x, p3.x),
+  ...cubicTurns(p0.y, p1.y, p2.y, p3.y),
+]
+
+/** The tight box of the curves themselves. In doubles: maps draw small things at very large coordinates. */
+export function bounds(paths: readonly Subpath[]): Box | null {
+  if (paths.length === 0) return null
+  let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity]
+  const take = (x: number, y: number) => {
+    left = Math.min(left, x)
+    right = Math.max(right, x)
+    top = Math.min(top, y)
+    bottom = Math.max(bottom, y)
+  }
+  for (const { start, segs } of paths) {
+    let from = start
+    take(from.x, from.y)
+    for (const { c1, c2, p } of segs) {
+      if (c1 && c2)
+        for (const t of cubicExtrema(from, c1, c2, p))
+          take(cubicAt(from.x, c1.x, c2.x, p.x, t), cubicAt(from.y, c1.y, c2.y, p.y, t))
+      take(p.x, p.y)
+      from = p
+    }
+  }
+  return { x: left, y: top, w: right - left, h: bottom - top }
+}
+
+/** All points of a subpath in their order, control points among them. */
+export const pointsOf = ({ start, segs }: Subpath): Point[] => [
+  start,
+  ...segs.flatMap(({ c1, c2, p }) => (c1 && c2 ? [c1, c2, p] : [p])),
+]
+
+/** Whether a fill would show in a subpath: not all its points lie on one line. */
+export function hasArea(subpath: Subpath): boolean {
+  const [start, ...others] = pointsOf(subpath)
+  const next = others.find((point) => !meets(point, start))
+  if (!next) return false
+  const [dx, dy] = [next.x - start.x, next.y - start.y]
+  return others.some(
+    ({ x, y }) => Math.abs(dx * (y - start.y) - dy * (x - start.x)) > 1e-3 * Math.hypot(dx, dy),
+  )
+}
+
+/** The way through all points, control points too: never shorter than the path. */
+export function roughLength(paths: readonly Subpath[]): number {
+  let length = 0
+  for (const points of paths.map(pointsOf))
+    for (let i = 1; i < points.length; i++)
+      length += Math.hypot(points[i].x - points[i - 1].x, points[i].y - points[i - 1].y)
+  return length
+}

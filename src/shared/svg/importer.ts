@@ -1,0 +1,168 @@
+import { fromUnitBox, IDENTITY, type Matrix, multiply, translation } from '../geometry/matrix.ts'
+import type { Subpath } from '../look/networkBlob.ts'
+import type { Declarations } from './css.ts'
+import { nameOf, type SvgDocument, transformOf } from './document.ts'
+import { bounds, transformed } from './geometry.ts'
+import { group, type ShapeItem, type SvgItem } from './items.ts'
+import { geometryOf, maskShape, shape } from './shapes.ts'
+import { INITIAL_STYLE, type Style, styleOf } from './style.ts'
+import { num, parseReference, parseTransform, parseViewBox, share, viewBoxMatrix } from './values.ts'
+import type { XmlElement } from './xml.ts'
+
+export interface Skipped {
+  text: number
+  images: number
+}
+
+/** References in references that are still followed. */
+const USE_DEPTH = 16
+
+/** All others draw nothing where they stand: definitions, descriptions, scripts, foreign content. */
+const READ = new Set(
+  'g a switch svg use text image path rect circle ellipse line polyline polygon'.split(' '),
+)
+
+/** Walks a drawing and gives its layers, with every transform worked into their geometry. */
+export class Importer {
+  /** What has no layer to become */
+  readonly skipped: Skipped = { text: 0, images: 0 }
+  #useDepth = 0
+
+  constructor(private readonly document: SvgDocument) {}
+
+  run(): SvgItem[] {
+    const { root, size, viewport } = this.document
+    const sized = root.attrs.has('width') && root.attrs.has('height')
+    const matrix = sized ? fitted(root, () => [size.w, size.h]) : IDENTITY
+    return this.#children(root, matrix, styleOf(this.document.declared(root), INITIAL_STYLE, viewport))
+  }
+
+  #children(parent: XmlElement, matrix: Matrix, style: Style): SvgItem[] {
+    if (parent.name !== 'switch')
+      return parent.children.flatMap((child) => this.#element(child, matrix, style))
+    // Drawing programs put what only they can read first: the first child that can be drawn counts.
+    const leftOut = () => this.skipped.text + this.skipped.images
+    const before = leftOut()
+    for (const child of parent.children) {
+      const items = this.#element(child, matrix, style)
+      if (items.length > 0 || leftOut() > before) return items
+    }
+    return []
+  }
+
+  #element(element: XmlElement, parentMatrix: Matrix, parentStyle: Style): SvgItem[] {
+    const { document } = this
+    document.budget.spend('work', 20)
+    if (!READ.has(element.name) || element.attrs.get('data-vuzir-skip-parse') === 'true') return []
+    const declared = document.declared(element)
+    if (declared.get('display') === 'none') return []
+    if (element.name === 'text' || element.name === 'image') {
+      this.skipped[element.name === 'text' ? 'text' : 'images']++
+      return []
+    }
+    const matrix = multiply(multiply(parentMatrix, transformOf(element, declared)), this.#placement(element))
+    const style = styleOf(declared, parentStyle, document.viewport)
+    const items = document.budget.deeper(() =>
+      this.#content(element, matrix, style, share(declared.get('opacity'))),
+    )
+    const mask = items.length > 0 && this.#clipMask(element, declared, matrix)
+    return mask ? group([mask, ...items], 'Clip path group', 1) : items
+  }
+
+  /** Where a reference or a drawing inside the drawing puts what it shows. */
+  #placement(element: XmlElement): Matrix {
+    const { name, attrs } = element
+    if (name !== 'use' && name !== 'svg') return IDENTITY
+    const { w, h } = this.document.viewport
+    const moved = translation(num(attrs.get('x'), 0, w), num(attrs.get('y'), 0, h))
+    return name === 'svg' ? multiply(moved, this.#fittedInto(element, element)) : moved
+  }
+
+  /** The view box of `content` in the width and height of `place`. */
+  #fittedInto(content: XmlElement, { attrs }: XmlElement): Matrix {
+    const { viewport } = this.document
+    return fitted(content, (w, h) => [
+      num(attrs.get('width'), w, viewport.w),
+      num(attrs.get('height'), h, viewport.h),
+    ])
+  }
+
+  #content(element: XmlElement, matrix: Matrix, style: Style, opacity: number): SvgItem[] {
+    switch (element.name) {
+      case 'g':
+      case 'a':
+      case 'switch':
+      case 'svg':
+        return group(this.#children(element, matrix, style), nameOf(element), opacity)
+      case 'use':
+        return this.#follow(element, (target) => this.#used(element, target, matrix, style, opacity))
+      default:
+        return shape(this.document, element, matrix, style, opacity)
+    }
+  }
+
+  #follow<T>(use: XmlElement, read: (target: XmlElement) => T[]): T[] {
+    const target = this.document.linked(use)
+    if (!target || this.#useDepth > USE_DEPTH) return []
+    this.#useDepth++
+    try {
+      return read(target)
+    } finally {
+      this.#useDepth--
+    }
+  }
+
+  #used(use: XmlElement, target: XmlElement, matrix: Matrix, style: Style, opacity: number): SvgItem[] {
+    if (target.name === 'symbol') {
+      // icon sprites say on the symbol how its paths are painted
+      const own = styleOf(this.document.declared(target), style, this.document.viewport)
+      const items = this.#children(target, multiply(matrix, this.#fittedInto(target, use)), own)
+      return group(items, nameOf(use) ?? nameOf(target), opacity)
+    }
+    const items = this.#element(target, matrix, style)
+    return opacity < 1 ? group(items, nameOf(use), opacity, true) : items
+  }
+
+  #clipMask(element: XmlElement, declared: Declarations, matrix: Matrix): ShapeItem | null {
+    const { document } = this
+    const clip = document.byId(parseReference(declared.get('clip-path') ?? '')?.id)
+    if (clip?.name !== 'clipPath') return null
+    document.charge(clip)
+    let place = multiply(matrix, parseTransform(clip.attrs.get('transform')))
+    if (clip.attrs.get('clipPathUnits') === 'objectBoundingBox') {
+      const box = bounds(geometryOf(document, element)?.paths ?? [])
+      if (!box) return null
+      place = multiply(place, fromUnitBox(box))
+    }
+    const parts = clip.children.flatMap((child) => this.#clipParts(child, place))
+    const paths = parts.flatMap((part) => part.paths)
+    return maskShape(
+      nameOf(clip) ?? 'Clip path',
+      paths,
+      parts.some((part) => part.evenOdd),
+    )
+  }
+
+  #clipParts(element: XmlElement, parentMatrix: Matrix): { paths: Subpath[]; evenOdd: boolean }[] {
+    const { document } = this
+    const declared = document.declared(element)
+    if (declared.get('display') === 'none') return []
+    const matrix = multiply(multiply(parentMatrix, transformOf(element, declared)), this.#placement(element))
+    const inner = (child: XmlElement) => document.budget.deeper(() => this.#clipParts(child, matrix))
+    if (element.name === 'use') return this.#follow(element, inner)
+    if (element.name === 'g') return element.children.flatMap(inner)
+    const geometry = geometryOf(document, element)
+    const evenOdd = declared.get('clip-rule') === 'evenodd'
+    return geometry ? [{ paths: transformed(geometry.paths, matrix), evenOdd }] : []
+  }
+}
+
+/** An element's view box in a size, which may take after the view box's own; nothing moves without one. */
+function fitted(
+  { attrs }: XmlElement,
+  size: (w: number, h: number) => [width: number, height: number],
+): Matrix {
+  const viewBox = parseViewBox(attrs.get('viewBox'))
+  if (!viewBox) return IDENTITY
+  return viewBoxMatrix(viewBox, ...size(viewBox[2], viewBox[3]), attrs.get('preserveAspectRatio'))
+}

@@ -1,0 +1,127 @@
+import { type Point, translation } from '../geometry/matrix.ts'
+import { networkBlob } from '../look/networkBlob.ts'
+import { type EngineMessage, type EngineNodeChange, keysBetween } from '../schema/index.ts'
+import { Budget, TooLarge } from './budget.ts'
+import { SvgDocument } from './document.ts'
+import { Importer, type Skipped } from './importer.ts'
+import { type GroupItem, group, type ShapeItem, type SvgItem } from './items.ts'
+import { isStorable, toPaint } from './paints.ts'
+import { parseXml } from './xml.ts'
+
+export interface SvgOptions {
+  /** All in one frame of the drawing's size */
+  frame?: boolean
+  /** Of the document that the layers go into */
+  colorProfile?: 'SRGB' | 'DISPLAY_P3'
+}
+
+export interface SvgImport {
+  /** New layers as a paste takes them; null when there are none */
+  message: EngineMessage | null
+  skipped: Skipped
+  layers: number
+  /** Set when that is why there is no message */
+  tooLarge?: true
+}
+
+/** Temporary ids: pasting gives the layers real ones, and their parent. */
+const SESSION = 4294967294
+const PARENT = '0:1'
+
+/** The layers of an SVG document, the top left corner of the top one at `origin`. Never throws. */
+export function svgToMessage(
+  text: string,
+  origin: Point = { x: 0, y: 0 },
+  options: SvgOptions = {},
+): SvgImport {
+  const nothing = { message: null, skipped: { text: 0, images: 0 }, layers: 0 }
+  try {
+    const budget = new Budget()
+    const root = parseXml(text, budget)
+    if (root?.name !== 'svg') return nothing
+    const document = new SvgDocument(root, budget, options.colorProfile === 'DISPLAY_P3')
+    const importer = new Importer(document)
+    const items = importer.run()
+    const [top] = options.frame ? framed(items, document) : group(items, undefined, 1)
+    const message = top ? messageOf(top, origin, budget) : null
+    return { message, skipped: importer.skipped, layers: message?.nodeChanges.length ?? 0 }
+  } catch (error) {
+    if (error instanceof TooLarge) return { ...nothing, tooLarge: true }
+    throw error
+  }
+}
+
+function framed(items: SvgItem[], { size }: SvgDocument): SvgItem[] {
+  const sized = [size.w, size.h].every((side) => side > 0 && isStorable(side))
+  return group(items, 'svg', 1).map((all) => ({
+    ...all,
+    frame: true,
+    box: sized ? { x: 0, y: 0, ...size } : all.box,
+  }))
+}
+
+function messageOf(top: SvgItem, origin: Point, budget: Budget): EngineMessage {
+  const nodeChanges: EngineNodeChange[] = []
+  const blobs: string[] = []
+  const add = (item: SvgItem, parent: string, position: string, corner: Point) => {
+    budget.spend('layers')
+    const { name, box, opacity } = item
+    const guid = `${SESSION}:${nodeChanges.length + 1}`
+    nodeChanges.push({
+      guid,
+      phase: 'CREATED',
+      name,
+      parentIndex: { guid: parent, position },
+      size: { x: box.w, y: box.h },
+      transform: translation(box.x - corner.x, box.y - corner.y),
+      ...(opacity < 1 && { opacity }),
+      ...(item.kind === 'group' ? groupFields(item) : shapeFields(item, blobs)),
+    })
+    if (item.kind !== 'group') return
+    const positions = keysBetween('', null, item.children.length)
+    for (const [i, child] of item.children.entries()) add(child, guid, positions[i], box)
+  }
+  add(top, PARENT, '!', { x: top.box.x - origin.x, y: top.box.y - origin.y })
+  const region = { parent: PARENT, nodes: [`${SESSION}:1`], enclosingFrameOffset: { x: 0, y: 0 } }
+  return {
+    type: 'NODE_CHANGES',
+    sessionID: 0,
+    nodeChanges,
+    blobs,
+    clipboardSelectionRegions: [region],
+  } as EngineMessage
+}
+
+type Fields = Partial<EngineNodeChange>
+
+const groupFields = ({ frame }: GroupItem): Fields => ({
+  type: 'FRAME',
+  fillPaints: [],
+  strokeWeight: 1,
+  strokeAlign: 'INSIDE',
+  ...(frame ? { frameMaskDisabled: false } : { resizeToFit: true, frameMaskDisabled: true }),
+})
+
+function shapeFields(item: ShapeItem, blobs: string[]): Fields {
+  const { type, box, fills, strokes, cornerRadius, backgroundBlur } = item
+  const paints = (list: ShapeItem['fills']) =>
+    list.map((paint) => toPaint(paint, box)) as Fields['fillPaints']
+  const network = () => networkBlob(item.paths, box, fills.length > 0 && strokes.length === 0, item.evenOdd)
+  return {
+    type,
+    fillPaints: paints(fills),
+    strokePaints: paints(strokes),
+    strokeWeight: strokes.length > 0 ? item.strokeWidth : 1,
+    strokeAlign: 'CENTER',
+    strokeCap: item.cap,
+    strokeJoin: item.join,
+    miterLimit: item.miter,
+    ...(item.dash.length > 0 && { dashPattern: item.dash }),
+    ...(item.mask && { mask: true, maskType: 'OUTLINE' }),
+    ...(backgroundBlur && { effects: [{ type: 'BACKGROUND_BLUR', radius: backgroundBlur, visible: true }] }),
+    ...(cornerRadius && { cornerRadius }),
+    ...(type === 'VECTOR' && {
+      vectorData: { vectorNetworkBlob: blobs.push(network()) - 1, normalizedSize: { x: box.w, y: box.h } },
+    }),
+  }
+}

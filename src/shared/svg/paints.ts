@@ -1,0 +1,137 @@
+import type { Rgba } from '../design/color.ts'
+import {
+  applyPoint,
+  type Box,
+  fromUnitBox,
+  IDENTITY,
+  invert,
+  type Matrix,
+  multiply,
+} from '../geometry/matrix.ts'
+import type { ColorStop, Paint } from '../schema/index.ts'
+import { LIMITS, TooLarge } from './budget.ts'
+import type { SvgDocument } from './document.ts'
+import { isCurrentColor } from './style.ts'
+import { diagonal, num, parseColor, parseReference, parseTransform, share } from './values.ts'
+import type { XmlElement } from './xml.ts'
+
+export type SvgPaint =
+  | { kind: 'solid'; color: Rgba; opacity: number }
+  /** `A` takes the gradient's unit square to the root's coordinates. */
+  | { kind: 'linear' | 'radial'; stops: ColorStop[]; opacity: number; A: Matrix }
+  | { kind: 'vuzir'; paint: Paint }
+
+/** The shape that is painted. */
+export interface Painted {
+  /** What `currentColor` stands for */
+  color: string
+  /** From its own space to the root's */
+  matrix: Matrix
+  /** In its own space */
+  box: Box
+}
+
+/** What a fill or stroke property paints; null for nothing. */
+export function paint(
+  document: SvgDocument,
+  value: string,
+  opacity: number,
+  shape: Painted,
+): SvgPaint | null {
+  const reference = parseReference(value)
+  const referred = reference && gradient(document, reference.id, opacity, shape)
+  if (referred) return referred
+  const text = (reference ? reference.rest : value).trim()
+  const color = parseColor(isCurrentColor(text) ? shape.color : text, document.wide)
+  return color && color.a > 0 ? solid(color, opacity) : null
+}
+
+export const BLACK: Rgba = { r: 0, g: 0, b: 0, a: 1 }
+
+export const solid = (color: Rgba, opacity: number): SvgPaint => ({
+  kind: 'solid',
+  color: { ...color, a: 1 },
+  opacity: opacity * color.a,
+})
+
+const MOST_LINKS = 8
+
+function gradient(
+  document: SvgDocument,
+  id: string | null,
+  opacity: number,
+  shape: Painted,
+): SvgPaint | null {
+  const element = document.byId(id)
+  if (element?.name !== 'linearGradient' && element?.name !== 'radialGradient') return null
+  const chain: XmlElement[] = []
+  for (
+    let next: XmlElement | undefined = element;
+    next && chain.length <= MOST_LINKS;
+    next = document.linked(next)
+  ) {
+    document.charge(next)
+    document.budget.spend('work', next.children.length)
+    chain.push(next)
+  }
+  const gradAttr = (name: string) => chain.find(({ attrs }) => attrs.has(name))?.attrs.get(name)
+  const stops = stopsOf(document, chain)
+  const last = stops.at(-1)
+  if (!last) return null
+  if (stops.length === 1) return solid(last.color, opacity)
+
+  const inUserSpace = gradAttr('gradientUnits') === 'userSpaceOnUse'
+  if (!inUserSpace && !(shape.box.w > 0 && shape.box.h > 0)) return null
+  const whole = inUserSpace ? document.viewport : { w: 1, h: 1 }
+  const length = (name: string, part: number, of: number) => num(gradAttr(name), part * of, of)
+  const toRoot = multiply(
+    multiply(shape.matrix, inUserSpace ? IDENTITY : fromUnitBox(shape.box)),
+    parseTransform(gradAttr('gradientTransform')),
+  )
+  if (element.name === 'radialGradient') {
+    const [x, y] = [length('cx', 0.5, whole.w), length('cy', 0.5, whole.h)]
+    const r = length('r', 0.5, diagonal(whole))
+    const A = multiply(toRoot, fromUnitBox({ x: x - r, y: y - r, w: r * 2, h: r * 2 }))
+    return r > 0 ? { kind: 'radial', stops, opacity, A } : null
+  }
+  const from = { x: length('x1', 0, whole.w), y: length('y1', 0, whole.h) }
+  const to = { x: length('x2', 1, whole.w), y: length('y2', 0, whole.h) }
+  const [p, q] = [applyPoint(toRoot, from), applyPoint(toRoot, to)]
+  if (Math.hypot(q.x - p.x, q.y - p.y) < 1e-9) return solid(last.color, opacity)
+  // lines of one colour stand upright on the gradient in its own space, not in the root's
+  const [dx, dy] = [to.x - from.x, to.y - from.y]
+  const own = { m00: dx, m01: -dy, m02: from.x + dy / 2, m10: dy, m11: dx, m12: from.y - dx / 2 }
+  return { kind: 'linear', stops, opacity, A: multiply(toRoot, own) }
+}
+
+/** Those of the first gradient that has any. */
+function stopsOf(document: SvgDocument, chain: readonly XmlElement[]): ColorStop[] {
+  const lists = chain.map(({ children }) => children.filter(({ name }) => name === 'stop'))
+  const stops = lists.find((list) => list.length > 0) ?? []
+  if (stops.length > LIMITS.stops) throw new TooLarge('stops')
+  let position = 0
+  return stops.map((stop) => {
+    const declared = document.declared(stop)
+    const color = parseColor(declared.get('stop-color') ?? '', document.wide) ?? BLACK
+    position = Math.max(position, share(stop.attrs.get('offset'), 0))
+    return { color: { ...color, a: color.a * share(declared.get('stop-opacity')) }, position }
+  })
+}
+
+/** The paint of a layer that lies at `box` in the root's coordinates. */
+export function toPaint(from: SvgPaint, box: Box): Paint {
+  if (from.kind === 'vuzir') return from.paint
+  const common = { opacity: from.opacity, visible: true, blendMode: 'NORMAL' } as const
+  if (from.kind === 'solid') return { type: 'SOLID', color: from.color, ...common }
+  const transform = multiply(invert(from.A), fromUnitBox({ ...box, w: box.w || 1, h: box.h || 1 }))
+  return {
+    type: from.kind === 'linear' ? 'GRADIENT_LINEAR' : 'GRADIENT_RADIAL',
+    stops: from.stops,
+    transform: Object.values(transform).every(isStorable) ? transform : IDENTITY,
+    ...common,
+  }
+}
+
+/** Documents keep numbers in 32 bits. */
+export const isStorable = (value: unknown): value is number =>
+  typeof value === 'number' && Number.isFinite(Math.fround(value))

@@ -1,0 +1,184 @@
+import type { Point } from '../geometry/matrix.ts'
+import type { PathSegment, Subpath } from '../look/networkBlob.ts'
+import { NUMBER, radians } from './values.ts'
+
+/** How many numbers each command takes. */
+const ARGUMENTS: Record<string, number> = { M: 2, L: 2, H: 1, V: 1, C: 6, S: 4, Q: 4, T: 2, A: 7, Z: 0 }
+const COMMANDS = 'MmLlHhVvCcSsQqTtAaZz'
+const NEXT_NUMBER = new RegExp(NUMBER, 'y')
+
+/** Command letters and numbers. The flags of arcs need nothing between them: `0110` may be 0, 1 and 10. */
+export function pathTokens(text: string): (string | number)[] {
+  const tokens: (string | number)[] = []
+  /** Numbers since an arc's letter; -1 in other commands */
+  let ofArc = -1
+  for (let at = 0; at < text.length; ) {
+    const c = text[at]
+    if (COMMANDS.includes(c)) {
+      tokens.push(c)
+      ofArc = c === 'A' || c === 'a' ? 0 : -1
+      at++
+      continue
+    }
+    const isFlag = (ofArc % 7 === 3 || ofArc % 7 === 4) && (c === '0' || c === '1')
+    NEXT_NUMBER.lastIndex = at
+    const digits = isFlag ? c : NEXT_NUMBER.exec(text)?.[0]
+    at += digits?.length ?? 1
+    if (!digits) continue
+    tokens.push(Number(digits))
+    if (ofArc >= 0) ofArc++
+  }
+  return tokens
+}
+
+/** A command that lacks a number draws nothing, and reading goes on. It ends after `most` commands. */
+export function parsePathData(text: string, most = Infinity): Subpath[] {
+  const tokens = pathTokens(text)
+  const path = new PathWalk()
+  let command = 'Z'
+  for (let at = 0, count = 0; at < tokens.length && count < most; ) {
+    const token = tokens[at]
+    if (typeof token === 'string') {
+      command = token
+      if (command.toUpperCase() === 'Z') path.close()
+      at++
+      continue
+    }
+    const kind = command.toUpperCase()
+    const values: number[] = []
+    while (values.length < ARGUMENTS[kind] && typeof tokens[at] === 'number')
+      values.push(tokens[at++] as number)
+    if (kind === 'Z') at++
+    else if (values.length === ARGUMENTS[kind]) {
+      path.draw(kind, values, command !== kind)
+      count++
+      if (kind === 'M') command = command === 'M' ? 'L' : 'l'
+    }
+  }
+  return path.subpaths.filter(({ segs, closed }) => closed || segs.length > 0)
+}
+
+interface OpenSubpath extends Subpath {
+  segs: PathSegment[]
+  closed: boolean
+}
+
+const ORIGIN: Point = { x: 0, y: 0 }
+const along = (from: Point, to: Point, t: number): Point => ({
+  x: from.x + (to.x - from.x) * t,
+  y: from.y + (to.y - from.y) * t,
+})
+
+class PathWalk {
+  readonly subpaths: OpenSubpath[] = []
+  #current: OpenSubpath | null = null
+  #at = ORIGIN
+  /** The last control point, which the smooth form of the same kind of curve mirrors */
+  #control: { point: Point; cubic: boolean } | null = null
+
+  close(): void {
+    if (this.#current) {
+      this.#current.closed = true
+      this.#at = this.#current.start
+    }
+    this.#current = null
+    this.#control = null
+  }
+
+  draw(kind: string, v: readonly number[], relative: boolean): void {
+    const from = this.#at
+    const base = relative ? from : ORIGIN
+    const point = (i: number): Point => ({ x: base.x + v[i], y: base.y + v[i + 1] })
+    const last = this.#control
+    const mirrored = (cubic: boolean) => (last?.cubic === cubic ? along(last.point, from, 2) : from)
+    if (kind === 'A' && ![v[3], v[4]].every((flag) => flag === 0 || flag === 1)) return
+    this.#control = null
+    switch (kind) {
+      case 'M':
+        this.#at = point(0)
+        this.#current = this.#begin()
+        return
+      case 'L':
+        return this.#add({ p: point(0) })
+      case 'H':
+        return this.#add({ p: { x: base.x + v[0], y: from.y } })
+      case 'V':
+        return this.#add({ p: { x: from.x, y: base.y + v[0] } })
+      case 'C':
+        return this.#cubic(point(0), point(2), point(4))
+      case 'S':
+        return this.#cubic(mirrored(true), point(0), point(2))
+      case 'Q':
+        return this.#quadratic(point(0), point(2))
+      case 'T':
+        return this.#quadratic(mirrored(false), point(0))
+      case 'A': {
+        const p = point(5)
+        const pieces = arcToCubics(from.x, from.y, v[0], v[1], v[2], v[3] === 1, v[4] === 1, p.x, p.y)
+        for (const piece of pieces.length > 0 ? pieces : [{ p }]) this.#add(piece)
+      }
+    }
+  }
+
+  #begin(): OpenSubpath {
+    const subpath = { start: this.#at, segs: [], closed: false }
+    this.subpaths.push(subpath)
+    return subpath
+  }
+
+  #add(segment: PathSegment): void {
+    this.#current ??= this.#begin()
+    this.#current.segs.push(segment)
+    this.#at = segment.p
+  }
+
+  #cubic(c1: Point, c2: Point, p: Point): void {
+    this.#add({ c1, c2, p })
+    this.#control = { point: c2, cubic: true }
+  }
+
+  #quadratic(control: Point, p: Point): void {
+    this.#add({ c1: along(this.#at, control, 2 / 3), c2: along(p, control, 2 / 3), p })
+    this.#control = { point: control, cubic: false }
+  }
+}
+
+/** An elliptic arc in pieces of at most a quarter turn; none when it has no curve. Too small radii grow. */
+export function arcToCubics(
+  x1: number,
+  y1: number,
+  radiusX: number,
+  radiusY: number,
+  degrees: number,
+  large: boolean,
+  sweep: boolean,
+  x2: number,
+  y2: number,
+): PathSegment[] {
+  if (radiusX === 0 || radiusY === 0 || Math.hypot(x2 - x1, y2 - y1) < 1e-12) return []
+  const [cos, sin] = [Math.cos(radians(degrees)), Math.sin(radians(degrees))]
+  // the start as seen from the middle of the chord, along the ellipse's own axes
+  const x = (cos * (x1 - x2) + sin * (y1 - y2)) / 2
+  const y = (cos * (y1 - y2) - sin * (x1 - x2)) / 2
+  const reach = Math.hypot(x / radiusX, y / radiusY)
+  const [rx, ry] = [radiusX, radiusY].map((radius) => Math.abs(radius) * Math.max(1, reach))
+  const factor = Math.sqrt(Math.max(0, 1 / reach ** 2 - 1)) * (large === sweep ? -1 : 1)
+  const [cx, cy] = [(factor * rx * y) / ry, (-factor * ry * x) / rx]
+  const start = Math.atan2((y - cy) / ry, (x - cx) / rx)
+  let turn = Math.atan2((-y - cy) / ry, (-x - cx) / rx) - start
+  if (sweep ? turn < 0 : turn > 0) turn += (sweep ? 2 : -2) * Math.PI
+  if (!Number.isFinite(turn)) return []
+  const count = Math.max(1, Math.ceil(Math.abs(turn) / (Math.PI / 2) - 1e-9))
+  const step = turn / count
+  const handle = (4 / 3) * Math.tan(step / 4)
+  /** The point at an angle, moved along its tangent */
+  const at = (angle: number, by = 0): Point => {
+    const u = cx + rx * (Math.cos(angle) - by * Math.sin(angle))
+    const v = cy + ry * (Math.sin(angle) + by * Math.cos(angle))
+    return { x: cos * u - sin * v + (x1 + x2) / 2, y: sin * u + cos * v + (y1 + y2) / 2 }
+  }
+  return Array.from({ length: count }, (_, i) => {
+    const [from, to] = [start + step * i, start + step * (i + 1)]
+    return { c1: at(from, handle), c2: at(to, -handle), p: i === count - 1 ? { x: x2, y: y2 } : at(to) }
+  })
+}

@@ -1,0 +1,124 @@
+import type { Box, Matrix } from '../geometry/matrix.ts'
+import { meets, type Subpath } from '../look/networkBlob.ts'
+import { nameOf, type SvgDocument } from './document.ts'
+import { bounds, type Geometry, hasArea, rawGeometry, roughLength, transformed } from './geometry.ts'
+import { group, type ShapeItem, type SvgItem } from './items.ts'
+import { BLACK, paint, solid } from './paints.ts'
+import type { Style } from './style.ts'
+import { num, numbers } from './values.ts'
+import { vuzirPaint } from './vuzirPaint.ts'
+import type { XmlElement } from './xml.ts'
+
+/** Beyond this a document's numbers no longer tell one pixel from the next hundred. */
+const FARTHEST = 1e9
+const LARGEST_BLUR = 1000
+/** More dashes than this on one path look like a plain line, and take minutes to cut. */
+const MOST_DASHES = 100_000
+
+const NAMES = { VECTOR: 'Vector', ROUNDED_RECTANGLE: 'Rectangle', ELLIPSE: 'Ellipse' } as const
+
+/** What an element draws, counted against the budget. */
+export function geometryOf(document: SvgDocument, element: XmlElement): Geometry | null {
+  const geometry = rawGeometry(element, document.viewport)
+  for (const { segs } of geometry?.paths ?? []) document.budget.spend('segments', segs.length + 1)
+  return geometry
+}
+
+/** The layer of an element that is a shape; none when it draws nothing. */
+export function shape(
+  document: SvgDocument,
+  element: XmlElement,
+  matrix: Matrix,
+  style: Style,
+  opacity: number,
+): SvgItem[] {
+  if (style.visibility === 'hidden' || style.visibility === 'collapse') return []
+  const geometry = geometryOf(document, element)
+  const own = geometry && bounds(geometry.paths)
+  if (!geometry || !own) return []
+  const paths = transformed(geometry.paths, matrix)
+  const box = boxOf(paths)
+  if (!box) return []
+  // inherited texts are read again for every shape
+  document.budget.spend(
+    'work',
+    style.fill.length + style.stroke.length + style.color.length + style.dash.length * 10,
+  )
+  const painted = { color: style.color, matrix, box: own }
+  const paints = (value: string, alpha: number, extra: string) =>
+    [paint(document, value, alpha, painted), vuzirPaint(element.attrs.get(extra))].filter(
+      (each) => each !== null,
+    )
+  const scale = Math.sqrt(Math.abs(matrix.m00 * matrix.m11 - matrix.m01 * matrix.m10))
+  const blur = Math.min(LARGEST_BLUR, num(element.attrs.get('data-vuzir-bg-blur-radius'), 0))
+  const kind = kindOf(geometry, matrix)
+  return filledAndStroked({
+    kind: 'shape',
+    name: nameOf(element) ?? NAMES[kind.type],
+    ...kind,
+    opacity,
+    box,
+    paths,
+    evenOdd: style.fillRule === 'evenodd',
+    fills: paints(style.fill, style.fillOpacity, 'data-vuzir-gradient-fill'),
+    strokes:
+      style.strokeWidth > 0 ? paints(style.stroke, style.strokeOpacity, 'data-vuzir-gradient-stroke') : [],
+    strokeWidth: Math.min(FARTHEST, style.strokeWidth * scale || 0),
+    cap: style.cap === 'round' ? 'ROUND' : style.cap === 'square' ? 'SQUARE' : 'NONE',
+    join: style.join === 'round' ? 'ROUND' : style.join === 'bevel' ? 'BEVEL' : 'MITER',
+    miter: Math.min(FARTHEST, Math.max(1, style.miter)),
+    dash: dashesOf(style.dash, scale, paths),
+    ...(blur > 0 && { backgroundBlur: blur }),
+  })
+}
+
+/** The layer that cuts others out along some paths; null without any. */
+export function maskShape(name: string, paths: Subpath[], evenOdd: boolean): ShapeItem | null {
+  const box = boxOf(paths)
+  const line = { strokeWidth: 1, cap: 'NONE', join: 'MITER', miter: 4 } as const
+  const look = { fills: [solid(BLACK, 1)], strokes: [], dash: [], opacity: 1, ...line }
+  return box && { kind: 'shape', type: 'VECTOR', name, box, paths, evenOdd, mask: true, ...look }
+}
+
+/** Null for paths that no document can hold, too. */
+function boxOf(paths: readonly Subpath[]): Box | null {
+  const near = (point?: { x: number; y: number }) =>
+    !point || Math.abs(point.x) + Math.abs(point.y) < FARTHEST
+  const sound = ({ start, segs }: Subpath) =>
+    near(start) && segs.every(({ c1, c2, p }) => near(c1) && near(c2) && near(p))
+  return paths.every(sound) ? bounds(paths) : null
+}
+
+/** Rectangles and ellipses stay what they are while they stand upright and their corners stay round. */
+function kindOf({ radii, ellipse }: Geometry, m: Matrix): Pick<ShapeItem, 'type' | 'cornerRadius'> {
+  const upright = Math.abs(m.m01) < 1e-9 && Math.abs(m.m10) < 1e-9 && m.m00 > 0 && m.m11 > 0
+  if (upright && ellipse) return { type: 'ELLIPSE' }
+  if (!upright || !radii || Math.abs(radii.x * m.m00 - radii.y * m.m11) >= 1e-6) return { type: 'VECTOR' }
+  return { type: 'ROUNDED_RECTANGLE', ...(radii.x > 0 && { cornerRadius: radii.x * m.m00 }) }
+}
+
+function dashesOf(text: string, scale: number, paths: readonly Subpath[]): number[] {
+  const lengths = numbers(text).map((length) => Math.min(FARTHEST, Math.max(0, length * scale || 0)))
+  const sum = lengths.reduce((total, length) => total + length, 0)
+  if (sum === 0 || (roughLength(paths) / sum) * lengths.length > MOST_DASHES) return []
+  return lengths.length % 2 ? [...lengths, ...lengths] : lengths
+}
+
+/**
+ * SVG fills an open path as if it were closed and strokes it open. A layer fills only closed loops and strokes all
+ * it has, so such a path becomes two layers, or its fill would be lost.
+ */
+function filledAndStroked(item: ShapeItem): SvgItem[] {
+  if (item.fills.length === 0 || item.strokes.length === 0) return [item]
+  const paths = item.paths.map((path) => {
+    const end = path.segs.at(-1)?.p
+    return end && meets(end, path.start) && hasArea(path) ? { ...path, closed: true } : path
+  })
+  if (!paths.some((path) => !path.closed && hasArea(path))) return [{ ...item, paths }]
+  const part = { ...item, paths, opacity: 1 }
+  const both = [
+    { ...part, name: 'Fill', strokes: [] },
+    { ...part, name: 'Stroke', fills: [], backgroundBlur: undefined },
+  ]
+  return group(both, item.name, item.opacity)
+}

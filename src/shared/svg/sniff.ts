@@ -1,0 +1,21 @@
+import { declarationEnd } from './xml.ts'
+
+/** As far as the start of a drawing is looked for. */
+const HEAD = 8192
+
+/** Whether a text is an SVG document: its first element, behind declarations and comments, is `svg`. */
+export function isSvgText(text: string): boolean {
+  let head = text.slice(0, HEAD).trimStart()
+  while (head.startsWith('<?') || head.startsWith('<!')) {
+    const mark = head.startsWith('<?') ? '?>' : head.startsWith('<!--') ? '-->' : '>'
+    const end = mark === '>' ? declarationEnd(head, 0) : head.indexOf(mark, 2)
+    if (end < 0) return false
+    head = head.slice(end + mark.length).trimStart()
+  }
+  return /^<(?:svg:)?svg[\s>]/i.test(head)
+}
+
+export const SVG_TYPE = 'image/svg+xml'
+
+export const isSvgFile = ({ name, type }: { name: string; type: string }): boolean =>
+  type === SVG_TYPE || (type === '' && name.toLowerCase().endsWith('.svg'))

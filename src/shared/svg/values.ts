@@ -1,0 +1,124 @@
+import type { Rgba } from '../design/color.ts'
+import { cssArgs, namedColor, parseCssColor } from '../design/parse-color.ts'
+import { IDENTITY, type Matrix, multiply, rotation, scaling, translation } from '../geometry/matrix.ts'
+
+/** What attributes hold: numbers, lengths, transforms, colours, references. */
+
+/** Nothing has to follow it, so it never goes back over its digits. */
+export const NUMBER = /[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:[eE][+-]?\d+)?/
+const EVERY_NUMBER = new RegExp(NUMBER, 'g')
+const FIRST_NUMBER = new RegExp(NUMBER, 'y')
+
+/** All numbers of a text, whatever stands between them. */
+export const numbers = (text: string | undefined): number[] => text?.match(EVERY_NUMBER)?.map(Number) ?? []
+
+const PIXELS_PER = new Map(
+  Object.entries({
+    '': 1,
+    px: 1,
+    pt: 96 / 72,
+    pc: 16,
+    mm: 96 / 25.4,
+    cm: 96 / 2.54,
+    in: 96,
+    em: 16,
+    rem: 16,
+  }),
+)
+
+/** A length in pixels; a percentage is that share of `reference`, and without one unreadable. */
+export function num(text: string | undefined, fallback: number, reference = Number.NaN): number {
+  const plain = text?.trim() ?? ''
+  FIRST_NUMBER.lastIndex = 0
+  const [digits] = FIRST_NUMBER.exec(plain) ?? []
+  if (!digits) return fallback
+  const unit = plain.slice(digits.length).toLowerCase()
+  const value =
+    unit === '%' ? (Number(digits) * reference) / 100 : Number(digits) * (PIXELS_PER.get(unit) ?? Number.NaN)
+  return Number.isFinite(value) ? value : fallback
+}
+
+/** An opacity or an offset: 0 to 1, as a number or a percentage. */
+export const share = (text: string | undefined, fallback = 1): number =>
+  Math.min(1, Math.max(0, num(text, fallback, 1)))
+
+export interface Size {
+  w: number
+  h: number
+}
+
+/** What percentages refer to where a length runs neither across nor down. */
+export const diagonal = ({ w, h }: Size): number => Math.hypot(w, h) / Math.SQRT2
+
+export const radians = (degrees: number): number => (degrees * Math.PI) / 180
+
+const TRANSFORMS: Record<string, (values: number[]) => Matrix> = {
+  matrix: ([m00, m10, m01, m11, m02, m12]) =>
+    m12 === undefined ? IDENTITY : { m00, m01, m02, m10, m11, m12 },
+  translate: ([x = 0, y = 0]) => translation(x, y),
+  scale: ([x = 1, y = x]) => scaling(x, y),
+  rotate: ([angle = 0, x, y]) =>
+    y === undefined ? rotation(radians(angle)) : rotation(radians(angle), x, y),
+  skewX: ([angle = 0]) => ({ ...IDENTITY, m01: Math.tan(radians(angle)) }),
+  skewY: ([angle = 0]) => ({ ...IDENTITY, m10: Math.tan(radians(angle)) }),
+}
+const TRANSFORM_NAMES = Object.keys(TRANSFORMS)
+
+export function parseTransform(text: string | undefined): Matrix {
+  let product: Matrix = IDENTITY
+  for (const call of text?.split(')').slice(0, -1) ?? []) {
+    const open = call.indexOf('(')
+    const head = call.slice(0, Math.max(0, open)).trimEnd()
+    const name = TRANSFORM_NAMES.find((each) => head.endsWith(each))
+    if (name) product = multiply(product, TRANSFORMS[name](numbers(call.slice(open))))
+  }
+  return product
+}
+
+export type ViewBox = readonly [x: number, y: number, width: number, height: number]
+
+/** Null unless the text names a box with some room in it. */
+export function parseViewBox(text: string | undefined): ViewBox | null {
+  const [x, y, width, height, more] = numbers(text)
+  return width > 0 && height > 0 && more === undefined ? [x, y, width, height] : null
+}
+
+/** Fits a view box into a size. */
+export function viewBoxMatrix(
+  [x, y, w, h]: ViewBox,
+  width: number,
+  height: number,
+  preserveAspectRatio = 'xMidYMid meet',
+): Matrix {
+  const [align, mode] = preserveAspectRatio.trim().split(/\s+/)
+  if (align === 'none') return multiply(scaling(width / w, height / h), translation(-x, -y))
+  const scale = (mode === 'slice' ? Math.max : Math.min)(width / w, height / h)
+  const part = (axis: string) => (align.includes(`${axis}Mid`) ? 0.5 : align.includes(`${axis}Max`) ? 1 : 0)
+  return {
+    ...scaling(scale, scale),
+    m02: (width - w * scale) * part('x') - x * scale,
+    m12: (height - h * scale) * part('Y') - y * scale,
+  }
+}
+
+const LONGEST_COLOR = 100
+const HEX = /^#(?:[0-9a-f]{3,4}|[0-9a-f]{6}|[0-9a-f]{8})$/
+
+/** Null for what is no colour. `wide`: Display P3 colours keep their numbers, for documents of that profile. */
+export function parseColor(text: string, wide = false): Rgba | null {
+  const plain = text.trim().toLowerCase()
+  if (plain.length > LONGEST_COLOR) return null
+  if (wide && cssArgs(plain, /color/, 4)) return parseCssColor(plain.replace('display-p3', 'srgb'))
+  // colour fields take digits without their sign too: here "bad" is a word
+  const spelled = plain === 'transparent' || HEX.test(plain) || plain.endsWith(')') || namedColor(plain)
+  return spelled ? parseCssColor(plain) : null
+}
+
+/** `url(#id) rest`. The id is null for an address outside the document: those are never followed. */
+export function parseReference(text: string): { id: string | null; rest: string } | null {
+  const plain = text.trim()
+  const end = plain.indexOf(')')
+  if (!plain.startsWith('url(') || end < 0) return null
+  const address = plain.slice(4, end).replace(/["']/g, '').trim()
+  return { id: address[0] === '#' ? address.slice(1) : null, rest: plain.slice(end + 1) }
+}

@@ -1,0 +1,57 @@
+import { BLEND_MODES } from '../design/blend-modes.ts'
+import { clamp01 } from '../design/color.ts'
+import type { BlendMode, ColorStop, Matrix } from '../schema/index.ts'
+import { LIMITS } from './budget.ts'
+import { isStorable, type SvgPaint } from './paints.ts'
+
+const TYPES = ['GRADIENT_ANGULAR', 'GRADIENT_DIAMOND', 'GRADIENT_LINEAR', 'GRADIENT_RADIAL'] as const
+
+const fieldsOf = (value: unknown): Record<string, unknown> =>
+  typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
+const shareOf = (value: unknown, fallback: number) => (isStorable(value) ? clamp01(value) : fallback)
+
+/**
+ * A gradient that SVG has no words for, from the JSON that an export left beside its picture. Anybody may have
+ * written it: the paint is built anew from checked fields.
+ */
+export function vuzirPaint(json: string | undefined): SvgPaint | null {
+  const given = fieldsOf(json && parsed(json))
+  const type = TYPES.find((each) => each === given.type)
+  const transform = matrixOf(given.transform)
+  if (!type || !transform || !Array.isArray(given.stops) || given.stops.length > LIMITS.stops) return null
+  const blendMode = BLEND_MODES.find((mode) => mode !== '-' && mode === given.blendMode) ?? 'NORMAL'
+  return {
+    kind: 'vuzir',
+    paint: {
+      type,
+      stops: given.stops.map(stopOf),
+      transform,
+      opacity: shareOf(given.opacity, 1),
+      visible: given.visible !== false,
+      blendMode: blendMode as BlendMode,
+    },
+  }
+}
+
+function parsed(json: string): unknown {
+  try {
+    return JSON.parse(json)
+  } catch {
+    return null
+  }
+}
+
+function matrixOf(value: unknown): Matrix | null {
+  const { m00, m01, m02, m10, m11, m12 } = fieldsOf(value)
+  const matrix = { m00, m01, m02, m10, m11, m12 }
+  return Object.values(matrix).every(isStorable) ? (matrix as Matrix) : null
+}
+
+function stopOf(value: unknown): ColorStop {
+  const { color, position } = fieldsOf(value)
+  const { r, g, b, a } = fieldsOf(color)
+  return {
+    color: { r: shareOf(r, 0), g: shareOf(g, 0), b: shareOf(b, 0), a: shareOf(a, 1) },
+    position: shareOf(position, 0),
+  }
+}

@@ -1,0 +1,191 @@
+import { Budget } from './budget.ts'
+
+export interface XmlElement {
+  /** Without its namespace prefix */
+  readonly name: string
+  /** By their names as written, prefixes kept */
+  readonly attrs: Map<string, string>
+  readonly children: XmlElement[]
+  /** All character data directly inside */
+  text: string
+}
+
+/**
+ * The drawing in a text: its top `svg` element, else the first one at the top. What can't be read is passed over,
+ * nothing is ever fetched, and only a spent budget throws.
+ */
+export function parseXml(text: string, budget = new Budget()): XmlElement | null {
+  budget.spend('characters', text.length)
+  const { children } = new Reader(text, budget).read()
+  return children.find(({ name }) => name === 'svg') ?? children[0] ?? null
+}
+
+const BUILT_IN = new Map(Object.entries({ amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }))
+const REFERENCE = /&(#x[0-9a-fA-F]+|#\d+|[A-Za-z_][\w.-]*);/g
+
+/** Replaces references in one pass: what an entity holds is never decoded again. */
+export function decode(text: string, entities: { get(name: string): string | undefined }): string {
+  if (!text.includes('&')) return text
+  return text.replace(REFERENCE, (whole, body: string) => {
+    if (body[0] !== '#') return BUILT_IN.get(body) ?? entities.get(body) ?? whole
+    return characterOf(body[1] === 'x' ? Number.parseInt(body.slice(2), 16) : Number(body.slice(1))) ?? whole
+  })
+}
+
+export const characterOf = (code: number): string | null =>
+  code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : null
+
+/** Where a document type declaration ends: at the first `>` outside its square brackets. */
+export function declarationEnd(text: string, from: number): number {
+  let depth = 0
+  for (let at = from; at < text.length; at++) {
+    if (text[at] === '[') depth++
+    else if (text[at] === ']') depth--
+    else if (text[at] === '>' && depth <= 0) return at
+  }
+  return text.length
+}
+
+const localName = (name: string): string => name.slice(name.indexOf(':') + 1)
+const element = (name: string): XmlElement => ({ name, attrs: new Map(), children: [], text: '' })
+
+// Each of these takes a run of characters and can't fail after it, so none ever goes back.
+const TAG_NAME = /[^\s/>]*/y
+const ATTRIBUTE_NAME = /[^\s=]*/y
+const ENTITY_NAME = /[\w.-]*/y
+const SPACE = /\s*/y
+
+/** Where the run that starts at a place ends. */
+function past(run: RegExp, text: string, at: number): number {
+  run.lastIndex = at
+  return run.test(text) ? run.lastIndex : at
+}
+
+/** The quoted value that starts at a place, and where it ends; null when none does. */
+function quotedAt(text: string, at: number): { value: string; end: number } | null {
+  const quote = text[at]
+  const close = quote === '"' || quote === "'" ? text.indexOf(quote, at + 1) : -1
+  return close < 0 ? null : { value: text.slice(at + 1, close), end: close + 1 }
+}
+
+class Reader {
+  readonly #document = element('#document')
+  readonly #open: XmlElement[] = []
+  /** How many open elements bear each name: stray end tags must not search the whole stack. */
+  readonly #openNames = new Map<string, number>()
+  readonly #declared = new Map<string, string>()
+  readonly #entities = {
+    get: (name: string) => {
+      const value = this.#declared.get(name)
+      this.budget.spend('characters', value?.length ?? 0)
+      return value
+    },
+  }
+
+  constructor(
+    private readonly text: string,
+    private readonly budget: Budget,
+  ) {}
+
+  read(): XmlElement {
+    const { text } = this
+    for (let at = 0; at < text.length; ) {
+      const start = this.#find('<', at)
+      this.#top.text += decode(text.slice(at, start), this.#entities)
+      at = start < text.length ? this.#markup(start) : start
+    }
+    return this.#document
+  }
+
+  get #top(): XmlElement {
+    return this.#open.at(-1) ?? this.#document
+  }
+
+  #find(mark: string, from: number): number {
+    const at = this.text.indexOf(mark, from)
+    return at < 0 ? this.text.length : at
+  }
+
+  /** Reads what starts with `<` and answers where it ends. */
+  #markup(at: number): number {
+    const { text } = this
+    if (text.startsWith('<!--', at)) return this.#find('-->', at + 4) + 3
+    if (text.startsWith('<![CDATA[', at)) {
+      const end = this.#find(']]>', at)
+      this.#top.text += text.slice(at + 9, end)
+      return end + 3
+    }
+    if (text[at + 1] === '?') return this.#find('?>', at + 2) + 2
+    if (text[at + 1] === '!') {
+      const end = declarationEnd(text, at)
+      this.#declare(text.slice(at + 2, end))
+      return end + 1
+    }
+    if (text[at + 1] === '/') {
+      const end = this.#find('>', at)
+      this.#close(localName(text.slice(at + 2, end).trim()))
+      return end + 1
+    }
+    const end = this.#tagEnd(at)
+    if (end < text.length) this.#start(text.slice(at + 1, end))
+    return end + 1
+  }
+
+  #tagEnd(from: number): number {
+    const { text } = this
+    for (let at = from; at < text.length; at++) {
+      const c = text[at]
+      if (c === '>') return at
+      if (c === '"' || c === "'") at = this.#find(c, at + 1)
+    }
+    return text.length
+  }
+
+  /** Only entities that spell out their value: those that name a file or an address stay unknown. */
+  #declare(declaration: string): void {
+    const inner = declaration.indexOf('[')
+    if (inner < 0) return
+    for (const part of declaration.slice(inner).split('<!ENTITY').slice(1)) {
+      const from = past(SPACE, part, 0)
+      const to = past(ENTITY_NAME, part, from)
+      const quoted = quotedAt(part, past(SPACE, part, to))
+      if (from > 0 && quoted && part[past(SPACE, part, quoted.end)] === '>')
+        this.#declared.set(part.slice(from, to), quoted.value)
+    }
+  }
+
+  #start(tag: string): void {
+    let at = past(TAG_NAME, tag, 0)
+    if (at === 0) return
+    this.budget.spend('elements')
+    const made = element(localName(tag.slice(0, at)))
+    while (at < tag.length) {
+      const from = past(SPACE, tag, at)
+      const to = past(ATTRIBUTE_NAME, tag, from)
+      at = past(SPACE, tag, to)
+      if (tag[at] !== '=') continue
+      at = past(SPACE, tag, at + 1)
+      const quoted = quotedAt(tag, at)
+      if (!quoted) continue
+      if (to > from) made.attrs.set(tag.slice(from, to), decode(quoted.value, this.#entities))
+      at = quoted.end
+    }
+    this.#top.children.push(made)
+    if (tag.endsWith('/')) return
+    this.#open.push(made)
+    this.#count(made.name, 1)
+  }
+
+  /** An end tag also closes all that was left open inside its element. */
+  #close(name: string): void {
+    if (!this.#openNames.get(name)) return
+    for (let closed = this.#open.pop(); closed; closed = this.#open.pop()) {
+      this.#count(closed.name, -1)
+      if (closed.name === name) return
+    }
+  }
+
+  #count(name: string, by: number): void {
+    this.#openNames.set(name, (this.#openNames.get(name) ?? 0) + by)
+  }
+}
