@@ -18,7 +18,7 @@ export interface StoredLink {
 
 const LAYER = /^(\d+)[:-](\d+)$/
 const NODE_ID = /[?&#/]node-id=(\d+)(?:[:-]|%3A)(\d+)/i
-const FILE_LINK = 'quorix://file/'
+export const FILE_LINK = 'quorix://file/'
 
 /** What a link may open outside: a document can't start programs of its reader's computer. */
 const OUTSIDE = new Set(['http:', 'https:', 'mailto:', 'tel:'])
@@ -36,6 +36,23 @@ export function normalizeLink(text: string): string | null {
   if (!URL.canParse(whole)) return null
   const { protocol, href } = new URL(whole)
   return OUTSIDE.has(protocol) ? href : null
+}
+
+const isHost = (text: string, parts: number): boolean => {
+  const names = text.split('.')
+  return names.length >= parts && names.every((name) => /^[\w-]+$/.test(name))
+}
+
+/** The address in a pasted text that is plainly one. Stricter than a link field: "notes.txt" stays words. */
+export function pastedLink(text: string): string | null {
+  const link = text.trim()
+  if (!link || /\s/.test(link)) return null
+  if (/^https?:\/\//i.test(link)) return link.split('/', 3)[2].includes('.') ? link : null
+  if (link.startsWith('www.') && isHost(link.split(/[/?#]/, 1)[0], 3)) return `https://${link}`
+  const [name, host = '', more] = link.split('@', 3)
+  if (more !== undefined || !isHost(host, 2)) return null
+  if (/^mailto:./i.test(name)) return link
+  return name && !/[:/]/.test(name) ? `mailto:${link}` : null
 }
 
 const decoded = (text: string): string | null => {

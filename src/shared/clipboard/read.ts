@@ -26,8 +26,8 @@ export type ClipboardPayload =
 /** The text of one of the clipboard's kinds. */
 export type ReadFlavour = (type: string) => string | null | undefined
 
-const ENVELOPE = /\(vuzir\)\s*([A-Za-z0-9+/=\s]+?)\s*\(\/vuzir\)/
-const META = /\(figmeta\)\s*([A-Za-z0-9+/=\s]+?)\s*\(\/figmeta\)/
+const ENVELOPE = /\(vuzir\)([A-Za-z0-9+/=\s]+)\(\/vuzir\)/
+const META = /\(figmeta\)([A-Za-z0-9+/=\s]+)\(\/figmeta\)/
 const TEXTS = ['text/html', 'text/plain'] as const
 
 function attempt<T>(run: () => T): T | null {

@@ -80,18 +80,27 @@ export function placeImages(
   at?: Point,
   size?: Point,
 ): number {
-  if (images.length === 0) return 0
+  const sizes = images.map((image, i) => (i === 0 && size) || { x: image.width, y: image.height })
+  return placeRow(ed, sizes, at, (origin) => imageRectangles(images, origin, size))
+}
+
+/** The same for any layers of these sizes; `row` makes them side by side from a point of the page. */
+export function placeRow(
+  ed: EditorController,
+  sizes: readonly Point[],
+  at: Point | undefined,
+  row: (origin: Point) => EngineMessage,
+): number {
+  if (sizes.length === 0) return 0
   if (at) {
     const frame = frameAt(ed, at.x, at.y)
     ed.engine.setSelection(frame ? [frame] : [])
-    return ed.engine.paste(imageRectangles(images, toPage(ed, at.x, at.y), size), { inPlace: true })
+    return ed.engine.paste(row(toPage(ed, at.x, at.y)), { inPlace: true })
   }
-  const sizes = images.map((image, i) => (i === 0 && size) || { x: image.width, y: image.height })
-  const width = sizes.reduce((sum, each) => sum + each.x, (images.length - 1) * PLACE_GAP)
+  const width = sizes.reduce((sum, each) => sum + each.x, (sizes.length - 1) * PLACE_GAP)
   const height = Math.max(...sizes.map((each) => each.y))
   const centre = ed.engine.viewCenter()
-  const origin = { x: centre.x - width / 2, y: centre.y - height / 2 }
-  return ed.engine.paste(imageRectangles(images, origin, size))
+  return ed.engine.paste(row({ x: centre.x - width / 2, y: centre.y - height / 2 }))
 }
 
 /** A point of the canvas, in CSS pixels, as a point of the page. */

@@ -1,4 +1,5 @@
 import type { EditorController } from '../controller/controller.ts'
+import { pasteLinkOnText } from '../links/paste.ts'
 import { CanvasController } from './canvas-controller.ts'
 
 export { CanvasController, type CanvasControllerOptions } from './canvas-controller.ts'
@@ -13,5 +14,6 @@ export function attachCanvasInput(
   canvas: HTMLCanvasElement,
   onTextKey?: (event: KeyboardEvent) => boolean,
 ): () => void {
-  return new CanvasController(canvas, ed.engine, { shortcuts: [], onTextKey }).attach()
+  const onTextPaste = (text: string) => pasteLinkOnText(ed, text)
+  return new CanvasController(canvas, ed.engine, { shortcuts: [], onTextKey, onTextPaste }).attach()
 }

@@ -22,6 +22,14 @@ export const looks: Catalogue = {
   // pictures
   'Place image': 'Görsel yerleştir',
   "Couldn't read that file": 'Bu dosya okunamadı',
+  'Text was left out. In Illustrator, use Type › Create Outlines before copying to paste it as vectors.':
+    'Metin alınmadı. Vektör olarak yapıştırmak için kopyalamadan önce Illustrator’da Yazım › Anahat Oluştur’u kullanın.',
+  'An image in the artwork was left out.': 'Çizimdeki bir görsel alınmadı.',
+  '{n} images in the artwork were left out.': 'Çizimdeki {n} görsel alınmadı.',
+  'This SVG is too large or too complex to bring in.': 'Bu SVG alınamayacak kadar büyük ya da karmaşık.',
+  'This SVG has no shapes to bring in.': 'Bu SVG’de alınabilecek şekil yok.',
+  'The table is too large. Its first {rows} × {columns} cells were pasted.':
+    'Tablo çok büyük. İlk {rows} × {columns} hücresi yapıştırıldı.',
   'Visible part': 'Görünen bölüm',
   'Rotate 90°': '90° döndür',
   Exposure: 'Pozlama',

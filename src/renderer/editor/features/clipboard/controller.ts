@@ -6,8 +6,9 @@ import {
 } from '../../../../shared/clipboard/index.ts'
 import type { EditorController, PasteMode } from '../../controller/controller.ts'
 import { inOverlay, isEditable } from '../../input/targets.ts'
-import { pastableText, pasteForeign, readClipboardImage } from './foreign.ts'
+import { foreignOf, isEmpty, pasteForeign } from './foreign.ts'
 import { pastePayload } from './payload.ts'
+import { readSystemClipboard, readVector } from './system.ts'
 
 /** The selection as the clipboard carries it; null when there is nothing to copy. */
 export function copyFormats(ed: EditorController, cut = false): ClipboardFormats | null {
@@ -53,19 +54,29 @@ export function attachClipboard(ed: EditorController): () => void {
       readClipboard((type) => data.getData(type)) ?? (data.types.length === 0 ? lastPayload(ed) : null)
     if (payload) {
       event.preventDefault()
-      void pastePayload(ed, payload, mode)
-      return
+      return inTurn(ed, () => pastePayload(ed, payload, mode))
     }
-    const files = [...data.files].filter(({ type }) => /^(image|video)\//.test(type))
-    const text = pastableText(data.getData('text/plain'))
-    if (files.length === 0 && !text) return
+    const foreign = foreignOf((type) => data.getData(type), [...data.files])
+    // a browser would ask the user before it showed more than the event does
+    const mayHoldMore = !!window.quorix && !foreign.svg && !foreign.table
+    if (isEmpty(foreign) && !mayHoldMore) return
     event.preventDefault()
-    void pasteForeign(ed, files, text, mode)
+    const vector = mayHoldMore ? readVector() : foreign.svg
+    inTurn(ed, async () => pasteForeign(ed, { ...foreign, svg: await vector }, mode))
   })
   // the page offers its own commands only where somebody says that there is something to copy
   for (const type of ['beforecopy', 'beforecut', 'beforepaste'])
     listen(type, (event) => event.preventDefault())
   return () => end.abort()
+}
+
+const lastPastes = new WeakMap<EditorController, Promise<unknown>>()
+
+/** Pastes land in the order they were asked for, however long each takes to read. */
+function inTurn(ed: EditorController, paste: () => Promise<unknown>): void {
+  const before = lastPastes.get(ed) ?? Promise.resolve()
+  const run = () => (ed.engine.destroyed ? undefined : paste())
+  lastPastes.set(ed, before.then(run).catch(reportError))
 }
 
 const lastPayload = ({ lastCopy }: EditorController): ClipboardPayload | null =>
@@ -79,38 +90,29 @@ export function copyFromMenu(ed: EditorController, cut: boolean): void {
   if (!formats) return
   ed.lastCopy = formats
   const blobs = ['text/html', 'text/plain'].map((type) => [type, new Blob([formats[type] ?? ''], { type })])
-  navigator.clipboard?.write([new ClipboardItem(Object.fromEntries(blobs))]).catch(() => {})
-  if (cut) ed.engine.command('DELETE')
+  const copied = ed.selection.join()
+  // layers go only once the clipboard has them, and only those that it has
+  const remove = () =>
+    cut && !ed.engine.destroyed && ed.selection.join() === copied && ed.engine.command('DELETE')
+  navigator.clipboard?.write([new ClipboardItem(Object.fromEntries(blobs))]).then(remove, () => {})
 }
 
-export async function pasteFromMenu(ed: EditorController, mode: PasteMode | null = null): Promise<void> {
+export function pasteFromMenu(ed: EditorController, mode: PasteMode | null = null): void {
   ed.pendingPaste = mode
   ed.focusCanvas()
   if (document.execCommand('paste')) return
   ed.pendingPaste = null
-  const payload = (await readSystemClipboard()) ?? lastPayload(ed)
-  if (ed.engine.destroyed) return
-  if (payload) return void (await pastePayload(ed, payload, mode))
-  const image = await readClipboardImage()
-  const text = image ? null : pastableText(await navigator.clipboard.readText().catch(() => ''))
-  if (!ed.engine.destroyed) await pasteForeign(ed, image ? [image] : [], text, mode)
-}
-
-/** Cleaned markup would lose what holds the layers; nothing of it ever becomes part of the page. */
-const WHOLE = { unsanitized: ['text/html'] }
-
-export async function readSystemClipboard(): Promise<ClipboardPayload | null> {
-  try {
-    const read = navigator.clipboard.read as (options?: typeof WHOLE) => Promise<ClipboardItem[]>
-    for (const item of await read.call(navigator.clipboard, WHOLE))
-      for (const type of ['text/html', 'text/plain']) {
-        if (!item.types.includes(type)) continue
-        const text = await (await item.getType(type)).text()
-        const payload = readClipboard((asked) => (asked === type ? text : null))
-        if (payload) return payload
-      }
-  } catch {
-    // refused, or out of focus
-  }
-  return null
+  const reading = readSystemClipboard()
+  inTurn(ed, async () => {
+    const system = await reading
+    // the editor's last copy is older than whatever the clipboard holds
+    const payload = system ? readClipboard((type) => system.texts[type]) : lastPayload(ed)
+    if (payload) await pastePayload(ed, payload, mode)
+    else if (system)
+      await pasteForeign(
+        ed,
+        foreignOf((type) => system.texts[type], system.files),
+        mode,
+      )
+  })
 }

@@ -1,9 +1,51 @@
+import {
+  isSpreadsheetHtml,
+  spreadsheetCells,
+  spreadsheetToMessage,
+} from '../../../../shared/clipboard/table.ts'
 import { textToMessage } from '../../../../shared/clipboard/text-layer.ts'
 import { t } from '../../../../shared/i18n/index.ts'
+import { messageToKiwi } from '../../../../shared/schema/index.ts'
+import type { SvgImport } from '../../../../shared/svg/message.ts'
+import { isSvgFile, isSvgText, SVG_TYPE } from '../../../../shared/svg/sniff.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController, PasteMode } from '../../controller/controller.ts'
-import { placeImages } from '../../controller/placing.ts'
+import {
+  drawingAt,
+  placeFiles,
+  readDrawing,
+  readDrawingFiles,
+  tellLeftOut,
+  tellRefused,
+} from '../../controller/drawings.ts'
 import { pasteInto } from './land.ts'
+
+/** What other programs left on the clipboard. */
+export interface Foreign {
+  svg: string | null
+  /** The markup of a spreadsheet's cells */
+  table: string | null
+  files: readonly File[]
+  text: string | null
+}
+
+/** `flavour` answers the clipboard's text of one type. */
+export function foreignOf(flavour: (type: string) => string | undefined, files: readonly File[]): Foreign {
+  const svg = svgInTransfer(flavour)
+  const html = svg ? undefined : flavour('text/html')
+  return {
+    svg,
+    table: html && isSpreadsheetHtml(html) ? html : null,
+    files: files.filter((file) => /^(image|video)\//.test(file.type) || isSvgFile(file)),
+    text: svg ? null : pastableText(flavour('text/plain')),
+  }
+}
+
+export const isEmpty = ({ svg, table, files, text }: Foreign): boolean =>
+  !svg && !table && !text && files.length === 0
+
+const svgInTransfer = (flavour: (type: string) => string | undefined): string | null =>
+  [flavour(SVG_TYPE), flavour('text/plain')].find((text) => text && isSvgText(text)) ?? null
 
 /** Text without the traces of the program it comes from; null when nothing readable is left. */
 export function pastableText(text: string | null | undefined): string | null {
@@ -15,41 +57,59 @@ export function pastableText(text: string | null | undefined): string | null {
   return clean?.trim() ? clean : null
 }
 
-export function pasteText(ed: EditorController, text: string, mode: PasteMode | null): boolean {
-  const clean = pastableText(text)
-  if (!clean || ed.engine.destroyed) return false
-  const message = textToMessage(clean)
-  const size = message.nodeChanges?.[0]?.size ?? { x: 0, y: 0 }
-  const centre = ed.engine.viewCenter()
-  const corner = { x: Math.round(centre.x - size.x / 2), y: Math.round(centre.y - size.y / 2) }
-  return pasteInto(ed, textToMessage(clean, corner), mode) > 0
-}
-
-/** Pastes what other programs copied: pictures, else text. */
+/** Lands the first that works: a drawing, a table, files, else text. */
 export async function pasteForeign(
   ed: EditorController,
-  files: readonly File[],
-  text: string | null,
+  foreign: Foreign,
   mode: PasteMode | null,
 ): Promise<void> {
-  if (files.length === 0) return void (text && pasteText(ed, text, mode))
-  if (!ed.images.store) return void showToast({ message: t("Images can't be added to this file") })
-  const { images, failed } = await ed.images.import(files)
+  const { table, files, text } = foreign
+  if (table && pasteSpreadsheet(ed, table, mode)) return
+  const drawing = foreign.svg ? await readDrawing(ed, foreign.svg) : null
+  if (ed.engine.destroyed || (drawing && pasteSvg(ed, drawing, mode))) return
+  if (files.length > 0) await pasteFiles(ed, files)
+  else if (text) pasteText(ed, text, mode)
+  else if (drawing && !drawing.message) tellRefused(drawing)
+}
+
+/** Where a layer of some size has its corner when it lies in the middle of the view. */
+function centred(ed: EditorController, size = { x: 0, y: 0 }) {
+  const centre = ed.engine.viewCenter()
+  return { x: centre.x - size.x / 2, y: centre.y - size.y / 2 }
+}
+
+function pasteSvg(ed: EditorController, { message, skipped }: SvgImport, mode: PasteMode | null): boolean {
+  if (!message) return false
+  const placed = drawingAt(message, centred(ed, message.nodeChanges[0].size))
+  if (pasteInto(ed, messageToKiwi(placed), mode) > 0) tellLeftOut(skipped)
+  return true
+}
+
+function pasteSpreadsheet(ed: EditorController, html: string, mode: PasteMode | null): boolean {
+  const table = spreadsheetCells(html)
+  if (!table || ed.engine.destroyed) return false
+  const { rows, cut } = table
+  // its size isn't known before it is laid out: it starts in the middle
+  if (pasteInto(ed, messageToKiwi(spreadsheetToMessage(rows, centred(ed))), mode) > 0 && cut) {
+    const size = { rows: rows.length, columns: rows[0].length }
+    showToast({ message: t('The table is too large. Its first {rows} × {columns} cells were pasted.', size) })
+  }
+  return true
+}
+
+function pasteText(ed: EditorController, text: string, mode: PasteMode | null): void {
+  const size = textToMessage(text).nodeChanges?.[0]?.size
+  pasteInto(ed, textToMessage(text, centred(ed, size)), mode)
+}
+
+async function pasteFiles(ed: EditorController, files: readonly File[]): Promise<void> {
+  const drawings = await readDrawingFiles(ed, files)
+  const media = files.filter((file) => !isSvgFile(file))
+  if (media.length > 0 && !ed.images.store) showToast({ message: t("Images can't be added to this file") })
+  const { images, failed } = await ed.images.import(media)
   if (ed.engine.destroyed) return
   const [lost] = failed
   if (lost) showToast({ kind: 'error', message: `${lost.name}: ${lost.reason}` })
-  placeImages(ed, images)
+  placeFiles(ed, drawings, images)
   ed.focusCanvas()
-}
-
-export async function readClipboardImage(): Promise<File | null> {
-  try {
-    for (const item of await navigator.clipboard.read()) {
-      const type = ['web image/png', 'image/png'].find((each) => item.types.includes(each))
-      if (type) return new File([await item.getType(type)], 'image.png', { type: 'image/png' })
-    }
-  } catch {
-    // refused, or nothing there
-  }
-  return null
 }

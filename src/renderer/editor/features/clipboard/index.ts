@@ -18,26 +18,26 @@ export const feature: Feature = {
   commands: [
     copy('edit.cut', 'Cut', true),
     copy('edit.copy', 'Copy', false),
-    { id: 'edit.paste', label: 'Paste', native: true, run: (ed) => void pasteFromMenu(ed) },
+    { id: 'edit.paste', label: 'Paste', native: true, run: (ed) => pasteFromMenu(ed) },
     {
       id: 'edit.paste-here',
       label: 'Paste here',
       run(ed) {
         const at = ed.ui.get().contextMenu?.canvas
-        void pasteFromMenu(ed, at ? { mode: 'point', ...toPage(ed, at.x, at.y) } : null)
+        pasteFromMenu(ed, at ? { mode: 'point', ...toPage(ed, at.x, at.y) } : null)
       },
     },
     {
       id: 'edit.paste-over',
       label: 'Paste over selection',
       enabled: some,
-      run: (ed) => void pasteFromMenu(ed, { mode: 'over' }),
+      run: (ed) => pasteFromMenu(ed, { mode: 'over' }),
     },
     {
       id: 'edit.paste-to-replace',
       label: 'Paste to replace',
       enabled: some,
-      run: (ed) => void pasteFromMenu(ed, { mode: 'replace' }),
+      run: (ed) => pasteFromMenu(ed, { mode: 'replace' }),
     },
   ],
 }

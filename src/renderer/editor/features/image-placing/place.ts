@@ -2,7 +2,8 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { mediaPaint, placeImages } from '../../controller/placing.ts'
+import { placeFiles, readDrawingFiles } from '../../controller/drawings.ts'
+import { mediaPaint } from '../../controller/placing.ts'
 import { type ImportedImage, isMediaFile } from '../../images/import.ts'
 import { pickImageFiles } from '../../images/pick-files.ts'
 import type { ImportResult } from '../../images/service.ts'
@@ -65,7 +66,7 @@ export async function chooseAndPlaceImages(ed: EditorController): Promise<void> 
   ed.focusCanvas()
 }
 
-/** Pictures and videos dropped on the canvas land where they are dropped. */
+/** Pictures, videos and SVG drawings dropped on the canvas land where they are dropped. */
 export function attachImageDrop(ed: EditorController, area: HTMLElement): Detach {
   const stop = new AbortController()
   const { signal } = stop
@@ -96,10 +97,10 @@ export function attachImageDrop(ed: EditorController, area: HTMLElement): Detach
 async function dropFiles(ed: EditorController, files: readonly File[], at: { x: number; y: number }) {
   const known = await Promise.all(files.map(isMediaFile))
   const media = files.filter((_, i) => known[i])
-  if (media.length === 0 || !canTake(ed)) return
-  const result = await ed.images.import(media)
-  if (ed.engine.destroyed) return
-  tellFailed(result)
-  if (result.images.length > 0) placeImages(ed, result.images, at)
+  const drawings = await readDrawingFiles(ed, files)
+  const result = media.length > 0 && canTake(ed) ? await ed.images.import(media) : null
+  if (ed.engine.destroyed || (!result && drawings.length === 0)) return
+  if (result) tellFailed(result)
+  placeFiles(ed, drawings, result?.images ?? [], at)
   ed.focusCanvas()
 }

@@ -1,0 +1,126 @@
+import { t, tp } from '../../../shared/i18n/index.ts'
+import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
+import { LIMITS } from '../../../shared/svg/budget.ts'
+import type { Skipped } from '../../../shared/svg/importer.ts'
+import type { SvgImport } from '../../../shared/svg/message.ts'
+import { isSvgFile } from '../../../shared/svg/sniff.ts'
+import { showToast } from '../../design/index.ts'
+import { type ImportedImage, imageLayerName } from '../images/import.ts'
+import type { EditorController } from './controller.ts'
+import { imageRectangles, PLACE_GAP, placeRow } from './placing.ts'
+
+/** SVG drawings on their way into a design, pasted or dropped. */
+
+const NOTHING: SvgImport = { message: null, skipped: { text: 0, images: 0 }, layers: 0 }
+
+export async function readDrawing(ed: EditorController, markup: string, frame = false): Promise<SvgImport> {
+  const { svgToMessage } = await import('../../../shared/svg/message.ts')
+  if (ed.engine.destroyed) return NOTHING
+  return svgToMessage(markup, undefined, { frame, colorProfile: ed.engine.colorProfile })
+}
+
+function leftOut({ text, images }: Skipped): string | null {
+  if (text > 0)
+    return t(
+      'Text was left out. In Illustrator, use Type › Create Outlines before copying to paste it as vectors.',
+    )
+  if (images === 0) return null
+  return tp(images, 'An image in the artwork was left out.', '{n} images in the artwork were left out.')
+}
+
+export function tellLeftOut(skipped: Skipped): void {
+  const message = leftOut(skipped)
+  if (message) showToast({ message })
+}
+
+/** Why a drawing gave no layers. */
+export function tellRefused({ tooLarge, skipped }: SvgImport, fileName?: string): void {
+  const reason = tooLarge
+    ? t('This SVG is too large or too complex to bring in.')
+    : (leftOut(skipped) ?? t('This SVG has no shapes to bring in.'))
+  showToast({ kind: 'error', message: fileName ? `${fileName}: ${reason}` : reason })
+}
+
+/** The SVG files among some, each a frame that bears its name. Says what didn't come along. */
+export async function readDrawingFiles(
+  ed: EditorController,
+  files: readonly File[],
+): Promise<EngineMessage[]> {
+  const drawings: EngineMessage[] = []
+  const skipped = { text: 0, images: 0 }
+  for (const file of files.filter(isSvgFile)) {
+    const read = await readDrawingFile(ed, file)
+    if (ed.engine.destroyed) return []
+    if (!read?.message) {
+      if (read) tellRefused(read, file.name)
+      else showToast({ kind: 'error', message: `${file.name}: ${t("Couldn't read that file")}` })
+      continue
+    }
+    read.message.nodeChanges[0].name = imageLayerName(file.name)
+    drawings.push(read.message)
+    skipped.text += read.skipped.text
+    skipped.images += read.skipped.images
+  }
+  tellLeftOut(skipped)
+  return drawings
+}
+
+async function readDrawingFile(ed: EditorController, file: File): Promise<SvgImport | null> {
+  if (file.size > LIMITS.characters) return { ...NOTHING, tooLarge: true }
+  const markup = await file.text().catch(() => null)
+  return markup === null ? null : readDrawing(ed, markup, true)
+}
+
+/** Drawings and pictures side by side in one step, from a point of the canvas or in the middle of the view. */
+export function placeFiles(
+  ed: EditorController,
+  drawings: readonly EngineMessage[],
+  images: readonly ImportedImage[],
+  at?: { x: number; y: number },
+): number {
+  const sizes = drawings.map(({ nodeChanges }) => nodeChanges[0].size ?? { x: 0, y: 0 })
+  const all = [...sizes, ...images.map(({ width, height }) => ({ x: width, y: height }))]
+  return placeRow(ed, all, at, ({ x, y }) => {
+    const placed = drawings.map((drawing, i) => {
+      const own = drawingAt(drawing, { x, y })
+      x += sizes[i].x + PLACE_GAP
+      return own
+    })
+    return joined([...placed, imageRectangles(images, { x, y })])
+  })
+}
+
+/** The drawing with its top layer's corner on the whole pixel nearest to a point. */
+export function drawingAt(drawing: EngineMessage, { x, y }: { x: number; y: number }): EngineMessage {
+  const [top, ...inner] = drawing.nodeChanges
+  const transform = { m00: 1, m01: 0, m02: Math.round(x), m10: 0, m11: 1, m12: Math.round(y) }
+  return { ...drawing, nodeChanges: [{ ...top, transform }, ...inner] }
+}
+
+/** One paste out of several, which all count their temporary ids and their blobs from the start. */
+function joined(messages: readonly EngineMessage[]): EngineMessage {
+  const nodeChanges: EngineNodeChange[] = []
+  let blobs: string[] = []
+  for (const message of messages) {
+    const ids = new Map(
+      message.nodeChanges.map(({ guid }, i) => [guid, `4294967294:${nodeChanges.length + i + 1}`]),
+    )
+    for (const { guid, parentIndex, vectorData, ...node } of message.nodeChanges)
+      nodeChanges.push({
+        ...node,
+        guid: ids.get(guid) as string,
+        parentIndex: {
+          guid: ids.get(parentIndex?.guid ?? '') ?? '0:1',
+          position: parentIndex?.position ?? '!',
+        },
+        ...(vectorData && {
+          vectorData: {
+            ...vectorData,
+            vectorNetworkBlob: blobs.length + (vectorData.vectorNetworkBlob ?? 0),
+          },
+        }),
+      })
+    blobs = blobs.concat(message.blobs ?? [])
+  }
+  return { type: 'NODE_CHANGES', sessionID: 0, nodeChanges, blobs }
+}

@@ -1,0 +1,15 @@
+import { FILE_LINK, hyperlinkOf, parseLinkTarget, pastedLink } from '../../../shared/links.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { fileKeyOf } from './follow.ts'
+
+/** An address pasted on marked text becomes its link and replaces nothing. False for all other pastes. */
+export function pasteLinkOnText(ed: EditorController, text: string): boolean {
+  const edit = ed.engine.textEdit
+  if (!edit?.active || !ed.engine.textSelection()) return false
+  const target = text.startsWith(FILE_LINK) ? parseLinkTarget(text, fileKeyOf(ed)) : null
+  const url = pastedLink(text)
+  const hyperlink = target ? hyperlinkOf(target) : url && { url }
+  if (!hyperlink) return false
+  ed.setProps([edit.ref], { hyperlink, textDecoration: 'UNDERLINE' }, 'Create link')
+  return true
+}

@@ -1,0 +1,184 @@
+import { MAX_GRID_TRACKS, type Track, trackFields } from '../geometry/gridTracks.ts'
+import {
+  type EngineMessage,
+  type EngineNodeChange,
+  IDENTITY,
+  keysBetween,
+  messageToEngine,
+} from '../schema/index.ts'
+import { characterOf } from '../svg/xml.ts'
+import { textToMessage } from './text-layer.ts'
+
+/** Cells copied from a spreadsheet, as a grid of texts. */
+
+const MOST_CELLS = 10_000
+const WIDEST_SPAN = 100
+
+/** A tag, its name in lower case and with the slash of an end tag, or the text between two. */
+type Token = { tag: string; attributes: string } | { tag?: undefined; text: string }
+
+/** Without comments and style sheets. One pass by searches: the markup comes from anywhere. */
+function* tokensOf(html: string): Generator<Token> {
+  const lower = html.replace(/[A-Z]+/g, (letters) => letters.toLowerCase())
+  const find = (mark: string, from: number) => {
+    const at = lower.indexOf(mark, from)
+    return at < 0 ? html.length : at
+  }
+  for (let at = 0; at < html.length; ) {
+    const start = find('<', at)
+    if (start > at) yield { text: html.slice(at, start) }
+    if (lower.startsWith('<!--', start)) {
+      at = find('-->', start) + 3
+      continue
+    }
+    const end = find('>', start)
+    const [tag] = /^\/?[\w-]*/.exec(lower.slice(start + 1, end)) as RegExpExecArray
+    at = (tag === 'style' ? find('>', find('</style', end)) : end) + 1
+    if (tag && tag !== 'style') yield { tag, attributes: lower.slice(start + 1 + tag.length, end) }
+  }
+}
+
+const WRAPPING = new Set(['meta', 'link', 'html', '/html', 'head', '/head', 'body', '/body'])
+
+/** Markup that a spreadsheet has signed, or that is one table and nothing else. */
+export function isSpreadsheetHtml(html: string | null | undefined): boolean {
+  if (!html || !/<table[\s>]/i.test(html)) return false
+  if (html.includes('google-sheets-html-origin') || /content=["']?Excel\.Sheet/i.test(html)) return true
+  const parts = [...tokensOf(html)].filter((token) =>
+    token.tag === undefined ? token.text.trim() : !WRAPPING.has(token.tag),
+  )
+  const tables = parts.filter(({ tag }) => tag === 'table')
+  return tables.length === 1 && parts[0] === tables[0] && parts.at(-1)?.tag === '/table'
+}
+
+const ENTITIES = new Map(Object.entries({ amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ' }))
+
+export const decodeEntities = (text: string): string =>
+  text.replace(/&(#x[0-9a-f]+|#\d+|[a-z]+);/gi, (whole, body: string) =>
+    body[0] === '#'
+      ? (characterOf(Number(/^#x/i.test(body) ? `0${body.slice(1)}` : body.slice(1))) ?? whole)
+      : (ENTITIES.get(body.toLowerCase()) ?? whole),
+  )
+
+interface Cell {
+  text: string
+  across: number
+  down: number
+}
+
+function writtenRows(html: string): Cell[][] {
+  const rows: Cell[][] = []
+  let cell: Cell | null = null
+  for (const token of tokensOf(html)) {
+    if (token.tag === 'tr') rows.push([])
+    if (token.tag === 'td' || token.tag === 'th') {
+      const span = (pattern: RegExp) => Math.max(1, Number(pattern.exec(token.attributes)?.[1] ?? 1))
+      cell = {
+        text: '',
+        across: Math.min(WIDEST_SPAN, span(/colspan=["']?(\d+)/)),
+        down: span(/rowspan=["']?(\d+)/),
+      }
+      rows.at(-1)?.push(cell)
+    } else if (token.tag && /^\/?(?:t[dhr]|table)$/.test(token.tag)) cell = null
+    else if (cell && token.tag === undefined) cell.text += token.text.replace(/\s+/g, ' ')
+    else if (cell && token.tag === 'br') cell.text += '\n'
+  }
+  return rows
+}
+
+const cellText = ({ text }: Cell): string =>
+  decodeEntities(text)
+    .split('\n')
+    .map((line) => line.trim())
+    .join('\n')
+    .trim()
+
+export interface Table {
+  /** All as long as the longest */
+  rows: string[][]
+  /** There was more than a grid can take. */
+  cut: boolean
+}
+
+/** Null for markup that is no table or holds no cell. What a cell spans stays empty. */
+export function spreadsheetCells(html: string): Table | null {
+  if (!isSpreadsheetHtml(html)) return null
+  const rows: string[][] = []
+  /** By column: the first row that no cell from above reaches into */
+  const free: number[] = []
+  let cut = false
+  for (const [y, cells] of writtenRows(html).entries()) {
+    if (cells.length === 0) continue
+    const row: string[] = []
+    for (const cell of cells) {
+      while (free[row.length] > y) row.push('')
+      cut ||= row.length >= MAX_GRID_TRACKS
+      for (let i = 0; i < cell.across && row.length < MAX_GRID_TRACKS; i++) {
+        free[row.length] = y + cell.down
+        row.push(i === 0 ? cellText(cell) : '')
+      }
+    }
+    if (rows.length === MAX_GRID_TRACKS || (rows.length + 1) * free.length > MOST_CELLS) {
+      cut = true
+      break
+    }
+    rows.push(row)
+  }
+  const columns = Math.max(0, ...rows.map((row) => row.length))
+  return columns
+    ? { rows: rows.map((row) => Array.from({ length: columns }, (_, x) => row[x] ?? '')), cut }
+    : null
+}
+
+/** Temporary ids: pasting gives the layers real ones. */
+const layerId = (n: number) => `4294967294:${n}`
+/** Of another session than the layers, or pasting would take a track for the layer of its number. */
+const trackId = (n: number) => `4294967293:${n}`
+
+/** A frame whose grid hugs one text for each cell that says something. */
+export function spreadsheetToMessage(
+  rows: readonly (readonly string[])[],
+  at = { x: 0, y: 0 },
+): EngineMessage {
+  const columns = rows[0]?.length ?? 0
+  const trackPositions = keysBetween('', null, Math.max(columns, rows.length))
+  const tracks = (count: number, first: number) =>
+    trackPositions
+      .slice(0, count)
+      .map((position, i): Track => ({ id: trackId(first + i), position, sizing: { type: 'HUG', value: 1 } }))
+  const nodeChanges: EngineNodeChange[] = [
+    {
+      guid: layerId(1),
+      phase: 'CREATED',
+      type: 'FRAME',
+      name: 'Grid',
+      parentIndex: { guid: '0:1', position: '!' },
+      size: { x: 100, y: 100 },
+      transform: { ...IDENTITY, m02: Math.round(at.x), m12: Math.round(at.y) },
+      fillPaints: [
+        { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true, blendMode: 'NORMAL' },
+      ],
+      stackMode: 'GRID',
+      stackPrimarySizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
+      stackCounterSizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
+      gridReflowEnabled: false,
+      gridColumnGap: 10,
+      gridRowGap: 10,
+      ...trackFields('columns', tracks(columns, 1)),
+      ...trackFields('rows', tracks(rows.length, columns + 1)),
+    },
+  ]
+  const positions = keysBetween('', null, columns * rows.length)
+  for (const [y, row] of rows.entries())
+    for (const [x, text] of row.entries()) {
+      if (!text) continue
+      nodeChanges.push({
+        ...messageToEngine(textToMessage(text)).nodeChanges[0],
+        guid: layerId(nodeChanges.length + 1),
+        parentIndex: { guid: layerId(1), position: positions[y * columns + x] },
+        gridColumnAnchor: trackId(x + 1),
+        gridRowAnchor: trackId(columns + y + 1),
+      })
+    }
+  return { type: 'NODE_CHANGES', sessionID: 0, nodeChanges }
+}
