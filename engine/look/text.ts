@@ -16,6 +16,8 @@ import { fillPath } from './shape.ts'
 export interface Letters {
   readonly paints: readonly Paint[]
   readonly path: PathData
+  /** Lines under or through the letters */
+  readonly decoration: boolean
 }
 
 interface StylePath {
@@ -32,6 +34,7 @@ export function lettersOf(layer: Layer): readonly Letters[] {
   return stylePaths(layer).map(({ style, path, decoration }) => ({
     paints: decoration ? decorationPaints(layer, style) : stylePaints(layer, style),
     path,
+    decoration,
   }))
 }
 

@@ -147,7 +147,7 @@ describe('SVG', () => {
     ]
     const text = svg(engineOf(kit, [{ type: 'FRAME', frameMaskDisabled: true, children }]))
     expect(text).toContain('\n<rect x="10" y="20" width="30" height="40" rx="5" fill="#FF0000"/>\n')
-    expect(text).toContain('\n<circle cx="10" cy="10" r="10" fill="#0000FF" fill-opacity="0.5"/>\n')
+    expect(text).toContain('\n<ellipse cx="10" cy="10" rx="10" ry="10" fill="#0000FF" fill-opacity="0.5"/>\n')
   })
 
   it('names layers once when asked, whatever is in their names', () => {

@@ -1,11 +1,13 @@
-import type { Effect } from '../../src/shared/schema/index.ts'
+import type { Effect, Paint } from '../../src/shared/schema/index.ts'
 import { boundsOf } from '../doc/matrix.ts'
 import type { EnginePixels } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { Box, Instance, Layer, Matrix } from '../kernel.ts'
 import { isP3 } from '../look/blend.ts'
+import { ink } from '../look/ink.ts'
+import { Scratch } from '../look/kit.ts'
 import { paintShadows } from '../look/painter.ts'
-import { nativeMatrix } from '../look/paints.ts'
+import { nativeMatrix, setPaint } from '../look/paints.ts'
 import { variant } from '../look/variant.ts'
 import { drawOnPage, drawPixels, MOST_PIXELS, pictureLook } from './pixels.ts'
 
@@ -31,6 +33,26 @@ export function partPixels(
   return drawPixels(box, width, height, null, isP3(layer.node), (canvas) => {
     if (shadows) paintShadows(canvas, variant(layer, { effects: [...shadows] }), look)
     else hooks.paint(canvas, layer, look)
+  })
+}
+
+/** One of a layer's paints by itself, unblended, over any box of the layer's space. */
+export function paintPixels(
+  instance: Instance,
+  layer: Layer,
+  paint: Paint,
+  box: Box,
+  density: number,
+): EnginePixels | null {
+  if (!(box.width > 0 && box.height > 0)) return null
+  const { width, height } = sizeAt(box, density)
+  const look = pictureLook(instance, density)
+  return drawPixels(box, width, height, null, isP3(layer.node), (canvas) => {
+    const [pen, scratch] = [ink(), new Scratch()]
+    if (setPaint(pen, { ...paint, blendMode: 'NORMAL' }, 1, layer, look, scratch))
+      canvas.drawPaint(pen.native)
+    pen.plain()
+    scratch.release()
   })
 }
 

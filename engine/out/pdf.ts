@@ -2,7 +2,7 @@ import { gradientMap, gradientStops, type Stop } from '../../src/shared/look/gra
 import { imageMap } from '../../src/shared/look/imageMap.ts'
 import type { PathData } from '../../src/shared/look/path.ts'
 import type { ExportSettings, Paint } from '../../src/shared/schema/index.ts'
-import { invert, multiply, translation } from '../doc/matrix.ts'
+import { invert, multiply } from '../doc/matrix.ts'
 import type { EnginePixels } from '../engine.ts'
 import { dashLengths } from '../geom/measure.ts'
 import { lineArea } from '../geom/ops.ts'
@@ -35,12 +35,7 @@ export function pdfFile(
     const { box, scale } = target
     const [width, height] = [box.width * scale, box.height * scale]
     const writer = new PdfWriter(instance, pdf, fonts, space, settings, width, height)
-    const place = multiply(
-      { m00: scale, m01: 0, m02: 0, m10: 0, m11: scale, m12: 0 },
-      translation(-box.x, -box.y),
-    )
-    const roots = target.layers.map(({ layer, matrix }) => ({ layer, matrix: multiply(place, matrix) }))
-    new Visitor(instance, writer, roots, 2).walk()
+    new Visitor(instance, writer, target).walk()
     const content = pdf.stream('', `1 0 0 -1 0 ${num(height)} cm\n${writer.content}`)
     return pdf.add(
       `<</Type/Page/Parent ${tree} 0 R/MediaBox[0 0 ${num(width)} ${num(height)}]/Resources ${pdf.shared} 0 R/Contents ${content} 0 R/Group<</S/Transparency/CS ${space} 0 R/I true>>>>`,
@@ -68,6 +63,7 @@ interface Open {
 class PdfWriter implements Sink {
   readonly filters = false
   readonly cutsStrokes = false
+  readonly keepsGroups = false
   private stack: Open[] = []
   private out: string[] = []
 
@@ -199,7 +195,7 @@ class PdfWriter implements Sink {
     const color = (s: Stop) => [s.color.r, s.color.g, s.color.b]
     if (!map || stops.length === 1) {
       const flat: Paint = { ...paint, type: 'SOLID', color: last.color }
-      return this.area({ layer, matrix, path: shape, paint: flat, simple: null, line: null })
+      return this.area({ layer, matrix, path: shape, paint: flat, plain: null, line: null })
     }
     const radial = paint.type === 'GRADIENT_RADIAL'
     const place = `${matrixText(multiply(matrix, invert(map)))} cm`
@@ -255,7 +251,7 @@ class PdfWriter implements Sink {
     const given = exportImageOf(this.instance, hash)
     if (given?.kind === 'jpeg') {
       const { width, height, data, alpha } = given
-      const name = this.pdf.resource('XObject', 'I', hash, () => this.jpeg(width, height, data, alpha))
+      const name = this.pdf.resource('XObject', 'I', hash, () => this.jpeg(width, height, data, alpha, true))
       return { name, width, height }
     }
     const file = embeddedFile(this.instance, hash)
@@ -277,9 +273,18 @@ class PdfWriter implements Sink {
     return { name, width, height }
   }
 
-  private jpeg(width: number, height: number, data: Uint8Array, alpha: Uint8Array | null): string {
+  /** `onWhite`: its colours are mixed with white already, which a reader takes out again before it lays them down. */
+  private jpeg(
+    width: number,
+    height: number,
+    data: Uint8Array,
+    alpha: Uint8Array | null,
+    onWhite = false,
+  ): string {
     const size = `/Width ${width}/Height ${height}/BitsPerComponent 8`
-    const mask = alpha && this.pdf.stream(`/Type/XObject/Subtype/Image${size}/ColorSpace/DeviceGray`, alpha)
+    const matte = onWhite ? '/Matte[1 1 1]' : ''
+    const mask =
+      alpha && this.pdf.stream(`/Type/XObject/Subtype/Image${size}/ColorSpace/DeviceGray${matte}`, alpha)
     const id = this.pdf.stream(
       `/Type/XObject/Subtype/Image${size}/ColorSpace ${this.space} 0 R/Filter/DCTDecode${mask ? `/SMask ${mask} 0 R` : ''}`,
       data,
@@ -329,7 +334,7 @@ class PdfWriter implements Sink {
     const name = this.pdf.resource('XObject', 'P', id.split(' ')[0], () => id)
     const { x, y, width, height } = r.box
     const place = multiply(r.matrix, { m00: width, m01: 0, m02: x, m10: 0, m11: height, m12: y })
-    this.show(name, place, r.clip, this.state(1, r.paint?.blendMode))
+    this.show(name, place, r.clip, this.state(1, r.area?.paint.blendMode))
   }
 
   /** `place` takes the picture's unit square, y down, to the page. */
@@ -347,5 +352,9 @@ class PdfWriter implements Sink {
 
   text(layer: Layer, matrix: Matrix): boolean {
     return writeText(this.fonts, this.out, layer, matrix, (opacity, blend) => this.state(opacity, blend))
+  }
+
+  unseenText(layer: Layer, matrix: Matrix): void {
+    writeText(this.fonts, this.out, layer, matrix, null)
   }
 }

@@ -16,26 +16,26 @@ function plainPaint(layer: Layer, style: number): Paint | null {
 
 /**
  * Writes a text's letters. False when they can't show its look: they are then invisible, for finding and copying,
- * and the shapes have to follow.
+ * and the shapes have to follow. Without `state` they are invisible anyway.
  */
 export function writeText(
   fonts: PdfFonts,
   out: string[],
   layer: Layer,
   matrix: Matrix,
-  state: (opacity: number, blend: string | undefined) => string,
+  state: ((opacity: number, blend: string | undefined) => string) | null,
 ): boolean {
   if (!textStarted()) return false
   const layout = textLayoutOf(layer)
   const characters = layer.get('textData')?.characters ?? ''
   const plain =
+    state !== null &&
     !layer.get('strokePaints').some(isShown) &&
-    layout.decorations.length === 0 &&
     layout.runs.every((run) => !run.rotations && plainPaint(layer, run.style))
   for (const run of layout.runs) {
     const paint = plain ? plainPaint(layer, run.style) : null
     out.push('q')
-    if (paint?.color) {
+    if (state && paint?.color) {
       const { r, g, b, a = 1 } = paint.color
       out.push(
         `/${state((paint.opacity ?? 1) * a, paint.blendMode)} gs /C0 cs ${num(r)} ${num(g)} ${num(b)} sc`,

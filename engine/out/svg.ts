@@ -1,40 +1,30 @@
-import { gradientMap, gradientStops } from '../../src/shared/look/gradient.ts'
+import { fromUnitBox } from '../../src/shared/geometry/matrix.ts'
+import { gradientMap, gradientStops, isGradient } from '../../src/shared/look/gradient.ts'
 import { imageMap } from '../../src/shared/look/imageMap.ts'
-import { type PathData, pathText } from '../../src/shared/look/path.ts'
+import { type PathData, pathBounds, pathText } from '../../src/shared/look/path.ts'
 import { bytesToBase64 } from '../../src/shared/schema/base64.ts'
 import type { Color, ExportSettings, Paint } from '../../src/shared/schema/index.ts'
-import { invert, multiply, translation } from '../doc/matrix.ts'
+import { boundsOf, invert, multiply } from '../doc/matrix.ts'
 import { dashLengths } from '../geom/measure.ts'
+import type { LineStyle } from '../geom/ops.ts'
 import type { Instance, Layer, Matrix } from '../kernel.ts'
-import { blends, isP3 } from '../look/blend.ts'
+import { isP3 } from '../look/blend.ts'
 import { drawnBounds } from '../look/bounds.ts'
-import { cornersOf } from '../look/outline.ts'
 import { pictureHash } from '../look/pictures.ts'
-import { castsOutline } from '../look/shadows.ts'
 import { embeddedFile, imageMime, pngOf } from './images.ts'
 import { filterParts } from './svgFilters.ts'
-import { textLines } from './svgText.ts'
+import { type Attributes, blendStyle, escaped, figureOf, matrixText, num, tagText } from './svgMarkup.ts'
+import { type SvgColor, textLines } from './svgText.ts'
 import type { Target } from './target.ts'
-import { type Area, evenScale, type Group, type Raster, type Sink, Visitor } from './visitor.ts'
-
-const num = (v: number): string => String(Math.round(v * 1000) / 1000 || 0)
-const escaped = (text: string): string =>
-  text.replace(/[&<>"]/g, (c) => ({ '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' })[c] ?? c)
-const matrixText = (m: Matrix): string =>
-  `matrix(${[m.m00, m.m10, m.m01, m.m11, m.m02, m.m12].map((v) => Number(v.toPrecision(7))).join(' ')})`
+import { type Area, type Group, holdsLayers, type Raster, type Sink, Visitor } from './visitor.ts'
 
 /** A finished SVG file: real shapes, gradients and text; pictures only where the format knows nothing better. */
 export function svgFile(instance: Instance, target: Target, settings: Partial<ExportSettings>): Uint8Array {
   const { box, scale } = target
   const width = Math.max(1, Math.round(box.width * scale))
   const height = Math.max(1, Math.round(box.height * scale))
-  const place = multiply(
-    { m00: scale, m01: 0, m02: 0, m10: 0, m11: scale, m12: 0 },
-    translation(-box.x, -box.y),
-  )
   const writer = new SvgWriter(instance, settings)
-  const roots = target.layers.map(({ layer, matrix }) => ({ layer, matrix: multiply(place, matrix) }))
-  new Visitor(instance, writer, roots, 2).walk()
+  new Visitor(instance, writer, target).walk()
   const lines = [
     `<svg width="${width}" height="${height}" viewBox="0 0 ${width} ${height}" fill="none" xmlns="http://www.w3.org/2000/svg">`,
     ...writer.body,
@@ -45,72 +35,89 @@ export function svgFile(instance: Instance, target: Target, settings: Partial<Ex
   return new TextEncoder().encode(lines.join('\n'))
 }
 
+/** Takes the place of a paint that only `src/shared/svg` reads, from the `data-vuzir-*` attribute beside it. */
+const UNSEEN: SvgColor = { value: '#0000', alpha: 1 }
+
+/** A line of the file that the next part of the same layer may still change. */
+interface Written {
+  layer: Layer
+  out: string[]
+  at: number
+}
+
 class SvgWriter implements Sink {
   readonly filters = true
   readonly cutsStrokes: boolean
+  readonly keepsGroups: boolean
+  private readonly outlinesText: boolean
   readonly body: string[] = []
   readonly defs: string[] = []
   private out = this.body
   private ends: string[][] = []
-  private ids = new Map<string, number>()
-  private named = new Set<string>()
+  private counts = new Map<string, number>()
+  private ids = new Set<string>()
   private files = new Map<string, { id: string; width: number; height: number }>()
+  /** A stroke along the same path joins it, so that both come back as one layer. */
+  private lastFill: (Written & { figure: string; attributes: Attributes }) | null = null
+  /** An unseen shape tells of a background blur until the layer's own fill can. */
+  private lastBlur: (Written & { radius: string }) | null = null
 
   constructor(
     private readonly instance: Instance,
-    private readonly settings: Partial<ExportSettings>,
+    settings: Partial<ExportSettings>,
   ) {
     this.cutsStrokes = settings.svgForceStrokeMasks === true
+    this.keepsGroups = settings.svgIDMode === 'ALWAYS'
+    this.outlinesText = settings.svgOutlineText !== false
   }
 
   // ---------------------------------------------------------------- groups
 
   open(group: Group): void {
-    const attributes: string[] = []
-    const closing: string[] = []
-    if (group.opacity < 1) attributes.push(`opacity="${num(group.opacity)}"`)
-    const style: string[] = []
-    if (blends(group.blendMode)) style.push(`mix-blend-mode:${cssBlend(group.blendMode)}`)
-    else if (group.blendMode === 'NORMAL') style.push('isolation:isolate')
-    if (style.length) attributes.push(`style="${style.join(';')}"`)
-    if (group.clip) attributes.push(`clip-path="url(#${this.clip(group.clip)})"`)
-    if (group.mask) attributes.push(`mask="url(#${this.mask(group.mask)})"`)
-    if (group.effects.length) attributes.push(`filter="url(#${this.filter(group)})"`)
-    // Plain groups say nothing that their children don't: only what changes the picture is written.
-    if (attributes.length || this.settings.svgIDMode === 'ALWAYS') {
-      const own = group.clip || group.mask ? '' : this.nameOf(group.layer)
-      this.out.push(`<g${own}${attributes.length ? ` ${attributes.join(' ')}` : ''}>`)
-      closing.push('</g>')
+    const { layer, clip, mask, blendMode } = group
+    const attributes = {
+      // The layer's own group is the one that says how it blends.
+      id: blendMode !== undefined && holdsLayers(layer) && this.nameOf(layer),
+      opacity: group.opacity < 1 && num(group.opacity),
+      style: blendMode === 'NORMAL' ? 'isolation:isolate' : blendStyle(blendMode),
+      'clip-path': clip && `url(#${this.clip(clip)})`,
+      mask: mask && `url(#${this.mask(mask)})`,
+      filter: group.effects.length > 0 && `url(#${this.filter(group)})`,
     }
-    this.ends.push(closing)
+    const says = Object.values(attributes).some(Boolean)
+    if (says) this.out.push(tagText('g', attributes, '>'))
+    this.ends.push(says ? ['</g>'] : [])
   }
 
   close(): void {
     this.out.push(...(this.ends.pop() ?? []))
   }
 
-  private id(kind: string): string {
-    const count = this.ids.get(kind) ?? 0
-    this.ids.set(kind, count + 1)
-    return `${kind}${count}`
+  /** The first of some numbered ids that nothing bears yet: layers may be called "clip0" too. */
+  private unique(stem: string, numbered: (n: number) => string): string {
+    let n = this.counts.get(stem) ?? 0
+    while (this.ids.has(numbered(n))) n++
+    this.counts.set(stem, n + 1)
+    this.ids.add(numbered(n))
+    return numbered(n)
   }
 
-  /** Names become ids only when asked for; each stays unique. */
-  private nameOf(layer: Layer): string {
-    if (this.settings.svgIDMode !== 'ALWAYS') return ''
-    const base = layer.get('name') || layer.get('type')
-    let name = base
-    for (let i = 2; this.named.has(name); i++) name = `${base}_${i}`
-    this.named.add(name)
-    return ` id="${escaped(name)}"`
+  private id(kind: string): string {
+    return this.unique(kind, (n) => `${kind}${n}`)
+  }
+
+  /** Names become ids only when asked for. */
+  private nameOf(layer: Layer): string | false {
+    if (!this.keepsGroups) return false
+    const name = escaped(layer.get('name') || layer.get('type'))
+    return this.unique(`"${name}`, (n) => (n === 0 ? name : `${name}_${n + 1}`))
   }
 
   private clip(path: PathData): string {
     const id = this.id('clip')
-    const rule = path.evenOdd ? ' clip-rule="evenodd"' : ''
     this.defs.push(
       `<clipPath id="${id}">`,
-      `<path d="${pathText(path)}"${rule} fill="white"/>`,
+      tagText('path', { d: pathText(path), 'clip-rule': path.evenOdd && 'evenodd', fill: 'none' }),
       '</clipPath>',
     )
     return id
@@ -135,21 +142,11 @@ class SvgWriter implements Sink {
   private filter(group: Group): string {
     const id = this.id('filter')
     const { layer, matrix: m } = group
-    const scale = evenScale(m) ?? 1
     const b = drawnBounds(layer)
-    const corners = [
-      [b.x, b.y],
-      [b.x + b.width, b.y],
-      [b.x, b.y + b.height],
-      [b.x + b.width, b.y + b.height],
-    ].map(([x, y]) => [m.m00 * x + m.m01 * y + m.m02, m.m10 * x + m.m11 * y + m.m12])
-    const x0 = Math.min(...corners.map((c) => c[0])) - 2
-    const y0 = Math.min(...corners.map((c) => c[1])) - 2
-    const x1 = Math.max(...corners.map((c) => c[0])) + 2
-    const y1 = Math.max(...corners.map((c) => c[1])) + 2
+    const { x, y, width, height } = boundsOf(m, b.x, b.y, b.width, b.height)
     this.defs.push(
-      `<filter id="${id}" x="${num(x0)}" y="${num(y0)}" width="${num(x1 - x0)}" height="${num(y1 - y0)}" filterUnits="userSpaceOnUse" color-interpolation-filters="sRGB">`,
-      ...filterParts(group.effects, scale, Math.atan2(m.m10, m.m00), castsOutline(layer)),
+      `<filter id="${id}" x="${num(x - 2)}" y="${num(y - 2)}" width="${num(width + 4)}" height="${num(height + 4)}" filterUnits="userSpaceOnUse" color-interpolation-filters="sRGB">`,
+      ...filterParts(layer, group.effects, m),
       '</filter>',
     )
     return id
@@ -158,51 +155,47 @@ class SvgWriter implements Sink {
   // ---------------------------------------------------------------- shapes
 
   paints(paint: Paint): boolean {
-    switch (paint.type ?? 'SOLID') {
-      case 'SOLID':
-      case 'GRADIENT_LINEAR':
-      case 'GRADIENT_RADIAL':
-        return true
-      case 'IMAGE':
-      case 'VIDEO':
-        return !paint.paintFilter && embeddedFile(this.instance, pictureHash(paint.image?.hash)) !== null
-      default:
-        return false
-    }
+    if (paint.type !== 'IMAGE' && paint.type !== 'VIDEO') return isWritten(paint)
+    return !paint.paintFilter && embeddedFile(this.instance, pictureHash(paint.image?.hash)) !== null
   }
 
   area(area: Area): void {
-    const { paint, line, path } = area
-    if (paint.image && (paint.type === 'IMAGE' || paint.type === 'VIDEO')) return this.image(area)
+    if (area.paint.type === 'IMAGE' || area.paint.type === 'VIDEO') return this.image(area)
     const color = this.colorOf(area)
-    if (!color) return
-    const blend = blends(paint.blendMode) ? ` style="mix-blend-mode:${cssBlend(paint.blendMode)}"` : ''
-    const name = this.nameOf(area.layer)
-    if (line) {
-      const dash = dashLengths(line.dash)
-      const attributes = [
-        `stroke="${color.value}"`,
-        ...(color.alpha < 1 ? [`stroke-opacity="${num(color.alpha)}"`] : []),
-        ...(line.width !== 1 ? [`stroke-width="${num(line.width)}"`] : []),
-        ...(line.cap === 'ROUND' || line.cap === 'SQUARE'
-          ? [`stroke-linecap="${line.cap.toLowerCase()}"`]
-          : []),
-        ...(line.join && line.join !== 'MITER' ? [`stroke-linejoin="${line.join.toLowerCase()}"`] : []),
-        ...(dash ? [`stroke-dasharray="${dash.map(num).join(' ')}"`] : []),
-      ]
-      this.out.push(`<path${name} d="${pathText(path)}" ${attributes.join(' ')}${blend}/>`)
-      return
-    }
-    const fill = `fill="${color.value}"${color.alpha < 1 ? ` fill-opacity="${num(color.alpha)}"` : ''}${blend}`
-    const simple = area.simple && simpleShape(area)
-    if (simple) this.out.push(`<${simple.replace(' ', `${name} `)} ${fill}/>`)
-    else
-      this.out.push(
-        `<path${name}${path.evenOdd ? ' fill-rule="evenodd"' : ''} d="${pathText(path)}" ${fill}/>`,
-      )
+    if (color) this.shape(area, color, { style: blendStyle(area.paint.blendMode) })
   }
 
-  private colorOf(area: Area): { value: string; alpha: number } | null {
+  private shape(area: Area, color: SvgColor, more: Attributes): void {
+    const { layer, line } = area
+    const { tag, geometry } = figureOf(area)
+    const figure = tagText(tag, geometry)
+    const { out, lastFill, lastBlur } = this
+    if (line) {
+      const stroke = { ...strokeAttributes(line, color), ...more }
+      const follows = lastFill?.layer === layer && lastFill.out === out && lastFill.at === out.length - 1
+      if (follows && lastFill.figure === figure && !more.style)
+        out[lastFill.at] = tagText(tag, { ...lastFill.attributes, ...stroke })
+      else out.push(tagText(tag, { id: this.nameOf(layer), ...geometry, fill: 'none', ...stroke }))
+      this.lastFill = null
+      return
+    }
+    const blurs = lastBlur?.layer === layer && lastBlur.out === out
+    if (blurs) out.splice(lastBlur.at, 1)
+    const attributes = {
+      id: this.nameOf(layer),
+      'fill-rule': area.path.evenOdd && 'evenodd',
+      ...geometry,
+      fill: color.value,
+      'fill-opacity': color.alpha < 1 && num(color.alpha),
+      'data-vuzir-bg-blur-radius': blurs && lastBlur.radius,
+      ...more,
+    }
+    const at = out.push(tagText(tag, attributes)) - 1
+    this.lastFill = more.style ? null : { layer, out, at, figure, attributes }
+    if (blurs) this.lastBlur = null
+  }
+
+  private colorOf(area: Area): SvgColor | null {
     const { paint } = area
     const opacity = paint.opacity ?? 1
     if ((paint.type ?? 'SOLID') === 'SOLID') {
@@ -266,12 +259,14 @@ class SvgWriter implements Sink {
     const map = imageMap(paint, w, h, file)
     const unit = { m00: 1 / file.width, m01: 0, m02: 0, m10: 0, m11: 1 / file.height, m12: 0 }
     const place = matrixText(multiply(multiply(matrix, invert(map.toPicture)), unit))
-    const clip = this.clip(area.path)
     const opacity = paint.opacity ?? 1
-    const more = `${opacity < 1 ? ` opacity="${num(opacity)}"` : ''}${
-      blends(paint.blendMode) ? ` style="mix-blend-mode:${cssBlend(paint.blendMode)}"` : ''
-    }`
-    this.out.push(`<g clip-path="url(#${clip})"${more}>`)
+    const attributes = {
+      id: this.nameOf(layer),
+      'clip-path': `url(#${this.clip(area.path)})`,
+      opacity: opacity < 1 && num(opacity),
+      style: blendStyle(paint.blendMode),
+    }
+    this.out.push(tagText('g', attributes, '>'))
     if (map.tiled) {
       const id = this.id('pattern')
       this.defs.push(
@@ -285,64 +280,80 @@ class SvgWriter implements Sink {
   }
 
   raster(r: Raster): void {
-    const { pixels, box, matrix } = r
-    const gradient = r.paint?.type?.startsWith('GRADIENT_')
-    if (r.clip && (gradient || r.blurred !== null)) {
-      // Readers of this file take the paint or the blur back from here and pass over the picture.
-      const mark = gradient
-        ? `data-vuzir-gradient-fill="${escaped(JSON.stringify(plainGradient(r.paint as Paint)))}"`
-        : `data-vuzir-bg-blur-radius="${num(r.blurred ?? 0)}"`
-      this.out.push(`<path d="${pathText(r.clip)}" fill="#0000" ${mark}/>`)
+    const { layer, pixels, box, matrix, clip, area } = r
+    // Readers of this file take the gradient or the blur from an unseen shape, and pass over the picture.
+    const gradient = area && isGradient(area.paint) ? area : null
+    const json = gradient && escaped(JSON.stringify(gradientOver(gradient)))
+    if (gradient?.line) this.shape(gradient, UNSEEN, { 'data-vuzir-gradient-stroke': json })
+    const place = fromUnitBox({
+      x: box.x,
+      y: box.y,
+      w: box.width / pixels.width,
+      h: box.height / pixels.height,
+    })
+    const data = bytesToBase64(pngOf(pixels, isP3(layer.node)))
+    const attributes = {
+      id: !gradient && r.blurred === null && this.nameOf(layer),
+      'clip-path': clip && `url(#${this.clip(clip)})`,
+      style: blendStyle(area?.paint.blendMode),
+      'data-vuzir-skip-parse': (gradient !== null || r.blurred !== null) && 'true',
     }
-    const scale = {
-      m00: box.width / pixels.width,
-      m01: 0,
-      m02: box.x,
-      m10: 0,
-      m11: box.height / pixels.height,
-      m12: box.y,
-    }
-    const data = bytesToBase64(pngOf(pixels, isP3(r.layer.node)))
-    const skip = gradient || r.blurred !== null ? ' data-vuzir-skip-parse="true"' : ''
-    const clip = r.clip ? ` clip-path="url(#${this.clip(r.clip)})"` : ''
     this.out.push(
-      `<g${clip}${skip}>`,
-      `<image width="${pixels.width}" height="${pixels.height}" transform="${matrixText(multiply(matrix, scale))}" preserveAspectRatio="none" href="data:image/png;base64,${data}"/>`,
+      tagText('g', attributes, '>'),
+      `<image width="${pixels.width}" height="${pixels.height}" transform="${matrixText(multiply(matrix, place))}" preserveAspectRatio="none" href="data:image/png;base64,${data}"/>`,
       '</g>',
     )
+    if (gradient && !gradient.line) this.shape(gradient, UNSEEN, { 'data-vuzir-gradient-fill': json })
+    if (clip && r.blurred !== null) {
+      const radius = num(r.blurred)
+      const unseen = tagText('path', {
+        d: pathText(clip),
+        fill: UNSEEN.value,
+        'data-vuzir-bg-blur-radius': radius,
+      })
+      this.lastBlur = { layer, out: this.out, at: this.out.push(unseen) - 1, radius }
+    }
   }
 
   text(layer: Layer, matrix: Matrix): boolean {
-    if (this.settings.svgOutlineText !== false) return false
-    const lines = textLines(layer, matrix, (area) => this.colorOf(area), escaped, num)
+    const colorOf = (area: Area) => (isWritten(area.paint) ? this.colorOf(area) : null)
+    const lines = !this.outlinesText && textLines(layer, matrix, colorOf, () => this.nameOf(layer))
     if (!lines) return false
     for (const line of lines) this.out.push(line)
     return true
   }
 }
 
-const cssBlend = (mode: string | undefined): string => (mode ?? 'normal').toLowerCase().replaceAll('_', '-')
+/** SVG has words for it. */
+const isWritten = ({ type = 'SOLID' }: Paint): boolean =>
+  type === 'SOLID' || type === 'GRADIENT_LINEAR' || type === 'GRADIENT_RADIAL'
 
-const plainGradient = (p: Paint) => ({
-  type: p.type,
-  stops: p.stops ?? [],
-  transform: p.transform ?? { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 },
-  opacity: p.opacity ?? 1,
-  visible: true,
-  blendMode: p.blendMode ?? 'NORMAL',
-})
-
-/** Upright boxes and ellipses keep their kind, so that they come back as what they are. */
-function simpleShape({ simple, matrix: m, layer }: Area): string | null {
-  const w = layer.laid.size.x * m.m00
-  const h = layer.laid.size.y * m.m11
-  if (simple === 'ellipse') {
-    if (Math.abs(w - h) < 1e-3)
-      return `circle cx="${num(m.m02 + w / 2)}" cy="${num(m.m12 + h / 2)}" r="${num(w / 2)}"`
-    return `ellipse cx="${num(m.m02 + w / 2)}" cy="${num(m.m12 + h / 2)}" rx="${num(w / 2)}" ry="${num(h / 2)}"`
+function strokeAttributes(
+  { width, cap, join = 'MITER', miterLimit = 4, dash }: LineStyle,
+  color: SvgColor,
+): Attributes {
+  return {
+    stroke: color.value,
+    'stroke-opacity': color.alpha < 1 && num(color.alpha),
+    'stroke-width': width !== 1 && num(width),
+    'stroke-linecap': (cap === 'ROUND' || cap === 'SQUARE') && cap.toLowerCase(),
+    'stroke-linejoin': join !== 'MITER' && join.toLowerCase(),
+    'stroke-miterlimit': join === 'MITER' && miterLimit !== 4 && num(Math.max(1, miterLimit)),
+    'stroke-dasharray': dashLengths(dash)?.map(num).join(' '),
   }
-  if (Math.abs(m.m00 - m.m11) > 1e-4) return null
-  const radius = Math.min(cornersOf(layer)[0] * m.m00, Math.min(w, h) / 2)
-  const at = `${m.m02 ? ` x="${num(m.m02)}"` : ''}${m.m12 ? ` y="${num(m.m12)}"` : ''}`
-  return `rect${at} width="${num(w)}" height="${num(h)}"${radius > 0 ? ` rx="${num(radius)}"` : ''}`
+}
+
+/** An area's gradient as the paint of the layer that its path will be: upright, and as large as the path. */
+function gradientOver({ paint, layer, matrix, path }: Area): Paint {
+  const map = gradientMap(paint.transform, layer.laid.size.x, layer.laid.size.y)
+  const b = pathBounds(path)
+  const box = b && fromUnitBox({ x: b.x0, y: b.y0, w: b.x1 - b.x0 || 1, h: b.y1 - b.y0 || 1 })
+  return {
+    type: paint.type,
+    stops: gradientStops(paint),
+    transform: map && box ? multiply(multiply(map, invert(matrix)), box) : paint.transform,
+    opacity: paint.opacity ?? 1,
+    visible: true,
+    blendMode: paint.blendMode ?? 'NORMAL',
+  }
 }

@@ -1,44 +1,45 @@
+import { cssWeight } from '../../src/shared/look/css.ts'
 import { EMPTY_PATH } from '../../src/shared/look/path.ts'
+import { IDENTITY } from '../doc/matrix.ts'
 import type { Layer, Matrix } from '../kernel.ts'
 import { isShown } from '../look/paints.ts'
 import { stylePaints } from '../look/text.ts'
 import { textLayoutOf, textStarted } from '../text/texts.ts'
 import type { GlyphRun } from '../text/types.ts'
+import { blendStyle, escaped, matrixText, num, tagText } from './svgMarkup.ts'
 import { type Area, evenScale } from './visitor.ts'
 
-type ColorOf = (area: Area) => { value: string; alpha: number } | null
+export interface SvgColor {
+  value: string
+  alpha: number
+}
 
 /** A text as text elements, every run with the places of its letters; null when only outlines show it right. */
 export function textLines(
   layer: Layer,
   m: Matrix,
-  colorOf: ColorOf,
-  escaped: (text: string) => string,
-  num: (v: number) => string,
+  colorOf: (area: Area) => SvgColor | null,
+  id: () => string | false,
 ): string[] | null {
   const scale = evenScale(m)
   if (!textStarted() || scale === null || layer.get('strokePaints').some(isShown)) return null
   const layout = textLayoutOf(layer)
-  if (layout.runs.some((r) => r.rotations || r.added) || layout.decorations.some((d) => d.kind !== 'SOLID'))
-    return null
+  if (layout.runs.some((r) => r.rotations || r.added)) return null
   const characters = layer.get('textData')?.characters ?? ''
-  const upright = Math.abs(m.m01) < 1e-6 && Math.abs(m.m10) < 1e-6
-  const place = upright
-    ? ''
-    : ` transform="matrix(${[m.m00, m.m10, m.m01, m.m11, m.m02, m.m12].map((v) => Number(v.toPrecision(7))).join(' ')})"`
+  const upright = Math.abs(m.m01) < 1e-6 && Math.abs(m.m10) < 1e-6 && m.m00 > 0 && m.m11 > 0
   const at = (x: number, y: number): [number, number] =>
     upright ? [x * scale + m.m02, y * scale + m.m12] : [x, y]
   const size = upright ? scale : 1
-  const lines = [`<text${place} xml:space="preserve" style="white-space: pre">`]
+  const spans: string[] = []
   for (const run of layout.runs) {
     const [paint, more] = stylePaints(layer, run.style).filter(isShown)
-    if (!paint || more) return null
+    if (!paint || more || blendStyle(paint.blendMode)) return null
     const color = colorOf({
       layer,
-      matrix: upright ? m : IDENTITY_TEXT,
+      matrix: upright ? m : IDENTITY,
       path: EMPTY_PATH,
       paint,
-      simple: null,
+      plain: null,
       line: null,
     })
     if (!color) return null
@@ -56,13 +57,16 @@ export function textLines(
       `fill="${color.value}"`,
       ...(color.alpha < 1 ? [`fill-opacity="${num(color.alpha)}"`] : []),
     ]
-    lines.push(`<tspan ${attributes.join(' ')}>${escaped(text)}</tspan>`)
+    spans.push(`<tspan ${attributes.join(' ')}>${escaped(text)}</tspan>`)
   }
-  lines.push('</text>')
-  return lines
+  const attributes = {
+    id: id(),
+    transform: !upright && matrixText(m),
+    'xml:space': 'preserve',
+    style: 'white-space: pre',
+  }
+  return [tagText('text', attributes, '>'), ...spans, '</text>']
 }
-
-const IDENTITY_TEXT: Matrix = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
 
 /** The family as people chose it: a face file may call itself something else. */
 function familyOf(layer: Layer, style: number): string {
@@ -73,19 +77,7 @@ function familyOf(layer: Layer, style: number): string {
 function weightOf(run: GlyphRun): number {
   const { face, axes } = run.instance
   const axis = face.axes.findIndex((a) => a.tag === 'wght')
-  if (axis >= 0) return Math.round(axes[axis])
-  const name = face.style.toLowerCase().replace(/[ -]/g, '')
-  const known: [string, number][] = [
-    ['thin', 100],
-    ['extralight', 200],
-    ['light', 300],
-    ['medium', 500],
-    ['semibold', 600],
-    ['extrabold', 800],
-    ['bold', 700],
-    ['black', 900],
-  ]
-  return known.find(([part]) => name.includes(part))?.[1] ?? 400
+  return axis >= 0 ? Math.round(axes[axis]) : cssWeight(face.style)
 }
 
 /** A run's characters in reading order, with the place where each cluster begins. */

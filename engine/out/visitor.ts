@@ -1,7 +1,7 @@
 import type { PathData } from '../../src/shared/look/path.ts'
-import { Pen, transformPath } from '../../src/shared/look/path.ts'
+import { Pen, pathBounds, transformPath } from '../../src/shared/look/path.ts'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
-import { IDENTITY, multiply } from '../doc/matrix.ts'
+import { boundsOf, IDENTITY, invert, multiply, translation } from '../doc/matrix.ts'
 import type { EnginePixels } from '../engine.ts'
 import { type LineStyle, lineArea } from '../geom/ops.ts'
 import type { Box, Instance, Layer, Matrix } from '../kernel.ts'
@@ -16,7 +16,9 @@ import { contentBox, repeatPlaces } from '../look/repeats.ts'
 import { inkArea, sideWeights, strokePieces, strokeSplit } from '../look/stroke.ts'
 import { lettersOf } from '../look/text.ts'
 import { variant } from '../look/variant.ts'
-import { groundUnder, partPixels } from './parts.ts'
+import { groundUnder, paintPixels, partPixels } from './parts.ts'
+import { type Figure, movedCentreLine, type PlainShape, plainShape } from './plainShapes.ts'
+import type { Target } from './target.ts'
 
 /** A picture inside a vector file, where the format knows no better. */
 export interface Raster {
@@ -27,8 +29,8 @@ export interface Raster {
   readonly matrix: Matrix
   /** In root space */
   readonly clip: PathData | null
-  /** The gradient it stands for */
-  readonly paint: Paint | null
+  /** The painted area it stands for */
+  readonly area: Area | null
   /** What a background blur made of the ground; the radius */
   readonly blurred: number | null
 }
@@ -40,8 +42,8 @@ export interface Area {
   /** In root space */
   readonly path: PathData
   readonly paint: Paint
-  /** The same area as a plain box or ellipse of the layer */
-  readonly simple: 'rect' | 'ellipse' | null
+  /** The same path as a box or an ellipse, in layer space */
+  readonly plain: PlainShape | null
   /** Set for a line: its style in root units, `path` being the line */
   readonly line: LineStyle | null
 }
@@ -66,26 +68,40 @@ export interface Sink {
   close(): void
   area(area: Area): void
   raster(picture: Raster): void
-  /** True when it wrote the text as text. */
+  /** True when it wrote the letters as text; lines under them follow as shapes. */
   text(layer: Layer, matrix: Matrix): boolean
+  /** A text that is part of a picture, for formats in which it can still be found. */
+  unseenText?(layer: Layer, matrix: Matrix): void
+  /** Every layer that holds others is a group, not only those that change the picture. */
+  readonly keepsGroups: boolean
   /** Strokes beside an edge are lines twice as wide, cut off there, instead of areas of their own. */
   readonly cutsStrokes: boolean
   /** True when it can paint this. */
   paints(paint: Paint): boolean
 }
 
-/** Walks layers in painting order and hands their parts to a format. */
+/** Pixels per root unit of the pictures inside vector files */
+const DENSITY = 2
+
+/** Walks layers in painting order and hands their parts to a format. Root space starts at the export's corner. */
 export class Visitor {
+  private readonly place: Matrix
+  private readonly roots: Target['layers']
+
   constructor(
     private readonly instance: Instance,
     private readonly sink: Sink,
-    private readonly roots: readonly { layer: Layer; matrix: Matrix }[],
-    /** Pixels per root unit of the pictures it has to make */
-    private readonly density: number,
-  ) {}
+    private readonly target: Target,
+  ) {
+    const { box, scale, layers } = target
+    this.place = multiply({ ...IDENTITY, m00: scale, m11: scale }, translation(-box.x, -box.y))
+    this.roots = layers.map(({ layer, matrix }) => ({ layer, matrix: multiply(this.place, matrix) }))
+  }
 
   walk(): void {
-    for (const { layer, matrix } of this.roots) this.layer(layer, matrix)
+    // Masks that lie on a page hide their neighbours there; a layer exported by itself shows.
+    if (this.target.page) this.siblings(this.target.page.children, this.place)
+    else for (const { layer, matrix } of this.roots) this.layer(layer, matrix)
   }
 
   private layer(layer: Layer, m: Matrix): void {
@@ -93,7 +109,7 @@ export class Visitor {
     if (!(opacity > 0) || layer.get('type') === 'SLICE') return
     const effects = layer.get('effects').filter((e) => e.visible !== false)
     const { sink } = this
-    for (const e of effects) if (isBackdropEffect(e)) this.backdrop(layer, m, e)
+    for (const e of effects) if (isBackdropEffect(e)) this.backdrop(layer, m, e, opacity)
     const hard = effects.filter(isPostEffect).some((e) => !sink.filters || !isPlainBlur(e))
     const blendMode = layer.get('blendMode')
     if (hard) {
@@ -105,17 +121,30 @@ export class Visitor {
         effects: effects.filter((e) => !isBackdropEffect(e)),
       })
       this.picture(whole, m, drawnBounds(whole))
+      if (sink.unseenText) this.unseenTexts(layer, m)
       if (apart) sink.close()
       return
     }
     const drops = effects.filter((e) => isShadow(e, 'DROP_SHADOW'))
     const inner = effects.filter((e) => isShadow(e, 'INNER_SHADOW'))
     const filters = sink.filters ? [...drops, ...effects.filter(isPostEffect)] : []
-    const apart = opacity < 1 || blends(blendMode) || filters.length > 0 || blendMode === 'NORMAL'
+    const apart =
+      opacity < 1 ||
+      blends(blendMode) ||
+      filters.length > 0 ||
+      blendMode === 'NORMAL' ||
+      (sink.keepsGroups && holdsLayers(layer))
     if (apart) this.open(layer, m, { opacity, blendMode, effects: filters })
     if (!sink.filters && drops.length > 0) this.shadows(layer, m, drops)
     this.content(layer, m, inner)
     if (apart) sink.close()
+  }
+
+  private unseenTexts(layer: Layer, m: Matrix): void {
+    if (isText(layer)) this.sink.unseenText?.(layer, m)
+    for (const child of layer.children)
+      if (child.get('visible') && !child.get('mask'))
+        this.unseenTexts(child, multiply(m, child.laid.transform))
   }
 
   private open(layer: Layer, matrix: Matrix, more: Partial<Group>): void {
@@ -132,115 +161,94 @@ export class Visitor {
   }
 
   private content(layer: Layer, m: Matrix, inner: readonly Effect[]): void {
-    const under = strokesUnder(layer)
+    const strokes = isGroup(layer) ? [] : layer.get('strokePaints').filter(isShown)
+    const scale = evenScale(m)
+    const movable = strokes.length > 0 && scale !== null && !this.sink.cutsStrokes && !isText(layer)
+    const centre = movable ? movedCentreLine(layer) : null
+    // Under an opaque stroke the fill ends at its middle: no seam shows, and both are one shape.
+    const joined = centre && inner.length === 0 && strokes.some(isOpaque) ? centre : null
+    const under = !joined && strokesUnder(layer)
     if (under) this.strokes(layer, m, true)
     if (inner.length > 0 && this.sink.filters) this.open(layer, m, { effects: inner })
-    this.fills(layer, m)
+    if (joined) this.areas(layer, m, joined, layer.get('fillPaints'))
+    else this.fills(layer, m)
     if (inner.length > 0) {
       if (this.sink.filters) this.sink.close()
       else this.shadows(layer, m, inner)
     }
     this.children(layer, m)
-    if (!under) this.strokes(layer, m, false)
+    if (under) return
+    if (centre) this.areas(layer, m, centre, strokes, scaledLine(centre.line, scale ?? 1))
+    else this.strokes(layer, m, false)
   }
 
   private fills(layer: Layer, m: Matrix): void {
     if (isGroup(layer)) return
-    const type = layer.get('type')
-    if (type === 'TEXT' || type === 'TEXT_PATH') {
-      if (this.sink.text(layer, m)) return
-      for (const letters of lettersOf(layer)) this.areas(layer, m, letters.path, letters.paints, null)
+    if (isText(layer)) {
+      const written = this.sink.text(layer, m)
+      for (const { path, paints, decoration } of lettersOf(layer))
+        if (decoration || !written) this.areas(layer, m, free(path), paints)
       return
     }
     const shape = outline(layer)
-    const simple = shape.oval
-      ? 'ellipse'
-      : shape.box && shape.box.every((r) => r === shape.box?.[0])
-        ? 'rect'
-        : null
-    if (shape.regions) {
-      for (const r of shape.regions) {
-        this.areas(layer, m, r.path, r.style?.fillPaints ?? layer.get('fillPaints'), null)
-      }
-    } else if (shape.filled) this.areas(layer, m, shape.fill, layer.get('fillPaints'), simple)
+    const paints = layer.get('fillPaints')
+    if (shape.regions)
+      for (const r of shape.regions) this.areas(layer, m, free(r.path), r.style?.fillPaints ?? paints)
+    else if (shape.filled) this.areas(layer, m, { path: shape.fill, plain: plainShape(layer) }, paints)
   }
 
   private areas(
     layer: Layer,
     matrix: Matrix,
-    path: PathData,
+    figure: Figure,
     paints: readonly Paint[],
-    simple: Area['simple'],
     line: LineStyle | null = null,
   ): void {
-    const placed = transformPath(path, matrix)
-    const turned =
-      Math.abs(matrix.m01) > 1e-6 || Math.abs(matrix.m10) > 1e-6 || matrix.m00 <= 0 || matrix.m11 <= 0
-    for (const paint of paints) {
-      if (!isShown(paint)) continue
-      if (this.sink.paints(paint)) {
-        // Pictures are cut out by an area: no format lays them along a line.
-        const cut = line && (paint.type === 'IMAGE' || paint.type === 'VIDEO')
-        const shape = cut ? { path: lineArea(kit(), placed, line, 10), line: null } : { path: placed, line }
-        this.sink.area({ layer, matrix, paint, simple: turned ? null : simple, ...shape })
-        continue
-      }
-      const area = line ? lineArea(kit(), placed, line, 10) : placed
-      this.paintPicture(layer, matrix, paint, area)
+    const path = transformPath(figure.path, matrix)
+    const covered = () => (line ? lineArea(kit(), path, line, 10) : path)
+    for (const paint of paints.filter(isShown)) {
+      const area = { layer, matrix, paint, path, line, plain: figure.plain }
+      if (!this.sink.paints(paint)) this.paintPicture(area, covered())
+      // Pictures are cut out by an area: no format lays them along a line.
+      else if (line && (paint.type === 'IMAGE' || paint.type === 'VIDEO'))
+        this.sink.area({ ...area, ...free(covered()), line: null })
+      else this.sink.area(area)
     }
   }
 
-  /** A paint no vector format has: its picture over the layer's box, cut out by the shape. */
-  private paintPicture(layer: Layer, matrix: Matrix, paint: Paint, clip: PathData): void {
-    const sheet = variant(
-      layer,
-      {
-        type: 'ROUNDED_RECTANGLE',
-        opacity: 1,
-        blendMode: 'PASS_THROUGH',
-        effects: [],
-        strokePaints: [],
-        fillPaints: [paint],
-        cornerRadius: 0,
-        rectangleCornerRadiiIndependent: false,
-        invertedCornerMask: 0,
-      },
-      [],
-    )
-    const { x: w, y: h } = layer.laid.size
-    const box = { x: 0, y: 0, width: Math.max(w, 1e-3), height: Math.max(h, 1e-3) }
-    const pixels = partPixels(this.instance, sheet, box, this.densityOf(matrix))
-    if (pixels) this.sink.raster({ layer, pixels, box, matrix, clip, paint, blurred: null })
+  /** A paint no vector format has: its picture, cut out by the shape. Strokes take it beyond the layer's box. */
+  private paintPicture(area: Area, clip: PathData): void {
+    const { layer, matrix, paint } = area
+    const b = pathBounds(transformPath(clip, invert(matrix)))
+    if (!b) return
+    const [x, y] = [Math.floor(b.x0 + 1e-3), Math.floor(b.y0 + 1e-3)]
+    const box = { x, y, width: Math.ceil(b.x1 - 1e-3) - x, height: Math.ceil(b.y1 - 1e-3) - y }
+    const pixels = paintPixels(this.instance, layer, paint, box, this.densityOf(matrix))
+    if (pixels) this.sink.raster({ layer, pixels, box, matrix, clip, area, blurred: null })
   }
 
   private densityOf(m: Matrix): number {
-    return this.density * (Math.sqrt(Math.abs(m.m00 * m.m11 - m.m01 * m.m10)) || 1)
+    return DENSITY * (Math.sqrt(Math.abs(m.m00 * m.m11 - m.m01 * m.m10)) || 1)
   }
 
   private picture(part: Layer, matrix: Matrix, box: Box): void {
     const pixels = partPixels(this.instance, part, box, this.densityOf(matrix))
-    if (pixels) this.sink.raster({ layer: part, pixels, box, matrix, clip: null, paint: null, blurred: null })
+    if (pixels) this.sink.raster({ layer: part, pixels, box, matrix, clip: null, area: null, blurred: null })
   }
 
   private shadows(layer: Layer, matrix: Matrix, effects: readonly Effect[]): void {
     const box = drawnBounds(layer)
     const pixels = partPixels(this.instance, layer, box, this.densityOf(matrix), effects)
-    if (pixels) this.sink.raster({ layer, pixels, box, matrix, clip: null, paint: null, blurred: null })
+    if (pixels) this.sink.raster({ layer, pixels, box, matrix, clip: null, area: null, blurred: null })
   }
 
-  private backdrop(layer: Layer, matrix: Matrix, effect: Effect): void {
+  private backdrop(layer: Layer, matrix: Matrix, effect: Effect, opacity: number): void {
     const clip = transformPath(outline(layer).fill, matrix)
-    const under = groundUnder(this.instance, this.roots, layer, matrix, effect, this.density)
+    const under = groundUnder(this.instance, this.roots, layer, matrix, effect, DENSITY)
     if (!under) return
-    this.sink.raster({
-      layer,
-      pixels: under.pixels,
-      box: under.box,
-      matrix: IDENTITY,
-      clip,
-      paint: null,
-      blurred: effect.radius ?? 0,
-    })
+    if (opacity < 1) this.open(layer, matrix, { opacity })
+    this.sink.raster({ layer, ...under, matrix: IDENTITY, clip, area: null, blurred: effect.radius ?? 0 })
+    if (opacity < 1) this.sink.close()
   }
 
   private strokes(layer: Layer, m: Matrix, under: boolean): void {
@@ -248,46 +256,56 @@ export class Visitor {
     if (isGroup(layer) || !paints.some(isShown)) return
     const scale = evenScale(m)
     if (this.sink.cutsStrokes && !under && scale !== null && this.cutStroke(layer, m, scale)) return
-    for (const piece of strokePieces(layer, under)) {
-      if (!piece.line) this.areas(layer, m, piece.path, paints, null)
-      else if (scale === null) this.areas(layer, m, lineArea(kit(), piece.path, piece.line, 10), paints, null)
+    for (const { path, line } of strokePieces(layer, under)) {
+      if (!line) this.areas(layer, m, free(path), paints)
+      else if (scale === null) this.areas(layer, m, free(lineArea(kit(), path, line, 10)), paints)
       else {
-        const line = {
-          ...piece.line,
-          width: piece.line.width * scale,
-          ...(piece.line.dash ? { dash: piece.line.dash.map((d) => d * scale) } : {}),
-        }
-        this.areas(layer, m, piece.path, paints, null, line)
+        const plain = path === outline(layer).line ? plainShape(layer) : null
+        // The dashes of a format's own round box would begin at another place.
+        this.areas(
+          layer,
+          m,
+          line.dash && plain?.radius ? free(path) : { path, plain },
+          paints,
+          scaledLine(line, scale),
+        )
       }
     }
   }
 
   /** A plain stroke inside or outside, cut off along the outline; false for all others. */
   private cutStroke(layer: Layer, m: Matrix, scale: number): boolean {
-    const type = layer.get('type')
-    if (type === 'TEXT' || type === 'TEXT_PATH') return false
+    if (isText(layer)) return false
     const { inner, outer } = strokeSplit(layer)
     const shape = outline(layer)
     const pieces = strokePieces(layer)
     if (inner === outer || !shape.filled || sideWeights(layer) || pieces.length !== 1 || pieces[0].line)
       return false
     const edge = transformPath(shape.fill, m)
-    const far = 1e5
-    const around = new Pen().move(-far, -far).line(far, -far).line(far, far).line(-far, far).close()
+    const drawn = drawnBounds(layer)
+    const { x, y, width, height } = boundsOf(m, drawn.x - 1, drawn.y - 1, drawn.width + 2, drawn.height + 2)
+    const around = new Pen()
+      .move(x, y)
+      .line(x + width, y)
+      .line(x + width, y + height)
+      .line(x, y + height)
+      .close()
     this.open(layer, m, { clip: inner ? edge : around.add(edge).path(true) })
-    const line = {
-      width: (layer.get('strokeWeight') ?? 1) * 2 * scale,
-      join: layer.get('strokeJoin'),
-      miterLimit: layer.get('miterLimit'),
-    }
-    this.areas(layer, m, shape.line, layer.get('strokePaints'), null, line)
+    const line = pieces[0].kept?.style ?? { width: (layer.get('strokeWeight') ?? 1) * 2 }
+    this.areas(
+      layer,
+      m,
+      { path: shape.line, plain: plainShape(layer) },
+      layer.get('strokePaints'),
+      scaledLine(line, scale),
+    )
     this.sink.close()
     return true
   }
 
   private children(layer: Layer, m: Matrix): void {
     const type = layer.get('type')
-    if (type === 'BOOLEAN_OPERATION' || layer.children.length === 0) return
+    if (!holdsLayers(layer)) return
     const clips = clipsChildren(layer)
     if (clips) this.open(layer, m, { clip: transformPath(outline(layer).fill, m) })
     if (type === 'TRANSFORM') {
@@ -322,6 +340,20 @@ export class Visitor {
   }
 }
 
+const free = (path: PathData): Figure => ({ path, plain: null })
+
+const isText = (layer: Layer): boolean => layer.get('type') === 'TEXT' || layer.get('type') === 'TEXT_PATH'
+
+/** Its children are painted; those of joined areas only shape them. */
+export const holdsLayers = (layer: Layer): boolean =>
+  layer.children.length > 0 && layer.get('type') !== 'BOOLEAN_OPERATION'
+
+const scaledLine = (line: LineStyle, scale: number): LineStyle => ({
+  ...line,
+  width: line.width * scale,
+  ...(line.dash && { dash: line.dash.map((length) => length * scale) }),
+})
+
 const isPlainBlur = (e: Effect): boolean => e.type === 'FOREGROUND_BLUR' && e.blurOpType !== 'PROGRESSIVE'
 
 /** The one factor by which a matrix sizes lines; null when it squashes them. */
@@ -334,10 +366,8 @@ export function evenScale(m: Matrix): number | null {
 
 /** An outer stroke beside an opaque fill lies under it, twice as wide, so that no seam shows between them. */
 function strokesUnder(layer: Layer): boolean {
-  const type = layer.get('type')
   return (
-    type !== 'TEXT' &&
-    type !== 'TEXT_PATH' &&
+    !isText(layer) &&
     layer.get('strokePaints').some(isShown) &&
     layer.get('fillPaints').some(isOpaque) &&
     strokeSplit(layer).outer === 1 &&

@@ -38,6 +38,14 @@ export {
 } from '../../shared/design/color.ts'
 export { contrastCategoryOf, contrastRatio, selectionCategory } from '../../shared/design/contrast.ts'
 export {
+  clampRound,
+  commitTyped,
+  evaluate,
+  evaluateWith,
+  formatNumber,
+  parseExpression,
+} from '../../shared/design/expression.ts'
+export {
   type ChangeInfo,
   capture,
   type ExitReason,
@@ -108,14 +116,6 @@ export { type MenuEntry, type MenuItem, tidy, toNativeTemplate } from './menus/e
 export type { SelectOption } from './menus/Listbox.tsx'
 export { MenuButton, type MenuButtonProps } from './menus/MenuButton.tsx'
 export { Select, type SelectProps } from './menus/Select.tsx'
-export {
-  clampRound,
-  commitTyped,
-  evaluate,
-  evaluateWith,
-  formatNumber,
-  parseExpression,
-} from './numbers/expression.ts'
 export { hapticTick } from './numbers/haptic.ts'
 export { NumericInput, type NumericInputProps } from './numbers/NumericInput.tsx'
 export { scrubFrom, scrubRate, scrubSpeedLabel, scrubValue, stepValue } from './numbers/stepping.ts'

@@ -18,6 +18,32 @@ export function sniffMime(bytes: Uint8Array): string | null {
   return starts(0x52, 0x49, 0x46, 0x46) && bytes[8] === 0x57 && bytes[9] === 0x45 ? 'image/webp' : null
 }
 
+/** A JPEG that a reader of its pixels alone shows right: three channels, and no camera data that turns it. */
+export function isPlainJpeg(bytes: Uint8Array): boolean {
+  if (sniffMime(bytes) !== 'image/jpeg') return false
+  for (let at = 2; at + 10 <= bytes.length && bytes[at] === 0xff; ) {
+    const [marker, end] = [bytes[at + 1], at + 2 + bytes[at + 2] * 256 + bytes[at + 3]]
+    if (marker === 0xe1 && isTurned(bytes.subarray(at + 10, end))) return false
+    if (marker >= 0xc0 && marker <= 0xc2) return bytes[at + 9] === 3
+    at = end
+  }
+  return false
+}
+
+const ORIENTATION = 0x0112
+
+/** Whether the first directory of a camera's data asks for a turn or a mirror. */
+function isTurned(exif: Uint8Array): boolean {
+  if (exif.length < 8) return false
+  const view = new DataView(exif.buffer, exif.byteOffset, exif.byteLength)
+  const little = exif[0] === 0x49
+  const first = view.getUint32(4, little) + 2
+  const end = first <= exif.length ? Math.min(exif.length, first + view.getUint16(first - 2, little) * 12) : 0
+  for (let at = first; at + 12 <= end; at += 12)
+    if (view.getUint16(at, little) === ORIENTATION) return view.getUint16(at + 8, little) > 1
+  return false
+}
+
 const P3_TO_SRGB = [
   1.2249401762805598, -0.2249401762805598, 0, -0.0420569547096881, 1.0420569547096881, 0, -0.0196375545903344,
   -0.0786360455506319, 1.0982736001409663,

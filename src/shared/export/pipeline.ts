@@ -1,4 +1,12 @@
-import { convertPixels, encodePixels, type Pixels, type Profile, pngWithDpi, sniffMime } from './images.ts'
+import {
+  convertPixels,
+  encodePixels,
+  isPlainJpeg,
+  type Pixels,
+  type Profile,
+  pngWithDpi,
+  sniffMime,
+} from './images.ts'
 import { qualityOf, READY_TIMEOUT_MS, type Setting } from './settings.ts'
 
 /** What the pipeline asks of an engine. */
@@ -85,7 +93,7 @@ export async function handImages(
   if (!isVector(settings) || !images) return
   const needed = engine.exportInfo(refs, settings as Record<string, unknown>)?.images ?? []
   for (const hash of needed) {
-    const data = await images(hash)
+    const data = await images(hash).catch(() => null)
     if (!data) continue
     const type = sniffMime(data)
     const blob = new Blob([data as Uint8Array<ArrayBuffer>], type ? { type } : {})
@@ -94,7 +102,7 @@ export async function handImages(
     const { width, height } = bitmap
     if (settings.imageType === 'SVG') engine.exportImage(hash, { kind: 'file', width, height, data })
     else {
-      const image = await jpegOf(bitmap, data, type, qualityOf(settings))
+      const image = await jpegOf(bitmap, data, qualityOf(settings))
       if (image) engine.exportImage(hash, image)
     }
     bitmap.close()
@@ -102,12 +110,7 @@ export async function handImages(
 }
 
 /** A JPEG and, for pictures that can be seen through, their alpha beside it. */
-async function jpegOf(
-  bitmap: ImageBitmap,
-  data: Uint8Array,
-  type: string | null,
-  quality: number,
-): Promise<HandedImage | null> {
+async function jpegOf(bitmap: ImageBitmap, data: Uint8Array, quality: number): Promise<HandedImage | null> {
   const { width, height } = bitmap
   const canvas = new OffscreenCanvas(width, height)
   const context = canvas.getContext('2d')
@@ -120,7 +123,7 @@ async function jpegOf(
     alpha[i] = pixels[i * 4 + 3]
     if (alpha[i] !== 255) opaque = false
   }
-  if (opaque && type === 'image/jpeg') return { kind: 'jpeg', width, height, data, alpha: null }
+  if (opaque && isPlainJpeg(data)) return { kind: 'jpeg', width, height, data, alpha: null }
   context.fillStyle = 'white'
   context.fillRect(0, 0, width, height)
   context.drawImage(bitmap, 0, 0)

@@ -1,5 +1,5 @@
+import { evaluate } from '../design/expression.ts'
 import type { ExportSettings } from '../schema/index.ts'
-import { evaluate } from './arithmetic.ts'
 
 export type Constraint = NonNullable<ExportSettings['constraint']>
 export type Setting = Partial<ExportSettings>

@@ -133,15 +133,20 @@ const WEIGHTS: readonly (readonly [part: string, weight: number])[] = [
   ['heavy', 900],
 ]
 
+/** The weight that the name of a font's style implies. */
+export function cssWeight(style: string): number {
+  const plain = style.toLowerCase().replace(/[\s-]/g, '')
+  return WEIGHTS.find(([part]) => plain.includes(part))?.[1] ?? 400
+}
+
 function textLines(node: CssNode): string[] {
   const { family, style } = node.fontName ?? { family: 'Inter', style: 'Regular' }
-  const plain = style.toLowerCase().replace(/[\s-]/g, '')
   const line = node.lineHeight
   const spacing = node.letterSpacing
   const lines = [
     `font-family: '${family.replace(/['\\]/g, '\\$&')}';`,
     `font-style: ${/italic/i.test(style) ? 'italic' : 'normal'};`,
-    `font-weight: ${WEIGHTS.find(([part]) => plain.includes(part))?.[1] ?? 400};`,
+    `font-weight: ${cssWeight(style)};`,
     `font-size: ${px(node.fontSize ?? 12)};`,
   ]
   if (line?.units === 'PIXELS') lines.push(`line-height: ${px(line.value)};`)

@@ -72,6 +72,8 @@ function strays(at: (t: number) => Rgba, from: number, to: number): boolean {
 /** Layer point → the gradient's own unit square; null when it is squashed to a line. */
 export function gradientMap(transform: Affine | undefined, w: number, h: number): Affine | null {
   const t = transform ?? { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
-  if (Math.abs(t.m00 * t.m11 - t.m01 * t.m10) < 1e-9 || !(w > 0) || !(h > 0)) return null
-  return { m00: t.m00 / w, m01: t.m01 / h, m02: t.m02, m10: t.m10 / w, m11: t.m11 / h, m12: t.m12 }
+  if (Math.abs(t.m00 * t.m11 - t.m01 * t.m10) < 1e-9) return null
+  // A level line has no height, and a gradient along it all the same.
+  const [x, y] = [w || 1, h || 1]
+  return { m00: t.m00 / x, m01: t.m01 / y, m02: t.m02, m10: t.m10 / x, m11: t.m11 / y, m12: t.m12 }
 }

@@ -1,5 +1,5 @@
 /** Stepping one number inside a list such as "10, 20, 30". */
-import { clampRound, type Limits } from './expression.ts'
+import { clampRound, type Limits } from '../../../shared/design/expression.ts'
 
 const commasBefore = (text: string, at: number) => text.slice(0, at).split(',').length - 1
 

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { clampRound, commitTyped, evaluateWith, formatNumber } from './expression.ts'
+import { clampRound, commitTyped, evaluateWith, formatNumber } from '../../../shared/design/expression.ts'
 import { listSelection, listTargets, stepList } from './list-steps.ts'
 import { scrubRate, scrubValue, stepValue, wheelValue } from './stepping.ts'
 

@@ -1,11 +1,12 @@
 /** How arrow keys, dragging and the wheel change a number. */
+
+import { clampRound, formatNumber, type Limits } from '../../../shared/design/expression.ts'
 import {
   type Modifiers,
   SCRUB_PX_PER_STEP,
   SCRUB_SPEEDS,
   SPEED_BANDS,
 } from '../../../shared/design/interaction.ts'
-import { clampRound, formatNumber, type Limits } from './expression.ts'
 
 export interface Steps extends Limits {
   step?: number

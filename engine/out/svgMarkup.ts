@@ -1,0 +1,48 @@
+import { pathText } from '../../src/shared/look/path.ts'
+import type { Matrix } from '../kernel.ts'
+import { blends } from '../look/blend.ts'
+import type { Area } from './visitor.ts'
+
+export const num = (v: number): string => String(Math.round(v * 1000) / 1000 || 0)
+
+const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
+
+/** Control characters become spaces: most are no XML, and one of them makes a whole file unreadable. */
+export const escaped = (text: string): string =>
+  text.replace(/[&<>"\0-\x08\x0a-\x1f\ufffe\uffff]/g, (c) => ENTITIES[c] ?? ' ')
+
+export const matrixText = (m: Matrix): string =>
+  `matrix(${[m.m00, m.m10, m.m01, m.m11, m.m02, m.m12].map((v) => Number(v.toPrecision(7))).join(' ')})`
+
+/** Attribute values by name, escaped already; those that are false, empty or missing aren't written. */
+export type Attributes = Record<string, string | false | null | undefined>
+
+export const tagText = (name: string, attributes: Attributes, end: '>' | '/>' = '/>'): string =>
+  `<${name}${Object.entries(attributes)
+    .map(([key, value]) => (value ? ` ${key}="${value}"` : ''))
+    .join('')}${end}`
+
+export const blendStyle = (mode: string | undefined): string | false =>
+  blends(mode) && `mix-blend-mode:${mode?.toLowerCase().replaceAll('_', '-')}`
+
+/** The element for an area. Upright boxes and ellipses keep their kind, so that they come back as what they are. */
+export function figureOf({ plain, path, matrix: m }: Area): { tag: string; geometry: Attributes } {
+  const upright = Math.abs(m.m01) < 1e-6 && Math.abs(m.m10) < 1e-6 && m.m00 > 0 && m.m11 > 0
+  if (plain && upright && plain.width > 0 && plain.height > 0) {
+    const [x, y] = [m.m02 + plain.x * m.m00, m.m12 + plain.y * m.m11]
+    const [w, h] = [plain.width * m.m00, plain.height * m.m11]
+    if (plain.oval)
+      return {
+        tag: 'ellipse',
+        geometry: { cx: num(x + w / 2), cy: num(y + h / 2), rx: num(w / 2), ry: num(h / 2) },
+      }
+    if (plain.radius === 0 || Math.abs(m.m00 - m.m11) < 1e-4) {
+      const rx = plain.radius > 0 && num(plain.radius * m.m00)
+      return {
+        tag: 'rect',
+        geometry: { x: x !== 0 && num(x), y: y !== 0 && num(y), width: num(w), height: num(h), rx },
+      }
+    }
+  }
+  return { tag: 'path', geometry: { d: pathText(path) } }
+}
