@@ -384,6 +384,8 @@ export interface ReadCalls {
   layerTree(page?: string): NodeRecord[]
   layerTreeVersioned(page?: string): { version: number; nodes: NodeRecord[] }
   layerChanges(page: string, version: number): LayerChanges | null
+  /** Places, kinds and children of some layers of a page, without laying anything out. */
+  layerRows(page: string, refs: readonly string[]): { version: number; nodes: NodeRecord[] }
   layerOutline(page?: string): LayerOutline | null
   /** Topmost first, locked layers and containers included, never the page. */
   hitTest(x: number, y: number): string[]

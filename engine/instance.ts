@@ -138,8 +138,8 @@ export class EngineInstance implements Instance, StepsHost {
   #events: EngineEvent[] = []
   #told: { page: string | null; refs: readonly string[]; undo: UndoState }
   #laidPages = new Set<DocNode>()
-  /** By page, the layers on large ones whose boxes are still those of their records. */
-  readonly #owed = new Map<DocNode, Set<DocNode>>()
+  /** From the opening of a large page until its layout is done and shows. */
+  #correcting = false
   #scenes = new Map<DocNode, PageScene>()
   /** Whether the next tick has something new to draw. */
   dirty = true
@@ -230,7 +230,7 @@ export class EngineInstance implements Instance, StepsHost {
     this.mode?.end()
     this.#page = page.key
     this.hover = null
-    this.#open(page as DocNode)
+    this.open(page as DocNode)
     this.canvas?.pageShown()
     this.redraw()
   }
@@ -276,7 +276,7 @@ export class EngineInstance implements Instance, StepsHost {
 
   /** The paint order of a page, with boxes that are right now; those of a large page just opened follow soon. */
   scene(page: DocNode): PageScene {
-    this.#open(page)
+    this.open(page)
     this.settle()
     let scene = this.#scenes.get(page)
     if (!scene) this.#scenes.set(page, (scene = new PageScene(this.doc, page)))
@@ -307,57 +307,59 @@ export class EngineInstance implements Instance, StepsHost {
   }
 
   /** A page is laid out when it is first shown or read: a small one at once, a large one while it shows already. */
-  #open(page: DocNode) {
+  open(page: DocNode) {
     if (this.#laidPages.has(page)) return
     this.#laidPages.add(page)
-    if (this.doc.size > MOST_AT_ONCE) {
-      this.#owed.set(page, new Set(page.nodes))
-      return
-    }
-    this.doc.marked.set(page, 255)
+    if (this.doc.size <= MOST_AT_ONCE) this.doc.marked.set(page, 255)
+    else for (const top of page.nodes) this.doc.owed.add(top)
+    this.#correcting ||= this.doc.owed.size > 0
   }
 
-  layOut(page: DocNode, until = Number.POSITIVE_INFINITY) {
-    this.#open(page)
-    this.#layOutRest(page, until)
+  /** Lays a page out whole, now. */
+  layOut(page: DocNode) {
+    this.open(page)
+    const { owed, marked } = this.doc
+    for (const top of owed) if (top.page === page && owed.delete(top)) marked.set(top, 255)
     this.settle()
   }
 
-  /** Whether some layers still have the boxes that they were stored with. */
+  /** Whether some layers still have, or show with, the boxes that they were stored with. */
   get owesLayout(): boolean {
-    return this.#owed.size > 0
+    return this.#correcting
   }
 
   /** Goes on with the indexes of a large document and the layout of its pages until the time is up. */
-  layOutOwed(until = Number.POSITIVE_INFINITY) {
-    if (!hooks.index(this.doc, until)) return
-    for (const page of this.#owed.keys()) if (!this.#layOutRest(page, until)) return
-  }
-
-  #layOutRest(page: DocNode, until: number): boolean {
-    const owed = this.#owed.get(page)
-    if (!owed) return true
-    for (const layer of owed) {
-      owed.delete(layer)
-      if (layer.page) this.doc.marked.set(layer, 255)
-      if (until === Number.POSITIVE_INFINITY) continue
-      this.settle()
-      if (performance.now() >= until) break
-    }
+  layOutOwed(until: number) {
+    const { doc } = this
+    if (!hooks.index(doc, until)) return
     this.settle()
-    if (owed.size) return false
-    this.#owed.delete(page)
-    return true
+    this.#follow()
+    // what this corrects is painted once, at its end
+    for (const scene of this.#scenes.values()) scene.postponeDamage(true)
+    try {
+      for (const top of doc.owed) {
+        doc.layOutOwed(top)
+        this.#follow()
+        if (performance.now() >= until) break
+      }
+    } finally {
+      for (const scene of this.#scenes.values()) scene.postponeDamage(false)
+    }
+    if (doc.owed.size) return
+    this.#correcting = false
+    for (const scene of this.#scenes.values()) scene.releaseDamage()
+    this.redraw()
   }
 
-  /** Lays out what a layer lies in, for somebody who reads it. */
+  /** Lays out what a layer lies in, for somebody who reads it or goes by its box. */
   layOutAround({ node }: Layer) {
     if (!node.page) return
-    this.#open(node.page as DocNode)
-    const owed = this.#owed.get(node.page as DocNode)
-    // the last two are the page and the document
-    const top = owed && (chain(node).at(-3) as DocNode | undefined)
-    if (top && owed.delete(top)) this.doc.marked.set(top, 255)
+    this.open(node.page as DocNode)
+    this.doc.layOutOwed(node as DocNode)
+  }
+
+  layOutSelection() {
+    if (this.doc.owed.size) for (const layer of this.selected) this.layOutAround(layer)
   }
 
   /** Pages nobody looked at yet. */
@@ -383,7 +385,7 @@ export class EngineInstance implements Instance, StepsHost {
   fontsChanged() {
     const pages = [...this.#laidPages]
     this.#laidPages.clear()
-    for (const page of pages) this.#open(page)
+    for (const page of pages) this.open(page)
     hooks.fontsBound(this)
     this.canvas?.textsChanged()
     this.redraw()
@@ -395,7 +397,7 @@ export class EngineInstance implements Instance, StepsHost {
     this.mode = null
     this.#selections.clear()
     this.#laidPages.clear()
-    this.#owed.clear()
+    this.#correcting = false
     this.#scenes.clear()
     this.#actor = null
     this.hover = null
@@ -403,7 +405,7 @@ export class EngineInstance implements Instance, StepsHost {
     hooks.loaded(this.doc)
     const shown = this.doc.node(page) ?? this.doc.pages[0] ?? null
     this.#page = shown?.key ?? null
-    if (shown) this.#open(shown as DocNode)
+    if (shown) this.open(shown as DocNode)
     this.settle()
     this.doc.changes.pages = true
     this.doc.changes.groups.clear()
@@ -566,7 +568,7 @@ export class EngineInstance implements Instance, StepsHost {
     if (shown?.page === shown && shown) return
     const next = this.doc.pages[0] ?? null
     this.#page = next?.key ?? null
-    if (next) this.#open(next as DocNode)
+    if (next) this.open(next as DocNode)
     this.canvas?.pageShown()
   }
 }

@@ -29,6 +29,7 @@ const EMPTY: { [K in keyof EngineCalls]: () => ReturnType<EngineCalls[K]> } = {
   layerTree: () => [],
   layerTreeVersioned: () => ({ version: 0, nodes: [] }),
   layerChanges: () => null,
+  layerRows: () => ({ version: 0, nodes: [] }),
   layerOutline: () => null,
   hitTest: () => [],
   screenToWorld: () => ({ x: 0, y: 0 }),

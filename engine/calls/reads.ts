@@ -13,7 +13,7 @@ import {
 } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Box, Layer } from '../layer.ts'
+import type { Box, Layer, Node } from '../layer.ts'
 import { textStats } from '../text/texts.ts'
 import { FACETS, writeSlots } from './facets.ts'
 import { nodeRecord } from './records.ts'
@@ -32,6 +32,11 @@ function rowsOf(it: EngineInstance, node: DocNode, listed: boolean): NodeRecord[
     for (const layer of it.layers([...hooks.readInside(node)])) rows.push(nodeRecord(layer, ROW_FIELDS, true))
   return rows
 }
+
+const pageOf = (layer: Layer): Node | null => (layer.holder ? pageOf(layer.holder) : layer.node.page)
+
+/** What says where a row stands in the layer list; none of it needs layout. */
+const STRUCTURE_FIELDS = ['parentIndex', 'resizeToFit', 'isStateGroup', 'stackMode']
 
 /** Fields of a row of the layer list. */
 const ROW_FIELDS = [
@@ -118,12 +123,29 @@ export const readCalls: Calls = {
     const node = it.doc.node(page)
     if (!node) return null
     const delta = it.layerLog.since(node, version)
-    if (!delta) return { full: true, version: it.layerLog.version, nodes: treeRows(it, page), removed: [] }
+    if (!delta)
+      return {
+        full: true,
+        version: it.layerLog.version,
+        // a list that reads its rows as it needs them never asks
+        get nodes() {
+          return treeRows(it, page)
+        },
+        removed: [],
+      }
     return {
       full: false,
       version: it.layerLog.version,
       nodes: [...delta.changed].flatMap(([each, listed]) => rowsOf(it, each, listed)),
       removed: delta.removed,
+    }
+  },
+  layerRows(it, page, refs) {
+    it.settle()
+    const layers = it.layers(refs).filter((layer) => pageOf(layer)?.key === page)
+    return {
+      version: it.layerLog.version,
+      nodes: layers.map((layer) => nodeRecord(layer, STRUCTURE_FIELDS, true)),
     }
   },
   layerOutline(it, page): LayerOutline | null {
@@ -248,8 +270,10 @@ export const readCalls: Calls = {
     const until = performance.now() + ms
     for (const page of it.unlaidPages()) {
       if (performance.now() >= until) return true
-      it.layOut(page, until)
+      it.open(page)
+      it.settle()
     }
+    if (it.owesLayout) it.layOutOwed(until)
     return it.owesLayout || prepareDerived(it.doc, until)
   },
   setPartial(it, { subset }) {

@@ -28,6 +28,7 @@ export function runCommand(
   if (writes && it.steps.open === 'gesture') return { status: E_BUSY, created: [] }
   if (writes && !command.dev && refs.length && it.layers(refs).every(isLibraryCopy))
     return { status: E_READONLY, created: [] }
+  if (writes) for (const layer of it.layers(refs)) it.layOutAround(layer)
   const run = () => command.run(it, args, refs) ?? []
   try {
     const created = writes ? it.steps.run(command.label!, run) : run()

@@ -48,6 +48,8 @@ export class Doc implements DocView {
   recent: Trace = new Map()
   /** What layout has to look at. */
   marked = new Map<DocNode, number>()
+  /** Top layers of large pages in which all boxes are still those of the records. */
+  readonly owed = new Set<DocNode>()
   /** What layout moved since the open write began. */
   placed = new Set<DocNode>()
   /** Part of a larger document: what is missing here may be there. */
@@ -150,6 +152,15 @@ export class Doc implements DocView {
     this.#tell(node, FieldGroup.GEOMETRY, same)
   }
 
+  /** Lays out the top layer that a node lies in, if that is still owed: before it is read, and before it is written. */
+  layOutOwed(node: DocNode) {
+    const { page } = node
+    if (!this.owed.size) return
+    // a colleague may have put a top layer into another since
+    for (let up: DocNode | null = node; up && up !== page; up = page && up.parent)
+      if (this.owed.delete(up) && page) hooks.layout(this, new Map([[up, 255]]))
+  }
+
   /** `moved`: only its place changed, not what it looks like. */
   touch(node: DocNode, groups: number, moved = false) {
     node.over = undefined
@@ -207,6 +218,7 @@ export class Doc implements DocView {
     this.note(null)
     this.recent.clear()
     this.marked.clear()
+    this.owed.clear()
     this.placed.clear()
     this.#lacking.clear()
     this.changes = noChanges()
@@ -281,6 +293,7 @@ export class Doc implements DocView {
   /** Removes one record; what hung under it waits for a parent of that id. */
   drop(node: DocNode) {
     if (this.trace) {
+      this.layOutOwed(node)
       const trace = this.trace.get(node)
       if (trace?.created) this.trace.delete(node)
       else {
@@ -303,6 +316,7 @@ export class Doc implements DocView {
     if (this.root === node) this.root = null
     this.#setPage(node, null)
     this.marked.delete(node)
+    this.owed.delete(node)
     this.changes.gone.add(node)
   }
 
@@ -322,6 +336,7 @@ export class Doc implements DocView {
       changed = true
     }
     if (!changed) return
+    if (this.trace) this.layOutOwed(node)
     if (this.trace) noteFields(this.trace, node, before)
     noteFields(this.recent, node, before)
     const moved = 'parentIndex' in before || listOf(node.type) !== listOf((rec as NodeChange).type)
@@ -372,6 +387,8 @@ export class Doc implements DocView {
 
   #attach(node: DocNode) {
     this.stale.listed.add(node)
+    const home = this.trace && this.node(node.parentGuid)
+    if (home) this.layOutOwed(home)
     const parent = this.#hang(node)
     if (parent) this.#listChanged(parent)
     if (this.#batch) {

@@ -55,13 +55,16 @@ test('a document opened from bytes is the one opened from its decoded message', 
   expect(unread === decoded).toBe(true)
 })
 
-test('opening and showing a page read little more than the top layers', () => {
+test('opening, showing and a first edit read little more than the top layers', () => {
   const decode = vi.spyOn(EncodedNodes.prototype, 'decode')
   const engine = opened(encodeMessage(generateDocument({ layers: LAYERS })))
   const scene = engine.it.scene(engine.it.shownPage!)
   expect(scene.backdropsAt({ x: 0, y: 0, width: 400, height: 900 })).not.toEqual([])
+  const [header] = engine.it.shownPage!.nodes.at(-2)!.nodes
+  engine.setProps([header!.key], { opacity: 0.5 })
+  expect(engine.layerRows('0:1', [header!.key]).nodes[0]?.childIds).toHaveLength(3)
   expect(decode.mock.calls.length).toBeGreaterThan(0)
-  expect(decode.mock.calls.length).toBeLessThan(LAYERS / 10)
+  expect(decode.mock.calls.length).toBeLessThan(LAYERS / 8)
   decode.mockRestore()
 })
 

@@ -298,7 +298,12 @@ test('a large page opens with its stored boxes, and whoever reads or writes gets
   expect(placeOf('2:203')).toBe(0)
   it.layOutOwed(performance.now())
   expect(it.owesLayout).toBe(true)
-  engine.setProps(['2:3'], { opacity: 0.5 })
+  // a write lays out what it touches and no more
+  engine.moveNodes(['2:403'], '0:1', 0)
+  expect([placeOf('2:403'), placeOf('2:404'), placeOf('2:5803')]).toEqual([105, 105, 0])
+  engine.undo()
+  expect([placeOf('2:403'), placeOf('2:404')]).toEqual([105, 210])
+  while (engine.deriveNext(1000));
   expect(it.owesLayout).toBe(false)
   expect(placeOf('2:5803')).toBe(105)
 })

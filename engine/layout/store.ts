@@ -43,6 +43,8 @@ export function beforeWrite(
 ) {
   const doc = write.doc as DocRecords
   if (!doc.trace) return
+  // what a write moves and stores goes by where layers lie
+  doc.layOutOwed(node as DocNode)
   if (!fields) {
     fold(doc, node)
     return

@@ -68,9 +68,10 @@ const SOFTWARE = /swiftshader|llvmpipe|softpipe|software|basic render/i
 export async function prepareGfx(module: EngineModule, option: Preference): Promise<'webgl2' | 'software'> {
   module.engineGpuDevice = undefined
   if (gfxPreference(option) === 'webgl2') return 'webgl2'
-  const { status, renderer } = probeWebGL2()
-  return status === 'webgl2_not_supported' || SOFTWARE.test(renderer) ? 'software' : 'webgl2'
+  return probeWebGL2().status === 'webgl2_not_supported' || hasSoftwareWebGL2() ? 'software' : 'webgl2'
 }
+
+export const hasSoftwareWebGL2 = (): boolean => SOFTWARE.test(probeWebGL2().renderer)
 
 export interface WebGLInfo {
   renderer: string

@@ -133,7 +133,8 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     it.input?.tick()
     if (it.glide && !it.glide.step()) it.glide = null
     // the picture comes before everything else
-    if (it.owesLayout && !it.dirty && !it.canvas.unfinished) it.layOutOwed(performance.now() + LAYOUT_MS)
+    if (it.owesLayout && !it.busy && !it.dirty && !it.canvas.unfinished)
+      it.layOutOwed(performance.now() + LAYOUT_MS)
     it.settle()
     return it.dirty || it.canvas.unfinished ? TICK_NEEDS_RENDER : 0
   })

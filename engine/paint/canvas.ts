@@ -141,12 +141,9 @@ export class CanvasPainter {
         height: it.viewport.height / zoom,
       }
       const scene = it.scene(page)
-      // what layout still corrects on a page just opened is painted once, at its end
-      if (!it.owesLayout || !this.#tiles!.has(page.key)) {
-        const damage = scene.takeDamage()
-        if (!damage || damage.length) this.#harmed = start
-        this.#tiles!.harm(page.key, damage)
-      }
+      const damage = scene.takeDamage()
+      if (!damage || damage.length) this.#harmed = start
+      this.#tiles!.harm(page.key, damage)
       const few = scene.countWithin(view, DIRECT_LAYERS) < DIRECT_LAYERS
       // the processor paints each pixel itself: there even a short list is worth keeping while the zoom rests
       const keep =

@@ -57,6 +57,11 @@ export class Tiles {
         const box = boxOf(tile)
         // places in the paint order may have moved
         if (!boxes || boxes.length) {
+          // half a tile is begun anew, frame by frame: mending it would paint all of it at once
+          if (tile.next) {
+            tile.image?.delete()
+            tile.image = null
+          }
           tile.next = 0
           if (tile.renewed) tile.renewed.next = 0
         }
@@ -86,7 +91,7 @@ export class Tiles {
       for (let column = Math.floor(view.x / size); column * size < view.x + view.width; column++) {
         const tile = level.tiles.get(`${column},${row}`)
         if (tile) tile.used = ++this.#clock
-        const mended = tile?.image && !tile.next && (now || !isMostlyDirty(tile))
+        const mended = tile?.image && !tile.next && !tile.renewed && (now || !isMostlyDirty(tile))
         if (mended) {
           if (tile.dirty) this.#paint(tile, paint, Number.POSITIVE_INFINITY)
         } else

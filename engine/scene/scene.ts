@@ -34,6 +34,9 @@ export class PageScene {
   #behind: Behind | null = null
   /** Boxes on the page that look different since the painter last asked; null: everything. */
   #damage: Box[] | null = null
+  /** Damage that the painter hears of later; while damage goes there, the other is kept here. */
+  #aside: Box[] | null = []
+  #postponing = false
   #titled: DocNode[] | null = null
   /** With how far around they look, once somebody asked. */
   readonly #backdrops = new Map<DocNode, number | null>()
@@ -121,6 +124,17 @@ export class PageScene {
       b[at + 1]! <= y + height + reach &&
       b[at + 3]! >= y - reach
     )
+  }
+
+  /** While this is on, damage is put aside until it is released. */
+  postponeDamage(on: boolean) {
+    if (on !== this.#postponing) [this.#damage, this.#aside] = [this.#aside, this.#damage]
+    this.#postponing = on
+  }
+
+  releaseDamage() {
+    this.#damage = this.#damage && this.#aside && this.#damage.concat(this.#aside)
+    this.#aside = []
   }
 
   harmAll() {

@@ -36,7 +36,7 @@ export interface StepsHost {
   readonly selection: readonly string[]
   readonly pageKey: string | null
   settle(): void
-  layOutOwed(): void
+  layOutSelection(): void
   restoreSelection(page: string | null, refs: readonly string[]): void
   committed(commit: Commit): void
   historyChanged(): void
@@ -89,8 +89,8 @@ export class Steps {
     { actor = 0, history = 0, joins = null as Step | null, run = false } = {},
   ): DocWrite {
     const { doc } = this.host
-    // what a write moves and stores goes by where layers lie
-    this.host.layOutOwed()
+    // gestures and commands go by where the layers lie
+    this.host.layOutSelection()
     const write = new DocWrite(doc, label)
     const trace: Trace = new Map()
     doc.note(trace)
@@ -262,7 +262,6 @@ export class Steps {
   undo(history = 0, redo = false): boolean {
     if (this.#open) return false
     const { doc } = this.host
-    this.host.layOutOwed()
     const from = this.#list(redo ? this.#redo : this.#undo, history)
     const to = this.#list(redo ? this.#undo : this.#redo, history)
     for (let step = from.pop(); step; step = from.pop()) {

@@ -21,6 +21,7 @@ export class DocWrite implements Write {
   }
 
   setShown(layer: Layer, fields: Partial<NodeChange>, { keepChildren = false } = {}): Status {
+    this.doc.layOutOwed(layer.node as DocNode)
     return hooks.writeShown(this, layer, fields, keepChildren)
   }
 
@@ -46,6 +47,7 @@ export class DocWrite implements Write {
   move(node: Node, parent: Node, index: number, { keepLocal = false } = {}) {
     const moving = node as DocNode
     const target = parent as DocNode
+    this.doc.layOutOwed(moving)
     if (moving.parent && moving.parent !== target) hooks.beforeWrite(this, moving.parent, null, false)
     hooks.beforeWrite(this, target, null, false)
     const siblings = target.nodes.filter((other) => other !== moving)

@@ -19,7 +19,7 @@ export async function workOnLayers({ app, editor, step }: Bench) {
   const { mouse, keyboard } = app.window
   await page.evaluate(() => {
     const ed = window.__quorixEditor!
-    ed.ui.set({ expanded: new Set(ed.getTree().nodes.keys()) })
+    ed.ui.set({ expanded: new Set(ed.engine.layerOutline()!.ids) })
   })
   await new Promise((done) => setTimeout(done, 2000))
   const list = (await page.locator('.layers').boundingBox())!

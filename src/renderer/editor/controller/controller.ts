@@ -16,7 +16,7 @@ import { ImageService } from '../images/service.ts'
 import type { DocumentSource } from '../source/contract.ts'
 import { VariableIndex } from '../variables/variable-index.ts'
 import type { EngineStore } from './engine-store.ts'
-import { type LayerTree, patchTree, RowDetails, treeFromOutline } from './layer-tree.ts'
+import { type LayerTree, patchTree, treeOf } from './layer-tree.ts'
 import { loadPreferences } from './preferences.ts'
 import { Store } from './store.ts'
 import { type EditorUiState, initialUiState } from './ui-state.ts'
@@ -178,7 +178,7 @@ export class EditorController {
   readonly getTree = (): LayerTree => {
     const { engine, store } = this
     const { page } = store
-    if (engine.destroyed) return { page: '', structure: 0, nodes: new Map(), details: new RowDetails(engine) }
+    if (engine.destroyed) return treeOf(engine, '')
     if (this.#tree?.page === page && !this.#treeStale) return this.#tree
     this.#treeStale = false
     const known = this.#tree?.page === page ? this.#tree : null
@@ -187,11 +187,8 @@ export class EditorController {
       this.#treeVersion = changes.version
       this.#tree = patchTree(known, changes)
     } else {
-      const outline = engine.layerOutline(page)
-      this.#treeVersion = outline?.version ?? 0
-      this.#tree = outline
-        ? treeFromOutline(page, outline, new RowDetails(engine))
-        : { page, structure: 0, nodes: new Map(), details: new RowDetails(engine) }
+      this.#treeVersion = engine.layerRows(page, []).version
+      this.#tree = treeOf(engine, page)
     }
     return this.#tree
   }

@@ -30,6 +30,7 @@ export function visibleRows(tree: LayerTree, expanded: ReadonlySet<string>, root
   const rows: VisibleRow[] = []
   const { nodes } = tree
   const list = ({ children, flow }: LayerRow, depth: number) => {
+    nodes.prefetch(children)
     const last = children.length - 1
     for (let i = 0; i <= last; i++) {
       const id = children[flow ? i : last - i] as string

@@ -8,10 +8,31 @@ import {
   toggleSelection,
   visibleRows,
 } from './layer-rows.ts'
-import { type LayerTree, patchTree, RowDetails, treeFromOutline } from './layer-tree.ts'
+import { type LayerTree, patchTree, type RowDetails, treeOf } from './layer-tree.ts'
 
 const NODES: Record<string, Partial<NodeRecord>> = {
   a1: { name: 'Button' },
+}
+
+const CHILDREN: Record<string, string[]> = {
+  page: ['a', 'flow', 'i', 'z'],
+  a: ['a1', 'a2', 'a3'],
+  flow: ['f1', 'f2'],
+  i: ['I1'],
+}
+const TYPES: Record<string, string> = { page: 'CANVAS', a: 'FRAME', flow: 'FRAME', i: 'INSTANCE' }
+
+function rowOf(guid: string): NodeRecord[] {
+  const parent = Object.keys(CHILDREN).find((id) => CHILDREN[id]!.includes(guid))
+  if (!parent && guid !== 'page') return []
+  const row = {
+    guid,
+    type: TYPES[guid] ?? 'RECTANGLE',
+    childIds: CHILDREN[guid],
+    parentIndex: parent && { guid: parent, position: '' },
+    stackMode: guid === 'flow' ? 'VERTICAL' : undefined,
+  }
+  return [row as NodeRecord]
 }
 
 /** page ( a ( a1 a2 a3 ) flow ( f1 f2 ) i ( I1 ) z ), back to front. */
@@ -23,18 +44,11 @@ function tree(): LayerTree & { reads: RowDetails['reads'] } {
         .filter((id) => id !== 'gone')
         .map((id) => ({ guid: id, type: 'FRAME', name: id, ...NODES[id] }) as NodeRecord),
   }
-  const details = new RowDetails(engine)
-  const ids = ['page', 'a', 'a1', 'a2', 'a3', 'flow', 'f1', 'f2', 'i', 'I1', 'z']
-  const parents = [-1, 0, 1, 1, 1, 0, 5, 5, 0, 8, 0]
-  const kinds = [1, 0, 2, 2, 2, 16 << 8, 2, 2, 3, 2 | (4 << 8), 2]
-  const outline = {
-    version: 1,
-    ids,
-    parents: Int32Array.from(parents),
-    kinds: Int32Array.from(kinds),
-    types: ['FRAME', 'CANVAS', 'RECTANGLE', 'INSTANCE'],
-  }
-  return { ...treeFromOutline('page', outline, details), reads: details.reads }
+  const made = treeOf(
+    { ...engine, layerRows: (_, refs) => ({ version: 1, nodes: refs.flatMap(rowOf) }) },
+    'page',
+  )
+  return { ...made, reads: made.details.reads }
 }
 const all = new Set(['a', 'flow', 'i'])
 const ids = (rows: { id: string }[]) => rows.map((row) => row.id).join(' ')
@@ -98,6 +112,7 @@ test('details are read a window at a time, names by a budget, and anew after a c
   expect(t.details.of('gone').name).toBe('')
   expect(t.details.names(['a1', 'a3', 'z', 'i'], 2)).toEqual(['Button', 'a3', 'z', null])
   expect(t.reads).toEqual({ calls: 1, rows: 3, names: 1 })
+  visibleRows(t, all)
   const row = { guid: 'a1', type: 'RECTANGLE', parentIndex: { guid: 'a', position: '' } } as NodeRecord
   const renamed = patchTree(t, { full: false, version: 2, nodes: [row], removed: [] })
   expect(renamed).not.toBe(t)

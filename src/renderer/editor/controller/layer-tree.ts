@@ -1,11 +1,4 @@
-import {
-  type Engine,
-  isFlow,
-  type LayerChanges,
-  type LayerOutline,
-  type NodeRecord,
-  OUTLINE_FLAGS,
-} from '../../../../engine/index.ts'
+import { type Engine, isFlow, type LayerChanges, type NodeRecord } from '../../../../engine/index.ts'
 
 /** A layer as the lists show it. Its details are read when the row is drawn: pages hold many layers. */
 export interface LayerRow {
@@ -46,7 +39,7 @@ export interface LayerTree {
   /** Another number when layers came, went, moved or are listed in another order. */
   structure: number
   /** The page's own row too: its children are the top layers. */
-  nodes: ReadonlyMap<string, LayerRow>
+  nodes: LayerRows
   details: RowDetails
 }
 
@@ -149,33 +142,49 @@ export class RowDetails {
 
 let structures = 0
 
-export function treeFromOutline(page: string, outline: LayerOutline, details: RowDetails): LayerTree {
-  const nodes = new Map<string, LayerRow>()
-  const rows: LayerRow[] = []
-  for (const [i, id] of outline.ids.entries()) {
-    const kind = outline.kinds[i] ?? 0
-    const flags = kind >>> 8
-    const type = outline.types[kind & 255] ?? 'NONE'
-    const parentIndex = outline.parents[i] ?? -1
-    // a parent always comes first; an index that points forward is none
-    const parent = parentIndex >= 0 && parentIndex < i ? (rows[parentIndex] as LayerRow) : null
-    const row: LayerRow = {
-      id,
-      parent: parent?.id ?? null,
-      type,
-      children: [],
-      group: type === 'GROUP' || (type === 'FRAME' && (flags & OUTLINE_FLAGS.group) !== 0),
-    }
-    // most rows have none of these
-    if (type === 'FRAME' && flags & OUTLINE_FLAGS.stateGroup) row.stateGroup = true
-    if (flags & OUTLINE_FLAGS.derived || id.startsWith('I')) row.derived = true
-    if (flags & OUTLINE_FLAGS.slotHost) row.slotHost = true
-    if (flags & OUTLINE_FLAGS.flow) row.flow = true
-    parent?.children.push(id)
-    rows.push(row)
-    nodes.set(id, row)
+type TreeEngine = Pick<Engine, 'layerRows' | 'readNodes' | 'destroyed'>
+
+/** A page's tree with nothing read yet. */
+export const treeOf = (engine: TreeEngine, page: string): LayerTree => ({
+  page,
+  structure: ++structures,
+  nodes: new LayerRows(engine, page),
+  details: new RowDetails(engine),
+})
+
+/** The rows of one page, read when they are first asked for: most lie in closed containers and never are. */
+export class LayerRows {
+  readonly #known = new Map<string, LayerRow>()
+
+  constructor(
+    private readonly engine: TreeEngine,
+    private readonly page: string,
+  ) {}
+
+  get(id: string): LayerRow | undefined {
+    if (!this.#known.has(id)) this.prefetch([id])
+    return this.#known.get(id)
   }
-  return { page, structure: ++structures, nodes, details }
+
+  /** Reads what isn't known yet in one call. */
+  prefetch(ids: readonly string[]): void {
+    const unknown = ids.filter((id) => !this.#known.has(id))
+    if (unknown.length === 0 || this.engine.destroyed) return
+    for (const node of this.engine.layerRows(this.page, unknown).nodes)
+      this.#known.set(node.guid, rowOf(node))
+  }
+
+  /** Takes a row that changed; answers whether one that somebody had read is different now. */
+  update(row: LayerRow): boolean {
+    const known = this.#known.get(row.id)
+    if (!known || sameRow(known, row)) return false
+    this.#known.set(row.id, row)
+    return true
+  }
+
+  delete(id: string): void {
+    this.#known.delete(id)
+  }
 }
 
 function rowOf(node: NodeRecord): LayerRow {
@@ -193,8 +202,7 @@ function rowOf(node: NodeRecord): LayerRow {
   }
 }
 
-const sameRow = (a: LayerRow | undefined, b: LayerRow) =>
-  a !== undefined &&
+const sameRow = (a: LayerRow, b: LayerRow) =>
   a.parent === b.parent &&
   a.type === b.type &&
   a.group === b.group &&
@@ -209,7 +217,7 @@ const sameRow = (a: LayerRow | undefined, b: LayerRow) =>
  * rows. Copying the map would cost more than everything else when a page holds many layers.
  */
 export function patchTree(tree: LayerTree, { nodes: changed, removed }: LayerChanges): LayerTree {
-  const nodes = tree.nodes as Map<string, LayerRow>
+  const { nodes } = tree
   // names and locks change far more often than the structure
   let same = removed.length === 0
   for (const id of removed) {
@@ -218,9 +226,7 @@ export function patchTree(tree: LayerTree, { nodes: changed, removed }: LayerCha
   }
   for (const row of changed.map(rowOf)) {
     tree.details.invalidate(row.id)
-    if (sameRow(nodes.get(row.id), row)) continue
-    nodes.set(row.id, row)
-    same = false
+    if (nodes.update(row)) same = false
   }
   return same ? { ...tree } : { ...tree, structure: ++structures }
 }

@@ -50,7 +50,6 @@ async function practise(): Promise<void> {
     if (adopted || round === ROUNDS) return engine.destroy()
     const bytes = documents[round++ % documents.length] as Uint8Array
     engine.loadKiwi(bytes)
-    engine.layerOutline()
     engine.command('ZOOM_TO_FIT')
     whenIdle(go, IDLE_MS)
   }

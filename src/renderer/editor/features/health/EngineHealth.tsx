@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
-import { onEngineAbort } from '../../../../../engine/index.ts'
+import { hasSoftwareWebGL2, onEngineAbort } from '../../../../../engine/index.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { Button, Dialog, IconButton, showToast, useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
@@ -181,21 +181,10 @@ const SHOWN_KEY = 'mirelo-acceleration-warned'
 const WARNING_MS = 8_000
 
 /** The name of a renderer that draws without a graphics card. */
-const SOFTWARE = /swiftshader|llvmpipe|software|basic render/i
-
-function drawsInSoftware(): boolean {
-  const gl = new OffscreenCanvas(1, 1).getContext('webgl2')
-  if (!gl) return false
-  const info = gl.getExtension('WEBGL_debug_renderer_info')
-  const name = gl.getParameter(info ? info.UNMASKED_RENDERER_WEBGL : gl.RENDERER)
-  gl.getExtension('WEBGL_lose_context')?.loseContext()
-  return SOFTWARE.test(String(name))
-}
-
 /** Says once that the browser draws without the graphics card; again only after it had one meanwhile. */
 function warnSoftwareRendering(): void {
   try {
-    if (!drawsInSoftware()) return localStorage.removeItem(SHOWN_KEY)
+    if (!hasSoftwareWebGL2()) return localStorage.removeItem(SHOWN_KEY)
     if (localStorage.getItem(SHOWN_KEY) === '1') return
     localStorage.setItem(SHOWN_KEY, '1')
     const message = t(
