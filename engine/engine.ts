@@ -73,7 +73,8 @@ export const FieldGroup = {
   TEXT: 64,
   REST: 128,
 } as const
-export const DETAIL_GROUPS = FieldGroup.DETAILS | FieldGroup.LAYOUT
+/** What a row of the layer list shows. */
+export const DETAIL_GROUPS = FieldGroup.DETAILS
 export const LAYOUT_GROUP = FieldGroup.LAYOUT
 export const COLOR_GROUPS = FieldGroup.COLORS
 export const COMPONENT_GROUP = FieldGroup.COMPONENT
@@ -327,6 +328,8 @@ export interface DocumentChange {
   actor?: number
   /** Engine form on the JSON wire, schema form (decoded on first read) on the binary one. */
   readonly message: EngineMessage | Message
+  /** The nodes that the message names. */
+  readonly refs: readonly string[]
   /** The encoded message. */
   readonly bytes: Uint8Array
   payload?: number

@@ -1,5 +1,5 @@
 import type { CanvasKit } from 'canvaskit-wasm'
-import { encodeMessage, type Message, messageToEngine } from '../src/shared/schema/index.ts'
+import { encodeMessage, guidKey, type Message, messageToEngine } from '../src/shared/schema/index.ts'
 import { Doc } from './doc/doc.ts'
 import { apply, IDENTITY, invert } from './doc/matrix.ts'
 import { encodeNodes, orderedNodes } from './doc/message.ts'
@@ -607,7 +607,9 @@ function sameRefs(a: readonly string[], b: readonly string[]): boolean {
 function withMessage(event: object, message: Message, wire: 'json' | 'kiwi'): EngineEvent {
   let bytes: Uint8Array | null = null
   let shown: DocumentChange['message'] | null = null
+  let refs: string[] | null = null
   return Object.defineProperties(event as EngineEvent, {
+    refs: { get: () => (refs ??= (message.nodeChanges ?? []).map(({ guid }) => guidKey(guid!))) },
     bytes: { enumerable: true, get: () => (bytes ??= encodeMessage(message)) },
     message: {
       enumerable: true,

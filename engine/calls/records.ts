@@ -57,7 +57,13 @@ function engineValue(name: string, value: unknown): unknown {
   return known
 }
 
-const whole = new WeakMap<DocNode, { seen: number; record: EngineNodeChange }>()
+interface Answered {
+  seen: number
+  /** What the record was made from. */
+  shown: NodeChange
+  record: EngineNodeChange
+}
+const whole = new WeakMap<DocNode, Answered>()
 
 export function nodeRecord(layer: Layer, only: readonly string[] | null, childIds: boolean): NodeRecord {
   const result = (only ? someFields(layer, only) : { ...wholeRecord(layer) }) as unknown as NodeRecord
@@ -88,25 +94,44 @@ function presentValue(layer: Layer, name: string): unknown {
 }
 
 function wholeRecord(layer: Layer): EngineNodeChange {
-  const node = layer as Partial<DocNode> & Layer
-  if (node.rec) {
-    const known = whole.get(node as DocNode)
-    if (known?.seen === node.seen) return known!.record
-  }
-  const rec = hooks.record(layer)
-  const names = Object.keys(rec)
-    .filter((name) => rec[name as keyof NodeChange] != null && !LEFT_OUT.has(name) && order.has(name))
+  if (!(layer as Partial<DocNode>).rec) return inEngineForm(layer, hooks.record(layer))
+  const node = layer as DocNode
+  const known = whole.get(node)
+  if (known?.seen === node.seen) return known.record
+  const shown = hooks.record(node)
+  const record = (known && patched(known, shown)) ?? inEngineForm(node, shown)
+  if (known) Object.assign(known, { seen: node.seen, shown, record })
+  else whole.set(node, { seen: node.seen, shown, record })
+  return record
+}
+
+function inEngineForm(layer: Layer, shown: NodeChange): EngineNodeChange {
+  const names = Object.keys(shown)
+    .filter((name) => shown[name as keyof NodeChange] != null && !LEFT_OUT.has(name) && order.has(name))
     .sort((a, b) => order.get(a)! - order.get(b)!)
   const record: Record<string, unknown> = {}
   for (const name of names) {
-    const value = engineValue(name, rec[name as keyof NodeChange])
+    const value = engineValue(name, shown[name as keyof NodeChange])
     if (value !== undefined) record[name] = value
   }
   record.guid = layer.id
   record.type = layer.get('type')
   if (layer.holder && record.parentIndex) record.parentIndex = parentOf(layer, record.parentIndex)
-  if (node.rec) whole.set(node as DocNode, { seen: node.seen!, record: record as EngineNodeChange })
   return record as EngineNodeChange
+}
+
+/** The last answer with the values that are others now; null when a field came or went. */
+function patched(known: Answered, shown: NodeChange): EngineNodeChange | null {
+  const record: Record<string, unknown> = { ...known.record }
+  let count = 0
+  for (const name in shown) {
+    count++
+    const now = shown[name as keyof NodeChange]
+    if (now === known.shown[name as keyof NodeChange] && now !== undefined) continue
+    if (now == null || !(name in record)) return null
+    record[name] = engineValue(name, now)
+  }
+  return count === Object.keys(known.shown).length ? (record as EngineNodeChange) : null
 }
 
 function parentOf(layer: Layer, index: unknown) {

@@ -22,7 +22,9 @@ group(
   DETAILS,
   'name visible locked mask maskType booleanOperation isSlot isSlotContent proportionsConstrained',
 )
-group(LAYOUT, 'resizeToFit horizontalConstraint verticalConstraint minSize maxSize bordersTakeSpace')
+group(LAYOUT, 'horizontalConstraint verticalConstraint minSize maxSize bordersTakeSpace')
+// a row's icon shows these, but no gap or padding
+group(LAYOUT | DETAILS, 'resizeToFit stackMode stackWrap stackPositioning')
 group(
   COLORS,
   `fillPaints strokePaints effects styleIdForFill styleIdForStrokeFill styleIdForEffect backgroundColor

@@ -86,3 +86,13 @@ export function sameMatrix(a: Matrix, b: Matrix): boolean {
       a.m12 === b.m12)
   )
 }
+
+/** As exact as a file holds it. */
+export const storedMatrix = ({ m00, m01, m02, m10, m11, m12 }: Matrix): Matrix => ({
+  m00: Math.fround(m00),
+  m01: Math.fround(m01),
+  m02: Math.fround(m02),
+  m10: Math.fround(m10),
+  m11: Math.fround(m11),
+  m12: Math.fround(m12),
+})

@@ -1,5 +1,7 @@
 import { mapValue } from '../../src/shared/document/index.ts'
 import { type GUID, MODEL, type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
+import type { Matrix } from '../layer.ts'
+import { storedMatrix } from './matrix.ts'
 
 const GUIDS: ReadonlySet<string> = new Set(['GUID'])
 
@@ -34,45 +36,59 @@ export class Misfit extends Error {}
  * isn't finite, since the store refuses the whole batch that holds one.
  */
 export function checkedFields(fields: Record<string, unknown>): Record<string, unknown> {
+  if (fields instanceof Fitting) return fields
   const { byName } = MODEL.def('NodeChange')
-  const result: Record<string, unknown> = {}
+  const result = new Fitting()
   for (const name in fields) {
     const field = byName.get(name)
     if (!field?.type) throw new Misfit(`no field ${name}`)
     const value = fields[name]
-    result[name] = value == null ? undefined : checked(field.type, field.isArray, value, name)
+    try {
+      result[name] = value == null ? undefined : checked(field.type, field.isArray, value)
+    } catch (error) {
+      throw within(name, error)
+    }
   }
   return result
 }
 
-function checked(type: string, isArray: boolean, value: unknown, at: string): unknown {
+/** Fields that were checked: a thousand layers that get them share one check, and the values. */
+class Fitting {
+  [field: string]: unknown
+}
+
+/** The way to a misfit is put together only when there is one. */
+const within = (step: string, error: unknown) =>
+  error instanceof Misfit ? new Misfit(step + error.message) : error
+
+function checked(type: string, isArray: boolean, value: unknown): unknown {
   if (isArray) {
-    if (type === 'byte') return checkedBytes(value, at)
-    if (!Array.isArray(value)) throw new Misfit(`${at} isn't a list`)
-    return value.map((item, i) => checked(type, false, item, `${at}[${i}]`))
+    if (type === 'byte') return checkedBytes(value)
+    if (!Array.isArray(value)) throw new Misfit(" isn't a list")
+    return value.map((item, i) => {
+      try {
+        return checked(type, false, item)
+      } catch (error) {
+        throw within(`[${i}]`, error)
+      }
+    })
   }
   switch (type) {
-    case 'float': {
-      if (typeof value !== 'number' || !Number.isFinite(value)) throw new Misfit(`${at} isn't a number`)
-      return Math.fround(value)
-    }
+    case 'float':
+      return Math.fround(finite(value))
     case 'int':
+      return Math.trunc(finite(value))
     case 'uint':
-    case 'byte': {
-      if (typeof value !== 'number' || !Number.isFinite(value)) throw new Misfit(`${at} isn't a number`)
-      return type === 'int' ? Math.trunc(value) : Math.max(0, Math.trunc(value))
-    }
+    case 'byte':
+      return Math.max(0, Math.trunc(finite(value)))
     case 'int64':
-    case 'uint64': {
-      if (typeof value === 'bigint') return value
-      if (typeof value !== 'number' || !Number.isFinite(value)) throw new Misfit(`${at} isn't a number`)
-      return BigInt(Math.trunc(value))
-    }
+    case 'uint64':
+      return typeof value === 'bigint' ? value : BigInt(Math.trunc(finite(value)))
     case 'bool':
-      if (typeof value !== 'boolean') throw new Misfit(`${at} isn't true or false`)
+      if (typeof value !== 'boolean') throw new Misfit(" isn't true or false")
       return value
     case 'string':
-      if (typeof value !== 'string') throw new Misfit(`${at} isn't a text`)
+      if (typeof value !== 'string') throw new Misfit(" isn't a text")
       return value
     case 'GUID':
       try {
@@ -80,35 +96,51 @@ function checked(type: string, isArray: boolean, value: unknown, at: string): un
         const { sessionID, localID } = value as { sessionID: number; localID: number }
         return parseGuid(`${sessionID}:${localID}`)
       } catch {
-        throw new Misfit(`${at} isn't a GUID`)
+        throw new Misfit(" isn't a GUID")
       }
+    case 'Matrix':
+      // what a drag writes on every layer
+      if (isWholeMatrix(value)) return storedMatrix(value)
   }
   const definition = MODEL.def(type)
   if (definition.kind === 'ENUM') {
-    if (typeof value !== 'string' || !definition.byName.has(value))
-      throw new Misfit(`${at}: no ${type} ${value}`)
+    if (typeof value !== 'string' || !definition.byName.has(value)) throw new Misfit(`: no ${type} ${value}`)
     return value
   }
   if (typeof value !== 'object' || value === null || Array.isArray(value))
-    throw new Misfit(`${at} isn't a ${type}`)
+    throw new Misfit(` isn't a ${type}`)
   const record = value as Record<string, unknown>
   const result: Record<string, unknown> = {}
   for (const name in record) {
     if (record[name] == null) continue
     const field = definition.byName.get(name)
-    if (!field?.type) throw new Misfit(`${at}: no field ${name}`)
-    result[name] = checked(field.type, field.isArray, record[name], `${at}.${name}`)
+    if (!field?.type) throw new Misfit(`: no field ${name}`)
+    try {
+      result[name] = checked(field.type, field.isArray, record[name])
+    } catch (error) {
+      throw within(`.${name}`, error)
+    }
   }
   if (definition.kind === 'STRUCT')
-    for (const { name } of definition.fields)
-      if (!(name in result)) throw new Misfit(`${at}.${name} is missing`)
+    for (const { name } of definition.fields) if (!(name in result)) throw new Misfit(`.${name} is missing`)
   return result
 }
 
-function checkedBytes(value: unknown, at: string): Uint8Array {
+function finite(value: unknown): number {
+  if (!Number.isFinite(value)) throw new Misfit(" isn't a number")
+  return value as number
+}
+
+function isWholeMatrix(value: unknown): value is Matrix {
+  if (typeof value !== 'object' || value === null || Object.keys(value).length !== 6) return false
+  const { m00, m01, m02, m10, m11, m12 } = value as Matrix
+  return [m00, m01, m02, m10, m11, m12].every(Number.isFinite)
+}
+
+function checkedBytes(value: unknown): Uint8Array {
   if (value instanceof Uint8Array) return value
   if (Array.isArray(value)) return Uint8Array.from(value as number[])
   if (typeof value === 'string' && /^([0-9a-f]{2})+$/i.test(value))
     return Uint8Array.from(value.match(/../g)!, (pair) => Number.parseInt(pair, 16))
-  throw new Misfit(`${at} isn't a list of bytes`)
+  throw new Misfit(" isn't a list of bytes")
 }

@@ -1,7 +1,7 @@
 import { sameValue } from '../../src/shared/document/index.ts'
 import type { Message, NodeChange } from '../../src/shared/schema/index.ts'
 import type { Doc, Trace } from '../doc/doc.ts'
-import { invert, multiply } from '../doc/matrix.ts'
+import { invert, multiply, storedMatrix } from '../doc/matrix.ts'
 import { chain, type DocNode } from '../doc/node.ts'
 import { E_BUSY, E_INVALID, OK, type Status, type UndoState } from '../engine.ts'
 import { hooks } from '../hooks.ts'
@@ -362,14 +362,7 @@ function storeLayout(doc: Doc, trace: Trace): Map<string, LayoutNote> {
       far(m.m10, transform.m10) ||
       far(m.m11, transform.m11)
     )
-      fields.transform = {
-        m00: Math.fround(transform.m00),
-        m01: Math.fround(transform.m01),
-        m02: Math.fround(transform.m02),
-        m10: Math.fround(transform.m10),
-        m11: Math.fround(transform.m11),
-        m12: Math.fround(transform.m12),
-      }
+      fields.transform = storedMatrix(transform)
     if (!fields.size && !fields.transform) continue
     const written = trace.get(node)?.before ?? {}
     const note: LayoutNote = { fields: Object.keys(fields).filter((field) => !(field in written)) }

@@ -1,85 +1,161 @@
-import type { CDPSession, Page } from 'playwright-core'
-import { startWebBuild } from '../../e2e/browser.ts'
+// The design panel over 1,000 selected layers: what one step of each field that people drag costs the page.
+import type { CDPSession, Frame, Page } from 'playwright-core'
+import { startApplication } from '../../e2e/application.ts'
+import { openEditor } from '../../e2e/editor.ts'
+import { layer } from '../../e2e/panel.ts'
 
 const LAYERS = 1000
-const STEPS = 40
+const STEPS = 16
+/** The first steps compile the code. */
+const WARM_UP = 4
 
-/** A document of different rectangles, all selected, as in a drawing of many icons. */
-const fill = (page: Page) =>
-  page.evaluate((count) => {
-    const { engine, store } = window.__quorixEditor!
-    const nodeChanges = Array.from({ length: count }, (_, i) => ({
-      guid: `9:${i + 1}`,
-      phase: 'CREATED' as const,
-      type: 'ROUNDED_RECTANGLE' as const,
-      name: `Layer ${i}`,
-      parentIndex: {
-        guid: store.page,
-        position: `a${String.fromCharCode(40 + (i % 80), 40 + Math.floor(i / 80))}`,
-      },
-      size: { x: 20 + (i % 7), y: 20 },
-      transform: { m00: 1, m01: 0, m02: (i % 40) * 30, m10: 0, m11: 1, m12: Math.floor(i / 40) * 30 },
-      cornerRadius: i % 5,
-      fillPaints: [
-        {
-          type: 'SOLID' as const,
-          color: { r: (i % 10) / 10, g: 0.4, b: 0.8, a: 1 },
-          opacity: 1,
-          visible: true,
-        },
-      ],
-    }))
-    engine.applyChanges({ nodeChanges } as never, 'user')
-    engine.setSelection(nodeChanges.map(({ guid }) => guid))
-    // the canvas has figures of its own
-    engine.setPaused(true)
-  }, LAYERS)
+type Layer = ReturnType<typeof layer>
+const key = (at: number) => `a${String.fromCharCode(40 + Math.floor(at / 80), 40 + (at % 80))}`
+const solid = (r: number) => [
+  { type: 'SOLID', color: { r, g: 0.4, b: 0.8, a: 1 }, opacity: 1, visible: true },
+]
+const tile = (at: number, fields: Layer) =>
+  layer(`9:${at + 1}`, key(at), (at % 40) * 90, Math.floor(at / 40) * 90, fields)
 
-const scriptTime = async (cdp: CDPSession) => {
+/** What stands for each of the selected layers. */
+const DRAWINGS = {
+  /** Each with a size, a radius and a colour of its own, as in a sheet of icons. */
+  icons: (at: number) => [
+    tile(at, { size: { x: 20 + (at % 7), y: 20 }, cornerRadius: at % 5, fillPaints: solid((at % 10) / 10) }),
+  ],
+  /** Alike and evenly spaced, so that their fill, stroke and spacing have fields. */
+  row: (at: number) => [
+    layer(`9:${at + 1}`, key(at), at * 110, 0, { strokePaints: solid(0), strokeWeight: 1 }),
+  ],
+  /** Frames that hug a row of two. */
+  chips: (at: number) => [
+    tile(at, {
+      type: 'FRAME',
+      stackMode: 'HORIZONTAL',
+      stackSpacing: at % 5,
+      stackHorizontalPadding: at % 3,
+    }),
+    ...['a', 'b'].map((position, child) =>
+      layer(`${10 + child}:${at + 1}`, position, 0, 0, {
+        parentIndex: { guid: `9:${at + 1}`, position },
+        size: { x: 16, y: 16 },
+      }),
+    ),
+  ],
+}
+
+interface Field {
+  drawing: keyof typeof DRAWINGS
+  label: string
+  /** The value starts at its highest. */
+  down?: boolean
+  /** Dragged in the colour picker. */
+  picked?: boolean
+}
+
+const FIELDS: Record<string, Field> = {
+  position: { drawing: 'icons', label: 'X-position' },
+  size: { drawing: 'icons', label: 'Width' },
+  radius: { drawing: 'icons', label: 'Corner radius' },
+  opacity: { drawing: 'icons', label: 'Opacity', down: true },
+  rotation: { drawing: 'icons', label: 'Rotation' },
+  spacing: { drawing: 'row', label: 'Horizontal spacing' },
+  weight: { drawing: 'row', label: 'Stroke weight' },
+  color: { drawing: 'row', label: 'Fill', picked: true },
+  gap: { drawing: 'chips', label: 'Gap between items' },
+  padding: { drawing: 'chips', label: 'Horizontal padding' },
+}
+
+async function select(page: Frame, drawing: Field['drawing']) {
+  await page.waitForFunction(() => window.__quorixOpen?.firstFrame)
+  const each = Array.from({ length: LAYERS }, (_, at) => DRAWINGS[drawing](at))
+  await page.evaluate(
+    ([nodeChanges, refs]) => {
+      const { engine } = window.__quorixEditor!
+      if (engine.applyChanges({ nodeChanges } as never, 'user') !== 0) throw new Error('not made')
+      engine.setSelection(refs)
+      // the canvas has figures of its own
+      engine.setPaused(true)
+    },
+    [each.flat(), each.map(([first]) => first?.guid as string)] as const,
+  )
+}
+
+async function scriptTime(cdp: CDPSession): Promise<number> {
   const { metrics } = await cdp.send('Performance.getMetrics')
   return (metrics.find(({ name }) => name === 'ScriptDuration')?.value ?? 0) * 1000
 }
 const median = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0
 
-/**
- * Script in ms of one step of a number field over 1,000 selected layers, each with a value of its own: the slower
- * of dragging a field and of its arrow keys, from the hand's event until the panel shows it.
- */
-export async function panelStep(field = 'X-position'): Promise<{ scrub: number; type: number }> {
-  const web = await startWebBuild()
-  try {
-    const page = await web.open('editor&doc=empty')
-    await page.waitForFunction(() => window.__quorixEditor)
-    await fill(page)
-    const input = page.getByLabel(field, { exact: true })
-    await input.waitFor()
-    const cdp = await page.context().newCDPSession(page)
-    // the time the page's own thread worked, not what others took from it
-    await cdp.send('Performance.enable', { timeDomain: 'threadTicks' })
-    const settle = () =>
-      page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))))
-    const each = async (step: (at: number) => Promise<unknown>) => {
-      const times: number[] = []
-      for (let at = 0; at < STEPS; at++) {
-        await settle()
-        const before = await scriptTime(cdp)
-        await step(at)
-        times.push((await scriptTime(cdp)) - before)
-      }
-      return median(times.slice(10))
-    }
+/** The middle step's ms, from the hand's event until the panel has shown it. Every step must change the layers. */
+async function measure(
+  page: Frame,
+  cdp: CDPSession,
+  step: (at: number) => Promise<unknown>,
+): Promise<number> {
+  const settle = () =>
+    page.evaluate(async () => {
+      await new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))
+      return window.__quorixEditor!.store.changes
+    })
+  const times: number[] = []
+  let changes = await settle()
+  for (let at = 0; at < STEPS; at++) {
+    const [before, unchanged] = [await scriptTime(cdp), changes]
+    await step(at)
+    changes = await settle()
+    times.push((await scriptTime(cdp)) - before)
+    if (changes === unchanged) throw new Error('A step changed no layer')
+  }
+  return median(times.slice(WARM_UP))
+}
 
-    const box = (await input.boundingBox())!
-    const [x, y] = [box.x - 10, box.y + box.height / 2]
-    await page.mouse.move(x, y)
-    await page.mouse.down()
-    await page.mouse.move(x + 6, y)
-    const scrub = await each((at) => page.mouse.move(x + 10 + 4 * at, y))
-    await page.mouse.up()
-    await input.focus()
-    const type = await each(() => page.keyboard.press('ArrowUp'))
-    return { scrub, type }
+async function stepsOf(
+  page: Frame,
+  { mouse, keyboard }: Page,
+  cdp: CDPSession,
+  { label, down, picked }: Field,
+) {
+  const input = page.getByRole('textbox', { name: label, exact: true })
+  await input.scrollIntoViewIfNeeded()
+  if (picked) await page.locator('[data-paints="fillPaints"] [data-ds="ColorInput"] button').first().click()
+  const box = (await (picked ? page.getByLabel('Color picker reticle') : input).boundingBox())!
+  const [x, y] = [picked ? box.x + box.width / 2 : box.x - 10, box.y + box.height / 2]
+  const way = down || picked ? -1 : 1
+  await mouse.move(x, y)
+  await mouse.down()
+  await mouse.move(x + 6 * way, y)
+  const scrub = await measure(page, cdp, (at) => mouse.move(x + (10 + 4 * at) * way, y))
+  await mouse.up()
+  if (picked) await keyboard.press('Escape')
+  await input.focus()
+  const type = await measure(page, cdp, () => keyboard.press(picked ? 'ArrowDown' : 'ArrowUp'))
+  return { scrub, type }
+}
+
+/** By field, the ms of a step while it is dragged and of one by its arrow keys, which is an undo step each. */
+export async function panelSteps(
+  names = Object.keys(FIELDS),
+  around = (_: CDPSession, run: () => Promise<void>) => run(),
+) {
+  const app = await startApplication()
+  const steps = new Map<string, { scrub: number; type: number }>()
+  try {
+    for (const drawing of new Set(names.map((name) => FIELDS[name]!.drawing))) {
+      const { page } = await openEditor(app, drawing)
+      await select(page, drawing)
+      const cdp = await app.window.context().newCDPSession(page)
+      // the time the page's own thread worked, not what others took from it
+      await cdp.send('Performance.enable', { timeDomain: 'threadTicks' })
+      for (const name of names)
+        if (FIELDS[name]!.drawing === drawing)
+          await around(
+            cdp,
+            async () => void steps.set(name, await stepsOf(page, app.window, cdp, FIELDS[name]!)),
+          )
+    }
+    return steps
   } finally {
-    await web.stop()
+    await app.stop()
   }
 }

@@ -1,6 +1,6 @@
 // The controls in a browser: script time of scrolling a long layer list beside a peer's plainest list, and of
 // opening a long menu and the colour picker, as a share of one frame of 16 ms; the file browser's change of place
-// among 3,000 files; and a step of a number field over 1,000 selected layers.
+// among 3,000 files; and a step of the design panel's fields over 1,000 selected layers.
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -9,7 +9,7 @@ import { type CDPSession, chromium, type Page } from 'playwright-core'
 import { serve } from '../serve.mjs'
 import { root } from '../setup.mjs'
 import { layersPanel } from './_layers.ts'
-import { panelStep } from './_ui-panel.ts'
+import { panelSteps } from './_ui-panel.ts'
 import { placeChange } from './_ui-place.ts'
 
 const FRAME = 16
@@ -115,8 +115,11 @@ print('ui.list.rows', rows, 'elements')
 print('ui.menu', (await opening('Menu', '[data-ds="Menu"]')) / FRAME, 'x')
 print('ui.picker', (await opening('Picker', '[data-ds="ColorPicker"]')) / FRAME, 'x')
 print('ui.place', await placeChange(), 'ms')
-const step = await panelStep()
-print('ui.panel', Math.max(step.scrub, step.type), 'ms')
+const fields = [...(await panelSteps())].map(
+  ([name, { scrub, type }]) => [name, Math.max(scrub, type)] as const,
+)
+for (const [name, ms] of fields) print(`ui.panel.${name}`, ms, 'ms')
+print('ui.panel', Math.max(...fields.map(([, ms]) => ms)), 'ms')
 
 await browser.close()
 await server.stop()

@@ -157,18 +157,16 @@ function Glyph({
 }) {
   const counter = AXIS[horizontal ? row : col]
   const bars = spaced ? [horizontal ? col : row] : [0, 1, 2]
+  const lines = bars.map((bar) => {
+    const length = LENGTHS[bar] ?? 0
+    const along = spaced ? 8 : (ALONG[bar] ?? 8)
+    const across = counter === 'MIN' ? 3 : counter === 'MAX' ? 13 - length : 8 - length / 2
+    // the round ends reach 1 beyond the line
+    return horizontal ? `M${along} ${across + 1}v${length - 2}` : `M${across + 1} ${along}h${length - 2}`
+  })
   return (
-    <svg width={16} height={16} aria-hidden fill="currentColor">
-      {bars.map((bar) => {
-        const length = LENGTHS[bar] ?? 0
-        const along = (spaced ? 8 : (ALONG[bar] ?? 8)) - 1
-        const across = counter === 'MIN' ? 3 : counter === 'MAX' ? 13 - length : 8 - length / 2
-        return horizontal ? (
-          <rect key={bar} x={along} y={across} width={2} height={length} rx={1} />
-        ) : (
-          <rect key={bar} x={across} y={along} width={length} height={2} rx={1} />
-        )
-      })}
+    <svg width={16} height={16} aria-hidden>
+      <path d={lines.join('')} stroke="currentColor" strokeWidth={2} strokeLinecap="round" />
     </svg>
   )
 }

@@ -34,8 +34,6 @@ export const Icon = memo(function Icon({ name, size, className, style, label }: 
       viewBox={`${shift} ${shift} ${box} ${box}`}
       fill={stroked ? 'none' : 'currentColor'}
       stroke={stroked ? 'currentColor' : undefined}
-      strokeLinecap="round"
-      strokeLinejoin="round"
       {...spoken(label)}
     >
       {paths.map((path) => (stroked ? strokedPath(path) : filledPath(path, mode === 1)))}

@@ -14,6 +14,7 @@ import '../fields/field.css'
 import { commitTyped, formatNumber } from '../../../shared/design/expression.ts'
 import { selectAllOnClick } from '../fields/select-all.ts'
 import { useReturnFocus } from '../overlay/focus.tsx'
+import { steady } from '../steady.tsx'
 import { listSelection, listTargets, stepList } from './list-steps.ts'
 import './NumericInput.css'
 import { scrubSpeedLabel, stepValue } from './stepping.ts'
@@ -62,7 +63,9 @@ export interface NumericInputProps extends RootProps {
   onFocusChange?: (active: boolean) => void
 }
 
-export function NumericInput({
+export const NumericInput = steady(NumberField)
+
+function NumberField({
   label,
   value,
   min,

@@ -46,10 +46,8 @@ export function sameData(a: unknown, b: unknown): boolean {
   if (Array.isArray(a) !== Array.isArray(b)) return false
   if (Array.isArray(a))
     return a.length === (b as unknown[]).length && a.every((item, i) => sameData(item, (b as unknown[])[i]))
-  const held = (value: object) => Object.entries(value).filter(([, part]) => part != null)
-  const entries = held(a)
-  return (
-    entries.length === held(b).length &&
-    entries.every(([key, part]) => sameData(part, (b as Record<string, unknown>)[key]))
-  )
+  const [left, right] = [a, b] as [Record<string, unknown>, Record<string, unknown>]
+  for (const key in left) if (left[key] != null && !sameData(left[key], right[key])) return false
+  for (const key in right) if (right[key] != null && left[key] == null) return false
+  return true
 }

@@ -11,15 +11,15 @@ import { FieldGroup } from '../../../../engine/index.ts'
 
 export type EngineTopic = 'selection' | 'tool' | 'undo' | 'camera' | 'hover' | 'pages' | 'page' | 'structure'
 
+/** What of a record has to be read again. */
+const STALE = { nothing: 0, geometry: 1, all: 2 } as const
+
 interface CachedNode {
-  version: number
-  /** The version without changes of place and size alone. */
-  full: number
-  epoch: number
+  ref: string
+  stale: number
   node: NodeRecord | null
 }
 
-const UNTOUCHED = { version: 0, full: 0 }
 interface NodeGroup {
   refs: ReadonlySet<string>
   listener: () => void
@@ -47,13 +47,11 @@ export class EngineStore {
 
   #camera: Camera | null = null
   #changes = 0
-  #epoch = 0
   readonly #listeners = new Map<EngineTopic, Set<() => void>>()
   readonly #nodeListeners = new Map<string, Set<() => void>>()
   readonly #groups = new Set<NodeGroup>()
   /** Layers whose changes were told since the last committed one. */
   readonly #told = new Set<string>()
-  readonly #versions = new Map<string, { version: number; full: number }>()
   readonly #nodes = new Map<string, CachedNode>()
   readonly #off: () => void
 
@@ -92,53 +90,59 @@ export class EngineStore {
 
   /** A layer's record; the same object while nothing of it changed. */
   readNode(ref: string): NodeRecord | null {
-    if (!this.#isFresh(ref)) this.#read([ref])
-    return this.#nodes.get(ref)?.node ?? null
+    const cached = this.#cached(ref)
+    if (cached.stale) this.#read([cached])
+    return cached.node
   }
 
   /** The same for many layers, all that changed read at once. */
   readNodes(refs: readonly string[]): (NodeRecord | null)[] {
-    const stale = refs.filter((ref) => !this.#isFresh(ref))
-    if (stale.length > 0) this.#read(stale)
-    return refs.map((ref) => this.#nodes.get(ref)?.node ?? null)
+    const cached = refs.map((ref) => this.#cached(ref))
+    this.#read(cached)
+    return cached.map(({ node }) => node)
   }
 
-  #isFresh(ref: string): boolean {
-    const cached = this.#nodes.get(ref)
-    return cached?.version === this.#versionOf(ref).version && cached.epoch === this.#epoch
-  }
-
-  #versionOf(ref: string) {
-    return this.#versions.get(ref) ?? UNTOUCHED
+  #cached(ref: string): CachedNode {
+    let cached = this.#nodes.get(ref)
+    if (!cached) this.#nodes.set(ref, (cached = { ref, stale: STALE.all, node: null }))
+    return cached
   }
 
   /** Of layers that only moved, the places alone. */
-  #read(refs: readonly string[]) {
+  #read(cached: readonly CachedNode[]) {
     const moved: string[] = []
     const whole: string[] = []
-    for (const ref of refs) {
-      const cached = this.#nodes.get(ref)
-      const kept = cached?.node && cached.full === this.#versionOf(ref).full && cached.epoch === this.#epoch
-      if (kept) moved.push(ref)
-      else whole.push(ref)
-    }
+    for (const { ref, stale, node } of cached)
+      if (stale === STALE.geometry && node) moved.push(ref)
+      else if (stale) whole.push(ref)
     this.reads.patched += moved.length
     this.reads.full += whole.length
-    const ask = (some: string[], fields?: string[]) =>
-      some.length > 0 && !this.engine.destroyed ? this.engine.readNodes(some, fields && { fields }) : []
-    const found = new Map<string, NodeRecord>()
-    for (const node of ask(whole)) found.set(node.guid, node)
-    for (const { guid, transform, size } of ask(moved, GEOMETRY)) {
-      const known = this.#nodes.get(guid)?.node
-      if (known) found.set(guid, { ...known, transform, size })
+    this.#take(whole, undefined, (read) => read)
+    this.#take(moved, GEOMETRY, ({ transform, size }, known) => known && { ...known, transform, size })
+  }
+
+  #take(
+    refs: readonly string[],
+    fields: string[] | undefined,
+    record: (read: NodeRecord, known: NodeRecord | null) => NodeRecord | null,
+  ) {
+    if (refs.length === 0) return
+    const rows = this.engine.destroyed ? [] : this.engine.readNodes(refs, fields && { fields })
+    for (const row of rows) {
+      const cached = this.#cached(row.guid)
+      cached.node = record(row, cached.node)
+      cached.stale = STALE.nothing
     }
-    for (const ref of refs)
-      this.#nodes.set(ref, { ...this.#versionOf(ref), epoch: this.#epoch, node: found.get(ref) ?? null })
+    if (rows.length === refs.length) return
+    for (const ref of refs) {
+      const cached = this.#cached(ref)
+      if (cached.stale) Object.assign(cached, { stale: STALE.nothing, node: null })
+    }
   }
 
   /** Every record may show other values now, as while a timeline plays. */
   refreshNodes(): void {
-    this.#epoch++
+    for (const cached of this.#nodes.values()) cached.stale = STALE.all
     this.#changes++
     for (const ref of [...this.#nodeListeners.keys()]) this.#tellNode(ref)
     for (const { listener } of [...this.#groups]) listener()
@@ -187,9 +191,7 @@ export class EngineStore {
         return this.#tellGroups(event.refs)
       case 'DOCUMENT_CHANGED': {
         // most were told as they changed; what lies on no page is told only here
-        const refs = this.engine
-          .changesOf(event)
-          .flatMap(({ guid }) => (guid && !this.#told.delete(guid) ? guid : []))
+        const refs = event.refs.filter((ref) => !this.#told.delete(ref))
         for (const ref of refs) this.#touch(ref, false)
         this.#tellGroups(refs)
       }
@@ -198,8 +200,8 @@ export class EngineStore {
 
   #touch(ref: string, geometryOnly: boolean) {
     this.#changes++
-    const before = this.#versionOf(ref)
-    this.#versions.set(ref, { version: before.version + 1, full: before.full + (geometryOnly ? 0 : 1) })
+    const cached = this.#nodes.get(ref)
+    if (cached) cached.stale = Math.max(cached.stale, geometryOnly ? STALE.geometry : STALE.all)
     this.#tellNode(ref)
   }
 
@@ -212,7 +214,8 @@ export class EngineStore {
   }
 
   #tellNode(ref: string) {
-    for (const listener of [...(this.#nodeListeners.get(ref) ?? [])]) listener()
+    const listeners = this.#nodeListeners.get(ref)
+    if (listeners) for (const listener of [...listeners]) listener()
   }
 }
 

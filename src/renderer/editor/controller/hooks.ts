@@ -115,7 +115,17 @@ export function nodesSource(store: EngineStore, ids: readonly string[]): Externa
 
 export function useNodes(ids: readonly string[]): (NodeRecord | null)[] {
   const { store } = useEditor()
-  return useExternal(useMemo(() => nodesSource(store, ids), [store, ids.join()]))
+  return useExternal(useMemo(() => nodesSource(store, ids), [store, keyOf(ids)]))
+}
+
+const keys = new WeakMap<readonly string[], string>()
+
+/** A list of ids as one text. Many ask for that of a selection of thousands, at every step of a drag. */
+export function keyOf(ids: readonly string[]): string {
+  if (ids.length < 2) return ids[0] ?? ''
+  let key = keys.get(ids)
+  if (key === undefined) keys.set(ids, (key = ids.join()))
+  return key
 }
 
 export function useSelectedNodes(): { nodes: NodeRecord[] } {

@@ -1,4 +1,4 @@
-import type { Engine, EnginePixels } from '../../../../engine/index.ts'
+import type { DocumentChange, Engine, EnginePixels } from '../../../../engine/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { whenIdle } from '../session/idle.ts'
 
@@ -150,13 +150,16 @@ export function layerThumbnails(ed: EditorController): LayerThumbnails {
     schedule: (run) => void whenIdle(run, IDLE_MS),
   })
   byEngine.set(engine, thumbs)
-  engine.onDocumentChanged((changes) => {
-    const changed: string[] = []
-    const removed: string[] = []
-    for (const { guid, phase } of changes) if (guid) (phase === 'REMOVED' ? removed : changed).push(guid)
+  const follow = ({ refs }: DocumentChange) => {
     const { nodes } = ed.getTree()
-    thumbs.invalidate(changed, (id) => nodes.get(id)?.parent ?? null, removed)
-  })
+    thumbs.invalidate(
+      refs.filter((id) => nodes.has(id)),
+      (id) => nodes.get(id)?.parent ?? null,
+      refs.filter((id) => !nodes.has(id)),
+    )
+  }
+  engine.on('DOCUMENT_CHANGED', follow)
+  engine.on('PEER_CHANGED', follow)
   // a frame that lost a layer isn't among the changed ones
   engine.on('STRUCTURE_CHANGED', ({ parents }) => {
     if (!parents) return thumbs.clear()

@@ -1,7 +1,7 @@
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import { DEFAULT_PAGE, shownPageColor } from '../../../shared/design/page-color.ts'
 import { finishScrubs, ScrollArea, Tabs, useT, useTheme } from '../../design/index.ts'
-import { useCurrentPage, useEditor, useNodes, useSelectedNodes, useUi } from '../controller/hooks.ts'
+import { keyOf, useCurrentPage, useEditor, useNodes, useSelectedNodes, useUi } from '../controller/hooks.ts'
 import { RightHeader } from '../features/header/RightHeader.tsx'
 import { ZoomMenu } from '../features/header/ZoomMenu.tsx'
 import { panelPart } from '../registry.ts'
@@ -10,6 +10,7 @@ import { endGestures } from './handlers.ts'
 import { useMultiEditVariants } from './header/multi-edit.ts'
 import { usePaintTargets } from './hooks.ts'
 import { GridPanel } from './layout/GridPanel.tsx'
+import { refsOf } from './mixed.ts'
 import { PageView } from './PageView.tsx'
 import type { PickTarget } from './places.ts'
 import { Selected } from './Selected.tsx'
@@ -58,7 +59,7 @@ export function DesignPanel() {
   useMultiEditVariants()
   useGesturesEndWithSelection()
 
-  const key = nodes.length > 0 ? nodes.map((node) => node.guid).join() : page
+  const key = nodes.length > 0 ? keyOf(refsOf(nodes)) : page
   const [picked, setPicked] = useState<{ target: PickTarget; key: string } | null>(null)
   // closed before anything is drawn: a picker never shows what another selection has
   if (picked && picked.key !== key) setPicked(null)

@@ -1,9 +1,9 @@
-import { useMemo } from 'react'
+import { type ComponentType, memo, useMemo } from 'react'
 import { useEditor, useUi } from '../controller/hooks.ts'
 import { panelPart } from '../registry.ts'
+import { PartBoundary } from '../shell/PartBoundary.tsx'
 import { AppearanceSection } from './appearance/AppearanceSection.tsx'
 import { ButtonSection } from './button/ButtonSection.tsx'
-import { Part } from './DesignPanel.tsx'
 import { componentSelection } from './header/context.ts'
 import { TypeHeader } from './header/TypeHeader.tsx'
 import { LayoutSection } from './layout/LayoutSection.tsx'
@@ -11,6 +11,7 @@ import { MaskSection } from './mask/MaskSection.tsx'
 import { MotionFieldStates } from './motion/MotionField.tsx'
 import type { PanelMode, PanelParts, SectionProps } from './places.ts'
 import { PositionSection } from './position/PositionSection.tsx'
+import { useSectionLayers } from './section-layers.ts'
 import { designSections, isInstanceLayer, isTextNode, type SectionId } from './sections.ts'
 import { VectorOperationNote } from './VectorOperationNote.tsx'
 import { useVectorEditing } from './vector-editing.ts'
@@ -20,24 +21,42 @@ type SectionPlace = Exclude<keyof PanelParts, `page.${string}` | 'picker' | 'eas
 const panelMode = (mode: string | undefined): PanelMode =>
   mode === 'draw' || mode === 'motion' ? mode : 'design'
 
+const NONE: SectionProps['nodes'] = []
+
+const Section = memo(
+  ({ name, is: Found, ...props }: SectionProps & { name: string; is: ComponentType<SectionProps> }) => (
+    <PartBoundary name={`panel ${name}`}>
+      <Found {...props} />
+    </PartBoundary>
+  ),
+)
+
 /** The sections of the selected layers, in their order. */
 export function Selected(given: Omit<SectionProps, 'mode'>) {
   const ed = useEditor()
   const mode = useUi((ui) => panelMode(ui.mode))
   const { nodes } = given
   const props: SectionProps = { ...given, mode }
-  const texts = useMemo(() => nodes.filter(isTextNode), [nodes])
+  const layersOf = useSectionLayers(nodes)
+  const grouped = given.paintNodes !== nodes
+  const paintLayersOf = useSectionLayers(grouped ? given.paintNodes : NONE)
+  const typed = layersOf('typography')
+  const texts = useMemo(() => typed.filter(isTextNode), [typed])
   const editing = useVectorEditing()
 
-  const put = (name: SectionPlace, more?: Partial<SectionProps>) => {
+  const draw = (name: string, is: ComponentType<SectionProps>, layers = layersOf(name)) => (
+    <Section
+      key={name}
+      {...props}
+      name={name}
+      is={is}
+      nodes={layers}
+      paintNodes={grouped ? paintLayersOf(name) : layers}
+    />
+  )
+  const put = (name: SectionPlace, layers?: SectionProps['nodes']) => {
     const Found = panelPart(name)
-    return (
-      Found && (
-        <Part key={name} name={name}>
-          <Found {...props} {...more} />
-        </Part>
-      )
-    )
+    return Found && draw(name, Found, layers)
   }
   const paints = [put('fill'), put('stroke')]
   if (editing && nodes.length === 1 && nodes[0]?.guid === editing) return [put('vector-edit'), ...paints]
@@ -47,7 +66,7 @@ export function Selected(given: Omit<SectionProps, 'mode'>) {
   const header =
     (component?.kind === 'instance' && put('header.instance')) ||
     (component && component.kind !== 'instance' && mode !== 'draw' && put('header.component')) ||
-    (!inInstance && <TypeHeader nodes={nodes} />)
+    (!inInstance && draw('header', TypeHeader))
   const shown = new Set<SectionId>(designSections(mode, nodes))
   const motion = mode === 'motion'
   const list = (
@@ -55,16 +74,16 @@ export function Selected(given: Omit<SectionProps, 'mode'>) {
       {header}
       {nodes.length === 1 && inInstance && put('instance-text')}
       {put('relaunch')}
-      <ButtonSection nodes={nodes} />
-      <VectorOperationNote nodes={nodes} />
+      {draw('button', ButtonSection)}
+      {draw('boolean-note', VectorOperationNote)}
       {motion && put('motion.animations')}
       {motion && put('motion.text-stagger')}
-      {(motion && put('motion.transform')) || <PositionSection nodes={nodes} />}
-      <LayoutSection nodes={nodes} />
-      <AppearanceSection nodes={nodes} />
-      <MaskSection nodes={nodes} />
+      {(motion && put('motion.transform')) || draw('position', PositionSection)}
+      {draw('layout', LayoutSection)}
+      {draw('appearance', AppearanceSection)}
+      {draw('mask', MaskSection)}
       {shown.has('transform') && put('transform')}
-      {shown.has('typography') && put('typography', { nodes: texts })}
+      {shown.has('typography') && put('typography', texts)}
       {paints}
       {motion && put('motion.path-trim')}
       {shown.has('effects') && put('effects')}

@@ -3,6 +3,7 @@ import type { ChangeInfo, ExitReason } from '../../../shared/design/interaction.
 import type { NumericInputProps } from '../../design/index.ts'
 import { scrubFrom } from '../../design/numbers/stepping.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { keyOf } from '../controller/hooks.ts'
 
 /**
  * How the panel's fields write. Every section builds on these:
@@ -46,19 +47,17 @@ export function writeEach(
     const fields = write(node, starts?.get(node.guid) ?? node)
     if (!fields) continue
     const last = writes.at(-1)
-    if (last && same(last.fields, fields)) last.refs.push(node.guid)
+    if (last && sameFields(last.fields, fields)) last.refs.push(node.guid)
     else writes.push({ refs: [node.guid], fields })
   }
   if (writes.length > 0) ed.engine.setEach(writes)
 }
 
-/** Plain values as fields hold them. */
-function same(a: unknown, b: unknown): boolean {
-  if (Object.is(a, b)) return true
-  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false
-  const names = Object.keys(a)
-  if (names.length !== Object.keys(b).length) return false
-  return names.every((name) => name in b && same((a as Fields)[name], (b as Fields)[name]))
+/** By the values' identity: looking into places and sizes, which mostly differ, costs more than it saves. */
+function sameFields(a: Fields, b: Fields): boolean {
+  for (const name in a) if (a[name] !== b[name] || !(name in b)) return false
+  for (const name in b) if (!(name in a)) return false
+  return true
 }
 
 /**
@@ -66,26 +65,31 @@ function same(a: unknown, b: unknown): boolean {
  * down to nothing comes back as it was. Another field, or other layers, start afresh.
  */
 interface Gesture {
-  key: string
+  label: string
+  layers: string
   starts: ReadonlyMap<string, NodeRecord>
 }
 const gestures = new WeakMap<EditorController, Gesture>()
 
+/** Nothing for a value that is its whole gesture. */
 function startsOf(
   ed: EditorController,
   label: string,
   info: Pick<ChangeInfo, 'final'>,
   refs: readonly string[],
-) {
-  const key = `${label}\0${refs.join()}`
+): Gesture['starts'] | undefined {
+  const layers = keyOf(refs)
   let gesture = gestures.get(ed)
-  if (gesture?.key !== key) {
-    if (gesture) ed.finishEdit()
-    gesture = { key, starts: new Map(readLayers(ed, refs).map((node) => [node.guid, node])) }
+  if (gesture && (gesture.label !== label || gesture.layers !== layers)) {
+    ed.finishEdit()
+    gesture = undefined
   }
   if (info.final) gestures.delete(ed)
-  else gestures.set(ed, gesture)
-  return gesture.starts
+  else {
+    gesture ??= { label, layers, starts: new Map(readLayers(ed, refs).map((node) => [node.guid, node])) }
+    gestures.set(ed, gesture)
+  }
+  return gesture?.starts
 }
 
 export function editEach(

@@ -11,14 +11,16 @@ const PAGES = new Set(['CANVAS', 'DOCUMENT'])
 
 /** Each layer's parent, null where that is the page. */
 export function useParents(nodes: readonly NodeRecord[]): (NodeRecord | null)[] {
-  const ids = [...new Set(nodes.flatMap((node) => node.parentIndex?.guid ?? []))]
+  const ids = useMemo(() => {
+    const found = new Set<string>()
+    for (const { parentIndex } of nodes) if (parentIndex?.guid) found.add(parentIndex.guid)
+    return [...found]
+  }, [nodes])
   const parents = useNodes(ids)
   return useMemo(() => {
-    const byId = new Map(parents.flatMap((parent) => (parent ? [[parent.guid, parent]] : [])))
-    return nodes.map((node) => {
-      const parent = byId.get(node.parentIndex?.guid ?? '')
-      return parent && !PAGES.has(parent.type) ? parent : null
-    })
+    const byId = new Map<string | undefined, NodeRecord>()
+    for (const parent of parents) if (parent && !PAGES.has(parent.type)) byId.set(parent.guid, parent)
+    return nodes.map((node) => byId.get(node.parentIndex?.guid) ?? null)
   }, [nodes, parents])
 }
 

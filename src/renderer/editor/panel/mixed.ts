@@ -2,14 +2,10 @@ import type { NodeRecord } from '../../../../engine/index.ts'
 import { MIXED, type Mixed } from '../../../shared/design/interaction.ts'
 
 /** What one control shows for several layers: the common value, MIXED when they differ, null for no layer. */
-export function mixed<Value>(
+export const mixed = <Value>(
   values: readonly Value[],
-  equal: (a: Value, b: Value) => boolean = Object.is,
-): Value | Mixed | null {
-  const [first, ...others] = values
-  if (values.length === 0) return null
-  return others.every((value) => equal(first as Value, value)) ? (first as Value) : MIXED
-}
+  equal?: (a: Value, b: Value) => boolean,
+): Value | Mixed | null => common(values, (value) => value, equal)
 
 /** The same for numbers; closer than a field can show counts as equal. */
 export const mixedNumber = (values: readonly number[], tolerance = 0.005): number | Mixed | null =>
@@ -27,13 +23,26 @@ export function common<Item, Value>(
   return first
 }
 
-const near = (a: number, b: number) => Math.abs(a - b) <= 0.005
-export const commonNumber = <Item>(
-  items: readonly Item[],
-  read: (item: Item, at: number) => number,
-): number | Mixed | null => common(items, read, near)
+type Shown = number | Mixed | null
+const near = (a: Shown, b: Shown) =>
+  typeof a === 'number' && typeof b === 'number' && Math.abs(a - b) <= 0.005
+
+/** `read` answers MIXED for a layer that has several values itself. */
+export const commonNumber = <Item>(items: readonly Item[], read: (item: Item, at: number) => Shown): Shown =>
+  common(items, read, near)
 
 /** Sizes and places as the panel shows them: hundredths, and never "-0". */
 export const roundPanel = (value: number): number => Math.round(value * 100) / 100 + 0
 
-export const refsOf = (nodes: readonly NodeRecord[]): string[] => nodes.map((node) => node.guid)
+const refs = new WeakMap<readonly NodeRecord[], readonly string[]>()
+let latest: readonly string[] = []
+
+/** The layers' ids: the same list from one step of a gesture to the next. */
+export function refsOf(nodes: readonly NodeRecord[]): readonly string[] {
+  let known = refs.get(nodes)
+  if (known) return known
+  const same = latest.length === nodes.length && nodes.every(({ guid }, at) => guid === latest[at])
+  known = latest = same ? latest : nodes.map(({ guid }) => guid)
+  refs.set(nodes, known)
+  return known
+}

@@ -21,7 +21,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { editEach, FINAL, type FieldHandlers, perLayer } from '../handlers.ts'
 import { usePropertyLabels } from '../hooks.ts'
-import { common, commonNumber, mixedNumber, refsOf } from '../mixed.ts'
+import { common, commonNumber, refsOf } from '../mixed.ts'
 import { MotionField } from '../motion/MotionField.tsx'
 import { pickProps, previewProps } from '../preview.ts'
 import { VariableField } from '../VariableField.tsx'
@@ -29,6 +29,7 @@ import { VisibilityVariableButton, VisibilityVariableRow } from '../variables/Vi
 import {
   CORNERS,
   type Corner,
+  commonRadius,
   cornerFields,
   cornerOf,
   eachCorner,
@@ -147,7 +148,7 @@ function RadiusField({ nodes }: Props) {
         <NumericInput
           label={t('Corner radius')}
           prefix="24.corner"
-          value={mixedNumber(nodes.flatMap(radiiOf))}
+          value={commonRadius(nodes)}
           {...radiusHandlers(ed, refsOf(nodes))}
         />
       </VariableField>

@@ -1,7 +1,8 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
+import type { ChangeInfo, Mixed } from '../../../../shared/design/interaction.ts'
 import { isGroup } from '../../controller/geometry.ts'
 import type { Fields } from '../handlers.ts'
+import { commonNumber, mixedNumber } from '../mixed.ts'
 
 /** Corner radii. A negative radius is one that curves inwards; only four-cornered layers have those. */
 
@@ -41,12 +42,23 @@ export function cornerOf(node: NodeRecord, corner: Corner): number {
 export const radiiOf = (node: NodeRecord): number[] =>
   hasCorners(node) ? CORNERS.map((corner) => cornerOf(node, corner)) : [node.cornerRadius ?? 0]
 
+/** What that field shows. */
+export const commonRadius = (nodes: readonly NodeRecord[]): number | Mixed | null =>
+  commonNumber(nodes, (node) =>
+    node.rectangleCornerRadiiIndependent || node.invertedCornerMask
+      ? mixedNumber(radiiOf(node))
+      : (node.cornerRadius ?? 0),
+  )
+
 export function radiusFields(node: NodeRecord, value: number): Fields {
   if (!hasCorners(node)) return { cornerRadius: Math.max(0, value) }
   const radius = Math.abs(value)
   return {
     cornerRadius: radius,
-    ...Object.fromEntries(CORNERS.map((corner) => [corner, radius])),
+    rectangleTopLeftCornerRadius: radius,
+    rectangleTopRightCornerRadius: radius,
+    rectangleBottomRightCornerRadius: radius,
+    rectangleBottomLeftCornerRadius: radius,
     rectangleCornerRadiiIndependent: false,
     invertedCornerMask: value < 0 ? ALL_CORNERS : 0,
   }

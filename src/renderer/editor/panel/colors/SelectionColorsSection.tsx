@@ -2,7 +2,7 @@ import { useEffect, useMemo, useState } from 'react'
 import { hexDigits, hexToRgba, rgbToHex } from '../../../../shared/design/color.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
 import { Button, ColorInput, Icon, IconButton, PanelSection, Swatch, useT } from '../../../design/index.ts'
-import { useEditor, useSelectionColorsVersion } from '../../controller/hooks.ts'
+import { keyOf, useEditor, useSelectionColorsVersion } from '../../controller/hooks.ts'
 import { paintSwatch } from '../../images/paints.ts'
 import { refsOf } from '../mixed.ts'
 import { paintLabel, toPercent } from '../paints/PaintRow.tsx'
@@ -10,6 +10,7 @@ import type { SectionProps } from '../places.ts'
 import { ColorVariablePill } from '../variables/pills.tsx'
 import {
   type ColorUse,
+  mayHoldLayers,
   SELECTION_COLORS_MAX_NODES,
   SELECTION_COLORS_NO_LIMIT,
   type SelectionColor,
@@ -44,14 +45,16 @@ export function SelectionColorsSection({ nodes, onPick }: SectionProps) {
   const t = useT()
   const ed = useEditor()
   const version = useSelectionColorsVersion()
-  const key = refsOf(nodes).join()
+  const key = keyOf(refsOf(nodes))
   const [view, setView] = useState({ key, ...CLOSED })
   const now = view.key === key ? view : { key, ...CLOSED }
   const set = (change: Partial<typeof CLOSED>) => setView({ ...now, ...change })
   const max = now.unlimited ? SELECTION_COLORS_NO_LIMIT : SELECTION_COLORS_MAX_NODES
+  // the selected layers bring their own colours along
+  const inside = nodes.some(mayHoldLayers) ? version : 0
   const { show, colors, overLimit } = useMemo(
     () => selectionColorsOf(ed.engine, nodes, max),
-    [ed, key, version, max],
+    [ed, nodes, inside, max],
   )
   useEffect(() => () => dropPendingColor(ed), [ed, key])
   const rowOf = useRows(key)

@@ -38,7 +38,6 @@ const COLOR_FIELDS = [
   'mask',
   'styleIdForFill',
   'styleIdForStrokeFill',
-  'parentIndex',
 ]
 
 const round = (value: number) => Math.round(value * 1000)
@@ -68,81 +67,77 @@ export function readInsideGroups(
   })
   if (rows.length > max) return null
   const byId = new Map(rows.map((row) => [row.guid, row]))
-  const inside = (node: NodeRecord | undefined): NodeRecord[] => {
+  const inside = (node: NodeRecord | undefined, found: NodeRecord[]): NodeRecord[] => {
     // what a boolean operation is made of isn't painted
-    if (!node || node.visible === false || node.type === 'BOOLEAN_OPERATION') return []
-    return (node.childIds ?? []).flatMap((id) => {
+    if (!node || node.visible === false || node.type === 'BOOLEAN_OPERATION') return found
+    for (const id of node.childIds ?? []) {
       const child = byId.get(id)
-      return child && child.visible !== false ? [...inside(child), child] : []
-    })
+      if (child && child.visible !== false) inside(child, found).push(child)
+    }
+    return found
   }
-  return refs.map((ref) => inside(byId.get(ref)))
+  return refs.map((ref) => inside(byId.get(ref), []))
 }
 
-/** The colours of one group of layers, in the order in which they are met. */
-export function gather(nodes: readonly NodeRecord[]): Map<string, SelectionColor> {
-  const found = new Map<string, SelectionColor>()
-  const add = (key: string, use: ColorUse, entry: Omit<SelectionColor, 'key' | 'uses'>) => {
-    const known = found.get(key)
-    if (known) known.uses.push(use)
-    else found.set(key, { key, ...entry, uses: [use] })
+type PaintColor = Omit<SelectionColor, 'uses'>
+// layers that were painted together share their paints
+const colorsOfPaints = new WeakMap<Paint, PaintColor | null>()
+
+function colorOf(paint: Paint): PaintColor | null {
+  let found = colorsOfPaints.get(paint)
+  if (found === undefined) colorsOfPaints.set(paint, (found = paint.visible === false ? null : listed(paint)))
+  return found
+}
+
+function listed(paint: Paint): PaintColor | null {
+  const { color, opacity = 1 } = paint
+  if (isGradientType(paint.type)) {
+    const first = paint.stops?.[0]?.color
+    return first ? { key: gradientKey(paint), color: { ...first, a: 1 }, opacity, gradient: paint } : null
   }
+  if (paint.type !== 'SOLID' || !color) return null
+  const variable = paintVariable(paint)
+  return variable
+    ? { key: `var:${variable}`, color: { ...color, a: color.a ?? 1 }, opacity, variable }
+    : { key: colorKey(color, opacity), color: { ...color, a: 1 }, opacity }
+}
+
+type Gathered = SelectionColor & {
+  /** Colours of variables come first, then those of styles, then the rest. */
+  rank: number
+}
+const PAINT_FIELDS = ['fillPaints', 'strokePaints'] as const
+
+/** Adds the colours of one group of layers to those known; answers the new ones, in the order in which they are met. */
+export function gather(nodes: readonly NodeRecord[], known = new Map<string, Gathered>()): Gathered[] {
+  const fresh: Gathered[] = []
   for (const node of nodes) {
     if (node.mask === true) continue
-    for (const field of ['fillPaints', 'strokePaints'] as const)
-      for (const [index, paint] of (node[field] ?? []).entries()) {
-        if (paint.visible === false) continue
-        const use = { guid: node.guid, field, index }
-        const opacity = paint.opacity ?? 1
-        if (isGradientType(paint.type)) {
-          const first = paint.stops?.[0]?.color
-          if (first) add(gradientKey(paint), use, { color: { ...first, a: 1 }, opacity, gradient: paint })
-          continue
+    for (const field of PAINT_FIELDS)
+      node[field]?.forEach((paint, index) => {
+        const color = colorOf(paint)
+        if (!color) return
+        let entry = known.get(color.key)
+        if (!entry) {
+          known.set(color.key, (entry = { ...color, uses: [], rank: 2 }))
+          fresh.push(entry)
         }
-        const { color } = paint
-        if (paint.type !== 'SOLID' || !color) continue
-        const variable = paintVariable(paint)
-        if (variable) add(`var:${variable}`, use, { color: { ...color, a: color.a ?? 1 }, opacity, variable })
-        else add(colorKey(color, opacity), use, { color: { ...color, a: 1 }, opacity })
-      }
+        entry.uses.push({ guid: node.guid, field, index })
+        const style = field === 'fillPaints' ? node.styleIdForFill : node.styleIdForStrokeFill
+        entry.rank = Math.min(entry.rank, paint.colorVar?.dataType === 'ALIAS' ? 0 : style?.guid ? 1 : 2)
+      })
   }
-  return found
+  return fresh
 }
 
 const byHex = (a: SelectionColor, b: SelectionColor) =>
   rgbToHex(a.color) < rgbToHex(b.color) ? -1 : rgbToHex(a.color) > rgbToHex(b.color) ? 1 : 0
 
-/** Colours of variables first, then those of styles, then the rest. */
-export function byRank(
-  colors: readonly SelectionColor[],
-  nodes: ReadonlyMap<string, NodeRecord>,
-): SelectionColor[] {
-  const rank = ({ uses }: SelectionColor) => {
-    const on = uses.map((use) => ({ ...use, node: nodes.get(use.guid) }))
-    if (on.some(({ node, field, index }) => node?.[field]?.[index]?.colorVar?.dataType === 'ALIAS')) return 0
-    const styled = on.some(({ node, field }) =>
-      field === 'fillPaints' ? node?.styleIdForFill?.guid : node?.styleIdForStrokeFill?.guid,
-    )
-    return styled ? 1 : 2
-  }
-  return colors
-    .map((color) => ({ color, rank: rank(color) }))
-    .sort((a, b) => a.rank - b.rank)
-    .map(({ color }) => color)
-}
-
 export function collectSelectionColors(groups: readonly (readonly NodeRecord[])[]): SelectionColor[] {
-  const known = new Map<string, SelectionColor>()
-  for (const group of groups) {
-    const fresh: SelectionColor[] = []
-    for (const [key, color] of gather(group)) {
-      const before = known.get(key)
-      if (before) before.uses.push(...color.uses)
-      else fresh.push(color)
-    }
-    for (const color of fresh.sort(byHex)) known.set(color.key, color)
-  }
-  return byRank([...known.values()], new Map(groups.flat().map((node) => [node.guid, node])))
+  const known = new Map<string, Gathered>()
+  const colors: Gathered[] = []
+  for (const group of groups) for (const color of gather(group, known).sort(byHex)) colors.push(color)
+  return colors.sort((a, b) => a.rank - b.rank)
 }
 
 export interface SelectionColors {
@@ -154,36 +149,43 @@ export interface SelectionColors {
 /** One layer without anything in it shows its colours as its fills and strokes already. */
 export const showSelectionColors = (visible: number, inside: number): boolean => visible + inside > 1
 
+const LEAVES = new Set([
+  'RECTANGLE',
+  'ROUNDED_RECTANGLE',
+  'ELLIPSE',
+  'LINE',
+  'STAR',
+  'REGULAR_POLYGON',
+  'VECTOR',
+  'TEXT',
+])
+export const mayHoldLayers = ({ type }: NodeRecord): boolean => !LEAVES.has(type)
+
+/** No selected layer lies inside another, so each is met once. */
 export function selectionColorsOf(
   engine: Engine,
   nodes: readonly NodeRecord[],
   max: number,
 ): SelectionColors {
   const visible = nodes.filter((node) => node.visible !== false)
-  const groups = readInsideGroups(
-    engine,
-    visible.map((node) => node.guid),
-    max,
-  )
-  if (!groups) return { show: false, colors: [], overLimit: true }
-  const inside = groups.reduce((count, group) => count + group.length, 0)
+  const holders = visible.filter(mayHoldLayers).map(({ guid }) => guid)
+  const room = max - visible.length + holders.length
+  const insides = room < 0 ? null : holders.length > 0 ? readInsideGroups(engine, holders, room) : []
+  if (!insides) return { show: false, colors: [], overLimit: true }
+  const inside = insides.reduce((count, group) => count + group.length, 0)
+  let next = 0
+  const groups = visible.map((node) => (mayHoldLayers(node) ? [...(insides[next++] ?? []), node] : [node]))
   return {
     show: showSelectionColors(visible.length, inside),
-    // a layer inside another selected one is met twice, and counts once
-    colors: collectSelectionColors(unique(groups.map((group, at) => [...group, visible[at] as NodeRecord]))),
+    colors: collectSelectionColors(groups),
     overLimit: false,
   }
-}
-
-function unique(groups: readonly (readonly NodeRecord[])[]): NodeRecord[][] {
-  const seen = new Set<string>()
-  return groups.map((group) => group.filter(({ guid }) => !seen.has(guid) && seen.add(guid)))
 }
 
 /** The colours of the current page as CSS, the most used first. */
 export function pageColors(ed: EditorController, max = 48): string[] {
   const groups = readInsideGroups(ed.engine, [ed.store.page], SELECTION_COLORS_MAX_NODES)
-  const colors = [...gather(groups?.flat() ?? []).values()]
+  const colors = gather(groups?.flat() ?? [])
     .filter(({ gradient }) => !gradient)
     .sort((a, b) => b.uses.length - a.uses.length)
     .map(({ color, opacity }) => swatchText(color, opacity))

@@ -76,7 +76,7 @@ function write(
       if (group) group.refs.push(guid)
       else groups.set(key, { refs: [guid], fields })
     }
-    for (const { refs, fields } of groups.values()) ed.engine.setProps(refs, fields)
+    if (groups.size > 0) ed.engine.setEach([...groups.values()])
   })
 }
 

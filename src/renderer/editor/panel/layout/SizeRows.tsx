@@ -19,7 +19,7 @@ import {
 } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isGroup } from '../../controller/geometry.ts'
-import { useEditor } from '../../controller/hooks.ts'
+import { keyOf, useEditor } from '../../controller/hooks.ts'
 import { editEach, FINAL, type FieldHandlers, perLayer, writeEach } from '../handlers.ts'
 import { parentOf } from '../hooks.ts'
 import { common, commonNumber, mixedNumber, refsOf, roundPanel } from '../mixed.ts'
@@ -116,7 +116,7 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
   const labels = sizeLabels(nodes, parents)
   const menu = hasSizingMenu(nodes, parents)
   const [binding, setBinding] = useState<Axis | null>(null)
-  const resizable = nodes.every((node) => canHug(node) || canFill(node, parentOf(ed, node)))
+  const resizable = () => nodes.every((node, at) => canHug(node) || canFill(node, parents[at] ?? null))
   const field = (axis: Axis) => {
     const sizing = commonSizing({ nodes, parents }, axis)
     const word = sizing === 'HUG' ? t('Hug') : sizing === 'FILL' ? tx('sizing', 'Fill') : null
@@ -142,10 +142,10 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
           <SizingMenu
             axis={axis}
             word={word}
-            entries={[
+            entries={() => [
               ...sizingEntries({ nodes, parents }, axis, t),
               '-',
-              ...(resizable
+              ...(resizable()
                 ? [
                     {
                       id: 'limits',
@@ -178,7 +178,7 @@ interface SizingMenuProps {
   axis: Axis
   /** What the size follows, when it isn't its own. */
   word: string | null
-  entries: readonly MenuEntry[]
+  entries: () => readonly MenuEntry[]
   onPick: (id: string) => void
 }
 
@@ -254,7 +254,7 @@ export function InstanceSizeField({ axis, nodes, parents }: RowProps & { axis: A
 
 /** The axes whose limits show: those that have some, and those opened for this selection. */
 export function useLimitAxes(nodes: readonly NodeRecord[]): { axes: Axis[]; open: (axis: Axis) => void } {
-  const key = refsOf(nodes).join()
+  const key = keyOf(refsOf(nodes))
   const [opened, setOpened] = useState<{ key: string; axes: readonly Axis[] }>({ key, axes: [] })
   const added = opened.key === key ? opened.axes : []
   const axes = (['x', 'y'] as const).filter(

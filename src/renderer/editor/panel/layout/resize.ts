@@ -36,10 +36,9 @@ export function sizeLabels(
   nodes: readonly NodeRecord[],
   parents: readonly (NodeRecord | null)[],
 ): SizeLabels {
-  const follows = nodes.some((node, at) =>
-    (['x', 'y'] as const).some((axis) => sizingOf(node, parents[at], axis) !== 'FIXED'),
-  )
-  return hasSizingMenu(nodes, parents) && follows
+  const follows = (node: NodeRecord, at: number) =>
+    sizingOf(node, parents[at], 'x') !== 'FIXED' || sizingOf(node, parents[at], 'y') !== 'FIXED'
+  return hasSizingMenu(nodes, parents) && nodes.some(follows)
     ? { row: 'Resizing', x: 'Horizontal resizing', y: 'Vertical resizing' }
     : { row: 'Dimensions', x: 'Width', y: 'Height' }
 }
@@ -145,7 +144,7 @@ export function scaleGroupTo(ed: EditorController, group: NodeRecord, size: { x:
     const moved = { ...at, m02: at.m02 + to.x - centre.x, m12: at.m12 + to.y - centre.y }
     return { guid: leaf.guid, fields: { transform: multiply(toParent, moved) } }
   })
-  for (const { guid, fields } of writes) ed.engine.setProps([guid], fields)
+  ed.engine.setEach(writes.map(({ guid, fields }) => ({ refs: [guid], fields })))
 }
 
 // ---------------------------------------------------------------- limits

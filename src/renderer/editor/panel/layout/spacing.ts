@@ -4,15 +4,16 @@ import {
   type Box,
   boundsOf,
   IDENTITY,
-  invert,
   type Matrix,
   multiply,
   unionBoxes,
 } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isGroup, worldTransform } from '../../controller/geometry.ts'
-import { readLayers } from '../handlers.ts'
+import { readLayers, writeEach } from '../handlers.ts'
 import { childIds, parentOf } from '../hooks.ts'
+import { roundPanel } from '../mixed.ts'
+import { moveBy } from '../position/place.ts'
 
 /** The room between layers that no layout arranges, and frames that take the size of what is in them. */
 
@@ -25,7 +26,6 @@ export interface SpacingItem {
 
 /** Gaps closer than this count as the same. */
 const EPS = 0.01
-const SIDE = { x: ['x', 'w'], y: ['y', 'h'] } as const
 const NO_SIZE = { x: 0, y: 0 }
 
 /** The layers of a single group, else the selected ones when there are several. */
@@ -33,58 +33,75 @@ export function spacingItems(ed: EditorController, nodes: readonly NodeRecord[])
   const [first, more] = nodes
   const inside = !more && first && (isGroup(first) || first.type === 'BOOLEAN_OPERATION')
   const layers = more ? nodes : inside ? readLayers(ed, childIds(ed, first.guid)) : []
+  const spaceOf = spaces(ed)
   return layers
     .filter((node) => node.visible !== false)
-    .map((node) => ({
-      id: node.guid,
-      box: boundsOf(worldTransform(ed, node), node.size ?? NO_SIZE),
-    }))
+    .map((node) => {
+      const [space, own] = [spaceOf(node), node.transform ?? IDENTITY]
+      return {
+        id: node.guid,
+        box: boundsOf(space === IDENTITY ? own : multiply(space, own), node.size ?? NO_SIZE),
+      }
+    })
 }
 
-/** Layers that start together keep the order they have. */
-function inOrder(items: readonly SpacingItem[], axis: Axis): SpacingItem[] {
-  const [at] = SIDE[axis]
-  return [...items].sort((a, b) => a.box[at] - b.box[at])
+/** From a layer's parent to the page, worked out once for all siblings. */
+function spaces(ed: EditorController): (node: NodeRecord) => Matrix {
+  const known = new Map<string | undefined, Matrix>()
+  return (node) => {
+    let space = known.get(node.parentIndex?.guid)
+    if (space) return space
+    const parent = parentOf(ed, node)
+    space = parent ? worldTransform(ed, parent) : IDENTITY
+    known.set(node.parentIndex?.guid, space)
+    return space
+  }
 }
+
+const startOf = ({ box }: SpacingItem, axis: Axis) => (axis === 'x' ? box.x : box.y)
+const extentOf = ({ box }: SpacingItem, axis: Axis) => (axis === 'x' ? box.w : box.h)
+
+/** Layers that start together keep the order they have. */
+const inOrder = (items: readonly SpacingItem[], axis: Axis): SpacingItem[] =>
+  items.toSorted((a, b) => startOf(a, axis) - startOf(b, axis))
 
 /** The axes on which the layers lie one after the other, rather than on top of each other. */
 export function spacingAxes(items: readonly SpacingItem[]): Axis[] {
   return (['x', 'y'] as const).filter((axis) => {
-    const [at, extent] = SIDE[axis]
-    let first = items[0]?.box
-    for (const { box } of items) if (first && box[at] < first[at]) first = box
-    const end = first ? first[at] + first[extent] - EPS : 0
-    return items.some(({ box }) => box !== first && box[at] >= end)
+    let [first] = items
+    if (!first) return false
+    for (const item of items) if (startOf(item, axis) < startOf(first, axis)) first = item
+    const end = startOf(first, axis) + extentOf(first, axis) - EPS
+    return items.some((item) => item !== first && startOf(item, axis) >= end)
   })
 }
 
 export function spacingOf(items: readonly SpacingItem[], axis: Axis): number | 'mixed' {
-  const [at, extent] = SIDE[axis]
-  const row = inOrder(items, axis)
-  const gaps = row.slice(1).map(({ box }, i) => {
-    const before = (row[i] as SpacingItem).box
-    return box[at] - before[at] - before[extent]
-  })
-  const [first = 0] = gaps
-  if (gaps.some((gap) => Math.abs(gap - first) > EPS)) return 'mixed'
-  return Math.round(first * 100) / 100 + 0
+  let first: number | undefined
+  let end: number | undefined
+  for (const item of inOrder(items, axis)) {
+    const start = startOf(item, axis)
+    if (end !== undefined) {
+      first ??= start - end
+      if (Math.abs(start - end - first) > EPS) return 'mixed'
+    }
+    end = start + extentOf(item, axis)
+  }
+  return roundPanel(first ?? 0)
 }
 
 /** How far each layer moves along the axis; the first one stays. */
 export function respace(items: readonly SpacingItem[], axis: Axis, gap: number): Map<string, number> {
-  const [at, extent] = SIDE[axis]
   const moves = new Map<string, number>()
   let end: number | null = null
-  for (const { id, box } of inOrder(items, axis)) {
-    const start: number = end === null ? box[at] : end + gap
-    if (Math.abs(start - box[at]) > 1e-9) moves.set(id, start - box[at])
-    end = start + box[extent]
+  for (const item of inOrder(items, axis)) {
+    const now = startOf(item, axis)
+    const start: number = end === null ? now : end + gap
+    if (Math.abs(start - now) > 1e-9) moves.set(item.id, start - now)
+    end = start + extentOf(item, axis)
   }
   return moves
 }
-
-const spaceOf = (ed: EditorController, parent: NodeRecord | null): Matrix =>
-  parent ? worldTransform(ed, parent) : IDENTITY
 
 export function writeSpacing(
   ed: EditorController,
@@ -94,16 +111,9 @@ export function writeSpacing(
   info: Pick<ChangeInfo, 'final'>,
 ): void {
   ed.edit(axis === 'x' ? 'Horizontal spacing' : 'Vertical spacing', info, () => {
-    for (const [id, by] of respace(spacingItems(ed, readLayers(ed, refs)), axis, gap)) {
-      const node = ed.store.readNode(id)
-      if (!node) continue
-      const { m00, m01, m10, m11 } = invert({ ...spaceOf(ed, parentOf(ed, node)), m02: 0, m12: 0 })
-      const transform = node.transform ?? IDENTITY
-      const [x, y] = axis === 'x' ? [m00 * by, m10 * by] : [m01 * by, m11 * by]
-      ed.engine.setProps([id], {
-        transform: { ...transform, m02: transform.m02 + x, m12: transform.m12 + y },
-      })
-    }
+    const moves = respace(spacingItems(ed, readLayers(ed, refs)), axis, gap)
+    const spaceOf = spaces(ed)
+    writeEach(ed, [...moves.keys()], (node) => moveBy(node, spaceOf(node), axis, moves.get(node.guid) ?? 0))
   })
 }
 

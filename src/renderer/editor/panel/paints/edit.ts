@@ -1,9 +1,10 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
+import { type ChangeInfo, isMixed } from '../../../../shared/design/interaction.ts'
 import type { PickerPaint } from '../../../../shared/design/paint.ts'
 import { sameData } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { fromPicker, isGradientType, type Paint } from '../../images/paints.ts'
+import { common } from '../mixed.ts'
 import { isFrameNode } from '../sections.ts'
 import type { PaintField } from '../variables/bind.ts'
 
@@ -52,14 +53,11 @@ export function writePaints(
   ed.edit(label, info, () => ed.engine.setProps(refs, { [field]: paints }))
 }
 
-export const paintsOf = (node: NodeRecord, field: PaintField): readonly Paint[] => node[field] ?? []
+const NONE: readonly Paint[] = []
+export const paintsOf = (node: NodeRecord, field: PaintField): readonly Paint[] => node[field] ?? NONE
 
 /** The paints that all layers share, null when they differ. */
 export function sharedPaints(nodes: readonly NodeRecord[], field: PaintField): readonly Paint[] | null {
-  const [first, ...others] = nodes
-  if (!first) return []
-  const paints = paintsOf(first, field)
-  return others.every((node) => node[field] === paints || sameData(paintsOf(node, field), paints))
-    ? paints
-    : null
+  const shared = common(nodes, (node) => paintsOf(node, field), sameData)
+  return isMixed(shared) ? null : (shared ?? [])
 }

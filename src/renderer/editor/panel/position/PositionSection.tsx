@@ -1,4 +1,3 @@
-import { useMemo } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import {
   NumericInput,
@@ -15,10 +14,9 @@ import { common, commonNumber, refsOf, roundPanel } from '../mixed.ts'
 import { VariableField } from '../VariableField.tsx'
 import { AlignmentRow, FlipButtons } from './Alignment.tsx'
 import { ConstraintsRow, ConstraintsToggle } from './ConstraintsRow.tsx'
-import { hasConstraints, holdersOf } from './constraints.ts'
+import { allConstrained, isAbsolute } from './constraints.ts'
 import { moveTo, normalDegrees, positionOf, rotationOf, turnTo } from './place.ts'
 
-const isAbsolute = (node: NodeRecord) => node.stackPositioning === 'ABSOLUTE'
 const hasLayout = (node: NodeRecord | null) => (node?.stackMode ?? 'NONE') !== 'NONE'
 
 /** Where the selected layers lie. */
@@ -28,14 +26,14 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const labels = usePropertyLabels()
   const parents = useParents(nodes)
   const constraintsOpen = useUi((ui) => ui.constraintsOpen === true)
-  const refs = useMemo(() => refsOf(nodes), [nodes])
+  const refs = refsOf(nodes)
   const inLayout = nodes.every((_, at) => hasLayout(parents[at] ?? null))
   // the layout places them, so their numbers only tell
   const held = nodes.some((node, at) => {
     const parent = parents[at]
     return hasLayout(parent ?? null) && !isAbsolute(node)
   })
-  const constrained = nodes.every((node) => hasConstraints(holdersOf(ed, node), isAbsolute(node)))
+  const constrained = allConstrained(ed, nodes)
 
   const place = (axis: 'x' | 'y') => (
     <VariableField nodes={nodes} fields={[axis === 'x' ? 'X_POSITION' : 'Y_POSITION']}>

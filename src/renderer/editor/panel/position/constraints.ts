@@ -66,7 +66,20 @@ export function hasConstraints(chain: readonly Holder[], absolute: boolean): boo
 
 const DEEPEST = 64
 
-export function holdersOf({ store }: Pick<EditorController, 'store'>, node: NodeRecord): Holder[] {
+export const isAbsolute = (node: NodeRecord): boolean => node.stackPositioning === 'ABSOLUTE'
+
+export function allConstrained(ed: Pick<EditorController, 'store'>, nodes: readonly NodeRecord[]): boolean {
+  // siblings share what holds them
+  const holders = new Map<string | undefined, Holder[]>()
+  return nodes.every((node) => {
+    const parent = node.parentIndex?.guid
+    let chain = holders.get(parent)
+    if (!chain) holders.set(parent, (chain = holdersOf(ed, node)))
+    return hasConstraints(chain, isAbsolute(node))
+  })
+}
+
+function holdersOf({ store }: Pick<EditorController, 'store'>, node: NodeRecord): Holder[] {
   const chain: Holder[] = []
   let up = node.parentIndex?.guid ? store.readNode(node.parentIndex.guid) : null
   while (up && chain.length < DEEPEST) {

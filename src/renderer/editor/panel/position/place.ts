@@ -10,8 +10,11 @@ import { groupChain } from '../../controller/geometry.ts'
 type Axis = 'x' | 'y'
 type Reader = Pick<EditorController, 'store'>
 
-const placed = (ed: Reader, node: NodeRecord): Matrix =>
-  multiply(groupChain(ed, node), node.transform ?? IDENTITY)
+function placed(ed: Reader, node: NodeRecord): Matrix {
+  const chain = groupChain(ed, node)
+  const transform = node.transform ?? IDENTITY
+  return chain === IDENTITY ? transform : multiply(chain, transform)
+}
 
 export function positionOf(ed: Reader, node: NodeRecord, axis: Axis): number {
   const { m02, m12 } = placed(ed, node)
@@ -26,11 +29,15 @@ export function rotationOf(ed: Reader, node: NodeRecord): number {
 /** Into -180 to 180. */
 export const normalDegrees = (degrees: number): number => degrees - 360 * Math.round(degrees / 360)
 
-export function moveTo(ed: Reader, node: NodeRecord, axis: Axis, value: number): { transform: Matrix } {
+export const moveTo = (ed: Reader, node: NodeRecord, axis: Axis, value: number): { transform: Matrix } =>
+  moveBy(node, groupChain(ed, node), axis, value - positionOf(ed, node, axis))
+
+/** `space`: from the layer's parent to where the axis lies. */
+export function moveBy(node: NodeRecord, space: Matrix, axis: Axis, delta: number): { transform: Matrix } {
   const transform = node.transform ?? IDENTITY
-  const delta = value - positionOf(ed, node, axis)
-  const { m00, m01, m10, m11 } = invert({ ...groupChain(ed, node), m02: 0, m12: 0 })
-  const [x, y] = axis === 'x' ? [m00 * delta, m10 * delta] : [m01 * delta, m11 * delta]
+  const { m00, m01, m10, m11 } = invert(space)
+  const x = delta * (axis === 'x' ? m00 : m01)
+  const y = delta * (axis === 'x' ? m10 : m11)
   return { transform: { ...transform, m02: transform.m02 + x, m12: transform.m12 + y } }
 }
 

@@ -1,7 +1,7 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { Mixed } from '../../../../shared/design/interaction.ts'
 import { STYLE_SLOT, type StyleSlot, styleIdOf } from '../../../../shared/styles/styles.ts'
-import { common } from '../variables/bind.ts'
+import { common } from '../mixed.ts'
 
 /** English texts of each slot: its section, its list of styles, and what stands there when there are none. */
 export const SLOT_TEXTS: Readonly<Record<StyleSlot, { section: string; list: string; none: string }>> = {

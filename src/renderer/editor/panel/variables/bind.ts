@@ -5,6 +5,7 @@ import { paintVariable, variableBindings } from '../../../../shared/variables/re
 import type { EditorController } from '../../controller/controller.ts'
 import { bindVariable } from '../../variables/binding.ts'
 import { readLayers } from '../handlers.ts'
+import { common } from '../mixed.ts'
 import { isFrameNode, isTextNode } from '../sections.ts'
 
 const CORNERS: readonly FieldName[] = [
@@ -32,23 +33,12 @@ const boundAt = (node: NodeRecord, field: FieldName): string | null => {
   return bindings.get(field) ?? (isCorner(field) ? bindings.get('CORNER_RADIUS') : undefined) ?? null
 }
 
-/** The value that `read` answers for every layer, MIXED when they differ, null for none. Thousands are asked at once. */
-export function common(
-  nodes: readonly NodeRecord[],
-  read: (node: NodeRecord) => string | null,
-): string | Mixed | null {
-  const [first] = nodes
-  if (!first) return null
-  const value = read(first)
-  for (const node of nodes) if (read(node) !== value) return MIXED
-  return value
-}
-
 /** What is bound: one variable, MIXED when the layers or fields differ, null for nothing. */
 export function sharedBinding(
   nodes: readonly NodeRecord[],
   fields: readonly FieldName[],
 ): string | Mixed | null {
+  if (!nodes.some((node) => node.parameterConsumptionMap)) return null
   const [first] = fields
   const found = first ? common(nodes, (node) => boundAt(node, first)) : null
   for (const field of fields)

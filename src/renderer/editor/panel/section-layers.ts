@@ -1,0 +1,72 @@
+import { useRef } from 'react'
+import type { NodeRecord } from '../../../../engine/index.ts'
+import { CORNERS } from './appearance/corners.ts'
+
+/** The fields that gestures change many times a second, by the sections that show them. */
+const SHOWN: Readonly<Record<string, readonly (keyof NodeRecord)[]>> = {
+  header: ['fillPaints'],
+  button: [],
+  'boolean-note': [],
+  position: ['transform'],
+  layout: [
+    'transform',
+    'size',
+    'stackSpacing',
+    'stackCounterSpacing',
+    'stackHorizontalPadding',
+    'stackVerticalPadding',
+    'stackPaddingRight',
+    'stackPaddingBottom',
+  ],
+  appearance: ['opacity', 'cornerRadius', ...CORNERS],
+  mask: [],
+  typography: [],
+  fill: ['fillPaints'],
+  stroke: ['strokePaints', 'strokeWeight'],
+  effects: ['effects', 'fillPaints'],
+  'selection-colors': ['fillPaints', 'strokePaints'],
+  'layout-guide': [],
+}
+/** `editInfo`: every step stamps the frames it touched. */
+const LIVELY = new Set<string>(['editInfo', ...Object.values(SHOWN).flat()])
+
+type Layers = readonly NodeRecord[]
+
+/**
+ * The layers for each section. While a gesture changes only what other sections show, a section keeps the list it
+ * has, and so isn't drawn again. One that `SHOWN` doesn't name gets every change.
+ */
+export function useSectionLayers(nodes: Layers): (section: string) => Layers {
+  const kept = useRef({ nodes, given: new Map<string, Layers>() }).current
+  if (kept.nodes !== nodes) {
+    const changed = changedFields(kept.nodes, nodes)
+    kept.nodes = nodes
+    for (const section of kept.given.keys())
+      if (!changed || (SHOWN[section]?.some((field) => changed.has(field)) ?? true))
+        kept.given.delete(section)
+  }
+  return (section) => {
+    if (!kept.given.has(section)) kept.given.set(section, nodes)
+    return kept.given.get(section) as Layers
+  }
+}
+
+/** The lively fields in which two lists of layers differ; null when anything else does, or may. */
+function changedFields(before: Layers, after: Layers): ReadonlySet<string> | null {
+  const fields = new Set<string>()
+  const note = (was: NodeRecord, now: NodeRecord) => {
+    let count = 0
+    for (const field in now) {
+      count++
+      if (now[field as keyof NodeRecord] === was[field as keyof NodeRecord]) continue
+      if (!LIVELY.has(field) || !(field in was)) return false
+      fields.add(field)
+    }
+    return count === Object.keys(was).length
+  }
+  const only =
+    before.length === after.length &&
+    after.every((now, at) => now === before[at] || note(before[at] as NodeRecord, now))
+  // records that were read anew with the same values: something in or around the layers changed
+  return only && fields.size > 0 ? fields : null
+}
