@@ -1,5 +1,4 @@
 // Builds what changed since the last build: the programs for Node.js, then the pages.
-import { createHash } from 'node:crypto'
 import {
   existsSync,
   mkdirSync,
@@ -43,21 +42,36 @@ function listing(path) {
 }
 
 /** Quick, and enough to tell whether anything changed. */
-const fingerprint = (paths) => createHash('sha1').update(paths.map(listing).join('')).digest('hex')
+const fingerprint = (inputs) =>
+  [...inputs, 'package-lock.json', 'scripts/build.mjs', 'vite.config.ts'].map(listing).join('')
 
-async function whenChanged(name, inputs, build) {
+function isFresh(name, inputs) {
   const stamp = join(out, `.${name}`)
-  const now = fingerprint([...inputs, 'package-lock.json', 'scripts/build.mjs', 'vite.config.ts'])
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === now) return
-  await build()
-  writeFileSync(stamp, now)
+  return existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprint(inputs)
 }
 
-async function buildPrograms() {
+async function whenChanged(name, inputs, build) {
+  if (isFresh(name, inputs)) return
+  await build()
+  writeFileSync(join(out, `.${name}`), fingerprint(inputs))
+}
+
+const LAUNCH = ['src/main/launch.ts', 'src/main/platform']
+
+/** Whether the program that starts the browser may run before anything else is looked at. */
+export const canLaunch = () => isFresh('launch', LAUNCH)
+
+/** What has run before the main program is loaded must not run again as a part of it. */
+const launchedApart = {
+  name: 'launched-apart',
+  setup: (build) =>
+    build.onResolve({ filter: /^\.\/launch\.ts$/ }, ({ resolveDir }) =>
+      resolveDir === join(root, 'src/main') ? { path: './launch.js', external: true } : undefined,
+    ),
+}
+
+async function buildPrograms(entryPoints) {
   const { build } = await import('esbuild')
-  const entryPoints = Object.fromEntries(
-    Object.entries(PROGRAMS).filter(([, path]) => existsSync(join(root, path))),
-  )
   await build({
     absWorkingDir: root,
     entryPoints,
@@ -66,7 +80,11 @@ async function buildPrograms() {
     platform: 'node',
     format: 'esm',
     target: 'node20',
-    packages: 'external',
+    // packages are bundled too, since one file loads quicker than their many; the older ones need this
+    banner: {
+      js: `import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);`,
+    },
+    plugins: [launchedApart],
     sourcemap: 'linked',
     logLevel: 'warning',
   })
@@ -110,7 +128,10 @@ async function buildPages() {
 
 export async function buildAll() {
   mkdirSync(out, { recursive: true })
-  await whenChanged('programs', ['src/main', 'src/store', 'src/shared', 'engine'], buildPrograms)
+  await whenChanged('launch', LAUNCH, () => buildPrograms({ launch: 'src/main/launch.ts' }))
+  await whenChanged('programs', ['src/main', 'src/store', 'src/shared', 'engine'], () =>
+    buildPrograms(PROGRAMS),
+  )
   await whenChanged(
     'shell',
     ['src/renderer/bridge', 'src/renderer/host', 'src/renderer/design', 'src/shared'],

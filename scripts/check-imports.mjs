@@ -13,6 +13,7 @@ const MAY_IMPORT = {
     'src/shared',
     'src/main/platform/types.ts',
     'src/main/platform/index.ts',
+    'src/main/platform/launch.ts',
     'src/main/platform/memory.ts',
   ],
   'src/store': ['src/shared'],

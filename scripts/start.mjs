@@ -1,25 +1,30 @@
 // `npm start`: sets up, builds what changed and opens the application.
 // With the name of a developer page (`playground`, `gallery`) it serves that page instead.
 import { spawn } from 'node:child_process'
-import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { buildAll, canLaunch, out } from './build.mjs'
 import { checkNode, installPackages, needBrowser } from './setup.mjs'
-
-checkNode()
-installPackages()
-const { buildAll, out } = await import('./build.mjs')
-await buildAll()
 
 const [page, ...rest] = process.argv.slice(2)
 const isPage = page === 'playground' || page === 'gallery' || page === 'web'
 const hasDisplay = process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
-const program = join(out, 'main.js')
+const opensWindow = !isPage && hasDisplay
 
-if (!isPage && hasDisplay && existsSync(program)) {
+/** In this very process: another one would cost a tenth of a second. */
+const run = (program) => import(pathToFileURL(join(out, program)).href)
+
+checkNode()
+if (opensWindow) {
   process.env.MIRELO_BROWSER = needBrowser()
-  // in this very process: another one would cost a tenth of a second
-  await import(pathToFileURL(program).href)
+  // the browser starts while the rest is looked over and loaded
+  if (canLaunch()) await run('launch.js')
+}
+installPackages()
+await buildAll()
+
+if (opensWindow) {
+  await run('main.js')
 } else {
   const { serve } = await import('./serve.mjs')
   const { address } = await serve(join(out, 'pages'), Number(process.env.PORT ?? 0))

@@ -1,20 +1,17 @@
 /** The main process: windows and their tabs, menus, settings, and the store process beside it. */
-import { readFileSync } from 'node:fs'
-import { dirname, extname, isAbsolute, join, resolve } from 'node:path'
+import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { startFonts } from './fonts/index.ts'
 import { registerIpc } from './ipc.ts'
+import { isFigFile, launch, settingOf } from './launch.ts'
 import { openLink } from './links.ts'
-import { applicationData, startPlatform } from './platform/index.ts'
+import { startPlatform } from './platform/index.ts'
 import { describePolicy, execute, readPolicy } from './policy.ts'
 import { Shell } from './shell.ts'
 import { openFile } from './tabs/opening.ts'
 import { followTests } from './testing.ts'
 import { importFiles } from './transfer.ts'
 import { updaterBlocked } from './updater.ts'
-
-/** The folder's name stays what it was when people's files first went there. */
-const FOLDER = 'QuorixV2'
 
 // whoever reads our output may leave before we do
 for (const stream of [process.stdout, process.stderr]) {
@@ -27,33 +24,14 @@ for (const stream of [process.stdout, process.stderr]) {
 process.on('unhandledRejection', (error) => console.error('[main]', error))
 
 const resources = dirname(fileURLToPath(import.meta.url))
-const userData = process.env.QUORIX_USER_DATA || join(applicationData(), FOLDER)
-const test = process.env.QUORIX_TEST === '1'
+const { userData, test, args } = launch.options
 
-function settingOf(name: string): unknown {
-  try {
-    return JSON.parse(readFileSync(join(userData, 'settings.json'), 'utf8'))[name]
-  } catch {
-    return undefined
-  }
-}
-
-const platform = await startPlatform({
-  userData: resolve(userData),
+const platform = startPlatform(launch, {
   resources,
-  workspace: join(resolve(userData), 'workspace'),
+  workspace: join(userData, 'workspace'),
   version: process.env.npm_package_version ?? '0.1.0',
   packaged: process.env.MIRELO_PACKAGED === '1',
-  headless: process.env.MIRELO_HEADLESS === '1',
-  test,
-  hardwareAcceleration: settingOf('disableHardwareAcceleration') !== true,
-  // a second start may have another working folder
-  args: process.argv.slice(2).map(absolute),
-}).catch((error: Error) => {
-  console.error(error.message)
-  process.exit(1)
 })
-if (!platform) process.exit(0)
 
 const shell = new Shell(platform)
 const { look, windows, store, gate, lifecycle, questions } = shell
@@ -98,27 +76,22 @@ platform.system.on('suspend', () => void quietly().catch(console.error))
 platform.system.on('lock', () => void quietly().catch(console.error))
 platform.system.on('resume', () => shell.updater.checkIfDue())
 
-platform.app.on('secondStart', (args) => {
-  if (args.length === 0) platform.app.toFront()
-  takeArguments(args)
+platform.app.on('secondStart', (given) => {
+  if (given.length === 0) platform.app.toFront()
+  takeArguments(given)
 })
-takeArguments(process.argv.slice(2).map(absolute))
+takeArguments(args)
 
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   process.on(signal, () => void lifecycle.quit())
 }
 
 /** What the system hands over: links of ours, and files to open. */
-function takeArguments(args: string[]) {
-  for (const arg of args) {
+function takeArguments(given: string[]) {
+  for (const arg of given) {
     if (arg.startsWith('quorix:')) openLink(shell, arg)
-    else if (extname(arg).toLowerCase() === '.fig') gate.whenOpen(`file:${arg}`, () => void openFigFile(arg))
+    else if (isFigFile(arg)) gate.whenOpen(`file:${arg}`, () => void openFigFile(arg))
   }
-}
-
-function absolute(arg: string): string {
-  const isFile = extname(arg).toLowerCase() === '.fig' && !arg.startsWith('quorix:')
-  return isFile && !isAbsolute(arg) ? resolve(arg) : arg
 }
 
 async function openFigFile(path: string) {

@@ -1,14 +1,15 @@
 /** The layer's parts and what they share: one browser, one server, the windows and the views. */
 import { randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { homedir, tmpdir } from 'node:os'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { type Answer, type Browser, findBrowser, startBrowser } from './browser.ts'
+import { type Answer, type Browser, findBrowser } from './browser.ts'
 import { BrowserChannels } from './channels.ts'
 import { BrowserDialogs } from './dialogs.ts'
 import { Documents } from './documents.ts'
+import type { Launch } from './launch.ts'
 import { BrowserMenus } from './menus.ts'
-import { DOMAIN, openServer, type Server } from './server.ts'
+import { addressOf, DOMAIN } from './port.ts'
+import { openServer, type Server } from './server.ts'
 import { openStorage, type PageStorage } from './storage.ts'
 import type { ForkedStore } from './store.ts'
 import { DesktopSystem } from './system.ts'
@@ -21,17 +22,12 @@ import { BrowserWindow } from './windows.ts'
 const SILENT_MS = 30_000
 
 export interface LayerOptions {
-  userData: string
   /** The folder of the built program, with `pages` and `shell` beside it. */
   resources: string
   workspace: string
-  headless: boolean
-  test: boolean
-  hardwareAcceleration: boolean
 }
 
 export class Layer {
-  readonly options: LayerOptions
   readonly views = new Map<string, BrowserView>()
   readonly windows = new Map<string, BrowserWindow>()
   readonly menus = new BrowserMenus(this)
@@ -43,7 +39,7 @@ export class Layer {
   readonly paths
   browser: Browser | null = null
   targets: Targets | null = null
-  server!: Server
+  readonly server: Server
   storeProcess: ForkedStore | null = null
   /** Files on their way to where the user wants them. */
   readonly downloads = new Map<number, { name: string; file: Promise<string> }>()
@@ -52,33 +48,22 @@ export class Layer {
   onActive: (active: boolean) => void = () => {}
   onBrowserGone: () => void = () => {}
   ending = false
+  #launch: Launch
   #numbers = 0
   #windowNumbers = 0
   #tokens = new Map<string, { name: string; use: 'main' | 'store' | 'host' }>()
   #starting: Promise<void> | null = null
-  #timer: NodeJS.Timeout | undefined
+  #timer: NodeJS.Timeout
   #active = false
 
-  constructor(options: LayerOptions) {
-    this.options = options
-    this.system = new DesktopSystem(join(options.userData, 'system.json'))
-    this.storage = openStorage(join(options.userData, 'pages.json'))
-    this.documents = new Documents(options.resources)
-    this.paths = {
-      userData: options.userData,
-      downloads: join(homedir(), 'Downloads'),
-      temp: tmpdir(),
-      resources: options.resources,
-    }
-  }
-
-  /** Starts the browser on the first window's page; the application's own start goes on meanwhile. */
-  async start() {
-    const { resources, workspace, userData } = this.options
-    const portFile = join(userData, 'port')
-    // the same port finds the compiled scripts of the last run
-    const last = existsSync(portFile) ? Number(readFileSync(portFile, 'utf8')) : 0
-    this.server = await openServer(
+  constructor(launch: Launch, { resources, workspace }: LayerOptions) {
+    const { userData } = launch.options
+    this.#launch = launch
+    this.system = new DesktopSystem(join(userData, 'system.json'))
+    this.storage = openStorage(join(userData, 'pages.json'))
+    this.documents = new Documents(resources)
+    this.paths = { userData, downloads: launch.downloads, temp: tmpdir(), resources }
+    this.server = openServer(
       {
         pages: join(resources, 'pages'),
         shell: join(resources, 'shell'),
@@ -90,35 +75,17 @@ export class Layer {
         download: (id) => this.downloads.get(id) ?? null,
         admit: (name, path, token) => this.#admit(name, path, token),
       },
-      Number.isInteger(last) && last > 1023 && last < 65536 ? last : 0,
+      launch.port,
     )
-    if (this.server.port !== last) {
-      mkdirSync(userData, { recursive: true })
-      writeFileSync(portFile, String(this.server.port))
-    }
     this.#timer = everySecond(this.views)
-    this.#startBrowser('1')
   }
 
   address(name: string) {
-    return `http://${name}.${DOMAIN}:${this.server.port}/`
+    return addressOf(name, this.server.port)
   }
 
-  #startBrowser(window: string) {
-    const { userData, headless, test, hardwareAcceleration } = this.options
-    const browser = startBrowser({
-      path: findBrowser(),
-      profile: join(userData, 'browser'),
-      address: `${this.address('app')}?w=${window}`,
-      headless,
-      debuggingPort: test,
-      hardwareAcceleration,
-      preferences: {
-        // a save dialog for each download: it tells main the path
-        download: { prompt_for_download: true },
-        savefile: { default_directory: this.paths.downloads },
-      },
-    })
+  /** Only once its first window is known here: until the browser is greeted, that window's page waits. */
+  #drive(browser: Browser) {
     this.browser = browser
     const silent = setTimeout(() => {
       if (browser.spoke || this.browser !== browser) return
@@ -152,10 +119,10 @@ export class Layer {
         this.#viewOf(target.url)?.crashed()
       },
       frame: (target) => {
-        if (this.options.test) browser.send('Runtime.enable', {}, target.session).catch(() => {})
+        if (this.#launch.options.test) browser.send('Runtime.enable', {}, target.session).catch(() => {})
       },
     })
-    if (this.options.test) this.#followConsoles(browser)
+    if (this.#launch.options.test) this.#followConsoles(browser)
     // each grant takes back what it doesn't name, so they stand in one list
     const permissions = ['clipboardReadWrite', 'clipboardSanitizedWrite', 'audioCapture', 'localFonts']
     await Promise.allSettled([
@@ -214,8 +181,8 @@ export class Layer {
     const window = new BrowserWindow(this, id, options)
     this.windows.set(id, window)
     this.front ??= window
-    if (!this.browser) this.#startBrowser(id)
-    else if (id !== '1') this.#openAnother(window, options).catch(() => window.ended())
+    if (!this.browser) this.#drive(id === '1' ? this.#launch.firstBrowser : this.#launch.startBrowser(id))
+    else this.#openAnother(window, options).catch(() => window.ended())
     return window
   }
 

@@ -1,14 +1,13 @@
-/** The one loopback port: page documents, page files, the workspace's pictures and all sockets. */
+/** What the loopback port serves: page documents, page files, the workspace's pictures and all sockets. */
 import { randomBytes } from 'node:crypto'
 import { createReadStream } from 'node:fs'
-import { open, stat } from 'node:fs/promises'
-import http, { type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo, Socket } from 'node:net'
+import { open, readFile } from 'node:fs/promises'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { Socket } from 'node:net'
 import { extname, normalize, sep } from 'node:path'
 import { pipeline } from 'node:stream'
 import { type WebSocket, WebSocketServer } from 'ws'
-
-export const DOMAIN = 'mirelo.localhost'
+import { DOMAIN, type LoopbackPort } from './port.ts'
 
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -50,47 +49,13 @@ export interface Server {
   close(): void
 }
 
-/**
- * Listens on both loopback addresses: the browser asks ::1 first, and a foreign program there would get
- * the requests.
- */
-async function listenBoth(handler: http.RequestListener, wanted: number) {
-  for (let port = wanted; ; port = 0) {
-    const servers: http.Server[] = []
-    try {
-      for (const host of ['127.0.0.1', '::1']) {
-        const server = http.createServer(handler)
-        await new Promise<void>((done, fail) =>
-          server.once('error', fail).listen({ port, host, ipv6Only: host === '::1' }, done),
-        )
-        servers.push(server)
-        port = (server.address() as AddressInfo).port
-      }
-      return { port, servers }
-    } catch (error) {
-      const { code } = error as NodeJS.ErrnoException
-      // a machine without IPv6
-      if (servers.length > 0 && (code === 'EADDRNOTAVAIL' || code === 'EAFNOSUPPORT'))
-        return { port, servers }
-      for (const server of servers) server.close()
-      if (code !== 'EADDRINUSE' && code !== 'EACCES') throw error
-    }
-  }
-}
-
-export async function openServer(doors: Doors, wantedPort: number): Promise<Server> {
+export function openServer(doors: Doors, loopback: LoopbackPort): Server {
+  const { number: port, servers } = loopback
   const cookie = randomBytes(24).toString('hex')
   let unlock = () => {}
   const unlocked = new Promise<void>((done) => {
     unlock = done
   })
-  const { port, servers } = await listenBoth((request, response) => {
-    answer(request, response).catch((error: NodeJS.ErrnoException) => {
-      if (response.headersSent) return response.destroy()
-      if (error.code !== 'ENOENT' && error.code !== 'EISDIR') console.error('[server]', error)
-      refuse(response, 404, 'Not found')
-    })
-  }, wantedPort)
 
   /** The name below our domain that the request was sent to, null when it wasn't sent to us. */
   function nameOf(request: IncomingMessage): string | null {
@@ -171,16 +136,16 @@ export async function openServer(doors: Doors, wantedPort: number): Promise<Serv
   async function servePageFile(response: ServerResponse, folder: string, encoded: string) {
     const path = inside(folder, encoded)
     if (path === null) return refuse(response, 404, 'Not found')
-    const { size } = await stat(path)
+    const bytes = await readFile(path)
     response.writeHead(200, {
       ...SAFE,
       ...ISOLATED,
       'Content-Type': TYPES[extname(path)] ?? 'application/octet-stream',
-      'Content-Length': size,
+      'Content-Length': bytes.length,
       // built files carry their content's digest in their names
       'Cache-Control': encoded.startsWith('assets/') ? 'max-age=31536000, immutable' : 'no-cache',
     })
-    pipeline(createReadStream(path), response, () => {})
+    response.end(bytes)
   }
 
   async function serveWorkspace(request: IncomingMessage, response: ServerResponse, pathname: string) {
@@ -240,6 +205,13 @@ export async function openServer(doors: Doors, wantedPort: number): Promise<Serv
     else sockets.handleUpgrade(request, socket, head, admitted.socket)
   }
   for (const server of servers) server.on('upgrade', upgrade)
+  loopback.serve((request, response) => {
+    answer(request, response).catch((error: NodeJS.ErrnoException) => {
+      if (response.headersSent) return response.destroy()
+      if (error.code !== 'ENOENT' && error.code !== 'EISDIR') console.error('[server]', error)
+      refuse(response, 404, 'Not found')
+    })
+  })
 
   return {
     port,

@@ -1,5 +1,4 @@
 /** One running application for each user-data folder: a second start hands its arguments over and leaves. */
-import { createHash } from 'node:crypto'
 import { mkdirSync, rmSync, statSync } from 'node:fs'
 import { connect, createServer, type Server } from 'node:net'
 import { tmpdir, userInfo } from 'node:os'
@@ -12,32 +11,38 @@ const LONGEST = 100
 const LOCK_MS = 5000
 
 function doorOf(userData: string): string {
-  const digest = createHash('sha1').update(userData).digest('hex').slice(0, 16)
-  if (process.platform === 'win32') return `\\\\.\\pipe\\mirelo-${digest}`
+  // loaded only where it is needed: the browser's start waits for this file
+  const digest = () =>
+    process.getBuiltinModule('node:crypto').createHash('sha1').update(userData).digest('hex').slice(0, 16)
+  if (process.platform === 'win32') return `\\\\.\\pipe\\mirelo-${digest()}`
   const inside = join(userData, 'instance.sock')
   if (inside.length <= LONGEST) return inside
   // a folder of our own, so that nobody else can stand at the door
   const folder = join(process.env.XDG_RUNTIME_DIR ?? tmpdir(), `mirelo-${userInfo().uid}`)
   mkdirSync(folder, { recursive: true, mode: 0o700 })
-  return join(folder, `${digest}.sock`)
+  return join(folder, `${digest()}.sock`)
 }
 
 export interface Instance {
+  /** Hears the arguments of every later start, also of those that came before. */
+  listen(run: (args: string[]) => void): void
   end(): void
 }
 
 /** Null when another instance runs and has taken the arguments. */
-export async function becomeOnly(
-  userData: string,
-  args: string[],
-  onSecond: (args: string[]) => void,
-): Promise<Instance | null> {
+export async function becomeOnly(userData: string, args: string[]): Promise<Instance | null> {
+  const early: string[][] = []
+  let onSecond = (given: string[]) => void early.push(given)
   mkdirSync(userData, { recursive: true })
   const door = doorOf(userData)
   for (let attempt = 0; attempt < 50; attempt++) {
-    const server = await listen(door, onSecond)
+    const server = await listen(door, (given) => onSecond(given))
     if (server) {
       return {
+        listen(run) {
+          onSecond = (given) => void run(given)
+          for (const given of early.splice(0)) run(given)
+        },
         end() {
           server.close()
           if (process.platform !== 'win32') rmSync(door, { force: true })

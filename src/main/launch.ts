@@ -1,0 +1,35 @@
+/**
+ * Runs before the rest of the main process is even loaded, and is built apart from it: keep what it imports
+ * small, and inside `platform/`, where the start looks for its changes.
+ */
+import { readFileSync } from 'node:fs'
+import { extname, join, resolve } from 'node:path'
+import { applicationData, type Launch, launchPlatform } from './platform/launch.ts'
+
+/** The folder's name stays what it was when people's files first went there. */
+const FOLDER = 'QuorixV2'
+
+const userData = resolve(process.env.QUORIX_USER_DATA || join(applicationData(), FOLDER))
+
+export function settingOf(name: string): unknown {
+  try {
+    return JSON.parse(readFileSync(join(userData, 'settings.json'), 'utf8'))[name]
+  } catch {
+    return undefined
+  }
+}
+
+export const isFigFile = (arg: string) => extname(arg).toLowerCase() === '.fig' && !arg.startsWith('quorix:')
+
+export const launch: Launch =
+  (await launchPlatform({
+    userData,
+    // a second start may have another working folder
+    args: process.argv.slice(2).map((arg) => (isFigFile(arg) ? resolve(arg) : arg)),
+    headless: process.env.MIRELO_HEADLESS === '1',
+    test: process.env.QUORIX_TEST === '1',
+    hardwareAcceleration: settingOf('disableHardwareAcceleration') !== true,
+  }).catch((error: Error) => {
+    console.error(error.message)
+    process.exit(1)
+  })) ?? process.exit(0)
