@@ -40,6 +40,16 @@ const stylesLast: Plugin = {
   },
 }
 
+/**
+ * What nearly every page loads comes in few files. Each view has a cache of its own, and asking for a file
+ * costs it more than reading twenty kilobytes that it doesn't need.
+ */
+const COMMON = [
+  { name: 'boot', tags: ['$initial' as const] },
+  { name: 'design', test: /src.renderer.(design.|files.desktop)/ },
+  { name: 'files', test: /src.(renderer.(files.|boot.download)|store.page.index)/ },
+]
+
 export default defineConfig({
   root: 'src/renderer',
   base: './',
@@ -54,5 +64,6 @@ export default defineConfig({
     manifest: true,
     chunkSizeWarningLimit: 4000,
     reportCompressedSize: false,
+    rolldownOptions: { output: { codeSplitting: { groups: COMMON } } },
   },
 })

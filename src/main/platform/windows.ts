@@ -1,6 +1,6 @@
 import type { WebSocket } from 'ws'
 import { Link } from '../../shared/link.ts'
-import type { FromHost, HostStart, HostState, ToHost } from '../../shared/wire.ts'
+import type { FrameState, FromHost, HostStart, HostState, ToHost } from '../../shared/wire.ts'
 import { Events } from './events.ts'
 import type { Layer } from './layer.ts'
 import type { AppWindow, Rect, WindowEvents, WindowOptions, WindowState } from './types.ts'
@@ -58,8 +58,13 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     return this.#layer.documents.window(nonce, start)
   }
 
+  /** The content in front comes first: it has most to load, and gets the process that the browser keeps ready. */
   #frames() {
-    return [...this.#layer.views.values()].filter((view) => view.window === this).map((view) => view.frame())
+    const seen = (frame: FrameState) => (frame.shown ? frame.width * frame.height : 0)
+    return [...this.#layer.views.values()]
+      .filter((view) => view.window === this)
+      .map((view) => view.frame())
+      .sort((a, b) => seen(b) - seen(a))
   }
 
   accept(socket: WebSocket) {

@@ -38,7 +38,9 @@ function makeFrame(frame: FrameState): HTMLIFrameElement {
   element.allow = ALLOW
   element.title = frame.title
   element.src = frame.url
-  document.body.append(element)
+  // the strip is read first, whenever it was made
+  if (frame.y === 0) document.body.prepend(element)
+  else document.body.append(element)
   return element
 }
 
