@@ -1,9 +1,11 @@
 /** What pages and the browser around them do to each other. */
-import { writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
 import type { Frame } from 'playwright-core'
-import { afterEach, expect, test } from 'vitest'
-import { PREVIEW_WINDOW } from '../src/shared/bridge.ts'
+import { afterEach, expect, onTestFinished, test } from 'vitest'
+import { findBrowser } from '../scripts/setup.mjs'
+import { type EditorBridge, PREVIEW_WINDOW } from '../src/shared/bridge.ts'
 import { type Application, startApplication, until } from './application.ts'
 
 let app: Application
@@ -77,6 +79,40 @@ test('an editor draws into one preview window, which goes with its page', async 
   expect(await page.evaluate(() => window.open('file:///etc/passwd'))).toBeNull()
   await page.evaluate(() => location.reload()).catch(() => {})
   await until('no preview', () => previews().length === 0)
+})
+
+test('an older browser gets the same: a process and shared memory for each view, and a preview', async () => {
+  const older = join(mkdtempSync(join(tmpdir(), 'mirelo-older-')), 'browser')
+  onTestFinished(() => rmSync(dirname(older), { recursive: true }))
+  const script = `#!/bin/sh\nexec '${findBrowser()}' "$@" --disable-features=DocumentIsolationPolicy\n`
+  writeFileSync(older, script, { mode: 0o755 })
+  app = await startApplication({ env: { MIRELO_BROWSER: older } })
+  expect(app.output()).toContain('an older browser')
+  const home = await app.frame('files')
+  const page = await openFile(home, 'Poster')
+  await page.getByText('Page 1').waitFor()
+  expect(await page.evaluate(() => typeof SharedArrayBuffer)).toBe('function')
+
+  const blocked = page.evaluate(() => {
+    const end = Date.now() + 3000
+    while (Date.now() < end);
+    return 'editor'
+  })
+  const strip = await app.frame('tabbar')
+  const others = Promise.all([home, strip, app.window].map((one) => one.evaluate(() => Date.now())))
+  expect(await Promise.race([blocked, others.then(() => 'others')])).toBe('others')
+  await blocked
+
+  const previews = () => app.browser.contexts()[0]!.pages().length - 1
+  const drawn = await page.evaluate(async (name) => {
+    const opened = await (window.quorix as EditorBridge).tab.openPreview(name)
+    opened!.document.body.textContent = 'drawn'
+    return opened!.document.body.textContent
+  }, PREVIEW_WINDOW)
+  expect(drawn).toBe('drawn')
+  await until('one preview', () => previews() === 1)
+  await app.command('file.close-tab')
+  await until('no preview', () => previews() === 0)
 })
 
 test('a picked file tells main its place on the disk, and pages only through main', async () => {

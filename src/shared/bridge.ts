@@ -203,6 +203,8 @@ export interface EditorBridge extends ContentBridge {
     report(report: { title?: string; status?: 'ready' | 'loading'; error?: string }): void
     onVisibility: Listen<{ visible: boolean }>
     onNavigate: Listen<{ nodeId: string }>
+    /** The preview window, to draw into; `name` is `PREVIEW_WINDOW`. Unlike `window.open` it works in every browser. */
+    openPreview(name: string, features?: string): Promise<Window | null>
     previewAspect(aspect: { ratio: number; extraHeight?: number } | null): void
     /** Saves everything that is pending; a failure reaches the user. */
     onFlush(handler: (reason: FlushReason) => void | Promise<void>): Off

@@ -3,6 +3,12 @@ import type { MenuItemData } from './menus.ts'
 
 export type Role = 'editor' | 'home' | 'tabbar' | 'welcome'
 
+/**
+ * How views get a process each and shared memory: every document by itself, or, in browsers before about
+ * version 137, together with their whole window.
+ */
+export type Isolation = 'document' | 'window'
+
 /** Stands in the page document before the bridge script. */
 export interface BridgeStart {
   /** Valid for one socket. */
@@ -18,6 +24,7 @@ export interface BridgeStart {
   keys: string[]
   /** The view is shown in its window. */
   shown: boolean
+  isolation: Isolation
 }
 
 export type ToBridge =
@@ -39,7 +46,7 @@ export type ToBridge =
   | { t: 'focus' }
 
 export type FromBridge =
-  | { t: 'hello'; change: number }
+  | { t: 'hello'; change: number; isolated: boolean }
   | { t: 'call'; id: number; channel: string; value: unknown }
   | { t: 'note'; channel: string; value: unknown }
   | { t: 'pong' }
@@ -47,6 +54,8 @@ export type FromBridge =
   | { t: 'focus' }
   | { t: 'store'; key: string; value: string | null; number: number }
   | { t: 'external'; url: string }
+  /** The page can't open its preview window by itself. */
+  | { t: 'preview'; features: string }
   | { t: 'key'; accelerator: string }
   | { t: 'menukey'; key: string }
 
@@ -92,6 +101,9 @@ export type ToHost =
   | { t: 'focus'; id: string; anew?: boolean }
   /** Takes the keyboard from a page that doesn't answer. */
   | { t: 'take' }
+  /** The window's page and all its frames load again. */
+  | { t: 'reload' }
+  | { t: 'preview'; id: string; url: string; features: string }
   | { t: 'theme'; dark: boolean; background: string }
   | { t: 'keys'; keys: string[] }
   | { t: 'menu'; id: number; items: MenuItemData[]; x: number; y: number }

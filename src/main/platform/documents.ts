@@ -107,6 +107,12 @@ export class Documents {
   }
 }
 
+/** The frame in a preview window that the host page has opened. Only its own editor lets it in. */
+export const previewDocument = (nonce: string) => `<!doctype html><body><script nonce="${nonce}">
+  window.close = () => top.close()
+  for (let i = 0; i < top.opener.length; i++) try { top.opener[i].__previewOpened(window) } catch {}
+</script>`
+
 /** A pen's way that forms an M. */
 const ICON = `data:image/svg+xml,${encodeURIComponent(
   `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 32 32"><rect width="32" height="32" rx="8" fill="#0c8ce9"/><path d="M8 23V10l8 9 8-9v13" fill="none" stroke="#fff" stroke-width="3.5" stroke-linecap="round" stroke-linejoin="round"/></svg>`,

@@ -2,10 +2,11 @@
 import { randomBytes } from 'node:crypto'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { Isolation } from '../../shared/wire.ts'
 import { type Answer, type Browser, findBrowser } from './browser.ts'
 import { BrowserChannels } from './channels.ts'
 import { BrowserDialogs } from './dialogs.ts'
-import { Documents } from './documents.ts'
+import { Documents, previewDocument } from './documents.ts'
 import type { Launch } from './launch.ts'
 import { BrowserMenus } from './menus.ts'
 import { addressOf, DOMAIN } from './port.ts'
@@ -48,6 +49,7 @@ export class Layer {
   onActive: (active: boolean) => void = () => {}
   onBrowserGone: () => void = () => {}
   ending = false
+  isolation: Isolation = 'document'
   #launch: Launch
   #numbers = 0
   #windowNumbers = 0
@@ -72,6 +74,8 @@ export class Layer {
           name === 'app'
             ? (this.#windowAt(query.get('w') ?? '')?.document(nonce) ?? null)
             : (this.views.get(name)?.document(nonce) ?? null),
+        preview: (name, nonce) => (this.views.get(name)?.role === 'editor' ? previewDocument(nonce) : null),
+        isolation: () => this.isolation,
         download: (id) => this.downloads.get(id) ?? null,
         admit: (name, path, token) => this.#admit(name, path, token),
       },
@@ -82,6 +86,13 @@ export class Layer {
 
   address(name: string) {
     return addressOf(name, this.server.port)
+  }
+
+  /** The browser can't isolate a view by itself, as the first view has just found: all windows load again. */
+  isolateWindows() {
+    console.warn('[browser] an older browser: its views are isolated together with their windows')
+    this.isolation = 'window'
+    for (const window of this.windows.values()) window.reload()
   }
 
   /** Only once its first window is known here: until the browser is greeted, that window's page waits. */

@@ -7,6 +7,7 @@ import type { Socket } from 'node:net'
 import { extname, normalize, sep } from 'node:path'
 import { pipeline } from 'node:stream'
 import { type WebSocket, WebSocketServer } from 'ws'
+import type { Isolation } from '../../shared/wire.ts'
 import { DOMAIN, type LoopbackPort } from './port.ts'
 
 const TYPES: Record<string, string> = {
@@ -35,6 +36,9 @@ export interface Doors {
   workspace: string
   /** The page document of a host name ("app", "e1"), null when nobody lives there. */
   document(name: string, query: URLSearchParams, nonce: string): string | null
+  /** The frame of an editor's preview window, where the editor can't open that window itself. */
+  preview(name: string, nonce: string): string | null
+  isolation(): Isolation
   /** A file that the user saves; it may still be in the making. */
   download(id: number): { name: string; file: Promise<string> } | null
   /** What a socket of this host may reach with this token; tokens work once. */
@@ -84,7 +88,10 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
       return serveWorkspace(request, response, url.pathname)
     }
     if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(response, 405, 'Not allowed')
-    if (url.pathname === '/') return serveDocument(response, name, url.searchParams)
+    if (url.pathname === '/')
+      return serveDocument(response, name, (nonce) => doors.document(name, url.searchParams, nonce))
+    if (url.pathname === '/_preview')
+      return serveDocument(response, name, (nonce) => doors.preview(name, nonce))
     if (url.pathname === '/_save' && name === 'app') {
       return serveDownload(response, doors.download(Number(url.searchParams.get('id'))))
     }
@@ -92,9 +99,9 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
     return servePageFile(response, shell ? doors.shell : doors.pages, url.pathname.slice(shell ? 8 : 1))
   }
 
-  function serveDocument(response: ServerResponse, name: string, query: URLSearchParams) {
+  function serveDocument(response: ServerResponse, name: string, write: (nonce: string) => string | null) {
     const nonce = randomBytes(12).toString('base64')
-    const text = doors.document(name, query, nonce)
+    const text = write(nonce)
     if (text === null) return refuse(response, 404, 'Not found')
     const frames = `http://*.${DOMAIN}:${port}`
     const policy =
@@ -128,7 +135,7 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
       'Content-Type': TYPES['.html'],
       'Content-Security-Policy': policy.join('; '),
       'Cache-Control': 'no-store',
-      ...(name === 'app' ? {} : ISOLATED),
+      ...(doors.isolation() === 'window' ? WINDOW_ISOLATED : name === 'app' ? {} : DOCUMENT_ISOLATED),
     })
     response.end(text)
   }
@@ -139,7 +146,9 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
     const bytes = await readFile(path)
     response.writeHead(200, {
       ...SAFE,
-      ...ISOLATED,
+      // a worker's script must be as strict as its page, and the browser keeps it for a year
+      ...DOCUMENT_ISOLATED,
+      ...WINDOW_ISOLATED,
       'Content-Type': TYPES[extname(path)] ?? 'application/octet-stream',
       'Content-Length': bytes.length,
       // built files carry their content's digest in their names
@@ -232,7 +241,13 @@ const SAFE = {
   'Cross-Origin-Resource-Policy': 'same-site',
 }
 /** A process of its own for each view, with shared memory. */
-const ISOLATED = { 'Document-Isolation-Policy': 'isolate-and-credentialless' }
+const DOCUMENT_ISOLATED = { 'Document-Isolation-Policy': 'isolate-and-credentialless' }
+/** The same in older browsers, at a price: a view has no hold on the windows that it opens. */
+const WINDOW_ISOLATED = {
+  'Cross-Origin-Opener-Policy': 'same-origin',
+  'Cross-Origin-Embedder-Policy': 'credentialless',
+  'Origin-Agent-Cluster': '?1',
+}
 
 function refuse(response: ServerResponse, status: number, reason: string) {
   response.writeHead(status, { 'Content-Type': 'text/plain; charset=utf-8' }).end(reason)

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { WebSocket } from 'ws'
 import { Link } from '../../shared/link.ts'
-import type { BridgeStart, FrameState, FromBridge, ToBridge } from '../../shared/wire.ts'
+import type { BridgeStart, FrameState, FromBridge, Isolation, ToBridge } from '../../shared/wire.ts'
 import { Events } from './events.ts'
 import type { Layer } from './layer.ts'
 import type { AppWindow, Rect, View, ViewEvents, ViewOptions } from './types.ts'
@@ -32,6 +32,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
   #load = 0
   #place = { rect: { x: 0, y: 0, width: 0, height: 0 }, zoom: 1, shown: false, layer: 0 }
   #look: { background: string; dark: boolean }
+  #isolation: Isolation = 'document'
   #missed = 0
   #asked = false
   #slept = 0
@@ -106,6 +107,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
     this.#drop()
     this.state = 'loading'
     this.loaded = false
+    this.#isolation = this.#layer.isolation
     this.emit('navigated')
     const start: BridgeStart = {
       token: this.#layer.token(this.id, 'main'),
@@ -115,6 +117,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
       storage: this.#layer.storage.snapshot(),
       keys: this.#layer.menus.keys,
       shown: this.#place.shown,
+      isolation: this.#isolation,
     }
     return this.#layer.documents.view(nonce, start, this.query)
   }
@@ -137,9 +140,11 @@ export class BrowserView extends Events<ViewEvents> implements View {
   }
 
   #take(link: Link, message: FromBridge) {
-    if (this.#link !== link || this.destroyed) return
+    // a page of the other isolation is about to be replaced: what waits for the view is for the next one
+    if (this.#link !== link || this.destroyed || this.#isolation !== this.#layer.isolation) return
     switch (message.t) {
       case 'hello': {
+        if (!message.isolated && this.#isolation === 'document') return this.#layer.isolateWindows()
         this.state = 'live'
         for (const item of this.#layer.storage.since(message.change)) link.post({ t: 'item', ...item })
         for (const early of this.#early.splice(0)) link.post(early)
@@ -158,6 +163,11 @@ export class BrowserView extends Events<ViewEvents> implements View {
         return this.emit('focus')
       case 'external':
         return this.emit('openExternal', message.url)
+      case 'preview': {
+        const url = `${this.#layer.address(this.id)}_preview`
+        if (this.role !== 'editor') return
+        return this.#window.tell({ t: 'preview', id: this.id, url, features: String(message.features) })
+      }
       case 'key':
         return this.#layer.menus.press(message.accelerator, this)
       case 'menukey':
@@ -182,8 +192,8 @@ export class BrowserView extends Events<ViewEvents> implements View {
   }
 
   send(message: ToBridge) {
-    if (this.#link) this.#link.post(message)
-    else if (!this.destroyed && this.state === 'loading' && message.t === 'push') this.#early.push(message)
+    if (this.state === 'loading' && message.t === 'push') this.#early.push(message)
+    else this.#link?.post(message)
   }
 
   push(channel: string, value: unknown) {

@@ -37,6 +37,8 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   #settled: NodeJS.Timeout | undefined
   #greeted = false
   #placed = false
+  /** Its page has to load again, and may not have heard so yet. */
+  #outdated = false
 
   constructor(layer: Layer, id: string, options: WindowOptions) {
     super()
@@ -47,7 +49,13 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     this.content = { width: options.bounds.width, height: options.bounds.height }
   }
 
+  reload() {
+    this.#outdated = true
+    this.tell({ t: 'reload' })
+  }
+
   document(nonce: string): string {
+    this.#outdated = false
     const start: HostStart = {
       token: this.#layer.token(this.id, 'host'),
       title: this.#options.title ?? 'Mirelo',
@@ -86,6 +94,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   #take(message: FromHost) {
     switch (message.t) {
       case 'hello':
+        if (this.#outdated) return this.reload()
         this.tell({ t: 'theme', ...this.#look })
         for (const frame of this.#frames()) this.tell({ t: 'frame', frame })
         for (const question of this.#questions.values()) this.tell(question.show)

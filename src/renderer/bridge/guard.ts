@@ -1,14 +1,14 @@
 import { pressed } from '../../shared/accelerator.ts'
-import { PREVIEW_WINDOW } from '../../shared/bridge.ts'
 import type { BridgeStart } from '../../shared/wire.ts'
 import { afterPage } from './afterPage.ts'
 import { isBrowserKey } from './browserKeys.ts'
 import type { Line } from './line.ts'
+import { isPreviewName, type Previews } from './preview.ts'
 
 /** Keeps what a browser does by itself away from an application: its keys, menus, zoom and navigation. */
-export function guardPage(start: BridgeStart, line: Line) {
+export function guardPage(start: BridgeStart, line: Line, previews: Previews | null) {
   guardKeys(start, line)
-  guardNavigation(start, line)
+  guardNavigation(line, previews)
   keepFocus(line)
 
   afterPage('wheel', (event) => {
@@ -70,7 +70,7 @@ interface NavigateEvent extends Event {
   readonly downloadRequest: string | null
 }
 
-function guardNavigation(start: BridgeStart, line: Line) {
+function guardNavigation(line: Line, previews: Previews | null) {
   const { navigation } = window as unknown as { navigation: Navigation }
   navigation.addEventListener('navigate', (event) => {
     const to = new URL(event.destination.url)
@@ -81,21 +81,12 @@ function guardNavigation(start: BridgeStart, line: Line) {
     if (/^https?:/i.test(to.href)) line.send({ t: 'external', url: to.href })
   })
 
-  const open = window.open.bind(window)
-  let preview: Window | null = null
   window.open = (url, name, features) => {
     const address = String(url ?? '')
-    const isPreview = name === PREVIEW_WINDOW || name === `${PREVIEW_WINDOW}-device`
-    if (start.role === 'editor' && isPreview && address === 'about:blank') {
-      preview?.close()
-      preview = open('about:blank', name, features ?? 'popup=yes,width=400,height=800')
-      return preview
-    }
+    if (previews && isPreviewName(name) && address === 'about:blank') return previews.openNow(name!, features)
     if (EXTERNAL.test(address)) line.send({ t: 'external', url: address })
     return null
   }
-  // the window would outlive the page that draws it
-  addEventListener('pagehide', () => preview?.close())
 }
 
 /** A frame that loses the focus forgets which of its elements had it. */

@@ -65,7 +65,7 @@ export function openLine(start: BridgeStart): Line {
     for (const call of waiting.values()) call.fail(new Error('The application has gone'))
     waiting.clear()
   })
-  line.send({ t: 'hello', change: start.storage.change })
+  line.send({ t: 'hello', change: start.storage.change, isolated: crossOriginIsolated })
   addEventListener('load', () => line.send({ t: 'loaded' }))
   return line
 }

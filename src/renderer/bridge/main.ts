@@ -6,6 +6,7 @@ import type { BridgeStart } from '../../shared/wire.ts'
 import { guardPage } from './guard.ts'
 import { openLine } from './line.ts'
 import { buildBridge } from './members.ts'
+import { previewsOf } from './preview.ts'
 import { shareStorage } from './storage.ts'
 import { forwardStorePort } from './store.ts'
 import { tellVisibility } from './visibility.ts'
@@ -22,8 +23,9 @@ if (start) {
   document.currentScript?.remove()
   const line = openLine(start)
   shareStorage(start, line)
-  guardPage(start, line)
+  const previews = start.role === 'editor' ? previewsOf(start, line) : null
+  guardPage(start, line, previews)
   tellVisibility(start, line)
   if (start.role === 'editor' || start.role === 'home') forwardStorePort(line)
-  Object.defineProperty(window, 'quorix', { value: buildBridge(start, line), enumerable: true })
+  Object.defineProperty(window, 'quorix', { value: buildBridge(start, line, previews), enumerable: true })
 }

@@ -15,12 +15,13 @@ import { fileNumber } from './files.ts'
 import { editorFontMembers, fontMembers } from './fonts.ts'
 import type { Line } from './line.ts'
 import { bootTheme, orNothing, plain, plainAttach, plainMenu, plainState, text } from './plain.ts'
+import type { Previews } from './preview.ts'
 
-export function buildBridge(start: BridgeStart, line: Line): Bridge {
+export function buildBridge(start: BridgeStart, line: Line, previews: Previews | null): Bridge {
   const common = commonMembers(start, line)
   switch (start.role) {
     case 'editor':
-      return freeze({ ...common, ...editorMembers(common, line) } as EditorBridge)
+      return freeze({ ...common, ...editorMembers(common, line, previews!) } as EditorBridge)
     case 'home':
       return freeze({ ...common, ...homeMembers(common, line) } as HomeBridge)
     case 'tabbar':
@@ -148,7 +149,7 @@ function menuStates(line: Line) {
   }
 }
 
-function editorMembers(common: CommonBridge, line: Line) {
+function editorMembers(common: CommonBridge, line: Line, previews: Previews) {
   const shared = contentMembers(common, line)
   return {
     ...shared,
@@ -159,6 +160,7 @@ function editorMembers(common: CommonBridge, line: Line) {
         line.notify('tab:report', { title: orNothing(r.title), status: r.status, error: orNothing(r.error) }),
       onVisibility: (run: (value: never) => void) => line.onPush('tab:visibility', run),
       onNavigate: (run: (value: never) => void) => line.onPush('tab:navigate', run),
+      openPreview: previews.open,
       previewAspect: (a: { ratio: number; extraHeight?: number } | null) => {
         const ratio = Number(a?.ratio)
         const valid = Number.isFinite(ratio) && ratio > 0

@@ -1,15 +1,17 @@
 import type { FrameState } from '../../shared/wire.ts'
+import { closePreview } from './previews.ts'
 
 const frames = new Map<string, { element: HTMLIFrameElement; load: number }>()
 
 /** What pages may ask the browser for; it asks nobody, since main has granted these. */
-const ALLOW = 'clipboard-read; clipboard-write; fullscreen; microphone; autoplay; local-fonts'
+const ALLOW =
+  'clipboard-read; clipboard-write; fullscreen; microphone; autoplay; local-fonts; cross-origin-isolated'
 
 export function placeFrame(frame: FrameState) {
   let own = frames.get(frame.id)
   if (own?.load !== frame.load) {
     // a new frame, not a new address: a dead page has no history to keep
-    own?.element.remove()
+    removeFrame(frame.id)
     own = { element: makeFrame(frame), load: frame.load }
     frames.set(frame.id, own)
   }
@@ -45,6 +47,7 @@ function makeFrame(frame: FrameState): HTMLIFrameElement {
 }
 
 export function removeFrame(id: string) {
+  closePreview(id)
   frames.get(id)?.element.remove()
   frames.delete(id)
 }

@@ -10,6 +10,7 @@ import { isBrowserKey } from '../bridge/browserKeys.ts'
 import { showBox, showFolders, withdrawBox } from './boxes.ts'
 import { focusFrame, placeFrame, removeFrame } from './frames.ts'
 import { menuKey, showMenu } from './menu.ts'
+import { openPreview } from './previews.ts'
 
 declare global {
   interface Window {
@@ -41,6 +42,11 @@ link.listen((value) => {
       return focusFrame(message.id, message.anew)
     case 'take':
       return window.focus()
+    case 'reload':
+      removeEventListener('beforeunload', holdBack)
+      return location.reload()
+    case 'preview':
+      return openPreview(message.id, message.url, message.features)
     case 'theme':
       return theme(message.dark, message.background)
     case 'keys':
@@ -94,7 +100,8 @@ for (const query of ['(prefers-color-scheme: dark)', '(prefers-contrast: more)']
 }
 
 // armed, it lets main hold a close back until everything is saved
-addEventListener('beforeunload', (event) => event.preventDefault())
+const holdBack = (event: Event) => event.preventDefault()
+addEventListener('beforeunload', holdBack)
 addEventListener('contextmenu', (event) => event.preventDefault())
 addEventListener('dragover', (event) => event.preventDefault())
 addEventListener('drop', (event) => event.preventDefault())

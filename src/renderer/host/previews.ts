@@ -1,0 +1,24 @@
+/** Preview windows, for browsers in which an editor can't open its own. */
+const previews = new Map<string, Window>()
+
+/** A bare window filled by one frame of the editor's host name. */
+export function openPreview(id: string, url: string, features: string) {
+  closePreview(id)
+  const preview = window.open('about:blank', '_blank', features)
+  if (!preview) return
+  previews.set(id, preview)
+  const frame = preview.document.createElement('iframe')
+  frame.allow = 'cross-origin-isolated; fullscreen; autoplay'
+  frame.style.cssText = 'position: fixed; inset: 0; width: 100%; height: 100%; border: 0'
+  frame.src = url
+  preview.document.body.append(frame)
+}
+
+export function closePreview(id: string) {
+  previews.get(id)?.close()
+  previews.delete(id)
+}
+
+addEventListener('pagehide', () => {
+  for (const id of previews.keys()) closePreview(id)
+})
