@@ -46,6 +46,19 @@ export class Questions {
     return answer === 'Close Tab' ? 'close' : 'reload'
   }
 
+  /** About a page that the window can't do without. */
+  async keepsCrashing(window: AppWindow, title: string): Promise<'close' | 'reload'> {
+    const answer = await this.ask(window, {
+      type: 'error',
+      message: t('“{title}” crashed.', { title }),
+      detail: t('This part of the window stopped several times. Your files are fine.'),
+      buttons: ['Reload', 'Close window'],
+      defaultId: 0,
+      cancelId: 0,
+    })
+    return answer === 'Close window' ? 'close' : 'reload'
+  }
+
   async unresponsive(window: AppWindow, title: string, signal: AbortSignal): Promise<'reload' | 'wait'> {
     const answer = await this.ask(window, {
       type: 'warning',

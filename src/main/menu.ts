@@ -16,7 +16,7 @@ import type { MenuItem, View } from './platform/types.ts'
 import { runCommand } from './runCommand.ts'
 import type { Shell } from './shell.ts'
 import { shownTitle, type TabManager } from './tabs/manager.ts'
-import { reopenClosed } from './tabs/opening.ts'
+import { recentlyClosed, reopenClosed } from './tabs/opening.ts'
 
 const MAC = process.platform === 'darwin'
 const SEPARATOR: MenuItem = { type: 'separator' }
@@ -94,8 +94,8 @@ export class AppMenu {
     if (id === 'app.restart-to-update') return updater.restart()
     if (id.startsWith('role.')) return focused?.edit(id.slice(5) as 'cut')
     const closed = /^closed\.(\d+)$/.exec(id)
-    const entry = closed && tabs?.state.closed[Number(closed[1])]
-    if (entry) return void reopenClosed(tabs, entry)
+    const entry = closed && recentlyClosed(tabs)[Number(closed[1])]
+    if (tabs && entry) return void reopenClosed(tabs, entry)
     if (!tabs || !command(id)) return
     runCommand(tabs, id, source, focused)
     // a checkbox shows what its view says, not that it was clicked
@@ -153,7 +153,7 @@ export class AppMenu {
   }
 
   #closedTabs(label: string): MenuItem {
-    const closed = this.#shell.windows.front?.tabs.state.closed ?? []
+    const closed = recentlyClosed(this.#shell.windows.front?.tabs)
     this.#closedKey = JSON.stringify(closed)
     const items = closed.map((tab, index) => ({ id: `closed.${index}`, label: shownTitle(tab) }))
     const submenu = items.length > 0 ? items : [{ label, enabled: false }]
@@ -162,7 +162,7 @@ export class AppMenu {
 
   /** Another window came to the front, or its history changed. */
   closedTabsChanged() {
-    const closed = this.#shell.windows.front?.tabs?.state.closed ?? []
+    const closed = recentlyClosed(this.#shell.windows.front?.tabs)
     if (JSON.stringify(closed) !== this.#closedKey) this.refresh()
   }
 

@@ -143,8 +143,7 @@ export class Keeping {
     const runtime = this.#tabs.runtime.get(id)
     const tab = this.#tabs.tab(id)
     if (!runtime || !tab) return
-    if (isPageTab(tab)) return runtime.view.reload()
-    while (!runtime.crashed) {
+    while (!runtime.crashed && !isPageTab(tab)) {
       const outcome = await askFlush(runtime.view, 'reload')
       if (outcome.ok || outcome.timeout) break
       const { questions } = this.#tabs.shell
@@ -158,8 +157,7 @@ export class Keeping {
   #load(id: string, runtime: TabRuntime, query = runtime.view.query) {
     if (this.#tabs.runtime.get(id) !== runtime) return
     runtime.crashed = false
-    const tab = this.#tabs.tab(id)
-    if (tab && !isPageTab(tab)) this.#tabs.dispatch({ type: 'status', id, status: 'loading' })
+    this.#tabs.dispatch({ type: 'status', id, status: 'loading' })
     runtime.view.load(query)
   }
 

@@ -179,6 +179,45 @@ test('a deleted file takes its tab and its memory with it', async () => {
   expect([titles(), tabs.state.closed]).toEqual([[], []])
 })
 
+test('what is open again, here or in another window, is not offered as closed', async () => {
+  const tabs = await start()
+  const open = (into: typeof tabs, letter: string) => openFile(into, { fileKey: key(letter), title: letter })
+  await tabs.keeping.close(['a', 'b', 'c'].map((letter) => open(tabs, letter).tabId))
+  await tabs.keeping.close([open(tabs, 'c').tabId])
+  open(tabs, 'a')
+  open(shell.windows.newWindow().tabs, 'b')
+  const popup = vi.spyOn(memory.menus, 'popup')
+  await listMenu(tabs, 0, 0)
+  const offered = popup.mock.lastCall![1].map((item) => item.label)
+  expect(offered.slice(offered.indexOf('Recently closed tabs') + 1)).toEqual(['c'])
+})
+
+test('a new-tab page that crashed is a sound tab again once it has reloaded', async () => {
+  const tabs = await start()
+  tabs.newTab()
+  memory.answers = ['Reload']
+  pageOf(0).crash()
+  await settle()
+  pageOf(0).emit('loaded')
+  expect([tabs.front?.status, tabs.runtime.get(tabs.front!.id)?.crashed]).toEqual(['ready', false])
+})
+
+test.each([
+  ['Reload', 5, false],
+  ['Close window', 4, true],
+])('Home and the strip come back three times, then the user decides: %s', async (answer, loads, closed) => {
+  for (const part of ['home', 'strip']) {
+    const tabs = await start()
+    const page = (part === 'home' ? tabs.home : tabs.ctl.tabbar) as MemoryView
+    memory.answers = [answer]
+    for (let crash = 0; crash < 4; crash++) {
+      page.crash()
+      await vi.advanceTimersByTimeAsync(1000)
+    }
+    expect([page.loads, tabs.ctl.closed, memory.answers]).toEqual([loads, closed, []])
+  }
+})
+
 test('the menu follows the page in front', async () => {
   const tabs = await start()
   const item = (id: string) => {

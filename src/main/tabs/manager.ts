@@ -83,6 +83,7 @@ export class TabManager {
     this.files = new TabFiles(this)
     this.home = this.addView('home', null, 'files', null)
     this.#home = new HomePage(this.home)
+    ctl.keepAlive(this.home, () => t('Home'))
     this.home.on('ready', () => this.#spare.ready())
     this.home.on('navigated', () => this.menuStates.delete(HOME))
     this.#spare = new SpareEditor(

@@ -3,7 +3,7 @@ import { t } from '../../shared/i18n/index.ts'
 import { GROUP_COLOR_NAMES, GROUP_COLORS, HOME } from '../../shared/tabs.ts'
 import type { MenuItem } from '../platform/types.ts'
 import { shownTitle, type TabManager } from './manager.ts'
-import { reopenClosed } from './opening.ts'
+import { recentlyClosed, reopenClosed } from './opening.ts'
 import { groupsOf, isPageTab, newTabId, splitPartner, type TabGroup, type TabRecord } from './state.ts'
 
 const SEPARATOR: MenuItem = { type: 'separator' }
@@ -180,8 +180,9 @@ export const listMenu = (tabs: TabManager, x: number, y: number) =>
   popup(tabs, (actions) => listItems(tabs, actions), x, y)
 
 function listItems(tabs: TabManager, actions: Actions): MenuItem[] {
-  const { tabs: own, closed, active } = tabs.state
-  if (own.length === 0 && closed.length === 0) {
+  const { tabs: own, active } = tabs.state
+  const closed = recentlyClosed(tabs)
+  if (own.length === 0 && tabs.state.closed.length === 0) {
     return [{ label: t('Your open tabs and recently closed tabs will appear here'), enabled: false }]
   }
   const items: MenuItem[] = []

@@ -73,6 +73,10 @@ export async function newFile(
   return { fileKey: file.fileKey, tabId }
 }
 
+/** What menus offer to reopen: a file that another window has opened meanwhile isn't closed. */
+export const recentlyClosed = (tabs: TabManager | undefined): ClosedTab[] =>
+  tabs?.state.closed.filter(({ kind, fileKey }) => kind !== 'file' || !tabs.elsewhere(fileKey)) ?? []
+
 /** The last closed tab again, leaving out files that are gone. */
 export async function reopen(tabs: TabManager) {
   for (let tries = 0; tries < MOST_REOPENS; tries++) {

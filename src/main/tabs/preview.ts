@@ -70,6 +70,8 @@ export class TabPreviewView {
     view.on('navigated', () => {
       this.#listening = false
     })
+    // the next card makes a new one
+    view.on('gone', () => view.destroy())
     view.on('ready', () => {
       this.#listening = true
       if (this.#waiting !== undefined) view.push('tabs:preview', this.#waiting)

@@ -49,7 +49,13 @@ export type TabAction =
 /** The next state in normal form; the same object when the action changes nothing. */
 export function tabsReducer(state: TabsState, action: TabAction): TabsState {
   const next = reduce(state, action)
-  return next === state ? state : arrange(next)
+  return next === state ? state : arrange(forgetOpen(next))
+}
+
+/** A tab that is open again, by whichever way, is no closed tab any more. */
+function forgetOpen(state: TabsState): TabsState {
+  const closed = state.closed.filter((entry) => !state.tabs.some((tab) => sameTab(tab, entry)))
+  return closed.length === state.closed.length ? state : { ...state, closed }
 }
 
 function reduce(state: TabsState, action: TabAction): TabsState {

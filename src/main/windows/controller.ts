@@ -1,10 +1,12 @@
 import { size } from '../../shared/design/tokens.ts'
+import { t } from '../../shared/i18n/index.ts'
 import type { AppWindow, Rect, View } from '../platform/types.ts'
 import type { Shell } from '../shell.ts'
 import { TabManager } from '../tabs/manager.ts'
 import { TabPreviewView } from '../tabs/preview.ts'
 import { emptyTabs } from '../tabs/state.ts'
 import { backgroundOf } from '../views.ts'
+import { keepAlive } from './revive.ts'
 import { type Bounds, persistable, restoreTabs, type WindowSession } from './session.ts'
 
 export const DEFAULT_WINDOW_SIZE = { width: 1440, height: 900 }
@@ -29,7 +31,7 @@ export class WindowController {
     this.bounds = boundsOf(record)
     shell.windows.controllers.set(this.id, this)
     this.tabbar = shell.views.create('tabbar', this, null, 'tabbar')
-    this.#reviveTabbar()
+    this.keepAlive(this.tabbar, () => t('Tabs'))
     const { tabs, activeTabId: active, closed, groups } = record ?? {}
     const state = record ? restoreTabs({ tabs, active, closed, groups }) : emptyTabs()
     this.tabs = new TabManager(shell, this, state, primary)
@@ -40,13 +42,12 @@ export class WindowController {
     if (record?.maximized === true) void win.setState('maximised').catch(() => {})
   }
 
-  /** The strip comes back at once; one that keeps dying comes back ever more slowly. */
-  #reviveTabbar() {
-    let crashes = 0
-    this.tabbar.on('gone', () => {
-      crashes++
-      setTimeout(() => this.tabbar.destroyed || this.tabbar.reload(), crashes > 1 ? 2 ** crashes * 100 : 0)
-      setTimeout(() => crashes--, 60_000)
+  /** For the strip and Home. Somebody who keeps the window after all wants its pages back. */
+  keepAlive(view: View, title: () => string) {
+    keepAlive(view, async () => {
+      const answer = await this.#shell.questions.keepsCrashing(this.win, title())
+      if (answer === 'close' && !this.closed) await this.requestClose()
+      return !this.closed
     })
   }
 

@@ -126,6 +126,8 @@ export const app: Catalogue = {
   'Copy Link': 'Bağlantıyı kopyala',
   'Rename File': 'Dosyayı yeniden adlandır',
   Reload: 'Yeniden yükle',
+  'This part of the window stopped several times. Your files are fine.':
+    'Pencerenin bu bölümü birkaç kez durdu. Dosyalarınız güvende.',
   'Add to Tab Group': 'Sekme grubuna ekle',
   'New Tab Group': 'Yeni sekme grubu',
   'Remove from Tab Group': 'Sekme grubundan çıkar',
