@@ -100,6 +100,28 @@ test('tabs come back as they were: order, groups, pins, splits and the front one
   expect(await plain()).toEqual(before)
 })
 
+test('in the narrow halves of a split the tools cover no panel, and the panels return with the room', async () => {
+  const home = await start()
+  const [page] = await openFiles(home, 'Poster', 'Book')
+  const strip = await app.frame('tabbar')
+  const choose = async (name: string) => {
+    await strip.getByRole('tab', { name: /Poster/ }).click({ button: 'right' })
+    await app.window.getByRole('menuitem', { name }).click()
+  }
+  await choose('Open in Split Tab')
+  await page!.getByRole('button', { name: 'Expand UI' }).click()
+  await page!.getByText('Page 1').waitFor()
+  await page!.waitForFunction(() => {
+    const [tools, canvas] = ['.editor-toolbars .ds-toolbar', '[data-canvas-view]'].map((part) =>
+      document.querySelector(part)!.getBoundingClientRect(),
+    )
+    return tools!.left >= canvas!.left && tools!.right <= canvas!.right
+  })
+  await page!.getByRole('button', { name: 'Minimize UI' }).click()
+  await choose('Separate Tabs')
+  await page!.getByText('Page 1').waitFor()
+})
+
 test('a page that dies says so, the others go on, and Reload brings it back', async () => {
   const home = await start()
   await openFiles(home, 'Poster', 'Book')

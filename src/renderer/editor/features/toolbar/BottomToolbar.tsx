@@ -37,17 +37,19 @@ const missingTools = () => TOOL_IDS.filter((id) => !COMMAND_BY_ID.has(`tool.${id
 
 /** The bars with words on their buttons need this much room, in px. */
 const WIDE = 680
+/** A canvas narrower than this holds not even one column of tools. */
+const NO_ROOM = 80
 
-/** The canvas between the panels: how far its middle is from the window's, in px, and whether it is narrow. */
-function useRoom(): { offset: number; narrow: boolean } {
-  const [room, setRoom] = useState({ offset: 0, narrow: false })
+/** The canvas between the panels: how far its middle is from the window's, and its width, in px. */
+function useRoom(): { offset: number; width: number } {
+  const [room, setRoom] = useState({ offset: 0, width: innerWidth })
   useEffect(() => {
     const view = document.querySelector('[data-canvas-view]')
     if (!view) return
     const measure = () => {
       const { left, width } = view.getBoundingClientRect()
-      const next = { offset: Math.round(left + width / 2 - innerWidth / 2), narrow: width < WIDE }
-      setRoom((now) => (now.offset === next.offset && now.narrow === next.narrow ? now : next))
+      const next = { offset: Math.round(left + width / 2 - innerWidth / 2), width }
+      setRoom((now) => (now.offset === next.offset && now.width === next.width ? now : next))
     }
     const observer = new ResizeObserver(measure)
     observer.observe(view)
@@ -83,12 +85,13 @@ export function BottomToolbar() {
   const path = usePathTool(ed.engine)
   const editing = useStoreSlice(ed.vector.state, (state) => state.active)
   const Settings = useSettingsBar()
-  const { offset, narrow } = useRoom()
+  const { offset, width } = useRoom()
+  if (width < NO_ROOM) return null
   return (
     <div
       className="editor-toolbars"
-      data-narrow={narrow ? '' : undefined}
-      style={{ translate: `calc(-50% + ${offset}px) 0` }}
+      data-narrow={width < WIDE ? '' : undefined}
+      style={{ translate: `calc(-50% + ${offset}px) 0`, maxWidth: width }}
     >
       {path ? <PathToolbar tool={path} /> : editing ? <VectorToolbar /> : Settings && <Settings />}
       <Tools />
