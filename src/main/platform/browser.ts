@@ -55,6 +55,15 @@ function flags(options: BrowserOptions): string[] {
     '--no-default-browser-check',
     '--hide-crash-restore-bubble',
     '--disable-features=Translate',
+    // the first page needn't wait for one more process, and no byte of a document passes through it
+    '--enable-features=NetworkServiceInProcess2',
+    // what a browser starts for browsing costs time, and asks servers that nobody has named
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-component-extensions-with-background-pages',
+    '--disable-default-apps',
+    '--disable-extensions',
+    '--disable-sync',
     // windows that main opens have no click before them
     '--disable-popup-blocking',
     '--autoplay-policy=no-user-gesture-required',

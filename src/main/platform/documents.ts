@@ -86,12 +86,12 @@ export class Documents {
     }
     for (const name of modules) visit(name)
     const font = this.#chunks['design/fonts/InterVariable.woff2']?.file
-    const preloads = [...scripts].map((file) => `<link rel="modulepreload" crossorigin href="./${file}">`)
+    const missing = (files: Set<string>) => [...files].filter((file) => !this.#page.includes(file))
+    const preloads = missing(scripts).map((file) => `<link rel="modulepreload" crossorigin href="./${file}">`)
     const face = font && `<link rel="preload" as="font" type="font/woff2" crossorigin href="./${font}">`
     return {
       early: preloads.join('') + (face ?? ''),
-      styles: [...styles]
-        .filter((file) => !this.#page.includes(file))
+      styles: missing(styles)
         .map((file) => `<link rel="stylesheet" crossorigin href="./${file}">`)
         .join(''),
     }
