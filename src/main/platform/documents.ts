@@ -85,7 +85,7 @@ export class Documents {
       for (const file of chunk.css ?? []) styles.add(file)
     }
     for (const name of modules) visit(name)
-    const font = this.#chunks['design/fonts/InterVariable.woff2']?.file
+    const font = this.#chunks['design/fonts/InterVariable-Latin.woff2']?.file
     const missing = (files: Set<string>) => [...files].filter((file) => !this.#page.includes(file))
     const preloads = missing(scripts).map((file) => `<link rel="modulepreload" crossorigin href="./${file}">`)
     const face = font && `<link rel="preload" as="font" type="font/woff2" crossorigin href="./${font}">`
