@@ -8,17 +8,24 @@ import { chromium } from 'playwright-core'
 import { buildAll } from '../build.mjs'
 import { needBrowser, root } from '../setup.mjs'
 
-const RUNS = 5
+const RUNS = Number(process.env.RUNS ?? 5)
 
 await buildAll()
 const browser = needBrowser()
 const asRoot = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []
 
-/** When the page first showed something, in epoch ms; null when it has painted nothing yet. */
-const painted = () => {
-  const [paint] = performance.getEntriesByName('first-contentful-paint')
-  return paint ? performance.timeOrigin + paint.startTime : null
-}
+/**
+ * When the page showed its largest text or picture, in epoch ms; null when it has none yet. The first paint
+ * wouldn't do: a spinner makes one, and so do icons whose words still wait for their font.
+ */
+const painted = () =>
+  new Promise<number | null>((done) => {
+    const shown = new PerformanceObserver((list) =>
+      done(performance.timeOrigin + list.getEntries().at(-1)!.startTime),
+    )
+    shown.observe({ type: 'largest-contentful-paint', buffered: true })
+    setTimeout(done, 100, null)
+  })
 
 /** Starts a program and waits for the first picture of the page whose address has the text. */
 async function firstPaint(profile: string, part: string, start: () => ChildProcess): Promise<number> {
