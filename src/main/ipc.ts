@@ -8,7 +8,14 @@ import type { Shell } from './shell.ts'
 import { flushed } from './tabs/flush.ts'
 import { contextMenu, groupMenu, listMenu } from './tabs/menus.ts'
 import { newFile, openFile, openPrototype, reopen } from './tabs/opening.ts'
-import { exportAssets, exportPreview, importFiles, saveLocalCopy } from './transfer.ts'
+import {
+  exportOneAsset,
+  exportPreview,
+  importFiles,
+  planAssets,
+  saveLocalCopy,
+  writeAsset,
+} from './transfer.ts'
 import type { ViewInfo } from './views.ts'
 import type { WindowController } from './windows/controller.ts'
 
@@ -154,19 +161,27 @@ export function registerIpc(shell: Shell) {
       if (!isFileKey(fileKey)) return refuse('files:saveLocalCopy', 'not a file key')
       return saveLocalCopy(ctl.tabs, fileKey, { partial: partial === true })
     })
-    request('files:exportAssets', CONTENT, ({ ctl }, arg) => {
+    request('files:exportAssets', CONTENT, ({ view, ctl }, arg) => {
       const name = 'files:exportAssets'
       const files = Array.isArray(arg.files) ? arg.files : []
       if (files.length === 0) return refuse(name, 'no files')
       if (files.length > MOST_ASSETS) return refuse(name, 'too large')
+      // a single file brings its bytes along, several only their sizes
+      const single = files.length === 1
       let bytes = 0
       for (const file of files) {
+        const size = single ? file?.bytes instanceof Uint8Array && file.bytes.byteLength : file?.size
         // anything else would become an empty file on the disk
-        if (!str(file?.name, 2000) || !(file.bytes instanceof Uint8Array)) return refuse(name, 'not a file')
-        bytes += file.bytes.byteLength
+        if (!str(file?.name, 2000) || !Number.isSafeInteger(size) || size < 0)
+          return refuse(name, 'not a file')
+        bytes += size
       }
       if (bytes > MOST_ASSET_BYTES) return refuse(name, 'too large')
-      return exportAssets(shell, ctl.win, files)
+      return single ? exportOneAsset(shell, ctl.win, files[0]) : planAssets(shell, view, files)
+    })
+    request('files:writeAsset', CONTENT, async ({ view }, { path, bytes }) => {
+      const written = bytes instanceof Uint8Array && (await writeAsset(view, String(path), bytes))
+      if (!written) refuse('files:writeAsset', 'not a file of an export')
     })
     request('files:exportPreview', CONTENT, ({ ctl }, { fileKey, snapshot, options }) => {
       const name = 'files:exportPreview'

@@ -4,7 +4,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, isAbsolute, join } from 'node:path'
 import { t, tp } from '../shared/i18n/index.ts'
 import { planExportPaths, splitExt } from './exportPaths.ts'
-import type { AppWindow } from './platform/types.ts'
+import type { AppWindow, View } from './platform/types.ts'
 import type { Shell } from './shell.ts'
 import { askFlush } from './tabs/flush.ts'
 import type { TabManager } from './tabs/manager.ts'
@@ -146,32 +146,52 @@ const FORMATS: Record<string, string> = {
   '.zip': 'ZIP',
 }
 
-export async function exportAssets(
+export async function exportOneAsset(
   shell: Shell,
   window: AppWindow,
-  files: { name: string; bytes: Uint8Array }[],
+  file: { name: string; bytes: Uint8Array },
 ): Promise<{ paths: string[] } | { cancelled: true }> {
-  const [only] = files
-  if (files.length === 1 && only) {
-    const [planned] = planExportPaths([only.name])
-    const name = planned!.split('/').pop()!
-    const [, extension] = splitExt(name)
-    const format = FORMATS[extension.toLowerCase()]
-    const filters = format ? [{ name: format, extensions: [extension.slice(1)] }] : []
-    const saved = await shell.files.save(window, { title: t('Export'), name, filters }, (path) =>
-      writeFile(path, only.bytes),
-    )
-    return saved ? { paths: [saved.path] } : { cancelled: true }
-  }
-  const folder = await shell.files.folder(window, { title: t('Export'), button: t('Export') })
+  const [planned] = planExportPaths([file.name])
+  const name = planned!.split('/').pop()!
+  const [, extension] = splitExt(name)
+  const format = FORMATS[extension.toLowerCase()]
+  const filters = format ? [{ name: format, extensions: [extension.slice(1)] }] : []
+  const saved = await shell.files.save(window, { title: t('Export'), name, filters }, (path) =>
+    writeFile(path, file.bytes),
+  )
+  return saved ? { paths: [saved.path] } : { cancelled: true }
+}
+
+/** The places that each page may still write, with the size that it announced for them. */
+const awaited = new WeakMap<View, Map<string, number>>()
+
+/**
+ * Asks for a folder and finds each file its place there. The bytes follow one file at a time (`writeAsset`):
+ * all at once they could be gigabytes.
+ */
+export async function planAssets(
+  shell: Shell,
+  page: View,
+  files: { name: string; size: number }[],
+): Promise<{ paths: string[] } | { cancelled: true }> {
+  const folder = await shell.files.folder(page.window, { title: t('Export'), button: t('Export') })
   if (!folder) return { cancelled: true }
   const names = files.map((file) => file.name)
   const paths = planExportPaths(names, (path) => existsSync(join(folder, path))).map((path) =>
     join(folder, path),
   )
-  for (const [index, path] of paths.entries()) {
-    await mkdir(dirname(path), { recursive: true })
-    await writeFile(path, files[index]!.bytes)
-  }
+  const sizes = paths.map((path, index) => [path, files[index]!.size] as const)
+  awaited.set(page, new Map([...(awaited.get(page) ?? []), ...sizes]))
   return { paths }
+}
+
+/** False for a file that the page hasn't announced, or has sent before. */
+export async function writeAsset(page: View, path: string, bytes: Uint8Array): Promise<boolean> {
+  const places = awaited.get(page)
+  if (places?.get(path) !== bytes.byteLength) return false
+  places.delete(path)
+  await mkdir(dirname(path), { recursive: true })
+  // the place was free when it was chosen: what has come there since is somebody else's
+  await writeFile(path, bytes, { flag: 'wx' })
+  return true
 }

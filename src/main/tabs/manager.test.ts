@@ -325,11 +325,20 @@ test('channels refuse what pages may not send', async () => {
   const files = (list: unknown[]) => call(page, 'files:exportAssets', { files: list })
   await expect(files([])).rejects.toThrow('no files')
   await expect(files([{ name: 'a.png', bytes: [1] }])).rejects.toThrow('not a file')
-  const huge = {
-    name: 'a',
-    bytes: Object.defineProperty(new Uint8Array(1), 'byteLength', { value: 2 ** 32 }),
-  }
+  const huge = { name: 'a', size: 2 ** 32 }
   await expect(files([huge, huge])).rejects.toThrow('too large')
+  // a page writes the files that it announced, once each, and nowhere else
+  vi.spyOn(shell.files, 'folder').mockResolvedValue(folder)
+  await files(['a.png', 'b.png'].map((name) => ({ name, size: 1 })))
+  const write = (name: string, from = page) =>
+    call(from, 'files:writeAsset', { path: join(folder, name), bytes: new Uint8Array(1) })
+  await write('a.png')
+  for (const refused of [
+    () => write('a.png'),
+    () => write('c.png'),
+    () => write('b.png', tabs.home as MemoryView),
+  ])
+    await expect(refused()).rejects.toThrow('not a file of an export')
   expect(await call(page, 'nav:openFile', { fileKey: key('b'), title: 'x'.repeat(301) })).toMatchObject({
     existing: false,
   })

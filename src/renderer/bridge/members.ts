@@ -11,7 +11,7 @@ import type {
   ThemeState,
 } from '../../shared/bridge.ts'
 import type { BridgeStart } from '../../shared/wire.ts'
-import { fileNumber } from './files.ts'
+import { type Asset, exportAssets, fileNumber } from './files.ts'
 import { editorFontMembers, fontMembers } from './fonts.ts'
 import type { Line } from './line.ts'
 import { bootTheme, orNothing, plain, plainAttach, plainMenu, plainState, text } from './plain.ts'
@@ -102,10 +102,7 @@ function contentMembers(common: CommonBridge, line: Line) {
           fileKey: text(fileKey),
           partial: options?.partial === true ? true : undefined,
         }),
-      exportAssets: (list: { name: string; bytes: Uint8Array }[]) =>
-        line.request('files:exportAssets', {
-          files: Array.isArray(list) ? list.map((f) => ({ name: text(f?.name ?? ''), bytes: f?.bytes })) : [],
-        }),
+      exportAssets: (list: Asset[]) => exportAssets(line, list),
       exportPreview: (r: {
         fileKey: string
         snapshot: Uint8Array
