@@ -153,9 +153,9 @@ export function layerThumbnails(ed: EditorController): LayerThumbnails {
   const follow = ({ refs }: DocumentChange) => {
     const { nodes } = ed.getTree()
     thumbs.invalidate(
-      refs.filter((id) => nodes.has(id)),
+      refs.filter((id) => nodes.get(id)),
       (id) => nodes.get(id)?.parent ?? null,
-      refs.filter((id) => !nodes.has(id)),
+      refs.filter((id) => !nodes.get(id)),
     )
   }
   engine.on('DOCUMENT_CHANGED', follow)
