@@ -51,6 +51,11 @@ export interface Layer {
   readonly rev: number
   /** The effective value in schema form, with the default filled in; `size` and `transform` as recorded. */
   get<K extends keyof Fields>(field: K): Fields[K]
+  /**
+   * One record with all that `get` answers, absent fields absent: quicker for who reads many. Null while a view lies
+   * over the stored one.
+   */
+  readonly whole?: Readonly<Partial<NodeChange>> | null
   readonly laid: Laid
   /** Stands for the same layer of all equal instances: it has no place of its own on a page. */
   readonly shared?: true

@@ -1,4 +1,5 @@
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
+import { counts } from '../counts.ts'
 import { prepareDerived } from '../doc/derived.ts'
 import { boundsOf, union } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -262,6 +263,7 @@ export const readCalls: Calls = {
     pictures: 0,
     tiles: 0,
     objects: 0,
+    ...counts,
     ...textStats(),
     ...it.canvas?.stats(),
   }),

@@ -130,6 +130,10 @@ export class Sub implements DerivedLayer {
     return this.#over
   }
 
+  get whole(): Partial<NodeChange> {
+    return this.shown
+  }
+
   get<K extends keyof Fields>(field: K): Fields[K] {
     return (this.shown[field as keyof NodeChange] ?? defaultOf(field)) as Fields[K]
   }

@@ -56,6 +56,9 @@ export class InnerLayer implements Layer {
   get laid(): Laid {
     return this.sub.laid
   }
+  get whole(): Partial<NodeChange> {
+    return this.sub.shown
+  }
   get<K extends keyof Fields>(field: K): Fields[K] {
     return this.sub.get(field)
   }

@@ -5,19 +5,30 @@ import { Solver } from '../layout/solve.ts'
 import type { Content } from './content.ts'
 
 /** What an instance would like to be, worked out once for all that show the same. */
-export function insideOf(content: Content): Inside {
-  const root: Layer = content.measured.root
-  return {
-    width() {
-      if (content.naturalWidth < 0) content.naturalWidth = new Solver(dryRun).naturalWidth(root)
-      return content.naturalWidth
-    },
-    height(width) {
-      let height = content.naturalHeights.get(width)
-      if (height === undefined)
-        content.naturalHeights.set(width, (height = new Solver(dryRun).naturalHeight(root, width)))
-      return height
-    },
-    baseline: (width, height) => new Solver(dryRun).firstBaseline(root, width, height),
+export const insideOf = (content: Content): Inside => new Natural(content)
+
+class Natural implements Inside {
+  constructor(private readonly content: Content) {}
+
+  private get root(): Layer {
+    return this.content.measured.root
+  }
+
+  width() {
+    const { content } = this
+    if (content.naturalWidth < 0) content.naturalWidth = new Solver(dryRun).naturalWidth(this.root)
+    return content.naturalWidth
+  }
+
+  height(width: number) {
+    const { naturalHeights } = this.content
+    let height = naturalHeights.get(width)
+    if (height === undefined)
+      naturalHeights.set(width, (height = new Solver(dryRun).naturalHeight(this.root, width)))
+    return height
+  }
+
+  baseline(width: number, height: number) {
+    return new Solver(dryRun).firstBaseline(this.root, width, height)
   }
 }

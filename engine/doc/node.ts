@@ -131,6 +131,11 @@ export class DocNode implements Node, Laid {
     return this.type === 'INSTANCE' ? hooks.sublayers(this) : this.nodes
   }
 
+  get whole(): Readonly<NodeChange> | null {
+    if (this.over === undefined) this.over = hooks.overlay(this)
+    return this.over ? null : this.rec
+  }
+
   get<K extends keyof Fields>(field: K): Fields[K] {
     if (this.over === undefined) this.over = hooks.overlay(this)
     const over = this.over

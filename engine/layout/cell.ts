@@ -1,25 +1,27 @@
-import type { Matrix, NodeType, StackCounterAlign, Vector } from '../../src/shared/schema/index.ts'
-import { boundsOf } from '../doc/matrix.ts'
+import type { Matrix, StackCounterAlign, Vector } from '../../src/shared/schema/index.ts'
+import { boundsOf, IDENTITY } from '../doc/matrix.ts'
 import type { Layer } from '../layer.ts'
 import { limited } from './flow.ts'
+import { type Inputs, inputsOf } from './inputs.ts'
 
 export type Kind = 'BOX' | 'TEXT' | 'GROUP' | 'ROW' | 'COLUMN' | 'GRID'
 
 /** Left, top, right, bottom. */
 export type Sides = readonly [number, number, number, number]
 const NO_SIDES: Sides = [0, 0, 0, 0]
-const NO_LIMIT: Vector = { x: 0, y: 0 }
+const NOTHING: Vector = { x: 0, y: 0 }
 
-const GROUPS = new Set<NodeType>(['GROUP', 'BOOLEAN_OPERATION', 'TRANSFORM'])
-const FRAMES = new Set<NodeType>(['FRAME', 'SYMBOL', 'INSTANCE'])
+const NO_CELLS: readonly Cell[] = []
 
-export function kindOf(layer: Layer): Kind {
-  const type = layer.get('type')
+export const kindOf = (layer: Layer): Kind => kindIn(inputsOf(layer))
+
+function kindIn(inputs: Inputs): Kind {
+  const { type } = inputs
   if (type === 'TEXT') return 'TEXT'
-  if (GROUPS.has(type)) return 'GROUP'
-  if (!FRAMES.has(type)) return 'BOX'
-  if (type === 'FRAME' && layer.get('resizeToFit')) return 'GROUP'
-  const mode = layer.get('stackMode')
+  if (type === 'GROUP' || type === 'BOOLEAN_OPERATION' || type === 'TRANSFORM') return 'GROUP'
+  if (type !== 'FRAME' && type !== 'SYMBOL' && type !== 'INSTANCE') return 'BOX'
+  if (type === 'FRAME' && inputs.resizeToFit) return 'GROUP'
+  const mode = inputs.stackMode
   return mode === 'HORIZONTAL' ? 'ROW' : mode === 'VERTICAL' ? 'COLUMN' : mode === 'GRID' ? 'GRID' : 'BOX'
 }
 
@@ -40,9 +42,10 @@ export const instances: {
   placed(layer: Layer): void
 } = { inside: () => null, placed() {} }
 
-/** A layer while its tree is laid out. Sides count in its own space, `x` and `y` in the parent's. */
+/** A layer while its tree is laid out. Sides count in its own space, `y` in the parent's. */
 export class Cell {
   readonly layer: Layer
+  readonly inputs: Inputs
   readonly kind: Kind
   readonly record: Vector
   /** The recorded one; `place` gives the final. */
@@ -50,6 +53,15 @@ export class Cell {
   /** Turned or skewed: it takes part with its upright box, which is known only when both sides are. */
   readonly turned: boolean
   readonly inside: Inside | null
+  /** Whether what it holds decides its width, its height. */
+  readonly hugsWidth: boolean
+  readonly hugsHeight: boolean
+  /** Least and greatest size; 0 for none. */
+  readonly min: Vector
+  readonly max: Vector
+  /** Its share of free room along a flow that it stands in, and its own alignment across. */
+  grow = 0
+  self: StackCounterAlign = 'AUTO'
   width = 0
   height = 0
   naturalWidth = -1
@@ -62,37 +74,69 @@ export class Cell {
   settled = false
   /** Outside its box, where strokes take room. */
   outer: Sides = NO_SIDES
-  /** Where the upright box goes. */
-  x = 0
+  /** Where the top of the upright box goes. */
   y = 0
-  #kids: Cell[] | null = null
-  #flow: Cell[] | null = null
-  #grow = -1
-  #self: StackCounterAlign | null = null
-  #limits: { min: Vector; max: Vector } | null = null
   /** Wrapped lines: index of the first child of each. */
   lines: number[] | null = null
+  private ownKids: readonly Cell[] | null = null
+  private ownFlow: readonly Cell[] | null = null
+  private ownPadding: Sides | null = null
 
   constructor(layer: Layer) {
+    const inputs = inputsOf(layer)
+    const kind = kindIn(inputs)
     this.layer = layer
-    this.kind = kindOf(layer)
-    this.record = layer.get('size')
-    this.transform = layer.get('transform')
-    this.inside = layer.get('type') === 'INSTANCE' ? instances.inside(layer) : null
+    this.inputs = inputs
+    this.kind = kind
+    this.record = inputs.size ?? NOTHING
+    this.transform = inputs.transform ?? IDENTITY
     this.turned = this.transform.m01 !== 0 || this.transform.m10 !== 0
+    this.inside = inputs.type === 'INSTANCE' ? instances.inside(layer) : null
+    this.min = inputs.minSize?.value ?? NOTHING
+    this.max = inputs.maxSize?.value ?? NOTHING
+    if (kind === 'BOX') this.hugsWidth = this.hugsHeight = false
+    else if (kind === 'TEXT') {
+      const resizes = inputs.textAutoResize ?? 'NONE'
+      this.hugsHeight = resizes !== 'NONE'
+      this.hugsWidth = resizes === 'WIDTH_AND_HEIGHT'
+    } else {
+      const along = inputs.stackPrimarySizing !== 'FIXED'
+      const across = (inputs.stackCounterSizing ?? 'FIXED') !== 'FIXED'
+      this.hugsHeight = kind === 'COLUMN' ? along : across
+      this.hugsWidth = kind === 'COLUMN' ? across : along
+    }
   }
 
   get kids(): readonly Cell[] {
-    this.#kids ??= this.inside ? [] : this.layer.children.map((child) => new Cell(child))
-    return this.#kids
+    if (this.ownKids) return this.ownKids
+    const children = this.inside ? NO_CELLS : this.layer.children
+    return (this.ownKids = children.length ? (children as readonly Layer[]).map(cellOf) : NO_CELLS)
   }
 
   /** Children that the flow or grid places. */
   get flow(): readonly Cell[] {
-    this.#flow ??= this.kids.filter(
-      ({ layer }) => layer.get('visible') && layer.get('stackPositioning') !== 'ABSOLUTE',
-    )
-    return this.#flow
+    if (this.ownFlow) return this.ownFlow
+    const { kids } = this
+    const flow = kids.every(flows) ? kids : kids.filter(flows)
+    const spaced = this.inputs.bordersTakeSpace
+    for (const kid of flow) {
+      kid.grow = Math.max(0, kid.inputs.stackChildPrimaryGrow ?? 0)
+      kid.self = kid.inputs.stackChildAlignSelf ?? 'AUTO'
+      if (spaced) kid.outer = strokeSides(kid.layer, 'OUTSIDE')
+    }
+    return (this.ownFlow = flow)
+  }
+
+  /** With the part of its own strokes that takes room inside. */
+  get padding(): Sides {
+    if (this.ownPadding) return this.ownPadding
+    const { inputs } = this
+    const left = inputs.stackHorizontalPadding ?? 0
+    const top = inputs.stackVerticalPadding ?? 0
+    const right = inputs.stackPaddingRight ?? left
+    const bottom = inputs.stackPaddingBottom ?? top
+    const stroke = inputs.bordersTakeSpace ? strokeSides(this.layer, 'INSIDE') : NO_SIDES
+    return (this.ownPadding = [left + stroke[0], top + stroke[1], right + stroke[2], bottom + stroke[3]])
   }
 
   /** The upright box around it, strokes that take room included. */
@@ -107,30 +151,9 @@ export class Cell {
     return own + this.outer[1] + this.outer[3]
   }
 
-  /** Its share of free room along the flow. */
-  get grow(): number {
-    if (this.#grow < 0) this.#grow = Math.max(0, this.layer.get('stackChildPrimaryGrow') ?? 0)
-    return this.#grow
-  }
-
-  /** Its own alignment across the flow. */
-  get self(): StackCounterAlign {
-    this.#self ??= this.layer.get('stackChildAlignSelf')
-    return this.#self
-  }
-
-  /** Least and greatest size; 0 for none. */
-  get limits(): { min: Vector; max: Vector } {
-    this.#limits ??= {
-      min: this.layer.get('minSize')?.value ?? NO_LIMIT,
-      max: this.layer.get('maxSize')?.value ?? NO_LIMIT,
-    }
-    return this.#limits
-  }
-
   limit(axis: 'x' | 'y', side: number): number {
-    const { min, max } = this.limits
-    return min === NO_LIMIT && max === NO_LIMIT ? side : limited(side, { min: min[axis], max: max[axis] })
+    const { min, max } = this
+    return min === NOTHING && max === NOTHING ? side : limited(side, { min: min[axis], max: max[axis] })
   }
 
   /** Moves it so that its upright box, outer strokes included, begins at (x, y). */
@@ -143,20 +166,16 @@ export class Cell {
       dx = box.x
       dy = box.y
     }
-    this.transform = { m00, m01, m02: x + this.outer[0] - dx, m10, m11, m12: y + this.outer[1] - dy }
+    const m02 = x + this.outer[0] - dx
+    const m12 = y + this.outer[1] - dy
+    this.y = y
+    if (m02 !== this.transform.m02 || m12 !== this.transform.m12)
+      this.transform = { m00, m01, m02, m10, m11, m12 }
   }
 }
 
-/** Paddings with the part of the container's own strokes that takes room inside. */
-export function paddingOf({ layer }: Cell): Sides {
-  const left = layer.get('stackHorizontalPadding') ?? 0
-  const top = layer.get('stackVerticalPadding') ?? 0
-  const right = layer.get('stackPaddingRight') ?? left
-  const bottom = layer.get('stackPaddingBottom') ?? top
-  if (!layer.get('bordersTakeSpace')) return [left, top, right, bottom]
-  const [l, t, r, b] = strokeSides(layer, 'INSIDE')
-  return [left + l, top + t, right + r, bottom + b]
-}
+const cellOf = (layer: Layer) => new Cell(layer)
+const flows = ({ inputs }: Cell) => inputs.visible !== false && inputs.stackPositioning !== 'ABSOLUTE'
 
 /** How far a layer's visible stroke reaches over its edges, or into its box. */
 export function strokeSides(layer: Layer, part: 'INSIDE' | 'OUTSIDE'): Sides {

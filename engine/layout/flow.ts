@@ -64,4 +64,5 @@ export function spread(
   return { start: room / (count + 1), gap: room / (count + 1) }
 }
 
-export const isSpread = (justify: StackJustify) => justify.startsWith('SPACE')
+export const isSpread = (justify: StackJustify) =>
+  justify !== 'MIN' && justify !== 'CENTER' && justify !== 'MAX'

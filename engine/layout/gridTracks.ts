@@ -16,7 +16,6 @@ import type { DocNode } from '../doc/node.ts'
 import { PointerType } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, ChromeLayer, ChromePen, PointerInput } from '../kernel.ts'
-import { paddingOf } from './cell.ts'
 import { HandleDrag } from './drag.ts'
 import { laidGrid } from './slots.ts'
 
@@ -117,7 +116,7 @@ const PILL = { thickness: 18, gap: 6, title: 16, edge: 5, plus: 18 }
 /** Boxes of the pills beside a grid, on screen: above it for columns, left of it for rows. */
 export function pillsOf(it: EngineInstance, frame: DocNode, axis: TrackSelection['axis']): Box[] {
   const { cell, grid } = laidGrid(frame)
-  const [left, top] = paddingOf(cell)
+  const [left, top] = cell.padding
   const { m02, m12 } = it.doc.pageMatrix(frame)
   const { zoom } = it.camera
   const origin = it.toScreen(m02, m12)

@@ -1,3 +1,4 @@
+import { counts } from '../counts.ts'
 import { FieldGroup } from '../engine.ts'
 import type { Doc } from '../kernel.ts'
 import type { Layer, Node, Vector } from '../layer.ts'
@@ -30,12 +31,12 @@ function environmentOf(doc: Doc): Environment {
   return {
     space: (container) => spaceOf(doc, container),
     text: measureText,
-    place(layer, laid) {
-      if ('takeLaid' in layer) (layer as DerivedLayer).takeLaid(laid)
-      else {
-        doc.place(layer as Node, laid)
-        if ((layer as Node).type === 'INSTANCE' && (layer as Node).nodes.length) instances.placed(layer)
-      }
+    place(layer, size, transform) {
+      counts.laidLayers++
+      if (layer.holder) return (layer as DerivedLayer).takeLaid({ size, transform })
+      const node = layer as Node
+      if (size !== node.laid.size || transform !== node.laid.transform) doc.place(node, { size, transform })
+      if (node.nodes.length && node.type === 'INSTANCE') instances.placed(node)
     },
   }
 }
@@ -61,6 +62,7 @@ export function layOutMarked(doc: Doc, marked: ReadonlyMap<Node, number>) {
   }
   for (const [node, task] of tasks) {
     if (isCovered(node, tasks)) continue
+    counts.layouts++
     if (task === 'INSIDE') solver.inside(node)
     else solver.alone(node, node.parent?.type === 'CANVAS' ? null : node.parent)
     sizes.set(node, { recorded: node.get('size'), laid: node.laid.size })

@@ -4,22 +4,21 @@ import { isSpread } from './flow.ts'
 // What a record's fields mean for the sides and places of a container's children.
 
 /**
- * The natural sides of what fills a container that hugs it, when they make up its length: shared out anew they
+ * Whether the natural sides of what fills a container that hugs it make up its length: shared out anew they
  * would be recorded, counted again, and the container would grow with every edit.
  */
-export function keepsNatural(free: number, sides: readonly number[]): readonly number[] | null {
+export function keepsNatural(free: number, sides: readonly number[]): boolean {
   const sum = sides.reduce((total, side) => total + side, 0)
-  return Math.abs(sum - free) < 0.01 ? sides : null
+  return Math.abs(sum - free) < 0.01
 }
 
 /**
  * Who decides how far a hugging container reaches across its flow. A stretched shape takes its side from there,
  * so it has no say while anybody else does: the container could never shrink again.
  */
-export function decisive(cell: Cell, axis: 'x' | 'y', line: readonly Cell[] = cell.flow): readonly Cell[] {
-  const hugging = axis === 'x' ? hugsWidth : hugsHeight
+export function decisive(line: readonly Cell[], axis: 'x' | 'y'): readonly Cell[] {
   if (!line.some(stretches)) return line
-  const own = line.filter((kid) => !stretches(kid) || hugging(kid))
+  const own = line.filter((kid) => !stretches(kid) || (axis === 'x' ? kid.hugsWidth : kid.hugsHeight))
   return own.length ? own : line
 }
 
@@ -42,56 +41,42 @@ function scales(cell: Cell): boolean {
     cell.kids.length > 0 &&
     cell.kids.every(
       (kid) =>
-        !kid.layer.get('minSize') &&
-        !kid.layer.get('maxSize') &&
+        !kid.inputs.minSize &&
+        !kid.inputs.maxSize &&
         (!kid.turned || (kid.transform.m00 === 0 && kid.transform.m11 === 0)) &&
         (kid.kind === 'GROUP' ? scales(kid) : !hugsContent(kid)),
     )
   )
 }
 
-export const fillerOf = ({ grow, limits: { min, max } }: Cell, axis: 'x' | 'y') => ({
+export const fillerOf = ({ grow, min, max }: Cell, axis: 'x' | 'y') => ({
   grow,
   min: min[axis],
   max: max[axis],
 })
 
-export function hugsWidth({ layer, kind }: Cell): boolean {
-  if (kind === 'TEXT') return layer.get('textAutoResize') === 'WIDTH_AND_HEIGHT'
-  if (kind === 'COLUMN') return (layer.get('stackCounterSizing') ?? 'FIXED') !== 'FIXED'
-  return kind !== 'BOX' && layer.get('stackPrimarySizing') !== 'FIXED'
-}
-
-export function hugsHeight({ layer, kind }: Cell): boolean {
-  if (kind === 'TEXT') return (layer.get('textAutoResize') ?? 'NONE') !== 'NONE'
-  if (kind === 'COLUMN') return layer.get('stackPrimarySizing') !== 'FIXED'
-  return kind !== 'BOX' && (layer.get('stackCounterSizing') ?? 'FIXED') !== 'FIXED'
-}
-
 /** Whether what lies inside decides a side of a layer. */
-export const hugsContent = (cell: Cell) => cell.kind === 'GROUP' || hugsWidth(cell) || hugsHeight(cell)
+export const hugsContent = (cell: Cell) => cell.kind === 'GROUP' || cell.hugsWidth || cell.hugsHeight
 
-export const justifyOf = ({ layer }: Cell) => layer.get('stackPrimaryAlignItems') ?? 'MIN'
+export const justifyOf = ({ inputs }: Cell) => inputs.stackPrimaryAlignItems ?? 'MIN'
 
 /** The gap as set; where things are spread it is what is left over, so nothing while hugging. */
 export function gapOf(cell: Cell): number {
-  return isSpread(justifyOf(cell)) ? 0 : (cell.layer.get('stackSpacing') ?? 0)
+  return isSpread(justifyOf(cell)) ? 0 : (cell.inputs.stackSpacing ?? 0)
 }
 
-export const lineGapOf = ({ layer }: Cell) =>
-  layer.get('stackCounterSpacing') ?? layer.get('stackSpacing') ?? 0
+export const lineGapOf = ({ inputs }: Cell) => inputs.stackCounterSpacing ?? inputs.stackSpacing ?? 0
 
-export function blockAlign({ layer }: Cell) {
-  if (layer.get('stackCounterAlignContent') === 'SPACE_BETWEEN') return 'SPACE_BETWEEN' as const
-  const align = layer.get('stackCounterAlignItems')
+export function blockAlign({ inputs }: Cell) {
+  if (inputs.stackCounterAlignContent === 'SPACE_BETWEEN') return 'SPACE_BETWEEN' as const
+  const align = inputs.stackCounterAlignItems
   return align === 'CENTER' || align === 'MAX' ? align : ('MIN' as const)
 }
 
-export function alignOf({ layer, kind }: Cell, kid: Cell): string {
+export function alignOf({ inputs, kind }: Cell, kid: Cell): string {
   const own = kid.self
   // What is held back from stretching by a limit stands at the start, as in CSS
-  const align =
-    own === 'AUTO' ? (layer.get('stackCounterAlignItems') ?? 'MIN') : own === 'STRETCH' ? 'MIN' : own
+  const align = own === 'AUTO' ? (inputs.stackCounterAlignItems ?? 'MIN') : own === 'STRETCH' ? 'MIN' : own
   return align === 'BASELINE' && kind !== 'ROW' ? 'MIN' : align
 }
 

@@ -4,7 +4,7 @@ import { boundsOf } from '../doc/matrix.ts'
 import type { DropSlot } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Vector } from '../kernel.ts'
-import { Cell, kindOf, paddingOf } from './cell.ts'
+import { Cell, kindOf } from './cell.ts'
 import { GridCells, storedTracks } from './gridCells.ts'
 import { dryRun } from './run.ts'
 import { Solver } from './solve.ts'
@@ -48,7 +48,7 @@ function lineAt(
   down: boolean,
   point: Vector,
 ): NonNullable<DropSlot['line']> {
-  const [left, top, right, bottom] = paddingOf(new Cell(container))
+  const [left, top, right, bottom] = new Cell(container).padding
   const { x: width, y: height } = container.laid.size
   const before = boxes[place - 1]
   const after = boxes[place]
@@ -79,7 +79,7 @@ function lineAt(
 
 function gridSlot(container: Layer, point: Vector, refs: readonly Layer[]): DropSlot {
   const { cell, grid } = laidGrid(container)
-  const [left, top] = paddingOf(cell)
+  const [left, top] = cell.padding
   const { column, row, box } = grid.cellAt(point.x - left, point.y - top)
   const moving = new Set(refs.map((layer) => layer.id))
   const others = container.children.filter((layer) => !moving.has(layer.id))

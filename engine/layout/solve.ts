@@ -1,7 +1,7 @@
 import type { Matrix, Vector } from '../../src/shared/schema/index.ts'
 import { apply, boundsOf, IDENTITY, invert, multiply } from '../doc/matrix.ts'
-import type { Laid, Layer } from '../layer.ts'
-import { Cell, paddingOf, strokeSides } from './cell.ts'
+import type { Layer } from '../layer.ts'
+import { Cell } from './cell.ts'
 import { constrain } from './constraints.ts'
 import { LEAST, shareRoom, spread } from './flow.ts'
 import { GridCells } from './gridCells.ts'
@@ -13,8 +13,6 @@ import {
   fillsAlong,
   gapOf,
   grows,
-  hugsHeight,
-  hugsWidth,
   isFlow,
   justifyOf,
   keepsNatural,
@@ -30,8 +28,10 @@ export interface Environment {
   text(layer: Layer, width: number): { width: number; height: number; baseline: number } | null
   /** The size that the recorded boxes of a container's children belong to. */
   space(container: Layer): Vector
-  place(layer: Layer, laid: Laid): void
+  place(layer: Layer, size: Vector, transform: Matrix): void
 }
+
+const NO_SHARES: readonly number[] = []
 
 /** A container whose children follow its edges: its size then and now, and the way from a group in it. */
 interface Frame {
@@ -81,7 +81,8 @@ export class Solver {
   }
 
   private place({ layer, width, height, transform }: Cell) {
-    this.env.place(layer, { size: { x: width, y: height }, transform })
+    const { size } = layer.laid
+    this.env.place(layer, size.x === width && size.y === height ? size : { x: width, y: height }, transform)
   }
 
   /** Null when nothing has to follow: a page, a section, or a container as large as its children knew it. */
@@ -110,12 +111,12 @@ export class Solver {
     const { layer, kind, record } = cell
     let width = record.x
     if (kind === 'TEXT') {
-      if (layer.get('textAutoResize') === 'WIDTH_AND_HEIGHT') {
+      if (cell.hugsWidth) {
         const text = this.env.text(layer, Number.POSITIVE_INFINITY)
         if (text) return cell.limit('x', Math.ceil(text.width - 0.001))
       }
-    } else if (hugsWidth(cell)) width = this.contentWidth(cell)
-    else if (cell.tall >= 0 && record.y > 0 && layer.get('proportionsConstrained'))
+    } else if (cell.hugsWidth) width = this.contentWidth(cell)
+    else if (cell.tall >= 0 && record.y > 0 && cell.inputs.proportionsConstrained)
       width = (record.x * cell.tall) / record.y
     return Math.max(LEAST, cell.limit('x', width))
   }
@@ -123,13 +124,15 @@ export class Solver {
   private contentWidth(cell: Cell): number {
     if (cell.inside) return cell.inside.width()
     if (!cell.kids.length) return cell.record.x
-    const [left, , right] = paddingOf(cell)
+    const [left, , right] = cell.padding
     if (!cell.flow.length) return left + right
-    this.noteStrokes(cell)
     this.noteHeights(cell)
     if (cell.kind === 'GRID') return left + right + GridCells.of(cell).contentWidth((kid) => this.roomX(kid))
-    if (cell.kind === 'COLUMN')
-      return left + right + Math.max(...decisive(cell, 'x').map((kid) => this.roomX(kid)))
+    if (cell.kind === 'COLUMN') {
+      let widest = 0
+      for (const kid of decisive(cell.flow, 'x')) widest = Math.max(widest, this.roomX(kid))
+      return left + right + widest
+    }
     let width = left + right + gapOf(cell) * (cell.flow.length - 1)
     for (const kid of cell.flow) width += this.roomX(kid)
     return width
@@ -140,16 +143,12 @@ export class Solver {
     return kid.settled ? kid.roomX : width + kid.outer[0] + kid.outer[2]
   }
 
-  private noteStrokes({ layer, flow }: Cell) {
-    if (layer.get('bordersTakeSpace')) for (const kid of flow) kid.outer = strokeSides(kid.layer, 'OUTSIDE')
-  }
-
   /** A row of a set height gives it to what stretches before the widths are shared out. */
   private noteHeights(cell: Cell) {
-    const { kind, layer, flow, record } = cell
-    if (kind !== 'ROW' || layer.get('stackWrap') === 'WRAP') return
-    if (cell.tall < 0 && hugsHeight(cell)) return
-    const [, top, , bottom] = paddingOf(cell)
+    const { kind, inputs, flow, record } = cell
+    if (kind !== 'ROW' || inputs.stackWrap === 'WRAP') return
+    if (cell.tall < 0 && cell.hugsHeight) return
+    const [, top, , bottom] = cell.padding
     const inner = (cell.tall < 0 ? cell.limit('y', record.y) : cell.tall) - top - bottom
     for (const kid of flow)
       if (kid.self === 'STRETCH' && !kid.turned)
@@ -161,9 +160,8 @@ export class Solver {
     if (kind === 'GROUP') this.settleFree(cell, null)
     cell.width = width
     if (!isFlow(cell) || cell.inside) return
-    this.noteStrokes(cell)
     this.noteHeights(cell)
-    const [left, , right] = paddingOf(cell)
+    const [left, , right] = cell.padding
     const inner = width - left - right
     if (kind === 'ROW') this.rowWidths(cell, inner)
     else if (kind === 'COLUMN') {
@@ -189,8 +187,8 @@ export class Solver {
   private rowWidths(cell: Cell, inner: number) {
     const gap = gapOf(cell)
     const { flow } = cell
-    cell.lines = [0]
-    if (cell.layer.get('stackWrap') === 'WRAP') {
+    if (cell.inputs.stackWrap === 'WRAP') {
+      cell.lines = [0]
       let used = 0
       for (let i = 0; i < flow.length; i++) {
         const kid = flow[i]
@@ -205,23 +203,29 @@ export class Solver {
       }
     }
     for (const line of linesOf(cell)) {
-      const fillers = line.filter(fillsAlong)
       let free = inner - gap * (line.length - 1)
       for (const kid of line) free -= fillsAlong(kid) ? kid.outer[0] + kid.outer[2] : this.roomX(kid)
-      const fillings = fillers.map((kid) => fillerOf(kid, 'x'))
-      const widths =
-        (hugsWidth(cell) &&
-          keepsNatural(
-            free,
-            fillers.map((kid) => this.widthOf(kid)),
-          )) ||
-        shareRoom(free, fillings)
+      const widths = this.shares(cell, line, 'x', free)
+      let next = 0
       for (const kid of line) {
-        const at = fillers.indexOf(kid)
-        if (at < 0) this.giveWidth(kid, null)
-        else this.setWidth(kid, widths[at])
+        if (fillsAlong(kid)) this.setWidth(kid, widths[next++])
+        else this.giveWidth(kid, null)
       }
     }
+  }
+
+  /** The sides of those in a line that fill it, in their order. */
+  private shares(cell: Cell, line: readonly Cell[], axis: 'x' | 'y', free: number): readonly number[] {
+    if (!line.some(fillsAlong)) return NO_SHARES
+    const fillers = line.filter(fillsAlong)
+    if (axis === 'x' ? cell.hugsWidth : cell.hugsHeight) {
+      const naturals = fillers.map((kid) => (axis === 'x' ? this.widthOf(kid) : this.heightOf(kid)))
+      if (keepsNatural(free, naturals)) return naturals
+    }
+    return shareRoom(
+      free,
+      fillers.map((kid) => fillerOf(kid, axis)),
+    )
   }
 
   /** The height a layer takes once its width stands. */
@@ -235,20 +239,20 @@ export class Solver {
     const { layer, kind, record, width } = cell
     let height = record.y
     if (kind === 'TEXT') {
-      if ((layer.get('textAutoResize') ?? 'NONE') !== 'NONE') {
+      if (cell.hugsHeight) {
         const text = this.env.text(layer, width)
         if (text) height = Math.ceil(text.height - 0.001)
       }
-    } else if (hugsHeight(cell)) height = this.contentHeight(cell)
-    else if (layer.get('proportionsConstrained') && record.x > 0) height = (record.y * width) / record.x
+    } else if (cell.hugsHeight) height = this.contentHeight(cell)
+    else if (cell.inputs.proportionsConstrained && record.x > 0) height = (record.y * width) / record.x
     const limited = cell.limit('y', height)
-    return layer.get('type') === 'LINE' ? limited : Math.max(LEAST, limited)
+    return cell.inputs.type === 'LINE' ? limited : Math.max(LEAST, limited)
   }
 
   private contentHeight(cell: Cell): number {
     if (cell.inside) return cell.inside.height(cell.width)
     if (!cell.kids.length) return cell.record.y
-    const [, top, , bottom] = paddingOf(cell)
+    const [, top, , bottom] = cell.padding
     if (!cell.flow.length) return top + bottom
     if (cell.kind === 'GRID') return top + bottom + GridCells.of(cell).contentHeight((kid) => this.roomY(kid))
     if (cell.kind === 'COLUMN') {
@@ -271,7 +275,7 @@ export class Solver {
     let height = 0
     let above = 0
     let below = 0
-    for (const kid of decisive(cell, 'y', line)) {
+    for (const kid of decisive(line, 'y')) {
       const room = this.roomY(kid)
       if (alignOf(cell, kid) === 'BASELINE') {
         const baseline = this.naturalBaseline(kid)
@@ -333,67 +337,64 @@ export class Solver {
   }
 
   private put(kid: Cell, x: number, y: number) {
-    kid.x = x
-    kid.y = y
     kid.moveTo(x, y)
     this.place(kid)
   }
 
   private placeRows(cell: Cell) {
-    const [left, top, right, bottom] = paddingOf(cell)
-    const inner = cell.width - left - right
+    const [, top, , bottom] = cell.padding
+    const inner = cell.height - top - bottom
+    if (cell.inputs.stackWrap !== 'WRAP') return this.placeLine(cell, cell.flow, top, inner)
     const lines = linesOf(cell)
-    const wraps = cell.layer.get('stackWrap') === 'WRAP'
-    const innerHeight = cell.height - top - bottom
-    const heights = lines.map((line) => (wraps ? this.lineHeight(cell, line) : innerHeight))
+    const heights = lines.map((line) => this.lineHeight(cell, line))
     const used = heights.reduce((sum, height) => sum + height, 0)
-    const block = wraps
-      ? spread(blockAlign(cell), innerHeight, used, lines.length, lineGapOf(cell))
-      : { start: 0, gap: 0 }
+    const block = spread(blockAlign(cell), inner, used, lines.length, lineGapOf(cell))
     let y = top + block.start
-    lines.forEach((line, i) => {
-      for (const kid of line) this.giveHeight(kid, stretches(kid) ? heights[i] : null)
-      const rooms = line.reduce((sum, kid) => sum + kid.roomX, 0)
-      const along = spread(justifyOf(cell), inner, rooms, line.length, gapOf(cell))
-      let deepest = 0
-      for (const kid of line)
-        if (alignOf(cell, kid) === 'BASELINE') deepest = Math.max(deepest, this.baselineOf(kid))
-      let x = left + along.start
-      for (const kid of line) {
-        const align = alignOf(cell, kid)
-        const free = heights[i] - kid.roomY
-        const down = align === 'BASELINE' ? deepest - this.baselineOf(kid) : free * shareOf(align)
-        this.put(kid, x, y + down)
-        x += kid.roomX + along.gap
-      }
+    for (const [i, line] of lines.entries()) {
+      this.placeLine(cell, line, y, heights[i])
       y += heights[i] + block.gap
-    })
+    }
+  }
+
+  private placeLine(cell: Cell, line: readonly Cell[], y: number, height: number) {
+    const [left, , right] = cell.padding
+    let rooms = 0
+    let deepest = 0
+    for (const kid of line) {
+      this.giveHeight(kid, stretches(kid) ? height : null)
+      rooms += kid.roomX
+      if (alignOf(cell, kid) === 'BASELINE') deepest = Math.max(deepest, this.baselineOf(kid))
+    }
+    const along = spread(justifyOf(cell), cell.width - left - right, rooms, line.length, gapOf(cell))
+    let x = left + along.start
+    for (const kid of line) {
+      const align = alignOf(cell, kid)
+      const down =
+        align === 'BASELINE' ? deepest - this.baselineOf(kid) : (height - kid.roomY) * shareOf(align)
+      this.put(kid, x, y + down)
+      x += kid.roomX + along.gap
+    }
   }
 
   private placeColumn(cell: Cell) {
-    const [left, top, right, bottom] = paddingOf(cell)
+    const [left, top, right, bottom] = cell.padding
     const inner = cell.height - top - bottom
     const gap = gapOf(cell)
     const { flow } = cell
-    const fillers = flow.filter(fillsAlong)
     let free = inner - gap * (flow.length - 1)
     for (const kid of flow) free -= fillsAlong(kid) ? kid.outer[1] + kid.outer[3] : this.roomY(kid)
-    const fillings = fillers.map((kid) => fillerOf(kid, 'y'))
-    const heights =
-      (hugsHeight(cell) &&
-        keepsNatural(
-          free,
-          fillers.map((kid) => this.heightOf(kid)),
-        )) ||
-      shareRoom(free, fillings)
-    fillers.forEach((kid, i) => this.setHeight(kid, heights[i]))
-    for (const kid of flow)
-      if (!fillsAlong(kid)) this.giveHeight(kid, null)
-      else if (kid.layer.get('proportionsConstrained') && !stretches(kid) && kid.record.y > 0) {
-        this.setWidth(kid, Math.max(LEAST, kid.limit('x', (kid.record.x * kid.height) / kid.record.y)))
-        this.setHeight(kid, kid.height)
-      }
-    const rooms = flow.reduce((sum, kid) => sum + kid.roomY, 0)
+    const heights = this.shares(cell, flow, 'y', free)
+    let next = 0
+    let rooms = 0
+    for (const kid of flow) {
+      if (fillsAlong(kid)) {
+        const height = heights[next++]
+        if (kid.inputs.proportionsConstrained && !stretches(kid) && kid.record.y > 0)
+          this.setWidth(kid, Math.max(LEAST, kid.limit('x', (kid.record.x * height) / kid.record.y)))
+        this.setHeight(kid, height)
+      } else this.giveHeight(kid, null)
+      rooms += kid.roomY
+    }
     const along = spread(justifyOf(cell), inner, rooms, flow.length, gap)
     let y = top + along.start
     for (const kid of flow) {
@@ -404,7 +405,7 @@ export class Solver {
   }
 
   private placeGrid(cell: Cell) {
-    const [left, top, , bottom] = paddingOf(cell)
+    const [left, top, , bottom] = cell.padding
     const grid = GridCells.of(cell)
     grid.setHeight(cell.height - top - bottom, (kid) => this.roomY(kid))
     const across = shareOf(justifyOf(cell))
@@ -427,11 +428,11 @@ export class Solver {
   }
 
   private size(cell: Cell, width: number | null, height: number | null) {
-    if (height !== null && !hugsHeight(cell)) cell.tall = cell.limit('y', height)
-    const wide = width === null || hugsWidth(cell) ? this.ownWidth(cell) : cell.limit('x', width)
+    if (height !== null && !cell.hugsHeight) cell.tall = cell.limit('y', height)
+    const wide = width === null || cell.hugsWidth ? this.ownWidth(cell) : cell.limit('x', width)
     this.setWidth(cell, cell.kind === 'TEXT' ? wide : Math.max(LEAST, wide))
-    const high = height === null || hugsHeight(cell) ? this.ownHeight(cell) : cell.limit('y', height)
-    this.setHeight(cell, cell.layer.get('type') === 'LINE' ? high : Math.max(LEAST, high))
+    const high = height === null || cell.hugsHeight ? this.ownHeight(cell) : cell.limit('y', height)
+    this.setHeight(cell, cell.inputs.type === 'LINE' ? high : Math.max(LEAST, high))
   }
 
   /** Constraints: a child keeps to the edges of a container that changed its size. */

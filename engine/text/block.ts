@@ -2,6 +2,7 @@ import type { BrokenLine } from './breaks.ts'
 import { LACKING, type Piece, type ShapeCache, SUBSTITUTED } from './items.ts'
 import { type Extent, extentOf, firstIndent, linesOf, type Paragraph, splitParagraphs } from './paragraphs.ts'
 import type { TextSpec } from './spec.ts'
+import { Unchanged } from './unchanged.ts'
 
 /** A line with its place; `x` follows only when the box is known. */
 export interface PlacedLine extends BrokenLine {
@@ -38,8 +39,9 @@ export class TextBlock {
   constructor(
     readonly cache: ShapeCache,
     readonly spec: TextSpec,
+    before: TextBlock | null = null,
   ) {
-    this.paragraphs = splitParagraphs(cache, spec)
+    this.paragraphs = splitParagraphs(cache, spec, before && new Unchanged(before, spec))
     const flags = this.paragraphs.reduce((all, p) => all | p.flags, 0)
     this.substituted = (flags & SUBSTITUTED) !== 0
     this.lacksLetters = (flags & LACKING) !== 0
@@ -50,11 +52,15 @@ export class TextBlock {
   measure(width: number, height: number | null = null): Measured {
     // Only a text cut to its box depends on the height
     const limit = this.spec.maxLines === 0 ? height : null
-    const known = this.recent.find((r) => r.width === width && r.height === limit)
-    if (known) return known.measured
+    for (const known of this.recent) {
+      if (known.height !== limit) continue
+      // lines that needed no breaking are the same in any box that holds them
+      if (known.width === width || (known.width === Infinity && width >= known.measured.width))
+        return known.measured
+    }
     const measured = this.breakAll(width, limit)
     this.recent.unshift({ width, height: limit, measured })
-    this.recent.length = Math.min(this.recent.length, 3)
+    if (this.recent.length > 3) this.recent.pop()
     return measured
   }
 

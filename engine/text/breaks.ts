@@ -1,21 +1,18 @@
 import { LineBreaker } from 'linebreak'
 import type { Piece } from './items.ts'
-import { isPlain } from './scripts.ts'
 
-/** Where the lines of a paragraph can end, with the widths that decide it. Lengths in pixels. */
+/** Where the lines of a paragraph can end, with the widths that decide it. Lengths in pixels, indexes in the paragraph. */
 export interface Measures {
-  /** Start of the paragraph: index 0 of the lists below. */
-  from: number
   /** Pen position in reading order before each UTF-16 unit, and one more at the end. */
   pens: Float64Array
   /** 1 where a cluster begins: only there can a word be cut or a caret stand. */
   starts: Uint8Array
   /** Ends of the stretches that must stay together, ascending; the last is the paragraph's end. */
-  ends: Uint32Array
+  ends: number[]
   /** 1 where the line ends in any case. */
-  required: Uint8Array
+  required: number[]
   /** For each end: where the spaces before it begin, which may hang over the line's edge. */
-  inked: Uint32Array
+  inked: number[]
 }
 
 export function measureParagraph(
@@ -26,15 +23,16 @@ export function measureParagraph(
   wraps: boolean,
 ): Measures {
   const length = to - from
-  const pens = new Float64Array(length + 1)
-  const starts = new Uint8Array(length + 1)
+  const pens = new Float64Array(new ArrayBuffer((length + 1) * 9), 0, length + 1)
+  const starts = new Uint8Array(pens.buffer, pens.byteLength)
   for (const piece of pieces) {
     const { shaped, map, size, style } = piece
     const offset = piece.from - from
-    for (let i = 0; i < shaped.ids.length; i++) {
-      const cluster = shaped.clusters[i]
+    const { clusters, advances } = shaped
+    for (let i = 0; i < clusters.length; i++) {
+      const cluster = clusters[i]
       const at = offset + (map ? map[cluster] : cluster)
-      pens[at + 1] += shaped.advances[i] * size
+      pens[at + 1] += advances[i] * size
       starts[at] = 1
     }
     if (style.spacing) {
@@ -47,14 +45,14 @@ export function measureParagraph(
   for (let i = 0, pen = 0; i <= length; i++) pens[i] = pen += pens[i]
   const paragraph = text.slice(from, to)
   const { ends, required } = wraps ? breaksOf(paragraph) : forcedBreaks(paragraph)
-  const inked = new Uint32Array(ends.length)
+  const inked: number[] = []
   for (let i = 0; i < ends.length; i++) {
     let end = ends[i]
     if (required[i] && end > 0 && isLineEnd(paragraph.charCodeAt(end - 1))) end--
     while (end > 0 && isSpace(paragraph.charCodeAt(end - 1))) end--
-    inked[i] = end
+    inked.push(end)
   }
-  return { from, pens, starts, ends: Uint32Array.from(ends), required: Uint8Array.from(required), inked }
+  return { pens, starts, ends, required, inked }
 }
 
 export const isSpace = (unit: number) => unit === 32 || unit === 9 || unit === 0x3000
@@ -65,13 +63,24 @@ interface Breaks {
   required: number[]
 }
 
-/** Unicode's rules; text of words and spaces alone needs no table. */
-function breaksOf(paragraph: string): Breaks {
+/**
+ * What has other breaks than those behind spaces: any sign but the commonest, a space on the inner side of one, a
+ * number behind a full stop or a comma, brackets that touch what stands outside.
+ */
+const NEEDS_RULES =
+  /[^A-Za-z\u00c0-\u00d6\u00d8-\u00f6\u00f8-\u024f\d .,:;!?'’()]|[!?][^ .,:;!?)]|(?:^| )[.,:;!?)]|\D[.,:;]\d|\( |[.,:;')’]\(|['’] +\(|\)[.,:;]\d/
+
+/** Unicode's rules; plain sentences need no table. */
+export function breaksOf(paragraph: string): Breaks {
   const ends: number[] = []
   const required: number[] = []
-  if (isPlain(paragraph) && !/[^\p{L}\p{N} .,'’]/u.test(paragraph)) {
-    for (let i = 1; i < paragraph.length; i++) {
-      if (paragraph.charCodeAt(i - 1) === 32 && paragraph.charCodeAt(i) !== 32) {
+  if (!NEEDS_RULES.test(paragraph)) {
+    for (
+      let i = paragraph.indexOf(' ') + 1;
+      i > 0 && i < paragraph.length;
+      i = paragraph.indexOf(' ', i) + 1
+    ) {
+      if (paragraph.charCodeAt(i) !== 32) {
         ends.push(i)
         required.push(0)
       }
@@ -193,11 +202,10 @@ function tailOf(m: Measures, from: number): Measures {
   if (!from) return m
   const first = m.ends.findIndex((end) => end > from)
   return {
-    from: m.from + from,
     pens: m.pens.subarray(from),
     starts: m.starts.subarray(from),
-    ends: m.ends.subarray(first).map((end) => end - from),
-    required: m.required.subarray(first),
-    inked: m.inked.subarray(first).map((end) => Math.max(0, end - from)),
+    ends: m.ends.slice(first).map((end) => end - from),
+    required: m.required.slice(first),
+    inked: m.inked.slice(first).map((end) => Math.max(0, end - from)),
   }
 }

@@ -9,6 +9,7 @@ import type {
 } from '../../src/shared/schema/index.ts'
 import { sha1Bytes } from '../assets/sha1.ts'
 import { textsInside } from '../components/texts.ts'
+import { counts } from '../counts.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Layer, Node } from '../layer.ts'
@@ -51,7 +52,7 @@ function lettersFor(layer: Layer): DerivedTextData | null {
   const letters = outlined(layout, characters, layer.node.doc as Doc)
   letters.source = sourceOf(setting.stamp, size)
   keepLetters(layer, letters)
-  texts().outlined++
+  counts.outlinedTexts++
   return letters
 }
 

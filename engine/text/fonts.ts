@@ -1,8 +1,9 @@
 import { bytesEqual } from '../../src/shared/document/index.ts'
 import { BUNDLED_FAMILY, styleKey, styleWeight } from '../../src/shared/fonts/match.ts'
 import type { FontVariation } from '../../src/shared/schema/index.ts'
-import { type HarfBuzz, tagNumber } from './harfbuzz.ts'
-import { readFace } from './sfnt.ts'
+import { composesNothing } from './gsub.ts'
+import { type Feature, type HarfBuzz, type Shaped, tagNumber } from './harfbuzz.ts'
+import { readFace, tableOf } from './sfnt.ts'
 import type { Face, FaceInstance } from './types.ts'
 
 /** Where a requested (family, style) pair stands. */
@@ -12,6 +13,8 @@ interface Binding {
   face: Face
   /** Axis values of the style, in the order of the face's axes. */
   values: readonly number[]
+  /** Its instances by font size, for runs that set no axis themselves. */
+  sized?: Map<number, FaceInstance>
 }
 
 interface LiveInstance extends FaceInstance {
@@ -29,6 +32,8 @@ export class Fonts {
   private asked = new Map<string, { family: string; style: string }>()
   private instances = new Map<string, LiveInstance>()
   private byId: LiveInstance[] = []
+  /** By face: Latin text can be shaped without composing. */
+  private uncomposed: boolean[] = []
   /** The upright and the slanted face that ship with the application. */
   private builtIn: Face[] = []
   fallbackFamilies: readonly string[] = []
@@ -123,9 +128,16 @@ export class Fonts {
     ownOpticalSize = false,
   ): { instance: FaceInstance; substitute: boolean } {
     const bound = this.bindings.get(pairKey(family, style))
-    const { face, values } = bound ?? this.standIn(family, style)
+    const binding = bound ?? this.standIn(family, style)
+    const { face, values } = binding
+    const sized = variations?.length || ownOpticalSize ? null : (binding.sized ??= new Map())
+    let instance = sized?.get(size)
+    if (!instance) {
+      instance = this.instance(face, axisValues(face, values, size, variations, ownOpticalSize))
+      sized?.set(size, instance)
+    }
     return {
-      instance: this.instance(face, axisValues(face, values, size, variations, ownOpticalSize)),
+      instance,
       // The family that ships with the application is itself even before a font service has named it
       substitute: !bound && !(face.builtIn && isBundled(family)),
     }
@@ -178,6 +190,27 @@ export class Fonts {
     return instance
   }
 
+  shape(instance: FaceInstance, text: string, rtl: boolean, features: readonly Feature[]): Shaped {
+    const simple =
+      !rtl &&
+      !features.length &&
+      LATIN.test(text) &&
+      this.needsNoComposing(instance) &&
+      this.covers(instance, text)
+    return this.hb.shape(this.fontOf(instance), text, rtl, simple ? NO_COMPOSING : features)
+  }
+
+  private needsNoComposing(instance: FaceInstance): boolean {
+    const { id, bytes, index } = instance.face
+    if (this.uncomposed[id] === undefined) {
+      const glyphs = new Set<number>()
+      for (let codePoint = 32; codePoint <= 0x2026; codePoint++)
+        if (LATIN.test(String.fromCharCode(codePoint))) glyphs.add(this.glyph(instance, codePoint))
+      this.uncomposed[id] = composesNothing(tableOf(bytes, index, 'GSUB'), glyphs)
+    }
+    return this.uncomposed[id]
+  }
+
   /** The shaping library's font of an instance. */
   fontOf(instance: FaceInstance): number {
     return this.byId[instance.id].font
@@ -201,7 +234,10 @@ export class Fonts {
   }
 
   covers(instance: FaceInstance, text: string): boolean {
+    const first = this.byId[instance.id].glyphs[0]
     for (let i = 0; i < text.length; i++) {
+      const unit = text.charCodeAt(i)
+      if (unit < 256 && first && first[unit] > 0) continue
       const codePoint = text.codePointAt(i) as number
       if (codePoint > 0xffff) i++
       if (!isIgnorable(codePoint) && !this.glyph(instance, codePoint)) return false
@@ -214,9 +250,22 @@ export class Fonts {
   }
 }
 
-export const isBundled = (family: string) => family.toLowerCase() === BUNDLED_FAMILY.toLowerCase()
+const LATIN = /^[ -~\u00a0-\u017f\u2013\u2014\u2018-\u201d\u2026]*$/
+const NO_COMPOSING: readonly Feature[] = [{ tag: 'ccmp', value: 0 }]
 
-export const pairKey = (family: string, style: string) => `${family.toLowerCase()}\n${styleKey(style)}`
+export const isBundled = (family: string) =>
+  family === BUNDLED_FAMILY || family.toLowerCase() === BUNDLED_FAMILY.toLowerCase()
+
+const pairKeys = new Map<string, Map<string, string>>()
+
+/** Kept: every stretch of every text asks for its pair. */
+export function pairKey(family: string, style: string): string {
+  let styles = pairKeys.get(family)
+  if (!styles) pairKeys.set(family, (styles = new Map()))
+  let key = styles.get(style)
+  if (!key) styles.set(style, (key = `${family.toLowerCase()}\n${styleKey(style)}`))
+  return key
+}
 
 /** Characters that draw nothing and so need no glyph: controls, joiners, selectors, separators. */
 export function isIgnorable(codePoint: number): boolean {

@@ -8,6 +8,9 @@ import { type PathData, Pen } from '../../src/shared/look/path.ts'
 /** Units per em in which fonts are scaled: fine enough that rounding never shows. */
 const SCALE = 65536
 
+/** Small, since one stretch that is still shown keeps the whole of it. */
+const SLAB = 16 << 10
+
 const LTR = 4
 const RTL = 5
 
@@ -84,6 +87,8 @@ export class HarfBuzz {
   private scratchSize = 4096
   private buffer: number
   private drawFuncs = 0
+  private slab = new ArrayBuffer(0)
+  private used = 0
   private pen = new Pen()
   private u8!: Uint8Array
   private u16!: Uint16Array
@@ -136,8 +141,9 @@ export class HarfBuzz {
 
   /** Memory moves when it grows, so every use of the views asks for them anew. */
   private views() {
-    const buffer = this.lib.memory.buffer
-    if (this.u8?.buffer !== buffer) {
+    // a view of memory that has moved is empty
+    if (!this.u8?.length) {
+      const { buffer } = this.lib.memory
       this.u8 = new Uint8Array(buffer)
       this.u16 = new Uint16Array(buffer)
       this.u32 = new Uint32Array(buffer)
@@ -229,14 +235,27 @@ export class HarfBuzz {
     return this.read()
   }
 
+  /** Room in the slab: a buffer of its own for every label would cost as much as shaping it. */
+  private reserve(bytes: number): number {
+    if (this.used + bytes > this.slab.byteLength) {
+      this.slab = new ArrayBuffer(Math.max(SLAB, bytes))
+      this.used = 0
+    }
+    const at = this.used
+    this.used = (at + bytes + 3) & ~3
+    return at
+  }
+
   private read(): Shaped {
     const count = this.lib.hb_buffer_get_length(this.buffer)
     const infos = this.lib.hb_buffer_get_glyph_infos(this.buffer, 0) / 4
     const places = this.lib.hb_buffer_get_glyph_positions(this.buffer, 0) / 4
     const { u32, i32 } = this.views()
-    const ids = new Uint16Array(count)
-    const advances = new Float32Array(count)
-    const clusters = new Uint32Array(count)
+    const at = this.reserve(count * 11)
+    const { slab } = this
+    const advances = new Float32Array(slab, at, count)
+    const clusters = new Uint32Array(slab, at + count * 4, count)
+    const ids = new Uint16Array(slab, at + count * 8, count)
     let offsets: Float32Array | null = null
     let unsafe: Uint8Array | null = null
     let width = 0
@@ -244,7 +263,7 @@ export class HarfBuzz {
       ids[i] = u32[infos + o]
       clusters[i] = u32[infos + o + 2]
       if (u32[infos + o + 1] & 1) {
-        unsafe ??= new Uint8Array(count)
+        unsafe ??= new Uint8Array(slab, at + count * 10, count)
         unsafe[i] = 1
       }
       width += i32[places + o]

@@ -2,7 +2,7 @@ import bidiFactory from 'bidi-js'
 import { isLineEnd } from './breaks.ts'
 import type { Fonts } from './fonts.ts'
 import type { Feature, Shaped } from './harfbuzz.ts'
-import { familiesFor, PICTURE, runsRightToLeft, type Script, scriptOf } from './scripts.ts'
+import { familiesFor, isPlain, PICTURE, runsRightToLeft, type Script, scriptOf } from './scripts.ts'
 import type { RunStyle } from './spec.ts'
 import type { FaceInstance } from './types.ts'
 
@@ -13,6 +13,9 @@ export interface Piece {
   style: RunStyle
   instance: FaceInstance
   size: number
+  /** The style's, and those that its case asks for. */
+  features: readonly Feature[]
+  featureKey: string
   /** What was shaped, where that differs from the text itself ("ß" becomes "SS"). */
   text: string
   /** Per UTF-16 unit of `text`: the unit of the piece it comes from; null when they are the same. */
@@ -27,7 +30,9 @@ const bidi = bidiFactory()
 
 /** Shaped stretches in em, shared by equal texts and all sizes. */
 export class ShapeCache {
-  private kept = new Map<string, Shaped>()
+  /** By instance, direction and features, then by text. What was used since the last turn, and what before it. */
+  private young = new Map<number | string, Map<string, Shaped>>()
+  private old = new Map<number | string, Map<string, Shaped>>()
   private bytes = 0
 
   constructor(
@@ -42,29 +47,28 @@ export class ShapeCache {
     features: readonly Feature[],
     key: string,
   ): Shaped {
-    const id = `${instance.id}${rtl ? '<' : '>'}${key}|${text}`
-    const known = this.kept.get(id)
+    const kind = rtl || key ? `${instance.id}${rtl ? '<' : '>'}${key}` : instance.id
+    let kept = this.young.get(kind)
+    if (!kept) this.young.set(kind, (kept = new Map()))
+    const known = kept.get(text)
     if (known) return known
-    const shaped = this.fonts.hb.shape(this.fonts.fontOf(instance), text, rtl, features)
-    this.kept.set(id, shaped)
-    this.bytes += 160 + text.length * 2 + shaped.ids.length * 11
-    if (this.bytes > this.limit) this.drop()
+    const shaped = this.old.get(kind)?.get(text) ?? this.fonts.shape(instance, text, rtl, features)
+    kept.set(text, shaped)
+    this.bytes += 400 + text.length * 2 + shaped.ids.length * 11
+    if (this.bytes > this.limit / 2) this.turn()
     return shaped
   }
 
-  /** The older half goes; laid-out texts keep what they hold. */
-  private drop() {
-    let left = this.kept.size >> 1
-    for (const id of this.kept.keys()) {
-      if (left-- <= 0) break
-      this.kept.delete(id)
-    }
-    this.bytes /= 2
+  /** What nobody used since the last turn goes; laid-out texts keep what they hold. */
+  private turn() {
+    this.old = this.young
+    this.young = new Map()
+    this.bytes = 0
   }
 
   clear() {
-    this.kept.clear()
-    this.bytes = 0
+    this.turn()
+    this.old.clear()
   }
 }
 
@@ -74,8 +78,10 @@ export interface Levels {
   rtl: boolean
 }
 
+const LEFT_TO_RIGHT: Levels = { levels: null, rtl: false }
+
 export function directionOf(paragraph: string, intent: 'AUTO' | 'LTR' | 'RTL'): Levels {
-  if (intent !== 'RTL' && !runsRightToLeft(paragraph)) return { levels: null, rtl: false }
+  if (intent !== 'RTL' && !runsRightToLeft(paragraph)) return LEFT_TO_RIGHT
   const asked = intent === 'AUTO' ? undefined : intent === 'RTL' ? 'rtl' : 'ltr'
   const { levels, paragraphs } = bidi.getEmbeddingLevels(paragraph, asked)
   const rtl = paragraphs.length ? (paragraphs[0].level & 1) === 1 : intent === 'RTL'
@@ -120,6 +126,10 @@ export function shapeStretch(
   cache.fonts.request(style.family, style.style)
   const cut: Cut = { cache, text, style, instance, out, flags: substitute ? SUBSTITUTED : 0 }
   const level0 = levels.rtl ? 1 : 0
+  if (!levels.levels && isPlain(text.slice(from, to))) {
+    addCased(cut, from, to, level0)
+    return cut.flags
+  }
   let start = from
   let script: Script = 0
   let level = levels.levels ? levels.levels[from - paragraphFrom] : level0
@@ -170,6 +180,8 @@ function tabPiece(
     style,
     instance,
     size: style.size,
+    features: [],
+    featureKey: '',
     text: '\t',
     map: null,
     shaped,
@@ -268,9 +280,22 @@ function addCovered(cut: Cut, stretch: Stretch) {
   const key = features === style.features ? style.featureKey : features.map((f) => f.tag + f.value).join()
   const add = (text: string, own: Uint32Array | null, a: number, b: number, face: FaceInstance) => {
     const shaped = cache.shape(face, text, (level & 1) === 1, features, key)
-    out.push({ from: a, to: b, style, instance: face, size, text, map: own, shaped, level, tab: false })
+    out.push({
+      from: a,
+      to: b,
+      style,
+      instance: face,
+      size,
+      features,
+      featureKey: key,
+      text,
+      map: own,
+      shaped,
+      level,
+      tab: false,
+    })
   }
-  const pictures = PICTURE.test(shown)
+  const pictures = !isPlain(shown) && PICTURE.test(shown)
   if (!pictures && cache.fonts.covers(instance, shown)) return add(shown, map, from, to, instance)
   cut.flags |= PATCHED
   const sourceAt = (i: number) => (i >= shown.length ? to : from + (map ? map[i] : i))

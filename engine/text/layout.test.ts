@@ -1,10 +1,15 @@
+import { LineBreaker } from 'linebreak'
 import { beforeAll, expect, test } from 'vitest'
-import { documentOf, layer, testEngine } from '../fixture.ts'
+import { documentOf, layer, random, testEngine } from '../fixture.ts'
 import type { Fields } from '../layer.ts'
+import { breaksOf } from './breaks.ts'
 import { type TextGrouping, textElements } from './elements.ts'
 import { startTextInNode } from './fixture.ts'
-import { specOf } from './spec.ts'
-import { setText, texts } from './texts.ts'
+import { composesNothing } from './gsub.ts'
+import { tableOf } from './sfnt.ts'
+import { specOf, textSpec } from './spec.ts'
+import { setText, textLayoutOf, texts } from './texts.ts'
+import type { TextLayout } from './types.ts'
 
 beforeAll(startTextInNode)
 
@@ -121,4 +126,64 @@ test('a text falls into letters, words and lines, without the room between them'
   const [one, , two] = textElements(node, 'WORD')
   const [line] = textElements(node, 'LINE')
   expect(line!.box.width).toBeCloseTo(two!.box.x + two!.box.width - one!.box.x)
+})
+
+const pickFrom = (next: () => number, letters: string, count: number) =>
+  Array.from({ length: count }, () => letters[Math.floor(next() * letters.length)]).join('')
+
+test('the short road for plain sentences finds the breaks that the rules of Unicode give', () => {
+  const next = random(1)
+  for (let i = 0; i < 60_000; i++) {
+    const text = pickFrom(next, "aaaé11    .,:;!?'’()", 2 + (i % 7))
+    const breaker = new LineBreaker(text)
+    const ends: number[] = []
+    for (let at = breaker.nextBreak(); at; at = breaker.nextBreak()) ends.push(at.position)
+    if (breaksOf(text).ends.join() !== ends.join()) expect(breaksOf(text).ends, text).toEqual(ends)
+  }
+})
+
+test('Latin text is shaped without composing only where that changes nothing', () => {
+  const { fonts } = texts()
+  const { instance } = fonts.resolve('Inter', 'Regular', 16)
+  const glyphsOf = (text: string) => new Set([...text].map((one) => fonts.glyph(instance, one.charCodeAt(0))))
+  const gsub = tableOf(instance.face.bytes, 0, 'GSUB')
+  const latin = String.fromCharCode(...Array.from({ length: 95 }, (_, i) => 32 + i))
+  expect(composesNothing(gsub, glyphsOf(latin))).toBe(true)
+  // an accent takes the dot from an i, and a ring closes around a letter
+  for (const text of ['i\u0301', 'B\u20dd']) expect(composesNothing(gsub, glyphsOf(text)), text).toBe(false)
+  const text = pickFrom(random(2), `${latin}éİğß“”`, 5000)
+  expect(fonts.shape(instance, text, false, [])).toEqual(
+    fonts.hb.shape(fonts.fontOf(instance), text, false, []),
+  )
+})
+
+test('a text that is edited looks like one that is set anew', () => {
+  const next = random(3)
+  const line = (i: number) => ({ lineType: i % 3 ? 'ORDERED_LIST' : 'PLAIN', indentationLevel: i % 3 })
+  const characters = pickFrom(next, 'AVTo  fi\n', 300)
+  const textData = {
+    characters,
+    characterStyleIDs: [...characters].map((_, i) => Number(i % 40 > 30)),
+    styleOverrideTable: [{ styleID: 1, fontSize: 20 }],
+    lines: characters.split('\n').map((_, i) => line(i)),
+  }
+  const fields = { type: 'TEXT', textAutoResize: 'HEIGHT', size: { x: 90, y: 10 }, textData }
+  const engine = testEngine(documentOf(layer('1:1', '0:1', '!', fields)))
+  const node = engine.it.doc.node('1:1')!
+  const seen = ({ lines, runs }: TextLayout) => [
+    lines,
+    runs.map((run) => [run.clusters, run.positions].join()),
+  ]
+  for (let i = 0; i < 150; i++) {
+    const old = node.get('textData')?.characters ?? ''
+    const from = Math.floor(next() * old.length)
+    if (i % 5) {
+      const typed = old.slice(0, from) + pickFrom(next, 'AV \n', i % 3) + old.slice(from + (i % 2))
+      engine.setProps(['1:1'], { textData: { characters: typed } })
+    } else {
+      engine.setStyleRange({ from, to: from + 6 })
+      engine.setProps(['1:1'], { fontSize: i % 2 ? 20 : 12 })
+    }
+    expect(seen(textLayoutOf(node))).toEqual(seen(setText(textSpec(node.rec), 90)))
+  }
 })

@@ -1,5 +1,6 @@
 import type { PlacedLine, TextBlock } from './block.ts'
 import { isSpace, SLACK } from './breaks.ts'
+import { cutShaped } from './cut.ts'
 import { decorate } from './decorate.ts'
 import type { Shaped } from './harfbuzz.ts'
 import type { Piece, ShapeCache } from './items.ts'
@@ -70,7 +71,8 @@ export function layOut(block: TextBlock, boxWidth: number, boxHeight: number): T
       last: line.last,
     })
   }
-  const { decorations, links } = decorate(cache, lines, slices)
+  const decorated = spec.styles.some(({ decoration, link }) => decoration || link)
+  const { decorations, links } = decorated ? decorate(cache, lines, slices) : UNDECORATED
   return {
     width: measured.width,
     height: measured.height,
@@ -82,6 +84,8 @@ export function layOut(block: TextBlock, boxWidth: number, boxHeight: number): T
     substituted: block.substituted,
   }
 }
+
+const UNDECORATED = { decorations: [], links: [] }
 
 /** Between a list marker and its item, in font sizes. */
 const MARKER_GAP = 0.5
@@ -110,11 +114,11 @@ function slicesOf(
     // Hanging spaces stand behind the line's end, so they are cut off what may be reordered
     const a = Math.max(piece.from, from)
     const b = Math.min(piece.to, to)
-    if (a < inked && b > inked) slices.push(sliceOf(cache, piece, a, inked), sliceOf(cache, piece, inked, b))
+    if (a < inked && b > inked)
+      slices.push(sliceOf(cache, piece, a, inked), sliceOf(cache, piece, inked, b, true))
     else slices.push(sliceOf(cache, piece, a, b))
   }
   if (stretch) justify(slices, stretch, inked)
-  const hanging = slices.filter((slice) => slice.from >= inked)
   const shown =
     paragraph.levels.levels || paragraph.levels.rtl ? reorder(slices.filter((s) => s.from < inked)) : slices
   let pen = x
@@ -123,6 +127,7 @@ function slicesOf(
     pen += slice.width
   }
   if (shown === slices) return slices
+  const hanging = slices.filter((slice) => slice.from >= inked)
   let left = x
   for (const slice of hanging) {
     if (paragraph.levels.rtl) slice.x = left -= slice.width
@@ -150,7 +155,7 @@ function reorder(slices: Slice[]): Slice[] {
   return slices
 }
 
-function sliceOf(cache: ShapeCache, piece: Piece, from: number, to: number): Slice {
+function sliceOf(cache: ShapeCache, piece: Piece, from: number, to: number, hangs = false): Slice {
   const { shaped, map, style, size } = piece
   let slice: Slice
   if (from === piece.from && to === piece.to) {
@@ -163,10 +168,10 @@ function sliceOf(cache: ShapeCache, piece: Piece, from: number, to: number): Sli
     }
     const a = inText(from)
     const b = inText(to)
-    const part = cutShaped(shaped, a, b, (piece.level & 1) === 1)
+    const part = cutShaped(cache, piece, a, b, hangs)
     const text = part ? piece.text : piece.text.slice(a, b)
     const own =
-      part ?? cache.shape(piece.instance, text, (piece.level & 1) === 1, style.features, style.featureKey)
+      part ?? cache.shape(piece.instance, text, (piece.level & 1) === 1, piece.features, piece.featureKey)
     const first = map ? map[a] : 0
     slice = {
       piece,
@@ -189,30 +194,6 @@ function sliceOf(cache: ShapeCache, piece: Piece, from: number, to: number): Sli
   return slice
 }
 
-/** The glyphs of a part; null where it can't be cut without shaping anew. */
-function cutShaped(shaped: Shaped, from: number, to: number, rtl: boolean): Shaped | null {
-  const { clusters, unsafe, ids, advances, offsets } = shaped
-  let first = 0
-  while (first < ids.length && (rtl ? clusters[first] >= to : clusters[first] < from)) first++
-  let end = first
-  while (end < ids.length && (rtl ? clusters[end] >= from : clusters[end] < to)) end++
-  if (unsafe) {
-    const begins = rtl ? end - 1 : first
-    const follows = rtl ? first - 1 : end
-    if ((from > 0 && unsafe[begins]) || (follows >= 0 && follows < ids.length && unsafe[follows])) return null
-  }
-  let width = 0
-  for (let i = first; i < end; i++) width += advances[i]
-  return {
-    ids: ids.subarray(first, end),
-    advances: advances.subarray(first, end),
-    clusters: clusters.subarray(first, end),
-    offsets: offsets ? offsets.subarray(first * 2, end * 2) : null,
-    unsafe: null,
-    width,
-  }
-}
-
 /** Shares out room among the spaces of a line that wrapped. */
 function justify(slices: Slice[], stretch: number, inked: number) {
   const spaces = slices.map((slice) => {
@@ -226,7 +207,8 @@ function justify(slices: Slice[], stretch: number, inked: number) {
     if (!spaces[i].length) return
     const advances = slice.shaped.advances.slice()
     for (const at of spaces[i]) advances[at] += stretch / count / slice.piece.size
-    slice.shaped = { ...slice.shaped, advances }
+    const { ids, clusters, offsets, width } = slice.shaped
+    slice.shaped = { ids, clusters, offsets, advances, width, unsafe: null }
     slice.width += (stretch / count) * spaces[i].length
   })
 }
@@ -330,7 +312,20 @@ function ellipsis(block: TextBlock, paragraph: Paragraph, line: PlacedLine, boxW
     const { instance } = cache.fonts.resolve(family, style.style, size, variations, ownOpticalSize)
     const shaped = cache.shape(instance, '…', rtl, features, featureKey)
     const level = rtl ? 1 : 0
-    return { from: 0, to: 1, style, instance, size, text: '…', map: null, shaped, level, tab: false }
+    return {
+      from: 0,
+      to: 1,
+      style,
+      instance,
+      size,
+      features,
+      featureKey,
+      text: '…',
+      map: null,
+      shaped,
+      level,
+      tab: false,
+    }
   }
   const widthOf = (piece: Piece) => piece.shaped.width * piece.size + piece.style.spacing
   let end = line.inked

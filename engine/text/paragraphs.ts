@@ -8,9 +8,9 @@ import {
   prettyLines,
   SLACK,
 } from './breaks.ts'
-import type { Shaped } from './harfbuzz.ts'
 import { directionOf, type Levels, type Piece, type ShapeCache, SUBSTITUTED, shapeStretch } from './items.ts'
 import { pixels, type RunStyle, type TextSpec } from './spec.ts'
+import type { Unchanged } from './unchanged.ts'
 
 /** A paragraph with its glyphs, before it is broken into lines. */
 export interface Paragraph {
@@ -33,9 +33,11 @@ export interface Paragraph {
   /** Made when lines have to be found or a caret placed. */
   measures: Measures | null
   wraps: boolean
+  /** Its lines at the width that was last asked for. */
+  broken: { width: number; lines: BrokenLine[] } | null
 }
 
-export function splitParagraphs(cache: ShapeCache, spec: TextSpec): Paragraph[] {
+export function splitParagraphs(cache: ShapeCache, spec: TextSpec, unchanged: Unchanged | null): Paragraph[] {
   const text = spec.characters
   const paragraphs: Paragraph[] = []
   const numbers: number[] = []
@@ -44,7 +46,11 @@ export function splitParagraphs(cache: ShapeCache, spec: TextSpec): Paragraph[] 
     let to = text.indexOf('\n', from)
     if (to < 0) to = text.length
     while (run + 1 < spec.runs.length && spec.runs[run + 1].from <= from) run++
-    paragraphs.push(shapeParagraph(cache, spec, from, to, run, i, numbers))
+    const paragraph = unchanged?.find(from, to, run, i) ?? shapeParagraph(cache, spec, from, to, run, i)
+    // an item's number depends on all before it
+    if (paragraph.list === 'PLAIN') numbers.length = 0
+    else paragraph.marker = shapeMarker(cache, paragraph, spec.paragraphs[i], numbers)
+    paragraphs.push(paragraph)
     from = to + 1
   }
   return paragraphs
@@ -59,11 +65,11 @@ function shapeParagraph(
   to: number,
   firstRun: number,
   index: number,
-  numbers: number[],
 ): Paragraph {
   const { characters: text, runs, styles } = spec
   const line = spec.paragraphs[index] ?? PLAIN
-  const levels = directionOf(text.slice(from, to), line.directionalityIntent ?? 'AUTO')
+  const own = text.slice(from, to)
+  const levels = directionOf(own, line.directionalityIntent ?? 'AUTO')
   const style = styles[runs[firstRun].style]
   const pieces: Piece[] = []
   let flags = 0
@@ -74,7 +80,6 @@ function shapeParagraph(
   }
   if (pieces.some((piece) => piece.tab)) setTabs(pieces)
   const list = line.lineType ?? 'PLAIN'
-  const level = list === 'PLAIN' ? (line.indentationLevel ?? 0) : Math.max(1, line.indentationLevel ?? 1)
   let first: Paragraph['first'] = pieces[0]
   if (!first) {
     const { family, size, variations, ownOpticalSize } = style
@@ -88,28 +93,37 @@ function shapeParagraph(
     first = { style, instance }
     if (substitute) flags |= SUBSTITUTED
   }
-  const paragraph: Paragraph = {
+  return {
     from,
     to,
     pieces,
     levels,
     first,
-    natural: /[\u2028\u2029\u0085\r]/.test(text.slice(from, to)) ? null : widthOf(pieces),
+    natural: /[\u2028\u2029\u0085\r]/.test(own) ? null : widthOf(pieces),
     list,
-    inset: level * LIST_INDENT * style.size,
+    inset: levelOf(line) * LIST_INDENT * style.size,
     marker: null,
     flags,
     measures: null,
     wraps: false,
+    broken: null,
   }
-  if (list === 'PLAIN') numbers.length = 0
-  else {
-    const text = markerOf(line, list, level, numbers)
-    paragraph.marker = []
-    const plain = { ...style, decoration: null, link: null, textCase: 'ORIGINAL' as const }
-    shapeStretch(cache, text, 0, text.length, plain, { levels: null, rtl: levels.rtl }, 0, paragraph.marker)
-  }
-  return paragraph
+}
+
+const levelOf = ({ lineType = 'PLAIN', indentationLevel = 0 }: TextLineData) =>
+  lineType === 'PLAIN' ? indentationLevel : Math.max(1, indentationLevel)
+
+function shapeMarker(
+  cache: ShapeCache,
+  paragraph: Paragraph,
+  line: TextLineData,
+  numbers: number[],
+): Piece[] {
+  const text = markerOf(line, paragraph.list, levelOf(line), numbers)
+  const marker: Piece[] = []
+  const plain = { ...paragraph.first.style, decoration: null, link: null, textCase: 'ORIGINAL' as const }
+  shapeStretch(cache, text, 0, text.length, plain, { levels: null, rtl: paragraph.levels.rtl }, 0, marker)
+  return marker
 }
 
 /** A tab reaches to the next stop, counted from the start of its paragraph; stops are as far apart as it is wide. */
@@ -196,38 +210,19 @@ function roman(n: number): string {
 
 export function measuresOf(paragraph: Paragraph, text: string, wraps: boolean): Measures {
   if (!paragraph.measures || (wraps && !paragraph.wraps)) {
-    paragraph.measures = measuresFor(paragraph, text, wraps)
+    paragraph.measures = measureParagraph(text, paragraph.from, paragraph.to, paragraph.pieces, wraps)
     paragraph.wraps = wraps
   }
   return paragraph.measures
 }
 
-interface Kept {
-  size: number
-  spacing: number
-  wraps: boolean
-  measures: Measures
-}
-
-const kept = new WeakMap<Shaped, Kept>()
-
-/** While one types in a long text, all other paragraphs keep what is known of them. */
-function measuresFor({ from, to, pieces }: Paragraph, text: string, wraps: boolean): Measures {
-  if (pieces.length !== 1 || pieces[0].from !== from || pieces[0].to !== to)
-    return measureParagraph(text, from, to, pieces, wraps)
-  const { shaped, size, style } = pieces[0]
-  const known = kept.get(shaped)
-  if (known && known.size === size && known.spacing === style.spacing && known.wraps === wraps)
-    return known.measures
-  const measures = measureParagraph(text, from, to, pieces, wraps)
-  // The same letters stand for other ones where case changed them
-  if (!pieces[0].map && style.textCase === 'ORIGINAL')
-    kept.set(shaped, { size, spacing: style.spacing, wraps, measures })
-  return measures
-}
-
 /** Lines of a paragraph in a box so wide; Infinity breaks only where the text says so. */
 export function linesOf(paragraph: Paragraph, spec: TextSpec, width: number): BrokenLine[] {
+  if (paragraph.broken?.width !== width) paragraph.broken = { width, lines: broken(paragraph, spec, width) }
+  return paragraph.broken.lines
+}
+
+function broken(paragraph: Paragraph, spec: TextSpec, width: number): BrokenLine[] {
   const room = width - paragraph.inset
   const indent = firstIndent(paragraph, spec)
   const { natural } = paragraph

@@ -1,4 +1,5 @@
 import type { DerivedTextData } from '../../src/shared/schema/index.ts'
+import { counts } from '../counts.ts'
 import type { Layer, Vector } from '../layer.ts'
 import { TextBlock } from './block.ts'
 import type { ShapeCache } from './items.ts'
@@ -16,6 +17,8 @@ export class Setting {
   readonly lacksFont: boolean
   readonly #fontsVersion: number
   #block: TextBlock | null = null
+  /** What the layer showed until its last change: most of a long text's paragraphs are still those. */
+  #before: TextBlock | null
   #stamp = ''
   #layout: TextLayout | null = null
   #box: Vector | null = null
@@ -24,7 +27,9 @@ export class Setting {
     private readonly cache: ShapeCache,
     private readonly layer: Layer,
     readonly spec: TextSpec,
+    before?: Setting,
   ) {
+    this.#before = before ? (before.#block ?? before.#before) : null
     const { fonts } = cache
     let lacks = false
     for (const run of spec.runs) {
@@ -43,7 +48,10 @@ export class Setting {
 
   /** Its glyphs, ready for any width. */
   get block(): TextBlock {
-    this.#block ??= new TextBlock(this.cache, this.spec)
+    if (this.#block) return this.#block
+    counts.shapedTexts++
+    this.#block = new TextBlock(this.cache, this.spec, this.#before)
+    this.#before = null
     return this.#block
   }
 
@@ -62,6 +70,7 @@ export class Setting {
     const { layer } = this
     const box = layer.laid.size
     if (this.#layout && this.#box?.x === box.x && this.#box.y === box.y) return this.#layout
+    counts.placedTexts++
     const letters = this.lettersIn(box)
     if (letters) this.#layout = storedLayout(letters, this.spec, layer.node.doc, this.cache)
     else if (layer.get('type') === 'TEXT_PATH') this.#layout = layOnPath(this.block, layer)

@@ -24,7 +24,11 @@ export function readFace(bytes: Uint8Array, index: number): FaceFacts | null {
   }
 }
 
-function parse(file: DataView, index: number): FaceFacts | null {
+/** One table of a face that `readFace` could read. */
+export const tableOf = (bytes: Uint8Array, index: number, tag: string): DataView | undefined =>
+  tablesOf(new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength), index)?.get(tag)
+
+function tablesOf(file: DataView, index: number): Map<string, DataView> | null {
   let start = 0
   if (file.getUint32(0) === TTC) {
     if (index < 0 || index >= file.getUint32(8)) return null
@@ -44,9 +48,14 @@ function parse(file: DataView, index: number): FaceFacts | null {
     const length = Math.min(file.getUint32(at + 12), file.byteLength - file.getUint32(at + 8))
     tables.set(tag, new DataView(file.buffer, file.byteOffset + file.getUint32(at + 8), length))
   }
-  const head = tables.get('head')
-  const hhea = tables.get('hhea')
-  if (!head || !hhea || !tables.get('cmap')) return null
+  return tables
+}
+
+function parse(file: DataView, index: number): FaceFacts | null {
+  const tables = tablesOf(file, index)
+  const head = tables?.get('head')
+  const hhea = tables?.get('hhea')
+  if (!head || !hhea || !tables?.get('cmap')) return null
   const upem = head.getUint16(18) || 1000
   const names = readNames(tables.get('name'))
   const { axes, named } = readVariations(tables.get('fvar'), names)

@@ -10,10 +10,8 @@ import type {
 import type { Fields } from '../layer.ts'
 import type { Feature } from './harfbuzz.ts'
 
-/** Anything that answers a text layer's fields. */
-export interface TextSource {
-  get<K extends keyof Fields>(field: K): Fields[K]
-}
+/** A text layer's fields as it shows them; absent ones may be absent. */
+export type TextSource = Readonly<Partial<NodeChange>>
 
 /** How the characters of one run look, as far as their places depend on it. */
 export interface RunStyle {
@@ -100,9 +98,9 @@ export const TEXT_LAYOUT_FIELDS = [
 const NO_LINES: readonly TextLineData[] = []
 
 export function textSpec(layer: TextSource): TextSpec {
-  const data: TextData = layer.get('textData') ?? {}
+  const data: TextData = layer.textData ?? {}
   const characters = data.characters ?? ''
-  const own = runStyle(0, (field) => layer.get(field))
+  const own = runStyle(0, layer)
   const styles = [own]
   const runs: { from: number; style: number }[] = [{ from: 0, style: 0 }]
   const ids = data.characterStyleIDs
@@ -111,7 +109,7 @@ export function textSpec(layer: TextSource): TextSpec {
     for (const entry of data.styleOverrideTable ?? []) {
       if (!entry.styleID || index.has(entry.styleID)) continue
       index.set(entry.styleID, styles.length)
-      styles.push(runStyle(entry.styleID, (field) => entry[field as keyof NodeChange] ?? layer.get(field)))
+      styles.push(runStyle(entry.styleID, { ...layer, ...present(entry) }))
     }
     let last = 0
     for (let i = 0; i <= ids.length && i < characters.length; i++) {
@@ -127,45 +125,45 @@ export function textSpec(layer: TextSource): TextSpec {
     styles,
     runs,
     paragraphs: data.lines ?? NO_LINES,
-    align: layer.get('textAlignHorizontal') ?? 'LEFT',
-    alignVertical: layer.get('textAlignVertical') ?? 'TOP',
-    wrap: layer.get('textWrapStyle') ?? 'AUTO',
-    trim: layer.get('leadingTrim') === 'CAP_HEIGHT',
-    maxLines: layer.get('textTruncation') === 'ENDING' ? Math.max(0, layer.get('maxLines') ?? 0) : null,
-    paragraphSpacing: layer.get('paragraphSpacing') ?? 0,
-    paragraphIndent: layer.get('paragraphIndent') ?? 0,
-    listSpacing: layer.get('listSpacing') ?? 0,
+    align: layer.textAlignHorizontal ?? 'LEFT',
+    alignVertical: layer.textAlignVertical ?? 'TOP',
+    wrap: layer.textWrapStyle ?? 'AUTO',
+    trim: layer.leadingTrim === 'CAP_HEIGHT',
+    maxLines: layer.textTruncation === 'ENDING' ? Math.max(0, layer.maxLines ?? 0) : null,
+    paragraphSpacing: layer.paragraphSpacing ?? 0,
+    paragraphIndent: layer.paragraphIndent ?? 0,
+    listSpacing: layer.listSpacing ?? 0,
   }
 }
 
 /** A text as a layer with these fields would be set. */
-export function specOf(characters: string, fields: Partial<Fields> = {}): TextSpec {
-  const all: Partial<Fields> = { textData: { characters }, ...fields }
-  return textSpec({ get: (field) => all[field] as never })
-}
+export const specOf = (characters: string, fields: TextSource = {}): TextSpec =>
+  textSpec({ textData: { characters }, ...fields })
 
-/** An entry's fields and a layer's have the same types, which a generic can't say here. */
-type ReadField = (field: keyof Fields) => any
+const present = (entry: NodeChange) =>
+  Object.fromEntries(Object.entries(entry).filter(([, value]) => value != null))
 
-function runStyle(id: number, get: ReadField): RunStyle {
-  const font = get('fontName')
-  const size = Math.max(1, get('fontSize') ?? 12)
-  const spacing = pixels(get('letterSpacing'), size) ?? 0
-  const features = featuresOf(get, spacing !== 0)
+const AUTOMATIC: Length = { value: 100, units: 'PERCENT' }
+
+function runStyle(id: number, run: TextSource): RunStyle {
+  const font = run.fontName
+  const size = Math.max(1, run.fontSize ?? 12)
+  const spacing = pixels(run.letterSpacing, size) ?? 0
+  const features = featuresOf(run, spacing !== 0)
   return {
     id,
     family: font?.family || 'Inter',
     style: font?.style || 'Regular',
     size,
-    variations: get('fontVariations'),
-    ownOpticalSize: get('detachOpticalSizeFromFontSize') ?? false,
-    lineHeight: get('lineHeight') ?? { value: 100, units: 'PERCENT' },
+    variations: run.fontVariations,
+    ownOpticalSize: run.detachOpticalSizeFromFontSize ?? false,
+    lineHeight: run.lineHeight ?? AUTOMATIC,
     spacing,
-    textCase: get('textCase') ?? 'ORIGINAL',
+    textCase: run.textCase ?? 'ORIGINAL',
     features,
-    featureKey: features.map((f) => `${f.tag}${f.value}`).join(),
-    decoration: decorationOf(get, size),
-    link: linkOf(get('hyperlink')),
+    featureKey: features.length ? features.map((f) => `${f.tag}${f.value}`).join() : '',
+    decoration: decorationOf(run, size),
+    link: linkOf(run.hyperlink),
   }
 }
 
@@ -177,33 +175,38 @@ export function pixels(length: Length | undefined, size: number): number | null 
   return length.value * size
 }
 
-function featuresOf(get: ReadField, spaced: boolean): Feature[] {
-  const on = new Map<string, number>()
+function featuresOf(run: TextSource, spaced: boolean): Feature[] {
+  const features: Feature[] = []
   // Spaced letters must not grow together
-  if (spaced) for (const tag of ['liga', 'clig']) on.set(tag, 0)
-  if (get('fontVariantNumericFigure') === 'LINING') on.set('lnum', 1)
-  if (get('fontVariantNumericFigure') === 'OLDSTYLE') on.set('onum', 1)
-  if (get('fontVariantNumericSpacing') === 'TABULAR') on.set('tnum', 1)
-  if (get('fontVariantNumericSpacing') === 'PROPORTIONAL') on.set('pnum', 1)
-  if (get('fontVariantNumericFraction') === 'DIAGONAL') on.set('frac', 1)
-  if (get('fontVariantOrdinal')) on.set('ordn', 1)
-  if (get('fontVariantSlashedZero')) on.set('zero', 1)
-  for (const name of get('toggledOffOTFeatures') ?? []) if (name.length === 4) on.set(name.toLowerCase(), 0)
-  for (const name of get('toggledOnOTFeatures') ?? []) if (name.length === 4) on.set(name.toLowerCase(), 1)
-  return [...on].map(([tag, value]) => ({ tag, value }))
+  if (spaced) features.push({ tag: 'liga', value: 0 }, { tag: 'clig', value: 0 })
+  if (run.fontVariantNumericFigure === 'LINING') features.push(on('lnum'))
+  if (run.fontVariantNumericFigure === 'OLDSTYLE') features.push(on('onum'))
+  if (run.fontVariantNumericSpacing === 'TABULAR') features.push(on('tnum'))
+  if (run.fontVariantNumericSpacing === 'PROPORTIONAL') features.push(on('pnum'))
+  if (run.fontVariantNumericFraction === 'DIAGONAL') features.push(on('frac'))
+  if (run.fontVariantOrdinal) features.push(on('ordn'))
+  if (run.fontVariantSlashedZero) features.push(on('zero'))
+  // of two values for one feature the shaper takes the later
+  for (const name of run.toggledOffOTFeatures ?? [])
+    if (name.length === 4) features.push({ tag: name.toLowerCase(), value: 0 })
+  for (const name of run.toggledOnOTFeatures ?? [])
+    if (name.length === 4) features.push(on(name.toLowerCase()))
+  return features
 }
 
-function decorationOf(get: ReadField, size: number): Decoration | null {
-  const line = get('textDecoration')
+const on = (tag: string): Feature => ({ tag, value: 1 })
+
+function decorationOf(run: TextSource, size: number): Decoration | null {
+  const line = run.textDecoration
   if (line !== 'UNDERLINE' && line !== 'STRIKETHROUGH') return null
   const under = line === 'UNDERLINE'
   const own = (length: Length | undefined) => (length?.units === 'RAW' ? null : pixels(length, size))
   return {
     under,
-    kind: under ? (get('textDecorationStyle') ?? 'SOLID') : 'SOLID',
-    thickness: under ? own(get('textDecorationThickness')) : null,
-    offset: under ? own(get('textUnderlineOffset')) : null,
-    skipInk: under && (get('textDecorationSkipInk') ?? false),
+    kind: under ? (run.textDecorationStyle ?? 'SOLID') : 'SOLID',
+    thickness: under ? own(run.textDecorationThickness) : null,
+    offset: under ? own(run.textUnderlineOffset) : null,
+    skipInk: under && (run.textDecorationSkipInk ?? false),
   }
 }
 

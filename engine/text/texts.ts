@@ -22,8 +22,6 @@ import type { FaceInstance, TextLayout } from './types.ts'
 export interface Texts {
   fonts: Fonts
   cache: ShapeCache
-  /** How many texts had their letters outlined for copies of their documents. */
-  outlined: number
 }
 
 let live: Texts | null = null
@@ -37,7 +35,7 @@ export async function startText(
   for (const face of builtInFaces) {
     if (fonts.add(face, 0, true) < 0) throw new Error('A face that ships with the application is damaged')
   }
-  live = { fonts, cache: new ShapeCache(fonts), outlined: 0 }
+  live = { fonts, cache: new ShapeCache(fonts) }
   return live
 }
 
@@ -50,19 +48,12 @@ export const isText = (layer: Layer) => layer.get('type') === 'TEXT' || layer.ge
 
 export const textStarted = () => live !== null
 
-/** Counts of the module: faces, their instances, stretches shaped and texts outlined so far. */
-export const textStats = () => ({
-  faces: 0,
-  instances: 0,
-  shapings: 0,
-  ...live?.fonts.stats,
-  outlinedTexts: live?.outlined ?? 0,
-})
+/** Counts of the module: faces, their instances, and stretches shaped so far. */
+export const textStats = () => live?.fonts.stats ?? { faces: 0, instances: 0, shapings: 0 }
 
 interface Kept {
   rev: number
-  /** The fields the text was set from, in the order of `TEXT_LAYOUT_FIELDS`. */
-  fields: unknown[]
+  source: TextSource
   setting: Setting
 }
 
@@ -75,23 +66,25 @@ export function setShownText(doc: Doc, layer: Layer, data: TextData | null) {
   if (layer.holder) return hooks.preview(layer, data && { textData: data })
   if (data) composed.set(layer, data)
   else composed.delete(layer)
-  kept.delete(layer)
   doc.touch(layer.node, FieldGroup.TEXT)
 }
 
 export const isComposed = (layer: Layer) => composed.has(layer)
 
 function sourceOf(layer: Layer): TextSource {
-  const data = composed.get(layer)
-  if (layer.get('type') === 'TEXT_PATH') return oneLine(layer, data ?? layer.get('textData'))
-  return data ? { get: (field) => (field === 'textData' ? (data as never) : layer.get(field)) } : layer
+  const source: TextSource =
+    layer.whole ?? Object.fromEntries(SOURCE_FIELDS.map((field) => [field, layer.get(field)]))
+  const data = composed.get(layer) ?? source.textData
+  if (source.type === 'TEXT_PATH') return { ...source, textData: data && oneLine(data) }
+  return data === source.textData ? source : { ...source, textData: data }
 }
 
+const SOURCE_FIELDS = ['type', ...TEXT_LAYOUT_FIELDS] as const
+
 /** A path holds one line: what would end it reads as a space. */
-function oneLine(layer: Layer, data?: TextData): TextSource {
-  const characters = data?.characters?.replace(/[\n\u2028]/g, ' ')
-  const flat = characters === data?.characters ? data : { ...data, characters, lines: undefined }
-  return { get: (field) => (field === 'textData' ? (flat as never) : layer.get(field)) }
+function oneLine(data: TextData): TextData {
+  const characters = data.characters?.replace(/[\n\u2028]/g, ' ')
+  return characters === data.characters ? data : { ...data, characters, lines: undefined }
 }
 
 /** What a text layer shows, kept while its words, its type and their fonts stay. */
@@ -100,16 +93,18 @@ export function settingOf(layer: Layer): Setting {
   const fresh = known?.setting.isFresh
   if (known && fresh && known.rev === layer.rev) return known.setting
   const source = sourceOf(layer)
-  const fields = TEXT_LAYOUT_FIELDS.map((field) => source.get(field))
   // Moving or recolouring a text raises its revision too, but leaves its lines alone
-  if (known && fresh && fields.every((value, i) => value === known.fields[i])) {
+  if (known && fresh && (source === known.source || setsAlike(source, known.source))) {
     known.rev = layer.rev
+    known.source = source
     return known.setting
   }
-  const setting = new Setting(texts().cache, layer, textSpec(source))
-  kept.set(layer, { rev: layer.rev, fields, setting })
+  const setting = new Setting(texts().cache, layer, textSpec(source), fresh ? known?.setting : undefined)
+  kept.set(layer, { rev: layer.rev, source, setting })
   return setting
 }
+
+const setsAlike = (a: TextSource, b: TextSource) => TEXT_LAYOUT_FIELDS.every((field) => a[field] === b[field])
 
 /** A text layer's lines and glyphs in the box it has. */
 export const textLayoutOf = (layer: Layer): TextLayout => settingOf(layer).layout

@@ -81,6 +81,9 @@ const NAME_LENGTH = 40
 
 /** A text's layer is called after its first line. */
 export function nameOf(characters: string): string {
-  const line = characters.split(/[\n\u2028]/).find((each) => each.trim()) ?? ''
-  return [...line.trim()].slice(0, NAME_LENGTH).join('')
+  const [line = ''] = characters
+    .trimStart()
+    .slice(0, NAME_LENGTH * 2)
+    .split(/[\n\u2028]/)
+  return [...line].slice(0, NAME_LENGTH).join('').trimEnd()
 }

@@ -1,0 +1,48 @@
+import type { Layer, NodeChange } from '../layer.ts'
+
+/** All that layout reads of every layer. */
+const FIELDS = [
+  'type',
+  'size',
+  'transform',
+  'visible',
+  'resizeToFit',
+  'minSize',
+  'maxSize',
+  'proportionsConstrained',
+  'textAutoResize',
+  'stackPositioning',
+  'stackChildPrimaryGrow',
+  'stackChildAlignSelf',
+  'stackMode',
+  'stackWrap',
+  'stackPrimarySizing',
+  'stackCounterSizing',
+  'stackPrimaryAlignItems',
+  'stackCounterAlignItems',
+  'stackCounterAlignContent',
+  'stackSpacing',
+  'stackCounterSpacing',
+  'stackHorizontalPadding',
+  'stackVerticalPadding',
+  'stackPaddingRight',
+  'stackPaddingBottom',
+  'bordersTakeSpace',
+] as const satisfies readonly (keyof NodeChange)[]
+
+/** Absent fields may be absent. */
+export type Inputs = Readonly<Pick<NodeChange, (typeof FIELDS)[number]>>
+
+/** Fields read by name: asking a layer for each of them took half of a layout's time. */
+export const inputsOf = (layer: Layer): Inputs => layer.whole ?? (new Asked(layer) as Inputs)
+
+class Asked {
+  constructor(readonly layer: Layer) {}
+}
+
+for (const field of FIELDS)
+  Object.defineProperty(Asked.prototype, field, {
+    get(this: Asked) {
+      return this.layer.get(field)
+    },
+  })

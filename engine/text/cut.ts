@@ -1,0 +1,86 @@
+import { isSpace } from './breaks.ts'
+import type { Shaped } from './harfbuzz.ts'
+import type { Piece, ShapeCache } from './items.ts'
+
+/**
+ * The glyphs that a part of a piece has on a line of its own; null where they have to be shaped anew. Spaces that
+ * hang stay beside the word before them, so nothing changes there.
+ */
+export function cutShaped(
+  cache: ShapeCache,
+  piece: Piece,
+  from: number,
+  to: number,
+  hangs: boolean,
+): Shaped | null {
+  const { shaped, text } = piece
+  const { clusters, unsafe } = shaped
+  const rtl = (piece.level & 1) === 1
+  const first = rtl ? glyphAt(clusters, to, true) : glyphAt(clusters, from, false)
+  const end = rtl ? glyphAt(clusters, from, true) : glyphAt(clusters, to, false)
+  const [begins, follows] = rtl ? [end - 1, first - 1] : [first, end]
+  // a ligature reaches over one of the ends
+  if (clusters[begins] !== from || (clusters[follows] ?? text.length) !== to) return null
+  if (unsafe && !hangs) {
+    if (unsafe[follows] && !isSpace(text.charCodeAt(to))) return null
+    if (from > 0 && unsafe[begins] && (rtl || !beginsAlike(cache, piece, first, end))) return null
+  }
+  return new Part(shaped, first, end)
+}
+
+/** The first glyph of a character, or right to left the first one of those before it. */
+function glyphAt(clusters: Uint32Array, index: number, rtl: boolean): number {
+  let low = 0
+  let high = clusters.length
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (rtl ? clusters[middle] >= index : clusters[middle] < index) low = middle + 1
+    else high = middle
+  }
+  return low
+}
+
+/** A letter that is only kerned with the space before it looks the same without: its first letters tell. */
+function beginsAlike(cache: ShapeCache, piece: Piece, first: number, end: number) {
+  const { shaped, text, instance, features, featureKey } = piece
+  const { ids, advances, clusters, unsafe, offsets } = shaped
+  let safe = first + 1
+  while (safe < end && (unsafe?.[safe] || clusters[safe] === clusters[safe - 1])) safe++
+  if (offsets || safe === end) return false
+  const head = text.slice(clusters[first], clusters[safe])
+  const alone = cache.shape(instance, head, false, features, featureKey)
+  if (alone.ids.length !== safe - first || alone.offsets) return false
+  return alone.ids.every((id, i) => id === ids[first + i] && alone.advances[i] === advances[first + i])
+}
+
+/** Lines that nobody looks at never need their glyphs cut out. */
+class Part implements Shaped {
+  readonly unsafe = null
+  readonly width: number
+  #ids: Uint16Array | null = null
+
+  constructor(
+    private readonly whole: Shaped,
+    private readonly first: number,
+    private readonly end: number,
+  ) {
+    const { advances } = whole
+    let width = 0
+    for (let i = first; i < end; i++) width += advances[i]
+    this.width = width
+  }
+
+  get ids() {
+    this.#ids ??= this.whole.ids.subarray(this.first, this.end)
+    return this.#ids
+  }
+  get advances() {
+    return this.whole.advances.subarray(this.first, this.end)
+  }
+  get clusters() {
+    return this.whole.clusters.subarray(this.first, this.end)
+  }
+  get offsets() {
+    return this.whole.offsets?.subarray(this.first * 2, this.end * 2) ?? null
+  }
+}
