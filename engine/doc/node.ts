@@ -47,6 +47,8 @@ export class DocNode implements Node, Laid {
   seen = 0
   /** What the painter keeps for quick drawing; undefined after every change. */
   plain: unknown = undefined
+  /** What text keeps of its words and lines. */
+  setting: unknown = null
   /** Its place in its page's paint order, valid while that says the same. */
   at = -1
   /** What the view lays over the record; undefined until somebody asks. */

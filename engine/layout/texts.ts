@@ -17,7 +17,7 @@ export function noteRetyped(node: Node) {
 export const measureText: Environment['text'] = (layer, width) => {
   if (!textStarted()) return null
   const setting = settingOf(layer)
-  if (!setting.lacksFont && !setting.block.lacksLetters) return setting.block.measure(width)
+  if (!setting.isLacking) return setting.measure(width)
   const recorded = layer.get('size')
   const box = { x: width === Number.POSITIVE_INFINITY ? recorded.x : width, y: recorded.y }
   const letters = setting.lettersIn(box)
@@ -28,7 +28,7 @@ export const measureText: Environment['text'] = (layer, width) => {
     return { width: x, height: y, baseline: baselines[0]?.position?.y ?? y }
   }
   const keepsBox = setting.lacksFont && recorded.x > 0 && recorded.y > 0 && !outgrowsRecord(layer, setting)
-  return keepsBox ? null : setting.block.measure(width)
+  return keepsBox ? null : setting.measure(width)
 }
 
 /**

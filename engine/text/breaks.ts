@@ -68,7 +68,7 @@ interface Breaks {
  * number behind a full stop or a comma, brackets that touch what stands outside.
  */
 const NEEDS_RULES =
-  /[^A-Za-z\u00c0-\u00d6\u00d8-\u00f6\u00f8-\u024f\d .,:;!?'’()]|[!?][^ .,:;!?)]|(?:^| )[.,:;!?)]|\D[.,:;]\d|\( |[.,:;')’]\(|['’] +\(|\)[.,:;]\d/
+  /[^A-Za-z\u00c0-\u00d6\u00d8-\u00f6\u00f8-\u024f\d .,:;!?'’()]|[!?][^ .,:;!?)]|(?:^| )[.,:;!?)’]|\D[.,:;]\d|\( |[.,:;')’]\(|['’] +\(|\)[.,:;]\d/
 
 /** Unicode's rules; plain sentences need no table. */
 export function breaksOf(paragraph: string): Breaks {

@@ -1,24 +1,31 @@
 import type { DerivedTextData } from '../../src/shared/schema/index.ts'
 import { counts } from '../counts.ts'
 import type { Layer, Vector } from '../layer.ts'
-import { TextBlock } from './block.ts'
+import { type Measured, TextBlock } from './block.ts'
 import type { ShapeCache } from './items.ts'
 import { layOut } from './layout.ts'
 import { findLetters } from './letters.ts'
 import { layOnPath } from './onPath.ts'
-import type { TextSpec } from './spec.ts'
+import { type TextSource, type TextSpec, textSpec } from './spec.ts'
 import { stampOf } from './stamp.ts'
 import { storedLayout } from './stored.ts'
 import type { TextLayout } from './types.ts'
 
 /** A layer's words in their type. Nothing is shaped before somebody needs glyphs that the document doesn't bring. */
 export class Setting {
+  readonly spec: TextSpec
+  /** The last revision of the layer at which `source` was found to set it alike. */
+  rev: number
   /** Some of it names a face that isn't here, or not yet. */
   readonly lacksFont: boolean
   readonly #fontsVersion: number
   #block: TextBlock | null = null
   /** What the layer showed until its last change: most of a long text's paragraphs are still those. */
   #before: TextBlock | null
+  #unbroken: Measured | null = null
+  #broken: Measured | null = null
+  #brokenAt = 0
+  #isLacking: boolean | null = null
   #stamp = ''
   #layout: TextLayout | null = null
   #box: Vector | null = null
@@ -26,9 +33,12 @@ export class Setting {
   constructor(
     private readonly cache: ShapeCache,
     private readonly layer: Layer,
-    readonly spec: TextSpec,
+    public source: TextSource,
     before?: Setting,
   ) {
+    const spec = textSpec(source)
+    this.spec = spec
+    this.rev = layer.rev
     this.#before = before ? (before.#block ?? before.#before) : null
     const { fonts } = cache
     let lacks = false
@@ -55,6 +65,21 @@ export class Setting {
     return this.#block
   }
 
+  /** Its lines in a box so wide. The last answers are at hand here: layout asks for them again and again. */
+  measure(width: number): Measured {
+    if (width === Number.POSITIVE_INFINITY) return (this.#unbroken ??= this.block.measure(width))
+    if (this.#unbroken && width >= this.#unbroken.width) return this.#unbroken
+    if (!this.#broken || this.#brokenAt !== width) this.#broken = this.block.measure(width)
+    this.#brokenAt = width
+    return this.#broken
+  }
+
+  /** A face for all of it, or for some of its letters, isn't here. */
+  get isLacking(): boolean {
+    this.#isLacking ??= this.lacksFont || this.block.lacksLetters
+    return this.#isLacking
+  }
+
   get stamp(): string {
     this.#stamp ||= stampOf(this.spec, this.layer)
     return this.#stamp
@@ -62,7 +87,7 @@ export class Setting {
 
   /** Without its font a text shows the letters that came with the document, until somebody changes it. */
   lettersIn(box: Vector): DerivedTextData | null {
-    return this.lacksFont || this.block.lacksLetters ? findLetters(this.layer, this.stamp, box) : null
+    return this.isLacking ? findLetters(this.layer, this.stamp, box) : null
   }
 
   /** Lines and glyphs in the box that the layer has. */

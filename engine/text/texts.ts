@@ -1,6 +1,7 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import type { PathData } from '../../src/shared/look/path.ts'
 import type { TextData } from '../../src/shared/schema/index.ts'
+import { DocNode } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { Doc } from '../kernel.ts'
@@ -11,7 +12,7 @@ import { HarfBuzz } from './harfbuzz.ts'
 import { ShapeCache } from './items.ts'
 import { layOut } from './layout.ts'
 import { Setting } from './setting.ts'
-import { TEXT_LAYOUT_FIELDS, type TextSource, type TextSpec, textSpec } from './spec.ts'
+import { TEXT_LAYOUT_FIELDS, type TextSource, type TextSpec } from './spec.ts'
 import { Typefaces } from './typefaces.ts'
 import type { FaceInstance, TextLayout } from './types.ts'
 
@@ -51,13 +52,8 @@ export const textStarted = () => live !== null
 /** Counts of the module: faces, their instances, and stretches shaped so far. */
 export const textStats = () => live?.fonts.stats ?? { faces: 0, instances: 0, shapings: 0 }
 
-interface Kept {
-  rev: number
-  source: TextSource
-  setting: Setting
-}
-
-const kept = new WeakMap<Layer, Kept>()
+/** Stored layers hold theirs themselves: layout asks for tens of thousands in a row. */
+const settings = new WeakMap<Layer, Setting>()
 
 const composed = new WeakMap<Layer, TextData>()
 
@@ -89,18 +85,20 @@ function oneLine(data: TextData): TextData {
 
 /** What a text layer shows, kept while its words, its type and their fonts stay. */
 export function settingOf(layer: Layer): Setting {
-  const known = kept.get(layer)
-  const fresh = known?.setting.isFresh
-  if (known && fresh && known.rev === layer.rev) return known.setting
+  const stored = layer instanceof DocNode
+  const last = stored ? (layer.setting as Setting | null) : settings.get(layer)
+  const known = last?.isFresh ? last : undefined
+  if (known?.rev === layer.rev) return known
   const source = sourceOf(layer)
   // Moving or recolouring a text raises its revision too, but leaves its lines alone
-  if (known && fresh && (source === known.source || setsAlike(source, known.source))) {
+  if (known && (source === known.source || setsAlike(source, known.source))) {
     known.rev = layer.rev
     known.source = source
-    return known.setting
+    return known
   }
-  const setting = new Setting(texts().cache, layer, textSpec(source), fresh ? known?.setting : undefined)
-  kept.set(layer, { rev: layer.rev, source, setting })
+  const setting = new Setting(texts().cache, layer, source, known)
+  if (stored) layer.setting = setting
+  else settings.set(layer, setting)
   return setting
 }
 
