@@ -62,8 +62,8 @@ export interface Hooks {
    * below it.
    */
   copyAs(node: Node, home: Node | null): Partial<NodeChange> | null
-  /** Nodes were copied: keep or drop layer keys, give assets their own. */
-  copied(write: Write, copies: ReadonlyMap<Node, Node>): void
+  /** Nodes were made from these records, perhaps another file's: keep or drop layer keys and marks of assets. */
+  copied(write: Write, copies: ReadonlyMap<Node, NodeChange>, otherFile?: string): void
   /** The effective record in schema form, with the box after layout. */
   record(layer: Layer): NodeChange
   /** A whole document was loaded: fill the indexes. */

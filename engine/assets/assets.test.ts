@@ -1,10 +1,14 @@
+import { execFileSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { COMPONENTS_DOCUMENT } from '../../src/renderer/editor/samples/components.ts'
 import { VARIABLES_DOCUMENT } from '../../src/renderer/editor/samples/variables.ts'
+import { buildCards, fill, find, run } from '../components/fixture.ts'
 import { OK } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
+import { sha1 } from './sha1.ts'
 
-const red = [{ type: 'SOLID', color: { r: 1, g: 0, b: 0, a: 1 }, opacity: 1, visible: true }]
+const red = fill(1, 0, 0)
 const LIBRARY = 'library'
 
 const keyOf = (engine: TestEngine, id: string) => engine.ensureAssetKeys([id])[0]!.key
@@ -16,35 +20,105 @@ const copyOf = (engine: TestEngine, key: string) =>
     version: string
   }
 
-test('a component set goes to another file, is updated there and keeps what was changed', () => {
-  const library = testEngine(COMPONENTS_DOCUMENT)
-  const key = keyOf(library, '2:10')
-  library.ensureAssetKeys()
-  const user = testEngine(documentOf(), 7)
-  const imported = user.importAssets(publish(library, key), { libraryKey: LIBRARY })
-  expect(imported).toMatchObject({ status: OK, assets: [{ key, kind: 'COMPONENT_SET', created: true }] })
-  expect(user.undoState().canUndo).toBe(false)
-  expect(user.importAssets(publish(library, key), { libraryKey: LIBRARY }).assets[0]).toMatchObject({
-    created: false,
-  })
-  const set = copyOf(user, key).id
-  expect(user.setProps([set], { name: 'Mine' })).not.toBe(OK)
+/**
+ * A file of cards, a style and a collection. Every file's first session counts from one, so the ids of any two meet;
+ * `skipped` ids make them mean other things.
+ */
+function libraryFile(skipped: number) {
+  const engine = testEngine()
+  for (let i = 0; i < skipped; i++) engine.newGuid()
+  const made = buildCards(engine)
+  const [style] = run(engine, 'CREATE_STYLE', { type: 'FILL', name: 'Brand' })
+  const [collection] = run(engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Theme' })
+  const [variable] = run(engine, 'CREATE_VARIABLE', { collection, type: 'FLOAT', name: 'radius', value: 4 })
+  const [round] = run(engine, 'ADD_VARIABLE_MODE', { collection, name: 'Round' })
+  // the card itself changes the button in it
+  const button = find(engine, made.card, 'Button').guid
+  run(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Icon', value: made.dot })
+  engine.setProps([find(engine, button, 'Label').guid], { opacity: 0.5 })
+  engine.ensureAssetKeys()
+  const ids = [made.card, made.set, made.star, made.dot, style!, collection!, variable!]
+  const keys = ids.map((id) => keyOf(engine, id))
+  return {
+    ...made,
+    engine,
+    keys,
+    /** Gives buttons, style and variable a look that a number tells. */
+    change(n: number) {
+      const large = made.variants['Large Red']
+      engine.setProps([find(engine, large, 'Label').guid], { fontSize: n })
+      engine.setProps([style!], { fillPaints: fill(n / 64, 0, 0) })
+      run(engine, 'SET_VARIABLE_VALUE', { variable, mode: round, value: n })
+    },
+    publish() {
+      const assets = publish(engine, ...keys)
+      engine.markPublished(assets as never)
+      return assets
+    },
+  }
+}
 
-  const [chip] = user.runCommand('INSERT_INSTANCE', { main: set, x: 0, y: 0 }).created
-  const text = user.readNode(chip!, { childIds: true })!.childIds![0]!
-  user.setProps([text], { fillPaints: red })
-  expect(copyOf(user, key).usageCount).toBe(1)
+test('a file keeps what it changed on a library’s assets through updates and a move to another library', () => {
+  const [a, c] = [libraryFile(0), libraryFile(3)]
+  a.change(16)
+  const b = testEngine(documentOf(layer('9:1', '0:1', '!')))
+  const imported = b.importAssets(a.publish(), { libraryKey: 'A' })
+  expect(imported.assets.map(({ created }) => created)).toEqual(a.keys.map(() => true))
+  expect(b.undoState().canUndo).toBe(false)
+  expect(b.importAssets(a.publish(), { libraryKey: 'A' }).assets.some(({ created }) => created)).toBe(false)
+  const [main, set, , , style, collection, variable] = a.keys.map((key) => copyOf(b, key).id)
+  expect(b.setProps([set!], { name: 'Mine' })).not.toBe(OK)
 
-  library.setProps(['2:111'], { fontSize: 30 })
-  library.setProps(['2:11'], { fillPaints: [] })
-  const update = publish(library, key)
-  expect(update[0]!.versionHash).not.toBe(copyOf(user, key).version)
-  expect(user.updateAssets(update, { libraryKey: LIBRARY, keys: [key] }).status).toBe(OK)
-  expect(user.undoState().undoLabel).toBe('Update library assets')
-  expect(user.readNode(text)).toMatchObject({ fontSize: 30, fillPaints: [{ color: { r: 1 } }] })
-  expect(user.readNode(chip!)!.fillPaints ?? []).toEqual([])
-  user.undo()
-  expect(user.readNode(text)).toMatchObject({ fontSize: 14, fillPaints: [{ color: { r: 1 } }] })
+  const [card] = run(b, 'INSERT_INSTANCE', { main, x: 0, y: 0 })
+  const inside = (name: string) => find(b, card!, name)
+  const button = inside('Button').guid
+  run(b, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Size', value: 'Large' })
+  run(b, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Tone', value: 'Red' })
+  b.setProps([inside('Label').guid], { textData: { characters: 'Mine' } })
+  b.setProps([inside('Badge').guid], { fillPaints: red })
+  run(b, 'APPLY_STYLE', { refs: ['9:1'], style })
+  run(b, 'BIND_VARIABLE', { refs: ['9:1'], target: 'CORNER_RADIUS', variable })
+  const { modes } = b.variableCollections({ includeRemote: true })[0]!
+  run(b, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: modes[1]!.modeId })
+  expect(copyOf(b, a.keys[0]!).usageCount).toBe(1)
+
+  const shows = (n: number) => {
+    expect(b.componentInfo(inside('Button').guid)!.variantProperties).toEqual({ Size: 'Large', Tone: 'Red' })
+    expect(inside('Label')).toMatchObject({ textData: { characters: 'Mine' }, fontSize: n, opacity: 0.5 })
+    expect(inside('Badge').fillPaints).toMatchObject(red)
+    expect(inside('Shape').type).toBe('ELLIPSE')
+    expect(b.readNode('9:1')).toMatchObject({ fillPaints: fill(n / 64, 0, 0), cornerRadius: n })
+    expect(b.it.doc.size).toBe(nodes)
+  }
+  const nodes = b.it.doc.size
+  shows(16)
+
+  a.change(24)
+  const steps = b.it.steps.history().length
+  expect(b.updateAssets(a.publish(), { libraryKey: 'A', keys: a.keys }).status).toBe(OK)
+  expect(b.it.steps.history().slice(steps)).toMatchObject([{ label: 'Update library assets' }])
+  shows(24)
+
+  const updated = b.encodeDocumentKiwi()
+  const libraries = () => new Set(b.libraryUsage().map(({ libraryKey }) => libraryKey))
+  const redirects = a.keys.map((fromKey, i) => ({ fromKey, toKey: c.keys[i]!, fromLibraryKey: 'A' }))
+  c.change(32)
+  b.applyLibraryUpdate(c.publish(), { libraryKey: 'C', keys: [], redirects })
+  shows(32)
+  expect(libraries()).toEqual(new Set(['C']))
+  c.change(40)
+  b.updateAssets(c.publish(), { libraryKey: 'C', keys: c.keys })
+  shows(40)
+  b.undo()
+  b.undo()
+  shows(24)
+  expect(b.encodeDocumentKiwi()).toEqual(updated)
+
+  // where the file has the other library's assets already, their users move over and the old copies go
+  b.importAssets(c.publish(), { libraryKey: 'C' })
+  b.applyLibraryUpdate(c.publish(), { libraryKey: 'C', keys: [], redirects })
+  shows(40)
+  expect(libraries()).toEqual(new Set(['C']))
 })
 
 test('variables come with their collection and go on driving layers after an update', () => {
@@ -67,39 +141,51 @@ test('variables come with their collection and go on driving layers after an upd
   expect(shown()).toBe(0x1e)
 })
 
-test('an asset that takes another’s place keeps choices and changes', () => {
-  const [first, second] = [testEngine(COMPONENTS_DOCUMENT), testEngine(COMPONENTS_DOCUMENT)]
-  for (const engine of [first, second]) engine.ensureAssetKeys()
-  const [from, to] = [keyOf(first, '2:1'), keyOf(second, '2:1')]
-  second.setProps(['2:1'], { cornerRadius: 20 })
-  const user = testEngine(documentOf(), 7)
-  user.importAssets(publish(first, from), { libraryKey: LIBRARY })
-  const [button] = user.runCommand('INSERT_INSTANCE', { main: copyOf(user, from).id }).created
-  const label = user.readNode(button!, { childIds: true })!.childIds![1]!
-  user.setProps([label], { textData: { characters: 'Mine' }, fontSize: 22 })
-  user.applyLibraryUpdate(publish(second, to), {
-    libraryKey: 'other',
-    keys: [],
-    redirects: [{ fromKey: from, toKey: to, fromLibraryKey: LIBRARY }],
-  })
-  expect(user.readNode(button!)!.cornerRadius).toBe(20)
-  expect(user.readNode(label)).toMatchObject({ textData: { characters: 'Mine' }, fontSize: 22 })
-  expect(user.libraryUsage()).toMatchObject([{ key: to, libraryKey: 'other' }])
-})
+const HASHES_OF_INPUT = `
+  import { readFileSync } from 'node:fs'
+  import { testEngine } from '${new URL('../fixture.ts', import.meta.url)}'
+  import { startTextInNode } from '${new URL('../text/fixture.ts', import.meta.url)}'
+  // this one has fonts, so its texts have other sizes
+  await startTextInNode()
+  const engine = testEngine(undefined, 77)
+  engine.loadKiwi(new Uint8Array(readFileSync(0)))
+  console.log(JSON.stringify(engine.localAssets().map(({ id, versionHash }) => [id, versionHash])))
+`
 
-test('a content hash names what an asset is, not where it lies or which ids it has', () => {
-  const hashes = (engine: TestEngine) =>
+test('a content hash names what an asset is, not where it lies or who works it out', () => {
+  const { engine, card, set, star, variants } = libraryFile(0)
+  const hashes = () =>
     Object.fromEntries(engine.localAssets().map(({ id, versionHash }) => [id, versionHash]))
-  const engine = testEngine(COMPONENTS_DOCUMENT)
-  const before = hashes(engine)
-  expect(hashes(testEngine(COMPONENTS_DOCUMENT, 9))).toEqual(before)
-  engine.setProps(['2:1'], { transform: { m00: 1, m01: 0, m02: 50, m10: 0, m11: 1, m12: 70 } })
-  engine.moveNodes(['2:2'], '2:1', 0)
-  engine.ensureAssetKeys()
-  expect(hashes(engine)).toEqual(before)
-  engine.setProps(['2:2'], { opacity: 0.5 })
-  const after = hashes(engine)
-  expect(Object.keys(after).filter((id) => after[id] !== before[id])).toEqual(['2:1'])
+  // hashes from before an asset had its key don't linger
+  const key = keyOf(engine, star)
+  engine.setProps([star], { key: null })
+  hashes()
+  engine.setProps([star], { key })
+  const before = hashes()
+  const args = ['--import', 'tsx', '--input-type=module', '--eval', HASHES_OF_INPUT]
+  const answer = execFileSync(process.execPath, args, {
+    input: engine.encodeDocumentKiwi(),
+    encoding: 'utf8',
+  })
+  expect(Object.fromEntries(JSON.parse(answer))).toEqual(before)
+
+  engine.setProps([card, set, star], { transform: { m00: 1, m01: 0, m02: 50, m10: 0, m11: 1, m12: 70 } })
+  engine.moveNodes([find(engine, card, 'Title').guid], card, 0)
+  expect(hashes()).toEqual(before)
+  const changed = () => Object.entries(hashes()).flatMap(([id, hash]) => (hash === before[id] ? [] : [id]))
+  // the card only shows the button, whatever size that has
+  engine.setProps([find(engine, variants['Small Blue'], 'Badge').guid], { size: { x: 50, y: 16 } })
+  engine.setProps([card, find(engine, card, 'Button').guid], { locked: true })
+  engine.undo()
+  expect(changed()).toEqual([set, variants['Small Blue']])
+  // what a layer is anyway is a change where the component says otherwise
+  engine.setProps([find(engine, card, 'Label').guid], { opacity: 1 })
+  expect(changed()).toContain(card)
+}, 120_000)
+
+test('the digest is the usual one', () => {
+  for (const text of ['', 'a'.repeat(55), 'ş'.repeat(4000)])
+    expect(sha1(text)).toBe(createHash('sha1').update(text).digest('hex'))
 })
 
 test('layers copied into another file bring their components and variables once', () => {
@@ -113,9 +199,39 @@ test('layers copied into another file bring their components and variables once'
   const words = user.readNodes([pasted], { subtree: true }).map(({ textData }) => textData?.characters)
   expect(words).toContain('Save changes')
   const mains = [...user.it.doc.all()].filter(({ type }) => type === 'SYMBOL')
-  expect(mains.length).toBeLessThanOrEqual(2)
+  expect(mains).toHaveLength(1)
   // the same file needs nothing new
   const count = source.it.doc.size
   source.pasteKiwi(copy)
   expect(source.it.doc.size).toBe(count + 1)
+})
+
+test('what another file has published stays its library’s, unless the component itself is pasted', () => {
+  const { engine, cards, star, keys, publish: publishAll } = libraryFile(0)
+  engine.setFileKey('A')
+  publishAll()
+  engine.setProps([find(engine, cards[0]!, 'Badge').guid], { fillPaints: red })
+  const user = testEngine()
+  const paste = (ref: string) => {
+    engine.setSelection([ref])
+    user.setSelection([])
+    user.pasteKiwi(engine.encodeSelectionKiwi()!)
+    return user.getSelection().refs[0]!
+  }
+  for (let i = 0; i < 2; i++) expect(find(user, paste(cards[0]!), 'Badge').fillPaints).toMatchObject(red)
+  expect(copyOf(user, keys[0]!)).toMatchObject({ libraryKey: 'A', usageCount: 2 })
+  expect(user.localAssets()).toEqual([])
+
+  const { key, libraryMoveInfo } = user.readNode(paste(star))!
+  expect([key, libraryMoveInfo]).toEqual([undefined, { oldKey: keys[2], pasteFileKey: 'A' }])
+})
+
+test('a copied instance keeps changes of a library’s layer whose key is the instance’s own id', () => {
+  const library = testEngine(COMPONENTS_DOCUMENT)
+  const user = testEngine(documentOf(layer('2:2', '0:1', '!', { type: 'FRAME' })))
+  const [copy] = user.importAssets(publish(library, keyOf(library, '2:1')), { libraryKey: LIBRARY }).assets
+  const [button] = run(user, 'INSERT_INSTANCE', { main: copy!.id, parent: '2:2' })
+  user.setProps([`I${button};2:2`], { fillPaints: red })
+  run(user, 'DUPLICATE', { refs: ['2:2'] })
+  expect(find(user, user.getSelection().refs[0]!, 'Icon').fillPaints).toMatchObject(red)
 })

@@ -6,6 +6,7 @@ import { SLOT_FIELDS, STYLE_SLOTS, styleIdOf } from '../../src/shared/styles/sty
 import { FIELDS_OF } from '../../src/shared/variables/fields.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Doc } from '../kernel.ts'
+import { shelfOf } from '../variables/shelf.ts'
 import { sha1 } from './sha1.ts'
 
 /** What says nothing about an asset itself: its place, its history, its marks as an asset. */
@@ -38,17 +39,19 @@ export function layersOf(root: DocNode): DocNode[] {
   return found
 }
 
-const hashes = new WeakMap<DocNode, { rev: number; hash: string }>()
+const hashes = new WeakMap<DocNode, { stamp: string; hash: string }>()
 
 /**
  * Names an asset's content: equal on every computer, and the same after the asset was moved on its page or its layers
  * got other ids or order keys.
  */
 export function versionHash(root: DocNode): string {
+  // other assets are named by their keys
+  const stamp = `${root.rev} ${shelfOf(root.doc).keyVersion}`
   const known = hashes.get(root)
-  if (known?.rev === root.rev) return known.hash
+  if (known?.stamp === stamp) return known.hash
   const hash = sha1(contentText(root))
-  hashes.set(root, { rev: root.rev, hash })
+  hashes.set(root, { stamp, hash })
   return hash
 }
 
@@ -59,7 +62,7 @@ export function contentText(root: DocNode): string {
   return layers
     .map((layer, i) => {
       const parent = i ? places.get(layer.parent!.key) : ''
-      return `${parent}|${writer.node(layer.rec, !i)}${i ? placeText(layer) : sizeText(layer)}`
+      return `${parent}|${writer.node(layer.rec, i ? PLACE : ROOT_PLACE)}${i ? placeText(layer) : sizeText(layer)}`
     })
     .join('\n')
 }
@@ -67,7 +70,8 @@ export function contentText(root: DocNode): string {
 /** Sides that layout decides are as large as fonts and contents make them here: only set ones are content. */
 function sizeText({ rec, parent }: DocNode): string {
   const { size } = rec
-  if (!size) return ''
+  // an instance's own size stands in its changes
+  if (!size || rec.type === 'INSTANCE') return ''
   const isSet = (axis: 'x' | 'y') =>
     sizingOf(rec as SizingNode, (parent?.rec ?? null) as SizingNode | null, axis) === 'FIXED'
   return `size:${isSet('x') ? Math.fround(size.x) : ''},${isSet('y') ? Math.fround(size.y) : ''};`
@@ -95,12 +99,24 @@ function staleFields(rec: Readonly<NodeChange>): Set<string> {
   }
   // a bound field that decides only a part of its record keeps the rest
   for (const field of ['fontName', 'minSize', 'maxSize']) stale.delete(field)
-  stale.add('size')
-  stale.add('transform')
   return stale
 }
 
-const FIELDS = MODEL.def('NodeChange').fields
+/** Said apart, as far as they are content. */
+const PLACE: ReadonlySet<string> = new Set(['parentIndex', 'size', 'transform'])
+const ROOT_PLACE: ReadonlySet<string> = new Set([...PLACE, 'sortPosition'])
+const NOTHING: ReadonlySet<string> = new Set()
+
+/** The fields that a value has, in an order that is the same however it was made. */
+function fieldsOf(type: string, value: object) {
+  const { byName } = MODEL.def(type)
+  const fields = []
+  for (const name in value) {
+    const field = byName.get(name)
+    if (field?.type && value[name as never] != null) fields.push(field)
+  }
+  return fields.sort((a, b) => a.value - b.value || (a.name < b.name ? -1 : 1))
+}
 
 class Writer {
   constructor(
@@ -108,14 +124,14 @@ class Writer {
     readonly places: ReadonlyMap<string, number>,
   ) {}
 
-  node(rec: Readonly<NodeChange>, root: boolean): string {
+  node(rec: Readonly<NodeChange>, without: ReadonlySet<string>): string {
     const stale = staleFields(rec)
     let text = ''
-    for (const { name, type, isArray } of FIELDS) {
+    for (const { name, type, isArray } of fieldsOf('NodeChange', rec)) {
       const value = rec[name as keyof NodeChange]
-      if (value == null || LEFT_OUT.has(name) || stale.has(name) || name === 'parentIndex') continue
-      if (root && name === 'sortPosition') continue
-      if (isAbsentValue(name, value)) continue
+      if (LEFT_OUT.has(name) || stale.has(name) || without.has(name)) continue
+      // in an instance's change even a usual value says something
+      if (!rec.guidPath && isAbsentValue(name, value)) continue
       text += `${name}:${this.value('NodeChange', name, type!, !!isArray, value)};`
     }
     return text
@@ -130,15 +146,14 @@ class Writer {
     // one text for each number a file can hold, and none for a negative zero
     if (type === 'float') return String(Math.fround(value as number) + 0)
     if (typeof value !== 'object') return JSON.stringify(typeof value === 'bigint' ? String(value) : value)
-    if (type === 'NodeChange') return `{${this.node(value as NodeChange, false)}}`
+    if (type === 'NodeChange') return `{${this.node(value as NodeChange, NOTHING)}}`
     const record = value as Record<string, unknown>
     let text = '{'
-    for (const field of MODEL.def(type).fields) {
+    for (const field of fieldsOf(type, record)) {
       const part = record[field.name]
-      if (part == null || !field.type) continue
       // the colour beside a bound one, and the like
       if (record[`${field.name}Var`]) continue
-      text += `${field.name}:${this.value(type, field.name, field.type, !!field.isArray, part)};`
+      text += `${field.name}:${this.value(type, field.name, field.type!, !!field.isArray, part)};`
     }
     return `${text}}`
   }

@@ -1,24 +1,23 @@
-import { BlobPool, rebaseBlobIndices } from '../../src/shared/document/index.ts'
 import {
   decodeMessage,
   type EngineMessage,
-  type GUID,
   guidKey,
   keysBetween,
   type Message,
-  MODEL,
   messageToKiwi,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { effectiveKey } from '../components/mains.ts'
 import type { Doc } from '../doc/doc.ts'
+import { takenFrom } from '../doc/message.ts'
 import type { DocNode } from '../doc/node.ts'
 import { mapGuids } from '../doc/walk.ts'
 import type { EngineInstance } from '../instance.ts'
 import { ensureInternal } from '../variables/lists.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { layersOf, versionHash } from './content.ts'
-import { kindOfAsset } from './list.ts'
+import { ownAssets } from './list.ts'
+import { goesByName, nodeIds, noteRenamed, paired, pairedByName, type Renamed } from './pairs.ts'
 
 /** One asset of a library as it arrives. */
 export interface Payload {
@@ -81,6 +80,10 @@ export class Copies {
   readonly done = new Map<string, Imported>()
   readonly #open = new Set<string>()
   readonly #doc: Doc
+  /** By the key of their new asset, copies that are about to become it. */
+  readonly #redirected = new Map<string, DocNode>()
+  #own: Map<string | undefined, DocNode> | null = null
+  #renamed: Renamed | null = null
 
   constructor(
     readonly it: EngineInstance,
@@ -93,20 +96,23 @@ export class Copies {
 
   /** The copy of an asset, or the document's own asset of that key. */
   find(key: string, libraryKey = this.libraryKey): DocNode | null {
-    let own: DocNode | null = null
     for (const copy of shelfOf(this.#doc).copies)
       if (copy.rec.key === key && copy.rec.sourceLibraryKey === libraryKey) return copy
-    for (const node of this.#doc.all())
-      if (node.rec.key === key && !node.rec.sourceLibraryKey && kindOfAsset(node)) own = node
-    return own
+    this.#own ??= new Map(ownAssets(this.#doc).map((node) => [node.rec.key, node]))
+    return this.#redirected.get(key) ?? this.#own.get(key) ?? null
   }
 
-  take(key: string): DocNode | null {
+  /** Says that a copy will become another asset, before anything is written that may depend on that one. */
+  redirect(copy: DocNode, key: string) {
+    this.#redirected.set(key, copy)
+    this.it.steps.write!.set(copy, { layerKey: undefined })
+  }
+
+  take(key: string, libraryKey?: string): DocNode | null {
     const known = this.done.get(key)
     if (known) return known.node
     const payload = this.payloads.get(key)
-    const library = payload?.libraryKey ?? this.libraryKey
-    const held = this.asNew ? null : this.find(key, library)
+    const held = this.asNew ? null : this.find(key, payload?.libraryKey ?? libraryKey)
     if (held) {
       this.done.set(key, { node: held, created: false })
       return held
@@ -119,71 +125,70 @@ export class Copies {
   }
 
   /**
-   * Writes an asset's content: into new layers, or into those of a copy. Layers are told by the library's key for them,
-   * so whatever instances changed still finds its layer. `keep` gives layers and parts another identity than the
-   * payload's, for an asset that takes another's place.
+   * Writes an asset's content: into new layers, or into those of a copy. Layers keep their keys, so whatever instances
+   * changed still finds its layer.
    */
-  write(payload: Payload, copy: DocNode | null, keep: ReadonlyMap<string, GUID> = new Map()): DocNode {
+  write(payload: Payload, copy: DocNode | null): DocNode {
     const { it } = this
     const doc = this.#doc
-    const guids = new Map(keep)
-    const own = new Map((copy ? layersOf(copy) : []).map((layer) => [effectiveKey(layer.rec), layer]))
-    if (copy) guids.set(guidKey(payload.root.guid!), copy.guid)
-    for (const layer of payload.layers) {
-      const id = guidKey(layer.guid!)
-      if (!guids.has(id)) guids.set(id, own.get(keyOf(layer))?.guid ?? doc.newGuid())
-    }
+    const renamed = this.#renames()
+    const old = copy ? layersOf(copy) : []
+    const pairs = copy ? paired(payload.layers, copy) : new Map<NodeChange, DocNode>()
+    const guids = nodeIds(pairs)
+    for (const layer of payload.layers) if (!pairs.has(layer)) guids.set(guidKey(layer.guid!), doc.newGuid())
     for (const [id, stub] of payload.stubs) {
       const target = this.#target(payload, stub)
       if (target) guids.set(id, target.guid)
     }
-    const pool = BlobPool.of((payload.message.blobs ?? []).map(({ bytes }) => bytes ?? new Uint8Array()))
     const internal = ensureInternal(it)
-    const place = copy
-      ? copy.rec.parentIndex!
-      : {
-          guid: internal.guid,
-          position: keysBetween(internal.nodes.at(-1)?.rec.parentIndex?.position ?? '', null, 1)[0]!,
-        }
+    const place = copy?.rec.parentIndex ?? {
+      guid: internal.guid,
+      position: keysBetween(internal.nodes.at(-1)?.rec.parentIndex?.position ?? '', null, 1)[0]!,
+    }
+    const taken = takenFrom(doc, payload.message)
     const written = new Set<DocNode>()
     doc.batch(() => {
       for (const layer of payload.layers) {
-        const rec: Record<string, unknown> = {
-          ...mapGuids(
-            rebaseBlobIndices(MODEL, layer, (index) => doc.addBlob(pool.get(index) ?? new Uint8Array())),
-            guids,
-          ),
+        const rec = {
+          ...mapGuids({ ...taken(layer), layerKey: layer.layerKey ?? layer.guid }, guids, renamed),
         }
-        for (const field of ['phase', 'clearedFields', 'derivedTextData', 'derivedSymbolData'])
-          delete rec[field]
-        const root = layer === payload.root
-        const kept = own.get(keyOf(layer)) ?? (doc.node(rec.guid as GUID) as DocNode | null)
-        rec.layerKey = kept ? layerKeyOf(kept) : (layer.layerKey ?? layer.guid)
-        if (root) {
+        const kept = pairs.get(layer)
+        if (kept) rec.layerKey = kept.rec.layerKey
+        if (layer === payload.root) {
           rec.parentIndex = place
           rec.sourceLibraryKey = payload.libraryKey ?? this.libraryKey
           if (copy?.rec.isSoftDeleted) rec.isSoftDeleted = true
         }
-        written.add(doc.put(rec as NodeChange))
+        written.add(doc.put(rec))
       }
     })
     const root = doc.node(guids.get(guidKey(payload.root.guid!))!)!
-    if (copy) for (const layer of own.values()) if (!written.has(layer)) doc.drop(layer)
+    for (const layer of old.reverse()) if (!written.has(layer)) doc.drop(layer)
     it.settle()
     it.steps.write!.set(root, { version: payload.versionHash ?? versionHash(root) })
     return root
   }
 
-  /** What a stub means here: an asset, or a layer of one that the library's key names. */
+  /** Assets name the layers and properties of others, which redirected copies know under their old ids. */
+  #renames(): Renamed {
+    if (this.#renamed) return this.#renamed
+    this.#renamed = { keys: new Map(), parts: new Map() }
+    for (const { key, libraryKey, layers } of this.payloads.values()) {
+      const copy = this.asNew ? null : this.find(key, libraryKey)
+      if (copy && goesByName(copy)) noteRenamed(layers, pairedByName(layers, copy), this.#renamed)
+    }
+    return this.#renamed
+  }
+
+  /** What a stub means here: an asset, or a variant of one. */
   #target(payload: Payload, stub: NodeChange): DocNode | null {
     const parent = stub.parentIndex && payload.stubs.get(guidKey(stub.parentIndex.guid))
-    if (!parent) return stub.key ? this.take(stub.key) : null
-    const set = parent.key ? this.take(parent.key) : null
-    const key = keyOf(stub)
-    return set ? (layersOf(set).find((layer) => effectiveKey(layer.rec) === key) ?? null) : null
+    if (!parent) return stub.key ? this.take(stub.key, stub.sourceLibraryKey) : null
+    const set = parent.key ? this.take(parent.key, parent.sourceLibraryKey) : null
+    if (!set) return null
+    const named = set.nodes.find(({ rec }) => rec.name === stub.name)
+    const keyed = set.nodes.find(({ rec }) => effectiveKey(rec) === effectiveKey(stub))
+    // a set that lacks the variant shows its first one
+    return (goesByName(set) ? named : (keyed ?? named)) ?? set
   }
 }
-
-export const keyOf = ({ layerKey, guid }: NodeChange) => guidKey(layerKey ?? guid!)
-
-const layerKeyOf = ({ rec, guid }: DocNode): GUID => rec.layerKey ?? guid

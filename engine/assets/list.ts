@@ -74,7 +74,7 @@ export function describe(node: DocNode): AssetInfo {
     ...frameAround(node),
     hiddenFromPublishing: hidden,
     publishedVersion: rec.publishedVersion ?? '',
-    softDeleted: !!rec.isSoftDeleted,
+    softDeleted: !!(rec.isSoftDeleted || set?.rec.isSoftDeleted),
   }
 }
 
@@ -99,10 +99,10 @@ function newKey(): string {
   return Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
 }
 
-function ensureKeys(it: EngineInstance, ids?: readonly string[]) {
+export function ensureKeys(it: EngineInstance, ids?: readonly string[]) {
   const asked = ids ? ids.flatMap((id) => it.doc.node(id) ?? []) : ownAssets(it.doc)
   const lacking = asked.filter((node) => kindOfAsset(node) && !node.rec.key)
-  if (lacking.length && !it.busy)
+  if (lacking.length && !it.busy && !it.readOnly)
     it.writeSystem((write) => {
       for (const node of lacking) write.set(node, { key: newKey() })
     })

@@ -1,23 +1,20 @@
-import { BlobPool, rebaseBlobIndices } from '../../src/shared/document/index.ts'
 import {
   type GUID,
   guidKey,
   keysBetween,
   type Message,
-  MODEL,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import type { Doc as DocRecords } from '../doc/doc.ts'
+import { takenFrom } from '../doc/message.ts'
+import type { DocNode } from '../doc/node.ts'
 import { mapGuids } from '../doc/walk.ts'
-import type { Doc, Write } from '../kernel.ts'
+import type { Write } from '../kernel.ts'
 import { internalCanvas } from '../variables/lists.ts'
-
-/** Whether a pasted asset is this document's own: pasting into the file it was copied from brings nothing new. */
-function isOwn(doc: DocRecords, asset: NodeChange, same: boolean): boolean {
-  const node = doc.node(asset.guid)
-  if (!node || node.rec.type !== asset.type) return false
-  return same || (node.rec.name === asset.name && node.rec.key === asset.key)
-}
+import { shelfOf } from '../variables/shelf.ts'
+import { ownAssets } from './list.ts'
+import { nodeIds, paired } from './pairs.ts'
+import { sha1 } from './sha1.ts'
 
 /**
  * Brings the assets that pasted layers need along. Those that the document holds already are used; others come in
@@ -31,86 +28,68 @@ export function pasteAssets(
 ): ReadonlyMap<string, GUID> {
   const doc = write.doc as DocRecords
   const guids = new Map<string, GUID>()
-  const byKey = new Map(assets.map((asset) => [guidKey(asset.guid!), asset]))
-  const rootOf = (asset: NodeChange): NodeChange => {
-    const parent = asset.parentIndex && byKey.get(guidKey(asset.parentIndex.guid))
-    return parent ? rootOf(parent) : asset
-  }
-  const fresh: NodeChange[] = []
-  const known = new Map<NodeChange, boolean>()
-  // looks through the whole document, and most pastes bring no published asset
-  let held: Map<string, string> | undefined
-  for (const asset of assets) {
-    const root = rootOf(asset)
-    let own = known.get(root)
-    if (own === undefined) {
-      own = isOwn(doc, root, same)
-      if (!own && root.key) held ??= heldByKey(doc)
-      const copy = !own && root.key ? held?.get(`${root.sourceLibraryKey ?? ''}|${root.key}`) : undefined
-      if (copy) {
-        matchLayers(assets, root, copy, doc, guids)
-        own = true
-      }
-      known.set(root, own)
+  const fresh: NodeChange[][] = []
+  let held: Map<string | undefined, DocNode> | undefined
+  for (const layers of trees(assets)) {
+    const root = layers[0]!
+    if (isOwn(doc, root, same)) continue
+    held ??= new Map([...shelfOf(doc).copies, ...ownAssets(doc)].map((node) => [node.rec.key, node]))
+    const own = held.get(keyOf(root, message))
+    if (own) for (const [id, guid] of nodeIds(paired(layers, own))) guids.set(id, guid)
+    else {
+      for (const { guid } of layers) guids.set(guidKey(guid!), doc.newGuid())
+      fresh.push(layers)
     }
-    if (own) continue
-    guids.set(guidKey(asset.guid!), doc.newGuid())
-    fresh.push(asset)
   }
-  if (!fresh.length) return guids
-  const internal = internalCanvas(doc as Doc)
-  const place = internal?.nodes.at(-1)?.rec.parentIndex?.position ?? ''
-  const keys = keysBetween(place, null, fresh.length)
-  const pool = BlobPool.of((message.blobs ?? []).map(({ bytes }) => bytes ?? new Uint8Array()))
+  const internal = internalCanvas(doc)
+  if (!fresh.length || !internal) return guids
+  const positions = keysBetween(internal.nodes.at(-1)?.rec.parentIndex?.position ?? '', null, fresh.length)
+  const taken = takenFrom(doc, message)
   doc.batch(() => {
-    for (const [i, asset] of fresh.entries()) {
-      const rec: Record<string, unknown> = {
-        ...mapGuids(
-          rebaseBlobIndices(MODEL, asset, (index) => doc.addBlob(pool.get(index) ?? new Uint8Array())),
-          guids,
-        ),
+    for (const [i, layers] of fresh.entries())
+      for (const layer of layers) {
+        // instances go on finding what they changed
+        const rec = { ...mapGuids(taken(layer), guids), layerKey: layer.layerKey ?? layer.guid }
+        if (layer === layers[0])
+          Object.assign(rec, marksOf(layer, message, same), {
+            parentIndex: { guid: internal.guid, position: positions[i]! },
+          })
+        doc.put(rec)
       }
-      for (const field of ['phase', 'clearedFields', 'derivedTextData', 'derivedSymbolData'])
-        delete rec[field]
-      if (rootOf(asset) === asset) {
-        rec.parentIndex = { guid: internal!.guid, position: keys[i]! }
-        // a published component that lies here now may be published from here
-        if (asset.key && asset.publishedVersion && !asset.sourceLibraryKey)
-          rec.libraryMoveInfo = { oldKey: asset.key, pasteFileKey: message.pasteFileKey ?? '' }
-      }
-      doc.put(rec as NodeChange)
-    }
   })
   return guids
 }
 
-function heldByKey(doc: DocRecords): Map<string, string> {
-  const held = new Map<string, string>()
-  for (const node of doc.all())
-    if (node.rec.key) held.set(`${node.rec.sourceLibraryKey ?? ''}|${node.rec.key}`, node.key)
-  return held
+/** Each asset's layers, its root first. */
+function trees(assets: readonly NodeChange[]): Set<NodeChange[]> {
+  const treeOf = new Map<string, NodeChange[]>()
+  for (const asset of assets) {
+    const tree = (asset.parentIndex && treeOf.get(guidKey(asset.parentIndex.guid))) ?? []
+    tree.push(asset)
+    treeOf.set(guidKey(asset.guid!), tree)
+  }
+  return new Set(treeOf.values())
 }
 
-/** The layers of a pasted asset by their place in the copy that the document holds. */
-function matchLayers(
-  assets: readonly NodeChange[],
-  root: NodeChange,
-  copy: string,
-  doc: DocRecords,
-  guids: Map<string, GUID>,
-) {
-  const childrenOf = (parent: NodeChange) =>
-    assets
-      .filter((each) => each.parentIndex && guidKey(each.parentIndex.guid) === guidKey(parent.guid!))
-      .sort((a, b) => (a.parentIndex!.position < b.parentIndex!.position ? -1 : 1))
-  const visit = (theirs: NodeChange, id: string) => {
-    const own = doc.node(id)
-    if (!own) return
-    guids.set(guidKey(theirs.guid!), own.guid)
-    for (const [i, child] of childrenOf(theirs).entries()) {
-      const mine = own.nodes[i]
-      if (mine) visit(child, mine.key)
-    }
+/** Whether a pasted asset is this document's own: pasting into the file it was copied from brings nothing new. */
+function isOwn(doc: DocRecords, asset: NodeChange, same: boolean): boolean {
+  const node = doc.node(asset.guid)
+  if (!node || node.rec.type !== asset.type) return false
+  return same || (node.rec.name === asset.name && node.rec.key === asset.key)
+}
+
+/** An asset without a key gets one from its origin, so that it comes once however often it is pasted. */
+const keyOf = ({ key, guid, name }: NodeChange, { pasteFileKey }: Message): string =>
+  key || sha1(`${pasteFileKey}|${guidKey(guid!)}|${name}`)
+
+/** What another file has published stays that library's: it comes as a copy that updates reach. */
+function marksOf(root: NodeChange, message: Message, same: boolean): Partial<NodeChange> {
+  const { publishedVersion, sourceLibraryKey } = root
+  if (same || sourceLibraryKey) return { layerKey: root.layerKey }
+  const library = publishedVersion && message.pasteFileKey
+  return {
+    key: keyOf(root, message),
+    publishedVersion: undefined,
+    ...(library && { sourceLibraryKey: library, version: publishedVersion }),
   }
-  visit(root, copy)
 }

@@ -1,8 +1,6 @@
 import { walkValue } from '../../src/shared/document/index.ts'
 import {
   encodeMessage,
-  type GUID,
-  guidKey,
   INTERNAL_CANVAS_GUID,
   type Message,
   MODEL,
@@ -14,9 +12,10 @@ import { isSet } from '../components/mains.ts'
 import { encodeNodes } from '../doc/message.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
+import { shelfOf } from '../variables/shelf.ts'
 import { assetFor, assetRoots } from './closure.ts'
 import { layersOf, versionHash } from './content.ts'
-import { describe, ownAssets } from './list.ts'
+import { describe, ensureKeys, ownAssets } from './list.ts'
 
 /** Marks of the asset here, which say nothing in another document. */
 const OWN_MARKS = ['publishedVersion', 'version', 'libraryMoveInfo', 'editInfo', 'sectionStatusInfo'] as const
@@ -40,24 +39,21 @@ export function payloadOf(root: DocNode): Message {
   ]
   for (const change of nodeChanges) for (const field of OWN_MARKS) delete change[field]
   const stubs = new Map<string, NodeChange>()
-  for (const change of nodeChanges)
-    walkValue(MODEL, 'NodeChange', change, GUIDS, (_def, value) => {
-      addStub(root.doc.node(guidKey(value as unknown as GUID)) as DocNode | null, own, stubs)
-    })
+  for (const layer of layers)
+    for (const ref of shelfOf(root.doc).refs(layer)) addStub(root.doc.node(ref), own, stubs)
   return { ...message, nodeChanges: [...nodeChanges, ...stubs.values()] }
 }
-
-const GUIDS: ReadonlySet<string> = new Set(['GUID'])
 
 function addStub(node: DocNode | null, own: ReadonlySet<string>, stubs: Map<string, NodeChange>) {
   if (!node || own.has(node.key) || stubs.has(node.key)) return
   const asset = assetFor(node.doc, node.key)
-  if (!asset || !node.rec.key) return
-  const { guid, type, key, sourceLibraryKey, layerKey } = node.rec
+  if (!asset?.rec.key) return
+  const { guid, type, name, key, sourceLibraryKey, layerKey } = node.rec
   stubs.set(node.key, {
     guid,
     phase: 'CREATED',
     type,
+    name,
     key,
     ...(sourceLibraryKey && { sourceLibraryKey }),
     ...(layerKey && { layerKey }),
@@ -74,6 +70,11 @@ function encode(it: EngineInstance, keys: readonly string[]) {
   const asked = keys.flatMap((key) => byKey.get(key) ?? [])
   const roots = [...new Set(asked.map((node) => assetFor(it.doc, node.key) ?? node))]
   const all = [...new Set([...roots, ...assetRoots(it.doc, roots.flatMap(layersOf))])]
+  // what has no key can't be named in another file
+  ensureKeys(
+    it,
+    all.map(({ key }) => key),
+  )
   const images = new Set<string>()
   const assets = all.map((root) => {
     const message = payloadOf(root)

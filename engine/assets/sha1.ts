@@ -17,11 +17,18 @@ export function sha1Bytes(bytes: Uint8Array): Uint8Array {
       const x = w[i - 3]! ^ w[i - 8]! ^ w[i - 14]! ^ w[i - 16]!
       w[i] = (x << 1) | (x >>> 31)
     }
-    let [a, b, c, d, e] = [h0, h1, h2, h3, h4]
+    let a = h0
+    let b = h1
+    let c = h2
+    let d = h3
+    let e = h4
     for (let i = 0; i < 80; i++) {
-      const f = i < 20 ? (b & c) | (~b & d) : i < 40 || i >= 60 ? b ^ c ^ d : (b & c) | (b & d) | (c & d)
-      const k = i < 20 ? 0x5a827999 : i < 40 ? 0x6ed9eba1 : i < 60 ? 0x8f1bbcdc | 0 : 0xca62c1d6 | 0
-      const next = (((a << 5) | (a >>> 27)) + f + e + k + w[i]!) | 0
+      let mixed: number
+      if (i < 20) mixed = (((b & c) | (~b & d)) + 0x5a827999) | 0
+      else if (i < 40) mixed = ((b ^ c ^ d) + 0x6ed9eba1) | 0
+      else if (i < 60) mixed = (((b & c) | (b & d) | (c & d)) - 0x70e44324) | 0
+      else mixed = ((b ^ c ^ d) - 0x359d3e2a) | 0
+      const next = (((a << 5) | (a >>> 27)) + mixed + e + w[i]!) | 0
       e = d
       d = c
       c = (b << 30) | (b >>> 2)

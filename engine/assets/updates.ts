@@ -1,6 +1,6 @@
-import { type GUID, guidKey, type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
-import { idText } from '../../src/shared/variables/values.ts'
 import type { Calls } from '../calls/table.ts'
+import { carryOver } from '../components/carry.ts'
+import { mainAround } from '../components/mains.ts'
 import type { DocNode } from '../doc/node.ts'
 import { mapGuids } from '../doc/walk.ts'
 import { E_BUSY, E_INVALID, E_READONLY, type LibraryResult, OK } from '../engine.ts'
@@ -10,6 +10,7 @@ import { shelfOf } from '../variables/shelf.ts'
 import { layersOf } from './content.ts'
 import { Copies, type Payload, readPayloads } from './copies.ts'
 import { kindOfAsset } from './list.ts'
+import { nodeIds, noteRenamed, pairedByName, type Renamed } from './pairs.ts'
 
 export interface Redirect {
   fromKey: string
@@ -74,23 +75,22 @@ function updateAssets(it: EngineInstance, payloads: readonly unknown[], options:
   const only = options.copies && new Set(options.copies)
   const assets: Record<string, unknown>[] = []
   it.steps.run('Update library assets', () => {
-    for (const redirect of options.redirects ?? []) {
-      const from = redirect.fromLibraryKey ?? libraryKey
-      for (const copy of copiesOf(it, redirect.fromKey, from, only)) {
-        redirectCopy(it, copies, copy, redirect.toKey)
-        assets.push({ key: redirect.toKey, libraryKey, updated: true })
+    const redirected: { copy: DocNode; key: string; target: DocNode }[] = []
+    for (const { fromKey, toKey: key, fromLibraryKey = libraryKey } of options.redirects ?? [])
+      for (const copy of copiesOf(it, fromKey, fromLibraryKey, only)) {
+        const target = copies.find(key) ?? copy
+        if (target === copy && !read.has(key)) continue
+        if (target === copy) copies.redirect(copy, key)
+        redirected.push({ copy, key, target })
+        assets.push({ key, libraryKey, updated: true })
       }
-    }
+    for (const { copy, key, target } of redirected) if (target === copy) update(copies, read.get(key)!, copy)
+    for (const { copy, target } of redirected) if (target !== copy) repoint(it, copy, target)
     for (const key of options.keys ?? [...read.keys()]) {
       const payload = read.get(key)
       if (!payload) continue
       for (const copy of copiesOf(it, key, libraryKey, only)) {
-        const updated = !payload.versionHash || copy.rec.version !== payload.versionHash
-        if (updated) {
-          copies.write(payload, copy)
-          it.settle()
-          for (const extension of extensionsOf(it.doc, copy)) followParent(it, extension, copy)
-        }
+        if (!payload.versionHash || copy.rec.version !== payload.versionHash) update(copies, payload, copy)
         assets.push({ key, libraryKey, updated: true })
       }
     }
@@ -103,82 +103,42 @@ const copiesOf = (it: EngineInstance, key: string, library: string, only: Readon
     ({ rec, key: id }) => rec.key === key && rec.sourceLibraryKey === library && (!only || only.has(id)),
   )
 
-/** An asset takes the place of another: everything that used the old one uses the new one. */
-function redirectCopy(it: EngineInstance, copies: Copies, copy: DocNode, toKey: string) {
-  const target = copies.find(toKey)
-  if (target && target !== copy) {
-    repoint(it, copy, target)
-    return
-  }
-  const payload = copies.payloads.get(toKey)
-  if (!payload) return
-  // the old layers, modes, variables and properties keep their identity, so that changes and choices survive
-  copies.write(payload, copy, sameParts(copy, payload))
-  it.steps.write!.set(copy, { key: toKey, sourceLibraryKey: copies.libraryKey })
-}
-
-/** A payload's parts by the ids that parts of the same name have here. */
-function sameParts(copy: DocNode, payload: Payload): Map<string, GUID> {
-  const found = new Map<string, GUID>()
-  const childrenOf = (parent: NodeChange) =>
-    payload.layers.filter(
-      (each) => each.parentIndex && guidKey(each.parentIndex.guid) === guidKey(parent.guid!),
-    )
-  const visit = (theirs: NodeChange, own: DocNode) => {
-    found.set(guidKey(theirs.guid!), own.guid)
-    match(theirs.variableSetModes, own.rec.variableSetModes, found)
-    match(theirs.componentPropDefs, own.rec.componentPropDefs, found)
-    const free = [...own.nodes]
-    for (const child of childrenOf(theirs)) {
-      const at = free.findIndex(({ rec }) => rec.name === child.name && rec.type === child.type)
-      if (at >= 0) visit(child, free.splice(at, 1)[0]!)
-    }
-  }
-  visit(payload.root, copy)
-  return found
-}
-
-function match(
-  theirs: readonly { id?: GUID; name?: string }[] | undefined,
-  own: readonly { id?: GUID; name?: string }[] | undefined,
-  found: Map<string, GUID>,
-) {
-  for (const part of theirs ?? []) {
-    const same = own?.find(({ name }) => name === part.name)
-    if (part.id && same?.id) found.set(guidKey(part.id), same.id)
-  }
+function update(copies: Copies, payload: Payload, copy: DocNode) {
+  const { it } = copies
+  copies.write(payload, copy)
+  it.settle()
+  for (const extension of extensionsOf(it.doc, copy))
+    if (!extension.rec.sourceLibraryKey) followParent(it, extension, copy)
 }
 
 /** Everything that names an asset or a layer in it names another's from now on; the first one goes. */
 function repoint(it: EngineInstance, from: DocNode, to: DocNode) {
+  it.settle()
   const write = it.steps.write!
   const shelf = shelfOf(it.doc)
-  const guids = new Map<string, GUID>()
-  const visit = (old: DocNode, own: DocNode) => {
-    guids.set(old.key, own.guid)
-    const free = [...own.nodes]
-    for (const child of old.nodes) {
-      const at = free.findIndex(({ rec }) => rec.name === child.rec.name && rec.type === child.rec.type)
-      if (at >= 0) visit(child, free.splice(at, 1)[0]!)
-    }
-  }
-  visit(from, to)
-  const ids = new Map(guids)
-  match(from.rec.variableSetModes, to.rec.variableSetModes, ids)
-  match(from.rec.componentPropDefs, to.rec.componentPropDefs, ids)
-  for (const layer of layersOf(from)) {
-    const key = idText(layer.rec.layerKey)
-    const own = guids.get(layer.key)
-    const target = own && it.doc.node(own)
-    if (key && target) ids.set(key, parseGuid(idText(target.rec.layerKey) ?? target.key))
-  }
   const inside = new Set(layersOf(from))
-  for (const id of guids.keys())
-    for (const user of [...shelf.users(id)]) {
-      if (inside.has(user)) continue
-      const { guid, parentIndex, ...rec } = mapGuids(user.rec, ids)
+  const records = [...inside].map(({ rec }) => rec)
+  const pairs = pairedByName(records, to)
+  const guids = nodeIds(pairs)
+  // a variant that the other set lacks gives way to the set's first one
+  for (const { key, type } of from.nodes) if (type === 'SYMBOL' && !guids.has(key)) guids.set(key, to.guid)
+  const modes: Renamed = { keys: new Map(), parts: new Map() }
+  if (from.type === 'VARIABLE_SET') noteRenamed(records, pairs, modes)
+  const users = new Set([...guids.keys()].flatMap((id) => [...shelf.users(id)]))
+  for (const layer of inside) users.delete(layer)
+  // instances of the components around them may have changes that reach in
+  const reached = new Set(users)
+  for (const user of reached) {
+    const main = mainAround(user)
+    if (main) for (const outer of shelf.users(main.key)) reached.add(outer)
+  }
+  const instances = [...reached].filter(({ type }) => type === 'INSTANCE')
+  carryOver(it, instances, () => {
+    for (const user of users) {
+      const { guid, parentIndex, ...rec } = mapGuids(user.rec, guids, { parts: modes.parts })
       write.set(user, rec)
     }
+  })
   write.remove(from)
 }
 

@@ -1,16 +1,14 @@
-import { BlobPool, rebaseBlobIndices } from '../../src/shared/document/index.ts'
 import {
   decodeMessage,
   encodeMessage,
   type GUID,
   INTERNAL_CANVAS_GUID,
   type Message,
-  MODEL,
   messageToKiwi,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { boundsOf, IDENTITY, invert, moved, multiply, overlaps, translation, union } from '../doc/matrix.ts'
-import { encodeNodes } from '../doc/message.ts'
+import { encodeNodes, takenFrom } from '../doc/message.ts'
 import { byPosition, chain, type DocNode } from '../doc/node.ts'
 import { mapCopied } from '../doc/walk.ts'
 import { hooks } from '../hooks.ts'
@@ -131,8 +129,8 @@ function paste(it: EngineInstance, message: Message, inPlace: boolean): number {
     const again = last && last.id === message.pasteID ? last.keys.flatMap((key) => doc.node(key) ?? []) : []
     const { parent, index } = targetOf(it, [...sources, ...again])
     if (hooks.closesCircle(sources, parent)) it.refuse({ code: 'circular', name: parent.get('name') })
-    const others = same ? instancesFor(it, layers, tops, parent) : new Map<string, Partial<NodeChange>>()
-    const inInstance = (change: NodeChange): boolean => {
+    const others = same ? standIns(it, layers, tops, parent) : new Map<string, NodeChange>()
+    const inStandIn = (change: NodeChange): boolean => {
       let up = byKey.get(change.parentIndex ? keyOf(change.parentIndex.guid) : '')
       for (let depth = 0; up && depth < 1000; depth++) {
         if (others.has(keyOf(up.guid!))) return true
@@ -140,31 +138,28 @@ function paste(it: EngineInstance, message: Message, inPlace: boolean): number {
       }
       return false
     }
-    const pasted = others.size ? layers.filter((change) => !inInstance(change)) : layers
+    const pasted = others.size ? layers.filter((change) => !inStandIn(change)) : layers
     const guids = new Map<string, GUID>()
-    const instances = new Map<string, GUID>()
-    for (const change of pasted)
-      (others.has(keyOf(change.guid!)) ? instances : guids).set(keyOf(change.guid!), doc.newGuid())
+    for (const { guid } of pasted) if (!others.has(keyOf(guid!))) guids.set(keyOf(guid!), doc.newGuid())
+    const instances = new Map([...others].map(([key, { guid }]) => [key, guid!]))
     for (const [old, own] of hooks.pasteAssets(write, assets, message, same)) guids.set(old, own)
     const places = placeKeys(doc, parent.nodes, index, tops.length)
-    const pool = BlobPool.of((message.blobs ?? []).map(({ bytes }) => bytes ?? new Uint8Array()))
-    const blobIndex = (old: number) => doc.addBlob(pool.get(old) ?? new Uint8Array())
+    const taken = takenFrom(doc, message)
     const made: DocNode[] = []
+    const copies = new Map<DocNode, NodeChange>()
     doc.batch(() => {
       for (const change of pasted) {
         const other = others.get(keyOf(change.guid!))
-        const from = other
-          ? { ...other, guid: instances.get(keyOf(change.guid!))!, parentIndex: change.parentIndex }
-          : rebaseBlobIndices(MODEL, change, blobIndex)
-        const rec: Record<string, unknown> = { ...mapCopied(from, guids, instances) }
-        for (const field of ['phase', 'clearedFields', 'derivedTextData', 'derivedSymbolData'])
-          delete rec[field]
+        const from = other ? { ...other, parentIndex: change.parentIndex } : taken(change)
+        const rec = { ...mapCopied(from, guids, instances), layerKey: undefined }
         const top = tops.indexOf(keyOf(change.guid!))
-        if (top >= 0) rec.parentIndex = { guid: parent.guid, position: places[top] }
-        const node = doc.put(rec as NodeChange)
+        if (top >= 0) rec.parentIndex = { guid: parent.guid, position: places[top]! }
+        const node = doc.put(rec)
+        copies.set(node, change)
         if (top >= 0) made[top] = node
       }
     })
+    hooks.copied(write, copies, same ? undefined : (message.pasteFileKey ?? ''))
     const nodes = made.filter(Boolean)
     const space = parent.type === 'CANVAS' ? null : invert(doc.pageMatrix(parent))
     const onPage = new Map<DocNode, Matrix>(
@@ -192,25 +187,29 @@ function paste(it: EngineInstance, message: Message, inPlace: boolean): number {
   }
 }
 
-/** The instances that come in place of copied components, as long as those still lie in this document. */
-function instancesFor(
-  it: EngineInstance,
+/**
+ * What comes in place of copied components that this document still has: an instance, or the component itself when it
+ * was cut and only hidden away for its instances.
+ */
+function standIns(
+  { doc }: EngineInstance,
   layers: readonly NodeChange[],
   tops: readonly string[],
   parent: DocNode,
-): Map<string, Partial<NodeChange>> {
+): Map<string, NodeChange> {
   const sets = new Set(layers.filter((change) => change.isStateGroup).map(({ guid }) => keyOf(guid!)))
-  const instances = new Map<string, Partial<NodeChange>>()
-  for (const { type, guid, parentIndex, transform } of layers) {
-    const main = type === 'SYMBOL' && it.doc.node(guid)
-    if (!main || !main.page || main.page.rec.internalOnly || main.rec.isSoftDeleted) continue
+  const found = new Map<string, NodeChange>()
+  for (const { type, isStateGroup, guid, parentIndex, transform } of layers) {
+    const main = (type === 'SYMBOL' || isStateGroup) && doc.node(guid)
+    if (!main || !main.page) continue
     const top = tops.includes(main.key)
     // a set is copied with its variants
     if (!top && parentIndex && sets.has(keyOf(parentIndex.guid))) continue
-    const fields = hooks.copyAs(main, top ? parent : null)
-    if (fields) instances.set(main.key, { ...fields, transform })
+    if (main.rec.isSoftDeleted) found.set(main.key, { ...main.rec, isSoftDeleted: undefined, transform })
+    const fields = !main.page.rec.internalOnly && hooks.copyAs(main, top ? parent : null)
+    if (fields) found.set(main.key, { ...fields, guid: doc.newGuid(), transform })
   }
-  return instances
+  return found
 }
 
 /** What the last paste brought: pasting the same copy again must not nest it in itself. */

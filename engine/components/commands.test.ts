@@ -1,11 +1,8 @@
 import { expect, test } from 'vitest'
-import type { NodeRecord } from '../engine.ts'
 import { OK } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
+import { fill, find, run } from './fixture.ts'
 
-const fill = (r: number, g: number, b: number) => [
-  { type: 'SOLID', color: { r, g, b, a: 1 }, opacity: 1, visible: true },
-]
 const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
 const red = fill(1, 0, 0)
 
@@ -24,21 +21,6 @@ function scene(): TestEngine {
       layer('1:20', '0:1', '$', { ...frame, name: 'Card', size: { x: 300, y: 200 }, ...at(300, 0) }),
     ),
   )
-}
-
-const run = (engine: TestEngine, name: Parameters<TestEngine['runCommand']>[0], args = {}): string[] => {
-  const { status, created, error } = engine.runCommand(name, args)
-  expect(error).toBeUndefined()
-  expect(status).toBe(OK)
-  return created
-}
-
-/** The layer of that name below another, as it is shown. */
-function find(engine: TestEngine, ref: string, name: string): NodeRecord {
-  const rows = engine.readNodes([ref], { subtree: true, childIds: true })
-  const row = rows.find((each) => each.name === name)
-  if (!row) throw new Error(`no ${name} in ${rows.map((each) => each.name).join(', ')}`)
-  return row
 }
 
 test('changes two levels down outlive variants, swaps and a new frame in the component', () => {

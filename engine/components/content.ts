@@ -69,7 +69,10 @@ export class Content implements PropertyOwner {
       []
     for (const entry of level) {
       const path = entry.guidPath?.guids ?? []
-      if (!path.length || (path.length === 1 && idText(path[0]) === main.node.key)) {
+      if (
+        !path.length ||
+        (path.length === 1 && idText(path[0]) === main.node.key && !main.keys.has(main.node.key))
+      ) {
         root.push(rootPart(entry))
         continue
       }

@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { Moving } from '../input/gestures/move.ts'
 import type { PointerInput } from '../kernel.ts'
+import { buildCards, find, run } from './fixture.ts'
 
 const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
 const main = { type: 'SYMBOL', size: { x: 100, y: 40 } }
@@ -145,4 +146,43 @@ test('a variant dragged with Alt changes with the place it is over', () => {
   expect(engine.undoState().undoLabel).toBe('Duplicate')
   engine.undo()
   expect(shown('1:21')).toMatchObject({ type: 'SYMBOL', in: '1:20', at: [20, 20] })
+})
+
+test('a component that is cut while it is shown comes back itself, once', () => {
+  const cards = testEngine()
+  cards.setFileKey('own')
+  const { set, variants, card, cards: instances } = buildCards(cards)
+  const [first] = instances as [string]
+  cards.setProps([find(cards, first, 'Badge').guid], { opacity: 0.5 })
+  cards.setProps([find(cards, first, 'Label').guid], { textData: { characters: 'Mine' } })
+  const [page] = run(cards, 'CREATE_PAGE')
+  const cut = (ref: string) => {
+    cards.setCurrentPage(cards.it.doc.node(ref)!.page!.key)
+    cards.setSelection([ref])
+    const bytes = cards.encodeSelectionKiwi({ cut: true })!
+    run(cards, 'DELETE')
+    return (onPage: string, ...into: string[]) => {
+      cards.setCurrentPage(onPage)
+      cards.setSelection(into)
+      cards.pasteKiwi(bytes)
+      return cards.readNode(cards.getSelection().refs[0]!)!
+    }
+  }
+  const count = cards.it.doc.size
+  const blue = variants['Small Blue']
+  // a layer of it too is the one that instances changed
+  cut(find(cards, blue, 'Badge').guid)('0:1', blue)
+  expect(cut(set)(page!)).toMatchObject({ guid: set, parentIndex: { guid: page } })
+  expect(cut(blue)(page!)).toMatchObject({ guid: blue, name: 'Button/Small/Blue' })
+  const pasteCard = cut(card)
+  expect(pasteCard(page!)).toMatchObject({ guid: card, parentIndex: { guid: page } })
+  expect(cards.it.doc.size).toBe(count)
+  expect(cards.localAssets().some(({ softDeleted }) => softDeleted)).toBe(false)
+  cards.setProps([card], { cornerRadius: 3 })
+  expect(cards.readNode(first)!.cornerRadius).toBe(3)
+  expect([find(cards, first, 'Badge').opacity, find(cards, first, 'Label').textData!.characters]).toEqual([
+    0.5,
+    'Mine',
+  ])
+  expect(pasteCard(page!)).toMatchObject({ type: 'INSTANCE', symbolData: { symbolID: card } })
 })

@@ -1,4 +1,4 @@
-import type { NodeChange } from '../../src/shared/schema/index.ts'
+import { type GUID, guidKey, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Doc } from '../kernel.ts'
 import type { Fields, Laid, Layer } from '../layer.ts'
@@ -92,6 +92,9 @@ export class InnerLayer implements Layer {
     return record as NodeChange
   }
 }
+
+/** The stored layer that a layer's changes are written to. */
+export const topOf = (layer: Layer): DocNode => (layer instanceof InnerLayer ? layer.top : (layer as DocNode))
 
 /** So many layers inside instances are remembered as read; pages hear when one of those changes. */
 const MOST_READ = 20_000
@@ -195,6 +198,10 @@ export function resolve(doc: Doc, id: string): Layer | null {
   }
   return null
 }
+
+/** The layer that the path of one of an instance's changes leads to. */
+export const layerAt = (top: DocNode, path: readonly GUID[] | undefined): InnerLayer | null =>
+  path?.length ? (resolve(top.doc, `I${top.key};${path.map(guidKey).join(';')}`) as InnerLayer | null) : null
 
 /** The layer of the instance that a node's layers stand in for. */
 export function slotOfFilling(filling: DocNode): InnerLayer | null {

@@ -1,10 +1,11 @@
-import { parseGuid } from '../../src/shared/schema/index.ts'
+import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Node, Write } from '../kernel.ts'
 import type { NodeChange } from '../layer.ts'
 import { internalCanvas } from '../variables/lists.ts'
+import { keyRef } from '../variables/refs.ts'
 import { shelfOf } from '../variables/shelf.ts'
-import { definerOf, effectiveKey, isSet, mainAround, variantsIn } from './mains.ts'
+import { definerOf, effectiveKey, isSet, mainAround } from './mains.ts'
 
 /** What makes a node a published asset: a copy is a new one. */
 const UNPUBLISHED: Partial<NodeChange> = {
@@ -16,18 +17,48 @@ const UNPUBLISHED: Partial<NodeChange> = {
 }
 
 /**
- * Copied layers are new to instances, except in another variant of their set: there they keep the key, so that changes
- * made on an instance find them when the variant is switched.
+ * Gives copies their keys and their marks as assets. `otherFile` names the file they were pasted from, when that isn't
+ * this one.
  */
-export function copied(write: Write, copies: ReadonlyMap<Node, Node>) {
-  for (const [each, made] of copies) {
-    const [source, copy] = [each as DocNode, made as DocNode]
-    if (copy.rec.key || copy.rec.publishedVersion) write.set(copy, UNPUBLISHED)
-    const from = mainAround(source)
-    const to = mainAround(copy)
-    if (!from || !to || from === to || source === from || !isSet(definerOf(to))) continue
-    if (definerOf(from) === definerOf(to)) write.set(copy, { layerKey: parseGuid(effectiveKey(source.rec)) })
+export function copied(write: Write, copies: ReadonlyMap<Node, NodeChange>, otherFile?: string) {
+  const here = otherFile === undefined
+  for (const [made, rec] of copies) {
+    const copy = made as DocNode
+    const source = here ? (write.doc.node(rec.guid!) as DocNode | null) : null
+    // a component that was cut and is back, or one that was cut while nothing showed it, is the asset it was
+    if ((rec.key || rec.publishedVersion) && source !== copy && (source || !here)) {
+      const moves = otherFile && rec.key && rec.publishedVersion
+      const libraryMoveInfo = moves ? { oldKey: rec.key, pasteFileKey: otherFile } : undefined
+      write.set(copy, { ...UNPUBLISHED, libraryMoveInfo })
+    }
+    if (here && copy.type === 'SYMBOL' && !isSet(copy.parent)) leaveSet(write, copy)
+    const main = mainAround(copy.parent)
+    const keeps = main && (copies.has(main) || (here && continues(source, main, effectiveKey(rec))))
+    if (keeps || copy.rec.layerKey)
+      write.set(copy, { layerKey: keeps ? (rec.layerKey ?? rec.guid) : undefined })
   }
+}
+
+/**
+ * Copied layers are new to instances, except in another variant of their set, where changes made on an instance must
+ * find them after a switch, and where they were cut out before.
+ */
+function continues(source: DocNode | null, main: DocNode, key: string): boolean {
+  const from = source && mainAround(source.parent)
+  if (source && (!from || definerOf(from) !== definerOf(main))) return false
+  return ![...below(main)].some(({ rec }) => effectiveKey(rec) === key)
+}
+
+/** A variant that comes to lie alone takes the properties that its layers and instances go by with it. */
+function leaveSet(write: Write, main: DocNode) {
+  const property = idText(main.rec.variantPropSpecs?.[0]?.propDefId)
+  const set = property && shelfOf(write.doc).definer(property)
+  if (!set) return
+  write.set(main, {
+    name: [set.rec.name, ...main.rec.variantPropSpecs!.map(({ value }) => value)].join('/'),
+    variantPropSpecs: undefined,
+    componentPropDefs: set.rec.componentPropDefs!.filter(({ type }) => type !== 'VARIANT'),
+  })
 }
 
 /**
@@ -44,9 +75,9 @@ export function remove(write: Write, node: Node): boolean {
   }
   collect(node as DocNode)
   const isShown = (main: DocNode) =>
-    [main, ...below(main)].some((layer) =>
-      [...shelf.users(layer.key)].some((user) => !going.has(user) && user.page),
-    )
+    [main, ...below(main)]
+      .flatMap(({ key, rec }) => (rec.layerKey ? [key] : [key, keyRef(key)]))
+      .some((ref) => [...shelf.users(ref)].some((user) => !going.has(user) && user.page))
   const save = (main: DocNode) => {
     const internal = internalCanvas(doc)
     if (!internal) return false
@@ -55,7 +86,7 @@ export function remove(write: Write, node: Node): boolean {
     return true
   }
   for (const each of going) {
-    const whole = isSet(each) && variantsIn(each).some(isShown)
+    const whole = isSet(each) && isShown(each)
     if (!whole && (each.rec.type !== 'SYMBOL' || !isShown(each))) continue
     if (whole && each !== node && mainAround(each.parent)) continue
     if (save(each) && each === node) return true

@@ -77,10 +77,11 @@ export class Main implements PropertyOwner {
       }
       visit(this.node.nodes)
       const keys = new Map<string, DocNode>()
+      const own = (id: string) => layers.has(id) && effectiveKey(layers.get(id)!.rec) === id
       for (const [id, node] of layers) {
         // a layer that came from another variant may find its counterpart here already
         const key = effectiveKey(node.rec)
-        const free = key === id || !(layers.has(key) || keys.has(key))
+        const free = key === id || !(own(key) || keys.has(key))
         keys.set(free ? key : id, node)
         if (!free) this.#renamed.add(node)
       }
@@ -102,14 +103,26 @@ export class Main implements PropertyOwner {
     const own = this.keys.get(key)
     if (own) return own
     let match = this.#matches.get(key)
-    if (match === undefined) this.#matches.set(key, (match = this.#match(key)))
+    if (match === undefined) {
+      match = null
+      for (const theirs of this.shelf.keyed(key)) match ??= this.#match(theirs)
+      this.#matches.set(key, match)
+    }
     return match
   }
 
-  #match(key: string): DocNode | null {
-    const theirs = this.shelf.keyed(key)
-    const root = mainAround(theirs?.parent ?? null)
-    if (!theirs || !root || root === this.node) return null
+  /** The layer that stands here for a layer of any component. Keys of two libraries may be equal by chance. */
+  counterpart(theirs: DocNode): DocNode | null {
+    const root = mainAround(theirs.parent)
+    if (root === this.node) return theirs
+    const own = this.keys.get(effectiveKey(theirs.rec))
+    const related = root && definerOf(root) === definerOf(this.node)
+    return own && (related || own.rec.name === theirs.rec.name) ? own : this.#match(theirs)
+  }
+
+  #match(theirs: DocNode): DocNode | null {
+    const root = mainAround(theirs.parent)
+    if (!root || root === this.node) return null
     const steps: { name: string; place: number }[] = []
     for (let up = theirs; up !== root; up = up.parent!) {
       const name = up.rec.name ?? ''

@@ -9,7 +9,7 @@ import type { Layer } from '../layer.ts'
 import { isPlain } from '../variables/shown.ts'
 import { type Given, propertyFields, withAssignment } from './assign.ts'
 import { endedBy } from './ended.ts'
-import { InnerLayer, resolve, slotOfFilling } from './inner.ts'
+import { InnerLayer, layerAt, slotOfFilling } from './inner.ts'
 import { recordOf } from './instances.ts'
 import { definerOf, mainAround } from './mains.ts'
 
@@ -126,8 +126,7 @@ export function entryOf(layer: InnerLayer): { entry: NodeChange; path: GUID[] } 
   if (exact) return { entry: exact, path: exact.guidPath!.guids! }
   for (const entry of top.rec.symbolData?.symbolOverrides ?? []) {
     const path = entry.guidPath?.guids
-    if (path?.length && resolve(top.doc, `I${top.key};${path.map(guidKey).join(';')}`) === layer)
-      return { entry, path }
+    if (path && layerAt(top, path) === layer) return { entry, path }
   }
   return null
 }

@@ -87,6 +87,13 @@ export function applyMessage(doc: Doc, message: Message, { whole = false } = {})
   for (const node of removed) if (!node.parent) removeTree(doc, node)
 }
 
+/** Turns the records of a message from elsewhere into records for this document, with blobs of its own. */
+export function takenFrom(doc: Doc, { blobs }: Message): (change: NodeChange) => NodeChange {
+  const blobIndex = (index: number) => doc.addBlob(blobs?.[index]?.bytes ?? new Uint8Array())
+  return ({ phase, clearedFields, derivedTextData, derivedSymbolData, ...rec }) =>
+    rebaseBlobIndices(MODEL, rec, blobIndex)
+}
+
 function removeTree(doc: Doc, node: DocNode) {
   if (doc.node(node.guid) !== node) return
   for (const child of [...node.nodes, ...node.motion]) removeTree(doc, child)

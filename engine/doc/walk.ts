@@ -5,10 +5,36 @@ import { storedMatrix } from './matrix.ts'
 
 const GUIDS: ReadonlySet<string> = new Set(['GUID'])
 
-/** The record with every GUID that `map` knows replaced by its new one. */
-export function mapGuids(rec: NodeChange, map: ReadonlyMap<string, GUID>): NodeChange {
-  return mapValue(MODEL, 'NodeChange', rec, GUIDS, (_def, value) => {
-    return map.get(`${value.sessionID}:${value.localID}`) ?? value
+/** GUIDs that name a component's property or a collection's mode. */
+const PARTS = new Set([
+  'ComponentPropDef.id',
+  'ComponentPropDef.parentPropDefId',
+  'ComponentPropAssignment.defID',
+  'ComponentPropRef.defID',
+  'PropRefValue.defId',
+  'VariantPropSpec.propDefId',
+  'VariableSetMode.id',
+  'VariableSetMode.parentModeId',
+  'VariableDataValuesEntry.modeID',
+  'VariableModeBySetMapEntry.variableModeID',
+  'PrototypeAction.targetVariableModeID',
+])
+
+type Guids = ReadonlyMap<string, GUID>
+
+/**
+ * The record with every GUID of a node that `nodes` knows replaced by its new one. The keys of layers in components,
+ * properties and modes have maps of their own: a library gave those out, so they may equal any node's id here.
+ */
+export function mapGuids(
+  rec: NodeChange,
+  nodes: Guids,
+  { keys, parts }: { keys?: Guids; parts?: Guids } = {},
+): NodeChange {
+  return mapValue(MODEL, 'NodeChange', rec, GUIDS, (_def, value, { parent, field }) => {
+    const isKey = parent === 'GUIDPath' || field === 'layerKey'
+    const map = isKey ? keys : PARTS.has(`${parent}.${field}`) ? parts : nodes
+    return map?.get(`${value.sessionID}:${value.localID}`) ?? value
   }) as NodeChange
 }
 

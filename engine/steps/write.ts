@@ -92,7 +92,7 @@ export class DocWrite implements Write {
         made.set(source, this.doc.put(clean(rec)))
       }
     })
-    hooks.copied(this, made)
+    hooks.copied(this, new Map([...made].map(([source, copy]) => [copy, source.rec])))
     return nodes.map((node) => made.get(node as DocNode)!)
   }
 }

@@ -50,6 +50,9 @@ function add(id: unknown) {
   if (text) (found ??= new Set()).add(text)
 }
 
+/** How a layer's key stands among references: libraries give out keys that may be any node's id here. */
+export const keyRef = (key: string) => `@${key}`
+
 /** The variables, collections, styles and components a record refers to. */
 export function assetRefs(rec: Readonly<NodeChange>): readonly string[] {
   found = null
@@ -76,7 +79,7 @@ function look(rec: Readonly<NodeChange>) {
     for (const entry of rec.symbolData.symbolOverrides ?? []) {
       look(entry)
       // a deleted variant's layers are still asked for by name
-      for (const key of entry.guidPath?.guids ?? []) add(key)
+      for (const key of entry.guidPath?.guids ?? []) add(keyRef(idText(key)!))
     }
   }
   // the many layers without any of these are through after a single glance at their fields

@@ -1,4 +1,4 @@
-import type { ComponentPropDef, NodeChange } from '../../src/shared/schema/index.ts'
+import { type ComponentPropDef, compareGuids, type NodeChange } from '../../src/shared/schema/index.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import {
   type CollectionRecord,
@@ -41,6 +41,8 @@ export class Shelf implements Lookup<Variable, Collection> {
   readonly copies = new Set<DocNode>()
   /** Rises with every change of a value or a mode. */
   version = 0
+  /** Rises when an asset gets or loses its key. */
+  keyVersion = 0
   /** How many layers and pages choose a mode: without any, moving a layer changes nothing it shows. */
   readonly choosing = new Set<DocNode>()
 
@@ -126,8 +128,11 @@ export class Shelf implements Lookup<Variable, Collection> {
     return node && isStyleNode(node.rec) ? node : null
   }
 
-  keyed(key: string): DocNode | null {
-    return (this.doc.node(key) as DocNode | null) ?? this.#keyed.get(key)?.values().next().value ?? null
+  /** The layers that go by a key, in an order that doesn't depend on when they came. */
+  keyed(key: string): DocNode[] {
+    const first = this.doc.node(key) as DocNode | null
+    const others = [...(this.#keyed.get(key) ?? [])].sort((a, b) => compareGuids(a.guid, b.guid))
+    return first && !first.rec.layerKey ? [first, ...others] : others
   }
 
   // ---------------------------------------------------------------- keeping up
@@ -139,6 +144,7 @@ export class Shelf implements Lookup<Variable, Collection> {
       this.#leave(node)
       this.#enter(node)
     }
+    if (fields ? 'key' in fields : node.rec.key) this.keyVersion++
     const { type } = node.rec
     if (type === 'VARIABLE') this.#variables.delete(node.key)
     if (type === 'VARIABLE_SET' || type === 'VARIABLE_OVERRIDE') this.#collections.clear()

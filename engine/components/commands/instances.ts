@@ -5,7 +5,7 @@ import {
   variantFor,
   variantValues,
 } from '../../../src/shared/components/variants.ts'
-import { type NodeChange, parseGuid } from '../../../src/shared/schema/index.ts'
+import type { NodeChange } from '../../../src/shared/schema/index.ts'
 import { aliasData } from '../../../src/shared/variables/values.ts'
 import { holdsLayers } from '../../calls/writes.ts'
 import { type Args, command } from '../../commands/command.ts'
@@ -17,11 +17,12 @@ import type { Layer } from '../../layer.ts'
 import { named } from '../../variables/lists.ts'
 import { shelfOf } from '../../variables/shelf.ts'
 import { contentOf, propertyOn, schemaValue } from '../assigned.ts'
-import { InnerLayer } from '../inner.ts'
-import { definerOf, isSet, mainRecord, variantsIn } from '../mains.ts'
+import { carryOver } from '../carry.ts'
+import { topOf } from '../inner.ts'
+import { definerOf, isSet, variantsIn } from '../mains.ts'
 import { slotTarget } from '../slots.ts'
 import { assign } from '../write.ts'
-import { needInstance, needMain, refuseCircle, rootCopies, someInstance, textOf } from './common.ts'
+import { needInstance, needMain, refuseCircle, rootCopies, someInstance } from './common.ts'
 
 export function instanceFields(main: DocNode): Partial<NodeChange> {
   return {
@@ -52,19 +53,19 @@ function insert(it: EngineInstance, args: Args): string[] {
   return [instance.key]
 }
 
-/**
- * Shows another component in an instance. What was changed on it stays: changes that fit the new component by name
- * are kept under its keys, the others sleep until their layers are shown again.
- */
-export function swapTo(it: EngineInstance, layer: Layer, main: DocNode) {
-  const write = it.steps.write!
+/** Shows another component in an instance; what was changed on it stays. */
+function swapTo(it: EngineInstance, layer: Layer, main: DocNode) {
   if (contentOf(layer)?.main.node === main) return
-  refuseCircle(it, main, layer instanceof InnerLayer ? layer.top : (layer as DocNode))
-  if (layer instanceof InnerLayer) {
-    write.setShown(layer, { overriddenSymbolID: main.guid })
-    return
-  }
-  const node = layer as DocNode
+  const top = topOf(layer)
+  refuseCircle(it, main, top)
+  carryOver(it, [top], () => {
+    if (layer === top) swapTop(it, top, main)
+    else it.steps.write!.setShown(layer, { overriddenSymbolID: main.guid })
+  })
+}
+
+function swapTop(it: EngineInstance, node: DocNode, main: DocNode) {
+  const write = it.steps.write!
   const { symbolData, parameterConsumptionMap } = node.rec
   if (
     parameterConsumptionMap?.entries?.some(({ variableField }) => variableField === 'OVERRIDDEN_SYMBOL_ID')
@@ -79,20 +80,8 @@ export function swapTo(it: EngineInstance, layer: Layer, main: DocNode) {
   write.set(node, {
     ...copies,
     overriddenSymbolID: undefined,
-    symbolData: {
-      ...symbolData,
-      symbolID: main.guid,
-      symbolOverrides: symbolData?.symbolOverrides?.map((entry) => rekeyed(it, entry, main)),
-    },
+    symbolData: { ...symbolData, symbolID: main.guid },
   })
-}
-
-/** Other programs know layers by their keys alone. */
-function rekeyed(it: EngineInstance, entry: NodeChange, main: DocNode): NodeChange {
-  const [first, ...rest] = entry.guidPath?.guids ?? []
-  const record = mainRecord(main, it.doc)
-  const found = first && !record.keys.has(textOf(first)) ? record.find(textOf(first)) : null
-  return found ? { ...entry, guidPath: { guids: [parseGuid(record.keyOf(found)), ...rest] } } : entry
 }
 
 function swap(it: EngineInstance, args: Args, refs: readonly string[]) {
@@ -151,14 +140,12 @@ function setProperty(it: EngineInstance, args: Args, refs: readonly string[]) {
     assign(it.steps.write!, layer, id, { ...schemaValue(def, property.value), varValue: boundTo(it, alias) })
     return
   }
-  if (def.type === 'INSTANCE_SWAP')
-    refuseCircle(it, needMain(it, args.value), layer.node.doc.node(topOf(layer)) as DocNode)
+  if (def.type === 'INSTANCE_SWAP') refuseCircle(it, needMain(it, args.value), topOf(layer))
   const given = schemaValue(def, args.value)
   if (!given.value) it.refuse({ code: 'wrong-type', name: def.name })
-  assign(it.steps.write!, layer, id, given)
+  const swapped = def.type === 'INSTANCE_SWAP' ? [topOf(layer)] : []
+  carryOver(it, swapped, () => assign(it.steps.write!, layer, id, given))
 }
-
-const topOf = (layer: Layer) => (layer instanceof InnerLayer ? layer.top.key : layer.id)
 
 function aliasOf(value: unknown): string | null {
   const record = value as { type?: string; id?: unknown; alias?: unknown } | null

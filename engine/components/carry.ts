@@ -1,0 +1,95 @@
+import { pathKey } from '../../src/shared/components/overrides.ts'
+import { sameValue } from '../../src/shared/document/index.ts'
+import { type ComponentPropAssignment, type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Layer } from '../layer.ts'
+import { contentOf } from './assigned.ts'
+import { InnerLayer, layerAt } from './inner.ts'
+import { definerOf, type Main } from './mains.ts'
+import { assignmentsFor } from './properties.ts'
+
+/**
+ * Runs a change after which instances show other components, and keeps what was changed on them: what fits the new
+ * ones is stored under their keys and properties, since other programs know only those. The rest sleeps until its
+ * layers are shown again.
+ */
+export function carryOver(it: EngineInstance, instances: Iterable<DocNode>, change: () => void) {
+  it.settle()
+  const carried = [...instances].map((top) => ({ top, main: contentOf(top)?.main, meant: meantBy(top) }))
+  change()
+  it.settle()
+  for (const { top, main, meant } of carried) {
+    const { symbolData, componentPropAssignments } = top.rec
+    const entries = new Map<string, NodeChange>()
+    for (const entry of symbolData?.symbolOverrides ?? []) {
+      const moved = movedEntry(top, entry, meant.get(pathKey(entry.guidPath?.guids)))
+      const key = pathKey(moved.guidPath?.guids)
+      const other = entries.get(key)
+      // a change made for this very layer wins over one that only fits
+      entries.set(key, moved === entry ? { ...other, ...entry } : { ...moved, ...other })
+    }
+    const symbolOverrides = [...entries.values()]
+    if (!sameValue(symbolOverrides, symbolData?.symbolOverrides ?? []))
+      it.steps.write!.set(top, { symbolData: { ...symbolData, symbolOverrides } })
+    const values = movedValues(componentPropAssignments, main, contentOf(top)?.main)
+    if (values) it.steps.write!.set(top, { componentPropAssignments: values })
+  }
+}
+
+interface Meant {
+  /** The nested instances on the way and the layer itself, in their components. */
+  sources: DocNode[]
+  /** What the layer shows, when it is an instance. */
+  main: Main | undefined
+}
+
+/** By path, the layers that an instance's changes show on. */
+function meantBy(top: DocNode): Map<string, Meant> {
+  const found = new Map<string, Meant>()
+  for (const { guidPath } of top.rec.symbolData?.symbolOverrides ?? []) {
+    const layer = layerAt(top, guidPath?.guids)
+    if (!layer) continue
+    const sources: DocNode[] = []
+    for (let up: Layer = layer; up instanceof InnerLayer; up = up.holder) sources.unshift(up.node)
+    found.set(pathKey(guidPath?.guids), { sources, main: contentOf(layer)?.main })
+  }
+  return found
+}
+
+function movedEntry(top: DocNode, entry: NodeChange, meant: Meant | undefined): NodeChange {
+  if (!meant) return entry
+  const guids = []
+  let layer: Layer | null = top
+  for (const source of meant.sources) {
+    const main: Main | undefined = contentOf(layer)?.main
+    const own = main?.counterpart(source)
+    if (!main || !own) return entry
+    guids.push(parseGuid(main.keyOf(own)))
+    layer = layerAt(top, guids)
+    if (!layer) return entry
+  }
+  const values = movedValues(entry.componentPropAssignments, meant.main, contentOf(layer)?.main)
+  if (!values && pathKey(guids) === pathKey(entry.guidPath?.guids)) return entry
+  return { ...entry, guidPath: { guids }, ...(values && { componentPropAssignments: values }) }
+}
+
+/** Values under the properties of equal name and type in another component; null when none moves. */
+function movedValues(
+  assignments: readonly ComponentPropAssignment[] | undefined,
+  from: Main | undefined,
+  to: Main | undefined,
+): ComponentPropAssignment[] | null {
+  if (!assignments || !from || !to || definerOf(from.node) === definerOf(to.node)) return null
+  const moved = new Map<ComponentPropAssignment, ComponentPropAssignment>()
+  for (const [id, assignment] of assignmentsFor(from, assignments)) {
+    const { name, type } = from.defs.get(id)!
+    const def = [...to.defs.values()].find((each) => each.name === name && each.type === type)
+    if (def) moved.set(assignment, { ...assignment, defID: def.id })
+  }
+  if (!moved.size) return null
+  const taken = [...moved.values()].map(({ defID }) => defID)
+  return assignments.flatMap(
+    (each) => moved.get(each) ?? (taken.some((id) => sameValue(id, each.defID)) ? [] : each),
+  )
+}
