@@ -74,7 +74,16 @@ export interface Hooks {
    * After every change of records (own, undone or foreign): keep indexes, and `doc.touch` the layers that look
    * different although their records are the same. `before` holds the old values of changed fields.
    */
-  changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>): void
+  changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>, view: GestureView | null): void
+  /** Touches the instances that a gesture left behind out of view and that are in it now; all, when it is over. */
+  catchUp(doc: Doc, view: GestureView | null): void
+  /**
+   * Lets go of the shared layers that no instance shows, or that nobody asked for since the last `unused`. Answers
+   * whether any have `ended`.
+   */
+  release(doc: Doc, what: 'idle' | 'unused' | 'all'): boolean
+  /** How many sets of shared layers there are, and how many were ever built. */
+  bodies(doc: Doc): { bodies: number; bodiesBuilt: number }
 
   // ---------------------------------------------------------------- layout
 
@@ -132,6 +141,12 @@ export interface Hooks {
   commands: Partial<Record<CommandName, Command>>
 }
 
+/** What somebody sees while a gesture is open. */
+export interface GestureView {
+  page: Node | null
+  box: Box
+}
+
 export interface NodeTrace {
   /** Absent: the node existed before. */
   created?: true
@@ -174,6 +189,8 @@ export interface Command {
   label?: string
   /** Writes only what Dev Mode may change in files that are merely viewed. */
   dev?: boolean
+  /** Works on copies of library assets too. */
+  copies?: boolean
   /** By the selection's types and the indexes alone: menus ask for all commands at every redraw. */
   enabled?(instance: Instance, refs: readonly string[]): boolean
   checked?(instance: Instance, refs: readonly string[]): boolean
@@ -215,6 +232,9 @@ export const hooks: Hooks = {
   loaded() {},
   index: () => true,
   changed() {},
+  catchUp() {},
+  release: () => false,
+  bodies: () => ({ bodies: 0, bodiesBuilt: 0 }),
 
   beforeWrite() {},
   layout() {},

@@ -16,7 +16,7 @@ import type {
   UndoState,
   ViewOptions,
 } from './engine.ts'
-import { hooks } from './hooks.ts'
+import { type GestureView, hooks } from './hooks.ts'
 import type { Glide } from './input/camera.ts'
 import type { CanvasInput } from './input/input.ts'
 import type { InputMode, Instance } from './kernel.ts'
@@ -262,16 +262,30 @@ export class EngineInstance implements Instance, StepsHost {
 
   settle() {
     const { doc } = this
+    const view = this.#gestureView()
     // a part may touch further layers while it hears of the changes
     for (let round = 0; round < 4 && doc.recent.size; round++) {
       const recent = doc.recent
       doc.recent = new Map()
-      hooks.changed(doc, recent)
+      hooks.changed(doc, recent, view)
     }
+    hooks.catchUp(doc, view)
     if (!doc.marked.size) return
     const marked = doc.marked
     doc.marked = new Map()
     hooks.layout(doc, marked)
+  }
+
+  #gestureView(): GestureView | null {
+    const { viewport, camera } = this
+    if (this.steps.open !== 'gesture' || !viewport.width) return null
+    const [width, height] = [viewport.width / camera.zoom, viewport.height / camera.zoom]
+    return { page: this.shownPage, box: { ...this.toPage(0, 0), width, height } }
+  }
+
+  /** Frees what instances have shown, with its pictures. */
+  release(what: 'idle' | 'unused' | 'all') {
+    if (hooks.release(this.doc, what)) this.canvas?.painter.dropEnded()
   }
 
   /** The paint order of a page, with boxes that are right now; those of a large page just opened follow soon. */
@@ -525,6 +539,7 @@ export class EngineInstance implements Instance, StepsHost {
     }
     if (groups.size || parents.size || gone.size) {
       this.canvas?.documentChanged(changes)
+      this.release('idle')
       this.mode?.outside?.([...groups.keys()])
       this.redraw()
     }

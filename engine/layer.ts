@@ -59,6 +59,8 @@ export interface Layer {
   readonly laid: Laid
   /** Stands for the same layer of all equal instances: it has no place of its own on a page. */
   readonly shared?: true
+  /** A shared layer that instances no longer show: what is kept for it can go. */
+  readonly ended?: boolean
 }
 
 /** A stored node of the document. Only `engine/doc` writes these fields. */

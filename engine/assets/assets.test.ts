@@ -119,6 +119,10 @@ test('a file keeps what it changed on a library’s assets through updates and a
   b.applyLibraryUpdate(c.publish(), { libraryKey: 'C', keys: [], redirects })
   shows(40)
   expect(libraries()).toEqual(new Set(['C']))
+
+  const [restored] = run(b, 'RESTORE_COMPONENT', { ref: copyOf(b, c.keys[0]!).id })
+  expect(b.setProps([restored!], { cornerRadius: 1 })).toBe(OK)
+  expect(b.readNode(card!)!.cornerRadius).toBe(1)
 })
 
 test('variables come with their collection and go on driving layers after an update', () => {

@@ -265,6 +265,7 @@ export const readCalls: Calls = {
     objects: 0,
     ...counts,
     ...textStats(),
+    ...hooks.bodies(it.doc),
     ...it.canvas?.stats(),
   }),
   takeLacking: (it) => it.doc.takeLacking(),

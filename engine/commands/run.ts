@@ -26,7 +26,7 @@ export function runCommand(
   const writes = command.label !== undefined
   if (writes && !mayWrite(it, command)) return { status: E_READONLY, created: [] }
   if (writes && it.steps.open === 'gesture') return { status: E_BUSY, created: [] }
-  if (writes && !command.dev && refs.length && it.layers(refs).every(isLibraryCopy))
+  if (writes && !command.dev && !command.copies && refs.length && it.layers(refs).every(isLibraryCopy))
     return { status: E_READONLY, created: [] }
   if (writes) for (const layer of it.layers(refs)) it.layOutAround(layer)
   const run = () => command.run(it, args, refs) ?? []

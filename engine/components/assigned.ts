@@ -1,4 +1,4 @@
-import { fromPropValue } from '../../src/shared/components/properties.ts'
+import { fromPropValue, toPropValue } from '../../src/shared/components/properties.ts'
 import type { ComponentPropDef, ComponentPropValue } from '../../src/shared/schema/index.ts'
 import { parseGuid } from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
@@ -19,8 +19,6 @@ export interface InstanceProperty {
   def: ComponentPropDef
   /** As shown now. */
   value: unknown
-  /** A plain value as an assignment holds it. */
-  plain(value: unknown): { value?: ComponentPropValue }
 }
 
 /** A property of an instance by its id, its name, or "Name#id". */
@@ -39,23 +37,21 @@ export function propertyOn(layer: Layer, name: string): InstanceProperty | null 
     id,
     def: found,
     value: content.assigned.get(id) ?? fromPropValue(found.type ?? 'TEXT', found.initialValue),
-    plain: (value) => schemaValue(found, value),
   }
 }
 
+/** A plain value as an assignment holds it. */
 export function schemaValue(def: ComponentPropDef, value: unknown): { value?: ComponentPropValue } {
-  if (value === null || value === undefined) return {}
-  switch (def.type) {
-    case 'BOOL':
-      return { value: { boolValue: value === true || value === 'true' } }
-    case 'NUMBER':
-      return { value: { floatValue: Number.isFinite(Number(value)) ? Number(value) : 0 } }
-    case 'INSTANCE_SWAP':
-    case 'SLOT':
-      return typeof value === 'string' && value.includes(':')
-        ? { value: { guidValue: parseGuid(value) } }
-        : {}
-    default:
-      return { value: { textValue: { characters: String(value) } } }
-  }
+  const given = toPropValue(def.type ?? 'TEXT', value)
+  if (!given?.guidValue) return given ? { value: given } : {}
+  return { value: { guidValue: parseGuid(value as string) } }
 }
+
+const VARIABLE_TYPES: Readonly<Record<string, readonly string[]>> = {
+  BOOL: ['BOOLEAN'],
+  TEXT: ['STRING', 'FLOAT'],
+  NUMBER: ['FLOAT'],
+  VARIANT: ['STRING', 'FLOAT', 'BOOLEAN'],
+}
+export const takesVariable = (def: ComponentPropDef, type: string): boolean =>
+  !!VARIABLE_TYPES[def.type ?? 'TEXT']?.includes(type)

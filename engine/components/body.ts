@@ -1,5 +1,5 @@
+import { slotProperty } from '../../src/shared/components/properties.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
-import { idText } from '../../src/shared/variables/values.ts'
 import { IDENTITY } from '../doc/matrix.ts'
 import { type DocNode, defaultOf } from '../doc/node.ts'
 import { scaledFields } from '../doc/scaled.ts'
@@ -9,13 +9,11 @@ import { spaceOf } from '../layout/store.ts'
 import { scopeWith } from '../variables/scope.ts'
 import { Place } from '../variables/shown.ts'
 import { type Content, type Expansion, expand } from './content.ts'
+import { keptOf } from './kept.ts'
 import type { Merged } from './merge.ts'
 
 const NO_LAYERS: readonly Layer[] = []
 let revisions = 0
-
-/** How many were built since the module was loaded: equal instances must not add to it. */
-export const built = { bodies: 0 }
 
 /**
  * The layers that an instance of one size shows, laid out. Equal instances share one, so these layers have no
@@ -25,21 +23,40 @@ export class Body {
   readonly root: Sub
   /** By the key in the component. */
   readonly subs = new Map<string, Sub>()
-  /** Slots that an instance fills with layers of its own. */
-  readonly filled: Sub[] = []
-  dead = false
+  /** With the layers that components further out put into its slots. */
+  readonly all: Sub[] = []
+  /** Somebody asked for it lately. */
+  used = true
+  ended = false
 
   constructor(readonly content: Content) {
-    built.bodies++
-    this.root = new Sub(this, content.main.node, null, content.root)
+    const kept = keptOf(content.doc)
+    kept.built++
+    kept.bodies.add(this)
+    this.root = new Sub(this, content, content.main.node, null, content.root)
     this.#grow(this.root)
   }
 
   /** All layers are there from the start, so that each is found by its key. */
   #grow(sub: Sub) {
-    if (sub.isInstance) return
-    if (sub.filling) this.filled.push(sub)
-    else for (const child of sub.children) this.#grow(child as Sub)
+    if (!sub.isInstance && !sub.filling) for (const child of sub.children) this.#grow(child as Sub)
+  }
+
+  /** All its layers, and those of the instances in it. */
+  *deep(): Generator<Sub> {
+    for (const sub of this.all) {
+      yield sub
+      if (sub.isInstance && sub.inner) yield* sub.inner.deep()
+    }
+  }
+
+  /** Nobody gets it any more. Whoever has it may go on reading it. */
+  end() {
+    if (this.ended) return
+    this.ended = true
+    this.content.forget(this)
+    for (const sub of this.all) sub.letGo()
+    keptOf(this.content.doc).ended(this)
   }
 
   layOut(size: Vector) {
@@ -62,6 +79,8 @@ export class Sub implements DerivedLayer {
 
   constructor(
     readonly body: Body,
+    /** Of the component that its source lies in: the body's, unless it fills a slot there. */
+    readonly content: Content,
     readonly source: DocNode,
     readonly parent: Sub | null,
     readonly merged: Merged,
@@ -69,25 +88,29 @@ export class Sub implements DerivedLayer {
     this.node = source
     this.holder = parent && body.root
     this.laid = { size: this.get('size'), transform: parent ? this.get('transform') : IDENTITY }
-    if (parent) body.subs.set(this.key, this)
+    if (parent) body.all.push(this)
+    if (parent && content === body.content) body.subs.set(this.key, this)
   }
 
   get key(): string {
-    return this.body.content.main.keyOf(this.source)
+    return this.content.main.keyOf(this.source)
+  }
+  get ended(): boolean {
+    return this.body.ended
   }
   get id(): string {
     return `I;${this.key}`
   }
   /** The modes in force here: layers of a component may choose some of their own. */
   get place(): Place {
-    if (!this.parent) return this.body.content.place
-    const { scope, owner } = this.parent.place
-    const own = this.isInstance ? scope : scopeWith(scope, this.merged.rec.variableModeBySetMap)
-    return own === scope ? this.parent.place : new Place(own, owner)
+    if (!this.parent) return this.content.place
+    const { place } = this.parent
+    const scope = this.isInstance ? place.scope : scopeWith(place.scope, this.merged.rec.variableModeBySetMap)
+    return scope === place.scope && place.owner === this.content ? place : new Place(scope, this.content)
   }
   get space(): Vector {
-    const { doc, scale } = this.body.content
-    const { x, y } = spaceOf(doc, this.source)
+    const { doc, scale } = this.lent?.content ?? this.content
+    const { x, y } = spaceOf(doc, this.lent?.node ?? this.source)
     return scale === 1 ? { x, y } : { x: x * scale, y: y * scale }
   }
   get isInstance(): boolean {
@@ -96,27 +119,25 @@ export class Sub implements DerivedLayer {
 
   get expansion(): Expansion {
     if (!this.#expansion) {
-      const { content } = this.body
-      const { merged } = this
+      const { content, merged, source } = this
       const scaled =
         content.scale === 1
           ? merged
           : { ...merged, rec: { ...merged.rec, ...scaledFields(merged.rec, content.scale, true) } }
-      this.#expansion = expand(
-        content.doc,
-        scaled,
-        content.levelsBelow(this.source),
-        this.place,
-        content.around,
-      )
+      this.#expansion = expand(content.doc, scaled, this.place, content.around, { content, source })
+      if (!this.ended) this.#expansion.content?.hold()
     }
     return this.#expansion
+  }
+
+  letGo() {
+    this.#expansion?.content?.letGo()
   }
 
   /** The record as it is shown, without defaults. */
   get shown(): Partial<NodeChange> {
     if (!this.#over) {
-      const { content } = this.body
+      const { content } = this
       if (!this.parent) this.#over = content.shown
       else if (!this.isInstance) this.#over = content.values(this.merged, this.place)
       else {
@@ -139,17 +160,15 @@ export class Sub implements DerivedLayer {
   }
 
   get children(): readonly Layer[] {
-    this.#children ??= this.#makeChildren()
+    if (this.isInstance) return this.inner?.root.children ?? NO_LAYERS
+    this.#children ??= this.filling?.nodes ?? this.#makeChildren()
     return this.#children
   }
 
   #makeChildren(): readonly Layer[] {
-    if (this.isInstance) return this.inner?.root.children ?? NO_LAYERS
-    const filling = this.filling
-    if (filling) return filling.nodes
-    if (!this.source.nodes.length) return NO_LAYERS
-    const { body } = this
-    return this.source.nodes.map((node) => new Sub(body, node, this, body.content.merged(node)))
+    const { content, node } = this.lent ?? this
+    if (!node.nodes.length) return NO_LAYERS
+    return node.nodes.map((child) => new Sub(this.body, content, child, this, content.merged(child)))
   }
 
   /** The layers of a nested instance, at the size it has here. */
@@ -157,23 +176,29 @@ export class Sub implements DerivedLayer {
     return this.expansion.content?.body(this.laid.size) ?? null
   }
 
-  /** The node whose layers fill this slot. */
+  /** The node whose layers fill this slot, when the stored instance keeps them: they are ordinary ones. */
   get filling(): DocNode | null {
+    return this.lent ? null : this.#slotContent
+  }
+
+  /** The same when a component around keeps them: they are that one's layers, as its content shows them. */
+  get lent(): { content: Content; node: DocNode } | null {
+    const node = this.#slotContent
+    for (let up = node && this.content.outer; up; up = up.content.outer)
+      if (up.source === node!.parent) return { content: up.content, node: node! }
+    return null
+  }
+
+  get #slotContent(): DocNode | null {
     const { rec } = this.merged
-    if (!rec.isSlot) return null
-    const bound = rec.parameterConsumptionMap?.entries?.find(
-      (each) => each.variableField === 'SLOT_CONTENT_ID',
-    )
-    const def = idText(bound?.variableData?.value?.propRefValue?.defId)
-    const id = def && this.body.content.assigned.get(def)
-    const node = typeof id === 'string' ? (this.body.content.doc.node(id) as DocNode | null) : null
+    const def = rec.isSlot && slotProperty(rec)
+    const id = def && this.content.assigned.get(def)
+    const node = typeof id === 'string' ? (this.content.doc.node(id) as DocNode | null) : null
     return node?.rec.isSlotContent ? node : null
   }
 
   takeLaid(laid: Laid) {
     this.laid = laid
-    // what a nested instance shows depends on its size
-    if (this.isInstance) this.#children = null
     this.rev = ++revisions
   }
 }

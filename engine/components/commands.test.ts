@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { OK } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
-import { fill, find, run } from './fixture.ts'
+import { buildCards, fill, find, run } from './fixture.ts'
 
 const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
 const red = fill(1, 0, 0)
@@ -184,4 +184,144 @@ test('no component can show itself, however deep', () => {
     'peer',
   )
   expect(engine.readNodes(['1:1', '1:20'], { subtree: true }).length).toBeLessThan(30)
+})
+
+function cards() {
+  const engine = testEngine()
+  const made = buildCards(engine)
+  const [first, second] = made.cards as [string, string]
+  return { ...made, engine, first, second, inside: (name: string, ref = first) => find(engine, ref, name) }
+}
+
+test('what a component puts into a slot is one of its layers, which each instance may change', () => {
+  const { engine, card, dot, star, first, second, inside } = cards()
+  const [own] = run(engine, 'INSERT_INSTANCE', { main: dot, parent: inside('More', card).guid })
+  const shown = inside('Dot')
+  expect(shown).toMatchObject({ guid: `I${first};${own}`, parentIndex: { guid: inside('More').guid } })
+  const box = engine.pageBox([shown.guid])!
+  expect(box.x - engine.pageBox([first])!.x).toBe(engine.pageBox([own!])!.x - engine.pageBox([card])!.x)
+
+  engine.setProps([inside('Shape', shown.guid).guid], { fillPaints: red })
+  const green = (ref: string) => inside('Shape', inside('Dot', ref).guid).fillPaints![0]!.color!.g
+  expect([first, second, card].map(green)).toEqual([0, 1, 1])
+
+  // filling the slot anew starts from what it shows
+  run(engine, 'INSERT_INSTANCE', { main: star, parent: inside('More').guid })
+  expect(inside('More')).toMatchObject({
+    isSlotContent: true,
+    childIds: [expect.anything(), expect.anything()],
+  })
+  expect(green(first)).toBe(0)
+  engine.undo()
+
+  run(engine, 'DETACH_INSTANCE', { refs: [first] })
+  expect(inside('Dot').derived).toBeUndefined()
+  expect([green(first), engine.pageBox([inside('Dot').guid])]).toEqual([0, box])
+  engine.setProps([inside('Dot').guid], { opacity: 0.5 })
+  expect(inside('Dot', second).opacity).toBeUndefined()
+})
+
+test('commands on several instances reach each that can take them', () => {
+  const { engine, first, second, card, inside } = cards()
+  const buttons = [inside('Button').guid, inside('Button', second).guid]
+  const words = () => [first, second].map((ref) => inside('Label', ref).textData!.characters)
+  run(engine, 'SET_COMPONENT_PROPERTY', { refs: [card, first, ...buttons], prop: 'Words', value: 'Both' })
+  expect(words()).toEqual(['Both', 'Both'])
+  run(engine, 'RESET_OVERRIDES', { refs: [first, second] })
+  expect(words()).toEqual(['Button', 'Button'])
+  const [icon, button] = run(engine, 'DETACH_INSTANCE', { refs: [inside('Star').guid, buttons[0]] })
+  expect([icon, button, first].map((ref) => engine.readNode(ref!)!.type)).toEqual(['FRAME', 'FRAME', 'FRAME'])
+  expect(inside('Shape').derived).toBeUndefined()
+})
+
+test('a swap stores changes and values under the other component’s names for them', () => {
+  const { engine, first, variants, inside } = cards()
+  const other = buildCards(engine).variants['Large Red']
+  const button = inside('Button').guid
+  engine.setProps([inside('Badge').guid], { fillPaints: red })
+  engine.setProps([inside('Label').guid], { textData: { characters: 'Mine' } })
+  run(engine, 'SWAP_INSTANCE', { ref: button, main: other })
+  // nothing of the first set is needed to find them
+  engine.applyChanges(
+    {
+      nodeChanges: [{ guid: engine.componentInfo(variants['Small Blue'])!.main!.set, phase: 'REMOVED' }],
+    } as never,
+    'user',
+  )
+  expect([inside('Badge').fillPaints, inside('Label').textData!.characters]).toMatchObject([red, 'Mine'])
+  run(engine, 'RESET_OVERRIDES', { ref: button, prop: 'Words' })
+  expect(inside('Label', first).textData!.characters).toBe('Button')
+})
+
+test('a push leaves values with the instance and keeps those of the component’s own instances', () => {
+  const { engine, card, first, second, inside } = cards()
+  run(engine, 'SET_COMPONENT_PROPERTY', { ref: inside('Button', card).guid, prop: 'With icon', value: false })
+  run(engine, 'SET_COMPONENT_PROPERTY', { ref: inside('Button').guid, prop: 'Words', value: 'Mine' })
+  engine.setProps([inside('Button').guid, inside('Badge').guid], { opacity: 0.5 })
+  run(engine, 'PUSH_CHANGES_TO_MAIN', { ref: first })
+  const look = (ref: string) => [
+    inside('Label', ref).textData!.characters,
+    inside('Star', ref).visible,
+    inside('Button', ref).opacity,
+    inside('Badge', ref).opacity,
+  ]
+  expect([look(first), look(second)]).toEqual([
+    ['Mine', false, 0.5, 0.5],
+    ['Button', false, 0.5, 0.5],
+  ])
+})
+
+test('a variant’s name says its values, so no value may break the name', () => {
+  const { engine, set, variants, inside } = cards()
+  engine.setProps([variants['Small Blue']], { name: 'Size=Tiny, Tone=Blue, Loud=No' })
+  expect(engine.componentInfo(inside('Button').guid)!.properties.slice(0, 3)).toMatchObject([
+    { name: 'Size', value: 'Tiny' },
+    { name: 'Tone', value: 'Blue' },
+    { name: 'Loud', value: 'No' },
+  ])
+  for (const [name, args] of [
+    ['SET_VARIANT_PROPERTIES', { ref: variants['Small Red'], values: { Size: 'S, M' } }],
+    ['EDIT_COMPONENT_PROPERTY', { ref: set, prop: 'Size', name: 'a=b' }],
+    ['EDIT_COMPONENT_PROPERTY', { ref: set, prop: 'Size', oldValue: 'Large', newValue: 'L,XL' }],
+    ['ADD_COMPONENT_PROPERTY', { ref: set, type: 'VARIANT', name: 'On, off' }],
+  ] as const)
+    expect(engine.runCommand(name, args).error?.code).toBe('name-invalid')
+})
+
+test('an instance reads its own bindings beside its component’s, and can end those for itself', () => {
+  const { engine, card, variants, first, second, inside } = cards()
+  const { entries } = inside('Star', variants['Small Blue']).parameterConsumptionMap!
+  expect(entries!.map(({ variableField }) => variableField)).toEqual(['VISIBLE', 'OVERRIDDEN_SYMBOL_ID'])
+  const [collection, mode] = run(engine, 'CREATE_VARIABLE_COLLECTION')
+  const [variable] = run(engine, 'CREATE_VARIABLE', { collection, type: 'FLOAT', value: 5 })
+  run(engine, 'BIND_VARIABLE', { refs: [card], target: 'CORNER_RADIUS', variable })
+  run(engine, 'DETACH_VARIABLE', { refs: [first], target: 'CORNER_RADIUS' })
+  run(engine, 'SET_VARIABLE_VALUE', { variable, mode, value: 9 })
+  expect([first, second].map((ref) => engine.readNode(ref)!.cornerRadius)).toEqual([5, 9])
+})
+
+test('deleting a style that a component uses changes none of its instances', () => {
+  const { engine, card } = cards()
+  const [style] = run(engine, 'CREATE_STYLE', { type: 'FILL', from: card, apply: true })
+  const [later] = run(engine, 'INSERT_INSTANCE', { main: card })
+  // the index meets the instance first
+  engine.setProps([card], { effects: [] })
+  run(engine, 'DELETE_STYLE', { style })
+  expect([engine.readNode(style!), engine.componentInfo(later!)!.overrides]).toEqual([null, []])
+})
+
+test('components that hold each other many times over stop before they fill the memory', () => {
+  const levels = Array.from({ length: 12 }, (_, level) => [
+    layer(`1:${level}`, '0:1', `a${level}`, { type: 'SYMBOL' }),
+    ...Array.from({ length: level && 8 }, (_, n) =>
+      layer(`2:${level * 10 + n}`, `1:${level}`, `a${n}`, {
+        type: 'INSTANCE',
+        symbolData: { symbolID: `1:${level - 1}` },
+      }),
+    ),
+  ])
+  const engine = testEngine(documentOf(...levels.flat()))
+  const count = (ref: string) => engine.readNodes([ref], { subtree: true, fields: [] }).length
+  expect(count('2:40')).toBe(1 + 8 + 64 + 512)
+  expect(count('2:70')).toBe(1 + 8)
 })

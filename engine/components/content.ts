@@ -1,5 +1,5 @@
 import { isRootField, SWAP_ROOT_FIELDS } from '../../src/shared/components/overrides.ts'
-import type { NodeChange } from '../../src/shared/schema/index.ts'
+import type { NodeChange, VariableDataMapEntry } from '../../src/shared/schema/index.ts'
 import { FIELDS_OF } from '../../src/shared/variables/fields.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import { type DocNode, defaultOf } from '../doc/node.ts'
@@ -9,6 +9,7 @@ import type { Fields, Vector } from '../layer.ts'
 import { scopeWith } from '../variables/scope.ts'
 import { Place, type PropertyOwner, shownFields } from '../variables/shown.ts'
 import { Body } from './body.ts'
+import { keptOf } from './kept.ts'
 import { definerOf, type Main, mainOf, mainRecord } from './mains.ts'
 import { layOver, type Merged } from './merge.ts'
 import { assignedValue, assignmentsFor, boundVariant } from './properties.ts'
@@ -19,6 +20,13 @@ export type Level = readonly Rec[]
 
 /** Instances in instances stop here, and at a component that is already being shown around. */
 const MOST_NESTED = 16
+const SPARE_SIZES = 16
+
+/** A nested instance, in the content of the component that it lies in. */
+export interface Outer {
+  content: Content
+  source: DocNode
+}
 
 /** What an instance shows: its component with all changes and values that reach into it, whatever its size. */
 export class Content implements PropertyOwner {
@@ -32,6 +40,8 @@ export class Content implements PropertyOwner {
   readonly #bodies = new Map<string, Body>()
   readonly #changes = new Map<DocNode, Rec[]>()
   readonly #below = new Map<DocNode, Rec[][]>()
+  /** The instances that show it, stored and nested ones. */
+  holders = 0
   dead = false
 
   constructor(
@@ -42,6 +52,10 @@ export class Content implements PropertyOwner {
     place: Place,
     readonly scale: number,
     readonly around: readonly DocNode[],
+    /** Null for what stored instances show, and for what equal ones share. */
+    readonly outer: Outer | null,
+    /** Its name among its component's contents, when it is shared. */
+    readonly key = '',
   ) {
     const { node } = main
     this.place = new Place(place.scope, this)
@@ -50,6 +64,11 @@ export class Content implements PropertyOwner {
     rec.name = definerOf(node).rec.name
     let root: Merged = { rec: rec as NodeChange, fixed: null }
     for (const level of levels) for (const entry of this.#arrange(level)) root = layOver(root, entry)
+    const bindings = root.rec.parameterConsumptionMap?.entries
+    if (bindings?.some(isOwnBinding)) {
+      const entries = bindings.filter((each) => !isOwnBinding(each))
+      root = { ...root, rec: { ...root.rec, parameterConsumptionMap: { entries } } }
+    }
     this.root = root
     this.shown = this.values(root)
     const over: Record<string, unknown> = {}
@@ -141,14 +160,12 @@ export class Content implements PropertyOwner {
   body(size: Vector): Body {
     const key = `${size.x} ${size.y}`
     let body = this.#bodies.get(key)
-    if (body) return body
-    // a drag that resizes an instance leaves a trail of sizes behind
-    const most = 16 + 2 * this.main.shelf.users(this.main.node.key).size
-    if (this.#bodies.size >= most) {
-      const [oldest, old] = this.#bodies.entries().next().value!
-      old.dead = true
-      this.#bodies.delete(oldest)
+    if (body) {
+      body.used = true
+      return body
     }
+    // a drag that resizes an instance leaves a trail of sizes behind
+    if (this.#bodies.size >= SPARE_SIZES + 2 * this.holders) this.#bodies.values().next().value!.end()
     body = this.#spare ?? new Body(this)
     this.#spare = null
     this.#bodies.set(key, body)
@@ -168,11 +185,25 @@ export class Content implements PropertyOwner {
   readonly naturalHeights = new Map<number, number>()
   naturalWidth = -1
 
+  hold() {
+    this.holders++
+  }
+
+  letGo() {
+    if (--this.holders === 0) keptOf(this.doc).idle.add(this)
+  }
+
+  forget(body: Body) {
+    if (this.#spare === body) this.#spare = null
+    const { x, y } = body.root.laid.size
+    if (this.#bodies.get(`${x} ${y}`) === body) this.#bodies.delete(`${x} ${y}`)
+  }
+
   end() {
     this.dead = true
-    for (const body of this.#bodies.values()) body.dead = true
+    if (this.main.contents.get(this.key) === this) this.main.contents.delete(this.key)
+    for (const body of [...this.#bodies.values(), this.#spare]) body?.end()
     this.#bodies.clear()
-    this.#spare = null
   }
 }
 
@@ -189,6 +220,8 @@ const OWN_BOUND = new Set(
     .map(([bound]) => bound),
 )
 
+const isOwnBinding = ({ variableField }: VariableDataMapEntry) => OWN_BOUND.has(variableField!)
+
 export interface Expansion {
   content: Content | null
   /** What bindings give the instance's own fields. */
@@ -202,11 +235,13 @@ export interface Expansion {
 export function expand(
   doc: Doc,
   { rec, fixed }: Merged,
-  outer: readonly Level[],
   place: Place,
   around: readonly DocNode[],
+  outer: Outer | null = null,
 ): Expansion {
-  const entries = rec.parameterConsumptionMap?.entries?.filter((each) => OWN_BOUND.has(each.variableField!))
+  const entries = rec.parameterConsumptionMap?.entries?.filter(
+    (each) => isOwnBinding(each) && each.variableData,
+  )
   const own = entries?.length
     ? shownFields(
         { parameterConsumptionMap: { entries }, transform: rec.transform, size: rec.size },
@@ -217,7 +252,8 @@ export function expand(
   const named = idText(own?.overriddenSymbolID ?? rec.overriddenSymbolID ?? rec.symbolData?.symbolID)
   let node = mainOf(doc, named)
   if (node) node = boundVariant(node, rec.componentPropAssignments, place)
-  if (!node || around.includes(node) || around.length >= MOST_NESTED) return { content: null, own }
+  if (!node || around.includes(node) || around.length >= MOST_NESTED || outer?.content.main.isTooLarge)
+    return { content: null, own }
   const main = mainRecord(node, doc)
   const assigned = new Map<string, unknown>()
   for (const [id, assignment] of assignmentsFor(main, rec.componentPropAssignments)) {
@@ -227,12 +263,19 @@ export function expand(
   const scope = scopeWith(scopeWith(place.scope, node.rec.variableModeBySetMap), rec.variableModeBySetMap)
   const scale = rec.symbolData?.uniformScaleFactor ?? 1
   const overrides = rec.symbolData?.symbolOverrides
-  const levels = overrides?.length ? [overrides, ...outer] : outer
+  const below = outer?.content.levelsBelow(outer.source) ?? []
+  const levels = overrides?.length ? [overrides, ...below] : below
   const inside = new Place(scope)
-  const make = () => new Content(doc, main, levels, assigned, inside, scale, [...around, node])
+  const make = (key?: string) =>
+    new Content(doc, main, levels, assigned, inside, scale, [...around, node], key ? null : outer, key)
+  const expansion = (content: Content): Expansion => {
+    if (!entries?.length) return { content, own }
+    const bindings = [...(content.shown.parameterConsumptionMap?.entries ?? []), ...entries]
+    return { content, own: { ...own, parameterConsumptionMap: { entries: bindings } } }
+  }
   // layers that fill a slot belong to this one instance
   const fills = [...assigned.keys()].some((id) => main.defs.get(id)?.type === 'SLOT')
-  if (levels.length || fills) return { content: make(), own }
+  if (levels.length || fills) return expansion(make())
   // what is shown around only matters where components hold each other
   const circle = around.filter((each) => main.holds.has(each)).map((each) => each.key)
   const key = `${scale}|${circle}|${assigned.size ? JSON.stringify([...assigned].sort()) : ''}|${main.collections
@@ -241,12 +284,6 @@ export function expand(
       return choice && `${id}=${choice.mode}@${choice.through.id}`
     })
     .join()}`
-  const { contents } = main
-  const content = contents.get(key) ?? make()
-  contents.delete(key)
-  contents.set(key, content)
-  // every letter typed into a property makes another: those that are still shown live on without this list
-  if (contents.size > 16 + 2 * main.shelf.users(main.node.key).size)
-    contents.delete(contents.keys().next().value!)
-  return { content, own }
+  if (!main.contents.has(key)) main.contents.set(key, make(key))
+  return expansion(main.contents.get(key)!)
 }

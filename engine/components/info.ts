@@ -131,11 +131,20 @@ function definitions(definer: DocNode, roots: readonly DocNode[]): ComponentProp
         if (id) bound.set(id, [...(bound.get(id) ?? []), layer.key])
       }
   const options = variantOptions(definer)
-  return sortedDefs(defsOf(definer)).map((def) => {
+  return listedDefs(definer, options).map((def) => {
     const info = infoOf(def as ComponentPropDef)
     if (info.type === 'VARIANT') return { ...info, variantOptions: options.get(info.name) ?? [] }
     return { ...info, boundLayers: bound.get(info.id) ?? [] }
   })
+}
+
+/** Variants' names may hold properties that their set doesn't define. */
+function listedDefs(definer: DocNode, options: ReadonlyMap<string, unknown>): DefLike[] {
+  const defs = defsOf(definer)
+  const named = [...options.keys()].filter(
+    (name) => !defs.some((def) => def.type === 'VARIANT' && def.name === name),
+  )
+  return sortedDefs([...defs, ...named.map((name): DefLike => ({ name, type: 'VARIANT' }))])
 }
 
 const variantOptions = (set: DocNode) =>
@@ -157,7 +166,7 @@ function instanceInfo(layer: Layer, content: Content) {
   const slots = defsOf(definer).some(({ type }) => type === 'SLOT')
     ? slotsIn(layer)
     : new Map<string, string[]>()
-  const properties = sortedDefs(defsOf(definer)).map((each): ComponentPropertyInfo => {
+  const properties = listedDefs(definer, options).map((each): ComponentPropertyInfo => {
     const info = infoOf(each as ComponentPropDef)
     const assignment = componentPropAssignments?.find(({ defID }) => idText(defID) === info.id)
     const boundTo = boundVariable(assignment?.varValue)

@@ -15,6 +15,8 @@ export class InnerLayer implements Layer {
   readonly id: string
   #sub: Sub
   #seen: number
+  /** What its holder showed when it last looked. */
+  #body: Body | null = null
   #children: readonly Layer[] | null = null
 
   constructor(
@@ -31,10 +33,11 @@ export class InnerLayer implements Layer {
   }
 
   get sub(): Sub {
-    if (this.#seen !== this.top.seen) {
+    if (this.#seen !== this.top.seen || this.#sub.ended) {
       this.#seen = this.top.seen
       const body = bodyIn(this.holder)
-      if (body && body !== this.#sub.body) {
+      if (body && (body !== this.#body || this.#sub.ended)) {
+        this.#body = body
         this.#sub = findSub(body, this.path.at(-1)!) ?? this.#sub
         this.#children = null
       }
@@ -46,8 +49,9 @@ export class InnerLayer implements Layer {
     return this.sub.source
   }
   get parent(): Layer {
-    const { parent } = this.sub
+    const { parent, content } = this.sub
     if (!parent?.parent) return this.holder
+    if (parent.content !== content) return slotAround(this.holder, this) ?? this.holder
     return innerLayer(this.top, this.holder, [...this.path.slice(0, -1), parent.key], parent)
   }
   get rev(): number {
@@ -65,10 +69,7 @@ export class InnerLayer implements Layer {
 
   get children(): readonly Layer[] {
     const { sub } = this
-    if (!this.#children) {
-      if (sub.isInstance) this.#children = layersOf(sub.inner, this.top, this, this.path)
-      else this.#children = wrapped(sub.children, this.top, this.holder, this.path.slice(0, -1))
-    }
+    this.#children ??= wrapped(sub.children, this.top, sub.isInstance ? this : this.holder)
     return this.#children
   }
 
@@ -124,9 +125,21 @@ export const bodyIn = (holder: DocNode | InnerLayer): Body | null =>
 function findSub(body: Body, key: string): Sub | undefined {
   const own = body.subs.get(key)
   if (own) return own
-  const { main } = body.content
-  const match = main.find(key)
-  return match ? [...body.subs.values()].find(({ source }) => source === match) : undefined
+  const match = body.content.main.find(key)
+  if (!match) return undefined
+  for (const sub of body.all) if (sub.source === match) return sub
+  // it fills a slot of a nested instance
+  for (const sub of body.deep()) if (sub.source === match && sub.content === body.content) return sub
+  return undefined
+}
+
+/** The slot of a nested instance that shows a layer of the component around. */
+function slotAround(within: Layer, layer: InnerLayer): Layer | null {
+  for (const child of within.children) {
+    const found = child === layer ? within : child instanceof InnerLayer && slotAround(child, layer)
+    if (found) return found
+  }
+  return null
 }
 
 /** One object a layer, as long as its instance lives: what others keep about it stays found. */
@@ -146,25 +159,17 @@ function innerLayer(
   return layer
 }
 
-function wrapped(
-  layers: readonly Layer[],
-  top: DocNode,
-  holder: DocNode | InnerLayer,
-  path: readonly string[],
-): readonly Layer[] {
-  return layers.map((layer) => {
-    if (!(layer instanceof Sub)) return layer
-    // layers that fill a slot take its place, under the node that holds them
-    return layer.filling ?? innerLayer(top, holder, [...path, layer.key], layer)
-  })
-}
+/** Layers that fill a slot take its place, under the node that holds them. */
+const wrapped = (layers: readonly Layer[], top: DocNode, holder: DocNode | InnerLayer): readonly Layer[] =>
+  layers.map((layer) => (layer instanceof Sub ? (layer.filling ?? named(layer, top, holder)) : layer))
 
-const layersOf = (
-  body: Body | null,
-  top: DocNode,
-  holder: DocNode | InnerLayer,
-  path: readonly string[],
-): readonly Layer[] => (body ? wrapped(body.root.children, top, holder, path) : NO_LAYERS)
+/** What a component put into a slot is a layer of that component's instance, not of the nearest one. */
+function named(sub: Sub, top: DocNode, nearest: DocNode | InnerLayer): InnerLayer {
+  let holder = nearest
+  while (holder instanceof InnerLayer && holder.sub.expansion.content?.main.node !== sub.content.main.node)
+    holder = holder.holder
+  return innerLayer(top, holder, [...(holder instanceof InnerLayer ? holder.path : []), sub.key], sub)
+}
 
 const shown = new WeakMap<DocNode, { body: Body | null; layers: readonly Layer[] }>()
 
@@ -173,7 +178,7 @@ export function sublayers(top: DocNode): readonly Layer[] {
   const body = bodyOfInstance(top)
   const kept = shown.get(top)
   if (kept && kept.body === body) return kept.layers
-  const layers = layersOf(body, top, top, [])
+  const layers = body ? wrapped(body.root.children, top, top) : NO_LAYERS
   shown.set(top, { body, layers })
   return layers
 }
@@ -207,15 +212,17 @@ export const layerAt = (top: DocNode, path: readonly GUID[] | undefined): InnerL
 export function slotOfFilling(filling: DocNode): InnerLayer | null {
   const top = filling.parent
   if (!filling.rec.isSlotContent || top?.rec.type !== 'INSTANCE') return null
-  const find = (body: Body | null, path: readonly string[]): InnerLayer | null => {
-    for (const sub of body?.subs.values() ?? []) {
-      const own = [...path, sub.key]
-      if (sub.filling === filling)
-        return resolve(top.doc, `I${top.key};${own.join(';')}`) as InnerLayer | null
-      const inner = sub.isInstance && find(sub.inner, own)
-      if (inner) return inner
+  const find = (layer: Layer): InnerLayer | null => {
+    const subs = (layer instanceof InnerLayer ? layer.sub : bodyOfInstance(top)?.root)?.children ?? []
+    for (const [i, child] of layer.children.entries()) {
+      if (child === filling) {
+        const holder = layer instanceof InnerLayer && !layer.sub.isInstance ? layer.holder : layer
+        return named(subs[i] as Sub, top, holder as DocNode | InnerLayer)
+      }
+      const found = child instanceof InnerLayer && find(child)
+      if (found) return found
     }
     return null
   }
-  return find(bodyOfInstance(top), [])
+  return find(top)
 }

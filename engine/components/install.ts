@@ -25,6 +25,8 @@ import { copyAs } from './copies.ts'
 import { componentInfo } from './info.ts'
 import { InnerLayer, readInside, resolve, sublayers } from './inner.ts'
 import { closesCircle, expansionOf, overlay, paintedAs, recordOf } from './instances.ts'
+import { keptOf } from './kept.ts'
+import { catchUp } from './later.ts'
 import { copied, remove } from './lifecycle.ts'
 import { insideOf } from './natural.ts'
 import { preview } from './preview.ts'
@@ -43,6 +45,9 @@ export function installComponents(hooks: Hooks) {
   hooks.loaded = (doc) => void renewShelf(doc)
   hooks.index = (doc, until) => shelfOf(doc).search(until)
   hooks.changed = changed
+  hooks.catchUp = catchUp
+  hooks.release = (doc, what) => keptOf(doc).release(what)
+  hooks.bodies = (doc) => ({ bodies: keptOf(doc).bodies.size, bodiesBuilt: keptOf(doc).built })
   hooks.writeShown = writeShown
   hooks.preview = preview
   hooks.slotContent = (it, layer) => slotTarget(it as EngineInstance, layer)

@@ -13,13 +13,27 @@ import { mainAround, mainRecord } from './mains.ts'
 
 /** What stored layers show once variables, styles and components have their say. */
 
-const expansions = new WeakMap<DocNode, { ver: number; expansion: Expansion }>()
+const expansions = new WeakMap<DocNode, { rec: Readonly<NodeChange>; expansion: Expansion }>()
 
 /** Fields that instances go by for the moment, though their records don't hold them. */
 export const pretended = new WeakMap<DocNode, Partial<NodeChange>>()
 
 /** What an instance shows is worked out anew when next asked for. */
-export const forgetInstance = (node: DocNode) => expansions.delete(node)
+export function forgetInstance(node: DocNode) {
+  expansions.get(node)?.expansion.content?.letGo()
+  expansions.delete(node)
+}
+
+/** Whether an instance still shows what it did with an earlier record: a drag must not make all in it anew. */
+const showsSame = (a: Readonly<NodeChange>, b: Readonly<NodeChange>) =>
+  a === b ||
+  (a.symbolData === b.symbolData &&
+    a.componentPropAssignments === b.componentPropAssignments &&
+    a.overriddenSymbolID === b.overriddenSymbolID &&
+    a.variableModeBySetMap === b.variableModeBySetMap &&
+    a.parentIndex === b.parentIndex &&
+    !a.parameterConsumptionMap &&
+    !b.parameterConsumptionMap)
 
 /** The place of a stored layer: inside a component, properties show their first values. */
 export function placeOf(node: DocNode, doc: Doc, modes: DocNode | null = node): Place {
@@ -29,14 +43,16 @@ export function placeOf(node: DocNode, doc: Doc, modes: DocNode | null = node): 
 
 export function expansionOf(node: DocNode): Expansion {
   const known = expansions.get(node)
-  if (known?.ver === node.ver && !known.expansion.content?.dead) return known.expansion
+  if (known && showsSame(known.rec, node.rec) && !known.expansion.content?.dead) return known.expansion
   const { doc } = node
   // its own choice of modes counts inside it, not for what it is
   const place = placeOf(node, doc, node.parent)
   const main = mainAround(node.parent)
   const rec = pretended.has(node) ? { ...node.rec, ...pretended.get(node) } : node.rec
-  const expansion = expand(doc, { rec, fixed: null }, [], place, main ? [main] : [])
-  expansions.set(node, { ver: node.ver, expansion })
+  const expansion = expand(doc, { rec, fixed: null }, place, main ? [main] : [])
+  expansion.content?.hold()
+  known?.expansion.content?.letGo()
+  expansions.set(node, { rec: node.rec, expansion })
   return expansion
 }
 
@@ -60,8 +76,7 @@ export function overlay(node: DocNode): Partial<Fields> | null {
     noteLacking(node)
   }
   if (rec.isSlotContent && node.parent?.rec.type === 'INSTANCE') {
-    const slot = slotOf(bodyOfInstance(node.parent), node)
-    if (slot) return lookOf(slot)
+    for (const sub of bodyOfInstance(node.parent)?.deep() ?? []) if (sub.filling === node) return lookOf(sub)
   }
   // the place of most layers makes no difference
   return isPlain(rec) ? null : (shownFields(rec, placeOf(node, doc)) as Partial<Fields> | null)
@@ -76,16 +91,6 @@ export function closesCircle(nodes: readonly Node[], parent: Node): boolean {
     return node === around || main?.node === around || !!main?.holds.has(around) || node.nodes.some(shows)
   }
   return (nodes as readonly DocNode[]).some(shows)
-}
-
-/** The slot that a node's layers fill. */
-function slotOf(body: Body | null, filling: DocNode): Sub | null {
-  for (const sub of body?.subs.values() ?? []) {
-    if (sub.filling === filling) return sub
-    const inner = sub.isInstance && slotOf(sub.inner, filling)
-    if (inner) return inner
-  }
-  return null
 }
 
 /** What fills a slot looks like the slot and lays its layers out like it. */

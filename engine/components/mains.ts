@@ -8,6 +8,8 @@ import type { Place, PropertyOwner } from '../variables/shown.ts'
 import type { Content } from './content.ts'
 import { initialOf } from './properties.ts'
 
+const MOST_SUBLAYERS = 200_000
+
 /** The name of a layer inside its component, by which instances find it again. */
 export function effectiveKey(rec: Readonly<NodeChange>): string {
   const key = rec.layerKey ?? rec.guid!
@@ -59,6 +61,7 @@ export class Main implements PropertyOwner {
   readonly #matches = new Map<string, DocNode | null>()
   #reach: { collections: readonly string[]; holds: ReadonlySet<DocNode> } | null = null
   #defs: ReadonlyMap<string, ComponentPropDef> | null = null
+  #count = -1
 
   constructor(
     readonly node: DocNode,
@@ -71,8 +74,9 @@ export class Main implements PropertyOwner {
       const layers = new Map<string, DocNode>()
       const visit = (nodes: readonly DocNode[]) => {
         for (const node of nodes) {
-          layers.set(node.key, node)
-          if (node.rec.type !== 'INSTANCE') visit(node.nodes)
+          // what fills the slot of a nested instance belongs to this component, but the slot stands for its holder
+          if (!node.rec.isSlotContent) layers.set(node.key, node)
+          visit(node.nodes)
         }
       }
       visit(this.node.nodes)
@@ -158,6 +162,7 @@ export class Main implements PropertyOwner {
       if (variable) {
         collections.add(variable.collection)
         for (const value of variable.values.values()) if (value.kind === 'alias') visit(value.id)
+        for (const ref of shelf.overridesOf(id).flatMap((override) => shelf.refs(override))) visit(ref)
         return
       }
       const style = shelf.style(id)
@@ -183,6 +188,26 @@ export class Main implements PropertyOwner {
     return this.#reach
   }
 
+  /** It would show more layers than anybody can work with: the instances in it stay empty. */
+  get isTooLarge(): boolean {
+    return this.#layers > MOST_SUBLAYERS
+  }
+
+  get #layers(): number {
+    if (this.#count >= 0) return this.#count
+    // components that hold each other count once
+    this.#count = 0
+    let count = this.keys.size
+    for (const { rec } of this.keys.values()) {
+      const node =
+        rec.symbolData && mainOf(this.shelf.doc, idText(rec.overriddenSymbolID ?? rec.symbolData.symbolID))
+      const inner = node && mainRecord(node, this.shelf.doc)
+      if (inner) count += inner.isTooLarge ? inner.keys.size : inner.#layers
+    }
+    this.#count = count
+    return count
+  }
+
   get defs(): ReadonlyMap<string, ComponentPropDef> {
     if (!this.#defs) {
       // a deleted variant lies alone, but its set still says what its properties are
@@ -203,7 +228,6 @@ export class Main implements PropertyOwner {
   end() {
     this.dead = true
     for (const content of this.contents.values()) content.end()
-    this.contents.clear()
   }
 }
 

@@ -1,5 +1,4 @@
-import type { NodeChange } from '../../src/shared/schema/index.ts'
-import { idText } from '../../src/shared/variables/values.ts'
+import { slotProperty } from '../../src/shared/components/properties.ts'
 import { multiply } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -7,14 +6,8 @@ import type { Layer, Matrix } from '../layer.ts'
 import type { Body, Sub } from './body.ts'
 import { InnerLayer } from './inner.ts'
 import { bodyOfInstance } from './instances.ts'
+import { makeStandalone } from './standalone.ts'
 import { assign } from './write.ts'
-
-/** The property a slot is bound to. */
-export const slotProperty = (rec: Readonly<NodeChange>): string | null =>
-  idText(
-    rec.parameterConsumptionMap?.entries?.find(({ variableField }) => variableField === 'SLOT_CONTENT_ID')
-      ?.variableData?.value?.propRefValue?.defId,
-  )
 
 /**
  * Where layers go that are put into a layer: into an instance's slot they come as ordinary layers, and the first one
@@ -27,7 +20,7 @@ export function slotTarget(it: EngineInstance, layer: Layer): DocNode | null {
   return sub.filling ?? fill(it, layer, true)
 }
 
-/** Gives a slot a content node of its own, with copies of the component's layers or empty. */
+/** Gives a slot a content node of its own, with copies of the layers that it shows or empty. */
 export function fill(it: EngineInstance, slot: InnerLayer, copies: boolean): DocNode | null {
   const property = slotProperty(slot.sub.merged.rec)
   if (!property) return null
@@ -40,7 +33,7 @@ export function fill(it: EngineInstance, slot: InnerLayer, copies: boolean): Doc
     size: slot.laid.size,
     frameMaskDisabled: slot.get('frameMaskDisabled'),
   })
-  if (copies && sub.source.nodes.length) write.copy(sub.source.nodes, content)
+  if (copies) makeStandalone(write, sub.children as Sub[], content)
   assign(write, slot.holder, property, { value: { guidValue: content.guid } })
   it.settle()
   return content
@@ -53,7 +46,7 @@ export function placeFillings(top: DocNode) {
 }
 
 function visit(body: Body, at: Matrix | null, top: DocNode) {
-  for (const sub of body.subs.values()) {
+  for (const sub of body.all) {
     const filling = sub.filling
     if (filling?.parent === top) top.doc.place(filling, { size: sub.laid.size, transform: within(sub, at) })
     if (sub.isInstance && sub.inner) visit(sub.inner, within(sub, at), top)

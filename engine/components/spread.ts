@@ -1,20 +1,27 @@
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { explicitModes } from '../../src/shared/variables/records.ts'
+import { idText } from '../../src/shared/variables/values.ts'
 import type { Doc as DocRecords } from '../doc/doc.ts'
 import { groupsOf } from '../doc/groups.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
-import type { NodeTrace } from '../hooks.ts'
+import type { GestureView, NodeTrace } from '../hooks.ts'
 import type { Doc, Node } from '../kernel.ts'
 import type { NodeChange } from '../layer.ts'
 import { internalCanvas } from '../variables/lists.ts'
 import { type Shelf, shelfOf } from '../variables/shelf.ts'
 import { forgetInstance } from './instances.ts'
+import { touchFillings, touchInstance } from './later.ts'
 import { definerOf, forgetMain, isSet, mainAround, variantsIn } from './mains.ts'
 
 const ALL = 255
 /** What follows a number, a text or a truth value may change all but the recorded place and the layers there are. */
 const VALUES = ALL & ~FieldGroup.GEOMETRY & ~FieldGroup.COMPONENT
+
+const drivenBy = ({ rec }: DocNode) => (rec.variableResolvedType === 'COLOR' ? FieldGroup.COLORS : VALUES)
+/** A variable may pick the variant that an instance shows. */
+const groupsFor = ({ rec }: DocNode, groups: number) =>
+  groups === VALUES && rec.type === 'INSTANCE' ? groups | FieldGroup.COMPONENT : groups
 
 /** Changes of a component's own layer that its instances don't show. */
 const OWN = new Set([
@@ -50,6 +57,7 @@ class Spread {
   constructor(
     readonly doc: DocRecords,
     readonly shelf: Shelf,
+    readonly view: GestureView | null,
   ) {}
 
   /** This layer shows something else now. */
@@ -58,17 +66,9 @@ class Spread {
     if ((told & groups) === groups && this.#told.has(node)) return
     this.#told.set(node, told | groups)
     forgetInstance(node)
-    this.doc.touch(node, groups)
-    if (node.rec.type === 'INSTANCE') {
-      if (groups & FieldGroup.COMPONENT && node.page) this.doc.changes.parents.add(node)
-      this.fillings(node, groups)
-    }
+    if (node.rec.type === 'INSTANCE') touchInstance(node, groups, this.view)
+    else this.doc.touch(node, groups)
     this.follow(node, groups)
-  }
-
-  /** What fills an instance's slots looks like those. */
-  fillings(instance: DocNode, groups: number) {
-    for (const child of instance.nodes) if (child.rec.isSlotContent) this.doc.touch(child, groups)
   }
 
   /** What follows from a changed node, itself left out. */
@@ -76,12 +76,7 @@ class Spread {
     const { rec, key } = node
     const { shelf } = this
     if (rec.type === 'VARIABLE') {
-      const own = rec.variableResolvedType === 'COLOR' ? FieldGroup.COLORS : VALUES
-      for (const user of [...shelf.users(key)]) {
-        // a variable may pick the variant that an instance shows
-        const picks = user.rec.type === 'INSTANCE' && own === VALUES
-        this.reach(user, picks ? own | FieldGroup.COMPONENT : own)
-      }
+      for (const user of [...shelf.users(key)]) this.reach(user, groupsFor(user, drivenBy(node)))
       return
     }
     if (rec.type === 'VARIABLE_SET') {
@@ -131,26 +126,31 @@ class Spread {
 
   /** Another mode counts below a layer: whatever uses one of those collections there follows. */
   modes(top: DocNode, collections: ReadonlySet<string>) {
-    const seen = new Set<DocNode>()
-    const below: DocNode[] = []
-    const visit = (id: string) => {
+    const seen = new Map<DocNode, number>()
+    const isNew = (node: DocNode, groups: number) => {
+      const known = seen.get(node) ?? 0
+      seen.set(node, known | groups)
+      return (known & groups) !== groups
+    }
+    const below: [DocNode, number][] = []
+    const visit = (id: string, groups: number) => {
       for (const user of this.shelf.users(id)) {
-        if (seen.has(user)) continue
-        seen.add(user)
-        const { type } = user.rec
-        if (type === 'VARIABLE' || isStyleNode(user.rec)) visit(user.key)
-        else if (isBelow(user, top)) below.push(user)
+        if (!isNew(user, groups)) continue
+        const { type, overriddenVariableId } = user.rec
+        if (type === 'VARIABLE' || isStyleNode(user.rec)) visit(user.key, groups)
+        else if (type === 'VARIABLE_OVERRIDE') visit(idText(overriddenVariableId?.guid) ?? '', groups)
+        else if (isBelow(user, top)) below.push([user, groupsFor(user, groups)])
         const main = mainAround(user)
-        if (!main || seen.has(main)) continue
-        seen.add(main)
-        visit(main.key)
-        if (definerOf(main) !== main) visit(definerOf(main).key)
+        if (!main || (main !== user && !isNew(main, groups))) continue
+        visit(main.key, groups)
+        if (definerOf(main) !== main) visit(definerOf(main).key, groups)
       }
     }
     for (const id of collections)
       for (const base of this.shelf.lineage(id))
-        for (const user of this.shelf.users(base.id)) if (user.rec.type === 'VARIABLE') visit(user.key)
-    for (const user of below) this.reach(user, VALUES)
+        for (const user of this.shelf.users(base.id))
+          if (user.rec.type === 'VARIABLE') visit(user.key, drivenBy(user))
+    for (const [user, groups] of below) this.reach(user, groups)
   }
 
   /** Layers of a component show its properties' first values: those changed, or others count now. */
@@ -192,14 +192,14 @@ function isBelow(node: DocNode, top: DocNode): boolean {
   return false
 }
 
-export function changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>) {
+export function changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>, view: GestureView | null) {
   const shelf = shelfOf(doc)
   const records = doc as DocRecords
   const told = records.changes
   for (const [each, { created, removed, before }] of changes) {
     const node = each as DocNode
     shelf.follow(node, created || removed ? null : before, !!removed)
-    forgetInstance(node)
+    if (created || removed || !onlyPlaced(before)) forgetInstance(node)
     const { type } = node.rec
     if (type === 'VARIABLE' || type === 'VARIABLE_SET' || type === 'VARIABLE_OVERRIDE') {
       shelf.version++
@@ -207,13 +207,13 @@ export function changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>) {
     }
     if (isStyleNode(node.rec)) told.styles = true
   }
-  const spread = new Spread(records, shelf)
+  const spread = new Spread(records, shelf, view)
   for (const [each, { created, removed, before }] of changes) {
     const node = each as DocNode
     const moved = created || removed || 'parentIndex' in before
     const groups = created || removed ? ALL : groupsOf(before, node.rec) | (moved ? FieldGroup.COMPONENT : 0)
     if (node.rec.type === 'INSTANCE' && !removed) {
-      spread.fillings(node, groups)
+      touchFillings(node, groups)
       if (moved || groups & FieldGroup.COMPONENT) {
         told.components.add(node)
         if (node.page) told.parents.add(node)
@@ -239,6 +239,13 @@ export function changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>) {
     if ('variableModeBySetMap' in before)
       spread.modes(node, new Set([...chosen(before), ...chosen(node.rec)]))
   }
+}
+
+const PLACE = new Set(['transform', 'size', 'editInfo'])
+/** A change of no field at all asks for a layer to be worked out anew. */
+function onlyPlaced(before: object): boolean {
+  const fields = Object.keys(before)
+  return fields.length > 0 && fields.every((field) => PLACE.has(field))
 }
 
 const chosen = (rec: Partial<NodeChange>) => explicitModes(rec).keys()

@@ -2,6 +2,11 @@ import { expect, test } from 'vitest'
 import { designSystemDocument } from '../../src/renderer/editor/samples/designSystem.ts'
 import type { CommandName, NodeRecord } from '../engine.ts'
 import { random, type TestEngine, testEngine } from '../fixture.ts'
+import { startTextInNode } from '../text/fixture.ts'
+import { buildCards } from './fixture.ts'
+import { ROWS, rowsDocument } from './rowsFixture.ts'
+
+await startTextInNode()
 
 /** Records keep numbers of 32 bits, layout counts with 64. */
 const rounded = (_: string, value: unknown) =>
@@ -12,7 +17,7 @@ function seen(engine: TestEngine): NodeRecord[] {
   const pages = engine.pages().map(({ guid }) => guid)
   return engine
     .readNodes(pages, { subtree: true, childIds: true })
-    .map(({ editInfo, ...row }) => JSON.parse(JSON.stringify(row, rounded)) as NodeRecord)
+    .map(({ editInfo, ...row }) => row as NodeRecord)
 }
 
 /** A fresh engine knows nothing of what happened before. */
@@ -26,17 +31,21 @@ const pick = <T>(list: readonly T[], next: () => number): T | undefined =>
   list[Math.floor(next() * list.length)]
 const color = (next: () => number) => ({ r: next(), g: next(), b: next(), a: 1 })
 
+/** Of the many rows and boxes a few stand for all: people would else hardly ever meet anything else. */
+const isCrowd = (id: string) => /^40:\d{4,}$/.test(id) && !id.endsWith('000')
+
 /** One thing that somebody might do, anywhere in the document. */
 function act(engine: TestEngine, next: () => number): string {
-  const rows = seen(engine)
-  const layers = rows.filter(({ type }) => type !== 'CANVAS').map(({ guid }) => guid)
+  const tops = engine.readNode('0:1', { fields: [], childIds: true })!.childIds!.filter((id) => !isCrowd(id))
+  const rows = engine.readNodes(tops, { subtree: true, fields: [] })
+  const layers = rows.map(({ guid }) => guid)
   const stored = layers.filter((id) => !id.startsWith('I'))
   const of = (...types: string[]) => rows.filter(({ type }) => types.includes(type)).map(({ guid }) => guid)
   const layer = pick(layers, next)!
   const own = pick(stored, next)!
   const instance = pick(of('INSTANCE'), next)
   const main = pick(of('SYMBOL'), next)
-  const slots = rows.filter(({ isSlot }) => isSlot).map(({ guid }) => guid)
+  const slots = rows.filter(({ slotHost }) => slotHost).map(({ guid }) => guid)
   const variables = engine.variables()
   const variable = pick(variables, next)
   const collection = pick(engine.variableCollections(), next)
@@ -111,45 +120,71 @@ function act(engine: TestEngine, next: () => number): string {
       engine.moveNodes([own], pick(stored, next)!, 0)
       return `move ${own}`
     },
+    () => {
+      engine.setSelection([own])
+      const bytes = engine.encodeSelectionKiwi({ cut: true })
+      engine.runCommand('DELETE')
+      engine.setSelection(next() < 0.5 ? [layer] : [])
+      return `cut ${own}, paste ${bytes && engine.pasteKiwi(bytes)} at ${layer}`
+    },
+    () => run('RESET_OVERRIDES', { ref: layer }),
+    () => run('SET_COMPONENT_PROPERTY', { ref: instance, prop: 'Tone', value: pick(['Red', 'Green'], next) }),
+    () => run('SET_COMPONENT_PROPERTY', { ref: instance, prop: 'Icon', value: main }),
     () => `undo ${engine.undo()}`,
     () => `redo ${engine.redo()}`,
   ]
   return pick(actions, next)!()
 }
 
+/** Commands, undos and a colleague's changes; after every few, all that shows is compared with a fresh engine. */
+function play(start: TestEngine, seed: number, steps: number, every: number) {
+  const next = random(seed)
+  buildCards(start)
+  const [engine, colleague] = [reopened(start, 50), reopened(start, 60)]
+  for (const each of [engine, colleague]) each.setFileKey('own')
+  const done: string[] = []
+  const textsOf = (rows: NodeRecord[]) => new Map(rows.map((row) => [row.guid, JSON.stringify(row, rounded)]))
+  let known = textsOf(seen(engine))
+  const told = new Set<string | null>()
+  engine.events()
+  for (let step = 1; step <= steps; step++) {
+    const [actor, other] = next() < 0.1 ? [colleague, engine] : [engine, colleague]
+    done.push(`${actor === colleague ? 'peer ' : ''}${act(actor, next)}`)
+    const events = actor.events()
+    for (const event of events)
+      if (event.type === 'DOCUMENT_CHANGED') other.applyChangesKiwi(event.bytes, 'peer')
+    const heard = other.events()
+    for (const event of actor === engine ? events : heard) {
+      if (event.type === 'NODES_CHANGED') for (const ref of event.refs) told.add(ref)
+      if (event.type === 'STRUCTURE_CHANGED') for (const ref of event.parents ?? [null]) told.add(ref)
+    }
+    if (step % every) continue
+    const after = `step ${step}, after ${done.slice(-every).join('\n')}`
+    const [live, fresh] = [textsOf(seen(engine)), textsOf(seen(reopened(engine)))]
+    for (const [id, row] of fresh)
+      if (live.get(id) !== row) expect(JSON.parse(live.get(id) ?? 'null'), after).toEqual(JSON.parse(row))
+    expect([...live.keys()].join() === [...fresh.keys()].join(), `order at ${after}`).toBe(true)
+    // whoever looked at a layer hears when it looks different
+    const unheard = [...live].filter(([id, row]) => (known.get(id) ?? row) !== row && !told.has(id))
+    if (!told.has(null) && live.size < MOST_TOLD) expect(unheard, `unheard at ${after}`).toEqual([])
+    known = live
+    told.clear()
+  }
+}
+
+/** Of more layers inside instances the engine doesn't remember that they were read. */
+const MOST_TOLD = 20_000
+
 test.each([1, 2, 3, 4, 5, 6])(
   'after anything people do, every layer shows what a fresh engine shows (%i)',
-  (seed) => {
-    const next = random(seed)
-    const engine = reopened(testEngine(designSystemDocument()))
-    const done: string[] = []
-    let known = new Map(seen(engine).map((row) => [row.guid, JSON.stringify(row)]))
-    engine.events()
-    for (let step = 0; step < 120; step++) {
-      if (next() < 0.1) {
-        // somebody else does something meanwhile
-        const other = reopened(engine, 100 + step)
-        done.push(`peer ${act(other, next)}`)
-        for (const event of other.events())
-          if (event.type === 'DOCUMENT_CHANGED') engine.applyChangesKiwi(event.bytes, 'peer')
-      } else done.push(act(engine, next))
-      if (step % 4 !== 3) continue
-      const [live, fresh] = [seen(engine), seen(reopened(engine))]
-      // whoever looked at a layer hears when it looks different
-      const told = new Set(
-        engine.events().flatMap((event) => {
-          if (event.type === 'NODES_CHANGED') return event.refs
-          return event.type === 'STRUCTURE_CHANGED' ? (event.parents ?? live.map(({ guid }) => guid)) : []
-        }),
-      )
-      const rows = new Map(live.map((row) => [row.guid, JSON.stringify(row)]))
-      const unheard = [...rows].filter(([id, row]) => known.has(id) && known.get(id) !== row && !told.has(id))
-      expect(unheard, `unheard, after ${done.slice(-4).join('\n')}`).toEqual([])
-      known = rows
-      for (const [i, row] of fresh.entries())
-        if (JSON.stringify(live[i]) !== JSON.stringify(row))
-          expect(live[i], `step ${step}, after ${done.slice(-4).join('\n')}`).toEqual(row)
-      expect(live.length).toBe(fresh.length)
-    }
-  },
+  (seed) => play(testEngine(designSystemDocument()), seed, 120, 4),
+  120_000,
 )
+
+test('so it does after 500 such things among 50,000 layers', () => {
+  const engine = testEngine()
+  engine.loadKiwi(rowsDocument())
+  engine.applyChanges(designSystemDocument(), 'load')
+  expect(seen(engine).length).toBeGreaterThan(ROWS.instances * ROWS.layers + ROWS.boxes)
+  play(engine, 7, 500, 100)
+}, 600_000)

@@ -1,5 +1,7 @@
 import { isRootField, overrideAt, withOverride } from '../../src/shared/components/overrides.ts'
+import { parseVariantName, variantSpecs } from '../../src/shared/components/variants.ts'
 import { type GUID, guidKey, type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
+import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
 import { scaledFields } from '../doc/scaled.ts'
 import { checkedFields } from '../doc/walk.ts'
@@ -8,10 +10,12 @@ import type { Write } from '../kernel.ts'
 import type { Layer } from '../layer.ts'
 import { isPlain } from '../variables/shown.ts'
 import { type Given, propertyFields, withAssignment } from './assign.ts'
+import { contentOf } from './assigned.ts'
 import { endedBy } from './ended.ts'
 import { InnerLayer, layerAt, slotOfFilling } from './inner.ts'
 import { recordOf } from './instances.ts'
-import { definerOf, mainAround } from './mains.ts'
+import { definerOf, isSet, mainAround } from './mains.ts'
+import { assignmentsFor } from './properties.ts'
 
 type Fields = Partial<NodeChange>
 
@@ -22,7 +26,8 @@ const CLOSED = new Set(['parentIndex', 'type', 'transform', 'vectorData', 'mask'
  * Writes what a person changed on something shown: into a layer's own record, as the change of an instance, or as
  * the value of a component property.
  */
-export function writeShown(write: Write, layer: Layer, fields: Fields, keepChildren: boolean): Status {
+export function writeShown(write: Write, layer: Layer, given: Fields, keepChildren: boolean): Status {
+  const fields = withSpecs(layer, given)
   const slot = layer instanceof InnerLayer ? null : slotOfFilling(layer as DocNode)
   if (slot) return writeFilling(write, layer as DocNode, slot, fields)
   if (!(layer instanceof InnerLayer) && isPlain(layer.node.rec) && layer.node.type !== 'INSTANCE') {
@@ -51,6 +56,15 @@ export function writeShown(write: Write, layer: Layer, fields: Fields, keepChild
   }
   write.set(node, rest, keepChildren)
   return OK
+}
+
+/** A variant's new name says what its values are, also those of properties that its set doesn't define. */
+function withSpecs(layer: Layer, fields: Fields): Fields {
+  const set = layer.node.parent as DocNode | null
+  const pairs = fields.name && layer.node.type === 'SYMBOL' && isSet(set) && parseVariantName(fields.name)
+  if (!pairs) return fields
+  const specs = variantSpecs(set!.rec.componentPropDefs ?? [], pairs)
+  return { variantPropSpecs: specs.length === pairs.length ? specs : undefined, ...fields }
 }
 
 /** What fills a slot stands and looks like the slot: those are changes of the instance around. */
@@ -101,7 +115,7 @@ function writeInside(write: Write, layer: InnerLayer, fields: Fields): Status {
     if (CLOSED.has(field)) return E_INVALID
     if (field === 'size' && !flows && !layer.sub.isInstance) return E_INVALID
   }
-  const scale = layer.sub.body.content.scale
+  const scale = layer.sub.content.scale
   const { props, rest } = propertyFields(layer.sub.merged.rec, atScaleOne(fields, scale))
   for (const { id, value } of props) assign(write, layer.holder, id, { value })
   for (const _ in rest) {
@@ -133,11 +147,13 @@ export function entryOf(layer: InnerLayer): { entry: NodeChange; path: GUID[] } 
 
 /** Gives a property a value on the instance that has it, or takes it away for null. */
 export function assign(write: Write, instance: Layer, id: string, given: Given | null) {
-  if (instance instanceof InnerLayer) {
-    const known = entryOf(instance)?.entry.componentPropAssignments
-    writeEntry(write, instance, { componentPropAssignments: withAssignment(known, id, given) })
-  } else {
-    const known = (instance as DocNode).rec.componentPropAssignments
-    write.set(instance as DocNode, { componentPropAssignments: withAssignment(known, id, given) })
-  }
+  const known = storedOf(instance).componentPropAssignments
+  // a value that was given to another component's property of this name counts here too
+  const main = contentOf(instance)?.main
+  const old = main && assignmentsFor(main, known).get(id)
+  const others = known?.filter((each) => each !== old || idText(each.defID) === id)
+  const list = withAssignment(others, id, given)
+  const componentPropAssignments = list.length ? list : undefined
+  if (instance instanceof InnerLayer) writeEntry(write, instance, { componentPropAssignments })
+  else write.set(instance as DocNode, { componentPropAssignments })
 }

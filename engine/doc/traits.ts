@@ -10,7 +10,7 @@ export const Trait = {
   MASK: 2,
   /** An effect that shows what lies under the layer. */
   BACKDROP: 4,
-  /** Chooses modes, defines properties, came from a library or has a key in a component. */
+  /** Chooses modes, defines properties, overrides a variable, came from a library or has a key in a component. */
   SHELVED: 8,
   /** Names another node, somewhere inside. */
   REFERS: 16,
@@ -24,6 +24,7 @@ const BY_FIELD: Partial<Record<string, number>> = {
   componentPropDefs: Trait.SHELVED,
   sourceLibraryKey: Trait.SHELVED,
   layerKey: Trait.SHELVED,
+  overriddenVariableId: Trait.SHELVED,
 }
 
 export const isBackdropType = (type: string | undefined) => type === 'BACKGROUND_BLUR' || type === 'GLASS'

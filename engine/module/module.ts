@@ -160,6 +160,7 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
   put('contextLost', (handle: number) => instances.get(handle)?.canvas?.contextLost())
   put('contextRestored', (handle: number) => instances.get(handle)?.canvas?.contextRestored())
   put('purgeMemory', (handle: number) => {
+    instances.get(handle)?.release('all')
     instances.get(handle)?.canvas?.purge()
     purgeTexts(kit)
   })

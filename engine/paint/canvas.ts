@@ -28,6 +28,8 @@ const SLOW_MS = 100
 const DRAG_REST_MS = 120
 /** Changes of the zoom that follow each other this quickly belong to one gesture. */
 const GESTURE_MS = 150
+/** What instances show is let go when nobody asked for it for so long. */
+const UNUSED_MS = 30_000
 
 /** The visible canvas: its graphics context, the kept pixels, and what is drawn over them each frame. */
 export class CanvasPainter {
@@ -47,6 +49,7 @@ export class CanvasPainter {
   #slow = false
   #frame = 0
   #drawn = 0
+  readonly #sweeping: ReturnType<typeof setInterval>
 
   constructor(
     readonly it: EngineInstance,
@@ -56,6 +59,7 @@ export class CanvasPainter {
     this.element = element
     this.painter = new PagePainter(it)
     this.pen = new CanvasPen(it)
+    this.#sweeping = setInterval(() => it.release('unused'), UNUSED_MS)
     this.#open()
   }
 
@@ -325,6 +329,7 @@ export class CanvasPainter {
   }
 
   destroy() {
+    clearInterval(this.#sweeping)
     this.painter.destroy()
     this.pen.destroy()
     this.#close()
@@ -343,6 +348,7 @@ export class CanvasPainter {
       /** 1 while parts of the view are still to be painted. */
       unfinished: this.unfinished ? 1 : 0,
       pictures: this.painter.pictures,
+      recorded: this.painter.recorded,
       tiles: this.#tiles?.count ?? 0,
       objects: this.painter.pictures + (this.#tiles?.count ?? 0) * 2 + (this.#surface ? 2 : 0),
     }

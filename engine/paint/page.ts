@@ -28,11 +28,7 @@ interface Chunk {
   changed: number
   /** The scale it was recorded at, when something in it depends on that. */
   scale: number
-  used: number
 }
-
-/** What equal instances share lives on after its last use for so long. */
-const SHARED_MS = 30_000
 
 /**
  * Paints a page into any canvas: the visible canvas, its tiles, pictures. What rests is replayed from
@@ -40,7 +36,8 @@ const SHARED_MS = 30_000
  */
 export class PagePainter {
   #chunks = new Map<Layer, Chunk>()
-  #swept = 0
+  /** Pictures recorded so far. */
+  recorded = 0
   /** Layers and pictures drawn since somebody last reset it. */
   drawn = 0
   /** Pictures in memory instead of textures. */
@@ -178,10 +175,7 @@ export class PagePainter {
     const now = performance.now()
     const rev = (layer as Partial<DocNode>).look ?? layer.rev
     let chunk = this.#chunks.get(layer)
-    if (!chunk)
-      this.#chunks.set(layer, (chunk = { picture: null, rev: layer.rev, changed: 0, scale: 0, used: 0 }))
-    chunk.used = now
-    if (now - this.#swept > SHARED_MS) this.#sweep(now)
+    if (!chunk) this.#chunks.set(layer, (chunk = { picture: null, rev: layer.rev, changed: 0, scale: 0 }))
     if (chunk.rev !== rev) {
       chunk.picture?.delete()
       chunk.picture = null
@@ -231,6 +225,7 @@ export class PagePainter {
     try {
       hooks.paint(canvas, layer, recording)
       chunk.picture = recorder.finishRecordingAsPicture()
+      this.recorded++
       chunk.scale = scaled ? look.scale : 0
     } catch {
       recorder.finishRecordingAsPicture().delete()
@@ -241,10 +236,9 @@ export class PagePainter {
     return chunk.picture
   }
 
-  #sweep(now: number) {
-    this.#swept = now
-    for (const [layer, { used }] of this.#chunks)
-      if (layer.shared && now - used > SHARED_MS) this.drop([layer])
+  /** Forgets what equal instances shared and no longer do. */
+  dropEnded() {
+    for (const layer of this.#chunks.keys()) if (layer.ended) this.drop([layer])
   }
 
   /** Forgets layers that left. */

@@ -4,7 +4,7 @@ import { isTruthy, text } from '../../src/shared/variables/expressions.ts'
 import { FIELDS_OF, gapUnpacking, resolvedFields } from '../../src/shared/variables/fields.ts'
 import { withExplicitMode, withVariableBinding } from '../../src/shared/variables/records.ts'
 import { aliasData } from '../../src/shared/variables/values.ts'
-import { propertyOn } from '../components/assigned.ts'
+import { propertyOn, schemaValue, takesVariable } from '../components/assigned.ts'
 import { recordOf, scopeOf } from '../components/instances.ts'
 import { assign, storedOf, writeStored } from '../components/write.ts'
 import { type Command, hooks } from '../hooks.ts'
@@ -31,9 +31,14 @@ function bind(it: EngineInstance, layer: Layer, target: Target, variable: Variab
     case 'property': {
       const property = propertyOn(layer, target.name)
       if (!property) return false
+      if (variable && !takesVariable(property.def, variable.type))
+        it.refuse({ code: 'wrong-type', name: variable.name })
       const value = variable && scopeOf(layer).value(variable.id)
       const varValue = variable ? { varValue: aliasData(variable.type, variable.id) } : {}
-      assign(write, layer, property.id, { ...property.plain(variable ? value : property.value), ...varValue })
+      assign(write, layer, property.id, {
+        ...schemaValue(property.def, variable ? value : property.value),
+        ...varValue,
+      })
       return true
     }
     case 'paint':
@@ -63,10 +68,26 @@ function bind(it: EngineInstance, layer: Layer, target: Target, variable: Variab
   }
 }
 
+const OF_TEXT = /^(TEXT_DATA|FONT_|LINE_HEIGHT|LETTER_SPACING|PARAGRAPH_)/
+
+function canTake(layer: Layer, field: string): boolean {
+  if (OF_TEXT.test(field)) return layer.get('type') === 'TEXT' || layer.get('type') === 'TEXT_PATH'
+  // where layers lie inside an instance is the component's business
+  return !(layer.holder && FIELDS_OF[field as 'WIDTH']?.includes('transform'))
+}
+
+const isBound = (rec: Readonly<NodeChange>, field: string) =>
+  !!rec.parameterConsumptionMap?.entries?.some(({ variableField }) => variableField === field)
+
 function bindField(it: EngineInstance, layer: Layer, field: string, variable: Variable | null): boolean {
+  if (!canTake(layer, field)) return false
   const shown = recordOf(layer)
-  const stored = storedOf(layer)
-  const map = withVariableBinding(stored, field, variable && { id: variable.id, type: variable.type })
+  if (!variable && !isBound(shown, field)) return true
+  const map = withVariableBinding(
+    storedOf(layer),
+    field,
+    variable && { id: variable.id, type: variable.type },
+  )
   let plain: Fields = {}
   if (variable) {
     const value = scopeOf(layer).value(variable.id)
@@ -75,7 +96,6 @@ function bindField(it: EngineInstance, layer: Layer, field: string, variable: Va
       else if (field === 'TEXT_DATA') plain = { textData: { characters: text(value) } }
       else plain = resolvedFields(field, value, shown) ?? placedFields(field, value, shown) ?? {}
     }
-    if (field === 'TEXT_DATA' && layer.get('type') !== 'TEXT') return false
     const [unpacked] = gapUnpacking([shown], [field])
     Object.assign(plain, unpacked?.fields)
     // a side that follows its content or its container would never show the variable
@@ -83,15 +103,11 @@ function bindField(it: EngineInstance, layer: Layer, field: string, variable: Va
       const axes = { x: field === 'WIDTH', y: field === 'HEIGHT' }
       Object.assign(plain, hooks.resized(layer, plain.size, axes))
     }
-  } else {
-    if (map.entries.length === (stored.parameterConsumptionMap?.entries?.length ?? 0)) {
-      if (!layer.holder) return true
-      // the component binds it; here it ends
-      map.entries.push({ variableField: field as never })
-    }
+  }
+  // in an instance the plain value also hides the component's binding
+  else
     for (const name of FIELDS_OF[field as 'WIDTH'] ?? [])
       (plain as Record<string, unknown>)[name] = shown[name]
-  }
   writeStored(it.steps.write!, layer, { ...plain, parameterConsumptionMap: map })
   return true
 }

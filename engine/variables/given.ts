@@ -30,7 +30,7 @@ export function givenValue(
   return { kind: 'alias', id: alias }
 }
 
-function aliasIn(value: unknown): string | null {
+export function aliasIn(value: unknown): string | null {
   if (typeof value !== 'object' || value === null) return null
   const { alias, type, id } = value as { alias?: unknown; type?: unknown; id?: unknown }
   if (typeof alias === 'string') return alias

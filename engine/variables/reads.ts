@@ -1,6 +1,6 @@
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { boundVariable, explicitModes, isHiddenName } from '../../src/shared/variables/records.ts'
-import type { Literal, VariableValue } from '../../src/shared/variables/values.ts'
+import { type Literal, type VariableValue, valueIn } from '../../src/shared/variables/values.ts'
 import type { Calls } from '../calls/table.ts'
 import { contentOf } from '../components/assigned.ts'
 import { recordOf, scopeOf } from '../components/instances.ts'
@@ -70,11 +70,9 @@ function variableInfo(
     collectionId: collection?.id ?? variable.collection,
     variableCollectionId: variable.collection,
     resolvedType: variable.type,
-    valuesByMode: Object.fromEntries(
-      modes.map(({ id }) => [id, told(overrides?.get(id) ?? variable.values.get(id))]),
-    ),
+    valuesByMode: Object.fromEntries(modes.map(({ id }) => [id, told(valueIn(variable, id, collection))])),
     resolvedValuesByMode: Object.fromEntries(
-      modes.map(({ id }): [string, Literal | null] => [id, resolved.value(variable.id, id)]),
+      modes.map(({ id }): [string, Literal | null] => [id, resolved.value(variable.id, id, collection?.id)]),
     ),
     ...(through && { overriddenModes: [...(overrides?.keys() ?? [])] }),
     scopes: variable.scopes ?? ['ALL_SCOPES'],

@@ -1,5 +1,5 @@
 import type { VariableModeBySetMap } from '../../src/shared/schema/index.ts'
-import { explicitModes } from '../../src/shared/variables/records.ts'
+import { explicitModes, withExplicitMode } from '../../src/shared/variables/records.ts'
 import {
   type Literal,
   MAX_ALIAS_DEPTH,
@@ -58,29 +58,33 @@ export class Scope {
     return best
   }
 
-  value(variable: string, mode?: string): Literal | null {
+  /** With a `mode`, of the variable's collection or the one given: as if that were chosen here. */
+  value(variable: string, mode?: string, collection?: string): Literal | null {
     this.#refresh()
-    if (mode !== undefined) return this.#resolve(variable, mode)
+    if (mode !== undefined) {
+      const id = collection ?? this.shelf.variable(variable)?.collection ?? ''
+      return new Scope(this.shelf, this, withExplicitMode({}, id, mode)).value(variable)
+    }
     let value = this.#values.get(variable)
     if (value === undefined) this.#values.set(variable, (value = this.#resolve(variable)))
     return value
   }
 
   /** A variable's own value here, aliases not followed. */
-  stored(variable: VariableLike, mode?: string): VariableValue {
+  stored(variable: VariableLike): VariableValue {
     const choice = this.choice(variable.collection)
     const collection = choice?.through ?? this.shelf.collection(variable.collection)
-    return valueIn(variable, mode ?? choice?.mode ?? collection?.defaultMode ?? '', collection)
+    return valueIn(variable, choice?.mode ?? collection?.defaultMode ?? '', collection)
   }
 
-  #resolve(id: string, mode?: string): Literal | null {
+  #resolve(id: string): Literal | null {
     const seen = new Set<string>()
     let at = id
     for (let depth = 0; depth <= MAX_ALIAS_DEPTH; depth++) {
       const variable = this.shelf.variable(at)
       if (!variable || seen.has(at)) return null
       seen.add(at)
-      const value = this.stored(variable, depth ? undefined : mode)
+      const value = this.stored(variable)
       if (value.kind === 'literal') return value.value
       at = value.id
     }

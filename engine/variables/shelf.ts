@@ -34,6 +34,7 @@ export class Shelf implements Lookup<Variable, Collection> {
   readonly #keyed = new Map<string, Set<DocNode>>()
   readonly #keys = new Map<DocNode, string>()
   readonly #definers = new Set<DocNode>()
+  readonly #overrides = new Set<DocNode>()
   /** No picture needs to know who refers to what: that is found out after a document shows. */
   readonly #unsearched: DocNode[] = []
   #searched = 0
@@ -84,7 +85,8 @@ export class Shelf implements Lookup<Variable, Collection> {
 
   /** What a node refers to. */
   refs(node: DocNode): readonly string[] {
-    this.search()
+    if (this.#unsearched.length && !this.#refs.has(node) && this.doc.node(node.guid) === node)
+      this.#noteRefs(node)
     return this.#refs.get(node) ?? []
   }
 
@@ -114,6 +116,11 @@ export class Shelf implements Lookup<Variable, Collection> {
       this.#collections.set(id, collection)
     }
     return this.#collections.get(id)
+  }
+
+  /** The values that extensions give a variable. */
+  overridesOf(variable: string): DocNode[] {
+    return [...this.#overrides].filter(({ rec }) => idText(rec.overriddenVariableId?.guid) === variable)
   }
 
   /** A collection with everything it extends, itself first. */
@@ -159,6 +166,7 @@ export class Shelf implements Lookup<Variable, Collection> {
     if (node.rec.variableModeBySetMap?.entries?.length) this.choosing.add(node)
     if (node.rec.componentPropDefs?.length) this.#definers.add(node)
     if (node.rec.sourceLibraryKey) this.copies.add(node)
+    if (node.rec.overriddenVariableId) this.#overrides.add(node)
     const { layerKey } = node.rec
     if (layerKey) {
       const key = `${layerKey.sessionID}:${layerKey.localID}`
@@ -183,6 +191,7 @@ export class Shelf implements Lookup<Variable, Collection> {
   #leave(node: DocNode) {
     this.choosing.delete(node)
     this.#definers.delete(node)
+    this.#overrides.delete(node)
     this.copies.delete(node)
     for (const id of this.#refs.get(node) ?? []) {
       const users = this.#users.get(id)

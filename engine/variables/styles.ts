@@ -12,8 +12,10 @@ import {
   styleIdOf,
 } from '../../src/shared/styles/styles.ts'
 import { cleanName, inGroup, nextName, renameGroupIn, splitName } from '../../src/shared/variables/names.ts'
+import { isLibraryCopy } from '../calls/writes.ts'
 import { type Args, command } from '../commands/command.ts'
-import { resolve } from '../components/inner.ts'
+import { contentOf } from '../components/assigned.ts'
+import { layerAt } from '../components/inner.ts'
 import { recordOf } from '../components/instances.ts'
 import type { DocNode } from '../doc/node.ts'
 import { E_READONLY } from '../engine.ts'
@@ -110,12 +112,16 @@ function remove(it: EngineInstance, args: Args) {
   const write = it.steps.write!
   const { key } = style
   for (const user of [...shelfOf(it.doc).users(key)]) {
-    release(it, user, key)
+    if (isLibraryCopy(user)) continue
+    const isInstance = user.type === 'INSTANCE' && !!contentOf(user)
+    if (!isInstance) release(it, user, key)
     for (const entry of user.rec.symbolData?.symbolOverrides ?? []) {
-      const path = (entry.guidPath?.guids ?? []).map((id) => `${id.sessionID}:${id.localID}`)
-      const layer = path.length ? resolve(it.doc, `I${user.key};${path.join(';')}`) : user
+      const layer = entry.guidPath?.guids?.length ? layerAt(user, entry.guidPath.guids) : user
       if (layer) release(it, layer, key, entry)
     }
+    // an instance's copy of its component's look is no change of its own
+    for (const slot of isInstance ? STYLE_SLOTS : [])
+      if (styleIdOf(user.rec, slot) === key) write.set(user, { [STYLE_SLOT[slot].field]: undefined })
   }
   it.settle()
   // what still refers to it sleeps for now, or lies in a library's copy
@@ -129,7 +135,7 @@ function release(it: EngineInstance, layer: Layer, style: string, stored?: Reado
   const fields: Partial<NodeChange> = {}
   for (const slot of STYLE_SLOTS)
     if (styleIdOf(stored ?? shown, slot) === style) fields[STYLE_SLOT[slot].field] = {}
-  const textData = withoutStyle(shown.textData, style)
+  const textData = !stored || stored.textData ? withoutStyle(shown.textData, style) : null
   if (textData) fields.textData = textData
   for (const _ in fields) {
     it.steps.write!.setShown(layer, fields)

@@ -38,6 +38,10 @@ test('an extension changes what it overrides, where it is chosen', () => {
   engine.command('SET_VARIABLE_MODE', { refs: ['2:1'], collection: brand, mode: light })
   expect(look(engine, '2:1')).toEqual([0, 8])
   expect(look(engine, '2:10')).toEqual([0x1e, 16])
+  const dark = created[2]!
+  const { valuesByMode, resolvedValuesByMode } = engine.variables(brand).find(({ id }) => id === BG)!
+  expect(valuesByMode).toMatchObject({ [light!]: blue, [dark]: { alias: '5:3' } })
+  expect(resolvedValuesByMode).toMatchObject({ [light!]: blue, [dark]: { r: expect.closeTo(0x1e / 255) } })
   // a mode that the parent gets reaches the extension too
   engine.command('ADD_VARIABLE_MODE', { collection: THEME, name: 'Print' })
   expect(
@@ -100,6 +104,8 @@ test.each([
   ['RENAME_VARIABLE', { variable: BG, name: 'a.b' }, 'name-invalid'],
   ['SET_VARIABLE_VALUE', { variable: BG, mode: LIGHT, value: 3 }, 'wrong-type'],
   ['SET_VARIABLE_VALUE', { variable: '5:4', mode: '5:100', value: { alias: BG } }, 'circular'],
+  ['MOVE_VARIABLES', { variables: [BG], index: 0, group: 'text' }, 'name-taken'],
+  ['BIND_VARIABLE', { refs: ['2:1'], target: 'FONT_SIZE', variable: '5:13' }, 'no-such-field'],
   ['DELETE_VARIABLE_MODE', { collection: '7:1', mode: '5:100' }, 'last-mode'],
   ['BIND_VARIABLE', { refs: ['2:1'], target: 'OPACITY', variable: BG }, 'wrong-type'],
   ['BIND_VARIABLE', { refs: ['2:1'], target: 'NAME', variable: BG }, 'no-such-field'],

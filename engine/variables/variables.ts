@@ -110,6 +110,7 @@ function setValue(it: EngineInstance, { variable: id, mode, value }: Args) {
       shelf.lineage(each.key).some((one) => one.id === variable.collection),
   )
   if (!extension) it.refuse({ code: 'not-found', name: 'The mode' })
+  needOwn(it, extension.key, 'VARIABLE_SET', 'The collection')
   const known = overrideIn(extension, node)
   const variableDataValues = withValue(known?.rec.variableDataValues, variable.type, mode as string, given)
   if (known) write.set(known, { variableDataValues })
@@ -149,6 +150,8 @@ function duplicate(it: EngineInstance, { variables }: Args): string[] {
   const sources = needVariables(it, variables)
   several(it, sources.length, 'Duplicate variable', 'Duplicate variables')
   const shelf = shelfOf(it.doc)
+  const held = variablesOf(shelf, shelf.variable(sources[0]!.key)!.collection).length
+  if (held + sources.length > LIMITS.variables) it.refuse({ code: 'limit', n: LIMITS.variables })
   return sources.map((source) => {
     it.settle()
     const siblings = variablesOf(shelf, shelf.variable(source.key)!.collection)
@@ -168,19 +171,30 @@ function move(it: EngineInstance, { variables, index, group }: Args) {
   const shelf = shelfOf(it.doc)
   const collection = shelf.variable(moving[0]!.key)!.collection
   const others = variablesOf(shelf, collection).filter((node) => !moving.includes(node))
+  if (typeof group === 'string') regroup(it, moving, group)
   const keys = roomAt(it, others, Number(index) || 0, moving.length)
-  for (const [i, node] of moving.entries()) {
-    const name = typeof group === 'string' ? cleanName(inGroup(group, splitName(nameOf(node)).leaf)) : null
-    it.steps.write!.set(node, { sortPosition: keys[i]!, ...(name && { name }) })
-  }
+  for (const [i, node] of moving.entries()) it.steps.write!.set(node, { sortPosition: keys[i]! })
+}
+
+/** Puts variables into a group, where no two may come to bear one name. */
+function regroup(it: EngineInstance, moving: readonly DocNode[], path: string) {
+  const shelf = shelfOf(it.doc)
+  const all = variablesOf(shelf, shelf.variable(moving[0]!.key)!.collection)
+  const taken = new Set(all.filter((node) => !moving.includes(node)).map(nameOf))
+  const names = moving.map((node) => {
+    const name = cleanName(inGroup(path, splitName(nameOf(node)).leaf))
+    if (taken.has(name) && name !== nameOf(node)) it.refuse({ code: 'name-taken', name })
+    taken.add(name)
+    return name
+  })
+  for (const [i, node] of moving.entries()) it.steps.write!.set(node, { name: names[i]! })
 }
 
 function group(it: EngineInstance, { variables, name }: Args) {
   const chosen = needVariables(it, variables)
   const clean = typeof name === 'string' ? cleanName(name) : ''
   if (!clean || /[.{}]/.test(clean)) it.refuse({ code: 'name-invalid', name: String(name ?? '') })
-  const path = inGroup(splitName(nameOf(chosen[0]!)).group, clean)
-  for (const node of chosen) it.steps.write!.set(node, { name: inGroup(path, splitName(nameOf(node)).leaf) })
+  regroup(it, chosen, inGroup(splitName(nameOf(chosen[0]!)).group, clean))
 }
 
 /** The variables of a group, with all below it. */

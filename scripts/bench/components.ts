@@ -1,120 +1,15 @@
-// Components, variables and styles on a page that shows 58,000 layers, 48,000 of them in 2,000 equal instances: what
-// one change costs, in records written, expansions built anew, and time.
-import { built } from '../../engine/components/body.ts'
-import type { EngineEvent } from '../../engine/engine.ts'
+// Components, variables and styles on a page that shows 50,000 layers, 40,000 of them in 2,000 equal instances: what
+// opening it and one change cost, in records written, bodies built, pictures recorded, and time. Painted in software.
+import { contentText, versionHash } from '../../engine/assets/content.ts'
+import { sha1 } from '../../engine/assets/sha1.ts'
+import { buildCards } from '../../engine/components/fixture.ts'
+import { ROW_ACTIONS, ROWS, rowsDocument } from '../../engine/components/rowsFixture.ts'
+import { documentOf, layer, testEngine } from '../../engine/fixture.ts'
 import { EngineInstance } from '../../engine/instance.ts'
+import { startLookInNode } from '../../engine/look/fixture.ts'
+import { PagePainter } from '../../engine/paint/page.ts'
 import { hooks } from '../../engine/parts.ts'
-import { startTextInNode } from '../../engine/text/fixture.ts'
-import {
-  encodeMessage,
-  type GUID,
-  keysBetween,
-  type Message,
-  type NodeChange,
-  type VariableData,
-} from '../../src/shared/schema/index.ts'
-
-const INSTANCES = 2000
-const LAYERS = 24
-/** Half of them in the style's colour, half in the variable's. */
-const PLAIN = 10_000
-
-const id = (localID: number): GUID => ({ sessionID: 5, localID })
-const at = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
-const colored = (r: number, more = {}) => [
-  { type: 'SOLID' as const, color: { r, g: 0.4, b: 0.8, a: 1 }, ...more },
-]
-
-const [PAGE, INTERNAL, MAIN, SET, VARIABLE, STYLE] = [0, 1, 2, 3, 4, 5].map((n) => id(n + 1))
-const [LIGHT, DARK] = [id(10), id(11)]
-const FIRST = 100
-const alias: VariableData = {
-  dataType: 'ALIAS',
-  resolvedDataType: 'COLOR',
-  value: { alias: { guid: VARIABLE! } },
-}
-
-function documentOf(): Message {
-  const nodeChanges: NodeChange[] = [
-    { guid: { sessionID: 0, localID: 0 }, type: 'DOCUMENT', name: 'Document' },
-  ]
-  const add = (guid: GUID, parent: GUID, position: string, fields: NodeChange) =>
-    nodeChanges.push({ guid, parentIndex: { guid: parent, position }, ...fields })
-  const root = { sessionID: 0, localID: 0 }
-  add(PAGE!, root, '!', { type: 'CANVAS', name: 'Page' })
-  add(INTERNAL!, root, '~', { type: 'CANVAS', name: 'Internal', internalOnly: true })
-  add(SET!, INTERNAL!, '!', {
-    type: 'VARIABLE_SET',
-    name: 'Theme',
-    variableSetModes: [
-      { id: LIGHT, name: 'Light', sortPosition: 'a' },
-      { id: DARK, name: 'Dark', sortPosition: 'b' },
-    ],
-  })
-  const color = (r: number): VariableData => ({
-    dataType: 'COLOR',
-    resolvedDataType: 'COLOR',
-    value: { colorValue: { r, g: 0, b: 0, a: 1 } },
-  })
-  add(VARIABLE!, INTERNAL!, '"', {
-    type: 'VARIABLE',
-    name: 'ink',
-    variableSetID: { guid: SET },
-    variableResolvedType: 'COLOR',
-    variableDataValues: {
-      entries: [
-        { modeID: LIGHT, variableData: color(0) },
-        { modeID: DARK, variableData: color(1) },
-      ],
-    },
-  })
-  add(STYLE!, INTERNAL!, '#', {
-    type: 'ROUNDED_RECTANGLE',
-    name: 'Brand',
-    styleType: 'FILL',
-    fillPaints: colored(1),
-  })
-  add(MAIN!, PAGE!, '!', {
-    type: 'SYMBOL',
-    name: 'Row',
-    size: { x: 360, y: 60 },
-    transform: at(-500, 0),
-    stackMode: 'HORIZONTAL',
-    stackSpacing: 4,
-    fillPaints: colored(0.9),
-  })
-  const inside = keysBetween('!', '~', LAYERS)
-  for (let i = 0; i < LAYERS; i++)
-    add(id(FIRST + i), MAIN!, inside[i]!, {
-      name: `Layer ${i}`,
-      size: { x: 12, y: 12 },
-      transform: at(i * 15, 10),
-      fillPaints: colored(i / LAYERS),
-      ...(i % 6 === 0
-        ? { type: 'TEXT', textData: { characters: `${i}` }, textAutoResize: 'WIDTH_AND_HEIGHT' }
-        : { type: 'ROUNDED_RECTANGLE' }),
-    })
-  const keys = keysBetween('"', '~', INSTANCES + PLAIN)
-  for (let i = 0; i < INSTANCES; i++)
-    add(id(1000 + i), PAGE!, keys[i]!, {
-      type: 'INSTANCE',
-      name: 'Row',
-      size: { x: 360, y: 60 },
-      transform: at((i % 40) * 400, Math.floor(i / 40) * 80),
-      symbolData: { symbolID: MAIN },
-    })
-  for (let i = 0; i < PLAIN; i++)
-    add(id(10_000 + i), PAGE!, keys[INSTANCES + i]!, {
-      type: 'ROUNDED_RECTANGLE',
-      name: `Box ${i}`,
-      size: { x: 20, y: 20 },
-      transform: at((i % 200) * 30, 5000 + Math.floor(i / 200) * 30),
-      ...(i % 2
-        ? { fillPaints: colored(0, { colorVar: alias }) }
-        : { fillPaints: colored(1), styleIdForFill: { guid: STYLE } }),
-    })
-  return { type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges, blobs: [] }
-}
+import { decodeMessage, type Message } from '../../src/shared/schema/index.ts'
 
 const show = (name: string, value: number, unit: string) =>
   console.log(`components.${name}`, Number(value.toFixed(3)), unit)
@@ -123,83 +18,208 @@ const timed = (run: () => void): number => {
   run()
   return performance.now() - start
 }
-const text = ({ sessionID, localID }: GUID) => `${sessionID}:${localID}`
+/** The middle one of several measurements. */
+const usual = (measure: (turn: number) => number, turns = 9) =>
+  Array.from({ length: turns }, (_, turn) => measure(turn + 1)).sort((a, b) => a - b)[turns >> 1]!
 
-await startTextInNode()
-const it = new EngineInstance({ sessionID: 9, theme: 'DARK', wire: 'kiwi' })
-const { calls } = hooks
-const bytes = encodeMessage(documentOf())
-/** Everything a frame needs of what shows: instances in their bodies, others in their colours. */
-function look() {
-  it.settle()
-  for (const layer of it.page!.nodes) {
-    hooks.paintedAs(layer)?.get('fillPaints')
-    layer.get('fillPaints')
-  }
-}
-const before = built.bodies
-calls.loadKiwi!(it, bytes)
-look()
-show('first_bodies', built.bodies - before, 'expansions for 2000 instances')
-const opening = Math.min(...Array.from({ length: 5 }, () => timed(() => calls.loadKiwi!(it, bytes))))
-show('open', opening, 'ms for 58000 shown layers')
-const loaded = Math.min(...Array.from({ length: 5 }, () => timed(() => hooks.loaded(it.doc))))
-show('index_share', loaded / opening, 'of opening')
+const kit = await startLookInNode()
+const VIEW = { x: -40, y: -140, width: 1280, height: 800 }
+const surface = kit.MakeSurface(VIEW.width, VIEW.height)!
+const it = new EngineInstance({ sessionID: 9, theme: 'DARK', wire: 'kiwi' }, kit)
+it.viewport = { width: VIEW.width, height: VIEW.height, ratio: 1, pixelWidth: 0, pixelHeight: 0 }
+it.camera = { x: -VIEW.x, y: -VIEW.y, zoom: 1 }
+const painter = new PagePainter(it)
+painter.raster = true
+const call = (name: string, ...args: unknown[]): any => (hooks.calls as any)[name](it, ...args)
+const count = (name: string): number => call('stats')[name]
 
-show('first_look', timed(look), 'ms')
-it.takeEvents()
-
-function change(name: string, run: (turn: number) => void) {
-  const turns = 10
-  run(0)
-  look()
-  it.takeEvents()
-  const bodies = built.bodies
-  let records = 0
-  let time = 0
-  for (let turn = 1; turn <= turns; turn++) {
-    time += timed(() => {
-      run(turn)
-      look()
-    })
-    const stored = it.takeEvents().find((event): event is EngineEvent<'DOCUMENT_CHANGED'> => {
-      return event.type === 'DOCUMENT_CHANGED'
-    })
-    records += (stored?.message as Message | undefined)?.nodeChanges?.length ?? 0
-  }
-  show(name, time / turns, 'ms to the next picture')
-  show(`${name}_records`, records / turns, 'records written')
-  show(`${name}_bodies`, (built.bodies - bodies) / turns, 'expansions')
+function frame() {
+  const events = it.takeEvents()
+  painter.dropEnded()
+  painter.paint(surface.getCanvas(), it.page!, VIEW, {
+    m00: 1,
+    m01: 0,
+    m02: -VIEW.x,
+    m10: 0,
+    m11: 1,
+    m12: -VIEW.y,
+  })
+  return events
 }
 
-change('edit_main', (turn) => calls.setProps!(it, [text(id(FIRST))], { opacity: 1 - turn / 20 }))
-change('switch_mode', (turn) =>
-  calls.command!(it, 'SET_VARIABLE_MODE', {
-    page: text(PAGE!),
-    collection: text(SET!),
-    mode: text(turn % 2 ? DARK! : LIGHT!),
+// ---------------------------------------------------------------- opening
+
+const bytes = rowsDocument()
+function open() {
+  painter.clear()
+  call('loadKiwi', bytes)
+  frame()
+}
+const rest = () => {
+  while (call('deriveNext', 1000));
+}
+const opening = usual(() => timed(open))
+show('open', opening, 'ms from the bytes to the first picture')
+rest()
+show('open_bodies', count('bodiesBuilt'), 'bodies for 2000 equal instances (1)')
+const bodyTime = usual(() => {
+  call('loadKiwi', bytes)
+  const instances = it.page!.nodes.filter(({ type }) => type === 'INSTANCE')
+  // their records are read for their boxes anyway
+  for (const instance of instances) instance.rec
+  return timed(() => {
+    for (const instance of instances) hooks.paintedAs(instance)
+  })
+})
+show('bodies_share', bodyTime / opening, 'of opening, for all 2000 instances (under 0.05)')
+
+const decoding = usual(() => timed(() => decodeMessage(bytes)))
+const indexing = usual(() => {
+  call('loadKiwi', decodeMessage(bytes))
+  return timed(() => {
+    hooks.loaded(it.doc)
+    hooks.index(it.doc, Number.POSITIVE_INFINITY)
+  })
+})
+show('index_share', indexing / decoding, `of decoding, which takes ${decoding.toFixed(1)} ms (at most 0.2)`)
+
+// ---------------------------------------------------------------- one change
+
+open()
+rest()
+for (const [name, action] of Object.entries(ROW_ACTIONS)) {
+  const turns = 15
+  const cost = { records: 0, told: 0 }
+  const before = [count('bodiesBuilt'), painter.recorded, count('layouts')]
+  const time = usual((turn) => {
+    let events: ReturnType<typeof frame> = []
+    const took = timed(() => {
+      call(...action(turn))
+      events = frame()
+    })
+    for (const event of events) {
+      if (event.type === 'NODES_CHANGED') cost.told += event.refs.length
+      if (event.type !== 'DOCUMENT_CHANGED') continue
+      // when a design was last edited is noted once a second
+      const written = (event.message as Message).nodeChanges!.filter(
+        (each) => !each.editInfo || Object.keys(each).length > 2,
+      )
+      cost.records += written.length
+    }
+    return took
+  }, turns)
+  const [bodies, pictures, layouts] = [count('bodiesBuilt'), painter.recorded, count('layouts')].map(
+    (now, i) => now - before[i]!,
+  )
+  show(name, time / 16.7, `frames of 16.7 ms to the next picture`)
+  for (const [what, total] of Object.entries({ ...cost, bodies, pictures, layouts }))
+    show(`${name}_${what}`, total! / turns, 'a change')
+}
+
+// ---------------------------------------------------------------- a drag in the component
+
+const own = Array.from({ length: ROWS.instances }, (_, n) => `I${ROWS.instance(n)};${ROWS.layer(1)}`)
+call('setProps', own, { opacity: 0.5 })
+frame()
+const write = it.steps.begin('gesture', 'Resize')
+let built = count('bodiesBuilt')
+const move = usual((turn) =>
+  timed(() => {
+    write.set(it.doc.node(ROWS.layer(0))!, { size: { x: 12 + turn, y: 12 } })
+    frame()
   }),
 )
-change('drag_style', (turn) => calls.setProps!(it, [text(STYLE!)], { fillPaints: colored(turn / 20) }))
-change('one_override', (turn) =>
-  calls.setProps!(it, [`I${text(id(1000))};${text(id(FIRST))}`], { opacity: 1 - turn / 20 }),
-)
+show('gesture', move / 16.7, 'frames of 16.7 ms a move, every instance with a change of its own')
+show('gesture_bodies', (count('bodiesBuilt') - built) / 9, 'a move, for those in and near the view')
+built = count('bodiesBuilt')
+it.steps.commit()
+frame()
+show('gesture_end_bodies', count('bodiesBuilt') - built, 'once, for the others')
+it.release('all')
+show('purged_bodies', count('bodies'), 'left (0)')
 
-const often = (run: () => void) => timed(() => Array.from({ length: 1000 }, run))
-const inner = `I${text(id(1500))};${text(id(FIRST + 3))}`
-show(
-  'component_info',
-  often(() => calls.componentInfo!(it, text(id(1500)))),
-  'µs',
-)
-show(
-  'read_sublayer',
-  often(() => calls.readNode!(it, inner)),
-  'µs',
-)
-if (calls.libraryUsage)
+// ---------------------------------------------------------------- reads
+
+/** Bytes that one call leaves to the collector, and its time in µs. */
+function costOf(read: () => unknown) {
+  const often = (times: number) => {
+    for (let i = 0; i < times; i++) read()
+  }
+  often(500)
+  const allocated = usual(() => {
+    globalThis.gc?.()
+    const before = process.memoryUsage().heapUsed
+    often(20)
+    return (process.memoryUsage().heapUsed - before) / 20
+  }, 3)
+  return { allocated, time: usual(() => timed(() => often(200))) * 5 }
+}
+
+/** The same read beside 5 instances and beside 2,000. */
+function compare(name: string, read: (engine: typeof small) => unknown) {
+  const [few, many] = [small, large].map((engine) => costOf(() => read(engine)))
+  show(name, many!.time, 'µs')
   show(
-    'library_usage',
-    often(() => calls.libraryUsage!(it)),
-    'µs',
+    `${name}_growth`,
+    many!.allocated / few!.allocated,
+    'of what it allocates on a page of 5 instances (1)',
   )
+}
+
+const library = testEngine(undefined, 3)
+const { card } = buildCards(library)
+const payloads = library.encodeAssetsKiwi([library.ensureAssetKeys([card])[0]!.key]).assets
+const [small, large] = [5, ROWS.instances].map((instances) => {
+  const engine = testEngine()
+  const message = decodeMessage(bytes)
+  const last = 1000 + instances
+  if (instances < ROWS.instances)
+    message.nodeChanges = message.nodeChanges!.filter(({ guid }) => guid!.localID < last)
+  engine.loadKiwi(message)
+  const main = engine.importAssets(payloads, { libraryKey: 'library' }).assets.at(-1)!.id
+  const symbolData = { symbolID: main }
+  const users = Array.from({ length: instances }, (_, n) =>
+    layer(`41:${n}`, ROWS.emptyPage, '!', { type: 'INSTANCE', symbolData }),
+  )
+  engine.applyChanges({ nodeChanges: users } as never, 'load')
+  while (engine.deriveNext(1000));
+  return engine
+}) as [typeof library, typeof library]
+const sublayer = `I${ROWS.instance(3)};${ROWS.layer(3)}`
+compare('component_info', (engine) => engine.componentInfo(sublayer))
+compare('read_sublayer', (engine) => engine.readNode(sublayer))
+compare('library_usage', (engine) => engine.libraryUsage())
+
+// ---------------------------------------------------------------- a draft of what to publish
+
+const MAINS = 1000
+const row = decodeMessage(bytes).nodeChanges!.filter(
+  ({ parentIndex }) => parentIndex?.guid.localID === 1 && parentIndex.guid.sessionID === 40,
+)
+const draft = testEngine(
+  documentOf(
+    ...Array.from({ length: MAINS }, (_, n) => layer(`${100 + n}:1`, '0:1', '!', { type: 'SYMBOL' })),
+  ),
+)
+const file = decodeMessage(draft.encodeDocumentKiwi())
+for (let n = 0; n < MAINS; n++)
+  for (const { guid, parentIndex, ...fields } of row)
+    file.nodeChanges!.push({
+      ...fields,
+      guid: { ...guid!, sessionID: 100 + n },
+      parentIndex: { ...parentIndex!, guid: { sessionID: 100 + n, localID: 1 } },
+    })
+const hashing = usual(() => {
+  draft.loadKiwi(file)
+  return timed(() => {
+    for (const main of draft.it.page!.nodes) versionHash(main)
+  })
+}, 5)
+const texts = draft.it.page!.nodes.map(contentText)
+const blocks = texts.reduce((sum, text) => sum + text.length, 0) / 8192
+show('hash', usual(() => timed(() => texts.forEach(sha1))) / blocks, 'ms for 8 KB (about 0.15)')
+show(
+  'draft',
+  hashing / blocks,
+  `ms for 8 KB with writing the text, ${hashing.toFixed(0)} ms for 1000 components`,
+)

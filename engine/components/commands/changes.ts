@@ -1,30 +1,36 @@
 import {
+  changedBy,
   isRootField,
+  overrideAt,
   pathKey,
   RESET_KINDS,
   resetKindOf,
+  SAYS_WHERE,
   withOverride,
 } from '../../../src/shared/components/overrides.ts'
-import { type GUID, guidKey, type NodeChange } from '../../../src/shared/schema/index.ts'
+import { propertyOf } from '../../../src/shared/components/properties.ts'
+import type { GUID, NodeChange, VariableDataMapEntry } from '../../../src/shared/schema/index.ts'
 import { FIELDS_OF } from '../../../src/shared/variables/fields.ts'
 import { type Args, command } from '../../commands/command.ts'
-import type { DocNode } from '../../doc/node.ts'
+import { chain, type DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
+import type { Write } from '../../kernel.ts'
 import type { Layer } from '../../layer.ts'
 import { named } from '../../variables/lists.ts'
+import { shelfOf } from '../../variables/shelf.ts'
 import { contentOf, propertyOn } from '../assigned.ts'
-import { InnerLayer } from '../inner.ts'
+import { InnerLayer, layerAt, topOf } from '../inner.ts'
 import { expansionOf } from '../instances.ts'
+import { layOver } from '../merge.ts'
+import { standalone } from '../standalone.ts'
 import { assign } from '../write.ts'
-import { needInstance, rootCopies, textOf } from './common.ts'
-import { standalone } from './detach.ts'
+import { isInstance, onEach, rootCopies, textOf } from './common.ts'
 
 type Rec = Readonly<NodeChange>
 type Entries = readonly Rec[]
 
-const SAYS_WHERE = new Set(['guidPath', 'guid', 'overrideLevel'])
-const isEmpty = (entry: Rec) => Object.keys(entry).every((field) => SAYS_WHERE.has(field))
+const isEmpty = (entry: Rec) => !changedBy(entry).length
 
 /** An entry without what belongs to a kind of change; a binding belongs to the kind of its field. */
 function withoutKind(entry: Rec, kind: string): Rec {
@@ -33,9 +39,7 @@ function withoutKind(entry: Rec, kind: string): Rec {
     const value = entry[field as keyof NodeChange]
     if (SAYS_WHERE.has(field)) kept[field] = value
     else if (field === 'parameterConsumptionMap') {
-      const entries = entry.parameterConsumptionMap?.entries?.filter(
-        ({ variableField }) => resetKindOf(FIELDS_OF[variableField!]?.[0] ?? '') !== kind,
-      )
+      const entries = entry.parameterConsumptionMap?.entries?.filter((each) => kindOfBinding(each) !== kind)
       if (entries?.length) kept[field] = { entries }
     } else if (resetKindOf(field) !== kind) kept[field] = value
   }
@@ -55,38 +59,45 @@ function keep(it: EngineInstance, top: DocNode, entries: Entries, fields: Partia
   })
 }
 
-function reset(it: EngineInstance, args: Args, refs: readonly string[]) {
-  const layer = refs.map((ref) => it.doc.layer(ref)).find((each) => each && (each.holder || contentOf(each)))
-  if (!layer) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
-  const top = layer instanceof InnerLayer ? layer.top : (layer as DocNode)
+function reset(it: EngineInstance, args: Args, layer: Layer) {
+  const top = topOf(layer)
   if (args.prop !== undefined) return resetProperty(it, layer, String(args.prop))
   const kind = typeof args.kind === 'string' ? args.kind : null
   const group = RESET_KINDS.find((each) => each.kind === kind)
   if (kind && !group) it.refuse({ code: 'not-found', name: kind })
   named(it, group ? `Reset ${group.label.toLowerCase()}` : 'Reset all changes')
-  const path = layer instanceof InnerLayer ? layer.path.join(';') : ''
-  const inside = (entry: Rec) => {
-    const own = pathKey(entry.guidPath?.guids)
-    return !path || own === path || own.startsWith(`${path};`)
-  }
+  const path = layer instanceof InnerLayer
+  const inside = ({ guidPath }: Rec) =>
+    !path || chain<Layer>(layerAt(top, guidPath?.guids)).includes(layer) || isBelow(guidPath?.guids, layer)
   const entries = (top.rec.symbolData?.symbolOverrides ?? []).flatMap((entry) => {
     if (!inside(entry)) return [entry]
     return kind ? [withoutKind(entry, kind)] : []
   })
   const values = !kind || kind === 'PROPERTY_ASSIGNMENTS'
-  const own = values && !path
-  if (own) for (const node of [...top.nodes]) if (node.rec.isSlotContent) it.steps.write!.remove(node)
   keep(it, top, entries, {
-    ...(own && { componentPropAssignments: undefined }),
+    ...(values && !path && { componentPropAssignments: undefined }),
     ...(!path && (!kind || kind === 'MODES') && { variableModeBySetMap: undefined }),
   })
-  // the words of a text may be a property's value on the instance around it
-  if (path && (!kind || kind === 'TEXT')) {
-    const bound = (layer as InnerLayer).sub.merged.rec.parameterConsumptionMap?.entries
-    const text = bound?.find(({ variableField }) => variableField === 'TEXT_DATA')
-    const id = textOf(text?.variableData?.value?.propRefValue?.defId)
-    if (id) assign(it.steps.write!, layer.holder!, id, null)
+  // what a layer shows may be a property's value on the instance around it
+  for (const entry of path ? (layer.sub.merged.rec.parameterConsumptionMap?.entries ?? []) : []) {
+    const id = propertyOf(entry as never)
+    if (id && (!kind || kind === kindOfBinding(entry))) assign(it.steps.write!, layer.holder!, id, null)
   }
+}
+
+const kindOfBinding = ({ variableField }: VariableDataMapEntry) =>
+  resetKindOf(FIELDS_OF[variableField!]?.[0] ?? '')
+
+/** Whether a path names a layer inside an instance or one below it, shown or not. */
+const isBelow = (guids: readonly GUID[] | undefined, { path }: InnerLayer) =>
+  `${pathKey(guids)};`.startsWith(`${path.join(';')};`)
+
+/** Slot content that no value names any more can never show again. */
+function dropUnnamedContent(it: EngineInstance, top: DocNode) {
+  it.settle()
+  const named = shelfOf(it.doc).refs(top)
+  for (const node of [...top.nodes])
+    if (node.rec.isSlotContent && !named.includes(node.key)) it.steps.write!.remove(node)
 }
 
 /** Takes an instance's value of a property away, and changes of the bound layers that it hid. */
@@ -95,7 +106,7 @@ function resetProperty(it: EngineInstance, layer: Layer, prop: string) {
   const property = propertyOn(layer, prop)
   if (!property) it.refuse({ code: 'not-found', name: 'The property' })
   assign(it.steps.write!, layer, property.id, null)
-  const top = layer instanceof InnerLayer ? layer.top : (layer as DocNode)
+  const top = topOf(layer)
   const { main } = contentOf(layer)!
   const before = layer instanceof InnerLayer ? [...layer.path] : []
   let data = top.rec.symbolData ?? {}
@@ -117,71 +128,67 @@ function resetProperty(it: EngineInstance, layer: Layer, prop: string) {
 
 /** Changes that stay with the instance whatever its component becomes. */
 const STAYS = new Set(['name', 'size', 'componentPropAssignments'])
-const pushable = (entry: Rec) =>
-  Object.keys(entry).some((field) => !SAYS_WHERE.has(field) && !STAYS.has(field))
+const pushable = (entry: Rec) => changedBy(entry).some((field) => !STAYS.has(field))
 
 export function canPush(node: DocNode): boolean {
   if (node.rec.type !== 'INSTANCE') return false
   const main = expansionOf(node).content?.main.node
-  if (!main || main.rec.isSoftDeleted || main.rec.sourceLibraryKey || main.parent?.rec.sourceLibraryKey)
-    return false
+  if (!main || chain(main).some(({ rec }) => rec.isSoftDeleted || rec.sourceLibraryKey)) return false
   return !!node.rec.symbolData?.symbolOverrides?.some(pushable)
 }
 
-function push(it: EngineInstance, _args: Args, refs: readonly string[]) {
-  const layer = needInstance(it, refs)
-  if (layer.holder || !canPush(layer as DocNode)) it.refuse({ code: 'nothing-to-apply' })
-  const top = layer as DocNode
+function push(it: EngineInstance, top: DocNode) {
   const content = expansionOf(top).content!
-  const { main } = content
   const write = it.steps.write!
   const rest: Rec[] = []
-  for (const entry of top.rec.symbolData?.symbolOverrides ?? []) {
-    const path = entry.guidPath?.guids ?? []
-    const at = path.length ? main.find(guidKey(path[0]!)) : main.node
-    if (!at || !pushable(entry)) {
+  // all is found before the component begins to change
+  const entries = (top.rec.symbolData?.symbolOverrides ?? []).map((entry) => {
+    const layer = layerAt(top, entry.guidPath?.guids)
+    let first = layer
+    while (first && first.holder !== top) first = first.holder as InnerLayer
+    return { entry, at: first?.node, inside: layer?.path.slice(1) ?? [] }
+  })
+  for (const { entry, at = content.main.node, inside } of entries) {
+    const root = !entry.guidPath?.guids?.length
+    if (root !== (at === content.main.node) || !pushable(entry)) {
       rest.push(entry)
       continue
     }
-    const stays = Object.fromEntries(
-      Object.entries(entry).filter(([field]) => SAYS_WHERE.has(field) || STAYS.has(field)),
-    ) as Rec
-    const root = at === main.node
-    if (path.length > 1 || (at.rec.type === 'INSTANCE' && Object.keys(entry).some(isRootField))) {
-      const inner: GUID[] = path.slice(1)
-      write.set(at, {
-        symbolData: withOverride(
-          at.rec.symbolData ?? {},
-          inner,
-          changesOf(entry, path.length > 1 ? null : isRootField),
-        ),
-      })
-      if (path.length > 1) continue
+    const stays = (field: string) => (root ? STAYS.has(field) : field === 'componentPropAssignments')
+    rest.push(only(entry, (field) => SAYS_WHERE.has(field) || stays(field)))
+    const pushed = only(entry, (field) => !SAYS_WHERE.has(field) && !stays(field))
+    if (inside.length) {
+      pushInto(write, at, inside, pushed)
+      continue
     }
-    if (root && !isEmpty(stays)) rest.push(stays)
+    const isNested = at.rec.type === 'INSTANCE'
+    if (isNested) pushInto(write, at, [], only(pushed, isRootField))
     const merged = root ? content.root : content.merged(at)
-    const shown = root ? content.shown : content.values(merged)
-    const whole = standalone(merged, shown, true)
-    const fields: Record<string, unknown> = {}
-    for (const field of touched(entry)) {
-      if (root && (STAYS.has(field) || !isRootField(field))) continue
-      if (at.rec.type === 'INSTANCE' && isRootField(field)) continue
-      fields[field] = whole[field as keyof NodeChange]
-    }
-    write.set(at, fields as Partial<NodeChange>)
+    const whole = standalone(merged, root ? content.shown : content.values(merged), true)
+    const fields = [...touched(pushed)].filter((field) =>
+      root ? isRootField(field) : !isNested || !isRootField(field),
+    )
+    write.set(at, Object.fromEntries(fields.map((field) => [field, whole[field as keyof NodeChange]])))
   }
   keep(it, top, rest)
 }
 
-const changesOf = (entry: Rec, only: ((field: string) => boolean) | null) =>
-  Object.fromEntries(
-    Object.entries(entry).filter(([field]) => !SAYS_WHERE.has(field) && (!only || only(field))),
-  )
+/** Lays changes over those that a nested instance has of its own. */
+function pushInto(write: Write, nested: DocNode, path: readonly string[], changes: Rec) {
+  const data = nested.rec.symbolData ?? {}
+  const own = overrideAt(data, path)
+  const { rec } = own ? layOver({ rec: own, fixed: null }, changes) : { rec: changes }
+  const gone = Object.fromEntries(Object.keys(own ?? {}).map((field) => [field, undefined]))
+  write.set(nested, { symbolData: withOverride(data, path, { ...gone, ...rec }) })
+}
+
+const only = (entry: Rec, keeps: (field: string) => boolean): Rec =>
+  Object.fromEntries(Object.entries(entry).filter(([field]) => keeps(field)))
 
 /** What an entry changes, and the references and bindings that end with it. */
 const touched = (entry: Rec) =>
   new Set([
-    ...Object.keys(entry).filter((field) => !SAYS_WHERE.has(field)),
+    ...changedBy(entry),
     'styleIdForFill',
     'styleIdForStrokeFill',
     'styleIdForText',
@@ -192,12 +199,11 @@ const touched = (entry: Rec) =>
 
 /** Changes that concern a layer shown in an instance, for lists of them. */
 export function changesOn(layer: Layer): { ref: string; fields: string[] }[] {
-  const top = layer instanceof InnerLayer ? layer.top : (layer as DocNode)
-  const before = layer instanceof InnerLayer ? layer.path.join(';') : ''
+  const top = topOf(layer)
   return (top.rec.symbolData?.symbolOverrides ?? []).flatMap((entry) => {
     const path = pathKey(entry.guidPath?.guids)
-    if (before && path !== before && !path.startsWith(`${before};`)) return []
-    const fields = Object.keys(entry).filter((field) => !SAYS_WHERE.has(field))
+    if (layer instanceof InnerLayer && !isBelow(entry.guidPath?.guids, layer)) return []
+    const fields = changedBy(entry)
     return fields.length ? [{ ref: path ? `I${top.key};${path}` : top.key, fields }] : []
   })
 }
@@ -206,13 +212,28 @@ export const changeCommands: Record<string, Command> = {
   RESET_OVERRIDES: command(
     'Reset all changes',
     '{ref?, kind?: a group of changes, prop?: a property}',
-    reset,
+    (it, args, refs) =>
+      onEach(
+        it,
+        refs,
+        (layer) => !!layer.holder || isInstance(layer),
+        (layer) => {
+          reset(it, args, layer)
+          dropUnnamedContent(it, topOf(layer))
+        },
+      ),
     (it, refs) => refs.some((ref) => ref.startsWith('I') || it.doc.node(ref)?.type === 'INSTANCE'),
   ),
   PUSH_CHANGES_TO_MAIN: command(
     'Push changes',
     '{ref?}: changes of an instance go to its component',
-    push,
+    (it, _args, refs) =>
+      onEach(
+        it,
+        refs,
+        (layer) => !layer.holder && canPush(layer as DocNode),
+        (layer) => push(it, layer as DocNode),
+      ),
     (it, refs) =>
       refs.some((ref) => {
         const node = it.doc.node(ref)

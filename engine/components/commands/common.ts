@@ -3,8 +3,9 @@ import { type GUID, guidKey, type NodeChange } from '../../../src/shared/schema/
 import { isLibraryCopy } from '../../calls/writes.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { E_READONLY } from '../../engine.ts'
-import { type EngineInstance, Failed } from '../../instance.ts'
+import { type EngineInstance, Failed, Refused } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
+import { topOf } from '../inner.ts'
 import { recordOf } from '../instances.ts'
 import { definerOf, isSet, mainAround, mainOf, mainRecord } from '../mains.ts'
 
@@ -20,6 +21,36 @@ export function needInstance(it: EngineInstance, refs: readonly string[]): Layer
   const layer = refs.map((ref) => it.doc.layer(ref)).find(isInstance)
   if (!layer) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
   return layer
+}
+
+/** Does something to each layer that it is for. Those that refuse it are passed over, unless all do. */
+export function onEach(
+  it: EngineInstance,
+  refs: readonly string[],
+  isFor: (layer: Layer) => boolean,
+  act: (layer: Layer) => void,
+) {
+  let refusal = { code: refs.length ? 'nothing-to-apply' : 'nothing-selected' }
+  let done = false
+  for (const ref of refs) {
+    it.settle()
+    const layer = it.doc.layer(ref)
+    if (!layer || !isFor(layer) || isLibraryCopy(topOf(layer))) continue
+    try {
+      act(layer)
+      done = true
+    } catch (error) {
+      if (!(error instanceof Refused)) throw error
+      refusal = error.refusal
+    }
+  }
+  if (!done) it.refuse(refusal)
+}
+
+/** Variants' names are lists without a way to say "," or "=" inside one item. */
+export function needVariantWords(it: EngineInstance, ...words: readonly string[]) {
+  const name = words.find((each) => !each.trim() || /[,=]/.test(each))
+  if (name !== undefined) it.refuse({ code: 'name-invalid', name })
 }
 
 /** A component or set that may be written, from itself, one of its variants or a layer in it. */

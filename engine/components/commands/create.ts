@@ -1,6 +1,11 @@
 import { newPropertyDef } from '../../../src/shared/components/properties.ts'
-import { formatVariantName, type Pair, parseVariantName } from '../../../src/shared/components/variants.ts'
-import { type ComponentPropDef, keysBetween, type VariantPropSpec } from '../../../src/shared/schema/index.ts'
+import {
+  formatVariantName,
+  type Pair,
+  parseVariantName,
+  variantSpecs,
+} from '../../../src/shared/components/variants.ts'
+import { type ComponentPropDef, keysBetween } from '../../../src/shared/schema/index.ts'
 import { layerBox } from '../../calls/reads.ts'
 import { movable, needSome } from '../../commands/arrange.ts'
 import { type Args, command } from '../../commands/command.ts'
@@ -12,8 +17,9 @@ import { freeName } from '../../input/gestures/draw.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Box } from '../../layer.ts'
 import { named } from '../../variables/lists.ts'
+import { copyAs } from '../copies.ts'
 import { definerOf, isSet, mainAround, variantsIn } from '../mains.ts'
-import { nodesOf, rootCopies } from './common.ts'
+import { needVariantWords, nodesOf } from './common.ts'
 import { adoptDefs } from './defs.ts'
 
 const PURPLE = { r: 0x97 / 255, g: 0x47 / 255, b: 1, a: 1 }
@@ -64,23 +70,14 @@ function moveOut(it: EngineInstance, main: DocNode, around: DocNode) {
   const write = it.steps.write!
   const parent = main.parent!
   const index = parent.nodes.indexOf(main)
-  const place = main.rec.transform
+  const instance = copyAs(main, null)!
   let top = around
   while (top.parent && top.parent.rec.type !== 'CANVAS' && top.parent.rec.type !== 'SECTION') top = top.parent
   it.settle()
   const box = layerBox(it, top)
   write.move(main, main.page!, Number.POSITIVE_INFINITY)
   write.set(main, { transform: translation(box.x + box.width + BESIDE, box.y) })
-  write.create(
-    parent,
-    {
-      ...rootCopies(main),
-      type: 'INSTANCE',
-      transform: place,
-      symbolData: { symbolID: main.guid, symbolOverrides: [] },
-    },
-    index,
-  )
+  write.create(parent, instance, index)
 }
 
 /** The values that names give their components, and the name that their set takes. */
@@ -94,7 +91,7 @@ function variantPairs(mains: readonly DocNode[]): { name: string; pairs: Pair[][
     )
     return { name: 'Component set', pairs }
   }
-  const parts = names.map((name) => name.split('/').map((part) => part.trim()))
+  const parts = names.map((name) => name.split('/').map((part) => part.replace(/\s*[,=]\s*/g, ' ').trim()))
   let common = 0
   while (parts[0]![common] !== undefined && parts.every((own) => own[common] === parts[0]![common])) common++
   const most = Math.max(...parts.map((own) => own.length - common))
@@ -136,16 +133,10 @@ export function combine(it: EngineInstance, mains: readonly DocNode[]): DocNode 
     return { ...def, sortPosition: keys[i]! }
   })
   for (const [i, main] of mains.entries())
-    write.set(main, { name: formatVariantName(pairs[i]!), variantPropSpecs: specs(defs, pairs[i]!) })
+    write.set(main, { name: formatVariantName(pairs[i]!), variantPropSpecs: variantSpecs(defs, pairs[i]!) })
   write.set(set, { componentPropDefs: [...defs, ...adoptDefs(it, mains)] })
   return set
 }
-
-export const specs = (defs: readonly ComponentPropDef[], pairs: readonly Pair[]): VariantPropSpec[] =>
-  pairs.flatMap(([property, value]) => {
-    const def = defs.find((each) => each.type === 'VARIANT' && each.name === property)
-    return def ? [{ propDefId: def.id, value }] : []
-  })
 
 function addVariant(it: EngineInstance, _args: Args, refs: readonly string[]): string[] {
   const write = it.steps.write!
@@ -180,7 +171,7 @@ function addVariant(it: EngineInstance, _args: Args, refs: readonly string[]): s
   const y = lowest!.y + lowest!.height + PADDING
   write.set(copy!, {
     name: formatVariantName(pairs),
-    variantPropSpecs: specs(defs, pairs),
+    variantPropSpecs: variantSpecs(defs, pairs),
     transform: { ...main.laid.transform, m12: y },
   })
   const { x: width, y: height } = set.laid.size
@@ -205,8 +196,7 @@ export function setVariantValues(
     if (pair) pair[1] = value
     else pairs.push([property, value])
   }
-  const defs = definerOf(variant).rec.componentPropDefs ?? []
-  it.steps.write!.set(variant, { name: formatVariantName(pairs), variantPropSpecs: specs(defs, pairs) })
+  it.steps.write!.setShown(variant, { name: formatVariantName(pairs) })
 }
 
 export const createCommands: Record<string, Command> = {
@@ -238,6 +228,7 @@ export const createCommands: Record<string, Command> = {
         String(value),
       ]),
     )
+    needVariantWords(it, ...Object.entries(values).flat())
     named(it, `Set ${Object.keys(values).join(', ')}`)
     setVariantValues(it, variant, values)
   }),

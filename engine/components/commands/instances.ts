@@ -5,24 +5,26 @@ import {
   variantFor,
   variantValues,
 } from '../../../src/shared/components/variants.ts'
-import type { NodeChange } from '../../../src/shared/schema/index.ts'
+import type { ComponentPropDef, NodeChange } from '../../../src/shared/schema/index.ts'
 import { aliasData } from '../../../src/shared/variables/values.ts'
-import { holdsLayers } from '../../calls/writes.ts'
+import { holdsLayers, isLibraryCopy } from '../../calls/writes.ts'
 import { type Args, command } from '../../commands/command.ts'
 import { apply, invert, translation } from '../../doc/matrix.ts'
 import type { DocNode } from '../../doc/node.ts'
+import { E_READONLY } from '../../engine.ts'
 import type { Command } from '../../hooks.ts'
-import type { EngineInstance } from '../../instance.ts'
+import { type EngineInstance, Failed } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
+import { aliasIn } from '../../variables/given.ts'
 import { named } from '../../variables/lists.ts'
 import { shelfOf } from '../../variables/shelf.ts'
-import { contentOf, propertyOn, schemaValue } from '../assigned.ts'
+import { contentOf, propertyOn, schemaValue, takesVariable } from '../assigned.ts'
 import { carryOver } from '../carry.ts'
 import { topOf } from '../inner.ts'
 import { definerOf, isSet, variantsIn } from '../mains.ts'
 import { slotTarget } from '../slots.ts'
 import { assign } from '../write.ts'
-import { needInstance, needMain, refuseCircle, rootCopies, someInstance } from './common.ts'
+import { isInstance, needMain, onEach, refuseCircle, rootCopies, someInstance } from './common.ts'
 
 export function instanceFields(main: DocNode): Partial<NodeChange> {
   return {
@@ -36,10 +38,11 @@ function insert(it: EngineInstance, args: Args): string[] {
   const main = needMain(it, args.main)
   const asked = typeof args.parent === 'string' ? it.doc.layer(args.parent) : it.page
   if (!asked) it.refuse({ code: 'not-found', name: 'The parent' })
+  if (isLibraryCopy(topOf(asked))) throw new Failed(E_READONLY)
+  refuseCircle(it, main, topOf(asked))
   const parent = slotTarget(it, asked) ?? (asked as DocNode)
   if (asked.holder && parent === asked) it.refuse({ code: 'inside-instance' })
   if (!holdsLayers(parent)) it.refuse({ code: 'cannot-hold-layers', name: parent.get('name') })
-  refuseCircle(it, main, parent)
   const instance = it.steps.write!.create(parent, instanceFields(main))
   const { x, y } = instance.get('size')
   const at = { x: Number(args.x), y: Number(args.y) }
@@ -84,8 +87,7 @@ function swapTop(it: EngineInstance, node: DocNode, main: DocNode) {
   })
 }
 
-function swap(it: EngineInstance, args: Args, refs: readonly string[]) {
-  const layer = needInstance(it, refs)
+function swap(it: EngineInstance, args: Args, layer: Layer) {
   let main = needMain(it, args.main)
   const set = it.doc.node(String(args.main))
   const shown = contentOf(layer)?.main.node
@@ -102,8 +104,7 @@ function swap(it: EngineInstance, args: Args, refs: readonly string[]) {
   swapTo(it, layer, main)
 }
 
-function setProperty(it: EngineInstance, args: Args, refs: readonly string[]) {
-  const layer = needInstance(it, refs)
+function setProperty(it: EngineInstance, args: Args, layer: Layer) {
   const property = propertyOn(layer, String(args.prop))
   const main = contentOf(layer)?.main.node
   const set = main && definerOf(main)
@@ -111,10 +112,10 @@ function setProperty(it: EngineInstance, args: Args, refs: readonly string[]) {
     const name = property?.def.name ?? String(args.prop)
     if (!main || !set || !isSet(set)) it.refuse({ code: 'no-such-field', name })
     named(it, `Set ${name}`)
-    const alias = aliasOf(args.value)
+    const alias = aliasIn(args.value)
     if (alias) {
       if (!property) it.refuse({ code: 'no-such-field', name })
-      assign(it.steps.write!, layer, property.id, { varValue: boundTo(it, alias) })
+      assign(it.steps.write!, layer, property.id, { varValue: boundTo(it, alias, property.def) })
       return
     }
     const variants = variantsIn(set)
@@ -129,15 +130,20 @@ function setProperty(it: EngineInstance, args: Args, refs: readonly string[]) {
     )
     const variant = variants.find(({ rec }) => rec === best)
     if (!variant) it.refuse({ code: 'no-such-variant' })
-    if (property && !layer.holder) assign(it.steps.write!, layer, property.id, null)
+    // a variable no longer picks the variant
+    if (property && contentOf(layer)!.assigned.has(property.id))
+      assign(it.steps.write!, layer, property.id, null)
     swapTo(it, layer, variant)
     return
   }
   const { def, id } = property
   named(it, `Set ${def.name}`)
-  const alias = aliasOf(args.value)
+  const alias = aliasIn(args.value)
   if (alias) {
-    assign(it.steps.write!, layer, id, { ...schemaValue(def, property.value), varValue: boundTo(it, alias) })
+    assign(it.steps.write!, layer, id, {
+      ...schemaValue(def, property.value),
+      varValue: boundTo(it, alias, def),
+    })
     return
   }
   if (def.type === 'INSTANCE_SWAP') refuseCircle(it, needMain(it, args.value), topOf(layer))
@@ -147,16 +153,10 @@ function setProperty(it: EngineInstance, args: Args, refs: readonly string[]) {
   carryOver(it, swapped, () => assign(it.steps.write!, layer, id, given))
 }
 
-function aliasOf(value: unknown): string | null {
-  const record = value as { type?: string; id?: unknown; alias?: unknown } | null
-  if (typeof value !== 'object' || !record) return null
-  const id = record.type === 'VARIABLE_ALIAS' ? record.id : record.alias
-  return typeof id === 'string' ? id : null
-}
-
-function boundTo(it: EngineInstance, id: string) {
+function boundTo(it: EngineInstance, id: string, def: ComponentPropDef) {
   const variable = shelfOf(it.doc).variable(id)
   if (!variable) it.refuse({ code: 'not-found', name: 'The variable' })
+  if (!takesVariable(def, variable.type)) it.refuse({ code: 'wrong-type', name: variable.name })
   return aliasData(variable.type, id)
 }
 
@@ -166,11 +166,16 @@ export const instanceCommands: Record<string, Command> = {
     '{main: component or set, x?, y?: page point of its corner, centered?, parent?}',
     insert,
   ),
-  SWAP_INSTANCE: command('Swap instance', '{main, ref?}', swap, someInstance),
+  SWAP_INSTANCE: command(
+    'Swap instance',
+    '{main, refs?}',
+    (it, args, refs) => onEach(it, refs, isInstance, (layer) => swap(it, args, layer)),
+    someInstance,
+  ),
   SET_COMPONENT_PROPERTY: command(
     'Set property',
-    '{ref?, prop: id, name or "Name#id", value}',
-    setProperty,
+    '{refs?, prop: id, name or "Name#id", value}',
+    (it, args, refs) => onEach(it, refs, isInstance, (layer) => setProperty(it, args, layer)),
     someInstance,
   ),
 }

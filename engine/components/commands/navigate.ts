@@ -85,10 +85,9 @@ function restore(it: EngineInstance, _args: Args, refs: readonly string[]): stri
     write.set(main, {
       transform: translation(at.x, at.y),
       isSoftDeleted: undefined,
-      sourceLibraryKey: undefined,
-      version: undefined,
-      key: undefined,
       visible: undefined,
+      // the file's own component stays the asset that it was published as
+      ...(main.rec.sourceLibraryKey && { sourceLibraryKey: undefined, version: undefined, key: undefined }),
     })
   }
   it.select([main.key])
@@ -98,9 +97,8 @@ function restore(it: EngineInstance, _args: Args, refs: readonly string[]): stri
 export const navigateCommands: Record<string, Command> = {
   GO_TO_MAIN_COMPONENT: command(undefined, '{ref?: ids to return to}', goToMain, someInstance),
   RETURN_TO_INSTANCE: command(undefined, '', goBack, (it) => origins.has(it)),
-  RESTORE_COMPONENT: command(
-    'Restore component',
-    '{ref?: a library copy, or an instance of a deleted component}',
-    restore,
-  ),
+  RESTORE_COMPONENT: {
+    ...command('Restore component', '{ref?: a library copy, or an instance of a deleted component}', restore),
+    copies: true,
+  },
 }

@@ -23,11 +23,12 @@ import { type Args, command } from '../../commands/command.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
+import type { Layer } from '../../layer.ts'
 import { named, texts } from '../../variables/lists.ts'
 import { schemaValue } from '../assigned.ts'
 import { recordOf } from '../instances.ts'
 import { definerOf, effectiveKey, isSet, mainAround, variantsIn } from '../mains.ts'
-import { needDefiner, nodesOf, textOf } from './common.ts'
+import { needDefiner, needVariantWords, nodesOf, onEach, textOf } from './common.ts'
 import { combine } from './create.ts'
 import { tree } from './defs.ts'
 
@@ -84,6 +85,8 @@ export function addProperty(it: EngineInstance, args: Args, refs: readonly strin
   named(it, `Create ${kind.word} property`)
   const write = it.steps.write!
   let definer = needDefiner(it, refs)
+  const given = typeof args.name === 'string' ? args.name.trim() : ''
+  if (type === 'VARIANT') needVariantWords(it, given || kind.base, String(args.defaultValue ?? 'Default'))
   if (type === 'VARIANT' && !isSet(definer)) definer = combine(it, [definer])
   const layers = nodesOf(it, texts(args.bind ?? []))
   const def0 = { type, id: null }
@@ -94,7 +97,6 @@ export function addProperty(it: EngineInstance, args: Args, refs: readonly strin
   if (layers.some((layer) => !inside(layer) || !canBind(def0 as DefLike, layer.rec.type)))
     it.refuse({ code: 'wrong-type', name: layers[0]!.rec.name })
   const defs = definer.rec.componentPropDefs ?? []
-  const given = typeof args.name === 'string' ? args.name.trim() : ''
   const name = given || newPropertyName(defs as DefLike[], layers[0]?.get('name') || kind.base)
   const id = it.doc.newGuid()
   const value =
@@ -134,8 +136,12 @@ function details(args: Args): Partial<ComponentPropDef> {
 }
 
 function bindLayer(it: EngineInstance, layer: DocNode, field: string, def: ComponentPropDef | null) {
+  if (def?.type === 'SLOT' && layer.get('stackMode') === 'GRID') it.refuse({ code: 'grid-slot' })
+  // the value shown stays behind
+  if (!def) it.steps.write!.set(layer, shownValue(layer, field))
   const map = withBinding(layer.rec, field, def as DefLike | null)
   it.steps.write!.set(layer, {
+    ...(field === 'SLOT_CONTENT_ID' && { isSlot: def ? true : undefined }),
     parameterConsumptionMap: map.entries.length ? (map as NodeChange['parameterConsumptionMap']) : undefined,
   })
 }
@@ -148,7 +154,10 @@ function editProperty(it: EngineInstance, args: Args, refs: readonly string[]) {
   const old = def.name ?? ''
   const change: Partial<ComponentPropDef> = details(args)
   if (args.defaultValue !== undefined)
-    change.initialValue = schemaValue(def, args.defaultValue).value ?? def.initialValue
+    Object.assign(change, {
+      initialValue: schemaValue(def, args.defaultValue).value ?? def.initialValue,
+      varValue: undefined,
+    })
   const name = typeof args.name === 'string' ? args.name.trim() : ''
   if (name && name !== old) {
     change.name = name
@@ -158,6 +167,9 @@ function editProperty(it: EngineInstance, args: Args, refs: readonly string[]) {
   const values =
     variant && args.oldValue !== undefined ? [String(args.oldValue), String(args.newValue)] : null
   if (values) named(it, 'Rename value')
+  if (variant) needVariantWords(it, change.name ?? old, ...(values?.slice(1) ?? []))
+  if (values && def.initialValue?.textValue?.characters === values[0])
+    change.initialValue = schemaValue(def, values[1]).value
   if (variant && (change.name || values)) {
     for (const each of variantsIn(definer)) {
       const next = {
@@ -185,7 +197,7 @@ function editProperty(it: EngineInstance, args: Args, refs: readonly string[]) {
   if (!Object.keys(change).length) return
   write.set(definer, {
     componentPropDefs: definer.rec.componentPropDefs!.map((each) =>
-      each === def || textOf(each.id) === textOf(def.id) ? { ...each, ...change, varValue: undefined } : each,
+      each === def || textOf(each.id) === textOf(def.id) ? { ...each, ...change } : each,
     ),
   })
 }
@@ -205,8 +217,7 @@ function deleteProperty(it: EngineInstance, args: Args, refs: readonly string[])
       const bound = entries?.find(
         ({ variableData }) => textOf(variableData?.value?.propRefValue?.defId) === id,
       )
-      // the value shown stays behind
-      if (bound) write.set(layer, { ...shownValue(layer, bound.variableField!), ...without(layer, id) })
+      if (bound) bindLayer(it, layer, bound.variableField!, null)
     }
     if (!variant) continue
     const pairs = (parseVariantName(root.rec.name ?? '') ?? []).filter(([name]) => name !== def.name)
@@ -223,13 +234,6 @@ function deleteProperty(it: EngineInstance, args: Args, refs: readonly string[])
   })
 }
 
-const without = ({ rec }: DocNode, id: string): Partial<NodeChange> => {
-  const entries = rec.parameterConsumptionMap!.entries!.filter(
-    ({ variableData }) => textOf(variableData?.value?.propRefValue?.defId) !== id,
-  )
-  return { parameterConsumptionMap: entries.length ? { entries } : undefined }
-}
-
 function shownValue(layer: DocNode, field: string): Partial<NodeChange> {
   const shown = recordOf(layer)
   if (field === 'VISIBLE') return { visible: shown.visible }
@@ -240,18 +244,18 @@ function shownValue(layer: DocNode, field: string): Partial<NodeChange> {
 }
 
 function bindProperty(it: EngineInstance, args: Args, refs: readonly string[]) {
-  const layers = nodesOf(it, refs)
-  if (!layers.length) it.refuse({ code: 'nothing-selected' })
   const field = String(args.field)
   named(it, args.prop ? 'Apply property' : 'Detach property')
-  for (const layer of layers) {
+  const isStored = (layer: Layer) => !layer.holder
+  onEach(it, refs, isStored, (shown) => {
+    const layer = shown as DocNode
     const main = mainAround(layer)
     if (!main) it.refuse({ code: 'not-a-component', name: layer.rec.name })
     const def = args.prop ? needDef(it, definerOf(main), args.prop) : null
-    if (def && !canBind(def as DefLike, layer.rec.type)) it.refuse({ code: 'wrong-type', name: def.name })
-    if (!def) it.steps.write!.set(layer, shownValue(layer, field))
+    if (def && (!canBind(def as DefLike, layer.rec.type) || BINDING_OF[def.type!]?.field !== field))
+      it.refuse({ code: 'wrong-type', name: def.name })
     bindLayer(it, layer, field, def)
-  }
+  })
 }
 
 /** The same nested instance in every variant. */

@@ -1,4 +1,4 @@
-import { newPropertyName } from '../../../src/shared/components/properties.ts'
+import { newPropertyName, slotProperty } from '../../../src/shared/components/properties.ts'
 import type { DefLike } from '../../../src/shared/components/variants.ts'
 import { type Args, command } from '../../commands/command.ts'
 import { wrap } from '../../commands/structure.ts'
@@ -8,7 +8,7 @@ import type { EngineInstance } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
 import { InnerLayer, slotOfFilling } from '../inner.ts'
 import { definerOf, mainAround } from '../mains.ts'
-import { fill, slotProperty } from '../slots.ts'
+import { fill } from '../slots.ts'
 import { assign } from '../write.ts'
 import { nodesOf } from './common.ts'
 import { addProperty } from './properties.ts'
@@ -19,7 +19,6 @@ const inMain = (it: EngineInstance, refs: readonly string[]): DocNode[] =>
 
 function makeSlot(it: EngineInstance, frame: DocNode): string {
   const definer = definerOf(mainAround(frame)!)
-  it.steps.write!.set(frame, { isSlot: true })
   const name = newPropertyName((definer.rec.componentPropDefs ?? []) as DefLike[], frame.rec.name || 'Slot')
   addProperty(it, { type: 'SLOT', name, bind: [frame.key] }, [definer.key])
   return frame.key

@@ -61,8 +61,9 @@ interface Overrides {
 
 export const pathKey = (path: readonly unknown[] | undefined): string => (path ?? []).map(idText).join(';')
 
-const SAYS_WHERE = new Set(['guidPath', 'guid', 'overrideLevel'])
-const fieldsOf = (entry: Entry) =>
+/** Fields of an entry that say where it belongs, not what it changes. */
+export const SAYS_WHERE: ReadonlySet<string> = new Set(['guidPath', 'guid', 'overrideLevel'])
+export const changedBy = (entry: Entry): string[] =>
   Object.keys(entry).filter(
     (field) => !SAYS_WHERE.has(field) && (entry as Record<string, unknown>)[field] !== undefined,
   )
@@ -82,7 +83,9 @@ export function withOverride<S extends Overrides>(symbolData: S, path: readonly 
   const at = entries.findIndex((entry) => pathKey(entry.guidPath?.guids) === key)
   const entry: Record<string, unknown> = { ...entries[at], ...fields, guidPath: { guids: [...path] } }
   for (const field in entry) if (entry[field] === undefined) delete entry[field]
-  return { ...symbolData, symbolOverrides: at < 0 ? [...entries, entry] : entries.with(at, entry) }
+  // an entry that changes nothing goes
+  const kept = changedBy(entry).length ? [entry] : []
+  return { ...symbolData, symbolOverrides: entries.toSpliced(at < 0 ? entries.length : at, 1, ...kept) }
 }
 
 /** The data without all changes, or without those fields; what then changes nothing goes. */
@@ -90,9 +93,9 @@ export function withoutOverrides<S extends Overrides>(symbolData: S, fields?: It
   if (!fields) return { ...symbolData, symbolOverrides: [] }
   const gone = new Set(fields)
   const symbolOverrides = (symbolData.symbolOverrides ?? []).flatMap((entry) => {
-    if (!fieldsOf(entry).some((field) => gone.has(field))) return [entry]
+    if (!changedBy(entry).some((field) => gone.has(field))) return [entry]
     const kept = Object.fromEntries(Object.entries(entry).filter(([field]) => !gone.has(field)))
-    return fieldsOf(kept).length ? [kept as Entry] : []
+    return changedBy(kept).length ? [kept as Entry] : []
   })
   return { ...symbolData, symbolOverrides }
 }
@@ -101,7 +104,7 @@ export function changedFields(instance: {
   symbolData?: Overrides
   componentPropAssignments?: readonly unknown[]
 }): Set<string> {
-  const fields = new Set((instance.symbolData?.symbolOverrides ?? []).flatMap(fieldsOf))
+  const fields = new Set((instance.symbolData?.symbolOverrides ?? []).flatMap(changedBy))
   if (instance.componentPropAssignments?.length) fields.add('componentPropAssignments')
   return fields
 }

@@ -81,6 +81,10 @@ const entriesOf = (layer: Bound) => (layer.parameterConsumptionMap?.entries ?? [
 export const propertyOf = (binding: Binding): string | null =>
   idText(binding.variableData?.value?.propRefValue?.defId)
 
+/** The property that a slot is bound to. */
+export const slotProperty = (layer: Bound): string | null =>
+  propertyOf(entriesOf(layer).find(({ variableField }) => variableField === 'SLOT_CONTENT_ID') ?? {})
+
 /** A layer's bindings with that of one field replaced; null unbinds it. */
 export function withBinding(layer: Bound, field: string, def: DefLike | null): { entries: Binding[] } {
   const entries = entriesOf(layer).filter((each) => each.variableField !== field)

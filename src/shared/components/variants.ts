@@ -1,4 +1,4 @@
-import type { ComponentPropDef, Matrix } from '../schema/index.ts'
+import type { ComponentPropDef, Matrix, VariantPropSpec } from '../schema/index.ts'
 import { idText } from '../variables/values.ts'
 
 /** A variant's name lists its values: "Size=Large, State=Hover". */
@@ -44,6 +44,13 @@ export function renameInVariantName(
   }
   return changed ? formatVariantName(pairs) : null
 }
+
+/** The same values by the set's definitions, as far as it has them. */
+export const variantSpecs = (defs: readonly ComponentPropDef[], pairs: readonly Pair[]): VariantPropSpec[] =>
+  pairs.flatMap(([property, value]) => {
+    const def = defs.find((each) => each.type === 'VARIANT' && each.name === property)
+    return def ? [{ propDefId: def.id, value }] : []
+  })
 
 /** What the rules read of a record; ids may be texts or numbers. */
 export interface VariantLike {

@@ -32,8 +32,8 @@ interface Listed {
   containingFrame?: { pageId: string; pageName: string; frameId?: string; frameName?: string }
 }
 
-/** Changes of these can change the list of components. */
-const LISTED = FieldGroup.DETAILS | FieldGroup.COMPONENT
+/** Changes of these can change the list of components: among the rest are parents, descriptions and keys. */
+const LISTED = FieldGroup.DETAILS | FieldGroup.COMPONENT | FieldGroup.REST
 
 /** What the editor knows about components: the file's own ones, and what the engine says about a layer. */
 export class ComponentIndex {
@@ -64,6 +64,7 @@ export class ComponentIndex {
     }
     this.#offs = [
       engine.on('DOCUMENT_CHANGED', bump),
+      engine.on('PEER_CHANGED', bump),
       engine.on('COMPONENTS_CHANGED', ({ refs }) => {
         bump()
         // a component that nobody listed yet, or a listed one that changed
@@ -130,11 +131,7 @@ export class ComponentIndex {
     const all = (engine.localAssets({ listOnly: true }) as unknown as Listed[]).filter(
       ({ kind }) => kind === 'COMPONENT' || kind === 'COMPONENT_SET',
     )
-    this.#watched = new Set(
-      all.flatMap(({ id, containingFrame }) =>
-        containingFrame?.frameId ? [id, containingFrame.frameId] : [id],
-      ),
-    )
+    this.#watch(all.map(({ id }) => id))
     const live = all.filter(({ softDeleted, containingFrame }) => !softDeleted && containingFrame)
     const variants = live.filter(({ componentSetId }) => componentSetId)
     const places = new Map(
@@ -164,6 +161,19 @@ export class ComponentIndex {
       const first = defaultVariant(own.map((each) => ({ id: each.id, transform: places.get(each.id) })))
       return first ? [{ ...common, kind: 'set', target: first.id, variantCount: own.length }] : []
     })
+  }
+
+  /** The listed components and all that they lie in, up to the page. */
+  #watch(ids: readonly string[]) {
+    const watched = new Set<string>()
+    for (let level = ids; level.length > 0; ) {
+      const rows = this.ed.engine
+        .readNodes(level, { fields: ['parentIndex'] })
+        .filter(({ type, guid }) => type !== 'CANVAS' && !watched.has(guid))
+      for (const { guid } of rows) watched.add(guid)
+      level = [...new Set(rows.flatMap(({ parentIndex }) => parentIndex?.guid ?? []))]
+    }
+    this.#watched = watched
   }
 
   readonly subscribe = (listener: () => void) => listen(this.#listeners, listener)

@@ -6,8 +6,7 @@ import {
   sortedDefs,
 } from '../../../shared/components/properties.ts'
 import type { DefLike } from '../../../shared/components/variants.ts'
-import type { ComponentPropType, ComponentPropValue } from '../../../shared/schema/index.ts'
-import { positionBetween } from '../../../shared/variables/positions.ts'
+import { type ComponentPropType, type ComponentPropValue, keyAfter } from '../../../shared/schema/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { engineDid, engineRun } from '../variables/run.ts'
 import type { PropertyDef, PropertyValue } from './instance-model.ts'
@@ -41,9 +40,7 @@ export function swapInstance(
   label = 'Swap instance',
 ): void {
   if (!refs.length || !isComponent(readC(ed, component))) return
-  ed.batch(label, () => {
-    for (const ref of refs) engineRun(ed, 'SWAP_INSTANCE', { main: component, ref })
-  })
+  ed.batch(label, () => engineRun(ed, 'SWAP_INSTANCE', { main: component, refs }))
 }
 
 // ---------------------------------------------------------------- definitions
@@ -154,7 +151,7 @@ export function reorderProperty(
   const others = defs.filter((each) => !inGroup(each))
   let last = ''
   const ordered = (def.type === 'VARIANT' ? [...group, ...others] : [...others, ...group]).map((each) => {
-    last = positionBetween(last, null)
+    last = keyAfter(last)
     return { ...each, sortPosition: last }
   })
   ed.setProps([owner], { componentPropDefs: ordered }, 'Reorder properties')

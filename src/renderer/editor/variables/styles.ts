@@ -1,5 +1,5 @@
 import type { ChangeInfo } from '../../../shared/design/interaction.ts'
-import type { StyleKind, StyleSlot } from '../../../shared/styles/styles.ts'
+import { STYLE_KIND_SINGULAR, type StyleKind, type StyleSlot } from '../../../shared/styles/styles.ts'
 import { nextName } from '../../../shared/variables/names.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { engineDid, engineRun } from './run.ts'
@@ -24,7 +24,7 @@ export function createStyle(
     if (style && slot && others.length) applyStyle(ed, others, slot, style)
     return style ?? null
   }
-  return applyTo.some((ref) => ref !== from) ? ed.batch('Create style', create) : create()
+  return ed.batch(`Create ${STYLE_KIND_SINGULAR[kind].toLowerCase()}`, create)
 }
 
 /** Null detaches the slot's style; the layers go on looking as they do. */
@@ -54,7 +54,17 @@ export function duplicateStyle(ed: EditorController, id: string): string | null 
   return ed.batch('Duplicate style', () => {
     const [copy] = engineRun(ed, 'CREATE_STYLE', { type: source.kind, name, from: id }).created
     if (!copy) return null
-    ed.engine.setProps([copy], { description: source.description })
+    // a style made from a layer has only its look
+    const { description, isPublishable, parameterConsumptionMap, fillPaints, effects, layoutGrids } =
+      source.node
+    ed.engine.setProps([copy], {
+      description,
+      isPublishable,
+      parameterConsumptionMap,
+      fillPaints,
+      effects,
+      layoutGrids,
+    })
     engineRun(ed, 'MOVE_STYLE', { styles: [copy], index: siblings.indexOf(source) + 1 })
     return copy
   })

@@ -1,6 +1,6 @@
 import type { ChangeInfo } from '../../../shared/design/interaction.ts'
 import { intlLocale, t } from '../../../shared/i18n/index.ts'
-import { inGroup, nextName, splitName } from '../../../shared/variables/names.ts'
+import { cleanName, inGroup, nextName, renameGroupIn, splitName } from '../../../shared/variables/names.ts'
 import {
   LIMITS,
   VAR_TYPE_LABEL,
@@ -8,6 +8,7 @@ import {
   type VarType,
   valueIn,
 } from '../../../shared/variables/values.ts'
+import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { engineDid, engineRun, type Ran, tell } from './run.ts'
 import { type EditorVariable, fresh } from './variable-index.ts'
@@ -78,10 +79,15 @@ export interface VariablePatch {
   codeSyntax?: readonly { platform?: string; value?: string }[]
 }
 
-export function updateVariable(ed: EditorController, id: string, patch: VariablePatch): void {
+export function updateVariable(
+  ed: EditorController,
+  id: string,
+  patch: VariablePatch,
+  label = 'Edit variable',
+): void {
   const known = fresh(ed).lookup.variable(id)
   if (!known) return
-  ed.batch('Edit variable', () => {
+  ed.batch(label, () => {
     if (patch.description !== undefined)
       engineRun(ed, 'SET_VARIABLE_DESCRIPTION', { variable: id, description: patch.description })
     if (patch.scopes) engineRun(ed, 'SET_VARIABLE_SCOPES', { variables: [id], scopes: patch.scopes })
@@ -116,11 +122,12 @@ export function moveVariables(
   if (!first) return false
   const others = inCollection(ed, first.collection).filter(({ id }) => !variables.includes(id))
   const at = others.findIndex(({ id }) => id === before)
-  return engineDid(ed, 'MOVE_VARIABLES', {
+  const ran = engineRun(ed, 'MOVE_VARIABLES', {
     variables,
     index: at < 0 ? others.length : at,
     ...(group !== undefined && { group }),
   })
+  return tell(ran, { 'name-taken': taken(ran.refusal?.name ?? '') }).ok
 }
 
 /** The path of the new group. */
@@ -136,9 +143,33 @@ export function groupVariables(ed: EditorController, ids: readonly string[]): st
   return engineDid(ed, 'GROUP_VARIABLES', { variables: ids, name }) ? inGroup(parent, name) : null
 }
 
-/** `from` and `to` are whole paths; only the last part may differ. */
-export const renameGroup = (ed: EditorController, collection: string, from: string, to: string): boolean =>
-  engineDid(ed, 'RENAME_VARIABLE_GROUP', { collection, group: from, name: splitName(to).leaf })
+/** `from` and `to` are whole paths. */
+export function renameGroup(ed: EditorController, collection: string, from: string, to: string): boolean {
+  const path = cleanName(to)
+  if (!path || path === from) return false
+  const { group, leaf } = splitName(path)
+  if (group === splitName(from).group)
+    return engineDid(ed, 'RENAME_VARIABLE_GROUP', { collection, group: from, name: leaf })
+  const all = inCollection(ed, collection)
+  if (isTaken(all, path)) return false
+  ed.batch('Rename group', () => {
+    for (const { id, name } of all) {
+      const renamed = renameGroupIn(name, from, path)
+      if (renamed) engineRun(ed, 'RENAME_VARIABLE', { variable: id, name: renamed })
+    }
+  })
+  return true
+}
+
+const inside = (name: string, path: string) => name.startsWith(`${path}/`)
+
+/** Whether a variable or a group has that path; tells so. */
+function isTaken(variables: readonly EditorVariable[], path: string): boolean {
+  if (!variables.some(({ name }) => name === path || inside(name, path))) return false
+  const message = t('A group named “{name}” already exists there', { name: splitName(path).leaf })
+  showToast({ kind: 'error', message })
+  return true
+}
 
 export function moveGroup(
   ed: EditorController,
@@ -150,38 +181,17 @@ export function moveGroup(
   const { group: home, leaf } = splitName(from)
   const parent = where === 'into' ? target : splitName(target).group
   const to = inGroup(parent, leaf)
-  const inside = (name: string, path: string) => name.startsWith(`${path}/`)
   if (target === from || inside(target, from) || (where === 'into' && parent === home)) return false
   const all = inCollection(ed, collection)
-  if (to !== from && all.some(({ name }) => name === to || inside(name, to))) {
-    tell(
-      { ok: false, created: [], refusal: { code: 'name-taken' } },
-      {
-        'name-taken': () => t('A group named “{name}” already exists there', { name: leaf }),
-      },
-    )
-    return false
-  }
+  if (to !== from && isTaken(all, to)) return false
   const moving = all.filter(({ name }) => inside(name, from))
+  const others = all.filter((each) => !moving.includes(each))
+  const own = (each: EditorVariable) => inside(each.name, target)
   ed.batch('Move group', () => {
-    // groups in the moved one come along with their names
-    const byGroup = new Map<string, EditorVariable[]>()
-    for (const variable of moving) {
-      const { group } = splitName(variable.name)
-      byGroup.set(group, [...(byGroup.get(group) ?? []), variable])
-    }
-    const others = all.filter((each) => !moving.includes(each))
-    const own = (each: EditorVariable) => inside(each.name, target)
-    const first = others.findIndex(own)
-    const last = others.findLastIndex(own)
-    let index = where === 'before' && first >= 0 ? first : where === 'after' && last >= 0 ? last + 1 : null
-    for (const [group, variables] of byGroup) {
-      const ids = variables.map(({ id }) => id)
-      const path = to + group.slice(from.length)
-      const at = index ?? all.filter((each) => !ids.includes(each.id)).length
-      engineRun(ed, 'MOVE_VARIABLES', { variables: ids, index: at, group: path })
-      if (index !== null) index += ids.length
-    }
+    renameGroup(ed, collection, from, to)
+    if (where === 'into' || !moving.length || !others.some(own)) return
+    const index = where === 'before' ? others.findIndex(own) : others.findLastIndex(own) + 1
+    engineRun(ed, 'MOVE_VARIABLES', { variables: moving.map(({ id }) => id), index })
   })
   return true
 }

@@ -1,0 +1,120 @@
+import { changedBy, pathKey } from '../../src/shared/components/overrides.ts'
+import type { GUID, NodeChange } from '../../src/shared/schema/index.ts'
+import { SLOT_FIELDS } from '../../src/shared/styles/styles.ts'
+import { FIELDS_OF } from '../../src/shared/variables/fields.ts'
+import { idText } from '../../src/shared/variables/values.ts'
+import type { DocNode } from '../doc/node.ts'
+import { scaledFields } from '../doc/scaled.ts'
+import { mapGuids } from '../doc/walk.ts'
+import type { Write } from '../kernel.ts'
+import { schemaValue } from './assigned.ts'
+import type { Sub } from './body.ts'
+import type { Level } from './content.ts'
+import { layOver, type Merged } from './merge.ts'
+
+type Fields = Partial<NodeChange>
+
+/**
+ * Makes layers of their own out of layers that an instance shows, looking as they do there; answers what each layer of
+ * the component became. What fills their slots moves along.
+ */
+export function makeStandalone(write: Write, subs: readonly Sub[], parent: DocNode): Map<DocNode, DocNode> {
+  const guids = new Map<string, GUID>()
+  const number = (node: DocNode) => {
+    if (!guids.has(node.key)) guids.set(node.key, write.doc.newGuid())
+    node.nodes.forEach(number)
+  }
+  const made = new Map<DocNode, DocNode>()
+  const create = (source: DocNode, home: DocNode, fields: Fields) => {
+    const layer = write.create(home, { ...mapGuids(fields, guids), guid: guids.get(source.key) }) as DocNode
+    made.set(source, layer)
+    return layer
+  }
+  const moveInto = (home: DocNode, nodes: readonly DocNode[]) => {
+    for (const node of [...nodes]) write.move(node, home, Number.POSITIVE_INFINITY, { keepLocal: true })
+  }
+  const build = (sub: Sub, home: DocNode) => {
+    number(sub.source)
+    const layer = create(sub.source, home, { ...layerFields(sub), ...sub.laid })
+    if (sub.filling) {
+      moveInto(layer, sub.filling.nodes)
+      write.remove(sub.filling)
+    } else if (!sub.isInstance) for (const child of sub.children) build(child as Sub, layer)
+    else
+      for (const inner of sub.inner?.deep() ?? []) {
+        const { filling, lent } = inner
+        if (filling) moveInto(layer, [filling])
+        if (lent?.node.parent !== sub.source) continue
+        const { guid, parentIndex, layerKey, ...fields } = lent.node.rec
+        const content = create(lent.node, layer, fields)
+        for (const child of inner.children) build(child as Sub, content)
+      }
+  }
+  // layers may name those that come after them
+  for (const { source } of subs) number(source)
+  for (const sub of subs) build(sub, parent)
+  return made
+}
+
+function layerFields(sub: Sub): Fields {
+  const { merged, shown, content } = sub
+  const fields = standalone(merged, shown)
+  if (content.scale !== 1) Object.assign(fields, scaledFields(shown, content.scale, true))
+  if (!sub.isInstance) return { ...fields, isSlot: undefined }
+  const inner = sub.expansion.content
+  if (!inner) return fields
+  return {
+    ...fields,
+    overriddenSymbolID: undefined,
+    propsAreBubbled: undefined,
+    // a value that a property of the component around gave stays as it is now
+    componentPropAssignments: merged.rec.componentPropAssignments?.map((each) => {
+      const id = idText(each.defID) ?? ''
+      const def = each.varValue?.value?.propRefValue && inner.main.defs.get(id)
+      return def ? { defID: each.defID, ...schemaValue(def, inner.assigned.get(id)) } : each
+    }),
+    symbolData: {
+      ...merged.rec.symbolData,
+      symbolID: inner.main.node.guid,
+      symbolOverrides: flatten(inner.levels),
+      uniformScaleFactor: inner.scale === 1 ? undefined : inner.scale,
+    },
+  }
+}
+
+/**
+ * A merged record as a layer of its own would hold it: what still follows a variable or a style goes on doing so, what
+ * a component's property gave is plain, unless the layer stays in that component.
+ */
+export function standalone({ rec, fixed }: Merged, shown: Fields, stays = false): Fields {
+  const { layerKey, guid, parentIndex, phase, ...fields } = rec
+  const entries = rec.parameterConsumptionMap?.entries
+  if (entries?.length && !stays) {
+    const live = entries.filter(({ variableData }) => !variableData?.value?.propRefValue)
+    for (const entry of entries)
+      if (!live.includes(entry)) copy(FIELDS_OF[entry.variableField!] ?? [], shown, fields)
+    fields.parameterConsumptionMap = live.length ? { entries: live } : undefined
+  }
+  // a style that was only partly followed can't be followed any longer
+  if (rec.styleIdForText?.guid && SLOT_FIELDS.text.some((field) => fixed?.has(field))) {
+    copy(SLOT_FIELDS.text, shown, fields)
+    fields.styleIdForText = undefined
+  }
+  return fields
+}
+
+function copy(names: readonly (keyof NodeChange)[], from: Fields, to: Fields) {
+  for (const name of names) if (from[name] !== undefined) (to as Record<string, unknown>)[name] = from[name]
+}
+
+/** Several instances' changes as one instance has them. */
+function flatten(levels: readonly Level[]): NodeChange[] {
+  const entries = new Map<string, Merged>()
+  for (const level of levels)
+    for (const entry of level) {
+      const key = pathKey(entry.guidPath?.guids)
+      const known = entries.get(key)
+      entries.set(key, known ? layOver(known, entry) : { rec: entry, fixed: null })
+    }
+  return [...entries.values()].flatMap(({ rec }) => (changedBy(rec).length ? [rec] : []))
+}
