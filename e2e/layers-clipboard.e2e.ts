@@ -86,3 +86,63 @@ test('words and pictures from other programs become layers, and menus paste wher
   expect(at.x).toBeCloseTo(700 - corner!.x, -0.5)
   expect(at.y).toBeCloseTo(500 - corner!.y, -0.5)
 })
+
+test('a copy is pasted over a frame, in place of layers in a row, and as an instance at the pointer', async () => {
+  app = await startApplication()
+  const { keyboard, mouse } = app.window
+  const editor = await openEditor(app, 'Swaps')
+  const { page } = editor
+  await app.window.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  const draw = async (tool: string, x: number, y: number, side = 40) => {
+    await keyboard.press(tool)
+    await editor.drag([x, y], [x + side, y + side])
+    return (await box(editor))!
+  }
+  const inSelected = () =>
+    page.evaluate(() => {
+      const { engine, selection } = window.__quorixEditor!
+      const parent = engine.readNode(selection[0]!)!.parentIndex!.guid
+      return engine.readNodes(engine.readNode(parent, { childIds: true })!.childIds!).map(({ name }) => name)
+    })
+  await editor.click(900, 700)
+  for (const x of [400, 460, 520]) await draw('r', x, 400)
+  await keyboard.press('Control+a')
+  await keyboard.press('Shift+a')
+  const frame = await draw('f', 700, 200, 200)
+  await draw('o', 400, 200)
+  await keyboard.press('Control+c')
+  const before = await editor.document()
+
+  await editor.click(800, 300)
+  await keyboard.press('Control+Shift+v')
+  await until('the copy', async () => (await names(editor)).length === 4)
+  expect(await names(editor)).toEqual(['Frame 1', 'Frame 2', 'Ellipse 1', 'Ellipse 1'])
+  expect(await box(editor)).toEqual({ x: frame.x, y: frame.y, width: 40, height: 40 })
+  await keyboard.press('Control+z')
+  expect(await editor.document()).toEqual(before)
+
+  await editor.click(420, 420)
+  const first = await box(editor)
+  await keyboard.down('Shift')
+  await editor.click(540, 420)
+  await keyboard.up('Shift')
+  await keyboard.press('Control+Shift+r')
+  await until('the copies', async () => (await inSelected()).includes('Ellipse 1'))
+  expect(await inSelected()).toEqual(['Ellipse 1', 'Rectangle 2', 'Ellipse 1'])
+  expect(await box(editor)).toEqual({ ...first, width: 160 })
+  await keyboard.press('Control+z')
+  expect(await editor.document()).toEqual(before)
+
+  // the component travels with its instance, and is no part of what is placed
+  await editor.click(420, 220)
+  await keyboard.press('Control+Alt+k')
+  await keyboard.press('Control+d')
+  for (let i = 0; i < 8; i++) await keyboard.press('Shift+ArrowRight')
+  await keyboard.press('Control+c')
+  const corner = (await (await page.frameElement()).boundingBox())!
+  await mouse.click(corner.x + 700, corner.y + 600, { button: 'right' })
+  await page.getByRole('menuitem', { name: 'Paste here' }).click()
+  await until('the instance', async () => (await names(editor)).length > 4)
+  expect(await names(editor)).toHaveLength(5)
+  expect(await box(editor)).toMatchObject({ x: frame.x, y: frame.y + 400 })
+})

@@ -1,5 +1,8 @@
 // The layers panel over a page of 10,000 layers, all open, in the real application.
+import { until } from '../../e2e/application.ts'
 import { type Bench, openLarge } from './_hands.ts'
+
+const ROW = 32
 
 /** Script in ms of every input, by the kind of work on the list; each up to the frame that shows it. */
 export async function layersPanel(): Promise<Map<string, number[]>> {
@@ -28,19 +31,34 @@ export async function workOnLayers({ app, editor, step }: Bench) {
   const repeat = async (times: number, run: (i: number) => Promise<unknown>) => {
     for (let i = 0; i < times; i++) await run(i)
   }
+  const shown = () => page.locator('.layers').innerHTML()
+  /** An input that must change something of the list: one that misses would cost nothing. */
+  const work = async (name: string, input: () => Promise<unknown>) => {
+    const before = await shown()
+    await step(name, input)
+    await until(`the list after "${name}"`, async () => (await shown()) !== before)
+  }
   await mouse.move(x, y)
-  await repeat(60, () => step('scroll', () => mouse.wheel(0, 600)))
+  await repeat(60, () => work('scroll', () => mouse.wheel(0, 600)))
   await repeat(12, async (i) => {
-    await mouse.move(x, y + (i % 8) * 32)
-    await step('select', () => mouse.down())
+    await mouse.move(x, y + (i % 8) * ROW)
+    await work('select', () => mouse.down())
     await mouse.up()
   })
+  const chevron = (await page
+    .locator('.ds-list-row button[aria-expanded]')
+    .evaluateAll(
+      (all, y) =>
+        all
+          .map((each) => each.getBoundingClientRect().toJSON() as DOMRect)
+          .find(({ top }) => top > y && top < y + 400),
+      y,
+    ))!
+  const view = (await (await page.frameElement()).boundingBox())!
+  await mouse.move(view.x + chevron.x + 8, view.y + chevron.y + 8)
   await repeat(10, async () => {
-    const closed = page.locator('.ds-layer [aria-expanded]').nth(8)
-    const at = (await closed.boundingBox())!
-    await mouse.move(at.x + 8, at.y + 8)
     await mouse.down()
-    await step('expand', () => mouse.up())
+    await work('expand', () => mouse.up())
   })
   await mouse.move(x, y)
   await mouse.down()
@@ -49,16 +67,28 @@ export async function workOnLayers({ app, editor, step }: Bench) {
   await mouse.up()
   await mouse.move(eye, y)
   await mouse.down()
-  await repeat(12, (i) => step('sweep', () => mouse.move(eye, y + (i + 1) * 32)))
+  await repeat(12, (i) => work('sweep', () => mouse.move(eye, y + (i + 1) * ROW)))
   await mouse.up()
   await repeat(8, async (i) => {
-    await mouse.dblclick(x, y + (i % 8) * 32)
+    await mouse.dblclick(x, y + (i % 8) * ROW)
     await keyboard.type('Name')
-    await step('rename', () => keyboard.press('Enter'))
+    await work('rename', () => keyboard.press('Enter'))
   })
-  await repeat(12, async (i) => {
-    await editor.moveTo(450 + i * 30, 250 + i * 25)
-    await step('follow', () => mouse.down())
-    await mouse.up()
+  // designs all over the page: the list jumps far each time
+  const places = await page.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    const { x, y, zoom } = store.camera
+    const designs = engine.readNode(store.page, { fields: [], childIds: true })!.childIds!.slice(-200)
+    return Array.from({ length: 12 }, (_, i) => {
+      const box = engine.pageBox([designs[(i * 67) % designs.length]!])!
+      return [(box.x + box.width / 2) * zoom + x, (box.y + (box.height * (i + 1)) / 13) * zoom + y] as const
+    })
   })
+  for (const place of places) {
+    await editor.moveTo(...place)
+    await work('follow', async () => {
+      await mouse.down()
+      await mouse.up()
+    })
+  }
 }

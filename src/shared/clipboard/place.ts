@@ -1,7 +1,8 @@
 import { boundsOf, IDENTITY, type Point, unionBoxes } from '../geometry/matrix.ts'
-import { type GUID, guidKey, type Message, type NodeChange } from '../schema/index.ts'
+import { type GUID, guidKey, INTERNAL_CANVAS_GUID, type Message, type NodeChange } from '../schema/index.ts'
 
 const NOWHERE: Point = { x: 0, y: 0 }
+const HIDDEN = guidKey(INTERNAL_CANVAS_GUID)
 const keyOf = (guid: GUID | undefined) => (guid ? guidKey(guid) : '')
 const parentOf = (node: NodeChange) => keyOf(node.parentIndex?.guid)
 
@@ -9,7 +10,8 @@ const parentOf = (node: NodeChange) => keyOf(node.parentIndex?.guid)
 export function messageAt(message: Message, point: Point): Message {
   const nodes = message.nodeChanges ?? []
   const inside = new Set(nodes.map(({ guid }) => keyOf(guid)))
-  const tops = nodes.filter((node) => !inside.has(parentOf(node)))
+  // components and styles come along hidden: they lie nowhere
+  const tops = nodes.filter((node) => !inside.has(parentOf(node)) && parentOf(node) !== HIDDEN)
   const regions = new Map(
     (message.clipboardSelectionRegions ?? []).map((region) => [keyOf(region.parent), region]),
   )

@@ -1,13 +1,15 @@
+import { OK } from '../../../../engine/index.ts'
 import { fileLink, type LinkTarget } from '../../../shared/links.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { editorBridge } from '../route/adoption.ts'
+import { pageOf } from '../session/thumbnail.ts'
 
 export const fileKeyOf = (ed: EditorController): string | null => ed.source.fileKey ?? null
 
 /** Goes to a layer of this file, on whatever page it lies. */
 export function land(ed: EditorController, nodeId: string): void {
-  if (!ed.engine.readNode(nodeId, { fields: [] })) return
-  if (ed.store.pages.some(({ guid }) => guid === nodeId)) return void ed.engine.setCurrentPage(nodeId)
+  const page = pageOf(ed, nodeId)
+  if (!page || ed.engine.setCurrentPage(page.guid) !== OK || page.guid === nodeId) return
   ed.engine.setSelection([nodeId])
   ed.engine.command('ZOOM_TO_SELECTION')
 }

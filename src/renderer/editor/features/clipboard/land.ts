@@ -1,5 +1,8 @@
 import { messageAt } from '../../../../shared/clipboard/index.ts'
+import type { Point } from '../../../../shared/geometry/matrix.ts'
+import { t } from '../../../../shared/i18n/index.ts'
 import { encodeMessage, type Message } from '../../../../shared/schema/index.ts'
+import { showToast } from '../../../design/index.ts'
 import type { EditorController, PasteMode } from '../../controller/controller.ts'
 import { pageBounds } from '../../controller/geometry.ts'
 import { frameAt } from '../../controller/placing.ts'
@@ -23,38 +26,60 @@ function land(ed: EditorController, message: Message, mode: PasteMode | null): n
   const selection = ed.selection
   const box = pageBounds(ed, selection)
   if (!box) return engine.pasteKiwi(encodeMessage(message))
-  return mode.mode === 'over' ? at(ed, message, box) : replace(ed, message, selection)
+  return mode.mode === 'over' ? over(ed, message, selection, box) : replace(ed, message, selection)
 }
 
-const at = (ed: EditorController, message: Message, point: { x: number; y: number }) =>
+const at = (ed: EditorController, message: Message, point: Point) =>
   ed.engine.pasteKiwi(encodeMessage(messageAt(message, point)), { inPlace: true })
 
-/** Every selected layer gives way to a copy at its place and in its order. */
-function replace(ed: EditorController, message: Message, selection: readonly string[]): number {
+/** A copy at a point of the page, in front of a layer and beside it; none where that layer's parent can't take it. */
+function inFrontOf(ed: EditorController, message: Message, ref: string, point: Point): string[] {
   const { engine } = ed
-  return ed.batch('Paste to replace', () => {
-    const made: string[] = []
-    for (const ref of selection) {
-      const parent = ed.store.readNode(ref)?.parentIndex?.guid
-      const box = pageBounds(ed, [ref])
-      if (!parent || !box) continue
-      // a variant stays one only where it is pasted into its set
-      engine.setSelection(engine.readNode(parent)?.isStateGroup ? [parent] : [])
-      if (at(ed, message, box) === 0) continue
-      const copies = engine.getSelection().refs
-      const siblings = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
-      const index = siblings.filter((id) => !copies.includes(id)).indexOf(ref)
-      // a component's instance can't go into it: what was there stays
-      if (engine.moveNodes(copies, parent, index) === 0) {
-        engine.setSelection(copies)
-        engine.command('DELETE')
-        continue
-      }
-      engine.setSelection([ref])
-      engine.command('DELETE')
-      made.push(...copies)
-    }
-    engine.setSelection(made)
-    return made.length
+  const parent = ed.store.readNode(ref)?.parentIndex?.guid
+  if (!parent) return []
+  // a variant stays one only where it is pasted into its set
+  engine.setSelection(engine.readNode(parent)?.isStateGroup ? [parent] : [])
+  if (at(ed, message, point) === 0) return []
+  const copies = ed.selection
+  const siblings = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
+  const index = siblings.filter((id) => !copies.includes(id)).indexOf(ref) + 1
+  if (engine.moveNodes(copies, parent, index) > 0) return copies
+  // such as a component's instance in that component
+  engine.command('DELETE')
+  return []
+}
+
+/** One step that ends with its copies selected, or with the selection as it was. */
+function step(ed: EditorController, label: string, paste: () => string[]): number {
+  const before = ed.selection
+  const made = ed.batch(label, () => {
+    const copies = paste()
+    ed.engine.setSelection(copies.length > 0 ? copies : before)
+    return copies
   })
+  if (made.length === 0) showToast({ message: t("The layers can't go there") })
+  return made.length
+}
+
+/** The copy lies on the selection's corner: on a selected frame too, not in it. */
+function over(ed: EditorController, message: Message, selection: readonly string[], corner: Point): number {
+  const order = new Map(
+    ed.engine
+      .readNodes(selection, { fields: ['parentIndex'] })
+      .map((node) => [node.guid, node.parentIndex?.position ?? '']),
+  )
+  const front = selection.reduce((a, b) => ((order.get(b) ?? '') > (order.get(a) ?? '') ? b : a))
+  return step(ed, 'Paste over selection', () => inFrontOf(ed, message, front, corner))
+}
+
+/** Every selected layer that isn't locked gives way to a copy at its place and in its order. */
+function replace(ed: EditorController, message: Message, selection: readonly string[]): number {
+  return step(ed, 'Paste to replace', () =>
+    selection.flatMap((ref) => {
+      const box = pageBounds(ed, [ref])
+      const copies = box && !ed.store.readNode(ref)?.locked ? inFrontOf(ed, message, ref, box) : []
+      if (copies.length > 0) ed.engine.command('DELETE', { refs: [ref] })
+      return copies
+    }),
+  )
 }

@@ -1,4 +1,5 @@
 import type { EditorController } from '../../controller/controller.ts'
+import { land } from '../../links/follow.ts'
 import { editorBridge } from '../../route/adoption.ts'
 import { attachMenuBar } from './menu.ts'
 
@@ -22,14 +23,7 @@ export function attachDesktop(ed: EditorController): (() => void) | undefined {
       if (trashed || deleted) bridge.tab.close()
     }),
     attachMenuBar(ed, bridge.menu),
-    bridge.tab.onNavigate(({ nodeId }) => showNode(ed, nodeId)),
+    bridge.tab.onNavigate(({ nodeId }) => land(ed, nodeId)),
   ]
   return () => offs.forEach((off) => void off?.())
-}
-
-/** Brings a layer into view, on whatever page it lies. */
-function showNode({ engine }: EditorController, ref: string) {
-  if (!engine.readNode(ref, { fields: ['name'] })) return
-  engine.setSelection([ref])
-  engine.command('ZOOM_TO_SELECTION')
 }
