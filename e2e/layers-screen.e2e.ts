@@ -17,6 +17,7 @@ const picture = ({ page }: EditorHands) =>
 
 test('a mobile screen is drawn by mouse and keys alone, survives undo, redo, another file and a restart', async () => {
   app = await startApplication()
+  const second = await openEditor(app, 'Parts')
   const first = await openEditor(app, 'Shop')
   await first.click(1000, 700)
   const empty = await first.document()
@@ -25,7 +26,7 @@ test('a mobile screen is drawn by mouse and keys alone, survives undo, redo, ano
   const names = Object.values(drawn).map((node) => (node as { name: string }).name)
   expect(names).toEqual(expect.arrayContaining(['Screen', 'Status', 'List', 'Card copy 9', 'Footer', 'Tabs']))
 
-  const second = await copyThereAndBack({ app, hands: first })
+  await copyThereAndBack(second, { app, hands: first })
   const count = async (editor: EditorHands) => Object.keys(await editor.document()).length
   const copied = (await count(second)) - Object.keys(empty).length
   expect(copied).toBe(51)

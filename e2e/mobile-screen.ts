@@ -119,7 +119,10 @@ export async function drawMobileScreen({ app, hands, step = plain, at: [x0, y0] 
 }
 
 /** The list goes to another file and comes back from there as a copy. */
-export async function copyThereAndBack({ app, hands, step = plain }: Omit<Drawing, 'at'>) {
+export async function copyThereAndBack(
+  other: EditorHands,
+  { app, hands, step = plain }: Omit<Drawing, 'at'>,
+) {
   const { keyboard } = app.window
   const selected = ({ page }: EditorHands) => page.evaluate(() => window.__quorixEditor!.store.selection.refs)
   const paste = async (into: EditorHands) => {
@@ -129,14 +132,13 @@ export async function copyThereAndBack({ app, hands, step = plain }: Omit<Drawin
   const row = hands.page.locator('.ds-layer').filter({ hasText: /^List$/ })
   await step('click row', () => row.click())
   await step('copy', () => keyboard.press('Control+c'))
-  const other = await openEditor(app, 'Parts')
+  await openEditor(app, 'Parts', other.fileKey)
   await other.click(1000, 700)
   await paste(other)
   await keyboard.press('Control+c')
   await openEditor(app, 'Shop', hands.fileKey)
   await step('click', () => hands.click(1000, 700))
   await step('paste', () => paste(hands))
-  return other
 }
 
 /** Undoes every step of the file, or redoes every one. */

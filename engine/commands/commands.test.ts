@@ -242,3 +242,23 @@ test('new shapes are drawn as the one that was chosen for it looks', () => {
   expect(draw('ELLIPSE')).toMatchObject({ opacity: 0.5, strokeWeight: 7 })
   expect(draw('FRAME').opacity ?? 1).toBe(1)
 })
+
+test.each([0, 2500])('new layers count on from the highest number, behind %i others', (others) => {
+  const front = Array.from({ length: others }, (_, i) => layer(`2:${i}`, '0:1', `#${i}1`))
+  const engine = testEngine(
+    documentOf(layer('1:1', '0:1', '$', { name: 'Group 4' }), layer('1:2', '0:1', '"'), ...front),
+  )
+  const group = () => {
+    engine.setSelection(['1:2'])
+    engine.command('GROUP')
+    return engine.readNode(engine.getSelection().refs[0]!)?.name
+  }
+  expect([group(), group()]).toEqual(['Group 5', 'Group 6'])
+  engine.undo()
+  expect(group()).toBe('Group 6')
+  engine.setProps(['1:1'], { name: 'Group 20' })
+  expect(group()).toBe('Group 21')
+  engine.undo()
+  engine.undo()
+  expect(group()).toBe('Group 7')
+})

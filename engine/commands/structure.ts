@@ -4,7 +4,6 @@ import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import { hooks } from '../hooks.ts'
 import { copyName, lastCopies } from '../input/copies.ts'
-import { freeName } from '../input/gestures/draw.ts'
 import { isGroup } from '../input/scale.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, NodeChange } from '../layer.ts'
@@ -12,6 +11,7 @@ import { removeSelectedTracks } from '../layout/gridTracks.ts'
 import type { DocWrite } from '../steps/write.ts'
 import { movable, needSome } from './arrange.ts'
 import { layerCommand } from './command.ts'
+import { freeName } from './freeName.ts'
 
 /** Layers in paint order. */
 function inOrder(it: EngineInstance, nodes: readonly DocNode[]): DocNode[] {

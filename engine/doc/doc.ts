@@ -23,6 +23,9 @@ export interface Changes {
   pages: boolean
 }
 
+/** Fields that leave a layer's pixels as they are. */
+const UNPAINTED = new Set(['name', 'locked'])
+
 export type Trace = Map<DocNode, NodeTrace>
 
 /**
@@ -352,7 +355,10 @@ export class Doc implements DocView {
     }
     // who is painted on top of whom changes without any list doing so
     if (node.page && turnsOver(node, before)) this.stale.pages.add(node.page)
-    this.touch(node, groupsOf(before, node.rec), 'transform' in before && Object.keys(before).length === 1)
+    const names = Object.keys(before)
+    const painted = this.stale.boxes.has(node) || !names.every((field) => UNPAINTED.has(field))
+    this.touch(node, groupsOf(before, node.rec), 'transform' in before && names.length === 1)
+    if (!painted) this.stale.boxes.delete(node)
   }
 
   // ---------------------------------------------------------------- the tree

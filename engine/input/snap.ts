@@ -2,6 +2,7 @@ import type { PathData } from '../../src/shared/look/path.ts'
 import { layerBox } from '../calls/reads.ts'
 import { stripes } from '../chrome/grids.ts'
 import { apply } from '../doc/matrix.ts'
+import type { DocNode } from '../doc/node.ts'
 import { contoursOf } from '../geom/contour.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { ChromePen } from '../kernel.ts'
@@ -80,7 +81,15 @@ export class Snapping {
     const { it } = this
     const { snapToObjects, snapToGeometry } = it.view
     if (snapToObjects && parent.node.type !== 'CANVAS') this.#add(layerBox(it, parent))
+    // of a page's many layers most lie far away, which its paint order tells at a glance
+    const scene = parent.node.type === 'CANVAS' ? it.scene(parent as DocNode) : null
+    const view = {
+      ...it.toPage(0, 0),
+      width: it.viewport.width / it.camera.zoom,
+      height: it.viewport.height / it.camera.zoom,
+    }
     for (const layer of parent.children) {
+      if (scene && !scene.meets((layer as DocNode).at, view)) continue
       if (this.#skip.has(layer.id) || !layer.get('visible') || !this.#inView(layer)) continue
       if (snapToGeometry) this.#addPoints(layer)
       if (snapToObjects) {

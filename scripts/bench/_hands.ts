@@ -17,6 +17,8 @@ export interface Measured {
 export interface Bench {
   app: Awaited<ReturnType<typeof startApplication>>
   editor: EditorHands
+  /** An empty file in a tab behind. */
+  other: EditorHands
   /** Every input so far. */
   steps: Measured[]
   /** Script in ms from an input to the frame that shows what it did. */
@@ -37,6 +39,7 @@ export async function openLarge(layers: number): Promise<Bench> {
   await store.documents.files.create(fileKey, generateDocument({ layers }))
   await store.shutdown()
   const app = await startApplication({ userData })
+  const other = await openEditor(app, 'Parts')
   const editor = await openEditor(app, 'Large', fileKey)
   const { page } = editor
   await page.waitForFunction(() => window.__quorixOpen?.firstFrame)
@@ -48,6 +51,7 @@ export async function openLarge(layers: number): Promise<Bench> {
   return {
     app,
     editor,
+    other,
     steps,
     async step(name, input) {
       await twoFrames(page)

@@ -2,7 +2,7 @@ import { copyThereAndBack, drawMobileScreen, goThroughHistory } from '../../e2e/
 import type { Bench } from './_hands.ts'
 
 /** A designer's work on a new screen, beside everything that the page holds. */
-export async function designBeside({ app, editor, step }: Bench) {
+export async function designBeside({ app, editor, other, step }: Bench) {
   await editor.page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
     const children = engine.readNode(store.page, { fields: [], childIds: true })!.childIds!
@@ -13,7 +13,7 @@ export async function designBeside({ app, editor, step }: Bench) {
   await editor.click(1000, 700)
   const hands = { app, hands: editor, step }
   await drawMobileScreen({ ...hands, at: [400, 120] })
-  await copyThereAndBack(hands)
+  await copyThereAndBack(other, hands)
   await goThroughHistory('undo', hands)
   await goThroughHistory('redo', hands)
 }

@@ -1,5 +1,6 @@
 import { layerBox } from '../../calls/reads.ts'
 import { defaultLook } from '../../commands/defaults.ts'
+import { freeName } from '../../commands/freeName.ts'
 import { contains, invert, multiply, rotation, translation } from '../../doc/matrix.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineToolName } from '../../engine.ts'
@@ -173,19 +174,4 @@ export class Drawing implements Gesture {
 
 function holdsWhole(outer: Box, inner: Box): boolean {
   return contains(outer, inner) && inner.width * inner.height < outer.width * outer.height
-}
-
-/** "Rectangle 3": one more than the highest number on the page. */
-export function freeName(it: EngineInstance, kind: string): string {
-  let most = 0
-  const page = it.page
-  if (page)
-    for (const node of it.scene(page).layers) {
-      const { name } = node.rec
-      if (name?.startsWith(kind)) {
-        const number = Number(name.slice(kind.length))
-        if (number > most) most = number
-      }
-    }
-  return `${kind} ${most + 1}`
 }

@@ -52,6 +52,35 @@ export function visibleRows(tree: LayerTree, expanded: ReadonlySet<string>, root
   return rows
 }
 
+/** More rows than this open or close at once: listing all anew is as quick. */
+const MOST_TOGGLED = 8
+
+/** The same after a few rows opened or closed, without going through all the others; null when they were many. */
+export function toggledRows(
+  tree: LayerTree,
+  rows: readonly VisibleRow[],
+  before: ReadonlySet<string>,
+  expanded: ReadonlySet<string>,
+): readonly VisibleRow[] | null {
+  const toggled = [...before].filter((id) => !expanded.has(id))
+  if (before.size - toggled.length < expanded.size)
+    toggled.push(...[...expanded].filter((id) => !before.has(id)).slice(0, MOST_TOGGLED + 1))
+  if (toggled.length > MOST_TOGGLED) return null
+  let next = rows
+  for (const id of toggled) {
+    const at = next.findIndex((row) => row.id === id)
+    const row = next[at]
+    if (!row?.expandable) continue
+    let end = at + 1
+    while ((next[end]?.depth ?? 0) > row.depth) end++
+    const block = expanded.has(id)
+      ? visibleRows(tree, expanded, id).map((each) => ({ ...each, depth: each.depth + row.depth }))
+      : [{ ...row, expanded: false }]
+    next = next.slice(0, at).concat(block, next.slice(end))
+  }
+  return next
+}
+
 export function ancestorsOf(tree: LayerTree, id: string): string[] {
   const ancestors: string[] = []
   const seen = new Set([id])
@@ -159,7 +188,7 @@ export function stickyBlocks(
   rows: readonly VisibleRow[],
 ): (index: number) => { start: number; end: number } | null {
   const tops: number[] = []
-  for (const [i, row] of rows.entries()) if (row.depth === 0) tops.push(i)
+  for (let i = 0; i < rows.length; i++) if (rows[i]?.depth === 0) tops.push(i)
   return (index) => {
     if (index < 0 || index >= rows.length) return null
     // the last top row at or above the index

@@ -5,6 +5,7 @@ import {
   rangeSelection,
   selectionRuns,
   stickyBlocks,
+  toggledRows,
   toggleSelection,
   visibleRows,
 } from './layer-rows.ts'
@@ -57,6 +58,15 @@ test('the front comes first, a row’s or column’s layers in reading order', (
   expect(ids(visibleRows(tree(), new Set()))).toBe('z i flow a')
   expect(ids(visibleRows(tree(), all))).toBe('z i I1 flow f1 f2 a a3 a2 a1')
   expect(ids(visibleRows(tree(), new Set(), 'a'))).toBe('a a3 a2 a1')
+})
+
+test('opening and closing rows gives the list that a fresh look gives', () => {
+  const sets = [[], ['a'], ['flow', 'i'], ['a', 'flow', 'i'], ['z', 'gone']].map((open) => new Set(open))
+  for (const before of sets)
+    for (const after of sets)
+      expect(toggledRows(tree(), visibleRows(tree(), before), before, after)).toEqual(
+        visibleRows(tree(), after),
+      )
 })
 
 test('ranges, toggling and blocks', () => {

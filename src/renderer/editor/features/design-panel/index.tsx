@@ -5,6 +5,7 @@ import { multiEdits, setMultiEdit } from '../../panel/header/multi-edit.ts'
 import { GridTrackEditor } from '../../panel/layout/GridTrackEditor.tsx'
 import { resizeToFit } from '../../panel/layout/spacing.ts'
 import { refsOf } from '../../panel/mixed.ts'
+import { rehearsePanel } from '../../panel/rehearsal.tsx'
 import type { Feature } from '../../registry.ts'
 
 const setOfSelection = (ed: EditorController) => componentContext(ed, ed.selectedNodes()).set
@@ -12,6 +13,7 @@ const setOfSelection = (ed: EditorController) => componentContext(ed, ed.selecte
 /** The right panel of the design, draw and motion modes; its sections stand in `panel/`. */
 export const feature: Feature = {
   places: { 'right.design': RightPanel, 'over.grid-tracks': GridTrackEditor },
+  attach: rehearsePanel,
   commands: [
     {
       id: 'object.multi-edit-variants',

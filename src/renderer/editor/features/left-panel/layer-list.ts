@@ -8,6 +8,7 @@ import {
   isAbsolute,
   type Run,
   stickyBlocks,
+  toggledRows,
   type VisibleRow,
   visibleRows,
 } from '../../controller/layer-rows.ts'
@@ -43,8 +44,8 @@ export interface RowLook {
   drop: DropTarget['position'] | undefined
 }
 
-const MEASURED_AT_ONCE = 400
-const MEASURE_MS = 500
+const MEASURED_AT_ONCE = 150
+const MEASURE_MS = 30
 
 /**
  * The layers list's state beside React: each row reads its own look and draws again only when that changed, so
@@ -62,7 +63,7 @@ export class LayerList {
   /** What rows show instead of their names. */
   texts: ReadonlyMap<string, string> = new Map()
 
-  #expanded: ReadonlySet<string> = new Set()
+  #expanded: ReadonlySet<string> | null = null
   #selection = new Set<string>()
   #thumbnail: string | null = null
   #own: readonly string[] | null = null
@@ -156,9 +157,11 @@ export class LayerList {
     const { expanded } = ed.ui.get()
     const known = this.tree
     this.tree = tree
-    if (tree.page !== known.page || tree.structure !== known.structure || expanded !== this.#expanded) {
+    const restructured = tree.page !== known.page || tree.structure !== known.structure || !this.#expanded
+    if (restructured || expanded !== this.#expanded) {
+      const before = restructured ? null : this.#expanded
       this.#expanded = expanded
-      this.rows = visibleRows(tree, expanded)
+      this.rows = (before && toggledRows(tree, this.rows, before, expanded)) ?? visibleRows(tree, expanded)
       this.sticky = stickyBlocks(this.rows)
       this.#thumbnail = thumbnailFrame(ed)
       this.#measure()
