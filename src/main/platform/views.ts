@@ -66,7 +66,8 @@ export class BrowserView extends Events<ViewEvents> implements View {
       url: `${this.#layer.address(this.id)}?${this.query}`,
       ...rect,
       zoom,
-      shown,
+      // the browser would draw a sad face of its own
+      shown: shown && this.state !== 'gone',
       layer,
       ...this.#look,
       title: this.role,
@@ -242,6 +243,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
     if (this.destroyed || this.state === 'gone') return
     this.#drop()
     this.state = 'gone'
+    this.#show()
     this.emit('gone', { clean: false })
   }
 
