@@ -8,7 +8,7 @@ import { BrowserDialogs } from './BrowserDialogs.tsx'
 import { Browser, BrowserContext, type HomeMenu, useBrowser, useBrowserState } from './browser.ts'
 import { Collection } from './Collection.tsx'
 import { menuState, placeMenu } from './commands.ts'
-import { useWorkspaceData } from './data.ts'
+import { useWorkspaceData, type WorkspaceData } from './data.ts'
 import { DropTarget } from './drops.tsx'
 import { Empty } from './Empty.tsx'
 import { FolderIndex } from './folders.ts'
@@ -23,26 +23,33 @@ import { inOrder } from './selection.ts'
 import { slots } from './slots.ts'
 import { TopBar } from './TopBar.tsx'
 
+interface FileBrowserProps {
+  backend: FilesBackend
+  /** The first place, where it has been loaded already. */
+  first?: WorkspaceData
+  onReady: () => void
+}
+
 /** The home window's screen: places on the left, the current one on the right. */
-export function FileBrowser({ backend, onReady }: { backend: FilesBackend; onReady: () => void }) {
+export function FileBrowser({ backend, first, onReady }: FileBrowserProps) {
   const [browser] = useState(() => new Browser(backend))
   useOutsideRequests(browser)
   useSessionNotices(backend, tell)
   return (
     <BrowserContext value={browser}>
-      <Screen onReady={onReady} />
+      <Screen first={first} onReady={onReady} />
       <BrowserDialogs />
       <OpenMenu />
     </BrowserContext>
   )
 }
 
-function Screen({ onReady }: { onReady: () => void }) {
+function Screen({ first, onReady }: Omit<FileBrowserProps, 'backend'>) {
   const browser = useBrowser()
   const location = useBrowserState((now) => now.location)
   const filter = useBrowserState((now) => now.state.filter)
   const { workspace, onReconnect } = browser.backend
-  const live = useWorkspaceData(workspace, location, onReconnect)
+  const live = useWorkspaceData(workspace, location, onReconnect, first)
   const { data } = live
 
   // the last place stays until the new one is there, unless it doesn't come

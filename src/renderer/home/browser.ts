@@ -63,7 +63,7 @@ export interface Shown {
   reach: () => void
 }
 
-const START: HomeLocation = { kind: 'recents' }
+export const START: HomeLocation = { kind: 'recents' }
 /** More tabs at once are a slip, not a wish. */
 const MOST_OPENED = 20
 

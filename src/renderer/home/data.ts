@@ -137,8 +137,10 @@ export function useWorkspaceData(
   repo: WorkspaceService | undefined,
   location: HomeLocation,
   onReconnect?: (listener: () => void) => () => void,
+  /** Shown until the first load of its own, which misses no event. */
+  first = EMPTY,
 ): LiveWorkspace {
-  const [data, setData] = useState(EMPTY)
+  const [data, setData] = useState(first)
   const place = useRef(location)
   place.current = location
   const started = useRef(0)

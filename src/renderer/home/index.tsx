@@ -6,6 +6,8 @@ import { useEffect, useState } from 'react'
 import { ToastHost, TooltipManager, useThemeRoot } from '../design/index.ts'
 import { type FilesBackend, filesBackend } from '../files/backend.ts'
 import { desktopAs } from '../files/desktop.ts'
+import { START } from './browser.ts'
+import { loadWorkspaceData } from './data.ts'
 import { FileBrowser, Waiting } from './FileBrowser.tsx'
 import { errorText } from './messages.ts'
 
@@ -16,12 +18,22 @@ export default function FilesApp() {
 
 // the way to the files opens while the page still chooses its language
 const backendLoading = filesBackend()
-backendLoading.catch(() => {})
+
+/** So long the page waits to come complete in its first picture, in ms; nobody sees a spinner by then. */
+const FIRST_PICTURE_MS = 300
+
+const first = await Promise.race([
+  backendLoading
+    .then(async (backend) => ({ backend, data: await loadWorkspaceData(backend.workspace, START) }))
+    // the screen meets the same failure, and shows it
+    .catch(() => null),
+  new Promise<null>((done) => setTimeout(done, FIRST_PICTURE_MS, null)),
+])
 
 const tellReady = () => desktopAs.home()?.ready()
 
 function Home() {
-  const [backend, setBackend] = useState<FilesBackend | null>(null)
+  const [backend, setBackend] = useState<FilesBackend | null>(first?.backend ?? null)
   const [error, setError] = useState<string | null>(null)
   useEffect(() => {
     backendLoading.then(setBackend, (reason) => setError(errorText(reason)))
@@ -33,7 +45,7 @@ function Home() {
   return (
     <>
       {backend ? (
-        <FileBrowser backend={backend} onReady={tellReady} />
+        <FileBrowser backend={backend} first={first?.data} onReady={tellReady} />
       ) : error !== null ? (
         <p className="home-waiting">{error}</p>
       ) : (
