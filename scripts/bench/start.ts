@@ -1,6 +1,6 @@
 // From the command to the first painted file browser, beside the same browser opening an empty page.
 import { type ChildProcess, spawn } from 'node:child_process'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -11,7 +11,6 @@ import { needBrowser, root } from '../setup.mjs'
 const RUNS = Number(process.env.RUNS ?? 5)
 
 await buildAll()
-const browser = needBrowser()
 const asRoot = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []
 
 /**
@@ -71,6 +70,11 @@ const fresh = () => {
   return folder
 }
 
+// The application runs as people run it: a test run follows its pages' consoles, which makes each of them
+// parse its scripts twice. So the way in for the driver comes with the browser, for both sides alike.
+const browser = join(fresh(), 'browser')
+writeFileSync(browser, `#!/bin/sh\nexec '${needBrowser()}' "$@" --remote-debugging-port=0\n`, { mode: 0o755 })
+
 function application(userData: string) {
   return firstPaint(join(userData, 'browser'), '?files', () =>
     spawn(process.execPath, [join(root, 'scripts/start.mjs')], {
@@ -81,7 +85,6 @@ function application(userData: string) {
         MIRELO_HEADLESS: '1',
         // a display that nothing is drawn on
         DISPLAY: process.env.DISPLAY || ':0',
-        QUORIX_TEST: '1',
         QUORIX_USER_DATA: userData,
       },
     }),
@@ -89,12 +92,7 @@ function application(userData: string) {
 }
 
 function emptyPage(profile: string) {
-  const flags = [
-    `--user-data-dir=${profile}`,
-    '--headless=new',
-    '--no-first-run',
-    '--remote-debugging-port=0',
-  ]
+  const flags = [`--user-data-dir=${profile}`, '--headless=new', '--no-first-run']
   const page = 'data:text/html,<title>empty</title>.'
   return firstPaint(profile, 'empty', () =>
     spawn(browser, [...flags, ...asRoot, `--app=${page}`], { stdio: 'ignore' }),
