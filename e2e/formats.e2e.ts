@@ -1,121 +1,297 @@
 import { execFileSync } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import type { CanvasKit } from 'canvaskit-wasm'
-import { type Browser, chromium } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import type { EngineInstance } from '../engine/instance.ts'
-import { engineOf, solid, startLookInNode } from '../engine/look/fixture.ts'
-import { lookSheet } from '../engine/look/sheet.ts'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { EngineInstance } from '../engine/instance.ts'
+import { type Drawn, recordsOf, solid, startLookInNode } from '../engine/look/fixture.ts'
+import { addEncoded } from '../engine/look/pictures.ts'
+import { lookSheet, SHEET_PICTURE } from '../engine/look/sheet.ts'
 import { pngOf } from '../engine/out/images.ts'
 import { hooks } from '../engine/parts.ts'
-import { findBrowser } from '../scripts/setup.mjs'
+import { PAINTS_DOCUMENT } from '../src/renderer/editor/samples/paints.ts'
+import {
+  encodeMessage,
+  type Message,
+  messageToKiwi,
+  type NodeChange,
+  type Paint,
+} from '../src/shared/schema/index.ts'
+import { until } from './application.ts'
+import { blockDifferences, type Picture } from './ink.ts'
+import { canvasShot, pictureOf, svgShot } from './shots.ts'
+import { webBuild } from './web.ts'
 
-// One sheet with every shape, stroke, paint, effect and mask must look the same in all formats. All are drawn at
-// twice the size, as pictures inside vector files are, and compared in blocks of 8 × 8 pixels, so that edges
-// smoothed another way don't count.
+// A design must look the same on the canvas at 100 % and in every format, and its SVG must come back as layers.
+// PDFs are drawn and read by Poppler's tools (Debian: poppler-utils).
 
-let kit: CanvasKit
-let browser: Browser
-let engine: EngineInstance
+const web = webBuild()
 const sheet = lookSheet()
-const folder = mkdtempSync(join(tmpdir(), 'formats-'))
-const FRAME = '1:5'
+let kit: CanvasKit
+let picture: Uint8Array
 
 beforeAll(async () => {
   kit = await startLookInNode()
-  browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
-  const { width: w, height: h, layers: children } = sheet
-  const frame = {
+  const { hash, width, height } = SHEET_PICTURE
+  const pixels = new Uint8ClampedArray(width * height * 4)
+  // no side like another, and seen through towards the bottom
+  for (let y = 0; y < height; y++)
+    for (let x = 0; x < width; x++)
+      pixels.set(
+        [x, y * 1.5, Math.hypot(x - 90, y - 60) < 40 ? 255 : 40, Math.min(255, 500 - y * 2.5)],
+        (y * width + x) * 4,
+      )
+  picture = pngOf({ pixels, width, height })
+  addEncoded(hash, picture)
+})
+
+interface Design {
+  message: Message
+  /** The frame that holds it all */
+  frame: string
+}
+
+function sheetOf(children: Drawn[]): Design {
+  const { width: w, height: h, blobs } = sheet
+  const frame: Drawn = {
     guid: { sessionID: 1, localID: 5 },
-    type: 'FRAME' as const,
+    type: 'FRAME',
     w,
     h,
     fillPaints: [solid(1, 1, 1)],
     children,
   }
-  engine = engineOf(kit, [frame], sheet.blobs)
-})
-afterAll(async () => {
-  await browser?.close()
-  rmSync(folder, { recursive: true })
-})
+  const message: Message = {
+    type: 'NODE_CHANGES',
+    nodeChanges: recordsOf([frame]),
+    blobs: blobs.map((bytes) => ({ bytes })),
+  }
+  return { message, frame: '1:5' }
+}
 
-function exported(imageType: 'PNG' | 'SVG' | 'PDF'): Uint8Array {
-  const constraint = { type: 'CONTENT_SCALE', value: imageType === 'PNG' ? 2 : 1 }
-  const answer = hooks.calls.exportNodes?.(engine, [FRAME], { imageType, constraint })
+/** By an engine without a canvas, in this process. */
+function exported({ message, frame }: Design, imageType: 'PNG' | 'SVG' | 'PDF', settings = {}): Uint8Array {
+  const engine = new EngineInstance({ sessionID: 1, theme: 'LIGHT', wire: 'kiwi' }, kit)
+  engine.doc.load(message.nodeChanges ?? [], message.blobs?.map(({ bytes }) => bytes!) ?? [])
+  engine.loaded(null)
+  const answer = hooks.calls.exportNodes?.(engine, [frame], { imageType, ...settings })
   if (answer?.status !== 'ok') throw new Error(`${imageType}: ${JSON.stringify(answer)}`)
   return 'pixels' in answer ? pngOf(answer.pixels) : answer.bytes
 }
 
-function blocks(png: Uint8Array): { values: Float32Array; across: number } {
-  const image = kit.MakeImageFromEncoded(png)
-  if (!image) throw new Error('No picture')
-  const [width, height] = [image.width(), image.height()]
-  expect([width, height]).toEqual([sheet.width * 2, sheet.height * 2])
-  const pixels = image.readPixels(0, 0, {
-    width,
-    height,
-    alphaType: kit.AlphaType.Unpremul,
-    colorType: kit.ColorType.RGBA_8888,
-    colorSpace: kit.ColorSpace.SRGB,
-  }) as Uint8Array
-  image.delete()
-  const across = width >> 3
-  const values = new Float32Array(across * (height >> 3) * 3)
-  for (let y = 0; y < (height >> 3) << 3; y++) {
-    for (let x = 0; x < across << 3; x++) {
-      for (let c = 0; c < 3; c++)
-        values[((y >> 3) * across + (x >> 3)) * 3 + c] += pixels[(y * width + x) * 4 + c] / 64
-    }
-  }
-  return { values, across }
+const svgOf = (design: Design, settings = {}) => new TextDecoder().decode(exported(design, 'SVG', settings))
+
+const poppler = (tool: string, pdf: Uint8Array, ...args: string[]) =>
+  execFileSync(tool, args, { input: pdf, maxBuffer: 100_000_000 })
+
+async function emptyEditor(): Promise<Page> {
+  const permissions = ['clipboard-read', 'clipboard-write']
+  const page = await web.open('editor&doc=empty', { viewport: { width: 1400, height: 1600 }, permissions })
+  await page.waitForFunction(() => window.__quorixEditor)
+  return page
 }
 
-/** Blocks that differ clearly, counted by the sheet's cells (column,row). */
-function differences(a: Uint8Array, b: Uint8Array): Record<string, number> {
-  const [p, q] = [blocks(a), blocks(b)]
+async function editorWith({ message }: Design): Promise<Page> {
+  const page = await emptyEditor()
+  await page.evaluate(
+    async ([bytes, hash, png]) => {
+      const { engine } = window.__quorixEditor!
+      await engine.addImageBytes(hash, Uint8Array.from(png))
+      engine.loadKiwi(Uint8Array.from(bytes))
+    },
+    [[...encodeMessage(message)], SHEET_PICTURE.hash, [...picture]] as const,
+  )
+  return page
+}
+
+/** How far a block of 4 × 4 pixels may differ when edges are smoothed another way. An edge a pixel aside is 0.25. */
+const SMOOTHING = 0.1
+/** `pdftoppm` smooths edges more coarsely. */
+const POPPLER_SMOOTHING = 0.15
+
+/** What may differ more for one of the sheet's layers, with all in it. */
+type Allowance = (layer: Drawn) => number
+
+const holds = (layer: Drawn, found: (layer: Drawn) => unknown): boolean =>
+  !!found(layer) || !!layer.children?.some((child) => holds(child, found))
+
+/** On the canvas this shader moves; everywhere else it stands at its start. */
+const moving: Allowance = ({ fillPaints }) =>
+  fillPaints?.[0]?.customEffectId?.assetRef?.key === 'waves' ? 1 : 0
+
+/** Vector files hold these as pictures of twice the size, where hard edges within them fall on half pixels. */
+const doubled: Allowance = (layer) =>
+  holds(
+    layer,
+    (l) =>
+      l.effects?.some(({ type }) => type === 'GRAIN' || type === 'CUSTOM') ||
+      (l !== layer && l.fillPaints?.[0]?.type === 'GRADIENT_ANGULAR'),
+  )
+    ? 0.22
+    : 0
+
+/** `pdftoppm` gets these two modes wrong; `pdftocairo` draws the same file right. */
+const misdrawn: Allowance = (layer) =>
+  holds(layer, ({ blendMode }) => blendMode === 'HUE' || blendMode === 'SATURATION') ? 1 : doubled(layer)
+
+/** The squares of 120 px (column,row) in which two pictures differ too much, and by how much. */
+function differences(a: Picture, b: Picture, most = SMOOTHING, allowed?: Allowance): Record<string, number> {
+  expect([b.width, b.height]).toEqual([a.width, a.height])
+  const cellOf = (x = 0, y = 0) => `${Math.floor((x - 4) / 120)},${Math.floor((y - 4) / 120)}`
+  const more = new Map(sheet.layers.map((layer) => [cellOf(layer.x, layer.y), allowed?.(layer) ?? 0]))
   const cells: Record<string, number> = {}
-  for (let i = 0; i < p.values.length; i += 3) {
-    if ([0, 1, 2].every((c) => Math.abs(p.values[i + c] - q.values[i + c]) < 32)) continue
-    const [x, y] = [((i / 3) % p.across) * 4, Math.floor(i / 3 / p.across) * 4]
-    const cell = `${Math.floor((x - 10) / 120)},${Math.floor((y - 10) / 120)}`
-    cells[cell] = (cells[cell] ?? 0) + 1
+  for (const { x, y, by } of blockDifferences(a, b)) {
+    const cell = cellOf(x, y)
+    if (by > Math.max(most, more.get(cell) ?? 0))
+      cells[cell] = Math.max(cells[cell] ?? 0, Math.round(by * 100) / 100)
   }
-  return Object.fromEntries(Object.entries(cells).filter(([, count]) => count > 6))
+  return cells
 }
 
-it('makes the same picture twice, byte for byte', () => {
-  expect(Buffer.from(exported('PNG')).equals(Buffer.from(exported('PNG')))).toBe(true)
-})
-
-it('looks the same as SVG in a browser', async () => {
-  const page = await browser.newPage({
-    viewport: { width: sheet.width, height: sheet.height },
-    deviceScaleFactor: 2,
+describe.each([
+  ['the sheet', sheetOf(sheet.layers)],
+  ['the sample', { message: messageToKiwi(PAINTS_DOCUMENT), frame: '3:1' }],
+])('%s', (name, design) => {
+  const onSheet = (allowed: Allowance) => (name === 'the sheet' ? allowed : undefined)
+  let png: Uint8Array
+  let headless: Picture
+  beforeAll(() => {
+    png = exported(design, 'PNG')
+    headless = pictureOf(`${name} png`, png)
   })
-  const svg = new TextDecoder().decode(exported('SVG'))
-  await page.setContent(`<body style="margin:0">${svg.replace('<svg', '<svg style="display:block"')}`)
-  const shot = await page.screenshot()
-  await page.close()
-  expect(differences(exported('PNG'), shot)).toEqual({})
+
+  it('is the same PNG twice, byte for byte', () => {
+    expect(Buffer.from(exported(design, 'PNG')).equals(png)).toBe(true)
+  })
+
+  it('looks the same on the canvas', async () => {
+    const page = await editorWith(design)
+    const shot = await canvasShot(page, design.frame)
+    await page.close()
+    expect(differences(headless, pictureOf(`${name} canvas`, shot), SMOOTHING, onSheet(moving))).toEqual({})
+  })
+
+  it.each([
+    ['svg', {}],
+    ['svg with names and cut strokes', { svgIDMode: 'ALWAYS', svgForceStrokeMasks: true }],
+  ])('looks the same as %s in a browser', async (kind, settings) => {
+    const { width, height } = headless
+    const shot = await svgShot(web.browser, svgOf(design, settings), { width, height })
+    expect(differences(headless, pictureOf(`${name} ${kind}`, shot), SMOOTHING, onSheet(doubled))).toEqual({})
+  })
+
+  it.each([
+    ['pdftoppm', [], misdrawn],
+    ['pdftocairo', ['-'], doubled],
+  ])('looks the same as PDF by %s', (tool, out, allowed) => {
+    const shot = poppler(tool, exported(design, 'PDF'), '-r', '72', '-png', '-singlefile', '-', ...out)
+    expect(
+      differences(headless, pictureOf(`${name} ${tool}`, shot), POPPLER_SMOOTHING, onSheet(allowed)),
+    ).toEqual({})
+  })
 })
 
-function hasPoppler(): boolean {
-  try {
-    execFileSync('pdftoppm', ['-v'], { stdio: 'ignore' })
-    return true
-  } catch {
-    return false
-  }
+it('lets the texts of a PDF be found, however they are painted', () => {
+  const text = poppler('pdftotext', exported(sheetOf(sheet.layers), 'PDF'), '-', '-').toString()
+  for (const word of ['Hello', 'Ångström', 'Ag', 'Misty']) expect(text).toContain(word)
+})
+
+/** A layer without what a paste leaves out of an SVG: pictures, filters, blend modes and masks other than clips. */
+function asPasted(layer: Drawn): Drawn[] {
+  const { effects = [], children = [] } = layer
+  const isPicture = effects.some(
+    (e) => ['NOISE', 'GRAIN', 'CUSTOM'].includes(e.type!) || e.blurOpType === 'PROGRESSIVE',
+  )
+  if (isPicture || (layer.mask && layer.maskType !== 'OUTLINE')) return [{ ...layer, visible: false }]
+  const paints = (list: Paint[] = []) =>
+    list.flatMap((paint): Paint[] => {
+      if (paint.type === 'GRADIENT_ANGULAR' || paint.type === 'GRADIENT_DIAMOND') return [paint]
+      return paint.type === 'SOLID' || paint.type!.startsWith('GRADIENT')
+        ? [{ ...paint, blendMode: 'NORMAL' }]
+        : []
+    })
+  const behind = effects.filter(({ type }) => type === 'BACKGROUND_BLUR' || type === 'GLASS')
+  return [
+    {
+      ...layer,
+      blendMode: 'PASS_THROUGH',
+      effects: behind.map(({ radius }) => ({ type: 'BACKGROUND_BLUR', radius })),
+      fillPaints: paints(layer.fillPaints),
+      strokePaints: paints(layer.strokePaints),
+      children: children.flatMap(asPasted),
+    },
+  ]
 }
 
-it.runIf(hasPoppler())('looks the same as PDF, and its texts can be found', () => {
-  const file = join(folder, 'sheet.pdf')
-  writeFileSync(file, exported('PDF'))
-  execFileSync('pdftoppm', ['-r', '144', '-png', '-singlefile', file, join(folder, 'sheet')])
-  expect(differences(exported('PNG'), readFileSync(join(folder, 'sheet.png')))).toEqual({})
-  const text = execFileSync('pdftotext', [file, '-'], { encoding: 'utf8' })
-  expect(text.replace(/\s+/g, ' ')).toContain('Hello world Ångström Ag')
+describe('the sheet’s SVG, pasted back', () => {
+  let page: Page
+  let top: string
+  let layers: (NodeChange & { guid: string })[]
+  beforeAll(async () => {
+    page = await emptyEditor()
+    await page.evaluate(
+      (svg) => navigator.clipboard.writeText(svg),
+      svgOf(sheetOf(sheet.layers), { svgIDMode: 'ALWAYS' }),
+    )
+    await page.mouse.click(700, 800)
+    await page.keyboard.press('Control+v')
+    top = await until('the pasted layers', () => page.evaluate(() => window.__quorixEditor!.selection[0]))
+    layers = await page.evaluate(
+      (ref) => window.__quorixEditor!.engine.readNodes([ref], { subtree: true }) as never,
+      top,
+    )
+  })
+  afterAll(() => page?.close())
+
+  /** What came back under the name of the first of the sheet's layers that fits. */
+  const back = (found: (layer: Drawn) => unknown) => {
+    const name = sheet.layers.find(found)?.name
+    return layers.find((layer) => name && layer.name === name)
+  }
+  const paintedBy = (type: string) => (layer: Drawn) => layer.fillPaints?.[0]?.type === type
+
+  it('has the same picture, less what is left out', async () => {
+    const expected = pictureOf('pasted expected', exported(sheetOf(sheet.layers.flatMap(asPasted)), 'PNG'))
+    expect(differences(expected, pictureOf('pasted', await canvasShot(page, top)))).toEqual({})
+  })
+
+  it('has boxes and ellipses of their own kind, each one layer with its stroke', () => {
+    const size = { x: 90, y: 90 }
+    expect(back((l) => l.cornerRadius === 20)).toMatchObject({
+      type: 'ROUNDED_RECTANGLE',
+      cornerRadius: 20,
+      size,
+    })
+    expect(back((l) => l.type === 'ELLIPSE')).toMatchObject({ type: 'ELLIPSE', size })
+    expect(back((l) => l.type === 'STAR')).toMatchObject({ type: 'VECTOR' })
+    const stroked = { type: 'ROUNDED_RECTANGLE', fillPaints: [{}], strokePaints: [{}], strokeWeight: 8 }
+    const aligned = (align: string) => back((l) => l.cornerRadius === 15 && l.strokeAlign === align)
+    expect(aligned('CENTER')).toMatchObject({ ...stroked, size, cornerRadius: 15 })
+    expect(aligned('INSIDE')).toMatchObject({ ...stroked, size: { x: 82, y: 82 }, cornerRadius: 11 })
+    expect(aligned('OUTSIDE')).toMatchObject({ ...stroked, size: { x: 98, y: 98 }, cornerRadius: 19 })
+    expect(back((l) => l.dashPattern?.[0] === 0)).toMatchObject({
+      type: 'ELLIPSE',
+      dashPattern: [0, 12],
+      strokeCap: 'ROUND',
+    })
+  })
+
+  it.each(['LINEAR', 'RADIAL', 'ANGULAR', 'DIAMOND'])('has the %s gradient with its stops', (kind) => {
+    const found = paintedBy(`GRADIENT_${kind}`)
+    const { type, stops } = sheet.layers.find(found)!.fillPaints![0]
+    expect(back(found)).toMatchObject({ type: 'ROUNDED_RECTANGLE', fillPaints: [{ type, stops }] })
+  })
+
+  it('has every clip as a mask, and the background blur on its shape', () => {
+    const clips = (layer: Drawn): number =>
+      Number((layer.type === 'FRAME' && !layer.resizeToFit) || layer.maskType === 'OUTLINE') +
+      (layer.children ?? []).reduce((sum, child) => sum + clips(child), 0)
+    const masks = layers.filter(({ mask }) => mask)
+    expect(masks).toHaveLength(clips({ type: 'FRAME', children: sheet.layers }))
+    expect(new Set(masks.map(({ maskType }) => maskType))).toEqual(new Set(['OUTLINE']))
+    expect(layers.find(({ effects }) => effects?.length)).toMatchObject({
+      type: 'ROUNDED_RECTANGLE',
+      fillPaints: [{ type: 'SOLID' }],
+      effects: [{ type: 'BACKGROUND_BLUR', radius: 12 }],
+    })
+  })
 })

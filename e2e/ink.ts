@@ -13,15 +13,25 @@ const BLOCK = 4
  */
 export function inkDifference(a: Picture, b: Picture): number {
   if (a.width !== b.width || a.height !== b.height) return 1
+  return blockDifferences(a, b).reduce((worst, { by }) => Math.max(worst, by), 0)
+}
+
+/** The same for each block, with its corner. */
+export function blockDifferences(a: Picture, b: Picture): { x: number; y: number; by: number }[] {
   const across = Math.ceil(a.width / BLOCK)
-  const sums = new Float64Array(across * Math.ceil(a.height / BLOCK) * 3)
+  const count = across * Math.ceil(a.height / BLOCK)
+  const sums = new Float64Array(count * 3)
   for (let y = 0; y < a.height; y++)
     for (let x = 0; x < a.width; x++) {
       const at = (y * a.width + x) * 4
       const block = (Math.floor(y / BLOCK) * across + Math.floor(x / BLOCK)) * 3
       for (let c = 0; c < 3; c++) sums[block + c] += onWhite(a, at, c) - onWhite(b, at, c)
     }
-  return sums.reduce((worst, sum) => Math.max(worst, Math.abs(sum)), 0) / (255 * BLOCK * BLOCK)
+  return Array.from({ length: count }, (_, i) => ({
+    x: (i % across) * BLOCK,
+    y: Math.floor(i / across) * BLOCK,
+    by: Math.max(...sums.subarray(i * 3, i * 3 + 3).map(Math.abs)) / (255 * BLOCK * BLOCK),
+  }))
 }
 
 const onWhite = ({ pixels }: Picture, at: number, channel: number) =>

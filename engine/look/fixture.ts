@@ -56,7 +56,7 @@ export function engineOf(
   return engine
 }
 
-function recordsOf(layers: readonly Drawn[]): NodeChange[] {
+export function recordsOf(layers: readonly Drawn[]): NodeChange[] {
   let id = 10
   const records: NodeChange[] = [
     { guid: { sessionID: 0, localID: 0 }, type: 'DOCUMENT' },

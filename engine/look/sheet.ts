@@ -1,16 +1,21 @@
+import { BLEND_MODES } from '../../src/shared/design/blend-modes.ts'
 import { encodeNetwork } from '../../src/shared/look/network.ts'
-import type { Effect } from '../../src/shared/schema/index.ts'
+import type { Effect, Paint } from '../../src/shared/schema/index.ts'
+import { multiply, rotation, translation } from '../doc/matrix.ts'
 import { type Drawn, solid } from './fixture.ts'
 
-/** One of every shape, stroke, paint, effect and mask, for looking at and for comparing formats. */
+/** The picture that the sheet's image paints show, for whoever has one of this size to hand in. */
+export const SHEET_PICTURE = { hash: '5e'.repeat(20), width: 240, height: 160 }
+
+/** One of every shape, stroke, paint, effect, blend mode and mask, for looking at and for comparing formats. */
 export function lookSheet(): { layers: Drawn[]; blobs: Uint8Array[]; width: number; height: number } {
   const blue = [solid(0.2, 0.5, 1)],
     red = [solid(1, 0.3, 0.3)],
     dark = [solid(0.1, 0.1, 0.2)]
-  const cell = (i: number) => ({ x: 20 + (i % 8) * 120, y: 20 + Math.floor(i / 8) * 120 })
+  const cell = (i: number) => ({ x: 20 + (i % 10) * 120, y: 20 + Math.floor(i / 10) * 120 })
   const L: Drawn[] = []
   let i = 0
-  const add = (o: Drawn) => L.push({ ...cell(i++), w: 90, h: 90, fillPaints: blue, ...o })
+  const add = (o: Drawn) => L.push({ name: `Cell ${i}`, ...cell(i++), w: 90, h: 90, fillPaints: blue, ...o })
   const heart = encodeNetwork({
     vertices: [
       { x: 0, y: 0, style: 0 },
@@ -310,7 +315,76 @@ export function lookSheet(): { layers: Drawn[]; blobs: Uint8Array[]; width: numb
       },
     ],
   })
-  add({ blendMode: 'MULTIPLY', x: 30, y: 30, fillPaints: [solid(1, 1, 0)] })
+  const opaqueStops = stops.map(({ color, position }) => ({ color: { ...color, a: 1 }, position }))
+  const turned = () => {
+    const { x, y } = cell(i)
+    return { w: 80, h: 50, transform: multiply(translation(x + 5, y + 20), rotation(0.5, 40, 25)) }
+  }
+  for (const type of ['GRADIENT_LINEAR', 'GRADIENT_ANGULAR'] as const) {
+    add({ ...turned(), fillPaints: [{ type, stops }] })
+    add({
+      type: 'ELLIPSE',
+      strokePaints: [{ type, stops }],
+      strokeWeight: 10,
+      strokeAlign: 'OUTSIDE',
+      fillPaints: [],
+    })
+  }
+  add({ type: 'STAR', fillPaints: [{ type: 'GRADIENT_DIAMOND', stops }] })
+  add({ fillPaints: [{ type: 'GRADIENT_RADIAL', stops: opaqueStops, interpolationColorSpace: 'OKLCH' }] })
+  add({ type: 'LINE', h: 0, strokePaints: [{ type: 'GRADIENT_LINEAR', stops }], strokeWeight: 12 })
+  add({ type: 'ELLIPSE', h: 30, strokePaints: red, strokeWeight: 10 })
+  add({ cornerRadius: 20, strokePaints: [solid(1, 0, 0, 0.5)], strokeWeight: 12 })
+  const pointed: Drawn = {
+    type: 'STAR',
+    starInnerScale: 0.25,
+    w: 70,
+    h: 70,
+    strokePaints: dark,
+    strokeWeight: 6,
+  }
+  add({ ...pointed, strokeAlign: 'CENTER', miterLimit: 20 })
+  add({ ...pointed, strokeAlign: 'CENTER', strokeJoin: 'ROUND' })
+  const bare: Drawn = { ...V(1), fillPaints: [], strokePaints: dark, strokeWeight: 5 }
+  for (const strokeCap of ['SQUARE', 'CIRCLE', 'DIAMOND', 'BAR'] as const) add({ ...bare, strokeCap })
+  add({ ...bare, pathTrim: { value: { x: 0.2, y: 0.7 } } })
+  const strokeBrush = { sessionID: 1, localID: 9 }
+  add({ ...V(0), type: 'BRUSH', guid: strokeBrush })
+  add({ ...bare, strokeBrush, strokeWeight: 12 })
+  add({ ...bare, strokeBrush, strokeWeight: 12, scatterStrokeSettings: { gap: 1.5, angularJitter: 90 } })
+  add({ type: 'STAR', effects: [{ ...ds, spread: 10 }] })
+  add({
+    type: 'TEXT',
+    textData: { characters: 'Misty' },
+    fontSize: 30,
+    textDecoration: 'UNDERLINE',
+    effects: [{ type: 'FOREGROUND_BLUR', radius: 2 }],
+  })
+  const picture: Paint = {
+    type: 'IMAGE',
+    image: { hash: new Uint8Array(20).fill(0x5e) },
+    originalImageWidth: SHEET_PICTURE.width,
+    originalImageHeight: SHEET_PICTURE.height,
+  }
+  add({ type: 'ELLIPSE', fillPaints: [{ ...picture, imageScaleMode: 'FILL' }] })
+  add({ fillPaints: [{ ...picture, imageScaleMode: 'FIT', rotation: 90 }] })
+  add({ fillPaints: [{ ...picture, imageScaleMode: 'TILE', scale: 0.25 }] })
+  add({ fillPaints: [{ ...picture, imageScaleMode: 'FILL', paintFilter: { exposure: 0.4, vibrance: -1 } }] })
+  const ground: Paint = { type: 'GRADIENT_LINEAR', stops: opaqueStops }
+  add({ fillPaints: [ground, { type: 'GRADIENT_ANGULAR', stops, blendMode: 'DIFFERENCE' }] })
+  for (const blendMode of BLEND_MODES) {
+    if (blendMode === '-' || blendMode === 'NORMAL') continue
+    const disc: Drawn = {
+      type: 'ELLIPSE',
+      x: 5,
+      y: 5,
+      w: 80,
+      h: 80,
+      blendMode,
+      fillPaints: [solid(0.3, 0.7, 0.6)],
+    }
+    add({ type: 'FRAME', fillPaints: [ground], children: [disc] })
+  }
 
-  return { layers: L, blobs: [heart, wave], width: 980, height: Math.ceil(i / 8) * 120 + 20 }
+  return { layers: L, blobs: [heart, wave], width: 1220, height: Math.ceil(i / 10) * 120 + 20 }
 }

@@ -160,6 +160,36 @@ describe('SVG', () => {
     ])
   })
 
+  it('gives ids that no layer’s name can take, and keeps signs out that are no XML', () => {
+    const children: Drawn[] = [
+      { name: 'clip0', fillPaints: red },
+      { name: 'a\u0007b', fillPaints: red },
+    ]
+    const text = svg(engineOf(kit, [{ type: 'FRAME', name: 'clip1', children }]), { svgIDMode: 'ALWAYS' })
+    expect(text.match(/(?<= id=")[^"]+/g)).toEqual(['clip1', 'clip0_2', 'a b', 'clip0'])
+  })
+
+  it('marks every path that is not the layer’s area as unfilled', () => {
+    const line: Drawn = { type: 'LINE', h: 0, strokePaints: red }
+    const paths = svg(engineOf(kit, [{ type: 'FRAME', children: [line] }])).match(/<path .*/g)
+    expect(paths?.map((path) => path.includes('fill="none"'))).toEqual([true, true])
+  })
+
+  it('lets a mask that lies on the page hide its neighbours there', () => {
+    const engine = engineOf(kit, [{ type: 'ELLIPSE', mask: true, fillPaints: red }, { fillPaints: red }])
+    const answer = hooks.calls.exportNodes?.(engine, [], { imageType: 'SVG' })
+    const text = answer && 'bytes' in answer ? new TextDecoder().decode(answer.bytes) : ''
+    expect(text).toMatch(/<g mask="url\(#mask0\)">\n<rect /)
+  })
+
+  it('keeps the line under a text, and outlines letters that text can’t paint', () => {
+    const text: Drawn = { type: 'TEXT', textData: { characters: 'Hi' }, fillPaints: red }
+    const of = (more: Drawn) => svg(engineOf(kit, [{ ...text, ...more }]), { svgOutlineText: false })
+    expect(of({ textDecoration: 'UNDERLINE' })).toMatch(/<\/text>\n<path /)
+    const stops = [0, 1].map((position) => ({ position, color: { r: position, g: 0, b: 0, a: 1 } }))
+    expect(of({ fillPaints: [{ type: 'GRADIENT_ANGULAR', stops }] })).not.toContain('<text')
+  })
+
   it('writes text as text when asked', () => {
     const text: Drawn = {
       type: 'TEXT',

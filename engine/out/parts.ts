@@ -1,5 +1,4 @@
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
-import { boundsOf } from '../doc/matrix.ts'
 import type { EnginePixels } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { Box, Instance, Layer, Matrix } from '../kernel.ts'
@@ -56,17 +55,15 @@ export function paintPixels(
   })
 }
 
-/** What a background effect makes of all that lies under its layer, over the layer's upright box. */
+/** What a background effect makes of all that lies under its layer, over a box of the roots' space. */
 export function groundUnder(
   instance: Instance,
   roots: readonly { layer: Layer; matrix: Matrix }[],
   layer: Layer,
-  matrix: Matrix,
+  box: Box,
   effect: Effect,
   density: number,
-): { pixels: EnginePixels; box: Box } | null {
-  const box = boundsOf(matrix, 0, 0, layer.laid.size.x, layer.laid.size.y)
-  if (!(box.width > 0 && box.height > 0)) return null
+): EnginePixels | null {
   const { width, height } = sizeAt(box, density)
   let reached = false
   const bare = variant(layer, { effects: [effect], fillPaints: [], strokePaints: [], opacity: 1 }, [])
@@ -78,7 +75,7 @@ export function groundUnder(
     hooks.paint(canvas, reached ? bare : child, look)
     canvas.restore()
   })
-  const pixels = drawPixels(box, width, height, null, isP3(layer.node), (canvas) => {
+  return drawPixels(box, width, height, null, isP3(layer.node), (canvas) => {
     reached = false
     for (const root of roots) {
       if (reached) break
@@ -86,5 +83,4 @@ export function groundUnder(
       drawOnPage(canvas, look, [{ layer: reached ? bare : root.layer, matrix: root.matrix }])
     }
   })
-  return pixels && { pixels, box }
 }

@@ -339,7 +339,9 @@ class PdfWriter implements Sink {
 
   /** `place` takes the picture's unit square, y down, to the page. */
   private show(name: string, place: Matrix, clip: PathData | null, state: string): void {
-    const upright = multiply(place, { m00: 1, m01: 0, m02: 0, m10: 0, m11: -1, m12: 1 })
+    // A hair smaller: readers stretch a picture over every pixel that its edge touches.
+    const [hair, side] = [1e-5, 1 - 2e-5]
+    const upright = multiply(place, { m00: side, m01: 0, m02: hair, m10: 0, m11: -side, m12: 1 - hair })
     this.out.push(
       'q',
       `/${state} gs`,

@@ -8,12 +8,13 @@ import { boundsOf, invert, multiply } from '../doc/matrix.ts'
 import { dashLengths } from '../geom/measure.ts'
 import type { LineStyle } from '../geom/ops.ts'
 import type { Instance, Layer, Matrix } from '../kernel.ts'
-import { isP3 } from '../look/blend.ts'
-import { drawnBounds } from '../look/bounds.ts'
+import { blends, isP3 } from '../look/blend.ts'
+import { drawnBounds, effectReach } from '../look/bounds.ts'
 import { pictureHash } from '../look/pictures.ts'
 import { embeddedFile, imageMime, pngOf } from './images.ts'
 import { filterParts } from './svgFilters.ts'
-import { type Attributes, blendStyle, escaped, figureOf, matrixText, num, tagText } from './svgMarkup.ts'
+import { SvgLines } from './svgLines.ts'
+import { type Attributes, escaped, figureOf, matrixText, num, tagText } from './svgMarkup.ts'
 import { type SvgColor, textLines } from './svgText.ts'
 import type { Target } from './target.ts'
 import { type Area, type Group, holdsLayers, type Raster, type Sink, Visitor } from './visitor.ts'
@@ -27,7 +28,7 @@ export function svgFile(instance: Instance, target: Target, settings: Partial<Ex
   new Visitor(instance, writer, target).walk()
   const lines = [
     `<svg width="${width}" height="${height}" viewBox="0 0 ${width} ${height}" fill="none" xmlns="http://www.w3.org/2000/svg">`,
-    ...writer.body,
+    ...writer.body.lines,
     ...(writer.defs.length ? ['<defs>', ...writer.defs, '</defs>'] : []),
     '</svg>',
     '',
@@ -41,7 +42,7 @@ const UNSEEN: SvgColor = { value: '#0000', alpha: 1 }
 /** A line of the file that the next part of the same layer may still change. */
 interface Written {
   layer: Layer
-  out: string[]
+  out: SvgLines
   at: number
 }
 
@@ -50,10 +51,9 @@ class SvgWriter implements Sink {
   readonly cutsStrokes: boolean
   readonly keepsGroups: boolean
   private readonly outlinesText: boolean
-  readonly body: string[] = []
+  readonly body = new SvgLines()
   readonly defs: string[] = []
   private out = this.body
-  private ends: string[][] = []
   private counts = new Map<string, number>()
   private ids = new Set<string>()
   private files = new Map<string, { id: string; width: number; height: number }>()
@@ -76,21 +76,18 @@ class SvgWriter implements Sink {
   open(group: Group): void {
     const { layer, clip, mask, blendMode } = group
     const attributes = {
-      // The layer's own group is the one that says how it blends.
-      id: blendMode !== undefined && holdsLayers(layer) && this.nameOf(layer),
+      id: group.whole && holdsLayers(layer) && this.nameOf(layer),
       opacity: group.opacity < 1 && num(group.opacity),
-      style: blendMode === 'NORMAL' ? 'isolation:isolate' : blendStyle(blendMode),
+      style: blendMode === 'NORMAL' && 'isolation:isolate',
       'clip-path': clip && `url(#${this.clip(clip)})`,
       mask: mask && `url(#${this.mask(mask)})`,
       filter: group.effects.length > 0 && `url(#${this.filter(group)})`,
     }
-    const says = Object.values(attributes).some(Boolean)
-    if (says) this.out.push(tagText('g', attributes, '>'))
-    this.ends.push(says ? ['</g>'] : [])
+    this.out.open(attributes, blendMode)
   }
 
   close(): void {
-    this.out.push(...(this.ends.pop() ?? []))
+    this.out.close()
   }
 
   /** The first of some numbered ids that nothing bears yet: layers may be called "clip0" too. */
@@ -126,16 +123,13 @@ class SvgWriter implements Sink {
   private mask(mask: NonNullable<Group['mask']>): string {
     const id = this.id('mask')
     const before = this.out
-    const content: string[] = []
+    const content = new SvgLines()
     this.out = content
     mask.write()
     this.out = before
     const type = mask.type === 'ALPHA' ? 'alpha' : 'luminance'
-    this.defs.push(
-      `<mask id="${id}" style="mask-type:${type}" maskUnits="userSpaceOnUse" x="-100000" y="-100000" width="200000" height="200000">`,
-      ...content,
-      '</mask>',
-    )
+    const start = `<mask id="${id}" style="mask-type:${type}" maskUnits="userSpaceOnUse" x="-100000" y="-100000" width="200000" height="200000">`
+    this.defs.push([start, ...content.lines, '</mask>'].join('\n'))
     return id
   }
 
@@ -143,7 +137,10 @@ class SvgWriter implements Sink {
     const id = this.id('filter')
     const { layer, matrix: m } = group
     const b = drawnBounds(layer)
-    const { x, y, width, height } = boundsOf(m, b.x, b.y, b.width, b.height)
+    // An inner shadow is the blurred outside of the shape: the filter must see enough of that.
+    const inner = group.effects.filter(({ type }) => type === 'INNER_SHADOW')
+    const by = Math.max(0, ...inner.flatMap((e) => effectReach({ ...e, type: 'DROP_SHADOW', spread: 0 })))
+    const { x, y, width, height } = boundsOf(m, b.x - by, b.y - by, b.width + by * 2, b.height + by * 2)
     this.defs.push(
       `<filter id="${id}" x="${num(x - 2)}" y="${num(y - 2)}" width="${num(width + 4)}" height="${num(height + 4)}" filterUnits="userSpaceOnUse" color-interpolation-filters="sRGB">`,
       ...filterParts(layer, group.effects, m),
@@ -160,27 +157,33 @@ class SvgWriter implements Sink {
   }
 
   area(area: Area): void {
-    if (area.paint.type === 'IMAGE' || area.paint.type === 'VIDEO') return this.image(area)
-    const color = this.colorOf(area)
-    if (color) this.shape(area, color, { style: blendStyle(area.paint.blendMode) })
+    const { type, blendMode } = area.paint
+    if (blends(blendMode)) this.out.open({}, blendMode)
+    if (type === 'IMAGE' || type === 'VIDEO') this.image(area)
+    else this.shape(area, this.colorOf(area))
+    if (blends(blendMode)) this.out.close()
   }
 
-  private shape(area: Area, color: SvgColor, more: Attributes): void {
+  private shape(area: Area, color: SvgColor | null, more: Attributes = {}): void {
+    if (!color) return
     const { layer, line } = area
     const { tag, geometry } = figureOf(area)
     const figure = tagText(tag, geometry)
     const { out, lastFill, lastBlur } = this
     if (line) {
       const stroke = { ...strokeAttributes(line, color), ...more }
-      const follows = lastFill?.layer === layer && lastFill.out === out && lastFill.at === out.length - 1
-      if (follows && lastFill.figure === figure && !more.style)
-        out[lastFill.at] = tagText(tag, { ...lastFill.attributes, ...stroke })
-      else out.push(tagText(tag, { id: this.nameOf(layer), ...geometry, fill: 'none', ...stroke }))
+      const follows = lastFill?.layer === layer && lastFill.out === out && lastFill.at === out.next() - 1
+      if (follows && lastFill.figure === figure)
+        out.lines[lastFill.at] = tagText(tag, { ...lastFill.attributes, ...stroke })
+      else out.add(tagText(tag, { id: this.nameOf(layer), ...geometry, fill: 'none', ...stroke }))
       this.lastFill = null
       return
     }
     const blurs = lastBlur?.layer === layer && lastBlur.out === out
-    if (blurs) out.splice(lastBlur.at, 1)
+    if (blurs) {
+      out.lines.splice(lastBlur.at, 1)
+      this.lastBlur = null
+    }
     const attributes = {
       id: this.nameOf(layer),
       'fill-rule': area.path.evenOdd && 'evenodd',
@@ -190,9 +193,7 @@ class SvgWriter implements Sink {
       'data-vuzir-bg-blur-radius': blurs && lastBlur.radius,
       ...more,
     }
-    const at = out.push(tagText(tag, attributes)) - 1
-    this.lastFill = more.style ? null : { layer, out, at, figure, attributes }
-    if (blurs) this.lastBlur = null
+    this.lastFill = { layer, out, at: out.add(tagText(tag, attributes)), figure, attributes }
   }
 
   private colorOf(area: Area): SvgColor | null {
@@ -259,14 +260,7 @@ class SvgWriter implements Sink {
     const map = imageMap(paint, w, h, file)
     const unit = { m00: 1 / file.width, m01: 0, m02: 0, m10: 0, m11: 1 / file.height, m12: 0 }
     const place = matrixText(multiply(multiply(matrix, invert(map.toPicture)), unit))
-    const opacity = paint.opacity ?? 1
-    const attributes = {
-      id: this.nameOf(layer),
-      'clip-path': `url(#${this.clip(area.path)})`,
-      opacity: opacity < 1 && num(opacity),
-      style: blendStyle(paint.blendMode),
-    }
-    this.out.push(tagText('g', attributes, '>'))
+    const alpha = paint.opacity ?? 1
     if (map.tiled) {
       const id = this.id('pattern')
       this.defs.push(
@@ -274,9 +268,15 @@ class SvgWriter implements Sink {
         `<use href="#${file.id}"/>`,
         '</pattern>',
       )
-      this.out.push(`<path d="${pathText(area.path)}" fill="url(#${id})"/>`)
-    } else this.out.push(`<use href="#${file.id}" transform="${place}"/>`)
-    this.out.push('</g>')
+      return this.shape(area, { value: `url(#${id})`, alpha })
+    }
+    this.out.open({
+      id: this.nameOf(layer),
+      'clip-path': `url(#${this.clip(area.path)})`,
+      opacity: alpha < 1 && num(alpha),
+    })
+    this.out.add(`<use href="#${file.id}" transform="${place}"/>`)
+    this.out.close()
   }
 
   raster(r: Raster): void {
@@ -295,14 +295,13 @@ class SvgWriter implements Sink {
     const attributes = {
       id: !gradient && r.blurred === null && this.nameOf(layer),
       'clip-path': clip && `url(#${this.clip(clip)})`,
-      style: blendStyle(area?.paint.blendMode),
       'data-vuzir-skip-parse': (gradient !== null || r.blurred !== null) && 'true',
     }
-    this.out.push(
-      tagText('g', attributes, '>'),
+    this.out.open(attributes, area?.paint.blendMode)
+    this.out.add(
       `<image width="${pixels.width}" height="${pixels.height}" transform="${matrixText(multiply(matrix, place))}" preserveAspectRatio="none" href="data:image/png;base64,${data}"/>`,
-      '</g>',
     )
+    this.out.close()
     if (gradient && !gradient.line) this.shape(gradient, UNSEEN, { 'data-vuzir-gradient-fill': json })
     if (clip && r.blurred !== null) {
       const radius = num(r.blurred)
@@ -311,7 +310,7 @@ class SvgWriter implements Sink {
         fill: UNSEEN.value,
         'data-vuzir-bg-blur-radius': radius,
       })
-      this.lastBlur = { layer, out: this.out, at: this.out.push(unseen) - 1, radius }
+      this.lastBlur = { layer, out: this.out, at: this.out.add(unseen), radius }
     }
   }
 
@@ -319,7 +318,7 @@ class SvgWriter implements Sink {
     const colorOf = (area: Area) => (isWritten(area.paint) ? this.colorOf(area) : null)
     const lines = !this.outlinesText && textLines(layer, matrix, colorOf, () => this.nameOf(layer))
     if (!lines) return false
-    for (const line of lines) this.out.push(line)
+    for (const line of lines) this.out.add(line)
     return true
   }
 }

@@ -14,10 +14,11 @@ export function filterParts(layer: Layer, effects: readonly Effect[], m: Matrix)
   const spreads = whole && (outline(layer).box !== null || outline(layer).oval)
   // Cutting the shadow out under an opaque fill would only leave a light seam.
   const covered = whole && layer.get('fillPaints').some(isOpaque)
-  const shape = whole ? 'shape' : 'SourceAlpha'
+  const thin = whole && !covered
+  const shape = thin ? 'shape' : 'SourceAlpha'
   const hard =
     '<feColorMatrix in="SourceAlpha" type="matrix" values="0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 127 0" result="shape"/>'
-  const parts: string[] = whole ? [hard] : []
+  const parts: string[] = thin ? [hard] : []
   const below: string[] = []
   const above: string[] = []
   let source = 'SourceGraphic'

@@ -11,11 +11,13 @@ import { clipsChildren, drawnBounds } from '../look/bounds.ts'
 import { isBackdropEffect, isPostEffect, isShadow } from '../look/effects.ts'
 import { kit } from '../look/kit.ts'
 import { inParent, isGroup, outline } from '../look/outline.ts'
+import { mixes } from '../look/painter.ts'
 import { isOpaque, isShown } from '../look/paints.ts'
 import { contentBox, repeatPlaces } from '../look/repeats.ts'
 import { inkArea, sideWeights, strokePieces, strokeSplit } from '../look/stroke.ts'
 import { lettersOf } from '../look/text.ts'
 import { variant } from '../look/variant.ts'
+import { meet } from './inkBox.ts'
 import { groundUnder, paintPixels, partPixels } from './parts.ts'
 import { type Figure, movedCentreLine, type PlainShape, plainShape } from './plainShapes.ts'
 import type { Target } from './target.ts'
@@ -51,6 +53,8 @@ export interface Area {
 export interface Group {
   readonly layer: Layer
   readonly matrix: Matrix
+  /** It stands for the whole layer, not for one step of painting it. */
+  readonly whole: boolean
   readonly opacity: number
   readonly blendMode: string | undefined
   /** In root space */
@@ -134,7 +138,7 @@ export class Visitor {
       filters.length > 0 ||
       blendMode === 'NORMAL' ||
       (sink.keepsGroups && holdsLayers(layer))
-    if (apart) this.open(layer, m, { opacity, blendMode, effects: filters })
+    if (apart) this.open(layer, m, { whole: true, opacity, blendMode, effects: filters })
     if (!sink.filters && drops.length > 0) this.shadows(layer, m, drops)
     this.content(layer, m, inner)
     if (apart) sink.close()
@@ -151,6 +155,7 @@ export class Visitor {
     this.sink.open({
       layer,
       matrix,
+      whole: false,
       opacity: 1,
       blendMode: undefined,
       clip: null,
@@ -169,6 +174,10 @@ export class Visitor {
     const joined = centre && inner.length === 0 && strokes.some(isOpaque) ? centre : null
     const under = !joined && strokesUnder(layer)
     if (under) this.strokes(layer, m, true)
+    const clip = holdsLayers(layer) && clipsChildren(layer) ? transformPath(outline(layer).fill, m) : null
+    // What blends in an opaque frame looks no further than its fill: both can be set apart under one clip.
+    const grounded = clip !== null && mixes(layer) && layer.get('fillPaints').some(isOpaque)
+    if (grounded) this.open(layer, m, { clip, blendMode: 'NORMAL' })
     if (inner.length > 0 && this.sink.filters) this.open(layer, m, { effects: inner })
     if (joined) this.areas(layer, m, joined, layer.get('fillPaints'))
     else this.fills(layer, m)
@@ -176,7 +185,9 @@ export class Visitor {
       if (this.sink.filters) this.sink.close()
       else this.shadows(layer, m, inner)
     }
+    if (clip && !grounded) this.open(layer, m, { clip })
     this.children(layer, m)
+    if (clip) this.sink.close()
     if (under) return
     if (centre) this.areas(layer, m, centre, strokes, scaledLine(centre.line, scale ?? 1))
     else this.strokes(layer, m, false)
@@ -244,10 +255,26 @@ export class Visitor {
 
   private backdrop(layer: Layer, matrix: Matrix, effect: Effect, opacity: number): void {
     const clip = transformPath(outline(layer).fill, matrix)
-    const under = groundUnder(this.instance, this.roots, layer, matrix, effect, DENSITY)
+    // The effect takes in what lies beside the layer too, as far as the export goes.
+    const by = (effect.radius ?? 0) * 1.5 + (effect.refractionRadius ?? 0)
+    const { x: w, y: h } = layer.laid.size
+    const { x, y, width, height } = this.target.box
+    const box = meet(
+      boundsOf(matrix, -by, -by, w + by * 2, h + by * 2),
+      boundsOf(this.place, x, y, width, height),
+    )
+    const under = box && groundUnder(this.instance, this.roots, layer, box, effect, DENSITY)
     if (!under) return
     if (opacity < 1) this.open(layer, matrix, { opacity })
-    this.sink.raster({ layer, ...under, matrix: IDENTITY, clip, area: null, blurred: effect.radius ?? 0 })
+    this.sink.raster({
+      layer,
+      pixels: under,
+      box,
+      matrix: IDENTITY,
+      clip,
+      area: null,
+      blurred: effect.radius ?? 0,
+    })
     if (opacity < 1) this.sink.close()
   }
 
@@ -281,6 +308,8 @@ export class Visitor {
     const pieces = strokePieces(layer)
     if (inner === outer || !shape.filled || sideWeights(layer) || pieces.length !== 1 || pieces[0].line)
       return false
+    // The room between two long ellipses isn't equally wide all round, as a line is.
+    if (shape.oval && !movedCentreLine(layer)) return false
     const edge = transformPath(shape.fill, m)
     const drawn = drawnBounds(layer)
     const { x, y, width, height } = boundsOf(m, drawn.x - 1, drawn.y - 1, drawn.width + 2, drawn.height + 2)
@@ -306,14 +335,11 @@ export class Visitor {
   private children(layer: Layer, m: Matrix): void {
     const type = layer.get('type')
     if (!holdsLayers(layer)) return
-    const clips = clipsChildren(layer)
-    if (clips) this.open(layer, m, { clip: transformPath(outline(layer).fill, m) })
     if (type === 'TRANSFORM') {
       for (const place of repeatPlaces(contentBox(layer), layer.get('transformModifiers'))) {
         this.siblings(paintOrder(layer, layer.children), multiply(m, place))
       }
     } else this.siblings(paintOrder(layer, layer.children), m)
-    if (clips) this.sink.close()
   }
 
   private siblings(layers: readonly Layer[], m: Matrix): void {

@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest'
-import { hyperlinkOf, hyperlinkTarget, type LinkTarget, linkText, parseLinkTarget } from './links.ts'
+import {
+  hyperlinkOf,
+  hyperlinkTarget,
+  type LinkTarget,
+  linkText,
+  parseLinkTarget,
+  pastedLink,
+} from './links.ts'
 
 const node = (nodeId: string, fileKey: string | null = null): LinkTarget => ({
   kind: 'node',
@@ -39,3 +46,14 @@ test('a stored link leads where it was made to lead, and never out to a program'
   expect(hyperlinkTarget({ guid: 'x', url: 'example.com' })).toEqual(url('https://example.com/'))
   expect(hyperlinkTarget({ url: 'javascript:alert(1)' })).toBeNull()
 })
+
+test.each([
+  [' HTTPS://example.com/a?b ', 'HTTPS://example.com/a?b'],
+  ['www.example.com/help', 'https://www.example.com/help'],
+  ['ada@example.com', 'mailto:ada@example.com'],
+  ['MAILTO:ada@example.com', 'MAILTO:ada@example.com'],
+  ['notes.txt', null],
+  ['http://intranet/a.b', null],
+  ['www.example.com is down', null],
+  ['javascript:a@example.com', null],
+])('pasted on text, %s links to %s', (text, link) => expect(pastedLink(text)).toBe(link))

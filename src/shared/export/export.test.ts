@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import {
   convertPixels,
+  isPlainJpeg,
   nextExportSetting,
   parseScale,
   pngWithDpi,
@@ -81,4 +82,19 @@ it('reads frames by rows; touching ones lie in two', () => {
   const at = (id: string, x: number, y: number) => ({ id, x, y, w: 100, h: 100 })
   const order = readingOrder([at('c', 0, 150), at('b', 200, 10), at('a', 0, 0), at('d', 500, 250)])
   expect(order.map((f) => f.id)).toEqual(['a', 'b', 'c', 'd'])
+})
+
+it('hands a PDF only those JPEG files that it can show as they are', () => {
+  const jpeg = (channels: number, orientation: number) => {
+    const exif = [...'Exif\0\0MM\0*'].map((c) => c.charCodeAt(0))
+    const directory = [0, 0, 0, 8, 0, 1, 0x01, 0x12, 0, 3, 0, 0, 0, 1, 0, orientation, 0, 0]
+    const frame = [0xff, 0xc0, 0, 11, 8, 0, 1, 0, 1, channels, 0, 0, 0]
+    return Uint8Array.of(0xff, 0xd8, 0xff, 0xe1, 0, 30, ...exif, ...directory, ...frame)
+  }
+  expect([jpeg(3, 1), jpeg(1, 1), jpeg(4, 1), jpeg(3, 6)].map(isPlainJpeg)).toEqual([
+    true,
+    false,
+    false,
+    false,
+  ])
 })

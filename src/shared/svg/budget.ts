@@ -5,10 +5,13 @@
 export const LIMITS = {
   /** Of the text, with what its entities add */
   characters: 32_000_000,
+  /** Style rules among them */
   elements: 500_000,
   /** Characters read again for every use of an element, a rule or a gradient */
   work: 100_000_000,
-  layers: 50_000,
+  shapes: 50_000,
+  /** Shapes, with the groups and masks around them */
+  layers: 100_000,
   segments: 1_000_000,
   /** Of one gradient */
   stops: 1024,
@@ -16,7 +19,7 @@ export const LIMITS = {
   depth: 100,
 } as const
 
-type Counted = 'characters' | 'elements' | 'work' | 'layers' | 'segments'
+type Counted = 'characters' | 'elements' | 'work' | 'shapes' | 'layers' | 'segments'
 
 /** Ends an import: half a drawing would pass for the whole one. */
 export class TooLarge extends Error {}

@@ -14,7 +14,7 @@ const PRESENTATION = new Set(
 
 /** What looking at an element or a rule costs beside its characters. */
 const ELEMENT_WORK = 200
-const RULE_WORK = 5
+const RULE_WORK = 20
 const LONGEST_NAME = 200
 
 /** A drawing as all its elements see it: their ids, its style sheets, its size. */
@@ -47,8 +47,8 @@ export class SvgDocument {
   }
 
   #addSheet(text: string, order: { n: number }): void {
-    // a character of a sheet may be a whole rule
-    this.budget.spend('work', text.length * 40)
+    // counted before they are made: each of these signs may end a rule
+    for (const _ of text.matchAll(/[,}]/g)) this.budget.spend('elements')
     for (const rule of parseCss(text, order)) {
       const { id, classes, tag = '' } = rule.selector
       const key = id ? `#${id}` : classes.length > 0 ? `.${classes[0]}` : tag

@@ -39,6 +39,7 @@ export function shape(
   const paths = transformed(geometry.paths, matrix)
   const box = boxOf(paths)
   if (!box) return []
+  document.budget.spend('shapes')
   // inherited texts are read again for every shape
   document.budget.spend(
     'work',

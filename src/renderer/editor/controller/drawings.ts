@@ -1,3 +1,4 @@
+import { timing } from '../../../shared/design/tokens.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
 import { LIMITS } from '../../../shared/svg/budget.ts'
@@ -38,8 +39,11 @@ export function tellRefused({ tooLarge, skipped }: SvgImport, fileName?: string)
   const reason = tooLarge
     ? t('This SVG is too large or too complex to bring in.')
     : (leftOut(skipped) ?? t('This SVG has no shapes to bring in.'))
-  showToast({ kind: 'error', message: fileName ? `${fileName}: ${reason}` : reason })
+  tellWhy(fileName ? `${fileName}: ${reason}` : reason)
 }
+
+/** Nothing is lost, so it needn't stand in the way of later messages until somebody closes it. */
+const tellWhy = (message: string) => showToast({ kind: 'error', message, duration: timing.toastLong })
 
 /** The SVG files among some, each a frame that bears its name. Says what didn't come along. */
 export async function readDrawingFiles(
@@ -53,7 +57,7 @@ export async function readDrawingFiles(
     if (ed.engine.destroyed) return []
     if (!read?.message) {
       if (read) tellRefused(read, file.name)
-      else showToast({ kind: 'error', message: `${file.name}: ${t("Couldn't read that file")}` })
+      else tellWhy(`${file.name}: ${t("Couldn't read that file")}`)
       continue
     }
     read.message.nodeChanges[0].name = imageLayerName(file.name)

@@ -1,0 +1,67 @@
+/** Pictures of the editor's canvas and of SVG in the browser, to lay them over each other. */
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Browser, Page } from 'playwright-core'
+import { kit } from '../engine/look/kit.ts'
+import type { Picture } from './ink.ts'
+
+/** A PNG's pixels; the drawing module must be loaded. With `MIRELO_SHOTS` naming a folder, it is kept there to look at. */
+export function pictureOf(name: string, png: Uint8Array): Picture {
+  const folder = process.env.MIRELO_SHOTS
+  if (folder) {
+    mkdirSync(folder, { recursive: true })
+    writeFileSync(join(folder, `${name.replace(/\W+/g, '-')}.png`), png)
+  }
+  const { AlphaType, ColorType, ColorSpace } = kit()
+  const image = kit().MakeImageFromEncoded(png)
+  if (!image) throw new Error(`${name} is no picture`)
+  const size = { width: image.width(), height: image.height() }
+  const form = { alphaType: AlphaType.Unpremul, colorType: ColorType.RGBA_8888, colorSpace: ColorSpace.SRGB }
+  const pixels = image.readPixels(0, 0, { ...size, ...form }) as Uint8Array
+  image.delete()
+  return { ...size, pixels }
+}
+
+/** A layer's box as the canvas shows it at 100 %, as PNG. */
+export async function canvasShot(page: Page, ref: string): Promise<Uint8Array> {
+  const address = await page.evaluate(async (layer) => {
+    const { engine, canvas } = window.__quorixEditor!
+    const box = engine.pageBox([layer])!
+    const margin = 40
+    engine.setSelection([])
+    engine.setCamera({ x: margin - box.x, y: margin - box.y, zoom: 1 })
+    const copy = Object.assign(document.createElement('canvas'), {
+      width: Math.round(box.width),
+      height: Math.round(box.height),
+    })
+    // tiles come over several frames: the picture is whole when a few in a row add nothing
+    let shot = ''
+    for (let same = 0; same < 4; ) {
+      await new Promise((done) => setTimeout(done, 50))
+      engine.frameNow()
+      copy.getContext('2d')!.drawImage(canvas!, -margin, -margin)
+      const next = copy.toDataURL()
+      same = next === shot ? same + 1 : 0
+      shot = next
+    }
+    return shot
+  }, ref)
+  return Buffer.from(address.slice(address.indexOf(',') + 1), 'base64')
+}
+
+/** An SVG file as the browser shows it in an image, on white, as PNG. Only well-formed XML shows there. */
+export async function svgShot(
+  browser: Browser,
+  svg: string,
+  size: { width: number; height: number },
+): Promise<Uint8Array> {
+  const page = await browser.newPage({ viewport: size })
+  const address = `data:image/svg+xml;base64,${Buffer.from(svg).toString('base64')}`
+  await page.setContent(
+    `<body style="margin:0"><img style="display:block" width="${size.width}" height="${size.height}" src="${address}">`,
+  )
+  await page.evaluate(() => document.images[0].decode())
+  const shot = await page.screenshot()
+  await page.close()
+  return shot
+}

@@ -1,0 +1,195 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { startLookInNode } from '../engine/look/fixture.ts'
+import { type Application, startApplication, until } from './application.ts'
+import { DRAWINGS } from './drawings.ts'
+import { type EditorHands, openEditor } from './editor.ts'
+import { inkDifference } from './ink.ts'
+import { hex } from './paints.ts'
+import { canvasShot, pictureOf, svgShot } from './shots.ts'
+import { openSample, webBuild } from './web.ts'
+
+describe('a dropped drawing looks on the canvas as in the browser', () => {
+  const web = webBuild()
+  let page: Page
+  beforeAll(async () => {
+    await startLookInNode()
+    page = await openSample(web, 'empty')
+  })
+
+  it.each(Object.entries(DRAWINGS))('%s', async (name, svg) => {
+    await page.evaluate((text) => {
+      const { canvas, engine } = window.__quorixEditor!
+      engine.undo()
+      const dataTransfer = new DataTransfer()
+      dataTransfer.items.add(new File([text], 'drawing.svg', { type: 'image/svg+xml' }))
+      canvas!.dispatchEvent(
+        new DragEvent('drop', { dataTransfer, bubbles: true, clientX: 500, clientY: 300 }),
+      )
+    }, svg)
+    const frame = await until('the frame', () => page.evaluate(() => window.__quorixEditor!.selection[0]))
+    await page.evaluate(
+      ([ref, white]) => {
+        const { engine } = window.__quorixEditor!
+        engine.setProps([ref], { fillPaints: [white] })
+      },
+      [frame, hex('#ffffff')] as const,
+    )
+    const ours = pictureOf(`${name} canvas`, await canvasShot(page, frame))
+    await page.evaluate(() => window.__quorixEditor!.engine.undo())
+    const theirs = pictureOf(`${name} browser`, await svgShot(web.browser, svg, { width: 200, height: 200 }))
+    expect(inkDifference(ours, theirs)).toBeLessThan(0.1)
+  })
+})
+
+describe('in the application', () => {
+  let app: Application
+  let editor: EditorHands
+  beforeAll(async () => {
+    app = await startApplication()
+    await app.window.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+    editor = await openEditor(app, 'Artwork')
+  })
+  afterAll(() => app?.stop())
+
+  const selected = () => editor.page.evaluate(() => window.__quorixEditor!.selectedNodes())
+  const arrived = () =>
+    until('new layers', async () => (await selected()).length > 0 && selected()) as ReturnType<
+      typeof selected
+    >
+  const toast = (text: string) => editor.page.getByText(text).waitFor()
+
+  async function copied(flavours: Record<string, string>) {
+    await editor.click(350, 650)
+    await editor.page.evaluate(async (texts) => {
+      const blobs = Object.entries(texts).map(([type, text]) => [type, new Blob([text], { type })])
+      await navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs))])
+    }, flavours)
+  }
+  async function paste(flavours: Record<string, string>) {
+    await copied(flavours)
+    await app.window.keyboard.press('Control+v')
+  }
+
+  /** Runs something that brings layers, and takes them back with one undo. */
+  async function inOneStep(run: () => Promise<void>) {
+    const before = await editor.document()
+    await run()
+    expect(await editor.document()).not.toEqual(before)
+    await app.window.keyboard.press('Control+z')
+    await expect.poll(editor.document).toEqual(before)
+  }
+
+  it('pastes markup as layers in the middle of the view, and says what it left out', () =>
+    inOneStep(async () => {
+      await paste({
+        'text/plain': DRAWINGS['classes and entities'].replace('</svg>', '<text>Hi</text></svg>'),
+      })
+      expect(await arrived()).toMatchObject([{ type: 'FRAME', name: 'Group', resizeToFit: true }])
+      await toast('Text was left out.')
+      const off = await editor.page.evaluate(() => {
+        const { engine, selection } = window.__quorixEditor!
+        const [box, centre] = [engine.pageBox(selection)!, engine.viewCenter()]
+        return Math.hypot(box.x + box.width / 2 - centre.x, box.y + box.height / 2 - centre.y)
+      })
+      expect(off).toBeLessThan(1)
+    }))
+
+  it('takes the drawing that a program offers beside its words', () =>
+    inOneStep(async () => {
+      await paste({ 'text/plain': 'A face', 'image/svg+xml': DRAWINGS['line icon'] })
+      expect(await arrived()).toMatchObject([{ type: 'FRAME', name: 'Group' }])
+    }))
+
+  it('pastes from the menu what was copied last, here or elsewhere', () =>
+    inOneStep(async () => {
+      await paste({ 'text/plain': '<svg><circle r="5"/></svg>' })
+      await arrived()
+      await app.window.keyboard.press('Control+c')
+      await app.window.keyboard.press('Control+z')
+      await copied({ 'text/plain': '<svg><rect x="500" width="40" height="30"/></svg>' })
+      await app.window.mouse.click(700, 500, { button: 'right' })
+      await editor.page.getByRole('menuitem', { name: 'Paste here' }).click()
+      expect(await arrived()).toMatchObject([{ type: 'ROUNDED_RECTANGLE', size: { x: 40, y: 30 } }])
+    }))
+
+  it('says why a drawing gave nothing, and leaves the document alone', async () => {
+    const before = await editor.document()
+    await paste({ 'text/plain': '<svg><path d="nonsense"' })
+    await toast('This SVG has no shapes to bring in.')
+    await paste({ 'text/plain': `<svg><g id="a"><circle r="1"/>${'<use href="#a"/>'.repeat(9)}</g></svg>` })
+    await toast('This SVG is too large or too complex to bring in.')
+    expect(await editor.document()).toEqual(before)
+  })
+
+  it('lays dropped files side by side, and names the one that failed', () =>
+    inOneStep(async () => {
+      await editor.click(350, 650)
+      const contents = {
+        'Face.svg': DRAWINGS['line icon'],
+        'Broken.svg': 'no markup',
+        'Clips.svg': DRAWINGS.clips,
+        'Dot.png': await editor.page.locator('[role=toolbar]').first().screenshot(),
+      }
+      const files = Object.entries(contents).map(([name, content]) => {
+        writeFileSync(join(app.userData, name), content)
+        return join(app.userData, name)
+      })
+      const input = await app.window.context().newCDPSession(app.window)
+      for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+        await input.send('Input.dispatchDragEvent', {
+          type,
+          x: 360,
+          y: 300,
+          data: { items: [], files, dragOperationsMask: 1 },
+        })
+      const layers = await arrived()
+      expect(layers).toMatchObject([
+        { name: 'Face', type: 'FRAME', size: { x: 200, y: 200 } },
+        { name: 'Clips', type: 'FRAME' },
+        { name: 'Dot', fillPaints: [{ type: 'IMAGE' }] },
+      ])
+      expect(layers.map(({ transform }) => transform!.m02 - layers[0].transform!.m02)).toEqual([0, 220, 440])
+      await toast('Broken.svg: This SVG has no shapes to bring in.')
+    }))
+
+  it('pastes the cells of a spreadsheet as a grid', () =>
+    inOneStep(async () => {
+      const html =
+        '<table><tr><td rowspan=2>Fruit</td><td>Apples</td></tr><tr><td>Pears &amp; plums</td></tr></table>'
+      await paste({ 'text/html': html, 'text/plain': 'Fruit\tApples' })
+      const [grid] = await arrived()
+      const cells = await editor.page.evaluate((ref) => {
+        const { engine } = window.__quorixEditor!
+        const texts = engine.readNodes([ref], { subtree: true }).filter(({ type }) => type === 'TEXT')
+        return Object.fromEntries(texts.map(({ name, guid }) => [name, engine.pageBox([guid])!]))
+      }, grid.guid)
+      const { Fruit, Apples, 'Pears & plums': Pears } = cells
+      expect([Apples.x, Apples.y]).toEqual([Pears.x, Fruit.y])
+      expect(Apples.x - Fruit.x - Fruit.width).toBeCloseTo(10)
+      expect(Pears.y - Apples.y - Apples.height).toBeCloseTo(10)
+    }))
+
+  it('makes a link of an address that is pasted on marked text', async () => {
+    const { keyboard } = app.window
+    await copied({ 'text/plain': 'www.example.com/help' })
+    await keyboard.press('t')
+    await editor.click(500, 300)
+    await keyboard.type('Get help')
+    await keyboard.press('Control+Shift+ArrowLeft')
+    await keyboard.press('Control+v')
+    const [text] = await selected()
+    const style = (from: number, to: number) =>
+      editor.page.evaluate(
+        ([ref, range]) => window.__quorixEditor!.engine.textRangeStyle(ref, range)?.values,
+        [text.guid, { from, to }] as const,
+      )
+    await expect
+      .poll(() => style(4, 8))
+      .toMatchObject({ hyperlink: { url: 'https://www.example.com/help' }, textDecoration: 'UNDERLINE' })
+    expect((await style(0, 3))?.hyperlink).toBeFalsy()
+    expect((await selected())[0].textData?.characters).toBe('Get help')
+  })
+})

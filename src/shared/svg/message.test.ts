@@ -1,0 +1,198 @@
+import { describe, expect, it } from 'vitest'
+import { decodeNetwork } from '../look/network.ts'
+import { base64ToBytes, type EngineNodeChange, encodeMessage, messageToKiwi } from '../schema/index.ts'
+import { type SvgOptions, svgToMessage } from './message.ts'
+
+// How drawings look is compared with a browser in e2e/svg-import; here stands what layers they become.
+
+const read = (body: string, root = '', options?: SvgOptions) =>
+  svgToMessage(`<svg ${root}>${body}</svg>`, undefined, options)
+const layers = (...given: Parameters<typeof read>) => read(...given).message?.nodeChanges ?? []
+const BOX = 'width="20" height="10"'
+const RECT = `<rect ${BOX}/>`
+
+function tree(nodes: EngineNodeChange[], parent = '0:1'): string {
+  const children = nodes.filter(({ parentIndex }) => parentIndex?.guid === parent)
+  const text = ({ name, guid, opacity }: EngineNodeChange) => {
+    const inner = tree(nodes, guid)
+    return `${name}${opacity ? `@${opacity}` : ''}${inner && `(${inner})`}`
+  }
+  return children.map(text).join(', ')
+}
+
+it.each([
+  [`<g opacity=".5"><rect ${BOX} opacity=".5"/></g>`, 'Rectangle@0.25'],
+  [
+    `<g id="a" data-name="Logo" opacity=".5">${RECT}</g><circle r="1"/>`,
+    'Group(Logo@0.5(Rectangle), Ellipse)',
+  ],
+  [
+    `<rect ${BOX} transform="rotate(45)"/><rect ${BOX} rx="4" transform="scale(2 1)"/>`,
+    'Group(Vector, Vector)',
+  ],
+  [
+    `<defs><rect id="r" ${BOX}/></defs><use id="u" href="#r" opacity=".5"/><use id="v" href="#r"/>`,
+    'Group(u@0.5(r), r)',
+  ],
+  [`<switch><foreignObject/><g id="first">${RECT}</g><circle r="1"/></switch>`, 'first(Rectangle)'],
+  [`<clipPath id="c">${RECT}</clipPath><circle r="9" clip-path="url(#c)"/>`, 'Clip path group(c, Ellipse)'],
+  [
+    `<clipPath id="c" clipPathUnits="objectBoundingBox">${RECT}</clipPath><g clip-path="url(#c)">${RECT}</g>`,
+    'Rectangle',
+  ],
+  [
+    `<mask id="m">${RECT}</mask><script>x()</script><circle r="9" mask="url(#m)" clip-path="url(#m)"/>`,
+    'Ellipse',
+  ],
+  [
+    `<use href="https://example.com/a.svg#r"/><g data-vuzir-skip-parse="true">${RECT}</g><rect id="r" ${BOX}/>`,
+    'r',
+  ],
+  ['<path id="p" d="M0 0H9V9" stroke="red"/><line x2="9" stroke="red"/>', 'Group(p(Fill, Stroke), Vector)'],
+])('%s', (body, expected) => expect(tree(layers(body))).toBe(expected))
+
+it('puts the top layer at the origin, or frames the drawing at its own size', () => {
+  const text = `<svg viewBox="10 10 100 50"><rect x="10" y="10" ${BOX} rx="40"/></svg>`
+  const rectangle = { type: 'ROUNDED_RECTANGLE', size: { x: 20, y: 10 } }
+  expect(svgToMessage(text.replace('40', '4'), { x: 3, y: 4 })).toMatchObject({
+    layers: 1,
+    message: {
+      nodeChanges: [{ ...rectangle, guid: '4294967294:1', cornerRadius: 4, transform: { m02: 3, m12: 4 } }],
+    },
+  })
+  expect(svgToMessage(text, undefined, { frame: true }).message?.nodeChanges).toMatchObject([
+    { type: 'FRAME', name: 'svg', size: { x: 100, y: 50 }, frameMaskDisabled: false },
+    { type: 'VECTOR', transform: { m02: 10, m12: 10 } },
+  ])
+})
+
+it('counts the texts and pictures that it leaves out, also when nothing else is there', () => {
+  const body = '<g><text>a</text><text display="none"/></g><switch><foreignObject/><image/><image/></switch>'
+  expect(read(body)).toEqual({ message: null, skipped: { text: 1, images: 1 }, layers: 0 })
+  expect(svgToMessage('<html><text/></html>').skipped).toEqual({ text: 0, images: 0 })
+})
+
+it('closes an open path for its fill only', () => {
+  const regions = (look: string) =>
+    read(`<path d="M0 0H9V9" ${look}/>`).message?.blobs?.map(
+      (blob) => decodeNetwork(base64ToBytes(blob))?.regions.length,
+    )
+  expect(['', 'fill="none" stroke="red"', 'stroke="red"'].map(regions)).toEqual([[1], [0], [1, 0]])
+})
+
+describe('paints', () => {
+  const stop = (offset: number, color: string) => `<stop offset="${offset}" stop-color="${color}"/>`
+  const red = { type: 'SOLID', color: { r: 1, g: 0, b: 0, a: 1 } }
+
+  it.each([
+    ['rgba(255,0,0,.5)', '', [{ ...red, opacity: 0.5 }]],
+    ['#f000', '', []],
+    ['url(#gone)', '', []],
+    ['url(#g)', `<linearGradient id="g" href="#g">${stop(0, 'red')}</linearGradient>`, [red]],
+    ['url(#g) red', '<linearGradient id="g" href="#g"/>', [red]],
+    ['url(#g)', `<linearGradient id="g" x2="0">${stop(0, 'blue')}${stop(1, 'red')}</linearGradient>`, [red]],
+    [
+      'url(#g)',
+      `<radialGradient id="g">${stop(0.6, 'blue')}${stop(0.2, 'red')}</radialGradient>`,
+      [{ type: 'GRADIENT_RADIAL', stops: [{ position: 0.6 }, { position: 0.6 }] }],
+    ],
+  ])('%s %s', (fill, defs, expected) => {
+    expect(layers(`${defs}<rect ${BOX} fill="${fill}"/>`)[0].fillPaints).toMatchObject(expected)
+  })
+
+  it('keeps wide colours as they are for a wide document', () => {
+    const [wide] = layers(`<rect ${BOX} fill="color(display-p3 .8 .2 0)"/>`, '', {
+      colorProfile: 'DISPLAY_P3',
+    })
+    expect(wide.fillPaints?.[0].color).toEqual({ r: 0.8, g: 0.2, b: 0, a: 1 })
+  })
+
+  it.each([
+    ['5', [10, 10]],
+    ['0 0', undefined],
+    ['.000001', undefined],
+  ])('dashes %s', (dash, expected) => {
+    const [line] = layers(`<line x2="99" stroke="red" stroke-dasharray="${dash}" transform="scale(2)"/>`)
+    expect([line.dashPattern, line.strokeWeight]).toEqual([expected, 2])
+  })
+
+  it('builds a gradient from an export anew, for the stroke it was meant for', () => {
+    const transform = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
+    const strokes = (paint: object) => {
+      const [layer] = layers(
+        `<rect ${BOX} fill="none" data-vuzir-gradient-stroke='${JSON.stringify(paint)}'/>`,
+      )
+      expect(layer.fillPaints).toEqual([])
+      return layer.strokePaints
+    }
+    const type = 'GRADIENT_ANGULAR'
+    const stops = [null, { color: { r: 9, g: 'x', b: 0.5, more: 1 }, position: -1, colorVar: {} }]
+    expect(
+      strokes({ type, stops, transform: { ...transform, x: 1 }, opacity: '1', blendMode: '-', image: {} }),
+    ).toEqual([
+      {
+        type,
+        stops: [
+          { color: { r: 0, g: 0, b: 0, a: 1 }, position: 0 },
+          { color: { r: 1, g: 0, b: 0.5, a: 1 }, position: 0 },
+        ],
+        transform,
+        opacity: 1,
+        visible: true,
+        blendMode: 'NORMAL',
+      },
+    ])
+    for (const wrong of [{ type: 'IMAGE' }, { stops: {} }, { transform: { ...transform, m00: 1e300 } }])
+      expect(strokes({ type, stops, transform, ...wrong })).toEqual([])
+  })
+})
+
+describe('hostile drawings', () => {
+  const fan = '<use href="#a"/>'.repeat(9)
+
+  it.each([
+    ['shapes that multiply', `<svg><g id="a">${RECT}${fan}</g></svg>`],
+    ['references that draw nothing', `<svg><g id="a">${fan}</g></svg>`],
+    [
+      'a clip that multiplies',
+      `<svg><clipPath id="c"><g id="a">${fan}</g></clipPath><rect ${BOX} clip-path="url(#c)"/></svg>`,
+    ],
+    ['a long path used often', `<svg><g id="a"><path d="M0 0${'h1'.repeat(50_000)}"/>${fan}</g></svg>`],
+    [
+      'a long entity used often',
+      `<!DOCTYPE svg [<!ENTITY a "${'x'.repeat(1e6)}">]><svg>${'&a;'.repeat(1e4)}</svg>`,
+    ],
+    [
+      'rules for every element',
+      `<svg><style>${'*,'.repeat(1e5)}*{fill:red}</style>${'<g/>'.repeat(1e4)}</svg>`,
+    ],
+    ['groups without end', `<svg>${'<g>'.repeat(1e5)}${'</x>'.repeat(1e5)}`],
+  ])('refuses %s', (_name, text) =>
+    expect(svgToMessage(text)).toMatchObject({ message: null, tooLarge: true }),
+  )
+
+  it('ends a chain of references at its seventeenth link', () => {
+    expect(
+      layers(`<g id="a">${RECT}<use href="#a"/></g>`).filter(({ name }) => name === 'Rectangle'),
+    ).toHaveLength(18)
+  })
+
+  it('lets only what a document can hold through, however the text is damaged', () => {
+    const whole =
+      '<svg viewBox="0 0 9 9" width="18" height="18"><radialGradient id="g" r="2" gradientTransform="scale(3)"><stop/><stop offset="1"/></radialGradient>' +
+      '<clipPath id="c"><circle r="4"/></clipPath><g id="n" transform="skewX(8)scale(2)" clip-path="url(#c)" stroke="red" stroke-width="2" stroke-dasharray="1 2">' +
+      '<path d="M1 1a2 3 4 1 0 5 6q1 2 3 4z" fill="url(#g)"/></g><rect width="3" height="4" rx="1" data-vuzir-bg-blur-radius="3"/></svg>'
+    const finite = (_key: string, value: unknown) => {
+      if (typeof value === 'number' && !Number.isFinite(Math.fround(value)))
+        throw new Error(`${_key} is ${value}`)
+      return value
+    }
+    for (let at = 0; at < whole.length; at++)
+      for (const wrong of ['', '0', '-', '1e999', '1e300', '1e-300', '"', '<', '\0']) {
+        const text = whole.slice(0, at) + wrong + whole.slice(at + 1)
+        const { message } = svgToMessage(text, undefined, { frame: true })
+        JSON.stringify(message, finite)
+        if (message) encodeMessage(messageToKiwi(message))
+      }
+  })
+})
