@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
-import { at, draw, hex, read, undo } from './paints.ts'
+import { at, colorsAt, draw, hex, read, undo } from './paints.ts'
 
 let app: Application
 const folder = mkdtempSync(join(tmpdir(), 'mirelo-pictures-'))
@@ -83,4 +83,33 @@ test('pictures fill the selected shapes, the next one is put down by hand, then 
   expect((await paint(box!))?.paintFilter).toBeUndefined()
   await undo(page)
   expect((await paint(box!))?.paintFilter).toEqual({ exposure: 1 })
+
+  // on the canvas an edge dragged with Ctrl crops: red and blue go on meeting where they did
+  const { keyboard, mouse } = app.window
+  await keyboard.press('Escape')
+  const [second] = placed as [string]
+  await page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), second)
+  const { m02: x, m12: y } = (await read(page, second))!.transform!
+  const middle = () => colorsAt(page, [x + 46, y + 25], [x + 54, y + 25])
+  const [red, blue] = [
+    [255, 0, 0],
+    [0, 0, 255],
+  ]
+  expect(await middle()).toEqual([red, blue])
+  await editor.moveTo(450, 325)
+  await mouse.down()
+  await keyboard.down('Control')
+  await editor.moveTo(480, 325)
+  expect(await middle()).toEqual([red, blue])
+  await keyboard.up('Control')
+  await editor.moveTo(481, 325)
+  expect(await middle()).toEqual([red, red])
+  await keyboard.down('Control')
+  await editor.moveTo(480, 325)
+  await mouse.up()
+  await keyboard.up('Control')
+  expect((await read(page, second))?.size).toEqual({ x: 70, y: 50 })
+  expect(await middle()).toEqual([red, blue])
+  await undo(page)
+  expect(await paint(second)).toMatchObject({ imageScaleMode: 'FILL' })
 })

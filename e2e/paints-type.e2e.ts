@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication } from './application.ts'
 import { openEditor } from './editor.ts'
 import { at, draw, hex, read, undo } from './paints.ts'
+import { panelOf } from './panel.ts'
 
 let app: Application
 beforeAll(async () => {
@@ -90,6 +91,47 @@ test('words that are selected change alone', async () => {
   // the layer as a whole has both sizes
   await app.window.keyboard.press('Escape')
   await expect.poll(() => size.getAttribute('placeholder')).toBe('Mixed')
+})
+
+test('at a bare caret the fields show, and change, what is typed next', async () => {
+  const editor = await openEditor(app, 'Caret')
+  const { page } = editor
+  const { keyboard } = app.window
+  const [text] = await draw(editor, [
+    {
+      type: 'TEXT',
+      transform: at(0, 0),
+      size: { x: 300, y: 40 },
+      fontSize: 20,
+      fontName: { family: 'Inter', style: 'Regular', postscript: '' },
+      textData: { characters: 'ab' },
+    },
+  ])
+  await editor.click(310, 110)
+  await keyboard.press('Enter')
+  await keyboard.press('End')
+  const size = page.locator('input[aria-label="Font size"]')
+  await size.press('ArrowUp')
+  await size.press('ArrowUp')
+  expect(await size.inputValue()).toBe('22')
+  await size.press('Enter')
+
+  // a drag that is given up leaves nothing behind for the next letter
+  await panelOf(page, app.window).scrub('Letter spacing', 30)
+  const spacing = page.locator('input[aria-label="Letter spacing"]')
+  expect(await spacing.inputValue()).not.toBe('0%')
+  await keyboard.press('Escape')
+  await app.window.mouse.up()
+  await expect.poll(() => spacing.inputValue()).toBe('0%')
+
+  await page.evaluate(() => window.__quorixEditor!.focusCanvas())
+  await keyboard.type('c')
+  const runs = async () => (await read(page, text!))?.textData?.styleOverrideTable
+  await expect.poll(runs).toEqual([{ styleID: expect.any(Number), fontSize: 22 }])
+  // the caret has the look of the letter before it
+  expect(await size.inputValue()).toBe('22')
+  await keyboard.press('ArrowLeft')
+  await expect.poll(() => size.inputValue()).toBe('20')
 })
 
 test('texts of several sizes grow from their own', async () => {

@@ -43,6 +43,18 @@ test('a colour becomes a variable, another layer takes it, and the page switches
   expect(await pill.locator('.ds-swatch > span').first().getAttribute('style')).toContain('rgb(0, 0, 255)')
   await undo(page)
   expect(await pixel(editor, 250, 50)).toEqual([255, 0, 0])
+
+  // one layer goes by a mode of its own
+  await select(second!)
+  await page.click('[aria-label="Apply variable mode"]')
+  await page.locator('[role=menuitem]').first().hover()
+  await page.click('[role^=menuitem]:has-text("Dark")')
+  expect([await pixel(editor, 50, 50), await pixel(editor, 250, 50)]).toEqual([
+    [255, 0, 0],
+    [0, 0, 255],
+  ])
+  await page.click('[aria-label="Remove variable mode"]')
+  expect(await pixel(editor, 250, 50)).toEqual([255, 0, 0])
 })
 
 test('one corner leaves a bound radius, the others keep their variable, in one step', async () => {

@@ -131,5 +131,17 @@ test('a card is built in the panel alone, and its numbers are the engine’s at 
   await type('Column span', '2')
   expect((await node(CHILD)).gridColumnSpan).toBe(2)
   await all()
+
+  // spans that differ grow each from its own, and a child is as wide as its cells or as it is told
+  await select([CHILD, OTHER])
+  await field('Column span').press('ArrowDown')
+  expect((await node(CHILD)).gridColumnSpan).toBe(1)
+  await select([CHILD])
+  await type(WIDTH, '30')
+  await type('Column span', '2')
+  expect((await node(CHILD)).size!.x).toBe(30)
+  await sizing('Horizontal', /^Fill container/)
+  expect((await node(CHILD)).size!.x).toBeGreaterThan(30)
+  await all()
   await editor.saved()
 })

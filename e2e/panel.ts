@@ -49,7 +49,7 @@ export function panelOf(page: Page | Frame, { keyboard, mouse }: Page) {
     },
     selection: () => page.evaluate(() => window.__quorixEditor!.selection),
     async type(label: string | RegExp, text: string) {
-      await field(label).click()
+      await field(label).click({ position: { x: 4, y: 12 } })
       await field(label).fill(text)
       await keyboard.press('Enter')
     },

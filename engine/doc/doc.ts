@@ -482,8 +482,8 @@ export class Doc implements DocView {
 }
 
 function noteFields(trace: Trace, node: DocNode, before: Record<string, unknown>) {
-  let notes = trace.get(node)
-  if (!notes) trace.set(node, (notes = { before: {} }))
+  const notes = trace.get(node)
+  if (!notes) return void trace.set(node, { before: { ...before } })
   if (notes.created) return
   const first = notes.before as Record<string, unknown>
   for (const field in before) if (!(field in first)) first[field] = before[field]

@@ -150,6 +150,7 @@ export class Steps {
     doc.note(null)
     if (changed) revert(doc, edits)
     this.#open = null
+    open.write.cancelled()
     if (open.kind !== 'system') this.host.restoreSelection(open.page, open.selBefore)
   }
 

@@ -15,6 +15,17 @@ export class DocWrite implements Write {
     public label: string,
   ) {}
 
+  readonly #takeBack: (() => void)[] = []
+
+  /** For what a write changed beside the document. */
+  whenCancelled(takeBack: () => void) {
+    this.#takeBack.push(takeBack)
+  }
+
+  cancelled() {
+    for (const takeBack of this.#takeBack.toReversed()) takeBack()
+  }
+
   set(node: Node, fields: Partial<NodeChange>, keepChildren = false) {
     hooks.beforeWrite(this, node, fields, keepChildren)
     this.doc.assign(node as DocNode, checkedFields(fields as Record<string, unknown>) as Partial<NodeChange>)

@@ -82,13 +82,18 @@ export const textCalls: Hooks['calls'] = {
     const data = layer.get('textData')
     const end = Math.min(Math.max(to, from + 1), (data?.characters ?? '').length)
     const ids = new Set<number>()
-    for (let i = Math.max(0, from); i < end; i++) ids.add(data?.characterStyleIDs?.[i] ?? 0)
+    const edit = editOf(it)
+    // a bare caret has the look of what is typed next
+    const atCaret = edit?.layer.id === layer.id && from === to && edit.from === from && edit.to === to
+    const next = atCaret ? edit.nextLetters : null
+    if (next) ids.add(next.style)
+    else for (let i = Math.max(0, from); i < end; i++) ids.add(data?.characterStyleIDs?.[i] ?? 0)
     if (!ids.size) ids.add(0)
     const entries = [...ids].map((id) => data?.styleOverrideTable?.find(({ styleID }) => styleID === id))
     const values: Partial<NodeChange> = {}
     const mixed: string[] = []
     for (const field of RUN_FIELDS) {
-      const all = entries.map((entry) => entry?.[field] ?? layer.get(field))
+      const all = entries.map((entry) => next?.fields?.[field] ?? entry?.[field] ?? layer.get(field))
       const first = JSON.stringify(all[0])
       if (all.some((value) => value !== all[0] && JSON.stringify(value) !== first)) mixed.push(field)
       else if (all[0] !== undefined) (values as Record<string, unknown>)[field] = all[0]

@@ -5,9 +5,9 @@ import { openEditor } from '../../e2e/editor.ts'
 import { layer } from '../../e2e/panel.ts'
 
 const LAYERS = 1000
-const STEPS = 16
+const STEPS = 40
 /** The first steps compile the code. */
-const WARM_UP = 4
+const WARM_UP = 10
 
 type Layer = ReturnType<typeof layer>
 const key = (at: number) => `a${String.fromCharCode(40 + Math.floor(at / 80), 40 + (at % 80))}`
@@ -125,19 +125,17 @@ async function stepsOf(
   await mouse.move(x, y)
   await mouse.down()
   await mouse.move(x + 6 * way, y)
-  const scrub = await measure(page, cdp, (at) => mouse.move(x + (10 + 4 * at) * way, y))
+  // away and back again
+  const scrub = await measure(page, cdp, (at) => mouse.move(x + (10 + 4 * Math.min(at, STEPS - at)) * way, y))
   await mouse.up()
   if (picked) await keyboard.press('Escape')
   await input.focus()
-  const type = await measure(page, cdp, () => keyboard.press(picked ? 'ArrowDown' : 'ArrowUp'))
+  const type = await measure(page, cdp, () => keyboard.press(way < 0 ? 'ArrowDown' : 'ArrowUp'))
   return { scrub, type }
 }
 
 /** By field, the ms of a step while it is dragged and of one by its arrow keys, which is an undo step each. */
-export async function panelSteps(
-  names = Object.keys(FIELDS),
-  around = (_: CDPSession, run: () => Promise<void>) => run(),
-) {
+export async function panelSteps(names = Object.keys(FIELDS)) {
   const app = await startApplication()
   const steps = new Map<string, { scrub: number; type: number }>()
   try {
@@ -149,10 +147,7 @@ export async function panelSteps(
       await cdp.send('Performance.enable', { timeDomain: 'threadTicks' })
       for (const name of names)
         if (FIELDS[name]!.drawing === drawing)
-          await around(
-            cdp,
-            async () => void steps.set(name, await stepsOf(page, app.window, cdp, FIELDS[name]!)),
-          )
+          steps.set(name, await stepsOf(page, app.window, cdp, FIELDS[name]!))
     }
     return steps
   } finally {

@@ -1,4 +1,6 @@
-import { apply, invert, multiply } from '../../doc/matrix.ts'
+import { cropped } from '../../../src/shared/look/imageMap.ts'
+import type { Paint } from '../../../src/shared/schema/index.ts'
+import { apply, IDENTITY, invert, multiply } from '../../doc/matrix.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
@@ -12,6 +14,9 @@ import { Snapping } from '../snap.ts'
 
 const LEAST = 0.01
 
+const isCroppable = ({ type, imageScaleMode }: Paint) =>
+  (type === 'IMAGE' || type === 'VIDEO') && imageScaleMode !== 'TILE'
+
 /** Drags an edge or corner of the selection's box. */
 export class Resizing implements Gesture {
   readonly label: string
@@ -20,6 +25,8 @@ export class Resizing implements Gesture {
   readonly #start
   readonly #matrices: Map<DocNode, Matrix>
   readonly #nodes: DocNode[]
+  /** The layers with pictures of their own, as they were at the press. */
+  readonly #pictured = new Map<DocNode, { fills: Paint[]; size: Vector }>()
   readonly cursor
 
   constructor(
@@ -33,6 +40,10 @@ export class Resizing implements Gesture {
     this.#nodes = box.layers.filter((layer) => !layer.holder && !layer.get('locked')) as unknown as DocNode[]
     this.#start = new Map<DocNode, Readonly<NodeChange>>()
     for (const node of this.#nodes) remember(node, this.#start)
+    for (const node of this.#nodes) {
+      const { fillPaints: fills, styleIdForFill } = node.rec
+      if (fills?.some(isCroppable) && !styleIdForFill) this.#pictured.set(node, { fills, size: node.size })
+    }
     this.#matrices = new Map(this.#nodes.map((node) => [node, it.doc.pageMatrix(node)]))
     this.#snap = new Snapping(it, box.layers)
     this.cursor = { kind: 'RESIZE', angle: handleAngle(it, box, handle) }
@@ -176,8 +187,24 @@ export class Resizing implements Gesture {
         this.#write.set(node, { transform, size: next }, true)
       } else {
         const axes = { x: next.x !== start.size?.x, y: next.y !== start.size?.y }
-        this.#write.setShown(node, { ...hooks.resized(node, next, axes), transform }, { keepChildren: crop })
+        const fills = this.#fills(node, crop ? multiply(invert(own), onPage) : null, next)
+        this.#write.setShown(
+          node,
+          { ...hooks.resized(node, next, axes), ...fills, transform },
+          { keepChildren: crop },
+        )
       }
+    }
+  }
+
+  /** While a layer is cropped its pictures stay where they lay. `moved`: from its new space into the old one. */
+  #fills(node: DocNode, moved: Matrix | null, size: Vector): Partial<NodeChange> | null {
+    const start = this.#pictured.get(node)
+    if (!start) return null
+    if (!moved) return node.rec.fillPaints === start.fills ? null : { fillPaints: start.fills }
+    const box = multiply(moved, { ...IDENTITY, m00: size.x, m11: size.y })
+    return {
+      fillPaints: start.fills.map((paint) => (isCroppable(paint) ? cropped(paint, start.size, box) : paint)),
     }
   }
 

@@ -139,20 +139,31 @@ export class TextEdit implements InputMode {
     this.moveTo(at)
   }
 
-  /** New letters look like the one before them, or as the panel asked for since the caret stands here. */
+  /** New letters look like the one before them, or like the first that they replace … */
+  private styleAt(from: number, to: number): number {
+    const { characters, characterStyleIDs: ids = [] } = this.data
+    return (from === to && from > 0 && characters?.[from - 1] !== '\n' ? ids[from - 1] : ids[from]) ?? 0
+  }
+
+  /** … and as the panel asked for since the caret stands here. */
+  get nextLetters(): { style: number; fields: Partial<NodeChange> | null } {
+    return { style: this.styleAt(this.from, this.to), fields: this.pending }
+  }
+
   private replaced(from: number, to: number, text: string): TextData {
-    const { data } = this
-    const ids = data.characterStyleIDs ?? []
-    const style =
-      from < to ? ids[from] : from > 0 && data.characters?.[from - 1] !== '\n' ? ids[from - 1] : ids[from]
-    const next = replaceText(data, from, to, text, style ?? 0)
+    const next = replaceText(this.data, from, to, text, this.styleAt(from, to))
     if (!this.pending || !text) return next
     const base = Object.fromEntries(RUN_FIELDS.map((field) => [field, this.layer.get(field)]))
     return styleRange<NodeChange, TextData>(next, base, from, from + text.length, this.pending)
   }
 
   private keep(fields: Partial<NodeChange>) {
-    this.pending = { ...this.pending, ...fields }
+    const before = this.pending
+    this.it.steps.write?.whenCancelled(() => {
+      this.pending = before
+      if (this.it.mode === this) this.told()
+    })
+    this.pending = { ...before, ...fields }
     this.told()
   }
 

@@ -82,13 +82,15 @@ export function unionBoxes(boxes: readonly Box[]): Box | null {
 
 /** The upright box around a rectangle that a matrix may have turned. */
 export function boundsOf(m: Matrix, size: Point): Box {
-  // most layers aren't turned
-  if (m.m01 === 0 && m.m10 === 0 && m.m00 > 0 && m.m11 > 0)
-    return { x: m.m02, y: m.m12, w: size.x * m.m00, h: size.y * m.m11 }
-  const corners = [{ x: 0, y: 0 }, { x: size.x, y: 0 }, { x: 0, y: size.y }, size].map((corner) =>
-    applyPoint(m, corner),
-  )
-  const [xs, ys] = [corners.map((corner) => corner.x), corners.map((corner) => corner.y)]
-  const [x, y] = [Math.min(...xs), Math.min(...ys)]
-  return { x, y, w: Math.max(...xs) - x, h: Math.max(...ys) - y }
+  // how far each of the two sides reaches across and down
+  const ax = m.m00 * size.x
+  const ay = m.m10 * size.x
+  const bx = m.m01 * size.y
+  const by = m.m11 * size.y
+  return {
+    x: m.m02 + Math.min(0, ax) + Math.min(0, bx),
+    y: m.m12 + Math.min(0, ay) + Math.min(0, by),
+    w: Math.abs(ax) + Math.abs(bx),
+    h: Math.abs(ay) + Math.abs(by),
+  }
 }

@@ -29,12 +29,9 @@ const hasLayout = (node: SizingNode | null | undefined): node is SizingNode =>
 /** Which of its own sizing fields rules an axis. A grid's columns go with the primary one. */
 const isPrimary = (node: SizingNode, axis: Axis) => (node.stackMode === 'VERTICAL') === (axis === 'y')
 
-const isFlow = (parent: SizingNode | null | undefined): parent is SizingNode =>
-  parent?.stackMode === 'HORIZONTAL' || parent?.stackMode === 'VERTICAL'
-
-/** Whether a layer stands in the row or column of its parent. */
+/** Whether a layer stands in the row, the column or a cell of its parent. */
 export const isInFlow = (node: SizingNode, parent: SizingNode | null | undefined): parent is SizingNode =>
-  isFlow(parent) && node.stackPositioning !== 'ABSOLUTE'
+  hasLayout(parent) && node.stackPositioning !== 'ABSOLUTE'
 
 /** Whether a layer takes its size on an axis from its content. */
 export function hugs(node: SizingNode, axis: Axis): boolean {

@@ -1,3 +1,4 @@
+import { multiply } from '../geometry/matrix.ts'
 import type { Affine } from './path.ts'
 
 /** The members of an image paint that say where its picture lies. */
@@ -75,4 +76,18 @@ export function imageMap(
     m11: cos * sy,
     m12: 0.5 - (-sin * w + cos * h) * 0.5 * sy,
   })
+}
+
+/**
+ * The paint set free to be cropped: its picture stays where it lies in a layer of `size` while the layer's box
+ * becomes `box`, given as the way from the new box's unit square into the layer as it is.
+ */
+export function cropped<Image extends PlacedImage>(
+  paint: Image,
+  size: { x: number; y: number },
+  box: Affine = { m00: size.x, m01: 0, m02: 0, m10: 0, m11: size.y, m12: 0 },
+): Image {
+  const { rotation: _, ...rest } = paint
+  const transform = multiply(imageMap(paint, size.x, size.y).toPicture, box)
+  return { ...rest, imageScaleMode: 'STRETCH', transform } as PlacedImage as Image
 }

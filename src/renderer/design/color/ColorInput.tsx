@@ -23,6 +23,8 @@ export interface ColorInputProps {
   onColor?: (hex: string, info: ChangeInfo, opacity?: number) => void
   /** Without it there is no opacity field. */
   onOpacity?: (percent: number, info: ChangeInfo) => void
+  /** A drag of the opacity was given up. */
+  onCancel?: () => void
   /** The rectangle anchors a picker. */
   onSwatchClick?: (anchor: DOMRect) => void
   swatchLabel?: string
@@ -40,6 +42,7 @@ export function ColorInput({
   opacity = 100,
   onColor,
   onOpacity,
+  onCancel,
   onSwatchClick,
   swatchLabel,
   swatch,
@@ -98,6 +101,7 @@ export function ColorInput({
           disabled={disabled}
           className="ds-color-opacity"
           onChange={onOpacity}
+          onCancel={onCancel}
         />
       )}
     </div>

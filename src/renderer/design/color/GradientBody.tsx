@@ -177,6 +177,7 @@ export function GradientBody({ edit, types, onType, onStopColor }: GradientBodyP
             onOpacity={(opacity, info) =>
               setStops(recolored(stops, index, rgbToHex(stop.color), opacity), info)
             }
+            onCancel={() => edit.end(true)}
             onSwatchClick={(anchor) => {
               edit.selectStop(index)
               onStopColor(anchor)

@@ -14,6 +14,7 @@ import '../fields/field.css'
 import { commitTyped, formatNumber } from '../../../shared/design/expression.ts'
 import { selectAllOnClick } from '../fields/select-all.ts'
 import { useReturnFocus } from '../overlay/focus.tsx'
+import { tooltipProps } from '../overlay/Tooltip.tsx'
 import { steady } from '../steady.tsx'
 import { listSelection, listTargets, stepList } from './list-steps.ts'
 import './NumericInput.css'
@@ -216,6 +217,7 @@ function NumberField({
         <FieldPrefix
           prefix={prefix}
           data-tone={prefixTone}
+          {...tooltipProps(scrubbing.speed === null ? label : undefined)}
           data-ds-scrub-handle={dragged ? '' : undefined}
           onPointerDown={
             dragged ? (event) => scrubbing.start(event.nativeEvent, event.currentTarget) : undefined
@@ -244,7 +246,7 @@ function NumberField({
         {...selectAllOnClick}
         onPointerDown={(event) => {
           // some fields have no prefix to drag: there the text itself scrubs while Alt is held
-          const byAlt = event.altKey && root.current?.dataset.altScrub !== undefined
+          const byAlt = event.altKey && (!prefix || root.current?.dataset.altScrub !== undefined)
           if (byAlt && dragged) scrubbing.start(event.nativeEvent, event.currentTarget)
           else selectAllOnClick.onPointerDown(event)
         }}
@@ -273,7 +275,9 @@ function usePreviousHandle(
   const latest = useRef(start)
   latest.current = start
   useEffect(() => {
-    const label = enabled ? (root.current?.previousElementSibling as HTMLElement | null) : null
+    // the field may stand first in a wrapper
+    const before = root.current?.previousElementSibling ?? root.current?.parentElement?.previousElementSibling
+    const label = enabled ? (before as HTMLElement | null) : null
     if (!label) return
     const onPress = (event: PointerEvent) => latest.current(event, label)
     label.setAttribute('data-ds-scrub-handle', '')

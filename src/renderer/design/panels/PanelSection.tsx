@@ -27,7 +27,8 @@ export function PanelSection({
   className,
   ...rest
 }: PanelSectionProps) {
-  const hasBody = Boolean(children) && (!collapsible || open)
+  const hasBody =
+    (Array.isArray(children) ? children.some(Boolean) : Boolean(children)) && (!collapsible || open)
   return (
     <section
       data-ds="PanelSection"

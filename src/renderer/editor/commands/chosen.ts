@@ -26,7 +26,7 @@ interface Kept {
 }
 const kept = new WeakMap<Engine, Kept>()
 
-/** The selected layers, read again only when the selection or something besides their place changed. */
+/** The selected layers, read again only when the selection or what kind of layers they are changed. */
 export function chosen(ed: EditorController): readonly Chosen[] {
   const { engine, store } = ed
   if (engine.destroyed) return []
@@ -39,7 +39,7 @@ export function chosen(ed: EditorController): readonly Chosen[] {
     }
     engine.on('STRUCTURE_CHANGED', forget)
     engine.on('NODES_CHANGED', ({ fieldGroupMask }) => {
-      if (fieldGroupMask.some((mask) => mask & ~FieldGroup.GEOMETRY)) forget()
+      if (fieldGroupMask.some((mask) => mask & (FieldGroup.DETAILS | FieldGroup.COMPONENT))) forget()
     })
   }
   const { refs } = store.selection

@@ -244,6 +244,10 @@ export class EditorController {
     return true
   }
 
+  get editing(): boolean {
+    return this.#openEdit !== null
+  }
+
   /** Takes the live values of an open edit back. */
   cancelEdit(): void {
     if (this.#openEdit === null) return

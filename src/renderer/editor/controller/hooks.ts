@@ -102,7 +102,8 @@ export function nodesSource(store: EngineStore, ids: readonly string[]): Externa
   let kept: (NodeRecord | null)[] = []
   let seen = -1
   return {
-    subscribe: (listener) => store.subscribeNodes(ids, listener),
+    // a write and its commit tell twice; the records are read once, after both
+    subscribe: (listener) => store.subscribeNodes(ids, deferredListener(listener)),
     get() {
       if (seen === store.changes) return kept
       seen = store.changes

@@ -37,6 +37,7 @@ export function ColorField({ label, color, onChange, onCancel }: ColorFieldProps
           if (next) onChange({ ...next, a: opacity === undefined ? color.a : opacity / 100 }, info)
         }}
         onOpacity={(percent, info) => onChange({ ...color, a: percent / 100 }, info)}
+        onCancel={onCancel}
         onSwatchClick={(anchor) => setOpen(open ? null : { anchor, colors: pageColors(ed) })}
       />
       {open && (

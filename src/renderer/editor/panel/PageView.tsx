@@ -75,6 +75,7 @@ function PageColorRow({ page, node, onPick }: PageSectionProps) {
           if (color) write(chosenPageColor({ ...color, a }), info)
         }}
         onOpacity={(percent, info) => write({ ...stored, a: percent / 100 }, info)}
+        onCancel={() => ed.cancelEdit()}
         onSwatchClick={(anchor) => onPick({ kind: 'page', page, anchor })}
       />
       <ToggleIconButton

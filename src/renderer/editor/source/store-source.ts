@@ -70,7 +70,8 @@ export async function openStoreDocument(
 
 interface TouchedBatch {
   batchSeq: number
-  touched: Touched
+  /** The encoded batch, until a colleague's change asks what it touched. */
+  touched: Touched | Uint8Array
   /** The store's number once it took the batch. */
   seq?: number | undefined
   failed?: true
@@ -209,7 +210,8 @@ export class Source extends FilePlace implements DocumentSource {
     this.#moved = true
     const label = info.label ?? (this.#restoring ? RESTORE_LABEL : undefined)
     const images = [...messageImageHashes(message)]
-    const record: TouchedBatch = { batchSeq, touched: touchedBy(message) }
+    const encoded = bytes ?? encodeMessage(message)
+    const record: TouchedBatch = { batchSeq, touched: encoded }
     this.#local.push(record)
     if (this.#local.length > MOST_TOUCHED) {
       const oldest = this.#local.findIndex((batch) => batch.seq !== undefined)
@@ -222,7 +224,7 @@ export class Source extends FilePlace implements DocumentSource {
         batchSeq,
         kind: this.#restoring ? 'restore' : KINDS[info.kind],
         ...(label === undefined ? {} : { label }),
-        message: bytes ?? encodeMessage(message),
+        message: encoded,
         ...(images.length > 0 ? { blobRefsAdded: images } : {}),
         wallClock: this.#now(),
       }),
@@ -346,6 +348,7 @@ export class Source extends FilePlace implements DocumentSource {
     if (this.#local.length === 0) return bytes
     const touched: Touched = new Map()
     for (const batch of this.#local) {
+      if (batch.touched instanceof Uint8Array) batch.touched = touchedBy(decodeMessage(batch.touched))
       for (const [key, fields] of batch.touched) {
         touched.set(key, new Set([...(touched.get(key) ?? []), ...fields]))
       }

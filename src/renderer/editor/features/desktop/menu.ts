@@ -104,8 +104,8 @@ export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']):
   const publish = () => {
     frame = 0
     if (ed.engine.destroyed) return
-    // nobody opens the menu bar while a press on the canvas is held
-    if (ed.gestureActive) return soon()
+    // nobody opens the menu bar while a press on the canvas is held, or a value of a panel is dragged
+    if (ed.gestureActive || ed.editing) return soon()
     const next = menuState(ed)
     const patch = menuPatch(last, next)
     last = next
@@ -116,9 +116,9 @@ export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']):
   const offs = [
     menu.onCommand((command) => run(ed, command)),
     ...topics.map((topic) => ed.store.subscribe(topic, soon)),
-    // no entry depends on where a layer lies
+    // no entry depends on where a layer lies, or on its gaps and limits
     ed.engine.on('NODES_CHANGED', ({ fieldGroupMask }) => {
-      if (fieldGroupMask.some((mask) => mask & ~FieldGroup.GEOMETRY)) soon()
+      if (fieldGroupMask.some((mask) => mask & ~(FieldGroup.GEOMETRY | FieldGroup.LAYOUT))) soon()
     }),
     ed.ui.subscribe(soon),
   ]

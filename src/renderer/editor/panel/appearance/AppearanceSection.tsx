@@ -18,10 +18,11 @@ import {
   useT,
 } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { useEditor } from '../../controller/hooks.ts'
+import { keyOf, useEditor } from '../../controller/hooks.ts'
 import { editEach, FINAL, type FieldHandlers, perLayer } from '../handlers.ts'
 import { usePropertyLabels } from '../hooks.ts'
 import { common, commonNumber, refsOf } from '../mixed.ts'
+import { ApplyModeButton, ModeRows } from '../modes/modes.tsx'
 import { MotionField } from '../motion/MotionField.tsx'
 import { pickProps, previewProps } from '../preview.ts'
 import { VariableField } from '../VariableField.tsx'
@@ -53,18 +54,21 @@ export function AppearanceSection({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
   const labels = usePropertyLabels()
-  const [individual, setIndividual] = useState(false)
   const refs = refsOf(nodes)
+  const [asked, setAsked] = useState<{ open: boolean; layers: string } | null>(null)
   const visible = common(nodes, (node) => node.visible !== false)
   const corners = nodes.every(hasCorners)
   const round = nodes.every(hasRadius)
   const differ = corners && nodes.some((node) => node.rectangleCornerRadiiIndependent === true)
+  // corners that differ show, unless they were put away for these layers
+  const individual = asked?.open === true || (differ && asked?.layers !== keyOf(refs))
   const all = (type: string) => nodes.every((node) => node.type === type)
   return (
     <PanelSection
       title={t('Appearance')}
       actions={
         <>
+          <ApplyModeButton refs={refs} />
           <VisibilityVariableButton nodes={nodes} />
           <ToggleIconButton
             icon={visible === false ? '24.hidden.small' : '24.eye.small'}
@@ -86,7 +90,7 @@ export function AppearanceSection({ nodes }: Props) {
                 icon="24.corners"
                 label={t('Individual corners')}
                 pressed={individual}
-                onPressedChange={setIndividual}
+                onPressedChange={(open) => setAsked({ open, layers: keyOf(refs) })}
               />
             )
           }
@@ -113,10 +117,11 @@ export function AppearanceSection({ nodes }: Props) {
           </MotionField>
           {round && <RadiusField nodes={nodes} />}
         </PropertyRow>
-        {corners && (individual || differ) && <CornerRows nodes={nodes} />}
+        {corners && individual && <CornerRows nodes={nodes} />}
         {(all('STAR') || all('REGULAR_POLYGON')) && <CountRow nodes={nodes} stars={all('STAR')} />}
         {all('ELLIPSE') && <ArcRow nodes={nodes} />}
         <VisibilityVariableRow nodes={nodes} />
+        {nodes.every((node) => node.variableModeBySetMap?.entries?.length) && <ModeRows refs={refs} />}
       </PropertyGrid>
     </PanelSection>
   )

@@ -131,6 +131,7 @@ export function ArcRow({ nodes }: Props) {
             className="arc-field"
             label={t(label)}
             prefix={icon}
+            {...(!icon && tooltipProps(t(label)))}
             min={min}
             max={max}
             {...format}

@@ -22,7 +22,7 @@ const CORNER_BIT: Record<Corner, number> = {
 const ALL_CORNERS = 15
 
 const FOUR_CORNERED = new Set(['RECTANGLE', 'ROUNDED_RECTANGLE', 'FRAME', 'SYMBOL', 'INSTANCE', 'SECTION'])
-const ROUNDED = new Set(['STAR', 'REGULAR_POLYGON', 'VECTOR', 'BOOLEAN_OPERATION', 'LINE'])
+const ROUNDED = new Set(['STAR', 'REGULAR_POLYGON', 'VECTOR', 'BOOLEAN_OPERATION'])
 
 /** Whether a layer's four corners can be set one by one. */
 export const hasCorners = (node: NodeRecord): boolean => FOUR_CORNERED.has(node.type) && !isGroup(node)

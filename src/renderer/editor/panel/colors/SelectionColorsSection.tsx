@@ -16,7 +16,7 @@ import {
   type SelectionColor,
   selectionColorsOf,
 } from './gather.ts'
-import { dropPendingColor, writeSelectionColor } from './write.ts'
+import { cancelSelectionColor, dropPendingColor, writeSelectionColor } from './write.ts'
 import './colors.css'
 
 declare module '../places.ts' {
@@ -168,6 +168,7 @@ function ColorRow({ color: entry, onPick }: { color: SelectionColor; onPick: (an
               )
           }}
           onOpacity={(percent, info) => writeSelectionColor(ed, uses, { opacity: percent / 100 }, info)}
+          onCancel={() => cancelSelectionColor(ed)}
           onSwatchClick={onPick}
         />
       )}

@@ -136,7 +136,10 @@ const byHex = (a: SelectionColor, b: SelectionColor) =>
 export function collectSelectionColors(groups: readonly (readonly NodeRecord[])[]): SelectionColor[] {
   const known = new Map<string, Gathered>()
   const colors: Gathered[] = []
-  for (const group of groups) for (const color of gather(group, known).sort(byHex)) colors.push(color)
+  for (const group of groups) {
+    const fresh = gather(group, known)
+    if (fresh.length > 0) for (const color of fresh.sort(byHex)) colors.push(color)
+  }
   return colors.sort((a, b) => a.rank - b.rank)
 }
 

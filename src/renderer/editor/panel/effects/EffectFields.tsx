@@ -62,7 +62,7 @@ export function EffectFields(props: FieldsProps) {
     const field = (
       <NumericInput
         label={t(label)}
-        scrubHandle={bind ? undefined : 'previous'}
+        scrubHandle="previous"
         value={Math.round(value * 100) / 100}
         {...{ min, max, unit, precision, onCancel }}
         disabled={options.disabled}
@@ -159,6 +159,7 @@ export function EffectFields(props: FieldsProps) {
           nodes={nodes}
           index={index}
           member={axis}
+          prefix={axis.toUpperCase()}
           label={axis === 'x' ? 'X offset' : 'Y offset'}
         >
           <NumericInput
@@ -328,6 +329,7 @@ function LightRow({ effect, set, onCancel }: PartProps) {
     <FormRow label={tx('effect', 'Light')} className="form-amount">
       <NumericInput
         label={t('Light angle')}
+        scrubHandle="previous"
         unit="°"
         precision={0}
         value={Math.round(angle)}

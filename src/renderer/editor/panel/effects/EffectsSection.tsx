@@ -1,20 +1,12 @@
 import { useEffect, useRef, useState } from 'react'
 import { OK } from '../../../../../engine/index.ts'
-import {
-  Icon,
-  IconButton,
-  isMixed,
-  MenuButton,
-  type MenuEntry,
-  PanelSection,
-  useT,
-} from '../../../design/index.ts'
+import { Icon, isMixed, MenuButton, type MenuEntry, PanelSection, useT } from '../../../design/index.ts'
 import { sameData } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { mixed, refsOf } from '../mixed.ts'
+import { ItemList, SettingsItem } from '../ItemList.tsx'
+import { common, refsOf } from '../mixed.ts'
 import type { SectionProps } from '../places.ts'
-import { moved, useReorder } from '../reorder.ts'
 import { AppliedStyle } from '../styles/AppliedStyle.tsx'
 import { StylesButton } from '../styles/StylesButton.tsx'
 import { sharedStyle } from '../styles/slots.ts'
@@ -76,10 +68,7 @@ export function EffectsSection({ nodes }: SectionProps) {
   const t = useT()
   const ed = useEditor()
   const refs = refsOf(nodes)
-  const found = mixed(
-    nodes.map((node) => node.effects ?? NONE),
-    sameData,
-  )
+  const found = common(nodes, (node) => node.effects ?? NONE, sameData)
   const differ = isMixed(found)
   const effects = differ || !found ? NONE : found
   const style = sharedStyle(nodes, 'effect')
@@ -96,12 +85,21 @@ export function EffectsSection({ nodes }: SectionProps) {
   )
   const replaced = (index: number, effect: Effect) =>
     effects.map((each, at) => (at === index ? effect : each))
-  const reorder = useReorder((from, to) => {
-    // the rows run from the last effect to the first
-    const last = effects.length - 1
-    setOpen(null)
-    writeEffects(ed, refs, moved(effects, last - from, last - to), 'Reorder effects')
-  })
+  const row = (effect: Effect, index: number) => {
+    const { label, icon } = typeInfo(effect.type)
+    const custom = effect.type === 'CUSTOM'
+    return (
+      <SettingsItem
+        icon={custom ? '24.effect.shader.small' : icon}
+        label={t('Effect settings')}
+        open={open?.index === index}
+        onToggle={(anchor) => setOpen(open?.index === index ? null : { index, anchor })}
+      >
+        {custom ? (shaderPresetOf(effect as never)?.name ?? t('Shader')) : t(label)}
+        <small>{effectSummary(effect)}</small>
+      </SettingsItem>
+    )
+  }
 
   const typeEntries = (before: readonly Effect[]): MenuEntry[] => {
     const full = fullTypes([...before, { type: 'INNER_SHADOW' }], before.length)
@@ -171,70 +169,15 @@ export function EffectsSection({ nodes }: SectionProps) {
       >
         {styled ? (
           <AppliedStyle nodes={nodes} slot="effect" />
-        ) : differ ? (
-          <p className="panel-list-note">{t('Click + to replace mixed content')}</p>
         ) : (
-          effects.length > 0 && (
-            <div ref={reorder.container} className="panel-list">
-              {effects
-                .map((effect, index) => {
-                  const row = effects.length - 1 - index
-                  const hidden = effect.visible === false
-                  const { label, icon } = typeInfo(effect.type)
-                  const custom = effect.type === 'CUSTOM'
-                  const toggle = (anchor: Element) =>
-                    setOpen(open?.index === index ? null : { index, anchor })
-                  return (
-                    <div
-                      key={index}
-                      className="panel-item"
-                      data-reorder-row=""
-                      data-dim={hidden ? '' : undefined}
-                      data-dragging={reorder.dragging === row ? '' : undefined}
-                      data-effect={effect.type}
-                    >
-                      {effects.length > 1 && <span className="panel-grip" {...reorder.grip(row)} />}
-                      <span className="panel-item-main">
-                        <IconButton
-                          icon={custom ? '24.effect.shader.small' : icon}
-                          label={t('Effect settings')}
-                          aria-expanded={open?.index === index}
-                          onClick={(event) => toggle(event.currentTarget)}
-                        />
-                        <button
-                          type="button"
-                          className="panel-item-name"
-                          onClick={(event) =>
-                            toggle(event.currentTarget.previousElementSibling ?? event.currentTarget)
-                          }
-                        >
-                          {custom ? (shaderPresetOf(effect as never)?.name ?? t('Shader')) : t(label)}
-                          <small>{effectSummary(effect)}</small>
-                        </button>
-                      </span>
-                      <span className="panel-item-actions">
-                        <IconButton
-                          icon={hidden ? '24.hidden.small' : '24.eye.small'}
-                          label={t('Toggle visibility')}
-                          onClick={() =>
-                            writeEffects(ed, refs, replaced(index, { ...effect, visible: hidden }), 'Effect')
-                          }
-                        />
-                        <IconButton
-                          icon="24.minus.small"
-                          label={t('Remove effect')}
-                          onClick={() => {
-                            setOpen(null)
-                            writeEffects(ed, refs, effects.toSpliced(index, 1), 'Remove effect')
-                          }}
-                        />
-                      </span>
-                    </div>
-                  )
-                })
-                .reverse()}
-              {reorder.line !== null && <span className="panel-drop-line" style={{ top: reorder.line }} />}
-            </div>
+          (differ || effects.length > 0) && (
+            <ItemList
+              items={differ ? null : effects}
+              main={row}
+              noun="effect"
+              onWrite={(next, label) => writeEffects(ed, refs, next, label)}
+              onShift={() => setOpen(null)}
+            />
           )
         )}
       </PanelSection>

@@ -1,7 +1,5 @@
-import { useState } from 'react'
 import {
   type ChangeInfo,
-  IconButton,
   NumericInput,
   Popover,
   SegmentedControl,
@@ -12,8 +10,7 @@ import { useEditor } from '../../controller/hooks.ts'
 import { resolveAt } from '../../variables/binding.ts'
 import { ColorField } from '../ColorField.tsx'
 import { FormRow, FormRows } from '../Form.tsx'
-import { BoundPill } from '../variables/pills.tsx'
-import { VariablePicker } from '../variables/VariablePicker.tsx'
+import { Bindable } from '../variables/Bindable.tsx'
 import {
   GUIDE_KINDS,
   type Guide,
@@ -27,40 +24,6 @@ import {
 
 type Change = (guide: Guide, info: ChangeInfo) => void
 const PICK: ChangeInfo = { final: true, source: 'pick' }
-
-interface GuideVariableProps {
-  grid: Guide
-  field: GuideNumber
-  onChange: (guide: Guide) => void
-}
-
-/** Lets a variable decide one number of a guide. */
-export function GuideVariableButton({ grid, field, onChange }: GuideVariableProps) {
-  const t = useT()
-  const ed = useEditor()
-  const [anchor, setAnchor] = useState<Element | null>(null)
-  return (
-    <>
-      <IconButton
-        icon="24.variable.small"
-        className="variable-apply"
-        label={t('Apply variable')}
-        aria-expanded={anchor !== null}
-        tabIndex={-1}
-        onClick={(event) => setAnchor(anchor ? null : event.currentTarget)}
-      />
-      {anchor && (
-        <VariablePicker
-          anchor={anchor}
-          types={['FLOAT']}
-          current={guideVariable(grid, field)}
-          onPick={({ id }) => onChange(withGuideVariable(grid, field, id, resolveAt(ed, id)))}
-          onClose={() => setAnchor(null)}
-        />
-      )}
-    </>
-  )
-}
 
 interface GuideSettingsProps {
   guide: Guide
@@ -80,9 +43,9 @@ export function GuideSettings({ guide, anchor, onChange, onCancel, onClose }: Gu
   const color = { r: 1, g: 0, b: 0, a: 0.1, ...guide.color }
   const set = (fields: Guide, info: ChangeInfo) => onChange({ ...guide, ...fields }, info)
 
-  const number = (field: GuideNumber, label: string, least: number, precision = 2, shown?: string) => (
+  const number = (field: GuideNumber, label: string, least: number, precision = 2) => (
     <FormRow label={t(label)}>
-      <GuideNumberField {...{ guide, field, label, least, precision, shown, onChange, onCancel }} />
+      <GuideNumberField {...{ guide, field, label, least, precision, onChange, onCancel }} />
     </FormRow>
   )
   return (
@@ -163,43 +126,24 @@ interface NumberProps {
 function GuideNumberField({ guide, field, label, least, precision, onChange, onCancel }: NumberProps) {
   const t = useT()
   const ed = useEditor()
-  const [anchor, setAnchor] = useState<Element | null>(null)
-  const bound = guideVariable(guide, field)
-  const value = guide[field] ?? (field === 'numSections' ? 5 : 0)
   return (
-    <span className="variable-field">
-      {bound ? (
-        <BoundPill
-          id={bound}
-          label={label}
-          showValue
-          value={String(value)}
-          onOpen={setAnchor}
-          onDetach={() => onChange(withGuideVariable(guide, field, null), PICK)}
-        />
-      ) : (
-        <>
-          <NumericInput
-            label={t(label)}
-            min={least}
-            max={field === 'numSections' ? 1000 : undefined}
-            precision={precision}
-            value={value}
-            onChange={(next, info) => onChange({ ...guide, [field]: next }, info)}
-            onCancel={onCancel}
-          />
-          <GuideVariableButton grid={guide} field={field} onChange={(next) => onChange(next, PICK)} />
-        </>
-      )}
-      {anchor && (
-        <VariablePicker
-          anchor={anchor}
-          types={['FLOAT']}
-          current={bound}
-          onPick={({ id }) => onChange(withGuideVariable(guide, field, id, resolveAt(ed, id)), PICK)}
-          onClose={() => setAnchor(null)}
-        />
-      )}
-    </span>
+    <Bindable
+      target={field}
+      label={label}
+      bound={guideVariable(guide, field)}
+      types={['FLOAT']}
+      onBind={(id) => onChange(withGuideVariable(guide, field, id, id ? resolveAt(ed, id) : undefined), PICK)}
+    >
+      <NumericInput
+        label={t(label)}
+        scrubHandle="previous"
+        min={least}
+        max={field === 'numSections' ? 1000 : undefined}
+        precision={precision}
+        value={guide[field] ?? (field === 'numSections' ? 5 : 0)}
+        onChange={(next, info) => onChange({ ...guide, [field]: next }, info)}
+        onCancel={onCancel}
+      />
+    </Bindable>
   )
 }

@@ -120,7 +120,7 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
         </MotionField>
         {wraps && (
           <MotionField field="STACK_COUNTER_SPACING">
-            <VariableField nodes={nodes} fields={['STACK_COUNTER_SPACING']}>
+            <VariableField nodes={nodes} fields={['STACK_COUNTER_SPACING']} prefix="24.al.spacing-vertical">
               <NumericInput
                 label={t('Gap between rows')}
                 prefix="24.al.spacing-vertical"
@@ -140,7 +140,8 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
   )
 }
 
-const lineGapOf = (node: NodeRecord) => node.stackCounterSpacing ?? 0
+/** Rows without a gap of their own lie as far apart as the items. */
+const lineGapOf = (node: NodeRecord) => node.stackCounterSpacing ?? node.stackSpacing ?? 0
 
 export function AutoLayoutSettingsButton({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()

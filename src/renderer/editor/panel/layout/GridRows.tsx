@@ -9,13 +9,14 @@ import {
 } from '../../../../shared/geometry/gridTracks.ts'
 import { NumericInput, PropertyRow, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { cancelScrub, exitToCanvas, perLayer } from '../handlers.ts'
+import { perLayer } from '../handlers.ts'
 import { useParents } from '../hooks.ts'
 import { commonNumber, refsOf } from '../mixed.ts'
 import { MotionField } from '../motion/MotionField.tsx'
 import { VariableField } from '../VariableField.tsx'
+import { AutoLayoutSettingsButton } from './AutoLayoutRows.tsx'
 import { GridPicker } from './GridPicker.tsx'
-import { setSpan, spanOf } from './grid.ts'
+import { spanFields, spanOf } from './grid.ts'
 
 const MOST_SHOWN = { columns: 6, rows: 4 }
 
@@ -29,7 +30,11 @@ export function GridDimensionsRow({ nodes }: { nodes: readonly NodeRecord[] }) {
   const auto = grid !== undefined && isAutoRows(grid)
   const [across, down] = [Math.min(columns, MOST_SHOWN.columns), Math.min(rows, MOST_SHOWN.rows)]
   return (
-    <PropertyRow labels={[t('Grid'), t('Gap')]} className="grid-row">
+    <PropertyRow
+      labels={[t('Grid'), t('Gap')]}
+      className="grid-row"
+      action={<AutoLayoutSettingsButton nodes={nodes} />}
+    >
       <button
         type="button"
         className="grid-button"
@@ -62,14 +67,19 @@ export function GapField({ nodes, axis }: { nodes: readonly NodeRecord[]; axis: 
   const t = useT()
   const ed = useEditor()
   const field = axis === 'columns' ? 'gridColumnGap' : 'gridRowGap'
+  const prefix = axis === 'columns' ? '24.al.spacing-horizontal' : '24.al.spacing-vertical'
   const get = (node: NodeRecord) => node[field] ?? 0
   const hold = (value: number) => Math.max(0, value)
   return (
     <MotionField field={axis === 'columns' ? 'GRID_COLUMN_GAP' : 'GRID_ROW_GAP'}>
-      <VariableField nodes={nodes} fields={[axis === 'columns' ? 'GRID_COLUMN_GAP' : 'GRID_ROW_GAP']}>
+      <VariableField
+        nodes={nodes}
+        fields={[axis === 'columns' ? 'GRID_COLUMN_GAP' : 'GRID_ROW_GAP']}
+        prefix={prefix}
+      >
         <NumericInput
           label={axis === 'columns' ? t('Gap between columns') : t('Gap between rows')}
-          prefix={axis === 'columns' ? '24.al.spacing-horizontal' : '24.al.spacing-vertical'}
+          prefix={prefix}
           min={0}
           value={commonNumber(nodes, get)}
           {...perLayer(ed, 'Gap', refsOf(nodes), get, (_, value) => ({ [field]: hold(value) }), hold)}
@@ -90,19 +100,24 @@ export function GridSpanRow({ nodes }: { nodes: readonly NodeRecord[] }) {
       const parent = parents[at]
       return parent ? spanMax(parent, node, axis) : MAX_GRID_TRACKS
     })
+    const label = axis === 'columns' ? 'Column span' : 'Row span'
     const value = commonNumber(nodes, (node) => spanOf(node, axis))
     return (
       <NumericInput
         key={axis}
-        label={axis === 'columns' ? t('Column span') : t('Row span')}
+        label={t(label)}
         prefix={axis === 'columns' ? '24.grid-column' : '24.grid-row'}
         min={1}
         max={Math.min(...most)}
         precision={0}
         value={value}
-        onChange={(next, info) => setSpan(ed, refs, axis, next, info)}
-        onCancel={() => cancelScrub(ed)}
-        onExit={exitToCanvas(ed)}
+        {...perLayer(
+          ed,
+          label,
+          refs,
+          (node) => spanOf(node, axis),
+          (node, next) => spanFields(ed, node, axis, next),
+        )}
       />
     )
   }

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { type Axis, type Sizing, sizingOf, withLimit } from '../../../../shared/geometry/sizing.ts'
 import { tx } from '../../../../shared/i18n/index.ts'
@@ -109,6 +109,9 @@ function sizeHandlers(ed: EditorController, nodes: readonly NodeRecord[], axis: 
   }
 }
 
+/** Letters that a size and the word for its sizing have together; with more, an icon stands for the word. */
+const ROOM = 7
+
 /** Width and height, and where they come from. */
 export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
   const t = useT()
@@ -119,6 +122,7 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
   const resizable = () => nodes.every((node, at) => canHug(node) || canFill(node, parents[at] ?? null))
   const field = (axis: Axis) => {
     const sizing = commonSizing({ nodes, parents }, axis)
+    const size = sizeOf({ nodes }, axis)
     const word = sizing === 'HUG' ? t('Hug') : sizing === 'FILL' ? tx('sizing', 'Fill') : null
     return (
       <VariableField
@@ -135,13 +139,23 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
           label={t(labels[axis])}
           prefix={axis === 'x' ? 'W' : 'H'}
           min={0}
-          value={sizeOf({ nodes }, axis)}
+          value={size}
           {...sizeHandlers(ed, nodes, axis)}
         />
         {menu && (
           <SizingMenu
             axis={axis}
-            word={word}
+            face={
+              word &&
+              (typeof size === 'number' ? formatNumber(size) : t('Mixed')).length + word.length > ROOM ? (
+                <Icon name={icon(axis, sizing === 'HUG' ? 'hug' : 'fill')} label={word} />
+              ) : (
+                <>
+                  {word && <span>{word}</span>}
+                  <Icon name="16.chevron.down.small" />
+                </>
+              )
+            }
             entries={() => [
               ...sizingEntries({ nodes, parents }, axis, t),
               '-',
@@ -177,12 +191,12 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
 interface SizingMenuProps {
   axis: Axis
   /** What the size follows, when it isn't its own. */
-  word: string | null
+  face: ReactNode
   entries: () => readonly MenuEntry[]
   onPick: (id: string) => void
 }
 
-function SizingMenu({ axis, word, entries, onPick }: SizingMenuProps) {
+function SizingMenu({ axis, face, entries, onPick }: SizingMenuProps) {
   const t = useT()
   const ed = useEditor()
   return (
@@ -196,8 +210,7 @@ function SizingMenu({ axis, word, entries, onPick }: SizingMenuProps) {
         ed.focusCanvas()
       }}
     >
-      {word && <span>{word}</span>}
-      <Icon name="16.chevron.down.small" />
+      {face}
     </MenuButton>
   )
 }

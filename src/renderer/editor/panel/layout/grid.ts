@@ -14,8 +14,8 @@ import {
 import { t } from '../../../../shared/i18n/index.ts'
 import { formatNumber, type IconName, type MenuEntry } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { editEach, type Fields, readLayers } from '../handlers.ts'
-import { childIds } from '../hooks.ts'
+import { type Fields, readLayers } from '../handlers.ts'
+import { childIds, parentOf } from '../hooks.ts'
 import { paddingOf } from './padding.ts'
 
 /** Columns and rows of grids: counts, spans and sizes. */
@@ -209,17 +209,9 @@ export function writeTrackSizing(
   )
 }
 
-/** Writes how many tracks children cover, each within its own grid. */
-export function setSpan(
-  ed: EditorController,
-  refs: readonly string[],
-  axis: GridAxis,
-  value: number,
-  info: Pick<ChangeInfo, 'final'>,
-): void {
-  editEach(ed, axis === 'columns' ? 'Column span' : 'Row span', info, refs, (child) => {
-    const [grid] = child.parentIndex?.guid ? readLayers(ed, [child.parentIndex.guid]) : []
-    const most = grid ? spanMax(grid, child, axis) : MAX_GRID_TRACKS
-    return { [SPAN[axis]]: Math.min(most, Math.max(1, Math.round(value))) }
-  })
+/** How many tracks a child covers, within its own grid. */
+export function spanFields(ed: EditorController, child: NodeRecord, axis: GridAxis, value: number): Fields {
+  const grid = parentOf(ed, child)
+  const most = grid ? spanMax(grid, child, axis) : MAX_GRID_TRACKS
+  return { [SPAN[axis]]: Math.min(most, Math.max(1, Math.round(value))) }
 }

@@ -20,8 +20,11 @@ const FIELD = {
   bottom: 'stackPaddingBottom',
 } as const
 
-export const paddingFields = (padding: Partial<Padding>): Partial<NodeRecord> =>
-  Object.fromEntries(Object.entries(padding).map(([side, value]) => [FIELD[side as PaddingSide], value]))
+export function paddingFields(padding: Partial<Padding>): Partial<NodeRecord> {
+  const fields: Partial<NodeRecord> = {}
+  for (const side in padding) fields[FIELD[side as PaddingSide]] = padding[side as PaddingSide]
+  return fields
+}
 
 const NEAR = 0.005
 const near = (a: number, b: number) => Math.abs(a - b) <= NEAR
@@ -30,10 +33,10 @@ export type PaddingShown = { value: number } | { text: string } | { mixed: true 
 
 /** One field for several sides: their value, their list ("19, 22"), or that the layers differ. */
 export function paddingDisplay(pads: readonly Padding[], sides: readonly PaddingSide[]): PaddingShown {
-  const [first, ...others] = pads
+  const [first] = pads
   const [side] = sides
   if (!first || !side) return { mixed: true }
-  if (others.some((pad) => sides.some((one) => !near(pad[one], first[one])))) return { mixed: true }
+  if (pads.some((pad) => sides.some((one) => !near(pad[one], first[one])))) return { mixed: true }
   if (sides.every((one) => near(first[one], first[side]))) return { value: first[side] }
   return { text: sides.map((one) => formatNumber(first[one])).join(', ') }
 }
@@ -61,10 +64,10 @@ export const paddingHighlight = (sides: readonly PaddingSide[]): number =>
 /** Sides that follow the opposite one in the file: written along, or they would follow this change too. */
 export function unstored(node: NodeRecord): Partial<Padding> {
   const { right, bottom } = paddingOf(node)
-  return {
-    ...(node.stackPaddingRight === undefined && { right }),
-    ...(node.stackPaddingBottom === undefined && { bottom }),
-  }
+  const padding: Partial<Padding> = {}
+  if (node.stackPaddingRight === undefined) padding.right = right
+  if (node.stackPaddingBottom === undefined) padding.bottom = bottom
+  return padding
 }
 
 const STEP = 'Padding'
@@ -75,8 +78,9 @@ export function paddingHandlers(
   sides: readonly PaddingSide[],
 ): FieldHandlers {
   const write = (node: NodeRecord, from: Padding, next: (value: number) => number) => {
-    const padding = Object.fromEntries(sides.map((side) => [side, Math.max(0, next(from[side]))]))
-    return paddingFields({ ...unstored(node), ...padding })
+    const padding = unstored(node)
+    for (const side of sides) padding[side] = Math.max(0, next(from[side]))
+    return paddingFields(padding)
   }
   return {
     onChange: (value, info) =>

@@ -37,7 +37,6 @@ export function ApplyModeButton({ refs }: Props) {
   const t = useT()
   const ed = useEditor()
   const own = new Set(useAssets().collections)
-  const [first] = useModes(refs)
   const collections = modeCollections(ed).filter((collection) => own.has(collection))
   if (refs.length === 0 || collections.length === 0) return null
   return (
@@ -46,27 +45,29 @@ export function ApplyModeButton({ refs }: Props) {
       label={t('Apply variable mode')}
       tooltip
       align="end"
-      entries={collections.map((collection) => {
-        const { id, name, modes } = collection
-        const state = first?.get(id)
-        return {
-          id: SUBMENU + id,
-          label: name,
-          items: [
-            {
-              id: `${id}|auto`,
-              label: t('Auto ({mode})', { mode: inheritedName(collection, state) }),
-              checked: !state?.explicit,
-            },
-            '-' as const,
-            ...modes.map((mode) => ({
-              id: `${id}|${mode.id}`,
-              label: mode.name,
-              checked: !!state?.explicit && state.mode === mode.id,
-            })),
-          ],
-        }
-      })}
+      entries={() =>
+        collections.map((collection) => {
+          const { id, name, modes } = collection
+          const state = modesAt(ed, refs[0] as string).get(id)
+          return {
+            id: SUBMENU + id,
+            label: name,
+            items: [
+              {
+                id: `${id}|auto`,
+                label: t('Auto ({mode})', { mode: inheritedName(collection, state) }),
+                checked: !state?.explicit,
+              },
+              '-' as const,
+              ...modes.map((mode) => ({
+                id: `${id}|${mode.id}`,
+                label: mode.name,
+                checked: !!state?.explicit && state.mode === mode.id,
+              })),
+            ],
+          }
+        })
+      }
       onSelect={(entry) => {
         const [collection = '', choice = 'auto'] = entry.split('|')
         setExplicitMode(ed, refs, collection, choice === 'auto' ? null : choice)

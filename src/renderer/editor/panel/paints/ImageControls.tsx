@@ -3,7 +3,7 @@ import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { trackPointer } from '../../../design/color/track-pointer.ts'
 import { Slider, useT } from '../../../design/index.ts'
 import { adjustmentValue, IMAGE_ADJUSTMENTS, type Paint, withAdjustment } from '../../images/paints.ts'
-import { cropOf, held, isUpright, withCrop, zoomed, zoomOf } from './crop.ts'
+import { cropOf, held, withCrop, zoomed, zoomOf } from './crop.ts'
 import './paints.css'
 
 type Change = (paint: Paint, info: ChangeInfo) => void
@@ -67,7 +67,7 @@ export function CropPad({ paint, url, onChange, onCancel }: CropPadProps) {
   const t = useT()
   const stop = useRef<() => void>(undefined)
   useEffect(() => () => stop.current?.(), [])
-  if (!url || !isUpright(paint)) return null
+  if (!url) return null
   const crop = cropOf(paint)
   const { originalImageWidth: width = 1, originalImageHeight: height = 1 } = paint
   const onPointerDown = (event: PointerEvent<HTMLElement>) => {

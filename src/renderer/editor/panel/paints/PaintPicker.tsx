@@ -2,6 +2,7 @@ import { useMemo, useRef, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { chosenPageColor } from '../../../../shared/design/page-color.ts'
 import { isGradient, type PickerPaint } from '../../../../shared/design/paint.ts'
+import { cropped } from '../../../../shared/look/imageMap.ts'
 import { SHADER_FILLS } from '../../../../shared/look/shaders.ts'
 import { paintVariable } from '../../../../shared/variables/records.ts'
 import {
@@ -38,7 +39,7 @@ import { VariableList } from '../variables/VariableList.tsx'
 import { OpenVariablesButton } from '../variables/VariablePicker.tsx'
 import { chooseImageFor } from './choose-image.ts'
 import { backgroundBehind, contrastCategoryOfNodes } from './contrast.ts'
-import { cropped } from './crop.ts'
+import { isUpright } from './crop.ts'
 import { editedPaint, FINAL_PICK, paintsOf, writePaints } from './edit.ts'
 import { CropPad, ImageControls } from './ImageControls.tsx'
 import { GifPreview, VideoPreview } from './Playback.tsx'
@@ -166,7 +167,7 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, paint, first }
 
   const gradient = isGradientType(paint.type)
   const [stop, setStop] = useGradientHandles(ed, refs, field, index, gradient)
-  const image = useImageInputs({ paint, latest, set, cancel, size: first.size ?? { x: 1, y: 1 } })
+  const image = useImageInputs({ paint, latest, set, cancel })
   const pattern = usePatternInputs({ refs, field, index, paints, paint })
   const [shaders, setShaders] = useState<Element | null>(null)
   const custom = paint.type === 'CUSTOM'
@@ -265,7 +266,6 @@ interface ImageInputs {
   latest: { readonly current: Paint }
   set: (paint: Paint, info?: ChangeInfo) => void
   cancel: () => void
-  size: { x: number; y: number }
 }
 
 /** The picker's parts for pictures, GIFs and videos. */
@@ -298,7 +298,7 @@ function useImageInputs({ paint, latest, set, cancel }: ImageInputs): Partial<Co
         set({ ...latest.current, image, animationFrame })
       }}
     />
-  ) : free && has ? (
+  ) : free && has && isUpright(paint) ? (
     <CropPad paint={paint} url={url} onChange={set} onCancel={cancel} />
   ) : undefined
   return {

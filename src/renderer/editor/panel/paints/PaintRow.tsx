@@ -1,9 +1,10 @@
-import { hexDigits, rgbToHex } from '../../../../shared/design/color.ts'
+import { hexDigits, hexToRgba, rgbToHex } from '../../../../shared/design/color.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { tx } from '../../../../shared/i18n/index.ts'
 import { ColorInput, useT } from '../../../design/index.ts'
 import { useImageUrl } from '../../controller/hooks.ts'
-import { type Paint, paintImageHash, paintSwatch } from '../../images/paints.ts'
+import { type Paint, paintImageHash, paintSwatch, toPicker } from '../../images/paints.ts'
+import { editedPaint } from './edit.ts'
 
 const LABELS: Readonly<Record<string, string>> = {
   GRADIENT_LINEAR: 'Linear',
@@ -26,14 +27,14 @@ export interface PaintRowProps {
   paint: Paint
   /** English. */
   label: string
-  onColor: (hex: string, info: ChangeInfo, opacity?: number) => void
-  onOpacity: (percent: number, info: ChangeInfo) => void
+  onChange: (paint: Paint, info: ChangeInfo) => void
+  onCancel: () => void
   onPick: (anchor: DOMRect) => void
   className?: string
 }
 
 /** One paint: its chip, its colour or kind, and its opacity. */
-export function PaintRow({ paint, label, onColor, onOpacity, onPick, className }: PaintRowProps) {
+export function PaintRow({ paint, label, onChange, onCancel, onPick, className }: PaintRowProps) {
   const t = useT()
   const url = useImageUrl(paintImageHash(paint))
   const solid = paint.type === 'SOLID'
@@ -47,8 +48,14 @@ export function PaintRow({ paint, label, onColor, onOpacity, onPick, className }
       opacity={toPercent(paint.opacity)}
       swatchLabel={solid ? t('Solid color hex: {hex}', { hex: hexDigits(hex).toUpperCase() }) : kind}
       valueLabel={solid ? undefined : kind}
-      onColor={onColor}
-      onOpacity={onOpacity}
+      onColor={(typed, info, percent) => {
+        const color = hexToRgba(typed)
+        const opacity = percent === undefined ? paint.opacity : percent / 100
+        if (color)
+          onChange(editedPaint(paint, { ...toPicker(paint), color: { ...color, a: 1 }, opacity }), info)
+      }}
+      onOpacity={(percent, info) => onChange({ ...paint, opacity: percent / 100 }, info)}
+      onCancel={onCancel}
       onSwatchClick={onPick}
     />
   )

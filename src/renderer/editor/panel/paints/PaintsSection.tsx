@@ -1,24 +1,22 @@
 import type { ReactNode } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { hexToRgba } from '../../../../shared/design/color.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { tx } from '../../../../shared/i18n/index.ts'
 import { paintVariable } from '../../../../shared/variables/records.ts'
 import { IconButton, isMixed, PanelSection, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { type Paint, toPicker } from '../../images/paints.ts'
+import type { Paint } from '../../images/paints.ts'
+import { ItemList } from '../ItemList.tsx'
 import { refsOf } from '../mixed.ts'
 import type { SectionProps } from '../places.ts'
-import { moved, useReorder } from '../reorder.ts'
 import { AppliedStyle } from '../styles/AppliedStyle.tsx'
 import { StylesButton } from '../styles/StylesButton.tsx'
 import { sharedStyle } from '../styles/slots.ts'
 import type { PaintField } from '../variables/bind.ts'
 import { BoundPaintRow } from '../variables/bound.tsx'
-import { editedPaint, newPaint, sharedPaints, writePaints } from './edit.ts'
+import { newPaint, sharedPaints, writePaints } from './edit.ts'
 import { PaintRow } from './PaintRow.tsx'
 import { useTextColors } from './text-colors.ts'
-import '../form.css'
 
 declare module '../places.ts' {
   interface PickTargets {
@@ -61,16 +59,20 @@ export function PaintsSection({
   const lower = title.toLowerCase()
   const write = (next: readonly Paint[], info?: ChangeInfo, label: string = title) =>
     writePaints(ed, refs, field, next, label, info)
-  const set = (index: number, paint: Paint, info?: ChangeInfo) =>
-    write(
-      paints.map((each, at) => (at === index ? paint : each)),
-      info,
+  const row = (paint: Paint, index: number) => {
+    const pick = (anchor: DOMRect) => onPick({ kind: 'paint', field, index, anchor })
+    if (paint.type === 'SOLID' && paintVariable(paint))
+      return <BoundPaintRow {...{ nodes, field, index, paint }} onPick={pick} />
+    return (
+      <PaintRow
+        paint={paint}
+        label={title}
+        onPick={pick}
+        onChange={(next, info) => write(paints.with(index, next), info)}
+        onCancel={() => ed.cancelEdit()}
+      />
     )
-  const last = paints.length - 1
-  const reorder = useReorder((from, to) => {
-    onPick(null)
-    write(moved(paints, last - from, last - to), undefined, `Reorder ${lower}s`)
-  })
+  }
   const filled = paints.length > 0 || shared === null || styled
   return (
     <PanelSection
@@ -97,66 +99,15 @@ export function PaintsSection({
         <>
           {styled ? (
             <AppliedStyle nodes={nodes} slot={slot} />
-          ) : shared === null ? (
-            <p className="panel-list-note">{t('Click + to replace mixed content')}</p>
           ) : (
-            paints.length > 0 && (
-              <div ref={reorder.container} className="panel-list" data-paints={field}>
-                {paints
-                  .map((paint, index) => {
-                    const row = last - index
-                    const hidden = paint.visible === false
-                    const pick = (anchor: DOMRect) => onPick({ kind: 'paint', field, index, anchor })
-                    return (
-                      <div
-                        key={index}
-                        className="panel-item"
-                        data-reorder-row=""
-                        data-dim={hidden ? '' : undefined}
-                        data-dragging={reorder.dragging === row ? '' : undefined}
-                      >
-                        {paints.length > 1 && <span className="panel-grip" {...reorder.grip(row)} />}
-                        {paint.type === 'SOLID' && paintVariable(paint) ? (
-                          <BoundPaintRow {...{ nodes, field, index, paint }} onPick={pick} />
-                        ) : (
-                          <PaintRow
-                            paint={paint}
-                            label={title}
-                            onPick={pick}
-                            onColor={(hex, info, opacity) => {
-                              const color = hexToRgba(hex)
-                              if (!color) return
-                              const next = { ...toPicker(paint), color: { ...color, a: 1 } }
-                              if (opacity !== undefined) next.opacity = opacity / 100
-                              set(index, editedPaint(paint, next), info)
-                            }}
-                            onOpacity={(percent, info) =>
-                              set(index, { ...paint, opacity: percent / 100 }, info)
-                            }
-                          />
-                        )}
-                        <span className="panel-item-actions">
-                          <IconButton
-                            icon={hidden ? '24.hidden.small' : '24.eye.small'}
-                            label={t('Toggle visibility')}
-                            onClick={() => set(index, { ...paint, visible: hidden })}
-                          />
-                          <IconButton
-                            icon="24.minus.small"
-                            label={t(`Remove ${lower}`)}
-                            onClick={() => {
-                              onPick(null)
-                              write(paints.toSpliced(index, 1), undefined, `Remove ${lower}`)
-                            }}
-                          />
-                        </span>
-                      </div>
-                    )
-                  })
-                  .reverse()}
-                {reorder.line !== null && <span className="panel-drop-line" style={{ top: reorder.line }} />}
-              </div>
-            )
+            <ItemList
+              data-paints={field}
+              items={shared}
+              main={row}
+              noun={lower}
+              onWrite={(next, label) => write(next, undefined, label)}
+              onShift={() => onPick(null)}
+            />
           )}
           {children}
         </>

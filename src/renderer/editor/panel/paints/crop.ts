@@ -1,4 +1,3 @@
-import { imageMap } from '../../../../shared/look/imageMap.ts'
 import type { Paint } from '../../images/paints.ts'
 
 /** The part of a picture that its layer shows, in shares of the picture: x and y of its corner, width, height. */
@@ -24,24 +23,6 @@ export const withCrop = (paint: Paint, { x, y, w, h }: Crop): Paint => ({
   ...paint,
   transform: { ...WHOLE, m00: w, m02: x, m11: h, m12: y },
 })
-
-/** The paint set free to be cropped, showing just what it showed before. */
-export function cropped(paint: Paint, size: { x: number; y: number }): Paint {
-  const { toPicture: m } = imageMap(paint as never, size.x, size.y)
-  const { rotation: _, ...rest } = paint
-  return {
-    ...rest,
-    imageScaleMode: 'STRETCH',
-    transform: {
-      m00: m.m00 * size.x,
-      m01: m.m01 * size.y,
-      m02: m.m02,
-      m10: m.m10 * size.x,
-      m11: m.m11 * size.y,
-      m12: m.m12,
-    },
-  }
-}
 
 /** The smallest share of a picture that a layer may show. */
 const LEAST = 0.02

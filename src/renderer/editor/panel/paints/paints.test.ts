@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
+import { cropped } from '../../../../shared/look/imageMap.ts'
 import { type Paint, toPicker } from '../../images/paints.ts'
-import { cropOf, cropped, withCrop, zoomed } from './crop.ts'
+import { cropOf, withCrop, zoomed } from './crop.ts'
 import { editedPaint } from './edit.ts'
 import { swatchColors } from './swatches.ts'
 

@@ -36,7 +36,12 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const constrained = allConstrained(ed, nodes)
 
   const place = (axis: 'x' | 'y') => (
-    <VariableField nodes={nodes} fields={[axis === 'x' ? 'X_POSITION' : 'Y_POSITION']}>
+    <VariableField
+      nodes={nodes}
+      fields={[axis === 'x' ? 'X_POSITION' : 'Y_POSITION']}
+      prefix={axis.toUpperCase()}
+      disabled={held}
+    >
       <NumericInput
         label={axis === 'x' ? t('X-position') : t('Y-position')}
         prefix={axis.toUpperCase()}
@@ -70,7 +75,7 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
         )}
         {constrained && constraintsOpen && <ConstraintsRow nodes={nodes} />}
         <PropertyRow label={t('Rotation')}>
-          <VariableField nodes={nodes} fields={['ROTATION']}>
+          <VariableField nodes={nodes} fields={['ROTATION']} prefix="24.rotation">
             <NumericInput
               label={t('Rotation')}
               prefix="24.rotation"

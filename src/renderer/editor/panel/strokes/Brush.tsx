@@ -1,22 +1,13 @@
 import { type KeyboardEvent, useRef, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { SCATTER_RANGE, type ScatterStroke } from '../../../../shared/look/constants.ts'
-import {
-  Icon,
-  isMixed,
-  type Mixed,
-  NumericInput,
-  Popover,
-  type PopoverProps,
-  SegmentedControl,
-  useT,
-} from '../../../design/index.ts'
+import { Icon, isMixed, Popover, type PopoverProps, SegmentedControl, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { FormRow } from '../Form.tsx'
-import { mixed, mixedNumber, refsOf } from '../mixed.ts'
+import { mixed, refsOf } from '../mixed.ts'
 import { type BrushEntry, brushEntryOf, brushPreviewUrl, brushSections, SECTIONS } from './brushes.ts'
 import { pickStrokeBrush, scatterOf, setScatter, setStretch, stretchOf, strokeBrushOf } from './model.ts'
-import { FieldWithSlider, useDrawMode } from './StrokeSettings.tsx'
+import { SettingRow } from './SettingRow.tsx'
 import './strokes.css'
 
 const BRUSH_PREVIEW = { width: 88, height: 20 } as const
@@ -107,7 +98,6 @@ export function BrushMenu({ anchor, placement = 'top', current, type, onPick, on
                   className="brush-option"
                   onPointerMove={() => setActive(at)}
                   onClick={() => onPick(entry)}
-                  onKeyDown={() => {}}
                 >
                   <span className="variable-check">{on && <Icon name="16.check" />}</span>
                   <BrushPreview entry={entry} />
@@ -134,7 +124,6 @@ const SCATTER_FIELDS = [
 export function BrushRows({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
-  const draw = useDrawMode()
   const refs = refsOf(nodes)
   const [menu, setMenu] = useState<Element | null>(null)
   const guid = mixed(nodes.map(strokeBrushOf))
@@ -182,40 +171,17 @@ export function BrushRows({ nodes }: { nodes: readonly NodeRecord[] }) {
         </FormRow>
       )}
       {entry?.type === 'SCATTER' &&
-        SCATTER_FIELDS.map((each) => {
-          const { id, label, step } = each
-          const unit = 'unit' in each ? each.unit : undefined
-          const [min, max] = SCATTER_RANGE[id]
-          const value: number | Mixed | null = mixedNumber(
-            nodes.map((node) => scatterOf(ed, node)[id]),
-            0.0001,
-          )
-          const shared = {
-            min,
-            max,
-            step,
-            onChange: (next: number, info: { final: boolean }) => setScatter(ed, refs, id, next, info),
-            onCancel: () => ed.cancelEdit(),
-          }
-          return (
-            <FormRow key={id} label={t(label)}>
-              <FieldWithSlider
-                field={
-                  <NumericInput
-                    label={t(label)}
-                    scrubHandle={draw ? undefined : 'previous'}
-                    {...shared}
-                    value={value}
-                    unit={unit}
-                    bigStep={step * 10}
-                    precision={2}
-                  />
-                }
-                slider={draw ? { ...shared, value, label } : null}
-              />
-            </FormRow>
-          )
-        })}
+        SCATTER_FIELDS.map(({ id, ...field }) => (
+          <SettingRow
+            key={id}
+            {...field}
+            nodes={nodes}
+            undoLabel="Brush"
+            range={SCATTER_RANGE[id]}
+            read={(node) => scatterOf(ed, node)[id]}
+            write={(some, value) => setScatter(ed, some, id, value)}
+          />
+        ))}
     </>
   )
 }

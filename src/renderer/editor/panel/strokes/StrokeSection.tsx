@@ -14,11 +14,10 @@ import {
   Select,
   useT,
 } from '../../../design/index.ts'
-import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { editEach, FINAL, perLayer } from '../handlers.ts'
 import { usePropertyLabels } from '../hooks.ts'
-import { mixed, mixedNumber, refsOf } from '../mixed.ts'
+import { common, commonNumber, mixed, mixedNumber, refsOf } from '../mixed.ts'
 import { PaintsSection } from '../paints/PaintsSection.tsx'
 import type { SectionProps } from '../places.ts'
 import { pickProps, previewProps } from '../preview.ts'
@@ -83,21 +82,23 @@ function StrokeRows({ nodes }: Props) {
   const ed = useEditor()
   const labels = usePropertyLabels()
   const refs = refsOf(nodes)
-  const side = mixed(nodes.map(strokeSideOf))
+  const side = common(nodes, strokeSideOf)
   const sided = nodes.every(({ type }) => BOXES.has(type))
   const custom = side === 'CUSTOM'
   const hold = (value: number) => Math.max(0, value)
+  const settings = <StrokeSettingsButton nodes={nodes} />
   const fieldsOf = (strokeAlign: Place) => ({ strokeAlign })
   return (
     <PropertyGrid labels={labels} className="stroke-rows">
       <PropertyRow
         labels={[t('Position'), t('Weight')]}
-        action2={<StrokeSettingsButton nodes={nodes} />}
-        action={sided && <SidesButton nodes={nodes} side={side} />}
+        {...(sided
+          ? { action2: settings, action: <SidesButton nodes={nodes} side={side} /> }
+          : { action: settings })}
       >
         <Select<Place>
           label={t('Stroke position')}
-          value={mixed(nodes.map((node) => (node.strokeAlign ?? 'INSIDE') as Place))}
+          value={common(nodes, (node) => (node.strokeAlign ?? 'INSIDE') as Place)}
           options={PLACES.map((place) => ({ ...place, label: t(place.label) }))}
           onPreview={previewProps(ed, refs, 'Stroke position', fieldsOf)}
           onChange={(place) => pickProps(ed, refs, 'Stroke position', fieldsOf(place))}
@@ -110,7 +111,7 @@ function StrokeRows({ nodes }: Props) {
             value={
               custom
                 ? mixedNumber(nodes.flatMap((node) => SIDE_KEYS.map((key) => sideWeight(node, key))))
-                : mixedNumber(nodes.map(weightOf))
+                : commonNumber(nodes, weightOf)
             }
             {...perLayer(ed, 'Stroke weight', refs, weightOf, weightFields, hold)}
           />
@@ -221,13 +222,10 @@ export function StrokeSettingsButton({ nodes }: Props) {
 const PLAIN_ENDS = new Set(['NONE', 'ROUND', 'SQUARE'])
 const capIcon = (value: string): IconName => `24.cap.${value.toLowerCase()}` as IconName
 
-const readCaps = (ed: EditorController, nodes: readonly NodeRecord[]) =>
-  nodes.map((node) => (isOpenPath(node) ? ed.engine.endCaps(node.guid) : null))
-
 export function EndPointsRow({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
-  const caps = readCaps(ed, nodes)
+  const caps = nodes.every(isOpenPath) ? nodes.map((node) => ed.engine.endCaps(node.guid)) : []
   if (caps.length === 0 || caps.some((cap) => cap === null)) return null
   const end = (which: 'start' | 'end', label: string) => {
     const value = mixed(caps.map((cap) => cap?.[which] ?? 'NONE'))
@@ -270,10 +268,27 @@ export function EndPointPreview({ value, side }: { value: string | Mixed | null;
       aria-label={isMixed(value) ? t('Mixed') : t(point.label)}
       className="end-point-preview"
       data-side={side}
-      data-plain={PLAIN_ENDS.has(point.value) ? '' : undefined}
       data-mixed={isMixed(value) ? '' : undefined}
     >
-      {isMixed(value) ? t('Mixed') : <Icon name={capIcon(point.value)} />}
+      {isMixed(value) ? (
+        t('Mixed')
+      ) : (
+        <>
+          <svg
+            className="end-point-stem"
+            height={24}
+            viewBox="0 0 1 24"
+            preserveAspectRatio="none"
+            aria-hidden
+          >
+            <path
+              d={PLAIN_ENDS.has(point.value) ? 'M0 9.5h1M0 12h1M0 14.5h1' : 'M0 12h1'}
+              stroke="currentColor"
+            />
+          </svg>
+          <Icon name={capIcon(point.value)} />
+        </>
+      )}
     </span>
   )
 }

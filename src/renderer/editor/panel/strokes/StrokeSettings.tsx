@@ -1,4 +1,4 @@
-import { type ReactNode, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import { CMD_ENABLED, type NodeRecord, OK } from '../../../../../engine/index.ts'
 import { DYNAMIC_RANGE, type DynamicStroke } from '../../../../shared/look/constants.ts'
 import {
@@ -12,7 +12,6 @@ import {
 import {
   IconButton,
   MIXED,
-  type Mixed,
   NumericInput,
   Popover,
   SegmentedControl,
@@ -22,8 +21,7 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { sameData } from '../../controller/canvas-facades.ts'
-import { useEditor, useUi } from '../../controller/hooks.ts'
-import { DrawSlider, type SliderSpec } from '../effects/DrawSlider.tsx'
+import { useEditor } from '../../controller/hooks.ts'
 import { FormRow, FormRows } from '../Form.tsx'
 import { perLayer } from '../handlers.ts'
 import { mixed, mixedNumber, refsOf } from '../mixed.ts'
@@ -37,13 +35,12 @@ import {
   setStrokeKind,
   strokeKindOf,
 } from './model.ts'
+import { SettingRow } from './SettingRow.tsx'
 import './strokes.css'
 
 interface Props {
   nodes: readonly NodeRecord[]
 }
-
-export const useDrawMode = (): boolean => useUi((ui) => ui.mode === 'draw')
 
 /** How a stroke is drawn: plain, shaky or with a brush, its dashes, corners and width. */
 export function StrokeSettings({ nodes, anchor, onClose }: Props & { anchor: Element; onClose: () => void }) {
@@ -103,20 +100,6 @@ export function StrokeSettings({ nodes, anchor, onClose }: Props & { anchor: Ele
   )
 }
 
-interface FieldWithSliderProps {
-  field: ReactNode
-  slider: SliderSpec | null
-}
-export const FieldWithSlider = ({ field, slider }: FieldWithSliderProps) =>
-  slider ? (
-    <span className="field-slider">
-      {field}
-      <DrawSlider spec={slider} />
-    </span>
-  ) : (
-    field
-  )
-
 const DYNAMIC_FIELDS = [
   { id: 'frequency', label: 'Frequency', step: 0.1 },
   { id: 'wiggle', label: 'Wiggle', step: 0.5 },
@@ -125,41 +108,19 @@ const DYNAMIC_FIELDS = [
 const DYNAMIC_SLIDER_MAX: Readonly<DynamicStroke> = { frequency: 20, wiggle: 50, smoothen: 1 }
 
 export function DynamicRows({ nodes }: Props) {
-  const t = useT()
   const ed = useEditor()
-  const draw = useDrawMode()
-  const refs = refsOf(nodes)
-  return DYNAMIC_FIELDS.map(({ id, label, step }) => {
-    const value: number | Mixed | null = mixedNumber(
-      nodes.map((node) => dynamicOf(node)[id]),
-      0.0001,
-    )
-    const [min, max] = DYNAMIC_RANGE[id]
-    const shared = {
-      min,
-      step,
-      onChange: (next: number, info: { final: boolean }) => setDynamic(ed, refs, id, next, info),
-      onCancel: () => ed.cancelEdit(),
-    }
-    return (
-      <FormRow key={id} label={t(label)}>
-        <FieldWithSlider
-          field={
-            <NumericInput
-              label={t(label)}
-              scrubHandle={draw ? undefined : 'previous'}
-              {...shared}
-              value={value}
-              max={Number.isFinite(max) ? max : undefined}
-              bigStep={step * 10}
-              precision={2}
-            />
-          }
-          slider={draw ? { ...shared, value, label, max: DYNAMIC_SLIDER_MAX[id] } : null}
-        />
-      </FormRow>
-    )
-  })
+  return DYNAMIC_FIELDS.map(({ id, ...field }) => (
+    <SettingRow
+      key={id}
+      {...field}
+      nodes={nodes}
+      undoLabel="Stroke style"
+      range={DYNAMIC_RANGE[id]}
+      sliderMax={DYNAMIC_SLIDER_MAX[id]}
+      read={(node) => dynamicOf(node)[id]}
+      write={(refs, value) => setDynamic(ed, refs, id, value)}
+    />
+  ))
 }
 
 type DashKind = 'SOLID' | 'DASH' | 'CUSTOM'
@@ -192,6 +153,7 @@ function DashRows({ nodes }: Props) {
     <FormRow key={label} label={t(label)}>
       <NumericInput
         label={t(label)}
+        scrubHandle="previous"
         min={0}
         value={mixedNumber(nodes.map((node) => dashesOf(node)[at] ?? dashesOf(node)[0] ?? DASH))}
         {...perLayer(

@@ -4,7 +4,6 @@ import {
   type NodeRecord,
   type Status,
 } from '../../../../../engine/index.ts'
-import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import {
   DYNAMIC_DEFAULTS,
   type DynamicStroke,
@@ -68,22 +67,14 @@ export const setScatter = (
   refs: readonly string[],
   id: keyof ScatterStroke,
   value: number,
-  info: Pick<ChangeInfo, 'final'>,
-): void =>
-  void ed.edit('Brush', info, () => void run(ed, 'SET_BRUSH_SETTINGS', { refs, scatter: { [id]: value } }))
+): void => void run(ed, 'SET_BRUSH_SETTINGS', { refs, scatter: { [id]: value } })
 
 export const setDynamic = (
   ed: EditorController,
   refs: readonly string[],
   id: keyof DynamicStroke,
   value: number,
-  info: Pick<ChangeInfo, 'final'>,
-): void =>
-  void ed.edit(
-    'Stroke style',
-    info,
-    () => void run(ed, 'SET_STROKE_KIND', { refs, kind: 'DYNAMIC', dynamic: { [id]: value } }),
-  )
+): void => void run(ed, 'SET_STROKE_KIND', { refs, kind: 'DYNAMIC', dynamic: { [id]: value } })
 
 // ---------------------------------------------------------------- sides
 

@@ -1,5 +1,4 @@
 import { type ReactNode, useState } from 'react'
-import { hexToRgba } from '../../../../shared/design/color.ts'
 import { GRADIENT_TYPES } from '../../../../shared/design/paint.ts'
 import {
   type ChangeInfo,
@@ -98,20 +97,8 @@ function PaintValues({ style }: Props) {
             <PaintRow
               paint={paint}
               label="Color"
-              onColor={(hex, info, opacity) => {
-                const color = hexToRgba(hex)
-                if (color)
-                  set(
-                    index,
-                    editedPaint(paint, {
-                      ...toPicker(paint),
-                      color: { ...color, a: 1 },
-                      opacity: opacity === undefined ? paint.opacity : opacity / 100,
-                    }),
-                    info,
-                  )
-              }}
-              onOpacity={(percent, info) => set(index, { ...paint, opacity: percent / 100 }, info)}
+              onChange={(next, info) => set(index, next, info)}
+              onCancel={cancel}
               onPick={(anchor) => setOpen({ index, anchor })}
             />
             <IconButton

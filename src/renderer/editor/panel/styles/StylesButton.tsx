@@ -4,6 +4,7 @@ import { tx } from '../../../../shared/i18n/index.ts'
 import { STYLE_SLOT, type StyleSlot } from '../../../../shared/styles/styles.ts'
 import { IconButton, isMixed, Popover, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
+import { componentIn } from '../../registry.ts'
 import { bindPaint } from '../../variables/binding.ts'
 import { applyStyle } from '../../variables/styles.ts'
 import { refsOf } from '../mixed.ts'
@@ -36,6 +37,10 @@ export function StylesButton({ nodes, slot, mixed, onOpenPicker }: StylesButtonP
   const texts = SLOT_TEXTS[slot]
   const action = t(paint ? 'Apply styles and variables' : 'Apply styles')
   const close = () => setAnchor(null)
+  const browse = () => {
+    ed.ui.set({ librariesDialog: 'libraries' })
+    close()
+  }
   const create = (
     <IconButton
       icon="24.plus.small"
@@ -97,10 +102,7 @@ export function StylesButton({ nodes, slot, mixed, onOpenPicker }: StylesButtonP
             currentStyle={applied}
             onPickStyle={({ id }) => applyStyle(ed, refs, slot, id)}
             stylesTab={t(texts.none)}
-            onBrowse={() => {
-              ed.ui.set({ librariesDialog: 'libraries' })
-              close()
-            }}
+            onBrowse={componentIn('over.libraries') && browse}
             onDone={close}
           />
         </Popover>

@@ -14,7 +14,7 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { exitToCanvas, perLayer } from '../handlers.ts'
+import { cancelScrub, exitToCanvas, type Fields, perLayer } from '../handlers.ts'
 import { usePropertyLabels } from '../hooks.ts'
 import { mixed, refsOf } from '../mixed.ts'
 import type { SectionProps } from '../places.ts'
@@ -32,6 +32,17 @@ import { FONT_SIZES, fontNameFor, fontStyles, useFileFamilies } from './use-font
 import './type.css'
 
 const USUAL_SIZE = 12
+/** About what a font's own lines are, in its size. */
+const USUAL_LINE = 1.2
+
+/** An automatic one is stepped from the pixels it comes to. */
+const lineHeightOf = (node: NodeRecord): number =>
+  lineHeightView(node.lineHeight).value ?? Math.round((node.fontSize ?? USUAL_SIZE) * USUAL_LINE)
+
+const lineHeightIn = (unit: string | undefined, typed: number) => {
+  const value = Math.max(0, typed)
+  return unit ? { value: value / 100, units: 'RAW' } : { value, units: 'PIXELS' }
+}
 
 /** Font, size, lines and alignment of the selected texts, or of the selected words of one. */
 export function TypographySection({ nodes }: SectionProps) {
@@ -96,8 +107,14 @@ function FontRows({ nodes, summary }: Props) {
     if (trying.current) ed.cancelEdit()
     trying.current = false
   }
-  const onCancel = () => ed.cancelEdit()
+  const onCancel = () => cancelScrub(ed)
   const onExit = exitToCanvas(ed)
+  // each of several texts is stepped and scrubbed from its own value
+  const each = (
+    label: string,
+    get: (node: NodeRecord) => number,
+    set: (node: NodeRecord, value: number) => Fields,
+  ) => (nodes.length > 1 ? perLayer(ed, label, refsOf(nodes), get, set) : {})
   const pickSize = (fontSize: number, info?: ChangeInfo) => write({ fontSize }, 'Font size', info)
 
   const lineHeight: NodeRecord['lineHeight'] | Mixed = valueOf(summary, 'lineHeight', AUTO_LINE_HEIGHT)
@@ -168,17 +185,12 @@ function FontRows({ nodes, summary }: Props) {
             min={1}
             max={1000}
             value={size}
-            {...(nodes.length > 1
-              ? // each text starts from its own size
-                perLayer(
-                  ed,
-                  'Font size',
-                  refsOf(nodes),
-                  (node) => node.fontSize ?? USUAL_SIZE,
-                  (_, fontSize) => ({ fontSize }),
-                  (value) => Math.min(1000, Math.max(1, value)),
-                )
-              : { onChange: pickSize, onCancel, onExit })}
+            {...each(
+              'Font size',
+              (node) => node.fontSize ?? USUAL_SIZE,
+              (_, value) => ({ fontSize: Math.min(1000, Math.max(1, value)) }),
+            )}
+            {...{ onChange: pickSize, onCancel, onExit }}
           />
           <MenuButton
             label={t('Font size presets')}
@@ -205,14 +217,11 @@ function FontRows({ nodes, summary }: Props) {
             onKeyword={() => write({ lineHeight: AUTO_LINE_HEIGHT }, 'Line height')}
             onClear={() => write({ lineHeight: AUTO_LINE_HEIGHT }, 'Line height')}
             onText={onLineText}
+            {...each('Line height', lineHeightOf, (node, value) => ({
+              lineHeight: lineHeightIn(lineHeightView(node.lineHeight).unit, value),
+            }))}
             onChange={(value, info) =>
-              write(
-                {
-                  lineHeight: line?.unit ? { value: value / 100, units: 'RAW' } : { value, units: 'PIXELS' },
-                },
-                'Line height',
-                info,
-              )
+              write({ lineHeight: lineHeightIn(line?.unit, value) }, 'Line height', info)
             }
             {...{ onCancel, onExit }}
           />
@@ -224,6 +233,11 @@ function FontRows({ nodes, summary }: Props) {
             value={isMixed(spacing) ? spacing : (spacing?.value ?? 0)}
             unit={spacingUnits === 'PIXELS' ? 'px' : '%'}
             onText={onSpacingText}
+            {...each(
+              'Letter spacing',
+              (node) => node.letterSpacing?.value ?? 0,
+              (node, value) => ({ letterSpacing: { value, units: node.letterSpacing?.units ?? 'PERCENT' } }),
+            )}
             onChange={(value, info) =>
               write({ letterSpacing: { value, units: spacingUnits } }, 'Letter spacing', info)
             }

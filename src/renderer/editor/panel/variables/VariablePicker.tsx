@@ -1,5 +1,6 @@
 import { Button, Popover, type PopoverProps, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
+import { componentIn } from '../../registry.ts'
 import { VariableList, type VariableListProps } from './VariableList.tsx'
 
 export interface VariablePickerProps
@@ -20,9 +21,11 @@ export function VariablePicker(props: VariablePickerProps) {
   )
 }
 
+/** Nothing while no feature brings the variables window. */
 export function OpenVariablesButton({ onDone }: { onDone?: () => void }) {
   const t = useT()
   const { ui } = useEditor()
+  if (!componentIn('over.variables')) return null
   return (
     <Button
       variant="ghost"

@@ -1,154 +1,120 @@
 import { type ReactNode, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { formatLiteral } from '../../../../shared/variables/format.ts'
 import { paintVariable } from '../../../../shared/variables/records.ts'
-import { cx, IconButton, isMixed, useT } from '../../../design/index.ts'
+import { isMixed } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import type { Paint } from '../../images/paints.ts'
-import { bindEffect, bindPaint, resolveAt } from '../../variables/binding.ts'
+import { bindEffect, bindPaint } from '../../variables/binding.ts'
 import { refsOf } from '../mixed.ts'
+import { Bindable, type BindableLook } from './Bindable.tsx'
 import { effectBinding, type PaintField, paintScope } from './bind.ts'
-import { BoundPill, ColorVariablePill } from './pills.tsx'
-import { OpenVariablesButton, VariablePicker } from './VariablePicker.tsx'
+import { ColorVariablePill, type ColorVariablePillProps } from './pills.tsx'
+import { VariablePicker } from './VariablePicker.tsx'
 
-interface EffectFieldProps {
+/** Variables in a layer's lists: the numbers and colours of its effects, and the colours of its paints. */
+
+interface ItemProps {
   nodes: readonly NodeRecord[]
+  /** The effect's or paint's place in its list. */
   index: number
-  children: ReactNode
 }
 
-interface EffectVariableProps extends EffectFieldProps {
+interface EffectVariableProps extends ItemProps, BindableLook {
   member: string
   /** Names the member in the pill. */
   label: string
-  prefix?: string
-  className?: string
 }
 
 /** One number of one effect. */
-export function EffectVariableField(props: EffectVariableProps) {
-  const { nodes, index, member, label, prefix, className, children } = props
-  const t = useT()
+export function EffectVariableField({ nodes, index, member, ...look }: EffectVariableProps) {
   const ed = useEditor()
-  const [anchor, setAnchor] = useState<Element | null>(null)
   const [first] = nodes
-  if (!first) return <>{children}</>
-  const found = effectBinding(nodes, index, member)
-  const bound = isMixed(found) ? null : found
-  const value = bound && resolveAt(ed, bound, first.guid)
-  const bind = (id: string | null) => bindEffect(ed, refsOf(nodes), index, member, id)
+  if (!first) return <>{look.children}</>
   return (
-    <span className={cx('variable-field', className)} data-bind-field={`effects[${index}].${member}`}>
-      {bound ? (
-        <BoundPill
-          id={bound}
-          label={label}
-          prefix={prefix}
-          showValue
-          value={typeof value === 'number' ? formatLiteral('FLOAT', value) : undefined}
-          onOpen={setAnchor}
-          onDetach={() => bind(null)}
-        />
-      ) : (
-        <>
-          {children}
-          <IconButton
-            icon="24.variable.small"
-            className="variable-apply"
-            label={t('Apply variable')}
-            aria-expanded={anchor !== null}
-            data-field-menu=""
-            tabIndex={-1}
-            onClick={(event) => setAnchor(event.currentTarget)}
-          />
-        </>
-      )}
-      {anchor && (
-        <VariablePicker
-          anchor={anchor}
-          types={['FLOAT']}
-          scope="EFFECT_FLOAT"
-          current={bound}
-          consumer={first.guid}
-          onPick={({ id }) => bind(id)}
-          onClose={() => setAnchor(null)}
-          footer={<OpenVariablesButton onDone={() => setAnchor(null)} />}
-        />
-      )}
-    </span>
+    <Bindable
+      {...look}
+      target={`effects[${index}].${member}`}
+      bound={effectBinding(nodes, index, member)}
+      types={['FLOAT']}
+      scope="EFFECT_FLOAT"
+      consumer={first.guid}
+      onBind={(id) => bindEffect(ed, refsOf(nodes), index, member, id)}
+    />
   )
 }
 
-interface EffectColorProps extends EffectFieldProps {
-  color: { r: number; g: number; b: number; a?: number }
+interface EffectColorProps extends ItemProps, Pick<ColorVariablePillProps, 'color'> {
+  children: ReactNode
 }
 
 /** An effect's colour: its field, or the variable that decides it. */
 export function EffectColorField({ nodes, index, color, children }: EffectColorProps) {
   const ed = useEditor()
-  const [anchor, setAnchor] = useState<Element | null>(null)
-  const bound = nodes.length > 0 ? effectBinding(nodes, index, 'color') : null
+  const bound = effectBinding(nodes, index, 'color')
   if (!bound || isMixed(bound)) return <>{children}</>
-  const refs = refsOf(nodes)
   return (
-    <span className="design-fill" data-bind-field={`effects[${index}].color`}>
-      <ColorVariablePill
-        id={bound}
-        color={color}
-        label="Color"
-        onOpen={setAnchor}
-        onDetach={() => bindEffect(ed, refs, index, 'color', null)}
-      />
-      {anchor && (
-        <VariablePicker
-          anchor={anchor}
-          types={['COLOR']}
-          scope="EFFECT_COLOR"
-          current={bound}
-          consumer={refs[0]}
-          onPick={({ id }) => bindEffect(ed, refs, index, 'color', id)}
-          onClose={() => setAnchor(null)}
-        />
-      )}
-    </span>
+    <BoundColor
+      className="design-fill"
+      target={`effects[${index}].color`}
+      id={bound}
+      color={color}
+      label="Color"
+      scope="EFFECT_COLOR"
+      consumer={nodes[0]?.guid}
+      onBind={(id) => bindEffect(ed, refsOf(nodes), index, 'color', id)}
+    />
   )
 }
 
-interface BoundPaintProps {
-  nodes: readonly NodeRecord[]
+interface BoundPaintProps extends ItemProps, Pick<BoundColorProps, 'onPick' | 'className'> {
   field: PaintField
-  index: number
   paint: Paint
-  /** Opens the section's own picker in place of the list of variables. */
-  onPick?: (anchor: DOMRect) => void
-  className?: string
 }
 
 /** A paint whose colour a variable decides. */
-export function BoundPaintRow({ nodes, field, index, paint, onPick, className }: BoundPaintProps) {
+export function BoundPaintRow({ nodes, field, index, paint, ...rest }: BoundPaintProps) {
   const ed = useEditor()
-  const [anchor, setAnchor] = useState<Element | null>(null)
   const bound = paintVariable(paint)
-  const refs = refsOf(nodes)
   if (!bound) return null
   return (
-    <span className={className} data-bind-field={`${field}[${index}].color`}>
+    <BoundColor
+      {...rest}
+      target={`${field}[${index}].color`}
+      id={bound}
+      color={{ r: 1, g: 1, b: 1, a: 1, ...paint.color }}
+      opacity={paint.opacity}
+      label={field === 'fillPaints' ? 'Fill' : 'Stroke'}
+      scope={paintScope(nodes, field)}
+      consumer={nodes[0]?.guid}
+      onBind={(id) => bindPaint(ed, refsOf(nodes), field, index, id)}
+    />
+  )
+}
+
+interface BoundColorProps extends Omit<ColorVariablePillProps, 'onOpen' | 'onDetach'> {
+  target: string
+  scope: string
+  consumer?: string
+  onBind: (variable: string | null) => void
+  /** Opens the section's own picker in place of the list of variables. */
+  onPick?: (anchor: DOMRect) => void
+}
+
+function BoundColor({ target, scope, consumer, onBind, onPick, className, ...pill }: BoundColorProps) {
+  const [anchor, setAnchor] = useState<Element | null>(null)
+  return (
+    <span className={className} data-bind-field={target}>
       <ColorVariablePill
-        id={bound}
-        color={{ r: 1, g: 1, b: 1, a: 1, ...paint.color }}
-        opacity={paint.opacity}
-        label={field === 'fillPaints' ? 'Fill' : 'Stroke'}
-        onOpen={(pill) => (onPick ? onPick(pill.getBoundingClientRect()) : setAnchor(pill))}
-        onDetach={() => bindPaint(ed, refs, field, index, null)}
+        {...pill}
+        onOpen={(button) => (onPick ? onPick(button.getBoundingClientRect()) : setAnchor(button))}
+        onDetach={() => onBind(null)}
       />
       {anchor && (
         <VariablePicker
-          anchor={anchor}
+          {...{ anchor, scope, consumer }}
           types={['COLOR']}
-          scope={paintScope(nodes, field)}
-          current={bound}
-          consumer={refs[0]}
-          onPick={({ id }) => bindPaint(ed, refs, field, index, id)}
+          current={pill.id}
+          onPick={({ id }) => onBind(id)}
           onClose={() => setAnchor(null)}
         />
       )}

@@ -1,9 +1,9 @@
 import { useState } from 'react'
-import { Button, Icon, IconButton, MenuButton, PanelSection, useT } from '../../../design/index.ts'
+import { Button, Icon, MenuButton, PanelSection, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
+import { ItemRows } from '../ItemList.tsx'
 import { refsOf } from '../mixed.ts'
 import type { SectionProps } from '../places.ts'
-import { useReorder } from '../reorder.ts'
 import { RepeatSettings } from './RepeatSettings.tsx'
 import {
   addRepeat,
@@ -17,7 +17,6 @@ import {
   setRepeat,
   TRANSFORM_MENU,
 } from './repeats.ts'
-import '../form.css'
 
 /** The repeats of a transform group. */
 export function TransformSection({ nodes }: SectionProps) {
@@ -28,11 +27,7 @@ export function TransformSection({ nodes }: SectionProps) {
   const rows = edited ? repeatsOf(edited) : []
   const [open, setOpen] = useState<{ index: number; anchor: Element } | null>(null)
   const opened = rows.find(({ index }) => index === open?.index)
-  const reorder = useReorder((from, to) => {
-    setOpen(null)
-    const [source, target] = [rows[from], rows[to]]
-    if (edited && source && target) moveRepeat(ed, edited.guid, source.index, target.index)
-  })
+  const ref = edited?.guid ?? ''
   return (
     <>
       <PanelSection
@@ -51,58 +46,42 @@ export function TransformSection({ nodes }: SectionProps) {
           </MenuButton>
         }
       >
-        {(rows.length > 0 || groups.length > 0) && (
-          <div ref={reorder.container} className="panel-list">
-            {edited &&
-              rows.map(({ index, modifier }, row) => {
-                const hidden = modifier.visible === false
-                const name = t(repeatLabel(modifier))
-                return (
-                  <div
-                    key={index}
-                    className="panel-item"
-                    data-reorder-row=""
-                    data-dim={hidden ? '' : undefined}
-                    data-dragging={reorder.dragging === row ? '' : undefined}
-                  >
-                    {rows.length > 1 && <span className="panel-grip" {...reorder.grip(row)} />}
-                    <span className="panel-item-main">
-                      <button
-                        type="button"
-                        className="panel-item-name repeat-name"
-                        aria-label={t('{name} settings', { name })}
-                        aria-expanded={open?.index === index}
-                        onClick={(event) =>
-                          setOpen(open?.index === index ? null : { index, anchor: event.currentTarget })
-                        }
-                      >
-                        <Icon name={repeatIcon(modifier)} />
-                        {name}
-                        <small>× {modifier.count}</small>
-                      </button>
-                    </span>
-                    <span className="panel-item-actions">
-                      <IconButton
-                        icon={hidden ? '24.hidden.small' : '24.eye.small'}
-                        label={t('Toggle visibility')}
-                        onClick={() => setRepeat(ed, edited.guid, index, { visible: hidden })}
-                      />
-                      <IconButton
-                        icon="24.minus.small"
-                        label={t('Remove')}
-                        onClick={() => removeRepeat(ed, edited.guid, index)}
-                      />
-                    </span>
-                  </div>
-                )
-              })}
-            {reorder.line !== null && <span className="panel-drop-line" style={{ top: reorder.line }} />}
-            {groups.length > 0 && (
-              <Button fullWidth onClick={() => applyTransforms(ed, refsOf(groups))}>
-                {t('Apply transforms to selection')}
-              </Button>
+        {groups.length > 0 && (
+          <ItemRows
+            items={rows.map((row) => ({ ...row, visible: row.modifier.visible }))}
+            main={({ index, modifier }) => (
+              <span className="panel-item-main">
+                <button
+                  type="button"
+                  className="panel-item-name repeat-name"
+                  aria-label={t('{name} settings', { name: t(repeatLabel(modifier)) })}
+                  aria-expanded={open?.index === index}
+                  onClick={(event) =>
+                    setOpen(open?.index === index ? null : { index, anchor: event.currentTarget })
+                  }
+                >
+                  <Icon name={repeatIcon(modifier)} />
+                  {t(repeatLabel(modifier))}
+                  <small>× {modifier.count}</small>
+                </button>
+              </span>
             )}
-          </div>
+            removeLabel={t('Remove')}
+            onToggle={({ index, visible }) => setRepeat(ed, ref, index, { visible: visible === false })}
+            onRemove={({ index }) => {
+              setOpen(null)
+              removeRepeat(ed, ref, index)
+            }}
+            onMove={(from, to) => {
+              setOpen(null)
+              const [source, target] = [rows[from], rows[to]]
+              if (source && target) moveRepeat(ed, ref, source.index, target.index)
+            }}
+          >
+            <Button fullWidth onClick={() => applyTransforms(ed, refsOf(groups))}>
+              {t('Apply transforms to selection')}
+            </Button>
+          </ItemRows>
         )}
       </PanelSection>
       {open && edited && opened && (

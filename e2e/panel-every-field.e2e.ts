@@ -1,0 +1,118 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { layer, panelOf } from './panel.ts'
+import { openSample, webBuild } from './web.ts'
+
+const web = webBuild()
+const both = ['9:1', '9:2']
+const black = [{ type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 }, opacity: 0.5, visible: true }]
+
+/** Two layers of a kind, `n` 1 and 2, that differ in all their numbers. */
+const KINDS: Record<string, (n: number) => Record<string, unknown>> = {
+  rectangles: (n) => ({
+    size: { x: 40 * n, y: 30 * n },
+    opacity: 0.3 * n,
+    rectangleCornerRadiiIndependent: true,
+    rectangleTopLeftCornerRadius: 4 * n,
+    fillPaints: black,
+    strokePaints: black,
+    strokeWeight: n,
+  }),
+  'rows that wrap': (n) => ({
+    type: 'FRAME',
+    stackMode: 'HORIZONTAL',
+    stackWrap: 'WRAP',
+    stackSpacing: 4 * n,
+    stackHorizontalPadding: 3 * n,
+    stackVerticalPadding: 5 * n,
+    minSize: { value: { x: 10 * n, y: 0 } },
+    maxSize: { value: { x: 500 * n, y: 0 } },
+  }),
+  grids: (n) => ({ type: 'FRAME', stackMode: 'GRID', gridColumnGap: 4 * n, gridRowGap: 6 * n }),
+  stars: (n) => ({ type: 'STAR', count: 4 * n, starInnerScale: 0.2 * n }),
+  arcs: (n) => ({
+    type: 'ELLIPSE',
+    arcData: { startingAngle: n / 2, endingAngle: 2 * n, innerRadius: n / 4 },
+  }),
+  texts: (n) => ({
+    type: 'TEXT',
+    textData: { characters: 'Ag' },
+    fontName: { family: 'Inter', style: 'Regular', postscript: '' },
+    fontSize: 10 * n,
+    lineHeight: { value: 20 * n, units: 'PIXELS' },
+    letterSpacing: { value: n, units: 'PIXELS' },
+  }),
+}
+
+const NUMBERS = '.design-panel [data-ds="NumericInput"] input:enabled'
+
+const layers = (page: Page) =>
+  page.evaluate(
+    (refs) => window.__quorixEditor!.engine.readNodes(refs).map(({ editInfo: _, ...node }) => node),
+    both,
+  )
+const shown = (page: Page) =>
+  page.$$eval('.design-panel input', (all) =>
+    (all as HTMLInputElement[]).map(({ ariaLabel, value, placeholder }) => [ariaLabel, value || placeholder]),
+  )
+
+test.each(Object.keys(KINDS))(
+  'every number field over two %s is stepped and scrubbed in one step',
+  async (kind) => {
+    const page = await openSample(web, 'empty')
+    const { keyboard, mouse } = page
+    const { make, select, undo } = panelOf(page, page)
+    await make(
+      both.map((ref, at) =>
+        layer(ref, 'ab'.charAt(at), 400 + 200 * at, 200 + 100 * at, KINDS[kind]!(at + 1)),
+      ),
+      both,
+    )
+    await page.waitForSelector(NUMBERS)
+    // the canvas has no say here, and is slow without a graphics card
+    await page.evaluate(() => window.__quorixEditor!.engine.setPaused(true))
+    const before = await layers(page)
+    const labels = await page.$$eval(NUMBERS, (all) => all.map(({ ariaLabel }) => ariaLabel))
+    expect(labels.length).toBeGreaterThan(7)
+
+    for (const [at, label] of labels.entries()) {
+      const input = page.locator(NUMBERS).nth(at)
+      const changed = async (how: string) =>
+        expect(await layers(page), `${label}, ${how}`).not.toEqual(before)
+      const restored = async (how: string) => expect(await layers(page), `${label}, ${how}`).toEqual(before)
+      const full = (await input.inputValue()) === '100%'
+
+      await input.press(full ? 'ArrowDown' : 'ArrowUp')
+      await changed('stepped')
+      await undo()
+      await restored('a step undone')
+
+      // by its icon, or with Alt by its text where it has none
+      const scrub = async () => {
+        const handle = input.locator('..').locator('[data-ds-scrub-handle]')
+        const bare = (await handle.count()) === 0
+        const { x, y } = (await (bare ? input : handle).boundingBox())!
+        await mouse.move(x + 10, y + 12)
+        if (bare) await keyboard.down('Alt')
+        await mouse.down()
+        if (bare) await keyboard.up('Alt')
+        await mouse.move(x + (full ? -2 : 22), y + 12, { steps: 2 })
+        await changed('scrubbed')
+      }
+      await scrub()
+      await keyboard.press('Escape')
+      await mouse.up()
+      await restored('a scrub given up')
+
+      await scrub()
+      await mouse.up()
+      // sections that weren't drawn again show what a fresh panel shows
+      const kept = await shown(page)
+      await select([])
+      await select(both)
+      expect(await shown(page), `after ${label}`).toEqual(kept)
+      await undo()
+      await restored('a scrub undone')
+    }
+  },
+)
