@@ -132,16 +132,15 @@ test('a card is built in the panel alone, and its numbers are the engine’s at 
   expect((await node(CHILD)).gridColumnSpan).toBe(2)
   await all()
 
-  // spans that differ grow each from its own, and a child is as wide as its cells or as it is told
+  // spans that differ step each from its own, and a child is as high as it is told or as its row
   await select([CHILD, OTHER])
   await field('Column span').press('ArrowDown')
   expect((await node(CHILD)).gridColumnSpan).toBe(1)
   await select([CHILD])
-  await type(WIDTH, '30')
-  await type('Column span', '2')
-  expect((await node(CHILD)).size!.x).toBe(30)
-  await sizing('Horizontal', /^Fill container/)
-  expect((await node(CHILD)).size!.x).toBeGreaterThan(30)
+  await type(/^(Height|Vertical resizing)$/, '20')
+  expect((await node(CHILD)).size!.y).toBe(20)
+  await sizing('Vertical', /^Fill container/)
+  expect((await node(CHILD)).size!.y).toBeGreaterThanOrEqual(50)
   await all()
   await editor.saved()
 })
