@@ -100,7 +100,7 @@ export async function drawMobileScreen({ app, hands, step = plain, at: [x0, y0] 
   await click([50, 94])
   await keyboard.down('Alt')
   // at another point: two presses at one are a double click
-  await drag([60, 110], [60, 186])
+  await drag([60, 110], [60, 206])
   await keyboard.up('Alt')
   for (let more = 0; more < 8; more++) await key('Control+d')
   await row('Card copy 9')

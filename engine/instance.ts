@@ -204,6 +204,7 @@ export class EngineInstance implements Instance, StepsHost {
     if (this.#actor) this.#actor.refs = kept
     else if (this.#page) {
       if (!sameRefs(kept, this.shownSelection)) this.turningPoint = null
+      if (kept.length) this.guide = null
       this.#selections.set(this.#page, kept)
     }
     this.redraw()

@@ -399,8 +399,10 @@ export class CanvasInput {
   #contextMenu(p: PointerInput) {
     const { it } = this
     const guide = guideAt(it, p.x, p.y)
-    if (guide?.guid) it.guide = guide.guid
-    else {
+    if (guide?.guid) {
+      it.guide = guide.guid
+      it.select([])
+    } else {
       const picked = pick(it, p.page)
       const layer = picked && (clicked(it, picked) ?? picked.chain.at(-1)!)
       if (layer && !chain(layer).some((up) => it.selection.includes(up.id))) it.select([layer.id])

@@ -20,7 +20,9 @@ const CONTROLS = [
   ),
 ].join(', ')
 
-export const isControl = (target: EventTarget | null): boolean => element(target)?.matches(CONTROLS) === true
+/** A layer's row stands for its layer: Enter goes into it and Space pans, as on the canvas. */
+export const isControl = (target: EventTarget | null): boolean =>
+  element(target)?.matches(`:is(${CONTROLS}):not([data-ds=LayerRow])`) === true
 
 /** Whether the text that has the keyboard is a text layer on the canvas. */
 export const isCanvasText = (target: EventTarget | null): boolean =>

@@ -124,7 +124,13 @@ export const objectCommands: readonly EditorCommand[] = [
     enabled: some,
     run(ed) {
       const [ref] = ed.selection
-      if (ref) ed.ui.set({ renaming: { kind: 'layer', id: ref }, uiHidden: false, railTab: 'file' })
+      if (ref)
+        ed.ui.set({
+          renaming: { kind: 'layer', id: ref },
+          uiHidden: false,
+          uiMinimized: false,
+          railTab: 'file',
+        })
     },
   },
   {

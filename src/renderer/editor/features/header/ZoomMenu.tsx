@@ -1,5 +1,5 @@
 import { useRef } from 'react'
-import { t as translate } from '../../../../shared/i18n/index.ts'
+import { t } from '../../../../shared/i18n/index.ts'
 import {
   type ExitReason,
   Icon,
@@ -41,10 +41,10 @@ function zoomEntries(ed: EditorController): MenuEntry[] {
     '-',
     {
       id: 'zoom.pixel-preview',
-      label: translate('Pixel preview'),
+      label: t('Pixel preview'),
       items: PIXEL_PREVIEW.map((id, n) => ({
         id,
-        label: [translate('Disabled'), '1x', '2x'][n]!,
+        label: [t('Disabled'), '1x', '2x'][n]!,
         radio: true,
         checked: level === n,
       })),
@@ -55,12 +55,12 @@ function zoomEntries(ed: EditorController): MenuEntry[] {
     ...item('view.rulers'),
     '-',
     ...item('view.multiplayer-cursors'),
-    { id: PROPERTY_LABELS, label: translate('Property labels'), checked: ui.propertyLabels },
+    { id: PROPERTY_LABELS, label: t('Property labels'), checked: ui.propertyLabels },
     ...item('view.comments'),
     '-',
     {
       id: 'zoom.outlines',
-      label: translate('Outlines'),
+      label: t('Outlines'),
       items: [
         ...item('view.outlines', 'Outlines'),
         '-',

@@ -145,7 +145,12 @@ export function EditorPages() {
                 if (dragged.current) dragged.current = false
                 else if (guid !== current) ed.engine.setCurrentPage(guid)
               }}
-              onRename={(name) => rename(each, name)}
+              onRename={(name, exit) => {
+                rename(each, name)
+                if (exit === 'enter' || exit === 'escape') ed.focusCanvas()
+              }}
+              // after a click the hand goes back to the canvas, and Space must pan there
+              onPointerUp={() => renaming === null && ed.focusCanvas()}
               onPointerDown={(event) => {
                 dragged.current = false
                 if (event.button !== 0 || renaming !== null || !view.current) return

@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react'
 import type { VectorTool } from '../../../../../engine/index.ts'
 import { keys } from '../../../../shared/design/keys.ts'
-import { t as translate } from '../../../../shared/i18n/index.ts'
+import { t } from '../../../../shared/i18n/index.ts'
 import { useLocale } from '../../../boot/locale.ts'
 import {
   ContextMenu,
@@ -52,7 +52,7 @@ export function vectorMoreTools(tool: VectorTool, variableWidth: boolean): MenuE
   return [
     {
       id: 'SHAPE_BUILDER',
-      label: translate('Shape builder'),
+      label: t('Shape builder'),
       icon: '24.shape-builder',
       shortcut: 'M',
       radio: true,
@@ -60,7 +60,7 @@ export function vectorMoreTools(tool: VectorTool, variableWidth: boolean): MenuE
     },
     {
       id: 'VARIABLE_WIDTH',
-      label: translate('Variable width'),
+      label: t('Variable width'),
       icon: '24.variable-width',
       shortcut: keys(['shift', 'w']),
       radio: true,
