@@ -173,3 +173,17 @@ test('the interface shrinks to two cards and comes back', async () => {
   await page.keyboard.press('Control+\\')
   await page.getByRole('toolbar', { name: 'Tools' }).waitFor()
 })
+
+test('the rail folds into a strip, whose main menu brings it back', async () => {
+  const strip = page.locator('.left-panel').getByRole('toolbar', { name: 'Navigation' })
+  const fold = async () => {
+    await page.getByRole('button', { name: 'Main menu' }).click()
+    await page.getByRole('menuitem', { name: 'View', exact: true }).click()
+    await page.getByText('Minimize navigation').click()
+  }
+  await fold()
+  await strip.getByRole('button', { name: 'File', pressed: true }).waitFor()
+  expect(await page.locator('.editor-rail').count()).toBe(0)
+  await fold()
+  await strip.waitFor({ state: 'detached' })
+})

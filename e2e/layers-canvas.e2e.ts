@@ -100,6 +100,27 @@ test('titles, gaps and links are edited where they lie', async () => {
   await page.getByRole('button', { name: 'example.com/a' }).waitFor({ state: 'detached' })
 })
 
+test('a link to a layer of another page leads to that page', async () => {
+  await open('types')
+  const frame = await layer('Auto layout')
+  await page.getByRole('button', { name: 'Add new page' }).click()
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('t')
+  await page.mouse.click(500, 620)
+  await page.keyboard.type('Back')
+  await page.keyboard.press('Escape')
+  const words = await layer('Back')
+  await page.keyboard.press('Control+k')
+  await page.getByRole('textbox', { name: 'Link', exact: true }).fill(frame.node.guid)
+  await page.keyboard.press('Enter')
+  await page.mouse.move(words.x, words.y, { steps: 3 })
+  await page.getByRole('button', { name: 'Auto layout', exact: true }).click()
+  expect(await page.evaluate(() => window.__quorixEditor!.store.selection)).toEqual({
+    pageId: frame.node.parentIndex!.guid,
+    refs: [frame.node.guid],
+  })
+})
+
 test('a colour is picked from the canvas’s own pixels', async () => {
   await open('sample')
   const [button, locked] = [await layer('Button'), await layer('Turned')]

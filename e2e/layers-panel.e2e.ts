@@ -49,6 +49,28 @@ test('rows select, in ranges and one by one, both ways with the canvas', async (
   expect(await rows()).toContain('Handle')
 })
 
+test('after a click on a row Enter goes into its layer, Space pans, and a name is edited even from the cards', async () => {
+  await open('sample')
+  await row('Mobile').click()
+  await page.keyboard.press('Enter')
+  await expect.poll(selected).toContain('Handle')
+
+  await row('Ring').click()
+  const left = () => page.evaluate(() => window.__quorixEditor!.store.camera.x)
+  const before = await left()
+  await page.keyboard.down('Space')
+  await page.mouse.move(600, 500)
+  await page.mouse.down()
+  await page.mouse.move(650, 500, { steps: 3 })
+  await page.mouse.up()
+  await page.keyboard.up('Space')
+  expect(await left()).toBeCloseTo(before + 50)
+
+  await page.keyboard.press('Shift+\\')
+  await page.keyboard.press('Control+r')
+  await expect.poll(() => page.locator('.ds-layer input').inputValue()).toBe('Ring')
+})
+
 test('rows move by dragging: between others, into a closed frame that opens, and never where they can’t', async () => {
   await open('sample')
   await drag('Ring', ['Locked', 0.1])

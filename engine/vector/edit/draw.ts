@@ -60,6 +60,8 @@ function drawGesture(edit: VectorEdit, pen: ChromePen, view: Matrix): void {
   }
   if (!pointerAt) return
   const at = edit.it.toScreen(pointerAt.x, pointerAt.y)
+  // a pointer that left the canvas is told as lying far off its corner
+  if (at.x < -1000) return
   if (edit.tool === 'ERASE') pen.dot(at.x, at.y, ERASER, 'textSelection', BLUE)
   const v = edit.tool === 'PEN' && running?.path.net.vertices[running.vertex]
   if (!v) return

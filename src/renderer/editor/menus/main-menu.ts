@@ -107,6 +107,7 @@ const MAIN_MENU: readonly MenuSpec[] = [
       '-',
       'view.toggle-ui',
       'view.minimize-ui',
+      'view.minimize-navigation',
       '-',
       'view.zoom-in',
       'view.zoom-out',

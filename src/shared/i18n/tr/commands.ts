@@ -154,6 +154,7 @@ export const commands: Catalogue = {
   'Pixel grid hidden': 'Piksel ızgarası gizlendi',
   'Layout guides visible': 'Yerleşim kılavuzları görünüyor',
   'Layout guides hidden': 'Yerleşim kılavuzları gizlendi',
+  'Minimize navigation': 'Gezinmeyi küçült',
   'Pixel preview': 'Piksel önizlemesi',
   Disabled: 'Kapalı',
   'Property labels': 'Özellik etiketleri',

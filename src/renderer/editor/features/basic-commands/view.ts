@@ -18,7 +18,11 @@ const option = (id: string, label: string, key: ViewOption): EditorCommand => ({
   run: (ed) => setViewOption(ed, { [key]: viewOptionsOf(ed.ui.get())[key] !== true }),
 })
 
-const toggle = (id: string, label: string, key: 'rulers' | 'uiHidden' | 'uiMinimized'): EditorCommand => ({
+const toggle = (
+  id: string,
+  label: string,
+  key: 'rulers' | 'uiHidden' | 'uiMinimized' | 'navMinimized',
+): EditorCommand => ({
   id,
   label,
   checked: (ed) => ed.ui.get()[key] === true,
@@ -78,6 +82,7 @@ export const viewCommands: readonly EditorCommand[] = [
   toggle('view.rulers', 'Rulers', 'rulers'),
   toggle('view.toggle-ui', 'Show/Hide UI', 'uiHidden'),
   toggle('view.minimize-ui', 'Minimize UI', 'uiMinimized'),
+  toggle('view.minimize-navigation', 'Minimize navigation', 'navMinimized'),
 ]
 
 /** Each preference is a command of its own. */

@@ -2,7 +2,7 @@ import { IconButton, useT } from '../../../design/index.ts'
 import { COMMAND_BY_ID, runEditorCommand, shortcutOf } from '../../commands/index.ts'
 import { useEditor, useEngineSelection, useUi } from '../../controller/hooks.ts'
 import { RightPanelParts } from '../../shell/Frame.tsx'
-import { useMainMenu } from '../main-menu/MainMenu.tsx'
+import { MainMenuButton } from '../main-menu/MainMenu.tsx'
 import { RightHeader } from './RightHeader.tsx'
 import { ZoomMenu } from './ZoomMenu.tsx'
 
@@ -13,21 +13,11 @@ export function MinimizedPanels() {
   const name = useUi((ui) => ui.fileName)
   const rulers = useUi((ui) => ui.rulers)
   const selected = useEngineSelection(ed.store).refs.length > 0
-  const { button, open, toggle, menu } = useMainMenu()
   const minimize = COMMAND_BY_ID.get('view.minimize-ui')
   return (
     <div className="editor-minimized" data-rulers={rulers ? '' : undefined}>
       <div className="editor-card" data-side="left">
-        <IconButton
-          ref={button}
-          size="large"
-          icon="24.menu"
-          label={t('Main menu')}
-          aria-haspopup="menu"
-          aria-expanded={open}
-          onClick={toggle}
-        />
-        {menu}
+        <MainMenuButton />
         <span className="editor-card-name" title={name}>
           {name}
         </span>

@@ -5,14 +5,17 @@ import { part, usePlaces } from '../../shell/Frame.tsx'
 import { EditorFileHeader } from './FileHeader.tsx'
 import { EditorLayers } from './Layers.tsx'
 import './left-panel.css'
+import { NavStrip } from './NavStrip.tsx'
 import { EditorPages } from './Pages.tsx'
 
 export function LeftPanel() {
   const t = useT()
   const file = useUi((ui) => ui.railTab === 'file')
+  const strip = useUi((ui) => ui.navMinimized === true)
   const [tab] = usePlaces(LEFT_TABS)
   return (
     <section className="left-panel" aria-label={t('Layers panel')}>
+      {strip && <NavStrip />}
       {file && <EditorFileHeader />}
       {tab ? (
         part(...tab)

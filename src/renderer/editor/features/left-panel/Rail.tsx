@@ -1,4 +1,5 @@
-import { RailItem, RailSeparator, useT } from '../../../design/index.ts'
+import type { ComponentProps } from 'react'
+import { type IconName, RailItem, RailSeparator, useT } from '../../../design/index.ts'
 import { COMMAND_BY_ID, shortcutOf } from '../../commands/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import type { PlaceName } from '../../places.ts'
@@ -6,7 +7,7 @@ import { componentIn } from '../../registry.ts'
 
 interface RailTab {
   tab: string
-  icon: string
+  icon: IconName
   label: string
   /** Offered only while somebody stands there. */
   place?: PlaceName
@@ -25,42 +26,39 @@ const keysOf = (id: string | undefined) => {
   return found ? shortcutOf(found) : undefined
 }
 
-export function RailTabs() {
+/** What the rail offers, and the strip that stands in for it. */
+export function useRailItems() {
   const t = useT()
   const ed = useEditor()
-  const tab = useUi((ui) => ui.railTab)
-  const variables = useUi((ui) => ui.variablesOpen)
+  const shown = useUi((ui) => ui.railTab)
+  const variablesOpen = useUi((ui) => ui.variablesOpen)
   const mode = useUi((ui) => ui.mode)
-  const tabs = RAIL_TABS.filter(({ place }) => (place ? mode !== 'dev' && componentIn(place) : true))
+  const offered = (place?: PlaceName) => !place || (mode !== 'dev' && componentIn(place))
+  const tabs = RAIL_TABS.filter(({ place }) => offered(place)).map(({ tab, icon, label, command }) => ({
+    icon,
+    label: t(label),
+    shortcut: keysOf(command),
+    active: tab === shown && !variablesOpen,
+    onClick: () =>
+      ed.ui.set({ railTab: tab, variablesOpen: false, ...(tab === 'file' ? {} : { find: null }) }),
+  }))
+  const variables = {
+    icon: '24.rail.variables' as const,
+    label: t('Variables'),
+    active: variablesOpen,
+    onClick: () => ed.ui.set({ variablesOpen: !variablesOpen }),
+  }
+  return { tabs, variables: offered('over.variables') ? [variables] : [] }
+}
+
+export function RailTabs() {
+  const { tabs, variables } = useRailItems()
+  const item = (each: ComponentProps<typeof RailItem>) => <RailItem key={each.icon} {...each} />
   return (
     <>
-      {tabs.map((each) => (
-        <RailItem
-          key={each.tab}
-          icon={each.icon}
-          label={t(each.label)}
-          shortcut={keysOf(each.command)}
-          active={each.tab === tab && !variables}
-          onClick={() =>
-            ed.ui.set({
-              railTab: each.tab,
-              variablesOpen: false,
-              ...(each.tab === 'file' ? {} : { find: null }),
-            })
-          }
-        />
-      ))}
-      {mode !== 'dev' && componentIn('over.variables') && (
-        <>
-          <RailSeparator />
-          <RailItem
-            icon="24.rail.variables"
-            label={t('Variables')}
-            active={variables}
-            onClick={() => ed.ui.set({ variablesOpen: !variables })}
-          />
-        </>
-      )}
+      {tabs.map(item)}
+      {variables.length > 0 && <RailSeparator />}
+      {variables.map(item)}
     </>
   )
 }

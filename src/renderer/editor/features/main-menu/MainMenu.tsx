@@ -1,10 +1,10 @@
 import { useRef, useState } from 'react'
-import { ContextMenu, RailItem, useT } from '../../../design/index.ts'
+import { ContextMenu, IconButton, RailItem, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { MAIN_MENU_WIDTH, mainMenu, runMenuItem } from '../../menus/index.ts'
 
 /** A menu that hangs below the button that toggles it. */
-export function useMainMenu() {
+function useMainMenu() {
   const t = useT()
   const ed = useEditor()
   const button = useRef<HTMLButtonElement>(null)
@@ -42,6 +42,26 @@ export function MainMenu() {
         icon="24.menu"
         label={t('Main menu')}
         active={open}
+        aria-haspopup="menu"
+        aria-expanded={open}
+        onClick={toggle}
+      />
+      {menu}
+    </>
+  )
+}
+
+/** The same where there is no rail. */
+export function MainMenuButton() {
+  const t = useT()
+  const { button, open, toggle, menu } = useMainMenu()
+  return (
+    <>
+      <IconButton
+        ref={button}
+        size="large"
+        icon="24.menu"
+        label={t('Main menu')}
         aria-haspopup="menu"
         aria-expanded={open}
         onClick={toggle}

@@ -1,0 +1,17 @@
+import { IconButton, useT } from '../../../design/index.ts'
+import { MainMenuButton } from '../main-menu/MainMenu.tsx'
+import { useRailItems } from './Rail.tsx'
+
+/** The rail as one line at the panel's top. */
+export function NavStrip() {
+  const t = useT()
+  const { tabs, variables } = useRailItems()
+  return (
+    <div className="nav-strip" role="toolbar" aria-label={t('Navigation')}>
+      <MainMenuButton />
+      {[...tabs, ...variables].map(({ active, ...item }) => (
+        <IconButton key={item.icon} {...item} size="large" aria-pressed={active} />
+      ))}
+    </div>
+  )
+}
