@@ -1,75 +1,112 @@
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { Engine } from '../engine/index.ts'
-import { generateDocument } from '../scripts/generate-document.ts'
+import { type DocumentOptions, generateDocument } from '../scripts/generate-document.ts'
 import { encodeMessage } from '../src/shared/schema/index.ts'
+import { playLargePage, playTenPages } from './large-page.ts'
 import { webBuild } from './web.ts'
 
 const web = webBuild()
 
-// counts, not times: they say the same on every computer
-test('on a page of 50,000 layers a frame costs what changed in it', async () => {
-  const page = await web.open('playground')
+async function openWith(gfx: string, options: DocumentOptions): Promise<Page> {
+  const page = await web.open(`playground&gfx=${gfx}`)
   await page.waitForFunction(() => '__quorixEngine' in window)
-  const body = Buffer.from(encodeMessage(generateDocument({ layers: 50_000 })))
+  const body = Buffer.from(encodeMessage(generateDocument(options)))
   await page.route('**/large.bin', (route) =>
     route.fulfill({ body, contentType: 'application/octet-stream' }),
   )
-  const seen = await page.evaluate(async () => {
-    const { __quorixEngine: engine } = window as unknown as { __quorixEngine: Engine }
-    engine.loadKiwi(new Uint8Array(await (await fetch('large.bin')).arrayBuffer()))
-    engine.command('ZOOM_TO_FIT')
-    const settle = async () => {
-      let frames = 0
-      do {
-        engine.frameNow()
-        await new Promise((done) => setTimeout(done))
-      } while (engine.stats().unfinished && ++frames < 2000)
-      return frames
-    }
-    const frames = await settle()
-    const drawn = () => {
-      engine.frameNow()
-      return engine.stats().layers
-    }
-    const rest = drawn()
-    const { x, y, zoom } = engine.getCamera()
-    engine.setCamera({ x: x - 3, y, zoom })
-    const pan = drawn()
+  return page
+}
 
-    engine.setCamera({ x: 100, y: 100, zoom: 1 })
-    await settle()
-    const [top] = engine.hitTest(400, 400).slice(-1)
-    if (!top) throw new Error('nothing in the middle of the view')
-    const before = engine.pageBox([top])
-    engine.setSelection([top])
-    let events = 0
-    const off = engine.on('NODES_CHANGED', () => events++)
-    engine.pointer(0, 400, 400, 0, 1, 0, 0.5, 1, 0, 0)
-    const steps: { events: number; layers: number }[] = []
-    for (let i = 1; i <= 10; i++) {
-      events = 0
-      engine.pointer(1, 400 + i * 10, 400, 0, 1, 0, 0.5, 1, 0, 0)
-      steps.push({ layers: drawn() ?? 0, events })
-    }
-    engine.pointer(2, 500, 400, 0, 0, 0, 0.5, 1, 0, 0)
-    off()
-    const moved = engine.pageBox([top])
-    engine.setProps([top], { name: 'Renamed' })
-    const labels = [engine.undoState().undoLabel]
-    engine.undo()
-    labels.push(engine.undoState().undoLabel)
-    engine.undo()
-    return { frames, rest, pan, steps, before, moved, back: engine.pageBox([top]), labels }
+/** Runs a function in the page, with its engine and the document's bytes. */
+const play = <T>(page: Page, run: (engine: Engine, bytes: Uint8Array) => Promise<T>): Promise<T> =>
+  page.evaluate(
+    `fetch('large.bin').then((file) => file.arrayBuffer()).then((bytes) => (${run})(window.__quorixEngine, new Uint8Array(bytes)))`,
+  )
+
+// counts, not times: they say the same on every computer
+test('on a page of 50,000 layers a frame costs what changed in it', async () => {
+  const page = await openWith('auto', { layers: 50_000 })
+  const costs = await play(page, playLargePage)
+  const nothing = { layers: 0, chunks: 0, tiles: 0 }
+  expect(costs).toMatchObject({ pan: nothing, zoom: nothing, chrome: nothing, thumbnails: nothing })
+  expect(costs.firstFrame.covered).toBeGreaterThan(0.9)
+  expect(costs.drag.layers).toBeGreaterThan(0)
+  expect(costs.drag.layers).toBeLessThanOrEqual(costs.drag.meeting)
+  expect(costs.drag.chunks).toBeLessThanOrEqual(1)
+  expect(costs.drag).toMatchObject({ label: 'Move', events: 1, undone: true })
+  expect(costs.drag.by).toBeGreaterThan(100)
+  expect(costs.colour.chunks).toBeLessThanOrEqual(1)
+  expect(costs.colour.outlines).toBe(0)
+  expect(costs.fit.layers).toBeLessThanOrEqual(costs.fit.tops)
+  expect(costs.dragAll).toMatchObject({ layers: 0 })
+  expect(costs.dragAll.astray).toBeLessThan(0.01)
+  await page.context().close()
+}, 240_000)
+
+test('a context lost in the middle of a drag over 50,000 layers comes back with the same picture', async () => {
+  const page = await openWith('webgl2', { layers: 50_000 })
+  const problems: string[] = []
+  page.on(
+    'console',
+    (message) =>
+      /webgl|engine/i.test(message.text()) && message.type() === 'error' && problems.push(message.text()),
+  )
+  await play(page, async (engine, bytes) => {
+    engine.loadKiwi(bytes)
+    engine.deriveNext(Number.POSITIVE_INFINITY)
+    engine.setCamera({ x: -1000, y: -1000, zoom: 0.4 })
   })
-  expect(seen.frames).toBeLessThan(2000)
-  expect(seen.rest).toBe(0)
-  expect(seen.pan).toBeLessThan(600)
-  for (const step of seen.steps.slice(1)) {
-    expect(step.events).toBeLessThanOrEqual(1)
-    expect(step.layers).toBeLessThan(50)
-  }
-  expect(seen.moved?.x).not.toBe(seen.before?.x)
-  expect(seen.back).toEqual(seen.before)
-  expect(seen.labels[1]).toBe('Move')
+  await page.mouse.move(500, 300)
+  await page.mouse.wheel(30, 20)
+  await page.mouse.down()
+  await page.mouse.move(540, 330, { steps: 4 })
+  const seen = await play(page, async (engine) => {
+    const canvas = engine.canvas!
+    const gl = canvas.getContext('webgl2')!
+    const picture = async () => {
+      do {
+        await new Promise((done) => setTimeout(done))
+        engine.frameNow()
+      } while (engine.stats().unfinished)
+      const pixels = new Uint8Array(canvas.width * canvas.height * 4)
+      gl.readPixels(0, 0, canvas.width, canvas.height, gl.RGBA, gl.UNSIGNED_BYTE, pixels)
+      return pixels
+    }
+    const heard = (type: string) =>
+      new Promise((done) => canvas.parentElement!.addEventListener(type, done, true))
+    const before = await picture()
+    const { tiles } = engine.stats()
+    const loser = gl.getExtension('WEBGL_lose_context')!
+    loser.loseContext()
+    await heard('webglcontextlost')
+    await new Promise((done) => setTimeout(done))
+    const lost = {
+      tiles: engine.stats().tiles,
+      exports: engine.exportNodes(engine.getSelection().refs, {}, { allowPending: true }).status,
+    }
+    loser.restoreContext()
+    await heard('webglcontextrestored')
+    const after = await picture()
+    // edges that a repaint cut are smoothed a little differently
+    const differing = after.filter((value, i) => Math.abs(value - before[i]!) > 24).length
+    return { tiles, lost, differing, colours: new Set(after).size }
+  })
+  await page.mouse.up()
+  expect(seen.tiles).toBeGreaterThan(0)
+  expect(seen.colours).toBeGreaterThan(200)
+  expect(seen).toMatchObject({ lost: { tiles: 0, exports: 'ok' }, differing: 0 })
+  expect(await play(page, async (engine) => engine.undoState().undoLabel)).toBe('Move')
+  expect(problems).toEqual([])
+  await page.context().close()
+}, 240_000)
+
+test('after ten pages the engine holds what it held before them', async () => {
+  const page = await openWith('auto', { layers: 8800, pages: 11 })
+  const { pages, start, rounds } = await play(page, playTenPages)
+  expect(pages).toBe(10)
+  expect(start.pictures).toBeGreaterThan(0)
+  expect(rounds.map(({ held }) => held)).toEqual([start, start])
+  expect(rounds[1]!.memory).toBe(rounds[0]!.memory)
   await page.context().close()
 })

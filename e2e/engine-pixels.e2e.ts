@@ -67,3 +67,29 @@ test('whatever changes, the pixels that were kept equal those of a page painted 
   expect(wrong).toEqual([])
   await page.context().close()
 })
+
+test('a document in Display P3 is drawn on a canvas in that profile, with its numbers as they are', async () => {
+  const page = await web.open('playground&gfx=webgl2')
+  await page.waitForFunction(() => '__quorixEngine' in window)
+  const seen = await page.evaluate(() => {
+    const { __quorixEngine: engine } = window as unknown as { __quorixEngine: Engine }
+    engine.setProps(['1:1'], { fillPaints: [{ type: 'SOLID', color: { r: 0, g: 1, b: 0, a: 1 } }] })
+    const box = engine.pageBox(['1:1'])!
+    engine.setCamera({ x: 400 - box.x - box.width, y: 400 - box.y - box.height / 2, zoom: 1 })
+    const shown = () => {
+      engine.frameNow()
+      const gl = engine.canvas!.getContext('webgl2')!
+      const pixel = new Uint8Array(4)
+      gl.readPixels(396, gl.drawingBufferHeight - 400, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, pixel)
+      return [engine.colorProfile, gl.drawingBufferColorSpace, ...pixel.subarray(0, 3)]
+    }
+    const before = shown()
+    engine.setProps(['0:0'], { documentColorProfile: 'DISPLAY_P3' })
+    const assigned = shown()
+    engine.undo()
+    return [before, assigned, shown()]
+  })
+  const dull = ['SRGB', 'srgb', 0, 255, 0]
+  expect(seen).toEqual([dull, ['DISPLAY_P3', 'display-p3', 0, 255, 0], dull])
+  await page.context().close()
+})

@@ -1,14 +1,16 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { Frame, Page } from 'playwright-core'
+import { afterEach, expect, test } from 'vitest'
 import { imageRectangles } from '../src/renderer/editor/controller/placing.ts'
 import type { ImportedImage } from '../src/renderer/editor/images/import.ts'
-import { type Application, startApplication } from './application.ts'
+import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
 
+import { PHOTO, slowPhotos } from './photos.ts'
+import { openSample, webBuild } from './web.ts'
+
+const web = webBuild()
 let app: Application
-beforeEach(async () => {
-  app = await startApplication()
-})
-afterEach(() => app.stop())
+afterEach(() => app?.stop())
 
 /** A square picture with a disc of another colour in its middle. */
 interface Drawn {
@@ -52,6 +54,7 @@ async function place({ page }: EditorHands, pictures: Drawn[]): Promise<Imported
 }
 
 test('a logo keeps clean edges and a wide-gamut photo its colours, on the canvas and in exports', async () => {
+  app = await startApplication()
   const editor = await openEditor(app, 'Colours')
   await place(editor, [
     { size: 600, disc: '#fff' },
@@ -104,6 +107,7 @@ test('a logo keeps clean edges and a wide-gamut photo its colours, on the canvas
 }, 60_000)
 
 test('a picture seen from afar costs its small copy, and all of it once it is looked at', async () => {
+  app = await startApplication()
   const editor = await openEditor(app, 'Photos')
   await place(editor, [
     { size: 2000, disc: '#fff', ground: '#284' },
@@ -130,3 +134,143 @@ test('a picture seen from afar costs its small copy, and all of it once it is lo
   await page.evaluate(() => window.__quorixEditor!.engine.setCamera({ x: 100, y: 100, zoom: 1 }))
   expect(await reads()).toBe(3)
 }, 60_000)
+
+/** The application draws with the processor where the graphics card is a program; the web build can be told not to. */
+const EDITORS: [string, () => Promise<Page | Frame>][] = [
+  ['in the application', async () => (await openEditor((app = await startApplication()), 'Photos')).page],
+  ['on the graphics card', () => openSample(web, 'empty&gfx=webgl2')],
+]
+
+const contrast = (row: number[][]) =>
+  Math.max(...row.map(([, g]) => g!)) - Math.min(...row.map(([, g]) => g!))
+
+test.each(EDITORS)(
+  '200 photos from a slow source show as blurs, small copies and themselves %s, and an export waits for them',
+  async (_, open) => {
+    const page = await open()
+    const { photos, message } = await slowPhotos(page, 200)
+    const smalls = photos.map(({ thumbnail }) => thumbnail!.hash)
+    const fulls = photos.map(({ hash }) => hash)
+    const deliver = (hashes: string[]) => page.evaluate((list) => window.slowSource.deliver(list), hashes)
+    const asked = () => page.evaluate(() => ({ ...window.slowSource, deliver: null, row: null }))
+    const places = photos.map((_, i) =>
+      [i % PHOTO.columns, Math.floor(i / PHOTO.columns)].map((n) => n * PHOTO.step),
+    )
+    /** A row through one of the three bands of some photos. */
+    const rows = (band: number, width: number, of = places) =>
+      page.evaluate(
+        ([band, width, of]) => {
+          window.__quorixEditor!.engine.frameNow()
+          return of.map(([x, y]) => window.slowSource.row(x! + 100, y! + 50 + band * 100, width))
+        },
+        [band, width, of] as const,
+      )
+    /** The hairlines of the first photo at its own size; null while the export waits. */
+    const exported = () =>
+      page.evaluate(() => {
+        const { engine } = window.__quorixEditor!
+        const [first] = engine
+          .readNodes([engine.getSelection().pageId], { subtree: true })
+          .filter((n) => n.fillPaints?.[0]?.image)
+        const result = engine.exportNodes([first!.guid], { constraint: { type: 'CONTENT_SCALE', value: 10 } })
+        if (!('pixels' in result)) return null
+        const at = (2500 * 4000 + 1000) * 4
+        return Array.from({ length: 16 }, (_, i) => [
+          ...result.pixels.pixels.subarray(at + i * 4, at + i * 4 + 3),
+        ])
+      })
+
+    const first = await page.evaluate(
+      ([message, places]) => {
+        const { engine } = window.__quorixEditor!
+        engine.paste(message, { inPlace: true })
+        engine.setSelection([])
+        engine.setCamera({ x: 20, y: 60, zoom: 0.14 })
+        engine.frameNow()
+        return places.map(([x, y]) => window.slowSource.row(x! + 200, y! + 30, 10)[0]!)
+      },
+      [message, places] as const,
+    )
+    // the page is grey; each blur has its photo's colour
+    expect(first.filter((pixel) => Math.max(...pixel) - Math.min(...pixel) < 40)).toEqual([])
+    expect(Math.max(...(await rows(1, 100)).map(contrast))).toBeLessThan(100)
+    expect(await exported()).toBeNull()
+
+    await deliver(smalls)
+    await until('the small copies', async () => (await rows(1, 100)).every((row) => contrast(row) > 150))
+    expect(await exported()).toBeNull()
+    expect((await asked()).reads.sort()).toEqual([...smalls, fulls[0]].sort())
+
+    await deliver(fulls)
+    expect(contrast(await until('the export', exported))).toBeGreaterThan(200)
+
+    // more than there is memory for, one after the other
+    const visited = 14
+    for (const place of places.slice(1, visited)) {
+      const camera = { x: 400 - (place[0]! + 100) * 10, y: 400 - 2500, zoom: 10 }
+      await page.evaluate((camera) => window.__quorixEditor!.engine.setCamera(camera), camera)
+      await until('a sharp photo', async () => contrast((await rows(2, 2, [place]))[0]!) > 200)
+    }
+    const { reads, requests } = await asked()
+    expect(reads.sort()).toEqual([...smalls, ...fulls.slice(0, visited)].sort())
+    const sizes = (hash: string) => requests.filter((r) => r.hash === hash).map((r) => r.maxDevicePx! > 512)
+    expect(fulls.map(sizes)).toEqual(fulls.map((_, i) => (i < visited ? [false, true] : [false])))
+    const memory = await page.evaluate(() => window.__quorixEditor!.engine.stats().imageBytes)
+    expect(memory).toBeLessThan(600 * 2 ** 20)
+
+    // what had to go comes again
+    await page.evaluate(() => window.__quorixEditor!.engine.setCamera({ x: -4800, y: -2100, zoom: 10 }))
+    await until('the photo again', async () => contrast((await rows(2, 2, [places[1]!]))[0]!) > 200)
+  },
+  180_000,
+)
+
+test.each(['auto', 'webgl2'])(
+  'a playing video shows its frames in one layer, then its poster again (%s)',
+  async (gfx) => {
+    const page = await openSample(web, `empty&gfx=${gfx}`)
+    const { photos, message } = await slowPhotos(page, 2)
+    for (const node of message.nodeChanges)
+      node.fillPaints = [{ ...message.nodeChanges[0]!.fillPaints![0]!, type: 'VIDEO' }]
+    const seen = await page.evaluate(
+      async ([message, poster]) => {
+        const { engine, images } = window.__quorixEditor!
+        engine.paste(message, { inPlace: true })
+        const [id] = engine.getSelection().refs
+        engine.setCamera({ x: 100, y: 100, zoom: 1 })
+        const colors = () => {
+          engine.frameNow()
+          return [200, 620].map((x) =>
+            window.slowSource
+              .row(x, 50, 1)[0]!
+              .map((v) => Math.round(v / 255))
+              .join(''),
+          )
+        }
+        colors()
+        window.slowSource.deliver(poster)
+        await images.settled()
+        const element = Object.assign(document.createElement('canvas'), { width: 64, height: 48 })
+        const context = element.getContext('2d')!
+        const seen = [colors()]
+        for (const color of ['#0f0', '#00f']) {
+          context.fillStyle = color
+          context.fillRect(0, 0, 64, 48)
+          engine.presentMediaFrame(id!, { element, time: 0, duration: 1, ended: false, seekSerial: 0 })
+          seen.push(colors())
+        }
+        engine.forgetVideo(element)
+        return [...seen, colors()]
+      },
+      [message, photos.flatMap(({ hash, thumbnail }) => [hash, thumbnail!.hash])] as const,
+    )
+    expect(seen).toEqual([
+      ['100', '100'],
+      ['010', '100'],
+      ['001', '100'],
+      ['100', '100'],
+    ])
+    await page.context().close()
+  },
+  60_000,
+)

@@ -1,4 +1,4 @@
-import type { Canvas, CanvasKit } from 'canvaskit-wasm'
+import type { Canvas, CanvasKit, Image } from 'canvaskit-wasm'
 import type { Message } from '../src/shared/schema/index.ts'
 import type { CommandName } from './commands/names.ts'
 import type { EngineCalls, Status, ViewOptions } from './engine.ts'
@@ -177,6 +177,8 @@ export interface Look {
   readonly view: Required<ViewOptions>
   /** The picture leaves the engine: marks that only help on the canvas stay away. */
   readonly leaves?: boolean
+  /** What a layer's video or animation shows while it plays. */
+  mediaFrame?(layer: Layer): Image | undefined
   /** Paints one child; the canvas stands in its parent's space. Painters call this instead of themselves. */
   child(canvas: Canvas, layer: Layer): void
 }

@@ -286,7 +286,7 @@ export class EngineInstance implements Instance, StepsHost {
 
   /** Frees what instances have shown, with its pictures. */
   release(what: 'idle' | 'unused' | 'all') {
-    if (hooks.release(this.doc, what)) this.canvas?.painter.dropEnded()
+    if (hooks.release(this.doc, what)) this.canvas?.painter.dropWhere((layer) => !!layer.ended)
   }
 
   /** The paint order of a page, with boxes that are right now; those of a large page just opened follow soon. */

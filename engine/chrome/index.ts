@@ -73,15 +73,17 @@ function drawHover(pen: CanvasPen) {
   pen.outline(it.doc.pageMatrix(layer), layer.laid.size, color, canvasChromeMetrics.hoverStroke)
 }
 
+/** Of a larger selection only the box around it shows. */
+const MOST_OUTLINED = 500
+
 function drawSelection(pen: CanvasPen) {
   const it = pen.instance
   const box = selectionBox(it)
   if (!box || it.mode) return
   const dragging = it.input?.gesture != null
   const color = box.layers.every((layer) => outlineColor(layer) === 'component') ? 'component' : 'selection'
-  if (box.layers.length > 1)
-    for (const layer of box.layers.slice(0, 500))
-      pen.outline(it.doc.pageMatrix(layer), layer.laid.size, color)
+  if (box.layers.length > 1 && box.layers.length <= MOST_OUTLINED)
+    for (const layer of box.layers) pen.outline(it.doc.pageMatrix(layer), layer.laid.size, color)
   pen.outline(box.matrix, box.size, color)
   if (it.view.hideCanvasUI && dragging) return
   if (!it.readOnly && !dragging && !box.layers.some((layer) => layer.get('locked') || layer.holder)) {

@@ -1,3 +1,4 @@
+import type { DocNode } from '../doc/node.ts'
 import type { ChromePen, PointerInput } from '../kernel.ts'
 
 /** One drag. Every update starts from the state at the press, so that moves never add up errors. */
@@ -8,6 +9,8 @@ export interface Gesture {
   release(pointer: PointerInput): void
   /** What a cancelled gesture showed beside the document. */
   cancel?(): void
+  /** Layers that it moves all alike; the same list as long as they are the same. */
+  readonly carried?: readonly DocNode[]
   cursor?: { kind: string; angle?: number }
   draw?(pen: ChromePen): void
 }

@@ -1,187 +1,239 @@
 import { imageMap } from '../../src/shared/look/imageMap.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
-import { boundsOf } from '../doc/matrix.ts'
+import { boundsOf, overlaps } from '../doc/matrix.ts'
 import type { Box, Instance } from '../kernel.ts'
 import type { Layer } from '../layer.ts'
 import { isFailed, onPicture, pictureHash, pictureOf, picturesSize, SMALL, shrink } from './pictures.ts'
 
+/** One picture in one engine. */
 interface Use {
-  /** Layers that show the picture; a changed picture draws them anew */
-  layers: Set<Layer>
-  paint: Paint
-  /** Longest side of the whole picture in units of its layer */
-  side: number
+  readonly hash: string
+  readonly paint: Paint
+  /** Layers drawn with it since it last changed, each with the whole picture's longer side in its units */
+  readonly layers: Map<Layer, { side: number; rev: number }>
   /** Device pixels last asked for; -1 never */
   asked: number
-  /** Nothing came since */
+  /** That is still to come */
   waiting: boolean
+  /** A small copy is on its way, perhaps ahead of more */
+  smallComing: boolean
+  /** So many pixels of it stay, however short memory is, until a moment */
+  reserved: { side: number; until: number } | null
 }
 
-const uses = new WeakMap<Instance, Map<string, Use>>()
-/** The scale at which all that shows was last looked through; forgotten when something changes. */
-const settled = new WeakMap<Instance, number>()
-/** The box of the page that each shows. */
-const views = new WeakMap<Instance, Box>()
+interface Demand {
+  readonly uses: Map<string, Use>
+  /** What the canvas last showed: a box of the page, and its device pixels per unit */
+  view: { box: Box; scale: number } | null
+  /** Nothing is missing up to this scale, wherever the view goes */
+  settled: number
+}
+
+const demands = new WeakMap<Instance, Demand>()
 /** Engines that show pictures; weak, since nobody tells when one goes. */
 const watching = new Set<WeakRef<Instance>>()
+/** While a thumbnail is drawn: the pictures in it, and their longer sides in its units. */
+let noted: Map<Use, number> | null = null
 
-/** What decoded pictures may take, in bytes, before those out of sight are made small. */
+/** A picture is asked for again when it is drawn so much larger than it is held. */
+const TOLERANCE = 1.25
+/** What decoded pictures may take, in bytes, before they are made as small as they are needed. */
 const BUDGET = 512 * 2 ** 20
-let grown = false
+/** An export asks again and again while it waits; after so long without a word it was given up. */
+const RESERVED_MS = 15_000
 
-function usesOf(instance: Instance): Map<string, Use> {
-  let found = uses.get(instance)
+function demandOf(instance: Instance): Demand {
+  let found = demands.get(instance)
   if (!found) {
-    uses.set(instance, (found = new Map()))
+    demands.set(instance, (found = { uses: new Map(), view: null, settled: -1 }))
     watching.add(new WeakRef(instance))
   }
   return found
 }
 
-/** Remembers that a layer shows a picture, and how large: `density` is picture pixels per unit. */
-export function noteShown(
-  instance: Instance,
-  layer: Layer,
-  paint: Paint,
-  hash: string,
-  density: number,
-): void {
-  const all = usesOf(instance)
-  const original = Math.max(paint.originalImageWidth ?? 0, paint.originalImageHeight ?? 0)
-  const held = pictureOf(hash)
-  const pixels = original || Math.max(held?.width ?? 0, held?.height ?? 0)
-  const side = pixels && density > 0 ? pixels / density : Math.max(layer.laid.size.x, layer.laid.size.y)
-  const use = all.get(hash)
-  if (!use || side > use.side) settled.delete(instance)
-  if (!use) all.set(hash, { layers: new Set([layer]), paint, side, asked: -1, waiting: false })
-  else {
-    use.layers.add(layer)
-    if (side > use.side) use.side = side
+const originalOf = (paint: Paint): number =>
+  Math.max(paint.originalImageWidth ?? 0, paint.originalImageHeight ?? 0)
+
+function hasSmallCopy({ hash, paint }: Use): boolean {
+  const small = pictureHash(paint.imageThumbnail?.hash)
+  return small !== '' && small !== hash
+}
+
+function findUse(instance: Instance, hash: string, paint: Paint): Use {
+  const { uses } = demandOf(instance)
+  let use = uses.get(hash)
+  if (!use) {
+    use = { hash, paint, layers: new Map(), asked: -1, waiting: false, smallComing: false, reserved: null }
+    uses.set(hash, use)
+  }
+  return use
+}
+
+/** The longer side of a whole picture in units of the layer that shows it. */
+export function shownSide(layer: Layer, paint: Paint, hash: string): number {
+  const { x: w, y: h } = layer.laid.size
+  const picture = pictureOf(hash)
+  const pixels = originalOf(paint) || Math.max(picture?.width ?? 0, picture?.height ?? 0)
+  const { density } = imageMap(paint, w, h, picture)
+  return pixels && density > 0 ? pixels / density : Math.max(w, h)
+}
+
+/** Remembers that a layer shows a picture, and how large. */
+export function noteShown(instance: Instance, layer: Layer, paint: Paint, hash: string, side: number): void {
+  const use = findUse(instance, hash, paint)
+  const known = use.layers.get(layer)
+  if (!known || side > known.side) demandOf(instance).settled = -1
+  // one layer may show a picture twice
+  if (known?.rev !== layer.rev || side > known.side) use.layers.set(layer, { side, rev: layer.rev })
+  noted?.set(use, Math.max(side, noted.get(use) ?? 0))
+}
+
+function ask(instance: Instance, use: Use, maxDevicePx: number): void {
+  use.waiting = true
+  use.asked = maxDevicePx
+  if (maxDevicePx <= SMALL && hasSmallCopy(use)) use.smallComing = true
+  const thumbnailHash = pictureHash(use.paint.imageThumbnail?.hash)
+  const { thumbHash } = use.paint
+  instance.raise({
+    type: 'REQUEST_IMAGE',
+    hash: use.hash,
+    maxDevicePx,
+    ...(thumbnailHash ? { thumbnailHash } : {}),
+    ...(thumbHash?.length ? { thumbHash: btoa(String.fromCharCode(...thumbHash)) } : {}),
+  })
+}
+
+/** Whether a picture drawn so many pixels long has to be asked for: once a size, never once a frame. */
+function isWanting(use: Use, drawn: number, tolerance = TOLERANCE): boolean {
+  if (isFailed(use.hash) || (use.asked >= 0 && drawn <= tolerance * use.asked)) return false
+  const held = pictureOf(use.hash)?.held ?? 0
+  if (held === 0) return true
+  return drawn > tolerance * held && held < (originalOf(use.paint) || Number.POSITIVE_INFINITY)
+}
+
+/** Asks for what a view of the canvas lacks. Once a frame: nearly always there is nothing to do. */
+export function followDemand(instance: Instance, scale: number, box: Box): void {
+  const demand = demandOf(instance)
+  demand.view = { box, scale }
+  if (demand.settled >= scale) return
+  demand.settled = scale
+  for (const use of demand.uses.values()) {
+    let most = 0
+    for (const { side } of use.layers.values()) if (side > most) most = side
+    if (!most || !isWanting(use, Math.ceil(most * scale))) continue
+    const drawn = drawnSide(instance, use)
+    if (drawn && isWanting(use, drawn)) ask(instance, use, drawn)
+    // what lies outside the view is asked for when it comes into it
+    if (drawn < most * scale) demand.settled = -1
   }
 }
 
-/**
- * Asks for the pictures that are missing or too small at `scale` device pixels per page unit; answers how many
- * are still to come. Each is asked for once a size, never once a frame.
- */
-function askForPictures(instance: Instance, scale: number, wanted: (hash: string, use: Use) => boolean) {
-  let coming = 0
-  for (const [hash, use] of usesOf(instance)) {
-    if (isFailed(hash)) continue
-    const picture = pictureOf(hash)
-    const drawn = Math.ceil(use.side * scale)
-    const original = Math.max(use.paint.originalImageWidth ?? 0, use.paint.originalImageHeight ?? 0)
-    const held = picture?.held ?? 0
-    const wanting =
-      held === 0
-        ? use.asked < 0 || drawn > 1.25 * use.asked
-        : drawn > 1.25 * held && (original === 0 || held < original) && drawn > 1.25 * use.asked
-    if (!wanting) {
-      if (use.waiting && wanted(hash, use)) coming++
-      continue
+/** The device pixels at which the canvas shows a picture now; 0 when it is out of sight. */
+function drawnSide(instance: Instance, use: Use): number {
+  const { view } = demandOf(instance)
+  if (!view) return 0
+  let most = 0
+  for (const [layer, { side }] of use.layers) {
+    if (side <= most) continue
+    const { x, y } = layer.laid.size
+    // what instances share may lie anywhere
+    const seen =
+      layer.shared ||
+      (layer.node.page === instance.page &&
+        overlaps(boundsOf(instance.doc.pageMatrix(layer), 0, 0, x, y), view.box))
+    if (seen) most = side
+  }
+  return Math.ceil(most * view.scale)
+}
+
+/** Draws a thumbnail with the pictures at hand and asks for those that it lacks at `scale`. */
+export function askingForPictures<T>(instance: Instance, scale: number, draw: () => T): T {
+  const sides = new Map<Use, number>()
+  noted = sides
+  try {
+    return draw()
+  } finally {
+    noted = null
+    for (const [use, side] of sides) {
+      const drawn = Math.ceil(side * scale)
+      if (isWanting(use, drawn)) ask(instance, use, drawn)
     }
-    if (!wanted(hash, use)) continue
-    coming++
-    use.waiting = true
-    use.asked = drawn
-    const thumbnailHash = pictureHash(use.paint.imageThumbnail?.hash)
-    const thumbHash = use.paint.thumbHash
-    instance.raise({
-      type: 'REQUEST_IMAGE',
-      hash,
-      maxDevicePx: drawn,
-      ...(thumbnailHash ? { thumbnailHash } : {}),
-      ...(thumbHash?.length ? { thumbHash: btoa(String.fromCharCode(...thumbHash)) } : {}),
-    })
+  }
+}
+
+/** Asks for what an export at `scale` needs; answers how many pictures it has to wait for. */
+export function pendingPictures(
+  instance: Instance,
+  paints: Iterable<readonly [Layer, Paint]>,
+  scale: number,
+): number {
+  const sides = new Map<Use, number>()
+  for (const [layer, paint] of paints) {
+    const hash = pictureHash(paint.image?.hash)
+    if (!hash) continue
+    const use = findUse(instance, hash, paint)
+    sides.set(use, Math.max(shownSide(layer, paint, hash), sides.get(use) ?? 0))
+  }
+  let coming = 0
+  for (const [use, side] of sides) {
+    // a small copy has lost detail to its compression, which shows unless it is drawn much smaller still
+    const needed = Math.ceil(side * scale) * (hasSmallCopy(use) ? 2 : 1)
+    use.reserved = { side: needed, until: performance.now() + RESERVED_MS }
+    if (isWanting(use, needed, 1)) ask(instance, use, needed)
+    const enough = Math.min(needed, originalOf(use.paint) || needed)
+    if (use.waiting && (pictureOf(use.hash)?.held ?? 0) < enough) coming++
   }
   return coming
 }
 
-/** The same once a frame for what `view` shows, a box of the page: nearly always there is nothing to do. */
-export function followDemand(instance: Instance, scale: number, view: Box): void {
-  views.set(instance, view)
-  if (grown) keepWithinBudget()
-  if ((settled.get(instance) ?? -1) >= scale) return
-  let hidden = false
-  askForPictures(instance, scale, (_, use) => {
-    const seen = inView(instance, use, view)
-    hidden ||= !seen
-    return seen
-  })
-  // what lies outside the view is asked for when it comes into it
-  if (!hidden) settled.set(instance, scale)
-}
-
-function keepWithinBudget(): void {
-  grown = false
+/** Makes pictures as small as they are needed, those that came first before the others, until all fit. */
+function keepWithinBudget(instances: readonly Instance[], newest: string): void {
   let over = picturesSize() - BUDGET
   if (over <= 0) return
-  const shown = [...watching].flatMap((ref) => ref.deref() ?? [])
-  const seen = (hash: string) =>
-    shown.some((instance) => {
-      const [use, view] = [usesOf(instance).get(hash), views.get(instance)]
-      return use && view && inView(instance, use, view)
+  const now = performance.now()
+  for (const hash of new Set(instances.flatMap((instance) => [...demandOf(instance).uses.keys()]))) {
+    const picture = pictureOf(hash)
+    if (!picture || picture.held <= SMALL || hash === newest) continue
+    const uses = instances.flatMap((instance) => {
+      const use = demandOf(instance).uses.get(hash)
+      return use ? { instance, use } : []
     })
-  const hashes = new Set(shown.flatMap((instance) => [...usesOf(instance).keys()]))
-  for (const hash of hashes) {
-    const { held = 0, width = 0, height = 0 } = pictureOf(hash) ?? {}
-    if (held <= SMALL || seen(hash)) continue
-    for (const instance of shown) {
-      const use = usesOf(instance).get(hash)
-      if (use) use.asked = -1
+    let side = SMALL
+    for (const { instance, use } of uses) {
+      const reserved = use.reserved && use.reserved.until > now ? use.reserved.side : 0
+      // not drawn yet since it came: it is needed as large as it was asked for
+      const drawn = use.layers.size ? drawnSide(instance, use) : use.asked
+      side = Math.max(side, reserved, Math.ceil(drawn * TOLERANCE))
     }
-    void shrink(hash).catch(() => {})
-    over -= width * height * 4
+    if (side * TOLERANCE >= picture.held) continue
+    for (const { use } of uses) use.asked = -1
+    void shrink(hash, side).catch(() => {})
+    over -= picture.width * picture.height * 4
     if (over <= 0) return
   }
 }
 
-function inView(instance: Instance, use: Use, view: Box): boolean {
-  for (const layer of use.layers) {
-    // shared by instances that may lie anywhere
-    if (layer.shared) return true
-    if (layer.node.page !== instance.page) continue
-    const { x, y } = layer.laid.size
-    const box = boundsOf(instance.doc.pageMatrix(layer), 0, 0, x, y)
-    const apart =
-      box.x > view.x + view.width ||
-      box.y > view.y + view.height ||
-      box.x + box.width < view.x ||
-      box.y + box.height < view.y
-    if (!apart) return true
-  }
-  return false
-}
-
-/** Asks for what an export at `scale` needs; answers how many pictures it has to wait for. */
-export function pendingPictures(instance: Instance, layers: Iterable<Layer>, scale: number): number {
-  const hashes = new Set<string>()
-  for (const layer of layers) {
-    for (const paint of [...layer.get('fillPaints'), ...layer.get('strokePaints')]) {
-      const hash = paint.visible === false ? '' : pictureHash(paint.image?.hash)
-      if (!hash) continue
-      hashes.add(hash)
-      noteShown(instance, layer, paint, hash, imageMap(paint, layer.laid.size.x, layer.laid.size.y).density)
-    }
-  }
-  return hashes.size ? askForPictures(instance, scale, (hash) => hashes.has(hash)) : 0
-}
-
 /** Draws the layers of a picture anew when it comes, gets better or fails. */
-onPicture((hash) => {
-  grown = true
+onPicture((hash, came) => {
+  const instances: Instance[] = []
   for (const ref of watching) {
     const instance = ref.deref()
-    if (!instance) {
-      watching.delete(ref)
-      continue
-    }
-    const use = uses.get(instance)?.get(hash)
+    if (instance) instances.push(instance)
+    else watching.delete(ref)
+  }
+  for (const instance of instances) {
+    const demand = demandOf(instance)
+    const use = demand.uses.get(hash)
     if (!use) continue
-    settled.delete(instance)
-    if (isFailed(hash) || pictureOf(hash)?.placeholder === false) use.waiting = false
-    for (const layer of use.layers) instance.doc.refresh(layer)
+    demand.settled = -1
+    if (came !== 0) {
+      const ahead = came !== null && came <= SMALL && use.smallComing && use.asked > SMALL
+      use.waiting &&= ahead
+      use.smallComing = false
+    }
+    for (const layer of use.layers.keys()) instance.doc.refresh(layer)
     use.layers.clear()
     instance.redraw()
   }
+  if (came) keepWithinBudget(instances, hash)
 })

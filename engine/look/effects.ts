@@ -5,6 +5,9 @@ import type { Layer } from '../layer.ts'
 import { kit, type Scratch } from './kit.ts'
 import { noiseShader } from './noise.ts'
 
+/** A blur of fewer device pixels changes none. */
+export const LEAST_SIGMA = 0.3
+
 /** Blur radii of designs are twice the deviation of the bell curve. */
 export const sigma = (radius: number | undefined): number => Math.max(0, radius ?? 0) / 2
 

@@ -9,7 +9,7 @@ import { nextMove } from './moving.ts'
 import { joinedShape } from './outline.ts'
 import { drawOutline, paintOutlines } from './outlines.ts'
 import { paintLayer } from './painter.ts'
-import { addBitmap, addPlaceholder, markFailed } from './pictures.ts'
+import { addBitmap, addPlaceholder, admitPictures, markFailed } from './pictures.ts'
 
 /** Gives the engine its painters. */
 export function installLook(hooks: Hooks): void {
@@ -54,6 +54,8 @@ const pictureCalls: Hooks['calls'] = {
     if (!bitmap.width || !bitmap.height) return E_INVALID
     if (!kitLoaded()) setKit(it.kit)
     addBitmap(hash.toLowerCase(), bitmap, flags)
+    if (it.headless) admitPictures()
+    else it.redraw()
     return OK
   },
   addImageRgba(it, hash, width, height, premultiplied) {

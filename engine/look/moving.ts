@@ -41,7 +41,10 @@ export function nextMove(instance: Instance): number | null {
   const doc = instance.doc as Doc
   for (const layer of layers) {
     const node = layer.node as DocNode
-    for (let up: DocNode | null = node; up; up = up.parent) up.rev++
+    for (let up: DocNode | null = node; up; up = up.parent) {
+      up.rev++
+      up.look++
+    }
     doc.stale.boxes.add(node)
   }
   // Those still in view note themselves again.

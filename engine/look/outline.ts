@@ -87,22 +87,60 @@ export interface Ends {
 interface Cached {
   rev: number
   outline: Outline
+  /** What a path was made from; null for boxes, which are quicker to make than to compare */
+  from: readonly unknown[] | null
 }
 const cache = new WeakMap<Layer, Cached>()
 
-/** Cached until the layer or anything in it changes. */
+let made = 0
+
+/** Paths made so far; boxes need none. */
+export const outlinesMade = (): number => made
+
+/** Kept while the shape stays: another colour or place doesn't join areas anew. */
 export function outline(layer: Layer): Outline {
   const known = cache.get(layer)
   if (known && known.rev === layer.rev) return known.outline
+  if (known?.from && sameItems(known.from, shapeSources(layer))) {
+    known.rev = layer.rev
+    return known.outline
+  }
   // Joined areas need the drawing module; until it is there the layer's box stands for them, unkept.
   if (!kitLoaded() && layer.get('type') === 'BOOLEAN_OPERATION') {
     const came = storedShape(layer)
     if (came) return plain(came)
     return new BoxOutline(layer.laid.size.x, layer.laid.size.y, SQUARE, null)
   }
-  const made = makeOutline(layer, known?.outline)
-  cache.set(layer, { rev: layer.rev, outline: made })
-  return made
+  const shape = makeOutline(layer, known?.outline)
+  if (!shape.box) made++
+  cache.set(layer, { rev: layer.rev, outline: shape, from: shape.box ? null : shapeSources(layer) })
+  return shape
+}
+
+export const sameItems = (a: readonly unknown[], b: readonly unknown[]): boolean =>
+  a.length === b.length && a.every((item, i) => item === b[i])
+
+/** All that `makeOutline` reads. Values of records are never changed in place, so equal ones are the same. */
+function shapeSources(layer: Layer): unknown[] {
+  const type = layer.get('type')
+  const { x, y } = layer.laid.size
+  const common = [type, x, y, layer.get('cornerRadius')]
+  switch (type) {
+    case 'ELLIPSE':
+      return [...common, layer.get('arcData')]
+    case 'REGULAR_POLYGON':
+    case 'STAR':
+      return [...common, layer.get('count'), layer.get('starInnerScale')]
+    case 'LINE':
+    case 'VECTOR':
+    case 'TEXT_PATH':
+    case 'BRUSH':
+      return [...common, layer.get('vectorData')]
+    case 'BOOLEAN_OPERATION':
+      return [...common, layer.get('booleanOperation'), ...layer.children.flatMap((c) => [c, c.rev])]
+    default:
+      return [...common, ...cornersOf(layer), layer.get('cornerSmoothing'), layer.get('invertedCornerMask')]
+  }
 }
 
 const plain = (path: PathData, more: Partial<Outline> = {}): Outline => ({

@@ -6,7 +6,15 @@ import type { Box, Layer } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
 import { blends, nativeBlend } from './blend.ts'
 import { clipsChildren, drawnBounds } from './bounds.ts'
-import { blurFilter, isBackdropEffect, isPostEffect, isShadow, shadowFilter } from './effects.ts'
+import {
+  blurFilter,
+  isBackdropEffect,
+  isPostEffect,
+  isShadow,
+  LEAST_SIGMA,
+  shadowFilter,
+  sigma,
+} from './effects.ts'
 import { glassFilter, paintGlass } from './glass.ts'
 import { ink } from './ink.ts'
 import { kit, Scratch } from './kit.ts'
@@ -50,6 +58,7 @@ export function paintShadows(canvas: Canvas, layer: Layer, look: Look): void {
 
 export const rectOf = (b: Box): number[] => [b.x, b.y, b.x + b.width, b.y + b.height]
 
+const HAIRLINE = 0.75
 const NOTHING: readonly Paint[] = []
 /** The visible ones; mostly all are, and then no new list is made. */
 const shown = (paints: readonly Paint[]): readonly Paint[] =>
@@ -203,6 +212,8 @@ class LayerPainter {
     if (layer.children.length > 0 && this.type !== 'BOOLEAN_OPERATION') return false
     const [piece, more] = strokePieces(layer)
     if (more || !(piece instanceof KeptStroke) || !piece.kept.inside || piece.kept.style.dash) return false
+    // a line of less than a pixel blends with its fill anyway, and its band is slow to make
+    if (layer.get('strokeWeight')! * this.look.scale < HAIRLINE) return false
     this.withPaints(strokes, (paint) => fillPath(canvas, shape.fill, paint))
     canvas.save()
     clipPath(canvas, piece.band, true)
@@ -262,6 +273,7 @@ class LayerPainter {
   private backdrop(e: Effect, opacity: number): void {
     const { canvas, layer, scratch } = this
     const glass = e.type === 'GLASS'
+    if (!glass && sigma(Math.max(e.radius ?? 0, e.startRadius ?? 0)) * this.look.scale < LEAST_SIGMA) return
     const filter = glass ? glassFilter(scratch, e, layer) : blurFilter(scratch, e, layer, true)
     if (!filter && !glass) return
     const { x: w, y: h } = layer.laid.size

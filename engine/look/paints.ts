@@ -7,12 +7,13 @@ import { invert } from '../doc/matrix.ts'
 import type { Look } from '../hooks.ts'
 import type { Layer, Vector } from '../layer.ts'
 import { colorSpaceOf, isP3 } from './blend.ts'
-import { noteShown } from './demand.ts'
+import { imageFor } from './copies.ts'
+import { noteShown, shownSide } from './demand.ts'
 import type { Ink } from './ink.ts'
 import { kit, type Scratch } from './kit.ts'
 import { grainShader } from './noise.ts'
 import { patternShader } from './pattern.ts'
-import { imageFor, isFailed, pictureHash, pictureOf } from './pictures.ts'
+import { isFailed, pictureHash, pictureOf } from './pictures.ts'
 import { customShader } from './shaders.ts'
 
 export const nativeMatrix = (m: Affine): number[] => [m.m00, m.m01, m.m02, m.m10, m.m11, m.m12, 0, 0, 1]
@@ -148,17 +149,26 @@ function missingShader(w: number, h: number, scratch: Scratch): Shader | null {
   return missing && scratch.keep(missing.makeShader([w, h]))
 }
 
-function imageShader(paint: Paint, layer: Layer, look: Look, scratch: Scratch): Shader | Float32Array | null {
+/** A recording serves up to this much nearer than it was made for, and its pictures with it. */
+const NEARER = 1.5
+
+function imageShader(paint: Paint, layer: Layer, look: Look, scratch: Scratch): Shader | null {
   const { x: w, y: h } = layer.laid.size
   const hash = pictureHash(paint.image?.hash)
-  if (!hash) return null
-  const picture = pictureOf(hash)
-  const map = imageMap(paint, w, h, picture)
-  noteShown(look.instance, layer, paint, hash, map.density)
-  if (!picture) return isFailed(hash) && !look.leaves ? missingShader(w, h, scratch) : null
-  const image = imageFor(picture, look.raster)
-  if (!image) return null
-  return pictureShader(paint, image, picture, map, layer.laid.size, look, scratch)
+  const moves = paint.type === 'VIDEO' || paint.animatedImage !== undefined
+  let image = (moves && look.mediaFrame?.(layer)) || null
+  if (!image) {
+    if (!hash) return null
+    const side = shownSide(layer, paint, hash)
+    noteShown(look.instance, layer, paint, hash, side)
+    const picture = pictureOf(hash)
+    if (!picture) return isFailed(hash) && !look.leaves ? missingShader(w, h, scratch) : null
+    image = imageFor(picture, look.raster, side * look.scale * (look.leaves ? 1 : NEARER))
+    if (!image) return null
+  }
+  const size = { width: image.width(), height: image.height() }
+  const map = imageMap(paint, w, h, pictureOf(hash) ?? size)
+  return pictureShader(paint, image, size, map, layer.laid.size, look, scratch)
 }
 
 /** How pictures are sampled: exports take the better, slower way. */

@@ -1,96 +1,118 @@
 import type { Image } from 'canvaskit-wasm'
-import { IMAGE_DISPLAY_P3, IMAGE_STRAIGHT } from '../engine.ts'
+import { IMAGE_STRAIGHT } from '../engine.ts'
+import { dropCopiesOf } from './copies.ts'
 import { kit } from './kit.ts'
 
 /**
  * The decoded pictures of the page, shared by all its engines. A bitmap once given is kept until a better one
- * comes: whoever decodes hands each one out a single time.
+ * comes, or until memory runs short and a smaller one does.
  */
 export interface Picture {
   readonly width: number
   readonly height: number
-  /** A blur that stands in until any real pixels come */
-  readonly placeholder: boolean
-  /** Longer side in pixels; 0 for a placeholder */
+  /** Longer side in pixels; 0 for a blur that stands in until any real pixels come */
   readonly held: number
-  /** For surfaces on the graphics card */
-  texture: Image | null
-  /** For surfaces in memory, where textures draw nothing */
-  raster: Image | null
-  source: ImageBitmap | null
-  flags: number
+  /** What surfaces get their copies from */
+  readonly source: ImageBitmap | null
+  /** Pixels that lie in the drawing module already and serve every surface */
+  readonly image: Image | null
+  readonly flags: number
 }
 
+/** What happened to a picture: the longer side of the pixels that came, 0 for a blur, null when none will come. */
+type Listener = (hash: string, came: number | null) => void
+
+/** The longer side of a picture's small copy. */
+export const SMALL = 512
+/** Bitmaps with more pixels take long to reach a surface: a frame shows one new of them. */
+const LARGE = 1_000_000
+
 const held = new Map<string, Picture>()
+const arriving = new Map<string, Picture>()
+const shrinking = new WeakSet<Picture>()
 const failed = new Set<string>()
-const listeners = new Set<(hash: string) => void>()
+const listeners = new Set<Listener>()
 
 export const isFailed = (hash: string): boolean => failed.has(hash)
 export const pictureOf = (hash: string): Picture | undefined => held.get(hash)
 
 /** Hears of each picture that came, got better or failed. */
-export function onPicture(listener: (hash: string) => void): () => void {
+export function onPicture(listener: Listener): () => void {
   listeners.add(listener)
   return () => listeners.delete(listener)
 }
 
-function put(hash: string, picture: Picture): boolean {
-  const before = held.get(hash)
-  if (before && !before.placeholder && (picture.placeholder || picture.held < before.held)) return false
-  if (before && before.source !== picture.source) release(before)
-  held.set(hash, picture)
-  failed.delete(hash)
-  for (const listener of listeners) listener(hash)
-  return true
+/** Keeps the better of two pictures and lets go of the other. */
+function keepBetter(among: Map<string, Picture>, hash: string, picture: Picture): void {
+  const before = among.get(hash)
+  if (before?.source && before.source === picture.source) return
+  if (before && picture.held < before.held) return release(picture)
+  if (before) release(before)
+  among.set(hash, picture)
 }
 
+function put(hash: string, picture: Picture): void {
+  keepBetter(held, hash, picture)
+  failed.delete(hash)
+  for (const listener of listeners) listener(hash, picture.held)
+}
+
+function release(picture: Picture): void {
+  dropCopiesOf(picture)
+  picture.image?.delete()
+  picture.source?.close()
+}
+
+function ofBitmap(source: ImageBitmap, flags: number): Picture {
+  const { width, height } = source
+  return { width, height, held: Math.max(width, height), source, image: null, flags }
+}
+
+/** A large bitmap waits for its turn: see `admitPictures`. */
 export function addBitmap(hash: string, bitmap: ImageBitmap, flags: number): void {
-  const { width, height } = bitmap
-  put(hash, {
-    width,
-    height,
-    placeholder: false,
-    held: Math.max(width, height),
-    texture: null,
-    raster: null,
-    source: bitmap,
-    flags,
-  })
+  const picture = ofBitmap(bitmap, flags)
+  if (bitmap.width * bitmap.height > LARGE) keepBetter(arriving, hash, picture)
+  else put(hash, picture)
+}
+
+/** Lets so many of the large bitmaps that wait be drawn; answers whether more are left. */
+export function admitPictures(most = Number.POSITIVE_INFINITY): boolean {
+  let count = 0
+  for (const [hash, picture] of arriving) {
+    if (count++ >= most) break
+    arriving.delete(hash)
+    put(hash, picture)
+  }
+  return arriving.size > 0
 }
 
 /** What decoded pictures take, in bytes. */
 export function picturesSize(): number {
   let size = 0
-  for (const { source, width, height } of held.values()) if (source) size += width * height * 4
+  for (const picture of held.values())
+    if (picture.source && !shrinking.has(picture)) size += picture.width * picture.height * 4
   return size
 }
 
-/** The longer side of what stays of a picture out of sight. */
-export const SMALL = 512
-
-/** Keeps but a small copy of a picture, to show until it is asked for anew. */
-export async function shrink(hash: string): Promise<void> {
+/** Keeps but a smaller copy of a picture, to show until it is asked for anew. */
+export async function shrink(hash: string, side: number): Promise<void> {
   const picture = held.get(hash)
-  if (!picture?.source || picture.held <= SMALL) return
+  if (!picture?.source || picture.held <= side || shrinking.has(picture)) return
   const { source, flags } = picture
-  const scale = SMALL / picture.held
+  const scale = side / picture.held
+  shrinking.add(picture)
   const small = await createImageBitmap(source, {
     resizeWidth: Math.max(1, Math.round(picture.width * scale)),
     resizeHeight: Math.max(1, Math.round(picture.height * scale)),
-    resizeQuality: 'medium',
+    resizeQuality: 'high',
     premultiplyAlpha: flags & IMAGE_STRAIGHT ? 'none' : 'premultiply',
     colorSpaceConversion: 'none',
-  })
+  }).finally(() => shrinking.delete(picture))
   if (held.get(hash) !== picture) return small.close()
-  held.delete(hash)
   release(picture)
-  addBitmap(hash, small, flags)
-}
-
-function release({ texture, raster, source }: Picture): void {
-  texture?.delete()
-  if (raster !== texture) raster?.delete()
-  source?.close()
+  held.set(hash, ofBitmap(small, flags))
+  // nothing came: whoever waits for pixels goes on waiting
+  for (const listener of listeners) listener(hash, 0)
 }
 
 /** A small premultiplied picture, the blur that is shown first. */
@@ -107,19 +129,8 @@ export function addPlaceholder(hash: string, width: number, height: number, rgba
     rgba,
     width * 4,
   )
-  if (!image) return false
-  const used = put(hash, {
-    width,
-    height,
-    placeholder: true,
-    held: 0,
-    texture: image,
-    raster: image,
-    source: null,
-    flags: 0,
-  })
-  if (!used) image.delete()
-  return true
+  if (image) put(hash, { width, height, held: 0, source: null, image, flags: 0 })
+  return image !== null
 }
 
 /** A picture file where no browser decodes it; false when its format isn't known. */
@@ -127,92 +138,19 @@ export function addEncoded(hash: string, bytes: Uint8Array): boolean {
   const image = kit().MakeImageFromEncoded(bytes)
   if (!image) return false
   const [width, height] = [image.width(), image.height()]
-  const used = put(hash, {
-    width,
-    height,
-    placeholder: false,
-    held: Math.max(width, height),
-    texture: image,
-    raster: image,
-    source: null,
-    flags: 0,
-  })
-  if (!used) image.delete()
+  put(hash, { width, height, held: Math.max(width, height), source: null, image, flags: 0 })
   return true
 }
 
+/** No more will come. A small copy stays; a blur would promise a picture for ever. */
 export function markFailed(hash: string): void {
-  if (held.has(hash) || failed.has(hash)) return
-  failed.add(hash)
-  for (const listener of listeners) listener(hash)
-}
-
-/** The native image for a kind of surface, made when it is first drawn there. */
-export function imageFor(picture: Picture, raster: boolean): Image | null {
-  const module = kit()
-  if (raster) {
-    if (!picture.raster && picture.source) picture.raster = rasterCopy(picture.source, picture.flags)
-    return picture.raster
+  const picture = held.get(hash)
+  if (!picture?.held) {
+    if (picture) release(picture)
+    held.delete(hash)
+    failed.add(hash)
   }
-  if (!picture.texture && picture.source) {
-    const straight = (picture.flags & IMAGE_STRAIGHT) !== 0
-    // Without this record premultiplied bitmaps are multiplied a second time.
-    picture.texture = module.MakeLazyImageFromTextureSource(
-      picture.source,
-      {
-        width: picture.width,
-        height: picture.height,
-        alphaType: straight ? module.AlphaType.Unpremul : module.AlphaType.Premul,
-        colorType: module.ColorType.RGBA_8888,
-        colorSpace: picture.flags & IMAGE_DISPLAY_P3 ? module.ColorSpace.DISPLAY_P3 : module.ColorSpace.SRGB,
-      },
-      !straight,
-    )
-  }
-  return picture.texture
-}
-
-function rasterCopy(bitmap: ImageBitmap, flags: number): Image | null {
-  const module = kit()
-  const p3 = (flags & IMAGE_DISPLAY_P3) !== 0
-  const canvas = new OffscreenCanvas(bitmap.width, bitmap.height)
-  // The bitmap's values are the file's own and the browser takes them for sRGB: any other canvas converts them.
-  const context = canvas.getContext('2d', { colorSpace: 'srgb', willReadFrequently: true })
-  if (!context) return null
-  context.drawImage(bitmap, 0, 0)
-  const { data } = context.getImageData(0, 0, bitmap.width, bitmap.height)
-  premultiply(data)
-  return module.MakeImage(
-    {
-      width: bitmap.width,
-      height: bitmap.height,
-      alphaType: module.AlphaType.Premul,
-      colorType: module.ColorType.RGBA_8888,
-      colorSpace: p3 ? module.ColorSpace.DISPLAY_P3 : module.ColorSpace.SRGB,
-    },
-    data,
-    bitmap.width * 4,
-  )
-}
-
-/** Scaled with straight alpha, what lies beside a clear part would take on the black of it. */
-function premultiply(data: Uint8ClampedArray): void {
-  for (let i = 3; i < data.length; i += 4) {
-    const alpha = data[i] as number
-    if (alpha === 255) continue
-    for (let c = i - 3; c < i; c++) data[c] = Math.round(((data[c] as number) * alpha) / 255)
-  }
-}
-
-/** Copies that can be made again from their bitmaps. */
-export function dropCopies(): void {
-  for (const picture of held.values()) {
-    if (!picture.source) continue
-    picture.texture?.delete()
-    picture.raster?.delete()
-    picture.texture = null
-    picture.raster = null
-  }
+  for (const listener of listeners) listener(hash, null)
 }
 
 export const pictureHash = (hash: Uint8Array | undefined): string => {

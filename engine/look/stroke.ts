@@ -10,7 +10,7 @@ import { ellipsePath } from '../geom/shapes.ts'
 import type { Layer } from '../layer.ts'
 import { brushArea, dynamicLine } from './brush.ts'
 import { kit } from './kit.ts'
-import { areaOf, isGroup, type Outline, outline } from './outline.ts'
+import { areaOf, isGroup, type Outline, outline, sameItems } from './outline.ts'
 import { textOutline } from './text.ts'
 
 /** What to paint with a layer's stroke paints: a line of some width, or an area. */
@@ -46,7 +46,10 @@ export class KeptStroke implements StrokePiece {
   }
 }
 
-const cache = new WeakMap<Layer, { rev: number; pieces: readonly StrokePiece[] }>()
+const cache = new WeakMap<
+  Layer,
+  { rev: number; pieces: readonly StrokePiece[]; from: readonly unknown[] | null }
+>()
 const NOTHING: readonly StrokePiece[] = []
 
 /**
@@ -60,9 +63,32 @@ export function strokePieces(layer: Layer, under = false): readonly StrokePiece[
   }
   const known = cache.get(layer)
   if (known && known.rev === layer.rev) return known.pieces
-  const pieces = makePieces(layer)
-  cache.set(layer, { rev: layer.rev, pieces })
+  const from = strokeSources(layer)
+  const pieces = from && known?.from && sameItems(known.from, from) ? known.pieces : makePieces(layer)
+  cache.set(layer, { rev: layer.rev, pieces, from })
   return pieces
+}
+
+const STROKE_FIELDS = [
+  'strokeWeight',
+  'strokeAlign',
+  'strokeCap',
+  'strokeJoin',
+  'miterLimit',
+  'dashPattern',
+  'pathTrim',
+  'variableWidthPoints',
+  'dynamicStrokeSettings',
+  'scatterStrokeSettings',
+  'stretchStrokeSettings',
+] as const
+
+/** All that the strokes of a free outline are made from; null for boxes and letters. */
+function strokeSources(layer: Layer): unknown[] | null {
+  const shape = outline(layer)
+  if (shape.box || layer.get('type') === 'TEXT_PATH') return null
+  const brush = layer.node.doc.node(layer.get('strokeBrush'))
+  return [shape, brush, brush?.rev, ...STROKE_FIELDS.map((field) => layer.get(field))]
 }
 
 function widened(layer: Layer): readonly StrokePiece[] | null {

@@ -9,9 +9,12 @@ export function wholeLook(look: Look): Look {
   const whole: Look = {
     kit: look.kit,
     instance: look.instance,
-    raster: look.raster,
+    get raster() {
+      return look.raster
+    },
     view: look.view,
     leaves: look.leaves,
+    mediaFrame: look.mediaFrame,
     get scale() {
       return look.scale
     },

@@ -1,11 +1,20 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { CALL_NAMES } from '../calls/names.ts'
 import { loadPageOf } from '../calls/writes.ts'
-import { E_HANDLE, E_INTERNAL, type EngineEvent, TICK_NEEDS_RENDER } from '../engine.ts'
+import {
+  E_HANDLE,
+  E_INTERNAL,
+  E_MEMORY,
+  E_NOT_FOUND,
+  type EngineEvent,
+  OK,
+  TICK_NEEDS_RENDER,
+} from '../engine.ts'
 import { CanvasInput } from '../input/input.ts'
 import { EngineInstance, type InstanceOptions } from '../instance.ts'
 import { setKit } from '../look/kit.ts'
 import { CanvasPainter } from '../paint/canvas.ts'
+import type { MediaElement } from '../paint/media.ts'
 import { hooks } from '../parts.ts'
 import { purgeTexts, startText, texts } from '../text/texts.ts'
 import type { ModuleAssets } from './assets.ts'
@@ -164,6 +173,19 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     instances.get(handle)?.canvas?.purge()
     purgeTexts(kit)
   })
+
+  put('presentMediaFrame', (handle: number, id: string, { bitmap }: { bitmap: number }) => {
+    const it = instances.get(handle)
+    if (!it) return E_HANDLE
+    const layer = it.doc.layer(id)
+    if (!layer) return E_NOT_FOUND
+    const element = module.engineBitmaps.get(bitmap) as MediaElement | undefined
+    // without an element only the time has changed
+    return !element || !it.canvas || it.canvas.presentMedia(layer, element) ? OK : E_MEMORY
+  })
+  put('forgetVideo', (handle: number, element: MediaElement) =>
+    instances.get(handle)?.canvas?.forgetMedia(element),
+  )
 
   put('setFallbackFonts', (families: readonly string[]) => {
     fonts.fallbackFamilies = families

@@ -11,12 +11,12 @@ import {
   type EngineEventType,
   type EngineOptions,
   type FacetName,
-  IMAGE_DISPLAY_P3,
   type NodeRecord,
   type Refusal,
   type Status,
   TICK_NEEDS_RENDER,
 } from '../engine.ts'
+import { mediaSize } from '../paint/media.ts'
 import { type EngineExports, loadEngine } from './exports.ts'
 import { prepareGfx } from './gfx.ts'
 import { Telemetry } from './telemetry.ts'
@@ -86,7 +86,6 @@ class EngineWrapper {
   paintEdit: EngineEvent | null = null
   returnToInstance: string | null = null
   refusal: Refusal | null = null
-  colorProfile: 'DISPLAY_P3' | 'SRGB' = 'SRGB'
   motionRenderBusy = false
   #queue: EngineEvent[] = []
   #dispatching = false
@@ -96,6 +95,8 @@ class EngineWrapper {
   #frame = 0
   #timer: ReturnType<typeof setTimeout> | null = null
   #paused = false
+  /** A blur came since the last frame was drawn. */
+  #blurCame = false
   #imageSource: ((hash: string) => Promise<Uint8Array | null>) | null = null
   #images = new Map<string, Promise<unknown>>()
   #changes = new WeakMap<object, EngineNodeChange[]>()
@@ -254,6 +255,13 @@ class EngineWrapper {
   }
 
   #draw(time: number) {
+    this.#blurCame = false
+    this.#drawOnce(time)
+    // the frame asked for pictures and got their blurs at once: nobody has to see it without them
+    if (this.#blurCame) this.#drawOnce(time)
+  }
+
+  #drawOnce(time: number) {
     const { exports, handle } = this
     if (!handle || !this.canvas) return
     const start = performance.now()
@@ -372,9 +380,13 @@ class EngineWrapper {
     return canvas.convertToBlob({ type })
   }
 
-  refreshColorProfile() {
+  /** Read when asked: a load, an undo and a colleague all change it. */
+  get colorProfile(): 'DISPLAY_P3' | 'SRGB' {
     const root = this.call('readNode', ['0:0', { fields: ['documentColorProfile'] }]) as NodeRecord | null
-    this.colorProfile = root?.documentColorProfile === 'DISPLAY_P3' ? 'DISPLAY_P3' : 'SRGB'
+    return root?.documentColorProfile === 'DISPLAY_P3' ? 'DISPLAY_P3' : 'SRGB'
+  }
+
+  refreshColorProfile() {
     if (!this.handle) return
     this.exports.module.engineColorSpace = this.colorProfile === 'DISPLAY_P3' ? 'display-p3' : 'srgb'
     this.exports.call('redraw', this.handle)
@@ -382,6 +394,11 @@ class EngineWrapper {
   }
 
   // ---------------------------------------------------------------- pictures the engine fetches itself
+
+  addImageRgba(...args: unknown[]) {
+    this.#blurCame = true
+    return this.call('addImageRgba', args)
+  }
 
   setImageSource(source: ((hash: string) => Promise<Uint8Array | null>) | null) {
     this.#imageSource = source
@@ -412,11 +429,7 @@ class EngineWrapper {
       bitmap.close()
       return E_HANDLE
     }
-    return this.call('addImage', [
-      hash,
-      bitmap,
-      this.colorProfile === 'DISPLAY_P3' ? IMAGE_DISPLAY_P3 : 0,
-    ]) as Status
+    return this.call('addImage', [hash, bitmap]) as Status
   }
 
   // ---------------------------------------------------------------- moving pictures of a presentation
@@ -427,7 +440,7 @@ class EngineWrapper {
     if (!this.handle) return E_HANDLE
     const { element } = report
     let bitmap = 0
-    if (element && sizeOf(element) > 0) {
+    if (element && mediaSize(element).every((side) => side > 0)) {
       bitmap = this.#videos.get(element) ?? nextBitmap++
       this.#videos.set(element, bitmap)
       this.exports.module.engineBitmaps.set(bitmap, element)
@@ -440,14 +453,11 @@ class EngineWrapper {
     if (bitmap === undefined) return
     this.#videos.delete(element)
     this.exports.module.engineBitmaps.delete(bitmap)
+    if (this.handle) this.after(this.exports.call('forgetVideo', this.handle, element))
   }
 }
 
 let nextBitmap = 1
-
-function sizeOf(element: HTMLVideoElement | HTMLCanvasElement): number {
-  return 'videoWidth' in element ? element.videoWidth * element.videoHeight : element.width * element.height
-}
 
 // every call without a form of its own goes straight through
 for (const name of CALL_NAMES) {

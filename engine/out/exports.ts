@@ -5,11 +5,12 @@ import { isP3 } from '../look/blend.ts'
 import { pendingPictures } from '../look/demand.ts'
 import { setKit } from '../look/kit.ts'
 import { sampling } from '../look/paints.ts'
+import { admitPictures } from '../look/pictures.ts'
 import { textLayoutOf, textStarted, texts } from '../text/texts.ts'
 import { pdfFile } from './pdf.ts'
 import { drawOnPage, drawPixels, fillGround, pictureLook, pictureSize } from './pixels.ts'
 import { svgFile } from './svg.ts'
-import { picturesOf, shownLayers, type Target, targetOf } from './target.ts'
+import { drawnLayers, picturesOf, shownLayers, shownPaints, type Target, targetOf } from './target.ts'
 import { drawPageContent, pageGround } from './thumbnails.ts'
 
 type Settings = Partial<ExportSettings>
@@ -46,15 +47,16 @@ export function exportNodes(
   if (format !== 'PNG' && format !== 'JPEG' && format !== 'SVG' && format !== 'PDF') {
     return { status: 'error', code: E_UNSUPPORTED, message: `${format} is an animated format` }
   }
+  admitPictures()
   instance.settle()
   setKit(instance.kit)
   const target = targetOf(instance, refs, settings)
   // No words here: the page says that there is nothing to export.
   if (!target) return { status: 'error', code: E_INVALID, message: '' }
   if (!options.allowPending) {
-    const shown = [...shownLayers(layersOf(instance, refs))]
-    if (pendingPictures(instance, shown, target.scale) > 0 || shown.some(waitsForFont))
-      return { status: 'busy' }
+    const drawn = drawnLayers(target, settings)
+    const coming = pendingPictures(instance, shownPaints(drawn), target.scale)
+    if (coming > 0 || [...shownLayers(drawn)].some(waitsForFont)) return { status: 'busy' }
   }
   if (format === 'SVG') return { status: 'ok', format, bytes: svgFile(instance, target, settings) }
   if (format === 'PDF') {

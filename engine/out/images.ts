@@ -1,7 +1,8 @@
 import type { EnginePixels } from '../engine.ts'
 import type { Instance } from '../kernel.ts'
+import { imageFor } from '../look/copies.ts'
 import { kit } from '../look/kit.ts'
-import { imageFor, pictureOf } from '../look/pictures.ts'
+import { pictureOf } from '../look/pictures.ts'
 
 /** A picture as handed in for a vector export. */
 export type ExportImage =
@@ -50,7 +51,7 @@ export function embeddedFile(
   const image = exportImageOf(instance, hash)
   if (image) return image
   const picture = pictureOf(hash)
-  const native = picture && !picture.placeholder ? imageFor(picture, true) : null
+  const native = picture?.held ? imageFor(picture, true) : null
   const data = native?.encodeToBytes(kit().ImageFormat.PNG, 100)
   return picture && data ? { width: picture.width, height: picture.height, data } : null
 }

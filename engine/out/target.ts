@@ -1,6 +1,7 @@
-import type { ExportSettings } from '../../src/shared/schema/index.ts'
-import { boundsOf } from '../doc/matrix.ts'
+import type { ExportSettings, Paint } from '../../src/shared/schema/index.ts'
+import { boundsOf, overlaps } from '../doc/matrix.ts'
 import type { Box, Instance, Layer, Matrix } from '../kernel.ts'
+import { drawnBounds } from '../look/bounds.ts'
 import { pictureHash } from '../look/pictures.ts'
 import { inkBox, unionOf } from './inkBox.ts'
 
@@ -62,9 +63,8 @@ export function* shownLayers(layers: Iterable<Layer>): Iterable<Layer> {
   }
 }
 
-/** Hashes of the pictures that layers show. */
-export function picturesOf(layers: Iterable<Layer>): string[] {
-  const hashes = new Set<string>()
+/** Every visible paint of layers, with those of their letters and areas and of what their patterns repeat. */
+export function* shownPaints(layers: Iterable<Layer>, sources = new Set<Layer>()): Iterable<[Layer, Paint]> {
   for (const layer of shownLayers(layers)) {
     const styles = [
       ...(layer.get('textData')?.styleOverrideTable ?? []),
@@ -76,9 +76,27 @@ export function picturesOf(layers: Iterable<Layer>): string[] {
       ...styles.flatMap((s) => s.fillPaints ?? []),
     ]
     for (const paint of paints) {
-      const hash = paint.visible === false ? '' : pictureHash(paint.image?.hash)
-      if (hash) hashes.add(hash)
+      if (paint.visible === false) continue
+      yield [layer, paint]
+      const source = paint.type === 'PATTERN' ? layer.node.doc.node(paint.sourceNodeId) : null
+      if (source && !sources.has(source)) yield* shownPaints([source], sources.add(source))
     }
   }
+}
+
+/** Hashes of the pictures that layers show. */
+export function picturesOf(layers: Iterable<Layer>): string[] {
+  const hashes = new Set([...shownPaints(layers)].map(([, paint]) => pictureHash(paint.image?.hash)))
+  hashes.delete('')
   return [...hashes]
+}
+
+/** The layers whose ink an export shows: its own or, where it shows what lies around, all that meet its box. */
+export function drawnLayers({ layers, box, page }: Target, settings: Partial<ExportSettings>): Layer[] {
+  const around = settings.contentsOnly === false && !page ? layers[0].layer.node.page : null
+  if (!around) return layers.map(({ layer }) => layer)
+  return around.children.filter((top) => {
+    const { x, y, width, height } = drawnBounds(top)
+    return top.get('visible') && overlaps(boundsOf(top.laid.transform, x, y, width, height), box)
+  })
 }

@@ -1,9 +1,13 @@
 import type { Canvas } from 'canvaskit-wasm'
 import type { EnginePixels } from '../engine.ts'
+import type { Look } from '../hooks.ts'
 import type { Box, Instance, Layer, Node } from '../kernel.ts'
-import { isP3 } from '../look/blend.ts'
+import { colorSpaceOf, isP3 } from '../look/blend.ts'
+import { askingForPictures } from '../look/demand.ts'
 import { setKit } from '../look/kit.ts'
 import { paintMasked } from '../look/masks.ts'
+import { admitPictures } from '../look/pictures.ts'
+import { PlainBoxes } from '../paint/plain.ts'
 import { inkBox } from './inkBox.ts'
 import { drawOnPage, drawPixels, type Ground, MOST_PIXELS, MOST_SIDE, pictureLook } from './pixels.ts'
 import { exportBox } from './target.ts'
@@ -23,6 +27,25 @@ const pageNode = (instance: Instance, ref: string | undefined): Node | null => {
   return node?.type === 'CANVAS' ? node : null
 }
 
+function prepare(instance: Instance): void {
+  admitPictures()
+  instance.settle()
+  setKit(instance.kit)
+}
+
+let plain: PlainBoxes | null = null
+
+/** Thumbnails show details of less than a pixel as the canvas does from far. */
+function smallLook(instance: Instance, root: Layer, scale: number): Look {
+  const boxes = (plain ??= new PlainBoxes(instance.kit))
+  boxes.space = colorSpaceOf(root)
+  const look = pictureLook(instance, scale, (canvas, layer) => {
+    if (!boxes.draw(canvas, layer) && !boxes.drawFar(canvas, layer, scale))
+      drawOnPage(canvas, look, [{ layer, matrix: layer.laid.transform }])
+  })
+  return look
+}
+
 /** A page's visible layers on its colour. */
 export function drawPageContent(canvas: Canvas, instance: Instance, page: Layer, scale: number): void {
   paintMasked(canvas, page.children, pictureLook(instance, scale))
@@ -34,8 +57,7 @@ export function pageThumbnail(
   ref: string | undefined,
   maxSize: number,
 ): EnginePixels | null {
-  instance.settle()
-  setKit(instance.kit)
+  prepare(instance)
   const page = pageNode(instance, ref)
   if (!page) return null
   const size = Math.min(MOST_SIDE, Math.max(1, Math.round(maxSize)))
@@ -54,14 +76,14 @@ const fitted = (instance: Instance, page: Node, box: Box, scale: number): Engine
     box,
     Math.max(1, Math.round(box.width * scale)),
     Math.max(1, Math.round(box.height * scale)),
+    true,
   )
 
 export function regionPixels(
   instance: Instance,
   options: { page?: string; x: number; y: number; w: number; h: number; width: number; height: number },
 ): EnginePixels | null {
-  instance.settle()
-  setKit(instance.kit)
+  prepare(instance)
   const page = pageNode(instance, options.page)
   const { x, y, w, h } = options
   if (!page || !(w > 0 && h > 0)) return null
@@ -77,10 +99,12 @@ function region(
   box: Box,
   width: number,
   height: number,
+  small = false,
 ): EnginePixels | null {
-  const p3 = isP3(page)
-  return drawPixels(box, width, height, pageGround(page), p3, (canvas) =>
-    drawPageContent(canvas, instance, page, width / box.width),
+  const scale = width / box.width
+  const look = small ? smallLook(instance, page, scale) : pictureLook(instance, scale)
+  return drawPixels(box, width, height, pageGround(page), isP3(page), (canvas) =>
+    askingForPictures(instance, scale, () => paintMasked(canvas, page.children, look)),
   )
 }
 
@@ -90,8 +114,7 @@ const keptBytes = new WeakMap<Instance, number>()
 
 /** A layer on transparent ground, its longer side `maxSize`, small ones enlarged at most four times. */
 export function layerThumbnail(instance: Instance, ref: string, maxSize: number): EnginePixels | null {
-  instance.settle()
-  setKit(instance.kit)
+  prepare(instance)
   const layer = instance.doc.layer(ref)
   if (!layer || layer.get('type') === 'DOCUMENT') return null
   if (layer.get('type') === 'CANVAS') return pageThumbnail(instance, ref, maxSize)
@@ -108,7 +131,9 @@ export function layerThumbnail(instance: Instance, ref: string, maxSize: number)
   const width = Math.max(1, Math.round(box.width * scale))
   const height = Math.max(1, Math.round(box.height * scale))
   const pixels = drawPixels(box, width, height, null, isP3(layer.node), (canvas) =>
-    drawOnPage(canvas, pictureLook(instance, scale), [{ layer, matrix: identity }]),
+    askingForPictures(instance, scale, () =>
+      drawOnPage(canvas, smallLook(instance, layer, scale), [{ layer, matrix: identity }]),
+    ),
   )
   if (!pixels) return null
   let bytes = (keptBytes.get(instance) ?? 0) + pixels.pixels.length - (known?.pixels.pixels.length ?? 0)

@@ -3,18 +3,21 @@ import { shownPageColor } from '../../src/shared/design/page-color.ts'
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
 import { CanvasPen } from '../chrome/pen.ts'
 import type { Changes } from '../doc/doc.ts'
-import { overlaps } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineStats } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Box } from '../layer.ts'
-import { dropCopies } from '../look/pictures.ts'
-import type { PageScene } from '../scene/scene.ts'
-import { PagePainter } from './page.ts'
-import { touch } from './pixels.ts'
+import type { Box, Layer } from '../layer.ts'
+import { isP3 } from '../look/blend.ts'
+import { copyCount, dropCopies } from '../look/copies.ts'
+import { outlinesMade } from '../look/outline.ts'
+import { admitPictures, picturesSize } from '../look/pictures.ts'
+import { Lift } from './lift.ts'
+import type { MediaElement } from './media.ts'
+import { PagePainter, placed } from './page.ts'
 import { CardSurfaces, MemorySurfaces, type Surfaces } from './surfaces.ts'
-import { TILE, Tiles } from './tiles.ts'
+import { MOST_MARGIN, TilePainter } from './tilePainter.ts'
+import { TILE, Tiles, type View } from './tiles.ts'
 
 /** Views with fewer layers are painted anew each frame: cheaper than keeping their pixels. */
 const DIRECT_LAYERS = 300
@@ -26,10 +29,16 @@ const ZOOM_REST_MS = 80
 /** A drag that takes longer to paint shows outlines, and its layers once the pointer rests so long. */
 const SLOW_MS = 100
 const DRAG_REST_MS = 120
+/** A drag of more layers than this moves a picture of them, which takes so much of a frame until it is painted. */
+const MOST_CARRIED = 1500
+const MOST_CARRIED_SOFTWARE = 400
+const LIFT_MS = 16
+/** No gesture changes the zoom by this factor in one step. */
+const ZOOM_JUMP = 1.9
+/** What nobody used for so long is let go. */
+const UNUSED_MS = 30_000
 /** Changes of the zoom that follow each other this quickly belong to one gesture. */
 const GESTURE_MS = 150
-/** What instances show is let go when nobody asked for it for so long. */
-const UNUSED_MS = 30_000
 
 /** The visible canvas: its graphics context, the kept pixels, and what is drawn over them each frame. */
 export class CanvasPainter {
@@ -40,6 +49,8 @@ export class CanvasPainter {
   #surfaces: Surfaces | null = null
   #surface: Surface | null = null
   #tiles: Tiles | null = null
+  /** The surfaces are in Display P3. */
+  #p3 = false
   #zoom = 0
   #zoomed = Number.NEGATIVE_INFINITY
   #zooming = false
@@ -49,7 +60,10 @@ export class CanvasPainter {
   #slow = false
   #frame = 0
   #drawn = 0
-  readonly #sweeping: ReturnType<typeof setInterval>
+  #layersPainted = 0
+  #tilePainter: TilePainter | null = null
+  #lift: Lift | null = null
+  readonly #sweeping = setInterval(() => this.#sweep(), UNUSED_MS)
 
   constructor(
     readonly it: EngineInstance,
@@ -59,21 +73,30 @@ export class CanvasPainter {
     this.element = element
     this.painter = new PagePainter(it)
     this.pen = new CanvasPen(it)
-    this.#sweeping = setInterval(() => it.release('unused'), UNUSED_MS)
     this.#open()
   }
 
   #open() {
     const { kit } = this.it
+    this.#p3 = this.#showsP3
     this.#surfaces = this.software
-      ? new MemorySurfaces(kit, this.element)
-      : new CardSurfaces(kit, this.element)
+      ? new MemorySurfaces(kit, this.element, this.#p3)
+      : new CardSurfaces(kit, this.element, this.#p3)
     this.painter.raster = this.#surfaces.raster
     this.#tiles = new Tiles(kit, this.#surfaces)
+    this.#tilePainter = new TilePainter(this.painter, this.#surfaces)
     this.resized()
   }
 
+  get #showsP3(): boolean {
+    const { root } = this.it.doc
+    return !!root && isP3(root)
+  }
+
   #close() {
+    this.forgetMedia()
+    this.#dropLift()
+    this.#tilePainter?.release()
     this.#tiles?.destroy()
     this.#tiles = null
     this.#surface?.dispose()
@@ -98,10 +121,14 @@ export class CanvasPainter {
   }
 
   pageShown() {
-    this.#tiles?.clear(this.it.shownPage?.key)
+    const page = this.it.shownPage
+    this.painter.dropWhere((layer) => layer.node.page !== page || !!layer.shared)
+    this.#tiles?.clear(page?.key)
+    dropCopies()
   }
 
   loaded() {
+    this.forgetMedia()
     this.painter.clear()
     this.#tiles?.clear()
   }
@@ -118,7 +145,24 @@ export class CanvasPainter {
     this.it.redraw()
   }
 
+  /** Shows what an element shows now in place of a layer's poster. */
+  presentMedia(layer: Layer, element: MediaElement): boolean {
+    if (!this.#surface || !this.painter.media.take(layer, element, this.software ? null : this.#surface))
+      return false
+    this.it.doc.refresh(layer)
+    return true
+  }
+
+  forgetMedia(element?: MediaElement) {
+    for (const layer of this.painter.media.forget(element)) this.it.doc.refresh(layer)
+  }
+
   render() {
+    if (this.#surface && this.#p3 !== this.#showsP3) {
+      // the same numbers are other colours now
+      this.painter.clear()
+      this.moveTo(this.element)
+    }
     const surface = this.#surface
     if (!surface) return
     const start = performance.now()
@@ -126,50 +170,15 @@ export class CanvasPainter {
     const page = it.shownPage
     const canvas = surface.getCanvas()
     const { ratio } = it.viewport
-    const { x, y, zoom } = it.camera
     this.painter.drawn = 0
     this.unfinished = false
-    canvas.clear(pageColor(page, this.it.theme))
-    if (page) {
-      const scale = zoom * ratio
-      if (zoom !== this.#zoom) {
-        // a jump to another zoom is painted at once, a running gesture when it rests
-        this.#zooming = start - this.#zoomed < GESTURE_MS
-        this.#zoomed = start
-        this.#zoom = zoom
-      }
-      const view = {
-        x: -x / zoom,
-        y: -y / zoom,
-        width: it.viewport.width / zoom,
-        height: it.viewport.height / zoom,
-      }
-      const scene = it.scene(page)
-      const damage = scene.takeDamage()
-      if (!damage || damage.length) this.#harmed = start
-      this.#tiles!.harm(page.key, damage)
-      const few = scene.countWithin(view, DIRECT_LAYERS) < DIRECT_LAYERS
-      // the processor paints each pixel itself: there even a short list is worth keeping while the zoom rests
-      const keep =
-        few &&
-        this.software &&
-        start - this.#zoomed > ZOOM_REST_MS &&
-        scene.backdropsAt(view).every(({ reach }) => reach * scale <= MOST_MARGIN)
-      if (it.view.pixelPreview && scale > it.view.pixelPreview)
-        this.#drawPixels(canvas, page, view, it.view.pixelPreview)
-      else if (few && !keep)
-        this.painter.paint(canvas, page, view, {
-          m00: scale,
-          m01: 0,
-          // whole pixels, as kept ones have: between them every edge of a design shows a fringe
-          m02: Math.round(x * ratio),
-          m10: 0,
-          m11: scale,
-          m12: Math.round(y * ratio),
-        })
-      else this.#drawTiles(canvas, page, scale, view, start, few)
-    }
+    if (admitPictures(1)) it.redraw()
+    if (!it.input?.gesture) this.#slow = false
+    if (page) this.#drawPage(canvas, page, start)
+    else canvas.clear(pageColor(null, it.theme))
+    if (!it.input?.gesture && !this.unfinished) this.#dropLift()
     this.#drawn = this.painter.drawn
+    this.#layersPainted += this.#drawn
     canvas.save()
     canvas.scale(ratio, ratio)
     this.pen.begin(canvas, ratio)
@@ -181,84 +190,103 @@ export class CanvasPainter {
     if (it.input?.gesture && this.#frame > SLOW_MS && this.#drawn > DIRECT_LAYERS) this.#slow = true
   }
 
-  #drawTiles(canvas: Canvas, page: DocNode, scale: number, view: Box, start: number, whole: boolean) {
+  /** Lets go of what no frame needed for a while; the pixels of the view stay. */
+  #sweep() {
+    const since = performance.now() - UNUSED_MS
+    this.it.release('unused')
+    this.painter.dropWhere((_, used) => used <= since)
+    this.#tiles?.sweep(since)
+    dropCopies(since)
+  }
+
+  /** The page under the chrome: straight onto the canvas, or through kept pixels. */
+  #drawPage(canvas: Canvas, page: DocNode, start: number) {
     const { it } = this
     const { ratio } = it.viewport
+    const { x, y, zoom } = it.camera
+    const scale = zoom * ratio
+    // whole pixels, as kept ones have: between them every edge of a design shows a fringe
+    const [left, top] = [Math.round(x * ratio), Math.round(y * ratio)]
+    const { width, height } = this.element
+    const box = { x: -left / scale, y: -top / scale, width: width / scale, height: height / scale }
+    const view = { page, box, scale, x: left, y: top }
+    if (zoom !== this.#zoom) {
+      // a jump to another zoom is painted at once, a gesture when it rests
+      const step = Math.max(zoom / this.#zoom, this.#zoom / zoom)
+      this.#zooming = this.#tiles!.has(page.key) && (step < ZOOM_JUMP || start - this.#zoomed < GESTURE_MS)
+      this.#zoomed = start
+      this.#zoom = zoom
+    }
+    const scene = it.scene(page)
+    const damage = scene.takeDamage()
+    if (!damage || damage.length) this.#harmed = start
+    this.#tiles!.harm(page.key, damage)
+    const few = scene.countWithin(box, DIRECT_LAYERS) < DIRECT_LAYERS
+    // the processor paints each pixel itself: there even a short list is worth keeping while the zoom rests
+    const keep =
+      few &&
+      this.software &&
+      start - this.#zoomed > ZOOM_REST_MS &&
+      scene.backdropsAt(box).every(({ reach }) => reach * scale <= MOST_MARGIN)
+    if (it.view.pixelPreview && scale > it.view.pixelPreview)
+      this.#drawPixels(canvas, page, box, it.view.pixelPreview)
+    else if (few && !keep) {
+      canvas.clear(pageColor(page, it.theme))
+      this.painter.paint(canvas, page, box, matrixOf(view))
+    } else this.#drawTiles(canvas, view, start, few)
+  }
+
+  #drawTiles(canvas: Canvas, view: View, start: number, whole: boolean) {
+    const { it } = this
+    const { page, box, scale } = view
     const tiles = this.#tiles!
-    const zooming = !whole && this.#zooming && start - this.#zoomed < ZOOM_REST_MS
+    const color = pageColor(page, it.theme)
     const gesture = !!it.input?.gesture
-    if (!gesture) this.#slow = false
-    if (zooming || (this.#slow && start - this.#harmed < DRAG_REST_MS)) this.unfinished = true
-    else {
-      const color = pageColor(page, it.theme)
-      const budget = whole ? Number.POSITIVE_INFINITY : gesture ? TILE_MS_MOVING : TILE_MS
-      const now = whole || gesture || it.busy
-      const done = tiles.fill(
-        page.key,
-        scale,
-        view,
-        start + budget,
-        now,
-        (surface, region, tile, from, until) => {
-          const into = surface.getCanvas()
-          // the changed part of the tile in whole pixels
-          const left = Math.max(0, Math.floor((region.x - tile.x) * scale))
-          const top = Math.max(0, Math.floor((region.y - tile.y) * scale))
-          const right = Math.min(TILE, Math.ceil((region.x + region.width - tile.x) * scale))
-          const bottom = Math.min(TILE, Math.ceil((region.y + region.height - tile.y) * scale))
-          const margin = marginFor(it.scene(page), region, scale)
-          into.save()
-          into.clipRect(it.kit.LTRBRect(left, top, right, bottom), it.kit.ClipOp.Intersect, false)
-          if (margin) {
-            const room = {
-              x: tile.x + (left - margin) / scale,
-              y: tile.y + (top - margin) / scale,
-              width: (right - left + 2 * margin) / scale,
-              height: (bottom - top + 2 * margin) / scale,
-            }
-            this.#paintWide(into, page, room, scale, left - margin, top - margin, color)
-            into.restore()
-            return -1
-          }
-          if (!from) into.clear(color)
-          const pixels = this.#surfaces?.pixels
-          const room = pixels ? { renew: () => pixels(surface), width: TILE, left, top, right, bottom } : null
-          if (room && from) touch(it.kit, into, room)
-          const reached = this.painter.paint(into, page, region, placed(scale, tile), from, until, room)
-          into.restore()
-          return reached
-        },
-      )
-      if (!done) this.unfinished = true
+    const lift = this.#lifted(view)
+    if (lift && !lift.ready) lift.prepare(start + LIFT_MS, color)
+    const zooming = !whole && this.#zooming && start - this.#zoomed < ZOOM_REST_MS
+    const dragging = this.#slow && (start - this.#harmed < DRAG_REST_MS || lift?.ready === false)
+    const budget = whole && !lift ? Number.POSITIVE_INFINITY : gesture ? TILE_MS_MOVING : TILE_MS
+    const now = !lift && (whole || gesture || it.busy)
+    this.unfinished =
+      zooming ||
+      dragging ||
+      !tiles.fill(page.key, scale, box, start + budget, now, this.#tilePainter!.of(page, scale, color))
+    if (lift?.ready && this.unfinished) return lift.draw(canvas)
+    if (lift?.ready && lift.strayed) this.#dropLift()
+    const sketch = (part: Box, from: number) => this.painter.sketch(canvas, page, part, matrixOf(view), from)
+    tiles.draw(canvas, view, color, sketch)
+  }
+
+  /** The layers under the hand as a picture of their own, when they are too many to paint in each frame. */
+  #lifted(view: View): Lift | null {
+    const carried = this.it.input?.gesture?.carried
+    if (this.#lift && !(this.#lift.serves(view, carried) && (carried || this.#lift.ready))) this.#dropLift()
+    if (!carried?.length || this.#lift) return this.#lift
+    const scene = this.it.scene(view.page)
+    let count = 0
+    for (const node of carried) {
+      const at = scene.indexOf(node)
+      if (at >= 0 && scene.meets(at, view.box)) count += scene.end[at]! - at
     }
-    tiles.draw(
-      canvas,
-      page.key,
-      scale,
-      Math.round(it.camera.x * ratio),
-      Math.round(it.camera.y * ratio),
-      view,
-    )
-    if (!this.unfinished) return
-    // a large page shows as a whole from its first frame on
-    const [x, y] = [it.camera.x * ratio, it.camera.y * ratio]
-    const matrix = { m00: scale, m01: 0, m02: x, m10: 0, m11: scale, m12: y }
-    for (const { box, from } of tiles.lacking(page.key, scale, view)) {
-      const [left, top] = [Math.round(box.x * scale + x), Math.round(box.y * scale + y)]
-      canvas.save()
-      canvas.clipRect(it.kit.XYWHRect(left, top, TILE, TILE), it.kit.ClipOp.Intersect, false)
-      this.painter.sketch(canvas, page, box, matrix, from)
-      canvas.restore()
-    }
+    if (count > (this.software ? MOST_CARRIED_SOFTWARE : MOST_CARRIED)) this.#slow = true
+    if (this.#slow) this.#lift = Lift.of(this.painter, this.#surfaces!, view, carried)
+    return this.#lift
+  }
+
+  #dropLift() {
+    this.#lift?.destroy()
+    this.#lift = null
   }
 
   /** The page as it will look in pixels: drawn small, then enlarged without smoothing. */
   #drawPixels(canvas: Canvas, page: DocNode, view: Box, density: number) {
     const { kit } = this.it
+    canvas.clear(pageColor(page, this.it.theme))
     const left = Math.floor(view.x * density)
     const top = Math.floor(view.y * density)
     const side = Math.ceil(Math.max(view.width, view.height) * density) + 2
-    const surface = this.#surfaces?.tile(side)
+    const surface = this.#surfaces?.sheet(side, side)
     if (!surface) return
     const room = { x: left / density, y: top / density, width: side / density, height: side / density }
     const small = surface.getCanvas()
@@ -284,27 +312,6 @@ export class CanvasPainter {
     this.#surfaces!.release(surface)
   }
 
-  /** Blurs of what lies under a layer read beyond a tile's edge: painted on more room, then cut. */
-  #paintWide(
-    into: Canvas,
-    page: DocNode,
-    room: Box,
-    scale: number,
-    left: number,
-    top: number,
-    color: Float32Array,
-  ) {
-    const surface = this.#surfaces?.tile(Math.round(Math.max(room.width, room.height) * scale))
-    if (!surface) return
-    const canvas = surface.getCanvas()
-    canvas.clear(color)
-    this.painter.paint(canvas, page, room, placed(scale, room))
-    const image = surface.makeImageSnapshot()
-    into.drawImage(image, left, top)
-    image.delete()
-    this.#surfaces!.release(surface)
-  }
-
   moveTo(element: HTMLCanvasElement): boolean {
     this.#close()
     this.element = element
@@ -325,7 +332,10 @@ export class CanvasPainter {
   purge() {
     this.painter.clear()
     this.#tiles?.clear()
+    this.#tiles?.sweep()
+    this.#tilePainter?.release()
     dropCopies()
+    this.#surfaces?.purge?.()
   }
 
   destroy() {
@@ -348,34 +358,24 @@ export class CanvasPainter {
       /** 1 while parts of the view are still to be painted. */
       unfinished: this.unfinished ? 1 : 0,
       pictures: this.painter.pictures,
-      recorded: this.painter.recorded,
       tiles: this.#tiles?.count ?? 0,
-      objects: this.painter.pictures + (this.#tiles?.count ?? 0) * 2 + (this.#surface ? 2 : 0),
+      // these four only ever rise
+      layersPainted: this.#layersPainted,
+      tilesPainted: this.#tilePainter?.painted ?? 0,
+      recorded: this.painter.recorded,
+      outlinesMade: outlinesMade(),
+      imageBytes: picturesSize(),
+      objects:
+        this.painter.pictures +
+        (this.#tiles?.count ?? 0) * 2 +
+        (this.#surface ? 2 : 0) +
+        copyCount() +
+        this.painter.media.count,
     }
   }
 }
 
-/** From the page to a canvas whose corner lies at a page point. */
-const placed = (scale: number, { x, y }: Box) => ({
-  m00: scale,
-  m01: 0,
-  m02: -x * scale,
-  m10: 0,
-  m11: scale,
-  m12: -y * scale,
-})
-
-/** A blur that reaches less far than this many device pixels leaves no seam between two tiles. */
-const SEAMLESS_REACH = 4
-const MOST_MARGIN = 256
-
-/** Device pixels needed around a part of the page, 0 when nothing in it looks beyond. */
-function marginFor(scene: PageScene, region: Box, scale: number): number {
-  let margin = 0
-  for (const { box, reach } of scene.backdropsAt(region, SEAMLESS_REACH / scale))
-    if (overlaps(box, region)) margin = Math.max(margin, reach * scale)
-  return Math.min(MOST_MARGIN, Math.ceil(margin))
-}
+const matrixOf = ({ scale, x, y }: View) => ({ m00: scale, m01: 0, m02: x, m10: 0, m11: scale, m12: y })
 
 function pageColor(page: DocNode | null, theme: 'LIGHT' | 'DARK'): Float32Array {
   const own = page?.rec.backgroundEnabled === false ? undefined : page?.rec.backgroundColor

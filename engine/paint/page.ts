@@ -1,10 +1,13 @@
 import type { Canvas, SkPicture } from 'canvaskit-wasm'
 import { multiply } from '../doc/matrix.ts'
-import type { DocNode } from '../doc/node.ts'
+import { chain, type DocNode } from '../doc/node.ts'
 import { hooks, type Look } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
+import { colorSpaceOf } from '../look/blend.ts'
+import { copyShortages } from '../look/copies.ts'
 import type { PageScene } from '../scene/scene.ts'
+import { MediaFrames } from './media.ts'
 import type { PixelRoom } from './pixels.ts'
 import { PlainBoxes } from './plain.ts'
 
@@ -16,11 +19,6 @@ const LEAST_RECORDED = 4
 const REST_MS = 500
 /** From this scale on positions need more digits than the drawing library keeps. */
 const NEAR = 4
-/** Layers that cover less than this many device pixels leave no trace. */
-const LEAST_SIDE = 0.5
-const SPECK = 2
-/** Below this scale some texts become bars. */
-const SMALL_TEXT = 0.25
 
 interface Chunk {
   picture: SkPicture | null
@@ -28,6 +26,9 @@ interface Chunk {
   changed: number
   /** The scale it was recorded at, when something in it depends on that. */
   scale: number
+  used: number
+  /** It holds copies of pictures. */
+  copies?: boolean
 }
 
 /**
@@ -36,13 +37,18 @@ interface Chunk {
  */
 export class PagePainter {
   #chunks = new Map<Layer, Chunk>()
-  /** Pictures recorded so far. */
-  recorded = 0
+  /** How many chunks that changed a moment ago lie around what is being painted. */
+  #changing = 0
+  #left: { out: ReadonlySet<Layer>; around: ReadonlySet<Layer> } | null = null
+  #shortages = 0
   /** Layers and pictures drawn since somebody last reset it. */
   drawn = 0
+  /** Chunks recorded in its life. */
+  recorded = 0
   /** Pictures in memory instead of textures. */
   raster = false
 
+  readonly media = new MediaFrames()
   readonly #plain: PlainBoxes
 
   constructor(readonly it: EngineInstance) {
@@ -69,30 +75,11 @@ export class PagePainter {
   ): number {
     const { it } = this
     const scene = it.scene(page)
-    const scale = Math.sqrt(Math.abs(matrix.m00 * matrix.m11 - matrix.m01 * matrix.m10))
+    const look = this.#look(scene, region, matrix)
+    const { scale } = look
     const focus = it.doc.node(it.focus)
     const plain = this.#plain
     const lines = it.view.outlines
-    const look: Look = {
-      kit: it.kit,
-      instance: it,
-      scale,
-      raster: this.raster,
-      view: it.view,
-      child: (into, layer) => {
-        const at = scene.layers[(layer as DocNode).at] === layer ? (layer as DocNode).at : -1
-        if (at >= 0) scene.reveal(at)
-        if (at >= 0 && !meets(scene, at, region, scale)) return
-        if (!lines && (plain.draw(into, layer) || plain.drawBar(into, layer, scale))) {
-          this.drawn++
-          return
-        }
-        into.save()
-        into.concat(native(layer.laid.transform))
-        this.#layer(into, layer, at, scene, look)
-        into.restore()
-      },
-    }
     if (focus) {
       canvas.save()
       canvas.concat(native(multiply(matrix, it.doc.pageMatrix(focus))))
@@ -114,6 +101,7 @@ export class PagePainter {
       for (let i = from; i < layers.length; i = end[i]!) {
         if (!meets(scene, i, region, scale)) continue
         const layer = layers[i]!
+        if (this.#left?.out.has(layer)) continue
         if (room && !near && !lines && plain.fill(room, layer, matrix)) {
           this.drawn++
           if (++quick % 1024 || performance.now() < until) continue
@@ -150,10 +138,82 @@ export class PagePainter {
     canvas.restore()
   }
 
+  /** The same for some of the page's layers, without what lies around them; `from` counts in their list. */
+  paintAlone(
+    canvas: Canvas,
+    page: DocNode,
+    layers: readonly DocNode[],
+    region: Box,
+    matrix: Matrix,
+    from: number,
+    until: number,
+  ): number {
+    const look = this.#look(this.it.scene(page), region, matrix)
+    for (let i = from; i < layers.length; i++) {
+      if (i > from && performance.now() > until) return i
+      const layer = layers[i]!
+      if (layer.page !== page || !layer.get('visible')) continue
+      canvas.save()
+      canvas.concat(
+        native(layer.parent === page ? matrix : multiply(matrix, this.it.doc.pageMatrix(layer.parent!))),
+      )
+      look.child(canvas, layer)
+      canvas.restore()
+    }
+    return -1
+  }
+
+  /** Leaves layers out of what is painted meanwhile. */
+  without<T>(layers: readonly DocNode[], paint: () => T): T {
+    const around = new Set(layers.map((layer) => layer.parent))
+    this.#left = { out: new Set(layers), around: new Set([...around].flatMap((layer) => chain(layer))) }
+    try {
+      return paint()
+    } finally {
+      this.#left = null
+    }
+  }
+
+  #look(scene: PageScene, region: Box, matrix: Matrix): Look {
+    const { it } = this
+    if (this.#shortages !== copyShortages()) {
+      this.#shortages = copyShortages()
+      this.dropWhere((layer) => !!this.#chunks.get(layer)?.copies)
+    }
+    const plain = this.#plain
+    plain.space = colorSpaceOf(scene.page)
+    const scale = Math.sqrt(Math.abs(matrix.m00 * matrix.m11 - matrix.m01 * matrix.m10))
+    const look: Look = {
+      kit: it.kit,
+      instance: it,
+      scale,
+      raster: this.raster,
+      view: it.view,
+      mediaFrame: (layer) => this.media.imageOf(layer),
+      child: (into, layer) => {
+        if (this.#left?.out.has(layer)) return
+        const at = scene.layers[(layer as DocNode).at] === layer ? (layer as DocNode).at : -1
+        if (at >= 0) scene.reveal(at)
+        if (at >= 0 && !meets(scene, at, region, scale)) return
+        if (!it.view.outlines && (plain.draw(into, layer) || plain.drawFar(into, layer, scale))) {
+          this.drawn++
+          return
+        }
+        into.save()
+        into.concat(native(layer.laid.transform))
+        this.#layer(into, layer, at, scene, look)
+        into.restore()
+      },
+    }
+    return look
+  }
+
   #layer(canvas: Canvas, layer: Layer, at: number, scene: PageScene, look: Look) {
     const count = at >= 0 ? scene.end[at]! - at : 1
     const shown = shownAs(layer)
-    if (shown !== layer || (at >= 0 && count >= LEAST_RECORDED && count <= MOST_RECORDED)) {
+    const chunk = shown !== layer || (at >= 0 && count >= LEAST_RECORDED && count <= MOST_RECORDED)
+    // what lies in a chunk is recorded with it, once that rests
+    if (chunk && !this.#changing && !this.#left?.around.has(layer)) {
       const picture = this.#recorded(shown, look)
       if (picture) {
         canvas.drawPicture(picture)
@@ -161,6 +221,7 @@ export class PagePainter {
         return
       }
     }
+    if (chunk) this.#changing++
     this.drawn++
     try {
       hooks.paint(canvas, shown, look)
@@ -168,6 +229,7 @@ export class PagePainter {
       if (!failed.has(layer)) console.error(`[engine] ${layer.id} can't be drawn`, error)
       failed.add(layer)
     }
+    if (chunk) this.#changing--
   }
 
   #recorded(layer: Layer, look: Look): SkPicture | null {
@@ -175,7 +237,12 @@ export class PagePainter {
     const now = performance.now()
     const rev = (layer as Partial<DocNode>).look ?? layer.rev
     let chunk = this.#chunks.get(layer)
-    if (!chunk) this.#chunks.set(layer, (chunk = { picture: null, rev: layer.rev, changed: 0, scale: 0 }))
+    if (!chunk)
+      this.#chunks.set(
+        layer,
+        (chunk = { picture: null, rev, changed: Number.NEGATIVE_INFINITY, scale: 0, used: 0 }),
+      )
+    chunk.used = now
     if (chunk.rev !== rev) {
       chunk.picture?.delete()
       chunk.picture = null
@@ -188,34 +255,27 @@ export class PagePainter {
     chunk.picture?.delete()
     chunk.picture = null
     let scaled = false
+    this.recorded++
     const recorder = new it.kit.PictureRecorder()
     const canvas = recorder.beginRecording(EVERYWHERE, true)
     const recording: Look = {
       kit: it.kit,
       instance: it,
-      raster: look.raster,
       view: look.view,
+      mediaFrame: look.mediaFrame,
+      get raster() {
+        chunk.copies = true
+        return look.raster
+      },
       get scale() {
         scaled = true
         return look.scale
       },
       child: (into, child) => {
         if (look.view.outlines) return paintChild(into, child, recording)
-        if (look.scale < 1) {
-          const { x, y } = child.laid.size
-          const side = Math.max(x, y) * look.scale
-          if (side < SPECK) {
-            scaled = true
-            if (side >= LEAST_SIDE && !this.#plain.draw(into, child)) this.#plain.drawSpeck(into, child)
-            return
-          }
-        }
         if (this.#plain.draw(into, child)) return
-        if (look.scale < SMALL_TEXT && child.get('type') === 'TEXT') {
-          // readable or not, the recording is for this scale only
-          scaled = true
-          if (this.#plain.drawBar(into, child, look.scale)) return
-        }
+        // left out or not, details make it a recording for this scale only
+        if (look.scale < 1 && this.#plain.drawFar(into, child, recording.scale)) return
         into.save()
         into.concat(native(child.laid.transform))
         hooks.paint(into, shownAs(child), recording)
@@ -225,7 +285,6 @@ export class PagePainter {
     try {
       hooks.paint(canvas, layer, recording)
       chunk.picture = recorder.finishRecordingAsPicture()
-      this.recorded++
       chunk.scale = scaled ? look.scale : 0
     } catch {
       recorder.finishRecordingAsPicture().delete()
@@ -236,9 +295,9 @@ export class PagePainter {
     return chunk.picture
   }
 
-  /** Forgets what equal instances shared and no longer do. */
-  dropEnded() {
-    for (const layer of this.#chunks.keys()) if (layer.ended) this.drop([layer])
+  /** Forgets some recordings; `used` is when one was last replayed. */
+  dropWhere(goes: (layer: Layer, used: number) => boolean) {
+    for (const [layer, { used }] of this.#chunks) if (goes(layer, used)) this.drop([layer])
   }
 
   /** Forgets layers that left. */
@@ -287,6 +346,16 @@ function meets(scene: PageScene, i: number, region: Box, scale: number): boolean
   if (!(top <= region.y + region.height && bottom >= region.y)) return false
   return (right - left) * scale >= 0.5 || (bottom - top) * scale >= 0.5
 }
+
+/** From the page to a canvas whose corner lies at a page point. */
+export const placed = (scale: number, { x, y }: Box): Matrix => ({
+  m00: scale,
+  m01: 0,
+  m02: -x * scale,
+  m10: 0,
+  m11: scale,
+  m12: -y * scale,
+})
 
 const rows = new Float32Array(9)
 rows[8] = 1

@@ -1,4 +1,5 @@
-import type { CanvasKit, GrDirectContext, MallocObj, Surface } from 'canvaskit-wasm'
+import type { Canvas, CanvasKit, ColorSpace, GrDirectContext, MallocObj, Surface } from 'canvaskit-wasm'
+import type { Box } from '../layer.ts'
 
 /** Where a canvas's pixels are made. */
 export interface Surfaces {
@@ -6,19 +7,28 @@ export interface Surfaces {
   readonly raster: boolean
   /** The visible surface, remade whenever the canvas changes its size. */
   screen(width: number, height: number): Surface | null
-  /** Pixels that are kept beside it. */
-  tile(side: number): Surface | null
-  release(tile: Surface): void
+  /** Pixels that are kept beside it; `clear`: some of them let see through. */
+  sheet(width: number, height: number, clear?: boolean): Surface | null
+  release(sheet: Surface): void
+  /** Lays a sheet over the screen's surface, at whole pixels. */
+  lay(screen: Canvas, sheet: Surface, x: number, y: number): void
   /** Shows what was drawn on the screen's surface. */
   present(screen: Surface): void
   /** Lays a tile down at another size; absent where the drawing library does that well. */
-  stretch?(tile: Surface, x: number, y: number, side: number): void
+  stretch?(tile: Surface, to: Box, clip: Box): void
+  /** Empties what the graphics card keeps for later. */
+  purge?(): void
   /** A surface's own pixels, where they lie in memory. */
   readonly pixels?: (surface: Surface) => Uint32Array
   /** The context went away; nothing may touch what it held. */
   abandon(): void
   close(): void
 }
+
+const spaceOf = (kit: CanvasKit, p3: boolean): ColorSpace =>
+  p3 ? kit.ColorSpace.DISPLAY_P3 : kit.ColorSpace.SRGB
+
+const CACHE_BYTES = 256 * 2 ** 20
 
 /** Draws with the graphics card. */
 export class CardSurfaces implements Surfaces {
@@ -29,23 +39,47 @@ export class CardSurfaces implements Surfaces {
   constructor(
     readonly kit: CanvasKit,
     readonly element: HTMLCanvasElement,
+    readonly p3: boolean,
   ) {
     this.#handle = kit.GetWebGLContext(element, { majorVersion: 2, antialias: 0, preserveDrawingBuffer: 0 })
     this.#context = this.#handle ? kit.MakeWebGLContext(this.#handle) : null
     if (!this.#context) throw new Error('this browser gives no WebGL2 canvas')
+    // Only what leaves is marked: bitmaps come with their file's own values, which the library converts.
+    const gl = element.getContext('webgl2')
+    const space = p3 ? 'display-p3' : 'srgb'
+    if (gl && gl.drawingBufferColorSpace !== space) gl.drawingBufferColorSpace = space
   }
 
   screen(width: number, height: number) {
     const { kit } = this
-    return this.#context && kit.MakeOnScreenGLSurface(this.#context, width, height, kit.ColorSpace.SRGB)
+    return this.#context && kit.MakeOnScreenGLSurface(this.#context, width, height, spaceOf(kit, this.p3))
   }
 
-  tile(side: number) {
-    return this.#context && this.kit.MakeRenderTarget(this.#context, side, side)
+  sheet(width: number, height: number) {
+    const { kit } = this
+    const info = {
+      width,
+      height,
+      alphaType: kit.AlphaType.Premul,
+      colorType: kit.ColorType.RGBA_8888,
+      colorSpace: spaceOf(kit, this.p3),
+    }
+    return this.#context && kit.MakeRenderTarget(this.#context, info)
   }
 
   release(tile: Surface) {
     tile.delete()
+  }
+
+  lay(screen: Canvas, sheet: Surface, x: number, y: number) {
+    const image = sheet.makeImageSnapshot()
+    screen.drawImage(image, x, y)
+    image.delete()
+  }
+
+  purge() {
+    this.#context?.setResourceCacheLimitBytes(0)
+    this.#context?.setResourceCacheLimitBytes(CACHE_BYTES)
   }
 
   present(screen: Surface) {
@@ -85,6 +119,7 @@ export class MemorySurfaces implements Surfaces {
   constructor(
     readonly kit: CanvasKit,
     readonly element: HTMLCanvasElement,
+    readonly p3: boolean,
   ) {
     // a canvas keeps the first kind of context that anybody asks for
     this.#screen = element.getContext('2d', { alpha: false })!
@@ -92,24 +127,20 @@ export class MemorySurfaces implements Surfaces {
 
   screen(width: number, height: number) {
     if (this.#shown) this.#forget(this.#shown)
-    this.#shown = this.#make(width, height)
+    this.#shown = this.sheet(width, height)
     return this.#shown
   }
 
-  tile(side: number) {
-    return this.#make(side, side)
-  }
-
   /** Opaque pixels are copied to the screen a hundred times faster than others are blended. */
-  #make(width: number, height: number): Surface | null {
+  sheet(width: number, height: number, clear = false): Surface | null {
     const { kit } = this
     const memory = kit.Malloc(Uint8Array, width * height * 4)
     const info = {
       width,
       height,
-      alphaType: kit.AlphaType.Opaque,
+      alphaType: clear ? kit.AlphaType.Premul : kit.AlphaType.Opaque,
       colorType: kit.ColorType.RGBA_8888,
-      colorSpace: kit.ColorSpace.SRGB,
+      colorSpace: spaceOf(kit, this.p3),
     }
     const surface = kit.MakeRasterDirectSurface(info, memory, width * 4)
     if (surface) this.#pixels.set(surface, { memory, width, height })
@@ -132,22 +163,48 @@ export class MemorySurfaces implements Surfaces {
     const { memory, width, height } = this.#pixels.get(screen)!
     const { buffer, byteOffset, length } = memory.toTypedArray() as Uint8Array<ArrayBuffer>
     this.#screen.putImageData(
-      new ImageData(new Uint8ClampedArray(buffer, byteOffset, length), width, height),
+      new ImageData(new Uint8ClampedArray(buffer, byteOffset, length), width, height, {
+        colorSpace: this.p3 ? 'display-p3' : 'srgb',
+      }),
       0,
       0,
     )
   }
 
+  /** Nearly all pixels are clear or opaque, which the library doesn't make use of. */
+  lay(_: Canvas, sheet: Surface, x: number, y: number) {
+    const from = this.#pixels.get(sheet)!
+    const to = this.#pixels.get(this.#shown!)!
+    const source = words(from.memory)
+    const target = words(to.memory)
+    const [left, right] = [Math.max(0, x), Math.min(to.width, x + from.width)]
+    for (let row = Math.max(0, y); row < Math.min(to.height, y + from.height); row++) {
+      const shift = (row - y) * from.width - x - row * to.width
+      for (let at = row * to.width + left, end = row * to.width + right; at < end; at++) {
+        const over = source[at + shift]!
+        const keep = 256 - (over >>> 24)
+        if (keep === 1) target[at] = over
+        else if (keep < 256) {
+          // two channels at a time
+          const under = target[at]!
+          const redBlue = (Math.imul(under & 0xff00ff, keep) >>> 8) & 0xff00ff
+          const green = (Math.imul(under & 0xff00, keep) >>> 8) & 0xff00
+          target[at] = ((over & 0xffffff) + redBlue + green) | 0xff000000
+        }
+      }
+    }
+  }
+
   /** Nearest pixels: it stands in for a moment only, and the library takes fifty times as long. */
-  stretch(tile: Surface, x: number, y: number, side: number) {
+  stretch(tile: Surface, { x, y, width: side }: Box, clip: Box) {
     const from = this.#pixels.get(tile)!
     const to = this.#pixels.get(this.#shown!)!
     const source = words(from.memory)
     const target = words(to.memory)
-    const left = Math.max(0, Math.round(x))
-    const top = Math.max(0, Math.round(y))
-    const right = Math.min(to.width, Math.round(x + side))
-    const bottom = Math.min(to.height, Math.round(y + side))
+    const left = Math.max(0, clip.x, Math.round(x))
+    const top = Math.max(0, clip.y, Math.round(y))
+    const right = Math.min(to.width, clip.x + clip.width, Math.round(x + side))
+    const bottom = Math.min(to.height, clip.y + clip.height, Math.round(y + side))
     if (left >= right) return
     const step = from.width / side
     const columns = new Uint16Array(right - left)

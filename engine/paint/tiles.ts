@@ -1,11 +1,26 @@
 import type { Canvas, CanvasKit, Image, Paint, Surface } from 'canvaskit-wasm'
-import { overlaps } from '../doc/matrix.ts'
+import { overlaps, union } from '../doc/matrix.ts'
+import type { DocNode } from '../doc/node.ts'
 import type { Box } from '../layer.ts'
+import { grown } from '../scene/scene.ts'
 import type { Surfaces } from './surfaces.ts'
 
 /** A tile's side in device pixels. */
 export const TILE = 512
 const MOST_TILES = 128
+/** Scales whose pixels are kept: people go back and forth between a few. */
+const MOST_LEVELS = 8
+
+/** A part of a page as the canvas shows it. */
+export interface View {
+  readonly page: DocNode
+  readonly box: Box
+  /** Device pixels per unit. */
+  readonly scale: number
+  /** Where the page's origin lies on the canvas, in whole device pixels. */
+  readonly x: number
+  readonly y: number
+}
 
 interface Tile {
   level: Level
@@ -30,6 +45,7 @@ interface Level {
   page: string
   scale: number
   tiles: Map<string, Tile>
+  used: number
 }
 
 /** Pixels of the page that stay good while the camera moves. */
@@ -69,9 +85,8 @@ export class Tiles {
         else
           for (const each of boxes) {
             // a pixel more on each side: edges are smoothed
-            const grown = grow(each, 1.5 / level.scale)
-            if (overlaps(box, grown))
-              tile.dirty = tile.dirty ? around(tile.dirty, cut(grown, box)) : cut(grown, box)
+            const wider = grown(each, 1.5 / level.scale)
+            if (overlaps(box, wider)) tile.dirty = union(tile.dirty, cut(wider, box))
           }
       }
     }
@@ -87,21 +102,20 @@ export class Tiles {
     const size = TILE / scale
     const middleX = view.x + view.width / 2
     const middleY = view.y + view.height / 2
-    for (let row = Math.floor(view.y / size); row * size < view.y + view.height; row++)
-      for (let column = Math.floor(view.x / size); column * size < view.x + view.width; column++) {
-        const tile = level.tiles.get(`${column},${row}`)
-        if (tile) tile.used = ++this.#clock
-        const mended = tile?.image && !tile.next && !tile.renewed && (now || !isMostlyDirty(tile))
-        if (mended) {
-          if (tile.dirty) this.#paint(tile, paint, Number.POSITIVE_INFINITY)
-        } else
-          missing.push({
-            tile,
-            column,
-            row,
-            far: Math.hypot((column + 0.5) * size - middleX, (row + 0.5) * size - middleY),
-          })
-      }
+    for (const [column, row] of cellsOf(view, scale)) {
+      const tile = level.tiles.get(`${column},${row}`)
+      if (tile) tile.used = ++this.#clock
+      const mended = tile?.image && !tile.next && !tile.renewed && (now || !isMostlyDirty(tile))
+      if (mended) {
+        if (tile.dirty) this.#paint(tile, paint, Number.POSITIVE_INFINITY)
+      } else
+        missing.push({
+          tile,
+          column,
+          row,
+          far: Math.hypot((column + 0.5) * size - middleX, (row + 0.5) * size - middleY),
+        })
+    }
     missing.sort((a, b) => a.far - b.far)
     for (const [i, { tile, column, row }] of missing.entries()) {
       if (i > 0 && performance.now() > until) return false
@@ -133,103 +147,96 @@ export class Tiles {
     return tile
   }
 
-  /** The parts of a view that no pixels show yet, and the place in the paint order from which they lack layers. */
-  lacking(page: string, scale: number, view: Box): { box: Box; from: number }[] {
-    const levels = this.#levels.filter((level) => level.page === page)
-    // pixels of another scale stand in
-    if (levels.length !== 1 || levels[0]!.scale !== scale) return []
-    const size = TILE / scale
-    const found: { box: Box; from: number }[] = []
-    for (let row = Math.floor(view.y / size); row * size < view.y + view.height; row++)
-      for (let column = Math.floor(view.x / size); column * size < view.x + view.width; column++) {
-        const tile = levels[0]!.tiles.get(`${column},${row}`)
-        if (tile?.image && !tile.next) continue
-        const box = { x: column * size, y: row * size, width: size, height: size }
-        found.push({ box, from: tile?.next ?? 0 })
-      }
-    return found
-  }
-
   has(page: string): boolean {
     return this.#levels.some((level) => level.page === page)
   }
 
-  /** Whether pixels of this very scale cover the view. */
-  covers(page: string, scale: number, view: Box): boolean {
-    const level = this.#levels.find((each) => each.page === page && each.scale === scale)
-    if (!level) return false
-    const size = TILE / scale
-    for (let row = Math.floor(view.y / size); row * size < view.y + view.height; row++)
-      for (let column = Math.floor(view.x / size); column * size < view.x + view.width; column++) {
-        const tile = level.tiles.get(`${column},${row}`)
-        if (!tile || tile.dirty) return false
+  /**
+   * Lays the kept pixels on the canvas. Where tiles are missing, those of other scales stand in; where there are
+   * none of them either, `sketch` draws a part of the page from a place of the paint order on.
+   */
+  draw(canvas: Canvas, view: View, color: Float32Array, sketch: (part: Box, from: number) => void) {
+    const { kit } = this
+    const { page, box, scale, x, y } = view
+    const levels = this.#levels.filter((level) => level.page === page.key)
+    const own = levels.find((level) => level.scale === scale)
+    const others = levels.filter((level) => level !== own)
+    // the widest one is most likely to have the whole view, the latest ones to be sharp
+    const widest = others.reduce((a, b) => (b.scale < a.scale ? b : a), others[0]!)
+    const standIns = others.length ? [...new Set([widest, ...others.slice(-2)])] : []
+    for (const [column, row] of cellsOf(box, scale)) {
+      const tile = own?.tiles.get(`${column},${row}`)
+      const [left, top] = [x + column * TILE, y + row * TILE]
+      if (tile && isWhole(tile)) {
+        canvas.drawImage(tile.image!, left, top, this.#copy)
+        continue
       }
-    return true
+      const part = cut(boxOf({ level: view, column, row }), box)
+      const covering = standIns.findLastIndex((level) => covers(level, part))
+      canvas.save()
+      canvas.clipRect(kit.XYWHRect(left, top, TILE, TILE), kit.ClipOp.Intersect, false)
+      if (covering < 0) {
+        if (tile?.image) canvas.drawImage(tile.image, left, top, this.#copy)
+        else canvas.clear(color)
+        sketch(part, tile?.image ? tile.next : 0)
+      }
+      for (const level of standIns.slice(Math.max(0, covering)))
+        this.#stretch(canvas, level, view, part, left, top)
+      canvas.restore()
+    }
   }
 
-  /** Lays the kept pixels on a canvas whose origin is the page's at (x, y) in device pixels. */
-  draw(canvas: Canvas, page: string, scale: number, x: number, y: number, view: Box) {
+  /** Fills the tile's place at (left, top) from another scale. */
+  #stretch(canvas: Canvas, level: Level, { scale, x, y }: View, part: Box, left: number, top: number) {
     const { kit } = this
-    // other pixels first, as stand-ins for tiles that aren't there yet
-    const levels = this.covers(page, scale, view)
-      ? []
-      : this.#levels.filter((level) => level.page === page && level.scale !== scale)
-    for (const level of levels) {
-      const stretch = scale / level.scale
-      for (const tile of level.tiles.values()) {
-        if (!tile.image || tile.next || !overlaps(boxOf(tile), view)) continue
-        if (this.surfaces.stretch) {
-          const side = TILE * stretch
-          this.surfaces.stretch(tile.surface, x + tile.column * side, y + tile.row * side, side)
-          continue
-        }
+    const side = (TILE * scale) / level.scale
+    for (const tile of level.tiles.values()) {
+      if (!isWhole(tile) || !overlaps(boxOf(tile), part)) continue
+      const to = { x: x + tile.column * side, y: y + tile.row * side, width: side, height: side }
+      if (this.surfaces.stretch)
+        this.surfaces.stretch(tile.surface, to, { x: left, y: top, width: TILE, height: TILE })
+      else
         canvas.drawImageRectOptions(
-          tile.image,
+          tile.image!,
           kit.LTRBRect(0, 0, TILE, TILE),
-          kit.XYWHRect(
-            x + tile.column * TILE * stretch,
-            y + tile.row * TILE * stretch,
-            TILE * stretch,
-            TILE * stretch,
-          ),
+          kit.XYWHRect(to.x, to.y, side, side),
           kit.FilterMode.Linear,
           kit.MipmapMode.None,
           null,
         )
-      }
     }
-    const level = this.#levels.find((each) => each.page === page && each.scale === scale)
-    // half a tile is better than none, but not better than a stand-in
-    for (const tile of level?.tiles.values() ?? [])
-      if (tile.image && (!tile.next || !levels.length) && overlaps(boxOf(tile), view))
-        canvas.drawImage(tile.image, x + tile.column * TILE, y + tile.row * TILE, this.#copy)
+  }
+
+  /** Lets go of spare surfaces, and of other scales that weren't shown since a moment. */
+  sweep(since = Number.POSITIVE_INFINITY) {
+    const latest = this.#levels.at(-1)
+    this.#drop((level) => level !== latest && level.used <= since)
+    for (const surface of this.#pool.splice(0)) this.surfaces.release(surface)
+  }
+
+  #drop(goes: (level: Level) => boolean) {
+    for (const level of this.#levels.filter(goes)) for (const tile of level.tiles.values()) this.#free(tile)
+    this.#levels = this.#levels.filter((level) => !goes(level))
   }
 
   clear(keep?: string) {
-    for (const level of this.#levels)
-      if (level.page !== keep) for (const tile of level.tiles.values()) this.#free(tile)
-    this.#levels = this.#levels.filter((level) => level.page === keep)
+    this.#drop((level) => level.page !== keep)
   }
 
   destroy() {
     this.clear()
-    for (const surface of this.#pool.splice(0)) this.surfaces.release(surface)
+    this.sweep()
     this.#copy.delete()
   }
 
   #level(page: string, scale: number): Level {
     const known = this.#levels.find((level) => level.page === page && level.scale === scale)
-    if (known) {
-      // the newest stands last
-      this.#levels = [...this.#levels.filter((level) => level !== known), known]
-      return known
-    }
-    const level = { page, scale, tiles: new Map() }
-    this.#levels.push(level)
-    while (this.#levels.length > 3) {
-      const oldest = this.#levels.shift()!
-      for (const tile of oldest.tiles.values()) this.#free(tile)
-    }
+    const level = known ?? { page, scale, tiles: new Map(), used: 0 }
+    level.used = performance.now()
+    // the newest stands last
+    this.#levels = [...this.#levels.filter((other) => other !== level), level]
+    const [oldest] = this.#levels
+    if (this.#levels.length > MOST_LEVELS) this.#drop((other) => other === oldest)
     return level
   }
 
@@ -249,7 +256,7 @@ export class Tiles {
   }
 
   #renew(tile: Tile, paint: PaintTile, until: number): boolean {
-    const surface = tile.renewed?.surface ?? this.#pool.pop() ?? this.surfaces.tile(TILE)
+    const surface = tile.renewed?.surface ?? this.#pool.pop() ?? this.surfaces.sheet(TILE, TILE)
     if (!surface) return this.#paint(tile, paint, Number.POSITIVE_INFINITY)
     const box = boxOf(tile)
     const next = paint(surface, box, box, tile.renewed?.next ?? 0, until)
@@ -273,7 +280,7 @@ export class Tiles {
         this.#free(oldest)
       }
     }
-    return this.#pool.pop() ?? this.surfaces.tile(TILE)
+    return this.#pool.pop() ?? this.surfaces.sheet(TILE, TILE)
   }
 
   #free(tile: Tile) {
@@ -291,7 +298,25 @@ export class Tiles {
   }
 }
 
-function boxOf({ level, column, row }: Tile): Box {
+/** Columns and rows of the tiles that meet a box of the page. */
+function* cellsOf(box: Box, scale: number): Generator<[column: number, row: number]> {
+  const size = TILE / scale
+  for (let row = Math.floor(box.y / size); row * size < box.y + box.height; row++)
+    for (let column = Math.floor(box.x / size); column * size < box.x + box.width; column++)
+      yield [column, row]
+}
+
+const isWhole = (tile: Tile): boolean => tile.image !== null && !tile.next
+
+function covers(level: Level, part: Box): boolean {
+  for (const [column, row] of cellsOf(part, level.scale)) {
+    const tile = level.tiles.get(`${column},${row}`)
+    if (!tile || !isWhole(tile)) return false
+  }
+  return true
+}
+
+function boxOf({ level, column, row }: { level: { scale: number }; column: number; row: number }): Box {
   const size = TILE / level.scale
   return { x: column * size, y: row * size, width: size, height: size }
 }
@@ -300,21 +325,6 @@ function boxOf({ level, column, row }: Tile): Box {
 function isMostlyDirty(tile: Tile): boolean {
   const side = TILE / tile.level.scale
   return !!tile.dirty && tile.dirty.width * tile.dirty.height > side * side * 0.5
-}
-
-function grow(box: Box, by: number): Box {
-  return { x: box.x - by, y: box.y - by, width: box.width + 2 * by, height: box.height + 2 * by }
-}
-
-function around(a: Box, b: Box): Box {
-  const x = Math.min(a.x, b.x)
-  const y = Math.min(a.y, b.y)
-  return {
-    x,
-    y,
-    width: Math.max(a.x + a.width, b.x + b.width) - x,
-    height: Math.max(a.y + a.height, b.y + b.height) - y,
-  }
 }
 
 function cut(a: Box, b: Box): Box {

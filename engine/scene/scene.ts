@@ -9,6 +9,9 @@ import type { Box, Layer, Matrix } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
 import { outline } from '../look/outline.ts'
 
+/** More changed boxes than this are told as one around them all. */
+const MOST_DAMAGE = 256
+
 /**
  * One page's layers in paint order with their boxes on the page. Queries walk the list and jump over a whole
  * subtree when its box misses, which beats a spatial tree: it is built in one pass and costs nothing to keep.
@@ -40,6 +43,7 @@ export class PageScene {
   #titled: DocNode[] | null = null
   /** With how far around they look, once somebody asked. */
   readonly #backdrops = new Map<DocNode, number | null>()
+  readonly #measuredLooks = new WeakMap<DocNode, number>()
   readonly #masks = new Set<DocNode>()
   /** Paths under the hand, which stick out of their layer's box until it lets go. */
   readonly #outgrown = new Map<DocNode, Box>()
@@ -85,7 +89,8 @@ export class PageScene {
   }
 
   takeDamage(): Box[] | null {
-    const damage = this.#damage
+    const all = this.#damage
+    const damage = all && all.length > MOST_DAMAGE ? [all.reduce(union)] : all
     this.#damage = []
     // those that were masks until now have changed the picture a last time
     for (const node of this.#masks) if (!node.get('mask')) this.#masks.delete(node)
@@ -170,18 +175,45 @@ export class PageScene {
   /** Boxes and matrices of changed layers, with all that moved along or lies around them. */
   update(nodes: readonly DocNode[]) {
     if (!this.#built) return
-    if (nodes.some((node) => hasTitle(node) !== this.#titled?.includes(node))) this.#titled = null
+    const titled = this.#titled
+    const retitled = (node: DocNode) => !this.#onlyMoved(node) && hasTitle(node) !== titled?.includes(node)
+    if (titled && nodes.some(retitled)) this.#titled = null
     for (const node of nodes) if (this.layers[node.at] === node) this.#harm(node.at)
     for (const node of nodes) if (node.type === 'VECTOR') this.#outgrow(node)
     const above = new Set<number>()
     for (const node of nodes) {
       if (this.layers[node.at] !== node) continue
       this.reveal(node.at)
-      this.#measure(node.at, false)
+      if (!this.#moveAlong(node)) this.#measure(node.at, false)
       for (let up = this.parent[node.at]!; up >= 0; up = this.parent[up]!) above.add(up)
     }
     for (const i of [...above].sort((a, b) => b - a)) this.#surround(i)
     for (const node of nodes) if (this.layers[node.at] === node) this.#harm(node.at)
+  }
+
+  #onlyMoved(node: DocNode): boolean {
+    return this.#measuredLooks.get(node) === node.look
+  }
+
+  /** A container that only went elsewhere since it was last measured takes all boxes in it along. */
+  #moveAlong(node: DocNode): boolean {
+    if (!this.#onlyMoved(node)) return false
+    const { matrices: m, boxes: b } = this
+    const k = node.at * 6
+    const [m00, m01, x, m10, m11, y] = [m[k], m[k + 1], m[k + 2]!, m[k + 3], m[k + 4], m[k + 5]!]
+    this.#place(node.at)
+    if (m00 !== m[k] || m01 !== m[k + 1] || m10 !== m[k + 3] || m11 !== m[k + 4]) return false
+    const [dx, dy] = [m[k + 2]! - x, m[k + 5]! - y]
+    for (let i = node.at + 1; i < this.end[node.at]!; i++) {
+      m[i * 6 + 2]! += dx
+      m[i * 6 + 5]! += dy
+      b[i * 4]! += dx
+      b[i * 4 + 1]! += dy
+      b[i * 4 + 2]! += dx
+      b[i * 4 + 3]! += dy
+    }
+    this.#surround(node.at)
+    return true
   }
 
   /** Gives the layer at a place its matrix and box, where it still lacks them. */
@@ -208,6 +240,7 @@ export class PageScene {
     const inside = this.end[i]! - i - 1
     this.#place(i)
     if (inside > 0) {
+      this.#measuredLooks.set(layer, layer.look)
       const unmeasured = this.#closed.delete(layer) || first
       if (unmeasured && inside >= LEAST_CLOSED && hooks.clips(layer)) this.#closed.add(layer)
       else this.#measureChildren(i, unmeasured)

@@ -2,6 +2,7 @@
 // many objects on one. Each step ends when its pixels can be read back.
 import Konva from 'konva'
 import { Application, Container, Sprite, Texture } from 'pixi.js'
+import { playLargePage, playTenPages } from '../../e2e/large-page.ts'
 import { createEngine, PointerType } from '../../engine/index.ts'
 
 interface Rect {
@@ -30,12 +31,21 @@ interface Bench {
 
 const pause = () => new Promise<void>((done) => setTimeout(done, 0))
 
-async function engineBench(bytes: Uint8Array): Promise<Bench> {
+async function engineOnCanvas(gfx: 'auto' | 'webgl2' = 'auto') {
   const canvas = document.createElement('canvas')
   canvas.style.cssText = `width:${WIDTH}px;height:${HEIGHT}px`
   document.body.append(canvas)
-  const engine = await createEngine(canvas, { wire: 'kiwi' })
+  const engine = await createEngine(canvas, { wire: 'kiwi', gfx })
   engine.setViewport(WIDTH, HEIGHT, 1, WIDTH, HEIGHT)
+  const close = () => {
+    engine.destroy()
+    canvas.remove()
+  }
+  return { engine, canvas, close }
+}
+
+async function engineBench(bytes: Uint8Array): Promise<Bench> {
+  const { engine, canvas, close } = await engineOnCanvas()
   const settled = () => readBack(canvas)
   const sharp = async () => {
     do {
@@ -76,10 +86,7 @@ async function engineBench(bytes: Uint8Array): Promise<Bench> {
       settled()
     },
     drop: () => void engine.pointer(PointerType.UP, at.x, at.y, 0, 0, 0, 0, 1, 0, 0),
-    close() {
-      engine.destroy()
-      canvas.remove()
-    },
+    close,
   }
 }
 
@@ -234,7 +241,16 @@ async function run(bytes: Uint8Array, text: string) {
   return { engine: best(rounds.engine), konva: best(rounds.konva), pixi: best(rounds.pixi) }
 }
 
+const bytesOf = async (name: string) => new Uint8Array(await (await fetch(name)).arrayBuffer())
+
 Object.assign(window, {
+  async targets() {
+    const { engine, close } = await engineOnCanvas()
+    const large = await playLargePage(engine, await bytesOf('screens.bin'))
+    const pages = await playTenPages(engine, await bytesOf('pages.bin'))
+    close()
+    return { large, pages }
+  },
   async run() {
     const [document, rects] = await Promise.all([fetch('document.bin'), fetch('rects.json')])
     return run(new Uint8Array(await document.arrayBuffer()), await rects.text())

@@ -35,7 +35,7 @@ const count = (name: string): number => call('stats')[name]
 
 function frame() {
   const events = it.takeEvents()
-  painter.dropEnded()
+  painter.dropWhere((layer) => !!layer.ended)
   painter.paint(surface.getCanvas(), it.page!, VIEW, {
     m00: 1,
     m01: 0,

@@ -1,10 +1,13 @@
 // The engine's canvas beside two libraries for many objects on a canvas: the same 50,000 rectangles in one browser.
+// Before that, what a page of 50,000 mixed layers costs, beside the limits that the engine is built for.
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'
 import { build } from 'vite'
+import type { LargePageCosts, playTenPages } from '../../e2e/large-page.ts'
 import { encodeMessage, keysBetween, type Message, type NodeChange } from '../../src/shared/schema/index.ts'
+import { generateDocument } from '../generate-document.ts'
 import { serve } from '../serve.mjs'
 import { root } from '../setup.mjs'
 import type { Times } from './_engine-page.ts'
@@ -79,10 +82,15 @@ try {
   )
   await writeFile(join(source, 'document.bin'), encodeMessage(documentOf()))
   await writeFile(join(source, 'rects.json'), JSON.stringify(rects))
+  await writeFile(join(source, 'screens.bin'), encodeMessage(generateDocument({ layers: COUNT })))
+  await writeFile(join(source, 'pages.bin'), encodeMessage(generateDocument({ layers: 8800, pages: 11 })))
   const server = await serve(source)
   const page = await browser.newPage({ viewport: { width: 1400, height: 900 } })
   page.on('pageerror', (error) => console.error(error))
   await page.goto(server.address)
+  await page.waitForFunction('window.run')
+  printTargets(await page.evaluate('window.targets()'))
+  await page.reload()
   await page.waitForFunction('window.run')
   const times = (await page.evaluate('window.run()')) as Record<'engine' | 'konva' | 'pixi', Times>
   await server.stop()
@@ -96,6 +104,37 @@ try {
 } finally {
   await browser.close()
   await rm(folder, { recursive: true, force: true })
+}
+
+function printTargets({
+  large,
+  pages,
+}: {
+  large: LargePageCosts
+  pages: Awaited<ReturnType<typeof playTenPages>>
+}) {
+  const { pan, zoom, drag, fit, chrome, colour, firstFrame, thumbnails, dragAll } = large
+  const count = (name: string, value: number, unit: string, most: number) =>
+    console.log(`engine.large.${name} ${value} ${unit} (at most ${most})`)
+  const time = (name: string, value: number, most?: number) =>
+    print(`engine.large.${name}`, value, most ? `ms (at most ${most})` : 'ms')
+  count('pan.painted', pan.layers, 'layers', 0)
+  time('pan.script', pan.time, 1)
+  count('zoom.painted', zoom.layers, 'layers', 0)
+  time('zoom.sharp', zoom.sharpAfter, 1000)
+  count('drag.painted', drag.layers, 'layers', drag.meeting)
+  count('drag.recorded', drag.chunks, 'chunks', 1)
+  count('refit.drawn', fit.layers, 'draws', fit.tops)
+  count('chrome.touched', chrome.tiles, 'tiles', 0)
+  count('colour.recorded', colour.chunks, 'chunks', 1)
+  count('colour.made', colour.outlines, 'outlines', 0)
+  print('engine.large.first.covered', firstFrame.covered, 'of the finished picture')
+  time('thumbnail', thumbnails.time, 2)
+  count('thumbnail.touched', thumbnails.tiles, 'tiles', 0)
+  time('dragAll.frame', dragAll.time)
+  time('dragAll.worst', dragAll.worst)
+  time('dragAll.catchUp', dragAll.catchingUp)
+  count('tenPages.left', pages.rounds[1]!.held.objects - pages.start.objects, 'objects', 0)
 }
 
 function print(name: string, value: number, unit: string) {

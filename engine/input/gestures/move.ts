@@ -29,6 +29,7 @@ export class Moving implements Gesture {
   readonly label = 'Move'
   readonly #write: DocWrite
   readonly #moved: Moved[]
+  readonly #sources: readonly DocNode[]
   readonly #box: Box
   readonly #snap: Snapping
   readonly #board: BoardDrag | null
@@ -60,6 +61,7 @@ export class Moving implements Gesture {
         group,
       }
     })
+    this.#sources = layers
     this.#box = box ?? { x: 0, y: 0, width: 0, height: 0 }
     this.#snap = new Snapping(it, layers)
     this.#write = it.steps.begin('gesture', 'Move')
@@ -86,7 +88,7 @@ export class Moving implements Gesture {
     })
     dx += snap.x
     dy += snap.y
-    const nodes = this.#nodes
+    const nodes = this.carried
     const ids = new Set(nodes.map((node) => node.id))
     // Space keeps the parent
     const target = it.input?.space || this.#board ? null : this.#target(p, ids)
@@ -128,10 +130,10 @@ export class Moving implements Gesture {
   #target(p: PointerInput, moving: ReadonlySet<string>): DocNode | null {
     const { it } = this
     const found = dropTarget(it, p.page, moving, true)
-    if (found?.holder && this.#nodes.every((node) => canFill(node, found))) {
+    if (found?.holder && this.carried.every((node) => canFill(node, found))) {
       const instance = chain(found).find((up) => !up.holder) as DocNode
       if (this.#filled) {
-        for (const node of this.#nodes) this.#write.move(node, it.page!, Number.POSITIVE_INFINITY)
+        for (const node of this.carried) this.#write.move(node, it.page!, Number.POSITIVE_INFINITY)
         this.#leaveSlot()
       }
       const { componentPropAssignments, symbolData } = instance.rec
@@ -146,15 +148,14 @@ export class Moving implements Gesture {
     let refused = this.#refused.get(target)
     if (refused === undefined) {
       // copies of components show these
-      const sources = this.#moved.map(({ source }) => source)
-      this.#refused.set(target, (refused = hooks.closesCircle(sources, target)))
+      this.#refused.set(target, (refused = hooks.closesCircle(this.#sources, target)))
     }
     return refused ? null : target
   }
 
   /** A copied variant is a new one in its set and an instance outside. */
   #nodeFor(i: number, home: DocNode, index: number): DocNode {
-    const node = this.#nodes[i]!
+    const node = this.carried[i]!
     const { source } = this.#moved[i]!
     if (!this.#copies || source.type !== 'SYMBOL' || !hooks.copyAs(source, home) === (node.type === 'SYMBOL'))
       return node
@@ -172,8 +173,8 @@ export class Moving implements Gesture {
     this.#write.set(instance, before)
   }
 
-  get #nodes(): readonly DocNode[] {
-    return this.#copies ?? this.#moved.map(({ source }) => source)
+  get carried(): readonly DocNode[] {
+    return this.#copies ?? this.#sources
   }
 
   /** With Alt the layers go back and copies move on; letting it go brings the layers again. */
@@ -206,7 +207,7 @@ export class Moving implements Gesture {
 
   release() {
     if (!this.#copies) this.#board?.release()
-    const nodes = this.#nodes
+    const nodes = this.carried
     if (this.#copies)
       lastCopies.set(this.it, {
         copies: nodes.map((node) => node.key),

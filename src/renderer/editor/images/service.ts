@@ -21,6 +21,8 @@ type Level = typeof NONE | typeof TIER | typeof FULL
 /** Full pictures handed over in a frame, and what a small copy counts of one. */
 const UPLOADS_PER_FRAME = 2
 const TIER_COST = 0.25
+/** Full pictures that are being decoded or wait to be handed over. */
+const MOST_DECODING = 4
 
 interface ImageState {
   /** The engine has something to show for it. */
@@ -64,6 +66,8 @@ export class ImageService {
   readonly #work = new Set<Promise<unknown>>()
   readonly #offs: (() => void)[] = []
   #uploads: Upload[] = []
+  readonly #turns: (() => void)[] = []
+  #decoding = 0
   #frame = 0
   #timer: ReturnType<typeof setTimeout> | undefined
   #released = false
@@ -205,13 +209,37 @@ export class ImageService {
 
   async #load(hash: string, source: string): Promise<void> {
     const bytes = await this.bytes(source)
-    const decoded = bytes && !this.engine.destroyed ? await this.#decode(bytes) : null
-    if (this.engine.destroyed) return decoded?.bitmap.close()
-    if (decoded) return this.#upload(hash, decoded.bitmap, decoded.flags, source === hash ? 1 : TIER_COST)
+    const cost = source === hash ? 1 : TIER_COST
+    const shown =
+      bytes &&
+      (await (cost < 1 ? this.#show(hash, bytes, cost) : this.#inTurn(() => this.#show(hash, bytes, cost))))
+    if (shown || this.engine.destroyed) return
     if (source !== hash) return this.#load(hash, hash)
     // one without bytes may get them later; one that can't be decoded stays as it is
     if (!bytes) this.#failed.add(hash)
     this.engine.imageFailed(hash)
+  }
+
+  /** False when the bytes are no picture. */
+  async #show(hash: string, bytes: Uint8Array, cost: number): Promise<boolean> {
+    const decoded = this.#disposed || this.engine.destroyed ? null : await this.#decode(bytes)
+    if (!decoded) return this.#disposed
+    if (this.#disposed || this.engine.destroyed) decoded.bitmap.close()
+    else await this.#upload(hash, decoded.bitmap, decoded.flags, cost)
+    return true
+  }
+
+  /** An export may ask for hundreds of full pictures at once, and each takes fifty megabytes until it is handed over. */
+  async #inTurn<T>(work: () => Promise<T>): Promise<T> {
+    if (this.#decoding >= MOST_DECODING) await new Promise<void>((go) => this.#turns.push(go))
+    else this.#decoding++
+    try {
+      return await work()
+    } finally {
+      const next = this.#turns.shift()
+      if (next) next()
+      else this.#decoding--
+    }
   }
 
   async #decode(bytes: Uint8Array): Promise<{ bitmap: ImageBitmap; flags: number } | null> {

@@ -1,0 +1,106 @@
+/** Many large photos in an open editor, whose bytes come only when the test lets them. */
+import type { Frame, Page } from 'playwright-core'
+import { imageRectangles } from '../src/renderer/editor/controller/placing.ts'
+import type { ImportedImage } from '../src/renderer/editor/images/import.ts'
+
+/** What the page keeps for the test. */
+export interface SlowSource {
+  /** Hashes read from the store, and the engine's requests, in their order. */
+  reads: string[]
+  requests: { hash: string; maxDevicePx?: number }[]
+  /** Lets the bytes of these hashes through, now and from now on. */
+  deliver(hashes: string[]): void
+  /** The canvas as it stands, a row of pixels from a point of the page on, as [red, green, blue]. */
+  row(x: number, y: number, width: number): number[][]
+}
+
+declare global {
+  interface Window {
+    slowSource: SlowSource
+  }
+}
+
+export const PHOTO = { width: 400, height: 300, step: 420, columns: 20 }
+
+/**
+ * Twelve million pixels each, in three bands: one colour, which even the blur shows; bars, which need the small
+ * copy; hairlines, which only the photo itself has. Four kinds, one of wide gamut and one with clear parts.
+ */
+async function storePhotos(page: Page | Frame, count: number): Promise<ImportedImage[]> {
+  const photos = await page.evaluate(async (count) => {
+    const { images } = window.__quorixEditor!
+    const files: File[] = []
+    for (const [i, color] of ['#c22', '#2a2', '#22c', '#c2c'].slice(0, count).entries()) {
+      const canvas = new OffscreenCanvas(4000, 3000)
+      const context = canvas.getContext('2d', { colorSpace: i === 1 ? 'display-p3' : 'srgb' })!
+      context.fillStyle = '#fff'
+      context.fillRect(0, 1000, 4000, i === 3 ? 1900 : 2000)
+      context.fillStyle = color
+      context.fillRect(0, 0, 4000, 1000)
+      context.fillStyle = '#000'
+      for (let x = 0; x < 4000; x += 250) context.fillRect(x, 1000, 125, 1000)
+      for (let x = 0; x < 4000; x += 4) context.fillRect(x, 2000, 2, 900)
+      const blob = await canvas.convertToBlob({ type: i % 2 ? 'image/png' : 'image/jpeg' })
+      files.push(new File([blob], `Photo ${i}`, { type: blob.type }))
+    }
+    const kinds = (await images.import(files)).images
+    const store = images.store!
+    // what follows a picture's end changes its hash and nothing else
+    const twin = async (hash: string, i: number) => {
+      const bytes = (await store.get(hash))!
+      const longer = new Uint8Array(bytes.length + 1).fill(i)
+      longer.set(bytes)
+      return store.put(longer, 'application/octet-stream')
+    }
+    return Promise.all(
+      Array.from({ length: count }, async (_, i) => {
+        const kind = kinds[i % kinds.length]!
+        const thumbnail = { ...kind.thumbnail!, hash: await twin(kind.thumbnail!.hash, i) }
+        return { ...kind, hash: await twin(kind.hash, i), thumbnail, thumbHash: [...kind.thumbHash!] }
+      }),
+    )
+  }, count)
+  return photos.map((photo) => ({ ...photo, thumbHash: Uint8Array.from(photo.thumbHash) }))
+}
+
+/** Stores the photos and holds their bytes back; the message lays them out in rows from the page's origin. */
+export async function slowPhotos(page: Page | Frame, count: number) {
+  const photos = await storePhotos(page, count)
+  const message = imageRectangles(photos, { x: 0, y: 0 })
+  for (const [i, node] of message.nodeChanges.entries()) {
+    const [m02, m12] = [(i % PHOTO.columns) * PHOTO.step, Math.floor(i / PHOTO.columns) * PHOTO.step]
+    node.size = { x: PHOTO.width, y: PHOTO.height }
+    node.transform = { m00: 1, m01: 0, m02, m10: 0, m11: 1, m12 }
+  }
+  await page.evaluate(() => {
+    const { engine, images } = window.__quorixEditor!
+    const store = images.store!
+    const get = store.get.bind(store)
+    const gates = new Map<string, { opened: Promise<void>; open(): void }>()
+    const gate = (hash: string) => {
+      let open = () => {}
+      if (!gates.has(hash)) gates.set(hash, { opened: new Promise((done) => (open = done)), open })
+      return gates.get(hash)!
+    }
+    window.slowSource = {
+      reads: [],
+      requests: [],
+      deliver: (hashes) => hashes.forEach((hash) => void gate(hash).open()),
+      row(x, y, width) {
+        const camera = engine.getCamera()
+        const length = Math.round(width * camera.zoom)
+        const [left, top] = [x * camera.zoom + camera.x, y * camera.zoom + camera.y].map(Math.round)
+        const context = new OffscreenCanvas(length, 1).getContext('2d', { willReadFrequently: true })!
+        context.drawImage(engine.canvas!, -left!, -top!)
+        const { data } = context.getImageData(0, 0, length, 1)
+        return Array.from({ length }, (_, i) => [...data.subarray(i * 4, i * 4 + 3)])
+      },
+    }
+    store.get = (hash) => {
+      window.slowSource.reads.push(hash)
+      return gate(hash).opened.then(() => get(hash))
+    }
+    engine.on('REQUEST_IMAGE', (request) => void window.slowSource.requests.push(request))
+  })
+  return { photos, message }
+}

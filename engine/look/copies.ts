@@ -1,0 +1,129 @@
+import type { Image } from 'canvaskit-wasm'
+import { IMAGE_DISPLAY_P3, IMAGE_STRAIGHT } from '../engine.ts'
+import { kit } from './kit.ts'
+import type { Picture } from './pictures.ts'
+
+/** A picture as one kind of surface needs it. All can be made again from its bitmap. */
+interface Copies {
+  /** For surfaces on the graphics card */
+  texture: Image | null
+  /** For surfaces in memory, where textures draw nothing; by their longer side */
+  readonly rasters: Map<number, Image>
+  used: number
+}
+
+/** What copies in memory may take, in bytes: the drawing module's memory has an end, and never shrinks. */
+const MOST_BYTES = 128 * 2 ** 20
+/** No copy is made smaller than this. */
+const LEAST_SIDE = 32
+
+/** The one used last stands last. */
+const copies = new Map<Picture, Copies>()
+let bytes = 0
+let shortages = 0
+
+/** Rises when copies had to go: recordings that hold some keep their memory taken. */
+export const copyShortages = (): number => shortages
+
+export function copyCount(): number {
+  let count = 0
+  for (const { texture, rasters } of copies.values()) count += rasters.size + (texture ? 1 : 0)
+  return count
+}
+
+/** The native image for a kind of surface, on which the whole picture is drawn `side` pixels long. */
+export function imageFor(picture: Picture, raster: boolean, side = picture.held): Image | null {
+  const { source, flags } = picture
+  if (!source) return picture.image
+  const own = copies.get(picture) ?? { texture: null, rasters: new Map(), used: 0 }
+  own.used = performance.now()
+  copies.delete(picture)
+  copies.set(picture, own)
+  if (!raster) return (own.texture ??= texture(source, flags))
+  let size = picture.held
+  while (size / 2 >= Math.max(side, LEAST_SIDE)) size = Math.ceil(size / 2)
+  const known = own.rasters.get(size)
+  if (known) return known
+  const width = Math.max(1, Math.round((picture.width * size) / picture.held))
+  const height = Math.max(1, Math.round((picture.height * size) / picture.held))
+  makeRoom(width * height * 4, picture)
+  const image = rasterCopy(source, width, height, flags)
+  if (!image) return null
+  own.rasters.set(size, image)
+  bytes += width * height * 4
+  return image
+}
+
+function makeRoom(needed: number, keep: Picture): void {
+  if (bytes + needed <= MOST_BYTES) return
+  shortages++
+  // more than is needed, or each further picture would push one out
+  for (const [picture, { rasters }] of copies) {
+    if (bytes + needed <= MOST_BYTES * 0.75) return
+    if (picture !== keep && rasters.size) dropCopiesOf(picture)
+  }
+}
+
+export function dropCopiesOf(picture: Picture): void {
+  const own = copies.get(picture)
+  if (!own) return
+  copies.delete(picture)
+  own.texture?.delete()
+  for (const image of own.rasters.values()) {
+    bytes -= image.width() * image.height() * 4
+    image.delete()
+  }
+}
+
+/** Those that nothing was drawn from since a moment; without one, all. */
+export function dropCopies(since = Number.POSITIVE_INFINITY): void {
+  for (const [picture, { used }] of copies) if (used <= since) dropCopiesOf(picture)
+}
+
+function infoOf(width: number, height: number, flags: number) {
+  const module = kit()
+  return {
+    width,
+    height,
+    alphaType: flags & IMAGE_STRAIGHT ? module.AlphaType.Unpremul : module.AlphaType.Premul,
+    colorType: module.ColorType.RGBA_8888,
+    colorSpace: flags & IMAGE_DISPLAY_P3 ? module.ColorSpace.DISPLAY_P3 : module.ColorSpace.SRGB,
+  }
+}
+
+/** Without its record a premultiplied bitmap is multiplied a second time. */
+const texture = (bitmap: ImageBitmap, flags: number): Image =>
+  kit().MakeLazyImageFromTextureSource(
+    bitmap,
+    infoOf(bitmap.width, bitmap.height, flags),
+    !(flags & IMAGE_STRAIGHT),
+  )
+
+/** Pixels of a bitmap or an element in the drawing module's memory. */
+export function rasterCopy(
+  source: CanvasImageSource,
+  width: number,
+  height: number,
+  flags = 0,
+): Image | null {
+  // The bitmap's values are the file's own and the browser takes them for sRGB: any other canvas converts them.
+  const context = new OffscreenCanvas(width, height).getContext('2d', {
+    colorSpace: 'srgb',
+    willReadFrequently: true,
+  })
+  if (!context) return null
+  context.imageSmoothingQuality = 'medium'
+  context.drawImage(source, 0, 0, width, height)
+  const { data } = context.getImageData(0, 0, width, height)
+  premultiply(data)
+  return kit().MakeImage(infoOf(width, height, flags & ~IMAGE_STRAIGHT), data, width * 4)
+}
+
+/** Scaled with straight alpha, what lies beside a clear part would take on the black of it. */
+function premultiply(data: Uint8ClampedArray): void {
+  for (let i = 3; i < data.length; i += 4) {
+    const alpha = data[i] as number
+    if (alpha === 255) continue
+    for (let c = i - 3; c < i; c++) data[c] = Math.round(((data[c] as number) * alpha) / 255)
+  }
+}

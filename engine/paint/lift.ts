@@ -1,0 +1,129 @@
+import type { Canvas, Surface } from 'canvaskit-wasm'
+import type { DocNode } from '../doc/node.ts'
+import type { Box, Vector } from '../layer.ts'
+import { type PagePainter, placed } from './page.ts'
+import type { Surfaces } from './surfaces.ts'
+import type { View } from './tiles.ts'
+
+/** What of the carried layers lies this share of the view beyond its edges comes along. */
+const MARGIN = 0.25
+
+interface Sheet {
+  readonly surface: Surface
+  readonly box: Box
+  /** Device pixels beyond the view's edges. */
+  readonly margin: number
+  /** Where painting goes on; −1 when it is done. */
+  next: number
+}
+
+/**
+ * More layers under the hand than a frame can paint: they are painted once, apart from the page, and slide over it
+ * as one picture. Meanwhile they lie in front of everything; where the pointer rests, the true picture follows.
+ */
+export class Lift {
+  readonly #start: Vector
+  readonly #inOrder: DocNode[]
+
+  /** Null when there is no memory for it. */
+  static of(painter: PagePainter, surfaces: Surfaces, view: View, nodes: readonly DocNode[]): Lift | null {
+    const { box, scale, x, y } = view
+    const sheet = (margin: number): Sheet | null => {
+      const width = Math.ceil(box.width * scale) + 2 * margin
+      const height = Math.ceil(box.height * scale) + 2 * margin
+      const surface = surfaces.sheet(width, height, margin > 0)
+      const covered = {
+        x: -(x + margin) / scale,
+        y: -(y + margin) / scale,
+        width: width / scale,
+        height: height / scale,
+      }
+      return surface && { surface, box: covered, margin, next: 0 }
+    }
+    const ground = sheet(0)
+    const load = ground && sheet(Math.ceil(Math.min(box.width, box.height) * scale * MARGIN))
+    if (ground && load) return new Lift(painter, surfaces, view, nodes, ground, load)
+    if (ground) surfaces.release(ground.surface)
+    return null
+  }
+
+  private constructor(
+    private readonly painter: PagePainter,
+    private readonly surfaces: Surfaces,
+    private readonly view: View,
+    private readonly nodes: readonly DocNode[],
+    private readonly ground: Sheet,
+    private readonly load: Sheet,
+  ) {
+    this.#start = this.#place
+    this.#inOrder = nodes.toSorted((a, b) => a.at - b.at)
+  }
+
+  get #place(): Vector {
+    const { m02, m12 } = this.painter.it.doc.pageMatrix(this.nodes[0]!)
+    return { x: m02, y: m12 }
+  }
+
+  /** How far the layers went since they were lifted, on the page. */
+  get #way(): Vector {
+    const { x, y } = this.#place
+    return { x: x - this.#start.x, y: y - this.#start.y }
+  }
+
+  get ready(): boolean {
+    return this.ground.next === -1 && this.load.next === -1
+  }
+
+  /** Layers that it doesn't hold may have come into view. */
+  get strayed(): boolean {
+    const { x, y } = this.#way
+    return Math.max(Math.abs(x), Math.abs(y)) * this.view.scale > this.load.margin
+  }
+
+  serves({ page, box, scale, x, y }: View, nodes = this.nodes): boolean {
+    const own = this.view
+    const sameView =
+      own.scale === scale &&
+      own.x === x &&
+      own.y === y &&
+      own.box.width === box.width &&
+      own.box.height === box.height
+    return sameView && nodes === this.nodes && nodes[0]!.page === page
+  }
+
+  /** Paints on until the time is up. */
+  prepare(until: number, pageColor: Float32Array) {
+    const { painter, ground, load } = this
+    const { page, scale } = this.view
+    if (ground.next >= 0) {
+      const canvas = ground.surface.getCanvas()
+      if (!ground.next) canvas.clear(pageColor)
+      ground.next = painter.without(this.nodes, () =>
+        painter.paint(canvas, page, ground.box, placed(scale, ground.box), ground.next, until),
+      )
+    }
+    if (ground.next >= 0 || load.next < 0) return
+    const canvas = load.surface.getCanvas()
+    if (!load.next) canvas.clear(painter.it.kit.TRANSPARENT)
+    // they go on moving while they are painted
+    const way = this.#way
+    const box = { ...load.box, x: load.box.x + way.x, y: load.box.y + way.y }
+    load.next = painter.paintAlone(canvas, page, this.#inOrder, box, placed(scale, box), load.next, until)
+  }
+
+  draw(canvas: Canvas) {
+    const { scale } = this.view
+    const { x, y } = this.#way
+    this.surfaces.lay(canvas, this.ground.surface, 0, 0)
+    this.surfaces.lay(
+      canvas,
+      this.load.surface,
+      Math.round(x * scale) - this.load.margin,
+      Math.round(y * scale) - this.load.margin,
+    )
+  }
+
+  destroy() {
+    for (const sheet of [this.ground, this.load]) this.surfaces.release(sheet.surface)
+  }
+}

@@ -1,0 +1,51 @@
+import type { Image, Surface } from 'canvaskit-wasm'
+import type { Layer } from '../layer.ts'
+import { rasterCopy } from '../look/copies.ts'
+
+export type MediaElement = HTMLVideoElement | HTMLCanvasElement
+
+export const mediaSize = (element: MediaElement): [width: number, height: number] =>
+  'videoWidth' in element ? [element.videoWidth, element.videoHeight] : [element.width, element.height]
+
+/** The frames that playing videos and animations show in place of their posters, one image a layer. */
+export class MediaFrames {
+  readonly #frames = new Map<Layer, { element: MediaElement; image: Image }>()
+
+  get count(): number {
+    return this.#frames.size
+  }
+
+  imageOf(layer: Layer): Image | undefined {
+    return this.#frames.get(layer)?.image
+  }
+
+  /** Takes what the element shows now; `card` is the surface on the graphics card, where there is one. */
+  take(layer: Layer, element: MediaElement, card: Surface | null): boolean {
+    const [width, height] = mediaSize(element)
+    const old = this.imageOf(layer)
+    if (card && old?.width() === width && old.height() === height) {
+      card.updateTextureFromSource(old, element as HTMLVideoElement)
+      this.#frames.set(layer, { element, image: old })
+      return true
+    }
+    const image = card
+      ? card.makeImageFromTextureSource(element as HTMLVideoElement)
+      : rasterCopy(element, width, height)
+    if (!image) return false
+    old?.delete()
+    this.#frames.set(layer, { element, image })
+    return true
+  }
+
+  /** Lets go of an element's frames, without one of all; answers the layers that show their posters again. */
+  forget(element?: MediaElement): Layer[] {
+    const layers: Layer[] = []
+    for (const [layer, frame] of this.#frames) {
+      if (element && frame.element !== element) continue
+      frame.image.delete()
+      this.#frames.delete(layer)
+      layers.push(layer)
+    }
+    return layers
+  }
+}
