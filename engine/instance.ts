@@ -401,9 +401,19 @@ export class EngineInstance implements Instance, StepsHost {
     const pages = [...this.#laidPages]
     this.#laidPages.clear()
     for (const page of pages) this.open(page)
-    hooks.fontsBound(this)
+    this.#fontsCame = true
+    this.#takeFonts()
     this.canvas?.textsChanged()
     this.redraw()
+  }
+
+  #fontsCame = false
+
+  /** What the parts store for a new font waits until no write is open. */
+  #takeFonts() {
+    if (!this.#fontsCame || this.steps.open) return
+    this.#fontsCame = false
+    hooks.fontsBound(this)
   }
 
   /** After a whole document came in. */
@@ -509,6 +519,7 @@ export class EngineInstance implements Instance, StepsHost {
   }
 
   #collect() {
+    this.#takeFonts()
     this.settle()
     const changes = this.doc.takeChanges()
     const { groups, parents, gone } = changes
@@ -548,6 +559,7 @@ export class EngineInstance implements Instance, StepsHost {
     if (this.#toldCamera !== this.camera) {
       this.#toldCamera = this.camera
       this.raise({ type: 'CAMERA_CHANGED', ...this.camera })
+      this.mode?.cameraMoved?.()
     }
     if (this.#actor) return
     const told = this.#told

@@ -138,6 +138,7 @@ export interface InputMode {
   /** Nodes changed that this mode didn't write. */
   outside?(nodes: readonly Node[]): void
   blur?(): void
+  cameraMoved?(): void
   /** The mode is over; it commits what it holds. */
   end(): void
   /** True while it holds an open write (a resting caret doesn't). */
@@ -172,6 +173,8 @@ export interface ChromeLayer {
   draw(pen: ChromePen): void
   /** Milliseconds until it wants the next frame, null for none. */
   nextFrame?(instance: Instance): number | null
+  /** The pointer moved or a modifier changed, and nothing is pressed; answers the cursor over a handle. */
+  hover?(event: PointerInput, instance: Instance): { kind: string; angle?: number } | null
   /** Takes a press before the layers under it do. */
   press?(event: PointerInput, instance: Instance): boolean
 }

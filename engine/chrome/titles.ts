@@ -105,5 +105,5 @@ function sectionLight({ parent }: DocNode): boolean | null {
   return paint?.color && (paint.opacity ?? 1) > 0.5 ? isBright(paint.color) : null
 }
 
-const isBright = ({ r, g, b }: { r: number; g: number; b: number }) =>
+export const isBright = ({ r, g, b }: { r: number; g: number; b: number }) =>
   0.2126 * r + 0.7152 * g + 0.0722 * b > 0.5

@@ -451,6 +451,10 @@ export class CanvasInput {
     if (DRAWN[it.tool]) return { kind: 'CROSSHAIR' }
     const byTool = TOOL_CURSORS[it.tool]
     if (byTool) return { kind: byTool }
+    for (const layer of hooks.chrome) {
+      const handle = layer.hover?.(p, it)
+      if (handle) return handle
+    }
     const box = it.readOnly ? null : selectionBox(it)
     if (box && !box.layers.some((layer) => layer.get('locked') || layer.holder)) {
       if (radiusHandleAt(it, box, p.x, p.y)) return { kind: 'DEFAULT' }

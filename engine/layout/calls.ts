@@ -3,7 +3,7 @@ import { E_INVALID, E_NOT_FOUND, E_READONLY, OK } from '../engine.ts'
 import type { Hooks } from '../hooks.ts'
 import { remember, scaleAll } from '../input/scale.ts'
 import type { EngineInstance } from '../instance.ts'
-import { setHighlight } from './handles.ts'
+import { setHighlight } from './spacingHandles.ts'
 
 /** Where a child of a resized post goes: scaled by a factor, or stretched to a size. */
 interface AdaptStep {

@@ -1,7 +1,7 @@
 import { OK } from '../engine.ts'
 import type { NodeTrace } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Doc, Node } from '../kernel.ts'
+import type { Doc, Node, Write } from '../kernel.ts'
 import { settingOf, textStarted } from '../text/texts.ts'
 
 /**
@@ -26,20 +26,23 @@ export function payDebts(it: EngineInstance) {
   const ready = [...owed].filter((node) => !node.page || !settingOf(node).lacksFont)
   for (const node of ready) owed.delete(node)
   const texts = ready.filter((node) => node.page)
+  for (const node of texts) it.layOutAround(node)
   it.settle()
   const wrong = texts.filter((node) => {
     const recorded = node.get('size')
     return node.laid.size.x !== recorded.x || node.laid.size.y !== recorded.y
   })
-  if (!wrong.length) return
-  const store = (write: { set(node: Node, fields: object): void }) => {
-    for (const node of wrong) write.set(node, { size: node.laid.size })
-  }
   const { steps } = it
+  const store = (write: Write | null, nodes: readonly Node[]) => {
+    for (const node of nodes) write?.set(node, { size: node.laid.size })
+  }
   const newest = steps.history().at(-1)
-  const isNewest = newest !== undefined && wrong.every((node) => newest.edits.has(node.key))
-  if (isNewest && steps.txnBeginAmend(newest.label) === OK) {
-    if (steps.write) store(steps.write)
+  const recent = wrong.filter((node) => newest?.edits.has(node.key))
+  const amends = newest && recent.length > 0 && steps.txnBeginAmend(newest.label) === OK
+  if (amends) {
+    store(steps.write, recent)
     steps.txnCommit()
-  } else it.writeSystem(store)
+  }
+  const rest = amends ? wrong.filter((node) => !recent.includes(node)) : wrong
+  if (rest.length) it.writeSystem((write) => store(write, rest))
 }

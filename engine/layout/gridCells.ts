@@ -1,3 +1,4 @@
+import { MAX_GRID_TRACKS } from '../../src/shared/geometry/gridTracks.ts'
 import type {
   GridTrackSize,
   GUID,
@@ -61,7 +62,11 @@ export class GridCells {
         column: indexOf(columns, kid.layer.get('gridColumnAnchor')),
         row: indexOf(rows, kid.layer.get('gridRowAnchor')),
         columns: Math.max(1, kid.layer.get('gridColumnSpan') ?? 1),
-        rows: Math.max(1, kid.layer.get('gridRowSpan') ?? 1),
+        // rows come as needed, and a damaged span would need millions
+        rows: Math.min(
+          Math.max(rows.length, MAX_GRID_TRACKS),
+          Math.max(1, kid.layer.get('gridRowSpan') ?? 1),
+        ),
       })),
       columns.length,
       layer.get('gridReflowEnabled') ?? false,

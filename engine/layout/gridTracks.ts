@@ -33,7 +33,10 @@ const selections = new WeakMap<EngineInstance, TrackSelection>()
 /** The chosen tracks of the selected grid; null once something else is selected. */
 export function selectedTracks(it: EngineInstance): TrackSelection | null {
   const chosen = selections.get(it)
-  return chosen && it.selection.length === 1 && it.selection[0] === chosen.frame ? chosen : null
+  if (chosen && it.selection.length === 1 && it.selection[0] === chosen.frame) return chosen
+  // or Delete would take them, not the grid, when it is selected again
+  selections.delete(it)
+  return null
 }
 
 /** Chooses tracks; `edit` asks the page for the field of their size. */
@@ -172,8 +175,8 @@ export const trackPills: ChromeLayer = {
   draw(pen) {
     const it = pen.instance as EngineInstance
     const frame = it.mode && !(it.mode instanceof TrackDrag) ? null : gridShown(it)
-    if (!frame) return
     const chosen = selectedTracks(it)
+    if (!frame) return
     const record = recordOf(frame)
     for (const axis of AXES) {
       const tracks = tracksOf(record, sharedAxis(axis))
@@ -186,6 +189,12 @@ export const trackPills: ChromeLayer = {
       if (plus) drawPill(pen, plus, '+', axis, false)
     }
     if (it.mode instanceof TrackDrag) it.mode.drawPlace(pen)
+  },
+  hover(event, instance) {
+    const it = instance as EngineInstance
+    const frame = it.mode ? null : gridShown(it)
+    const axis = frame && AXES.find((each) => edgeAt(pillsOf(it, frame, each), each, event) >= 0)
+    return axis ? { kind: 'RESIZE', angle: axis === 'COLUMNS' ? 0 : 90 } : null
   },
   press(event, instance) {
     const it = instance as EngineInstance
@@ -227,12 +236,11 @@ function choose(
 ) {
   const now = selectedTracks(it)
   const same = now?.axis === axis ? now.tracks : []
-  const tracks =
-    !p.shift && !p.primary
-      ? [index]
-      : same.includes(index)
-        ? same.filter((i) => i !== index)
-        : [...same, index]
+  const isChosen = same.includes(index)
+  // a press on one of several may be the start of dragging them all
+  const alone = isChosen ? same : [index]
+  const toggled = isChosen ? same.filter((i) => i !== index) : [...same, index]
+  const tracks = p.shift || p.primary ? toggled : alone
   selectTracks(it, { frame: frame.key, axis, tracks }, p.clicks >= 2)
 }
 
@@ -303,6 +311,14 @@ class TrackDrag extends HandleDrag {
       this.over = true
       if (this.moved && this.sizes) it.steps.commit()
       else if (this.moved) this.reorder()
+      else if (
+        !this.sizes &&
+        !event.shift &&
+        !event.primary &&
+        this.press.clicks < 2 &&
+        selectedTracks(it)?.tracks.length !== 1
+      )
+        selectTracks(it, { frame: frame.key, axis, tracks: [index] })
       it.setMode(null)
     } else if (event.type === PointerType.CANCEL) this.cancel()
     return true

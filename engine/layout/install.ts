@@ -4,9 +4,9 @@ import { layoutCalls } from './calls.ts'
 import { layoutCommands } from './commands.ts'
 import { payDebts } from './debts.ts'
 import { trackPills } from './gridTracks.ts'
-import { spacingHandles } from './handles.ts'
 import { layOutMarked } from './run.ts'
 import { dropSlot, resized } from './slots.ts'
+import { spacingHandles } from './spacingHandles.ts'
 import { beforeWrite, stored } from './store.ts'
 
 /** Puts layout into the kernel's hooks. */

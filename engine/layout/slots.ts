@@ -133,11 +133,11 @@ export const sizingNode = (layer: Layer): SizingNode =>
 export function resized(layer: Layer, size: Vector, axes: { x: boolean; y: boolean }): Partial<NodeChange> {
   const node = sizingNode(layer)
   const parent = layer.parent && sizingNode(layer.parent)
-  if (layer.parent && parent?.stackMode === 'GRID' && node.stackPositioning !== 'ABSOLUTE')
-    return { size, ...spansFor(layer.parent, layer, size, axes) }
-  let fields: Partial<SizingNode> = { size }
+  const inGrid = layer.parent && parent?.stackMode === 'GRID' && node.stackPositioning !== 'ABSOLUTE'
+  const spans = inGrid ? spansFor(layer.parent as Layer, layer, size, axes) : {}
+  let fields: Partial<SizingNode> = { size, ...spans }
   for (const axis of ['x', 'y'] as const) {
-    if (!axes[axis]) continue
+    if (!axes[axis] || (axis === 'x' ? spans.gridColumnSpan : spans.gridRowSpan)) continue
     const now = { ...node, ...fields }
     if (sizingOf(now, parent, axis) !== 'FIXED')
       fields = { ...fields, ...sizingChanges(now, parent, axis, 'FIXED').node }

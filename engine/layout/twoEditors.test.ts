@@ -1,19 +1,15 @@
-import { beforeAll, expect, test } from 'vitest'
-import {
-  decodeMessage,
-  type EngineNodeChange,
-  encodeMessage,
-  messageToEngine,
-} from '../../src/shared/schema/index.ts'
-import { documentOf, layer, random, type TestEngine, testEngine } from '../fixture.ts'
-import { startTextInNode } from '../text/fixture.ts'
+import { expect, test } from 'vitest'
+import { decodeMessage, type EngineNodeChange, encodeMessage } from '../../src/shared/schema/index.ts'
+import { documentOf, layer, random, type TestEngine } from '../fixture.ts'
+import { computer } from '../text/computer.ts'
 
-beforeAll(startTextInNode)
+const rich = await computer()
+const bare = await computer()
 
 const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
 
 /** Frames in frames, some with a layout, with texts and shapes in them. */
-function grow(next: () => number): EngineNodeChange[] {
+function grow(next: () => number, family: string): EngineNodeChange[] {
   const layers: EngineNodeChange[] = []
   const modes = ['NONE', 'HORIZONTAL', 'VERTICAL'] as const
   for (let i = 1; i <= 24; i++) {
@@ -27,8 +23,13 @@ function grow(next: () => number): EngineNodeChange[] {
             stackCounterSizing: next() < 0.5 ? HUG : 'FIXED',
             resizeToFit: next() < 0.2,
           }
-        : next() < 0.4
-          ? { type: 'TEXT', textAutoResize: 'WIDTH_AND_HEIGHT', textData: { characters: `Text ${i}` } }
+        : i === 10 || next() < 0.6
+          ? {
+              type: 'TEXT',
+              fontName: { family: i % 5 === 1 ? 'Inter' : family, style: 'Regular', postscript: '' },
+              textAutoResize: i % 2 ? 'HEIGHT' : 'WIDTH_AND_HEIGHT',
+              textData: { characters: `Text ${i} of some words` },
+            }
           : { horizontalConstraint: 'STRETCH', verticalConstraint: 'MAX' }
     const place = {
       m00: 1,
@@ -54,15 +55,25 @@ function boxes(engine: TestEngine) {
     .sort()
 }
 
-test.each([1, 2, 3, 4])('two editors that exchange every change see the same boxes (%i)', (seed) => {
+const changesOf = (engine: TestEngine) => engine.events().filter((event) => event.type === 'DOCUMENT_CHANGED')
+
+/** What the store holds: the first snapshot with every change folded in. */
+const fileOf = (engine: TestEngine) => encodeMessage(engine.table.toMessage({ keepDerived: true }))
+
+test.each([1, 2, 3, 4, 5, 6])('two editors, one without a font, never answer each other (%i)', (seed) => {
   const next = random(seed)
-  const document = documentOf(...grow(next))
-  const editors = [testEngine(document, 1), testEngine(document, 2)]
+  const family = `Rare ${seed}`
+  rich.install(family)
+  bare.fonts.setMissing(family, 'Regular')
+  const first = rich.start(documentOf(...grow(next, family))).encodeDocumentKiwi({ derived: seed % 2 === 1 })
+  const editors = [rich.open(first, 2), bare.open(first, 3)]
+  const [withFont, without] = editors
   const pick = () => `1:${1 + Math.floor(next() * 24)}`
   const actions: ((engine: TestEngine) => void)[] = [
     (e) =>
       e.setProps([pick()], { size: { x: 20 + Math.floor(next() * 200), y: 20 + Math.floor(next() * 200) } }),
-    (e) => e.setProps([pick()], { textData: { characters: 'x'.repeat(1 + Math.floor(next() * 20)) } }),
+    (e) => e.setProps([pick()], { textData: { characters: 'xy '.repeat(1 + Math.floor(next() * 8)) } }),
+    (e) => e.setProps([pick()], { fontSize: 10 + Math.floor(next() * 20) }),
     (e) => e.setProps([pick()], { stackSpacing: Math.floor(next() * 30) }),
     (e) => e.setProps([pick()], { visible: next() < 0.7 }),
     (e) => e.setProps([pick()], { stackChildPrimaryGrow: next() < 0.5 ? 1 : 0 }),
@@ -75,16 +86,53 @@ test.each([1, 2, 3, 4])('two editors that exchange every change see the same box
     (e) => e.undo(),
     (e) => e.redo(),
   ]
-  for (let i = 0; i < 100; i++) {
-    const own = editors[i % 2]
-    const other = editors[(i + 1) % 2]
-    actions[Math.floor(next() * actions.length)](own)
-    for (const event of own.events())
-      if (event.type === 'DOCUMENT_CHANGED') other.applyChangesKiwi(event.bytes, 'peer')
+  const exchange = (own: TestEngine) => {
+    const other = own === withFont ? without : withFont
+    const sent = changesOf(own)
+    for (const { bytes } of sent) other.applyChangesKiwi(bytes, 'peer')
     // Nobody answers a change, or the two would go on correcting each other
-    expect(other.events().filter((event) => event.type === 'DOCUMENT_CHANGED')).toEqual([])
+    boxes(other)
+    expect(changesOf(other)).toEqual([])
+    return sent
   }
-  expect(boxes(editors[1])).toEqual(boxes(editors[0]))
-  const stored = messageToEngine(decodeMessage(encodeMessage(editors[0].it.encode())))
-  expect(boxes(testEngine(stored, 3))).toEqual(boxes(editors[0]))
+  for (let i = 1; i <= 300; i++) {
+    const own = editors[Math.floor(next() * 2)]
+    actions[Math.floor(next() * actions.length)](own)
+    expect(exchange(own).length).toBeLessThan(2)
+    if (i % 20) continue
+    for (const [place, editor] of [
+      [rich, withFont],
+      [bare, without],
+    ] as const) {
+      const file = fileOf(editor)
+      const fresh = place.open(file, 4)
+      expect(boxes(editor), `after ${i} edits`).toEqual(boxes(fresh))
+      // Looking at a file changes nothing in it
+      expect(changesOf(fresh)).toEqual([])
+      expect(decodeMessage(fresh.encodeDocumentKiwi())).toEqual(decodeMessage(editor.encodeDocumentKiwi()))
+    }
+  }
+
+  // The font arrives where a text was just typed without it
+  without.moveNodes(['1:10'], '0:1', 0)
+  without.setProps(['1:10'], {
+    textData: { characters: 'Typed last' },
+    textAutoResize: 'WIDTH_AND_HEIGHT',
+    minSize: null,
+  })
+  exchange(without)
+  const steps = without.it.steps.history().length
+  const onlooker = bare.open(fileOf(without), 5)
+  boxes(onlooker)
+  bare.install(family)
+  // older texts of its own are mended outside its history
+  expect(
+    exchange(without)
+      .map(({ kind }) => kind)
+      .join(),
+  ).toMatch(/^USER(,SYSTEM)?$/)
+  expect(without.it.steps.history()).toHaveLength(steps)
+  expect(changesOf(onlooker)).toEqual([])
+  expect(boxes(without)).toEqual(boxes(withFont))
+  expect(without.table.get('1:10')?.size).toEqual(withFont.readNode('1:10')?.size)
 })

@@ -192,7 +192,7 @@ function addDecoration(pen: Pen, box: TextDecorationBox): void {
     const gap = box.kind === 'DASHED' ? h * 2 : h
     for (let at = 0; at < width; at += dash + gap) bar(x + at, Math.min(dash, width - at))
   } else if (box.kind === 'WAVY') {
-    const half = h * 3
+    const half = h * 2
     const n = Math.max(1, Math.round(width / half))
     const step = width / n
     const side = (top: number, back: boolean) => {

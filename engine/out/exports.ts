@@ -6,7 +6,7 @@ import { pendingPictures } from '../look/demand.ts'
 import { setKit } from '../look/kit.ts'
 import { sampling } from '../look/paints.ts'
 import { admitPictures } from '../look/pictures.ts'
-import { textLayoutOf, textStarted, texts } from '../text/texts.ts'
+import { isText, settingOf, textStarted, texts } from '../text/texts.ts'
 import { pdfFile } from './pdf.ts'
 import { drawOnPage, drawPixels, fillGround, pictureLook, pictureSize } from './pixels.ts'
 import { svgFile } from './svg.ts'
@@ -28,11 +28,12 @@ const tooLarge = (): ExportResult => ({
 
 /** Faces still on their way; those that are missing for good are drawn in another. */
 function waitsForFont(layer: Layer): boolean {
-  // A text that already stands in its own face has nothing to wait for.
-  if (layer.get('type') !== 'TEXT' || !textStarted() || !textLayoutOf(layer).substituted) return false
-  const styles = layer.get('textData')?.styleOverrideTable ?? []
-  return [layer.get('fontName'), ...styles.map((s) => s.fontName)].some(
-    (font) => font !== undefined && texts().fonts.state(font.family, font.style) === 'LOADING',
+  if (!isText(layer) || !textStarted()) return false
+  const { fonts } = texts()
+  const { isLacking, lacksFont, spec } = settingOf(layer)
+  if (!lacksFont) return isLacking && fonts.waiting
+  return spec.runs.some(
+    ({ style }) => fonts.state(spec.styles[style].family, spec.styles[style].style) === 'LOADING',
   )
 }
 

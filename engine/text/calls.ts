@@ -1,3 +1,4 @@
+import { sameValue } from '../../src/shared/document/index.ts'
 import { MODEL, type NodeChange, toEngineValue } from '../../src/shared/schema/index.ts'
 import { E_INVALID, E_NOT_FOUND, E_READONLY, type FontInfo, OK, type TextLayoutInfo } from '../engine.ts'
 import type { Hooks } from '../hooks.ts'
@@ -20,11 +21,13 @@ export const textCalls: Hooks['calls'] = {
     const add = (fields: Partial<NodeChange>) => {
       const { family, style } = fields.fontName ?? {}
       if (family && style) fonts.set(pairKey(family, style), { family, style })
+      for (const entry of fields.textData?.styleOverrideTable ?? []) add(entry)
     }
     for (const node of it.doc.all()) {
-      if (!isText(node)) continue
-      add({ fontName: node.get('fontName') })
-      for (const entry of node.get('textData')?.styleOverrideTable ?? []) add(entry)
+      if (node.type === 'INSTANCE')
+        for (const entry of node.get('symbolData')?.symbolOverrides ?? []) add(entry)
+      else if (node.type === 'TEXT' || node.type === 'TEXT_PATH')
+        add({ fontName: node.get('fontName'), textData: node.get('textData') })
     }
     return [...fonts.values()]
   },
@@ -82,20 +85,19 @@ export const textCalls: Hooks['calls'] = {
     const data = layer.get('textData')
     const end = Math.min(Math.max(to, from + 1), (data?.characters ?? '').length)
     const ids = new Set<number>()
-    const edit = editOf(it)
-    // a bare caret has the look of what is typed next
-    const atCaret = edit?.layer.id === layer.id && from === to && edit.from === from && edit.to === to
-    const next = atCaret ? edit.nextLetters : null
-    if (next) ids.add(next.style)
-    else for (let i = Math.max(0, from); i < end; i++) ids.add(data?.characterStyleIDs?.[i] ?? 0)
+    for (let i = Math.max(0, from); i < end; i++) ids.add(data?.characterStyleIDs?.[i] ?? 0)
     if (!ids.size) ids.add(0)
-    const entries = [...ids].map((id) => data?.styleOverrideTable?.find(({ styleID }) => styleID === id))
+    const edit = editOf(it)
+    // a bare caret shows the style that typing would give
+    const isCaret = edit?.layer.id === layer.id && from === to && edit.from === from && edit.to === to
+    const entries = isCaret
+      ? [edit.nextStyle]
+      : [...ids].map((id) => data?.styleOverrideTable?.find(({ styleID }) => styleID === id))
     const values: Partial<NodeChange> = {}
     const mixed: string[] = []
     for (const field of RUN_FIELDS) {
-      const all = entries.map((entry) => next?.fields?.[field] ?? entry?.[field] ?? layer.get(field))
-      const first = JSON.stringify(all[0])
-      if (all.some((value) => value !== all[0] && JSON.stringify(value) !== first)) mixed.push(field)
+      const all = entries.map((entry) => entry?.[field] ?? layer.get(field))
+      if (all.some((value) => !sameValue(value, all[0]))) mixed.push(field)
       else if (all[0] !== undefined) (values as Record<string, unknown>)[field] = all[0]
     }
     return { values: toEngineValue(MODEL, 'NodeChange', false, values) as never, mixed }

@@ -1,4 +1,4 @@
-import type { FontName, NodeChange, TextData } from '../../src/shared/schema/index.ts'
+import type { FontName, NodeChange } from '../../src/shared/schema/index.ts'
 import type { Hooks } from '../hooks.ts'
 import type { Node } from '../kernel.ts'
 import { TextEdit } from './edit/textEdit.ts'
@@ -12,7 +12,7 @@ interface Replacement {
 
 export const textCommands: Hooks['commands'] = {
   REPLACE_FONTS: {
-    args: '{fonts [{from {family, style}, to {family, style}}], refs?}: layers, runs and text styles',
+    args: '{fonts [{from {family, style}, to {family, style}}], refs?}: layers, runs, instances and text styles',
     label: 'Replace fonts',
     run(it, args, _refs) {
       const fonts = new Map(
@@ -28,15 +28,18 @@ export const textCommands: Hooks['commands'] = {
         : [...it.doc.all()]
       it.write('Replace fonts', (write) => {
         for (const node of nodes) {
-          if (!isText(node)) continue
-          const fields: Partial<NodeChange> = {}
-          const own = replaced(node.get('fontName'))
-          if (own) fields.fontName = own
-          const data = node.get('textData')
-          const table = data?.styleOverrideTable
-          if (data && table?.some((entry) => replaced(entry.fontName)))
-            fields.textData = { ...data, styleOverrideTable: table.map((entry) => withFont(entry, replaced)) }
-          if (Object.keys(fields).length) write.set(node, fields)
+          const { symbolData } = node.rec
+          const overrides = symbolData?.symbolOverrides ?? []
+          if (isText(node)) {
+            const fields = replacedIn(
+              { fontName: node.get('fontName'), textData: node.rec.textData },
+              replaced,
+            )
+            if (fields) write.set(node, fields)
+          } else if (overrides.some((entry) => replacedIn(entry, replaced))) {
+            const symbolOverrides = overrides.map((entry) => ({ ...entry, ...replacedIn(entry, replaced) }))
+            write.set(node, { symbolData: { ...symbolData, symbolOverrides } })
+          }
         }
       })
     },
@@ -51,12 +54,17 @@ export const textCommands: Hooks['commands'] = {
   },
 }
 
-const withFont = (
-  entry: NonNullable<TextData['styleOverrideTable']>[number],
+/** What changes in a layer, a run or an instance's change; null when it names none of the fonts. */
+function replacedIn(
+  { fontName, textData }: NodeChange,
   replaced: (font?: FontName) => FontName | null,
-) => {
-  const fontName = replaced(entry.fontName)
-  return fontName ? { ...entry, fontName } : entry
+): Partial<NodeChange> | null {
+  const font = replaced(fontName)
+  const table = textData?.styleOverrideTable ?? []
+  const inRuns = table.some((entry) => replaced(entry.fontName))
+  if (!font && !inRuns) return null
+  const styleOverrideTable = table.map((entry) => ({ ...entry, ...replacedIn(entry, replaced) }))
+  return { ...(font && { fontName: font }), ...(inRuns && { textData: { ...textData, styleOverrideTable } }) }
 }
 
 function* below(node: Node | null): Iterable<Node> {

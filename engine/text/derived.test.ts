@@ -107,3 +107,26 @@ test('a font that arrives mends the box of what was typed without it, in the sam
   expect(engine.table.get('1:1')?.size).toEqual(engine.readNode('1:1')?.size)
   expect(engine.it.steps.history()).toHaveLength(1)
 })
+
+test('a font that arrives during a step is taken in when that is over', () => {
+  const engine = bare.start(documentOf(text('Late'), layer('1:2', '0:1', '#')))
+  engine.setProps(['1:1'], { textData: { characters: 'Typed before' } })
+  engine.txnBegin('Drag')
+  engine.setProps(['1:2'], { opacity: 0.5 })
+  bare.install('Late')
+  engine.txnCommit()
+  expect(engine.table.get('1:1')?.size).toEqual(engine.readNode('1:1')?.size)
+})
+
+test('a font is replaced in what instances changed, too', () => {
+  const engine = withFont(
+    layer('1:5', '0:1', '!', { type: 'SYMBOL' }),
+    text('Inter', {}, '1:1', '1:5'),
+    layer('1:6', '0:1', '#', { type: 'INSTANCE', symbolData: { symbolID: '1:5' } }),
+  )
+  const [from, to] = ['Gone', 'Rare'].map((family) => ({ family, style: 'Regular' }))
+  engine.setProps(['I1:6;1:1'], { fontName: { ...from, postscript: '' } })
+  expect(engine.documentFonts()).toContainEqual(from)
+  engine.command('REPLACE_FONTS', { fonts: [{ from, to }] })
+  expect(engine.readNode('I1:6;1:1')?.fontName).toMatchObject(to)
+})

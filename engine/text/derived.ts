@@ -16,6 +16,7 @@ import type { Layer, Node } from '../layer.ts'
 import { isBundled } from './fonts.ts'
 import { Fit, findLetters, fitOf, keepLetters } from './letters.ts'
 import { isPlain, PICTURE } from './scripts.ts'
+import type { TextSpec } from './spec.ts'
 import { sourceOf } from './stamp.ts'
 import { glyphOutline, isText, settingOf, textLayoutOf, textStarted, texts } from './texts.ts'
 import type { Face, FaceInstance, GlyphRun, TextLayout, TextLine } from './types.ts'
@@ -49,7 +50,7 @@ function lettersFor(layer: Layer): DerivedTextData | null {
   const { characters } = setting.spec
   const isEverywhere = (run: GlyphRun) => run.instance.face.builtIn || pictureAt(run, 0, characters)
   if (!layout.runs.length || (builtIn && layout.runs.every(isEverywhere))) return null
-  const letters = outlined(layout, characters, layer.node.doc as Doc)
+  const letters = outlined(layout, setting.spec, layer.node.doc as Doc)
   letters.source = sourceOf(setting.stamp, size)
   keepLetters(layer, letters)
   counts.outlinedTexts++
@@ -61,7 +62,7 @@ const namesBuiltIn = (layer: Layer) =>
   isBundled(layer.get('fontName').family) &&
   !layer.get('textData')?.styleOverrideTable?.some(({ fontName }) => fontName && !isBundled(fontName.family))
 
-function outlined(layout: TextLayout, characters: string, doc: Doc): DerivedTextData {
+function outlined(layout: TextLayout, { characters, styles }: TextSpec, doc: Doc): DerivedTextData {
   const glyphs: Glyph[] = []
   const faces = new Set<Face>()
   for (const run of layout.runs) {
@@ -95,6 +96,7 @@ function outlined(layout: TextLayout, characters: string, doc: Doc): DerivedText
     hyperlinkBoxes: layout.links.map(({ x, y, width: w, height: h, style }) => ({
       bounds: { x, y, w, h },
       hyperlinkID: style,
+      ...styles.find(({ id }) => id === style)?.link,
     })),
     truncationStartIndex: layout.truncatedAt,
     truncatedHeight: layout.truncatedAt < 0 ? -1 : layout.height,

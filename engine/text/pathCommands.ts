@@ -1,10 +1,12 @@
 import type { NodeChange } from '../../src/shared/schema/index.ts'
-import { multiply, translation } from '../doc/matrix.ts'
+import { apply, multiply, translation } from '../doc/matrix.ts'
 import type { Hooks } from '../hooks.ts'
+import type { EngineInstance } from '../instance.ts'
 import type { Instance, Node } from '../kernel.ts'
 import { outline } from '../look/outline.ts'
 import { fittedFields, networkOfPath } from '../vector/network.ts'
 import { editableNetwork } from '../vector/styles.ts'
+import { newFillAt } from './newFill.ts'
 
 const SOURCES = new Set([
   'VECTOR',
@@ -15,8 +17,6 @@ const SOURCES = new Set([
   'STAR',
   'LINE',
 ])
-
-const BLACK = [{ type: 'SOLID' as const, color: { r: 0, g: 0, b: 0, a: 1 }, opacity: 1, visible: true }]
 
 /** Puts a text on the outline of a shape, in its place or in front of it. */
 export function createTextPath(it: Instance, source: Node, tValue: number, replace: boolean): Node {
@@ -36,7 +36,7 @@ export function createTextPath(it: Instance, source: Node, tValue: number, repla
     textData: { characters: 'Text' },
     fontName: { family: 'Inter', style: 'Regular', postscript: '' },
     fontSize: 16,
-    fillPaints: BLACK,
+    fillPaints: newFillAt(it as EngineInstance, apply(it.doc.pageMatrix(source), 0, 0), source),
     textPathStart: { tValue, forward: true },
     ...fittedFields(it.doc, scaled, multiply(source.laid.transform, stretch)),
   }
@@ -65,6 +65,9 @@ export const textPathCommands: Hooks['commands'] = {
         Math.max(0, Number(args.segment ?? 0)) + Math.min(1, Math.max(0, Number(args.position ?? 0)))
       const node = createTextPath(it, source as Node, tValue, args.replace === true)
       it.select([node.key])
+      // a person goes on by typing over the first words
+      const { input, steps } = it as EngineInstance
+      if (!steps.actor) input?.edit(node, null)
       return [node.key]
     },
   },

@@ -7,6 +7,8 @@ interface Provided {
   family: string
 }
 
+const UNUSED_MS = 30_000
+
 /**
  * The drawing library's side of faces, made on first use. It has no call that sets a typeface's axes, but a
  * paragraph of one letter with font variations, once laid out, gives away the varied typeface.
@@ -15,6 +17,9 @@ export class Typefaces {
   private provided = new Map<number, Provided>()
   private typefaces = new Map<number, Typeface>()
   private fonts = new Map<string, Font>()
+  /** The instances that were asked for since a time. */
+  private used = new Set<number>()
+  private since = performance.now()
 
   /** `letter` names any character that a face has a glyph for. */
   constructor(
@@ -24,7 +29,11 @@ export class Typefaces {
 
   typeface(instance: FaceInstance): Typeface {
     let typeface = this.typefaces.get(instance.id)
-    if (!typeface) this.typefaces.set(instance.id, (typeface = this.make(instance)))
+    if (!typeface) {
+      this.dropUnused()
+      this.typefaces.set(instance.id, (typeface = this.make(instance)))
+    }
+    this.used.add(instance.id)
     return typeface
   }
 
@@ -32,6 +41,7 @@ export class Typefaces {
   font(instance: FaceInstance, size: number): Font {
     const key = `${instance.id}:${size}`
     let font = this.fonts.get(key)
+    this.used.add(instance.id)
     if (!font) {
       font = new this.kit.Font(this.typeface(instance), size)
       font.setSubpixel(true)
@@ -83,6 +93,19 @@ export class Typefaces {
       this.provided.set(face.id, (provided = { provider, family }))
     }
     return provided
+  }
+
+  /** A drag along an axis leaves a typeface behind for every value. */
+  private dropUnused() {
+    if (performance.now() - this.since < UNUSED_MS) return
+    this.dropFonts()
+    for (const [id, typeface] of this.typefaces) {
+      if (this.used.has(id)) continue
+      typeface.delete()
+      this.typefaces.delete(id)
+    }
+    this.used.clear()
+    this.since = performance.now()
   }
 
   private dropFonts() {

@@ -29,7 +29,8 @@ function addRun(run: GlyphRun, text: string, found: Grapheme[]) {
     while (end < clusters.length && clusters[end] === clusters[i]) width += advances[end++]
     const from = clusters[i]
     const to = rtl ? (i > 0 ? clusters[i - 1] : run.to) : end < clusters.length ? clusters[end] : run.to
-    const parts = [...segmenter.segment(text.slice(from, to))]
+    const cluster = text.slice(from, to)
+    const parts = cluster.length === 1 ? [{ segment: cluster, index: 0 }] : [...segmenter.segment(cluster)]
     const edges = innerEdges(run, i, end, parts.length, width)
     parts.forEach(({ segment, index }, p) => {
       const at = rtl ? parts.length - 1 - p : p
@@ -178,29 +179,43 @@ export function previousStop(text: string, index: number): number {
 }
 
 export function nextWord(text: string, index: number): number {
-  for (const { index: at, segment, isWordLike } of words.segment(text))
-    if (isWordLike && at + segment.length > index) return at + segment.length
-  return text.length
+  let at = index
+  while (at < text.length) {
+    const { to, isWord } = segmentAt(text, at)
+    at = to
+    if (isWord) break
+  }
+  return at
 }
 
 export function previousWord(text: string, index: number): number {
-  let found = 0
-  for (const { index: at, isWordLike } of words.segment(text)) {
-    if (at >= index) break
-    if (isWordLike) found = at
+  let at = index
+  while (at > 0) {
+    const { from, isWord } = segmentAt(text, at - 1)
+    at = from
+    if (isWord) break
   }
-  return found
+  return at
+}
+
+/** The word, or what stands between two, at a character. Only its paragraph is looked at. */
+function segmentAt(text: string, index: number) {
+  const [start, end] = paragraphAt(text, index)
+  const found = words.segment(text.slice(start, end + 1)).containing(index - start)
+  const from = found ? start + found.index : index
+  return { from, to: from + (found?.segment.length ?? 0), isWord: found?.isWordLike ?? false }
 }
 
 export function wordAt(text: string, index: number): [from: number, to: number] {
-  const at = Math.min(index, Math.max(0, text.length - 1))
-  const found = words.segment(text).containing(at)
-  return found ? [found.index, found.index + found.segment.length] : [index, index]
+  // behind a paragraph's last word it is that word that is meant
+  const [start, end] = paragraphAt(text, index)
+  const { from, to } = segmentAt(text, index === end && end > start ? index - 1 : index)
+  return [from, to]
 }
 
 export function paragraphAt(text: string, index: number): [from: number, to: number] {
   const end = text.indexOf('\n', index)
-  return [text.lastIndexOf('\n', index - 1) + 1, end < 0 ? text.length : end]
+  return [index > 0 ? text.lastIndexOf('\n', index - 1) + 1 : 0, end < 0 ? text.length : end]
 }
 
 /** Boxes of a range, one for each stretch that stands together. */

@@ -6,6 +6,7 @@ import { documentOf, layer, type TestEngine, testEngine } from '../../fixture.ts
 import type { InputMode, PointerInput } from '../../kernel.ts'
 import { hooks } from '../../parts.ts'
 import { startTextInNode } from '../fixture.ts'
+import { newFillAt } from '../newFill.ts'
 import type { TextEdit } from './textEdit.ts'
 
 beforeAll(startTextInNode)
@@ -196,4 +197,76 @@ test('the text tool makes a text where one clicks; left empty it leaves no trace
   expect(made()).toHaveLength(1)
   expect(engine.it.steps.undo()).toBe(true)
   expect(made()[0]?.textData?.characters ?? '').toBe('')
+})
+
+test('a bare caret shows what typing would give, until it moves', () => {
+  const engine = editing('Hi')
+  const style = () =>
+    engine.textRangeStyle('1:2', { from: edit(engine).from, to: edit(engine).to })?.values.fontName?.style
+  const styles = ['b', 'b', 'b'].map((key) => (press(engine, key, { primary: true }), style()))
+  expect(styles).toEqual(['Bold', 'Regular', 'Bold'])
+  press(engine, 'ArrowLeft')
+  type(engine, 'x')
+  expect(engine.textRangeStyle('1:2', { from: 0, to: 3 })?.mixed).toEqual([])
+})
+
+test.each([
+  ['End stops before a line break', 'ab\u2028cd', 0, ['End'], 2],
+  ['words go on over paragraphs', 'one,\n\ntwo three', 3, ['^ArrowRight'], 9],
+  ['and back', 'one,\n\ntwo three', 6, ['^ArrowLeft'], 0],
+  ['undo puts the caret behind what comes back', 'one two', 7, ['^Backspace', '^z'], 7],
+])('%s', (_, characters, from, keys, to) => {
+  const engine = editing(characters)
+  edit(engine).moveTo(from)
+  for (const key of keys) press(engine, key.replace('^', ''), { primary: key.startsWith('^') })
+  expect([text(engine), edit(engine).focus]).toEqual([characters, to])
+})
+
+test('spelling marks move with their words and go where typing touches them', () => {
+  const engine = editing('teh qick fox')
+  engine.command('SET_SPELLING_MARKS', {
+    ranges: [
+      [0, 3],
+      [4, 8],
+    ],
+  })
+  edit(engine).moveTo(3)
+  type(engine, 'n,')
+  expect(edit(engine).marks).toEqual([[6, 10]])
+})
+
+test('the place of the caret is told again when the view moves', () => {
+  const engine = editing('Hi')
+  const told = () => engine.events().findLast((event) => event.type === 'TEXT_EDIT')?.caretRectCss?.x ?? 0
+  const before = told()
+  engine.setCamera({ ...engine.getCamera(), x: 100 })
+  expect(told()).toBe(before + 100)
+})
+
+test.each([
+  ['a text', '1:2'],
+  ['a text in an instance', 'I3:1;2:3'],
+])('what an agent writes into %s during a composition stays', (_, ref) => {
+  const engine = ref === '1:2' ? editing('') : testEngine(COMPONENTS_DOCUMENT)
+  engine.setProps([ref], { textData: { characters: 'Buy' } })
+  engine.it.setMode(hooks.edit(engine.it, engine.it.doc.layer(ref)!, { x: 1e6, y: 1e6 }))
+  engine.textComposition('に', 1, 1)
+  engine.setProps([ref], { textData: { characters: 'Do: Buy' } })
+  engine.textCompositionEnd('日')
+  expect(engine.readNode(ref)?.textData?.characters).toBe('Do: Buy日')
+})
+
+test.each([
+  ['the light page', 'LIGHT', null, null, 0],
+  ['the default page in the dark theme', 'DARK', null, null, 128],
+  ['a white frame in the dark theme', 'DARK', null, 1, 0],
+  ['a dark frame', 'LIGHT', null, 0.1, 255],
+  ['a page that is dark for everybody', 'LIGHT', 0.1, null, 255],
+] as const)('a new text can be read on %s', (_, theme, page, frame, tone) => {
+  const grey = (r: number) => ({ r, g: r, b: r, a: 1 })
+  const fillPaints = frame === null ? [] : [{ type: 'SOLID', color: grey(frame) }]
+  const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { type: 'FRAME', fillPaints })))
+  engine.it.theme = theme
+  if (page !== null) engine.setProps(['0:1'], { backgroundColor: grey(page) })
+  expect(newFillAt(engine.it, { x: 50, y: 50 })[0].color?.r).toBe(tone / 255)
 })

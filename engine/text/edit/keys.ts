@@ -1,6 +1,7 @@
 import { styleWeight } from '../../../src/shared/fonts/match.ts'
 import { styleFor } from '../../../src/shared/text/styles.ts'
 import type { KeyInput } from '../../kernel.ts'
+import { PICTURE } from '../scripts.ts'
 import {
   caretOnLine,
   caretPlace,
@@ -55,9 +56,7 @@ export function keyAction(edit: TextEdit, event: KeyInput): boolean {
       edit.selectRange(0, edit.text.length)
       return true
     case 'z':
-      edit.endBurst()
-      edit.it.steps.undo(0, shift)
-      edit.outside([edit.layer.node])
+      edit.undo(shift)
       return true
     case 'b':
       restyle(edit, 'Bold', ({ weight, italic }) => ({ weight: weight >= 600 ? 400 : 700, italic }))
@@ -104,8 +103,8 @@ function toEdge(edit: TextEdit, end: boolean, extend: boolean, ofText: boolean) 
   if (ofText) return edit.moveTo(end ? text.length : 0, { extend })
   const line = layout.lines[lineOf(layout, edit.focus, edit.before)]
   if (!end) return edit.moveTo(line.from, { extend })
-  const feeds = text[line.to - 1] === '\n' ? 1 : 0
-  edit.moveTo(line.to - feeds, { extend, before: !line.last })
+  const broken = line.to > line.from && /[\n\u2028]/.test(text[line.to - 1])
+  edit.moveTo(line.to - Number(broken), { extend, before: !broken && !line.last })
 }
 
 function remove(edit: TextEdit, forward: boolean, byWord: boolean, byLine: boolean) {
@@ -129,9 +128,10 @@ function remove(edit: TextEdit, forward: boolean, byWord: boolean, byLine: boole
 
 /** Emoji go as a whole, but a mark that was typed after its letter goes alone. */
 function backspace(text: string, index: number): number {
-  return /\p{L}\p{M}+$/u.test(text.slice(Math.max(0, index - 8), index))
-    ? index - 1
-    : previousStop(text, index)
+  const start = previousStop(text, index)
+  const cluster = text.slice(start, index)
+  const mark = PICTURE.test(cluster) ? null : /^\p{L}.*(\p{M})$/u.exec(cluster)
+  return mark ? index - mark[1].length : start
 }
 
 /** A list item goes up a level, then becomes a plain paragraph. */
@@ -168,21 +168,10 @@ function tab(edit: TextEdit, back: boolean) {
     )
 }
 
-/** The style at the caret, or of the first selected letter. */
-function styleAt(edit: TextEdit) {
-  const { data, from, to } = edit
-  const id = data.characterStyleIDs?.[from < to ? from : Math.max(0, from - 1)] ?? 0
-  const entry = data.styleOverrideTable?.find(({ styleID }) => styleID === id)
-  return {
-    font: entry?.fontName ?? edit.layer.get('fontName'),
-    underlined: (entry?.textDecoration ?? edit.layer.get('textDecoration')) === 'UNDERLINE',
-  }
-}
-
 type Look = ReturnType<typeof styleWeight>
 
 function restyle(edit: TextEdit, label: string, change: (look: Look) => Look) {
-  const { font } = styleAt(edit)
+  const font = edit.nextStyle.fontName ?? edit.layer.get('fontName')
   const { weight, italic } = change(styleWeight(font.style))
   edit.it.write(label, (write) =>
     write.setShown(edit.layer, {
@@ -193,7 +182,7 @@ function restyle(edit: TextEdit, label: string, change: (look: Look) => Look) {
 }
 
 function underline(edit: TextEdit) {
-  const { underlined } = styleAt(edit)
+  const underlined = (edit.nextStyle.textDecoration ?? edit.layer.get('textDecoration')) === 'UNDERLINE'
   edit.it.write('Underline', (write) =>
     write.setShown(edit.layer, { textDecoration: underlined ? 'NONE' : 'UNDERLINE' }),
   )

@@ -121,7 +121,30 @@ export class TextEdit implements InputMode {
       this.writing = false
     }
     this.burst = { label, at: now }
+    this.catchUp()
+  }
+
+  /** Moves what is kept by index through the change since the text was last seen; answers that change. */
+  private catchUp() {
+    const { from, to, end } = difference(this.seen, this.text)
+    const follow = (index: number) =>
+      index <= from ? index : index >= to ? index + end - to : Math.min(index, end)
+    if (from < to || from < end)
+      this.marks = this.marks.filter(([a, b]) => b < from || a > to).map(([a, b]) => [follow(a), follow(b)])
     this.seen = this.text
+    return { follow, end }
+  }
+
+  /** The caret goes behind what came back. */
+  undo(redo: boolean) {
+    const { it } = this
+    this.endBurst()
+    it.steps.undo(0, redo)
+    if (this.over) return
+    if (!it.doc.layer(this.layer.id) || it.selection[0] !== this.layer.id) return it.setMode(null)
+    it.settle()
+    if (this.seen === this.text) this.told()
+    else this.moveTo(this.catchUp().end)
   }
 
   endBurst() {
@@ -139,19 +162,20 @@ export class TextEdit implements InputMode {
     this.moveTo(at)
   }
 
-  /** New letters look like the one before them, or like the first that they replace … */
-  private styleAt(from: number, to: number): number {
-    const { characters, characterStyleIDs: ids = [] } = this.data
-    return (from === to && from > 0 && characters?.[from - 1] !== '\n' ? ids[from - 1] : ids[from]) ?? 0
+  /** New letters look like the first one they replace, else like the one before them. */
+  private styleId(from: number, to: number): number {
+    const { characters, characterStyleIDs: ids } = this.data
+    return ids?.[from === to && from > 0 && characters?.[from - 1] !== '\n' ? from - 1 : from] ?? 0
   }
 
-  /** … and as the panel asked for since the caret stands here. */
-  get nextLetters(): { style: number; fields: Partial<NodeChange> | null } {
-    return { style: this.styleAt(this.from, this.to), fields: this.pending }
+  /** What the next letter gets beside the layer's own fields: its run's, and what was asked for at this caret. */
+  get nextStyle(): Partial<NodeChange> {
+    const id = this.styleId(this.from, this.to)
+    return { ...this.data.styleOverrideTable?.find(({ styleID }) => id && styleID === id), ...this.pending }
   }
 
   private replaced(from: number, to: number, text: string): TextData {
-    const next = replaceText(this.data, from, to, text, this.styleAt(from, to))
+    const next = replaceText(this.data, from, to, text, this.styleId(from, to))
     if (!this.pending || !text) return next
     const base = Object.fromEntries(RUN_FIELDS.map((field) => [field, this.layer.get(field)]))
     return styleRange<NodeChange, TextData>(next, base, from, from + text.length, this.pending)
@@ -194,6 +218,7 @@ export class TextEdit implements InputMode {
   moveTo(index: number, { extend = false, before = false, keepX = false } = {}) {
     this.focus = Math.max(0, Math.min(this.text.length, index))
     if (!extend) this.anchor = this.focus
+    this.pending = null
     this.before = before
     if (!keepX) this.goalX = null
     this.told()
@@ -204,6 +229,7 @@ export class TextEdit implements InputMode {
     this.focus = to
     this.before = false
     this.goalX = null
+    this.pending = null
     this.endBurst()
     this.told()
   }
@@ -260,12 +286,9 @@ export class TextEdit implements InputMode {
   /** Typed letters; "" deletes the selection. */
   input(text: string) {
     if (this.composition) this.endComposition('')
-    const mark = this.from
     const pasted = nextStop(text, 0) < text.length
     if (!text) this.insert('')
     else typed(this, text, pasted)
-    this.dropMarks(mark, text.length)
-    this.pending = null
   }
 
   compose(text: string, caret: number) {
@@ -283,7 +306,8 @@ export class TextEdit implements InputMode {
     setShownText(this.it.doc, this.layer, null)
     this.it.settle()
     this.composition = null
-    this.anchor = this.focus = at
+    // inside an instance, what others wrote meanwhile shows only now
+    this.anchor = this.focus = this.catchUp().follow(at)
     this.endBurst()
     if (text) this.insert(text)
     this.endBurst()
@@ -370,21 +394,19 @@ export class TextEdit implements InputMode {
       this.it.setMode(null)
       return
     }
-    const now = this.text
-    if (now === this.seen) return
-    const { from, to, end } = difference(this.seen, now)
-    const follow = (index: number) =>
-      index <= from ? index : index >= to ? index + end - to : Math.min(index, end)
+    if (this.text === this.seen) return
+    const { follow } = this.catchUp()
     this.anchor = follow(this.anchor)
     this.focus = follow(this.focus)
-    this.marks = this.marks.filter(([a, b]) => b <= from || a >= to).map(([a, b]) => [follow(a), follow(b)])
-    this.seen = now
     this.endBurst()
-    this.told()
+    if (!this.composition) return this.told()
+    this.composition.at = follow(this.composition.at)
+    this.compose(this.composition.text, this.composition.caret)
   }
 
-  private dropMarks(at: number, added: number) {
-    this.marks = this.marks.filter(([from, to]) => to < at || from > at + added)
+  /** The hidden field, and with it the input method's window, stay at the caret. */
+  cameraMoved() {
+    this.told()
   }
 
   blur() {
@@ -416,9 +438,7 @@ export class TextEdit implements InputMode {
   // ---------------------------------------------------------------- drawing
 
   private get colorAtCaret() {
-    const id = this.data.characterStyleIDs?.[Math.max(0, this.focus - 1)]
-    const entry = id ? this.data.styleOverrideTable?.find(({ styleID }) => styleID === id) : undefined
-    const paints = entry?.fillPaints ?? this.layer.get('fillPaints')
+    const paints = this.nextStyle.fillPaints ?? this.layer.get('fillPaints')
     return paints.findLast((paint) => paint.visible !== false && paint.type === 'SOLID')?.color ?? null
   }
 

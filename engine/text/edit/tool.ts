@@ -3,6 +3,7 @@ import { PointerType } from '../../engine.ts'
 import { clicked, pick, placeAt } from '../../input/pick.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, InputMode, Layer, Node, NodeChange, PointerInput } from '../../kernel.ts'
+import { newFillAt } from '../newFill.ts'
 import { nearestValue } from '../onPath.ts'
 import { createTextPath, takesText } from '../pathCommands.ts'
 import { NEW_TEXT, TextEdit } from './textEdit.ts'
@@ -54,7 +55,7 @@ export class TextTool implements InputMode {
       textAutoResize: width ? 'HEIGHT' : 'WIDTH_AND_HEIGHT',
       fontName: { family: 'Inter', style: 'Regular', postscript: '' },
       fontSize: SIZE,
-      fillPaints: [{ type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 }, opacity: 1, visible: true }],
+      fillPaints: newFillAt(it, from.page),
       size: { x: round(width), y: LINE },
     }
     const node = it.write(NEW_TEXT, (write) => {

@@ -1,0 +1,101 @@
+import type { SpacingArea } from '../../src/shared/geometry/spacing.ts'
+import { boundsOf } from '../doc/matrix.ts'
+import type { Box, Layer } from '../kernel.ts'
+import { Cell } from './cell.ts'
+import { justifyOf, shareOf } from './sides.ts'
+import { laidGrid, standsInFlow } from './slots.ts'
+
+export type Side = 'left' | 'top' | 'right' | 'bottom'
+
+/** A gap or a padding of a frame, in its own space. */
+export interface Area {
+  kind: SpacingArea
+  box: Box
+  /** The direction in which its value is measured. */
+  along: 'x' | 'y'
+  /** How far the edge that a drag takes along moves for each unit of the value. */
+  pace: number
+}
+
+export function paddings(frame: Layer): Record<Side, number> {
+  const left = frame.get('stackHorizontalPadding') ?? 0
+  const top = frame.get('stackVerticalPadding') ?? 0
+  const right = frame.get('stackPaddingRight') ?? left
+  return { left, top, right, bottom: frame.get('stackPaddingBottom') ?? top }
+}
+
+export function areasOf(frame: Layer): Area[] {
+  const cell = new Cell(frame)
+  if (cell.kind !== 'ROW' && cell.kind !== 'COLUMN' && cell.kind !== 'GRID') return []
+  const { x: width, y: height } = frame.laid.size
+  const { left, top, right, bottom } = paddings(frame)
+  const inner = { x: left, y: top, width: width - left - right, height: height - top - bottom }
+  // a side that hugs grows outwards, a fixed one makes room inside
+  const [across, down] = [cell.hugsWidth ? 1 : -1, cell.hugsHeight ? 1 : -1]
+  return [
+    { kind: 'left', box: { ...inner, x: 0, width: left }, along: 'x', pace: 1 },
+    { kind: 'right', box: { ...inner, x: width - right, width: right }, along: 'x', pace: across },
+    { kind: 'top', box: { x: 0, y: 0, width, height: top }, along: 'y', pace: 1 },
+    { kind: 'bottom', box: { x: 0, y: height - bottom, width, height: bottom }, along: 'y', pace: down },
+    ...(cell.kind === 'GRID' ? gridGaps(frame, inner) : flowGaps(cell, inner)),
+  ]
+}
+
+function flowGaps(cell: Cell, inner: Box): Area[] {
+  const boxes = cell.layer.children
+    .filter(standsInFlow)
+    .map(({ laid }) => boundsOf(laid.transform, 0, 0, laid.size.x, laid.size.y))
+  const share = shareOf(justifyOf(cell))
+  if (cell.kind === 'COLUMN') return between('gap', boxes, 'y', inner, cell.hugsHeight ? 0 : share)
+  const lines = cell.inputs.stackWrap === 'WRAP' ? linesOf(boxes) : [boxes]
+  const bands = lines.map((line) => {
+    const y = line.reduce((least, box) => Math.min(least, box.y), Infinity)
+    return { ...inner, y, height: line.reduce((most, box) => Math.max(most, box.y + box.height), y) - y }
+  })
+  const down = cell.hugsHeight ? 0 : shareOf(cell.inputs.stackCounterAlignItems ?? 'MIN')
+  return [
+    ...lines.flatMap((line, i) =>
+      between('gap', line, 'x', lines.length > 1 ? bands[i] : inner, cell.hugsWidth ? 0 : share),
+    ),
+    ...between('lineGap', bands, 'y', inner, down),
+  ]
+}
+
+function linesOf(boxes: readonly Box[]): Box[][] {
+  const lines: Box[][] = []
+  for (const [i, box] of boxes.entries()) {
+    const before = boxes[i - 1]
+    if (!before || box.x <= before.x || box.y >= before.y + before.height) lines.push([])
+    lines[lines.length - 1].push(box)
+  }
+  return lines
+}
+
+/** `share`: how much of what a row of things grows by goes to its start, a half where it is centred. */
+function between(
+  kind: SpacingArea,
+  boxes: readonly Box[],
+  along: 'x' | 'y',
+  band: Box,
+  share: number,
+): Area[] {
+  const length = along === 'x' ? 'width' : 'height'
+  return boxes.slice(1).map((box, i) => {
+    const start = boxes[i][along] + boxes[i][length]
+    // all gaps grow at once; where the thing behind this one would stay, the one before it goes with the drag
+    const behind = i + 1 - share * (boxes.length - 1)
+    const pace = behind > 0 ? behind : behind - 1
+    return { kind, box: { ...band, [along]: start, [length]: box[along] - start }, along, pace }
+  })
+}
+
+function gridGaps(frame: Layer, inner: Box): Area[] {
+  const { grid } = laidGrid(frame)
+  const columns = grid
+    .tracks('columns')
+    .map(({ start, length }) => ({ ...inner, x: inner.x + start, width: length }))
+  const rows = grid
+    .tracks('rows')
+    .map(({ start, length }) => ({ ...inner, y: inner.y + start, height: length }))
+  return [...between('gap', columns, 'x', inner, 0), ...between('lineGap', rows, 'y', inner, 0)]
+}

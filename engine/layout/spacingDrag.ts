@@ -1,0 +1,137 @@
+import type { SpacingField } from '../../src/shared/geometry/spacing.ts'
+import { apply, invert } from '../doc/matrix.ts'
+import { PointerType } from '../engine.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Layer, NodeChange, PointerInput, Vector } from '../kernel.ts'
+import { HandleDrag } from './drag.ts'
+import { isSpread } from './flow.ts'
+import { type Area, paddings, type Side } from './spacing.ts'
+
+const SIDES: readonly Side[] = ['left', 'top', 'right', 'bottom']
+const OPPOSITE: Record<Side, Side> = { left: 'right', right: 'left', top: 'bottom', bottom: 'top' }
+const FIELD = {
+  left: 'stackHorizontalPadding',
+  top: 'stackVerticalPadding',
+  right: 'stackPaddingRight',
+  bottom: 'stackPaddingBottom',
+} as const satisfies Record<Side, keyof NodeChange>
+
+/** Drags a gap or a padding; a press that doesn't move asks for a field to type it. */
+export class SpacingDrag extends HandleDrag {
+  /** What the drag has made of the value so far, and where the pointer is on the page. */
+  value: number
+  at: Vector
+  /** The paddings that it changes. */
+  sides: readonly Side[] = []
+  private readonly start: number
+  private readonly before: Record<Side, number>
+  /** Sides that it wrote: those that a modifier no longer names go back. */
+  private readonly written = new Set<Side>()
+
+  constructor(
+    it: EngineInstance,
+    readonly frame: Layer,
+    readonly area: Area,
+    private readonly press: PointerInput,
+  ) {
+    super(it)
+    this.value = this.start = area.along === 'x' ? area.box.width : area.box.height
+    this.at = press.page
+    this.before = paddings(frame)
+  }
+
+  get busy() {
+    return this.moved && !this.over
+  }
+
+  private get isGap() {
+    return this.area.kind === 'gap' || this.area.kind === 'lineGap'
+  }
+
+  pointer(event: PointerInput): boolean {
+    const { it } = this
+    if (event.type === PointerType.MOVE) {
+      const far = Math.hypot(event.x - this.press.x, event.y - this.press.y) > 3
+      if (!this.moved && !far) return true
+      if (!this.moved) it.steps.begin('gesture', this.isGap ? 'Gap' : 'Padding')
+      this.moved = true
+      this.follow(event)
+      it.steps.write?.setShown(this.frame, this.isGap ? this.gapFields() : this.paddingFields())
+      it.redraw()
+    } else if (event.type === PointerType.UP) {
+      if (this.moved) it.steps.commit()
+      else this.askForValue(event)
+      this.over = true
+      it.setMode(null)
+    } else if (event.type === PointerType.CANCEL) this.cancel()
+    return true
+  }
+
+  private follow(event: PointerInput) {
+    const { frame, area, it } = this
+    const inverse = invert(it.doc.pageMatrix(frame))
+    const [a, b] = [this.press.page, event.page].map((page) => apply(inverse, page.x, page.y))
+    const step = event.shift && !event.alt ? it.nudge.big : it.view.snapToPixelGrid ? 1 : 0.01
+    const value = Math.round((this.start + (b[area.along] - a[area.along]) / area.pace) / step) * step
+    this.value = this.isGap ? value : Math.max(0, value)
+    this.at = event.page
+    if (this.isGap) return
+    const side = area.kind as Side
+    this.sides = event.alt ? (event.shift ? SIDES : [side, OPPOSITE[side]]) : [side]
+  }
+
+  /** A gap that was automatic is packed from now on. */
+  private gapFields(): Partial<NodeChange> {
+    const { frame, value } = this
+    if (this.area.kind === 'lineGap')
+      return { stackCounterSpacing: value, stackCounterAlignContent: undefined }
+    const spread = isSpread(frame.get('stackPrimaryAlignItems') ?? 'MIN')
+    return { stackSpacing: value, ...(spread && { stackPrimaryAlignItems: 'MIN' as const }) }
+  }
+
+  private paddingFields(): Partial<NodeChange> {
+    for (const side of this.sides) this.written.add(side)
+    // An absent right or bottom side follows its opposite until it has a value of its own
+    for (const side of ['right', 'bottom'] as const)
+      if (this.written.has(OPPOSITE[side]) && this.frame.get(FIELD[side]) === undefined)
+        this.written.add(side)
+    const fields: Partial<NodeChange> = {}
+    for (const side of this.written)
+      fields[FIELD[side]] = this.sides.includes(side) ? this.value : this.before[side]
+    return fields
+  }
+
+  private askForValue({ alt, shift }: PointerInput) {
+    const { it, area, frame } = this
+    // no field on the canvas is for the room between lines
+    if (area.kind === 'lineGap') return
+    const { x, y, width, height } = area.box
+    const middle = apply(it.doc.pageMatrix(frame), x + width / 2, y + height / 2)
+    const at = it.toScreen(middle.x, middle.y)
+    const sides = !alt
+      ? area.kind.toUpperCase()
+      : shift
+        ? 'ALL'
+        : area.along === 'x'
+          ? 'HORIZONTAL'
+          : 'VERTICAL'
+    const field = (this.isGap ? 'GAP' : `PADDING_${sides}`) as SpacingField
+    const value = Math.round(this.start * 100) / 100
+    it.raise({
+      type: 'REQUEST_INLINE_EDIT',
+      ref: frame.id,
+      field,
+      value,
+      x: at.x - 20,
+      y: at.y - 10,
+      width: 40,
+      height: 20,
+    })
+  }
+
+  cursor() {
+    return spacingCursor(this.area)
+  }
+}
+
+export const spacingCursor = ({ along }: Area) => ({ kind: 'RESIZE', angle: along === 'x' ? 0 : 90 })

@@ -1,0 +1,153 @@
+import { SPACING_HIGHLIGHT } from '../../src/shared/geometry/spacing.ts'
+import { apply } from '../doc/matrix.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { ChromeLayer, ChromePen, Layer, PointerInput, Vector } from '../kernel.ts'
+import { kindOf } from './cell.ts'
+import { type Area, areasOf, type Side } from './spacing.ts'
+import { SpacingDrag, spacingCursor } from './spacingDrag.ts'
+
+/** In CSS pixels. Narrower areas can't be aimed at. */
+const LEAST_SHOWN = 8
+const BAR = { length: 16, width: 2, reach: 6 }
+const HATCH = 5
+
+const highlights = new WeakMap<EngineInstance, number>()
+/** The area that the pointer was last seen in. */
+const pointed = new WeakMap<EngineInstance, string>()
+
+/** Shows areas of the selected frames while a panel's field is pointed at. */
+export function setHighlight(it: EngineInstance, mask: number) {
+  if (mask) highlights.set(it, mask)
+  else highlights.delete(it)
+  it.redraw()
+}
+
+/** The area of the one selected row or column that a pointer is in. Only its bar takes a press. */
+function areaAt(
+  it: EngineInstance,
+  event: PointerInput,
+): { frame: Layer; area: Area; onBar: boolean } | null {
+  if (it.tool !== 'MOVE' || it.readOnly || it.mode || it.steps.open || it.selection.length !== 1) return null
+  const [frame] = it.selected
+  if (!frame || frame.get('locked') || (kindOf(frame) !== 'ROW' && kindOf(frame) !== 'COLUMN')) return null
+  const at = it.toLayer(frame, event.x, event.y)
+  const { size } = frame.laid
+  if (at.x < 0 || at.y < 0 || at.x > size.x || at.y > size.y) return null
+  const { zoom } = it.camera
+  for (const area of areasOf(frame)) {
+    const { x, y, width, height } = area.box
+    const [dx, dy] = [Math.abs(at.x - x - width / 2), Math.abs(at.y - y - height / 2)]
+    const [wide, off, aside] = area.along === 'x' ? [width, dx, dy] : [height, dy, dx]
+    if (wide * zoom < LEAST_SHOWN || dx > width / 2 || dy > height / 2) continue
+    // the frame's own edge must stay within reach beside it
+    const reach = Math.min(BAR.reach, (wide * zoom) / 2 - 2)
+    return { frame, area, onBar: off * zoom <= reach && aside * zoom <= BAR.length / 2 + reach }
+  }
+  return null
+}
+
+export const spacingHandles: ChromeLayer = {
+  name: 'spacing',
+  order: 55,
+  draw(pen) {
+    const it = pen.instance as EngineInstance
+    const mask = highlights.get(it) ?? 0
+    if (mask) {
+      for (const frame of it.selected) hatch(pen, frame, ({ kind }) => (mask & SPACING_HIGHLIGHT[kind]) !== 0)
+    } else if (it.mode instanceof SpacingDrag) {
+      const { frame, area, sides, at, value } = it.mode
+      hatch(pen, frame, ({ kind }) => kind === area.kind || sides.includes(kind as Side))
+      const pointer = it.toScreen(at.x, at.y)
+      const middle = { ...middleOf(area), [area.along]: it.toLayer(frame, pointer.x, pointer.y)[area.along] }
+      drawBar(pen, frame, area, middle)
+      drawValue(pen, pointer, value)
+    } else {
+      const found = it.input?.last && areaAt(it, it.input.last)
+      if (!found) return
+      hatch(pen, found.frame, ({ kind }) => kind === found.area.kind)
+      drawBar(pen, found.frame, found.area, middleOf(found.area))
+    }
+  },
+  hover(event, instance) {
+    const it = instance as EngineInstance
+    const found = areaAt(it, event)
+    const key = found ? `${found.area.kind} ${found.area.box.x} ${found.area.box.y}` : ''
+    if (key !== (pointed.get(it) ?? '')) it.redraw()
+    pointed.set(it, key)
+    return found?.onBar ? spacingCursor(found.area) : null
+  },
+  press(event, instance) {
+    const it = instance as EngineInstance
+    const found = areaAt(it, event)
+    if (found?.onBar) it.setMode(new SpacingDrag(it, found.frame, found.area, event))
+    return found?.onBar ?? false
+  },
+}
+
+const middleOf = ({ box }: Area): Vector => ({ x: box.x + box.width / 2, y: box.y + box.height / 2 })
+
+/** Only what is on screen: a list has a thousand gaps, and each of them hundreds of lines. */
+function hatch(pen: ChromePen, frame: Layer, wanted: (area: Area) => boolean) {
+  const { kit, canvas } = pen
+  const it = pen.instance as EngineInstance
+  const { zoom, x, y } = it.camera
+  const { width, height } = it.viewport
+  const corners = [0, width].flatMap((across) => [0, height].map((down) => it.toLayer(frame, across, down)))
+  const [xs, ys] = [corners.map((corner) => corner.x), corners.map((corner) => corner.y)]
+  const m = it.doc.pageMatrix(frame)
+  const lines = new kit.PathBuilder()
+  const step = HATCH / zoom
+  for (const { box } of areasOf(frame).filter(wanted)) {
+    const [left, right] = [Math.max(box.x, Math.min(...xs)), Math.min(box.x + box.width, Math.max(...xs))]
+    const [top, bottom] = [Math.max(box.y, Math.min(...ys)), Math.min(box.y + box.height, Math.max(...ys))]
+    if (right <= left || bottom <= top) continue
+    // the lines on which x + y is a multiple of the step, cut at the box
+    for (let sum = Math.ceil((left + top) / step) * step; sum < right + bottom; sum += step) {
+      const [from, to] = [Math.max(left, sum - bottom), Math.min(right, sum - top)]
+      lines.moveTo(from, sum - from).lineTo(to, sum - to)
+    }
+  }
+  const path = lines.detachAndDelete()
+  const paint = new kit.Paint()
+  paint.setAntiAlias(true)
+  paint.setStyle(kit.PaintStyle.Stroke)
+  paint.setStrokeWidth(1 / zoom)
+  paint.setColor(pen.color('layoutGapFill'))
+  canvas.save()
+  canvas.concat([
+    m.m00 * zoom,
+    m.m01 * zoom,
+    m.m02 * zoom + x,
+    m.m10 * zoom,
+    m.m11 * zoom,
+    m.m12 * zoom + y,
+    0,
+    0,
+    1,
+  ])
+  canvas.drawPath(path, paint)
+  canvas.restore()
+  path.delete()
+  paint.delete()
+}
+
+function drawBar(pen: ChromePen, frame: Layer, { along }: Area, middle: Vector) {
+  const it = pen.instance as EngineInstance
+  const half = BAR.length / 2 / it.camera.zoom
+  const [a, b] = [-half, half].map((by) => {
+    const { x, y } = apply(
+      it.doc.pageMatrix(frame),
+      middle.x + (along === 'y' ? by : 0),
+      middle.y + (along === 'x' ? by : 0),
+    )
+    return it.toScreen(x, y)
+  })
+  pen.line(a.x, a.y, b.x, b.y, 'layoutGapStroke', BAR.width)
+}
+
+function drawValue(pen: ChromePen, pointer: Vector, value: number) {
+  const text = String(Math.round(value * 100) / 100)
+  const badge = { x: pointer.x + 12, y: pointer.y - 26, width: pen.measure(text) + 8, height: 16 }
+  pen.rect(badge, 'layoutGapStroke', null, 2)
+  pen.text(text, badge.x + 4, badge.y + 12, 'sizeBadgeText')
+}

@@ -1,0 +1,37 @@
+import { DEFAULT_PAGE, isDefaultPageColor } from '../../src/shared/design/page-color.ts'
+import type { Color, Paint } from '../../src/shared/schema/index.ts'
+import { isBright } from '../chrome/titles.ts'
+import { chain } from '../doc/node.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Layer, Vector } from '../layer.ts'
+
+const BLACK = 0
+const WHITE = 1
+/** Reads on the light and on the dark form of the default page alike. */
+const GREY = 128 / 255
+
+/**
+ * The fill of a new text: black, or white on what the file holds as a dark ground. The default page is dark only for
+ * those who work in the dark theme, so what they write right on it must not be lost on the others.
+ */
+export function newFillAt(it: EngineInstance, at: Vector, without?: Layer): Paint[] {
+  const page = it.shownPage
+  const stored = page?.get('backgroundColor') ?? DEFAULT_PAGE
+  let ground: Color | undefined
+  for (const layer of page ? it.scene(page).hits(at.x, at.y, 0) : []) {
+    if (layer !== without) ground = chain(layer).map(groundOf).find(Boolean)
+    if (ground) break
+  }
+  const themed = !ground && it.theme === 'DARK' && isDefaultPageColor(stored)
+  const tone = themed ? GREY : isBright(ground ?? stored) ? BLACK : WHITE
+  return [{ type: 'SOLID', color: { r: tone, g: tone, b: tone, a: 1 }, opacity: 1, visible: true }]
+}
+
+/** Pictures and gradients count as light. */
+function groundOf(layer: Layer): Color | undefined {
+  if (layer.get('type') === 'TEXT' || layer.get('type') === 'TEXT_PATH') return undefined
+  const paint = layer
+    .get('fillPaints')
+    .findLast(({ visible, opacity = 1 }) => visible !== false && opacity > 0.5)
+  return paint && ((paint.type === 'SOLID' && paint.color) || DEFAULT_PAGE)
+}
