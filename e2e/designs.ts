@@ -6,7 +6,6 @@ type Fields = Partial<EngineNodeChange>
 export interface Design {
   fields: Fields
   css: string
-  text?: string
   children: Design[]
 }
 
@@ -38,8 +37,8 @@ export function growDesign(random: () => number): Design {
     let css = grows ? 'flex:1 1 0;' : 'flex:none;'
     if (grows) {
       fields.stackChildPrimaryGrow = 1
-      const min = whole(42, 55)
-      const max = whole(60, 160)
+      const min = whole(60, 75)
+      const max = whole(80, 160)
       fields.minSize = { value: flow === 'HORIZONTAL' ? { x: min, y: 0 } : { x: 0, y: min } }
       fields.maxSize = { value: flow === 'HORIZONTAL' ? { x: max, y: 0 } : { x: 0, y: max } }
       css +=
@@ -61,26 +60,48 @@ export function growDesign(random: () => number): Design {
     return { fields: { ...fields, type: 'ROUNDED_RECTANGLE', size }, css, children: [] }
   }
 
+  /** Plain words, runs of two styles, a list, or Hebrew in Latin. */
+  function content(fontSize: number): Fields['textData'] {
+    const kind = pick('plain', 'plain', 'runs', 'list', 'Hebrew')
+    if (kind === 'Hebrew')
+      return { characters: `${words(whole(1, 2))} שלום עולם (2024) ${words(whole(1, 3))}` }
+    if (kind === 'list') {
+      const lineType = pick('ORDERED_LIST', 'UNORDERED_LIST') as 'ORDERED_LIST'
+      const lines = [1, whole(1, 2), 1].map((indentationLevel) => ({ lineType, indentationLevel }))
+      return { characters: lines.map(() => words(whole(1, 3))).join('\n'), lines }
+    }
+    const characters = words(whole(1, 8))
+    if (kind === 'plain') return { characters }
+    const fontName = { family: 'Inter', style: 'Bold', postscript: '' }
+    let word = 0
+    return {
+      characters,
+      characterStyleIDs: [...characters].map((letter) => (letter === ' ' ? word++ : word) % 3),
+      styleOverrideTable: [
+        { styleID: 1, fontName },
+        { styleID: 2, fontSize: fontSize + 8 },
+      ],
+    }
+  }
+
   function text(fields: Fields, css: string, fillsX: boolean, fillsY: boolean): Design {
     const fontSize = pick(11, 12, 14, 16, 20, 24)
     const spaced = random() < 0.2
     const lined = random() < 0.3
-    const width = whole(60, 160)
+    const width = whole(110, 200)
     const fixed = fillsX || random() < 0.3
     return {
-      text: words(whole(1, 8)),
       fields: {
         ...fields,
         type: 'TEXT',
+        textData: content(fontSize),
         fontSize,
         size: { x: width, y: 20 },
         textAutoResize: fillsY ? 'NONE' : fixed ? 'HEIGHT' : 'WIDTH_AND_HEIGHT',
         ...(spaced && { letterSpacing: { value: 3, units: 'PERCENT' as const } }),
         ...(lined && { lineHeight: { value: 150, units: 'PERCENT' as const } }),
       },
-      css: `${css}font-size:${fontSize}px;white-space:pre-wrap;overflow-wrap:break-word;${fixed && !fillsX ? `width:${width}px;` : ''}${
-        fixed || fillsY ? '' : 'width:max-content;'
-      }${fillsY && !fillsX ? `width:${width}px;` : ''}${spaced ? 'letter-spacing:.03em;' : ''}${lined ? 'line-height:1.5;' : ''}`,
+      css: `${css}${fillsX ? '' : fixed || fillsY ? `width:${width}px;` : 'width:max-content;'}`,
       children: [],
     }
   }
@@ -183,7 +204,51 @@ export function growDesign(random: () => number): Design {
   return frame(0, {}, '', false, false)
 }
 
-export function markupOf(design: Design): string {
-  const inner = design.text ?? design.children.map(markupOf).join('')
-  return `<div style="${design.css}">${inner}</div>`
+export function markupOf({ fields, css, children }: Design): string {
+  if (fields.type !== 'TEXT') return `<div style="${css}">${children.map(markupOf).join('')}</div>`
+  const { characters = '', characterStyleIDs: ids, styleOverrideTable: table, lines } = fields.textData ?? {}
+  let start = 0
+  const paragraphs = characters.split('\n').map((paragraph, i) => {
+    const runs: { id: number; text: string }[] = []
+    for (const letter of paragraph) {
+      const id = ids?.[start++] ?? 0
+      if (runs.at(-1)?.id !== id) runs.push({ id, text: '' })
+      runs[runs.length - 1].text += letter
+    }
+    start++
+    const spans = runs.map(({ id, text }) => {
+      const entry = table?.find(({ styleID }) => styleID === id)
+      return `<span style="${typeCss({ ...fields, ...entry })}">${text}</span>`
+    })
+    const level = lines?.[i]?.indentationLevel ?? 0
+    const spacing = i > 0 ? (fields.listSpacing ?? 0) : 0
+    return `<p style="margin:${spacing}px 0 0 ${level * 1.5}em;${blockCss(fields)}">${spans.join('')}</p>`
+  })
+  return `<div data-text="${fields.textAutoResize}" style="${css}${typeCss(fields)}">${paragraphs.join('')}</div>`
+}
+
+function typeCss(run: Fields): string {
+  const weight = run.fontVariations?.[0]?.value ?? (run.fontName?.style === 'Bold' ? 700 : 400)
+  const color = run.fillPaints?.[0]?.color
+  const features = [
+    ...(run.toggledOnOTFeatures ?? []).map((tag) => tag.toLowerCase()),
+    ...(run.fontVariantSlashedZero ? ['zero'] : []),
+    ...(run.fontVariantNumericSpacing === 'TABULAR' ? ['tnum'] : []),
+  ]
+  return [
+    `font-size:${run.fontSize}px;font-weight:${weight}`,
+    run.letterSpacing && `letter-spacing:${(run.letterSpacing.value ?? 0) / 100}em`,
+    run.lineHeight && `line-height:${(run.lineHeight.value ?? 0) / 100}`,
+    color && `color:color(srgb ${color.r} ${color.g} ${color.b})`,
+    features.length && `font-feature-settings:${features.map((tag) => `'${tag}'`)}`,
+  ]
+    .filter(Boolean)
+    .join(';')
+}
+
+function blockCss({ textTruncation, textWrapStyle, leadingTrim }: Fields): string {
+  if (textTruncation === 'ENDING') return 'white-space:pre;overflow:hidden;text-overflow:ellipsis'
+  const balance = textWrapStyle === 'BALANCE' ? 'text-wrap-style:balance;' : ''
+  const trim = leadingTrim === 'CAP_HEIGHT' ? 'text-box:trim-both cap alphabetic;' : ''
+  return `white-space:pre-line;overflow-wrap:break-word;${balance}${trim}`
 }

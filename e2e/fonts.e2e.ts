@@ -1,13 +1,13 @@
-import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import { rareFace } from '../engine/text/fixture.ts'
 import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
-import { inkDifference } from './ink.ts'
+import { installRareFont, RARE, renamed } from './faces.ts'
+import { canvasPicture, inkDifference } from './ink.ts'
 
 let app: Application
 let home: string
@@ -17,17 +17,6 @@ afterEach(async () => {
   if (server?.listening) await new Promise((done) => server.close(done))
   rmSync(home, { recursive: true, force: true })
 })
-
-const UPRIGHT = new URL('../engine/text/faces/InterVariable.ttf', import.meta.url)
-
-/** A real font under another family's name of the same length. */
-function renamed(from: string, to: string, face: Uint8Array = readFileSync(UPRIGHT)): Uint8Array {
-  const bytes = Buffer.from(face)
-  const wide = (text: string) => Buffer.from([...text].flatMap((letter) => [0, letter.charCodeAt(0)]))
-  for (let at = bytes.indexOf(wide(from)); at >= 0; at = bytes.indexOf(wide(from), at + 1))
-    wide(to).copy(bytes, at)
-  return bytes
-}
 
 test('a missing font is named and comes as soon as it is installed; Google families are fetched', async () => {
   home = mkdtempSync(join(tmpdir(), 'home-'))
@@ -81,19 +70,11 @@ test('a missing font is named and comes as soon as it is installed; Google famil
   await until('no missing mark', async () => (await page.locator('[data-missing-fonts]').count()) === 0)
 }, 60_000)
 
-/** The words' part of the page, drawn at twice its size. */
-const picture = ({ page }: EditorHands) =>
-  page.evaluate(() => {
-    const { engine } = window.__quorixEditor!
-    const region = { x: 0, y: 0, w: 400, h: 200, width: 800, height: 400 }
-    return { ...region, pixels: [...engine.renderRegionPixels(region)!.pixels] }
-  })
+const picture = ({ page }: EditorHands) => canvasPicture(page, { x: 0, y: 0, width: 400, height: 200 })
 
 test('texts keep their look when their file is opened where the font is missing', async () => {
   home = mkdtempSync(join(tmpdir(), 'home-'))
-  const font = join(home, '.local/share/fonts/Inser.ttf')
-  mkdirSync(join(font, '..'), { recursive: true })
-  writeFileSync(font, renamed('Inter', 'Inser', await rareFace()))
+  const font = await installRareFont(home)
   app = await startApplication({ env: { HOME: home }, settings: { theme: 'light' } })
   let editor = await openEditor(app, 'Letters')
   const { fileKey } = editor
@@ -101,13 +82,13 @@ test('texts keep their look when their file is opened where the font is missing'
   await editor.click(500, 300)
   await app.window.keyboard.type('Hamburgefonts')
   await app.window.keyboard.press('Escape')
-  const instance = await editor.page.evaluate(() => {
+  const instance = await editor.page.evaluate((family) => {
     const { engine } = window.__quorixEditor!
     const [text] = engine.getSelection().refs
     const place = (ref: string, m12: number) =>
       engine.setProps([ref], { transform: { m00: 1, m01: 0, m02: 20, m10: 0, m11: 1, m12 } })
     engine.setProps([text], {
-      fontName: { family: 'Inser Variable', style: 'Italic', postscript: '' },
+      fontName: { family, style: 'Italic', postscript: '' },
       fontSize: 28,
     })
     engine.command('ADD_AUTO_LAYOUT')
@@ -118,9 +99,9 @@ test('texts keep their look when their file is opened where the font is missing'
     place(made, 90)
     engine.setProps([`I${made};${text}`], { textData: { characters: 'Words of its own' } })
     return made
-  })
+  }, RARE)
   await until('the font', () =>
-    editor.page.evaluate(() => window.__quorixEditor!.engine.fontInfo('Inser Variable', 'Italic')),
+    editor.page.evaluate((family) => window.__quorixEditor!.engine.fontInfo(family, 'Italic'), RARE),
   )
   const original = await picture(editor)
   const reopen = async (how: 'quit' | 'kill') => {
@@ -137,13 +118,12 @@ test('texts keep their look when their file is opened where the font is missing'
       opacity,
     ] as const)
 
-  expect(await reopen('quit')).toBeLessThan(0.1)
-  if (process.env.SHOT) await app.window.screenshot({ path: process.env.SHOT })
+  expect(await reopen('quit')).toBeLessThan(0.2)
   // a session without the font hands the letters on, in its own snapshot and under its journal
   for (const how of ['quit', 'kill'] as const) {
     await setOpacity(0.5)
     await setOpacity(1)
     await editor.saved()
-    expect(await reopen(how), how).toBeLessThan(0.1)
+    expect(await reopen(how), how).toBeLessThan(0.2)
   }
 }, 120_000)

@@ -1,3 +1,7 @@
+import type { Frame, Page } from 'playwright-core'
+import type { Box } from '../engine/layer.ts'
+import { startLookInNode } from '../engine/look/fixture.ts'
+
 export interface Picture {
   width: number
   height: number
@@ -36,3 +40,34 @@ export function blockDifferences(a: Picture, b: Picture): { x: number; y: number
 
 const onWhite = ({ pixels }: Picture, at: number, channel: number) =>
   255 - ((255 - pixels[at + channel]) * pixels[at + 3]) / 255
+
+/** A part of the page as the canvas shows it at 100 %, nothing selected; it is put at the given place of the canvas. */
+export const canvasPicture = (page: Frame | Page, box: Box, at = { x: 320, y: 60 }): Promise<Picture> =>
+  page
+    .evaluate(
+      ([{ x, y, width, height }, at]) => {
+        const engine = window.__quorixEditor!.engine
+        engine.setSelection([])
+        engine.setCamera({ x: at.x - x, y: at.y - y, zoom: 1 })
+        engine.frameNow()
+        const copy = new OffscreenCanvas(width, height)
+        copy.getContext('2d')!.drawImage(document.querySelector('canvas')!, -at.x, -at.y)
+        return copy.convertToBlob().then(async (png) => [...new Uint8Array(await png.arrayBuffer())])
+      },
+      [box, at] as const,
+    )
+    .then((png) => decoded(Uint8Array.from(png)))
+
+export async function decoded(png: Uint8Array): Promise<Picture> {
+  const kit = await startLookInNode()
+  const image = kit.MakeImageFromEncoded(png)!
+  const size = { width: image.width(), height: image.height() }
+  const form = {
+    alphaType: kit.AlphaType.Unpremul,
+    colorType: kit.ColorType.RGBA_8888,
+    colorSpace: kit.ColorSpace.SRGB,
+  }
+  const pixels = image.readPixels(0, 0, { ...size, ...form }) as Uint8Array
+  image.delete()
+  return { ...size, pixels }
+}

@@ -1,80 +1,236 @@
-import { readFile } from 'node:fs/promises'
-import { type Browser, chromium } from 'playwright-core'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { documentOf, layer, random, testEngine } from '../engine/fixture.ts'
-import { startTextInNode } from '../engine/text/fixture.ts'
-import { findBrowser } from '../scripts/setup.mjs'
+import { layer, random } from '../engine/fixture.ts'
+import type { Box } from '../engine/layer.ts'
+import { TEXT_DOCUMENT } from '../src/renderer/editor/samples/text.ts'
 import type { EngineNodeChange } from '../src/shared/schema/index.ts'
+import { type Application, startApplication, until } from './application.ts'
 import { type Design, growDesign, markupOf } from './designs.ts'
+import { type EditorHands, openEditor } from './editor.ts'
+import { installRareFont, RARE, UPRIGHT } from './faces.ts'
+import { canvasPicture, decoded, inkDifference } from './ink.ts'
+import { openSample, webBuild } from './web.ts'
 
-// The same small designs once as layers and once as markup, with the same font: every box must stand where the
+// The same designs once as layers and once as markup, with the same fonts: every box and line must stand where the
 // browser puts it, or the CSS that developers copy would lie.
 
-let browser: Browser
+const web = webBuild()
+const home = mkdtempSync(join(tmpdir(), 'home-'))
+let app: Application
 beforeAll(async () => {
-  await startTextInNode()
-  browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
+  await installRareFont(home)
+  app = await startApplication({ env: { HOME: home }, settings: { theme: 'light' } })
 })
-afterAll(() => browser?.close())
+afterAll(async () => {
+  await app?.stop()
+  rmSync(home, { recursive: true, force: true })
+})
 
 const DESIGNS = 50
+const INTER = readFileSync(UPRIGHT).toString('base64')
+/** Hebrew comes from the families that the engine asks for, in its order. */
+const SHEET = `font:16px Twin,'Noto Sans Hebrew','DejaVu Sans';position:absolute;left:0;top:0`
+
+/** Layers in a new file of the application, once their fonts are there. */
+async function fileWith(name: string, nodeChanges: EngineNodeChange[]): Promise<EditorHands> {
+  const editor = await openEditor(app, name)
+  await editor.page.evaluate((nodeChanges) => {
+    const { engine, store } = window.__quorixEditor!
+    for (const { parentIndex } of nodeChanges) if (parentIndex?.guid === '0:1') parentIndex.guid = store.page
+    engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 0, nodeChanges }, 'user')
+  }, nodeChanges)
+  await fontsCame(editor)
+  return editor
+}
+
+/** An export waits for just the fonts that its layers need. */
+const fontsCame = ({ page }: EditorHands) =>
+  until('the fonts', () =>
+    page.evaluate(() => {
+      const constraint = { type: 'CONTENT_WIDTH', value: 8 }
+      return window.__quorixEditor!.engine.exportNodes([], { imageType: 'PNG', constraint }).status === 'ok'
+    }),
+  )
 
 function layersOf(design: Design, guid: () => string, parent: string, position: string): EngineNodeChange[] {
   const id = guid()
-  const text = design.text === undefined ? {} : { textData: { characters: design.text } }
   return [
-    layer(id, parent, position, { ...design.fields, ...text }),
+    layer(id, parent, position, design.fields),
     ...design.children.flatMap((child, i) => layersOf(child, guid, id, String.fromCharCode(33 + i))),
   ]
 }
 
-interface Box {
-  x: number
-  y: number
-  width: number
-  height: number
+/** A layer's box in its design, and of each line its first character, left end and baseline. */
+type Measures = Box & { lines: { from: number; x: number; baseline: number }[] }
+
+/** Runs in the page: puts markup beside the editor, out of reach of its styles, and measures every `div`. */
+async function measureMarkup([markup, face, sheet]: readonly string[]): Promise<Measures[]> {
+  const bytes = Uint8Array.from(atob(face), (letter) => letter.charCodeAt(0))
+  document.fonts.add(await new FontFace('Twin', bytes, { weight: '100 900' }).load())
+  const host = document.body.appendChild(document.createElement('aside'))
+  host.style.cssText = `all:initial;${sheet};width:4000px`
+  const root = host.attachShadow({ mode: 'open' })
+  root.innerHTML = markup.replaceAll(' style=', ' data-style=')
+  for (const one of root.querySelectorAll<HTMLElement>('[data-style]'))
+    one.style.cssText = `box-sizing:border-box;min-width:0;${one.dataset.style}`
+  // The engine rounds the sides that follow a text up to whole pixels
+  const rounded = (side: number) => `${Math.ceil(side - 0.02)}px`
+  const texts = [...root.querySelectorAll<HTMLElement>('[data-text]')]
+  for (const text of texts)
+    if (text.style.width === 'max-content') text.style.width = rounded(text.getBoundingClientRect().width)
+  for (const text of texts)
+    if (text.dataset.text !== 'NONE') text.style.height = rounded(text.getBoundingClientRect().height)
+
+  const linesOf = (text: Element) => {
+    const lines: Measures['lines'] = []
+    const range = document.createRange()
+    let index = 0
+    for (const paragraph of text.children) {
+      for (const span of paragraph.children) {
+        const ascent = Math.round(Number.parseFloat(getComputedStyle(span).fontSize) * 0.96875)
+        for (const [i, letter] of [...(span.textContent ?? '')].entries()) {
+          range.setStart(span.firstChild!, i)
+          range.setEnd(span.firstChild!, i + 1)
+          const { left, top } = [...range.getClientRects()].at(-1) ?? new DOMRect()
+          const last = lines.at(-1)
+          if (letter !== ' ' && last && top + ascent < last.baseline + 5) last.x = Math.min(last.x, left)
+          else if (letter !== ' ') lines.push({ from: index, x: left, baseline: top + ascent })
+          index++
+        }
+      }
+      index++
+    }
+    return lines
+  }
+  const found = [...root.querySelectorAll('div')].map((div) => {
+    const { x, y, width, height } = div.getBoundingClientRect()
+    return { x, y, width, height, lines: div.dataset.text ? linesOf(div) : [] }
+  })
+  host.remove()
+  return found
 }
 
-function ours(design: Design): Box[] {
-  let next = 0
-  const engine = testEngine(documentOf(...layersOf(design, () => `1:${++next}`, '0:1', '!')))
-  return Array.from({ length: next }, (_, i) => engine.pageBox([`1:${i + 1}`]) as Box)
-}
-
-it('boxes stand where a browser puts them', async () => {
-  const designs = Array.from({ length: DESIGNS }, (_, i) => growDesign(random(i + 1)))
-  const face = (await readFile(new URL('../engine/text/faces/InterVariable.ttf', import.meta.url))).toString(
-    'base64',
-  )
-  const page = await browser.newPage()
-  await page.setContent(`<!doctype html><style>
-    @font-face { font-family: Inter; font-weight: 100 900; src: url(data:font/ttf;base64,${face}) }
-    body { margin: 0; font: 16px Inter }
-    section { position: absolute; left: 0; top: 0 }
-    div { box-sizing: border-box; min-width: 0 }
-  </style>${designs.map((design) => `<section>${markupOf(design)}</section>`).join('')}`)
-  await page.evaluate(() => document.fonts.load('16px Inter'))
-  const theirs: Box[][] = await page.evaluate(() =>
-    [...document.querySelectorAll('section')].map((section) =>
-      [...section.querySelectorAll('div')].map((div) => {
-        const { x, y, width, height } = div.getBoundingClientRect()
-        return { x, y, width, height }
-      }),
-    ),
-  )
-  const off: string[] = []
-  designs.forEach((design, i) => {
-    const mine = ours(design)
-    expect(mine).toHaveLength(theirs[i].length)
-    // Texts here end on whole pixels, there they don't: each may push what follows by up to one
-    const texts = JSON.stringify(design).split('"text":').length - 1
-    mine.forEach((box, j) => {
-      for (const side of ['x', 'y', 'width', 'height'] as const) {
-        const difference = Math.abs(box[side] - theirs[i][j][side])
-        if (difference > 1 + texts)
-          off.push(`design ${i + 1} layer ${j + 1} ${side}: ${box[side]} / ${theirs[i][j][side]}`)
+/** What differs by more than a pixel between layers and their markup. */
+async function differences({ page }: EditorHands, refs: string[], markup: string): Promise<string[]> {
+  const theirs = await page.evaluate(measureMarkup, [markup, INTER, SHEET])
+  const ours = await page.evaluate((refs) => {
+    const { engine } = window.__quorixEditor!
+    return refs.map((ref): Measures => {
+      const box = engine.pageBox([ref])!
+      const lines = engine.textLayout(ref)?.lines ?? []
+      return {
+        ...box,
+        lines: lines.map(({ from, x, baseline }) => ({ from, x: box.x + x, baseline: box.y + baseline })),
       }
     })
+  }, refs)
+  expect(ours).toHaveLength(theirs.length)
+  const lengths = ({ x, y, width, height, lines }: Measures) => [
+    ...[x, y, width, height],
+    ...lines.flatMap((line) => [line.x, line.baseline]),
+  ]
+  const starts = ({ lines }: Measures) => lines.map(({ from }) => from).join()
+  return ours.flatMap((mine, i) => {
+    const [a, b] = [lengths(mine), lengths(theirs[i])]
+    const same = starts(mine) === starts(theirs[i]) && a.every((length, k) => Math.abs(length - b[k]) <= 1)
+    const shown = (all: number[]) => all.map((length) => Number(length.toFixed(2))).join(' ')
+    return same ? [] : `${refs[i]}: ${shown(a)} from ${starts(mine)} / ${shown(b)} from ${starts(theirs[i])}`
   })
-  expect(off).toEqual([])
+}
+
+it('boxes and lines stand where a browser puts them', async () => {
+  const designs = Array.from({ length: DESIGNS }, (_, i) => growDesign(random(i + 1)))
+  const layers = designs.flatMap((design, i) => {
+    let next = 0
+    return layersOf(design, () => `${i + 10}:${++next}`, '0:1', `!${i + 10}`)
+  })
+  const editor = await fileWith('Twins', layers)
+  const markup = designs.map((design) => `<section style="position:absolute">${markupOf(design)}</section>`)
+  const refs = layers.map(({ guid }) => guid as string)
+  expect(await differences(editor, refs, markup.join(''))).toEqual([])
+}, 120_000)
+
+it('"Layer types" is drawn with the boxes that layout gives', async () => {
+  const page = await openSample(web, 'types')
+  const { pixels, width } = await canvasPicture(page, { x: 0, y: 0, width: 620, height: 300 })
+  /** The colours along a row, each with the place where it begins. */
+  const along = (y: number) => {
+    const color = (x: number) =>
+      Buffer.from(Array.from([0, 1, 2], (c) => pixels[(y * width + x) * 4 + c])).toString('hex')
+    return Array.from({ length: width }, (_, x) => x).flatMap((x) =>
+      x && color(x) === color(x - 1) ? [] : `${x} ${color(x)}`,
+    )
+  }
+  const row = ['0 ffffff', '16 0d99ff', '80 ffffff', '92 14ae5c', '304 ffffff', '320 1e1e1e', '380 ffffff']
+  expect(along(70)).toEqual(row)
+  // the frame hugs its 64 high children
+  expect([along(95)[0], along(96)[0]]).toEqual(['0 ffffff', '0 1e1e1e'])
+  expect(along(120)).toEqual(['0 1e1e1e', '380 ffffff', '524 ffc700', '604 ffffff'])
 })
+
+const SPECIMEN = { x: 0, y: 0, width: 440, height: 680 }
+const SPECIMEN_LAYERS = TEXT_DOCUMENT.nodeChanges.slice(3)
+
+/** What the browser draws of some markup. */
+async function drawn(markup: string) {
+  const page = await web.browser.newPage({ viewport: SPECIMEN })
+  const face = `@font-face{font-family:Twin;font-weight:100 900;src:url(data:font/ttf;base64,${INTER})}`
+  await page.setContent(`<style>${face}svg{display:block}</style><body style="margin:0;${SHEET}">${markup}`)
+  await page.evaluate(() => document.fonts.load('16px Twin'))
+  const png = await page.screenshot()
+  await page.close()
+  return decoded(png)
+}
+
+it('"Text" stands and looks as the browser sets it', async () => {
+  const editor = await fileWith('Text', SPECIMEN_LAYERS)
+  const twin = (fields: EngineNodeChange) => {
+    const width = fields.textAutoResize === 'HEIGHT' ? `${fields.size?.x}px` : 'max-content'
+    const css = `position:absolute;left:${fields.transform?.m02}px;top:${fields.transform?.m12}px;width:${width};`
+    return markupOf({ fields, css, children: [] })
+  }
+  const texts = SPECIMEN_LAYERS.filter(({ type }) => type === 'TEXT')
+  const refs = texts.map(({ guid }) => guid as string)
+  expect(await differences(editor, refs, texts.map(twin).join(''))).toEqual([])
+
+  // Markers and lines under words are drawn by rules of our own
+  const own = ['4:3', '4:4', '4:5', '4:6', '4:10']
+  await editor.page.evaluate((own) => window.__quorixEditor!.engine.setProps(own, { visible: false }), own)
+  const theirs = await drawn(texts.map((text, i) => (own.includes(refs[i]) ? '' : twin(text))).join(''))
+  const ours = await canvasPicture(editor.page, SPECIMEN)
+  expect(inkDifference(ours, theirs)).toBeLessThan(0.2)
+}, 120_000)
+
+it('"Text" looks the same as outlines: in SVG, and from its snapshot where there are no fonts', async () => {
+  const editor = await fileWith('Outlines', SPECIMEN_LAYERS)
+  const bare = await openSample(web, 'empty')
+  for (const family of ['Inter', RARE]) {
+    await editor.page.evaluate((family) => {
+      const slanted = { Regular: 'Italic', Bold: 'Bold Italic' }
+      const fonts = Object.entries(slanted).map(([style, other]) => ({
+        from: { family: 'Inter', style },
+        to: { family, style: family === 'Inter' ? style : other },
+      }))
+      window.__quorixEditor!.engine.command('REPLACE_FONTS', { fonts })
+    }, family)
+    await fontsCame(editor)
+    const shown = await canvasPicture(editor.page, SPECIMEN)
+    const { svg, snapshot } = await editor.page.evaluate(() => {
+      const { engine } = window.__quorixEditor!
+      const answer = engine.exportNodes(['4:1'], { imageType: 'SVG', svgOutlineText: true })
+      const svg = 'bytes' in answer ? new TextDecoder().decode(answer.bytes) : ''
+      return { svg, snapshot: [...engine.encodeDocumentKiwi({ derived: true })] }
+    })
+    expect(svg).not.toContain('<text')
+    const again = await drawn(svg)
+    await bare.evaluate((bytes) => window.__quorixEditor!.engine.loadKiwi(Uint8Array.from(bytes)), snapshot)
+    const far = await canvasPicture(bare, SPECIMEN)
+    expect(inkDifference(again, shown), `${family} as SVG`).toBeLessThan(0.2)
+    expect(inkDifference(far, shown), `${family} without fonts`).toBeLessThan(0.2)
+  }
+  expect(
+    await bare.evaluate((family) => window.__quorixEditor!.engine.fontInfo(family, 'Italic'), RARE),
+  ).toBeNull()
+}, 120_000)

@@ -1,20 +1,13 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, it } from 'vitest'
-import type { Engine } from '../engine/index.ts'
 import type { EngineNodeChange } from '../src/shared/schema/index.ts'
 import { webBuild } from './web.ts'
-
-declare global {
-  interface Window {
-    __quorixEngine?: Engine
-  }
-}
 
 const build = webBuild()
 let page: Page
 beforeAll(async () => {
-  page = await build.open('playground', { permissions: ['clipboard-read', 'clipboard-write'] })
-  await page.waitForFunction('window.__quorixEngine')
+  page = await build.open('editor&doc=empty', { permissions: ['clipboard-read', 'clipboard-write'] })
+  await page.waitForFunction(() => window.__quorixEditor)
 })
 
 const node = (guid: string, parent: string, more: object): EngineNodeChange =>
@@ -29,97 +22,108 @@ const node = (guid: string, parent: string, more: object): EngineNodeChange =>
   }) as EngineNodeChange
 
 const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
-const LIST = [
+const hugging = (stackMode: string) => ({
+  type: 'FRAME',
+  stackMode,
+  stackPrimarySizing: HUG,
+  stackCounterSizing: HUG,
+})
+const fill = (r: number, g: number, b: number) => [{ type: 'SOLID', color: { r, g, b, a: 1 } }]
+const at = (m02: number, m12: number) => ({ m00: 1, m01: 0, m02, m10: 0, m11: 1, m12 })
+const CARD = [
   node('7:1', '0:1', {
-    type: 'FRAME',
-    transform: { m00: 1, m01: 0, m02: 300, m10: 0, m11: 1, m12: 300 },
-    stackMode: 'VERTICAL',
-    stackPrimarySizing: HUG,
-    stackCounterSizing: HUG,
+    ...hugging('VERTICAL'),
+    type: 'SYMBOL',
+    stackHorizontalPadding: 16,
+    fillPaints: fill(1, 1, 1),
   }),
-  node('7:2', '7:1', {
-    type: 'FRAME',
-    stackMode: 'HORIZONTAL',
+  node('7:2', '7:1', { ...hugging('VERTICAL'), stackChildAlignSelf: 'STRETCH' }),
+  node('7:3', '7:2', {
+    ...hugging('HORIZONTAL'),
     stackHorizontalPadding: 10,
     stackVerticalPadding: 10,
-    stackPrimarySizing: HUG,
-    stackCounterSizing: HUG,
+    fillPaints: fill(0.8, 0.9, 1),
   }),
-  node('7:3', '7:2', {
+  node('7:4', '7:3', {
     type: 'TEXT',
     fontSize: 16,
+    fillPaints: fill(0, 0, 0),
     textAutoResize: 'WIDTH_AND_HEIGHT',
     textData: { characters: 'Buy' },
   }),
+  node('7:5', '0:1', { type: 'INSTANCE', symbolData: { symbolID: '7:1' }, transform: at(0, 100) }),
 ]
 
 const read = () =>
   page.evaluate(() => {
-    const engine = window.__quorixEngine as Engine
+    const { engine } = window.__quorixEditor!
+    const width = (ref: string) => engine.readNode(ref)?.size?.x ?? 0
     return {
-      text: engine.readNode('7:3')?.textData?.characters ?? '',
-      list: engine.readNode('7:1')?.size?.x ?? 0,
+      text: engine.readNode('7:4')?.textData?.characters ?? '',
+      /** What the button, the list, the component and its instance have around the text. */
+      around: ['7:3', '7:2', '7:1', '7:5'].map((ref) => width(ref) - width('7:4')),
+      width: width('7:1'),
       bytes: [...engine.encodeDocumentKiwi()].join(),
+      undo: engine.undoState().undoLabel,
     }
   })
 
-it('typing into a button widens it and its list, and undo takes it back letter burst by letter burst', async () => {
+it('typing into a button widens its list and their component, and undo takes it back burst by burst', async () => {
+  const { keyboard, mouse } = page
   await page.evaluate((nodeChanges) => {
-    const engine = window.__quorixEngine as Engine
+    const { engine } = window.__quorixEditor!
     engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 7, nodeChanges }, 'user')
-    const box = engine.pageBox(['7:1'])
-    if (box) engine.centerOn(box.x + 20, box.y + 20, 1)
-    engine.setSelection(['7:3'])
-  }, LIST)
+    engine.setCamera({ x: 400, y: 300, zoom: 1 })
+    engine.setSelection(['7:4'])
+  }, CARD)
+  // the page's clock stands, or a slow computer would end bursts by itself
+  await page.clock.setFixedTime(Date.now() + 5000)
   const start = await read()
-  await page.locator('canvas').focus()
-  await page.keyboard.press('Enter')
-  await page.keyboard.press('End')
-  await page.keyboard.type(' now 👍🏽!', { delay: 5 })
+  await mouse.dblclick(440, 320)
+  await keyboard.press('End')
+  await keyboard.type(' now 👍🏽!')
   const typed = await read()
-  expect(typed.text).toBe('Buy now 👍🏽!')
-  expect(typed.list).toBeGreaterThan(start.list + 30)
-  await page.keyboard.press('Backspace')
-  await page.keyboard.press('Backspace')
+  expect(typed).toMatchObject({ text: 'Buy now 👍🏽!', around: [20, 20, 52, 52] })
+  expect(typed.width).toBeGreaterThan(start.width + 30)
+  await keyboard.press('Backspace')
+  await keyboard.press('Backspace')
   expect((await read()).text).toBe('Buy now ')
 
-  const keyboard = await page.context().newCDPSession(page)
-  const before = (await read()).bytes
-  await keyboard.send('Input.imeSetComposition', { text: 'にほ', selectionStart: 2, selectionEnd: 2 })
-  expect((await read()).bytes).toBe(before)
-  await keyboard.send('Input.insertText', { text: '日本' })
+  const inputMethod = await page.context().newCDPSession(page)
+  const before = await read()
+  await inputMethod.send('Input.imeSetComposition', { text: 'にほ', selectionStart: 2, selectionEnd: 2 })
+  const composing = await read()
+  expect(composing.bytes).toBe(before.bytes)
+  expect(composing.width).toBeGreaterThan(before.width)
+  await inputMethod.send('Input.insertText', { text: '日本' })
   expect((await read()).text).toBe('Buy now 日本')
 
   await page.evaluate(() => {
-    const engine = window.__quorixEngine as Engine
-    engine.actorBegin(3, { label: 'Agent', undoTo: 3 })
-    engine.setProps(['7:3'], { textData: { characters: 'Please buy now 日本' } })
+    const { engine } = window.__quorixEditor!
+    engine.actorBegin(3, { label: 'Agent', undoTo: 0 })
+    engine.setProps(['7:4'], { textData: { characters: 'Please buy now 日本' } })
     engine.actorEnd(false)
   })
-  await page.keyboard.type('!')
-  expect((await read()).text).toBe('Please buy now 日本!')
-  // What both changed can only be taken back from the newest on
-  await page.keyboard.press('Control+z')
-  await page.evaluate(() => (window.__quorixEngine as Engine).actorUndo(3, false))
-  expect((await read()).text).toBe('Buy now 日本')
+  await keyboard.type('! ')
+  for (const key of ['Control+a', 'Control+c', 'End', 'Control+v']) await keyboard.press(key)
+  await keyboard.type('ab')
+  await page.clock.setFixedTime(Date.now() + 60_000)
+  await keyboard.type('c')
 
-  await page.keyboard.press('Control+a')
-  await page.keyboard.press('Control+c')
-  await page.keyboard.press('End')
-  await page.keyboard.press('Control+v')
-  await page.keyboard.press('Escape')
   const steps: string[] = []
-  for (let i = 0; i < 20 && (await read()).bytes !== start.bytes; i++)
-    steps.push(
-      await page.evaluate(() => {
-        const engine = window.__quorixEngine as Engine
-        const { undoLabel } = engine.undoState()
-        engine.undo()
-        return undoLabel
-      }),
-    )
-  expect((await read()).text).toBe('Buy')
-  expect((await read()).list).toBe(start.list)
-  expect(steps).toContain('Type')
-  expect(steps.length).toBeLessThan(12)
+  for (let now = await read(); now.bytes !== start.bytes && steps.length < 12; now = await read()) {
+    steps.push(`${now.undo}: ${now.text}`)
+    expect(now.around).toEqual([20, 20, 52, 52])
+    await keyboard.press('Control+z')
+  }
+  expect(steps).toEqual([
+    'Type: Please buy now 日本! Please buy now 日本! abc',
+    'Type: Please buy now 日本! Please buy now 日本! ab',
+    'Paste: Please buy now 日本! Please buy now 日本! ',
+    'Type: Please buy now 日本! ',
+    'Agent: Please buy now 日本',
+    'Type: Buy now 日本',
+    'Delete text: Buy now ',
+    'Type: Buy now 👍🏽!',
+  ])
 })

@@ -307,3 +307,21 @@ test('a large page opens with its stored boxes, and whoever reads or writes gets
   expect(it.owesLayout).toBe(false)
   expect(placeOf('2:5803')).toBe(105)
 })
+
+test('what lies in a group keeps to the edges of its frame when more is written in the same step', () => {
+  const size = (x: number) => ({ size: { x, y: 100 } })
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', ...size(300) }),
+      layer('1:2', '1:1', '!', { type: 'FRAME', resizeToFit: true, ...size(300) }),
+      layer('1:3', '1:2', '!', size(300)),
+      layer('1:4', '1:2', '#', { horizontalConstraint: 'STRETCH', ...size(100) }),
+      layer('1:5', '1:1', '#'),
+    ),
+  )
+  engine.txnBegin('Script')
+  engine.setProps(['1:1'], size(350))
+  engine.setProps(['1:5'], size(20))
+  engine.txnCommit()
+  expect([engine.readNode('1:4')?.size?.x, engine.table.get('1:4')?.size?.x]).toEqual([150, 150])
+})

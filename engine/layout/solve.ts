@@ -305,7 +305,8 @@ export class Solver {
       if (text) return kid.outer[1] + text.baseline + textTop(kid, text.height)
     }
     if (kid.inside) return kid.outer[1] + kid.inside.baseline(kid.width, kid.height)
-    const first = isFlow(kid) && kid.flow[0]
+    // as in CSS, those that share a baseline come first
+    const first = isFlow(kid) && (kid.flow.find((each) => alignOf(kid, each) === 'BASELINE') ?? kid.flow[0])
     return first ? kid.outer[1] + first.y + this.baselineOf(first) : kid.roomY
   }
 

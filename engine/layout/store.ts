@@ -78,12 +78,12 @@ function fold(doc: DocRecords, container: Node) {
   if (!followsEdges(container)) return
   if (doc.marked.size) layOutMarked(doc, new Map(doc.marked))
   const laid = container.laid
-  for (const child of container.nodes) {
+  for (const child of followers(container)) {
     const { size: now, transform } = child.laid
     const was = child.get('size')
     if (was.x === now.x && was.y === now.y && sameMatrix(child.get('transform'), transform)) continue
     // Its own children were recorded in its old size
-    if (child.nodes.length && (was.x !== now.x || was.y !== now.y)) {
+    if (child.nodes.length && kindOf(child) !== 'GROUP' && (was.x !== now.x || was.y !== now.y)) {
       const map = open ?? new Map<Node, Vector>()
       if (!open) spaces.set(doc.trace as object, map)
       if (!map.has(child)) map.set(child, was)
@@ -94,6 +94,10 @@ function fold(doc: DocRecords, container: Node) {
   if (size.x !== laid.size.x || size.y !== laid.size.y)
     doc.assign(container as never, { size: round(laid.size) })
 }
+
+/** Its children, and all that lies in groups among them. */
+const followers = (container: Node): Node[] =>
+  container.nodes.flatMap((child) => (kindOf(child) === 'GROUP' ? [child, ...followers(child)] : child))
 
 /** Whether any child keeps to the container's edges instead of standing in a flow or making up a group. */
 function followsEdges(container: Node): boolean {
@@ -116,6 +120,7 @@ export function stored(
   noteDebts(doc, written)
   const found = new Set<Node>()
   const seen = new Set<Node>()
+  const following = new Set<Node>()
   const queue: Node[] = []
   const open = (container: Node | null) => {
     if (container && container.type !== 'CANVAS' && container.type !== 'DOCUMENT' && !seen.has(container)) {
@@ -133,7 +138,14 @@ export function stored(
     if (differs(container)) found.add(container)
     // a group alone in another stays at that one's corner, and it is the outer one that moves
     if (found.has(container) || kindOf(container) === 'GROUP') open(container.parent)
+    // what lies in a group follows the edges of the frame around, though the group's own box may stay
+    const resized = following.has(container) || differs(container) || !!written.get(container)?.before.size
     for (const child of container.nodes) {
+      if (resized && kindOf(child) === 'GROUP' && !following.has(child)) {
+        following.add(child)
+        seen.delete(child)
+        open(child)
+      }
       if (!differs(child)) continue
       found.add(child)
       open(child)

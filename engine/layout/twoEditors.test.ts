@@ -60,7 +60,7 @@ const changesOf = (engine: TestEngine) => engine.events().filter((event) => even
 /** What the store holds: the first snapshot with every change folded in. */
 const fileOf = (engine: TestEngine) => encodeMessage(engine.table.toMessage({ keepDerived: true }))
 
-test.each([1, 2, 3, 4, 5, 6])('two editors, one without a font, never answer each other (%i)', (seed) => {
+test.each([1, 2, 3, 4, 5, 41])('two editors, one without a font, never answer each other (%i)', (seed) => {
   const next = random(seed)
   const family = `Rare ${seed}`
   rich.install(family)

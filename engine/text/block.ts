@@ -1,6 +1,14 @@
 import type { BrokenLine } from './breaks.ts'
-import { LACKING, type Piece, type ShapeCache, SUBSTITUTED } from './items.ts'
-import { type Extent, extentOf, firstIndent, linesOf, type Paragraph, splitParagraphs } from './paragraphs.ts'
+import { LACKING, type ShapeCache, SUBSTITUTED } from './items.ts'
+import {
+  type Extent,
+  extentOf,
+  firstIndent,
+  linesOf,
+  type Paragraph,
+  splitParagraphs,
+  type Type,
+} from './paragraphs.ts'
 import type { TextSpec } from './spec.ts'
 import { Unchanged } from './unchanged.ts'
 
@@ -115,7 +123,7 @@ export class TextBlock {
   }
 }
 
-function* piecesOn(paragraph: Paragraph, line: BrokenLine): Iterable<Pick<Piece, 'style' | 'instance'>> {
+function* piecesOn(paragraph: Paragraph, line: BrokenLine): Iterable<Type> {
   const from = paragraph.from + line.from
   const to = paragraph.from + line.to
   let none = true
@@ -130,11 +138,11 @@ function* piecesOn(paragraph: Paragraph, line: BrokenLine): Iterable<Pick<Piece,
 
 function lineExtent(paragraph: Paragraph, line: BrokenLine): Extent {
   const { pieces, first } = paragraph
-  if (pieces.length < 2) return extentOf(first.style, first)
+  if (pieces.length < 2) return extentOf(first)
   let above = -Infinity
   let below = -Infinity
   for (const piece of piecesOn(paragraph, line)) {
-    const extent = extentOf(piece.style, piece)
+    const extent = extentOf(piece)
     if (extent.above > above) above = extent.above
     if (extent.below > below) below = extent.below
   }

@@ -12,6 +12,8 @@ export interface Piece {
   to: number
   style: RunStyle
   instance: FaceInstance
+  /** The one that the style names; `instance` is another where this lacks the letters. */
+  primary: FaceInstance
   size: number
   /** The style's, and those that its case asks for. */
   features: readonly Feature[]
@@ -179,6 +181,7 @@ function tabPiece(
     to: at + 1,
     style,
     instance,
+    primary: instance,
     size: style.size,
     features: [],
     featureKey: '',
@@ -285,6 +288,7 @@ function addCovered(cut: Cut, stretch: Stretch) {
       to: b,
       style,
       instance: face,
+      primary: instance,
       size,
       features,
       featureKey: key,

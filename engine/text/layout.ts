@@ -317,6 +317,7 @@ function ellipsis(block: TextBlock, paragraph: Paragraph, line: PlacedLine, boxW
       to: 1,
       style,
       instance,
+      primary: instance,
       size,
       features,
       featureKey,

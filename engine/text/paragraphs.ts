@@ -9,8 +9,11 @@ import {
   SLACK,
 } from './breaks.ts'
 import { directionOf, type Levels, type Piece, type ShapeCache, SUBSTITUTED, shapeStretch } from './items.ts'
-import { pixels, type RunStyle, type TextSpec } from './spec.ts'
+import { pixels, type TextSpec } from './spec.ts'
 import type { Unchanged } from './unchanged.ts'
+
+/** What decides the height of a line. */
+export type Type = Pick<Piece, 'style' | 'instance' | 'primary'>
 
 /** A paragraph with its glyphs, before it is broken into lines. */
 export interface Paragraph {
@@ -20,7 +23,7 @@ export interface Paragraph {
   pieces: Piece[]
   levels: Levels
   /** Style and face of its first character, which set empty lines and list markers. */
-  first: Pick<Piece, 'style' | 'instance'>
+  first: Type
   /** Width of all its glyphs on one line; null when it holds line breaks of its own. */
   natural: number | null
   list: LineType
@@ -90,7 +93,7 @@ function shapeParagraph(
       variations,
       ownOpticalSize,
     )
-    first = { style, instance }
+    first = { style, instance, primary: instance }
     if (substitute) flags |= SUBSTITUTED
   }
   return {
@@ -250,11 +253,12 @@ export interface Extent {
 /**
  * Whole pixels above and below, as browsers take them, so that lines stand on the same rows there and here.
  */
-export function extentOf({ size, lineHeight }: RunStyle, { instance }: Pick<Piece, 'instance'>): Extent {
-  const { ascent, descent, lineGap } = instance.face.metrics
+export function extentOf({ style: { size, lineHeight }, instance, primary }: Type): Extent {
+  const automatic = lineHeight.units === 'PERCENT' && lineHeight.value === 100
+  // a height that was set holds whichever faces help out
+  const { ascent, descent, lineGap } = (automatic ? instance : primary).face.metrics
   const above = Math.round(ascent * size)
   const below = Math.round(descent * size)
-  const automatic = lineHeight.units === 'PERCENT' && lineHeight.value === 100
   const height = automatic
     ? above + below + Math.round(lineGap * size)
     : Math.max(0, pixels(lineHeight, size) as number)

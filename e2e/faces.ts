@@ -1,0 +1,26 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { rareFace } from '../engine/text/fixture.ts'
+
+export const UPRIGHT = new URL('../engine/text/faces/InterVariable.ttf', import.meta.url)
+
+/** A real font under another family's name of the same length. */
+export function renamed(from: string, to: string, face: Uint8Array = readFileSync(UPRIGHT)): Uint8Array {
+  const bytes = Buffer.from(face)
+  const wide = (text: string) => Buffer.from([...text].flatMap((letter) => [0, letter.charCodeAt(0)]))
+  for (let at = bytes.indexOf(wide(from)); at >= 0; at = bytes.indexOf(wide(from), at + 1))
+    wide(to).copy(bytes, at)
+  return bytes
+}
+
+/** A family of slanted styles that no computer has. */
+export const RARE = 'Inser Variable'
+
+/** Installs it for the user of that home folder; answers its file. */
+export async function installRareFont(home: string): Promise<string> {
+  const folder = join(home, '.local/share/fonts')
+  mkdirSync(folder, { recursive: true })
+  const file = join(folder, 'Inser.ttf')
+  writeFileSync(file, renamed('Inter', 'Inser', await rareFace()))
+  return file
+}

@@ -1,0 +1,129 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { layer } from '../engine/fixture.ts'
+import { setTrackCount, setTrackSizing, tracksOf } from '../src/shared/geometry/gridTracks.ts'
+import type { EngineNodeChange } from '../src/shared/schema/index.ts'
+import { type Application, startApplication, until } from './application.ts'
+import { type EditorHands, openEditor } from './editor.ts'
+
+let app: Application
+let editor: EditorHands
+beforeAll(async () => {
+  app = await startApplication({ settings: { theme: 'light' } })
+  editor = await openEditor(app, 'Handles')
+})
+afterAll(() => app?.stop())
+
+const grey = (r: number) => [{ type: 'SOLID', color: { r, g: r, b: r, a: 1 } }]
+
+/** A selected frame with boxes of 60 × 40 in it, its corner at (400, 200) of the canvas. */
+const show = (frame: string, fields: object, boxes: number) =>
+  editor.page.evaluate(
+    (nodeChanges) => {
+      const { engine, store } = window.__quorixEditor!
+      engine.command('SELECT_ALL')
+      engine.command('DELETE')
+      nodeChanges[0].parentIndex!.guid = store.page
+      engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 0, nodeChanges }, 'user')
+      engine.setCamera({ x: 400, y: 200, zoom: 1 })
+      engine.setSelection([nodeChanges[0].guid as string])
+    },
+    [
+      layer(frame, '0:1', '!', { type: 'FRAME', fillPaints: grey(1), ...fields }),
+      ...Array.from({ length: boxes }, (_, i) =>
+        layer(`${frame}${i}`, frame, `!${i}`, { size: { x: 60, y: 40 }, fillPaints: grey(0.8) }),
+      ),
+    ],
+  )
+
+const read = (ref: string) =>
+  editor.page.evaluate((ref) => {
+    const { engine } = window.__quorixEditor!
+    return { ...engine.readNode(ref), step: engine.undoState().undoLabel }
+  }, ref)
+
+const cursor = () => editor.page.evaluate(() => document.querySelector('canvas')!.style.cursor)
+
+it('gaps and paddings are dragged by their bars, and typed after a press on them', async () => {
+  const { keyboard, mouse } = app.window
+  const row = { stackMode: 'HORIZONTAL', stackCounterSizing: 'RESIZE_TO_FIT', stackSpacing: 20 }
+  await show('7:1', { ...row, stackHorizontalPadding: 20, stackVerticalPadding: 10 }, 3)
+  await editor.moveTo(490, 213)
+  const plain = await cursor()
+  await editor.moveTo(490, 230)
+  await until('the cursor of the bar', async () => (await cursor()) !== plain)
+  await editor.drag([490, 230], [501, 230])
+  expect(await read('7:1')).toMatchObject({ stackSpacing: 31, step: 'Gap' })
+  // the box behind the second gap is moved by both, and stays with the hand
+  await editor.drag([586, 230], [596, 230])
+  expect(await read('7:1')).toMatchObject({ stackSpacing: 36 })
+  await keyboard.press('Control+z')
+  expect(await read('7:1')).toMatchObject({ stackSpacing: 31 })
+
+  await editor.moveTo(410, 230)
+  await mouse.down()
+  await keyboard.down('Alt')
+  await editor.moveTo(425, 230)
+  expect(await read('7:1')).toMatchObject({ stackHorizontalPadding: 35, stackPaddingRight: 35 })
+  await keyboard.up('Alt')
+  await editor.moveTo(420, 230)
+  await mouse.up()
+  expect(await read('7:1')).toMatchObject({
+    stackHorizontalPadding: 30,
+    stackPaddingRight: 20,
+    step: 'Padding',
+  })
+
+  await editor.click(505, 230)
+  await until('the field', () => editor.page.evaluate(() => document.activeElement?.tagName === 'INPUT'))
+  await keyboard.type('12\n')
+  await until('the typed gap', async () => (await read('7:1')).stackSpacing === 12)
+
+  await show('7:2', { ...row, stackWrap: 'WRAP', stackPrimarySizing: 'FIXED', size: { x: 160, y: 100 } }, 4)
+  await editor.drag([480, 250], [480, 260])
+  expect(await read('7:2')).toMatchObject({ stackSpacing: 20, stackCounterSpacing: 30 })
+})
+
+it('tracks of a grid are sized, moved, added and deleted at their pills', async () => {
+  const { keyboard } = app.window
+  const columns = setTrackCount({}, 'columns', 3, 7).frame as EngineNodeChange
+  const grid = {
+    ...setTrackSizing(columns, 'columns', [0, 1, 2], { type: 'FLEX', value: 1 }),
+    ...setTrackCount(columns, 'rows', 2, 7).frame,
+    stackMode: 'GRID',
+    stackPrimarySizing: 'FIXED',
+    gridReflowEnabled: true,
+    gridColumnGap: 15,
+    gridRowGap: 15,
+    size: { x: 330, y: 140 },
+  }
+  await show('7:3', grid, 4)
+  const sizes = async () =>
+    tracksOf((await read('7:3')) as EngineNodeChange, 'columns').map(
+      ({ sizing }) => `${sizing.value} ${sizing.type}`,
+    )
+  const Y = 169
+  await editor.drag([500, Y], [480, Y])
+  expect(await sizes()).toEqual(['80 FIXED', '1 FLEX', '1 FLEX'])
+  await editor.click(745, Y)
+  expect(await sizes()).toHaveLength(4)
+  await keyboard.press('Control+z')
+
+  await editor.click(550, Y)
+  await keyboard.down('Shift')
+  await editor.click(680, Y)
+  await keyboard.up('Shift')
+  await editor.drag([550, Y], [410, Y])
+  expect(await sizes()).toEqual(['1 FLEX', '1 FLEX', '80 FIXED'])
+  await editor.click(690, Y)
+  await keyboard.press('Delete')
+  expect(await sizes()).toEqual(['1 FLEX', '1 FLEX'])
+
+  await editor.moveTo(480, Y)
+  await app.window.mouse.down({ clickCount: 1 })
+  await app.window.mouse.up()
+  await app.window.mouse.down({ clickCount: 2 })
+  await app.window.mouse.up()
+  await until('the field', () => editor.page.evaluate(() => document.activeElement?.tagName === 'INPUT'))
+  await keyboard.type('3fr\n')
+  await until('the typed size', async () => (await sizes())[0] === '3 FLEX')
+})
