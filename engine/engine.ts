@@ -445,6 +445,8 @@ export interface WriteCalls {
   setHover(refs: readonly string[]): void
   setCurrentPage(page: string): Status
   setFileKey(fileKey: string): void
+  /** For an engine that was made before its document was known; before that is loaded. */
+  setSessionID(sessionID: number): void
   setViewerMode(on: boolean, options?: { devEdits?: boolean; inspect?: boolean }): void
   setTheme(theme: 'DARK' | 'LIGHT'): void
   importUndoHistory(bytes: Uint8Array): boolean

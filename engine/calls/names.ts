@@ -76,6 +76,7 @@ const EMPTY: { [K in keyof EngineCalls]: () => ReturnType<EngineCalls[K]> } = {
   setHover: nothing,
   setCurrentPage: status,
   setFileKey: nothing,
+  setSessionID: nothing,
   setViewerMode: nothing,
   setTheme: nothing,
   importUndoHistory: () => false,

@@ -100,6 +100,9 @@ export const writeCalls: Calls = {
     it.showPage(node)
     return OK
   },
+  setSessionID(it, sessionID) {
+    it.doc.sessionID = sessionID
+  },
   setFileKey(it, fileKey) {
     it.fileKey = fileKey
   },

@@ -66,7 +66,7 @@ export class Doc implements DocView {
    */
   readonly stale = { boxes: new Set<DocNode>(), listed: new Set<DocNode>(), pages: new Set<DocNode>() }
 
-  constructor(readonly sessionID: number) {}
+  constructor(public sessionID: number) {}
 
   get size() {
     return this.#count

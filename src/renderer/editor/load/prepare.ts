@@ -1,5 +1,4 @@
 import type { OpenedFile } from '../../../shared/store/index.ts'
-import { whenIdle } from '../session/idle.ts'
 import {
   type DocumentFacts,
   type EngineDocument,
@@ -85,26 +84,33 @@ export function prepareDocument(
   })
   const bytes = openedBytes(opened)
   const here = () => Promise.resolve().then(() => prepareEngineDocument(bytes, tellFacts, format))
-  const thread = loadWorker()
-  const prepare = () =>
-    thread ? inWorker(thread, { id: nextId++, opened: bytes, format }, tellFacts).catch(here) : here()
-  // the engine then reads the document by itself: its first picture needs the processor more than the facts do
-  const document = canReplayJournal(opened.journal) && format === 'kiwi' ? afterOthers(prepare) : prepare()
-  document.then(tellFacts, () => {})
-  const raw = {
-    snapshot: opened.snapshot,
-    frames: opened.journal.map(({ message }) => message),
-    derivedDataVersion: opened.derivedDataVersion,
+  let document: Promise<EngineDocument> | undefined
+  const prepare = () => {
+    if (document) return document
+    const thread = loadWorker()
+    document = thread
+      ? inWorker(thread, { id: nextId++, opened: bytes, format }, tellFacts).catch(here)
+      : here()
+    document.then(tellFacts, () => {})
+    return document
   }
-  return { raw, facts, document }
+  // where the engine reads the document by itself, the work waits until somebody asks for its results
+  if (format !== 'kiwi' || !canReplayJournal(opened.journal)) void prepare()
+  return {
+    raw: {
+      snapshot: opened.snapshot,
+      frames: opened.journal.map(({ message }) => message),
+      derivedDataVersion: opened.derivedDataVersion,
+    },
+    get facts() {
+      void prepare()
+      return facts
+    },
+    get document() {
+      return prepare()
+    },
+  }
 }
-
-const MOST_WAIT_MS = 1000
-
-const afterOthers = (prepare: () => Promise<EngineDocument>) =>
-  new Promise<EngineDocument>((resolve, reject) => {
-    whenIdle(() => prepare().then(resolve, reject), MOST_WAIT_MS)
-  })
 
 function inWorker(
   thread: Worker,

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { showToast, useT } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -7,7 +8,6 @@ import type { DocumentSource } from '../source/contract.ts'
 import { type Adoption, awaitAdoption, editorBridge, prewarm } from './adoption.ts'
 import { memorySource } from './built-in.ts'
 import { mark } from './marks.ts'
-import { OpenLoader } from './OpenLoader.tsx'
 import { acquire, release } from './open-documents.ts'
 import { downloadProgress, setOpenProgress } from './progress.ts'
 
@@ -22,7 +22,8 @@ function useAdoption(spare: boolean): Adoption | null {
     void awaitAdoption(bridge).then((adoption) => {
       if (!wanted) return
       mark('attached')
-      setAdopted(adoption)
+      // at once: the effect that follows asks the store for the file
+      flushSync(() => setAdopted(adoption))
     })
     return () => {
       wanted = false
@@ -69,7 +70,7 @@ function useStoreSource(fileKey: string | null, tabId: string | null): Omit<Open
         mark('sourceOpened')
         setOpenProgress(0.8, 0.86)
         if (source.recovery) showToast({ message: t('This file was recovered after an unexpected quit') })
-        setResult({ fileKey, source, error: null })
+        flushSync(() => setResult({ fileKey, source, error: null }))
       },
       (reason) => {
         stopFollowing()
@@ -112,16 +113,21 @@ export function EditorRoute() {
     if (query.get('rulers') === '1') ed.ui.set({ rulers: true })
   }, [])
 
-  if (!source) {
-    if (!fileKey) return null
+  if (stored.error) {
     return (
       <div className="editor-status" role="status">
-        {stored.error ? t('The file could not be opened: {error}', { error: stored.error }) : <OpenLoader />}
+        {t('The file could not be opened: {error}', { error: stored.error })}
       </div>
     )
   }
   const initialView = doc === 'reference' && !fileKey ? { zoom: 1, at: { x: 120, y: 95 } } : 'fit'
   return (
-    <EditorApp source={source} onFirstFrame={markFirstFrame} onReady={onReady} initialView={initialView} />
+    <EditorApp
+      source={source}
+      waiting={!source && !fileKey}
+      onFirstFrame={markFirstFrame}
+      onReady={onReady}
+      initialView={initialView}
+    />
   )
 }

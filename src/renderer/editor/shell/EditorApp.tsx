@@ -11,7 +11,10 @@ import { type InitialView, openEditor } from './set-up.ts'
 import { UnsavedNotice } from './UnsavedNotice.tsx'
 
 export interface EditorAppProps {
-  source: DocumentSource
+  /** Null while it opens: the editor's frame is there before it. */
+  source: DocumentSource | null
+  /** No file is on its way yet. */
+  waiting?: boolean
   /** Leaves for the file browser. */
   onBackToFiles?: () => void
   /** The document is on the canvas; panels and tools follow. */
@@ -33,6 +36,7 @@ const engineTheme = (theme: 'light' | 'dark') => (theme === 'light' ? 'LIGHT' : 
 /** The editor of one document: the canvas below, panels and overlays above it. */
 export function EditorApp({
   source,
+  waiting = false,
   onBackToFiles,
   onFirstFrame,
   onReady,
@@ -52,16 +56,9 @@ export function EditorApp({
 
   useEffect(() => {
     const [areaElement, viewElement] = [area.current, view.current]
-    if (!areaElement || !viewElement) return
-    // a canvas of its own for each document: the last one's may still be letting go of its graphics
-    const canvas = document.createElement('canvas')
-    canvas.id = 'engine-canvas'
-    canvas.tabIndex = 0
-    canvas.setAttribute('aria-label', t('Canvas'))
-    areaElement.prepend(canvas)
+    if (!source || !areaElement || !viewElement) return
     const given = new AbortController()
     let close = () => {}
-    const parts = { canvas, area: areaElement, view: viewElement }
     const options = {
       theme: engineTheme(latest.current.theme),
       initialView: latest.current.initialView,
@@ -70,7 +67,7 @@ export function EditorApp({
         onFirstFrame?.()
       },
     } as const
-    openEditor(source, parts, options, given.signal).then(
+    openEditor(source, { area: areaElement, view: viewElement }, options, given.signal).then(
       (opened) => {
         if (given.signal.aborted) return opened?.close()
         if (!opened) return
@@ -87,7 +84,6 @@ export function EditorApp({
     return () => {
       given.abort()
       close()
-      canvas.remove()
     }
   }, [source])
 
@@ -126,7 +122,7 @@ export function EditorApp({
           <div className="editor-canvas" data-canvas-area="" ref={area}>
             {ed ? (
               <CanvasLayers />
-            ) : drawn === source && !current ? null : (
+            ) : waiting || (drawn && drawn === source && !current) ? null : (
               <div className="editor-status" role="status">
                 {current?.error ? (
                   t('The file could not be opened: {error}', { error: current.error })

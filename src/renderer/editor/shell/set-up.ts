@@ -1,4 +1,5 @@
-import { type Camera, createEngine, type Engine, OK } from '../../../../engine/index.ts'
+import { type Camera, type Engine, OK } from '../../../../engine/index.ts'
+import { t } from '../../../shared/i18n/index.ts'
 import type { EngineMessage, Message } from '../../../shared/schema/index.ts'
 import { attachKeyboard, runFromText } from '../commands/dispatch.ts'
 import { attachViewInsets } from '../controller/canvas-facades.ts'
@@ -8,18 +9,18 @@ import { syncEngine } from '../controller/modes.ts'
 import { followOtherWindows, syncRoamingPreferences } from '../controller/preferences.ts'
 import type { EditorUiState } from '../controller/ui-state.ts'
 import { attachViewOptions } from '../controller/view-options.ts'
-import { fonts } from '../fonts/index.ts'
 import { attachCanvasInput } from '../input/index.ts'
 import type { PreparedDocument } from '../load/document.ts'
 import { canReplayJournal } from '../load/table.ts'
 import { attachFeatures, type EditorParts } from '../registry.ts'
-import { nextFrame, nextTask } from '../session/idle.ts'
+import { nextFrame, nextTask, whenIdle } from '../session/idle.ts'
 import { RemoteApplier } from '../session/remote-applier.ts'
 import { applyFontScope, planFonts, requestFonts } from '../session/session-fonts.ts'
 import { trackSnapshot } from '../session/snapshot.ts'
 import { trackThumbnail } from '../session/thumbnail.ts'
 import { attachPageCameras, restoreUiState, trackUiState, trackUndoHistory } from '../session/ui-memory.ts'
 import type { DocumentSource } from '../source/contract.ts'
+import { takeStage } from './stage.ts'
 
 export type InitialView = 'fit' | { zoom: number; at: { x: number; y: number } }
 
@@ -35,6 +36,8 @@ export interface OpenEditor {
   ed: EditorController
   close(): void
 }
+
+const FONTS_IDLE_MS = 300
 
 /** What was started so far, ended in the opposite order. */
 class Started {
@@ -53,10 +56,10 @@ class Started {
   }
 }
 
-/** Opens a document on a canvas. Given up midway, it leaves nothing behind and answers null. */
+/** Opens a document on a canvas of its own in `places.area`. Given up midway, it leaves nothing behind and answers null. */
 export async function openEditor(
   source: DocumentSource,
-  parts: EditorParts,
+  places: Omit<EditorParts, 'canvas'>,
   options: SetUpOptions,
   signal: AbortSignal,
 ): Promise<OpenEditor | null> {
@@ -68,32 +71,40 @@ export async function openEditor(
     const prepared = source.prepare?.('kiwi')
     started.add(applyFontScope(source))
 
-    const engine = await createEngine(parts.canvas, {
-      sessionID: source.sessionID,
-      theme: options.theme,
-      wire: 'kiwi',
-      fonts,
+    // paused: no frame before the view is where it belongs
+    const { canvas, engine } = await takeStage()
+    started.add(() => {
+      engine.destroy()
+      canvas.remove()
     })
-    started.add(() => engine.destroy())
     if (signal.aborted) return stop(started)
+    engine.setSessionID(source.sessionID)
+    engine.setTheme(options.theme)
     // before the load: what the engine mends while it loads is stored, too
     started.add(forwardChanges(engine, source))
 
-    // no frame before the view is where it belongs
-    engine.setPaused(true)
     const shownPage = source.uiState?.currentPageId
-    if (prepared) {
-      void prepared.facts.then((facts) => {
+    const askForFonts = () =>
+      void prepared?.facts.then((facts) => {
         if (!signal.aborted) started.add(requestFonts(planFonts(facts, shownPage), { prefetch: true }))
       })
+    // the engine asks for what it draws; the list of all fonts isn't worth a second reading before the editor shows
+    const replayed = prepared?.raw && canReplayJournal(prepared.raw.frames.map((message) => ({ message })))
+    if (prepared) {
+      if (!replayed) askForFonts()
       await loadPrepared(engine, prepared, shownPage, signal)
     } else {
       const document = await source.load()
       if (!signal.aborted) check(engine.load(document))
     }
+    // two short tasks hold the page up less than a long one
     if (prepared) await nextTask()
     if (signal.aborted) return stop(started)
 
+    const parts = { ...places, canvas }
+    canvas.tabIndex = 0
+    canvas.setAttribute('aria-label', t('Canvas'))
+    places.area.prepend(canvas)
     const store = new EngineStore(engine)
     started.add(() => store.dispose())
     const ed = new EditorController(engine, store, source, options.ui)
@@ -111,6 +122,7 @@ export async function openEditor(
     if (signal.aborted) return stop(started)
     options.onFirstFrame?.()
     attach(ed, parts, started)
+    if (replayed) started.add(whenIdle(askForFonts, FONTS_IDLE_MS))
     return { ed, close: () => started.end() }
   } catch (error) {
     started.end()
@@ -130,10 +142,11 @@ function check(status: number) {
 
 async function loadPrepared(
   engine: Engine,
-  { raw, document }: PreparedDocument,
+  prepared: PreparedDocument,
   page: string | null | undefined,
   signal: AbortSignal,
 ) {
+  const { raw } = prepared
   const options = page ? { page } : {}
   // a short journal is replayed here and now: nobody waits for the worker
   if (raw && canReplayJournal(raw.frames.map((message) => ({ message })))) {
@@ -141,7 +154,7 @@ async function loadPrepared(
     for (const frame of raw.frames) check(engine.applyChangesKiwi(frame, 'load'))
     return
   }
-  const { bytes } = await document
+  const { bytes } = await prepared.document
   if (signal.aborted) return
   if (!bytes) throw new Error("The document couldn't be prepared")
   check(engine.loadKiwi(bytes, options))

@@ -1,0 +1,79 @@
+import { encodeMessage, type GUID, messageToKiwi, type NodeChange } from '../../../shared/schema/index.ts'
+import { fonts } from '../fonts/index.ts'
+import { sampleNamed } from '../samples/index.ts'
+import { whenIdle } from '../session/idle.ts'
+import type { Stage } from '../shell/stage.ts'
+
+const SAMPLES = ['components', 'text', 'paints', 'variables', 'types', 'sample']
+/** Enough for the engine to treat a document as a large one. */
+const LARGE = 6000
+const LARGE_ROUNDS = 5
+const FRAMES = 3
+const IDLE_MS = 2000
+
+/**
+ * Opens and draws documents in idle moments, until the page has a file: code runs slowly until the browser has seen
+ * it at work, and the first file would pay for that. The fonts that most texts use come along.
+ */
+export function practise(stage: Stage, hasFile: () => boolean): void {
+  for (const style of ['Semi Bold', 'Bold', 'Italic']) fonts.request('Inter', style)
+  const steps = exercises(stage)
+  const go = () => {
+    if (!hasFile() && !stage.engine.destroyed && !steps.next().done) whenIdle(go, IDLE_MS)
+  }
+  whenIdle(go, IDLE_MS)
+}
+
+function* exercises({ engine }: Stage): Generator<void> {
+  const ratio = devicePixelRatio
+  engine.setViewport(
+    innerWidth,
+    innerHeight,
+    ratio,
+    Math.round(innerWidth * ratio),
+    Math.round(innerHeight * ratio),
+  )
+  const camera = engine.getCamera()
+  function* open(bytes: Uint8Array, frames: number) {
+    engine.loadKiwi(bytes)
+    for (let frame = 0; frame < frames; frame++) {
+      yield
+      engine.command('ZOOM_TO_FIT')
+      engine.frameNow()
+      // the next document may have nothing to fit the view to
+      engine.setCamera(camera)
+    }
+    yield
+  }
+  const bytesOf = (name: string) => encodeMessage(messageToKiwi(sampleNamed(name).document))
+  for (const name of SAMPLES) yield* open(bytesOf(name), 1)
+  const large = largeDocument()
+  yield
+  for (let round = 0; round < LARGE_ROUNDS; round++) yield* open(large, FRAMES)
+  engine.loadKiwi(bytesOf('empty'))
+}
+
+/** The samples' layers again and again, side by side on one page. */
+function largeDocument(): Uint8Array {
+  const page = { sessionID: 0, localID: 1 }
+  const nodeChanges: NodeChange[] = messageToKiwi(sampleNamed('empty').document).nodeChanges ?? []
+  const samples = ['sample', 'types', 'text'].map((name) => messageToKiwi(sampleNamed(name).document))
+  for (let copy = 0; nodeChanges.length < LARGE; copy++) {
+    const own = ({ localID }: GUID) => ({ sessionID: 100 + copy, localID })
+    const [m02, m12] = [(copy % 12) * 2000, Math.floor(copy / 12) * 2000]
+    const frame = own({ sessionID: 0, localID: 0 })
+    nodeChanges.push({
+      guid: frame,
+      type: 'FRAME',
+      parentIndex: { guid: page, position: String(copy) },
+      transform: { m00: 1, m01: 0, m02, m10: 0, m11: 1, m12 },
+      size: { x: 1800, y: 1800 },
+    })
+    for (const { guid, parentIndex, ...fields } of samples[copy % samples.length]?.nodeChanges ?? []) {
+      if (!guid?.sessionID || !parentIndex || fields.type === 'CANVAS') continue
+      const parent = parentIndex.guid.sessionID ? own(parentIndex.guid) : frame
+      nodeChanges.push({ guid: own(guid), ...fields, parentIndex: { ...parentIndex, guid: parent } })
+    }
+  }
+  return encodeMessage({ type: 'NODE_CHANGES', nodeChanges })
+}
