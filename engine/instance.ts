@@ -146,6 +146,9 @@ export class EngineInstance implements Instance, StepsHost {
 
   constructor(options: InstanceOptions, kit: CanvasKit | null = null) {
     this.doc = new Doc(options.sessionID)
+    this.doc.onUnpacked = (node) => {
+      for (const scene of this.#scenes.values()) scene.unpacked(node)
+    }
     this.theme = options.theme
     this.wire = options.wire
     this.#kit = kit

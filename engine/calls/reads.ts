@@ -152,7 +152,7 @@ export const readCalls: Calls = {
   layerOutline(it, page): LayerOutline | null {
     const node = page === undefined ? it.page : it.doc.node(page)
     if (!node) return null
-    const scene = it.scene(node)
+    it.settle()
     const ids: string[] = []
     const parents: number[] = []
     const kinds: number[] = []
@@ -188,17 +188,7 @@ export const readCalls: Calls = {
       for (const child of layer.children) addShown(child, at)
     }
     // the page's own row comes first: its children are the top-level layers
-    const root = add(node, -1)
-    const places = new Int32Array(scene.layers.length)
-    for (let i = 0; i < scene.layers.length; i++) {
-      const layer = scene.layers[i]!
-      const up = scene.parent[i]!
-      const parent = up < 0 ? root : places[up]!
-      if (layer.type === 'INSTANCE') {
-        addShown(layer, parent)
-        i = scene.end[i]! - 1
-      } else places[i] = add(layer, parent)
-    }
+    addShown(node, -1)
     return {
       version: it.layerLog.version,
       ids,

@@ -1,7 +1,6 @@
 import {
   DecodeError,
   decodeMessage,
-  EncodedNodes,
   encodeMessage,
   type Message,
   messageToKiwi,
@@ -10,7 +9,6 @@ import {
 import { removeEmptied } from '../commands/structure.ts'
 import { applyMessage, encodeNodes, loadEncoded, loadMessage, orderedNodes } from '../doc/message.ts'
 import { chain, type DocNode } from '../doc/node.ts'
-import { indexNodes } from '../doc/traits.ts'
 import { checkedFields, Misfit } from '../doc/walk.ts'
 import { type ChangeKind, E_BUSY, E_INVALID, E_NOT_FOUND, E_READONLY, OK, type Status } from '../engine.ts'
 import { hooks } from '../hooks.ts'
@@ -51,8 +49,14 @@ export const writeCalls: Calls = {
 
   load: (it, message) => load(it, messageToKiwi(message)),
   loadKiwi(it, document, options) {
-    const read = document instanceof Uint8Array ? (indexNodes(document) ?? decoded(it, document)) : document
-    return read ? load(it, read, options?.page) : E_INVALID
+    if (!(document instanceof Uint8Array)) return load(it, document, options?.page)
+    if (it.steps.open) return E_BUSY
+    if (loadEncoded(it.doc, document)) {
+      it.loaded(options?.page ?? null)
+      return OK
+    }
+    const message = decoded(it, document)
+    return message ? load(it, message, options?.page) : E_INVALID
   },
 
   encodeDocumentKiwi: (it, options) => encodeMessage(it.encode(options)),
@@ -182,10 +186,9 @@ function fail(it: EngineInstance, status: Status, text: string): Status {
   return status
 }
 
-export function load(it: EngineInstance, document: Message | EncodedNodes, page?: string): Status {
+export function load(it: EngineInstance, message: Message, page?: string): Status {
   if (it.steps.open) return E_BUSY
-  if (document instanceof EncodedNodes) loadEncoded(it.doc, document)
-  else loadMessage(it.doc, document)
+  loadMessage(it.doc, message)
   it.loaded(page ?? null)
   return OK
 }

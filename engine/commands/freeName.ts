@@ -8,10 +8,10 @@ const MOST_ASKED = 2000
 export function freeName(it: EngineInstance, kind: string): string {
   const { page } = it
   let most = 0
-  const ask = (nodes: Iterable<DocNode>) => {
+  const ask = (nodes: Iterable<DocNode | undefined>) => {
     for (const node of nodes) {
-      const { name } = node.rec
-      if (node.page !== page || !name?.startsWith(kind)) continue
+      const name = node?.rec.name
+      if (node?.page !== page || !name?.startsWith(kind)) continue
       const number = Number(name.slice(kind.length))
       if (number > most) most = number
     }

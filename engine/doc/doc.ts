@@ -5,8 +5,10 @@ import { hooks } from '../hooks.ts'
 import type { Doc as DocView } from '../kernel.ts'
 import type { GUID, Laid, Layer, Matrix, NodeChange } from '../layer.ts'
 import { groupsOf } from './groups.ts'
+import { isListed } from './kinds.ts'
 import { IDENTITY, multiply, sameMatrix } from './matrix.ts'
-import { byPosition, DocNode, isMotion, MAX_DEPTH, NONE, type Unread } from './node.ts'
+import { byPosition, chain, DocNode, MAX_DEPTH, NONE } from './node.ts'
+import type { UnreadTree } from './unread.ts'
 
 /** What changed since somebody last looked. */
 export interface Changes {
@@ -41,6 +43,8 @@ export class Doc implements DocView {
   #batch: { lists: Set<DocNode>; nodes: Set<DocNode> } | null = null
   /** Nodes that the open write removed, by key. */
   #removed = new Map<string, DocNode>()
+  /** The file that was opened, where it is read as needed. */
+  #unread: UnreadTree | null = null
   #next = 1
   #count = 0
   blobs = new BlobPool()
@@ -59,6 +63,8 @@ export class Doc implements DocView {
   partial = false
   /** Nodes that others refer to and that aren't here; false once pages were told of them. */
   readonly #lacking = new Map<string, boolean>()
+  /** Hears of a node's children as soon as they are made, before anything can change them. */
+  onUnpacked: ((parent: DocNode) => void) | null = null
   changes: Changes = noChanges()
   /**
    * What paint orders have to catch up with: layers with new boxes or looks, layers that came to a list or left
@@ -91,10 +97,19 @@ export class Doc implements DocView {
 
   node(ref: string | GUID | null | undefined): DocNode | null {
     if (ref == null) return null
-    if (typeof ref !== 'string') return this.#sessions.get(ref.sessionID)?.get(ref.localID) ?? null
+    if (typeof ref !== 'string') return this.#find(ref.sessionID, ref.localID)
     const colon = ref.indexOf(':')
-    if (colon <= 0) return null
-    return this.#sessions.get(Number(ref.slice(0, colon)))?.get(Number(ref.slice(colon + 1))) ?? null
+    return colon <= 0 ? null : this.#find(Number(ref.slice(0, colon)), Number(ref.slice(colon + 1)))
+  }
+
+  #find(sessionID: number, localID: number): DocNode | null {
+    const known = this.#sessions.get(sessionID)?.get(localID)
+    const unread = this.#unread
+    if (known || !unread) return known ?? null
+    const index = unread.indexOf(sessionID, localID)
+    if (index < 0 || unread.unpacked[index]) return null
+    this.node(unread.nodes.parent(index))!.unpack()
+    return this.#find(sessionID, localID)
   }
 
   layer(id: string): Layer | null {
@@ -102,7 +117,22 @@ export class Doc implements DocView {
   }
 
   *all(): Iterable<DocNode> {
+    if (this.#unread) {
+      const { nodes, unpacked } = this.#unread
+      for (let i = unpacked.indexOf(0); i >= 0; i = unpacked.indexOf(0, i)) this.node(nodes.guid(i))
+    }
     for (const session of this.#sessions.values()) yield* session.values()
+  }
+
+  /** The nodes that the document was loaded with, less those that are gone or surely lacked these traits. */
+  *loadedWith(traits: number): Generator<DocNode> {
+    const unread = this.#unread
+    if (!unread) return yield* this.all()
+    const { nodes } = unread
+    for (let i = nodes.next(traits, 0); i >= 0 && this.#unread === unread; i = nodes.next(traits, i + 1)) {
+      const node = this.#find(nodes.sessionID(i), nodes.localID(i))
+      if (node) yield node
+    }
   }
 
   get pages(): readonly DocNode[] {
@@ -128,7 +158,8 @@ export class Doc implements DocView {
     const taken = this.#sessions.get(this.sessionID)
     // a large file's own layers usually have the first numbers, without a gap
     if (taken?.has(this.#next)) this.#next = Math.max(this.#next, taken.size)
-    while (taken?.has(this.#next)) this.#next++
+    while (taken?.has(this.#next) || (this.#unread?.indexOf(this.sessionID, this.#next) ?? -1) >= 0)
+      this.#next++
     return { sessionID: this.sessionID, localID: this.#next++ }
   }
 
@@ -157,11 +188,10 @@ export class Doc implements DocView {
 
   /** Lays out the top layer that a node lies in, if that is still owed: before it is read, and before it is written. */
   layOutOwed(node: DocNode) {
-    const { page } = node
     if (!this.owed.size) return
-    // a colleague may have put a top layer into another since
-    for (let up: DocNode | null = node; up && up !== page; up = page && up.parent)
-      if (this.owed.delete(up) && page) hooks.layout(this, new Map([[up, 255]]))
+    // not the topmost alone: a colleague may have put a top layer into another since
+    for (const up of chain(node))
+      if (this.owed.delete(up) && up.page) hooks.layout(this, new Map([[up, 255]]))
   }
 
   /** `moved`: only its place changed, not what it looks like. */
@@ -197,24 +227,47 @@ export class Doc implements DocView {
 
   /** Takes a whole document; what was there is gone. Records keep their blob numbers. */
   load(records: readonly NodeChange[], blobs: readonly Uint8Array[]) {
-    this.#take(
-      records.map((rec) => new DocNode(this, rec.guid!, rec)),
-      blobs,
-    )
+    this.#clear(null, blobs)
+    const all: DocNode[] = []
+    for (const rec of records) {
+      const old = this.node(rec.guid)
+      if (old) replaceRecord(old, rec)
+      else all.push(this.#enter(new DocNode(this, rec.guid!, rec)))
+    }
+    this.#count = all.length
+    this.#plant(all)
   }
 
   /** The same without decoding it: most layers of a large document aren't needed for its first picture. */
-  loadUnread(unread: Unread) {
-    const { nodes } = unread
-    const all: DocNode[] = new Array(nodes.count)
-    for (let i = 0; i < nodes.count; i++) all[i] = new DocNode(this, nodes.guid(i), null, unread, i)
-    this.#take(all, nodes.blobs)
+  loadUnread(unread: UnreadTree) {
+    this.#clear(unread, unread.nodes.blobs)
+    this.#count = unread.nodes.count
+    this.#plant(unread.roots.map((index) => this.#unpack(unread, index)))
   }
 
-  #take(nodes: readonly DocNode[], blobs: readonly Uint8Array[]) {
+  /** For `DocNode.unpack` alone. */
+  unpackChildren(parent: DocNode) {
+    const { unread, index } = parent
+    // a node of the document before
+    if (!unread || unread !== this.#unread) return
+    for (let child = index + 1; child < unread.endOf(index); child = unread.endOf(child)) {
+      const node = this.#unpack(unread, child)
+      node.page = parent.page
+      adopt(parent, node)
+    }
+    sortChildren(parent)
+    this.onUnpacked?.(parent)
+  }
+
+  #unpack(unread: UnreadTree, index: number): DocNode {
+    unread.unpacked[index] = 1
+    return this.#enter(new DocNode(this, unread.nodes.guid(index), null, unread, index))
+  }
+
+  #clear(unread: UnreadTree | null, blobs: readonly Uint8Array[]) {
+    this.#unread = unread
     this.#sessions.clear()
     this.#waiting.clear()
-    this.#count = 0
     this.#next = 1
     this.#pages = null
     this.root = null
@@ -227,18 +280,17 @@ export class Doc implements DocView {
     this.changes = noChanges()
     for (const set of Object.values(this.stale)) set.clear()
     this.blobs = BlobPool.of(blobs)
-    const all: DocNode[] = []
-    for (const node of nodes) {
-      const old = this.node(node.guid)
-      if (old) replaceRecord(old, node.rec)
-      else {
-        this.#enter(node)
-        all.push(node)
-      }
-    }
+  }
+
+  /** Hangs the nodes of a new document into their tree. */
+  #plant(nodes: readonly DocNode[]) {
     this.root = this.node('0:0')
-    for (const node of all) this.#hang(node)
-    for (const node of all) sortChildren(node)
+    const parents = new Set<DocNode>()
+    for (const node of nodes) {
+      const parent = this.#hang(node)
+      if (parent) parents.add(parent)
+    }
+    for (const parent of parents) sortChildren(parent)
     if (this.root) for (const page of this.root.nodes) if (page.type === 'CANVAS') this.#setPage(page, page)
   }
 
@@ -283,6 +335,7 @@ export class Doc implements DocView {
     } else this.trace?.set(node, { created: true, before: {} })
     this.recent.set(node, { created: true, before: {} })
     this.#enter(node)
+    this.#count++
     if (node.key === '0:0') this.root = node
     this.#attach(node)
     for (const child of this.#waiting.get(node.key) ?? []) {
@@ -295,6 +348,7 @@ export class Doc implements DocView {
 
   /** Removes one record; what hung under it waits for a parent of that id. */
   drop(node: DocNode) {
+    node.unpack()
     if (this.trace) {
       this.layOutOwed(node)
       const trace = this.trace.get(node)
@@ -342,7 +396,7 @@ export class Doc implements DocView {
     if (this.trace) this.layOutOwed(node)
     if (this.trace) noteFields(this.trace, node, before)
     noteFields(this.recent, node, before)
-    const moved = 'parentIndex' in before || listOf(node.type) !== listOf((rec as NodeChange).type)
+    const moved = 'parentIndex' in before || isListed(node.type) !== isListed((rec as NodeChange).type)
     if (moved) this.#detach(node)
     node.rec = rec as NodeChange
     node.ver++
@@ -363,12 +417,12 @@ export class Doc implements DocView {
 
   // ---------------------------------------------------------------- the tree
 
-  #enter(node: DocNode) {
+  #enter(node: DocNode): DocNode {
     const { sessionID, localID } = node.guid
     let session = this.#sessions.get(sessionID)
     if (!session) this.#sessions.set(sessionID, (session = new Map()))
     session.set(localID, node)
-    this.#count++
+    return node
   }
 
   /** Puts a node into its parent's list, at the end; without a parent it waits for one. */
@@ -385,9 +439,7 @@ export class Doc implements DocView {
       }
       return null
     }
-    const list = listOf(node.type)
-    if (node.parent[list] === NONE) node.parent[list] = [node]
-    else node.parent[list].push(node)
+    adopt(node.parent, node)
     return node.parent
   }
 
@@ -459,6 +511,8 @@ export class Doc implements DocView {
     }
     if (page) this.stale.pages.add(page)
     node.page = page
+    // its children learn it when they are made
+    if (node.packed) return
     for (const child of node.nodes) this.#setPage(child, child.type === 'NONE' ? null : page)
     for (const child of node.motion) this.#setPage(child, page)
   }
@@ -501,9 +555,12 @@ function noChanges(): Changes {
   }
 }
 
-/** Motion's nodes, and what has no type yet, stand in no child list. */
-function listOf(type: NodeChange['type']): 'nodes' | 'motion' {
-  return !type || type === 'NONE' || isMotion(type) ? 'motion' : 'nodes'
+/** Puts a node at the end of its parent's list. */
+function adopt(parent: DocNode, node: DocNode) {
+  const list = isListed(node.type) ? 'nodes' : 'motion'
+  node.parent = parent
+  if (parent[list] === NONE) parent[list] = [node]
+  else parent[list].push(node)
 }
 
 function replaceRecord(node: DocNode, rec: NodeChange) {

@@ -3,7 +3,6 @@ import {
   compareGuids,
   DERIVED,
   DERIVED_DATA_VERSION,
-  type EncodedNodes,
   type Message,
   MODEL,
   type NodeChange,
@@ -12,6 +11,8 @@ import {
 import { hooks } from '../hooks.ts'
 import type { Doc } from './doc.ts'
 import { byPosition, type DocNode } from './node.ts'
+import { indexNodes } from './traits.ts'
+import { UnreadTree } from './unread.ts'
 
 const fieldById = MODEL.def('NodeChange').byId
 
@@ -25,9 +26,13 @@ export function loadMessage(doc: Doc, message: Message) {
   )
 }
 
-export function loadEncoded(doc: Doc, nodes: EncodedNodes) {
-  const keep = nodes.derivedDataVersion === DERIVED_DATA_VERSION
-  doc.loadUnread({ nodes, record: (index) => asStored(nodes.decode(index), keep) })
+/** The same from its bytes, which must stay as they are. False leaves bytes that are broken or odd to the decoder. */
+export function loadEncoded(doc: Doc, bytes: Uint8Array): boolean {
+  const nodes = indexNodes(bytes)
+  const keep = nodes?.derivedDataVersion === DERIVED_DATA_VERSION
+  const unread = nodes && UnreadTree.of(nodes, (rec) => asStored(rec, keep))
+  if (unread) doc.loadUnread(unread)
+  return unread !== null
 }
 
 function asStored(rec: NodeChange, keepDerived: boolean): NodeChange {

@@ -1,8 +1,9 @@
-import { type EncodedNodes, DEFAULTS as STORED } from '../../src/shared/schema/index.ts'
+import { DEFAULTS as STORED } from '../../src/shared/schema/index.ts'
 import { hooks } from '../hooks.ts'
 import type { Fields, GUID, Laid, Layer, Matrix, Node, NodeChange, NodeType, Vector } from '../layer.ts'
 import type { Doc } from './doc.ts'
 import { IDENTITY } from './matrix.ts'
+import type { UnreadTree } from './unread.ts'
 
 const NO_SIZE: Vector = Object.freeze({ x: 0, y: 0 })
 /** Stands for every empty child list; never pushed to. */
@@ -23,21 +24,13 @@ const DEFAULTS: Partial<Fields> = {
   effects: EMPTY,
 }
 
-/** The nodes of a document as it was opened, and how one of them becomes a record. */
-export interface Unread {
-  readonly nodes: EncodedNodes
-  record(index: number): NodeChange
-}
-
 /**
- * A stored node: its record, its place in the tree and its box after layout. The record of a node that was opened
- * from bytes is decoded when it is first read; id, type and place are known without it.
+ * A stored node: its record, its place in the tree and its box after layout. In a document that was opened from
+ * bytes, a record is decoded when it is first read, and children are made when somebody first asks for one.
  */
 export class DocNode implements Node, Laid {
   readonly holder = null
   parent: DocNode | null = null
-  nodes: DocNode[] = NONE
-  motion: DocNode[] = NONE
   page: DocNode | null = null
   ver = 0
   rev = 0
@@ -58,37 +51,61 @@ export class DocNode implements Node, Laid {
   /** Null until they are read or laid out. */
   #size: Vector | null = null
   #transform: Matrix | null = null
-  #unread: Unread | null
-  readonly #index: number
+  #nodes = NONE
+  #motion = NONE
+  #packed: boolean
 
   constructor(
     readonly doc: Doc,
     readonly guid: GUID,
     rec: Readonly<NodeChange> | null,
-    unread: Unread | null = null,
-    index = 0,
+    /** The file that it came from, and its place there. */
+    readonly unread: UnreadTree | null = null,
+    readonly index = 0,
   ) {
     this.#rec = rec
-    this.#unread = unread
-    this.#index = index
+    this.#packed = unread !== null && unread.endOf(index) > index + 1
   }
 
   get rec(): Readonly<NodeChange> {
-    return this.#rec ?? this.#read()
+    return this.#rec ?? (this.#rec = this.unread!.record(this.index))
   }
   set rec(rec: Readonly<NodeChange>) {
     this.#rec = rec
-    this.#unread = null
-  }
-  #read() {
-    const rec = this.#unread!.record(this.#index)
-    this.rec = rec
-    return rec
   }
 
   /** False when it surely has none of these traits. */
   mayHave(traits: number): boolean {
-    return this.#unread === null || (this.#unread.nodes.found(this.#index) & traits) !== 0
+    return this.#rec !== null || (this.unread!.nodes.found(this.index) & traits) !== 0
+  }
+
+  /** All that lies in it is as the file has it, and nobody has looked at any of it. */
+  get packed(): boolean {
+    return this.#packed
+  }
+  /** Whether it is packed, with something in it that may have one of these traits. */
+  hides(traits: number): boolean {
+    return this.#packed && (this.unread!.traitsIn(this.index) & traits) !== 0
+  }
+  unpack() {
+    if (!this.#packed) return
+    this.#packed = false
+    this.doc.unpackChildren(this)
+  }
+
+  get nodes(): DocNode[] {
+    if (this.#packed) this.unpack()
+    return this.#nodes
+  }
+  set nodes(nodes: DocNode[]) {
+    this.#nodes = nodes
+  }
+  get motion(): DocNode[] {
+    if (this.#packed) this.unpack()
+    return this.#motion
+  }
+  set motion(motion: DocNode[]) {
+    this.#motion = motion
   }
 
   /** After layout; the record's own values until layout says otherwise. */
@@ -107,10 +124,10 @@ export class DocNode implements Node, Laid {
 
   /** The parent that its record names, which may be missing. */
   get parentGuid(): GUID | undefined {
-    return this.#unread ? this.#unread.nodes.parent(this.#index) : this.rec.parentIndex?.guid
+    return this.#rec ? this.#rec.parentIndex?.guid : this.unread!.nodes.parent(this.index)
   }
   get position(): string {
-    return (this.#unread ? this.#unread.nodes.position(this.#index) : this.rec.parentIndex?.position) ?? ''
+    return (this.#rec ? this.#rec.parentIndex?.position : this.unread!.nodes.position(this.index)) ?? ''
   }
 
   get key(): string {
@@ -124,7 +141,7 @@ export class DocNode implements Node, Laid {
     return this
   }
   get type(): NodeType {
-    return (this.#unread ? this.#unread.nodes.type(this.#index) : this.rec.type) ?? 'NONE'
+    return (this.#rec ? this.#rec.type : this.unread!.nodes.type(this.index)) ?? 'NONE'
   }
   get laid(): Laid {
     return this
@@ -150,10 +167,6 @@ export class DocNode implements Node, Laid {
 /** The default behind an absent field, for layers that aren't stored nodes. */
 export function defaultOf<K extends keyof Fields>(field: K): Fields[K] {
   return DEFAULTS[field] as Fields[K]
-}
-
-export function isMotion(type: NodeType | undefined) {
-  return type === 'KEYFRAME' || type === 'KEYFRAME_TRACK' || type === 'ANIMATION_PRESET_INSTANCE'
 }
 
 /** Back to front: by position key in code units, ties by GUID. */

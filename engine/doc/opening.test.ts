@@ -1,8 +1,15 @@
+import { createHash } from 'node:crypto'
 import { expect, test, vi } from 'vitest'
 import { generateDocument } from '../../scripts/generate-document.ts'
-import { decodeMessage, EncodedNodes, encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
+import {
+  decodeMessage,
+  EncodedNodes,
+  encodeMessage,
+  guidKey,
+  type NodeChange,
+} from '../../src/shared/schema/index.ts'
 import { E_INVALID, OK } from '../engine.ts'
-import { type TestEngine, testEngine } from '../fixture.ts'
+import { random, type TestEngine, testEngine } from '../fixture.ts'
 import { shelfOf } from '../variables/shelf.ts'
 
 const LAYERS = 4500
@@ -16,8 +23,8 @@ const under = (localID: number, parent: number, position: string, more: NodeChan
 })
 
 /** A design, and beside it what no tidy file holds. */
-function documentBytes(): Uint8Array {
-  const message = generateDocument({ layers: LAYERS })
+function documentBytes(listed = (nodes: NodeChange[]) => nodes): Uint8Array {
+  const message = generateDocument({ layers: LAYERS, pages: 2 })
   message.nodeChanges!.push(
     under(2, 1, 'ｚ'),
     under(3, 1, '😀', { mask: true }),
@@ -28,9 +35,8 @@ function documentBytes(): Uint8Array {
     under(7, 8, '!'),
     under(8, 7, '!'),
     under(9, 1, 'b', { type: undefined }),
-    under(5, 1, '!', { name: 'Again' }),
   )
-  return encodeMessage(message)
+  return encodeMessage({ ...message, nodeChanges: listed(message.nodeChanges!) })
 }
 
 function opened(document: Parameters<TestEngine['loadKiwi']>[0]): TestEngine {
@@ -39,20 +45,80 @@ function opened(document: Parameters<TestEngine['loadKiwi']>[0]): TestEngine {
   return engine
 }
 
-test('a document opened from bytes is the one opened from its decoded message', () => {
-  const bytes = documentBytes()
-  const [unread, decoded] = [opened(bytes), opened(decodeMessage(bytes))].map((engine) => {
-    const { doc } = engine.it
-    const scene = engine.it.scene(engine.it.shownPage!)
-    const main = doc.pages[0]!.nodes[0]!
-    return JSON.stringify({
-      backdrops: scene.backdropsAt({ x: 0, y: 0, width: 2000, height: 2000 }),
-      users: [...shelfOf(doc).users(main.key)].map((node) => node.key),
-      order: scene.layers.map((node, i) => [node.key, scene.boxOf(i), scene.matrixOf(i)]),
-      bytes: Buffer.from(engine.encodeDocumentKiwi()).toString('base64'),
-    })
+const EVERYWHERE = { x: -1e6, y: -1e6, width: 2e6, height: 2e6 }
+
+/** Everything about an engine's document, as far as two of them can be compared. */
+function whole(engine: TestEngine) {
+  const { doc } = engine.it
+  const main = doc.pages[0]!.nodes[0]!
+  const pages = doc.pages.map((page) => {
+    engine.it.layOut(page)
+    const scene = engine.it.scene(page)
+    const backdrops = scene.backdropsAt(EVERYWHERE).map((each) => JSON.stringify(each))
+    const order = [...scene.within(EVERYWHERE)].map((i) => [
+      scene.layers[i]!.key,
+      scene.boxOf(i),
+      scene.matrixOf(i),
+    ])
+    return { backdrops: backdrops.sort(), order }
   })
-  expect(unread === decoded).toBe(true)
+  const users = [...shelfOf(doc).users(main.key)].map((node) => node.key).sort()
+  const bytes = Buffer.from(engine.encodeDocumentKiwi()).toString('base64')
+  return [doc.size, pages, users, bytes].map((part) =>
+    createHash('sha1').update(JSON.stringify(part)).digest('hex'),
+  )
+}
+
+test.each([
+  ['as files have it', (nodes: NodeChange[]) => nodes],
+  ['children before their parents', (nodes: NodeChange[]) => nodes.reverse()],
+  ['with an id twice', (nodes: NodeChange[]) => [...nodes, under(5, 1, '!', { name: 'Again' })]],
+])('a document opened from bytes is the one opened from its decoded message: %s', (_, listed) => {
+  const bytes = documentBytes(listed)
+  expect(whole(opened(bytes))).toEqual(whole(opened(decodeMessage(bytes))))
+})
+
+test.each([1, 2, 8])('and stays so, whatever is done to parts that nobody has looked at (%i)', (seed) => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const bytes = documentBytes()
+  const message = decodeMessage(bytes)
+  const ids = (nodes: NodeChange[]) => nodes.map((node) => guidKey(node.guid!))
+  const layers = ids(message.nodeChanges!.filter(({ type }) => type !== 'CANVAS' && type !== 'DOCUMENT'))
+  const frames = ids(
+    message.nodeChanges!.filter(
+      ({ type, internalOnly }) => type === 'FRAME' || (type === 'CANVAS' && !internalOnly),
+    ),
+  )
+  const [unread, decoded] = [opened(bytes), opened(message)].map((engine) => {
+    const next = random(seed)
+    const one = <T>(of: T[]) => of[Math.floor(next() * of.length)]!
+    const peer = (change: object) =>
+      engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 7, nodeChanges: [change as never] }, 'peer')
+    const changes = [
+      () => engine.moveNodes([one(layers)], one(frames), 0),
+      () => engine.moveNodes([one(frames)], one([...engine.pages()]).guid, 1),
+      () => engine.setProps([one(frames)], { frameMaskDisabled: next() < 0.7 }),
+      () => engine.setProps([one(layers)], { size: { x: 40, y: 40 } }),
+      () =>
+        engine.runCommand('DUPLICATE', {
+          refs: [one(frames)].filter((ref) => engine.it.doc.node(ref)?.page),
+        }),
+      () => engine.runCommand('DELETE', { refs: [one(layers)] }),
+      () => peer({ guid: one(frames), phase: 'REMOVED' }),
+      () => peer({ guid: one(frames), parentIndex: { guid: one(frames), position: 'b' } }),
+      () => engine.undo(),
+    ]
+    const hits: string[][] = []
+    for (let round = 0; round < 60; round++) {
+      one(changes)()
+      if (next() < 0.3) continue
+      const scene = engine.it.scene(one([...engine.it.doc.pages]))
+      hits.push(scene.hits(next() * 20_000, next() * 1800, 0).map((layer) => layer.id))
+    }
+    return [hits, whole(engine)]
+  })
+  vi.useRealTimers()
+  expect(unread).toEqual(decoded)
 })
 
 test('opening, showing and a first edit read little more than the top layers', () => {
@@ -76,5 +142,5 @@ test('damage in a layer that nobody would read is refused at once, and the open 
   broken.fill(255, name + 7, name + 14)
   expect(engine.loadKiwi(broken)).toBe(E_INVALID)
   expect(engine.loadKiwi(bytes.subarray(0, bytes.length - 1))).toBe(E_INVALID)
-  expect(engine.readNode('9:5')?.name).toBe('Again')
+  expect(engine.readNode('9:5')?.size?.x).toBe(50)
 })

@@ -8,6 +8,7 @@ import { hooks } from '../hooks.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
 import { outline } from '../look/outline.ts'
+import { listLayers, type Stretch } from './listing.ts'
 
 /** More changed boxes than this are told as one around them all. */
 const MOST_DAMAGE = 256
@@ -18,7 +19,8 @@ const MOST_DAMAGE = 256
  * An instance is one entry; what it shows is walked when something looks inside.
  */
 export class PageScene {
-  layers: DocNode[] = []
+  /** The places of what lies in packed layers are kept empty; those are closed, and looking inside fills them. */
+  layers: (DocNode | undefined)[] = []
   /** The place after the last layer of the subtree that begins here. */
   end = new Int32Array(0)
   /** Place of the parent, −1 for the page. */
@@ -44,6 +46,8 @@ export class PageScene {
   /** With how far around they look, once somebody asked. */
   readonly #backdrops = new Map<DocNode, number | null>()
   readonly #measuredLooks = new WeakMap<DocNode, number>()
+  /** Packed layers that may have such ones in them. */
+  readonly #hiding = new Set<DocNode>()
   readonly #masks = new Set<DocNode>()
   /** Paths under the hand, which stick out of their layer's box until it lets go. */
   readonly #outgrown = new Map<DocNode, Box>()
@@ -104,6 +108,13 @@ export class PageScene {
   /** Layers that show something of a part of the page under them, blurred or bent, and how far around they look. */
   backdropsAt(region: Box, leastReach = 0): { box: Box; reach: number }[] {
     const found: { box: Box; reach: number }[] = []
+    // nothing in them was painted yet, so how far it looks makes no difference
+    for (const node of this.#hiding) {
+      const listed = this.layers[node.at] === node
+      if (listed && node.packed && !this.meets(this.#closedAround(node.at), region)) continue
+      this.#hiding.delete(node)
+      if (listed) node.unpack()
+    }
     this.#backdrops.forEach((known, node) => {
       if (this.layers[node.at] !== node) return
       const reach = known ?? reachOf(node)
@@ -249,11 +260,17 @@ export class PageScene {
   }
 
   #measureChildren(i: number, first: boolean) {
+    this.layers[i]!.unpack()
     for (let child = i + 1; child < this.end[i]!; child = this.end[child]!) this.#measure(child, first)
   }
 
   #noteInside(i: number) {
-    for (let inner = i + 1; inner < this.end[i]!; inner++) this.#note(this.layers[inner]!)
+    for (let inner = i + 1; inner < this.end[i]!; inner++) {
+      const layer = this.layers[inner]
+      if (!layer) return
+      this.#note(layer)
+      if (!this.layers[inner + 1]) inner = this.end[inner]! - 1
+    }
   }
 
   #outgrow(node: DocNode) {
@@ -390,35 +407,36 @@ export class PageScene {
   }
 
   /** Lists top layers, with all in them, in place of a stretch of the list. Answers where they end. */
-  #list(tops: readonly DocNode[], start: number, stop: number, seen?: (node: DocNode) => void): number {
-    const listed: DocNode[] = []
-    const parents: number[] = []
-    const walk = (nodes: readonly DocNode[], parent: number) => {
-      for (const node of nodes) {
-        seen?.(node)
-        const at = start + listed.length
-        node.at = at
-        listed.push(node)
-        parents.push(parent)
-        if (!node.nodes.length) continue
-        // a slot's content is turned over as the slot says
-        const turned = node.mayHave(Trait.TURNED) && (node.rec.stackReverseZIndex || node.rec.isSlotContent)
-        walk(turned ? paintOrder(node, node.nodes) : node.nodes, at)
-      }
+  #list(
+    tops: readonly DocNode[],
+    start: number,
+    stop: number,
+    seen?: (node: DocNode, at: number) => void,
+  ): number {
+    const stretch = listLayers(tops, start, -1, seen)
+    if (stretch.end !== stop) this.#shift(stop, stretch.end - stop)
+    this.layers.fill(undefined, start, stretch.end)
+    this.#enter(stretch)
+    return stretch.end
+  }
+
+  #enter({ nodes, parents, ends, packed }: Stretch) {
+    for (let k = 0; k < nodes.length; k++) {
+      const node = nodes[k]!
+      this.layers[node.at] = node
+      this.parent[node.at] = parents[k]!
+      this.end[node.at] = ends[k]!
     }
-    walk(tops, -1)
-    const last = start + listed.length
-    if (last !== stop) this.#shift(stop, last - stop)
-    const { layers, end, parent } = this
-    parent.set(parents, start)
-    end.fill(0, start, last)
-    for (let i = last - 1; i >= start; i--) {
-      layers[i] = listed[i - start]!
-      end[i] ||= i + 1
-      const up = parent[i]!
-      if (up >= 0 && end[up]! < end[i]!) end[up] = end[i]!
-    }
-    return last
+    // putting a flow in order may have looked into them
+    for (const node of packed) if (!node.packed) this.unpacked(node)
+  }
+
+  /** A layer's children were made: they take the places that were kept for them. */
+  unpacked(node: DocNode) {
+    const { at } = node
+    if (this.layers[at] !== node || this.end[at] === at + 1 || this.layers[at + 1]) return
+    this.#enter(listLayers(node.nodes, at + 1, at))
+    this.#noteInside(at)
   }
 
   /** Moves the list's end from a place on. The arrays keep room, so that a new layer doesn't cost new ones. */
@@ -440,8 +458,9 @@ export class PageScene {
     const moved = layers.slice(from)
     layers.length = next
     for (let i = from + by; i < next; i++) {
-      const node = moved[i - from - by]!
+      const node = moved[i - from - by]
       layers[i] = node
+      if (!node) continue
       node.at = i
       end[i]! += by
       if (parent[i]! >= 0) parent[i]! += by
@@ -475,48 +494,53 @@ export class PageScene {
       fresh: new Set(),
     }
     if (this.#closed.size)
-      for (const node of before.layers) if (this.#closed.delete(node)) before.closed.add(node)
-    const until = this.#list(tops.slice(first, last), start, stop, (node) =>
-      before.were.push(before.layers[node.at - start] === node ? node.at - start : -1),
-    )
+      for (const node of before.layers) if (node && this.#closed.delete(node)) before.closed.add(node)
+    const until = this.#list(tops.slice(first, last), start, stop, (node, at) => {
+      if (before.layers[node.at - start] === node) before.were[at - start] = node.at - start
+    })
     for (const node of changed) if (layers[node.at] === node) before.fresh.add(node.at)
     for (let top = start; top < until; top = this.end[top]!)
       if (!this.#takeOver(top, before)) this.#renew(top, before)
   }
 
   /** A top layer in which nothing changed keeps all it had. */
-  #takeOver(top: number, { start, end, matrices, boxes, closed, were, fresh }: Before): boolean {
-    const was = were[top - start]!
+  #takeOver(top: number, { start, layers, end, matrices, boxes, closed, were, fresh }: Before): boolean {
+    const was = were[top - start] ?? -1
     const size = this.end[top]! - top
     if (was < 0 || end[was]! - start - was !== size) return false
-    for (let k = 0; k < size; k++) if (were[top - start + k] !== was + k || fresh.has(top + k)) return false
+    for (let k = 0; k < size; k++)
+      if (fresh.has(top + k) || (layers[was + k] && were[top - start + k] !== was + k)) return false
     this.matrices.set(matrices.subarray(was * 6, (was + size) * 6), top * 6)
     this.boxes.set(boxes.subarray(was * 4, (was + size) * 4), top * 4)
     if (closed.size)
-      for (const node of this.layers.slice(top, top + size)) if (closed.has(node)) this.#closed.add(node)
+      for (const node of this.layers.slice(top, top + size))
+        if (node && closed.has(node)) this.#closed.add(node)
     return true
   }
 
   /** In the others, boxes are made anew for what changed, what lies in it and what lies around it. */
   #renew(top: number, { start, layers, parent, end, boxes, closed, were, fresh }: Before) {
     const stop = this.end[top]!
-    const known = were[top - start]! >= 0
+    const known = were[top - start] !== undefined
     const placed: number[] = []
     for (let i = top; i < stop; i++) {
-      const [layer, was, up] = [this.layers[i]!, were[i - start]!, this.parent[i]!]
+      const [layer, was, up] = [this.layers[i]!, were[i - start] ?? -1, this.parent[i]!]
       const stayed = known && was >= 0 && layers[parent[was]! - start] === this.layers[up]
       if (!stayed || fresh.has(up)) fresh.add(i)
       this.#place(i)
       placed.push(i)
-      if (!closed.has(layer)) continue
+      if (!closed.has(layer) && !layer.packed) continue
       if (hooks.clips(layer)) {
         this.#closed.add(layer)
         this.#noteInside(i)
         i = this.end[i]! - 1
-      } else fresh.add(i)
+      } else {
+        fresh.add(i)
+        layer.unpack()
+      }
     }
     for (const i of placed.reverse()) {
-      const was = were[i - start]!
+      const was = were[i - start] ?? -1
       // another number of layers inside: some came or went
       if (!fresh.has(i) && this.end[i]! - i === end[was]! - start - was) {
         for (let k = 0; k < 4; k++) this.boxes[i * 4 + k] = boxes[was * 4 + k]!
@@ -556,6 +580,7 @@ export class PageScene {
 
   /** Some layers change what lies around them. */
   #note(layer: DocNode) {
+    if (layer.hides(Trait.BACKDROP)) this.#hiding.add(layer)
     if (!layer.mayHave(Trait.BACKDROP | Trait.MASK)) return
     if (layer.rec.effects?.some(looksBeneath)) this.#backdrops.set(layer, null)
     if (layer.rec.mask) this.#masks.add(layer)
@@ -617,8 +642,8 @@ interface Behind {
 interface Before extends Pick<PageScene, 'layers' | 'end' | 'parent' | 'matrices' | 'boxes'> {
   start: number
   closed: Set<DocNode>
-  /** For each layer that is listed there now, where in the stretch it was; −1 for those that came. */
-  were: number[]
+  /** For each layer that is listed there now, where in the stretch it was; nothing for those that came. */
+  were: (number | undefined)[]
   /** Places in the new list that need new boxes. */
   fresh: Set<number>
 }
@@ -635,7 +660,8 @@ function topOf(parent: Int32Array, i: number): number {
 }
 
 function topLayer(node: DocNode, page: DocNode): DocNode | null {
-  let top: DocNode | null = node
+  // the parents of a layer on no page may form a circle
+  let top = node.page === page ? node : null
   while (top && top.parent !== page) top = top.parent
   return top
 }

@@ -8,6 +8,7 @@ import {
   type VariableRecord,
 } from '../../src/shared/variables/records.ts'
 import { idText, type Lookup, MAX_EXTENSIONS } from '../../src/shared/variables/values.ts'
+import type { Doc as DocRecords } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { Trait } from '../doc/traits.ts'
 import type { Doc } from '../kernel.ts'
@@ -36,8 +37,7 @@ export class Shelf implements Lookup<Variable, Collection> {
   readonly #definers = new Set<DocNode>()
   readonly #overrides = new Set<DocNode>()
   /** No picture needs to know who refers to what: that is found out after a document shows. */
-  readonly #unsearched: DocNode[] = []
-  #searched = 0
+  #unsearched: Iterator<DocNode> | null
   /** Assets that came from libraries. */
   readonly copies = new Set<DocNode>()
   /** Rises with every change of a value or a mode. */
@@ -48,22 +48,19 @@ export class Shelf implements Lookup<Variable, Collection> {
   readonly choosing = new Set<DocNode>()
 
   constructor(readonly doc: Doc) {
-    for (const node of doc.all() as Iterable<DocNode>) {
-      if (node.mayHave(Trait.SHELVED)) this.#shelve(node)
-      if (node.mayHave(Trait.REFERS)) this.#unsearched.push(node)
-    }
+    for (const node of (doc as DocRecords).loadedWith(Trait.SHELVED)) this.#shelve(node)
+    this.#unsearched = (doc as DocRecords).loadedWith(Trait.REFERS)
   }
 
   /** Goes on looking for references until the time is up; answers whether all are known. */
   search(until = Number.POSITIVE_INFINITY): boolean {
-    const nodes = this.#unsearched
-    while (this.#searched < nodes.length) {
-      const node = nodes[this.#searched++]!
-      // what changed or went meanwhile was followed
-      if (!this.#refs.has(node) && this.doc.node(node.guid) === node) this.#noteRefs(node)
-      if (this.#searched % SEARCHED_AT_ONCE === 0 && performance.now() >= until) return false
+    for (let count = 1; this.#unsearched; count++) {
+      const next = this.#unsearched.next()
+      if (next.done) this.#unsearched = null
+      // what came or changed meanwhile was followed
+      else if (!this.#refs.has(next.value)) this.#noteRefs(next.value)
+      if (count % SEARCHED_AT_ONCE === 0 && performance.now() >= until) return false
     }
-    nodes.length = this.#searched = 0
     return true
   }
 
@@ -85,9 +82,7 @@ export class Shelf implements Lookup<Variable, Collection> {
 
   /** What a node refers to. */
   refs(node: DocNode): readonly string[] {
-    if (this.#unsearched.length && !this.#refs.has(node) && this.doc.node(node.guid) === node)
-      this.#noteRefs(node)
-    return this.#refs.get(node) ?? []
+    return this.#refs.get(node) ?? (this.#unsearched ? assetRefs(node.rec) : [])
   }
 
   variable(id: string): Variable | undefined {

@@ -80,13 +80,30 @@ export class EncodedNodes {
     this.#rows = rows
   }
 
+  sessionID(index: number): number {
+    return this.#rows[index * WIDTH + SESSION]
+  }
+
+  localID(index: number): number {
+    return this.#rows[index * WIDTH + LOCAL]
+  }
+
   guid(index: number): T.GUID {
-    const row = index * WIDTH
-    return { sessionID: this.#rows[row + SESSION], localID: this.#rows[row + LOCAL] }
+    return { sessionID: this.sessionID(index), localID: this.localID(index) }
+  }
+
+  is(index: number, sessionID: number, localID: number): boolean {
+    return this.localID(index) === localID && this.sessionID(index) === sessionID
   }
 
   type(index: number): T.NodeType | undefined {
     return TYPES[this.#rows[index * WIDTH + KIND] - 1]
+  }
+
+  isChildOf(index: number, parent: number): boolean {
+    const row = index * WIDTH
+    const rows = this.#rows
+    return rows[row + POSITION] !== 0 && this.is(parent, rows[row + PARENT_SESSION], rows[row + PARENT_LOCAL])
   }
 
   parent(index: number): T.GUID | undefined {
@@ -105,6 +122,12 @@ export class EncodedNodes {
   /** The lookout's bits for all that the node holds at any depth, its id, type and place left out. */
   found(index: number): number {
     return this.#rows[index * WIDTH + FOUND]
+  }
+
+  /** The first node from an index on for which one of these bits was found, or −1. */
+  next(bits: number, from: number): number {
+    for (let index = from; index < this.count; index++) if (this.found(index) & bits) return index
+    return -1
   }
 
   /** The record as `decodeMessage` gives it; a new object each time. */
