@@ -1,6 +1,6 @@
 import type { PathData } from '../../src/shared/look/path.ts'
-import { type Contour, contoursOf, curveAt } from '../geom/contour.ts'
-import { holds } from '../geom/ops.ts'
+import { contoursOf, curveAt } from '../geom/contour.ts'
+import { insidePath } from '../geom/ops.ts'
 import type { Layer } from '../layer.ts'
 import { isGroup, outline } from './outline.ts'
 import { hasStroke, sideWeights, strokeSplit } from './stroke.ts'
@@ -33,38 +33,6 @@ export function hitsLayer(layer: Layer, x: number, y: number, reach: number): bo
   if (!nearPath(shape.line, x, y, most)) return false
   if (inner === outer || nearPath(shape.line, x, y, reach)) return true
   return insidePath(shape.filled ? shape.fill : shape.line, x, y) === (inner === 1)
-}
-
-export function insidePath(path: PathData, x: number, y: number): boolean {
-  let winding = 0
-  let crossings = 0
-  for (const contour of contoursOf(path)) {
-    if (!path.evenOdd) winding += windingOf(contour, x, y)
-    else if (holds(contour, x, y)) crossings++
-  }
-  return path.evenOdd ? crossings % 2 === 1 : winding !== 0
-}
-
-function windingOf(contour: Contour, x: number, y: number): number {
-  let winding = 0
-  const edge = (ax: number, ay: number, bx: number, by: number) => {
-    if (ay > y === by > y) return
-    if (x < ((bx - ax) * (y - ay)) / (by - ay) + ax) winding += by > ay ? 1 : -1
-  }
-  for (const c of contour.curves) {
-    const steps = c.straight ? 1 : 16
-    let [px, py] = [c.x0, c.y0]
-    for (let i = 1; i <= steps; i++) {
-      const [qx, qy] = i === steps ? [c.x3, c.y3] : curveAt(c, i / steps)
-      edge(px, py, qx, qy)
-      px = qx
-      py = qy
-    }
-  }
-  const last = contour.curves.at(-1)
-  // Open contours are filled as if closed.
-  if (last) edge(last.x3, last.y3, contour.curves[0].x0, contour.curves[0].y0)
-  return winding
 }
 
 /** Whether a path runs within a distance of a point. */

@@ -13,6 +13,7 @@ import { hasStroke, inkArea, lineInk } from '../look/stroke.ts'
 import { lettersOf } from '../look/text.ts'
 import { parentMatrix } from './booleans.ts'
 import { fittedFields, joinedNetworks, networkOfPath, transformedNetwork } from './network.ts'
+import { StyleTable } from './styles.ts'
 import { lookOf, placeOf, targetsOf } from './targets.ts'
 
 /** Cleared when a shape becomes a free path: fields that only shaped it before. */
@@ -107,7 +108,10 @@ const STROKE = [
 /** All layers share one stroke, so that the flat path can keep it as a stroke. */
 function commonStroke(nodes: readonly Node[]): boolean {
   const simple = (n: Node) =>
-    n.children.length === 0 && n.type !== 'TEXT' && !n.get('strokeBrush') && !n.get('dynamicStrokeSettings')
+    (n.children.length === 0 || n.type === 'BOOLEAN_OPERATION') &&
+    n.type !== 'TEXT' &&
+    !n.get('strokeBrush') &&
+    !n.get('dynamicStrokeSettings')
   return nodes.every((n) => simple(n) && STROKE.every((f) => sameJson(n.get(f), nodes[0].get(f))))
 }
 
@@ -116,22 +120,24 @@ function flatten(it: Instance, nodes: readonly Node[]): string[] {
   const parent = top.parent as Node
   const space = invert(parentMatrix(it, top))
   const keepStroke = commonStroke(nodes)
-  const styles: NodeChange[] = []
+  const styles = new StyleTable(null)
   const ground = top.get('fillPaints')
-  const styleOf = (paints: readonly Paint[]): number => {
-    if (sameJson(paints, ground)) return 0
-    const known = styles.find((s) => sameJson(s.fillPaints, paints))
-    if (known) return known.styleID ?? 0
-    styles.push({ styleID: styles.length + 1, fillPaints: [...paints] })
-    return styles.length
-  }
+  const styleOf = (paints: readonly Paint[]): number =>
+    sameJson(paints, ground) ? 0 : styles.with(0, { fillPaints: [...paints] })
   const pieces = nodes.flatMap((node) => {
     const m = multiply(space, it.doc.pageMatrix(node))
     const net = keepStroke ? networkOf(node) : null
     if (net && !outline(node).regions) {
       const style = styleOf(node.get('fillPaints'))
+      // the layer's radius goes to its points, which keep their ends and handles
+      const own = new StyleTable(node)
+      const point = (old: number) =>
+        styles.with(0, { cornerRadius: node.get('cornerRadius') || undefined, ...own.entry(old) })
       return [
-        { net: transformedNetwork(net, m), styleOf: (_: number, region: boolean) => (region ? style : 0) },
+        {
+          net: transformedNetwork(net, m),
+          styleOf: (old: number, region: boolean) => (region ? style : point(old)),
+        },
       ]
     }
     const open = keepStroke && !outline(node).filled ? outline(node).line : EMPTY_PATH
@@ -147,10 +153,12 @@ function flatten(it: Instance, nodes: readonly Node[]): string[] {
   const net = joinedNetworks(pieces)
   if (net.segments.length === 0) it.refuse({ code: 'needs-path' })
   return it.write('Flatten', (write) => {
-    const fields = fittedFields(it.doc, net, IDENTITY, styles)
+    const fields = fittedFields(it.doc, net, IDENTITY, styles.used(net))
     const stroke: Partial<NodeChange> = keepStroke ? {} : { strokePaints: [] }
-    if (nodes.length === 1 && top.nodes.length === 0 && top.type !== 'INSTANCE') {
+    const plain = top.type === 'BOOLEAN_OPERATION' || (top.nodes.length === 0 && top.type !== 'INSTANCE')
+    if (nodes.length === 1 && plain) {
       write.set(top, { ...SHAPE_ONLY, ...fields, ...stroke, type: 'VECTOR' })
+      for (const operand of [...top.nodes]) write.remove(operand)
       return [top.key]
     }
     const gone = new Set(nodes)

@@ -153,6 +153,8 @@ function cleaned(path: PathData, { precision, removeRedundantPoints }: Pathfinde
 
 type Kind = 'DIVIDE' | 'TRIM' | 'MERGE' | 'CROP' | 'OUTLINE' | 'MINUS_BACK'
 
+const KEEPS_STROKES = new Set<Kind>(['DIVIDE', 'MINUS_BACK'])
+
 function areasFor(it: Instance, kind: Kind, shapes: readonly Area[]): Area[] {
   const front = shapes[shapes.length - 1]
   switch (kind) {
@@ -224,7 +226,11 @@ function pathfinder(kind: Kind, label: string): Command {
                   strokeWeight: 1,
                   strokeAlign: 'CENTER',
                 }
-              : { ...lookOf(area.node), strokePaints: [], effects: [] }
+              : {
+                  ...lookOf(area.node),
+                  effects: [],
+                  ...(!KEEPS_STROKES.has(kind) && { strokePaints: [], styleIdForStrokeFill: undefined }),
+                }
           const net = networkOfPath(path, kind !== 'OUTLINE')
           write.create(group, {
             ...look,

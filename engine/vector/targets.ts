@@ -1,5 +1,17 @@
 import type { Instance, Node, NodeChange } from '../kernel.ts'
 
+/** Layers that are a path, or become one when their points change. */
+export const SHAPES: ReadonlySet<string> = new Set([
+  'VECTOR',
+  'LINE',
+  'ROUNDED_RECTANGLE',
+  'RECTANGLE',
+  'ELLIPSE',
+  'REGULAR_POLYGON',
+  'STAR',
+  'TEXT_PATH',
+])
+
 /** The stored layers behind references, in painting order; those inside instances can't change their shape. */
 export function targetsOf(it: Instance, refs: readonly string[], least = 1): Node[] {
   const nodes = refs

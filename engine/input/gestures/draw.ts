@@ -16,7 +16,7 @@ import { Snapping } from '../snap.ts'
 const solid = (level: number) => [
   { type: 'SOLID' as const, color: { r: level, g: level, b: level, a: 1 }, opacity: 1, visible: true },
 ]
-const GREY = solid(217 / 255)
+export const GREY = solid(217 / 255)
 const WHITE = solid(1)
 const BLACK = solid(0)
 

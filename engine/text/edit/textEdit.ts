@@ -382,7 +382,7 @@ export class TextEdit implements InputMode {
   cursor(event: PointerInput) {
     const at = apply(invert(this.it.doc.pageMatrix(this.layer)), event.page.x, event.page.y)
     const { x, y } = this.layer.laid.size
-    return at.x >= 0 && at.y >= 0 && at.x <= x && at.y <= y ? { kind: 'text' } : null
+    return at.x >= 0 && at.y >= 0 && at.x <= x && at.y <= y ? { kind: 'IBEAM' } : null
   }
 
   // ---------------------------------------------------------------- what others do

@@ -74,7 +74,7 @@ export class TextTool implements InputMode {
   }
 
   cursor() {
-    return { kind: 'text' }
+    return { kind: 'IBEAM' }
   }
 
   draw(pen: ChromePen) {
@@ -129,7 +129,7 @@ export class TextPathTool implements InputMode {
   }
 
   cursor() {
-    return { kind: 'text' }
+    return { kind: 'IBEAM' }
   }
 
   end() {}

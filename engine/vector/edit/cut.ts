@@ -1,14 +1,14 @@
 import type { VectorNetwork } from '../../../src/shared/look/network.ts'
 import { Pen } from '../../../src/shared/look/path.ts'
+import { type Areas, areaNetwork, areasOf, innerPoint } from '../../geom/areas.ts'
 import { meetings, regionPaths, segmentCurve } from '../../geom/chains.ts'
-import { curveAt, straightCurve } from '../../geom/contour.ts'
+import { curveAt, curveLength, straightCurve } from '../../geom/contour.ts'
 import { crossings } from '../../geom/crossings.ts'
 import { copyNetwork, removeSegments, splitSegment } from '../../geom/edits.ts'
-import { combined } from '../../geom/ops.ts'
+import { insidePath } from '../../geom/ops.ts'
 import type { PointerInput, Vector } from '../../kernel.ts'
-import { kit } from '../../look/kit.ts'
 import { joinedNetworks, networkOfPath } from '../network.ts'
-import { type Drag, held45, OpenStep } from './gesture.ts'
+import { type Drag, held45, OpenStep, wayBetween } from './gesture.ts'
 import type { VectorEdit } from './mode.ts'
 import { SLACK } from './moves.ts'
 import { pickAt } from './pick.ts'
@@ -71,40 +71,41 @@ export class Cutting implements Drag {
   }
 }
 
+/** Filled areas that the knife goes through fall into parts, each closed along the cut; all else is opened. */
 function cutAlong(net: VectorNetwork, a: Vector, b: Vector): VectorNetwork {
   const knife = straightCurve(a.x, a.y, b.x, b.y)
-  const areas = regionPaths(net, { radiusOf: () => 0 })
-  const crossed = net.segments.some((s) => crossings(segmentCurve(net, s), knife).length > 0)
-  if (!crossed) return net
-  const filled = new Set(net.regions.flatMap((r) => r.loops.flat()))
-  // Filled shapes fall into halves, each closed along the cut.
-  const length = Math.hypot(b.x - a.x, b.y - a.y) || 1
-  const far = 1e5
-  const [dx, dy] = [((b.x - a.x) / length) * far, ((b.y - a.y) / length) * far]
-  const half = (side: number) =>
-    new Pen()
-      .move(a.x - dx, a.y - dy)
-      .line(a.x + dx, a.y + dy)
-      .line(a.x + dx - dy * side, a.y + dy + dx * side)
-      .line(a.x - dx - dy * side, a.y - dy + dx * side)
-      .close()
-      .path()
-  const halves = areas.flatMap(({ path, style }) =>
-    [1, -1].flatMap((side) => {
-      const part = combined(kit(), path, half(side), 'INTERSECT')
-      return part?.verbs.length
-        ? [{ net: networkOfPath(part), styleOf: (_: number, region: boolean) => (region ? style : 0) }]
-        : []
-    }),
+  if (!net.segments.some((s) => crossings(segmentCurve(net, s), knife).length > 0)) return net
+  const blade = networkOfPath(new Pen().move(a.x, a.y).line(b.x, b.y).path())
+  const styleOf = (style: number) => style
+  const without = (gone: (segment: number) => boolean, regions: VectorNetwork['regions']) =>
+    removeSegments({ ...net, regions }, new Set([...net.segments.keys()].filter(gone)))
+  const parts: VectorNetwork[] = []
+  const whole = net.regions.filter((region) => {
+    const border = new Set(region.loops.flat())
+    const alone = without((i) => !border.has(i), [region])
+    const [filled] = regionPaths(alone, { radiusOf: () => 0 })
+    const inside = (areas: Areas) =>
+      [...areas.faces.keys()].filter((i) => {
+        const { x, y } = innerPoint(areas, i)
+        return filled && insidePath(filled.path, x, y)
+      })
+    const areas = areasOf(joinedNetworks([{ net: alone, styleOf }, { net: blade }]))
+    const pieces = inside(areas)
+    if (pieces.length <= inside(areasOf(alone)).length) return true
+    for (const i of pieces) parts.push(areaNetwork(areas, i, region.style))
+    return false
+  })
+  const [bordering, staying] = [net.regions, whole].map(
+    (regions) => new Set(regions.flatMap((r) => r.loops.flat())),
   )
-  const loose = new Set(net.segments.flatMap((_, i) => (filled.has(i) ? [i] : [])))
-  let open = removeSegments(net, loose)
+  let open = without((i) => bordering.has(i) && !staying.has(i), whole)
   for (let i = 0; i < open.segments.length; i++) {
-    const [first] = crossings(segmentCurve(open, open.segments[i]), knife)
-    if (!first || first[0] < 1e-3 || first[0] > 1 - 1e-3) continue
-    open = openVertex(open, splitSegment(open, i, first[0]))
+    const along = crossings(segmentCurve(open, open.segments[i]), knife).map(([t]) => t)
+    // the rest of the segment becomes the last one, and has its turn
+    const t = Math.min(...along.filter((t) => t > 1e-3 && t < 1 - 1e-3))
+    if (t < 1) open = openVertex(open, splitSegment(open, i, t))
   }
-  return joinedNetworks([{ net: open, styleOf: (style) => style }, ...halves])
+  return joinedNetworks([open, ...parts].map((net) => ({ net, styleOf })))
 }
 
 /** CSS pixels of the eraser's radius. */
@@ -116,20 +117,24 @@ export class Erasing implements Drag {
 
   constructor(
     private readonly edit: VectorEdit,
-    press: PointerInput,
+    private last: PointerInput,
   ) {
     this.step = OpenStep.begin(edit.it, 'Erase')
-    this.move(press)
+    this.move(last)
   }
 
   move(e: PointerInput): void {
     if (!this.step) return
     for (const path of this.edit.paths) {
-      const next = erased(path.net, path.toLayer(e.page), ERASER * path.unit)
+      const next = wayBetween(this.last, e).reduce(
+        (net, at) => erased(net, path.toLayer(at), ERASER * path.unit),
+        path.net,
+      )
       if (next === path.net) continue
       path.net = next
       path.store(this.step.write, false)
     }
+    this.last = e
     this.edit.deselect()
     this.edit.changed()
   }
@@ -159,10 +164,19 @@ export function erased(source: VectorNetwork, p: Vector, r: number): VectorNetwo
       const [x, y] = curveAt(curve, t)
       return (x - p.x) ** 2 + (y - p.y) ** 2 < r * r
     }
-    const steps = 64
+    const xs = [curve.x0, curve.x1, curve.x2, curve.x3]
+    const ys = [curve.y0, curve.y1, curve.y2, curve.y3]
+    const beside = (values: number[], at: number) =>
+      Math.min(...values) > at + r || Math.max(...values) < at - r
+    if (beside(xs, p.x) || beside(ys, p.y)) continue
+    const steps = Math.max(64, Math.min(20_000, Math.ceil((2 * curveLength(curve)) / r)))
     let [from, to] = [-1, -1]
     for (let k = 0; k <= steps; k++) {
-      if (!covers(k / steps)) continue
+      if (!covers(k / steps)) {
+        // where it comes by again, the next place on the way finds it
+        if (from >= 0) break
+        continue
+      }
       if (from < 0) from = k / steps
       to = k / steps
     }

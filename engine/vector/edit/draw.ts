@@ -1,26 +1,41 @@
 import { type PathData, Pen, transformPath } from '../../../src/shared/look/path.ts'
 import { multiply } from '../../doc/matrix.ts'
+import { areaAt, areasOf } from '../../geom/areas.ts'
+import { segmentCurve } from '../../geom/chains.ts'
+import { contourPath } from '../../geom/contour.ts'
 import type { ChromePen, Matrix } from '../../kernel.ts'
 import { outline } from '../../look/outline.ts'
 import { fillPath } from '../../look/shape.ts'
-import { areaAt, areasOf, BuildingShape } from './areas.ts'
+import { pathWithAreaAt } from './bucket.ts'
+import { BuildingShape, builderAreaAt } from './builder.ts'
 import { Cutting, ERASER } from './cut.ts'
+import { held45 } from './gesture.ts'
 import type { VectorEdit } from './mode.ts'
 import { SelectingPoints } from './moves.ts'
 import type { EditedPath } from './path.ts'
-import { shownHandles } from './pick.ts'
+import { pickAt, shownHandles } from './pick.ts'
 import { widthMarks } from './width.ts'
 
 const BLUE = 'selection'
+/** Tools that act on the point or segment under the pointer. */
+const PICKING = new Set(['MOVE', 'PEN', 'BEND', 'CUT'])
 
 /** Lines, points and handles over the canvas, in CSS pixels. */
 export function drawEdit(edit: VectorEdit, pen: ChromePen): void {
   const { camera } = edit.it
   const view: Matrix = { m00: camera.zoom, m01: 0, m02: camera.x, m10: 0, m11: camera.zoom, m12: camera.y }
+  drawAreas(edit, pen, view)
+  const hovered =
+    edit.pointerAt && !edit.drag && PICKING.has(edit.tool) ? pickAt(edit.paths, edit.pointerAt) : null
   for (const path of edit.paths) {
+    const under = hovered?.path === path ? hovered : null
     const toScreen = multiply(view, path.matrix)
     drawLine(pen, transformPath(outline(path.node).line, toScreen))
-    hoveredArea(edit, pen, path, toScreen)
+    for (const i of under?.kind === 'segment' ? [...path.segments, under.segment] : path.segments) {
+      const curve = segmentCurve(path.net, path.net.segments[i])
+      const line = contourPath([{ curves: [curve], closed: false, x: curve.x0, y: curve.y0 }])
+      drawLine(pen, transformPath(line, toScreen), 2.5)
+    }
     for (const h of shownHandles(path)) {
       const s = path.net.segments[h.segment]
       const v = path.net.vertices[h.atEnd ? s.b : s.a]
@@ -31,7 +46,8 @@ export function drawEdit(edit: VectorEdit, pen: ChromePen): void {
     path.net.vertices.forEach((v, i) => {
       const p = path.toScreen(v.x, v.y)
       const selected = path.vertices.has(i)
-      pen.dot(p.x, p.y, 3.5, selected ? BLUE : 'handleFill', selected ? 'handleFill' : 'handleStroke')
+      const radius = selected || (under?.kind === 'point' && under.vertex === i) ? 4.5 : 3.5
+      pen.dot(p.x, p.y, radius, selected ? BLUE : 'handleFill', selected ? 'handleFill' : 'handleStroke')
     })
     if (edit.tool === 'VARIABLE_WIDTH') {
       for (const mark of widthMarks(path)) {
@@ -54,10 +70,6 @@ function drawGesture(edit: VectorEdit, pen: ChromePen, view: Matrix): void {
     ]
     pen.line(a.x, a.y, b.x, b.y, BLUE)
   }
-  if (drag instanceof BuildingShape) {
-    const toScreen = multiply(view, drag.home.matrix)
-    for (const area of drag.shown) tint(pen, transformPath(area, toScreen))
-  }
   if (!pointerAt) return
   const at = edit.it.toScreen(pointerAt.x, pointerAt.y)
   // a pointer that left the canvas is told as lying far off its corner
@@ -73,21 +85,31 @@ function drawGesture(edit: VectorEdit, pen: ChromePen, view: Matrix): void {
     pen.line(a.x, a.y, c.x, c.y, BLUE)
     pen.dot(c.x, c.y, 3, 'handleFill', 'handleStroke')
   }
-  if (!drag) drawLine(pen, new Pen().move(a.x, a.y).cubic(c.x, c.y, at.x, at.y, at.x, at.y).path())
+  const to = edit.shift ? held45(a, at) : at
+  if (!drag) drawLine(pen, new Pen().move(a.x, a.y).cubic(c.x, c.y, to.x, to.y, to.x, to.y).path())
 }
 
-function hoveredArea(edit: VectorEdit, pen: ChromePen, path: EditedPath, toScreen: Matrix): void {
-  if ((edit.tool !== 'PAINT_BUCKET' && edit.tool !== 'SHAPE_BUILDER') || !edit.pointerAt || edit.drag) return
+/** The areas that the tool has taken, or would take with a press. */
+function drawAreas(edit: VectorEdit, pen: ChromePen, view: Matrix): void {
+  const { drag, pointerAt, tool } = edit
+  if (!pointerAt) return
+  const light = (path: EditedPath | undefined, area: PathData | undefined) => {
+    if (path && area) tint(pen, transformPath(area, multiply(view, path.matrix)))
+  }
+  const front = edit.paths.at(-1)
+  if (drag instanceof BuildingShape) for (const area of drag.shown) light(front, area)
+  else if (tool === 'SHAPE_BUILDER') light(front, builderAreaAt(edit, pointerAt))
+  const path = tool === 'PAINT_BUCKET' && !drag && pathWithAreaAt(edit, pointerAt)
+  if (!path) return
   const areas = areasOf(path.net)
-  const i = areaAt(areas, path.toLayer(edit.pointerAt))
-  if (i >= 0) tint(pen, transformPath(areas.paths[i], toScreen))
+  light(path, areas.paths[areaAt(areas, path.toLayer(pointerAt))])
 }
 
-function drawLine(pen: ChromePen, path: PathData): void {
+function drawLine(pen: ChromePen, path: PathData, width = 1): void {
   const paint = new pen.kit.Paint()
   paint.setAntiAlias(true)
   paint.setStyle(pen.kit.PaintStyle.Stroke)
-  paint.setStrokeWidth(1)
+  paint.setStrokeWidth(width)
   paint.setColor(pen.color(BLUE))
   fillPath(pen.canvas, path, paint)
   paint.delete()

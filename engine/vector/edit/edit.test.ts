@@ -282,6 +282,91 @@ describe('other tools', () => {
     expect(onPage(engine, first(engine))).toEqual([100, 100, 250, 250])
   })
 
+  /** The colour on the page at some places, as "rgb" in ones and noughts; "-" where nothing is. */
+  const colours = (engine: EngineInstance, ...places: [number, number][]) =>
+    places.map(([x, y]) => {
+      const [r, g, b] = hooks.calls.renderRegionPixels!(engine, {
+        x,
+        y,
+        w: 1,
+        h: 1,
+        width: 1,
+        height: 1,
+      })!.pixels
+      return r === 245 ? '-' : [r, g, b].map((v) => Math.round(v / 255)).join('')
+    })
+  const blue = { ...box, fillPaints: [solid(0, 0, 1)] }
+
+  it.each([
+    [
+      'joins across an edge that two share, however quick the hand',
+      [
+        [110, 150],
+        [290, 150],
+      ],
+      {},
+      ['100', '100', '100'],
+      2,
+    ],
+    [
+      'takes an area away and leaves the others their colours',
+      [[150, 150]],
+      { alt: true },
+      ['-', '001', '100'],
+      2,
+    ],
+    ['gives a pressed area a border of its own', [[250, 150]], {}, ['100', '001', '100'], 3],
+  ] as const)('the shape builder %s', (_, way, keys, seen, regions) => {
+    const { engine, edit, hand } = edited([box, { ...blue, x: 200 }, { ...box, x: 300 }], 'SHAPE_BUILDER')
+    hand.pull(way, keys)
+    expect(colours(engine, [150, 150], [250, 150], [350, 150])).toEqual(seen)
+    expect(edit.paths.map(({ net }) => net.regions.length)).toEqual([regions])
+  })
+
+  it('the shape builder leaves a hole a hole', () => {
+    const ring = {
+      ...box,
+      type: 'ELLIPSE',
+      arcData: { startingAngle: 0, endingAngle: 2 * Math.PI, innerRadius: 0.5 },
+    } as const
+    const { engine, hand } = edited([ring, { ...box, x: 190 }], 'SHAPE_BUILDER')
+    hand.pull([
+      [185, 150],
+      [250, 150],
+    ])
+    expect(colours(engine, [110, 150], [150, 150], [250, 150])).toEqual(['100', '-', '100'])
+  })
+
+  it('fills a loop that has no paints yet at the first press', () => {
+    const { engine, hand } = edited([{ ...box, fillPaints: [] }], 'PAINT_BUCKET')
+    hand.click(150, 150)
+    expect(colours(engine, [150, 150])).toEqual(['111'])
+  })
+
+  it('cuts only where the knife went, and keeps colours through flattening and simplifying', () => {
+    const engine = engineOf(kit, [box, { ...blue, y: 300 }])
+    runCommand(engine, 'FLATTEN', { refs: engine.doc.pages[0].nodes.map((n) => n.key) })
+    const edit = new VectorEdit(engine, [first(engine)]).withTool('CUT')
+    new Hand(edit).pull([
+      [150, 50],
+      [150, 250],
+    ])
+    expect(edit.paths[0].net.regions).toHaveLength(3)
+    runCommand(engine, 'VECTOR_SIMPLIFY', { refs: [first(engine).key] })
+    hooks.calls.pathTool?.(engine, { op: 'apply' })
+    expect(colours(engine, [120, 150], [180, 150], [150, 350])).toEqual(['100', '100', '001'])
+  })
+
+  it('erases a long line that a quick hand crosses', () => {
+    const line: Drawn = { type: 'LINE', x: 0, y: 100, w: 5000, h: 0, strokePaints: [solid(0, 0, 0)] }
+    const { edit, hand } = edited([line], 'ERASE')
+    hand.pull([
+      [120, 50],
+      [120, 150],
+    ])
+    expect(edit.paths[0].net.segments).toHaveLength(2)
+  })
+
   it('widens a stroke at one place', () => {
     const { engine, hand } = edited(
       [{ type: 'LINE', x: 100, y: 100, w: 100, h: 0, strokePaints: [solid(0, 0, 0)], strokeWeight: 4 }],

@@ -14,6 +14,7 @@ import type { Point } from '../../geom/smooth.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, InputMode, Instance, KeyInput, PointerInput } from '../../kernel.ts'
 import { fillPath } from '../../look/shape.ts'
+import { hasStroke } from '../../look/stroke.ts'
 import { fittedFields, networkOfPath } from '../network.ts'
 import { OpenStep } from './gesture.ts'
 import { containerAt, placeUnder } from './path.ts'
@@ -56,6 +57,8 @@ function strokeFields(it: Instance, tool: DrawTool): Partial<NodeChange> {
 /** CSS pixels: how far the curves may leave the drawn points, and how near ends must come to close. */
 const ERROR = 2
 const CLOSING = 8
+/** So near a stroke, a press with Alt takes its settings. */
+const REACH = 4
 
 /** Drawing by hand: each stroke becomes a path of its own. */
 export class Freehand implements InputMode {
@@ -120,12 +123,9 @@ export class Freehand implements InputMode {
 
   /** Alt takes the settings from a stroke that is there. */
   private sample(e: PointerInput): boolean {
-    const at = [...(this.it.page?.nodes ?? [])].reverse()
-    const found = at.find((n) => {
-      const { m02, m12 } = n.laid.transform
-      const { x, y } = n.laid.size
-      return e.page.x >= m02 && e.page.y >= m12 && e.page.x <= m02 + x && e.page.y <= m12 + y
-    })
+    const it = this.it as EngineInstance
+    const under = it.shownPage ? it.scene(it.shownPage).hits(e.page.x, e.page.y, REACH / it.camera.zoom) : []
+    const found = under.find(hasStroke)
     const paint = found?.get('strokePaints').find((p) => p.visible !== false && p.color)
     if (found && paint) {
       const dynamic = found.get('dynamicStrokeSettings')
@@ -151,7 +151,7 @@ export class Freehand implements InputMode {
   }
 
   cursor() {
-    return { kind: 'crosshair' }
+    return { kind: this.tool }
   }
 
   draw(pen: ChromePen): void {

@@ -40,3 +40,16 @@ export function held45(from: Vector, to: Vector): Vector {
   const length = (to.x - from.x) * Math.cos(angle) + (to.y - from.y) * Math.sin(angle)
   return { x: from.x + Math.cos(angle) * length, y: from.y + Math.sin(angle) * length }
 }
+
+/** CSS pixels between two places that are looked at on the pointer's way. */
+const STRIDE = 3
+
+/** Page points from one event to the next, the last included: a quick hand reports few places. */
+export function wayBetween(from: PointerInput, to: PointerInput): Vector[] {
+  const steps = Math.max(1, Math.ceil(Math.hypot(to.x - from.x, to.y - from.y) / STRIDE))
+  const [a, b] = [from.page, to.page]
+  return Array.from({ length: steps }, (_, i) => ({
+    x: a.x + ((b.x - a.x) * (i + 1)) / steps,
+    y: a.y + ((b.y - a.y) * (i + 1)) / steps,
+  }))
+}

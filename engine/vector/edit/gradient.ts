@@ -70,6 +70,8 @@ function colorIn(stops: readonly Stop[], position: number): Color {
 }
 
 const REACH = 8
+/** Straight pieces of the ring that an angular gradient's stops lie on. */
+const RING = 72
 
 /** A gradient's line, width and stops on the canvas. */
 export class GradientEdit implements InputMode {
@@ -114,15 +116,27 @@ export class GradientEdit implements InputMode {
     return apply(invert(this.it.doc.pageMatrix(this.layer)), e.page.x, e.page.y)
   }
 
+  /** Where a stop's colour shows: round gradients run from the middle of the line, angular ones round it. */
   private stopAt(position: number): Vector {
-    const [a, b] = this.handles
-    return { x: a.x + (b.x - a.x) * position, y: a.y + (b.y - a.y) * position }
+    const [a, b, side] = this.handles
+    const type = this.paint?.type
+    const turn = position * 2 * Math.PI
+    const [along, across] =
+      type === 'GRADIENT_ANGULAR'
+        ? [Math.cos(turn), Math.sin(turn)]
+        : [type === 'GRADIENT_LINEAR' ? 2 * position - 1 : position, 0]
+    const [x, y] = [(a.x + b.x) / 2, (a.y + b.y) / 2]
+    return {
+      x: x + (b.x - x) * along + (side.x - x) * across,
+      y: y + (b.y - y) * along + (side.y - y) * across,
+    }
   }
 
   private positionOf(p: Vector): number {
-    const [a, b] = this.handles
-    const length = (b.x - a.x) ** 2 + (b.y - a.y) ** 2 || 1
-    return Math.min(1, Math.max(0, ((p.x - a.x) * (b.x - a.x) + (p.y - a.y) * (b.y - a.y)) / length))
+    const { x, y } = apply(gradientTransform(this.handles, 1, 1), p.x, p.y)
+    const type = this.paint?.type
+    if (type === 'GRADIENT_ANGULAR') return (Math.atan2(y - 0.5, x - 0.5) / (2 * Math.PI) + 1) % 1
+    return Math.min(1, Math.max(0, type === 'GRADIENT_LINEAR' ? x : 2 * x - 1))
   }
 
   private write(changes: Partial<Paint>): void {
@@ -160,8 +174,10 @@ export class GradientEdit implements InputMode {
       return Math.hypot(s.x - e.x, s.y - e.y) <= REACH
     }
     const stops = this.paint?.stops ?? []
-    const stop = stops.findIndex((s) => s.position > 0 && s.position < 1 && near(this.stopAt(s.position)))
     const handle = this.handles.findIndex(near)
+    const under = stops.findIndex((s) => near(this.stopAt(s.position)))
+    // a stop at an end of the line goes with that end
+    const stop = handle >= 0 && stops[under]?.position % 1 === 0 ? -1 : under
     const onLine = near(this.stopAt(this.positionOf(this.toLayer(e))))
     if (stop < 0 && handle < 0 && !onLine) return false
     this.step = OpenStep.begin(this.it, 'Gradient')
@@ -169,8 +185,7 @@ export class GradientEdit implements InputMode {
     if (stop >= 0) this.held = { kind: 'stop', index: stop }
     else if (handle >= 0) {
       this.held = { kind: 'handle', index: handle }
-      const end = stops.findIndex((s) => (handle === 0 ? s.position === 0 : s.position === 1))
-      if (handle < 2 && end >= 0) this.stop = end
+      if (under >= 0) this.stop = under
     } else {
       const position = this.positionOf(this.toLayer(e))
       const added = { position, color: colorIn(gradientStops(this.paint ?? {}), position) }
@@ -218,17 +233,19 @@ export class GradientEdit implements InputMode {
   }
 
   cursor() {
-    return { kind: 'default' }
+    return { kind: 'DEFAULT' }
   }
 
   draw(pen: ChromePen): void {
     const [a, b, side] = this.handles.map((p) => this.toScreen(p))
     pen.line(a.x, a.y, b.x, b.y, 'handleFill', 3)
     pen.line(a.x, a.y, b.x, b.y, 'selection', 1)
-    if (this.paint?.type !== 'GRADIENT_LINEAR') {
-      pen.line((a.x + b.x) / 2, (a.y + b.y) / 2, side.x, side.y, 'selection', 1)
-      pen.dot(side.x, side.y, 4, 'handleFill', 'handleStroke')
+    pen.line((a.x + b.x) / 2, (a.y + b.y) / 2, side.x, side.y, 'selection', 1)
+    if (this.paint?.type === 'GRADIENT_ANGULAR') {
+      const ring = Array.from({ length: RING + 1 }, (_, i) => this.toScreen(this.stopAt(i / RING)))
+      for (const [i, p] of ring.slice(1).entries()) pen.line(ring[i].x, ring[i].y, p.x, p.y, 'selection', 1)
     }
+    for (const { x, y } of [a, b, side]) pen.dot(x, y, 4, 'handleFill', 'handleStroke')
     const paint = new pen.kit.Paint()
     paint.setAntiAlias(true)
     this.paint?.stops?.forEach((s, i) => {

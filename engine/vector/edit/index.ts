@@ -1,6 +1,7 @@
 import { E_INVALID, E_NOT_FOUND, E_READONLY, OK } from '../../engine.ts'
 import type { Hooks } from '../../hooks.ts'
 import type { Instance, Layer, Node } from '../../kernel.ts'
+import { inPaintOrder, SHAPES } from '../targets.ts'
 import { BlurEdit } from './blur.ts'
 import { Freehand, setDrawSettings } from './freehand.ts'
 import { GradientEdit } from './gradient.ts'
@@ -8,16 +9,6 @@ import { VectorEdit } from './mode.ts'
 import { installPathTool } from './pathTool.ts'
 import { installPoints } from './points.ts'
 
-const EDITABLE = new Set([
-  'VECTOR',
-  'LINE',
-  'ROUNDED_RECTANGLE',
-  'RECTANGLE',
-  'ELLIPSE',
-  'REGULAR_POLYGON',
-  'STAR',
-  'TEXT_PATH',
-])
 /** A double click on these opens their points; plain shapes only do so when asked. */
 const PATHS = new Set(['VECTOR', 'LINE'])
 
@@ -26,7 +17,7 @@ function editOf(it: Instance, layer: Layer, types: ReadonlySet<string>): VectorE
   const selected = it.selection
     .map((ref) => it.doc.node(ref))
     .filter((n): n is Node => n !== null && types.has(n.type))
-  return new VectorEdit(it, selected.includes(layer.node) ? selected : [layer.node])
+  return new VectorEdit(it, selected.includes(layer.node) ? inPaintOrder(selected) : [layer.node])
 }
 
 export function installEdit(hooks: Hooks): void {
@@ -42,7 +33,7 @@ export function installEdit(hooks: Hooks): void {
       const layer = it.doc.layer(ref)
       if (!layer) return E_NOT_FOUND
       if (it.readOnly) return E_READONLY
-      const edit = editOf(it, layer, EDITABLE)
+      const edit = editOf(it, layer, SHAPES)
       if (!edit) return E_INVALID
       it.setMode(edit)
       // an edit that was open says that it ended only now

@@ -13,7 +13,8 @@ import type {
   Vector,
   Write,
 } from '../../kernel.ts'
-import { BuildingShape, FillingAreas } from './areas.ts'
+import { FillingAreas } from './bucket.ts'
+import { BuildingShape } from './builder.ts'
 import { Cutting, Erasing } from './cut.ts'
 import { drawEdit } from './draw.ts'
 import type { Drag } from './gesture.ts'
@@ -23,6 +24,14 @@ import { PenPress, type Running } from './pen.ts'
 import { pickAt } from './pick.ts'
 import { removeWidthPoint, takesWidth, Widening } from './width.ts'
 
+/** Tools without a cursor of their own name. */
+const CURSORS: Partial<Record<VectorTool, string>> = {
+  MOVE: 'DEFAULT',
+  ERASE: 'CROSSHAIR',
+  SHAPE_BUILDER: 'CROSSHAIR',
+  VARIABLE_WIDTH: 'CROSSHAIR',
+}
+
 /** Editing of paths on the canvas: the points of one or several layers, and the tool in hand. */
 export class VectorEdit implements InputMode {
   tool: VectorTool = 'MOVE'
@@ -30,6 +39,7 @@ export class VectorEdit implements InputMode {
   widthPoint: { path: EditedPath; index: number } | null = null
   drag: Drag | null = null
   pointerAt: Vector | null = null
+  shift = false
   readonly paths: EditedPath[]
   /** What points catch on, collected once a drag. */
   private lines: Snapping | null = null
@@ -64,6 +74,7 @@ export class VectorEdit implements InputMode {
 
   pointer(e: PointerInput): boolean {
     this.pointerAt = e.page
+    this.shift = e.shift
     switch (e.type) {
       case PointerType.DOWN:
         if (e.button !== 0) return false
@@ -171,7 +182,8 @@ export class VectorEdit implements InputMode {
       case 'ArrowUp':
       case 'ArrowDown': {
         if (!selected || e.primary || e.alt) return selected
-        const step = e.shift ? 10 : 1
+        const { small, big } = (this.it as EngineInstance).nudge
+        const step = e.shift ? big : small
         const x = e.key === 'ArrowLeft' ? -step : e.key === 'ArrowRight' ? step : 0
         const y = e.key === 'ArrowUp' ? -step : e.key === 'ArrowDown' ? step : 0
         this.moveBy(x, y)
@@ -182,12 +194,12 @@ export class VectorEdit implements InputMode {
     }
   }
 
-  cursor(): { kind: string; angle?: number } | null {
-    return this.tool === 'PEN'
-      ? { kind: 'pen' }
-      : this.tool === 'MOVE'
-        ? { kind: 'default' }
-        : { kind: 'crosshair' }
+  cursor(e: PointerInput): { kind: string } {
+    if (this.tool === 'MOVE' && e.primary) return { kind: 'BEND' }
+    if (this.tool !== 'PEN') return { kind: CURSORS[this.tool] ?? this.tool }
+    const hit = pickAt(this.paths, e.page)
+    if (hit?.kind === 'point') return { kind: e.alt ? 'PEN_REMOVE' : 'PEN_CLOSE' }
+    return { kind: hit?.kind === 'segment' ? 'PEN_ADD' : 'PEN' }
   }
 
   draw(pen: ChromePen): void {

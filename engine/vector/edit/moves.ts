@@ -1,8 +1,8 @@
 import { Pen } from '../../../src/shared/look/path.ts'
 import { segmentCurve } from '../../geom/chains.ts'
 import { curveAt } from '../../geom/contour.ts'
+import { insidePath } from '../../geom/ops.ts'
 import type { PointerInput, Vector } from '../../kernel.ts'
-import { insidePath } from '../../look/hits.ts'
 import { type Drag, held45, OpenStep } from './gesture.ts'
 import type { VectorEdit } from './mode.ts'
 import type { EditedPath } from './path.ts'
@@ -116,6 +116,8 @@ export class MovingHandle implements Drag {
     const v = path.net.vertices[atEnd ? s.b : s.a]
     const p = path.toLayer(e.page)
     const to = e.shift ? held45(v, p) : p
+    // a corner made with Alt stays one
+    if (e.alt) path.setMirroring(atEnd ? s.b : s.a, 'NONE')
     path.moveHandle(segment, atEnd, to.x - v.x, to.y - v.y, e.alt)
     path.store(this.step.write, false)
     this.edit.changed()

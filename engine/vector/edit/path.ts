@@ -28,11 +28,22 @@ export class EditedPath {
     this.table = new StyleTable(node)
     this.net =
       networkOf(node) ?? editableNetwork(node) ?? networkOfPath(outline(node).line, outline(node).filled)
+    if (!node.get('vectorData')) this.markSmoothPoints()
     const rest = (set: Set<number>, count: number) => {
       for (const i of set) if (i >= count) set.delete(i)
     }
     rest(this.vertices, this.net.vertices.length)
     rest(this.segments, this.net.segments.length)
+  }
+
+  /** A circle stays round where one of its handles is pulled. */
+  private markSmoothPoints(): void {
+    for (const [i, s] of this.net.segments.entries()) {
+      const twin = this.twin(i, true)
+      const across = twin && this.tangent(twin.segment, twin.atEnd)
+      const lengths = across ? Math.hypot(s.bx, s.by) * Math.hypot(across.x, across.y) : 0
+      if (across && s.bx * across.x + s.by * across.y < -0.9999 * lengths) this.setMirroring(s.b, 'ANGLE')
+    }
   }
 
   get matrix(): Matrix {

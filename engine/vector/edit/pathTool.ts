@@ -1,15 +1,18 @@
-import type { PathData } from '../../../src/shared/look/path.ts'
+import { joinPaths, type PathData } from '../../../src/shared/look/path.ts'
+import { chainPath, strokeChains } from '../../geom/chains.ts'
 import { type Curve, contourPath, contoursOf, curveAt, curveLength, directionAt } from '../../geom/contour.ts'
+import { removeSegments } from '../../geom/edits.ts'
 import { fitCurves } from '../../geom/fit.ts'
 import { combined, lineArea, united } from '../../geom/ops.ts'
 import type { Point } from '../../geom/smooth.ts'
 import type { Hooks } from '../../hooks.ts'
 import type { ChromePen, InputMode, Instance, KeyInput, Node, PointerInput } from '../../kernel.ts'
 import { kit } from '../../look/kit.ts'
-import { outline } from '../../look/outline.ts'
+import { networkOf, outline } from '../../look/outline.ts'
 import { SHAPE_ONLY } from '../flatten.ts'
-import { fittedFields, networkOfPath } from '../network.ts'
-import { targetsOf } from '../targets.ts'
+import { fittedFields, joinedNetworks, networkOfPath } from '../network.ts'
+import { StyleTable } from '../styles.ts'
+import { SHAPES, targetsOf } from '../targets.ts'
 import { OpenStep } from './gesture.ts'
 
 type Join = 'MITER' | 'ROUND'
@@ -61,13 +64,32 @@ export function offsetPath(path: PathData, distance: number, join: Join): PathDa
   return result ?? path
 }
 
+interface Part {
+  path: PathData
+  filled: boolean
+  style: number
+}
+
+/** A layer's areas, each with its own fills where it has some, and the lines that border none. */
+function partsOf(node: Node): Part[] {
+  const shape = outline(node)
+  if (!shape.filled) return [{ path: shape.line, filled: false, style: 0 }]
+  const areas = shape.regions ?? [{ path: shape.fill, style: null }]
+  const parts = areas.map(({ path, style }) => ({ path, filled: true, style: style?.styleID ?? 0 }))
+  const net = networkOf(node)
+  if (!net) return parts
+  const loose = removeSegments(net, new Set(net.regions.flatMap((region) => region.loops.flat())))
+  const lines = strokeChains(loose).map((chain) => chainPath(loose, chain, { radiusOf: () => 0 }))
+  return lines.length ? [...parts, { path: joinPaths(lines), filled: false, style: 0 }] : parts
+}
+
 /** Simplify and offset with a live preview: one open step until it is applied or taken back. */
 export class PathTool implements InputMode {
   readonly busy = true
   private readonly sources: {
     node: Node
-    path: PathData
-    filled: boolean
+    parts: Part[]
+    styles: StyleTable
     transform: Node['laid']['transform']
   }[]
   private step: OpenStep | null
@@ -82,11 +104,12 @@ export class PathTool implements InputMode {
     nodes: readonly Node[],
     private readonly kind: 'SIMPLIFY' | 'OFFSET',
   ) {
-    this.sources = nodes.map((node) => {
-      const shape = outline(node)
-      const filled = shape.filled
-      return { node, path: filled ? shape.fill : shape.line, filled, transform: node.laid.transform }
-    })
+    this.sources = nodes.map((node) => ({
+      node,
+      parts: partsOf(node),
+      styles: new StyleTable(node),
+      transform: node.laid.transform,
+    }))
     this.sides = nodes.map((n) => n.laid.size).map(({ x, y }) => [Math.min(x, y), Math.max(x, y)])
     this.step = OpenStep.begin(it, kind === 'SIMPLIFY' ? 'Simplify' : 'Offset')
     this.preview()
@@ -116,18 +139,27 @@ export class PathTool implements InputMode {
 
   private preview(): void {
     if (!this.step) return
-    this.sources.forEach(({ node, path, filled, transform }, i) => {
-      const next =
-        this.kind === 'SIMPLIFY'
-          ? simplifiedPath(path, this.sides[i][1], this.threshold)
-          : offsetPath(path, this.offset, this.join)
+    this.sources.forEach(({ node, parts, styles, transform }, i) => {
+      const net = joinedNetworks(
+        parts.map(({ path, filled, style }) => {
+          const next =
+            this.kind === 'SIMPLIFY'
+              ? simplifiedPath(path, this.sides[i][1], this.threshold)
+              : offsetPath(path, this.offset, this.join)
+          const area = filled || (this.kind === 'OFFSET' && next !== path)
+          return {
+            net: networkOfPath(next, area),
+            styleOf: (_: number, region: boolean) => (region ? style : 0),
+          }
+        }),
+      )
       // Shrunk away: the last shape stays, so that there is something to go back from.
-      if (next.verbs.length === 0) return
-      const area = filled || (this.kind === 'OFFSET' && next !== path)
+      if (net.segments.length === 0) return
       this.step?.write.set(node, {
         ...SHAPE_ONLY,
-        type: 'VECTOR',
-        ...fittedFields(this.it.doc, networkOfPath(next, area), transform),
+        type: node.type === 'TEXT_PATH' ? node.type : 'VECTOR',
+        ...(node.type === 'TEXT_PATH' && { textData: node.rec.textData }),
+        ...fittedFields(this.it.doc, net, transform, styles.used(net)),
       })
     })
     this.it.raise({ type: 'PATH_TOOL', ...this.state(), active: true })
@@ -166,9 +198,7 @@ export function installPathTool(hooks: Hooks): void {
     args: '{refs?}',
     enabled: (_it: Instance, refs: readonly string[]) => refs.length > 0,
     run(it: Instance, _args: Record<string, unknown>, refs: readonly string[]) {
-      const nodes = targetsOf(it, refs).filter(
-        (n) => n.children.length === 0 && outline(n).line.verbs.length > 0,
-      )
+      const nodes = targetsOf(it, refs).filter((n) => SHAPES.has(n.type) && outline(n).line.verbs.length > 0)
       if (nodes.length === 0) it.refuse({ code: 'needs-path' })
       it.setMode(new PathTool(it, nodes, kind))
     },

@@ -62,7 +62,12 @@ export class PenPress implements Drag {
     let arriving = -1
     if (running && running.vertex !== vertex) {
       const { x, y } = running.out
-      arriving = net.segments.push({ a: running.vertex, b: vertex, ax: x, ay: y, bx: 0, by: 0, style: 0 }) - 1
+      // an open end that was pulled smooth is reached smoothly
+      const back =
+        onto?.kind === 'point' && meetings(net)[vertex].length === 1 ? outgoing(path, vertex) : { x: 0, y: 0 }
+      arriving =
+        net.segments.push({ a: running.vertex, b: vertex, ax: x, ay: y, bx: back.x, by: back.y, style: 0 }) -
+        1
       if (onto) fillClosedLoops(net, new Set([arriving]))
     }
     // A point of the path itself ends it; an open end is where another one goes on.
@@ -85,8 +90,8 @@ export class PenPress implements Drag {
     const to = e.shift ? held45(v, p) : p
     const out = { x: to.x - v.x, y: to.y - v.y }
     if (Math.hypot(out.x, out.y) < 3 * path.unit) return
-    if (arriving >= 0 && !e.alt) path.setTangent(arriving, true, -out.x, -out.y)
     path.setMirroring(vertex, e.alt ? 'NONE' : 'SYMMETRIC')
+    if (arriving >= 0 && !e.alt) path.moveHandle(arriving, true, -out.x, -out.y, false)
     if (this.edit.running) this.edit.running.out = out
     path.store(this.step.write, false)
     this.edit.changed()

@@ -6,6 +6,7 @@ import type { PointerInput, Vector } from '../../kernel.ts'
 import { outline } from '../../look/outline.ts'
 import { type Drag, OpenStep } from './gesture.ts'
 import type { VectorEdit } from './mode.ts'
+import { SLACK } from './moves.ts'
 import type { EditedPath } from './path.ts'
 
 /** Only a path that runs from one point to another can have a width of its own at each place. */
@@ -16,8 +17,8 @@ const rulerOf = (path: EditedPath): Ruler | null => {
   return contour?.curves.length ? ruler(contour) : null
 }
 
-/** The place along a path that is nearest to a point, as a share of its length, and on which side it lies. */
-function nearest(r: Ruler, p: Vector): { share: number; distance: number; left: boolean } {
+/** The place along a path that is nearest to a point, as a share of its length. */
+function nearest(r: Ruler, p: Vector): { share: number; distance: number } {
   let [share, distance] = [0, Infinity]
   const try_ = (s: number) => {
     const at = pointAt(r, s * r.length)
@@ -30,8 +31,7 @@ function nearest(r: Ruler, p: Vector): { share: number; distance: number; left: 
     try_(Math.max(0, s - step))
     try_(Math.min(1, s + step))
   }
-  const at = pointAt(r, share * r.length)
-  return { share, distance, left: (p.x - at.x) * at.dy - (p.y - at.y) * at.dx > 0 }
+  return { share, distance }
 }
 
 /** Width points in layer space, with the width they give on either side. */
@@ -53,6 +53,8 @@ export function widthMarks(path: EditedPath): { x: number; y: number; left: Vect
 /** Pulls the stroke wider or thinner at one place. */
 export class Widening implements Drag {
   private step: OpenStep | null = null
+  /** The drag began along the line: it moves the point and leaves its width */
+  private slides = false
 
   private constructor(
     private readonly edit: VectorEdit,
@@ -60,6 +62,9 @@ export class Widening implements Drag {
     private readonly ruler: Ruler,
     private readonly points: WidthPoint[],
     private index: number,
+    private readonly press: PointerInput,
+    /** Where on the path the press lay, as a share of its length */
+    private readonly share: number,
   ) {}
 
   static begin(edit: VectorEdit, e: PointerInput): Drag | null {
@@ -68,36 +73,46 @@ export class Widening implements Drag {
       if (!r) continue
       const near = nearest(r, path.toLayer(e.page))
       const weight = path.node.get('strokeWeight') ?? 1
-      if (near.distance > Math.max(weight, 8 * path.unit)) continue
       const points = readWidthPoints(path.node.get('variableWidthPoints'))
+      const { ascent, descent } = profileAt(points, near.share)
+      if (near.distance > Math.max(ascent, descent) * weight + 8 * path.unit) continue
       const index = points.findIndex((w) => Math.abs(w.position - near.share) * r.length < 8 * path.unit)
       edit.widthPoint = index < 0 ? null : { path, index }
-      return new Widening(edit, path, r, points, index >= 0 ? index : -1 - Math.round(near.share * 1e6))
+      return new Widening(edit, path, r, points, index, e, near.share)
     }
     edit.widthPoint = null
     return null
   }
 
   move(e: PointerInput): void {
-    this.step ??= OpenStep.begin(this.edit.it, 'Stroke width')
-    if (!this.step) return
-    const { points, ruler: r, path } = this
-    if (this.index < 0) {
-      const position = (-1 - this.index) / 1e6
-      points.push({ position, ...profileAt(points, position) })
-      points.sort((a, b) => a.position - b.position)
-      this.index = points.findIndex((w) => w.position === position)
+    const { points, ruler: r, path, press, share } = this
+    if (!this.step) {
+      if (Math.hypot(e.x - press.x, e.y - press.y) < SLACK) return
+      this.step = OpenStep.begin(this.edit.it, 'Stroke width')
+      if (!this.step) return
+      const [from, to] = [path.toLayer(press.page), path.toLayer(e.page)]
+      const { dx, dy } = pointAt(r, share * r.length)
+      const [x, y] = [to.x - from.x, to.y - from.y]
+      this.slides = this.index >= 0 && Math.abs(x * dx + y * dy) > Math.abs(x * dy - y * dx)
     }
-    const near = nearest(r, path.toLayer(e.page))
-    const weight = path.node.get('strokeWeight') ?? 1
-    const width = near.distance / (weight || 1)
-    const low = points[this.index - 1]?.position ?? 0
-    const high = points[this.index + 1]?.position ?? 1
+    if (this.index < 0) {
+      this.index = points.filter((w) => w.position < share).length
+      points.splice(this.index, 0, { position: share, ...profileAt(points, share) })
+    }
     const old = points[this.index]
-    points[this.index] = {
-      position: Math.min(high, Math.max(low, near.share)),
-      ascent: e.alt && !near.left ? old.ascent : width,
-      descent: e.alt && near.left ? old.descent : width,
+    const p = path.toLayer(e.page)
+    if (this.slides) {
+      const low = points[this.index - 1]?.position ?? 0
+      const high = points[this.index + 1]?.position ?? 1
+      points[this.index] = { ...old, position: Math.min(high, Math.max(low, nearest(r, p).share)) }
+    } else {
+      const at = pointAt(r, old.position * r.length)
+      const left = ((p.x - at.x) * at.dy - (p.y - at.y) * at.dx) / (path.node.get('strokeWeight') || 1)
+      points[this.index] = {
+        ...old,
+        ...((!e.alt || left > 0) && { ascent: Math.abs(left) }),
+        ...((!e.alt || left <= 0) && { descent: Math.abs(left) }),
+      }
     }
     this.edit.widthPoint = { path, index: this.index }
     this.step.write.set(path.node, { variableWidthPoints: points.map((p) => ({ ...p })) })

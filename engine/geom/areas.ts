@@ -1,0 +1,94 @@
+import type { VectorNetwork } from '../../src/shared/look/network.ts'
+import type { PathData } from '../../src/shared/look/path.ts'
+import { segmentCurve } from './chains.ts'
+import { curveAt, directionAt } from './contour.ts'
+import { removeSegments } from './edits.ts'
+import { type Face, facePath, facesOf, splitCrossings } from './faces.ts'
+import { insidePath } from './ops.ts'
+
+interface Point {
+  x: number
+  y: number
+}
+
+/** The areas that a network encloses, lines that cross split apart. */
+export interface Areas {
+  net: VectorNetwork
+  faces: Face[]
+  paths: PathData[]
+}
+
+/** The pointer asks at every move; each change of a path makes a new network. */
+const kept = new WeakMap<VectorNetwork, Areas>()
+
+export function areasOf(source: VectorNetwork): Areas {
+  let areas = kept.get(source)
+  if (!areas) kept.set(source, (areas = enclosed(splitCrossings(source))))
+  return areas
+}
+
+/** The same for shapes that touch: an edge that two of them have is one line between them. */
+export const weldedAreas = (source: VectorNetwork): Areas => enclosed(welded(splitCrossings(source)))
+
+function enclosed(net: VectorNetwork): Areas {
+  const faces = facesOf(net)
+  return { net, faces, paths: faces.map((face) => facePath(net, face)) }
+}
+
+/** Points that lie nearer are one. */
+const SAME = 0.02
+const near = (a: Point, b: Point, reach = SAME) => Math.abs(a.x - b.x) < reach && Math.abs(a.y - b.y) < reach
+
+function welded({ vertices, segments }: VectorNetwork): VectorNetwork {
+  const home = vertices.map((v) => vertices.findIndex((other) => near(other, v)))
+  const net = { vertices, segments: segments.map((s) => ({ ...s, a: home[s.a], b: home[s.b] })), regions: [] }
+  const middles = new Map<string, Point[]>()
+  const doubled = new Set<number>()
+  for (const [i, s] of net.segments.entries()) {
+    const [x, y] = curveAt(segmentCurve(net, s), 0.5)
+    const ends = `${Math.min(s.a, s.b)} ${Math.max(s.a, s.b)}`
+    const others = middles.get(ends) ?? (s.a === s.b ? [vertices[s.a]] : [])
+    if (others.some((other) => near(other, { x, y }, 5 * SAME))) doubled.add(i)
+    middles.set(ends, [...others, { x, y }])
+  }
+  return withoutLoosePoints(removeSegments(net, doubled))
+}
+
+function withoutLoosePoints(net: VectorNetwork): VectorNetwork {
+  const used = [...new Set(net.segments.flatMap((s) => [s.a, s.b]))]
+  const places = new Map(used.map((vertex, place) => [vertex, place]))
+  return {
+    ...net,
+    vertices: used.map((vertex) => net.vertices[vertex]),
+    segments: net.segments.map((s) => ({ ...s, a: places.get(s.a)!, b: places.get(s.b)! })),
+  }
+}
+
+/** One area as a network of its own, filled. */
+export function areaNetwork({ net, faces }: Areas, index: number, style = 0): VectorNetwork {
+  const { loops } = faces[index]
+  const border = new Set(loops.flat())
+  const others = new Set(net.segments.flatMap((_, i) => (border.has(i) ? [] : [i])))
+  return withoutLoosePoints(removeSegments({ ...net, regions: [{ evenOdd: true, style, loops }] }, others))
+}
+
+/** The innermost area under a point, -1 for none. */
+export function areaAt({ paths, faces }: Areas, { x, y }: Point): number {
+  let best = -1
+  for (const [i, path] of paths.entries())
+    if ((best < 0 || faces[i].area < faces[best].area) && insidePath(path, x, y)) best = i
+  return best
+}
+
+/** A place just inside an area, beside its border. */
+export function innerPoint({ net, paths, faces }: Areas, index: number): Point {
+  for (const side of [0.5, -0.5, 0.05, -0.05])
+    for (const segment of faces[index].loops[0]) {
+      const c = segmentCurve(net, net.segments[segment])
+      const [x, y] = curveAt(c, 0.5)
+      const [dx, dy] = directionAt(c, 0.5)
+      const p = { x: x - dy * side, y: y + dx * side }
+      if (insidePath(paths[index], p.x, p.y)) return p
+    }
+  return net.vertices[net.segments[faces[index].loops[0][0]].a]
+}

@@ -1,0 +1,77 @@
+import { type Areas, areaAt, areasOf, innerPoint } from '../../geom/areas.ts'
+import { regionPaths } from '../../geom/chains.ts'
+import { insidePath } from '../../geom/ops.ts'
+import { GREY } from '../../input/gestures/draw.ts'
+import type { PointerInput, Vector } from '../../kernel.ts'
+import { isShown } from '../../look/paints.ts'
+import { type Drag, OpenStep, wayBetween } from './gesture.ts'
+import type { VectorEdit } from './mode.ts'
+import type { EditedPath } from './path.ts'
+
+/** The front path that has an area under a page point. */
+export const pathWithAreaAt = (edit: VectorEdit, at: Vector): EditedPath | undefined =>
+  edit.paths.findLast((path) => areaAt(areasOf(path.net), path.toLayer(at)) >= 0)
+
+/** Fills or empties the areas that the pointer touches, all of them as the first. */
+export class FillingAreas implements Drag {
+  private fills: boolean | null = null
+
+  private constructor(
+    private readonly edit: VectorEdit,
+    private readonly step: OpenStep,
+    private readonly path: EditedPath,
+    private readonly areas: Areas,
+    /** Each area's style; null where it is empty */
+    private readonly styles: (number | null)[],
+    private last: PointerInput,
+  ) {}
+
+  static begin(edit: VectorEdit, e: PointerInput): Drag | null {
+    const path = pathWithAreaAt(edit, e.page)
+    const step = path && OpenStep.begin(edit.it, 'Fill area')
+    if (!path || !step) return null
+    const areas = areasOf(path.net)
+    // a loop of the pen is a region without paints: to the eye it is empty
+    const painted = path.node.get('fillPaints').some(isShown)
+    const regions = regionPaths(path.net, { radiusOf: () => 0 }).filter(
+      ({ style }) => painted || path.table.entry(style)?.fillPaints,
+    )
+    const styles = areas.faces.map((_, i) => {
+      const { x, y } = innerPoint(areas, i)
+      return regions.findLast((region) => insidePath(region.path, x, y))?.style ?? null
+    })
+    const drag = new FillingAreas(edit, step, path, areas, styles, e)
+    drag.move(e)
+    if (drag.fills && !painted) step.write.set(path.node, { fillPaints: GREY })
+    return drag
+  }
+
+  move(e: PointerInput): void {
+    const { path, areas, styles } = this
+    for (const at of wayBetween(this.last, e)) {
+      const i = areaAt(areas, path.toLayer(at))
+      if (i < 0) continue
+      this.fills ??= styles[i] === null
+      styles[i] = this.fills ? (styles[i] ?? 0) : null
+    }
+    this.last = e
+    const regions = areas.faces.flatMap(({ loops }, i) => {
+      const style = styles[i]
+      return style === null ? [] : [{ evenOdd: true, style, loops }]
+    })
+    path.net = { ...areas.net, regions }
+    path.store(this.step.write, false)
+    this.edit.changed()
+  }
+
+  release(): void {
+    this.path.store(this.step.write, true)
+    this.step.commit()
+    this.edit.changed()
+  }
+
+  cancel(): void {
+    this.step.cancel()
+    this.edit.reload()
+  }
+}

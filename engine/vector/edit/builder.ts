@@ -1,0 +1,146 @@
+import type { VectorNetwork } from '../../../src/shared/look/network.ts'
+import type { PathData } from '../../../src/shared/look/path.ts'
+import { invert, multiply } from '../../doc/matrix.ts'
+import { type Areas, areaAt, areaNetwork, areasOf, innerPoint, weldedAreas } from '../../geom/areas.ts'
+import { regionPaths } from '../../geom/chains.ts'
+import { removeSegments } from '../../geom/edits.ts'
+import { insidePath } from '../../geom/ops.ts'
+import type { PointerInput, Vector } from '../../kernel.ts'
+import { sameItems } from '../../look/outline.ts'
+import { joinedNetworks, transformedNetwork } from '../network.ts'
+import { type Drag, OpenStep, wayBetween } from './gesture.ts'
+import type { VectorEdit } from './mode.ts'
+import { SLACK } from './moves.ts'
+import type { EditedPath } from './path.ts'
+
+const own = (style: number) => style
+
+/** A path's network in the front layer's space. */
+const seenFrom = (front: EditedPath, path: EditedPath): VectorNetwork =>
+  path === front ? path.net : transformedNetwork(path.net, multiply(invert(front.matrix), path.matrix))
+
+const kept = new WeakMap<VectorEdit, { nets: VectorNetwork[]; areas: Areas }>()
+
+/** The areas that all edited paths enclose together, in the front layer's space. */
+function commonAreas(edit: VectorEdit, front: EditedPath): Areas {
+  const nets = edit.paths.map(({ net }) => net)
+  const known = kept.get(edit)
+  if (known && sameItems(known.nets, nets)) return known.areas
+  const parts = edit.paths.map((path) => ({
+    net: seenFrom(front, path),
+    ...(path === front && { styleOf: own }),
+  }))
+  const areas = weldedAreas(joinedNetworks(parts))
+  kept.set(edit, { nets, areas })
+  return areas
+}
+
+/** The area that a press there would take, in the front layer's space. */
+export function builderAreaAt(edit: VectorEdit, at: Vector): PathData | undefined {
+  const front = edit.paths.at(-1)
+  const areas = front && commonAreas(edit, front)
+  return front && areas?.paths[areaAt(areas, front.toLayer(at))]
+}
+
+/**
+ * Joins the areas of all edited layers that the pointer crosses; with Alt it takes them away, and a mere press
+ * gives one a border of its own. All ends in the front layer, and looks as it did where nothing was touched.
+ */
+export class BuildingShape implements Drag {
+  private readonly touched = new Set<number>()
+  private last: PointerInput
+
+  private constructor(
+    private readonly edit: VectorEdit,
+    private readonly front: EditedPath,
+    private readonly areas: Areas,
+    private readonly press: PointerInput,
+  ) {
+    this.last = press
+    this.move(press)
+  }
+
+  static begin(edit: VectorEdit, e: PointerInput): Drag | null {
+    const front = edit.paths.at(-1)
+    return front ? new BuildingShape(edit, front, commonAreas(edit, front), e) : null
+  }
+
+  /** What the pointer has crossed, in the front layer's space. */
+  get shown(): PathData[] {
+    return [...this.touched].map((i) => this.areas.paths[i])
+  }
+
+  move(e: PointerInput): void {
+    for (const at of wayBetween(this.last, e)) this.touched.add(areaAt(this.areas, this.front.toLayer(at)))
+    this.touched.delete(-1)
+    this.last = e
+    this.edit.it.redraw()
+  }
+
+  release(): void {
+    const { edit, front, areas, touched, press, last } = this
+    const step = touched.size > 0 && OpenStep.begin(edit.it, 'Shape builder')
+    if (!step) return
+    const [first] = touched
+    const apart = !press.alt && touched.size === 1 && Math.hypot(last.x - press.x, last.y - press.y) < SLACK
+    const styles = this.styles()
+    const joined = [...touched].map((i) => styles[i]).find((style) => style !== null) ?? 0
+    for (const i of touched) styles[i] = press.alt || apart ? null : joined
+    const net = removeSegments(areas.net, this.linesThatGo(press.alt || apart, styles))
+    const points = areas.faces.map((_, i) => innerPoint(areas, i))
+    const left = areasOf(net)
+    const regions = left.faces.flatMap(({ loops }, i) => {
+      const style = styles.find(
+        (style, k) => style !== null && insidePath(left.paths[i], points[k].x, points[k].y),
+      )
+      return typeof style === 'number' ? [{ evenOdd: true, style, loops }] : []
+    })
+    const nets = [{ ...left.net, regions }, ...(apart ? [areaNetwork(areas, first, joined)] : [])]
+    front.net = joinedNetworks(nets.map((net) => ({ net, styleOf: own })))
+    edit.deselect()
+    if (apart) for (let i = nets[0].vertices.length; i < front.net.vertices.length; i++) front.vertices.add(i)
+    const stays = front.net.segments.length > 0
+    if (stays) front.store(step.write, true)
+    for (const path of edit.paths) if (path !== front || !stays) step.write.remove(path.node)
+    step.commit()
+    edit.dropEmptied()
+    if (stays) edit.it.select([front.node.key])
+    edit.changed()
+  }
+
+  /** The fills that show on each area, as styles of the front layer; null for holes. */
+  private styles(): (number | null)[] {
+    const { edit, front, areas } = this
+    const ground = JSON.stringify(front.node.get('fillPaints'))
+    const regions = edit.paths.flatMap((path) =>
+      regionPaths(seenFrom(front, path), { radiusOf: () => 0 }).map((region) => ({
+        area: region.path,
+        fills: path.table.entry(region.style)?.fillPaints ?? [...path.node.get('fillPaints')],
+      })),
+    )
+    return areas.faces.map((_, i) => {
+      const { x, y } = innerPoint(areas, i)
+      const over = regions.filter(({ area }) => insidePath(area, x, y))
+      const fillPaints = (over.findLast(({ fills }) => fills.length > 0) ?? over[0])?.fills
+      if (!fillPaints) return null
+      return JSON.stringify(fillPaints) === ground ? 0 : front.table.with(0, { fillPaints })
+    })
+  }
+
+  /** Joined areas lose what lay between them; areas taken away also lose the border that no filled one has. */
+  private linesThatGo(away: boolean, styles: readonly (number | null)[]): Set<number> {
+    const sides = new Map<number, number[]>()
+    for (const [i, { loops }] of this.areas.faces.entries())
+      for (const segment of loops.flat()) sides.set(segment, [...(sides.get(segment) ?? []), i])
+    const touched = (i: number) => this.touched.has(i)
+    const goes = (faces: number[]) =>
+      away
+        ? faces.some(touched) && faces.every((i) => styles[i] === null)
+        : faces.length > 1 && faces.every(touched)
+    return new Set([...sides].flatMap(([segment, faces]) => (goes(faces) ? [segment] : [])))
+  }
+
+  cancel(): void {
+    this.edit.it.redraw()
+  }
+}
