@@ -1,93 +1,140 @@
-import type { Page } from 'playwright-core'
-import { beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Engine } from '../engine/index.ts'
-import { webBuild } from './web.ts'
+import { type Application, startApplication, until } from './application.ts'
+import { type EditorHands, openEditor } from './editor.ts'
+import { colorsAt } from './paints.ts'
 
-declare const window: { __quorixEngine?: Engine }
-
-const web = webBuild()
-let page: Page
+let app: Application
+let editor: EditorHands
 beforeAll(async () => {
-  page = await web.open('playground')
-  await page.waitForFunction(() => window.__quorixEngine)
+  app = await startApplication()
+  editor = await openEditor(app, 'Paths')
 })
+afterAll(() => app.stop())
 
-/** Calls the page's engine. */
+/** Calls the editor's engine. */
 const ask = <T>(run: (engine: Engine) => T): Promise<T> =>
-  page.evaluate(`(${run})(window.__quorixEngine)`) as Promise<T>
+  editor.page.evaluate(`(${run})(window.__quorixEditor.engine)`) as Promise<T>
+
+const press = (keys: string) => app.window.keyboard.press(keys)
+
+/** The pixels that anything is drawn in, as left, top, right and bottom. */
+const ink = () =>
+  ask((engine) => {
+    const { pixels } = engine.renderRegionPixels({ x: 0, y: 0, w: 900, h: 700, width: 900, height: 700 })!
+    const edges = [900, 700, 0, 0]
+    for (let i = 0; i < 900 * 700; i++) {
+      if (Math.abs(pixels[i * 4]! - pixels[0]!) < 12) continue
+      const [x, y] = [i % 900, Math.floor(i / 900)]
+      edges.splice(0, 4, Math.min(edges[0]!, x), Math.min(edges[1]!, y), Math.max(edges[2]!, x), y)
+    }
+    return edges
+  })
 
 type Place = readonly [x: number, y: number]
 
-/** Presses at the first place, passes the others and lets go at the last. */
-async function pull(...places: Place[]) {
-  await page.mouse.move(...places[0])
-  await page.mouse.down()
-  for (const place of places.slice(1)) await page.mouse.move(...place, { steps: 5 })
-  await page.mouse.up()
+/** Presses at the first place, passes the others and lets go at the last: that may change a box, and moves nothing. */
+async function pull(first: Place, ...others: Place[]) {
+  await editor.moveTo(...first)
+  await app.window.mouse.down()
+  for (const place of others) await editor.moveTo(...place)
+  const held = await ink()
+  await app.window.mouse.up()
+  expect(await ink()).toEqual(held)
 }
 
 const shape = () =>
   ask((engine) => {
-    const [ref] = engine.getSelection().refs
-    const node = engine.readNode(ref)
-    return { type: node?.type, box: engine.pageBox([ref]), undo: engine.undoState().undoLabel }
+    const { refs } = engine.getSelection()
+    return {
+      type: engine.readNode(refs[0]!)?.type,
+      box: engine.pageBox(refs),
+      step: engine.undoState().undoLabel,
+      segments: engine.vectorEdit?.segmentCount,
+    }
   })
+
 const stored = () => ask((engine) => [...engine.encodeDocumentKiwi()].join())
 
-it('draws, bends, fills, joins and flattens by hand, and takes all of it back', async () => {
-  await ask((engine) => {
-    engine.command('CREATE_PAGE')
-    engine.setCamera({ x: 0, y: 0, zoom: 1 })
-  })
+async function fromMenu(...entries: (string | RegExp)[]) {
+  await editor.page.getByRole('button', { name: 'Main menu' }).click()
+  for (const name of entries) await editor.page.getByRole('menuitem', { name }).click()
+}
+
+it('draws, bends, cuts, fills, builds, joins, flattens, outlines and simplifies by hand, and takes all of it back', async () => {
+  await ask((engine) => engine.setCamera({ x: 0, y: 0, zoom: 1 }))
+  await editor.click(800, 150)
   const before = await stored()
-  const steps = await ask((engine) => engine.undoState().undoLabel)
+  const [GREY, PAGE] = [217, 245]
+  const halves = async () => (await colorsAt(editor.page, [500, 250], [500, 350])).map(([red]) => red)
 
-  await ask((engine) => engine.setTool('PEN'))
+  await press('p')
   for (const corner of [
-    [300, 200],
-    [500, 200],
-    [500, 400],
-    [300, 400],
-    [300, 200],
-  ] as const) {
+    [400, 200],
+    [600, 200],
+    [600, 400],
+    [400, 400],
+    [400, 200],
+  ] as const)
     await pull(corner)
-  }
-  expect(await shape()).toMatchObject({ type: 'VECTOR', box: { x: 300, y: 200, width: 200, height: 200 } })
+  const box = { x: 400, y: 200, width: 200, height: 200 }
+  expect(await shape()).toEqual({ type: 'VECTOR', box, step: 'Add point', segments: 4 })
+  expect(await ask((engine) => engine.canvas!.style.cursor)).toMatch(/crosshair$/)
 
-  await ask((engine) => engine.setVectorEditTool('BEND'))
-  await page.mouse.move(400, 200)
-  await page.mouse.down()
-  await page.mouse.move(400, 150, { steps: 5 })
-  const pulled = await page.screenshot({ clip: { x: 250, y: 100, width: 300, height: 350 } })
-  await page.mouse.up()
-  const bent = await shape()
-  expect(bent.box?.y).toBeCloseTo(150, 0)
-  expect(bent.undo).toBe('Bend')
-  // Letting go gives the layer its new box; nothing on the screen may jump.
-  const released = await page.screenshot({ clip: { x: 250, y: 100, width: 300, height: 350 } })
-  expect(released.equals(pulled)).toBe(true)
+  await press('b')
+  await pull([500, 200], [500, 150])
+  expect(await shape()).toMatchObject({ step: 'Bend', box: { y: expect.closeTo(150, 0) } })
 
-  await ask((engine) => engine.setVectorEditTool('CUT'))
-  await pull([250, 300], [550, 300])
-  expect(await ask((engine) => engine.vectorEdit?.segmentCount)).toBeGreaterThan(7)
-  for (let i = 0; i < 3; i++) await page.keyboard.press('Escape')
+  await press('c')
+  await pull([350, 300], [650, 300])
+  expect(await shape()).toMatchObject({ step: 'Cut path', segments: 8 })
+
+  await press('Shift+B')
+  await pull([500, 250])
+  expect(await shape()).toMatchObject({ step: 'Fill area' })
+  expect(await halves()).toEqual([GREY, PAGE])
+
+  await press('m')
+  await pull([500, 250], [500, 350])
+  expect(await shape()).toMatchObject({ step: 'Shape builder', segments: 6 })
+  expect(await halves()).toEqual([GREY, GREY])
+  await press('Escape')
   expect(await ask((engine) => engine.vectorEdit)).toBeNull()
 
-  await ask((engine) => engine.setTool('STAR'))
-  await pull([420, 320], [620, 520])
-  await ask((engine) => {
-    engine.command('SELECT_ALL')
-    engine.command('BOOLEAN_UNION')
-  })
-  expect(await shape()).toMatchObject({ type: 'BOOLEAN_OPERATION', undo: 'Union' })
-  await ask((engine) => {
-    engine.command('FLATTEN')
-    engine.command('OUTLINE_STROKE')
-  })
-  expect((await shape()).type).toBe('VECTOR')
+  await editor.page.getByRole('button', { name: 'Shape tools' }).click()
+  await editor.page.getByRole('menu').getByText('Star').click()
+  await pull([520, 320], [720, 520])
+  // behind the path, whose line the union then takes
+  await press('[')
+  await press('Control+A')
+  await press('Alt+Shift+U')
+  const united = await shape()
+  expect(united).toMatchObject({ type: 'BOOLEAN_OPERATION', step: 'Union' })
+  const drawn = await ink()
 
-  while ((await ask((engine) => engine.undoState().undoLabel)) !== steps) {
-    expect(await ask((engine) => engine.command('UNDO'))).toBe(0)
-  }
+  await press('Control+E')
+  expect(await shape()).toMatchObject({ type: 'VECTOR', step: 'Flatten' })
+  expect(await ink()).toEqual(drawn)
+
+  await press('Control+Alt+O')
+  expect(await shape()).toMatchObject({ type: 'VECTOR', step: 'Outline stroke' })
+  // a tip of the star is smoothed another way as an area than as a hairline
+  for (const [i, edge] of (await ink()).entries()) expect(Math.abs(edge - drawn[i]!)).toBeLessThanOrEqual(1)
+
+  const size = () =>
+    ask(
+      (engine) =>
+        engine.blob(engine.readNode(engine.getSelection().refs[0]!)!.vectorData!.vectorNetworkBlob!)!.length,
+    )
+  const intricate = await size()
+  await fromMenu('Vector', /^Simplify/)
+  await editor.page.getByRole('button', { name: 'Apply', exact: true }).click()
+  expect(await shape()).toMatchObject({ step: 'Simplify' })
+  expect(await size()).toBeLessThan(intricate)
+
+  await until('the first step to be undone', async () => {
+    await press('Control+Z')
+    return !(await ask((engine) => engine.undoState().canUndo))
+  })
   expect(await stored()).toBe(before)
 })
