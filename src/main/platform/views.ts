@@ -147,6 +147,9 @@ export class BrowserView extends Events<ViewEvents> implements View {
       case 'hello': {
         if (!message.isolated && this.#isolation === 'document') return this.#layer.isolateWindows()
         this.state = 'live'
+        // what its document said may have changed while it loaded
+        this.send({ t: 'keys', keys: this.#layer.menus.keys })
+        this.send({ t: 'shown', on: this.#place.shown })
         for (const item of this.#layer.storage.since(message.change)) link.post({ t: 'item', ...item })
         for (const early of this.#early.splice(0)) link.post(early)
         if (this.#store) this.connectStore(this.#store.generation)

@@ -96,6 +96,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
       case 'hello':
         if (this.#outdated) return this.reload()
         this.tell({ t: 'theme', ...this.#look })
+        this.tell({ t: 'keys', keys: this.#layer.menus.keys })
         for (const frame of this.#frames()) this.tell({ t: 'frame', frame })
         for (const question of this.#questions.values()) this.tell(question.show)
         this.#layer.system.theme = message.system
