@@ -398,6 +398,11 @@ test('keys: the menu takes its own, text fields theirs, and the browser none', a
   await until('its page', () => app.windows().length === 2)
   await keyboard.press('Control+P')
   expect(app.windows()).toHaveLength(2)
+  // keys are for their own window, not for the one that opened last
+  await until('its views', async () => (await app.state()).loading === 0)
+  await page!.locator('#typed').press('Control+T')
+  await until('a new tab in the first window', async () => (await tabsOf()).length === 2)
+  expect(await tabsOf(1)).toEqual([])
 })
 
 test('theme and language reach every page at once, and all share one storage', async () => {

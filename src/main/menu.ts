@@ -83,13 +83,12 @@ export class AppMenu {
   }
 
   run(id: string, source: 'menu' | 'accelerator', focused: View | null) {
-    const { windows, platform, updater, lifecycle } = this.#shell
-    const tabs = windows.front?.tabs
+    const { windows, views, platform, updater, lifecycle } = this.#shell
+    // a key is for the window in which it was pressed, whatever is known of the focus
+    const own = focused && windows.controllers.get(views.of(focused)?.windowId ?? '')
+    const { tabs, win } = own ?? windows.front ?? {}
     if (id === 'role.quit') return void lifecycle.quit()
-    if (id === 'role.fullscreen') {
-      const win = windows.front?.win
-      return void win?.setState(win.state.fullScreen ? 'normal' : 'fullScreen')
-    }
+    if (id === 'role.fullscreen') return void win?.setState(win.state.fullScreen ? 'normal' : 'fullScreen')
     if (id === 'app.check-for-updates') return updater.check(true)
     if (id === 'app.restart-to-update') return updater.restart()
     if (id.startsWith('role.')) return focused?.edit(id.slice(5) as 'cut')

@@ -52,6 +52,7 @@ export type FromBridge =
   | { t: 'pong' }
   | { t: 'loaded' }
   | { t: 'focus' }
+  | { t: 'blur' }
   | { t: 'store'; key: string; value: string | null; number: number }
   | { t: 'external'; url: string }
   /** The page can't open its preview window by itself. */
@@ -101,6 +102,8 @@ export type ToHost =
   | { t: 'focus'; id: string; anew?: boolean }
   /** Takes the keyboard from a page that doesn't answer. */
   | { t: 'take' }
+  /** Asks for the window's state: while a view has the keyboard, only that view hears the focus come and go. */
+  | { t: 'state' }
   /** The window's page and all its frames load again. */
   | { t: 'reload' }
   | { t: 'preview'; id: string; url: string; features: string }
@@ -139,5 +142,4 @@ export interface HostState {
   height: number
   focused: boolean
   fullScreen: boolean
-  visible: boolean
 }

@@ -163,8 +163,10 @@ export class BrowserView extends Events<ViewEvents> implements View {
         this.loaded = true
         return this.emit('loaded')
       case 'focus':
-        this.#window.focusedView = this
+        this.#window.viewFocused(this)
         return this.emit('focus')
+      case 'blur':
+        return this.#window.tell({ t: 'state' })
       case 'external':
         return this.emit('openExternal', message.url)
       case 'preview': {

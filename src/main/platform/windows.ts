@@ -205,6 +205,12 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     await this.#readState()
   }
 
+  /** Known at once, not after asking the window's page: the view's first key follows, and is for this window. */
+  viewFocused(view: BrowserView) {
+    this.focusedView = view
+    this.#hostState({ ...this.content, fullScreen: this.state.fullScreen, focused: true })
+  }
+
   #hostState(host: HostState) {
     const resized = host.width !== this.content.width || host.height !== this.content.height
     this.content = { width: host.width, height: host.height }

@@ -81,6 +81,8 @@ export class Keeping {
     if (outcome.ok || !tab) return 'go'
     const { questions } = this.#tabs.shell
     const { win } = this.#tabs.ctl
+    // a quit asks in every window, also in one that lies behind the others
+    win.focus()
     if (outcome.timeout) {
       return (await questions.flushTimeout(win, shownTitle(tab), action)) === 'go' ? 'go' : 'again'
     }

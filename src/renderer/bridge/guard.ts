@@ -97,6 +97,7 @@ function keepFocus(line: Line) {
     if (wanted) restore()
     line.send({ t: 'focus' })
   })
+  addEventListener('blur', () => line.send({ t: 'blur' }))
   addEventListener(
     'focusin',
     (event) => {

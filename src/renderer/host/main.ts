@@ -42,6 +42,8 @@ link.listen((value) => {
       return focusFrame(message.id, message.anew)
     case 'take':
       return window.focus()
+    case 'state':
+      return tellState()
     case 'reload':
       removeEventListener('beforeunload', holdBack)
       return location.reload()
@@ -81,7 +83,6 @@ function state(): HostState {
     height: innerHeight,
     focused: document.hasFocus(),
     fullScreen: matchMedia('(display-mode: fullscreen)').matches,
-    visible: document.visibilityState === 'visible',
   }
 }
 
