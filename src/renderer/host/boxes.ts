@@ -118,7 +118,8 @@ export function showFolders(id: number, data: FolderData, answer: (answer: Folde
   })
   const panel = make('div', 'box wide', [
     make('h1', '', data.title),
-    make('div', 'path', data.path),
+    // a long path loses its beginning, so the line runs from the right; the path inside it must not
+    make('div', 'path', [make('bdi', '', data.path)]),
     list,
     ...(data.problem ? [make('p', 'problem', data.problem)] : []),
     make('div', 'buttons', [name, cancel, choose]),
