@@ -67,11 +67,16 @@ const SOFTWARE = /swiftshader|llvmpipe|softpipe|software|basic render/i
 /** Where a canvas's engine draws: with the card, or with the processor when there is none. */
 export async function prepareGfx(module: EngineModule, option: Preference): Promise<'webgl2' | 'software'> {
   module.engineGpuDevice = undefined
-  if (gfxPreference(option) === 'webgl2') return 'webgl2'
-  return probeWebGL2().status === 'webgl2_not_supported' || hasSoftwareWebGL2() ? 'software' : 'webgl2'
+  return backendFor(option)
 }
 
-export const hasSoftwareWebGL2 = (): boolean => SOFTWARE.test(probeWebGL2().renderer)
+/** The first answer waits for the browser's graphics to start. */
+export function backendFor(option: Preference): 'webgl2' | 'software' {
+  if (gfxPreference(option) === 'webgl2') return 'webgl2'
+  return !webgl2Info() || hasSoftwareWebGL2() ? 'software' : 'webgl2'
+}
+
+export const hasSoftwareWebGL2 = (): boolean => SOFTWARE.test(webgl2Info()?.renderer ?? '')
 
 export interface WebGLInfo {
   renderer: string
@@ -91,11 +96,17 @@ export function webgl2Status(webgl2: WebGLInfo | null, webgl1: WebGLInfo | null)
 }
 
 let probe: WebGLProbe | null = null
+let known: WebGLInfo | null | undefined
+
+function webgl2Info(): WebGLInfo | null {
+  if (known === undefined) known = contextInfo('webgl2')
+  return known
+}
 
 /** What this browser's WebGL2 runs on; asked once a page. */
 export function probeWebGL2(): WebGLProbe {
   if (!probe) {
-    const webgl2 = contextInfo('webgl2')
+    const webgl2 = webgl2Info()
     const webgl1 = webgl2 && /swiftshader/i.test(webgl2.renderer) ? contextInfo('webgl') : null
     probe = { renderer: '', vendor: '', maxTextureSize: 0, ...webgl2, status: webgl2Status(webgl2, webgl1) }
   }

@@ -18,7 +18,7 @@ import {
 } from '../engine.ts'
 import { mediaSize } from '../paint/media.ts'
 import { type EngineExports, loadEngine } from './exports.ts'
-import { prepareGfx } from './gfx.ts'
+import { backendFor, prepareGfx } from './gfx.ts'
 import { Telemetry } from './telemetry.ts'
 
 /** The page's fonts: they hand faces to the module and are asked for more. */
@@ -45,7 +45,10 @@ export async function createEngine(
   canvas: HTMLCanvasElement | null,
   { sessionID = 1, theme = 'DARK', wire = 'json', gfx = 'auto', fonts }: CreateOptions = {},
 ): Promise<Engine> {
-  const exports = await loadEngine()
+  const loading = loadEngine()
+  // found out while the module is on its way
+  if (canvas) setTimeout(backendFor, 0, gfx)
+  const exports = await loading
   let backend: 'webgl2' | 'software' = 'webgl2'
   if (canvas) {
     if (!canvas.id) canvas.id = 'engine-canvas'

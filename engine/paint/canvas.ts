@@ -246,7 +246,9 @@ export class CanvasPainter {
     if (lift && !lift.ready) lift.prepare(start + LIFT_MS, color)
     const zooming = !whole && this.#zooming && start - this.#zoomed < ZOOM_REST_MS
     const dragging = this.#slow && (start - this.#harmed < DRAG_REST_MS || lift?.ready === false)
-    const budget = whole && !lift ? Number.POSITIVE_INFINITY : gesture ? TILE_MS_MOVING : TILE_MS
+    // a page that takes many frames shows its stand-ins first
+    const hurried = gesture || (it.owesLayout && !tiles.has(page.key))
+    const budget = whole && !lift ? Number.POSITIVE_INFINITY : hurried ? TILE_MS_MOVING : TILE_MS
     const now = !lift && (whole || gesture || it.busy)
     this.unfinished =
       zooming ||

@@ -1,7 +1,7 @@
 import { pathBounds } from '../../src/shared/look/path.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
-import { apply, invert, multiply, overlaps, union } from '../doc/matrix.ts'
+import { apply, contains, invert, multiply, overlaps, union } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import { isBackdropType, Trait } from '../doc/traits.ts'
 import { hooks } from '../hooks.ts'
@@ -332,11 +332,16 @@ export class PageScene {
     }
   }
 
-  /** How many layers meet a box, counted up to a limit. */
+  /** How many layers meet a box, counted up to a limit; hidden ones may count. */
   countWithin(box: Box, limit: number): number {
     let count = 0
-    for (const _ of this.within(box)) if (++count >= limit) break
-    return count
+    const isCounted = (i: number) => {
+      if (!this.#closed.has(this.layers[i]!) || !contains(box, this.boxOf(i)!)) return false
+      count += this.end[i]! - i - 1
+      return true
+    }
+    for (const _ of this.within(box, (i) => !isCounted(i))) if (++count >= limit) break
+    return Math.min(count, limit)
   }
 
   /** Everything under a page point, topmost first; sublayers of instances too, never what is hidden or clipped. */

@@ -221,7 +221,7 @@ function brushNode(it: Instance, write: Write, brush: string): Node | null {
   const node = it.doc.node(brush)
   if (node) return node.type === 'BRUSH' ? node : null
   const builtin = builtinBrush(brush)
-  const artwork = builtin && parsePathText(builtin.artwork)
+  const artwork = builtin && parsePathText(builtin.artwork())
   if (!builtin || !artwork) return null
   const installed = brushesOf(it).find(
     (b) => b.get('name') === builtin.name && b.get('brushType') === builtin.type,

@@ -15,13 +15,16 @@ interface Links {
   styles: string
 }
 
+/** The module that fetches the engine's libraries and faces, ten megabytes. */
+const ENGINE_FILES = '../../engine/module/assetsPage.ts'
+
 /** What each page will ask for, so that the browser has it when the page does. */
 const MODULES: [flag: string, modules: string[]][] = [
   ['tabpreview', ['tabs/index.tsx', 'tabs/TabPreviewApp.tsx']],
   ['tabbar', ['tabs/index.tsx', 'tabs/TabBarApp.tsx']],
   ['newtab', ['tabs/index.tsx', 'tabs/NewTabApp.tsx']],
   ['files', ['home/index.tsx']],
-  ['editor', ['editor/index.tsx']],
+  ['editor', ['editor/index.tsx', ENGINE_FILES]],
   ['present', ['present/index.tsx']],
 ]
 
@@ -88,6 +91,9 @@ export class Documents {
     const font = this.#chunks['design/fonts/InterVariable-Latin.woff2']?.file
     const missing = (files: Set<string>) => [...files].filter((file) => !this.#page.includes(file))
     const preloads = missing(scripts).map((file) => `<link rel="modulepreload" crossorigin href="./${file}">`)
+    const fetched = modules.includes(ENGINE_FILES) ? (this.#chunks[ENGINE_FILES]?.assets ?? []) : []
+    for (const file of fetched)
+      preloads.push(`<link rel="preload" as="fetch" crossorigin fetchpriority="low" href="./${file}">`)
     const face = font && `<link rel="preload" as="font" type="font/woff2" crossorigin href="./${font}">`
     return {
       early: preloads.join('') + (face ?? ''),

@@ -6,8 +6,8 @@ export interface BuiltinBrush {
   readonly key: string
   readonly name: string
   readonly type: 'STRETCH' | 'SCATTER'
-  /** Path text */
-  readonly artwork: string
+  /** Path text; drawn when asked for, since every editor's start would wait for it. */
+  artwork(): string
   readonly settings?: Partial<ScatterStroke>
 }
 
@@ -49,11 +49,13 @@ function blob(pen: Pen, x: number, y: number, r: number) {
     .close()
 }
 
-const drawn = (draw: (pen: Pen, random: () => number) => void, seed = 7): string => {
-  const pen = new Pen()
-  draw(pen, dice(seed))
-  return pathText(pen.path(), 1)
-}
+const drawn =
+  (draw: (pen: Pen, random: () => number) => void, seed = 7) =>
+  (): string => {
+    const pen = new Pen()
+    draw(pen, dice(seed))
+    return pathText(pen.path(), 1)
+  }
 
 export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
   {

@@ -1,5 +1,5 @@
 import { ByteBuffer } from './buffer.ts'
-import { decodeBlob, decodeNodeChange, NodeType } from './codec.generated.ts'
+import { decodeNodeChange, NodeType } from './codec.generated.ts'
 import { namesOf } from './codec-parts.ts'
 import { MODEL } from './model.ts'
 import { type Lookout, Skimmer, SkimPlan, Unskimmable } from './skim.ts'
@@ -67,7 +67,7 @@ export class EncodedNodes {
       if (id === NODES) this.#indexNodes(skimmer, plan.startOf('NodeChange'))
       else skimmer.field(plan.startOf('Message'), id, 1)
       if (id === DERIVED_VERSION) this.derivedDataVersion = buffer.readUint()
-      if (id === BLOBS) this.blobs = Array.from({ length: buffer.readUint() }, () => decodeBlob(buffer).bytes)
+      if (id === BLOBS) this.blobs = blobsAt(buffer)
     }
   }
 
@@ -135,6 +135,15 @@ export class EncodedNodes {
     this.#buffer.position = this.#rows[index * WIDTH + START]
     return decodeNodeChange(this.#buffer)
   }
+}
+
+/** Views of the bytes, not copies. */
+function blobsAt(buffer: ByteBuffer): Uint8Array[] {
+  return Array.from({ length: buffer.readUint() }, () => {
+    const length = buffer.readUint()
+    buffer.position += length
+    return buffer.data.subarray(buffer.position - length, buffer.position)
+  })
 }
 
 function indexNode(skimmer: Skimmer, fields: number, rows: Uint32Array, row: number) {

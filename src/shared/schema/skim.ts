@@ -128,6 +128,14 @@ export class Skimmer {
   }
 
   uint(): number {
+    // most are ids and small counts of one byte
+    const first = this.data[this.position]
+    if (!(first < 128)) return this.#longUint()
+    this.position++
+    return first
+  }
+
+  #longUint(): number {
     const { data } = this
     let value = 0
     for (let shift = 0; shift < 35 && this.position < data.length; shift += 7) {
@@ -165,22 +173,23 @@ export class Skimmer {
     this.#value(step, depth)
   }
 
+  /** Small enough to become part of its callers, which spares the common values a call. */
   #value(step: number, depth: number) {
+    const kind = step & KIND
+    if (kind === FLOATS) {
+      const { data } = this
+      let at = this.position
+      for (let left = step >> KIND_BITS; left > 0; left--) at += data[at] === 0 ? 1 : 4
+      this.position = at
+    } else if (kind === UINT) this.uint()
+    else if (kind === BYTE) this.position++
+    else this.#otherValue(step, depth)
+  }
+
+  #otherValue(step: number, depth: number) {
     const { data } = this
     const number = step >> KIND_BITS
     switch (step & KIND) {
-      case BYTE:
-        this.position++
-        return
-      case UINT:
-        this.uint()
-        return
-      case FLOATS: {
-        let at = this.position
-        for (let left = number; left > 0; left--) at += data[at] === 0 ? 1 : 4
-        this.position = at
-        return
-      }
       case TEXT:
         this.text()
         return

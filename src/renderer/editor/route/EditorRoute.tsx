@@ -8,7 +8,7 @@ import type { DocumentSource } from '../source/contract.ts'
 import { type Adoption, awaitAdoption, editorBridge, prewarm } from './adoption.ts'
 import { memorySource } from './built-in.ts'
 import { mark } from './marks.ts'
-import { acquire, release } from './open-documents.ts'
+import { acquire, openAhead, release } from './open-documents.ts'
 import { downloadProgress, setOpenProgress } from './progress.ts'
 
 /** The file the desktop application gives this page, which was kept ready without one. */
@@ -22,8 +22,8 @@ function useAdoption(spare: boolean): Adoption | null {
     void awaitAdoption(bridge).then((adoption) => {
       if (!wanted) return
       mark('attached')
-      // at once: the effect that follows asks the store for the file
-      flushSync(() => setAdopted(adoption))
+      openAhead(adoption.fileKey, adoption.tabId)
+      setAdopted(adoption)
     })
     return () => {
       wanted = false
@@ -70,6 +70,7 @@ function useStoreSource(fileKey: string | null, tabId: string | null): Omit<Open
         mark('sourceOpened')
         setOpenProgress(0.8, 0.86)
         if (source.recovery) showToast({ message: t('This file was recovered after an unexpected quit') })
+        // at once: the editor's set-up begins with this render
         flushSync(() => setResult({ fileKey, source, error: null }))
       },
       (reason) => {
@@ -99,9 +100,6 @@ export function EditorRoute() {
   const adopted = useAdoption(spare)
   const fileKey = linked ?? adopted?.fileKey ?? null
   const tabId = linked ? query.get('tab') : (adopted?.tabId ?? null)
-  useEffect(() => {
-    if (linked) mark('attached')
-  }, [linked])
 
   const stored = useStoreSource(fileKey, tabId)
   const builtIn = useMemo(() => (fileKey || spare ? null : memorySource(doc)), [fileKey, spare, doc])

@@ -16,6 +16,18 @@ const open = new Map<string, OpenDocument>()
 
 /** The page's open source of a file. Each call is one user, who lets go with `release`. */
 export function acquire(fileKey: string, tabId: string | null): Promise<DocumentSource> {
+  const document = openDocument(fileKey, tabId)
+  clearTimeout(document.closing)
+  document.users++
+  return document.source
+}
+
+/** Asks the store for a file that somebody is about to acquire. */
+export function openAhead(fileKey: string, tabId: string | null): void {
+  openDocument(fileKey, tabId).source.catch(() => {})
+}
+
+function openDocument(fileKey: string, tabId: string | null): OpenDocument {
   let document = open.get(fileKey)
   if (!document) {
     const store = getStoreClient()
@@ -29,9 +41,7 @@ export function acquire(fileKey: string, tabId: string | null): Promise<Document
     document = { source, users: 0, closing: undefined }
     open.set(fileKey, document)
   }
-  clearTimeout(document.closing)
-  document.users++
-  return document.source
+  return document
 }
 
 export function release(fileKey: string): void {

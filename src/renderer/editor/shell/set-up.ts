@@ -77,6 +77,8 @@ export async function openEditor(
       engine.destroy()
       canvas.remove()
     })
+    // unpacking, loading and drawing: three short tasks hold the page up less than a long one
+    if (prepared) await nextTask()
     if (signal.aborted) return stop(started)
     engine.setSessionID(source.sessionID)
     engine.setTheme(options.theme)
@@ -97,7 +99,6 @@ export async function openEditor(
       const document = await source.load()
       if (!signal.aborted) check(engine.load(document))
     }
-    // two short tasks hold the page up less than a long one
     if (prepared) await nextTask()
     if (signal.aborted) return stop(started)
 

@@ -75,7 +75,7 @@ export function brushPreviewUrl(
   if (kept !== undefined) return kept
   const builtin = BUILTIN_BRUSHES.find((brush) => brush.key === entry.builtin)
   const source = builtin
-    ? { artwork: builtin.artwork, type: builtin.type, settings: builtin.settings }
+    ? { artwork: builtin.artwork(), type: builtin.type, settings: builtin.settings }
     : { brush: entry.guid }
   const found = engine.brushPreview(source, width * ratio, height * ratio, height * ratio * 0.3)
   let url: string | null = null
