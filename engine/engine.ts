@@ -357,6 +357,8 @@ export interface ReadCalls {
       childIds?: boolean
       subtree?: boolean
       visibleOnly?: boolean
+      /** For lists: on a large page just opened, boxes may still be the stored ones. */
+      rough?: boolean
       limit?: number
     },
   ): NodeRecord[]

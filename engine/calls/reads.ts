@@ -63,7 +63,11 @@ export const readCalls: Calls = {
     return layer && nodeRecord(layer, options.fields ?? null, !!options.childIds)
   },
 
-  readNodes(it, refs, { fields, childIds = false, subtree = false, visibleOnly = false, limit } = {}) {
+  readNodes(
+    it,
+    refs,
+    { fields, childIds = false, subtree = false, visibleOnly = false, rough = false, limit } = {},
+  ) {
     const rows: NodeRecord[] = []
     const seen = new Set<string>()
     const room = limit ?? Number.POSITIVE_INFINITY
@@ -74,10 +78,9 @@ export const readCalls: Calls = {
       if (!subtree || (visibleOnly && !layer.get('visible'))) return
       for (const child of layer.children) if (!visibleOnly || child.get('visible')) add(child)
     }
-    // whoever lists names needs no boxes
-    const named = fields?.every((field) => field === 'name') && !subtree
+    it.settle()
     for (const ref of refs) {
-      const layer = named ? it.doc.layer(ref) : ready(it, ref)
+      const layer = rough ? it.doc.layer(ref) : ready(it, ref)
       if (!layer) continue
       if (subtree && layer.node.type === 'CANVAS') it.layOut(layer.node as DocNode)
       add(layer)

@@ -110,7 +110,7 @@ export class RowDetails {
     if (unknown.length === 0 || this.engine.destroyed) return 0
     this.reads.calls++
     this.reads.rows += unknown.length
-    for (const row of this.engine.readNodes(unknown, { fields: [...DETAIL_FIELDS] })) {
+    for (const row of this.engine.readNodes(unknown, { fields: [...DETAIL_FIELDS], rough: true })) {
       this.#known.set(row.guid, detailsOf(row))
     }
     for (const id of unknown) if (!this.#known.has(id)) this.#known.set(id, UNKNOWN)
@@ -127,7 +127,7 @@ export class RowDetails {
     if (unknown.length > 0 && !this.engine.destroyed) {
       this.reads.names++
       for (const id of unknown) this.#names.set(id, '')
-      for (const row of this.engine.readNodes(unknown, { fields: ['name'] }))
+      for (const row of this.engine.readNodes(unknown, { fields: ['name'], rough: true }))
         this.#names.set(row.guid, row.name ?? '')
     }
     return ids.map((id) => this.#known.get(id)?.name ?? this.#names.get(id) ?? null)
