@@ -8,11 +8,11 @@ export const LIMITS = {
   /** Style rules among them */
   elements: 500_000,
   /** Characters read again for every use of an element, a rule or a gradient */
-  work: 100_000_000,
+  work: 64_000_000,
   shapes: 50_000,
   /** Shapes, with the groups and masks around them */
   layers: 100_000,
-  segments: 1_000_000,
+  segments: 500_000,
   /** Of one gradient */
   stops: 1024,
   /** Elements in one another, those reached by references too */

@@ -14,19 +14,22 @@ export function pathTokens(text: string): (string | number)[] {
   let ofArc = -1
   for (let at = 0; at < text.length; ) {
     const c = text[at]
-    if (COMMANDS.includes(c)) {
-      tokens.push(c)
-      ofArc = c === 'A' || c === 'a' ? 0 : -1
-      at++
-      continue
+    let end = at + 1
+    if (c >= 'A') {
+      if (COMMANDS.includes(c)) {
+        tokens.push(c)
+        ofArc = c === 'A' || c === 'a' ? 0 : -1
+      }
+    } else if (c !== ' ' && c !== ',') {
+      const isFlag = (ofArc % 7 === 3 || ofArc % 7 === 4) && (c === '0' || c === '1')
+      NEXT_NUMBER.lastIndex = at
+      if (isFlag || NEXT_NUMBER.test(text)) {
+        if (!isFlag) end = NEXT_NUMBER.lastIndex
+        tokens.push(Number(text.slice(at, end)))
+        if (ofArc >= 0) ofArc++
+      }
     }
-    const isFlag = (ofArc % 7 === 3 || ofArc % 7 === 4) && (c === '0' || c === '1')
-    NEXT_NUMBER.lastIndex = at
-    const digits = isFlag ? c : NEXT_NUMBER.exec(text)?.[0]
-    at += digits?.length ?? 1
-    if (!digits) continue
-    tokens.push(Number(digits))
-    if (ofArc >= 0) ofArc++
+    at = end
   }
   return tokens
 }
