@@ -1,5 +1,6 @@
-import { execFileSync } from 'node:child_process'
+import { spawnSync } from 'node:child_process'
 import type { CanvasKit } from 'canvaskit-wasm'
+import { build } from 'esbuild'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { EngineInstance } from '../engine/instance.ts'
@@ -9,6 +10,7 @@ import { lookSheet, SHEET_PICTURE } from '../engine/look/sheet.ts'
 import { pngOf } from '../engine/out/images.ts'
 import { hooks } from '../engine/parts.ts'
 import { PAINTS_DOCUMENT } from '../src/renderer/editor/samples/paints.ts'
+import type * as pipeline from '../src/shared/export/pipeline.ts'
 import {
   encodeMessage,
   type Message,
@@ -22,7 +24,6 @@ import { canvasShot, pictureOf, svgShot } from './shots.ts'
 import { webBuild } from './web.ts'
 
 // A design must look the same on the canvas at 100 % and in every format, and its SVG must come back as layers.
-// PDFs are drawn and read by Poppler's tools (Debian: poppler-utils).
 
 const web = webBuild()
 const sheet = lookSheet()
@@ -80,8 +81,16 @@ function exported({ message, frame }: Design, imageType: 'PNG' | 'SVG' | 'PDF', 
 
 const svgOf = (design: Design, settings = {}) => new TextDecoder().decode(exported(design, 'SVG', settings))
 
-const poppler = (tool: string, pdf: Uint8Array, ...args: string[]) =>
-  execFileSync(tool, args, { input: pdf, maxBuffer: 100_000_000 })
+function poppler(tool: string, pdf: Uint8Array, ...args: string[]): Buffer {
+  const { error, stdout } = spawnSync(tool, args, { input: pdf, maxBuffer: 100_000_000 })
+  if (error)
+    throw new Error(`PDFs are checked with ${tool}: install Poppler's tools (Debian: poppler-utils)`, {
+      cause: error,
+    })
+  return stdout
+}
+
+const AT_72 = ['-r', '72', '-png', '-singlefile', '-']
 
 async function emptyEditor(): Promise<Page> {
   const permissions = ['clipboard-read', 'clipboard-write']
@@ -183,7 +192,7 @@ describe.each([
     ['pdftoppm', [], misdrawn],
     ['pdftocairo', ['-'], doubled],
   ])('looks the same as PDF by %s', (tool, out, allowed) => {
-    const shot = poppler(tool, exported(design, 'PDF'), '-r', '72', '-png', '-singlefile', '-', ...out)
+    const shot = poppler(tool, exported(design, 'PDF'), ...AT_72, ...out)
     expect(
       differences(headless, pictureOf(`${name} ${tool}`, shot), POPPLER_SMOOTHING, onSheet(allowed)),
     ).toEqual({})
@@ -193,6 +202,42 @@ describe.each([
 it('lets the texts of a PDF be found, however they are painted', () => {
   const text = poppler('pdftotext', exported(sheetOf(sheet.layers), 'PDF'), '-', '-').toString()
   for (const word of ['Hello', 'Ångström', 'Ag', 'Misty']) expect(text).toContain(word)
+})
+
+it('makes the same files in a page, which hands the pictures in and encodes the pixels', async () => {
+  const design = sheetOf(sheet.layers.filter(({ fillPaints }) => fillPaints?.[0]?.type === 'IMAGE'))
+  const headless = pictureOf('pictures png', exported(design, 'PNG'))
+  const page = await editorWith(design)
+  const entryPoints = ['src/shared/export/pipeline.ts']
+  const { outputFiles } = await build({
+    entryPoints,
+    bundle: true,
+    globalName: 'globalThis.pipeline',
+    write: false,
+  })
+  await page.evaluate(outputFiles[0].text)
+  const made = async (imageType: 'PNG' | 'JPEG' | 'SVG' | 'PDF') => {
+    const file = await page.evaluate(
+      async ([frame, type, png]) => {
+        const { renderEngineExport } = (window as unknown as { pipeline: typeof pipeline }).pipeline
+        const source = async () => Uint8Array.from(png)
+        return renderEngineExport(window.__quorixEditor!.engine, source, [frame], { imageType: type })
+      },
+      [design.frame, imageType, [...picture]] as const,
+    )
+    if (!file.bytes) throw new Error(file.error)
+    return Buffer.from(file.bytes)
+  }
+  const { width, height } = headless
+  const shots = {
+    png: await made('PNG'),
+    jpeg: await made('JPEG'),
+    svg: await svgShot(web.browser, (await made('SVG')).toString(), { width, height }),
+    pdf: poppler('pdftoppm', await made('PDF'), ...AT_72),
+  }
+  await page.close()
+  for (const [kind, shot] of Object.entries(shots))
+    expect(differences(headless, pictureOf(`pictures from a page ${kind}`, shot)), kind).toEqual({})
 })
 
 /** A layer without what a paste leaves out of an SVG: pictures, filters, blend modes and masks other than clips. */

@@ -155,6 +155,19 @@ describe('in the application', () => {
       await toast('Broken.svg: This SVG has no shapes to bring in.')
     }))
 
+  it('pastes a copied file as a frame of its name', () =>
+    inOneStep(async () => {
+      await editor.click(350, 650)
+      await editor.page.evaluate((text) => {
+        const clipboardData = new DataTransfer()
+        clipboardData.items.add(new File([text], 'Face.svg', { type: 'image/svg+xml' }))
+        window.__quorixEditor!.canvas!.dispatchEvent(
+          new ClipboardEvent('paste', { clipboardData, bubbles: true }),
+        )
+      }, DRAWINGS['line icon'])
+      expect(await arrived()).toMatchObject([{ type: 'FRAME', name: 'Face', size: { x: 200, y: 200 } }])
+    }))
+
   it('pastes the cells of a spreadsheet as a grid', () =>
     inOneStep(async () => {
       const html =
