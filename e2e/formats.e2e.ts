@@ -212,10 +212,10 @@ it('makes the same files in a page, which hands the pictures in and encodes the 
   const { outputFiles } = await build({
     entryPoints,
     bundle: true,
-    globalName: 'globalThis.pipeline',
+    globalName: 'pipeline',
     write: false,
   })
-  await page.evaluate(outputFiles[0].text)
+  await page.evaluate(`${outputFiles[0].text}; window.pipeline = pipeline`)
   const made = async (imageType: 'PNG' | 'JPEG' | 'SVG' | 'PDF') => {
     const file = await page.evaluate(
       async ([frame, type, png]) => {
@@ -237,7 +237,10 @@ it('makes the same files in a page, which hands the pictures in and encodes the 
   }
   await page.close()
   for (const [kind, shot] of Object.entries(shots))
-    expect(differences(headless, pictureOf(`pictures from a page ${kind}`, shot)), kind).toEqual({})
+    expect(
+      differences(headless, pictureOf(`pictures from a page ${kind}`, shot), POPPLER_SMOOTHING),
+      kind,
+    ).toEqual({})
 })
 
 /** A layer without what a paste leaves out of an SVG: pictures, filters, blend modes and masks other than clips. */

@@ -34,17 +34,13 @@ export async function canvasShot(page: Page, ref: string): Promise<Uint8Array> {
       width: Math.round(box.width),
       height: Math.round(box.height),
     })
-    // tiles come over several frames: the picture is whole when a few in a row add nothing
-    let shot = ''
-    for (let same = 0; same < 4; ) {
-      await new Promise((done) => setTimeout(done, 50))
+    // tiles come over several frames
+    do {
+      await new Promise((done) => setTimeout(done, 100))
       engine.frameNow()
-      copy.getContext('2d')!.drawImage(canvas!, -margin, -margin)
-      const next = copy.toDataURL()
-      same = next === shot ? same + 1 : 0
-      shot = next
-    }
-    return shot
+    } while (engine.stats().unfinished)
+    copy.getContext('2d')!.drawImage(canvas!, -margin, -margin)
+    return copy.toDataURL()
   }, ref)
   return Buffer.from(address.slice(address.indexOf(',') + 1), 'base64')
 }
