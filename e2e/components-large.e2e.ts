@@ -31,7 +31,7 @@ async function openRows(): Promise<Page> {
     }
     window.open = async () => {
       engine.loadKiwi(bytes)
-      engine.setCamera({ x: 40, y: 140, zoom: 1 })
+      engine.setCamera({ x: 0, y: -2000, zoom: 1 })
       while (engine.deriveNext(50));
       await window.painted()
     }
@@ -74,12 +74,12 @@ test('among 2,000 instances and 10,000 users a change costs what it changes', as
     edit_main: { ...nothing, ...one, records: [ROWS.layer(0)] },
     switch_mode: { ...nothing, records: ['0:1'], told: ROWS.boxes / 2 + 1 },
     drag_style: { ...nothing, records: [ROWS.style], told: ROWS.boxes / 2 + 1 },
-    one_override: { ...one, bodies: 2, pictures: 2, records: [ROWS.instance(0)], told: 1 },
+    one_override: { ...one, bodies: 2, pictures: 2, records: [ROWS.instance(1000)] },
   }
   for (const [name, call] of Object.entries(ROW_ACTIONS))
     for (const turn of [1, 2]) expect(await costOf(call(turn)), name).toMatchObject(expected[name]!)
-  const transform = { m00: 1, m01: 0, m02: 5, m10: 0, m11: 1, m12: 5 }
-  expect(await costOf(['setProps', [ROWS.instance(0)], { transform }])).toMatchObject({
+  const transform = { m00: 1, m01: 0, m02: 5, m10: 0, m11: 1, m12: 2005 }
+  expect(await costOf(['setProps', [ROWS.instance(1000)], { transform }])).toMatchObject({
     built: 0,
     recorded: 0,
   })
@@ -89,10 +89,12 @@ test('among 2,000 instances and 10,000 users a change costs what it changes', as
 test('a drag in a component rebuilds the instances in view with each move, and the others once', async () => {
   const page = await openRows()
   const inner = (n: number) => `I${ROWS.instance(n)};${ROWS.layer(1)}`
-  const [changed, far] = [Array.from({ length: 400 }, (_, n) => inner(n * 5)), inner(1995)]
+  const [changed, far] = [Array.from({ length: 400 }, (_, n) => inner(n * 5)), ROWS.instance(1995)]
   const corner = await page.evaluate(
-    async ([refs, layer]) => {
+    async ([refs, main, layer]) => {
       const engine = window.__quorixEngine
+      // each one's size depends on all that it shows
+      engine.setProps([main], { stackPrimarySizing: 'RESIZE_TO_FIT' })
       engine.setProps(refs, { opacity: 0.5 })
       engine.setSelection([layer])
       engine.setCamera({ x: 100, y: 500, zoom: 4 })
@@ -103,25 +105,25 @@ test('a drag in a component rebuilds the instances in view with each move, and t
       ]
       return { x: canvas.x + 100 + (box.x + box.width) * 4, y: canvas.y + 500 + (box.y + box.height) * 4 }
     },
-    [changed, ROWS.layer(0)] as const,
+    [changed, ROWS.main, ROWS.layer(0)] as const,
   )
   const look = (ref: string) =>
     page.evaluate(async (id) => {
       await window.painted()
       const engine = window.__quorixEngine
-      return { built: Number(engine.stats().bodiesBuilt), x: engine.readNode(id)!.transform!.m02 }
+      return { built: Number(engine.stats().bodiesBuilt), width: engine.readNode(id)!.size!.x }
     }, ref)
-  const start = await look(inner(0))
+  const start = await look(ROWS.instance(0))
   await page.mouse.move(corner.x, corner.y)
   await page.mouse.down()
   for (const step of [1, 2, 3, 4, 5]) {
     await page.mouse.move(corner.x + step * 16, corner.y)
-    await expect.poll(async () => (await look(inner(0))).x).toBe(start.x + step * 4)
+    await expect.poll(async () => (await look(ROWS.instance(0))).width).toBe(start.width + step * 4)
   }
-  expect((await look(inner(0))).built - start.built).toBeLessThan(50)
+  expect((await look(ROWS.instance(0))).built - start.built).toBeLessThan(50)
   await page.mouse.up()
   const end = await look(far)
-  expect(end.x).toBe(start.x + 20)
+  expect(end.width).toBe(start.width + 20)
   expect(end.built - start.built).toBeLessThan(changed.length + 50)
   await page.context().close()
 })
@@ -163,7 +165,7 @@ test('what a page needs is gone with it, however often it is closed and opened',
       engine.purgeMemory()
       return { start, ends, closed: closed.at(-1), purged: engine.stats() }
     },
-    [ROWS.emptyPage, `I${ROWS.instance(0)};${ROWS.layer(0)}`] as const,
+    [ROWS.emptyPage, `I${ROWS.instance(1000)};${ROWS.layer(0)}`] as const,
   )
   expect(ends).toEqual([start, start, start])
   expect(closed).toMatchObject({ bodies: 0, pictures: 0 })

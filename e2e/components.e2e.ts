@@ -1,118 +1,291 @@
-import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { mkdirSync } from 'node:fs'
+import { afterEach, expect, test } from 'vitest'
+import { buildCards, type Cards } from '../engine/components/fixture.ts'
+import type { CommandName } from '../engine/index.ts'
+import { VARIABLES_DOCUMENT } from '../src/renderer/editor/samples/variables.ts'
+import { type Application, startApplication, until } from './application.ts'
+import { type EditorHands, openEditor } from './editor.ts'
+import { read } from './paints.ts'
 import { openSample, webBuild } from './web.ts'
 
 const web = webBuild()
+let app: Application | undefined
+afterEach(() => app?.stop())
 
-async function open(name: string): Promise<Page> {
-  const page = await openSample(web, name)
-  await page.evaluate(() => {
-    const { engine } = window.__quorixEditor!
-    engine.setSelection([])
-    engine.setCamera({ x: 200, y: 200, zoom: 1 })
-  })
-  return page
+/** Where the page's origin lies on the canvas, clear of the panels. */
+const CAMERA = { x: 300, y: 140, zoom: 1 }
+
+interface Box {
+  x: number
+  y: number
+  width: number
+  height: number
 }
 
-const run = (page: Page, name: string, args: object) =>
-  page.evaluate(
-    ([command, given]) =>
-      window.__quorixEditor!.engine.runCommand(
-        command as 'DETACH_INSTANCE',
-        given as Record<string, unknown>,
+/** Eyes and hands on an editor of the real application. */
+function handsOn(editor: EditorHands) {
+  const { page } = editor
+  const { mouse, keyboard } = app!.window
+  const boxOf = (ref: string) => page.evaluate((id) => window.__quorixEditor!.engine.pageBox([id])!, ref)
+  const middle = async (ref: string): Promise<[number, number]> => {
+    const { x, y, width, height } = await boxOf(ref)
+    const canvas = await page.evaluate(() =>
+      window.__quorixEditor!.engine.canvas!.getBoundingClientRect().toJSON(),
+    )
+    return [canvas.x + CAMERA.x + x + width / 2, canvas.y + CAMERA.y + y + height / 2]
+  }
+  const selection = () => page.evaluate(() => window.__quorixEditor!.engine.getSelection().refs)
+  return {
+    boxOf,
+    middle,
+    selection,
+    run: (name: CommandName, args: Record<string, unknown>) =>
+      page.evaluate(
+        ([command, given]) => {
+          const { status, created, error } = window.__quorixEditor!.engine.runCommand(command, given)
+          if (status) throw new Error(`${command}: ${error?.code ?? status}`)
+          return created
+        },
+        [name, args] as const,
       ),
-    [name, args] as const,
-  )
-
-/** The pixels of a part of the page, in page units, nothing selected. */
-const picture = (page: Page, x: number, y: number, width: number, height: number) =>
-  page.evaluate(
-    (box) => {
-      const { engine } = window.__quorixEditor!
-      engine.setSelection([])
-      engine.frameNow()
-      const canvas = document.querySelector('canvas')!
-      const dpr = canvas.width / canvas.clientWidth
-      const camera = engine.getCamera()
-      const copy = new OffscreenCanvas(box.width * dpr, box.height * dpr).getContext('2d')!
-      copy.drawImage(canvas, -(box.x + camera.x) * dpr, -(box.y + camera.y) * dpr)
-      return Array.from(copy.getImageData(0, 0, copy.canvas.width, copy.canvas.height).data)
+    /** The id of the first layer of a name below another. */
+    find: (ref: string, name: string) =>
+      page.evaluate(
+        ([id, wanted]) =>
+          window
+            .__quorixEditor!.engine.readNodes([id!], { subtree: true })
+            .find((row) => row.name === wanted)!.guid,
+        [ref, name],
+      ),
+    /** Selects the deepest layer under the pointer. */
+    async pick(ref: string) {
+      await keyboard.down('Control')
+      await editor.click(...(await middle(ref)))
+      await keyboard.up('Control')
+      await expect.poll(selection).toEqual([ref])
     },
-    { x, y, width, height },
-  )
+    async doubleClick(ref: string) {
+      await editor.moveTo(...(await middle(ref)))
+      for (const clickCount of [1, 2]) {
+        await mouse.down({ clickCount })
+        await mouse.up({ clickCount })
+      }
+    },
+    /** What the canvas shows of a part of the page while nothing is selected or pointed at. */
+    async picture({ x, y, width, height }: Box): Promise<Picture> {
+      const box = { x, y, width: Math.ceil(width), height: Math.ceil(height) }
+      await editor.moveTo(CAMERA.x, CAMERA.y + 500)
+      const pixels = await page.evaluate(
+        async ([{ x, y, width, height }, camera]) => {
+          const { engine } = window.__quorixEditor!
+          engine.setSelection([])
+          engine.setCamera(camera)
+          for (engine.frameNow(); engine.stats().unfinished; engine.frameNow())
+            await new Promise((done) => setTimeout(done))
+          const copy = new OffscreenCanvas(width, height).getContext('2d')!
+          copy.drawImage(engine.canvas!, -(x + camera.x), -(y + camera.y))
+          // one text travels a hundred times faster than a list of numbers
+          return Array.from(copy.getImageData(0, 0, width, height).data).join()
+        },
+        [box, CAMERA] as const,
+      )
+      return { ...box, pixels: pixels.split(',').map(Number) }
+    },
+    /** With SHOTS set to a folder, leaves a picture of the window there to look at. */
+    async shot(name: string) {
+      if (!process.env.SHOTS) return
+      mkdirSync(process.env.SHOTS, { recursive: true })
+      await app!.window.screenshot({ path: `${process.env.SHOTS}/${name}.png` })
+    },
+  }
+}
+
+type Picture = Box & { pixels: number[] }
+
+const colorAt = ({ pixels, width, ...box }: Picture, x: number, y: number) => {
+  const at = (Math.floor(y - box.y) * width + Math.floor(x - box.x)) * 4
+  return (pixels[at]! << 16) | (pixels[at + 1]! << 8) | pixels[at + 2]!
+}
 
 /** How many channels differ by more than a rounding at a curved edge. */
-const difference = (a: number[], b: number[]) =>
+const difference = ({ pixels: a }: Picture, { pixels: b }: Picture) =>
   a.filter((value, i) => Math.abs(value - b[i]!) > 2).length + Math.abs(a.length - b.length)
 
-test('a page in another mode is another picture, and lists follow what commands make', async () => {
-  const page = await open('variables')
-  const light = await picture(page, 0, 0, 280, 180)
-  const dark = await picture(page, 320, 0, 280, 180)
-  const inside = (12 * 280 + 12) * 4
-  expect([light[inside], dark[inside]]).toEqual([0xf5, 0x1e])
+test('two cards follow their variables through modes, an extension and a deletion, and open as they were', async () => {
+  app = await startApplication()
+  const editor = await openEditor(app, 'Variables')
+  const { page } = editor
+  await page.evaluate((message) => void window.__quorixEditor!.engine.applyChanges(message, 'system'), {
+    ...VARIABLES_DOCUMENT,
+    nodeChanges: VARIABLES_DOCUMENT.nodeChanges.slice(1),
+  })
+  let hands = handsOn(editor)
+  const [LIGHT, DARK, THEME, BACKGROUND] = ['2:1', '2:10', '7:2', '5:20']
+  const pictures = async () => [
+    await hands.picture({ x: 0, y: 0, width: 280, height: 180 }),
+    await hands.picture({ x: 320, y: 0, width: 280, height: 180 }),
+  ]
+  const differences = async (...expected: Picture[]) =>
+    (await pictures()).map((picture, i) => difference(picture, expected[i]!))
+  const looks = async () =>
+    (await Promise.all([LIGHT, DARK].map((ref) => read(page, ref)))).map((card) => [
+      Math.round(card!.fillPaints![0]!.color!.b * 255),
+      card!.cornerRadius,
+    ])
 
-  await run(page, 'SET_VARIABLE_MODE', { page: '0:1', collection: '7:2', mode: '5:201' })
-  expect(difference(await picture(page, 0, 0, 280, 180), dark)).toBe(0)
-  await page.evaluate(() => window.__quorixEditor!.engine.undo())
-  expect(difference(await picture(page, 0, 0, 280, 180), light)).toBe(0)
+  const [light, dark] = (await pictures()) as [Picture, Picture]
+  await hands.shot('variables-start')
+  expect(await looks()).toEqual([
+    [0xf5, 8],
+    [0x1e, 16],
+  ])
+  // three pixels in from a corner lie inside a radius of 8 and outside one of 16; six inside both
+  const corner = (card: Picture) => [3, 6].map((n) => colorAt(card, card.x + n, n))
+  const pageColor = colorAt(dark, 320, 0)
+  expect([corner(light), corner(dark)]).toEqual([
+    [0xf5f5f5, 0xf5f5f5],
+    [pageColor, 0x1e1e1e],
+  ])
 
-  const { created } = await run(page, 'CREATE_VARIABLE_COLLECTION', { name: 'Sizes' })
-  const names = () =>
+  const stored = await page.evaluateHandle(() => {
+    const { engine } = window.__quorixEditor!
+    const told: unknown[][] = []
+    engine.on('DOCUMENT_CHANGED', (event) => told.push(engine.changesOf(event).map(({ guid }) => guid)))
+    return told
+  })
+  await page.click('[aria-label="Apply variable mode"]')
+  await page.locator('[role=menuitem]').first().hover()
+  await page.click('[role^=menuitem]:has-text("Dark")')
+  expect(await differences(dark, dark)).toEqual([0, 0])
+  expect(await stored.jsonValue()).toEqual([['0:1']])
+  await hands.shot('variables-dark')
+  await editor.click(CAMERA.x, CAMERA.y + 500)
+  await app.window.keyboard.press('Control+z')
+  await expect.poll(() => differences(light, dark)).toEqual([0, 0])
+
+  const [brand, mode] = await hands.run('EXTEND_VARIABLE_COLLECTION', { collection: THEME, name: 'Brand' })
+  const listed = () =>
     page.evaluate(() => window.__quorixEditor!.variables.get().collections.map(({ name }) => name))
-  await expect.poll(names).toEqual(['Primitives', 'Theme', 'Sizes'])
-  await run(page, 'DELETE_VARIABLE_COLLECTION', { collection: created[0] })
-  await expect.poll(names).toEqual(['Primitives', 'Theme'])
+  await expect.poll(listed).toEqual(['Primitives', 'Theme', 'Brand'])
+  await hands.run('SET_VARIABLE_VALUE', { variable: BACKGROUND, mode, value: { r: 1, g: 0.8, b: 0 } })
+  expect(await differences(light, dark)).toEqual([0, 0])
+  await hands.run('SET_VARIABLE_MODE', { refs: [LIGHT], collection: brand, mode })
+  const [branded] = (await pictures()) as [Picture]
+  expect(corner(branded)).toEqual([0xffcc00, 0xffcc00])
+  expect(await differences(branded, dark)).toEqual([0, 0])
+
+  await hands.run('DELETE_VARIABLES', { variables: [BACKGROUND] })
+  expect(await differences(branded, dark)).toEqual([0, 0])
+
+  await editor.saved()
+  app = await app.restart()
+  hands = handsOn(await openEditor(app, 'Variables', editor.fileKey))
+  expect(await differences(branded, dark)).toEqual([0, 0])
+  await hands.shot('variables-reopened')
 })
 
-test('a text typed inside an instance stays when the instance becomes ordinary layers', async () => {
-  const page = await open('components')
-  const before = await page.evaluate(() => {
-    const { engine } = window.__quorixEditor!
-    // the first change of a layer records the size that its layout gave it when the file opened
-    engine.setProps(['3:1'], { opacity: 0.5 })
-    engine.undo()
-    return Array.from(engine.encodeDocumentKiwi())
-  })
-  const at = await page.evaluate(() => {
-    const { engine } = window.__quorixEditor!
-    const [box, camera] = [engine.pageBox(['I3:1;2:3'])!, engine.getCamera()]
-    const canvas = document.querySelector('canvas')!.getBoundingClientRect()
-    return {
-      x: canvas.x + camera.x + box.x + box.width / 2,
-      y: canvas.y + camera.y + box.y + box.height / 2,
+test('what hands change deep in a card outlives variants, swaps, pushing and detaching, and undo takes all back', async () => {
+  app = await startApplication()
+  const editor = await openEditor(app, 'Cards')
+  const { page } = editor
+  const { keyboard } = app.window
+  const hands = handsOn(editor)
+  const { run, find } = hands
+  await until('the faces', () => page.evaluate(() => Number(window.__quorixEditor!.engine.stats().faces) > 0))
+  const made: Cards = await page.evaluate(`(${buildCards})(window.__quorixEditor.engine)`)
+  const [first, second] = made.cards as [string, string]
+  const encoded = () => page.evaluate(() => Array.from(window.__quorixEditor!.engine.encodeDocumentKiwi()))
+  const steps = () => page.evaluate(() => window.__quorixEditor!.engine.undoState().undoLabel)
+  const AROUND = { x: 236, y: 0, width: 470, height: 380 }
+  await hands.picture(AROUND)
+  await hands.shot('cards-start')
+  const start = await encoded()
+  const lastOfStart = await steps()
+  const button = await find(first, 'Button')
+
+  // into the card, into the button, into the words
+  const label = await find(first, 'Label')
+  for (const inside of [button, label, label]) {
+    await hands.doubleClick(label)
+    await expect.poll(hands.selection).toEqual([inside])
+  }
+  await keyboard.press('Control+a')
+  await keyboard.type('Buy now')
+  await keyboard.press('Escape')
+
+  await hands.pick(await find(first, 'Badge'))
+  const color = page.locator('[data-paints="fillPaints"] input').first()
+  await color.fill('9747ff')
+  await color.press('Enter')
+
+  await editor.click(CAMERA.x, CAMERA.y + 500)
+  await keyboard.press('o')
+  await editor.drag([CAMERA.x + 300, CAMERA.y + 440], [CAMERA.x + 316, CAMERA.y + 456])
+  const [dot] = (await hands.selection()) as [string]
+  await color.fill('000000')
+  await color.press('Enter')
+  await editor.drag(await hands.middle(dot), await hands.middle(await find(first, 'More')))
+  await hands.shot('cards-changed')
+
+  async function changesShow(card: string, tone: number, hasDot = true) {
+    const shown = await hands.picture(AROUND)
+    const colorOf = async (name: string, across = 0.5) => {
+      const { x, y, width, height } = await hands.boxOf(await find(card, name))
+      return colorAt(shown, x + width * across, y + height / 2)
     }
-  })
-  // into the instance, into the text
-  await page.mouse.dblclick(at.x, at.y)
-  await page.waitForTimeout(600)
-  await page.mouse.dblclick(at.x, at.y)
-  await page.keyboard.press('Control+a')
-  await page.keyboard.type('Buy now')
-  await page.keyboard.press('Escape')
-  const words = () =>
-    page.evaluate(() => {
-      const { engine } = window.__quorixEditor!
-      return ['I3:1;2:3', 'I3:2;2:3', '2:3'].map((id) => engine.readNode(id)?.textData?.characters)
-    })
-  expect(await words()).toEqual(['Buy now', 'Save changes', 'Button'])
+    expect([await colorOf('Button', 0.02), await colorOf('Badge')]).toEqual([tone, 0x9747ff])
+    if (!hasDot) return
+    expect((await read(page, await find(card, 'Label')))!.textData!.characters).toBe('Buy now')
+    expect((await read(page, dot))!.parentIndex!.guid).toBe(await find(card, 'More'))
+    expect(await colorOf((await read(page, dot))!.name!)).toBe(0)
+  }
+  const [BLUE, GREEN] = [0x0d99ff, 0x14ae5c]
+  await changesShow(first, BLUE)
 
-  await page.mouse.move(at.x, at.y + 400)
-  const shown = await picture(page, 320, 0, 160, 40)
-  await run(page, 'DETACH_INSTANCE', { refs: ['3:1'] })
-  expect(await page.evaluate(() => window.__quorixEditor!.engine.readNode('3:1')?.type)).not.toBe('INSTANCE')
-  expect(difference(await picture(page, 320, 0, 160, 40), shown)).toBe(0)
+  await run('SET_COMPONENT_PROPERTY', { ref: button, prop: 'Size', value: 'Large' })
+  await run('SET_COMPONENT_PROPERTY', { ref: button, prop: 'Tone', value: 'Green' })
+  await changesShow(first, GREEN)
 
-  const after = await page.evaluate(() => {
-    const { engine } = window.__quorixEditor!
-    for (let i = 0; i < 50 && engine.undo(); i++);
-    return Array.from(engine.encodeDocumentKiwi())
-  })
-  expect(after).toEqual(before)
+  const badge = await find(made.variants['Large Green'], 'Badge')
+  await hands.pick(badge)
+  await keyboard.press('Control+Alt+g')
+  await expect
+    .poll(async () => (await read(page, badge))!.parentIndex!.guid)
+    .not.toBe(made.variants['Large Green'])
+  await changesShow(first, GREEN)
+
+  const changed = await hands.picture(AROUND)
+  await run('SWAP_INSTANCE', { ref: button, main: made.star })
+  const swapped = await hands.picture(AROUND)
+  expect(difference(swapped, changed)).toBeGreaterThan(0)
+  await hands.shot('cards-swapped')
+  await run('SWAP_INSTANCE', { ref: button, main: made.variants['Large Green'] })
+  expect(difference(await hands.picture(AROUND), changed)).toBe(0)
+  await changesShow(first, GREEN)
+
+  const own = await hands.picture(await hands.boxOf(first))
+  await run('PUSH_CHANGES_TO_MAIN', { ref: first })
+  expect(difference(await hands.picture(own), own)).toBe(0)
+  await changesShow(second, GREEN, false)
+  await hands.shot('cards-pushed')
+
+  for (const card of [first, second]) {
+    const before = await hands.picture(await hands.boxOf(card))
+    await editor.click(...(await hands.middle(await find(card, 'Title'))))
+    await keyboard.press('Control+Alt+b')
+    await expect.poll(async () => (await read(page, card))!.type).toBe('FRAME')
+    expect(difference(await hands.picture(before), before)).toBe(0)
+  }
+  await changesShow(first, GREEN)
+  await hands.shot('cards-detached')
+
+  await editor.saved()
+  for (let left = 40; left > 0 && (await steps()) !== lastOfStart; left--) await keyboard.press('Control+z')
+  expect(await encoded()).toEqual(start)
 })
 
 test('a layer dragged over instances goes into the slot where it is dropped, and leaves the others as they were', async () => {
-  const page = await open('empty')
+  const page = await openSample(web, 'empty')
   const [first, second] = await page.evaluate(() => {
     const { engine } = window.__quorixEditor!
     const layer = (n: number, parent: string, fields: object) => ({
@@ -136,6 +309,7 @@ test('a layer dragged over instances goes into the slot where it is dropped, and
       (x) => engine.runCommand('INSERT_INSTANCE', { main: '9:1', x, y: 0 }).created[0]!,
     )
     engine.setSelection([])
+    engine.setCamera({ x: 200, y: 200, zoom: 1 })
     return made
   })
   const inside = (id?: string) =>

@@ -140,7 +140,7 @@ export const listCalls: Calls = {
           ...(rec.styleType && { styleType: rec.styleType }),
           ...(collection && { collectionKey: collection.rec.key ?? '' }),
           ...(node !== copy && { componentSetId: copy.key, componentSetKey: copy.rec.key ?? '' }),
-          usageCount: usersOf(node, shelf.users(node.key).size),
+          usageCount: usersOf(node, shelf.users(node.key).length),
         }
       })
     })
@@ -168,5 +168,5 @@ export const listCalls: Calls = {
 /** A set is used through its variants. */
 const usersOf = (node: DocNode, own: number): number =>
   isSet(node)
-    ? variantsIn(node).reduce((sum, variant) => sum + shelfOf(node.doc).users(variant.key).size, own)
+    ? variantsIn(node).reduce((sum, variant) => sum + shelfOf(node.doc).users(variant.key).length, own)
     : own

@@ -124,7 +124,7 @@ function repoint(it: EngineInstance, from: DocNode, to: DocNode) {
   for (const { key, type } of from.nodes) if (type === 'SYMBOL' && !guids.has(key)) guids.set(key, to.guid)
   const modes: Renamed = { keys: new Map(), parts: new Map() }
   if (from.type === 'VARIABLE_SET') noteRenamed(records, pairs, modes)
-  const users = new Set([...guids.keys()].flatMap((id) => [...shelf.users(id)]))
+  const users = new Set([...guids.keys()].flatMap((id) => shelf.users(id)))
   for (const layer of inside) users.delete(layer)
   // instances of the components around them may have changes that reach in
   const reached = new Set(users)

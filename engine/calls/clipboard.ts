@@ -9,7 +9,7 @@ import {
 } from '../../src/shared/schema/index.ts'
 import { boundsOf, IDENTITY, invert, moved, multiply, overlaps, translation, union } from '../doc/matrix.ts'
 import { encodeNodes, takenFrom } from '../doc/message.ts'
-import { byPosition, chain, type DocNode } from '../doc/node.ts'
+import { byPosition, chain, type DocNode, isPinned } from '../doc/node.ts'
 import { mapCopied } from '../doc/walk.ts'
 import { hooks } from '../hooks.ts'
 import { freeView } from '../input/camera.ts'
@@ -43,7 +43,7 @@ function encodeSelection(it: EngineInstance, cut: boolean): Message | null {
   if (!page) return null
   const scene = it.scene(page)
   const tops = it.selected
-    .filter((layer) => !layer.holder)
+    .filter((layer) => !isPinned(layer))
     .map((layer) => layer.node as DocNode)
     .sort((a, b) => scene.indexOf(a) - scene.indexOf(b))
   if (!tops.length) return null

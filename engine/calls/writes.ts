@@ -8,7 +8,7 @@ import {
 } from '../../src/shared/schema/index.ts'
 import { removeEmptied } from '../commands/structure.ts'
 import { applyMessage, encodeNodes, loadEncoded, loadMessage, orderedNodes } from '../doc/message.ts'
-import { chain, type DocNode } from '../doc/node.ts'
+import { chain, type DocNode, isPinned } from '../doc/node.ts'
 import { checkedFields, Misfit } from '../doc/walk.ts'
 import { type ChangeKind, E_BUSY, E_INVALID, E_NOT_FOUND, E_READONLY, OK, type Status } from '../engine.ts'
 import { hooks } from '../hooks.ts'
@@ -73,7 +73,7 @@ export const writeCalls: Calls = {
     // layers come into an instance through its slots alone
     const slot = asked.holder && asked.get('isSlot') ? asked : null
     if (asked.holder && !slot) return 0
-    const nodes = refs.map((ref) => it.doc.node(ref)).filter((node) => !!node)
+    const nodes = refs.flatMap((ref) => it.doc.node(ref) ?? []).filter((node) => !isPinned(node))
     const movable = nodes.filter((node) => (slot ? canFill(node, slot) : canMove(it, node, asked as DocNode)))
     if (!movable.length) return 0
     it.steps.run('Move', (write) => {

@@ -1,7 +1,7 @@
 import { layerBox } from '../calls/reads.ts'
 import { isLibraryCopy } from '../calls/writes.ts'
 import { invert, multiply, translation, union } from '../doc/matrix.ts'
-import type { DocNode } from '../doc/node.ts'
+import { type DocNode, isPinned } from '../doc/node.ts'
 import { type Command, hooks } from '../hooks.ts'
 import { isFlow } from '../input/gestures/move.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -13,7 +13,7 @@ export function movable(it: EngineInstance, refs: readonly string[]): DocNode[] 
   return it
     .layers(refs)
     .filter(
-      (layer) => !layer.holder && layer.node.type !== 'CANVAS' && !isLibraryCopy(layer),
+      (layer) => !isPinned(layer) && layer.node.type !== 'CANVAS' && !isLibraryCopy(layer),
     ) as unknown as DocNode[]
 }
 

@@ -1,6 +1,6 @@
 import { layerBox } from '../calls/reads.ts'
 import { invert, multiply, translation, union } from '../doc/matrix.ts'
-import type { DocNode } from '../doc/node.ts'
+import { type DocNode, isPinned } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import { hooks } from '../hooks.ts'
 import { copyName, lastCopies } from '../input/copies.ts'
@@ -99,7 +99,7 @@ function remove(it: EngineInstance, _args: unknown, refs: readonly string[]) {
   const parents = new Set<DocNode>()
   for (const layer of free) {
     // a sublayer can't go: it is hidden in this instance
-    if (layer.holder) {
+    if (isPinned(layer)) {
       write.setShown(layer, { visible: false })
       continue
     }

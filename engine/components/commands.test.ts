@@ -116,6 +116,11 @@ test('a slot is filled with ordinary layers, emptied and reset', () => {
   engine.pasteKiwi(copied)
   expect(find(engine, other!, 'Card').guid).toBe(engine.getSelection().refs[0])
 
+  // it stands for the slot, which can be hidden but not taken out
+  expect(engine.moveNodes([filled.guid], '0:1', 0)).toBe(0)
+  run(engine, 'DELETE', { refs: [filled.guid] })
+  expect([engine.readNode(filled.guid)!.visible, engine.readNode(slot)!.visible]).toEqual([false, false])
+
   run(engine, 'CLEAR_SLOT', { ref: filled.guid })
   expect(engine.readNode(filled.guid, { childIds: true })!.childIds).toEqual([])
   run(engine, 'RESET_SLOT', { ref: filled.guid })
@@ -221,6 +226,15 @@ test('what a component puts into a slot is one of its layers, which each instanc
   expect(inside('Dot', second).opacity).toBeUndefined()
 })
 
+test('a component that a value swaps in goes on being followed', () => {
+  const { engine, set, dot, inside } = cards()
+  const [button] = run(engine, 'INSERT_INSTANCE', { main: set })
+  run(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Icon', value: dot })
+  expect(inside('Shape', button).type).toBe('ELLIPSE')
+  engine.setProps([inside('Shape', dot).guid], { fillPaints: red })
+  expect(inside('Shape', button).fillPaints).toMatchObject(red)
+})
+
 test('commands on several instances reach each that can take them', () => {
   const { engine, first, second, card, inside } = cards()
   const buttons = [inside('Button').guid, inside('Button', second).guid]
@@ -298,6 +312,12 @@ test('an instance reads its own bindings beside its component’s, and can end t
   run(engine, 'DETACH_VARIABLE', { refs: [first], target: 'CORNER_RADIUS' })
   run(engine, 'SET_VARIABLE_VALUE', { variable, mode, value: 9 })
   expect([first, second].map((ref) => engine.readNode(ref)!.cornerRadius)).toEqual([5, 9])
+  // one that was reset doesn't come back with the next, and its own are no changes
+  run(engine, 'BIND_VARIABLE', { refs: [second], target: 'OPACITY', variable })
+  run(engine, 'RESET_OVERRIDES', { ref: second })
+  run(engine, 'BIND_VARIABLE', { refs: [second], target: 'X_POSITION', variable })
+  expect(engine.boundVariables(second).map(({ target }) => target)).toEqual(['CORNER_RADIUS', 'X_POSITION'])
+  expect(engine.componentInfo(second)!.overrides).toEqual([])
 })
 
 test('deleting a style that a component uses changes none of its instances', () => {

@@ -7,19 +7,8 @@ import { testEngine } from '../fixture.ts'
 const LABEL = 'I3:1;2:3'
 const red = [{ type: 'SOLID', color: { r: 1, g: 0, b: 0, a: 1 }, opacity: 1, visible: true }]
 
-/** The samples with the sizes that layout gives them, as any saved document has. */
-function laidOut() {
-  const engine = testEngine(COMPONENTS_DOCUMENT)
-  engine.setProps(['2:1', '2:3', '3:1', '3:2', '3:3'], { locked: true })
-  engine.undo()
-  const kept = testEngine()
-  kept.loadKiwi(engine.encodeDocumentKiwi())
-  kept.events()
-  return kept
-}
-
 test('instances follow their component and keep their own changes', () => {
-  const engine = laidOut()
+  const engine = testEngine(COMPONENTS_DOCUMENT)
   const start = engine.encodeDocumentKiwi()
   engine.setProps([LABEL], { fontSize: 20 })
   engine.setProps(['3:1'], { fillPaints: red })
@@ -47,7 +36,7 @@ test('instances follow their component and keep their own changes', () => {
 })
 
 test('a component edit reaches instances in other components and tells who looks different', () => {
-  const engine = laidOut()
+  const engine = testEngine(COMPONENTS_DOCUMENT)
   engine.setProps(['2:3'], { fillPaints: red })
   const events = engine.events()
   const told = events.find((event) => event.type === 'NODES_CHANGED')!

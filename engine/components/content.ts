@@ -1,7 +1,7 @@
-import { isRootField, SWAP_ROOT_FIELDS } from '../../src/shared/components/overrides.ts'
-import type { NodeChange, VariableDataMapEntry } from '../../src/shared/schema/index.ts'
-import { FIELDS_OF } from '../../src/shared/variables/fields.ts'
+import { isOwnBinding, isRootField, SWAP_ROOT_FIELDS } from '../../src/shared/components/overrides.ts'
+import type { NodeChange } from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
+import type { Doc as DocRecords } from '../doc/doc.ts'
 import { type DocNode, defaultOf } from '../doc/node.ts'
 import { scaledFields } from '../doc/scaled.ts'
 import type { Doc } from '../kernel.ts'
@@ -38,6 +38,7 @@ export class Content implements PropertyOwner {
   readonly shown: Partial<NodeChange>
   readonly place: Place
   readonly #bodies = new Map<string, Body>()
+  #last: Body | null = null
   readonly #changes = new Map<DocNode, Rec[]>()
   readonly #below = new Map<DocNode, Rec[][]>()
   /** The instances that show it, stored and nested ones. */
@@ -158,17 +159,20 @@ export class Content implements PropertyOwner {
   }
 
   body(size: Vector): Body {
-    const key = `${size.x} ${size.y}`
-    let body = this.#bodies.get(key)
-    if (body) {
-      body.used = true
-      return body
-    }
+    // most instances have the size of the one before
+    let body = this.#last
+    if (body?.root.laid.size.x !== size.x || body.root.laid.size.y !== size.y || body.ended)
+      this.#last = body = this.#bodies.get(`${size.x} ${size.y}`) ?? this.#newBody(size)
+    body.used = true
+    return body
+  }
+
+  #newBody(size: Vector): Body {
     // a drag that resizes an instance leaves a trail of sizes behind
     if (this.#bodies.size >= SPARE_SIZES + 2 * this.holders) this.#bodies.values().next().value!.end()
-    body = this.#spare ?? new Body(this)
+    const body = this.#spare ?? new Body(this)
     this.#spare = null
-    this.#bodies.set(key, body)
+    this.#bodies.set(`${size.x} ${size.y}`, body)
     body.layOut(size)
     return body
   }
@@ -213,15 +217,6 @@ function rootPart(entry: Rec): Rec {
   return part as Rec
 }
 
-/** Bindings of an instance's own fields, which its component has no say in. */
-const OWN_BOUND = new Set(
-  Object.entries(FIELDS_OF)
-    .filter(([, fields]) => fields!.every((field) => !isRootField(field)))
-    .map(([bound]) => bound),
-)
-
-const isOwnBinding = ({ variableField }: VariableDataMapEntry) => OWN_BOUND.has(variableField!)
-
 export interface Expansion {
   content: Content | null
   /** What bindings give the instance's own fields. */
@@ -249,8 +244,9 @@ export function expand(
         fixed,
       )
     : null
-  const named = idText(own?.overriddenSymbolID ?? rec.overriddenSymbolID ?? rec.symbolData?.symbolID)
-  let node = mainOf(doc, named)
+  const named = own?.overriddenSymbolID ?? rec.overriddenSymbolID ?? rec.symbolData?.symbolID
+  if (named && !doc.node(named)) (doc as DocRecords).lacks(named)
+  let node = mainOf(doc, idText(named))
   if (node) node = boundVariant(node, rec.componentPropAssignments, place)
   if (!node || around.includes(node) || around.length >= MOST_NESTED || outer?.content.main.isTooLarge)
     return { content: null, own }
@@ -277,13 +273,42 @@ export function expand(
   const fills = [...assigned.keys()].some((id) => main.defs.get(id)?.type === 'SLOT')
   if (levels.length || fills) return expansion(make())
   // what is shown around only matters where components hold each other
-  const circle = around.filter((each) => main.holds.has(each)).map((each) => each.key)
-  const key = `${scale}|${circle}|${assigned.size ? JSON.stringify([...assigned].sort()) : ''}|${main.collections
-    .map((id) => {
-      const choice = scope.choice(id)
-      return choice && `${id}=${choice.mode}@${choice.through.id}`
-    })
-    .join()}`
+  const shown = [main]
+  // a component that a value swaps in is none of this one's own, which so isn't told when that changes
+  for (const [id, value] of assigned) {
+    const other = main.defs.get(id)?.type === 'INSTANCE_SWAP' && mainOf(doc, String(value))
+    if (other) shown.push(mainRecord(other, doc))
+  }
+  const circle = around.filter((each) => shown.some(({ node, holds }) => node === each || holds.has(each)))
+  const modes = shown.flatMap(({ collections }) => collections).map((id) => scope.choice(id))
+  const key = JSON.stringify([
+    scale,
+    [...assigned].sort(),
+    shown.map(({ serial }) => serial),
+    circle.map((each) => each.key),
+    modes.map((choice) => choice && [choice.mode, choice.through.id]),
+  ])
   if (!main.contents.has(key)) main.contents.set(key, make(key))
   return expansion(main.contents.get(key)!)
+}
+
+/** The same for a stored instance outside any component. Most of those say only what they show, and show one thing. */
+export function expandOnPage(doc: Doc, rec: Rec, place: Place): Expansion {
+  const { symbolID, symbolOverrides, uniformScaleFactor } = rec.symbolData ?? {}
+  const says =
+    symbolOverrides?.length ||
+    uniformScaleFactor ||
+    rec.componentPropAssignments ||
+    rec.overriddenSymbolID ||
+    rec.parameterConsumptionMap ||
+    rec.variableModeBySetMap
+  const node = says ? null : (doc.node(symbolID) as DocNode | null)
+  const main = node?.rec.type === 'SYMBOL' ? mainRecord(node, doc) : null
+  const { scope } = place
+  const last = main?.plain
+  if (last?.scope === scope && last.version === scope.shelf.version && !last.expansion.content?.dead)
+    return last.expansion
+  const expansion = expand(doc, { rec, fixed: null }, place, [])
+  if (main) main.plain = { scope, version: scope.shelf.version, expansion }
+  return expansion
 }

@@ -1,3 +1,4 @@
+import { STANDING_FIELDS } from '../../src/shared/components/overrides.ts'
 import type { DocNode } from '../doc/node.ts'
 import { checkedFields } from '../doc/walk.ts'
 import type { Node } from '../kernel.ts'
@@ -5,23 +6,7 @@ import type { NodeChange } from '../layer.ts'
 import { instanceFields } from './commands/instances.ts'
 import { isSet } from './mains.ts'
 
-/** Where a layer stands among others, which no component decides for its instances. */
-const PLACE_FIELDS = [
-  'transform',
-  'visible',
-  'locked',
-  'mask',
-  'maskType',
-  'horizontalConstraint',
-  'verticalConstraint',
-  'stackChildPrimaryGrow',
-  'stackChildAlignSelf',
-  'stackPositioning',
-  'gridRowAnchor',
-  'gridColumnAnchor',
-  'gridRowSpan',
-  'gridColumnSpan',
-] as const satisfies readonly (keyof NodeChange)[]
+const PLACE_FIELDS = [...STANDING_FIELDS, 'transform', 'locked', 'mask', 'maskType'] as const
 
 /** A copied component would be a second one that nothing shows: the copy is an instance, but a new variant in its set. */
 export function copyAs(node: Node, home: Node | null): Partial<NodeChange> | null {

@@ -1,27 +1,28 @@
-import { SWAP_ROOT_FIELDS } from '../../src/shared/components/overrides.ts'
+import { SLOT_LOOK_FIELDS } from '../../src/shared/components/overrides.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
-import type { Doc as DocRecords } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Doc, Node } from '../kernel.ts'
 import type { Fields, Layer } from '../layer.ts'
 import { type Scope, scopeAt } from '../variables/scope.ts'
 import { isPlain, Place, shownFields } from '../variables/shown.ts'
 import { type Body, heldSize, Sub } from './body.ts'
-import { type Expansion, expand } from './content.ts'
+import { type Expansion, expand, expandOnPage } from './content.ts'
 import { InnerLayer } from './inner.ts'
 import { mainAround, mainRecord } from './mains.ts'
 
 /** What stored layers show once variables, styles and components have their say. */
 
-const expansions = new WeakMap<DocNode, { rec: Readonly<NodeChange>; expansion: Expansion }>()
+/** What an instance shows, with the record that it was worked out for. */
+type Shows = { rec: Readonly<NodeChange>; expansion: Expansion } | undefined
 
 /** Fields that instances go by for the moment, though their records don't hold them. */
 export const pretended = new WeakMap<DocNode, Partial<NodeChange>>()
 
 /** What an instance shows is worked out anew when next asked for. */
 export function forgetInstance(node: DocNode) {
-  expansions.get(node)?.expansion.content?.letGo()
-  expansions.delete(node)
+  const known = node.shows as Shows
+  known?.expansion.content?.letGo()
+  node.shows = undefined
 }
 
 /** Whether an instance still shows what it did with an earlier record: a drag must not make all in it anew. */
@@ -42,17 +43,17 @@ export function placeOf(node: DocNode, doc: Doc, modes: DocNode | null = node): 
 }
 
 export function expansionOf(node: DocNode): Expansion {
-  const known = expansions.get(node)
+  const known = node.shows as Shows
   if (known && showsSame(known.rec, node.rec) && !known.expansion.content?.dead) return known.expansion
   const { doc } = node
   // its own choice of modes counts inside it, not for what it is
   const place = placeOf(node, doc, node.parent)
   const main = mainAround(node.parent)
   const rec = pretended.has(node) ? { ...node.rec, ...pretended.get(node) } : node.rec
-  const expansion = expand(doc, { rec, fixed: null }, place, main ? [main] : [])
+  const expansion = main ? expand(doc, { rec, fixed: null }, place, [main]) : expandOnPage(doc, rec, place)
   expansion.content?.hold()
   known?.expansion.content?.letGo()
-  expansions.set(node, { rec: node.rec, expansion })
+  node.shows = { rec: node.rec, expansion } satisfies Shows
   return expansion
 }
 
@@ -73,7 +74,6 @@ export function overlay(node: DocNode): Partial<Fields> | null {
         asRecord.set(over, own || size ? { ...content.shown, ...own, ...(size && { size }) } : content.shown)
       return over as Partial<Fields>
     }
-    noteLacking(node)
   }
   if (rec.isSlotContent && node.parent?.rec.type === 'INSTANCE') {
     for (const sub of bodyOfInstance(node.parent)?.deep() ?? []) if (sub.filling === node) return lookOf(sub)
@@ -96,13 +96,8 @@ export function closesCircle(nodes: readonly Node[], parent: Node): boolean {
 /** What fills a slot looks like the slot and lays its layers out like it. */
 function lookOf(slot: Sub): Partial<Fields> {
   const look: Record<string, unknown> = { isSlot: true }
-  for (const field of SWAP_ROOT_FIELDS) look[field] = slot.get(field)
+  for (const field of SLOT_LOOK_FIELDS) look[field] = slot.get(field)
   return look as Partial<Fields>
-}
-
-function noteLacking({ rec, doc }: DocNode) {
-  const id = rec.overriddenSymbolID ?? rec.symbolData?.symbolID
-  if (id && !doc.node(id)) (doc as DocRecords).lacks(id)
 }
 
 /** The effective record of any layer, absent fields absent, with the box after layout. */

@@ -77,7 +77,7 @@ export function remove(write: Write, node: Node): boolean {
   const isShown = (main: DocNode) =>
     [main, ...below(main)]
       .flatMap(({ key, rec }) => (rec.layerKey ? [key] : [key, keyRef(key)]))
-      .some((ref) => [...shelf.users(ref)].some((user) => !going.has(user) && user.page))
+      .some((ref) => shelf.users(ref).some((user) => !going.has(user) && user.page))
   const save = (main: DocNode) => {
     const internal = internalCanvas(doc)
     if (!internal) return false

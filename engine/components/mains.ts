@@ -3,12 +3,14 @@ import type { ComponentPropDef, NodeChange } from '../../src/shared/schema/index
 import { idText } from '../../src/shared/variables/values.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import type { Doc } from '../kernel.ts'
+import type { Scope } from '../variables/scope.ts'
 import { type Shelf, shelfOf } from '../variables/shelf.ts'
 import type { Place, PropertyOwner } from '../variables/shown.ts'
-import type { Content } from './content.ts'
+import type { Content, Expansion } from './content.ts'
 import { initialOf } from './properties.ts'
 
 const MOST_SUBLAYERS = 200_000
+let serials = 0
 
 /** The name of a layer inside its component, by which instances find it again. */
 export function effectiveKey(rec: Readonly<NodeChange>): string {
@@ -53,9 +55,11 @@ export function mainOf(doc: Doc, id: string | null): DocNode | null {
  * uses, and what its instances show.
  */
 export class Main implements PropertyOwner {
-  /** Something in it changed; whoever holds this asks for the next one. */
-  dead = false
+  /** Another one after anything in it changed. */
+  readonly serial = ++serials
   readonly contents = new Map<string, Content>()
+  /** What the last instance without any change or value showed, and in which modes. */
+  plain: { scope: Scope; version: number; expansion: Expansion } | null = null
   #keys: Map<string, DocNode> | null = null
   readonly #renamed = new Set<DocNode>()
   readonly #matches = new Map<string, DocNode | null>()
@@ -226,7 +230,6 @@ export class Main implements PropertyOwner {
   }
 
   end() {
-    this.dead = true
     for (const content of this.contents.values()) content.end()
   }
 }

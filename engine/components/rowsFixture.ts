@@ -68,7 +68,6 @@ export function rowsDocument(): Uint8Array {
         ...(n % 5 === 4 && {
           type: 'TEXT',
           textData: { characters: `${n}` },
-          textAutoResize: 'WIDTH_AND_HEIGHT',
         }),
       }),
     ),
@@ -108,7 +107,7 @@ export const ROW_ACTIONS: Readonly<Record<string, (turn: number) => Call>> = {
   drag_style: (turn) => ['setProps', [ROWS.style], { fillPaints: colored(turn / 50) }],
   one_override: (turn) => [
     'setProps',
-    [`I${ROWS.instance(0)};${ROWS.layer(0)}`],
+    [`I${ROWS.instance(1000)};${ROWS.layer(0)}`],
     { opacity: 0.5 - turn / 50 },
   ],
 }

@@ -1,6 +1,5 @@
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { explicitModes } from '../../src/shared/variables/records.ts'
-import { idText } from '../../src/shared/variables/values.ts'
 import type { Doc as DocRecords } from '../doc/doc.ts'
 import { groupsOf } from '../doc/groups.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
@@ -62,9 +61,9 @@ class Spread {
 
   /** This layer shows something else now. */
   reach(node: DocNode, groups: number) {
-    const told = this.#told.get(node) ?? 0
-    if ((told & groups) === groups && this.#told.has(node)) return
-    this.#told.set(node, told | groups)
+    const told = this.#told.get(node)
+    if (told !== undefined && (told & groups) === groups) return
+    this.#told.set(node, (told ?? 0) | groups)
     forgetInstance(node)
     if (node.rec.type === 'INSTANCE') touchInstance(node, groups, this.view)
     else this.doc.touch(node, groups)
@@ -76,11 +75,11 @@ class Spread {
     const { rec, key } = node
     const { shelf } = this
     if (rec.type === 'VARIABLE') {
-      for (const user of [...shelf.users(key)]) this.reach(user, groupsFor(user, drivenBy(node)))
+      for (const user of shelf.users(key)) this.reach(user, groupsFor(user, drivenBy(node)))
       return
     }
     if (rec.type === 'VARIABLE_SET') {
-      for (const user of [...shelf.users(key)])
+      for (const user of shelf.users(key))
         if (user.rec.type === 'VARIABLE' || user.rec.type === 'VARIABLE_SET') this.reach(user, VALUES)
       return
     }
@@ -89,10 +88,10 @@ class Spread {
       if (variable) this.reach(variable, VALUES)
       return
     }
-    if (isStyleNode(rec)) for (const user of [...shelf.users(key)]) this.reach(user, groups)
+    if (isStyleNode(rec)) for (const user of shelf.users(key)) this.reach(user, groups)
     if (isSet(node)) {
       for (const variant of variantsIn(node)) this.main(variant, groups)
-      for (const user of [...shelf.users(key)]) this.reach(user, groups)
+      for (const user of shelf.users(key)) this.reach(user, groups)
     }
     // a component that was put into another shows there too
     for (let main = mainAround(node); main; main = mainAround(main.parent)) this.main(main, groups)
@@ -114,14 +113,14 @@ class Spread {
     components.add(main)
     // an instance whose component has other sizes inside hasn't just been moved
     const shown = groups & FieldGroup.GEOMETRY ? groups | FieldGroup.LAYOUT : groups
-    for (const user of [...this.shelf.users(main.key)]) {
+    for (const user of this.shelf.users(main.key)) {
       if (user.rec.type === 'INSTANCE') components.add(user)
       this.reach(user, shown)
     }
     const definer = definerOf(main)
     if (definer === main) return
     // a set stands for its first variant
-    for (const user of [...this.shelf.users(definer.key)]) if (user !== main) this.reach(user, groups)
+    for (const user of this.shelf.users(definer.key)) if (user !== main) this.reach(user, groups)
   }
 
   /** Another mode counts below a layer: whatever uses one of those collections there follows. */
@@ -132,25 +131,23 @@ class Spread {
       seen.set(node, known | groups)
       return (known & groups) !== groups
     }
-    const below: [DocNode, number][] = []
-    const visit = (id: string, groups: number) => {
-      for (const user of this.shelf.users(id)) {
-        if (!isNew(user, groups)) continue
-        const { type, overriddenVariableId } = user.rec
-        if (type === 'VARIABLE' || isStyleNode(user.rec)) visit(user.key, groups)
-        else if (type === 'VARIABLE_OVERRIDE') visit(idText(overriddenVariableId?.guid) ?? '', groups)
-        else if (isBelow(user, top)) below.push([user, groupsFor(user, groups)])
+    const visit = (asset: DocNode | null, groups: number) => {
+      if (!asset || !isNew(asset, groups)) return
+      for (const user of this.shelf.users(asset.key)) {
+        const { rec } = user
+        if (rec.type === 'VARIABLE' || isStyleNode(rec)) visit(user, groups)
+        else if (rec.type === 'VARIABLE_OVERRIDE')
+          visit(this.doc.node(rec.overriddenVariableId?.guid), groups)
+        else if (isBelow(user, top)) this.reach(user, groupsFor(user, groups))
         const main = mainAround(user)
-        if (!main || (main !== user && !isNew(main, groups))) continue
-        visit(main.key, groups)
-        if (definerOf(main) !== main) visit(definerOf(main).key, groups)
+        visit(main, groups)
+        visit(main && definerOf(main), groups)
       }
     }
     for (const id of collections)
       for (const base of this.shelf.lineage(id))
         for (const user of this.shelf.users(base.id))
-          if (user.rec.type === 'VARIABLE') visit(user.key, drivenBy(user))
-    for (const [user, groups] of below) this.reach(user, groups)
+          if (user.rec.type === 'VARIABLE') visit(user, drivenBy(user))
   }
 
   /** Layers of a component show its properties' first values: those changed, or others count now. */
@@ -228,6 +225,7 @@ export function changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>, view: G
       const old = (before.parentIndex ?? (removed ? node.rec.parentIndex : undefined))?.guid
       const parent = records.node(old)
       if (parent) spread.follow(parent, ALL)
+      if (parent?.type === 'INSTANCE') spread.reach(parent, ALL)
       if (!created && !removed) spread.moved(node)
       if (!removed && parent !== node.parent && mainAround(parent) !== mainAround(node.parent))
         spread.bound(node)

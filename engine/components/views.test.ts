@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { designSystemDocument } from '../../src/renderer/editor/samples/designSystem.ts'
+import { decodeMessage } from '../../src/shared/schema/index.ts'
 import type { CommandName, NodeRecord } from '../engine.ts'
 import { random, type TestEngine, testEngine } from '../fixture.ts'
 import { startTextInNode } from '../text/fixture.ts'
@@ -48,6 +49,15 @@ function act(engine: TestEngine, next: () => number): string {
   const slots = rows.filter(({ slotHost }) => slotHost).map(({ guid }) => guid)
   const variables = engine.variables()
   const variable = pick(variables, next)
+  const ofType = (type: string) =>
+    pick(
+      variables.filter(({ resolvedType }) => resolvedType === type),
+      next,
+    )?.id
+  const target = pick(
+    ['CORNER_RADIUS', 'WIDTH', 'X_POSITION', 'ROTATION', 'STACK_SPACING', 'TEXT_DATA', 'FONT_SIZE'],
+    next,
+  )
   const collection = pick(engine.variableCollections(), next)
   const mode = collection && pick(collection.modes, next)?.modeId
   const style = pick(engine.styles(), next)
@@ -68,8 +78,16 @@ function act(engine: TestEngine, next: () => number): string {
     () => set(layer, { textData: { characters: `Text ${Math.round(next() * 99)}` } }),
     () => set(own, { size: { x: 20 + Math.round(next() * 200), y: 20 + Math.round(next() * 200) } }),
     () => run('BIND_VARIABLE', { refs: [layer], target: 'fillPaints[0].color', variable: variable?.id }),
-    () => run('BIND_VARIABLE', { refs: [layer], target: 'CORNER_RADIUS', variable: variable?.id }),
-    () => run('DETACH_VARIABLE', { refs: [layer], target: 'CORNER_RADIUS' }),
+    () => run('BIND_VARIABLE', { refs: [layer], target, variable: ofType('FLOAT') }),
+    () => run('BIND_VARIABLE', { refs: [own], target, variable: ofType('FLOAT') }),
+    () => run('BIND_VARIABLE', { refs: [layer], target: 'VISIBLE', variable: ofType('BOOLEAN') }),
+    () =>
+      run('BIND_VARIABLE', {
+        refs: [instance],
+        target: 'componentProperties.Words',
+        variable: ofType('STRING'),
+      }),
+    () => run('DETACH_VARIABLE', { refs: [layer], target }),
     () => run('SET_VARIABLE_MODE', { refs: [layer], collection: collection?.id, mode }),
     () =>
       run('SET_VARIABLE_MODE', { page: '0:1', collection: collection?.id, mode: next() < 0.3 ? '' : mode }),
@@ -180,6 +198,18 @@ test.each([1, 2, 3, 4, 5, 6])(
   (seed) => play(testEngine(designSystemDocument()), seed, 120, 4),
   120_000,
 )
+
+test.each([9, 17, 30])('undoing it all gives the first file byte for byte (%i)', (seed) => {
+  const next = random(seed)
+  const start = testEngine()
+  buildCards(start)
+  const engine = reopened(start, 50)
+  engine.setFileKey('own')
+  const first = engine.encodeDocumentKiwi()
+  for (let step = 0; step < 60; step++) act(engine, next)
+  while (engine.undo());
+  expect(decodeMessage(engine.encodeDocumentKiwi())).toEqual(decodeMessage(first))
+})
 
 test('so it does after 500 such things among 50,000 layers', () => {
   const engine = testEngine()

@@ -1,4 +1,10 @@
-import { isRootField, overrideAt, withOverride } from '../../src/shared/components/overrides.ts'
+import {
+  isOwnBinding,
+  isRootField,
+  overrideAt,
+  SLOT_LOOK_FIELDS,
+  withOverride,
+} from '../../src/shared/components/overrides.ts'
 import { parseVariantName, variantSpecs } from '../../src/shared/components/variants.ts'
 import { type GUID, guidKey, type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
@@ -71,7 +77,7 @@ function withSpecs(layer: Layer, fields: Fields): Fields {
 function writeFilling(write: Write, filling: DocNode, slot: InnerLayer, fields: Fields): Status {
   const [look, own]: Record<string, unknown>[] = [{}, {}]
   for (const field in fields) {
-    const ofSlot = isRootField(field) || CLOSED.has(field)
+    const ofSlot = SLOT_LOOK_FIELDS.includes(field as 'name') || CLOSED.has(field)
     ;(ofSlot ? look : own)[field] = fields[field as keyof NodeChange]
   }
   const status = writeShown(write, slot, look, false)
@@ -91,7 +97,12 @@ export function writeStored(write: Write, layer: Layer, fields: Fields) {
 /** The record that a write lands in: for a layer inside an instance, its entry in the outermost one. */
 export function storedOf(layer: Layer): Readonly<NodeChange> {
   if (layer instanceof InnerLayer) return entryOf(layer)?.entry ?? {}
-  return (layer as DocNode).rec
+  const { rec } = layer as DocNode
+  if (rec.type !== 'INSTANCE' || !rec.parameterConsumptionMap) return rec
+  // its plain copy may still hold bindings that were reset
+  const changed = overrideAt(rec.symbolData, [])?.parameterConsumptionMap?.entries ?? []
+  const own = rec.parameterConsumptionMap.entries?.filter(isOwnBinding) ?? []
+  return { ...rec, parameterConsumptionMap: { entries: [...changed, ...own] } }
 }
 
 /** An instance's own fields go into its record alone, those of its component also into the entry for itself. */
@@ -100,6 +111,10 @@ export function withRoot({ rec }: DocNode, fields: Fields): Fields {
   const root: Record<string, unknown> = {}
   const unscaled = atScaleOne(fields, data.uniformScaleFactor)
   for (const field in fields) if (isRootField(field)) root[field] = unscaled[field as keyof NodeChange]
+  if (fields.parameterConsumptionMap) {
+    const entries = fields.parameterConsumptionMap.entries?.filter((each) => !isOwnBinding(each))
+    root.parameterConsumptionMap = entries?.length ? { entries } : undefined
+  }
   for (const _ in root) return { ...fields, symbolData: withOverride(data, [], root) }
   return fields
 }

@@ -42,6 +42,10 @@ export class DocNode implements Node, Laid {
   plain: unknown = undefined
   /** What text keeps of its words and lines. */
   setting: unknown = null
+  /** The assets that it refers to, once the index has looked. */
+  refs: readonly string[] | null = null
+  /** What the components' part keeps of what an instance shows. */
+  shows: unknown = undefined
   /** Its place in its page's paint order, valid while that says the same. */
   at = -1
   /** What the view lays over the record; undefined until somebody asks. */
@@ -168,6 +172,10 @@ export class DocNode implements Node, Laid {
 export function defaultOf<K extends keyof Fields>(field: K): Fields[K] {
   return DEFAULTS[field] as Fields[K]
 }
+
+/** Whether a layer stands where a component puts it: those inside instances, and the holder of a slot's content. */
+export const isPinned = (layer: Layer): boolean =>
+  !!layer.holder || (!!layer.node.rec.isSlotContent && layer.node.parent?.type === 'INSTANCE')
 
 /** Back to front: by position key in code units, ties by GUID. */
 export function byPosition(a: DocNode, b: DocNode): number {

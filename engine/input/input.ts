@@ -3,7 +3,7 @@ import { layerBox } from '../calls/reads.ts'
 import { nearEdge, Scrolling, scrollbarAt } from '../chrome/scrollbars.ts'
 import { titleAt } from '../chrome/titles.ts'
 import { runCommand } from '../commands/run.ts'
-import { chain, type DocNode } from '../doc/node.ts'
+import { chain, type DocNode, isPinned } from '../doc/node.ts'
 import {
   KEY_HANDLED,
   MOD_ALT,
@@ -205,7 +205,7 @@ export class CanvasInput {
     const mayWrite = !it.readOnly && !busy
     const title = titleAt(it, p.x, p.y)
     const box = mayWrite ? selectionBox(it) : null
-    if (box && !box.layers.some((layer) => layer.get('locked') || layer.holder)) {
+    if (box && !box.layers.some((layer) => layer.get('locked') || isPinned(layer))) {
       const round = radiusHandleAt(it, box, p.x, p.y)
       if (round) return { at: p, drag: () => new Rounding(it, box.layers[0]!, round) }
       const point = it.turningPoint && it.toScreen(it.turningPoint.x, it.turningPoint.y)
@@ -312,8 +312,8 @@ export class CanvasInput {
     if (!mayWrite) return null
     const refs = it.selection
     const layers = it.layers(refs)
-    if (layers.some((layer) => !layer.holder && !layer.get('locked'))) return new Moving(it, p, refs)
-    if (layers.some((layer) => layer.holder)) it.raise({ type: 'REFUSED', code: 'inside-instance' })
+    if (layers.some((layer) => !isPinned(layer) && !layer.get('locked'))) return new Moving(it, p, refs)
+    if (layers.some(isPinned)) it.raise({ type: 'REFUSED', code: 'inside-instance' })
     return null
   }
 
@@ -456,7 +456,7 @@ export class CanvasInput {
       if (handle) return handle
     }
     const box = it.readOnly ? null : selectionBox(it)
-    if (box && !box.layers.some((layer) => layer.get('locked') || layer.holder)) {
+    if (box && !box.layers.some((layer) => layer.get('locked') || isPinned(layer))) {
       if (radiusHandleAt(it, box, p.x, p.y)) return { kind: 'DEFAULT' }
       const handle = handleAt(it, box, p.x, p.y)
       if (handle) return { kind: 'RESIZE', angle: handleAngle(it, box, handle) }

@@ -188,7 +188,8 @@ export class PageScene {
     if (!this.#built) return
     const titled = this.#titled
     const retitled = (node: DocNode) => !this.#onlyMoved(node) && hasTitle(node) !== titled?.includes(node)
-    if (titled && nodes.some(retitled)) this.#titled = null
+    // listing the titles anew is quicker than looking for many layers among them
+    if (titled && (nodes.length * titled.length > MOST_COMPARED || nodes.some(retitled))) this.#titled = null
     for (const node of nodes) if (this.layers[node.at] === node) this.#harm(node.at)
     for (const node of nodes) if (node.type === 'VECTOR') this.#outgrow(node)
     const above = new Set<number>()
@@ -636,6 +637,7 @@ export class PageScene {
 
 /** A container with fewer layers in it is measured whole at once. */
 const LEAST_CLOSED = 4
+const MOST_COMPARED = 1_000_000
 
 interface Behind {
   changed: Set<DocNode>

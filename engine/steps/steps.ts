@@ -6,7 +6,7 @@ import { chain, type DocNode } from '../doc/node.ts'
 import { E_BUSY, E_INVALID, OK, type Status, type UndoState } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import { changeMessage, type Edits, editBytes, editsOf, trimTrace } from './change.ts'
-import { mergeEdits, overwritten, revert } from './undo.ts'
+import { mergeEdits, overwritten, revert, standsWhole } from './undo.ts'
 import { DocWrite } from './write.ts'
 
 /** One entry of a history. */
@@ -268,9 +268,11 @@ export class Steps {
     for (let step = from.pop(); step; step = from.pop()) {
       const trace: Trace = new Map()
       doc.note(trace)
+      const whole = standsWhole(doc, step.edits)
       revert(doc, step.edits)
       this.host.settle()
-      const laid = storeLayout(doc, trace)
+      // then the records are as they were: a size that followed from a variable or a component wasn't in them
+      const laid = whole ? new Map<string, LayoutNote>() : storeLayout(doc, trace)
       trimTrace(trace)
       if (!trace.size) {
         doc.note(null)

@@ -186,6 +186,17 @@ export function overwritten(doc: Doc, edits: Edits): { refs: string[]; all: bool
   return { refs, all: !standing }
 }
 
+/** Whether all that a step wrote, layout too, is as it left it. */
+export function standsWhole(doc: Doc, edits: Edits): boolean {
+  for (const [key, { created, after, removed }] of edits) {
+    const [node, left] = [doc.node(key), created ?? after]
+    if (!node || !left) {
+      if (node || !removed) return false
+    } else for (const field in left) if (field !== 'editInfo' && differs(node, left, field)) return false
+  }
+  return true
+}
+
 function differs(node: DocNode, rec: Partial<NodeChange>, field: string): boolean {
   return !sameValue(node.rec[field as keyof NodeChange], rec[field as keyof NodeChange])
 }

@@ -17,9 +17,12 @@ export const orderedModes = (rec: Readonly<NodeChange>): VariableSetMode[] =>
 /** The collections that extend one directly. */
 export function extensionsOf(doc: Doc, { key }: DocNode): DocNode[] {
   const shelf = shelfOf(doc)
-  return [...shelf.users(key)].filter(
-    (node) => node.rec.type === 'VARIABLE_SET' && isLive(node) && shelf.collection(node.key)?.parent === key,
-  )
+  return shelf
+    .users(key)
+    .filter(
+      (node) =>
+        node.rec.type === 'VARIABLE_SET' && isLive(node) && shelf.collection(node.key)?.parent === key,
+    )
 }
 
 /**

@@ -49,7 +49,8 @@ export function collectionsOf(doc: Doc, copies = false): DocNode[] {
 
 /** A collection's variables in order. */
 export function variablesOf(shelf: Shelf, collection: string, deleted = false): DocNode[] {
-  return [...shelf.users(collection)]
+  return shelf
+    .users(collection)
     .filter(({ rec }) => {
       const set = rec.type === 'VARIABLE' && rec.variableSetID?.guid
       return set && `${set.sessionID}:${set.localID}` === collection && (deleted || !rec.isSoftDeleted)

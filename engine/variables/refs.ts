@@ -1,53 +1,76 @@
-import type { NodeChange, Paint, VariableData } from '../../src/shared/schema/index.ts'
+import type {
+  GUID,
+  NodeChange,
+  Paint,
+  StyleId,
+  SymbolData,
+  TextData,
+  VariableData,
+} from '../../src/shared/schema/index.ts'
+import { STYLE_SLOT, STYLE_SLOTS } from '../../src/shared/styles/styles.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 
 const NONE: readonly string[] = []
 
-/** Fields that can refer to variables, styles and components anywhere inside; few layers have them. */
-const DEEP = new Set<string>([
-  'parameterConsumptionMap',
-  'componentPropAssignments',
-  'componentPropDefs',
-  'variableDataValues',
-  'overriddenVariableId',
-  'variableSetID',
-  'variableSetModes',
-  'variableModeBySetMap',
-  'prototypeInteractions',
-  'timelineOffsetVar',
-  'timelineDurationVar',
-  'audioFills',
-  'audioTracks',
-  'hyperlink',
-])
-
-/** Whatever else a record names, these fields change what it refers to. */
-const FIELDS = new Set<string>([
-  ...DEEP,
-  'styleIdForFill',
-  'styleIdForStrokeFill',
-  'styleIdForText',
-  'styleIdForEffect',
-  'styleIdForGrid',
-  'fillPaints',
-  'strokePaints',
-  'effects',
-  'layoutGrids',
-  'textData',
-  'symbolData',
-  'overriddenSymbolID',
-])
 export const touchesRefs = (fields: object) => {
-  for (const field in fields) if (FIELDS.has(field)) return true
+  for (const field in fields) if (LOOK_AT.has(field)) return true
   return false
 }
 
-/** What the record at hand refers to; one list for all, since every node of a document is looked at when it opens. */
-let found: Set<string> | null = null
+type LookAt = (value: never) => void
+const each = (fields: readonly (keyof NodeChange)[], lookAt: LookAt) =>
+  fields.map((field) => [field, lookAt] as const)
 
-function add(id: unknown) {
-  const text = idText(id)
-  if (text) (found ??= new Set()).add(text)
+const LOOK_AT: ReadonlyMap<string, LookAt> = new Map([
+  ...each(
+    STYLE_SLOTS.map((slot) => STYLE_SLOT[slot].field),
+    (style: StyleId) => add(style.guid),
+  ),
+  ...each(['fillPaints', 'strokePaints'], lookAtPaints),
+  ...each(['effects', 'layoutGrids'], (list: object[]) => list.forEach(lookAtCompanions)),
+  ...each(['textData'], (data: TextData) => data.styleOverrideTable?.forEach(look)),
+  ...each(['overriddenSymbolID'], add),
+  ...each(['symbolData'], lookAtInstance),
+  ...each(
+    [
+      'parameterConsumptionMap',
+      'componentPropAssignments',
+      'componentPropDefs',
+      'variableDataValues',
+      'overriddenVariableId',
+      'variableSetID',
+      'variableSetModes',
+      'variableModeBySetMap',
+      'prototypeInteractions',
+      'timelineOffsetVar',
+      'timelineDurationVar',
+      'audioFills',
+      'audioTracks',
+      'hyperlink',
+    ],
+    lookInside,
+  ),
+])
+
+/** What the record at hand refers to. Every node is looked at when a document opens, and most name one asset at most. */
+let first: readonly string[] = NONE
+let more: Set<string> | null = null
+/** A few assets are named by thousands of layers, which share a list until another asset takes its place here. */
+const named = Array.from({ length: 256 }, () => ({ sessionID: -1, localID: -1, alone: NONE }))
+
+function add(id: GUID | undefined) {
+  if (id?.sessionID === undefined) return
+  const { sessionID, localID } = id
+  const known = named[localID & 255]!
+  if (sessionID !== known.sessionID || localID !== known.localID)
+    Object.assign(known, { sessionID, localID, alone: [`${sessionID}:${localID}`] })
+  if (first === NONE) first = known.alone
+  else addText(known.alone[0]!)
+}
+
+function addText(ref: string) {
+  more ??= new Set()
+  more.add(ref)
 }
 
 /** How a layer's key stands among references: libraries give out keys that may be any node's id here. */
@@ -55,42 +78,37 @@ export const keyRef = (key: string) => `@${key}`
 
 /** The variables, collections, styles and components a record refers to. */
 export function assetRefs(rec: Readonly<NodeChange>): readonly string[] {
-  found = null
+  first = NONE
   look(rec)
-  const refs = found as Set<string> | null
-  found = null
-  return refs ? [...refs] : NONE
+  if (!more) return first
+  const refs = [...new Set([...first, ...more])]
+  more = null
+  return refs
 }
 
+/** Few fields of a record can refer to anything, and most records have few fields. */
 function look(rec: Readonly<NodeChange>) {
-  if (rec.styleIdForFill) add(rec.styleIdForFill.guid)
-  if (rec.styleIdForStrokeFill) add(rec.styleIdForStrokeFill.guid)
-  if (rec.styleIdForText) add(rec.styleIdForText.guid)
-  if (rec.styleIdForEffect) add(rec.styleIdForEffect.guid)
-  if (rec.styleIdForGrid) add(rec.styleIdForGrid.guid)
-  if (rec.fillPaints) lookAtPaints(rec.fillPaints)
-  if (rec.strokePaints) lookAtPaints(rec.strokePaints)
-  if (rec.effects) for (const effect of rec.effects) lookAtCompanions(effect)
-  if (rec.layoutGrids) for (const grid of rec.layoutGrids) lookAtCompanions(grid)
-  if (rec.textData?.styleOverrideTable) for (const run of rec.textData.styleOverrideTable) look(run)
-  if (rec.overriddenSymbolID) add(rec.overriddenSymbolID)
-  if (rec.symbolData) {
-    add(rec.symbolData.symbolID)
-    for (const entry of rec.symbolData.symbolOverrides ?? []) {
-      look(entry)
-      // a deleted variant's layers are still asked for by name
-      for (const key of entry.guidPath?.guids ?? []) add(keyRef(idText(key)!))
-    }
+  for (const field in rec) {
+    const lookAt = LOOK_AT.get(field)
+    const value = lookAt && rec[field as keyof NodeChange]
+    if (value) lookAt(value as never)
   }
-  // the many layers without any of these are through after a single glance at their fields
-  for (const field in rec)
-    if (DEEP.has(field) && rec[field as keyof NodeChange] !== undefined)
-      lookInside(rec[field as keyof NodeChange])
+}
+
+function lookAtInstance({ symbolID, symbolOverrides = [] }: SymbolData) {
+  add(symbolID)
+  for (const entry of symbolOverrides) {
+    look(entry)
+    // a deleted variant's layers are still asked for by name
+    for (const key of entry.guidPath?.guids ?? []) addText(keyRef(idText(key)!))
+  }
 }
 
 function lookAtPaints(paints: readonly Paint[]) {
   for (const paint of paints) {
-    if (paint.colorVar) lookInside(paint.colorVar)
+    const alias = paint.colorVar?.value?.alias
+    if (alias) add(alias.guid)
+    else if (paint.colorVar) lookInside(paint.colorVar)
     if (paint.opacityVar) lookInside(paint.opacityVar)
     if (paint.stopsVar) lookInside(paint.stopsVar)
   }
@@ -109,7 +127,7 @@ function lookInside(value: unknown) {
     return
   }
   const record = value as Record<string, unknown>
-  if (record.guid) add(record.guid)
-  if (record.guidValue) add(record.guidValue)
+  if (record.guid) add(record.guid as GUID)
+  if (record.guidValue) add(record.guidValue as GUID)
   for (const name in record) if (name !== 'guid' && name !== 'guidValue') lookInside(record[name])
 }

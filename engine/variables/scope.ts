@@ -1,4 +1,4 @@
-import type { VariableModeBySetMap } from '../../src/shared/schema/index.ts'
+import type { Paint, VariableModeBySetMap } from '../../src/shared/schema/index.ts'
 import { explicitModes, withExplicitMode } from '../../src/shared/variables/records.ts'
 import {
   type Literal,
@@ -25,6 +25,7 @@ export class Scope {
   #choices = new Map<string, Choice | null>()
   #values = new Map<string, Literal | null>()
   #version = -1
+  #paints = new WeakMap<readonly Paint[], Paint[]>()
 
   constructor(
     readonly shelf: Shelf,
@@ -70,6 +71,12 @@ export class Scope {
     return value
   }
 
+  /** Lists of bound paints as they show here: thousands of layers hold the very same one. */
+  get paints(): WeakMap<readonly Paint[], Paint[]> {
+    this.#refresh()
+    return this.#paints
+  }
+
   /** A variable's own value here, aliases not followed. */
   stored(variable: VariableLike): VariableValue {
     const choice = this.choice(variable.collection)
@@ -96,6 +103,7 @@ export class Scope {
     this.#version = this.shelf.version
     this.#choices.clear()
     this.#values.clear()
+    this.#paints = new WeakMap()
   }
 }
 

@@ -1,4 +1,9 @@
-import { type ComponentPropDef, compareGuids, type NodeChange } from '../../src/shared/schema/index.ts'
+import {
+  type ComponentPropDef,
+  compareGuids,
+  type GUID,
+  type NodeChange,
+} from '../../src/shared/schema/index.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import {
   type CollectionRecord,
@@ -13,12 +18,12 @@ import type { DocNode } from '../doc/node.ts'
 import { Trait } from '../doc/traits.ts'
 import type { Doc } from '../kernel.ts'
 import { assetRefs, touchesRefs } from './refs.ts'
+import { Users } from './users.ts'
 
 type Rec = Readonly<NodeChange>
 export type Variable = VariableRecord<Rec>
 export type Collection = CollectionRecord<Rec>
 
-const NOBODY: ReadonlySet<DocNode> = new Set()
 /** So many nodes between two looks at the clock. */
 const SEARCHED_AT_ONCE = 256
 
@@ -27,8 +32,7 @@ const SEARCHED_AT_ONCE = 256
  * shown stay here: taking one away never changes a picture.
  */
 export class Shelf implements Lookup<Variable, Collection> {
-  readonly #users = new Map<string, Set<DocNode>>()
-  readonly #refs = new Map<DocNode, readonly string[]>()
+  readonly #users = new Users()
   readonly #variables = new Map<string, Variable | undefined>()
   readonly #collections = new Map<string, Collection | undefined>()
   /** Layers by the key they have in a component, where that isn't their own id. */
@@ -58,15 +62,15 @@ export class Shelf implements Lookup<Variable, Collection> {
       const next = this.#unsearched.next()
       if (next.done) this.#unsearched = null
       // what came or changed meanwhile was followed
-      else if (!this.#refs.has(next.value)) this.#noteRefs(next.value)
+      else if (!next.value.refs) this.#noteRefs(next.value)
       if (count % SEARCHED_AT_ONCE === 0 && performance.now() >= until) return false
     }
     return true
   }
 
-  users(id: string): ReadonlySet<DocNode> {
+  users(id: string): readonly DocNode[] {
     this.search()
-    return this.#users.get(id) ?? NOBODY
+    return this.#users.of(id)
   }
 
   /** A component property by its id, whoever defines it. */
@@ -82,7 +86,7 @@ export class Shelf implements Lookup<Variable, Collection> {
 
   /** What a node refers to. */
   refs(node: DocNode): readonly string[] {
-    return this.#refs.get(node) ?? (this.#unsearched ? assetRefs(node.rec) : [])
+    return node.refs ?? assetRefs(node.rec)
   }
 
   variable(id: string): Variable | undefined {
@@ -125,7 +129,7 @@ export class Shelf implements Lookup<Variable, Collection> {
     return found
   }
 
-  style(id: string): DocNode | null {
+  style(id: string | GUID): DocNode | null {
     const node = this.doc.node(id) as DocNode | null
     return node && isStyleNode(node.rec) ? node : null
   }
@@ -141,8 +145,10 @@ export class Shelf implements Lookup<Variable, Collection> {
 
   /** A node came, went or changed these fields. */
   follow(node: DocNode, fields: object | null, removed: boolean) {
-    if (removed) this.#leave(node)
-    else if (!fields || touchesRefs(fields) || 'layerKey' in fields || 'sourceLibraryKey' in fields) {
+    if (removed) {
+      this.#leave(node)
+      this.#users.note(node, [])
+    } else if (!fields || touchesRefs(fields) || 'layerKey' in fields || 'sourceLibraryKey' in fields) {
       this.#leave(node)
       this.#enter(node)
     }
@@ -173,14 +179,7 @@ export class Shelf implements Lookup<Variable, Collection> {
   }
 
   #noteRefs(node: DocNode) {
-    const refs = assetRefs(node.rec)
-    if (!refs.length) return
-    this.#refs.set(node, refs)
-    for (const id of refs) {
-      const users = this.#users.get(id)
-      if (users) users.add(node)
-      else this.#users.set(id, new Set([node]))
-    }
+    this.#users.note(node, assetRefs(node.rec))
   }
 
   #leave(node: DocNode) {
@@ -188,12 +187,6 @@ export class Shelf implements Lookup<Variable, Collection> {
     this.#definers.delete(node)
     this.#overrides.delete(node)
     this.copies.delete(node)
-    for (const id of this.#refs.get(node) ?? []) {
-      const users = this.#users.get(id)
-      users?.delete(node)
-      if (!users?.size) this.#users.delete(id)
-    }
-    this.#refs.delete(node)
     const key = this.#keys.get(node)
     if (key === undefined) return
     this.#keys.delete(node)

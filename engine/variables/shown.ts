@@ -84,7 +84,7 @@ export function shownFields(
   const patch: Record<string, unknown> = {}
   for (const slot of STYLE_SLOTS) {
     const id = rec[STYLE_SLOT[slot].field]?.guid
-    const style = id && place.scope.shelf.style(`${id.sessionID}:${id.localID}`)
+    const style = id && place.scope.shelf.style(id)
     if (!style || depth > 0) continue
     // a style's own bindings take the modes of whoever uses it
     const shown = shownFields(style.rec, new Place(place.scope), null, depth + 1)
@@ -128,7 +128,15 @@ function layPaints(
   place: Place,
 ) {
   const own = (patch[field] ?? rec[field]) as Paint[] | undefined
-  if (own?.some(isBoundPaint)) patch[field] = own.map((paint) => shownPaint(paint, place))
+  if (!own?.some(isBoundPaint)) return
+  // inside a component a colour may go by a property
+  const known = place.owner ? null : place.scope.paints
+  let shown = known?.get(own)
+  if (!shown) {
+    shown = own.map((paint) => shownPaint(paint, place))
+    known?.set(own, shown)
+  }
+  patch[field] = shown
 }
 
 function boundFields(

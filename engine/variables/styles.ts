@@ -125,7 +125,7 @@ function remove(it: EngineInstance, args: Args) {
   }
   it.settle()
   // what still refers to it sleeps for now, or lies in a library's copy
-  if (shelfOf(it.doc).users(key).size) write.set(style, { isSoftDeleted: true })
+  if (shelfOf(it.doc).users(key).length) write.set(style, { isSoftDeleted: true })
   else write.remove(style)
 }
 

@@ -37,7 +37,7 @@ export function removeVariables(it: EngineInstance, variables: readonly DocNode[
       write.set(variable, { isSoftDeleted: true })
       continue
     }
-    for (const user of [...shelf.users(variable.key)])
+    for (const user of shelf.users(variable.key))
       if (user.rec.type === 'VARIABLE_OVERRIDE') write.remove(user)
     write.remove(variable)
   }

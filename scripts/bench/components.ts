@@ -9,7 +9,8 @@ import { EngineInstance } from '../../engine/instance.ts'
 import { startLookInNode } from '../../engine/look/fixture.ts'
 import { PagePainter } from '../../engine/paint/page.ts'
 import { hooks } from '../../engine/parts.ts'
-import { decodeMessage, type Message } from '../../src/shared/schema/index.ts'
+import { decodeMessage, encodeMessage, type Message } from '../../src/shared/schema/index.ts'
+import { generateDocument } from '../generate-document.ts'
 
 const show = (name: string, value: number, unit: string) =>
   console.log(`components.${name}`, Number(value.toFixed(3)), unit)
@@ -23,7 +24,7 @@ const usual = (measure: (turn: number) => number, turns = 9) =>
   Array.from({ length: turns }, (_, turn) => measure(turn + 1)).sort((a, b) => a - b)[turns >> 1]!
 
 const kit = await startLookInNode()
-const VIEW = { x: -40, y: -140, width: 1280, height: 800 }
+const VIEW = { x: 0, y: 2000, width: 1280, height: 800 }
 const surface = kit.MakeSurface(VIEW.width, VIEW.height)!
 const it = new EngineInstance({ sessionID: 9, theme: 'DARK', wire: 'kiwi' }, kit)
 it.viewport = { width: VIEW.width, height: VIEW.height, ratio: 1, pixelWidth: 0, pixelHeight: 0 }
@@ -73,15 +74,19 @@ const bodyTime = usual(() => {
 })
 show('bodies_share', bodyTime / opening, 'of opening, for all 2000 instances (under 0.05)')
 
-const decoding = usual(() => timed(() => decodeMessage(bytes)))
-const indexing = usual(() => {
-  call('loadKiwi', decodeMessage(bytes))
-  return timed(() => {
-    hooks.loaded(it.doc)
-    hooks.index(it.doc, Number.POSITIVE_INFINITY)
+function indexShare(name: string, file: Uint8Array, note: string) {
+  const decoding = usual(() => timed(() => decodeMessage(file)))
+  const indexing = usual(() => {
+    call('loadKiwi', file)
+    const atLoad = timed(() => hooks.loaded(it.doc))
+    // records are decoded when they are first read, which is no work of the index
+    for (const node of it.doc.all()) node.rec
+    return atLoad + timed(() => hooks.index(it.doc, Number.POSITIVE_INFINITY))
   })
-})
-show('index_share', indexing / decoding, `of decoding, which takes ${decoding.toFixed(1)} ms (at most 0.2)`)
+  show(name, indexing / decoding, `of decoding ${note}, which takes ${decoding.toFixed(1)} ms (at most 0.2)`)
+}
+indexShare('index_share', bytes, 'this file, where every record refers to something')
+indexShare('index_share_mixed', encodeMessage(generateDocument({ layers: 50_000 })), '50,000 mixed layers')
 
 // ---------------------------------------------------------------- one change
 
@@ -120,6 +125,8 @@ for (const [name, action] of Object.entries(ROW_ACTIONS)) {
 
 const own = Array.from({ length: ROWS.instances }, (_, n) => `I${ROWS.instance(n)};${ROWS.layer(1)}`)
 call('setProps', own, { opacity: 0.5 })
+// each one's size depends on all that it shows
+call('setProps', [ROWS.main], { stackPrimarySizing: 'RESIZE_TO_FIT' })
 frame()
 const write = it.steps.begin('gesture', 'Resize')
 let built = count('bodiesBuilt')

@@ -46,7 +46,7 @@ function componentFrom(it: EngineInstance, nodes: readonly DocNode[]): DocNode {
   const write = it.steps.write!
   const [only, more] = nodes
   let main: DocNode
-  if (!more && only!.rec.type === 'FRAME' && !only!.rec.isSlotContent) {
+  if (!more && only!.rec.type === 'FRAME') {
     main = only!
     const group = !!main.rec.resizeToFit
     const size = main.laid.size

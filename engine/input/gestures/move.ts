@@ -1,7 +1,7 @@
 import { layerBox } from '../../calls/reads.ts'
 import { canFill } from '../../calls/writes.ts'
 import { apply, invert, multiply, translation, union } from '../../doc/matrix.ts'
-import { chain, type DocNode } from '../../doc/node.ts'
+import { chain, type DocNode, isPinned } from '../../doc/node.ts'
 import { type DropSlot, hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, PointerInput } from '../../kernel.ts'
@@ -46,7 +46,7 @@ export class Moving implements Gesture {
   ) {
     const layers = it
       .layers(refs)
-      .filter((layer) => !layer.holder && !layer.get('locked') && layer.parent) as unknown as DocNode[]
+      .filter((layer) => !isPinned(layer) && !layer.get('locked') && layer.parent) as unknown as DocNode[]
     let box: Box | null = null
     this.#moved = layers.map((source) => {
       box = union(box, layerBox(it, source))

@@ -1,7 +1,7 @@
 import { cropped } from '../../../src/shared/look/imageMap.ts'
 import type { Paint } from '../../../src/shared/schema/index.ts'
 import { apply, IDENTITY, invert, multiply } from '../../doc/matrix.ts'
-import type { DocNode } from '../../doc/node.ts'
+import { type DocNode, isPinned } from '../../doc/node.ts'
 import { hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, PointerInput } from '../../kernel.ts'
@@ -37,7 +37,9 @@ export class Resizing implements Gesture {
     readonly scaling = false,
   ) {
     this.label = scaling ? 'Scale' : 'Resize'
-    this.#nodes = box.layers.filter((layer) => !layer.holder && !layer.get('locked')) as unknown as DocNode[]
+    this.#nodes = box.layers.filter(
+      (layer) => !isPinned(layer) && !layer.get('locked'),
+    ) as unknown as DocNode[]
     this.#start = new Map<DocNode, Readonly<NodeChange>>()
     for (const node of this.#nodes) remember(node, this.#start)
     for (const node of this.#nodes) {

@@ -4,8 +4,10 @@ import {
   type NodeChange,
   STROKE_LINE_FIELDS,
   TEXT_STYLE_FIELDS,
+  type VariableDataMapEntry,
 } from '../schema/index.ts'
 import { SLOT_FIELDS } from '../styles/styles.ts'
+import { FIELDS_OF } from '../variables/fields.ts'
 import { type Id, idText } from '../variables/values.ts'
 
 /** What an instance changes of its main: one entry a layer, named by the path of keys that leads to it. */
@@ -49,8 +51,29 @@ export const SWAP_ROOT_FIELDS = [
   'overlayBackgroundInteraction',
 ] as const satisfies readonly (keyof NodeChange)[]
 
+/** Where a layer stands among others, which no component decides for its instances. */
+export const STANDING_FIELDS = [
+  'visible',
+  'horizontalConstraint',
+  'verticalConstraint',
+  'stackChildPrimaryGrow',
+  'stackChildAlignSelf',
+  'stackPositioning',
+  'gridRowAnchor',
+  'gridColumnAnchor',
+  'gridRowSpan',
+  'gridColumnSpan',
+] as const satisfies readonly (keyof NodeChange)[]
+
+/** What the holder of a slot's content takes from the slot. */
+export const SLOT_LOOK_FIELDS: readonly (keyof NodeChange)[] = [...SWAP_ROOT_FIELDS, ...STANDING_FIELDS]
+
 const rootFields = new Set<string>(SWAP_ROOT_FIELDS)
 export const isRootField = (field: string) => rootFields.has(field)
+
+/** A binding of one of an instance's own fields, which its component has no say in. */
+export const isOwnBinding = ({ variableField }: VariableDataMapEntry): boolean =>
+  FIELDS_OF[variableField!]?.every((field) => !isRootField(field)) ?? false
 
 interface Entry {
   guidPath?: { guids?: readonly unknown[] }
