@@ -62,7 +62,7 @@ export function drawLetters(
   if (!textStarted()) return
   const module = kit()
   const faces = typefacesOf(module)
-  for (const run of textLayoutOf(layer).runs) {
+  for (const run of runsInSight(canvas, textLayoutOf(layer))) {
     if (run.ids.length === 0) continue
     if (run.instance.outlined) {
       const pen = new Pen()
@@ -85,6 +85,29 @@ export function drawLetters(
   for (const { style, path, decoration } of textLayoutOf(layer).decorations.length ? stylePaths(layer) : []) {
     if (decoration) withPaints(decorationPaints(layer, style), (paint) => fillPath(canvas, path, paint))
   }
+}
+
+const RUNS_AT_ONCE = 16
+/** Wider than any line. */
+const FAR = 1e7
+
+/** Of a long text most lines lie outside what is being painted. */
+function runsInSight(canvas: Canvas, { runs, lines }: TextLayout): readonly GlyphRun[] {
+  if (runs.length <= RUNS_AT_ONCE || lines.length < 2) return runs
+  const shown: GlyphRun[] = []
+  for (let from = 0; from < runs.length; from += RUNS_AT_ONCE) {
+    const to = Math.min(runs.length, from + RUNS_AT_ONCE)
+    let top = Infinity
+    let bottom = -Infinity
+    for (let i = from; i < to; i++) {
+      // marks and swashes reach beyond their line, but not by so much
+      const { line, size } = runs[i]
+      top = Math.min(top, lines[line].baseline - 3 * size)
+      bottom = Math.max(bottom, lines[line].baseline + 3 * size)
+    }
+    if (!canvas.quickReject([-FAR, top, FAR, bottom])) shown.push(...runs.slice(from, to))
+  }
+  return shown
 }
 
 /** Letters that each stand at an angle of their own. */

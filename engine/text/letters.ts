@@ -6,8 +6,8 @@ import { readSource, rounded } from './stamp.ts'
 /** The stored letters of a document, by the stamp of the text they show; one entry for each box it was set in. */
 class Shelf {
   readonly #byStamp = new Map<string, DerivedTextData[]>()
-  /** Most texts carry their own letters: the records are only gone through for one that doesn't. */
-  #searched = false
+  /** Kinds of records that were gone through; that reads them all, so it waits for a text that carries none. */
+  readonly #searched = new Set<'texts' | 'instances'>()
 
   constructor(private readonly doc: Doc) {}
 
@@ -20,16 +20,17 @@ class Shelf {
   }
 
   get(stamp: string): readonly DerivedTextData[] {
-    if (!this.#searched) this.#search()
     return this.#byStamp.get(stamp) ?? []
   }
 
-  #search() {
-    this.#searched = true
+  search(kind: 'texts' | 'instances') {
+    if (this.#searched.has(kind)) return
+    this.#searched.add(kind)
     for (const node of this.doc.all()) {
-      if (node.type === 'TEXT' || node.type === 'TEXT_PATH') this.put(node.rec.derivedTextData)
-      else if (node.type === 'INSTANCE')
+      if (kind === 'instances' && node.type === 'INSTANCE')
         for (const entry of node.rec.derivedSymbolData ?? []) this.put(entry.derivedTextData)
+      if (kind === 'texts' && (node.type === 'TEXT' || node.type === 'TEXT_PATH'))
+        this.put(node.rec.derivedTextData)
     }
   }
 }
@@ -63,6 +64,8 @@ export function findLetters(layer: Layer, stamp: string, box: Vector): DerivedTe
   // they outlive the layer: it may be cut and pasted
   if (best) shelf.put(best)
   if (fit === Fit.SAME_BOX) return best
+  if (layer.holder || !best) shelf.search('instances')
+  if (!best && !(layer.holder && shelf.get(stamp).length)) shelf.search('texts')
   for (const letters of shelf.get(stamp)) {
     const next = fitOf(letters, box)
     if (next > fit) [best, fit] = [letters, next]

@@ -60,7 +60,7 @@ export class Setting {
   get block(): TextBlock {
     if (this.#block) return this.#block
     counts.shapedTexts++
-    this.#block = new TextBlock(this.cache, this.spec, this.#before)
+    this.#block = this.#counted(() => new TextBlock(this.cache, this.spec, this.#before))
     this.#before = null
     return this.#block
   }
@@ -98,9 +98,20 @@ export class Setting {
     counts.placedTexts++
     const letters = this.lettersIn(box)
     if (letters) this.#layout = storedLayout(letters, this.spec, layer.node.doc, this.cache)
-    else if (layer.get('type') === 'TEXT_PATH') this.#layout = layOnPath(this.block, layer)
-    else this.#layout = layOut(this.block, box.x, box.y)
+    else {
+      const { block } = this
+      const onPath = this.source.type === 'TEXT_PATH'
+      this.#layout = this.#counted(() => (onPath ? layOnPath(block, layer) : layOut(block, box.x, box.y)))
+    }
     this.#box = box
     return this.#layout
+  }
+
+  #counted<T>(make: () => T): T {
+    const { hb } = this.cache.fonts
+    const before = hb.shapings
+    const made = make()
+    counts.textShapings += hb.shapings - before
+    return made
   }
 }

@@ -2,7 +2,7 @@
 
 import type { Fields } from '../../engine/layer.ts'
 import { specOf } from '../../engine/text/spec.ts'
-import { setText, startText, texts } from '../../engine/text/texts.ts'
+import { setText, startText } from '../../engine/text/texts.ts'
 
 const WORDS =
   'plan trip north light coffee River paper Cloud garden stone AVATAR window To Travel friend open early market 2024 blue small train, winter harbour. letter number quiet field morning second road (island)'.split(
@@ -111,20 +111,13 @@ function compare() {
   return { texts: list.length, width, height, lines, off }
 }
 
-/** The same paragraphs set from nothing, and again at another width. */
+/** The same texts set from nothing by both, in ms. */
 function race(count: number, length: number) {
   const list = Array.from({ length: count }, () => words(length))
   const room = length > 10 ? 400 : null
-  const ours = { first: 0, again: 0 }
-  const theirs = { first: 0, again: 0 }
   let start = performance.now()
   for (const text of list) setText(specOf(text, { fontSize: 16 }), room ?? Infinity)
-  ours.first = performance.now() - start
-  if (room) {
-    start = performance.now()
-    for (const text of list) setText(specOf(text, { fontSize: 16 }), room - 40)
-    ours.again = performance.now() - start
-  }
+  const ours = performance.now() - start
   const host = document.createElement('div')
   host.style.cssText = `position:absolute;font:16px Inter;${room ? `width:${room}px` : ''}`
   for (const text of list) {
@@ -135,15 +128,9 @@ function race(count: number, length: number) {
   start = performance.now()
   document.body.append(host)
   for (const div of host.children) div.getBoundingClientRect()
-  theirs.first = performance.now() - start
-  if (room) {
-    start = performance.now()
-    host.style.width = `${room - 40}px`
-    for (const div of host.children) div.getBoundingClientRect()
-    theirs.again = performance.now() - start
-  }
+  const theirs = performance.now() - start
   host.remove()
-  return { ours, theirs, shapings: texts().fonts.stats.shapings }
+  return { ours, theirs }
 }
 
 Object.assign(window, {

@@ -1,89 +1,73 @@
-// Layout of the document that all benches share, and what single edits of it cost.
-import { EngineInstance } from '../../engine/instance.ts'
-import { hooks } from '../../engine/parts.ts'
+// Layout of whole documents in Node.js, and what single edits of a large one cost on a real canvas.
+import { startWebBuild } from '../../e2e/browser.ts'
+import { screensDocument } from '../../e2e/screens.ts'
+import { costsOfEdits, outlinedScreens } from '../../e2e/screens-edits.ts'
+import { testEngine } from '../../engine/fixture.ts'
 import { startTextInNode } from '../../engine/text/fixture.ts'
-import { encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
+import { encodeMessage } from '../../src/shared/schema/index.ts'
+import { buildAll } from '../build.mjs'
 import { generateDocument } from '../generate-document.ts'
 
-const { fonts } = await startTextInNode()
-const show = (name: string, value: number, unit: string) => console.log(name, Number(value.toFixed(3)), unit)
+const WHOLE_MS = 51
+
+await startTextInNode()
+const show = (name: string, value: number, unit: string) =>
+  console.log(`layout.${name}`, Number(value.toFixed(3)), unit)
 const timed = (run: () => void): number => {
   const start = performance.now()
   run()
   return performance.now() - start
 }
-const best = (times: number, run: () => void) => Math.min(...Array.from({ length: times }, () => timed(run)))
 
-const it = new EngineInstance({ sessionID: 1, theme: 'DARK', wire: 'kiwi' })
-const { calls } = hooks
-calls.loadKiwi?.(it, encodeMessage(generateDocument({ layers: 50_000 })))
-const page = it.page
-if (!page) throw new Error('The document has no page')
+/** The middle one of nine layouts of a whole page, after a first that shapes its texts. */
+function whole(name: string, bytes: Uint8Array, what: string) {
+  const engine = testEngine()
+  engine.loadKiwi(bytes)
+  const { it } = engine
+  const [first, ...times] = Array.from({ length: 10 }, () =>
+    timed(() => {
+      it.doc.marked.set(it.page!, 255)
+      it.settle()
+    }),
+  )
+  const median = times.sort((a, b) => a - b)[4]
+  show(`${name}_first`, first, 'ms, shaping included')
+  show(name, median, `ms for 50000 layers, ${what}`)
+  show(`${name}_to_limit`, median / WHOLE_MS, 'ratio')
+}
+whole('document', screensDocument(), '20000 texts known')
+whole('mixed_document', encodeMessage(generateDocument({ layers: 50_000 })), 'texts in fixed boxes')
 
-const whole = best(5, () => {
-  it.doc.marked.set(page, 255)
-  it.settle()
-})
-show('layout.document', whole, 'ms for 50000 layers, texts known')
-
-/** Counts shapings of one edit, after one like it has warmed everything. */
-function edit(name: string, run: (turn: number) => void) {
-  run(0)
-  it.takeEvents()
-  const before = fonts.stats.shapings
-  let time = 0
-  const turns = 20
-  for (let turn = 1; turn <= turns; turn++) time += timed(() => run(turn))
-  it.takeEvents()
-  show(`layout.${name}`, time / turns, 'ms')
-  show(`layout.${name}_shapings`, (fonts.stats.shapings - before) / turns, 'per edit')
+for (const [name, bytes] of Object.entries({
+  built_in: screensDocument(),
+  own_font: await outlinedScreens(),
+})) {
+  const engine = testEngine()
+  show(
+    `load_${name}`,
+    timed(() => engine.loadKiwi(bytes)),
+    `ms for ${(bytes.length / 1e6).toFixed(1)} MB`,
+  )
+  while (engine.deriveNext(1000));
+  show(
+    `snapshot_${name}`,
+    timed(() => engine.encodeDocumentKiwi({ derived: true })),
+    'ms',
+  )
 }
 
-const list: NodeChange[] = []
-const id = (localID: number) => ({ sessionID: 9, localID })
-const at = (parent: number, position: number) => ({
-  guid: parent ? id(parent) : page.guid,
-  position: `${String.fromCharCode(40 + (position >> 6))}${String.fromCharCode(40 + (position & 63))}`,
-})
-list.push({
-  guid: id(1),
-  phase: 'CREATED',
-  type: 'FRAME',
-  name: 'List',
-  parentIndex: at(0, 4000),
-  size: { x: 300, y: 100 },
-  stackMode: 'VERTICAL',
-  stackSpacing: 4,
-})
-for (let i = 0; i < 1000; i++)
-  list.push({
-    guid: id(i + 2),
-    phase: 'CREATED',
-    type: 'TEXT',
-    name: 'Item',
-    parentIndex: at(1, i),
-    size: { x: 300, y: 20 },
-    textAutoResize: 'HEIGHT',
-    stackChildAlignSelf: 'STRETCH',
-    textData: { characters: `Item ${i} says a few words that may need a second line` },
-  })
-calls.applyChangesKiwi?.(
-  it,
-  encodeMessage({ type: 'NODE_CHANGES', sessionID: 9, ackID: 0, nodeChanges: list, blobs: [] }),
-  'peer',
-)
-it.settle()
-edit('key_typed', (turn) =>
-  calls.setProps?.(it, ['9:500'], { textData: { characters: `Typed ${'x'.repeat(turn)}` } }),
-)
-edit('colour', (turn) => calls.setProps?.(it, ['9:500'], { opacity: turn / 100 }))
-it.steps.begin('gesture', 'Resize')
-edit('resize_1000_texts', (turn) => {
-  it.steps.write?.set(it.doc.node('9:1') as never, { size: { x: 300 - turn * 5, y: 100 } })
-  it.settle()
-})
-edit('gap_of_1000', (turn) => {
-  it.steps.write?.set(it.doc.node('9:1') as never, { stackSpacing: turn })
-  it.settle()
-})
-it.steps.commit()
+await buildAll()
+const web = await startWebBuild()
+try {
+  for (const [action, cost] of Object.entries(await costsOfEdits(web))) {
+    const name = action.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
+    show(name, cost.ms, 'ms')
+    show(`${name}_frame`, cost.frameMs, 'ms')
+    show(`${name}_layouts`, cost.layouts, `of ${cost.laidLayers} layers`)
+    show(`${name}_shapings`, cost.textShapings, `in ${cost.shapedTexts} texts`)
+    show(`${name}_texts_placed`, cost.placedTexts, 'texts')
+    show(`${name}_changes`, cost.changes, 'in all')
+  }
+} finally {
+  await web.stop()
+}

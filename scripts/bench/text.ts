@@ -56,16 +56,16 @@ try {
   show('text.width_off', compared.width, 'px')
   show('text.height_off', compared.height, 'px')
   show('text.lines_off', compared.lines, `of ${compared.texts} texts`)
-  show('text.labels', labels.ours.first, 'ms for 20000')
-  show('text.labels_to_browser', labels.ours.first / labels.theirs.first, 'ratio')
-  show('text.paragraphs', paragraphs.ours.first, 'ms for 1000')
-  show('text.paragraphs_to_browser', paragraphs.ours.first / paragraphs.theirs.first, 'ratio')
+  show('text.labels', labels.ours, 'ms for 20000')
+  show('text.labels_to_browser', labels.ours / labels.theirs, 'ratio')
+  show('text.paragraphs', paragraphs.ours, 'ms for 1000')
+  show('text.paragraphs_to_browser', paragraphs.ours / paragraphs.theirs, 'ratio')
 } finally {
   await browser.close()
   server.close()
 }
 
 interface Race {
-  ours: { first: number; again: number }
-  theirs: { first: number; again: number }
+  ours: number
+  theirs: number
 }

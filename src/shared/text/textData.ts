@@ -69,14 +69,21 @@ export function setCharacters<T extends StyledText>(data: T, characters: string)
 export function difference(old: string, now: string): { from: number; to: number; end: number } {
   const most = Math.min(old.length, now.length)
   let from = 0
+  while (from + STRIDE <= most && old.slice(from, from + STRIDE) === now.slice(from, from + STRIDE))
+    from += STRIDE
   while (from < most && old[from] === now[from]) from++
   // Never through the middle of a pair
   if (from > 0 && isHigh(old.charCodeAt(from - 1))) from--
   let tail = 0
+  const last = (text: string) => text.slice(text.length - tail - STRIDE, text.length - tail)
+  while (tail + STRIDE <= most - from && last(old) === last(now)) tail += STRIDE
   while (tail < most - from && old[old.length - 1 - tail] === now[now.length - 1 - tail]) tail++
   if (tail > 0 && isLow(old.charCodeAt(old.length - tail))) tail--
   return { from, to: old.length - tail, end: now.length - tail }
 }
+
+/** Long texts are compared in pieces, which is many times quicker than letter by letter. */
+const STRIDE = 512
 
 const isHigh = (unit: number) => unit >= 0xd800 && unit < 0xdc00
 const isLow = (unit: number) => unit >= 0xdc00 && unit < 0xe000

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { LIST_TEXTS, SCREEN, SCREENS } from './screens.ts'
+import { costsOfEdits } from './screens-edits.ts'
+import { webBuild } from './web.ts'
+
+const web = webBuild()
+
+// counts, not times: they say the same on every computer
+test('among 50,000 layers and 20,000 texts an edit lays out and sets what it concerns', async () => {
+  const costs = await costsOfEdits(web)
+  const { firstFrameOutlined, key, foreign, resize, gap } = costs
+  expect(costs).toMatchObject({
+    firstFrameOutlined: { shapedTexts: 0, changes: 0 },
+    firstPage: { shapedTexts: SCREENS * SCREEN.texts, changes: 0 },
+    key: { textShapings: 1, shapedTexts: 1, layouts: 1 },
+    longText: { textShapings: 1, shapedTexts: 1, layouts: 1 },
+    looks: { layouts: 0, shapedTexts: 0 },
+    foreign: { layouts: 1, shapedTexts: 1, changes: 0 },
+    resize: { layouts: 1, textShapings: 0, shapedTexts: 0, changes: 1 },
+    gap: { layouts: 1, textShapings: 0, placedTexts: 0, changes: 1 },
+  })
+  expect(firstFrameOutlined.placedTexts).toBeGreaterThan(0)
+  for (const { laidLayers } of [key, foreign]) expect(laidLayers).toBeLessThanOrEqual(SCREEN.layers)
+  expect(gap.laidLayers).toBe(LIST_TEXTS + 1)
+  // the window shows some thirty of them
+  expect(resize.placedTexts).toBeLessThan(LIST_TEXTS / 10)
+}, 240_000)
