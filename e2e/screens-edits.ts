@@ -7,7 +7,7 @@ import { REFS, screensDocument } from './screens.ts'
 const COUNTED = ['layouts', 'laidLayers', 'textShapings', 'shapedTexts', 'placedTexts'] as const
 
 /** What one turn of an action costs on average, its frame included; `changes` are those of all turns. */
-export type Cost = Record<(typeof COUNTED)[number] | 'changes' | 'ms' | 'frameMs', number>
+export type Cost = Record<(typeof COUNTED)[number] | 'changes' | 'ms', number>
 
 /** The screens in a font that the page hasn't got, as the snapshot of a computer that has. */
 export async function outlinedScreens(): Promise<Uint8Array> {
@@ -44,22 +44,17 @@ async function play([refs, counted]: readonly [typeof REFS, typeof COUNTED]) {
   const cost = (turns: number, act: (turn: number) => void, end = () => {}): Cost => {
     const before = engine.stats()
     const times: number[] = []
-    const frames: number[] = []
     changes = 0
     for (let turn = 1; turn <= turns; turn++) {
       const start = performance.now()
       act(turn)
-      // a move waits for the next call
-      engine.undoState()
-      const acted = performance.now()
       engine.frameNow()
-      times.push(acted - start)
-      frames.push(performance.now() - acted)
+      times.push(performance.now() - start)
     }
     const after = engine.stats()
     end()
     const counts = counted.map((name) => [name, (Number(after[name]) - Number(before[name])) / turns])
-    return { ...Object.fromEntries(counts), changes, ms: median(times), frameMs: median(frames) }
+    return { ...Object.fromEntries(counts), changes, ms: median(times) }
   }
   const rest = async () => {
     do {

@@ -8,6 +8,7 @@ export type Kind = 'BOX' | 'TEXT' | 'GROUP' | 'ROW' | 'COLUMN' | 'GRID'
 
 /** Left, top, right, bottom. */
 export type Sides = readonly [number, number, number, number]
+type Padding = Readonly<Record<'left' | 'top' | 'right' | 'bottom', number>>
 const NO_SIDES: Sides = [0, 0, 0, 0]
 const NOTHING: Vector = { x: 0, y: 0 }
 
@@ -80,7 +81,7 @@ export class Cell {
   lines: number[] | null = null
   private ownKids: readonly Cell[] | null = null
   private ownFlow: readonly Cell[] | null = null
-  private ownPadding: Sides | null = null
+  private ownPadding: Padding | null = null
 
   constructor(layer: Layer) {
     const inputs = inputsOf(layer)
@@ -128,7 +129,7 @@ export class Cell {
   }
 
   /** With the part of its own strokes that takes room inside. */
-  get padding(): Sides {
+  get padding(): Padding {
     if (this.ownPadding) return this.ownPadding
     const { inputs } = this
     const left = inputs.stackHorizontalPadding ?? 0
@@ -136,7 +137,13 @@ export class Cell {
     const right = inputs.stackPaddingRight ?? left
     const bottom = inputs.stackPaddingBottom ?? top
     const stroke = inputs.bordersTakeSpace ? strokeSides(this.layer, 'INSIDE') : NO_SIDES
-    return (this.ownPadding = [left + stroke[0], top + stroke[1], right + stroke[2], bottom + stroke[3]])
+    this.ownPadding = {
+      left: left + stroke[0],
+      top: top + stroke[1],
+      right: right + stroke[2],
+      bottom: bottom + stroke[3],
+    }
+    return this.ownPadding
   }
 
   /** The upright box around it, strokes that take room included. */
@@ -169,8 +176,11 @@ export class Cell {
     const m02 = x + this.outer[0] - dx
     const m12 = y + this.outer[1] - dy
     this.y = y
-    if (m02 !== this.transform.m02 || m12 !== this.transform.m12)
-      this.transform = { m00, m01, m02, m10, m11, m12 }
+    if (m02 === this.transform.m02 && m12 === this.transform.m12) return
+    // most layers stay where they are, and whoever gets the same matrix again needn't compare it
+    const laid = this.layer.laid.transform
+    const stays = laid.m02 === m02 && laid.m12 === m12 && laid.m00 === m00 && laid.m11 === m11
+    this.transform = stays && laid.m01 === m01 && laid.m10 === m10 ? laid : { m00, m01, m02, m10, m11, m12 }
   }
 }
 

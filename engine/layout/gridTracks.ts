@@ -119,7 +119,7 @@ const PILL = { thickness: 18, gap: 6, title: 16, edge: 5, plus: 18 }
 /** Boxes of the pills beside a grid, on screen: above it for columns, left of it for rows. */
 export function pillsOf(it: EngineInstance, frame: DocNode, axis: TrackSelection['axis']): Box[] {
   const { cell, grid } = laidGrid(frame)
-  const [left, top] = cell.padding
+  const { left, top } = cell.padding
   const { m02, m12 } = it.doc.pageMatrix(frame)
   const { zoom } = it.camera
   const origin = it.toScreen(m02, m12)

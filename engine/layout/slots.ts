@@ -48,7 +48,7 @@ function lineAt(
   down: boolean,
   point: Vector,
 ): NonNullable<DropSlot['line']> {
-  const [left, top, right, bottom] = new Cell(container).padding
+  const { left, top, right, bottom } = new Cell(container).padding
   const { x: width, y: height } = container.laid.size
   const before = boxes[place - 1]
   const after = boxes[place]
@@ -79,7 +79,7 @@ function lineAt(
 
 function gridSlot(container: Layer, point: Vector, refs: readonly Layer[]): DropSlot {
   const { cell, grid } = laidGrid(container)
-  const [left, top] = cell.padding
+  const { left, top } = cell.padding
   const { column, row, box } = grid.cellAt(point.x - left, point.y - top)
   const moving = new Set(refs.map((layer) => layer.id))
   const others = container.children.filter((layer) => !moving.has(layer.id))

@@ -124,7 +124,7 @@ export class Solver {
   private contentWidth(cell: Cell): number {
     if (cell.inside) return cell.inside.width()
     if (!cell.kids.length) return cell.record.x
-    const [left, , right] = cell.padding
+    const { left, right } = cell.padding
     if (!cell.flow.length) return left + right
     this.noteHeights(cell)
     if (cell.kind === 'GRID') return left + right + GridCells.of(cell).contentWidth((kid) => this.roomX(kid))
@@ -148,7 +148,7 @@ export class Solver {
     const { kind, inputs, flow, record } = cell
     if (kind !== 'ROW' || inputs.stackWrap === 'WRAP') return
     if (cell.tall < 0 && cell.hugsHeight) return
-    const [, top, , bottom] = cell.padding
+    const { top, bottom } = cell.padding
     const inner = (cell.tall < 0 ? cell.limit('y', record.y) : cell.tall) - top - bottom
     for (const kid of flow)
       if (kid.self === 'STRETCH' && !kid.turned)
@@ -161,7 +161,7 @@ export class Solver {
     cell.width = width
     if (!isFlow(cell) || cell.inside) return
     this.noteHeights(cell)
-    const [left, , right] = cell.padding
+    const { left, right } = cell.padding
     const inner = width - left - right
     if (kind === 'ROW') this.rowWidths(cell, inner)
     else if (kind === 'COLUMN') {
@@ -252,7 +252,7 @@ export class Solver {
   private contentHeight(cell: Cell): number {
     if (cell.inside) return cell.inside.height(cell.width)
     if (!cell.kids.length) return cell.record.y
-    const [, top, , bottom] = cell.padding
+    const { top, bottom } = cell.padding
     if (!cell.flow.length) return top + bottom
     if (cell.kind === 'GRID') return top + bottom + GridCells.of(cell).contentHeight((kid) => this.roomY(kid))
     if (cell.kind === 'COLUMN') {
@@ -343,7 +343,7 @@ export class Solver {
   }
 
   private placeRows(cell: Cell) {
-    const [, top, , bottom] = cell.padding
+    const { top, bottom } = cell.padding
     const inner = cell.height - top - bottom
     if (cell.inputs.stackWrap !== 'WRAP') return this.placeLine(cell, cell.flow, top, inner)
     const lines = linesOf(cell)
@@ -358,7 +358,7 @@ export class Solver {
   }
 
   private placeLine(cell: Cell, line: readonly Cell[], y: number, height: number) {
-    const [left, , right] = cell.padding
+    const { left, right } = cell.padding
     let rooms = 0
     let deepest = 0
     for (const kid of line) {
@@ -378,7 +378,7 @@ export class Solver {
   }
 
   private placeColumn(cell: Cell) {
-    const [left, top, right, bottom] = cell.padding
+    const { left, top, right, bottom } = cell.padding
     const inner = cell.height - top - bottom
     const gap = gapOf(cell)
     const { flow } = cell
@@ -406,7 +406,7 @@ export class Solver {
   }
 
   private placeGrid(cell: Cell) {
-    const [left, top, , bottom] = cell.padding
+    const { left, top, bottom } = cell.padding
     const grid = GridCells.of(cell)
     grid.setHeight(cell.height - top - bottom, (kid) => this.roomY(kid))
     const across = shareOf(justifyOf(cell))

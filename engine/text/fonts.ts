@@ -251,7 +251,8 @@ export class Fonts {
 }
 
 const LATIN = /^[ -~\u00a0-\u017f\u2013\u2014\u2018-\u201d\u2026]*$/
-const NO_COMPOSING: readonly Feature[] = [{ tag: 'ccmp', value: 0 }]
+/** Without composing no marks come about that would have to be placed. */
+const NO_COMPOSING: readonly Feature[] = ['ccmp', 'mark', 'mkmk'].map((tag) => ({ tag, value: 0 }))
 
 export const isBundled = (family: string) =>
   family === BUNDLED_FAMILY || family.toLowerCase() === BUNDLED_FAMILY.toLowerCase()

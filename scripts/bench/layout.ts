@@ -24,14 +24,15 @@ function whole(name: string, bytes: Uint8Array, what: string) {
   const engine = testEngine()
   engine.loadKiwi(bytes)
   const { it } = engine
-  const [first, ...times] = Array.from({ length: 10 }, () =>
-    timed(() => {
-      it.doc.marked.set(it.page!, 255)
-      it.settle()
-    }),
-  )
-  const median = times.sort((a, b) => a - b)[4]
-  show(`${name}_first`, first, 'ms, shaping included')
+  const layOut = () => {
+    it.doc.marked.set(it.page!, 255)
+    it.settle()
+  }
+  const first = timed(layOut)
+  // what reading the file left behind isn't layout's
+  globalThis.gc?.()
+  const median = Array.from({ length: 9 }, () => timed(layOut)).sort((a, b) => a - b)[4]
+  show(`${name}_first`, first, 'ms, reading and shaping included')
   show(name, median, `ms for 50000 layers, ${what}`)
   show(`${name}_to_limit`, median / WHOLE_MS, 'ratio')
 }
@@ -61,8 +62,7 @@ const web = await startWebBuild()
 try {
   for (const [action, cost] of Object.entries(await costsOfEdits(web))) {
     const name = action.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
-    show(name, cost.ms, 'ms')
-    show(`${name}_frame`, cost.frameMs, 'ms')
+    show(name, cost.ms, 'ms with its frame')
     show(`${name}_layouts`, cost.layouts, `of ${cost.laidLayers} layers`)
     show(`${name}_shapings`, cost.textShapings, `in ${cost.shapedTexts} texts`)
     show(`${name}_texts_placed`, cost.placedTexts, 'texts')

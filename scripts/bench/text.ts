@@ -7,6 +7,7 @@ import { build } from 'esbuild'
 import { chromium } from 'playwright-core'
 import { root } from '../setup.mjs'
 
+const RUNS = 5
 const faces = join(root, 'engine/text/faces')
 const files: Record<string, string> = {
   'harfbuzz.wasm': createRequire(import.meta.url).resolve('harfbuzzjs/dist/harfbuzz.wasm'),
@@ -41,28 +42,48 @@ await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
 const { port } = server.address() as { port: number }
 const browser = await chromium.launch({ executablePath: process.env.MIRELO_BROWSER })
 try {
-  const tab = await browser.newPage()
-  tab.on('pageerror', (error) => console.error(error))
-  await tab.goto(`http://127.0.0.1:${port}/`)
-  await tab.waitForFunction('window.run')
-  const { compared, labels, paragraphs } = (await tab.evaluate('window.run()')) as {
-    compared: { texts: number; width: number; height: number; lines: number; off: string[] }
-    labels: Race
-    paragraphs: Race
+  // each run in a new page, so that neither side knows a text or has warmed up
+  const runs: Run[] = []
+  for (let i = 0; i < RUNS; i++) {
+    const tab = await browser.newPage()
+    tab.on('pageerror', (error) => console.error(error))
+    await tab.goto(`http://127.0.0.1:${port}/`)
+    await tab.waitForFunction('window.run')
+    runs.push((await tab.evaluate('window.run()')) as Run)
+    await tab.close()
   }
+  const [{ compared }] = runs
+  const median = (of: (run: Run) => number) => runs.map(of).sort((a, b) => a - b)[RUNS >> 1]
   if (process.env.SHOW_DIFFERENCES) console.error(compared.off.join('\n'))
   const show = (name: string, value: number, unit: string) =>
     console.log(name, Number(value.toFixed(3)), unit)
   show('text.width_off', compared.width, 'px')
   show('text.height_off', compared.height, 'px')
   show('text.lines_off', compared.lines, `of ${compared.texts} texts`)
-  show('text.labels', labels.ours, 'ms for 20000')
-  show('text.labels_to_browser', labels.ours / labels.theirs, 'ratio')
-  show('text.paragraphs', paragraphs.ours, 'ms for 1000')
-  show('text.paragraphs_to_browser', paragraphs.ours / paragraphs.theirs, 'ratio')
+  for (const [name, count] of [
+    ['labels', 20_000],
+    ['paragraphs', 1000],
+  ] as const) {
+    show(
+      `text.${name}`,
+      median((run) => run[name].ours),
+      `ms for ${count}`,
+    )
+    show(
+      `text.${name}_to_browser`,
+      median((run) => run[name].ours / run[name].theirs),
+      'ratio',
+    )
+  }
 } finally {
   await browser.close()
   server.close()
+}
+
+interface Run {
+  compared: { texts: number; width: number; height: number; lines: number; off: string[] }
+  labels: Race
+  paragraphs: Race
 }
 
 interface Race {
