@@ -54,6 +54,14 @@ test('whatever changes, the pixels that were kept equal those of a page painted 
     // the zoom rests, so that pixels are kept
     await new Promise((done) => setTimeout(done, 200))
     pixels()
+    // layers that show another one far from it
+    engine.command('ADD_TRANSFORM_MODIFIER', { refs: ['1:3'], modifier: { count: 4, axis: 'Y' } })
+    const pattern = { type: 'PATTERN', sourceNodeId: '1:3', scale: 0.5 } as never
+    changes.unshift(
+      ['1:5', { fillPaints: [pattern] }],
+      ['1:3', { fillPaints: [{ type: 'SOLID', color: { r: 0, g: 1, b: 0, a: 1 } }] }],
+    )
+    compare('a repeat')
     for (const [ref, fields] of changes) {
       if (engine.setProps([ref], fields) !== 0) wrong.push(`${ref} refused ${Object.keys(fields)}`)
       compare(`${ref} ${JSON.stringify(fields)}`)

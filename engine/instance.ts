@@ -21,6 +21,7 @@ import type { Glide } from './input/camera.ts'
 import type { CanvasInput } from './input/input.ts'
 import type { InputMode, Instance } from './kernel.ts'
 import type { GUID, Layer, Node, Vector } from './layer.ts'
+import { followSources } from './look/sources.ts'
 import type { CanvasPainter } from './paint/canvas.ts'
 import { LayerLog } from './scene/layerLog.ts'
 import { PageScene } from './scene/scene.ts'
@@ -278,6 +279,7 @@ export class EngineInstance implements Instance, StepsHost {
     const marked = doc.marked
     doc.marked = new Map()
     hooks.layout(doc, marked)
+    if (followSources(doc)) this.settle()
   }
 
   #gestureView(): GestureView | null {

@@ -138,6 +138,33 @@ export function chainPath(net: VectorNetwork, chain: Chain, look: NetworkLook): 
   return pen.path()
 }
 
+/** How far the two sides of a corner reach: just enough to give it directions. */
+const STUB = 0.05
+
+/** The vertices that a chain passes without rounding, each as a very short bent line. */
+export function sharpCorners(
+  net: VectorNetwork,
+  chain: Chain,
+  look: NetworkLook,
+): { vertex: number; path: PathData }[] {
+  const { curves, closed } = chainContour(net, chain)
+  return curves.flatMap((curve, i) => {
+    const vertex = chain.vertices[i]
+    if ((i === 0 && !closed) || look.radiusOf(vertex) > 0) return []
+    const [ax, ay] = directionAt(curves.at(i - 1)!, 1)
+    const [bx, by] = directionAt(curve, 0)
+    const { x0: x, y0: y } = curve
+    return {
+      vertex,
+      path: new Pen()
+        .move(x - ax * STUB, y - ay * STUB)
+        .line(x, y)
+        .line(x + bx * STUB, y + by * STUB)
+        .path(),
+    }
+  })
+}
+
 /** The loop as a walk from vertex to vertex; null when its segments don't follow one another. */
 export function loopChain(net: VectorNetwork, loop: readonly number[]): Chain | null {
   if (loop.length === 0 || !loop.every((i) => isSound(net, net.segments[i]))) return null

@@ -20,6 +20,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { ChromePen, KeyInput, PointerInput } from '../kernel.ts'
 import type { Layer } from '../layer.ts'
 import { fitSide } from '../layout/slots.ts'
+import { SHAPES } from '../vector/targets.ts'
 import { handleAt, insideBox, type SelectionBox, selectionBox, turnAt } from './box.ts'
 import { freeView } from './camera.ts'
 import type { Gesture } from './gesture.ts'
@@ -501,8 +502,12 @@ export class CanvasInput {
     if (k.code === 'Enter' || k.code === 'NumpadEnter') {
       if (k.shift) return run('SELECT_PARENT')
       const [layer] = it.selected
-      if (it.selection.length === 1 && !it.readOnly && !layer!.children.length && this.edit(layer!, null))
-        return KEY_HANDLED
+      // several paths are edited together
+      const editable =
+        it.selection.length === 1
+          ? !layer!.children.length
+          : it.selected.every(({ node }) => SHAPES.has(node.type))
+      if (editable && !it.readOnly && this.edit(layer!, null)) return KEY_HANDLED
       return run('SELECT_CHILDREN')
     }
     if (k.code === 'Backslash') return run('SELECT_PARENT')

@@ -1,6 +1,8 @@
 import { SCATTER_DEFAULTS } from '../../src/shared/look/constants.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
-import type { Box, Layer } from '../layer.ts'
+import { boundsOf, union } from '../doc/matrix.ts'
+import type { Box, Layer, Matrix } from '../layer.ts'
+import { contentBox, repeatPlaces } from './repeats.ts'
 import { hasStroke } from './stroke.ts'
 
 interface Edges {
@@ -93,10 +95,21 @@ export function strokeReach(layer: Layer): number {
 function ownInk(layer: Layer): Edges {
   const { x: w, y: h } = layer.laid.size
   if (layer.get('type') === 'TEXT') return textInk(layer, w, h)
+  if (layer.get('type') === 'TRANSFORM') return repeatedInk(layer)
   // letters stand on either side of their path
   const letters = layer.get('type') === 'TEXT_PATH' ? layer.get('fontSize') * 1.4 : 0
   const reach = strokeReach(layer) + letters
   return { x0: -reach, y0: -reach, x1: w + reach, y1: h + reach }
+}
+
+function repeatedInk(layer: Layer): Edges {
+  let content: Box = contentBox(layer)
+  const places = repeatPlaces(content, layer.get('transformModifiers'))
+  const moved = (box: Box, by: Matrix) => boundsOf(by, box.x, box.y, box.width, box.height)
+  for (const child of layer.children)
+    content = union(content, moved(drawnBounds(child), child.laid.transform))
+  const { x, y, width, height } = places.map((place) => moved(content, place)).reduce(union)
+  return { x0: x, y0: y, x1: x + width, y1: y + height }
 }
 
 function textInk(layer: Layer, w: number, h: number): Edges {
@@ -143,7 +156,7 @@ export function drawnBox(layer: Layer): Box {
 /** The box of all a layer shows with its children, in its own space. */
 export function drawnBounds(layer: Layer): Box {
   const own = drawnBox(layer)
-  if (layer.children.length === 0 || clipsChildren(layer)) return own
+  if (layer.children.length === 0 || clipsChildren(layer) || layer.get('type') === 'TRANSFORM') return own
   const e = { x0: own.x, y0: own.y, x1: own.x + own.width, y1: own.y + own.height }
   // A group's effects are made from its children and so reach past the furthest of them.
   const { x: w, y: h } = layer.laid.size

@@ -10,7 +10,7 @@ import {
 } from '../../src/shared/look/path.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import { movedBox, rrectOf } from '../geom/box.ts'
-import { chainPath, regionPaths, strokeChains } from '../geom/chains.ts'
+import { chainPath, regionPaths, sharpCorners, strokeChains } from '../geom/chains.ts'
 import { combined, united } from '../geom/ops.ts'
 import {
   arcPath,
@@ -38,6 +38,8 @@ export interface Outline {
   readonly line: PathData
   /** Ends of the line's contours, in their order, where vertices set their own */
   readonly ends: readonly Ends[] | null
+  /** The line's sharp corners, where some vertices set their own join */
+  readonly joins?: readonly { path: PathData; join: NodeChange['strokeJoin'] }[]
   /** Every contour of the line is closed, so that a stroke can lie inside or outside */
   readonly closed: boolean
   /** Radii when the shape is a plain box, which draws and measures much faster than a path */
@@ -279,6 +281,11 @@ function networkOutline(layer: Layer, _w: number, _h: number, radius: number): O
     regions: own ? regions.map((r) => ({ path: r.path, style: styles.get(r.style) ?? null })) : null,
     line: joinPaths(chains.map((c) => chainPath(net, c, look))),
     ends: ends.some((e) => e.start || e.end) ? ends : null,
+    ...(net.vertices.some((_, i) => styleOf(i)?.strokeJoin) && {
+      joins: chains
+        .flatMap((c) => sharpCorners(net, c, look))
+        .map(({ path, vertex }) => ({ path, join: styleOf(vertex)?.strokeJoin })),
+    }),
     closed: chains.length > 0 && chains.every((c) => c.closed),
     box: null,
     round: null,

@@ -4,6 +4,7 @@ import type { Look } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 import { kit, type Scratch } from './kit.ts'
 import { nativeMatrix } from './paints.ts'
+import { sourceOf } from './sources.ts'
 import { wholeLook } from './whole.ts'
 
 /** Layers whose pattern is being recorded: a pattern inside a pattern may go this deep. */
@@ -17,7 +18,7 @@ const holds = (outer: Layer, inner: Layer): boolean => {
 
 /** Another layer's picture, repeated; null when that layer is gone or would lead back to this one. */
 export function patternShader(paint: Paint, layer: Layer, look: Look, scratch: Scratch): Shader | null {
-  const source = layer.node.doc.node(paint.sourceNodeId)
+  const source = sourceOf(layer, paint.sourceNodeId)
   if (!source || open.length >= DEPTH || open.some((l) => l.node === source) || holds(source, layer))
     return null
   const { x: tw, y: th } = source.laid.size

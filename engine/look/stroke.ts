@@ -11,6 +11,7 @@ import type { Layer } from '../layer.ts'
 import { brushArea, dynamicLine } from './brush.ts'
 import { kit } from './kit.ts'
 import { areaOf, isGroup, type Outline, outline, sameItems } from './outline.ts'
+import { sourceOf } from './sources.ts'
 import { textOutline } from './text.ts'
 
 /** What to paint with a layer's stroke paints: a line of some width, or an area. */
@@ -86,14 +87,15 @@ const STROKE_FIELDS = [
 /** All that the strokes of a free outline are made from; null for boxes and letters. */
 function strokeSources(layer: Layer): unknown[] | null {
   const shape = outline(layer)
+  const brush = sourceOf(layer, layer.get('strokeBrush'))
   if (shape.box || layer.get('type') === 'TEXT_PATH') return null
-  const brush = layer.node.doc.node(layer.get('strokeBrush'))
   return [shape, brush, brush?.rev, ...STROKE_FIELDS.map((field) => layer.get(field))]
 }
 
 function widened(layer: Layer): readonly StrokePiece[] | null {
   const weight = layer.get('strokeWeight') ?? 1
-  if (sideWeights(layer) || layer.get('dashPattern')?.length || !(weight > 0)) return null
+  if (sideWeights(layer) || outline(layer).joins || layer.get('dashPattern')?.length || !(weight > 0))
+    return null
   const style = { width: weight * 2, join: layer.get('strokeJoin'), miterLimit: layer.get('miterLimit') }
   return [line(outline(layer).line, style)]
 }
@@ -191,12 +193,29 @@ function makePieces(layer: Layer): readonly StrokePiece[] {
   }
   const special = specialStroke(layer, shape, style)
   if (special) return special
+  if (shape.joins && !dash) return [area(withJoins(layer, shape, style, inner))]
   if (inner === 0.5) return centred(layer, shape, style)
   const edge = alignedBox(shape, w, h, weight, inner, outer, style)
   if (edge) return [edge]
   const inside = shape.filled ? shape.fill : shape.line
   const wide = { ...style, width: weight * 2 }
   return [new KeptStroke({ line: shape.line, style: wide, shape: inside, inside: inner > 0 })]
+}
+
+/** Points that set their own joins: the line with cut corners, and each corner's wedge laid on. */
+function withJoins(layer: Layer, shape: Outline, style: LineStyle, inner: number): PathData {
+  const module = kit()
+  const cut = { ...style, width: style.width * (inner === 0.5 ? 1 : 2), join: 'BEVEL' } as const
+  const body = centred(layer, shape, cut).map((p) => (p.line ? lineArea(module, p.path, p.line, 4) : p.path))
+  const corners = layer.get('pathTrim') ? [] : (shape.joins ?? [])
+  const wedges = corners.map(({ path, join = style.join }) =>
+    lineArea(module, path, { ...cut, cap: 'NONE', join }, 4),
+  )
+  const band = united(module, [...body, ...wedges]) ?? joinPaths([...body, ...wedges])
+  if (inner === 0.5) return band
+  return (
+    combined(module, band, shape.filled ? shape.fill : shape.line, inner ? 'INTERSECT' : 'SUBTRACT') ?? band
+  )
 }
 
 /** Boxes and ellipses: the stroke beside the edge is the room between two of them, or a moved centre line. */

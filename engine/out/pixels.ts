@@ -2,6 +2,7 @@ import type { Canvas, MallocObj, Surface } from 'canvaskit-wasm'
 import type { EnginePixels, ViewOptions } from '../engine.ts'
 import { hooks, type Look } from '../hooks.ts'
 import type { Box, Instance, Layer, Matrix } from '../kernel.ts'
+import { dropCopies } from '../look/copies.ts'
 import { kit, setKit } from '../look/kit.ts'
 import { nativeMatrix } from '../look/paints.ts'
 
@@ -69,7 +70,12 @@ export function drawPixels(
     const count = Math.min(rows, height - top)
     const above = Math.min(MARGIN, top)
     const below = Math.min(MARGIN, height - top - count)
-    const target = memorySurface(width, count + above + below, p3)
+    const make = () => memorySurface(width, count + above + below, p3)
+    let target = make()
+    if (!target) {
+      dropCopies()
+      target = make()
+    }
     if (!target) return null
     const canvas = target.surface.getCanvas()
     canvas.clear(TRANSPARENT)

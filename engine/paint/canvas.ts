@@ -8,8 +8,9 @@ import type { EngineStats } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
-import { isP3 } from '../look/blend.ts'
+import { colorSpaceOf, isP3 } from '../look/blend.ts'
 import { copyCount, dropCopies } from '../look/copies.ts'
+import { kit } from '../look/kit.ts'
 import { outlinesMade } from '../look/outline.ts'
 import { admitPictures, picturesSize } from '../look/pictures.ts'
 import { Lift } from './lift.ts'
@@ -385,5 +386,11 @@ function pageColor(page: DocNode | null, theme: 'LIGHT' | 'DARK'): Float32Array 
   const opacity = own ? a * (page?.rec.backgroundOpacity ?? 1) : 1
   // nothing lies behind a page but white
   const over = (channel: number) => channel * opacity + (1 - opacity)
-  return Float32Array.of(over(r), over(g), over(b), 1)
+  if (!page || !isP3(page)) return Float32Array.of(over(r), over(g), over(b), 1)
+  // canvases are cleared in sRGB, where such a colour may lie outside 0 to 1
+  const paint = new (kit().Paint)()
+  paint.setColorComponents(over(r), over(g), over(b), 1, colorSpaceOf(page))
+  const color = paint.getColor()
+  paint.delete()
+  return color
 }

@@ -10,6 +10,8 @@ import { paintOrder } from '../layout/order.ts'
 import { outline } from '../look/outline.ts'
 import { listLayers, type Stretch } from './listing.ts'
 
+/** What they show changes far from a child that changes. */
+const MADE_OF_CHILDREN = new Set(['BOOLEAN_OPERATION', 'TRANSFORM'])
 /** More changed boxes than this are told as one around them all. */
 const MOST_DAMAGE = 256
 
@@ -165,7 +167,7 @@ export class PageScene {
     let at = first
     for (let up = first; up >= 0; up = this.parent[up]!) {
       const layer = this.layers[up]!
-      if (up !== first && (layer.get('effects').length || layer.get('type') === 'BOOLEAN_OPERATION')) at = up
+      if (up !== first && (layer.get('effects').length || MADE_OF_CHILDREN.has(layer.type))) at = up
       if (!this.#masks.has(layer) && !layer.get('mask')) continue
       at = this.parent[up]!
       if (at < 0) return this.harmAll()

@@ -28,7 +28,9 @@ const LOOK_AT: ReadonlyMap<string, LookAt> = new Map([
   ),
   ...each(['fillPaints', 'strokePaints'], lookAtPaints),
   ...each(['effects', 'layoutGrids'], (list: object[]) => list.forEach(lookAtCompanions)),
-  ...each(['textData'], (data: TextData) => data.styleOverrideTable?.forEach(look)),
+  ...each(['textData', 'vectorData'], (data: Pick<TextData, 'styleOverrideTable'>) =>
+    data.styleOverrideTable?.forEach(look),
+  ),
   ...each(['overriddenSymbolID'], add),
   ...each(['symbolData'], lookAtInstance),
   ...each(

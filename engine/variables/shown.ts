@@ -56,7 +56,8 @@ export function isPlain(rec: Rec): boolean {
     rec.strokePaints?.some(isBoundPaint) ||
     rec.effects?.some(hasCompanion) ||
     rec.layoutGrids?.some(hasCompanion) ||
-    rec.textData?.styleOverrideTable?.some((run) => !isPlain(run))
+    rec.textData?.styleOverrideTable?.some((run) => !isPlain(run)) ||
+    rec.vectorData?.styleOverrideTable?.some((region) => !isPlain(region))
   )
 }
 
@@ -109,6 +110,15 @@ export function shownFields(
     patch.textData = {
       ...data,
       styleOverrideTable: runs!.map((run) => ({ ...run, ...shownFields(run, place, null, depth) })),
+    }
+  const regions = rec.vectorData?.styleOverrideTable
+  if (regions?.some((region) => !isPlain(region)))
+    patch.vectorData = {
+      ...rec.vectorData,
+      styleOverrideTable: regions.map((region) => ({
+        ...region,
+        ...shownFields(region, place, null, depth),
+      })),
     }
   for (const _ in patch) return patch
   return null

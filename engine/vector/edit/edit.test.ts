@@ -357,6 +357,21 @@ describe('other tools', () => {
     expect(colours(engine, [120, 150], [180, 150], [150, 350])).toEqual(['100', '100', '001'])
   })
 
+  it('joins each corner as its point says', () => {
+    const stroked = {
+      ...box,
+      strokePaints: [solid(0, 0, 1)],
+      strokeWeight: 40,
+      strokeAlign: 'CENTER',
+    } as Drawn
+    const { engine, edit } = edited([stroked])
+    edit.edit('Join', ({ net, table }) => {
+      net.vertices[0].style = table.with(0, { strokeJoin: 'BEVEL' })
+      return net
+    })
+    expect(colours(engine, [83, 83], [216, 83], [150, 83])).toEqual(['-', '001', '001'])
+  })
+
   it('erases a long line that a quick hand crosses', () => {
     const line: Drawn = { type: 'LINE', x: 0, y: 100, w: 5000, h: 0, strokePaints: [solid(0, 0, 0)] }
     const { edit, hand } = edited([line], 'ERASE')

@@ -9,22 +9,23 @@ import { VectorEdit } from './mode.ts'
 import { installPathTool } from './pathTool.ts'
 import { installPoints } from './points.ts'
 
-/** A double click on these opens their points; plain shapes only do so when asked. */
-const PATHS = new Set(['VECTOR', 'LINE'])
-
-function editOf(it: Instance, layer: Layer, types: ReadonlySet<string>): VectorEdit | null {
-  if (layer.node !== layer || !types.has(layer.node.type)) return null
+function editOf(it: Instance, layer: Layer): VectorEdit | null {
+  if (layer.node !== layer || !SHAPES.has(layer.node.type)) return null
   const selected = it.selection
     .map((ref) => it.doc.node(ref))
-    .filter((n): n is Node => n !== null && types.has(n.type))
+    .filter((n): n is Node => n !== null && SHAPES.has(n.type))
   return new VectorEdit(it, selected.includes(layer.node) ? inPaintOrder(selected) : [layer.node])
 }
+
+/** A double click on a picture is meant for the picture. */
+const showsPicture = (layer: Layer): boolean => layer.get('fillPaints').some((paint) => paint.image)
 
 export function installEdit(hooks: Hooks): void {
   installPoints(hooks)
   installPathTool(hooks)
   const others = hooks.edit
-  hooks.edit = (it, layer, at) => editOf(it, layer, PATHS) ?? others(it, layer, at)
+  hooks.edit = (it, layer, at) =>
+    others(it, layer, at) ?? (at && showsPicture(layer) ? null : editOf(it, layer))
   hooks.tools.PEN = (it) => new VectorEdit(it, []).withTool('PEN')
   hooks.tools.PENCIL = (it) => new Freehand(it, 'PENCIL')
   hooks.tools.BRUSH = (it) => new Freehand(it, 'BRUSH')
@@ -33,7 +34,7 @@ export function installEdit(hooks: Hooks): void {
       const layer = it.doc.layer(ref)
       if (!layer) return E_NOT_FOUND
       if (it.readOnly) return E_READONLY
-      const edit = editOf(it, layer, SHAPES)
+      const edit = editOf(it, layer)
       if (!edit) return E_INVALID
       it.setMode(edit)
       // an edit that was open says that it ended only now

@@ -22,9 +22,9 @@ export function shownHandles(path: EditedPath): { segment: number; atEnd: boolea
   const out: { segment: number; atEnd: boolean; x: number; y: number }[] = []
   net.segments.forEach((s, segment) => {
     const [a, b] = [net.vertices[s.a], net.vertices[s.b]]
-    if (!a || !b || !(vertices.has(s.a) || vertices.has(s.b) || (near.has(s.a) && near.has(s.b)))) return
-    if (s.ax || s.ay) out.push({ segment, atEnd: false, x: a.x + s.ax, y: a.y + s.ay })
-    if (s.bx || s.by) out.push({ segment, atEnd: true, x: b.x + s.bx, y: b.y + s.by })
+    if (!a || !b) return
+    if (near.has(s.a) && (s.ax || s.ay)) out.push({ segment, atEnd: false, x: a.x + s.ax, y: a.y + s.ay })
+    if (near.has(s.b) && (s.bx || s.by)) out.push({ segment, atEnd: true, x: b.x + s.bx, y: b.y + s.by })
   })
   return out
 }

@@ -154,8 +154,10 @@ function joinLayers(it: Instance, nodes: readonly Node[]): string[] {
   if (open.length === 0) it.refuse({ code: 'needs-path' })
   const front = open[open.length - 1]
   const home = invert(it.doc.pageMatrix(front))
+  const styles = new StyleTable(null)
   let net = joinedNetworks(
     open.map((n) => ({
+      styleOf: (style) => styles.with(0, { ...new StyleTable(n).entry(style) }),
       net: transformedNetwork(
         networkOf(n) ?? (editableNetwork(n) as VectorNetwork),
         multiply(home, it.doc.pageMatrix(n)),
@@ -182,7 +184,7 @@ function joinLayers(it: Instance, nodes: readonly Node[]): string[] {
     net = joinedEnds(net, ...best)
   }
   return it.write('Join', (write) => {
-    write.set(front, { ...fittedFields(it.doc, net, front.laid.transform), type: 'VECTOR' })
+    write.set(front, { ...fittedFields(it.doc, net, front.laid.transform, styles.used(net)), type: 'VECTOR' })
     for (const node of open) if (node !== front) write.remove(node)
     it.select([front.key])
     return [front.key]
