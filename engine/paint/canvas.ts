@@ -221,6 +221,7 @@ export class CanvasPainter {
     const scene = it.scene(page)
     const damage = scene.takeDamage()
     if (!damage || damage.length) this.#harmed = start
+    if (scene.takeReordered()) this.#tiles!.reordered(page.key)
     this.#tiles!.harm(page.key, damage)
     const few = scene.countWithin(box, DIRECT_LAYERS) < DIRECT_LAYERS
     // the processor paints each pixel itself: there even a short list is worth keeping while the zoom rests

@@ -8,6 +8,8 @@ import type { Surfaces } from './surfaces.ts'
 /** A tile's side in device pixels. */
 export const TILE = 512
 const MOST_TILES = 128
+/** What takes longer to mend is painted over several frames, unless a hand waits for it. */
+const MEND_MS = 40
 /** Scales whose pixels are kept: people go back and forth between a few. */
 const MOST_LEVELS = 8
 
@@ -34,6 +36,10 @@ interface Tile {
   next: number
   /** Painted over several frames while the old pixels still show; goes on at `next`. */
   renewed: { surface: Surface; next: number } | null
+  /** What changed since painting over several frames began. */
+  meanwhile: Box | null
+  /** Milliseconds that painting all of it took. */
+  cost: number
   used: number
 }
 
@@ -71,25 +77,24 @@ export class Tiles {
       if (page !== null && level.page !== page) continue
       for (const tile of level.tiles.values()) {
         const box = boxOf(tile)
-        // places in the paint order may have moved
-        if (!boxes || boxes.length) {
-          // half a tile is begun anew, frame by frame: mending it would paint all of it at once
-          if (tile.next) {
-            tile.image?.delete()
-            tile.image = null
-          }
-          tile.next = 0
-          if (tile.renewed) tile.renewed.next = 0
+        let changed = boxes ? null : box
+        for (const each of boxes ?? []) {
+          // a pixel more on each side: edges are smoothed
+          const wider = grown(each, 1.5 / level.scale)
+          if (overlaps(box, wider)) changed = union(changed, cut(wider, box))
         }
-        if (!boxes) tile.dirty = box
-        else
-          for (const each of boxes) {
-            // a pixel more on each side: edges are smoothed
-            const wider = grown(each, 1.5 / level.scale)
-            if (overlaps(box, wider)) tile.dirty = union(tile.dirty, cut(wider, box))
-          }
+        if (!boxes) beginAnew(tile)
+        if (!changed) continue
+        tile.dirty = union(tile.dirty, changed)
+        // pictures arrive all the while: a tile that began anew for each would never end
+        if (tile.next || tile.renewed?.next) tile.meanwhile = union(tile.meanwhile, changed)
       }
     }
+  }
+
+  /** Places in a page's paint order have moved: tiles that are under way can't go on where they were. */
+  reordered(page: string) {
+    for (const level of this.#levels) if (level.page === page) level.tiles.forEach(beginAnew)
   }
 
   /**
@@ -105,7 +110,7 @@ export class Tiles {
     for (const [column, row] of cellsOf(view, scale)) {
       const tile = level.tiles.get(`${column},${row}`)
       if (tile) tile.used = ++this.#clock
-      const mended = tile?.image && !tile.next && !tile.renewed && (now || !isMostlyDirty(tile))
+      const mended = tile?.image && !tile.next && !tile.renewed && (now || isQuicklyMended(tile))
       if (mended) {
         if (tile.dirty) this.#paint(tile, paint, Number.POSITIVE_INFINITY)
       } else
@@ -122,7 +127,11 @@ export class Tiles {
       const next = tile ?? this.#make(level, column, row)
       if (!next) return true
       const renew = next.image && !next.next
-      if (!(renew ? this.#renew(next, paint, until) : this.#paint(next, paint, until))) return false
+      const start = performance.now()
+      if (!next.next && !next.renewed?.next) next.cost = 0
+      const painted = renew ? this.#renew(next, paint, until) : this.#paint(next, paint, until)
+      next.cost += performance.now() - start
+      if (!painted) return false
     }
     return true
   }
@@ -139,6 +148,8 @@ export class Tiles {
       dirty: null,
       next: 0,
       renewed: null,
+      meanwhile: null,
+      cost: 0,
       used: ++this.#clock,
     }
     tile.dirty = boxOf(tile)
@@ -251,8 +262,7 @@ export class Tiles {
       return false
     }
     tile.next = 0
-    tile.dirty = null
-    return true
+    return finish(tile)
   }
 
   #renew(tile: Tile, paint: PaintTile, until: number): boolean {
@@ -266,8 +276,7 @@ export class Tiles {
     this.#store(tile.surface)
     tile.surface = surface
     tile.image = surface.makeImageSnapshot()
-    tile.dirty = null
-    return true
+    return finish(tile)
   }
 
   #surface(): Surface | null {
@@ -321,10 +330,28 @@ function boxOf({ level, column, row }: { level: { scale: number }; column: numbe
   return { x: column * size, y: row * size, width: size, height: size }
 }
 
-/** Mending so much of a tile takes as long as painting it. */
-function isMostlyDirty(tile: Tile): boolean {
-  const side = TILE / tile.level.scale
-  return !!tile.dirty && tile.dirty.width * tile.dirty.height > side * side * 0.5
+/** Half a tile is painted frame by frame again: mending it would paint all of it at once. */
+function beginAnew(tile: Tile) {
+  if (tile.next) {
+    tile.image?.delete()
+    tile.image = null
+  }
+  tile.next = 0
+  tile.meanwhile = null
+  if (tile.renewed) tile.renewed.next = 0
+}
+
+/** The last layer is painted; answers whether the tile shows the page as it is now. */
+function finish(tile: Tile): boolean {
+  tile.dirty = tile.meanwhile
+  tile.meanwhile = null
+  return !tile.dirty
+}
+
+/** Mending more than half of a tile takes as long as painting it. */
+function isQuicklyMended({ dirty, level, cost }: Tile): boolean {
+  const share = dirty ? (dirty.width * dirty.height) / (TILE / level.scale) ** 2 : 0
+  return share <= 0.5 && share * cost <= MEND_MS
 }
 
 function cut(a: Box, b: Box): Box {

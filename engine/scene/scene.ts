@@ -32,6 +32,7 @@ export class PageScene {
   /** Ink on the page as left, top, right, bottom: own and, where it isn't clipped, that of what lies inside. */
   boxes = new Float64Array(0)
   #built = false
+  #reordered = false
   /**
    * Large containers that cut off what lies in them: that has neither matrices nor boxes, and its records stay
    * unread, until somebody looks inside.
@@ -92,6 +93,13 @@ export class PageScene {
       this.#titled = found
     }
     return this.#titled
+  }
+
+  /** Whether places in the list have moved since the painter last asked. */
+  takeReordered(): boolean {
+    const reordered = this.#reordered
+    this.#reordered = false
+    return reordered
   }
 
   takeDamage(): Box[] | null {
@@ -406,6 +414,7 @@ export class PageScene {
     const behind = this.#behind
     this.#behind = null
     this.#built = true
+    this.#reordered = true
     if (behind) return this.#catchUp(behind)
     this.#list(this.page.nodes, 0, 0)
     for (let top = 0; top < this.layers.length; top = this.end[top]!) {
