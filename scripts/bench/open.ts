@@ -16,8 +16,11 @@ import { generateDocument } from '../generate-document.ts'
 const RUNS = Number(process.env.RUNS ?? 3)
 const LAYERS = 50_000
 /** After this the application keeps an editor page ready. */
-const SPARE_READY_MS = 8000
+const SPARE_READY_MS = 7000
 const STARTED_MS = 3000
+/** The driver leaves before the click and comes back after the opening; with DRIVEN=1 it stays. */
+const LEAVING_MS = 700
+const UNWATCHED_MS = 3000
 /** Layout, fonts and indexes follow the sharp picture. */
 const RESTING_MS = 3000
 
@@ -45,20 +48,37 @@ interface Opening extends Record<OpenMark, number> {
   parse: number
 }
 
-async function open(fileKey: string, env: Record<string, string>): Promise<Opening> {
-  const app = await startApplication({ userData, env })
+declare global {
+  interface Window {
+    afterReady?: Promise<{ edit: number; sharp: number }>
+  }
+}
+
+async function open(fileKey: string, spare: boolean): Promise<Opening> {
+  const app = await startApplication({ userData, env: spare ? {} : { QUORIX_DISABLE_SPARE: '1' } })
   try {
     const home = await app.frame('files')
-    await sleep(env.QUORIX_DISABLE_SPARE ? STARTED_MS : SPARE_READY_MS)
-    const clicked = await home.evaluate((key) => {
-      const now = performance.timeOrigin + performance.now()
-      void (window.quorix as HomeBridge).nav.openFile(key)
-      return now
-    }, fileKey)
+    await sleep(spare ? SPARE_READY_MS : STARTED_MS)
+    if (spare) await editWhenReady(await app.frame('editor'))
+    await home.evaluate(
+      ([key, wait]) => {
+        setTimeout(() => {
+          performance.mark('click')
+          void (window.quorix as HomeBridge).nav.openFile(key)
+        }, wait)
+      },
+      [fileKey, LEAVING_MS] as const,
+    )
+    // the driver would stop each new page to look at it, and have every byte that a page receives copied to itself
+    if (!process.env.DRIVEN) await app.browser.close()
+    await sleep(LEAVING_MS + UNWATCHED_MS)
+    if (!process.env.DRIVEN) await app.reconnect()
+    const clicked = await (await app.frame('files')).evaluate(
+      () => performance.timeOrigin + performance.getEntriesByName('click')[0].startTime,
+    )
     const { page } = await editorOf(app, fileKey)
-    const edit = await firstEdit(page)
-    const sharp = await whenSharp(page)
-    await sleep(RESTING_MS)
+    const { edit = 0, sharp = 0 } = (await page.evaluate(() => window.afterReady)) ?? {}
+    if (spare) await sleep(RESTING_MS)
     const marks = await page.evaluate(() => window.__quorixOpen!)
     const since = (mark = 0) => marks.timeOrigin + mark - clicked
     return {
@@ -76,23 +96,21 @@ async function open(fileKey: string, env: Record<string, string>): Promise<Openi
   }
 }
 
-/** Selects a layer of the last screen, which nothing has drawn yet, and moves it. */
-const firstEdit = (page: Frame) =>
+/** Has a spare page move a layer that nothing has drawn yet, as soon as it can, and watch its picture from then on. */
+const editWhenReady = (page: Frame) =>
   page.evaluate(() => {
-    const { engine, store } = window.__quorixEditor!
-    const start = performance.now()
-    const screen = engine.readNode(store.page, { fields: [], childIds: true })!.childIds!.at(-2)!
-    engine.setSelection(engine.readNode(screen, { fields: [], childIds: true })!.childIds!.slice(0, 1))
-    if (engine.command('NUDGE', { dx: 1, dy: 0 }) !== 0) throw new Error('The editor took no edit')
-    return performance.now() - start
+    window.afterReady = (async () => {
+      while (!window.__quorixEditor) await new Promise((done) => setTimeout(done, 20))
+      const { engine, store } = window.__quorixEditor
+      const start = performance.now()
+      const screen = engine.readNode(store.page, { fields: [], childIds: true })!.childIds!.at(-2)!
+      engine.setSelection(engine.readNode(screen, { fields: [], childIds: true })!.childIds!.slice(0, 1))
+      if (engine.command('NUDGE', { dx: 1, dy: 0 }) !== 0) throw new Error('The editor took no edit')
+      const edit = performance.now() - start
+      while (engine.stats().unfinished) await new Promise((done) => setTimeout(done, 20))
+      return { edit, sharp: performance.now() }
+    })()
   })
-
-const whenSharp = async (page: Frame) => {
-  const found = await page.waitForFunction(
-    () => !window.__quorixEditor!.engine.stats().unfinished && performance.now(),
-  )
-  return (await found.jsonValue()) as number
-}
 
 const longestTask = (page: Frame, since: number) =>
   page.evaluate(
@@ -136,8 +154,8 @@ try {
   const adopted: Opening[] = []
   const cold: Opening[] = []
   for (let i = 0; i < RUNS; i++) {
-    adopted.push(await open(files[i * 2] as string, {}))
-    cold.push(await open(files[i * 2 + 1] as string, { QUORIX_DISABLE_SPARE: '1' }))
+    adopted.push(await open(files[i * 2] as string, true))
+    cold.push(await open(files[i * 2 + 1] as string, false))
   }
   if (process.env.VERBOSE) console.error({ adopted, cold })
   console.log(`open.first ${ratio(adopted, 'firstFrame')} parses`)
