@@ -104,11 +104,22 @@ test('texts keep their look when their file is opened where the font is missing'
     editor.page.evaluate((family) => window.__quorixEditor!.engine.fontInfo(family, 'Italic'), RARE),
   )
   const original = await picture(editor)
+  const restart = async () => {
+    app = await app.restart()
+    editor = await openEditor(app, 'Letters', fileKey)
+  }
+  // a crash leaves a journal without letters: the next session makes them, though nothing is edited in it
+  await editor.saved()
+  await app.end('kill')
+  await restart()
+  await until('the letters', () =>
+    editor.page.evaluate(() => window.__quorixEditor!.engine.stats().outlinedTexts >= 2),
+  )
+
   const reopen = async (how: 'quit' | 'kill') => {
     await app.end(how)
     rmSync(font, { force: true })
-    app = await app.restart()
-    editor = await openEditor(app, 'Letters', fileKey)
+    await restart()
     await until('the missing mark', () => editor.page.locator('[data-missing-fonts="1"]').count())
     return inkDifference(await picture(editor), original)
   }
@@ -126,4 +137,4 @@ test('texts keep their look when their file is opened where the font is missing'
     await editor.saved()
     expect(await reopen(how), how).toBeLessThan(0.2)
   }
-}, 120_000)
+}, 180_000)

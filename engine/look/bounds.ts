@@ -123,7 +123,9 @@ function textInk(layer: Layer, w: number, h: number): Edges {
     const lines = text.split('\n').length + (text.length * size * 0.7) / Math.max(w, size)
     bottom = Math.max(h, lines * size * 1.6)
   }
-  return { x0: -pad, y0: -pad, x1: w + pad, y1: bottom + pad }
+  // what doesn't fit runs over at the top too, unless the text begins there
+  const top = (layer.get('textAlignVertical') ?? 'TOP') === 'TOP' ? 0 : h - bottom
+  return { x0: -pad, y0: top - pad, x1: w + pad, y1: bottom + pad }
 }
 
 /** The box of a layer's own ink, strokes and effects included, in its own space. */

@@ -700,7 +700,9 @@ function roughBox(layer: DocNode): Box | null {
   const characters = rec.textData?.characters ?? ''
   const lines =
     Math.ceil((characters.length * font * 0.8) / Math.max(x, font)) + characters.split('\n').length
-  return { x: -font, y: -font, width: x + 2 * font, height: Math.max(y, lines * font * 2) + 2 * font }
+  const over = Math.max(0, lines * font * 2 - y) + font
+  const above = (rec.textAlignVertical ?? 'TOP') === 'TOP' ? font : over
+  return { x: -font, y: -above, width: x + 2 * font, height: above + y + over }
 }
 
 function hasTitle(node: DocNode): boolean {
