@@ -1,4 +1,5 @@
 import { counts } from '../counts.ts'
+import { IDENTITY } from '../doc/matrix.ts'
 import { FieldGroup } from '../engine.ts'
 import type { Doc } from '../kernel.ts'
 import type { Layer, Node, Vector } from '../layer.ts'
@@ -76,6 +77,7 @@ function isStill(node: Node): boolean {
     node.type !== 'TEXT' &&
     node.type !== 'INSTANCE' &&
     node.get('size') === node.laid.size &&
+    (node.get('transform') ?? IDENTITY) === node.laid.transform &&
     !node.get('minSize') &&
     !node.get('maxSize')
   )

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { VARIABLES_DOCUMENT } from '../../src/renderer/editor/samples/variables.ts'
 import { guidKey, type Message } from '../../src/shared/schema/index.ts'
 import { OK } from '../engine.ts'
-import { testEngine } from '../fixture.ts'
+import { layer, testEngine } from '../fixture.ts'
 
 const [LIGHT, DARK] = ['5:200', '5:201']
 const THEME = '7:2'
@@ -113,4 +113,20 @@ test.each([
   const engine = testEngine(VARIABLES_DOCUMENT)
   expect(engine.runCommand(name, args).error?.code).toBe(code)
   expect(engine.undoState().canUndo).toBe(false)
+})
+
+test('a shape on its own stands where its variable says after opening too', () => {
+  const engine = testEngine(VARIABLES_DOCUMENT)
+  const [variable] = engine.runCommand('CREATE_VARIABLE', {
+    collection: THEME,
+    type: 'FLOAT',
+    value: 5,
+  }).created
+  const shape = layer('9:1', '0:1', '~')
+  engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 9, nodeChanges: [shape] }, 'load')
+  engine.command('BIND_VARIABLE', { refs: ['9:1'], target: 'X_POSITION', variable })
+  engine.command('SET_VARIABLE_VALUE', { variable, mode: LIGHT, value: 70 })
+  const reopened = testEngine()
+  reopened.loadKiwi(engine.encodeDocumentKiwi())
+  expect([engine, reopened].map((each) => each.pageBox(['9:1'])!.x)).toEqual([70, 70])
 })
