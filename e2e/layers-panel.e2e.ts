@@ -107,15 +107,15 @@ test('rows move by dragging: between others, into a closed frame that opens, and
 
 test('a sweep over eyes hides every layer it crosses, as one step', async () => {
   await open('sample')
-  const names = ['Group 1', 'Turned', 'Ring', 'Outside stroke', 'Mobile']
   const hidden = () => page.locator('.ds-layer[data-hidden=""]').count()
   await row('Group 1').hover()
   const eye = (await row('Group 1').locator('[data-cell=visible]').boundingBox())!
   await page.mouse.move(eye.x + 12, eye.y + 12)
   await page.mouse.down()
-  for (const name of [...names.slice(1), 'Ring']) {
+  // in jumps over several rows, and back
+  for (const name of ['Ring', 'Mobile', 'Ring']) {
     const [, y] = await middle(name)
-    await page.mouse.move(eye.x + 12, y, { steps: 3 })
+    await page.mouse.move(eye.x + 12, y)
   }
   await page.mouse.up()
   await expect.poll(hidden).toBe(5)

@@ -211,11 +211,17 @@ export class LayerGestures {
     const view = this.view()
     this.#box = null
     let at = { x: event.clientX, y: event.clientY }
+    let last: number | null = null
     const cross = () => {
       const place = this.#placeAt(at.x, at.y)
-      const row = place && list.rows[place.index]
-      if (row) set(row.id)
+      // a quick hand jumps over rows; the head that stays at the top lies far from those below it
+      const from = place?.stuck ? null : last
+      last = place && !place.stuck ? place.index : null
+      if (!place) return
+      const [first, end] = [Math.min(from ?? place.index, place.index), Math.max(from ?? 0, place.index) + 1]
+      for (const row of list.rows.slice(first, end)) set(row.id)
     }
+    cross()
     const scroll = view && new EdgeScroll(view, this.rowHeight(), cross)
     const finish = () => {
       scroll?.stop()
