@@ -12,6 +12,9 @@ import { generateDocument } from '../generate-document.ts'
 export interface Measured {
   name: string
   ms: number
+  /** When it began and ended, in µs on the browser's clock. */
+  from: number
+  to: number
 }
 
 export interface Bench {
@@ -26,10 +29,13 @@ export interface Bench {
   stop(): Promise<void>
 }
 
-const twoFrames = (page: Frame) =>
-  page.evaluate(
-    () => new Promise<void>((done) => requestAnimationFrame(() => requestAnimationFrame(() => done()))),
-  )
+/** The layers list may follow one frame after the canvas. */
+const FRAMES = 3
+
+const frames = (page: Frame) =>
+  page.evaluate(async (count) => {
+    for (let i = 0; i < count; i++) await new Promise(requestAnimationFrame)
+  }, FRAMES)
 
 export async function openLarge(layers: number): Promise<Bench> {
   await buildAll()
@@ -54,12 +60,13 @@ export async function openLarge(layers: number): Promise<Bench> {
     other,
     steps,
     async step(name, input) {
-      await twoFrames(page)
-      const before = await scriptTime(cdp)
+      await frames(page)
+      const before = await metricsOf(cdp)
       await input()
-      await twoFrames(page)
-      const ms = (await scriptTime(cdp)) - before
-      steps.push({ name, ms })
+      await frames(page)
+      const after = await metricsOf(cdp)
+      const ms = after.scriptMs - before.scriptMs
+      steps.push({ name, ms, from: before.now, to: after.now })
       return ms
     },
     async stop() {
@@ -71,9 +78,10 @@ export async function openLarge(layers: number): Promise<Bench> {
   }
 }
 
-async function scriptTime(cdp: CDPSession): Promise<number> {
+async function metricsOf(cdp: CDPSession) {
   const { metrics } = await cdp.send('Performance.getMetrics')
-  return (metrics.find(({ name }) => name === 'ScriptDuration')?.value ?? 0) * 1000
+  const seconds = (wanted: string) => metrics.find(({ name }) => name === wanted)?.value ?? 0
+  return { scriptMs: seconds('ScriptDuration') * 1000, now: seconds('Timestamp') * 1e6 }
 }
 
 export const median = (values: readonly number[]) =>

@@ -1,16 +1,27 @@
 // The layers panel over a page of 10,000 layers, all open, in the real application.
 import { until } from '../../e2e/application.ts'
+import { traceFrames } from './_frames.ts'
 import { type Bench, openLarge } from './_hands.ts'
 
 const ROW = 32
 
-/** Script in ms of every input, by the kind of work on the list; each up to the frame that shows it. */
-export async function layersPanel(): Promise<Map<string, number[]>> {
+/** Script in ms for one input. */
+export interface Cost {
+  /** Of all frames that show what it did. */
+  whole: number
+  /** Of the longest of them. */
+  frame: number
+}
+
+/** What every input costs, by the kind of work on the list. */
+export async function layersPanel(): Promise<Map<string, Cost[]>> {
   const bench = await openLarge(10_000)
   try {
-    await workOnLayers(bench)
-    const kinds = new Map<string, number[]>()
-    for (const { name, ms } of bench.steps) kinds.set(name, [...(kinds.get(name) ?? []), ms])
+    const mark = (name: string) => bench.editor.page.evaluate((text) => console.timeStamp(text), name)
+    const framesOf = await traceFrames(bench.app.browser, mark, () => workOnLayers(bench))
+    const kinds = new Map<string, Cost[]>()
+    for (const { name, ms, from, to } of bench.steps)
+      kinds.set(name, [...(kinds.get(name) ?? []), { whole: ms, frame: Math.max(...framesOf(from, to)) }])
     return kinds
   } finally {
     await bench.stop()

@@ -126,9 +126,21 @@ await server.stop()
 rmSync(folder, { recursive: true })
 
 const panel = await layersPanel()
-for (const [name, times] of panel) {
-  print(`ui.layers.${name}.median`, median(times), 'ms')
-  print(`ui.layers.${name}.worst`, Math.max(...times), 'ms')
+const kinds = [...panel].map(([name, costs]) => {
+  const frames = costs.map(({ frame }) => frame)
+  return {
+    name,
+    usual: median(frames),
+    worst: Math.max(...frames),
+    input: median(costs.map(({ whole }) => whole)),
+  }
+})
+// an input's longest frame, in the middle and at the worst, and in the middle all its frames together
+for (const figure of ['usual', 'input', 'worst'] as const) {
+  for (const kind of kinds) print(`ui.layers.${kind.name}.${figure}`, kind[figure], 'ms')
+  print(
+    figure === 'worst' ? 'ui.layers' : `ui.layers.${figure}`,
+    Math.max(...kinds.map((kind) => kind[figure])),
+    'ms',
+  )
 }
-print('ui.layers.median', Math.max(...[...panel.values()].map(median)), 'ms')
-print('ui.layers', Math.max(...[...panel.values()].flat()), 'ms')

@@ -14,7 +14,7 @@ import {
 } from '../../controller/layer-rows.ts'
 import type { LayerTree } from '../../controller/layer-tree.ts'
 import { editorLayerIcon, layerKind, layerShape, lookOf } from '../../layers/kinds.ts'
-import { whenIdle } from '../../session/idle.ts'
+import { nextFrame, whenIdle } from '../../session/idle.ts'
 import { thumbnailFrame } from '../../session/thumbnail.ts'
 
 /** All that a row shows; the same object while none of it changed. */
@@ -67,6 +67,8 @@ export class LayerList {
   #selection = new Set<string>()
   #thumbnail: string | null = null
   #own: readonly string[] | null = null
+  /** Something was selected elsewhere, and the list has not gone there yet. */
+  #behind = false
   #toReveal = false
   #frame = 0
   #stopMeasuring = () => {}
@@ -84,10 +86,15 @@ export class LayerList {
     }
     let shown = ui.get()
     this.#offs = [
-      ed.subscribeTree(() => this.update()),
+      ed.subscribeTree(() => this.#catchUp()),
       store.subscribe('selection', () => {
-        this.#toReveal = !same(this.#own, store.selection.refs)
+        this.#toReveal = false
+        this.#behind = !same(this.#own, store.selection.refs)
         later()
+        if (!this.#behind) return
+        this.#own = null
+        // a jump draws every row anew: the canvas and the design panel don't wait for that
+        void nextFrame().then(() => this.#behind && this.#catchUp())
       }),
       store.subscribe('hover', later),
       ui.subscribe(() => {
@@ -105,6 +112,7 @@ export class LayerList {
 
   dispose(): void {
     for (const off of this.#offs) off()
+    this.#behind = false
     cancelAnimationFrame(this.#frame)
     this.#stopMeasuring()
     this.#listeners.clear()
@@ -144,6 +152,12 @@ export class LayerList {
     if (index < 0) return
     this.revealed = { index }
     this.#tell()
+  }
+
+  #catchUp() {
+    this.#toReveal ||= this.#behind
+    this.#behind = false
+    this.update()
   }
 
   update(): void {

@@ -1,0 +1,52 @@
+// The script time of single frames, from the browser's own trace.
+import type { Browser } from 'playwright-core'
+
+interface TraceEvent {
+  name: string
+  pid: number
+  tid: number
+  /** In µs, on the clock of the page's metrics. */
+  ts: number
+  dur?: number
+}
+
+const SCRIPT = new Set(['FunctionCall', 'RunMicrotasks', 'EvaluateScript'])
+/** A script may wait for these; the page's metrics don't count them as script either. */
+const LAYOUT = new Set(['Layout', 'UpdateLayoutTree'])
+const MARK = 'traced page'
+
+/** For a stretch of time in µs: the script in ms of each of its frames, with what ran since the frame before. */
+export type FrameTimes = (from: number, to: number) => number[]
+
+/** Traces what the page of `mark` does during `work`; `mark` stamps the time in it under the name given. */
+export async function traceFrames(
+  browser: Browser,
+  mark: (name: string) => Promise<unknown>,
+  work: () => Promise<unknown>,
+): Promise<FrameTimes> {
+  await browser.startTracing(undefined, { categories: ['devtools.timeline', 'v8.execute'] })
+  await mark(MARK)
+  await work()
+  const all: TraceEvent[] = JSON.parse(String(await browser.stopTracing())).traceEvents
+  const own = all.find((event) => event.name === 'TimeStamp' && JSON.stringify(event).includes(MARK))
+  if (!own) throw new Error('The page is not in the trace')
+  const events = all.filter(({ pid, tid }) => pid === own.pid && tid === own.tid).sort((a, b) => a.ts - b.ts)
+  return (from, to) => {
+    const frames: number[] = []
+    let [script, scriptEnd, layoutEnd] = [0, 0, 0]
+    for (const { name, ts, dur = 0 } of events) {
+      if (ts < from || ts > to) continue
+      if (SCRIPT.has(name) && ts >= scriptEnd) {
+        script += dur
+        scriptEnd = ts + dur
+      } else if (LAYOUT.has(name) && ts < scriptEnd && ts >= layoutEnd) {
+        script -= dur
+        layoutEnd = ts + dur
+      } else if (name === 'Layerize' && ts >= scriptEnd) {
+        frames.push(script / 1000)
+        script = 0
+      }
+    }
+    return [...frames, script / 1000]
+  }
+}
