@@ -11,6 +11,8 @@ type Export = (...args: unknown[]) => unknown
 /** The module's functions by name, and the way bytes get into its memory. */
 export class EngineExports {
   #table = new Map<string, Export>()
+  /** The same by the names that pages use. */
+  #calls = new Map<string, Export>()
   scratch = 0
   scratchSize = 0
 
@@ -27,7 +29,9 @@ export class EngineExports {
   }
 
   call(name: string, ...args: unknown[]): unknown {
-    return this.fn(snakeCase(name))(...args)
+    let run = this.#calls.get(name)
+    if (!run) this.#calls.set(name, (run = this.fn(snakeCase(name))))
+    return run(...args)
   }
 
   /** Copies byte arrays into the module; `run` gets an address and a length for each. */

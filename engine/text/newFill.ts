@@ -11,8 +11,8 @@ const WHITE = 1
 const GREY = 128 / 255
 
 /**
- * The fill of a new text: black, or white on what the file holds as a dark ground. The default page is dark only for
- * those who work in the dark theme, so what they write right on it must not be lost on the others.
+ * The colour of a new text or line: black, or white on what the file holds as a dark ground. The default page is dark only for
+ * those who work in the dark theme, so what they put right on it must not be lost on the others.
  */
 export function newFillAt(it: EngineInstance, at: Vector, without?: Layer): Paint[] {
   const page = it.shownPage

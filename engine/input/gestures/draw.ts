@@ -8,6 +8,7 @@ import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, PointerInput } from '../../kernel.ts'
 import type { Box, NodeChange, Vector } from '../../layer.ts'
 import type { DocWrite } from '../../steps/write.ts'
+import { newFillAt } from '../../text/newFill.ts'
 import { endOfLine } from '../../vector/styles.ts'
 import type { Gesture } from '../gesture.ts'
 import { placeAt } from '../pick.ts'
@@ -18,7 +19,6 @@ const solid = (level: number) => [
 ]
 export const GREY = solid(217 / 255)
 const WHITE = solid(1)
-const BLACK = solid(0)
 
 interface Kind {
   name: string
@@ -26,7 +26,7 @@ interface Kind {
   fields: Partial<NodeChange>
 }
 
-const LINE_LOOK: Partial<NodeChange> = { strokePaints: BLACK, strokeWeight: 1, strokeAlign: 'CENTER' }
+const LINE_LOOK: Partial<NodeChange> = { strokeWeight: 1, strokeAlign: 'CENTER' }
 
 /** What the shape tools draw. */
 export const DRAWN: Partial<Record<EngineToolName, Kind>> = {
@@ -75,6 +75,7 @@ export class Drawing implements Gesture {
     const name = freeName(it, kind.name)
     this.#node = this.#write.create(this.#parent, {
       ...kind.fields,
+      ...(this.#isLine && { strokePaints: newFillAt(it, press.page) }),
       ...defaultLook(it, kind.fields.type!),
       ...(tool === 'ARROW' ? endOfLine(it.doc, 'ARROW') : {}),
       name,

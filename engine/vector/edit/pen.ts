@@ -5,13 +5,12 @@ import { meetings } from '../../geom/chains.ts'
 import { fillClosedLoops, removeVertices, splitSegment } from '../../geom/edits.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { PointerInput, Vector } from '../../kernel.ts'
+import { newFillAt } from '../../text/newFill.ts'
 import { fittedFields } from '../network.ts'
 import { type Drag, held45, OpenStep } from './gesture.ts'
 import type { VectorEdit } from './mode.ts'
 import { containerAt, EditedPath, placeUnder } from './path.ts'
 import { pickAt } from './pick.ts'
-
-const BLACK = [{ type: 'SOLID' as const, color: { r: 0, g: 0, b: 0, a: 1 } }]
 
 /** The path that the pen is drawing: where it goes on from, and the handle that leaves there. */
 export interface Running {
@@ -133,7 +132,7 @@ function newPath(edit: VectorEdit, step: OpenStep, at: Vector): EditedPath {
     name: freeName(it as EngineInstance, 'Vector'),
     ...fittedFields(it.doc, emptyNetwork(), place),
     fillPaints: [],
-    strokePaints: BLACK,
+    strokePaints: newFillAt(it as EngineInstance, at),
     strokeWeight: 1,
     strokeAlign: 'CENTER',
   })
