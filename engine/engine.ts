@@ -432,7 +432,7 @@ export interface WriteCalls {
   applyChanges(message: EngineMessage, kind: ChangeKind): Status
   applyChangesKiwi(bytes: Uint8Array, kind: ChangeKind): Status
   load(message: EngineMessage): Status
-  /** A decoded message becomes the document's own. */
+  /** A decoded message becomes the document's own, and so do bytes: they are read as needed and must stay as they are. */
   loadKiwi(document: Uint8Array | Message, options?: { page?: string }): Status
   loadPageOf(other: Engine, page: string): Status
   /** The number of top-level nodes pasted. */
