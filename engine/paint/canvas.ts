@@ -52,6 +52,8 @@ export class CanvasPainter {
   #tiles: Tiles | null = null
   /** The surfaces are in Display P3. */
   #p3 = false
+  /** No frame has shown the document yet. */
+  #unshown = false
   #zoom = 0
   #zoomed = Number.NEGATIVE_INFINITY
   #zooming = false
@@ -129,6 +131,7 @@ export class CanvasPainter {
   }
 
   loaded() {
+    this.#unshown = true
     this.forgetMedia()
     this.painter.clear()
     this.#tiles?.clear()
@@ -177,6 +180,7 @@ export class CanvasPainter {
     if (!it.input?.gesture) this.#slow = false
     if (page) this.#drawPage(canvas, page, start)
     else canvas.clear(pageColor(null, it.theme))
+    this.#unshown = false
     if (!it.input?.gesture && !this.unfinished) this.#dropLift()
     this.#drawn = this.painter.drawn
     this.#layersPainted += this.#drawn
@@ -248,11 +252,12 @@ export class CanvasPainter {
     if (lift && !lift.ready) lift.prepare(start + LIFT_MS, color)
     const zooming = !whole && this.#zooming && start - this.#zoomed < ZOOM_REST_MS
     const dragging = this.#slow && (start - this.#harmed < DRAG_REST_MS || lift?.ready === false)
-    // a page that takes many frames shows its stand-ins first
-    const hurried = gesture || (it.owesLayout && !tiles.has(page.key))
-    const budget = whole && !lift ? Number.POSITIVE_INFINITY : hurried ? TILE_MS_MOVING : TILE_MS
+    // a large document takes many frames to paint: its stand-ins don't wait for the first of them
+    const opening = this.#unshown && it.owesLayout && !whole
+    const budget = whole && !lift ? Number.POSITIVE_INFINITY : gesture ? TILE_MS_MOVING : TILE_MS
     const now = !lift && (whole || gesture || it.busy)
     this.unfinished =
+      opening ||
       zooming ||
       dragging ||
       !tiles.fill(page.key, scale, box, start + budget, now, this.#tilePainter!.of(page, scale, color))
