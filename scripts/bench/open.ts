@@ -55,6 +55,8 @@ declare global {
 }
 
 async function open(fileKey: string, spare: boolean): Promise<Opening> {
+  // or the tabs of the runs before would open and paint beside this one
+  rmSync(join(userData, 'session.json'), { force: true })
   const app = await startApplication({ userData, env: spare ? {} : { QUORIX_DISABLE_SPARE: '1' } })
   try {
     const home = await app.frame('files')
