@@ -39,8 +39,8 @@ async function firstPaint(profile: string, part: string, start: () => ChildProce
       if (Date.now() > patience) throw new Error('The browser did not start')
       await sleep(10)
     }
-    // the driver comes when all is over, so that it costs nothing
-    await sleep(1500)
+    // the driver comes when all is over, also on a busy machine, so that it costs nothing
+    await sleep(2500)
     const driver = await chromium.connectOverCDP(
       `http://127.0.0.1:${readFileSync(portFile, 'utf8').split('\n')[0]}`,
     )
