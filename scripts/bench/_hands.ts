@@ -12,6 +12,8 @@ import { generateDocument } from '../generate-document.ts'
 export interface Measured {
   name: string
   ms: number
+  /** Without the time that the page waited for a core, which a busy machine adds. */
+  cpuMs: number
   /** When it began and ended, in µs on the browser's clock. */
   from: number
   to: number
@@ -53,6 +55,9 @@ export async function openLarge(layers: number): Promise<Bench> {
   await new Promise((done) => setTimeout(done, 12_000))
   const cdp = await app.window.context().newCDPSession(page)
   await cdp.send('Performance.enable')
+  const cpu = await app.window.context().newCDPSession(page)
+  await cpu.send('Performance.enable', { timeDomain: 'threadTicks' })
+  const metrics = () => Promise.all([metricsOf(cdp), metricsOf(cpu)])
   const steps: Measured[] = []
   return {
     app,
@@ -61,12 +66,12 @@ export async function openLarge(layers: number): Promise<Bench> {
     steps,
     async step(name, input) {
       await frames(page)
-      const before = await metricsOf(cdp)
+      const [before, cpuBefore] = await metrics()
       await input()
       await frames(page)
-      const after = await metricsOf(cdp)
+      const [after, cpuAfter] = await metrics()
       const ms = after.scriptMs - before.scriptMs
-      steps.push({ name, ms, from: before.now, to: after.now })
+      steps.push({ name, ms, cpuMs: cpuAfter.scriptMs - cpuBefore.scriptMs, from: before.now, to: after.now })
       return ms
     },
     async stop() {

@@ -15,6 +15,7 @@ try {
   }
   console.log(`use.median ${median(times).toFixed(1)} ms`)
   console.log(`use.worst ${Math.max(...times).toFixed(1)} ms`)
+  console.log(`use.worst.cpu ${Math.max(...steps.map(({ cpuMs }) => cpuMs)).toFixed(1)} ms`)
 } finally {
   await bench.stop()
 }
