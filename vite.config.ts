@@ -40,21 +40,6 @@ const stylesLast: Plugin = {
   },
 }
 
-const EDITOR_CODE = /(engine.input.input|renderer.editor.panel.DesignPanel)\.tsx?$/
-
-/**
- * Browsers compile a function when it is first called, and the first stroke in a file calls hundreds. With this as
- * a script's first line they do it for all while it loads, beside the page's own thread.
- */
-const compiledAhead: Plugin = {
-  name: 'compiled-ahead',
-  writeBundle({ dir = '' }, bundle) {
-    for (const chunk of Object.values(bundle))
-      if (chunk.type === 'chunk' && chunk.moduleIds.some((id) => EDITOR_CODE.test(id)))
-        writeFileSync(join(dir, chunk.fileName), `//# allFunctionsCalledOnLoad\n${chunk.code}`)
-  },
-}
-
 /**
  * What nearly every page loads comes in few files. Each view has a cache of its own, and asking for a file
  * costs it more than reading twenty kilobytes that it doesn't need.
@@ -68,7 +53,7 @@ const COMMON = [
 export default defineConfig({
   root: 'src/renderer',
   base: './',
-  plugins: [noNodeModules, react(), usages, stylesLast, compiledAhead],
+  plugins: [noNodeModules, react(), usages, stylesLast],
   worker: { format: 'es' },
   build: {
     target: 'es2023',

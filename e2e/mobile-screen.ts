@@ -125,8 +125,8 @@ export async function copyThereAndBack(
 ) {
   const { keyboard } = app.window
   const selected = ({ page }: EditorHands) => page.evaluate(() => window.__quorixEditor!.store.selection.refs)
-  const paste = async (into: EditorHands) => {
-    await keyboard.press('Control+v')
+  const paste = async (into: EditorHands, by: Step) => {
+    await by('paste', () => keyboard.press('Control+v'))
     await until('the pasted list', async () => (await selected(into)).length > 0)
   }
   const row = hands.page.locator('.ds-layer').filter({ hasText: /^List$/ })
@@ -134,11 +134,11 @@ export async function copyThereAndBack(
   await step('copy', () => keyboard.press('Control+c'))
   await openEditor(app, 'Parts', other.fileKey)
   await other.click(1000, 700)
-  await paste(other)
+  await paste(other, plain)
   await keyboard.press('Control+c')
   await openEditor(app, 'Shop', hands.fileKey)
   await step('click', () => hands.click(1000, 700))
-  await step('paste', () => paste(hands))
+  await paste(hands, step)
 }
 
 /** Undoes every step of the file, or redoes every one. */

@@ -20,7 +20,7 @@ const STAND_INS = [
 ]
 
 /**
- * The panel takes four times as long when its code runs for the first time, which would be under the hand that
+ * The panel takes far longer when its code runs for the first time, which would be under the hand that
  * selects or draws the first layer. So it is drawn once before, outside the page. Hidden, React renders it
  * in short slices while nothing else is due, and runs none of its effects.
  */
