@@ -97,11 +97,19 @@ describe('in the application', () => {
       expect(off).toBeLessThan(1)
     }))
 
-  it('takes the drawing that a program offers beside its words', () =>
+  it.each([
+    ['beside its words', { 'text/plain': 'A face' }],
+    ['alone', {}],
+  ])('takes the drawing that a program offers %s, and not the editor’s older copy', (_how, more) =>
     inOneStep(async () => {
-      await paste({ 'text/plain': 'A face', 'image/svg+xml': DRAWINGS['line icon'] })
+      await paste({ 'text/plain': '<svg><circle r="5"/></svg>' })
+      await arrived()
+      await app.window.keyboard.press('Control+c')
+      await app.window.keyboard.press('Control+z')
+      await paste({ ...more, 'image/svg+xml': DRAWINGS['line icon'] })
       expect(await arrived()).toMatchObject([{ type: 'FRAME', name: 'Group' }])
-    }))
+    }),
+  )
 
   it('pastes from the menu what was copied last, here or elsewhere', () =>
     inOneStep(async () => {

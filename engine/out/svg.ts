@@ -60,7 +60,7 @@ class SvgWriter implements Sink {
   /** A stroke along the same path joins it, so that both come back as one layer. */
   private lastFill: (Written & { figure: string; attributes: Attributes }) | null = null
   /** An unseen shape tells of a background blur until the layer's own fill can. */
-  private lastBlur: (Written & { radius: string }) | null = null
+  private lastBlur: (Written & { d: string; radius: string }) | null = null
 
   constructor(
     private readonly instance: Instance,
@@ -179,7 +179,9 @@ class SvgWriter implements Sink {
       this.lastFill = null
       return
     }
-    const blurs = lastBlur?.layer === layer && lastBlur.out === out
+    // The area of a stroke is filled too, but isn't what blurs.
+    const blurs =
+      lastBlur?.layer === layer && lastBlur.out === out && (!!area.plain || geometry.d === lastBlur.d)
     if (blurs) {
       out.lines.splice(lastBlur.at, 1)
       this.lastBlur = null
@@ -304,13 +306,9 @@ class SvgWriter implements Sink {
     this.out.close()
     if (gradient && !gradient.line) this.shape(gradient, UNSEEN, { 'data-vuzir-gradient-fill': json })
     if (clip && r.blurred !== null) {
-      const radius = num(r.blurred)
-      const unseen = tagText('path', {
-        d: pathText(clip),
-        fill: UNSEEN.value,
-        'data-vuzir-bg-blur-radius': radius,
-      })
-      this.lastBlur = { layer, out: this.out, at: this.out.add(unseen), radius }
+      const [d, radius] = [pathText(clip), num(r.blurred)]
+      const unseen = tagText('path', { d, fill: UNSEEN.value, 'data-vuzir-bg-blur-radius': radius })
+      this.lastBlur = { layer, out: this.out, at: this.out.add(unseen), d, radius }
     }
   }
 

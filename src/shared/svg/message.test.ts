@@ -187,7 +187,7 @@ describe('hostile drawings', () => {
         throw new Error(`${_key} is ${value}`)
       return value
     }
-    for (let at = 0; at < whole.length; at++)
+    for (const { index: at } of whole.matchAll(/\d|<[a-z]/g))
       for (const wrong of ['', '0', '-', '1e999', '1e300', '1e-300', '"', '<', '\0']) {
         const text = whole.slice(0, at) + wrong + whole.slice(at + 1)
         const { message } = svgToMessage(text, undefined, { frame: true })

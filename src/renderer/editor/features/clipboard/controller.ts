@@ -50,6 +50,12 @@ export function attachClipboard(ed: EditorController): () => void {
     if (!data) return
     const mode = ed.pendingPaste
     ed.pendingPaste = null
+    // An event may show nothing of a drawing. A browser would ask the user before it showed more.
+    const seesMore = !!window.quorix
+    if (data.types.length === 0 && seesMore) {
+      event.preventDefault()
+      return pasteFromSystem(ed, mode)
+    }
     const payload =
       readClipboard((type) => data.getData(type)) ?? (data.types.length === 0 ? lastPayload(ed) : null)
     if (payload) {
@@ -57,8 +63,7 @@ export function attachClipboard(ed: EditorController): () => void {
       return inTurn(ed, () => pastePayload(ed, payload, mode))
     }
     const foreign = foreignOf((type) => data.getData(type), [...data.files])
-    // a browser would ask the user before it showed more than the event does
-    const mayHoldMore = !!window.quorix && !foreign.svg && !foreign.table
+    const mayHoldMore = seesMore && !foreign.svg && !foreign.table
     if (isEmpty(foreign) && !mayHoldMore) return
     event.preventDefault()
     const vector = mayHoldMore ? readVector() : foreign.svg
@@ -102,6 +107,10 @@ export function pasteFromMenu(ed: EditorController, mode: PasteMode | null = nul
   ed.focusCanvas()
   if (document.execCommand('paste')) return
   ed.pendingPaste = null
+  pasteFromSystem(ed, mode)
+}
+
+function pasteFromSystem(ed: EditorController, mode: PasteMode | null): void {
   const reading = readSystemClipboard()
   inTurn(ed, async () => {
     const system = await reading
