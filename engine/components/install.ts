@@ -31,7 +31,7 @@ import { copied, remove } from './lifecycle.ts'
 import { insideOf } from './natural.ts'
 import { preview } from './preview.ts'
 import { placeFillings, slotTarget } from './slots.ts'
-import { changed } from './spread.ts'
+import { changed, remeasure } from './spread.ts'
 import { writeShown } from './write.ts'
 
 /** Puts variables, styles and components into the kernel's hooks. */
@@ -74,6 +74,7 @@ export function installComponents(hooks: Hooks) {
     const layer = it.doc.layer(ref)
     return layer && componentInfo(layer)
   }
+  instances.remeasure = remeasure
   instances.placed = (layer) => placeFillings(layer as DocNode)
   instances.inside = (layer) => {
     const content =

@@ -189,6 +189,12 @@ function isBelow(node: DocNode, top: DocNode): boolean {
   return false
 }
 
+/** A font came for texts of components: what was worked out for their instances is old. */
+export function remeasure(doc: Doc, texts: Iterable<Node>) {
+  const spread = new Spread(doc as DocRecords, shelfOf(doc), null)
+  for (const text of texts) spread.follow(text as DocNode, FieldGroup.TEXT | FieldGroup.LAYOUT)
+}
+
 export function changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>, view: GestureView | null) {
   const shelf = shelfOf(doc)
   const records = doc as DocRecords

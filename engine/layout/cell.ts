@@ -1,6 +1,7 @@
 import type { Matrix, StackCounterAlign, Vector } from '../../src/shared/schema/index.ts'
 import { boundsOf, IDENTITY } from '../doc/matrix.ts'
-import type { Layer } from '../layer.ts'
+import type { Doc } from '../kernel.ts'
+import type { Layer, Node } from '../layer.ts'
 import { limited } from './flow.ts'
 import { type Inputs, inputsOf } from './inputs.ts'
 
@@ -41,7 +42,9 @@ export const instances: {
   inside(layer: Layer): Inside | null
   /** An instance got its box: layers of its own that fill a slot take their places. */
   placed(layer: Layer): void
-} = { inside: () => null, placed() {} }
+  /** These texts of components measure otherwise now, though no record changed. */
+  remeasure(doc: Doc, texts: Iterable<Node>): void
+} = { inside: () => null, placed() {}, remeasure() {} }
 
 /** A layer while its tree is laid out. Sides count in its own space, `y` in the parent's. */
 export class Cell {

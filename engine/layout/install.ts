@@ -8,6 +8,7 @@ import { layOutMarked } from './run.ts'
 import { dropSlot, resized } from './slots.ts'
 import { spacingHandles } from './spacingHandles.ts'
 import { beforeWrite, stored } from './store.ts'
+import { remeasureInstances } from './texts.ts'
 
 /** Puts layout into the kernel's hooks. */
 export function installLayout(hooks: Hooks) {
@@ -16,7 +17,11 @@ export function installLayout(hooks: Hooks) {
   hooks.stored = stored
   hooks.dropSlot = dropSlot
   hooks.resized = resized
-  hooks.fontsBound = (it) => payDebts(it as EngineInstance)
+  hooks.fontsBound = (instance) => {
+    const it = instance as EngineInstance
+    remeasureInstances(it.doc)
+    payDebts(it)
+  }
   hooks.chrome.push(spacingHandles, trackPills)
   Object.assign(hooks.calls, layoutCalls)
   Object.assign(hooks.commands, layoutCommands)

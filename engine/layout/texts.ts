@@ -3,6 +3,7 @@ import type { Layer, Node } from '../layer.ts'
 import { Fit, fitOf } from '../text/letters.ts'
 import type { Setting } from '../text/setting.ts'
 import { isComposed, settingOf, textStarted } from '../text/texts.ts'
+import { instances } from './cell.ts'
 import type { Environment } from './solve.ts'
 
 /** By open write, the texts whose words, type or size it wrote. */
@@ -13,11 +14,25 @@ export function noteRetyped(node: Node) {
   if (trace) retyped.set(trace, (retyped.get(trace) ?? new Set<Node>()).add(node))
 }
 
+/** By document, the texts of components that an instance measured without their fonts. */
+const guessed = new WeakMap<object, Set<Node>>()
+
+const noteGuessed = (node: Node) =>
+  guessed.set(node.doc, (guessed.get(node.doc) ?? new Set<Node>()).add(node))
+
+/** Pages are laid out again when a font comes, but instances keep what they measured until they are told. */
+export function remeasureInstances(doc: Doc) {
+  const texts = [...(guessed.get(doc) ?? [])].filter((node) => doc.node(node.guid) === node)
+  guessed.delete(doc)
+  if (texts.length) instances.remeasure(doc, texts)
+}
+
 /** The lines of a text as layout counts them; null when it keeps the box it has. */
 export const measureText: Environment['text'] = (layer, width) => {
   if (!textStarted()) return null
   const setting = settingOf(layer)
   if (!setting.isLacking) return setting.measure(width)
+  if (layer.holder) noteGuessed(layer.node)
   const recorded = layer.get('size')
   const box = { x: width === Number.POSITIVE_INFINITY ? recorded.x : width, y: recorded.y }
   const letters = setting.lettersIn(box)

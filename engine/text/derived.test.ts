@@ -130,3 +130,23 @@ test('a font is replaced in what instances changed, too', () => {
   engine.command('REPLACE_FONTS', { fonts: [{ from, to }] })
   expect(engine.readNode('I1:6;1:1')?.fontName).toMatchObject(to)
 })
+
+test('instances follow a font that arrives after their file was opened, and write nothing', () => {
+  const engine = bare.start(
+    documentOf(
+      layer('1:5', '0:1', '!', {
+        type: 'SYMBOL',
+        stackMode: 'HORIZONTAL',
+        stackCounterSizing: 'RESIZE_TO_FIT',
+      }),
+      text('Slow', {}, '1:1', '1:5'),
+      layer('1:6', '0:1', '#', { type: 'INSTANCE', symbolData: { symbolID: '1:5' } }),
+    ),
+  )
+  const guess = engine.readNode('1:6')?.size
+  bare.install('Slow')
+  expect(engine.readNode('1:6')?.size).not.toEqual(guess)
+  expect(engine.readNode('1:6')?.size).toEqual(engine.readNode('1:5')?.size)
+  expect(bare.look(engine, 'I1:6;1:1')).toEqual(bare.look(engine, '1:1'))
+  expect(engine.events().filter((event) => event.type === 'DOCUMENT_CHANGED')).toEqual([])
+})

@@ -70,11 +70,14 @@ export class Fonts {
     if (!face) return false
     const key = pairKey(family, style)
     const old = this.bindings.get(key)
-    if (old ? old.face !== face : isBundled(family) && !face.builtIn) this.reboundVersion = this.version
+    const shown = old ?? (isBundled(family) ? this.standIn(family, style) : null)
+    if (shown && shown.face !== face) this.reboundVersion = this.version
     this.bindings.set(key, { face, values: valuesOfStyle(face, style) })
     this.onlyBuiltIn &&= isBundled(family)
     this.missing.delete(key)
     this.asked.delete(key)
+    // the built-in faces set their texts before anybody names them
+    if (shown?.face === face) return true
     this.version++
     this.onBound(family, style)
     return true
