@@ -132,6 +132,15 @@ test('at a bare caret the fields show, and change, what is typed next', async ()
   expect(await size.inputValue()).toBe('22')
   await keyboard.press('ArrowLeft')
   await expect.poll(() => size.inputValue()).toBe('20')
+
+  // a list style means the caret's paragraph
+  await keyboard.press('End')
+  await keyboard.press('Enter')
+  await keyboard.type('d')
+  await page.click('[aria-label="Type settings"]')
+  await page.click('[aria-label="Bulleted list"]')
+  const lines = (await read(page, text!))?.textData?.lines
+  expect(lines?.map(({ lineType = 'PLAIN' }) => lineType)).toEqual(['PLAIN', 'UNORDERED_LIST'])
 })
 
 test('texts of several sizes grow from their own', async () => {

@@ -415,6 +415,30 @@ export class Doc implements DocView {
     if (!painted) this.stale.boxes.delete(node)
   }
 
+  /**
+   * Writes a box that layout gave a node into its record. Everybody has heard of that box already, so only the open
+   * write takes note; but where something is worked out from the record, this is a change like any other.
+   */
+  keepLaid(node: DocNode, fields: Pick<NodeChange, 'size' | 'transform'>) {
+    const old = node.rec
+    if (!this.trace || node.over !== null || !old.size || !old.transform || inComponent(node))
+      return this.assign(node, fields)
+    let notes = this.trace.get(node)
+    if (!notes) this.trace.set(node, (notes = { before: {} }))
+    const rec = { ...old }
+    if (fields.size) {
+      if (!notes.created && !('size' in notes.before)) notes.before.size = old.size
+      node.size = rec.size = fields.size
+    }
+    if (fields.transform) {
+      if (!notes.created && !('transform' in notes.before)) notes.before.transform = old.transform
+      node.transform = rec.transform = fields.transform
+    }
+    node.rec = rec
+    node.ver++
+    node.seen++
+  }
+
   // ---------------------------------------------------------------- the tree
 
   #enter(node: DocNode): DocNode {
@@ -533,6 +557,13 @@ export class Doc implements DocView {
       up = up.parent
     }
   }
+}
+
+function inComponent(node: DocNode): boolean {
+  let up: DocNode | null = node
+  for (let depth = 0; up && depth < MAX_DEPTH; depth++, up = up.parent)
+    if (up.type === 'SYMBOL' || up.type === 'INSTANCE') return true
+  return false
 }
 
 function noteFields(trace: Trace, node: DocNode, before: Record<string, unknown>) {

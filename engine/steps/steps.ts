@@ -341,9 +341,13 @@ function shorten(history: Step[]) {
 const LAYOUT_TOLERANCE = 0.001
 
 interface LayoutNote {
-  fields: string[]
+  /** Those that the step didn't write itself. */
+  fields?: string[]
   shift?: { x: number; y: number }
 }
+// shared by the thousands of edits that one step may have
+const [SIZE, PLACE, BOX] = [['size'], ['transform'], ['size', 'transform']]
+const NOTHING = {}
 
 /** Copies what layout changed, starting from what the step wrote, into the records. */
 function storeLayout(doc: Doc, trace: Trace): Map<string, LayoutNote> {
@@ -367,13 +371,15 @@ function storeLayout(doc: Doc, trace: Trace): Map<string, LayoutNote> {
     )
       fields.transform = storedMatrix(transform)
     if (!fields.size && !fields.transform) continue
-    const written = trace.get(node)?.before ?? {}
-    const note: LayoutNote = { fields: Object.keys(fields).filter((field) => !(field in written)) }
+    const written = trace.get(node)?.before ?? NOTHING
+    const sized = !!fields.size && !('size' in written)
+    const moved = !!fields.transform && !('transform' in written)
+    const note: LayoutNote = { fields: sized ? (moved ? BOX : SIZE) : moved ? PLACE : undefined }
     if (fields.transform && m && (old.resizeToFit || old.type === 'GROUP')) {
       const shift = multiply(invert(m), transform)
       note.shift = { x: shift.m02, y: shift.m12 }
     }
-    doc.assign(node, fields)
+    doc.keepLaid(node, fields)
     stored.set(node.key, note)
   }
   // the layout that these values came from is done
@@ -389,7 +395,7 @@ function withLayoutNotes(doc: Doc, edits: Edits, notes: ReadonlyMap<string, Layo
   for (const [key, { fields, shift }] of notes) {
     const edit = edits.get(key)
     if (!edit?.before) continue
-    if (fields.length) edit.laid = fields
+    if (fields) edit.laid = fields
     if (!shift) continue
     edit.shift = shift
     edit.still = {}
@@ -415,11 +421,15 @@ const QUIET = new Set([
   'editInfo',
 ])
 
+function isQuiet(fields: object): boolean {
+  for (const field in fields) if (!QUIET.has(field)) return false
+  return true
+}
+
 function touchedDesigns(trace: Trace): Set<DocNode> {
   const designs = new Set<DocNode>()
   for (const [node, notes] of trace) {
-    if (!notes.created && !notes.removed && Object.keys(notes.before).every((field) => QUIET.has(field)))
-      continue
+    if (!notes.created && !notes.removed && isQuiet(notes.before)) continue
     const start = notes.removed ? node.doc.node(node.rec.parentIndex?.guid) : node
     for (const up of chain(start)) {
       if (!DESIGNS.has(up.rec.type)) continue

@@ -140,6 +140,11 @@ export class EditorController {
     return this.#gesture
   }
 
+  /** A press on the canvas is held, or a value of a panel is dragged or tried: what can wait, waits. */
+  get handsBusy(): boolean {
+    return this.#gesture || this.#openEdit !== null
+  }
+
   /** Knows when a press on the canvas is held: lists and snapshots wait for its end. */
   attachGestureTracking(canvas: HTMLCanvasElement): () => void {
     const begin = (event: PointerEvent) => {
@@ -242,10 +247,6 @@ export class EditorController {
       this.#commit()
     }
     return true
-  }
-
-  get editing(): boolean {
-    return this.#openEdit !== null
   }
 
   /** Takes the live values of an open edit back. */

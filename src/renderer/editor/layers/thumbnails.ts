@@ -144,14 +144,17 @@ export function layerThumbnails(ed: EditorController): LayerThumbnails {
   const { engine } = ed
   const known = byEngine.get(engine)
   if (known) return known
+  const later = (run: () => void): void =>
+    void whenIdle(() => (ed.handsBusy ? setTimeout(later, IDLE_MS, run) : run()), IDLE_MS)
   const thumbs = new LayerThumbnails({
     render: (node, maxSize) =>
       engine.destroyed ? null : engine.renderNodeThumbnailPixels({ node, maxSize }),
-    schedule: (run) => void whenIdle(run, IDLE_MS),
+    schedule: later,
   })
   byEngine.set(engine, thumbs)
   const follow = ({ refs }: DocumentChange) => {
     const { nodes } = ed.getTree()
+    nodes.prefetch(refs)
     thumbs.invalidate(
       refs.filter((id) => nodes.get(id)),
       (id) => nodes.get(id)?.parent ?? null,

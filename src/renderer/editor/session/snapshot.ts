@@ -45,7 +45,7 @@ export function trackSnapshot(ed: EditorController): () => void {
   const prepare = () => {
     cancelIdle = whenIdle(() => {
       if (engine.destroyed || refused) return
-      if (ed.gestureActive) return schedule(QUIET_MS)
+      if (ed.handsBusy) return schedule(QUIET_MS)
       const more = engine.deriveNext(SLICE_MS)
       if (engine.stats().outlinedTexts > outlined) stale = true
       if (more) prepare()

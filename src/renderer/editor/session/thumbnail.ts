@@ -139,7 +139,7 @@ export function trackThumbnail(ed: EditorController): () => void {
     cancelIdle()
     const wait = Math.max(QUIET_MS, openedAt + AFTER_OPEN_MS - performance.now())
     timer = setTimeout(() => {
-      cancelIdle = whenIdle(() => void write(), IDLE_MS)
+      cancelIdle = whenIdle(() => void (ed.handsBusy ? schedule() : write()), IDLE_MS)
     }, wait)
   }
   if (stale) schedule()

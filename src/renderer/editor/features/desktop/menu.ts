@@ -104,8 +104,8 @@ export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']):
   const publish = () => {
     frame = 0
     if (ed.engine.destroyed) return
-    // nobody opens the menu bar while a press on the canvas is held, or a value of a panel is dragged
-    if (ed.gestureActive || ed.editing) return soon()
+    // nobody opens the menu bar in the middle of a drag
+    if (ed.handsBusy) return soon()
     const next = menuState(ed)
     const patch = menuPatch(last, next)
     last = next
