@@ -30,25 +30,12 @@ const fieldsById = MODEL.def('NodeChange').byId
 export function encodeHistory(doc: Doc, undo: readonly Step[], redo: readonly Step[]): Uint8Array {
   const parts: Uint8Array[] = []
   let size = 0
-  const text = new TextEncoder()
   for (const [list, back] of [
     [undo, 0],
     [redo, 1],
   ] as const)
     for (const step of [...list].reverse()) {
-      const { edits, ...rest } = step
-      const head: Head = { ...rest, ancestors: {}, laid: {}, shift: {} }
-      for (const [key, edit] of edits) {
-        if (edit.ancestors) head.ancestors[key] = edit.ancestors
-        if (edit.laid) head.laid[key] = edit.laid
-        if (edit.shift) head.shift[key] = edit.shift
-      }
-      const sections = [
-        Uint8Array.of(back),
-        text.encode(JSON.stringify(head)),
-        encodeSide(doc, edits, 'before'),
-        encodeSide(doc, edits, 'after'),
-      ]
+      const sections = [Uint8Array.of(back), ...encodeStep(doc, step)]
       const bytes = sections.reduce((sum, section) => sum + section.length + 4, 0)
       if (size + bytes > MOST_BYTES) break
       size += bytes
@@ -64,6 +51,27 @@ export function encodeHistory(doc: Doc, undo: readonly Step[], redo: readonly St
     at += part.length + 4
   }
   return result
+}
+
+/** A step that is continued, undone or redone gets new edits, so these stand for all of it. */
+const encoded = new WeakMap<Edits, Uint8Array[]>()
+
+function encodeStep(doc: Doc, { edits, ...rest }: Step): Uint8Array[] {
+  const known = encoded.get(edits)
+  if (known) return known
+  const head: Head = { ...rest, ancestors: {}, laid: {}, shift: {} }
+  for (const [key, edit] of edits) {
+    if (edit.ancestors) head.ancestors[key] = edit.ancestors
+    if (edit.laid) head.laid[key] = edit.laid
+    if (edit.shift) head.shift[key] = edit.shift
+  }
+  const sections = [
+    new TextEncoder().encode(JSON.stringify(head)),
+    encodeSide(doc, edits, 'before'),
+    encodeSide(doc, edits, 'after'),
+  ]
+  encoded.set(edits, sections)
+  return sections
 }
 
 /** Null for bytes of another version, or damaged ones. */

@@ -100,14 +100,15 @@ export function trackUndoHistory(ed: EditorController): () => void {
       console.warn("undo history: couldn't keep it", error)
     }
   }
-  const off = engine.on('DOCUMENT_CHANGED', () => {
+  const keepLater = () => {
     behind = true
     clearTimeout(timer)
     cancelIdle()
     timer = setTimeout(() => {
-      cancelIdle = whenIdle(keep, UNDO_IDLE_MS)
+      cancelIdle = whenIdle(() => (ed.handsBusy ? keepLater() : keep()), UNDO_IDLE_MS)
     }, UNDO_QUIET_MS)
-  })
+  }
+  const off = engine.on('DOCUMENT_CHANGED', keepLater)
   // a tab may be closed right after its last change
   const keepNow = async () => {
     if (behind) keep()
