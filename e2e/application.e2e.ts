@@ -5,7 +5,13 @@ import type { Frame } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import type { EditorBridge, HomeBridge, TabbarBridge } from '../src/shared/bridge.ts'
-import { type Application, type ApplicationOptions, startApplication, until } from './application.ts'
+import {
+  type Application,
+  type ApplicationOptions,
+  processesOf,
+  startApplication,
+  until,
+} from './application.ts'
 
 let app: Application
 afterEach(() => app?.stop())
@@ -54,20 +60,6 @@ const running = (pid: number) => {
   } catch {
     return false
   }
-}
-
-/** Browser and store processes that work on the folder. */
-function processesOf(folder: string): string[] {
-  return readdirSync('/proc')
-    .filter((name) => /^\d+$/.test(name))
-    .flatMap((pid) => {
-      try {
-        const line = readFileSync(`/proc/${pid}/cmdline`, 'utf8')
-        return line.includes(folder) ? [line] : []
-      } catch {
-        return []
-      }
-    })
 }
 
 test('tabs come back as they were: order, groups, pins, splits and the front one', async () => {

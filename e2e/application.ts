@@ -12,7 +12,7 @@
  * `npx tsx e2e/look.ts [locale] [theme]`.
  */
 import { type ChildProcess, fork } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, chromium, type Frame, type Page } from 'playwright-core'
@@ -68,6 +68,20 @@ export async function until<T>(what: string, look: () => T | Promise<T>): Promis
     if (Date.now() > end) throw new Error(`Waited in vain for ${what}`)
     await new Promise((done) => setTimeout(done, 25))
   }
+}
+
+/** Browser and store processes that work on the folder. */
+export function processesOf(folder: string): string[] {
+  return readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name))
+    .flatMap((pid) => {
+      try {
+        const line = readFileSync(`/proc/${pid}/cmdline`, 'utf8')
+        return line.includes(folder) ? [line] : []
+      } catch {
+        return []
+      }
+    })
 }
 
 export async function startApplication(options: ApplicationOptions = {}): Promise<Application> {

@@ -1,0 +1,32 @@
+import { rmSync } from 'node:fs'
+import { expect, onTestFinished, test } from 'vitest'
+import { processesOf, startApplication, until } from './application.ts'
+import { openEditor } from './editor.ts'
+import { generatedFiles } from './generated-files.ts'
+import { heaps, INSPECTED } from './heap.ts'
+
+test('fifty files opened and closed leave no process and no memory behind', async () => {
+  const { userData, files } = await generatedFiles(50, 200)
+  const app = await startApplication({ userData, env: INSPECTED })
+  onTestFinished(async () => {
+    await app.end()
+    rmSync(userData, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
+  })
+  const spareEditor = () => app.frame('editor')
+  await spareEditor()
+  const before = await heaps(app)
+  const processes = processesOf(userData).length
+
+  for (const fileKey of files) {
+    await openEditor(app, 'File', fileKey)
+    await app.command('file.close-tab')
+    await until('the closed tab', async () => (await app.state()).windows[0].state.tabs.length === 0)
+  }
+
+  await spareEditor()
+  await until('as many processes as before', () => processesOf(userData).length <= processes)
+  const after = await heaps(app)
+  console.log(before, after, processes)
+  expect(after.main.data / before.main.data).toBeLessThan(1.1)
+  expect(after.store.data / before.store.data).toBeLessThan(1.1)
+}, 400_000)

@@ -1,0 +1,52 @@
+// Going back and forth between two open files of 50,000 layers: the script that a page runs until it shows again.
+import { rmSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { startApplication } from '../../e2e/application.ts'
+import { type EditorHands, openEditor } from '../../e2e/editor.ts'
+import { generatedFiles } from '../../e2e/generated-files.ts'
+import { buildAll } from '../build.mjs'
+
+const SWITCHES = 8
+const LIMIT_MS = 100
+/** A page rests when it has run next to no script for this long. */
+const REST_MS = 1000
+const RESTING_SCRIPT_MS = 5
+
+await buildAll()
+const { userData, files } = await generatedFiles(2, 50_000)
+const app = await startApplication({ userData })
+
+/** Brings a file forward; all the script that its page runs until it rests, also what it has put off. */
+async function scriptOfSwitchTo({ page, fileKey }: EditorHands): Promise<number> {
+  const session = await app.window.context().newCDPSession(page)
+  await session.send('Performance.enable')
+  const spent = async () => {
+    const { metrics } = await session.send('Performance.getMetrics')
+    return metrics.find(({ name }) => name === 'ScriptDuration')!.value * 1000
+  }
+  const start = await spent()
+  await openEditor(app, 'File', fileKey)
+  for (let before = start; ; ) {
+    await sleep(REST_MS)
+    const now = await spent()
+    if (now - before < RESTING_SCRIPT_MS) return session.detach().then(() => now - start)
+    before = now
+  }
+}
+
+try {
+  const editors: EditorHands[] = []
+  for (const fileKey of files) {
+    const editor = await openEditor(app, 'File', fileKey)
+    // a file's first showing paints all its layers
+    await scriptOfSwitchTo(editor)
+    editors.push(editor)
+  }
+  const times: number[] = []
+  for (let i = 0; i < SWITCHES; i++) times.push(await scriptOfSwitchTo(editors[i % 2]!))
+  if (process.env.VERBOSE) console.error(times)
+  console.log(`switch.worst ${(Math.max(...times) / LIMIT_MS).toFixed(2)} of ${LIMIT_MS} ms`)
+} finally {
+  await app.end()
+  rmSync(userData, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
+}
