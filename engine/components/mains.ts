@@ -111,11 +111,19 @@ export class Main implements PropertyOwner {
     const own = this.keys.get(key)
     if (own) return own
     let match = this.#matches.get(key)
-    if (match === undefined) {
-      match = null
-      for (const theirs of this.shelf.keyed(key)) match ??= this.#match(theirs)
-      this.#matches.set(key, match)
-    }
+    if (match === undefined) this.#matches.set(key, (match = this.#matchKey(key)))
+    return match
+  }
+
+  /** A match goes by names and places in another component, which may have changed since. */
+  get hasStaleMatches(): boolean {
+    for (const [key, match] of this.#matches) if (this.#matchKey(key) !== match) return true
+    return false
+  }
+
+  #matchKey(key: string): DocNode | null {
+    let match: DocNode | null = null
+    for (const theirs of this.shelf.keyed(key)) match ??= this.#match(theirs)
     return match
   }
 
@@ -243,6 +251,12 @@ export function mainRecord(node: DocNode, doc: Doc): Main {
   let main = own.get(node)
   if (!main) own.set(node, (main = new Main(node, shelf)))
   return main
+}
+
+/** Components in which a key of another one finds a different layer now. */
+export function mainsWithStaleMatches(doc: Doc): DocNode[] {
+  const known = [...(mains.get(shelfOf(doc))?.values() ?? [])]
+  return known.filter((main) => main.hasStaleMatches).map(({ node }) => node)
 }
 
 /** Everything worked out for a component is old. */

@@ -11,7 +11,7 @@ import { internalCanvas } from '../variables/lists.ts'
 import { type Shelf, shelfOf } from '../variables/shelf.ts'
 import { forgetInstance } from './instances.ts'
 import { touchFillings, touchInstance } from './later.ts'
-import { definerOf, forgetMain, isSet, mainAround, variantsIn } from './mains.ts'
+import { definerOf, forgetMain, isSet, mainAround, mainsWithStaleMatches, variantsIn } from './mains.ts'
 
 const ALL = 255
 /** What follows a number, a text or a truth value may change all but the recorded place and the layers there are. */
@@ -211,9 +211,11 @@ export function changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>, view: G
     if (isStyleNode(node.rec)) told.styles = true
   }
   const spread = new Spread(records, shelf, view)
+  let rearranged = false
   for (const [each, { created, removed, before }] of changes) {
     const node = each as DocNode
     const moved = created || removed || 'parentIndex' in before
+    rearranged ||= !!moved || 'name' in before || 'type' in before || 'layerKey' in before
     const groups = created || removed ? ALL : groupsOf(before, node.rec) | (moved ? FieldGroup.COMPONENT : 0)
     if (node.rec.type === 'INSTANCE' && !removed) {
       touchFillings(node, groups)
@@ -243,6 +245,7 @@ export function changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>, view: G
     if ('variableModeBySetMap' in before)
       spread.modes(node, new Set([...chosen(before), ...chosen(node.rec)]))
   }
+  if (rearranged) for (const main of mainsWithStaleMatches(doc)) spread.main(main, ALL)
 }
 
 const PLACE = new Set(['transform', 'size', 'editInfo'])
