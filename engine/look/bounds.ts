@@ -116,16 +116,17 @@ function textInk(layer: Layer, w: number, h: number): Edges {
   const size = layer.get('fontSize')
   // Letters lean, swash and hang out of their lines: room that no common face goes past.
   const pad = size * 0.4 + strokeReach(layer)
-  let bottom = h
+  let height = h
   if ((layer.get('textAutoResize') ?? 'NONE') === 'NONE' && layer.get('textTruncation') !== 'ENDING') {
     // A fixed box may be too small for its words. Setting them would take far longer than this guess.
     const text = layer.get('textData')?.characters ?? ''
     const lines = text.split('\n').length + (text.length * size * 0.7) / Math.max(w, size)
-    bottom = Math.max(h, lines * size * 1.6)
+    height = Math.max(h, lines * size * 1.6)
   }
-  // what doesn't fit runs over at the top too, unless the text begins there
-  const top = (layer.get('textAlignVertical') ?? 'TOP') === 'TOP' ? 0 : h - bottom
-  return { x0: -pad, y0: top - pad, x1: w + pad, y1: bottom + pad }
+  // what doesn't fit runs over away from the side that the text keeps to; from the middle, half each way
+  const align = layer.get('textAlignVertical')
+  const top = (h - height) * (align === 'BOTTOM' ? 1 : align === 'CENTER' ? 0.5 : 0)
+  return { x0: -pad, y0: top - pad, x1: w + pad, y1: top + height + pad }
 }
 
 /** The box of a layer's own ink, strokes and effects included, in its own space. */
