@@ -34,6 +34,8 @@ interface EditSession {
 
 interface Subscription {
   last: number
+  /** Live changes that wait for the backlog: they can arrive before its promise has settled. */
+  early?: FileChange[]
   listeners: Map<(change: FileChange) => void, (() => void) | undefined>
 }
 
@@ -101,6 +103,7 @@ export class ClientFiles {
   deliver(change: FileChange): void {
     const subscription = this.#subscriptions.get(change.fileKey)
     if (!subscription || change.seq <= subscription.last) return
+    if (subscription.early) return void subscription.early.push(change)
     const gap = change.seq > subscription.last + 1
     subscription.last = change.seq
     if (gap) this.#tellGap(change.fileKey, subscription)
@@ -284,10 +287,18 @@ export class ClientFiles {
     subscription: Subscription,
     call: (method: string, args: unknown[]) => Promise<unknown>,
   ): Promise<void> {
+    const early: FileChange[] = []
+    subscription.early = early
+    const stopHolding = () => {
+      if (subscription.early === early) delete subscription.early
+    }
     try {
       const backlog = (await call('files.subscribe', [fileKey, subscription.last])) as FileChange[]
-      for (const change of backlog) this.deliver(change)
+      // a newer attempt that is under way takes these with its own
+      stopHolding()
+      for (const change of [...backlog, ...early]) this.deliver(change)
     } catch (error) {
+      stopHolding()
       const head = isStoreError(error) && error.code === 'stale' ? gapHead(error.detail) : null
       if (head === null || this.#subscriptions.get(fileKey) !== subscription) {
         if (this.#subscriptions.get(fileKey) === subscription) this.#calls.report(error)

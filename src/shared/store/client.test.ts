@@ -177,3 +177,19 @@ test('a store that stays away leaves nobody waiting for ever', async () => {
   client.close()
   await expect(client.files.append(FILE, batch(1))).rejects.toThrow('The store connection is closed')
 })
+
+test('a live change that overtakes the backlog waits for it', async () => {
+  const store = port(() => {
+    store.event('file.changes', { fileKey: FILE, seq: 3 })
+    return [1, 2].map((seq) => ({ fileKey: FILE, seq }))
+  })
+  const client = new StoreClient()
+  client.attach(store.transport)
+  store.hello()
+  await settle()
+  const heard: number[] = []
+  client.files.subscribe(FILE, 0, (change) => heard.push(change.seq))
+  await settle()
+  expect(heard).toEqual([1, 2, 3])
+  client.close()
+})
