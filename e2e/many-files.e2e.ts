@@ -26,7 +26,6 @@ test('fifty files opened and closed leave no process and no memory behind', asyn
   await spareEditor()
   await until('as many processes as before', () => processesOf(userData).length <= processes)
   const after = await heaps(app)
-  console.log(before, after, processes)
   expect(after.main.data / before.main.data).toBeLessThan(1.1)
   expect(after.store.data / before.store.data).toBeLessThan(1.1)
 }, 400_000)
