@@ -13,13 +13,15 @@ export const LIMITS = {
   /** Shapes, with the groups and masks around them */
   layers: 100_000,
   segments: 500_000,
+  /** Each is cut and outlined whenever its line is drawn */
+  dashes: 5_000_000,
   /** Of one gradient */
   stops: 1024,
   /** Elements in one another, those reached by references too */
   depth: 100,
 } as const
 
-type Counted = 'characters' | 'elements' | 'work' | 'shapes' | 'layers' | 'segments'
+type Counted = 'characters' | 'elements' | 'work' | 'shapes' | 'layers' | 'segments' | 'dashes'
 
 /** Ends an import: half a drawing would pass for the whole one. */
 export class TooLarge extends Error {}

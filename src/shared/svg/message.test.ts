@@ -166,6 +166,10 @@ describe('hostile drawings', () => {
       'rules for every element',
       `<svg><style>${'*,'.repeat(1e5)}*{fill:red}</style>${'<g/>'.repeat(1e4)}</svg>`,
     ],
+    [
+      'dashes that multiply',
+      `<svg><path id="p" d="M0 0h9e4" stroke="red" stroke-dasharray="1"/>${'<use href="#p"/>'.repeat(999)}</svg>`,
+    ],
     ['groups without end', `<svg>${'<g>'.repeat(1e5)}${'</x>'.repeat(1e5)}`],
   ])('refuses %s', (_name, text) =>
     expect(svgToMessage(text)).toMatchObject({ message: null, tooLarge: true }),

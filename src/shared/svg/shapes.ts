@@ -1,5 +1,6 @@
 import type { Box, Matrix } from '../geometry/matrix.ts'
 import { meets, type Subpath } from '../look/networkBlob.ts'
+import type { Budget } from './budget.ts'
 import { nameOf, type SvgDocument } from './document.ts'
 import { bounds, type Geometry, hasArea, rawGeometry, roughLength, transformed } from './geometry.ts'
 import { group, type ShapeItem, type SvgItem } from './items.ts'
@@ -68,7 +69,7 @@ export function shape(
     cap: style.cap === 'round' ? 'ROUND' : style.cap === 'square' ? 'SQUARE' : 'NONE',
     join: style.join === 'round' ? 'ROUND' : style.join === 'bevel' ? 'BEVEL' : 'MITER',
     miter: Math.min(FARTHEST, Math.max(1, style.miter)),
-    dash: dashesOf(style.dash, scale, paths),
+    dash: style.stroke === 'none' ? [] : dashesOf(style.dash, scale, paths, document.budget),
     ...(blur > 0 && { backgroundBlur: blur }),
   })
 }
@@ -98,10 +99,13 @@ function kindOf({ radii, ellipse }: Geometry, m: Matrix): Pick<ShapeItem, 'type'
   return { type: 'ROUNDED_RECTANGLE', ...(radii.x > 0 && { cornerRadius: radii.x * m.m00 }) }
 }
 
-function dashesOf(text: string, scale: number, paths: readonly Subpath[]): number[] {
+function dashesOf(text: string, scale: number, paths: readonly Subpath[], budget: Budget): number[] {
   const lengths = numbers(text).map((length) => Math.min(FARTHEST, Math.max(0, length * scale || 0)))
   const sum = lengths.reduce((total, length) => total + length, 0)
-  if (sum === 0 || (roughLength(paths) / sum) * lengths.length > MOST_DASHES) return []
+  if (sum === 0) return []
+  const count = Math.max(1, roughLength(paths) / sum) * lengths.length
+  if (count > MOST_DASHES) return []
+  budget.spend('dashes', count)
   return lengths.length % 2 ? [...lengths, ...lengths] : lengths
 }
 
