@@ -125,6 +125,36 @@ test('a file keeps what it changed on a library’s assets through updates and a
   expect(b.readNode(card!)!.cornerRadius).toBe(1)
 })
 
+test('after a move to another library, what that one renames keeps its changes, values and modes', () => {
+  const [a, c] = [libraryFile(0), libraryFile(3)]
+  const b = testEngine(documentOf(layer('9:1', '0:1', '!')))
+  b.importAssets(a.publish(), { libraryKey: 'A' })
+  const [main, , , , , collection, variable] = a.keys.map((key) => copyOf(b, key).id)
+  const [card] = run(b, 'INSERT_INSTANCE', { main, x: 0, y: 0 })
+  b.setProps([find(b, card!, 'Title').guid, find(b, card!, 'Badge').guid], { fillPaints: red })
+  b.setProps([find(b, card!, 'Label').guid], { textData: { characters: 'Mine' } })
+  run(b, 'BIND_VARIABLE', { refs: ['9:1'], target: 'CORNER_RADIUS', variable })
+  const roundOf = (engine: TestEngine) =>
+    engine.variableCollections({ includeRemote: true })[0]!.modes[1]!.modeId
+  run(b, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: roundOf(b) })
+  const redirects = a.keys.map((fromKey, i) => ({ fromKey, toKey: c.keys[i]!, fromLibraryKey: 'A' }))
+  b.applyLibraryUpdate(c.publish(), { libraryKey: 'C', keys: [], redirects })
+
+  const { engine } = c
+  const blue = c.variants['Small Blue']
+  engine.setProps([find(engine, c.card, 'Title').guid], { name: 'Heading' })
+  engine.setProps([find(engine, blue, 'Badge').guid], { name: 'Mark' })
+  run(engine, 'EDIT_COMPONENT_PROPERTY', { ref: c.set, prop: 'Words', name: 'Caption' })
+  run(engine, 'EDIT_COMPONENT_PROPERTY', { ref: c.set, prop: 'Tone', oldValue: 'Blue', newValue: 'Sky' })
+  const [theme] = engine.variableCollections()
+  run(engine, 'RENAME_VARIABLE_MODE', { collection: theme!.id, mode: roundOf(engine), name: 'Soft' })
+  c.change(32)
+  b.updateAssets(c.publish(), { libraryKey: 'C', keys: c.keys })
+  for (const name of ['Heading', 'Mark']) expect(find(b, card!, name).fillPaints, name).toMatchObject(red)
+  expect(find(b, card!, 'Label').textData!.characters).toBe('Mine')
+  expect(b.readNode('9:1')!.cornerRadius).toBe(32)
+})
+
 test('variables come with their collection and go on driving layers after an update', () => {
   const library = testEngine(VARIABLES_DOCUMENT)
   library.ensureAssetKeys()

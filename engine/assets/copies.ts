@@ -17,7 +17,15 @@ import { ensureInternal } from '../variables/lists.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { layersOf, versionHash } from './content.ts'
 import { ownAssets } from './list.ts'
-import { goesByName, nodeIds, noteRenamed, paired, pairedByName, type Renamed } from './pairs.ts'
+import {
+  goesByName,
+  isRedirected,
+  libraryKeyOf,
+  nodeIds,
+  noteRenamed,
+  paired,
+  type Renamed,
+} from './pairs.ts'
 
 /** One asset of a library as it arrives. */
 export interface Payload {
@@ -105,7 +113,7 @@ export class Copies {
   /** Says that a copy will become another asset, before anything is written that may depend on that one. */
   redirect(copy: DocNode, key: string) {
     this.#redirected.set(key, copy)
-    this.it.steps.write!.set(copy, { layerKey: undefined })
+    this.it.steps.write!.set(copy, { layerKey: undefined, publishID: undefined })
   }
 
   take(key: string, libraryKey?: string): DocNode | null {
@@ -146,6 +154,7 @@ export class Copies {
       position: keysBetween(internal.nodes.at(-1)?.rec.parentIndex?.position ?? '', null, 1)[0]!,
     }
     const taken = takenFrom(doc, payload.message)
+    const redirected = !!copy && isRedirected(copy)
     const written = new Set<DocNode>()
     doc.batch(() => {
       for (const layer of payload.layers) {
@@ -154,6 +163,7 @@ export class Copies {
         }
         const kept = pairs.get(layer)
         if (kept) rec.layerKey = kept.rec.layerKey
+        rec.publishID = redirected ? effectiveKey(layer) : undefined
         if (layer === payload.root) {
           rec.parentIndex = place
           rec.sourceLibraryKey = payload.libraryKey ?? this.libraryKey
@@ -175,7 +185,7 @@ export class Copies {
     this.#renamed = { keys: new Map(), parts: new Map() }
     for (const { key, libraryKey, layers } of this.payloads.values()) {
       const copy = this.asNew ? null : this.find(key, libraryKey)
-      if (copy && goesByName(copy)) noteRenamed(layers, pairedByName(layers, copy), this.#renamed)
+      if (copy && isRedirected(copy)) noteRenamed(layers, paired(layers, copy), this.#renamed)
     }
     return this.#renamed
   }
@@ -187,7 +197,7 @@ export class Copies {
     const set = parent.key ? this.take(parent.key, parent.sourceLibraryKey) : null
     if (!set) return null
     const named = set.nodes.find(({ rec }) => rec.name === stub.name)
-    const keyed = set.nodes.find(({ rec }) => effectiveKey(rec) === effectiveKey(stub))
+    const keyed = set.nodes.find((variant) => libraryKeyOf(variant, set) === effectiveKey(stub))
     // a set that lacks the variant shows its first one
     return (goesByName(set) ? named : (keyed ?? named)) ?? set
   }

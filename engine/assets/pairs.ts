@@ -13,7 +13,7 @@ export function pairedByKey(layers: readonly NodeChange[], own: DocNode): Pairs 
   const pair = (root: NodeChange, home: DocNode) => {
     pairs.set(root, home)
     const free = (isSet(home) ? home.nodes : layersOf(home).slice(1)).map(
-      (layer) => [effectiveKey(layer.rec), layer] as const,
+      (layer) => [libraryKeyOf(layer, own), layer] as const,
     )
     const byKey = new Map(free.reverse())
     const visit = (layer: NodeChange) => {
@@ -45,8 +45,17 @@ export function pairedByName(layers: readonly NodeChange[], own: DocNode): Pairs
   return pairs
 }
 
-/** A copy that took another asset's place kept its old keys. That is told by its root, which has none. */
-export const goesByName = (copy: DocNode) => !!copy.rec.sourceLibraryKey && !copy.rec.layerKey
+/**
+ * A copy that took another asset's place kept its old keys. That is told by its root, which has none. Its layers say
+ * in `publishID` which keys the library has for them.
+ */
+export const isRedirected = (copy: DocNode) => !!copy.rec.sourceLibraryKey && !copy.rec.layerKey
+
+/** Until it is first written as the other asset. */
+export const goesByName = (copy: DocNode) => isRedirected(copy) && !copy.rec.publishID
+
+export const libraryKeyOf = ({ rec }: DocNode, copy: DocNode): string =>
+  (isRedirected(copy) && rec.publishID) || effectiveKey(rec)
 
 export const paired = (layers: readonly NodeChange[], own: DocNode): Pairs =>
   (goesByName(own) ? pairedByName : pairedByKey)(layers, own)
@@ -70,7 +79,7 @@ export interface Renamed {
 }
 
 /**
- * Notes the names that an asset's layers and parts have in the one it was paired with by name. What is new keeps its
+ * Notes the names that an asset's layers and parts have in the copy it was paired with. What is new keeps its
  * own, unless that means something else there.
  */
 export function noteRenamed(layers: readonly NodeChange[], pairs: Pairs, { keys, parts }: Renamed) {
@@ -82,15 +91,31 @@ export function noteRenamed(layers: readonly NodeChange[], pairs: Pairs, { keys,
   for (const key of layers.map(effectiveKey))
     if (!keys.has(key) && taken.has(key)) keys.set(key, own.doc.newGuid())
   const ownParts = partsOf(own.rec)
-  for (const { id, name, type } of partsOf(root)) {
+  const parted = partsOf(root)
+  const isNamed = (a: Part, b: Part) => a.name === b.name && a.type === b.type
+  // a copy that has the library's order already knows a renamed part by its place
+  const renamed = own.rec.publishID ? ownParts.filter((a) => !parted.some((b) => isNamed(a, b))) : []
+  for (const part of parted) {
+    const { id, type, sortPosition } = part
     if (!id) continue
-    const same = ownParts.find((each) => each.name === name && each.type === type)?.id
+    const same = (
+      ownParts.find((each) => isNamed(each, part)) ??
+      renamed.find((each) => each.type === type && each.sortPosition === sortPosition)
+    )?.id
     const used = ownParts.some((each) => each.id && guidKey(each.id) === guidKey(id))
     if (same || used) parts.set(guidKey(id), same ?? own.doc.newGuid())
   }
 }
 
-const partsOf = (rec: Readonly<NodeChange>): { id?: GUID; name?: string; type?: string }[] => [
+/** A property or a mode. */
+interface Part {
+  id?: GUID
+  name?: string
+  type?: string
+  sortPosition?: string
+}
+
+const partsOf = (rec: Readonly<NodeChange>): Part[] => [
   ...(rec.variableSetModes ?? []),
   ...(rec.componentPropDefs ?? []),
 ]
