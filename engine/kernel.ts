@@ -48,7 +48,7 @@ export interface Write {
   setShown(layer: Layer, fields: Partial<NodeChange>, options?: { keepChildren?: boolean }): Status
   /** Makes a node; index counts the parent's children, back = 0, absent = in front. */
   create(parent: Node, fields: Partial<NodeChange>, index?: number): Node
-  /** Removes a node with all below it. */
+  /** Removes a node with all below it; components that are still shown elsewhere are hidden away instead. */
   remove(node: Node): void
   /** Puts a node under a parent at an index among the other children; its place on the page stays unless asked. */
   move(node: Node, parent: Node, index: number, options?: { keepLocal?: boolean }): void

@@ -51,6 +51,8 @@ export class Doc implements DocView {
   root: DocNode | null = null
   /** Notes of the open write: first old values by node. */
   trace: Trace | null = null
+  /** While a call runs inside an open write: each record that it replaced, null where there was none. */
+  replaced: [GUID, Readonly<NodeChange> | null][] | null = null
   /** What changed since the parts last looked, whoever wrote it: first old values by node. */
   recent: Trace = new Map()
   /** What layout has to look at. */
@@ -268,7 +270,6 @@ export class Doc implements DocView {
     this.#unread = unread
     this.#sessions.clear()
     this.#waiting.clear()
-    this.#next = 1
     this.#pages = null
     this.root = null
     this.note(null)
@@ -324,6 +325,7 @@ export class Doc implements DocView {
     }
     const node =
       this.#removed.get(`${rec.guid!.sessionID}:${rec.guid!.localID}`) ?? new DocNode(this, rec.guid!, rec)
+    this.replaced?.push([node.guid, null])
     const trace = this.trace?.get(node)
     if (trace) {
       // removed and made again in one write: the notes read as if its fields had changed
@@ -349,6 +351,7 @@ export class Doc implements DocView {
   /** Removes one record; what hung under it waits for a parent of that id. */
   drop(node: DocNode) {
     node.unpack()
+    this.replaced?.push([node.guid, node.rec])
     if (this.trace) {
       this.layOutOwed(node)
       const trace = this.trace.get(node)
@@ -393,6 +396,7 @@ export class Doc implements DocView {
       changed = true
     }
     if (!changed) return
+    this.replaced?.push([node.guid, node.rec])
     if (this.trace) this.layOutOwed(node)
     if (this.trace) noteFields(this.trace, node, before)
     noteFields(this.recent, node, before)

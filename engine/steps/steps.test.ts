@@ -159,6 +159,52 @@ test('an open step joins writes, ends without a trace when cancelled or empty, a
   expect(engine.undoState()).toEqual({ canUndo: true, canRedo: false, undoLabel: 'Both', redoLabel: '' })
 })
 
+test('a refused call inside an open step leaves nothing of its own, and the rest of the step stays', () => {
+  const engine = testEngine(frames)
+  const { it } = engine
+  const node = (key: string) => it.doc.node(key)!
+  engine.txnBegin('Tidy')
+  engine.setProps(['1:2'], { name: 'Kept' })
+  const made = it.write('', (write) => write.create(node('1:1'), { type: 'STAR' }))
+  engine.setSelection(['1:2'])
+  const before = engine.encodeDocumentKiwi()
+  expect(() =>
+    it.write('', (write) => {
+      write.set(node('1:2'), { name: 'Lost', opacity: 0.5 })
+      write.move(node('1:3'), node('0:1'), 0)
+      write.move(node('1:1'), node('1:3'), 0)
+      write.remove(made)
+      write.remove(node('1:4'))
+      it.select([write.create(node('1:5'), { type: 'LINE' }).key])
+      it.refuse({ code: 'limit' })
+    }),
+  ).toThrow('limit')
+  expect(engine.encodeDocumentKiwi()).toEqual(before)
+  expect(engine.getSelection().refs).toEqual(['1:2'])
+  engine.txnCommit()
+  expect([...it.steps.history()[0]!.edits.keys()].sort()).toEqual(['1:1', '1:2', made.key].sort())
+  expect(difference(engine)).toEqual([])
+})
+
+test('a step that turned two frames inside out is taken back whole', () => {
+  const engine = testEngine(frames)
+  engine.moveNodes(['1:5'], '1:1', 0)
+  const before = engine.encodeDocumentKiwi()
+  engine.txnBegin('Turn')
+  engine.moveNodes(['1:5'], '0:1', 0)
+  engine.moveNodes(['1:1'], '1:5', 0)
+  engine.txnCommit()
+  engine.undo()
+  expect(engine.encodeDocumentKiwi()).toEqual(before)
+})
+
+test('ids are not given out again after the document was read anew: properties and modes have them too', () => {
+  const engine = testEngine(frames, 7)
+  const given = engine.newGuid()
+  engine.loadKiwi(engine.encodeDocumentKiwi())
+  expect(engine.newGuid()).not.toBe(given)
+})
+
 test('an actor has a history, a selection and a page of its own', () => {
   const engine = testEngine(frames)
   engine.setSelection(['1:4'])

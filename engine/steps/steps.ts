@@ -99,9 +99,9 @@ export class Steps {
     return write
   }
 
-  /** Runs `fn` inside what is open, or as a write of its own. What it throws takes its own write back. */
+  /** Runs `fn` inside what is open, or as a write of its own. What it throws takes back what it wrote. */
   run<T>(label: string, fn: (write: DocWrite) => T, kind: OpenKind = 'call'): T {
-    if (this.#open) return fn(this.#open.write)
+    if (this.#open) return this.#inside(this.#open.write, fn)
     const write = this.begin(kind, label)
     let result: T
     try {
@@ -112,6 +112,33 @@ export class Steps {
     }
     this.commit()
     return result
+  }
+
+  #inside<T>(write: DocWrite, fn: (write: DocWrite) => T): T {
+    const { doc, pageKey, selection } = this.host
+    const outer = doc.replaced
+    const replaced = outer ?? []
+    const from = replaced.length
+    const { label, extras } = write
+    doc.replaced = replaced
+    try {
+      return fn(write)
+    } catch (error) {
+      doc.replaced = null
+      // it may have ended the write itself
+      if (this.write !== write) throw error
+      doc.batch(() => {
+        for (const [guid, rec] of replaced.splice(from).reverse())
+          if (rec) doc.put(rec)
+          else doc.drop(doc.node(guid)!)
+      })
+      write.label = label
+      write.cancelled(extras)
+      if (this.open !== 'system') this.host.restoreSelection(pageKey, selection)
+      throw error
+    } finally {
+      doc.replaced = outer
+    }
   }
 
   commit(): boolean {

@@ -2,8 +2,11 @@ import { changedItems, sameValue, withItems } from '../../src/shared/document/in
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import { IDENTITY, moved } from '../doc/matrix.ts'
-import { chain, type DocNode } from '../doc/node.ts'
+import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import { type Edits, hasKeys, type NodeEdit } from './change.ts'
+
+/** The fields that each node is about to get. */
+type Plan = Map<DocNode, Record<string, unknown>>
 
 /**
  * Takes a step's edits back where they still stand: what somebody else wrote since stays. The caller keeps the
@@ -24,11 +27,12 @@ export function revert(doc: Doc, edits: Edits) {
       doc.put(withParent(doc, edit, rec))
     }
   })
-  const plan = new Map<DocNode, Record<string, unknown>>()
+  const plan: Plan = new Map()
   for (const [key, edit] of edits) {
     const node = edit.before && doc.node(key)
-    if (node) plan.set(node, standingFields(doc, node, edit))
+    if (node) plan.set(node, standingFields(node, edit))
   }
+  avoidCircles(doc, plan)
   for (const [key, { shift, still }] of edits) {
     const group = shift && doc.node(key)
     if (group && 'transform' in plan.get(group)!) shiftChildren(group, shift, still ?? {}, plan)
@@ -45,6 +49,17 @@ export function revert(doc: Doc, edits: Edits) {
   for (const { created: rec } of created) {
     const node = doc.node(rec!.guid)
     if (node && removable(node)) drop(node)
+    else if (node?.rec.isSlotContent && node.parent) keepFilled(node.parent, edits)
+  }
+}
+
+/** A slot's content that stays for what others put into it would show nowhere without the value that names it. */
+function keepFilled(instance: DocNode, edits: Edits) {
+  const { before = {}, after = {} } = edits.get(instance.key) ?? {}
+  for (const field of ['componentPropAssignments', 'symbolData'] as const) {
+    const items = standingItems(field, instance.rec[field], before[field], after[field])
+    if (items.length)
+      instance.doc.assign(instance, { [field]: withItems(field, instance.rec[field], after[field], items) })
   }
 }
 
@@ -60,7 +75,7 @@ function withParent(doc: Doc, edit: NodeEdit, rec: NodeChange): NodeChange {
 }
 
 /** The old values of what is still as the step left it. */
-function standingFields(doc: Doc, node: DocNode, edit: NodeEdit): Record<string, unknown> {
+function standingFields(node: DocNode, edit: NodeEdit): Record<string, unknown> {
   const fields: Record<string, unknown> = {}
   const before = edit.before as Record<string, unknown>
   const after = edit.after as Record<string, unknown>
@@ -71,8 +86,6 @@ function standingFields(doc: Doc, node: DocNode, edit: NodeEdit): Record<string,
       if (items.length) fields[field] = withItems(field, now, before[field], items)
       continue
     }
-    if (field === 'parentIndex' && closesCircle(doc, node, before[field] as NodeChange['parentIndex']))
-      continue
     fields[field] = before[field]
   }
   return fields
@@ -89,7 +102,7 @@ function shiftChildren(
   group: DocNode,
   shift: { x: number; y: number },
   still: NonNullable<NodeEdit['still']>,
-  plan: Map<DocNode, Record<string, unknown>>,
+  plan: Plan,
 ) {
   for (const child of group.nodes) {
     const fields = plan.get(child) ?? {}
@@ -100,9 +113,25 @@ function shiftChildren(
   }
 }
 
-function closesCircle(doc: Doc, node: DocNode, parent: NodeChange['parentIndex']): boolean {
-  const up = doc.node(parent?.guid)
-  return parent ? !up || chain(up).includes(node) : false
+/** A node stays where it is when its old parent is gone, or would lie inside it once all have moved. */
+function avoidCircles(doc: Doc, plan: Plan) {
+  const planned = (node: DocNode) => plan.get(node)?.parentIndex as NodeChange['parentIndex']
+  const parentOf = (node: DocNode) => (planned(node) ? doc.node(planned(node)!.guid) : node.parent)
+  const isStuck = (node: DocNode) => {
+    let up = parentOf(node)
+    if (!up) return true
+    for (let depth = 0; up && up !== node && depth < MAX_DEPTH; depth++) up = parentOf(up)
+    return up === node
+  }
+  // one that stays may be in the way of another
+  for (let again = true; again; ) {
+    again = false
+    for (const [node, fields] of plan) {
+      if (!fields.parentIndex || !isStuck(node)) continue
+      delete fields.parentIndex
+      again = true
+    }
+  }
 }
 
 /** Two steps as one: the first's old values, the second's new ones. */
@@ -117,12 +146,15 @@ export function mergeEdits(first: Edits, second: Edits): Edits {
     } else if (earlier.removed) {
       if (later.created) merged.set(key, changeOf(earlier.removed, later.created))
     } else if (later.removed)
-      merged.set(key, { removed: withFields(later.removed, earlier.before!), ancestors: later.ancestors })
+      merged.set(key, {
+        removed: withFields(later.removed, firstValues(earlier, later.removed)),
+        ancestors: later.ancestors,
+      })
     else {
       const laid = later.laid?.filter((field) => !(field in earlier.before!) || earlier.laid?.includes(field))
       const shift = sum(earlier.shift, later.shift)
       merged.set(key, {
-        before: { ...later.before, ...earlier.before },
+        before: { ...later.before, ...firstValues(earlier, later.before!) },
         after: { ...earlier.after, ...later.after },
         ...(laid?.length && { laid }),
         ...(shift && { shift }),
@@ -130,6 +162,17 @@ export function mergeEdits(first: Edits, second: Edits): Edits {
     }
   }
   return merged
+}
+
+/** A step's old values, but with the items that others changed between it and the next, which found `next`. */
+function firstValues({ before, after }: NodeEdit, next: Partial<NodeChange>): Partial<NodeChange> {
+  let values = before!
+  for (const name in before) {
+    const field = name as keyof NodeChange
+    const theirs = field in next ? changedItems(field, after![field], next[field]) : null
+    if (theirs?.length) values = { ...values, [field]: withItems(field, before[field], next[field], theirs) }
+  }
+  return values
 }
 
 function sum(a?: { x: number; y: number }, b?: { x: number; y: number }) {

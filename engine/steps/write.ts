@@ -22,8 +22,13 @@ export class DocWrite implements Write {
     this.#takeBack.push(takeBack)
   }
 
-  cancelled() {
-    for (const takeBack of this.#takeBack.toReversed()) takeBack()
+  /** How many of those there are so far. */
+  get extras(): number {
+    return this.#takeBack.length
+  }
+
+  cancelled(from = 0) {
+    for (const takeBack of this.#takeBack.splice(from).reverse()) takeBack()
   }
 
   set(node: Node, fields: Partial<NodeChange>, keepChildren = false) {
@@ -47,6 +52,7 @@ export class DocWrite implements Write {
   }
 
   remove(node: Node) {
+    if (hooks.remove(this, node)) return
     if (node.parent) hooks.beforeWrite(this, node.parent, null, false)
     const drop = (gone: DocNode) => {
       for (const child of [...gone.nodes, ...gone.motion]) drop(child)

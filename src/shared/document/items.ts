@@ -26,7 +26,16 @@ interface Shape {
 
 function list(keyOf: (item: Fields) => string | null, item?: Shape): Shape {
   return {
-    split: (value) => new Map((Array.isArray(value) ? value : []).map((each) => [keyOf(each) ?? '', each])),
+    split(value) {
+      const parts: Parts = new Map()
+      let repeats = 0
+      for (const each of Array.isArray(value) ? value : []) {
+        const key = keyOf(each) ?? ''
+        // items without a name, or with another's, go by their place among those
+        parts.set(parts.has(key) ? `${key}+${++repeats}` : key, each)
+      }
+      return parts
+    },
     join: (parts) => [...parts.values()],
     inner: () => item,
   }
