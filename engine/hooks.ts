@@ -43,6 +43,13 @@ export interface Hooks {
    * any other layer.
    */
   slotContent(it: Instance, layer: Layer): Node | null
+  /** A colleague's change was applied: mends what it broke together with an own one. */
+  met(it: Instance): void
+  /**
+   * A layer that a component places, with all in it, as layers of their own that lie on its page: parents first, and in
+   * no document.
+   */
+  loose(layer: Layer): readonly Node[]
   /** Whether a component would come to show itself with these layers in that place. */
   closesCircle(nodes: readonly Node[], parent: Node): boolean
   /** Deletes an asset that is still shown elsewhere by hiding it away; false leaves it to the kernel. */
@@ -215,6 +222,8 @@ export const hooks: Hooks = {
   },
   preview() {},
   slotContent: () => null,
+  met() {},
+  loose: () => [],
   closesCircle: () => false,
   remove: () => false,
   assets: () => [],

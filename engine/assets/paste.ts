@@ -13,7 +13,7 @@ import type { Write } from '../kernel.ts'
 import { internalCanvas } from '../variables/lists.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { ownAssets } from './list.ts'
-import { nodeIds, paired } from './pairs.ts'
+import { isRedirected, nodeIds, pairedByKey, pairedByName } from './pairs.ts'
 import { sha1 } from './sha1.ts'
 
 /**
@@ -32,10 +32,12 @@ export function pasteAssets(
   let held: Map<string | undefined, DocNode> | undefined
   for (const layers of trees(assets)) {
     const root = layers[0]!
-    if (isOwn(doc, root, same)) continue
+    if (isOwn(doc, root, message, same)) continue
     held ??= new Map([...shelfOf(doc).copies, ...ownAssets(doc)].map((node) => [node.rec.key, node]))
     const own = held.get(keyOf(root, message))
-    if (own) for (const [id, guid] of nodeIds(paired(layers, own))) guids.set(id, guid)
+    // a redirected copy's keys are those of neither file
+    const pair = own && isRedirected(own) ? pairedByName : pairedByKey
+    if (own) for (const [id, guid] of nodeIds(pair(layers, own))) guids.set(id, guid)
     else {
       for (const { guid } of layers) guids.set(guidKey(guid!), doc.newGuid())
       fresh.push(layers)
@@ -72,9 +74,11 @@ function trees(assets: readonly NodeChange[]): Set<NodeChange[]> {
 }
 
 /** Whether a pasted asset is this document's own: pasting into the file it was copied from brings nothing new. */
-function isOwn(doc: DocRecords, asset: NodeChange, same: boolean): boolean {
+function isOwn(doc: DocRecords, asset: NodeChange, { pasteFileKey }: Message, same: boolean): boolean {
   const node = doc.node(asset.guid)
   if (!node || node.rec.type !== asset.type) return false
+  // every file counts its ids from one, and calls its first component alike
+  if (pasteFileKey && !asset.key) return same
   return same || (node.rec.name === asset.name && node.rec.key === asset.key)
 }
 

@@ -14,7 +14,7 @@ import { mapCopied } from '../doc/walk.ts'
 import { hooks } from '../hooks.ts'
 import { freeView } from '../input/camera.ts'
 import { type EngineInstance, Refused } from '../instance.ts'
-import type { Box, Matrix, Vector } from '../layer.ts'
+import type { Box, Layer, Matrix, Vector } from '../layer.ts'
 import { placeKeys } from '../steps/keys.ts'
 import type { DocWrite } from '../steps/write.ts'
 import { layerBox } from './reads.ts'
@@ -42,17 +42,19 @@ function encodeSelection(it: EngineInstance, cut: boolean): Message | null {
   const page = it.page
   if (!page) return null
   const scene = it.scene(page)
-  const tops = it.selected
-    .filter((layer) => !isPinned(layer))
-    .map((layer) => layer.node as DocNode)
-    .sort((a, b) => scene.indexOf(a) - scene.indexOf(b))
-  if (!tops.length) return null
-  const nodes: DocNode[] = []
+  const layers = it.selected.sort((a, b) => scene.indexOf(storedAround(a)) - scene.indexOf(storedAround(b)))
+  const [tops, nodes]: DocNode[][] = [[], []]
   const add = (node: DocNode) => {
     nodes.push(node)
     for (const child of [...node.nodes, ...node.motion].sort(byPosition)) add(child)
   }
-  for (const node of tops) add(node)
+  for (const layer of layers) {
+    const first = nodes.length
+    if (isPinned(layer)) for (const node of hooks.loose(layer)) nodes.push(node as DocNode)
+    else add(layer as DocNode)
+    if (nodes[first]) tops.push(nodes[first])
+  }
+  if (!tops.length) return null
   const regions = new Map<DocNode, GUID[]>()
   for (const node of tops) {
     const list = regions.get(node.parent!)
@@ -80,6 +82,10 @@ function encodeSelection(it: EngineInstance, cut: boolean): Message | null {
     }),
   }
 }
+
+/** The layer itself, or the instance on the page that shows it. */
+const storedAround = (layer: Layer): DocNode =>
+  layer.holder ? storedAround(layer.holder) : (layer as DocNode)
 
 /** Kinds that only say where the copied layers came from. */
 const CONTEXT = new Set<string | undefined>(['DOCUMENT', 'CANVAS'])
@@ -223,7 +229,7 @@ function targetOf(it: EngineInstance, own: readonly DocNode[]): { parent: DocNod
   const [first] = it.selected
   const slot = first?.holder && it.selection.length === 1 && (hooks.slotContent(it, first) as DocNode | null)
   if (slot) return { parent: slot, index: slot.nodes.length }
-  const node = first && !first.holder ? (first.node as DocNode) : null
+  const node = first && storedAround(first)
   if (
     node &&
     !own.includes(node) &&

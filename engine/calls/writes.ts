@@ -220,6 +220,7 @@ export function applyAs(it: EngineInstance, message: Message, kind: ChangeKind):
     if (it.steps.open) return E_BUSY
     applyMessage(it.doc, message)
     it.peerChanged(message)
+    hooks.met(it)
     return OK
   }
   if (kind === 'system') {

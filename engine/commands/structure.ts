@@ -2,7 +2,6 @@ import { layerBox } from '../calls/reads.ts'
 import { invert, multiply, translation, union } from '../doc/matrix.ts'
 import { type DocNode, isPinned } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
-import { hooks } from '../hooks.ts'
 import { copyName, lastCopies } from '../input/copies.ts'
 import { isGroup } from '../input/scale.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -71,6 +70,9 @@ export function wrap(
 
 export const GROUP_FIELDS: Partial<NodeChange> = { type: 'FRAME', resizeToFit: true, frameMaskDisabled: true }
 
+/** Instances would lose their layers with a component, and their properties with its set. */
+const canUnwrap = ({ type, rec }: DocNode) => type !== 'INSTANCE' && type !== 'SYMBOL' && !rec.isStateGroup
+
 /** Puts a container's children in its place and removes it. */
 export function unwrap(it: EngineInstance, container: DocNode): DocNode[] {
   const write = it.steps.write!
@@ -106,7 +108,7 @@ function remove(it: EngineInstance, _args: unknown, refs: readonly string[]) {
     const [node] = movable(it, [layer.id])
     if (!node) continue
     if (node.parent) parents.add(node.parent)
-    if (!hooks.remove(write, node)) write.remove(node)
+    write.remove(node)
   }
   removeEmptied(write, parents)
   it.select([])
@@ -194,12 +196,14 @@ export const structureCommands: Record<string, Command> = {
     return [section.key]
   }),
   UNGROUP: layerCommand('Ungroup', 'refs?', (it, _args, refs) => {
-    const nodes = needSome(it, refs).filter((node) => node.nodes.length && node.type !== 'INSTANCE')
+    const nodes = needSome(it, refs).filter((node) => node.nodes.length && canUnwrap(node))
     if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
     it.select(nodes.flatMap((node) => unwrap(it, node)).map((node) => node.key))
   }),
   REMOVE_KEEP_CONTENTS: layerCommand('Remove section', 'refs?', (it, _args, refs) => {
-    const nodes = needSome(it, refs).filter((node) => node.type === 'SECTION' || node.type === 'FRAME')
+    const nodes = needSome(it, refs).filter(
+      (node) => (node.type === 'SECTION' || node.type === 'FRAME') && canUnwrap(node),
+    )
     if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
     it.select(nodes.flatMap((node) => unwrap(it, node)).map((node) => node.key))
   }),

@@ -186,3 +186,33 @@ test('a component that is cut while it is shown comes back itself, once', () => 
   ])
   expect(pasteCard(page!)).toMatchObject({ type: 'INSTANCE', symbolData: { symbolID: card } })
 })
+
+test('a layer inside an instance is copied as it shows there, with what fills its slots', () => {
+  const cards = testEngine()
+  cards.setFileKey('own')
+  const [first] = buildCards(cards).cards as [string]
+  cards.setProps([find(cards, first, 'Label').guid], { textData: { characters: 'Mine' } })
+  cards.setProps([find(cards, first, 'Badge').guid], { opacity: 0.5 })
+  const [dot] = cards.localAssets().filter(({ name }) => name === 'Dot')
+  run(cards, 'INSERT_INSTANCE', { main: dot!.id, parent: find(cards, first, 'More').guid })
+  const looks = (engine: TestEngine, ref: string) =>
+    engine
+      .readNodes([ref], { subtree: true })
+      .map(({ name, size, opacity = 1, textData }) => [name, size, opacity, textData?.characters])
+  const before = cards.encodeDocumentKiwi()
+  for (const name of ['Badge', 'Label', 'More', 'Button']) {
+    const { guid } = find(cards, first, name)
+    cards.setSelection([guid])
+    const bytes = cards.encodeSelectionKiwi()!
+    // a selected slot would take the copy in
+    if (name === 'More') cards.setSelection([])
+    for (const engine of [cards, testEngine()]) {
+      expect(engine.pasteKiwi(bytes, { inPlace: true }), name).toBe(1)
+      const [pasted] = engine.getSelection().refs as [string]
+      expect(looks(engine, pasted)).toEqual(looks(cards, guid))
+      expect(engine.pageBox([pasted])).toEqual(cards.pageBox([guid]))
+    }
+    cards.undo()
+    expect(cards.encodeDocumentKiwi()).toEqual(before)
+  }
+})

@@ -30,8 +30,10 @@ import { catchUp } from './later.ts'
 import { copied, remove } from './lifecycle.ts'
 import { insideOf } from './natural.ts'
 import { preview } from './preview.ts'
+import { joinRivalContents } from './rivals.ts'
 import { placeFillings, slotTarget } from './slots.ts'
 import { changed, remeasure } from './spread.ts'
+import { looseLayers } from './standalone.ts'
 import { writeShown } from './write.ts'
 
 /** Puts variables, styles and components into the kernel's hooks. */
@@ -51,6 +53,8 @@ export function installComponents(hooks: Hooks) {
   hooks.writeShown = writeShown
   hooks.preview = preview
   hooks.slotContent = (it, layer) => slotTarget(it as EngineInstance, layer)
+  hooks.met = (it) => joinRivalContents(it as EngineInstance)
+  hooks.loose = looseLayers
   hooks.closesCircle = closesCircle
   hooks.copyAs = copyAs
   hooks.copied = copied

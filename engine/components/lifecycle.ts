@@ -1,4 +1,5 @@
 import { idText } from '../../src/shared/variables/values.ts'
+import { ownAssets } from '../assets/list.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Node, Write } from '../kernel.ts'
 import type { NodeChange } from '../layer.ts'
@@ -26,7 +27,7 @@ export function copied(write: Write, copies: ReadonlyMap<Node, NodeChange>, othe
     const copy = made as DocNode
     const source = here ? (write.doc.node(rec.guid!) as DocNode | null) : null
     // a component that was cut and is back, or one that was cut while nothing showed it, is the asset it was
-    if ((rec.key || rec.publishedVersion) && source !== copy && (source || !here)) {
+    if ((rec.key || rec.publishedVersion) && source !== copy && (source || !here || isTaken(copy))) {
       const moves = otherFile && rec.key && rec.publishedVersion
       const libraryMoveInfo = moves ? { oldKey: rec.key, pasteFileKey: otherFile } : undefined
       write.set(copy, { ...UNPUBLISHED, libraryMoveInfo })
@@ -38,6 +39,9 @@ export function copied(write: Write, copies: ReadonlyMap<Node, NodeChange>, othe
       write.set(copy, { layerKey: keeps ? (rec.layerKey ?? rec.guid) : undefined })
   }
 }
+
+const isTaken = (asset: DocNode) =>
+  ownAssets(asset.doc).some((other) => other !== asset && other.rec.key === asset.rec.key)
 
 /**
  * Copied layers are new to instances, except in another variant of their set, where changes made on an instance must
@@ -66,33 +70,32 @@ function leaveSet(write: Write, main: DocNode) {
  * done to the node itself; components inside it are saved before the rest goes.
  */
 export function remove(write: Write, node: Node): boolean {
-  const doc = write.doc
-  const shelf = shelfOf(doc)
-  const going = new Set<DocNode>()
-  const collect = (each: DocNode) => {
-    going.add(each)
-    for (const child of each.nodes) collect(child)
+  const saved = stillShown(node as DocNode)
+  const internal = saved.size > 0 && internalCanvas(write.doc)
+  if (!internal) return false
+  for (const main of saved) {
+    write.move(main, internal, Number.POSITIVE_INFINITY, { keepLocal: true })
+    write.set(main, { isSoftDeleted: true })
   }
-  collect(node as DocNode)
+  return saved.has(node as DocNode)
+}
+
+/** The outermost components and sets from a node down that something shows which stays. */
+function stillShown(top: DocNode): Set<DocNode> {
+  const shelf = shelfOf(top.doc)
+  const going = new Set([top, ...below(top)])
+  const mains = [...going].filter((node) => node.type === 'SYMBOL' || isSet(node))
   const isShown = (main: DocNode) =>
     [main, ...below(main)]
       .flatMap(({ key, rec }) => (rec.layerKey ? [key] : [key, keyRef(key)]))
       .some((ref) => shelf.users(ref).some((user) => !going.has(user) && user.page))
-  const save = (main: DocNode) => {
-    const internal = internalCanvas(doc)
-    if (!internal) return false
-    write.move(main, internal, Number.POSITIVE_INFINITY, { keepLocal: true })
-    write.set(main, { isSoftDeleted: true })
-    return true
+  // what stays may show components that were passed over before
+  for (let count = 0; count !== going.size; ) {
+    count = going.size
+    for (const main of mains)
+      if (going.has(main) && isShown(main)) for (const node of [main, ...below(main)]) going.delete(node)
   }
-  for (const each of going) {
-    const whole = isSet(each) && isShown(each)
-    if (!whole && (each.rec.type !== 'SYMBOL' || !isShown(each))) continue
-    if (whole && each !== node && mainAround(each.parent)) continue
-    if (save(each) && each === node) return true
-    for (const inner of below(each)) going.delete(inner)
-  }
-  return false
+  return new Set(mains.filter((main) => !going.has(main) && (main === top || going.has(main.parent!))))
 }
 
 function* below(node: DocNode): Generator<DocNode> {

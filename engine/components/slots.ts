@@ -6,6 +6,7 @@ import type { Layer, Matrix } from '../layer.ts'
 import type { Body, Sub } from './body.ts'
 import { InnerLayer } from './inner.ts'
 import { bodyOfInstance } from './instances.ts'
+import { noteFilled } from './rivals.ts'
 import { makeStandalone } from './standalone.ts'
 import { assign } from './write.ts'
 
@@ -33,7 +34,8 @@ export function fill(it: EngineInstance, slot: InnerLayer, copies: boolean): Doc
     size: slot.laid.size,
     frameMaskDisabled: slot.get('frameMaskDisabled'),
   })
-  if (copies) makeStandalone(write, sub.children as Sub[], content)
+  const made = makeStandalone(write, copies ? (sub.children as Sub[]) : [], content)
+  noteFilled(content, slot, made.values())
   assign(write, slot.holder, property, { value: { guidValue: content.guid } })
   it.settle()
   return content

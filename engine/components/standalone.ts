@@ -1,49 +1,90 @@
 import { changedBy, pathKey } from '../../src/shared/components/overrides.ts'
-import type { GUID, NodeChange } from '../../src/shared/schema/index.ts'
+import { type GUID, keyBetween, type NodeChange } from '../../src/shared/schema/index.ts'
 import { SLOT_FIELDS } from '../../src/shared/styles/styles.ts'
 import { FIELDS_OF } from '../../src/shared/variables/fields.ts'
 import { idText } from '../../src/shared/variables/values.ts'
-import type { DocNode } from '../doc/node.ts'
+import { DocNode } from '../doc/node.ts'
 import { scaledFields } from '../doc/scaled.ts'
 import { mapGuids } from '../doc/walk.ts'
 import type { Write } from '../kernel.ts'
+import type { Layer } from '../layer.ts'
 import { schemaValue } from './assigned.ts'
 import type { Sub } from './body.ts'
 import type { Level } from './content.ts'
+import { InnerLayer, slotOfFilling } from './inner.ts'
 import { layOver, type Merged } from './merge.ts'
 
 type Fields = Partial<NodeChange>
+
+/** Where layers of their own come to be. */
+interface Maker {
+  create(home: DocNode, fields: Fields): DocNode
+  /** Stored layers that fill a slot go under a new layer. */
+  take(home: DocNode, nodes: readonly DocNode[]): void
+  /** A slot's content whose layers were taken. */
+  emptied(filling: DocNode): void
+}
 
 /**
  * Makes layers of their own out of layers that an instance shows, looking as they do there; answers what each layer of
  * the component became. What fills their slots moves along.
  */
-export function makeStandalone(write: Write, subs: readonly Sub[], parent: DocNode): Map<DocNode, DocNode> {
+export const makeStandalone = (write: Write, subs: readonly Sub[], parent: DocNode) =>
+  make(subs, parent, {
+    create: (home, fields) => write.create(home, fields) as DocNode,
+    take(home, nodes) {
+      for (const node of [...nodes]) write.move(node, home, Number.POSITIVE_INFINITY, { keepLocal: true })
+    },
+    emptied: (filling) => write.remove(filling),
+  })
+
+/** The same for a copy: the document stays as it is. */
+export function looseLayers(layer: Layer): DocNode[] {
+  const shown = layer instanceof InnerLayer ? layer : slotOfFilling(layer as DocNode)
+  if (!shown) return []
+  const { doc, page } = shown.top
+  const loose: DocNode[] = []
+  const lastIn = new Map<DocNode, string>()
+  const create = (home: DocNode, fields: Fields) => {
+    const position = keyBetween(lastIn.get(home) ?? '', null, 'LOW')
+    lastIn.set(home, position)
+    const rec = { ...fields, parentIndex: { guid: home.guid, position } }
+    if (home === page) rec.transform = doc.pageMatrix(shown)
+    const node = new DocNode(doc, rec.guid!, rec)
+    node.parent = home
+    loose.push(node)
+    return node
+  }
+  const take = (home: DocNode, nodes: readonly DocNode[]) => {
+    for (const node of nodes) take(create(home, node.rec), [...node.nodes, ...node.motion])
+  }
+  make([shown.sub], page!, { create, take, emptied() {} })
+  return loose
+}
+
+function make(subs: readonly Sub[], parent: DocNode, maker: Maker): Map<DocNode, DocNode> {
   const guids = new Map<string, GUID>()
   const number = (node: DocNode) => {
-    if (!guids.has(node.key)) guids.set(node.key, write.doc.newGuid())
+    if (!guids.has(node.key)) guids.set(node.key, parent.doc.newGuid())
     node.nodes.forEach(number)
   }
   const made = new Map<DocNode, DocNode>()
   const create = (source: DocNode, home: DocNode, fields: Fields) => {
-    const layer = write.create(home, { ...mapGuids(fields, guids), guid: guids.get(source.key) }) as DocNode
+    const layer = maker.create(home, { ...mapGuids(fields, guids), guid: guids.get(source.key) })
     made.set(source, layer)
     return layer
-  }
-  const moveInto = (home: DocNode, nodes: readonly DocNode[]) => {
-    for (const node of [...nodes]) write.move(node, home, Number.POSITIVE_INFINITY, { keepLocal: true })
   }
   const build = (sub: Sub, home: DocNode) => {
     number(sub.source)
     const layer = create(sub.source, home, { ...layerFields(sub), ...sub.laid })
     if (sub.filling) {
-      moveInto(layer, sub.filling.nodes)
-      write.remove(sub.filling)
+      maker.take(layer, sub.filling.nodes)
+      maker.emptied(sub.filling)
     } else if (!sub.isInstance) for (const child of sub.children) build(child as Sub, layer)
     else
       for (const inner of sub.inner?.deep() ?? []) {
         const { filling, lent } = inner
-        if (filling) moveInto(layer, [filling])
+        if (filling) maker.take(layer, [filling])
         if (lent?.node.parent !== sub.source) continue
         const { guid, parentIndex, layerKey, ...fields } = lent.node.rec
         const content = create(lent.node, layer, fields)
@@ -87,7 +128,7 @@ function layerFields(sub: Sub): Fields {
  * a component's property gave is plain, unless the layer stays in that component.
  */
 export function standalone({ rec, fixed }: Merged, shown: Fields, stays = false): Fields {
-  const { layerKey, guid, parentIndex, phase, ...fields } = rec
+  const { layerKey, publishID, guid, parentIndex, phase, ...fields } = rec
   const entries = rec.parameterConsumptionMap?.entries
   if (entries?.length && !stays) {
     const live = entries.filter(({ variableData }) => !variableData?.value?.propRefValue)

@@ -155,7 +155,9 @@ function flatten(it: Instance, nodes: readonly Node[]): string[] {
   return it.write('Flatten', (write) => {
     const fields = fittedFields(it.doc, net, IDENTITY, styles.used(net))
     const stroke: Partial<NodeChange> = keepStroke ? {} : { strokePaints: [] }
-    const plain = top.type === 'BOOLEAN_OPERATION' || (top.nodes.length === 0 && top.type !== 'INSTANCE')
+    const plain =
+      top.type === 'BOOLEAN_OPERATION' ||
+      (top.nodes.length === 0 && top.type !== 'INSTANCE' && top.type !== 'SYMBOL')
     if (nodes.length === 1 && plain) {
       write.set(top, { ...SHAPE_ONLY, ...fields, ...stroke, type: 'VECTOR' })
       for (const operand of [...top.nodes]) write.remove(operand)

@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest'
+import { documentOf, layer, page, type TestEngine, testEngine } from '../fixture.ts'
+import { fill, find, run } from './fixture.ts'
+
+const instance = (symbolID: string) => ({ type: 'INSTANCE', symbolData: { symbolID } })
+
+/** On a page of its own, a board with a star and a button that alone shows it. The button is used on the first page. */
+const kit = () =>
+  testEngine(
+    documentOf(
+      page('0:9', 'Kit', '"'),
+      layer('1:1', '0:9', '!', { type: 'FRAME', name: 'Board' }),
+      layer('1:2', '1:1', '!', { type: 'SYMBOL', name: 'Star' }),
+      layer('1:3', '1:2', '!', { name: 'Ray', fillPaints: fill(1, 0, 0) }),
+      layer('1:4', '1:1', '"', { type: 'SYMBOL', name: 'Button' }),
+      layer('1:5', '1:4', '!', instance('1:2')),
+      layer('1:6', '1:1', '#', { type: 'SYMBOL', name: 'Unused' }),
+      layer('1:10', '0:1', '!', instance('1:4')),
+    ),
+    7,
+  )
+
+test.each<[string, (engine: TestEngine) => unknown]>([
+  ['its frame is deleted', (engine) => run(engine, 'DELETE', { refs: ['1:1'] })],
+  ['its page is deleted', (engine) => run(engine, 'DELETE_PAGE', { page: '0:9' })],
+])('a component in use goes on showing, with those that it shows, when %s', (_, act) => {
+  const engine = kit()
+  const start = engine.encodeDocumentKiwi()
+  act(engine)
+  expect(find(engine, '1:10', 'Ray').fillPaints).toMatchObject(fill(1, 0, 0))
+  expect(engine.readNode('1:6')).toBeNull()
+  engine.undo()
+  expect(engine.encodeDocumentKiwi()).toEqual(start)
+})
+
+test('components and sets are no groups: ungrouping would empty their instances and end their properties', () => {
+  const engine = kit()
+  const [set] = run(engine, 'COMBINE_AS_VARIANTS', { refs: ['1:2'] })
+  for (const name of ['UNGROUP', 'REMOVE_KEEP_CONTENTS'] as const)
+    expect(engine.runCommand(name, { refs: ['1:4', set] }).error).toEqual({ code: 'nothing-to-apply' })
+})
+
+test('a published component that is cut and pasted twice is the asset it was only once', () => {
+  const engine = kit()
+  engine.setFileKey('own')
+  engine.setCurrentPage('0:9')
+  const { key } = engine.ensureAssetKeys(['1:6'])[0]!
+  engine.setSelection(['1:6'])
+  const bytes = engine.encodeSelectionKiwi({ cut: true })!
+  run(engine, 'DELETE')
+  engine.pasteKiwi(bytes)
+  engine.pasteKiwi(bytes)
+  expect(engine.localAssets().filter((asset) => asset.key === key)).toHaveLength(1)
+})
+
+test('an instance from another file shows its own component, not one that has the same id and name here', () => {
+  const [here, there] = [kit(), kit()]
+  here.setFileKey('here')
+  there.setFileKey('there')
+  there.setProps(['1:3'], { fillPaints: fill(0, 1, 0) })
+  there.setSelection(['1:10'])
+  here.pasteKiwi(there.encodeSelectionKiwi()!)
+  expect(find(here, here.getSelection().refs[0]!, 'Ray').fillPaints).toMatchObject(fill(0, 1, 0))
+})

@@ -1,0 +1,100 @@
+import { expect, test } from 'vitest'
+import { diffTables, NodeTable, touchedBy, withoutPending } from '../../src/shared/document/index.ts'
+import { decodeMessage } from '../../src/shared/schema/index.ts'
+import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
+import { find, run } from './fixture.ts'
+
+/** Two editors of one card with a title and a slot, and a loose layer for each. */
+function editors() {
+  const first = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'SYMBOL', name: 'Card' }),
+      layer('1:2', '1:1', '!', { name: 'Title' }),
+      layer('1:3', '1:1', '"', { type: 'FRAME', name: 'More' }),
+      layer('1:4', '1:3', '!', { name: 'Dot' }),
+      layer('1:10', '0:1', '"', { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }),
+      layer('1:20', '0:1', '#', { name: 'Mine' }),
+      layer('1:21', '0:1', '$', { name: 'Theirs' }),
+    ),
+  )
+  run(first, 'CONVERT_TO_SLOT', { refs: ['1:3'] })
+  const bytes = first.encodeDocumentKiwi()
+  const store = NodeTable.fromMessage(decodeMessage(bytes))
+  const [me, colleague] = [50, 60].map((session) => {
+    const engine = testEngine(undefined, session)
+    engine.loadKiwi(bytes)
+    return engine
+  }) as [TestEngine, TestEngine]
+  const sent = (engine: TestEngine) =>
+    engine.events().flatMap((event) => (event.type === 'DOCUMENT_CHANGED' ? [event.bytes] : []))
+  /** The store takes my changes before the colleague's, until nobody has any left. */
+  const meet = () => {
+    const [mine, theirs] = [sent(me), sent(colleague)]
+    for (const bytes of [...mine, ...theirs]) store.apply(decodeMessage(bytes))
+    const waiting = theirs.reduce((all, bytes) => touchedBy(decodeMessage(bytes), all), new Map())
+    for (const left of mine.flatMap((bytes) => withoutPending(bytes, waiting) ?? []))
+      colleague.applyChangesKiwi(left, 'peer')
+    for (const bytes of theirs) me.applyChangesKiwi(bytes, 'peer')
+    if (mine.length + theirs.length) return meet()
+    for (const engine of [me, colleague])
+      expect(
+        diffTables(store, NodeTable.fromMessage(decodeMessage(engine.encodeDocumentKiwi()))).nodeChanges,
+      ).toEqual([])
+  }
+  return { me, colleague, meet }
+}
+
+const SLOT = 'I1:10;1:3'
+const inSlot = (engine: TestEngine) =>
+  engine.readNodes(find(engine, '1:10', 'More').childIds!).map(({ name }) => name)
+
+test('undoing a run of changes on an instance leaves what a colleague changed there meanwhile', () => {
+  const { me, colleague, meet } = editors()
+  for (const name of ['T', 'Ti', 'Tip']) {
+    me.txnBeginRun('Rename', true)
+    me.setProps(['I1:10;1:2'], { name })
+    me.txnCommit()
+    if (name === 'T') colleague.setProps(['I1:10;1:4'], { opacity: 0.5 })
+    meet()
+  }
+  me.undo()
+  meet()
+  expect(me.readNodes(['I1:10;1:2', 'I1:10;1:4'])).toMatchObject([{ name: 'Title' }, { opacity: 0.5 }])
+})
+
+test('what two people put into one empty slot at the same moment both shows', () => {
+  const { me, colleague, meet } = editors()
+  me.moveNodes(['1:20'], SLOT, 1)
+  colleague.moveNodes(['1:21'], SLOT, 1)
+  meet()
+  expect(inSlot(colleague)).toEqual(['Dot', 'Theirs', 'Mine'])
+  expect(me.it.doc.node('1:10')!.nodes).toHaveLength(1)
+})
+
+test('a slot stays filled when its filling is undone after a colleague put something into it', () => {
+  const { me, colleague, meet } = editors()
+  me.moveNodes(['1:20'], SLOT, 1)
+  meet()
+  colleague.moveNodes(['1:21'], SLOT, 2)
+  meet()
+  me.undo()
+  meet()
+  expect(inSlot(colleague)).toEqual(['Theirs'])
+  expect(colleague.readNode('1:20')!.parentIndex!.guid).toBe('0:1')
+})
+
+test('items that have no name of their own outlast changes that meet', () => {
+  const { me, colleague, meet } = editors()
+  const on = (...types: string[]) => ({
+    prototypeInteractions: types.map((interactionType) => ({
+      ...(interactionType === 'DRAG' && { id: '60:1' }),
+      event: { interactionType },
+    })),
+  })
+  me.setProps(['1:20'], on('ON_CLICK', 'ON_HOVER'))
+  meet()
+  me.setProps(['1:20'], on('ON_PRESS', 'ON_HOVER'))
+  colleague.setProps(['1:20'], on('ON_CLICK', 'ON_HOVER', 'DRAG'))
+  meet()
+  expect(me.readNode('1:20')).toMatchObject(on('ON_PRESS', 'ON_HOVER', 'DRAG'))
+})
