@@ -1,16 +1,58 @@
-import { randomBytes } from 'node:crypto'
-import { deflateRawSync } from 'node:zlib'
+import { constants, deflateRawSync, inflateRawSync } from 'node:zlib'
 import { expect, test } from 'vitest'
-import { inflateRaw } from './inflate.ts'
+import { generateDocument } from '../../../scripts/generate-document.ts'
+import { encodeMessage } from '../../shared/schema/index.ts'
+import { inflateRaw, keepRoomToInflate } from './inflate.ts'
+
+let seed = 1
+const random = () => (seed = (seed * 48271) % 0x7fffffff) / 0x7fffffff
+const made = (length: number, byte: (at: number) => number) =>
+  Buffer.from(Array.from({ length }, (_, at) => byte(at)))
+const document = (layers: number) => Buffer.from(encodeMessage(generateDocument({ layers })))
+
+const PACKINGS = [
+  { level: 0 },
+  { level: 1 },
+  { level: 9 },
+  { strategy: constants.Z_FIXED },
+  { strategy: constants.Z_HUFFMAN_ONLY },
+]
 
 test.each([
   ['nothing', Buffer.alloc(0)],
-  ['what hardly shrinks', randomBytes(100_000)],
+  ['a document', document(2000)],
+  ['what hardly shrinks', made(100_000, () => random() * 256)],
   ['what shrinks far more than documents do', Buffer.alloc(300_000, 'pattern')],
+  ['what repeats within a word', made(50_000, (at) => at % (1 + ((at >> 8) % 20)))],
+  ['what has very rare bytes, and so long codes', made(200_000, () => -Math.log2(random()))],
 ])('%s comes back whole', async (_, bytes) => {
-  expect(bytes.equals(await inflateRaw(deflateRawSync(bytes)))).toBe(true)
+  for (const packing of PACKINGS)
+    expect(bytes.equals(await inflateRaw(deflateRawSync(bytes, packing)))).toBe(true)
 })
 
-test('bytes that are cut off are an error', async () => {
-  await expect(inflateRaw(deflateRawSync(randomBytes(100_000)).subarray(0, 70_000))).rejects.toThrow()
+test('the kept room serves one document, which later ones leave alone', async () => {
+  const [first, second] = [document(20_000), made(500_000, () => random() * 256)]
+  keepRoomToInflate()
+  const unpacked = await inflateRaw(deflateRawSync(first, { level: 1 }))
+  expect(second.equals(await inflateRaw(deflateRawSync(second)))).toBe(true)
+  expect(first.equals(unpacked)).toBe(true)
+})
+
+test('bytes that are cut off anywhere are an error', async () => {
+  for (const packing of PACKINGS) {
+    const packed = deflateRawSync(document(3), packing)
+    for (let length = 0; length < packed.length; length++)
+      await expect(inflateRaw(packed.subarray(0, length))).rejects.toThrow(/cut off|damaged/)
+  }
+})
+
+test('damaged bytes are an error, or what the system makes of them', async () => {
+  const packed = deflateRawSync(document(40))
+  for (let bit = 0; bit < packed.length * 8; bit += 3) {
+    const bytes = Buffer.from(packed)
+    bytes[bit >> 3] ^= 1 << (bit & 7)
+    const ours = await inflateRaw(bytes).catch(() => null)
+    const theirs = await (async () => inflateRawSync(bytes))().catch(() => null)
+    expect(ours && theirs ? theirs.equals(ours) : ours === theirs, `bit ${bit}`).toBe(true)
+  }
 })

@@ -1,37 +1,200 @@
+/**
+ * Unpacks raw deflate (RFC 1951) straight into one piece of memory. Most of the time that the browser's own stream
+ * takes goes into asking the system for memory: for each of its pieces, and once more for the whole.
+ */
+import {
+  CodeTable,
+  DISTANCES,
+  END,
+  EXTRA_SHIFT,
+  INVALID,
+  LETTERS,
+  LITERAL,
+  LONGER,
+  LONGEST_MATCH,
+  VALUE_SHIFT,
+  WIDTH,
+} from './inflate-codes.ts'
+
 /** Documents shrink to a fifth or so. Room that is never written costs nothing. */
 const ROOM = 8
-/** The stream unpacks all that it is given at once: fed little by little, it gets by with the same few pieces. */
-const FED = 32 * 1024
+/** Holds a document of 80,000 layers. */
+const KEPT_ROOM = 12 * 2 ** 20
+/** A repeat is copied in whole words, so beyond its end. */
+const STEP_ROOM = LONGEST_MATCH + 16
+/** The input is read through a window, which lets whole words be read at its very end. */
+const WINDOW = 16 * 1024
+/** More than a block's header or a symbol takes. */
+const MARGIN = 1024
 
-/** Unpacks raw deflate. The stream's own pieces are put together: a `Response` around it takes half as long again. */
+const LENGTH_ORDER = [16, 17, 18, 0, 8, 7, 9, 6, 10, 5, 11, 4, 12, 3, 13, 2, 14, 1, 15]
+
+let kept: Uint8Array | null = null
+
+/** Gets the memory for the next large document now: its first use takes longer than unpacking into it. */
+export function keepRoomToInflate(): void {
+  kept ??= new Uint8Array(KEPT_ROOM).fill(1)
+}
+
+/** The result's buffer may be larger than it. */
 export async function inflateRaw(bytes: Uint8Array): Promise<Uint8Array> {
-  const stream = new DecompressionStream('deflate-raw')
-  // what goes wrong here is thrown by the reader
-  feed(stream.writable.getWriter(), bytes).catch(() => {})
-  let whole = new Uint8Array(bytes.length * ROOM)
-  let length = 0
-  const reader = stream.readable.getReader()
-  for (let read = await reader.read(); !read.done; read = await reader.read()) {
-    const piece = read.value
-    if (length + piece.length > whole.length) {
-      const larger = new Uint8Array((length + piece.length) * 2)
-      larger.set(whole.subarray(0, length))
-      whole = larger
-    }
-    whole.set(piece, length)
-    length += piece.length
-    letGo(piece)
+  const wanted = bytes.length * ROOM
+  // a small document would hold on to all of it
+  const fits = kept && wanted > KEPT_ROOM / 4 && wanted < KEPT_ROOM * 1.25
+  const room = (fits && kept) || new Uint8Array(wanted)
+  kept = null
+  return new Inflater(bytes, room).run()
+}
+
+const damaged = () => new Error('The packed bytes are damaged')
+
+class Inflater {
+  /** The input from the window's start on. */
+  #rest: Uint8Array
+  readonly #window = new Uint8Array(WINDOW + MARGIN)
+  readonly #input = new DataView(this.#window.buffer)
+  /** The next bit in the window. */
+  #bit = 0
+  #output: Uint8Array
+  #length = 0
+  readonly #letters = new CodeTable(LETTERS)
+  readonly #distances = new CodeTable(DISTANCES)
+
+  constructor(bytes: Uint8Array, room: Uint8Array) {
+    this.#rest = bytes
+    this.#output = room
   }
-  return whole.subarray(0, length)
-}
 
-async function feed(writer: WritableStreamDefaultWriter<BufferSource>, bytes: Uint8Array) {
-  for (let at = 0; at < bytes.length; at += FED)
-    await writer.write(bytes.subarray(at, at + FED) as BufferSource)
-  await writer.close()
-}
+  run(): Uint8Array {
+    for (let last = 0; !last; ) {
+      this.#slide()
+      last = this.#bits(1)
+      const kind = this.#bits(2)
+      if (kind === 0) this.#copyStored()
+      else {
+        if (kind === 1) this.#takeFixedCodes()
+        else if (kind === 2) this.#readCodes()
+        else throw damaged()
+        do {
+          this.#slide()
+          this.#makeRoom(STEP_ROOM)
+        } while (!this.#readSymbols())
+      }
+    }
+    this.#slide()
+    return this.#output.subarray(0, this.#length)
+  }
 
-/** Frees a piece now and not with the next collection, where it has its memory to itself. */
-function letGo({ buffer, byteLength }: Uint8Array) {
-  if (buffer.byteLength === byteLength) (buffer as { transfer?(length: number): unknown }).transfer?.(0)
+  /** Lets the window begin at the next bit. Whatever was read beyond the input's end is found out here. */
+  #slide() {
+    if (this.#bit > this.#rest.length * 8) throw new Error('The packed bytes are cut off')
+    this.#rest = this.#rest.subarray(this.#bit >> 3)
+    this.#bit &= 7
+    this.#window.set(this.#rest.subarray(0, WINDOW + MARGIN))
+  }
+
+  #makeRoom(more: number) {
+    if (this.#length + more <= this.#output.length) return
+    const larger = new Uint8Array((this.#length + more) * 2)
+    larger.set(this.#output.subarray(0, this.#length))
+    this.#output = larger
+  }
+
+  #bits(count: number): number {
+    const word = this.#input.getInt32(this.#bit >> 3, true) >> (this.#bit & 7)
+    this.#bit += count
+    return word & ((1 << count) - 1)
+  }
+
+  #copyStored() {
+    this.#bit = (this.#bit + 7) & ~7
+    const length = this.#bits(16)
+    if ((length ^ this.#bits(16)) !== 0xffff) throw damaged()
+    this.#makeRoom(length)
+    const start = this.#bit >> 3
+    this.#output.set(this.#rest.subarray(start, start + length), this.#length)
+    this.#length += length
+    this.#bit += length * 8
+  }
+
+  #takeFixedCodes() {
+    this.#letters.take(new Uint8Array(288).fill(8).fill(9, 144, 256).fill(7, 256, 280))
+    this.#distances.take(new Uint8Array(32).fill(5))
+  }
+
+  /** The lengths of a block's codes come in a code of their own. */
+  #readCodes() {
+    const letters = this.#bits(5) + 257
+    const lengths = new Uint8Array(letters + this.#bits(5) + 1)
+    const own = new Uint8Array(LENGTH_ORDER.length)
+    for (let i = 0, count = this.#bits(4) + 4; i < count; i++) own[LENGTH_ORDER[i]] = this.#bits(3)
+    if (!this.#letters.take(own)) throw damaged()
+    for (let at = 0; at < lengths.length; ) {
+      const entry = this.#letters.entries[this.#bits(WIDTH)]
+      if (entry & INVALID) throw damaged()
+      this.#bit -= WIDTH - (entry & 15)
+      const symbol = entry >> VALUE_SHIFT
+      if (symbol < 16) {
+        lengths[at++] = symbol
+        continue
+      }
+      const again = symbol === 16
+      const end = at + (again ? 3 + this.#bits(2) : symbol === 17 ? 3 + this.#bits(3) : 11 + this.#bits(7))
+      if (end > lengths.length || (again && at === 0)) throw damaged()
+      lengths.fill(again ? lengths[at - 1] : 0, at, end)
+      at = end
+    }
+    if (!this.#letters.take(lengths.subarray(0, letters))) throw damaged()
+    if (!this.#distances.take(lengths.subarray(letters))) throw damaged()
+  }
+
+  /** True at the block's end, false at that of the window or the room. All the time is spent here: it calls nothing. */
+  #readSymbols(): boolean {
+    const input = this.#input
+    const output = new DataView(this.#output.buffer)
+    const letters = this.#letters.entries
+    const distances = this.#distances.entries
+    const lastBit = Math.min(WINDOW, this.#rest.length) * 8
+    const full = this.#output.length - STEP_ROOM
+    let bit = this.#bit
+    let at = this.#length
+    let entry = 0
+    while (bit <= lastBit && at <= full) {
+      let word = input.getInt32(bit >> 3, true) >> (bit & 7)
+      entry = letters[word & ((1 << WIDTH) - 1)]
+      if (entry & LONGER) entry = letters[(entry >> VALUE_SHIFT) + ((word & 0x7fff) >> WIDTH)]
+      bit += entry & 15
+      if (entry & LITERAL) {
+        output.setUint8(at++, entry >> VALUE_SHIFT)
+        continue
+      }
+      if (entry & (END | INVALID)) break
+      let extra = (entry >> EXTRA_SHIFT) & 15
+      const end = at + (entry >> VALUE_SHIFT) + ((word >> (entry & 15)) & ((1 << extra) - 1))
+      bit += extra
+
+      word = input.getInt32(bit >> 3, true) >> (bit & 7)
+      entry = distances[word & ((1 << WIDTH) - 1)]
+      if (entry & LONGER) entry = distances[(entry >> VALUE_SHIFT) + ((word & 0x7fff) >> WIDTH)]
+      bit += entry & 15
+      extra = (entry >> EXTRA_SHIFT) & 15
+      word = input.getInt32(bit >> 3, true) >> (bit & 7)
+      const distance = (entry >> VALUE_SHIFT) + (word & ((1 << extra) - 1))
+      bit += extra
+      if (entry & INVALID || distance > at) throw damaged()
+
+      if (distance < 4) for (; at < end; at++) output.setUint8(at, output.getUint8(at - distance))
+      for (; at < end; at += 16) {
+        output.setInt32(at, output.getInt32(at - distance, true), true)
+        output.setInt32(at + 4, output.getInt32(at + 4 - distance, true), true)
+        output.setInt32(at + 8, output.getInt32(at + 8 - distance, true), true)
+        output.setInt32(at + 12, output.getInt32(at + 12 - distance, true), true)
+      }
+      at = end
+    }
+    if (entry & INVALID) throw damaged()
+    this.#bit = bit
+    this.#length = at
+    return (entry & END) !== 0
+  }
 }

@@ -1,5 +1,5 @@
 import type { EditorBridge } from '../../../shared/bridge.ts'
-import { getStoreClient } from '../../../store/page/index.ts'
+import { getStoreClient, keepRoomToInflate } from '../../../store/page/index.ts'
 import { fonts } from '../fonts/index.ts'
 import { prepareStage } from '../shell/stage.ts'
 import { practise } from './practice.ts'
@@ -25,6 +25,7 @@ export function prewarm(): void {
   } catch (error) {
     console.warn('[spare] no store client ahead:', error)
   }
+  keepRoomToInflate()
   void fonts.list()
 }
 
