@@ -6,14 +6,8 @@ import { type Application, until } from './application.ts'
 /** For `startApplication`: each process then names its inspector's address in the output. */
 export const INSPECTED = { NODE_OPTIONS: '--inspect=127.0.0.1:0' }
 
-/** Bytes that outlive a forced collection. */
-export interface Heap {
-  data: number
-  /** What the runtime has compiled: it grows while functions warm up, whatever they keep. */
-  code: number
-}
-
-export async function heaps(app: Application): Promise<{ main: Heap; store: Heap }> {
+/** Bytes that outlive a forced collection, compiled code included. */
+export async function heaps(app: Application): Promise<{ main: number; store: number }> {
   // the store is started by the main process, so it speaks second
   const [main, store] = await until('both inspectors', () => {
     const addresses = app.output().match(/ws:\/\/127\.0\.0\.1:\d+\/[\w-]+/g)
@@ -22,7 +16,7 @@ export async function heaps(app: Application): Promise<{ main: Heap; store: Heap
   return { main: await heapAt(main), store: await heapAt(store!) }
 }
 
-async function heapAt(address: string): Promise<Heap> {
+async function heapAt(address: string): Promise<number> {
   const socket = new WebSocket(address)
   await once(socket, 'open')
   socket.send(JSON.stringify({ id: 1, method: 'HeapProfiler.takeHeapSnapshot' }))
@@ -36,11 +30,7 @@ async function heapAt(address: string): Promise<Heap> {
 
   const { snapshot, nodes } = JSON.parse(text)
   const fields: string[] = snapshot.meta.node_fields
-  const [type, size] = [fields.indexOf('type'), fields.indexOf('self_size')]
-  const code = snapshot.meta.node_types[type].indexOf('code')
-  const heap = { data: 0, code: 0 }
-  for (let at = 0; at < nodes.length; at += fields.length) {
-    heap[nodes[at + type] === code ? 'code' : 'data'] += nodes[at + size]
-  }
-  return heap
+  let bytes = 0
+  for (let at = fields.indexOf('self_size'); at < nodes.length; at += fields.length) bytes += nodes[at]
+  return bytes
 }

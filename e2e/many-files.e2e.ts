@@ -26,6 +26,6 @@ test('fifty files opened and closed leave no process and no memory behind', asyn
   await spareEditor()
   await until('as many processes as before', () => processesOf(userData).length <= processes)
   const after = await heaps(app)
-  expect(after.main.data / before.main.data).toBeLessThan(1.1)
-  expect(after.store.data / before.store.data).toBeLessThan(1.1)
+  expect(after.main / before.main).toBeLessThan(1.1)
+  expect(after.store / before.store).toBeLessThan(1.1)
 }, 400_000)

@@ -1,6 +1,7 @@
 /** The main process: windows and their tabs, menus, settings, and the store process beside it. */
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { setFlagsFromString } from 'node:v8'
 import { startFonts } from './fonts/index.ts'
 import { registerIpc } from './ipc.ts'
 import { isFigFile, launch, settingOf } from './launch.ts'
@@ -85,6 +86,10 @@ takeArguments(args)
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   process.on(signal, () => void lifecycle.quit())
 }
+
+// Code that is merely warm stays bytecode: its quick machine code is several times as large, is never freed, and gains
+// nothing in a process that mostly waits. Only now, since the runtime's own modules load slower under another flag.
+setFlagsFromString('--no-sparkplug')
 
 /** What the system hands over: links of ours, and files to open. */
 function takeArguments(given: string[]) {

@@ -1,3 +1,4 @@
+import { setFlagsFromString } from 'node:v8'
 import { parentChannel } from './channel.ts'
 import { isCompactorThread, runCompactorThread } from './files/compactor.ts'
 import { runStoreProcess } from './process.ts'
@@ -10,6 +11,8 @@ if (isCompactorThread()) {
   process.once('disconnect', () => process.kill(process.pid, 'SIGTERM'))
   const { QUORIX_TEST, QUORIX_USER_DATA } = process.env
   runStoreProcess(parentChannel(), (store) => {
+    // as in the main process: hot code is still optimised, merely warm code isn't kept a second time
+    setFlagsFromString('--no-sparkplug')
     if (QUORIX_TEST === '1' && QUORIX_USER_DATA) followColleague(store, QUORIX_USER_DATA)
   })
 } else {

@@ -133,6 +133,25 @@ test('a batch counts once, in its place, and only from the view that holds the s
   expect(await other.append(fileKey, batch(5))).toMatchObject({ seq: 4 })
 })
 
+test('files closed long ago leave memory, and go on where they were', async () => {
+  const { workspace, files, store } = await open()
+  const keys: string[] = []
+  for (let i = 0; i < 12; i++) {
+    const { fileKey } = await workspace.createFile({ name: `File ${i}` })
+    const editor = await edit(files, fileKey)
+    await editor.draw('first')
+    // one stays open all the while
+    if (i !== 1) await files.close(fileKey, editor.sessionID)
+    keys.push(fileKey)
+  }
+  await store.documents.store.idle()
+  const loaded = store.documents.store.openFiles().map(({ fileKey }) => fileKey)
+  expect(loaded).toEqual([keys[1], ...keys.slice(4)])
+
+  await (await edit(files, keys[0]!)).draw('second')
+  expect(layers(await files.open(keys[0]!, { mode: 'view' }))).toEqual(['first', 'second'])
+})
+
 test('images that are used stay after a crash, and when a list of them is lost', async () => {
   const { workspaceDir, blobs, workspace, files, store } = await open()
   const { fileKey } = await workspace.createFile({})

@@ -74,7 +74,8 @@ export async function readPackedSnapshot(path: string, sha1?: string): Promise<P
   const [schemaChunk, messageChunk] = chunks
   if (!schemaChunk || !messageChunk) throw new Error(`${path} has no document`)
   const key = sha1Of(schemaChunk)
-  const schema = schemas.get(key) ?? decompressChunk(schemaChunk, CODECS).bytes
+  // a copy, or the far larger piece that it was unpacked into would be kept with it
+  const schema = schemas.get(key) ?? new Uint8Array(decompressChunk(schemaChunk, CODECS).bytes)
   schemas.set(key, schema)
   return new PackedSnapshot(schema, messageChunk)
 }

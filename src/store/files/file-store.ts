@@ -54,6 +54,8 @@ export interface FileStoreParts {
 
 /** Sessions whose last batch is remembered across restarts. */
 const KEPT_SESSIONS = 64
+/** Files closed last, which are likely to be asked for again: their heads stay loaded. */
+const KEPT_CLOSED = 8
 const MOST_IDLE_ROUNDS = 100
 
 export const shuttingDown = () => new StoreError('shutting-down', t('The store is shutting down'))
@@ -66,6 +68,8 @@ export class FileStore {
   foldOnOpen: { isLong(head: Head): boolean; fold(actor: FileActor): Promise<void> } | null = null
   afterClose: (actor: FileActor) => void = () => {}
   #actors = new Map<string, FileActor>()
+  /** The one closed longest ago first. */
+  #closed = new Set<FileActor>()
   #background = new Set<Promise<unknown>>()
 
   constructor(readonly parts: FileStoreParts) {}
@@ -289,7 +293,27 @@ export class FileStore {
       await head.writer?.sync()
       if (head.stateDirty) await this.saveState(actor, head)
     })
-    if (actor.sessions.size === 0) this.afterClose(actor)
+    if (actor.sessions.size > 0) return
+    this.afterClose(actor)
+    this.#closed.delete(actor)
+    this.#closed.add(actor)
+    for (const old of [...this.#closed].slice(0, -KEPT_CLOSED)) {
+      this.#closed.delete(old)
+      this.track(`${old.key}: unloading failed`, this.#unload(old))
+    }
+  }
+
+  /** Frees a closed file's memory and its journal's descriptor, unless it is in use again. */
+  #unload(actor: FileActor): Promise<void> {
+    return actor.queue.run(async () => {
+      const { head } = actor
+      if (!head || actor.sessions.size > 0 || actor.folding) return
+      const { writer } = head
+      head.writer = null
+      await writer?.close()
+      if (head.stateDirty) await this.saveState(actor, head)
+      actor.head = null
+    })
   }
 
   async endSessionsOf(owner: Owner): Promise<void> {
