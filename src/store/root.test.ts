@@ -2,7 +2,9 @@ import { mkdtempSync } from 'node:fs'
 import { copyFile, cp, readdir, readFile, rm, stat, truncate, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { deflateRawSync, inflateRawSync } from 'node:zlib'
 import { afterEach, expect, test } from 'vitest'
+import { figContainer } from '../shared/container/index.ts'
 import { NodeTable } from '../shared/document/index.ts'
 import {
   decodeMessage,
@@ -16,6 +18,7 @@ import {
 import type { OpenedFile, StoreRepositories } from '../shared/store/index.ts'
 import { encodeFrame, encodeHeader } from './disk/journal.ts'
 import { sha1Of } from './disk/schemas.ts'
+import { readPackedSnapshot } from './disk/snapshot-file.ts'
 import { LocalStore, type LocalStoreOptions } from './root.ts'
 
 const folders: string[] = []
@@ -334,12 +337,12 @@ test('the engine’s own document is taken over unless it lacks something', asyn
 })
 
 /** The schema of an earlier build, in which a layer's name had another number. */
-function earlierSchema() {
+function earlierSchema(called = 'name') {
   const definitions = readBinarySchema(SCHEMA_BINARY)
   const name = definitions
     .find((definition) => definition.name === 'NodeChange')!
     .fields.find((field) => field.name === 'name')!
-  name.value = 3999
+  Object.assign(name, { name: called, value: 3999 })
   const binary = writeBinarySchema(definitions)
   return { binary, codec: SchemaCodec.fromBinary(binary), sha1: sha1Of(binary) }
 }
@@ -379,6 +382,41 @@ test('a journal of an earlier build is read by the schema it was written under',
   await late.draw('new')
   await again.files.createVersion(fileKey, {})
   expect(layers(await again.files.open(fileKey))).toEqual(['renamed long ago', 'old', 'new'])
+})
+
+test.each([
+  ['is written anew soon after it was opened', 'name', true],
+  ['stays as it is while it holds what this build would lose', 'nickname', false],
+])('a snapshot of another build %s', async (_, field, rewritten) => {
+  const { workspaceDir, workspace, files, store } = await open()
+  const { fileKey } = await workspace.createFile({})
+  const document = decodeMessage((await files.open(fileKey)).snapshot)
+  await store.shutdown()
+  const { binary, codec } = earlierSchema(field)
+  document.nodeChanges!.push({
+    guid: { sessionID: 9, localID: 1 },
+    phase: 'CREATED',
+    type: 'RECTANGLE',
+    [field]: 'old',
+  })
+  const dir = join(workspaceDir, 'files', fileKey)
+  const state = JSON.parse(await readFile(join(dir, 'store.json'), 'utf8'))
+  const path = join(dir, state.head.snapshot)
+  const bytes = figContainer(binary, codec.encode('Message', document), 1, {
+    deflateRaw: deflateRawSync,
+    inflateRaw: inflateRawSync,
+  })
+  state.head.sha1 = sha1Of(bytes)
+  await writeFile(path, bytes)
+  await writeFile(join(dir, 'store.json'), JSON.stringify(state))
+
+  const again = await open(workspaceDir)
+  const before = layers(await again.files.open(fileKey, { mode: 'edit' }))
+  // a version waits for the fold that is under way
+  await again.files.createVersion(fileKey, {})
+  await again.store.shutdown()
+  expect((await readPackedSnapshot(path)).current).toBe(rewritten)
+  expect(layers(await (await open(workspaceDir)).files.open(fileKey))).toEqual(before)
 })
 
 test('a damaged record of the workspace is read from its copy, and kept when there is none', async () => {

@@ -23,6 +23,16 @@ export class ImportReport {
   mappings: Counts = new Map()
   droppedOrphans = 0
 
+  get isLossless(): boolean {
+    const dropped = [
+      this.droppedNodeTypes,
+      this.droppedDefinitions,
+      this.droppedEnumValues,
+      this.droppedFields,
+    ]
+    return this.droppedOrphans === 0 && dropped.every((counts) => counts.size === 0)
+  }
+
   count(counts: Counts, key: string) {
     counts.set(key, (counts.get(key) ?? 0) + 1)
   }

@@ -59,9 +59,13 @@ export class PackedSnapshot {
     return { schema: this.schema, message: await unpack(this.chunk) }
   }
 
+  get current(): boolean {
+    return isCurrent(this.schema)
+  }
+
   /** The message in the current schema as raw deflate, where the file has it so. */
   get deflated(): Uint8Array | null {
-    return isCurrent(this.schema) && !isZstd(this.chunk) ? plainBytes(this.chunk) : null
+    return this.current && !isZstd(this.chunk) ? plainBytes(this.chunk) : null
   }
 }
 

@@ -48,6 +48,8 @@ export class FileActor {
   head: Head | null = null
   /** The running fold of the journal into a snapshot; one at a time. */
   folding: Promise<unknown> | null = null
+  /** Its conversion to the current schema was tried. */
+  renewed = false
   lastFoldAt = 0
   syncTimer: unknown = null
   updatedAtTimer: unknown = null

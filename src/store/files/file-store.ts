@@ -66,6 +66,8 @@ export class FileStore {
   closing = false
   /** Set by what folds journals: a file that opens with a long one is folded first. */
   foldOnOpen: { isLong(head: Head): boolean; fold(actor: FileActor): Promise<void> } | null = null
+  /** A file was opened for editing that had to be converted from another schema. */
+  whenOutdated: (actor: FileActor) => void = () => {}
   afterClose: (actor: FileActor) => void = () => {}
   #actors = new Map<string, FileActor>()
   /** The one closed longest ago first. */
@@ -221,6 +223,8 @@ export class FileStore {
     if (sessionID) {
       const history = await readUndoHistory(actor.dir)
       if (history?.headSeq === head.lastSeq) opened.undoHistory = history.bytes
+      const isOlder = (segment: string) => (head.segmentSchemas.get(segment) ?? SCHEMA_SHA1) !== SCHEMA_SHA1
+      if (!snapshot.current || head.state.head.segments.some(isOlder)) this.whenOutdated(actor)
     }
     return opened
   }

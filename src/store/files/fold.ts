@@ -18,7 +18,7 @@ import type { SnapshotAnswer } from '../../shared/store/index.ts'
 import { scanSegment } from '../disk/journal.ts'
 import { readWhole } from '../disk/read.ts'
 import { type SchemaCache, schemaBytes, sha1Of } from '../disk/schemas.ts'
-import { currentMessage, encodeSnapshot, readSnapshotFile } from '../disk/snapshot-file.ts'
+import { encodeSnapshot, readSnapshotFile } from '../disk/snapshot-file.ts'
 import { checkEngineSnapshot } from '../snapshots.ts'
 
 export interface FoldInput {
@@ -32,10 +32,12 @@ export interface FoldInput {
   upTo: number
   /** An engine's whole document, to be taken in place of the folded one unless it would lose something. */
   offer?: Uint8Array
+  /** Gives no snapshot when another build wrote something that this one can't hold. */
+  onlyWhole?: boolean
 }
 
 export interface FoldOutput {
-  /** The new snapshot's file; null when the offer was refused. */
+  /** The new snapshot's file; null when it would have lost something. */
   snapshot: Uint8Array | null
   sha1: string
   blobRefs: string[]
@@ -53,7 +55,13 @@ export async function foldFiles(input: FoldInput): Promise<FoldOutput> {
   const { upTo } = input
   const before = await readSnapshotFile(input.snapshotPath, input.snapshotSha1)
   let expectedBytes = before.message.length
-  const table = input.offer ? NodeTable.fromMessage(currentMessage(before)) : takeOver(currentMessage(before))
+  let whole = true
+  const converted = (schema: Uint8Array, bytes: Uint8Array): Message => {
+    const { message, report } = decodeOlderMessage(schema, bytes)
+    whole &&= report.isLossless
+    return message
+  }
+  const table = (input.offer ? NodeTable.fromMessage : takeOver)(converted(before.schema, before.message))
   const report = new ApplyReport()
   const schemas: SchemaCache = new Map()
   let expected = input.snapshotSeq + 1
@@ -66,10 +74,7 @@ export async function foldFiles(input: FoldInput): Promise<FoldOutput> {
     const schema = await schemaBytes(input.schemasDir, scan.header.schemaSha1, schemas)
     for (const frame of scan.frames) {
       if (frame.seq > upTo) break
-      const message = schema
-        ? decodeOlderMessage(schema, frame.message).message
-        : decodeMessage(frame.message)
-      table.apply(message, report)
+      table.apply(schema ? converted(schema, frame.message) : decodeMessage(frame.message), report)
       expected = frame.seq + 1
       frames++
     }
@@ -102,7 +107,7 @@ export async function foldFiles(input: FoldInput): Promise<FoldOutput> {
   encodeMessage(takeApart(table), buffer)
   const snapshot = encodeSnapshot(buffer.data.subarray(0, buffer.position))
   return {
-    snapshot,
+    snapshot: whole || !input.onlyWhole ? snapshot : null,
     sha1: sha1Of(snapshot),
     blobRefs: [...table.imageHashes()].sort(),
     nodes: table.size,

@@ -33,6 +33,12 @@ const CHECKPOINT_MAX_WAIT_MS = 60_000
 /** A fold that finds the head gone on is repeated; a file that is written to all the time gets this many. */
 const MOST_FOLDS = 20
 
+interface FoldReason {
+  save?: SnapshotSave
+  /** Only so that the next open needn't convert what another build wrote. Merely opening a file must lose nothing. */
+  renew?: boolean
+}
+
 /** Folds journals into snapshots, so that files open quickly, and keeps the generation before. */
 export class Snapshots {
   constructor(
@@ -45,6 +51,11 @@ export class Snapshots {
         this.compact(actor).catch((error) =>
           store.parts.log('error', `${actor.key}: compaction on open failed`, error),
         ),
+    }
+    store.whenOutdated = (actor) => {
+      if (actor.folding || actor.renewed) return
+      actor.renewed = true
+      store.track(`${actor.key}: renewal failed`, this.#fold(actor, { renew: true }))
     }
     store.afterClose = (actor) => {
       if ((actor.head?.journalBytes ?? 0) > COMPACT_ON_CLOSE_BYTES && this.#rested(actor)) {
@@ -98,7 +109,7 @@ export class Snapshots {
       ;({ actor, seq } = await check())
     }
     if (seq !== save.headSeq) return { adopted: false, seq }
-    const folded = await this.#fold(actor, save)
+    const folded = await this.#fold(actor, { save })
     if (!folded) return { adopted: false, seq: await this.store.headSeqOf(fileKey) }
     const { losses } = folded
     if (!losses) return { adopted: true, seq }
@@ -108,8 +119,8 @@ export class Snapshots {
     return { adopted: false, seq, refused: 'loses-data', losses }
   }
 
-  #fold(actor: FileActor, save?: SnapshotSave): Promise<FoldOutput | null> {
-    const folding = this.#foldNow(actor, save).finally(() => {
+  #fold(actor: FileActor, why: FoldReason = {}): Promise<FoldOutput | null> {
+    const folding = this.#foldNow(actor, why).finally(() => {
       if (actor.folding === folding) actor.folding = null
     })
     actor.folding = folding
@@ -117,11 +128,11 @@ export class Snapshots {
   }
 
   /** Null when there was nothing to fold, or the file went on in a way that the result doesn't fit. */
-  async #foldNow(actor: FileActor, save?: SnapshotSave): Promise<FoldOutput | null> {
+  async #foldNow(actor: FileActor, { save, renew }: FoldReason): Promise<FoldOutput | null> {
     const { compactor, dirs, log } = this.store.parts
     const plan = await this.store.run(actor, async (head) => {
       const upTo = head.lastSeq
-      if (save ? upTo !== save.headSeq : upTo === head.state.head.snapshotSeq) return null
+      if (save ? upTo !== save.headSeq : upTo === head.state.head.snapshotSeq && !renew) return null
       // what comes now goes into a segment that the worker doesn't read
       const { writer } = head
       head.writer = null
@@ -146,6 +157,7 @@ export class Snapshots {
       schemasDir: dirs.schemas,
       upTo: plan.upTo,
       offer: save?.message,
+      onlyWhole: renew,
     })
     if (Object.values(out.anomalies).some((count) => count > 0)) {
       log('warn', `${actor.key}: compaction merged with anomalies`, out.anomalies)
