@@ -15,6 +15,7 @@ import { grainShader } from './noise.ts'
 import { patternShader } from './pattern.ts'
 import { isFailed, pictureHash, pictureOf } from './pictures.ts'
 import { customShader } from './shaders.ts'
+import { sourceOf } from './sources.ts'
 
 export const nativeMatrix = (m: Affine): number[] => [m.m00, m.m01, m.m02, m.m10, m.m11, m.m12, 0, 0, 1]
 
@@ -80,7 +81,9 @@ function shaderOf(paint: Paint, layer: Layer, look: Look, scratch: Scratch): Sha
       })
     }
     case 'PATTERN':
-      return patternShader(paint, layer, look, scratch)
+      return sourceOf(layer, paint.sourceNodeId)
+        ? patternShader(paint, layer, look, scratch)
+        : missingShader(layer, look, scratch)
     case 'CUSTOM':
       return customShader(scratch, paint, null, layer, look)
     default:
@@ -138,8 +141,10 @@ function gradientShader(
 
 let missing: RuntimeEffect | null = null
 
-/** Pale grey with a line from corner to corner: there should be a picture here. */
-function missingShader(w: number, h: number, scratch: Scratch): Shader | null {
+/** Pale grey with a line from corner to corner: there should be a picture here. Exports don't say so. */
+function missingShader(layer: Layer, look: Look, scratch: Scratch): Shader | null {
+  if (look.leaves) return null
+  const { x: w, y: h } = layer.laid.size
   missing ??= kit().RuntimeEffect.Make(`
     uniform float2 size;
     half4 main(float2 p) {
@@ -158,11 +163,11 @@ function imageShader(paint: Paint, layer: Layer, look: Look, scratch: Scratch): 
   const moves = paint.type === 'VIDEO' || paint.animatedImage !== undefined
   let image = (moves && look.mediaFrame?.(layer)) || null
   if (!image) {
-    if (!hash) return null
+    if (!hash) return missingShader(layer, look, scratch)
     const side = shownSide(layer, paint, hash)
     noteShown(look.instance, layer, paint, hash, side)
     const picture = pictureOf(hash)
-    if (!picture) return isFailed(hash) && !look.leaves ? missingShader(w, h, scratch) : null
+    if (!picture) return isFailed(hash) ? missingShader(layer, look, scratch) : null
     image = imageFor(picture, look.raster, side * look.scale * (look.leaves ? 1 : NEARER))
     if (!image) return null
   }
