@@ -78,6 +78,15 @@ test('among 2,000 instances and 10,000 users a change costs what it changes', as
   }
   for (const [name, call] of Object.entries(ROW_ACTIONS))
     for (const turn of [1, 2]) expect(await costOf(call(turn)), name).toMatchObject(expected[name]!)
+  await costOf(ROW_ACTIONS.drag_style!(10))
+  const redOfUser = await page.evaluate(() => {
+    const engine = window.__quorixEngine
+    const copy = new OffscreenCanvas(1, 1).getContext('2d')!
+    engine.frameNow()
+    copy.drawImage(engine.canvas!, -170, -60)
+    return copy.getImageData(0, 0, 1, 1).data[0]
+  })
+  expect(redOfUser).toBe(255 * 0.2)
   const transform = { m00: 1, m01: 0, m02: 5, m10: 0, m11: 1, m12: 2005 }
   expect(await costOf(['setProps', [ROWS.instance(1000)], { transform }])).toMatchObject({
     built: 0,

@@ -306,8 +306,8 @@ export class EngineInstance implements Instance, StepsHost {
 
   /** Brings the scenes up to what changed since they were last asked. */
   #follow() {
-    const { boxes, listed, pages } = this.doc.stale
-    if (!boxes.size && !pages.size) return
+    const { boxes, colors, listed, pages } = this.doc.stale
+    if (!boxes.size && !colors.size && !pages.size) return
     for (const page of pages) this.#scenes.get(page)?.reset(listed, boxes)
     const moved = new Map<DocNode, DocNode[]>()
     for (const node of [...boxes, ...listed]) {
@@ -321,7 +321,9 @@ export class EngineInstance implements Instance, StepsHost {
       if (pages.has(page)) scene.harm(nodes)
       else scene.update(nodes)
     }
+    if (colors.size) for (const scene of this.#scenes.values()) scene.harm(colors)
     boxes.clear()
+    colors.clear()
     listed.clear()
     pages.clear()
   }

@@ -1,3 +1,4 @@
+import { sameValue } from '../../src/shared/document/index.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { explicitModes } from '../../src/shared/variables/records.ts'
 import type { Doc as DocRecords } from '../doc/doc.ts'
@@ -57,6 +58,7 @@ class Spread {
     readonly doc: DocRecords,
     readonly shelf: Shelf,
     readonly view: GestureView | null,
+    readonly onlyColors: boolean,
   ) {}
 
   /** This layer shows something else now. */
@@ -66,6 +68,7 @@ class Spread {
     this.#told.set(node, (told ?? 0) | groups)
     forgetInstance(node)
     if (node.rec.type === 'INSTANCE') touchInstance(node, groups, this.view)
+    else if (this.onlyColors) this.doc.recolor(node)
     else this.doc.touch(node, groups)
     this.follow(node, groups)
   }
@@ -191,7 +194,7 @@ function isBelow(node: DocNode, top: DocNode): boolean {
 
 /** A font came for texts of components: what was worked out for their instances is old. */
 export function remeasure(doc: Doc, texts: Iterable<Node>) {
-  const spread = new Spread(doc as DocRecords, shelfOf(doc), null)
+  const spread = new Spread(doc as DocRecords, shelfOf(doc), null, false)
   for (const text of texts) spread.follow(text as DocNode, FieldGroup.TEXT | FieldGroup.LAYOUT)
 }
 
@@ -210,12 +213,14 @@ export function changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>, view: G
     }
     if (isStyleNode(node.rec)) told.styles = true
   }
-  const spread = new Spread(records, shelf, view)
+  const spread = new Spread(records, shelf, view, changes.size === 1 && [...changes].every(isRecolored))
   let rearranged = false
   for (const [each, { created, removed, before }] of changes) {
     const node = each as DocNode
     const moved = created || removed || 'parentIndex' in before
-    rearranged ||= !!moved || 'name' in before || 'type' in before || 'layerKey' in before
+    // keys are matched by names and places inside components: other layers have no say in that
+    rearranged ||= 'type' in before || 'layerKey' in before
+    rearranged ||= (moved || 'name' in before) && (!!node.rec.layerKey || !!mainAround(node))
     const groups = created || removed ? ALL : groupsOf(before, node.rec) | (moved ? FieldGroup.COMPONENT : 0)
     if (node.rec.type === 'INSTANCE' && !removed) {
       touchFillings(node, groups)
@@ -233,6 +238,7 @@ export function changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>, view: G
       const old = (before.parentIndex ?? (removed ? node.rec.parentIndex : undefined))?.guid
       const parent = records.node(old)
       if (parent) spread.follow(parent, ALL)
+      rearranged ||= !!mainAround(parent)
       if (parent?.type === 'INSTANCE') spread.reach(parent, ALL)
       if (!created && !removed) spread.moved(node)
       if (!removed && parent !== node.parent && mainAround(parent) !== mainAround(node.parent))
@@ -246,6 +252,15 @@ export function changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>, view: G
       spread.modes(node, new Set([...chosen(before), ...chosen(node.rec)]))
   }
   if (rearranged) for (const main of mainsWithStaleMatches(doc)) spread.main(main, ALL)
+}
+
+/** A style whose paints are what they were but for their colours, as while one is dragged in the picker. */
+function isRecolored([node, { created, removed, before }]: [Node, NodeTrace]): boolean {
+  const { rec } = node as DocNode
+  const { fillPaints, editInfo, ...others } = before
+  if (created || removed || !fillPaints || Object.keys(others).length || !isStyleNode(rec)) return false
+  const colorless = (paints: typeof fillPaints = []) => paints.map(({ color, ...rest }) => rest)
+  return sameValue(colorless(fillPaints), colorless(rec.fillPaints))
 }
 
 const PLACE = new Set(['transform', 'size', 'editInfo'])

@@ -69,10 +69,15 @@ export class Doc implements DocView {
   onUnpacked: ((parent: DocNode) => void) | null = null
   changes: Changes = noChanges()
   /**
-   * What paint orders have to catch up with: layers with new boxes or looks, layers that came to a list or left
-   * one, pages with new child lists.
+   * What paint orders have to catch up with: layers with new boxes or looks, those with only new colours, layers
+   * that came to a list or left one, pages with new child lists.
    */
-  readonly stale = { boxes: new Set<DocNode>(), listed: new Set<DocNode>(), pages: new Set<DocNode>() }
+  readonly stale = {
+    boxes: new Set<DocNode>(),
+    colors: new Set<DocNode>(),
+    listed: new Set<DocNode>(),
+    pages: new Set<DocNode>(),
+  }
 
   constructor(public sessionID: number) {}
 
@@ -202,6 +207,13 @@ export class Doc implements DocView {
     node.plain = undefined
     this.marked.set(node, (this.marked.get(node) ?? 0) | groups)
     this.#tell(node, groups, moved)
+  }
+
+  /** The same paints show in other colours: nothing has to be laid out or measured. */
+  recolor(node: DocNode) {
+    node.over = undefined
+    node.plain = undefined
+    this.#tell(node, FieldGroup.COLORS, false, this.stale.colors)
   }
 
   /** Says that a layer must be drawn anew wherever it shows, though nothing in it changed. */
@@ -545,10 +557,10 @@ export class Doc implements DocView {
     for (const child of node.motion) this.#setPage(child, page)
   }
 
-  #tell(node: DocNode, groups: number, moved: boolean) {
+  #tell(node: DocNode, groups: number, moved: boolean, stale = this.stale.boxes) {
     this.changes.groups.set(node, (this.changes.groups.get(node) ?? 0) | groups)
     node.seen++
-    if (node.page) this.stale.boxes.add(node)
+    if (node.page) stale.add(node)
     this.#bump(node, moved)
   }
 

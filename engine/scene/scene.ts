@@ -297,7 +297,7 @@ export class PageScene {
     else this.#outgrown.delete(node)
   }
 
-  /** After a reset: the boxes of layers that came. */
+  /** The boxes of layers that need no measuring: those that came before a reset, those in new colours. */
   harm(nodes: Iterable<DocNode>) {
     const { layers } = this.ready
     for (const node of nodes) {
