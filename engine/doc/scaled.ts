@@ -1,3 +1,4 @@
+import { SPACING_FIELDS } from '../../src/shared/schema/index.ts'
 import type { NodeChange } from '../layer.ts'
 
 /** Fields that grow with a layer when it is scaled as a whole. */
@@ -16,12 +17,7 @@ const LENGTHS = [
   'paragraphSpacing',
   'paragraphIndent',
   'listSpacing',
-  'stackSpacing',
-  'stackCounterSpacing',
-  'stackHorizontalPadding',
-  'stackVerticalPadding',
-  'stackPaddingRight',
-  'stackPaddingBottom',
+  ...SPACING_FIELDS,
   'gridRowGap',
   'gridColumnGap',
 ] as const

@@ -1,3 +1,4 @@
+import { SPACING_FIELDS } from '../../src/shared/schema/index.ts'
 import type { Layer, NodeChange } from '../layer.ts'
 
 /** All that layout reads of every layer. */
@@ -21,12 +22,7 @@ const FIELDS = [
   'stackPrimaryAlignItems',
   'stackCounterAlignItems',
   'stackCounterAlignContent',
-  'stackSpacing',
-  'stackCounterSpacing',
-  'stackHorizontalPadding',
-  'stackVerticalPadding',
-  'stackPaddingRight',
-  'stackPaddingBottom',
+  ...SPACING_FIELDS,
   'bordersTakeSpace',
 ] as const satisfies readonly (keyof NodeChange)[]
 

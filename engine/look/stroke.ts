@@ -1,5 +1,6 @@
 import { EMPTY_PATH, joinPaths, type PathData, Pen, transformPath } from '../../src/shared/look/path.ts'
 import { readWidthPoints } from '../../src/shared/look/widthProfile.ts'
+import { PLAIN_LINE_FIELDS } from '../../src/shared/schema/index.ts'
 import { movedBox, type RoundBox, ringPath, roundBoxPath, rrectOf, type Sides } from '../geom/box.ts'
 import { withCaps } from '../geom/caps.ts'
 import { contoursOf } from '../geom/contour.ts'
@@ -71,12 +72,7 @@ export function strokePieces(layer: Layer, under = false): readonly StrokePiece[
 }
 
 const STROKE_FIELDS = [
-  'strokeWeight',
-  'strokeAlign',
-  'strokeCap',
-  'strokeJoin',
-  'miterLimit',
-  'dashPattern',
+  ...PLAIN_LINE_FIELDS,
   'pathTrim',
   'variableWidthPoints',
   'dynamicStrokeSettings',

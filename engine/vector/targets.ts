@@ -1,3 +1,4 @@
+import { PLAIN_LINE_FIELDS } from '../../src/shared/schema/index.ts'
 import type { Instance, Node, NodeChange } from '../kernel.ts'
 
 /** Layers that are a path, or become one when their points change. */
@@ -46,12 +47,7 @@ const LOOK = [
   'styleIdForFill',
   'strokePaints',
   'styleIdForStrokeFill',
-  'strokeWeight',
-  'strokeAlign',
-  'strokeCap',
-  'strokeJoin',
-  'miterLimit',
-  'dashPattern',
+  ...PLAIN_LINE_FIELDS,
   'effects',
   'styleIdForEffect',
   'opacity',

@@ -34,29 +34,27 @@ export class Questions {
     return options.buttons[chosen]
   }
 
-  async crashed(window: AppWindow, title: string): Promise<'close' | 'reload'> {
-    const answer = await this.ask(window, {
-      type: 'error',
-      message: t('“{title}” crashed.', { title }),
-      detail: t('Your work is saved up to the moment the tab stopped. Your other tabs are fine.'),
-      buttons: ['Reload', 'Close Tab'],
-      defaultId: 0,
-      cancelId: 0,
-    })
-    return answer === 'Close Tab' ? 'close' : 'reload'
+  crashed(window: AppWindow, title: string): Promise<'close' | 'reload'> {
+    const detail = t('Your work is saved up to the moment the tab stopped. Your other tabs are fine.')
+    return this.#reloadOr('Close Tab', window, title, detail)
   }
 
   /** About a page that the window can't do without. */
-  async keepsCrashing(window: AppWindow, title: string): Promise<'close' | 'reload'> {
+  keepsCrashing(window: AppWindow, title: string): Promise<'close' | 'reload'> {
+    const detail = t('This part of the window stopped several times. Your files are fine.')
+    return this.#reloadOr('Close window', window, title, detail)
+  }
+
+  async #reloadOr(close: string, window: AppWindow, title: string, detail: string) {
     const answer = await this.ask(window, {
       type: 'error',
       message: t('“{title}” crashed.', { title }),
-      detail: t('This part of the window stopped several times. Your files are fine.'),
-      buttons: ['Reload', 'Close window'],
+      detail,
+      buttons: ['Reload', close],
       defaultId: 0,
       cancelId: 0,
     })
-    return answer === 'Close window' ? 'close' : 'reload'
+    return answer === close ? 'close' : 'reload'
   }
 
   async unresponsive(window: AppWindow, title: string, signal: AbortSignal): Promise<'reload' | 'wait'> {

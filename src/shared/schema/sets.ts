@@ -104,14 +104,19 @@ export const SYMBOL_ENTRY_FIELDS: readonly NodeField[] = [
 const LAYER: NodeField[] = ['opacity', 'blendMode']
 const FILL: NodeField[] = ['fillPaints', 'styleIdForFill']
 const EFFECT: NodeField[] = ['effects', 'styleIdForEffect']
-/** How a stroke is drawn, whatever its paints. */
-export const STROKE_LINE_FIELDS = [
+/** A plain line, of one weight all along. */
+export const PLAIN_LINE_FIELDS = [
   'strokeWeight',
   'strokeAlign',
   'strokeCap',
   'strokeJoin',
   'miterLimit',
   'dashPattern',
+] as const satisfies readonly NodeField[]
+
+/** How a stroke is drawn, whatever its paints. */
+export const STROKE_LINE_FIELDS = [
+  ...PLAIN_LINE_FIELDS,
   'borderTopWeight',
   'borderRightWeight',
   'borderBottomWeight',
@@ -186,15 +191,20 @@ export const TEXT_PROPERTIES: readonly NodeField[] = [
   'textAlignVertical',
 ]
 
-/** Auto layout of a frame: how it lays out its children. */
-export const FLOW_FIELDS = [
-  'stackMode',
+/** The gaps and paddings of auto layout. */
+export const SPACING_FIELDS = [
   'stackSpacing',
   'stackCounterSpacing',
   'stackHorizontalPadding',
   'stackVerticalPadding',
   'stackPaddingRight',
   'stackPaddingBottom',
+] as const satisfies readonly NodeField[]
+
+/** Auto layout of a frame: how it lays out its children. */
+export const FLOW_FIELDS = [
+  'stackMode',
+  ...SPACING_FIELDS,
   'stackPrimarySizing',
   'stackCounterSizing',
   'stackPrimaryAlignItems',

@@ -1,5 +1,6 @@
 import { useRef } from 'react'
 import type { NodeRecord } from '../../../../engine/index.ts'
+import { SPACING_FIELDS } from '../../../shared/schema/index.ts'
 import { CORNERS } from './appearance/corners.ts'
 
 /** The fields that gestures change many times a second, by the sections that show them. */
@@ -8,16 +9,7 @@ const SHOWN: Readonly<Record<string, readonly (keyof NodeRecord)[]>> = {
   button: [],
   'boolean-note': [],
   position: ['transform'],
-  layout: [
-    'transform',
-    'size',
-    'stackSpacing',
-    'stackCounterSpacing',
-    'stackHorizontalPadding',
-    'stackVerticalPadding',
-    'stackPaddingRight',
-    'stackPaddingBottom',
-  ],
+  layout: ['transform', 'size', ...SPACING_FIELDS],
   appearance: ['opacity', 'cornerRadius', ...CORNERS],
   mask: [],
   typography: [],
