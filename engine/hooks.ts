@@ -161,6 +161,10 @@ export interface NodeTrace {
   removed?: true
   /** Old values of the changed fields, undefined for absent ones. */
   before: Partial<NodeChange>
+  /** The fields that only layout wrote, when the write ended. */
+  laid?: string[]
+  /** How far fitting moved a group's origin then, in its own space. */
+  shift?: { x: number; y: number }
 }
 
 export interface DropSlot {

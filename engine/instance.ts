@@ -1,5 +1,11 @@
 import type { CanvasKit } from 'canvaskit-wasm'
-import { encodeMessage, guidKey, type Message, messageToEngine } from '../src/shared/schema/index.ts'
+import {
+  ByteBuffer,
+  encodeMessage,
+  guidKey,
+  type Message,
+  messageToEngine,
+} from '../src/shared/schema/index.ts'
 import { Doc } from './doc/doc.ts'
 import { apply, IDENTITY, invert } from './doc/matrix.ts'
 import { encodeNodes, orderedNodes } from './doc/message.ts'
@@ -389,10 +395,10 @@ export class EngineInstance implements Instance, StepsHost {
     return this.doc.pages.filter((page) => !this.#laidPages.has(page)) as DocNode[]
   }
 
-  committed({ kind, label, actor, message }: Commit) {
+  committed({ kind, label, actor, message, refs }: Commit) {
     for (const part of splitMessage(message)) {
       const event = { type: 'DOCUMENT_CHANGED', kind, label, ...(actor && { actor }) }
-      this.raise(withMessage(event, part, this.wire))
+      this.raise(withMessage(event, part, this.wire, part === message ? refs : null))
     }
   }
 
@@ -638,14 +644,32 @@ function sameRefs(a: readonly string[], b: readonly string[]): boolean {
   return true
 }
 
+/** Steps follow each other quickly, and growing a fresh buffer for each costs as much as filling it. */
+let scratch = new ByteBuffer()
+const MOST_SCRATCH = 1 << 20
+
+function encodeChange(message: Message): Uint8Array {
+  const buffer = scratch
+  // one that throws, or grows huge, isn't used again
+  scratch = new ByteBuffer()
+  buffer.position = 0
+  encodeMessage(message, buffer)
+  if (buffer.data.length <= MOST_SCRATCH) scratch = buffer
+  return buffer.toBytes()
+}
+
 /** The message is encoded, and turned into the page's form, only when somebody reads it. */
-function withMessage(event: object, message: Message, wire: 'json' | 'kiwi'): EngineEvent {
+function withMessage(
+  event: object,
+  message: Message,
+  wire: 'json' | 'kiwi',
+  refs: string[] | null = null,
+): EngineEvent {
   let bytes: Uint8Array | null = null
   let shown: DocumentChange['message'] | null = null
-  let refs: string[] | null = null
   return Object.defineProperties(event as EngineEvent, {
     refs: { get: () => (refs ??= (message.nodeChanges ?? []).map(({ guid }) => guidKey(guid!))) },
-    bytes: { enumerable: true, get: () => (bytes ??= encodeMessage(message)) },
+    bytes: { enumerable: true, get: () => (bytes ??= encodeChange(message)) },
     message: {
       enumerable: true,
       get: () => (shown ??= wire === 'json' ? messageToEngine(message) : message),

@@ -435,12 +435,10 @@ export class Doc implements DocView {
    * Writes a box that layout gave a node into its record. Everybody has heard of that box already, so only the open
    * write takes note; but where something is worked out from the record, this is a change like any other.
    */
-  keepLaid(node: DocNode, fields: Pick<NodeChange, 'size' | 'transform'>) {
+  keepLaid(node: DocNode, fields: Pick<NodeChange, 'size' | 'transform'>, notes: NodeTrace) {
     const old = node.rec
-    if (!this.trace || node.over !== null || !old.size || !old.transform || inComponent(node))
+    if (node.over !== null || !old.size || !old.transform || inComponent(node))
       return this.assign(node, fields)
-    let notes = this.trace.get(node)
-    if (!notes) this.trace.set(node, (notes = { before: {} }))
     const rec = { ...old }
     if (fields.size) {
       if (!notes.created && !('size' in notes.before)) notes.before.size = old.size

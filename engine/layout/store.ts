@@ -128,27 +128,29 @@ export function stored(
       queue.push(container)
     }
   }
-  for (const [node, { removed }] of written) {
-    if (removed || !node.page) continue
+  written.forEach(({ removed }, node) => {
+    if (removed || !node.page) return
     open(node)
     open(node.parent)
-  }
+  })
   for (let container = queue.pop(); container; container = queue.pop()) {
     if (container.get('stackMode') === 'GRID') storeRows(doc as DocRecords, container as DocNode)
-    if (differs(container)) found.add(container)
+    const laidAnew = differs(container)
+    if (laidAnew) found.add(container)
     // a group alone in another stays at that one's corner, and it is the outer one that moves
     if (found.has(container) || kindOf(container) === 'GROUP') open(container.parent)
     // what lies in a group follows the edges of the frame around, though the group's own box may stay
-    const resized = following.has(container) || differs(container) || !!written.get(container)?.before.size
+    const resized = laidAnew || following.has(container) || !!written.get(container)?.before.size
     for (const child of container.nodes) {
-      if (resized && kindOf(child) === 'GROUP' && !following.has(child)) {
+      const holds = child.nodes.length > 0
+      if (resized && holds && kindOf(child) === 'GROUP' && !following.has(child)) {
         following.add(child)
         seen.delete(child)
         open(child)
       }
       if (!differs(child)) continue
       found.add(child)
-      open(child)
+      if (holds || kindOf(child) === 'GRID') open(child)
     }
   }
   return found
@@ -156,8 +158,9 @@ export function stored(
 
 function differs(node: Node): boolean {
   const { size, transform } = node.laid
-  const recorded = node.get('size')
-  const own = node.get('transform')
+  const { whole } = node
+  const recorded = whole?.size ?? node.get('size')
+  const own = whole?.transform ?? node.get('transform')
   return (
     far(size.x, recorded.x) ||
     far(size.y, recorded.y) ||

@@ -8,13 +8,15 @@ import {
 import {
   DERIVED,
   type ItemChange,
+  type Matrix,
   type Message,
   MODEL,
   type NodeChange,
   UNCLEARABLE,
 } from '../../src/shared/schema/index.ts'
 import type { Doc, Trace } from '../doc/doc.ts'
-import { chain, type DocNode } from '../doc/node.ts'
+import { sameMatrix } from '../doc/matrix.ts'
+import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import type { NodeTrace } from '../hooks.ts'
 
 /** What a write did to one node, kept for undo. An undefined value stands for an absent field. */
@@ -36,28 +38,47 @@ export type Edits = Map<string, NodeEdit>
 
 /** Drops what ended as it began. */
 export function trimTrace(trace: Trace) {
-  for (const [node, notes] of trace) {
-    if (notes.created || notes.removed) continue
-    const before = notes.before as Record<string, unknown>
-    for (const field in before)
-      if (sameValue(before[field], node.rec[field as keyof NodeChange])) delete before[field]
-    if (!hasKeys(before)) trace.delete(node)
-  }
+  trace.forEach(({ created, removed, before }, node) => {
+    if (created || removed) return
+    const { rec } = node
+    let changed = false
+    for (const field in before) {
+      const [was, now] = [before[field as keyof NodeChange], rec[field as keyof NodeChange]]
+      // places are most of what large steps change
+      const same =
+        field === 'transform' && was && now ? sameMatrix(was as Matrix, now as Matrix) : sameValue(was, now)
+      if (same) delete before[field as keyof NodeChange]
+      else changed = true
+    }
+    if (!changed) trace.delete(node)
+  })
 }
 
 export function editsOf(trace: Trace): Edits {
   const edits: Edits = new Map()
-  for (const [node, notes] of trace) {
-    if (notes.created) edits.set(node.key, { created: node.rec })
+  trace.forEach((notes, node) => {
+    const { rec } = node
+    if (notes.created) edits.set(node.key, { created: rec })
     else if (notes.removed)
       edits.set(node.key, { removed: originalOf(node, notes), ancestors: ancestorsOf(node, trace) })
     else {
+      const { before, laid, shift } = notes
       const after: Record<string, unknown> = {}
-      for (const field in notes.before) after[field] = node.rec[field as keyof NodeChange]
-      edits.set(node.key, { before: notes.before, after })
+      for (const field in before) after[field] = rec[field as keyof NodeChange]
+      const edit: NodeEdit = laid ? { before, after, laid } : { before, after }
+      edits.set(node.key, shift ? { ...edit, shift, still: stillIn(node, trace) } : edit)
     }
-  }
+  })
   return edits
+}
+
+function stillIn(group: DocNode, trace: Trace): NodeEdit['still'] {
+  const still: NodeEdit['still'] = {}
+  for (const child of group.nodes) {
+    const own = trace.get(child)
+    if (!own?.created && !(own && 'transform' in own.before)) still[child.key] = child.rec.transform
+  }
+  return still
 }
 
 const measured = new WeakMap<Edits, number>()
@@ -125,54 +146,84 @@ const removedByKey = new WeakMap<Trace, Map<string, DocNode>>()
  * The outgoing message: removals deepest first, then creations and changes, parents before their children.
  * Applied to the records as they were, it gives the records as they are.
  */
-export function changeMessage(doc: Doc, trace: Trace): Message {
+export function changeMessage(doc: Doc, trace: Trace): { message: Message; refs: string[] } {
   const dense = new DenseBlobs(doc.blobs)
-  const rebased = (rec: NodeChange) => rebaseBlobIndices(MODEL, rec, dense.index)
-  const removals: { change: NodeChange; depth: number }[] = []
-  const rest: { change: NodeChange; depth: number }[] = []
+  const nodeChanges: NodeChange[] = []
+  const refs: string[] = []
   const itemChanges: ItemChange[] = []
-  const fields = MODEL.def('NodeChange').byName
-  for (const [node, notes] of trace) {
-    const { guid } = node
-    if (notes.removed) {
-      removals.push({ change: { guid, phase: 'REMOVED' }, depth: ancestorsOf(node, trace).length })
-      continue
-    }
-    const depth = chain(node).length
-    const before = notes.before
-    if (notes.created || ('type' in before && !isTypeConversion(before.type, node.rec.type))) {
-      // a node that becomes another kind is a new record to the store
-      if (!notes.created) rest.push({ change: { guid, phase: 'REMOVED' }, depth })
-      const rec: Record<string, unknown> = { guid, phase: 'CREATED' }
-      for (const field in node.rec) {
-        const value = node.rec[field as keyof NodeChange]
-        if (value != null && field !== 'phase' && !DERIVED.has(field)) rec[field] = value
-      }
-      rest.push({ change: rebased(rec as NodeChange), depth })
-      continue
-    }
-    const change: Record<string, unknown> = { guid }
-    const cleared: number[] = []
-    for (const field in before) {
-      const value = node.rec[field as keyof NodeChange]
-      if (value != null) change[field] = value
-      else if (!UNCLEARABLE.has(field)) cleared.push(fields.get(field)!.value)
-      const keys = changedItems(field, before[field as keyof NodeChange], value)
-      if (keys) itemChanges.push({ guid, field, keys })
-    }
-    if (cleared.length) change.clearedFields = cleared.sort((a, b) => a - b)
-    rest.push({ change: rebased(change as NodeChange), depth })
+  const send = (node: DocNode, change: NodeChange) => {
+    nodeChanges.push(change)
+    refs.push(node.key)
   }
-  removals.sort((a, b) => b.depth - a.depth)
-  rest.sort((a, b) => a.depth - b.depth)
-  return {
+  const removed: DocNode[][] = []
+  const kept: DocNode[][] = []
+  trace.forEach((notes, node) => {
+    const level = notes.removed
+      ? (removed[ancestorsOf(node, trace).length] ??= [])
+      : (kept[depthOf(node)] ??= [])
+    level.push(node)
+  })
+  for (const node of removed.reverse().flat()) send(node, { guid: node.guid, phase: 'REMOVED' })
+  for (const level of kept)
+    for (const node of level ?? []) {
+      const { created, before, laid } = trace.get(node)!
+      const anew = created || ('type' in before && !isTypeConversion(before.type, node.rec.type))
+      // a node that becomes another kind is a new record to the store
+      if (anew && !created) send(node, { guid: node.guid, phase: 'REMOVED' })
+      const change = anew ? creationOf(node) : changeOf(node, before, itemChanges)
+      const boxOnly = laid !== undefined && !anew && countKeys(before) === laid.length
+      send(node, boxOnly ? change : rebaseBlobIndices(MODEL, change, dense.index))
+    }
+  const message: Message = {
     type: 'NODE_CHANGES',
     sessionID: doc.sessionID,
     ackID: 0,
-    nodeChanges: [...removals, ...rest].map(({ change }) => change),
+    nodeChanges,
     blobs: dense.blobs,
     ...(itemChanges.length > 0 && { itemChanges }),
   }
+  return { message, refs }
+}
+
+function depthOf(node: DocNode): number {
+  let depth = 0
+  for (let up = node.parent; up && depth < MAX_DEPTH; up = up.parent) depth++
+  return depth
+}
+
+function creationOf({ guid, rec }: DocNode): NodeChange {
+  const change: Record<string, unknown> = { guid, phase: 'CREATED' }
+  for (const field in rec) {
+    const value = rec[field as keyof NodeChange]
+    if (value != null && field !== 'phase' && !DERIVED.has(field)) change[field] = value
+  }
+  return change
+}
+
+const FIELDS = MODEL.def('NodeChange').byName
+
+function changeOf(
+  { guid, rec }: DocNode,
+  before: Partial<NodeChange>,
+  itemChanges: ItemChange[],
+): NodeChange {
+  const change: Record<string, unknown> = { guid }
+  let cleared: number[] | undefined
+  for (const field in before) {
+    const value = rec[field as keyof NodeChange]
+    if (value != null) change[field] = value
+    else if (!UNCLEARABLE.has(field)) (cleared ??= []).push(FIELDS.get(field)!.value)
+    const keys = changedItems(field, before[field as keyof NodeChange], value)
+    if (keys) itemChanges.push({ guid, field, keys })
+  }
+  if (cleared) change.clearedFields = cleared.sort((a, b) => a - b)
+  return change
+}
+
+function countKeys(record: object): number {
+  let count = 0
+  for (const _ in record) count++
+  return count
 }
 
 export function hasKeys(record: object): boolean {

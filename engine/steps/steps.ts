@@ -1,11 +1,10 @@
 import { sameValue } from '../../src/shared/document/index.ts'
-import type { Message, NodeChange } from '../../src/shared/schema/index.ts'
+import type { Message } from '../../src/shared/schema/index.ts'
 import type { Doc, Trace } from '../doc/doc.ts'
-import { invert, multiply, storedMatrix } from '../doc/matrix.ts'
-import { chain, type DocNode } from '../doc/node.ts'
+import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import { E_BUSY, E_INVALID, OK, type Status, type UndoState } from '../engine.ts'
-import { hooks } from '../hooks.ts'
 import { changeMessage, type Edits, editBytes, editsOf, trimTrace } from './change.ts'
+import { storeLayout } from './laid.ts'
 import { mergeEdits, overwritten, revert, standsWhole } from './undo.ts'
 import { DocWrite } from './write.ts'
 
@@ -27,6 +26,8 @@ export interface Commit {
   label: string
   actor: number
   message: Message
+  /** The ids of the message's changes. */
+  refs: string[]
   trace: Trace
 }
 
@@ -146,15 +147,15 @@ export class Steps {
     if (!open) return false
     const { doc } = this.host
     this.host.settle()
-    const laid = storeLayout(doc, open.trace)
+    storeLayout(doc, open.trace)
     trimTrace(open.trace)
     if (!open.trace.size) {
       this.#close()
       return false
     }
     stampEdited(doc, open.trace)
-    const edits = withLayoutNotes(doc, editsOf(open.trace), laid)
-    const message = changeMessage(doc, open.trace)
+    const edits = editsOf(open.trace)
+    const { message, refs } = changeMessage(doc, open.trace)
     this.#close()
     if (open.kind !== 'system') this.#remember(open, edits)
     this.host.committed({
@@ -162,6 +163,7 @@ export class Steps {
       label: open.write.label,
       actor: open.actor,
       message,
+      refs,
       trace: open.trace,
     })
     return true
@@ -299,15 +301,15 @@ export class Steps {
       revert(doc, step.edits)
       this.host.settle()
       // then the records are as they were: a size that followed from a variable or a component wasn't in them
-      const laid = whole ? new Map<string, LayoutNote>() : storeLayout(doc, trace)
+      if (!whole) storeLayout(doc, trace)
       trimTrace(trace)
       if (!trace.size) {
         doc.note(null)
         continue
       }
       restampEdited(doc, trace)
-      const edits = withLayoutNotes(doc, editsOf(trace), laid)
-      const message = changeMessage(doc, trace)
+      const edits = editsOf(trace)
+      const { message, refs } = changeMessage(doc, trace)
       doc.note(null)
       to.push({ ...step, edits, run: false })
       if (history === 0) {
@@ -319,6 +321,7 @@ export class Steps {
         label: step.label,
         actor: step.actor,
         message,
+        refs,
         trace,
       })
       if (history === 0) this.host.historyChanged()
@@ -364,77 +367,6 @@ function shorten(history: Step[]) {
   history.splice(0, history.length - kept)
 }
 
-/** Smaller differences between a record and its layout aren't worth a write. */
-const LAYOUT_TOLERANCE = 0.001
-
-interface LayoutNote {
-  /** Those that the step didn't write itself. */
-  fields?: string[]
-  shift?: { x: number; y: number }
-}
-// shared by the thousands of edits that one step may have
-const [SIZE, PLACE, BOX] = [['size'], ['transform'], ['size', 'transform']]
-const NOTHING = {}
-
-/** Copies what layout changed, starting from what the step wrote, into the records. */
-function storeLayout(doc: Doc, trace: Trace): Map<string, LayoutNote> {
-  const stored = new Map<string, LayoutNote>()
-  for (const each of hooks.stored(doc, trace, doc.placed)) {
-    const node = each as DocNode
-    const { size, transform } = node
-    const fields: Partial<NodeChange> = {}
-    const old = node.rec
-    if (!old.size || far(old.size.x, size.x) || far(old.size.y, size.y))
-      fields.size = { x: Math.fround(size.x), y: Math.fround(size.y) }
-    const m = old.transform
-    if (
-      !m ||
-      far(m.m02, transform.m02) ||
-      far(m.m12, transform.m12) ||
-      far(m.m00, transform.m00) ||
-      far(m.m01, transform.m01) ||
-      far(m.m10, transform.m10) ||
-      far(m.m11, transform.m11)
-    )
-      fields.transform = storedMatrix(transform)
-    if (!fields.size && !fields.transform) continue
-    const written = trace.get(node)?.before ?? NOTHING
-    const sized = !!fields.size && !('size' in written)
-    const moved = !!fields.transform && !('transform' in written)
-    const note: LayoutNote = { fields: sized ? (moved ? BOX : SIZE) : moved ? PLACE : undefined }
-    if (fields.transform && m && (old.resizeToFit || old.type === 'GROUP')) {
-      const shift = multiply(invert(m), transform)
-      note.shift = { x: shift.m02, y: shift.m12 }
-    }
-    doc.keepLaid(node, fields)
-    stored.set(node.key, note)
-  }
-  // the layout that these values came from is done
-  doc.marked.clear()
-  return stored
-}
-
-function far(a: number, b: number) {
-  return Math.abs(a - b) > LAYOUT_TOLERANCE
-}
-
-function withLayoutNotes(doc: Doc, edits: Edits, notes: ReadonlyMap<string, LayoutNote>): Edits {
-  for (const [key, { fields, shift }] of notes) {
-    const edit = edits.get(key)
-    if (!edit?.before) continue
-    if (fields) edit.laid = fields
-    if (!shift) continue
-    edit.shift = shift
-    edit.still = {}
-    for (const child of doc.node(key)!.nodes) {
-      const own = edits.get(child.key)
-      if (!own?.created && !(own?.before && 'transform' in own.before))
-        edit.still[child.key] = child.rec.transform
-    }
-  }
-  return edits
-}
-
 // ---------------------------------------------------------------- when a design was last edited
 
 const DESIGNS = new Set<string | undefined>(['FRAME', 'SECTION', 'SYMBOL', 'INSTANCE'])
@@ -457,10 +389,11 @@ function touchedDesigns(trace: Trace): Set<DocNode> {
   const designs = new Set<DocNode>()
   for (const [node, notes] of trace) {
     if (!notes.created && !notes.removed && isQuiet(notes.before)) continue
-    const start = notes.removed ? node.doc.node(node.rec.parentIndex?.guid) : node
-    for (const up of chain(start)) {
-      if (!DESIGNS.has(up.rec.type)) continue
-      if (up.parent?.rec.type === 'CANVAS' || up.parent?.rec.type === 'SECTION') designs.add(up)
+    let up = notes.removed ? node.doc.node(node.rec.parentIndex?.guid) : node
+    // what lies around a known design is known too
+    for (let depth = 0; up?.parent && depth < MAX_DEPTH && !designs.has(up); depth++, up = up.parent) {
+      const home = up.parent.type
+      if ((home === 'CANVAS' || home === 'SECTION') && DESIGNS.has(up.type)) designs.add(up)
     }
   }
   return designs

@@ -6,8 +6,8 @@ import { layer } from '../../e2e/panel.ts'
 
 const LAYERS = 1000
 const STEPS = 40
-/** The first steps compile the code. */
-const WARM_UP = 10
+/** Values typed whole, each with Enter. */
+const ENTRIES = 10
 
 type Layer = ReturnType<typeof layer>
 const key = (at: number) => `a${String.fromCharCode(40 + Math.floor(at / 80), 40 + (at % 80))}`
@@ -53,6 +53,16 @@ interface Field {
   picked?: boolean
 }
 
+/** The ms of every step, by what the hand does. */
+export interface Steps {
+  /** The moves of a drag, and letting go. */
+  scrub: number[]
+  /** Arrow keys. */
+  step: number[]
+  /** A value typed and entered. */
+  type: number[]
+}
+
 const FIELDS: Record<string, Field> = {
   position: { drawing: 'icons', label: 'X-position' },
   size: { drawing: 'icons', label: 'Width' },
@@ -85,29 +95,26 @@ async function scriptTime(cdp: CDPSession): Promise<number> {
   const { metrics } = await cdp.send('Performance.getMetrics')
   return (metrics.find(({ name }) => name === 'ScriptDuration')?.value ?? 0) * 1000
 }
-const median = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0
 
-/** The middle step's ms, from the hand's event until the panel has shown it. Every step must change the layers. */
-async function measure(
-  page: Frame,
-  cdp: CDPSession,
-  step: (at: number) => Promise<unknown>,
-): Promise<number> {
-  const settle = () =>
-    page.evaluate(async () => {
+/**
+ * Answers the ms of script since it was last asked, once the panel has shown what the hand did: nothing that a step
+ * leaves for later goes uncounted.
+ */
+async function meterOf(page: Frame, cdp: CDPSession) {
+  const read = async () => {
+    const changes = await page.evaluate(async () => {
       await new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))
       return window.__quorixEditor!.store.changes
     })
-  const times: number[] = []
-  let changes = await settle()
-  for (let at = 0; at < STEPS; at++) {
-    const [before, unchanged] = [await scriptTime(cdp), changes]
-    await step(at)
-    changes = await settle()
-    times.push((await scriptTime(cdp)) - before)
-    if (changes === unchanged) throw new Error('A step changed no layer')
+    return { changes, script: await scriptTime(cdp) }
   }
-  return median(times.slice(WARM_UP))
+  let last = await read()
+  return async ({ edits = true } = {}) => {
+    const before = last
+    last = await read()
+    if (edits && last.changes === before.changes) throw new Error('A step changed no layer')
+    return last.script - before.script
+  }
 }
 
 async function stepsOf(
@@ -115,29 +122,48 @@ async function stepsOf(
   { mouse, keyboard }: Page,
   cdp: CDPSession,
   { label, down, picked }: Field,
-) {
+): Promise<Steps> {
   const input = page.getByRole('textbox', { name: label, exact: true })
   await input.scrollIntoViewIfNeeded()
   if (picked) await page.locator('[data-paints="fillPaints"] [data-ds="ColorInput"] button').first().click()
   const box = (await (picked ? page.getByLabel('Color picker reticle') : input).boundingBox())!
   const [x, y] = [picked ? box.x + box.width / 2 : box.x - 10, box.y + box.height / 2]
   const way = down || picked ? -1 : 1
+  const steps: Steps = { scrub: [], step: [], type: [] }
   await mouse.move(x, y)
+  let spent = await meterOf(page, cdp)
   await mouse.down()
-  await mouse.move(x + 6 * way, y)
-  // away and back again
-  const scrub = await measure(page, cdp, (at) => mouse.move(x + (10 + 4 * Math.min(at, STEPS - at)) * way, y))
+  steps.scrub.push(await spent({ edits: false }))
+  for (let at = 0; at < STEPS; at++) {
+    // away and back again
+    await mouse.move(x + (10 + 4 * Math.min(at, STEPS - at)) * way, y)
+    steps.scrub.push(await spent({ edits: at > 0 }))
+  }
   await mouse.up()
+  steps.scrub.push(await spent({ edits: false }))
   if (picked) await keyboard.press('Escape')
+
   await input.focus()
-  const type = await measure(page, cdp, () => keyboard.press(way < 0 ? 'ArrowDown' : 'ArrowUp'))
-  return { scrub, type }
+  spent = await meterOf(page, cdp)
+  for (let at = 0; at < STEPS; at++) {
+    await keyboard.press(way < 0 ? 'ArrowDown' : 'ArrowUp')
+    steps.step.push(await spent())
+  }
+  for (let at = 0; at < ENTRIES; at++) {
+    await input.focus()
+    await input.selectText()
+    spent = await meterOf(page, cdp)
+    await keyboard.type(picked ? `33669${at}` : `${70 + at}`)
+    await keyboard.press('Enter')
+    steps.type.push(await spent())
+  }
+  return steps
 }
 
-/** By field, the ms of a step while it is dragged and of one by its arrow keys, which is an undo step each. */
+/** Every step of every field, the first ones too. */
 export async function panelSteps(names = Object.keys(FIELDS)) {
   const app = await startApplication()
-  const steps = new Map<string, { scrub: number; type: number }>()
+  const steps = new Map<string, Steps>()
   try {
     for (const drawing of new Set(names.map((name) => FIELDS[name]!.drawing))) {
       const { page } = await openEditor(app, drawing)

@@ -183,7 +183,8 @@ export class EngineStore {
         this.structure++
         return this.#tell('structure')
       case 'NODES_CHANGED':
-        for (const [i, ref] of event.refs.entries()) {
+        for (let i = 0; i < event.refs.length; i++) {
+          const ref = event.refs[i] as string
           const mask = event.fieldGroupMask[i] ?? 255
           this.#touch(ref, (mask & ~FieldGroup.GEOMETRY) === 0)
           this.#told.add(ref)
