@@ -157,6 +157,8 @@ export interface ChromePen {
   /** Device pixels per CSS pixel. The canvas stands in CSS pixels. */
   readonly ratio: number
   color(name: string): Float32Array
+  /** The pen's own paint for lines, good until it is asked for again. */
+  stroke(color: string, width?: number): import('canvaskit-wasm').Paint
   line(x1: number, y1: number, x2: number, y2: number, color: string, width?: number): void
   /** A box given in a layer's or the page's space by `matrix`, drawn with a screen-constant line. */
   outline(matrix: Matrix, size: Vector, color: string, width?: number): void

@@ -1,5 +1,5 @@
 import { SPACING_HIGHLIGHT } from '../../src/shared/geometry/spacing.ts'
-import { apply } from '../doc/matrix.ts'
+import { apply, boundsOf, invert } from '../doc/matrix.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { ChromeLayer, ChromePen, Layer, PointerInput, Vector } from '../kernel.ts'
 import { kindOf } from './cell.ts'
@@ -53,10 +53,10 @@ export const spacingHandles: ChromeLayer = {
     const it = pen.instance as EngineInstance
     const mask = highlights.get(it) ?? 0
     if (mask) {
-      for (const frame of it.selected) hatch(pen, frame, ({ kind }) => (mask & SPACING_HIGHLIGHT[kind]) !== 0)
+      hatch(pen, it.selected, ({ kind }) => (mask & SPACING_HIGHLIGHT[kind]) !== 0)
     } else if (it.mode instanceof SpacingDrag) {
       const { frame, area, sides, at, value } = it.mode
-      hatch(pen, frame, ({ kind }) => kind === area.kind || sides.includes(kind as Side))
+      hatch(pen, [frame], ({ kind }) => kind === area.kind || sides.includes(kind as Side))
       const pointer = it.toScreen(at.x, at.y)
       const middle = { ...middleOf(area), [area.along]: it.toLayer(frame, pointer.x, pointer.y)[area.along] }
       drawBar(pen, frame, area, middle)
@@ -64,7 +64,7 @@ export const spacingHandles: ChromeLayer = {
     } else {
       const found = it.input?.last && areaAt(it, it.input.last)
       if (!found) return
-      hatch(pen, found.frame, ({ kind }) => kind === found.area.kind)
+      hatch(pen, [found.frame], ({ kind }) => kind === found.area.kind)
       drawBar(pen, found.frame, found.area, middleOf(found.area))
     }
   },
@@ -87,48 +87,39 @@ export const spacingHandles: ChromeLayer = {
 const middleOf = ({ box }: Area): Vector => ({ x: box.x + box.width / 2, y: box.y + box.height / 2 })
 
 /** Only what is on screen: a list has a thousand gaps, and each of them hundreds of lines. */
-function hatch(pen: ChromePen, frame: Layer, wanted: (area: Area) => boolean) {
+function hatch(pen: ChromePen, frames: readonly Layer[], wanted: (area: Area) => boolean) {
   const { kit, canvas } = pen
   const it = pen.instance as EngineInstance
-  const { zoom, x, y } = it.camera
-  const { width, height } = it.viewport
-  const corners = [0, width].flatMap((across) => [0, height].map((down) => it.toLayer(frame, across, down)))
-  const [xs, ys] = [corners.map((corner) => corner.x), corners.map((corner) => corner.y)]
-  const m = it.doc.pageMatrix(frame)
-  const lines = new kit.PathBuilder()
+  const { zoom } = it.camera
+  const view = { ...it.toPage(0, 0), width: it.viewport.width / zoom, height: it.viewport.height / zoom }
   const step = HATCH / zoom
-  for (const { box } of areasOf(frame).filter(wanted)) {
-    const [left, right] = [Math.max(box.x, Math.min(...xs)), Math.min(box.x + box.width, Math.max(...xs))]
-    const [top, bottom] = [Math.max(box.y, Math.min(...ys)), Math.min(box.y + box.height, Math.max(...ys))]
-    if (right <= left || bottom <= top) continue
-    // the lines on which x + y is a multiple of the step, cut at the box
-    for (let sum = Math.ceil((left + top) / step) * step; sum < right + bottom; sum += step) {
-      const [from, to] = [Math.max(left, sum - bottom), Math.min(right, sum - top)]
-      lines.moveTo(from, sum - from).lineTo(to, sum - to)
+  const lines: number[] = []
+  for (const frame of frames) {
+    const matrix = it.doc.pageMatrix(frame)
+    const seen = boundsOf(invert(matrix), view.x, view.y, view.width, view.height)
+    const { size } = frame.laid
+    if (seen.x > size.x || seen.y > size.y || seen.x + seen.width < 0 || seen.y + seen.height < 0) continue
+    const add = (verb: number, x: number, y: number) => {
+      const page = apply(matrix, x, y)
+      const at = it.toScreen(page.x, page.y)
+      lines.push(verb, at.x, at.y)
+    }
+    for (const { box } of areasOf(frame).filter(wanted)) {
+      const [left, right] = [Math.max(box.x, seen.x), Math.min(box.x + box.width, seen.x + seen.width)]
+      const [top, bottom] = [Math.max(box.y, seen.y), Math.min(box.y + box.height, seen.y + seen.height)]
+      if (right <= left || bottom <= top) continue
+      // the lines on which x + y is a multiple of the step, cut at the box
+      for (let sum = Math.ceil((left + top) / step) * step; sum < right + bottom; sum += step) {
+        const [from, to] = [Math.max(left, sum - bottom), Math.min(right, sum - top)]
+        add(kit.MOVE_VERB, from, sum - from)
+        add(kit.LINE_VERB, to, sum - to)
+      }
     }
   }
-  const path = lines.detachAndDelete()
-  const paint = new kit.Paint()
-  paint.setAntiAlias(true)
-  paint.setStyle(kit.PaintStyle.Stroke)
-  paint.setStrokeWidth(1 / zoom)
-  paint.setColor(pen.color('layoutGapFill'))
-  canvas.save()
-  canvas.concat([
-    m.m00 * zoom,
-    m.m01 * zoom,
-    m.m02 * zoom + x,
-    m.m10 * zoom,
-    m.m11 * zoom,
-    m.m12 * zoom + y,
-    0,
-    0,
-    1,
-  ])
-  canvas.drawPath(path, paint)
-  canvas.restore()
+  const path = lines.length > 0 && kit.Path.MakeFromCmds(lines)
+  if (!path) return
+  canvas.drawPath(path, pen.stroke('layoutGapFill'))
   path.delete()
-  paint.delete()
 }
 
 function drawBar(pen: ChromePen, frame: Layer, { along }: Area, middle: Vector) {

@@ -61,6 +61,8 @@ export function editsOf(trace: Trace): Edits {
     if (notes.created) edits.set(node.key, { created: rec })
     else if (notes.removed)
       edits.set(node.key, { removed: originalOf(node, notes), ancestors: ancestorsOf(node, trace) })
+    else if (onlyShoved(notes))
+      edits.set(node.key, { before: notes.before, after: { transform: rec.transform }, laid: notes.laid })
     else {
       const { before, laid, shift } = notes
       const after: Record<string, unknown> = {}
@@ -70,6 +72,13 @@ export function editsOf(trace: Trace): Edits {
     }
   })
   return edits
+}
+
+/** Whether layout moved it and nothing else happened to it: most layers of a large step, so they take a short way. */
+function onlyShoved({ created, before, laid, shift }: NodeTrace): boolean {
+  if (!laid || created || shift || !before.transform) return false
+  for (const field in before) if (field !== 'transform') return false
+  return true
 }
 
 function stillIn(group: DocNode, trace: Trace): NodeEdit['still'] {
@@ -166,13 +175,17 @@ export function changeMessage(doc: Doc, trace: Trace): { message: Message; refs:
   for (const node of removed.reverse().flat()) send(node, { guid: node.guid, phase: 'REMOVED' })
   for (const level of kept)
     for (const node of level ?? []) {
-      const { created, before, laid } = trace.get(node)!
+      const notes = trace.get(node)!
+      if (onlyShoved(notes)) {
+        send(node, { guid: node.guid, transform: node.rec.transform })
+        continue
+      }
+      const { created, before } = notes
       const anew = created || ('type' in before && !isTypeConversion(before.type, node.rec.type))
       // a node that becomes another kind is a new record to the store
       if (anew && !created) send(node, { guid: node.guid, phase: 'REMOVED' })
       const change = anew ? creationOf(node) : changeOf(node, before, itemChanges)
-      const boxOnly = laid !== undefined && !anew && countKeys(before) === laid.length
-      send(node, boxOnly ? change : rebaseBlobIndices(MODEL, change, dense.index))
+      send(node, rebaseBlobIndices(MODEL, change, dense.index))
     }
   const message: Message = {
     type: 'NODE_CHANGES',
@@ -218,12 +231,6 @@ function changeOf(
   }
   if (cleared) change.clearedFields = cleared.sort((a, b) => a - b)
   return change
-}
-
-function countKeys(record: object): number {
-  let count = 0
-  for (const _ in record) count++
-  return count
 }
 
 export function hasKeys(record: object): boolean {

@@ -34,7 +34,10 @@ export function storeLayout(doc: Doc, trace: Trace) {
     let notes = trace.get(node)
     const sized = !!fields.size && !(notes && 'size' in notes.before)
     const moved = !!fields.transform && !(notes && 'transform' in notes.before)
-    if (!notes) trace.set(node, (notes = { before: {}, laid: undefined }))
+    if (!notes) {
+      notes = { before: moved && !sized ? { transform: m } : {}, laid: undefined }
+      trace.set(node, notes)
+    }
     notes.laid = sized ? (moved ? BOX : SIZE) : moved ? PLACE : undefined
     if (fields.transform && m && (old.resizeToFit || old.type === 'GROUP')) {
       const shift = multiply(invert(m), transform)
