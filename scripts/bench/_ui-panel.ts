@@ -76,18 +76,17 @@ const FIELDS: Record<string, Field> = {
   padding: { drawing: 'chips', label: 'Horizontal padding' },
 }
 
-async function select(page: Frame, drawing: Field['drawing']) {
+async function select(page: Frame, drawing: Field['drawing'], painting: boolean) {
   await page.waitForFunction(() => window.__quorixOpen?.firstFrame)
   const each = Array.from({ length: LAYERS }, (_, at) => DRAWINGS[drawing](at))
   await page.evaluate(
-    ([nodeChanges, refs]) => {
+    ([nodeChanges, refs, paused]) => {
       const { engine } = window.__quorixEditor!
       if (engine.applyChanges({ nodeChanges } as never, 'user') !== 0) throw new Error('not made')
       engine.setSelection(refs)
-      // the canvas has figures of its own
-      engine.setPaused(true)
+      engine.setPaused(paused)
     },
-    [each.flat(), each.map(([first]) => first?.guid as string)] as const,
+    [each.flat(), each.map(([first]) => first?.guid as string), !painting] as const,
   )
 }
 
@@ -160,14 +159,17 @@ async function stepsOf(
   return steps
 }
 
-/** Every step of every field, the first ones too. */
-export async function panelSteps(names = Object.keys(FIELDS)) {
+/**
+ * Every step of every field, the first ones too. `painting`: with the canvas's frames, which are script as well, and
+ * without a graphics card include filling its pixels.
+ */
+export async function panelSteps(painting: boolean, names = Object.keys(FIELDS)) {
   const app = await startApplication()
   const steps = new Map<string, Steps>()
   try {
     for (const drawing of new Set(names.map((name) => FIELDS[name]!.drawing))) {
       const { page } = await openEditor(app, drawing)
-      await select(page, drawing)
+      await select(page, drawing, painting)
       const cdp = await app.window.context().newCDPSession(page)
       // the time the page's own thread worked, not what others took from it
       await cdp.send('Performance.enable', { timeDomain: 'threadTicks' })

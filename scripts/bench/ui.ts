@@ -115,24 +115,30 @@ print('ui.list.rows', rows, 'elements')
 print('ui.menu', (await opening('Menu', '[data-ds="Menu"]')) / FRAME, 'x')
 print('ui.picker', (await opening('Picker', '[data-ds="ColorPicker"]')) / FRAME, 'x')
 print('ui.place', await placeChange(), 'ms')
-const fields = [...(await panelSteps())].map(([name, { scrub, step, type }]) => ({
-  name,
-  all: [...scrub, ...step, ...type],
-  usual: Math.max(...[scrub, step, type].map(median)),
-}))
-// the middle step of a field's slowest way, and its worst step of any way
-for (const { name, usual, all } of fields) {
-  print(`ui.panel.${name}.usual`, usual, 'ms')
-  print(`ui.panel.${name}.worst`, Math.max(...all), 'ms')
-}
-const steps = fields.flatMap(({ all }) => all)
-print('ui.panel.usual', Math.max(...fields.map(({ usual }) => usual)), 'ms')
-print('ui.panel.over', (100 * steps.filter((ms) => ms >= FRAME).length) / steps.length, '%')
-print('ui.panel', Math.max(...steps), 'ms')
 
 await browser.close()
 await server.stop()
 rmSync(folder, { recursive: true })
+
+for (const [figure, painting] of [
+  ['ui.panel.unpainted', false],
+  ['ui.panel', true],
+] as const) {
+  const fields = [...(await panelSteps(painting))].map(([name, { scrub, step, type }]) => ({
+    name,
+    all: [...scrub, ...step, ...type],
+    usual: Math.max(...[scrub, step, type].map(median)),
+  }))
+  // the middle step of a field's slowest way, and its worst step of any way
+  for (const { name, usual, all } of fields) {
+    print(`${figure}.${name}.usual`, usual, 'ms')
+    print(`${figure}.${name}.worst`, Math.max(...all), 'ms')
+  }
+  const steps = fields.flatMap(({ all }) => all)
+  print(`${figure}.usual`, Math.max(...fields.map(({ usual }) => usual)), 'ms')
+  print(`${figure}.over`, (100 * steps.filter((ms) => ms >= FRAME).length) / steps.length, '%')
+  print(figure, Math.max(...steps), 'ms')
+}
 
 const panel = await layersPanel()
 const kinds = [...panel].map(([name, costs]) => {
