@@ -24,10 +24,14 @@ interface Shape {
   inner(key: string): Shape | undefined
 }
 
+/** An empty list is an item: as an instance's change it says something else than no list. */
+const EMPTY = '-'
+
 function list(keyOf: (item: Fields) => string | null, item?: Shape): Shape {
   return {
     split(value) {
       const parts: Parts = new Map()
+      if (Array.isArray(value) && value.length === 0) return parts.set(EMPTY, true)
       let repeats = 0
       for (const each of Array.isArray(value) ? value : []) {
         const key = keyOf(each) ?? ''
@@ -36,16 +40,16 @@ function list(keyOf: (item: Fields) => string | null, item?: Shape): Shape {
       }
       return parts
     },
-    join: (parts) => [...parts.values()],
-    inner: () => item,
+    join: (parts) => [...parts].flatMap(([key, part]) => (key === EMPTY ? [] : [part])),
+    inner: (key) => (key === EMPTY ? undefined : item),
   }
 }
 
 function entries(keyOf: (item: Fields) => string | null): Shape {
-  const { split, inner } = list(keyOf)
+  const { split, join, inner } = list(keyOf)
   return {
     split: (value) => split((value as Fields | undefined)?.entries),
-    join: (parts, like) => ({ ...(like as Fields), entries: [...parts.values()] }),
+    join: (parts, like) => ({ ...(like as Fields), entries: join(parts, undefined) }),
     inner,
   }
 }
