@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest'
-import { diffTables, NodeTable, touchedBy, withoutPending } from '../../src/shared/document/index.ts'
+import {
+  diffTables,
+  NodeTable,
+  touchedBy,
+  withoutPending,
+  withPendingOnRemade,
+} from '../../src/shared/document/index.ts'
 import { decodeMessage } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { find, run } from './fixture.ts'
@@ -33,7 +39,7 @@ function editors() {
     for (const bytes of [...mine, ...theirs]) store.apply(decodeMessage(bytes))
     const waiting = theirs.reduce((all, bytes) => touchedBy(decodeMessage(bytes), all), new Map())
     for (const left of mine.flatMap((bytes) => withoutPending(bytes, waiting) ?? []))
-      colleague.applyChangesKiwi(left, 'peer')
+      colleague.applyChangesKiwi(withPendingOnRemade(left, waiting, theirs), 'peer')
     for (const bytes of theirs) me.applyChangesKiwi(bytes, 'peer')
     if (mine.length + theirs.length) return meet()
     for (const engine of [me, colleague])
@@ -97,4 +103,23 @@ test('items that have no name of their own outlast changes that meet', () => {
   colleague.setProps(['1:20'], on('ON_CLICK', 'ON_HOVER', 'DRAG'))
   meet()
   expect(me.readNode('1:20')).toMatchObject(on('ON_PRESS', 'ON_HOVER', 'DRAG'))
+})
+
+test('an instance that does without its component’s interactions goes on so when a colleague changes it too', () => {
+  const { me, colleague, meet } = editors()
+  me.setProps(['1:2'], { prototypeInteractions: [{ id: '50:90', event: { interactionType: 'ON_CLICK' } }] })
+  meet()
+  me.setProps(['I1:10;1:2'], { prototypeInteractions: [] })
+  colleague.setProps(['I1:10;1:4'], { opacity: 0.5 })
+  meet()
+  expect(colleague.readNode('I1:10;1:2')!.prototypeInteractions).toEqual([])
+})
+
+test('a change stays with whoever made it when its layer is deleted and brought back at the same moment', () => {
+  const { me, colleague, meet } = editors()
+  run(me, 'DELETE', { refs: ['1:10'] })
+  me.undo()
+  colleague.setProps(['I1:10;1:2', '1:10'], { opacity: 0.5 })
+  meet()
+  expect(colleague.readNodes(['I1:10;1:2', '1:10'])).toMatchObject([{ opacity: 0.5 }, { opacity: 0.5 }])
 })

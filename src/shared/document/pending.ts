@@ -5,10 +5,12 @@ import {
   guidKey,
   type ItemChange,
   type Message,
+  MODEL,
   type NodeChange,
 } from '../schema/index.ts'
 import { itemChangesByNode } from './items.ts'
-import { nodeFieldName } from './values.ts'
+import { asCreated, NodeTable } from './table.ts'
+import { nodeFieldName, rebaseBlobIndices } from './values.ts'
 
 /**
  * By node, the fields that changes set or clear; "*" stands for the node itself, created or removed, and "field#key"
@@ -66,6 +68,32 @@ export function withoutPending(bytes: Uint8Array, touched: Touched): Uint8Array 
   if (!cut) return bytes
   const itemChanges = byNode.size > 0 ? [...byNode.values()].flat() : undefined
   return nodeChanges.length > 0 ? encodeMessage({ ...message, nodeChanges, itemChanges }) : undefined
+}
+
+/**
+ * Another session's change with this copy's waiting ones laid over the nodes that it makes anew. Such a node comes
+ * whole and nothing of its old record stays here, while the store will apply those changes to it.
+ */
+export function withPendingOnRemade(
+  bytes: Uint8Array,
+  touched: Touched,
+  waiting: readonly Uint8Array[],
+): Uint8Array {
+  const message = decodeMessage(bytes)
+  const remade = message.nodeChanges?.filter(
+    ({ phase, guid }) => phase === 'CREATED' && guid && touched.has(guidKey(guid)),
+  )
+  if (!remade?.length) return bytes
+  const table = NodeTable.fromMessage({ nodeChanges: remade, blobs: message.blobs })
+  for (const own of waiting) table.apply(decodeMessage(own))
+  const blobs = [...(message.blobs ?? [])]
+  const appended = (index: number) => blobs.push({ bytes: table.blob(index)! }) - 1
+  const changed = new Set(remade)
+  const nodeChanges = message.nodeChanges!.map((change) => {
+    const record = changed.has(change) && table.get(change.guid!)
+    return record ? rebaseBlobIndices(MODEL, asCreated(record), appended) : change
+  })
+  return encodeMessage({ ...message, nodeChanges, blobs })
 }
 
 /** What a change means of its fields' items, less those that wait here; null when none does. */

@@ -83,6 +83,11 @@ test('a colleagueâ€™s change comes without the fields that still wait here; oneâ
   edit({ name: 'Mine' })
   const left = source.withoutLocal(theirs.bytes, theirs.seq) as Uint8Array
   expect(decodeMessage(left).nodeChanges).toEqual([{ guid: PAGE, backgroundOpacity: 0.5 }])
+  // a node that they make anew has my waiting change on it, as it will in the store
+  const remade = encodeMessage({ nodeChanges: [{ guid: PAGE, phase: 'CREATED', name: 'Theirs' }] })
+  expect(decodeMessage(source.withoutLocal(remade, theirs.seq)!).nodeChanges).toMatchObject([
+    { name: 'Mine' },
+  ])
   await source.flush()
   // the store ordered this session's change first, so a later one of theirs counts whole
   await remote({ name: 'Theirs again' })

@@ -3,6 +3,7 @@ import {
   type Touched,
   touchedBy,
   withoutPending,
+  withPendingOnRemade,
 } from '../../../shared/document/index.ts'
 import {
   decodeMessage,
@@ -70,8 +71,9 @@ export async function openStoreDocument(
 
 interface TouchedBatch {
   batchSeq: number
-  /** The encoded batch, until a colleague's change asks what it touched. */
-  touched: Touched | Uint8Array
+  encoded: Uint8Array
+  /** Worked out when a colleague's change asks. */
+  touched?: Touched
   /** The store's number once it took the batch. */
   seq?: number | undefined
   failed?: true
@@ -211,7 +213,7 @@ export class Source extends FilePlace implements DocumentSource {
     const label = info.label ?? (this.#restoring ? RESTORE_LABEL : undefined)
     const images = [...messageImageHashes(message)]
     const encoded = bytes ?? encodeMessage(message)
-    const record: TouchedBatch = { batchSeq, touched: encoded }
+    const record: TouchedBatch = { batchSeq, encoded }
     this.#local.push(record)
     if (this.#local.length > MOST_TOUCHED) {
       const oldest = this.#local.findIndex((batch) => batch.seq !== undefined)
@@ -348,12 +350,14 @@ export class Source extends FilePlace implements DocumentSource {
     if (this.#local.length === 0) return bytes
     const touched: Touched = new Map()
     for (const batch of this.#local) {
-      if (batch.touched instanceof Uint8Array) batch.touched = touchedBy(decodeMessage(batch.touched))
+      batch.touched ??= touchedBy(decodeMessage(batch.encoded))
       for (const [key, fields] of batch.touched) {
         touched.set(key, new Set([...(touched.get(key) ?? []), ...fields]))
       }
     }
-    return withoutPending(bytes, touched)
+    const left = withoutPending(bytes, touched)
+    const waiting = this.#local.map(({ encoded }) => encoded)
+    return left && withPendingOnRemade(left, touched, waiting)
   }
 
   // ---------------------------------------------------------------- snapshots
