@@ -37,7 +37,7 @@ export function onEach(
     const layer = it.doc.layer(ref)
     if (!layer || !isFor(layer) || isLibraryCopy(topOf(layer))) continue
     try {
-      act(layer)
+      it.write('', () => act(layer))
       done = true
     } catch (error) {
       if (!(error instanceof Refused)) throw error
