@@ -1,3 +1,4 @@
+import { largeArray } from '../../src/shared/reserve.ts'
 import type { EncodedNodes, NodeChange } from '../../src/shared/schema/index.ts'
 import { isListed } from './kinds.ts'
 
@@ -33,11 +34,11 @@ export class UnreadTree {
     private readonly stored: (rec: NodeChange) => NodeChange,
   ) {
     const { count } = nodes
-    this.unpacked = new Uint8Array(count)
-    this.#ends = new Uint32Array(count)
-    this.#layers = new Uint32Array(count)
-    this.#traits = new Uint8Array(count)
-    this.#slots = new Uint32Array(2 ** Math.ceil(Math.log2(count * 2 + 2)))
+    this.unpacked = largeArray(Uint8Array, count)
+    this.#ends = largeArray(Uint32Array, count)
+    this.#layers = largeArray(Uint32Array, count)
+    this.#traits = largeArray(Uint8Array, count)
+    this.#slots = largeArray(Uint32Array, 2 ** Math.ceil(Math.log2(count * 2 + 2)))
   }
 
   record(index: number): NodeChange {

@@ -1,4 +1,5 @@
 import { pathBounds } from '../../src/shared/look/path.ts'
+import { largeArray } from '../../src/shared/reserve.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import { apply, contains, invert, multiply, overlaps, union } from '../doc/matrix.ts'
@@ -462,10 +463,10 @@ export class PageScene {
     const [count, next] = [layers.length, layers.length + by]
     if (next > this.end.length) {
       const room = next + (next >> 3) + 64
-      this.end = lengthened(this.end, new Int32Array(room))
-      this.parent = lengthened(this.parent, new Int32Array(room))
-      this.matrices = lengthened(this.matrices, new Float64Array(room * 6))
-      this.boxes = lengthened(this.boxes, new Float64Array(room * 4))
+      this.end = lengthened(this.end, largeArray(Int32Array, room))
+      this.parent = lengthened(this.parent, largeArray(Int32Array, room))
+      this.matrices = lengthened(this.matrices, largeArray(Float64Array, room * 6))
+      this.boxes = lengthened(this.boxes, largeArray(Float64Array, room * 4))
     }
     const { end, parent } = this
     end.copyWithin(from + by, from, count)

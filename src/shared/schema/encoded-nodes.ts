@@ -1,3 +1,4 @@
+import { largeArray } from '../reserve.ts'
 import { ByteBuffer } from './buffer.ts'
 import { decodeNodeChange, NodeType } from './codec.generated.ts'
 import { namesOf } from './codec-parts.ts'
@@ -74,7 +75,7 @@ export class EncodedNodes {
   #indexNodes(skimmer: Skimmer, fields: number) {
     const count = skimmer.count()
     if (count * LEAST_NODE > skimmer.data.length) throw new Unskimmable()
-    const rows = new Uint32Array(count * WIDTH)
+    const rows = largeArray(Uint32Array, count * WIDTH)
     for (let row = 0; row < rows.length; row += WIDTH) indexNode(skimmer, fields, rows, row)
     this.count = count
     this.#rows = rows

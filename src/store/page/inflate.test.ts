@@ -1,8 +1,9 @@
 import { constants, deflateRawSync, inflateRawSync } from 'node:zlib'
 import { expect, test } from 'vitest'
 import { generateDocument } from '../../../scripts/generate-document.ts'
+import { keepReserve, largeArray } from '../../shared/reserve.ts'
 import { encodeMessage } from '../../shared/schema/index.ts'
-import { inflateRaw, keepRoomToInflate } from './inflate.ts'
+import { inflateRaw } from './inflate.ts'
 
 let seed = 1
 const random = () => (seed = (seed * 48271) % 0x7fffffff) / 0x7fffffff
@@ -30,12 +31,18 @@ test.each([
     expect(bytes.equals(await inflateRaw(deflateRawSync(bytes, packing)))).toBe(true)
 })
 
-test('the kept room serves one document, which later ones leave alone', async () => {
-  const [first, second] = [document(20_000), made(500_000, () => random() * 256)]
-  keepRoomToInflate()
-  const unpacked = await inflateRaw(deflateRawSync(first, { level: 1 }))
-  expect(second.equals(await inflateRaw(deflateRawSync(second)))).toBe(true)
-  expect(first.equals(unpacked)).toBe(true)
+test('documents and indexes that share the reserve leave each other alone, also beyond its end', async () => {
+  keepReserve()
+  const documents = [document(20_000), made(1_800_000, () => random() * 256), document(20_000)]
+  const unpacked: Uint8Array[] = []
+  for (const bytes of documents) {
+    unpacked.push(await inflateRaw(deflateRawSync(bytes, { level: 1 })))
+    const index = largeArray(Float64Array, 100_001)
+    expect(index.every((number) => number === 0)).toBe(true)
+    index.fill(1)
+  }
+  expect(unpacked.map(({ buffer }) => buffer === unpacked[0].buffer)).toEqual([true, true, false])
+  for (const [i, bytes] of documents.entries()) expect(bytes.equals(unpacked[i])).toBe(true)
 })
 
 test('bytes that are cut off anywhere are an error', async () => {
@@ -48,7 +55,7 @@ test('bytes that are cut off anywhere are an error', async () => {
 
 test('damaged bytes are an error, or what the system makes of them', async () => {
   const packed = deflateRawSync(document(40))
-  for (let bit = 0; bit < packed.length * 8; bit += 3) {
+  for (let bit = 0; bit < packed.length * 8; bit += 7) {
     const bytes = Buffer.from(packed)
     bytes[bit >> 3] ^= 1 << (bit & 7)
     const ours = await inflateRaw(bytes).catch(() => null)

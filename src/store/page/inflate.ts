@@ -2,6 +2,7 @@
  * Unpacks raw deflate (RFC 1951) straight into one piece of memory. Most of the time that the browser's own stream
  * takes goes into asking the system for memory: for each of its pieces, and once more for the whole.
  */
+import { largeArray } from '../../shared/reserve.ts'
 import {
   CodeTable,
   DISTANCES,
@@ -16,34 +17,23 @@ import {
   WIDTH,
 } from './inflate-codes.ts'
 
-/** Documents shrink to a fifth or so. Room that is never written costs nothing. */
+/** Documents shrink to a fifth or so. Fresh room that is never written costs nothing. */
 const ROOM = 8
-/** Holds a document of 80,000 layers. */
-const KEPT_ROOM = 12 * 2 ** 20
 /** A repeat is copied in whole words, so beyond its end. */
 const STEP_ROOM = LONGEST_MATCH + 16
-/** The input is read through a window, which lets whole words be read at its very end. */
-const WINDOW = 16 * 1024
+/**
+ * The input is read through a window, which lets whole words be read at its very end. It is small, so that the runtime
+ * has seen the loop end before it optimises it.
+ */
+const WINDOW = 2048
 /** More than a block's header or a symbol takes. */
 const MARGIN = 1024
 
 const LENGTH_ORDER = [16, 17, 18, 0, 8, 7, 9, 6, 10, 5, 11, 4, 12, 3, 13, 2, 14, 1, 15]
 
-let kept: Uint8Array | null = null
-
-/** Gets the memory for the next large document now: its first use takes longer than unpacking into it. */
-export function keepRoomToInflate(): void {
-  kept ??= new Uint8Array(KEPT_ROOM).fill(1)
-}
-
 /** The result's buffer may be larger than it. */
 export async function inflateRaw(bytes: Uint8Array): Promise<Uint8Array> {
-  const wanted = bytes.length * ROOM
-  // a small document would hold on to all of it
-  const fits = kept && wanted > KEPT_ROOM / 4 && wanted < KEPT_ROOM * 1.25
-  const room = (fits && kept) || new Uint8Array(wanted)
-  kept = null
-  return new Inflater(bytes, room).run()
+  return new Inflater(bytes, largeArray(Uint8Array, bytes.length * ROOM)).run()
 }
 
 const damaged = () => new Error('The packed bytes are damaged')
@@ -151,7 +141,7 @@ class Inflater {
   /** True at the block's end, false at that of the window or the room. All the time is spent here: it calls nothing. */
   #readSymbols(): boolean {
     const input = this.#input
-    const output = new DataView(this.#output.buffer)
+    const output = new DataView(this.#output.buffer, this.#output.byteOffset, this.#output.length)
     const letters = this.#letters.entries
     const distances = this.#distances.entries
     const lastBit = Math.min(WINDOW, this.#rest.length) * 8

@@ -1,5 +1,6 @@
 import type { EditorBridge } from '../../../shared/bridge.ts'
-import { getStoreClient, keepRoomToInflate } from '../../../store/page/index.ts'
+import { keepReserve } from '../../../shared/reserve.ts'
+import { getStoreClient } from '../../../store/page/index.ts'
 import { fonts } from '../fonts/index.ts'
 import { prepareStage } from '../shell/stage.ts'
 import { practise } from './practice.ts'
@@ -25,7 +26,7 @@ export function prewarm(): void {
   } catch (error) {
     console.warn('[spare] no store client ahead:', error)
   }
-  keepRoomToInflate()
+  keepReserve()
   void fonts.list()
 }
 

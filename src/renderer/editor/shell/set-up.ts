@@ -1,5 +1,6 @@
 import { type Camera, type Engine, OK } from '../../../../engine/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
+import { dropReserve } from '../../../shared/reserve.ts'
 import type { EngineMessage, Message } from '../../../shared/schema/index.ts'
 import { attachKeyboard, runFromText } from '../commands/dispatch.ts'
 import { attachViewInsets } from '../controller/canvas-facades.ts'
@@ -118,6 +119,7 @@ export async function openEditor(
     started.add(ed.images.attach())
     if (!restoreUiState(ed)) showFirst(engine, options.initialView, parts.view)
     engine.frameNow()
+    dropReserve()
     await nextFrame()
     engine.setPaused(false)
     if (signal.aborted) return stop(started)
