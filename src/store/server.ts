@@ -149,7 +149,10 @@ export class StoreServer {
     switch (m) {
       case 'files.open': {
         const options = (second as OpenOptions | undefined) ?? { mode: 'view' }
-        const opened = await files.open(first as string, options)
+        const { ahead } = options
+        const send = (bytes: Uint8Array) =>
+          connection.send({ t: 'evt', topic: 'file.snapshot', d: { ahead, bytes } })
+        const opened = await files.open(first as string, { ...options, onDeflated: ahead ? send : undefined })
         if (options.subscribe) await connection.subscribe(first as string, opened.headSeq)
         return { ...opened, journal: packJournal(opened.journal) }
       }

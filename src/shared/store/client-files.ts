@@ -1,5 +1,12 @@
 import { isStoreError, StoreError } from './errors.ts'
-import type { Acknowledgement, ChangeBatch, FileChange, OpenedFile, OpenOptions } from './files.ts'
+import type {
+  Acknowledgement,
+  ChangeBatch,
+  FileChange,
+  OpenedFile,
+  OpenOptions,
+  SnapshotAhead,
+} from './files.ts'
 import { type PackedJournal, unpackJournal } from './journal.ts'
 import type { FilesRepository } from './repositories.ts'
 
@@ -53,6 +60,9 @@ export class ClientFiles {
   #calls: Calls
   #sessions = new Map<string, EditSession>()
   #subscriptions = new Map<string, Subscription>()
+  /** The snapshots of the files that are being opened, once they came. */
+  #openings = new Map<number, { snapshot?: Promise<Uint8Array> }>()
+  #lastOpening = 0
 
   readonly api: Omit<FilesRepository, 'subscribe' | 'unsubscribe' | 'reattach'> & {
     /**
@@ -116,6 +126,14 @@ export class ClientFiles {
     }
   }
 
+  takeSnapshot({ ahead, bytes }: SnapshotAhead): void {
+    const opening = this.#openings.get(ahead)
+    if (!opening) return
+    opening.snapshot = this.#calls.inflateRaw?.(bytes)
+    // told by the opening, unless that fails for another reason
+    opening.snapshot?.catch(() => {})
+  }
+
   /** The store stays away: whoever shows the state of saving hears of it. The batches stay held. */
   tellUnsaved(error: StoreError): void {
     for (const session of this.#sessions.values()) {
@@ -129,9 +147,13 @@ export class ClientFiles {
   }
 
   async #openFile(fileKey: string, options?: OpenOptions): Promise<OpenedFile> {
-    const { inflateRaw } = this.#calls
-    const asked = inflateRaw ? { mode: 'view', ...options, deflated: true } : options
-    const answer = (await this.#calls.call('files.open', fileKey, asked)) as Omit<OpenedFile, 'journal'> & {
+    const ahead = ++this.#lastOpening
+    const opening: { snapshot?: Promise<Uint8Array> } = {}
+    this.#openings.set(ahead, opening)
+    const asked = this.#calls.inflateRaw ? { mode: 'view', ...options, ahead } : options
+    const answer = (await this.#calls
+      .call('files.open', fileKey, asked)
+      .finally(() => this.#openings.delete(ahead))) as Omit<OpenedFile, 'journal'> & {
       journal: PackedJournal
     }
     const opened: OpenedFile = { ...answer, journal: unpackJournal(answer.journal) }
@@ -145,15 +167,14 @@ export class ClientFiles {
         retries: 0,
       })
     }
-    if (!opened.deflatedSnapshot || !inflateRaw) return opened
+    if (!opening.snapshot || opened.snapshot.length > 0) return opened
     try {
-      opened.snapshot = await inflateRaw(opened.deflatedSnapshot)
+      opened.snapshot = await opening.snapshot
     } catch (error) {
       // nobody learns of this session, so nobody could end it
       if (opened.sessionID) await this.#closeFile(fileKey, opened.sessionID).catch(() => {})
       throw new StoreError('corrupt', `The document can't be unpacked: ${(error as Error).message}`)
     }
-    delete opened.deflatedSnapshot
     return opened
   }
 

@@ -1,7 +1,7 @@
 import { ClientFiles } from './client-files.ts'
 import { Emitter } from './emitter.ts'
 import { deserializeError, StoreError } from './errors.ts'
-import type { FileChange } from './files.ts'
+import type { FileChange, SnapshotAhead } from './files.ts'
 import type { LibraryEvent } from './libraries.ts'
 import { RETRY_SAFE, type RepositoryName, STORE_METHODS, type StoreRole } from './methods.ts'
 import type { StoreHello, StoreResponse, StoreTopic } from './protocol.ts'
@@ -200,6 +200,7 @@ export class StoreClient {
     } else if (t === 'evt') {
       const { topic, d } = message as { topic: StoreTopic; d: unknown }
       if (topic === 'file.changes') this.#files.deliver(d as FileChange)
+      else if (topic === 'file.snapshot') this.#files.takeSnapshot(d as SnapshotAhead)
       else this.#streams.get(topic)?.emit(d)
     }
   }

@@ -60,8 +60,19 @@ export interface OpenOptions {
   mode: 'view' | 'edit'
   tabId?: string | null
   subscribe?: boolean
-  /** The caller takes `deflatedSnapshot`. The client sees to this by itself. */
-  deflated?: boolean
+  /** Asks for a `SnapshotAhead` with this number. The client sees to this by itself. */
+  ahead?: number
+  /** The server's side of that: takes the snapshot as raw deflate, where the file has it so. */
+  onDeflated?: ((bytes: Uint8Array) => void) | undefined
+}
+
+/**
+ * The snapshot of a file that is being opened, as raw deflate; that in the answer is empty then. A page unpacks it
+ * while the store still waits for the disk to take the new session's number.
+ */
+export interface SnapshotAhead {
+  ahead: number
+  bytes: Uint8Array
 }
 
 export interface JournalEntry {
@@ -78,8 +89,6 @@ export interface OpenedFile {
   sessionID: number
   schema: Uint8Array
   snapshot: Uint8Array
-  /** The snapshot as raw deflate; `snapshot` is empty then. */
-  deflatedSnapshot?: Uint8Array
   snapshotSeq: number
   derivedDataVersion: number
   journal: JournalEntry[]

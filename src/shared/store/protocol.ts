@@ -26,11 +26,12 @@ export interface StoreEvent {
   d: unknown
 }
 
-/** `file.changes` reaches only the file's subscribers, every other topic each connection. */
+/** `file.changes` reaches the file's subscribers, `file.snapshot` its opener, every other topic each connection. */
 export type StoreTopic =
   | 'workspace'
   | 'library'
   | 'file.changes'
+  | 'file.snapshot'
   | 'multiplayer'
   | 'session'
   | 'uploads'

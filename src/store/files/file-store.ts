@@ -154,12 +154,17 @@ export class FileStore {
     head: Head,
     mode: 'view' | 'edit',
     owner: Owner,
-    { tabId, deflated }: OpenOptions,
+    { tabId, onDeflated }: OpenOptions,
   ): Promise<OpenedFile> {
-    if (mode === 'view') return this.#opened(actor, head, 0, deflated)
+    if (mode === 'edit') actor.sessions.requireFree()
+    const packed = await this.#packedSnapshot(actor, head)
+    const deflated = onDeflated && packed.deflated
+    if (deflated) onDeflated(deflated)
+    const snapshot = deflated ? new Uint8Array() : await packed.message()
+    if (mode === 'view') return this.#opened(actor, head, 0, snapshot)
     const sessionID = await this.#startSession(actor, head, owner, tabId)
     try {
-      return await this.#opened(actor, head, sessionID, deflated)
+      return await this.#opened(actor, head, sessionID, snapshot)
     } catch (error) {
       // nobody learns of this session, so nobody could ever end it
       actor.sessions.end(sessionID, owner)
@@ -173,7 +178,6 @@ export class FileStore {
     owner: Owner,
     tabId: string | null | undefined,
   ): Promise<number> {
-    actor.sessions.requireFree()
     const { sessions } = head.state
     let n = sessions.nextLocal
     if (sessions.blockEnd !== undefined && n >= sessions.blockEnd) {
@@ -201,18 +205,15 @@ export class FileStore {
     })
   }
 
-  async #opened(actor: FileActor, head: Head, sessionID: number, deflated = false): Promise<OpenedFile> {
+  async #opened(actor: FileActor, head: Head, sessionID: number, snapshot: Uint8Array): Promise<OpenedFile> {
     const { snapshotSeq, derivedDataVersion = 0 } = head.state.head
     const frames = head.fresh?.frames ?? (await this.readFrames(actor, head, snapshotSeq))
-    const snapshot = await this.#packedSnapshot(actor, head)
-    const deflatedSnapshot = deflated ? snapshot.deflated : null
     const opened: OpenedFile = {
       meta: structuredClone(this.parts.workspace.getMeta(actor.key)),
       mode: sessionID ? 'edit' : 'view',
       sessionID,
       schema: SCHEMA_BINARY.slice(),
-      snapshot: deflatedSnapshot ? new Uint8Array() : await snapshot.message(),
-      ...(deflatedSnapshot && { deflatedSnapshot }),
+      snapshot,
       snapshotSeq,
       derivedDataVersion,
       journal: frames,

@@ -5,6 +5,7 @@ import type { KeyValueStorage } from './storage.ts'
 
 export { connectStore } from './connect.ts'
 export type { DevStore } from './dev-store.ts'
+export { inflateRaw } from './inflate.ts'
 
 let client: StoreClient | null = null
 let inPage: Promise<DevStore> | null = null

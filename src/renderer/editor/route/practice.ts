@@ -1,4 +1,5 @@
 import { encodeMessage, type GUID, messageToKiwi, type NodeChange } from '../../../shared/schema/index.ts'
+import { inflateRaw } from '../../../store/page/index.ts'
 import { fonts } from '../fonts/index.ts'
 import { sampleNamed } from '../samples/index.ts'
 import { whenIdle } from '../session/idle.ts'
@@ -48,9 +49,16 @@ function* exercises({ engine }: Stage): Generator<void> {
   const bytesOf = (name: string) => encodeMessage(messageToKiwi(sampleNamed(name).document))
   for (const name of SAMPLES) yield* open(bytesOf(name), 1)
   const large = largeDocument()
+  void practiseUnpacking(large).catch(() => {})
   yield
   for (let round = 0; round < LARGE_ROUNDS; round++) yield* open(large, FRAMES)
   engine.loadKiwi(bytesOf('empty'))
+}
+
+async function practiseUnpacking(bytes: Uint8Array) {
+  const packing = new Blob([bytes as BlobPart]).stream().pipeThrough(new CompressionStream('deflate-raw'))
+  const packed = new Uint8Array(await new Response(packing).arrayBuffer())
+  for (let round = 0; round < LARGE_ROUNDS; round++) await inflateRaw(packed)
 }
 
 /** The samples' layers again and again, side by side on one page. */
