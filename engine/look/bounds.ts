@@ -159,7 +159,7 @@ export function drawnBox(layer: Layer): Box {
 /** The box of all a layer shows with its children, in its own space. */
 export function drawnBounds(layer: Layer): Box {
   const own = drawnBox(layer)
-  if (layer.children.length === 0 || clipsChildren(layer) || layer.get('type') === 'TRANSFORM') return own
+  if (clipsChildren(layer) || layer.children.length === 0 || layer.get('type') === 'TRANSFORM') return own
   const e = { x0: own.x, y0: own.y, x1: own.x + own.width, y1: own.y + own.height }
   // A group's effects are made from its children and so reach past the furthest of them.
   const { x: w, y: h } = layer.laid.size

@@ -16,6 +16,7 @@ import { admitPictures, picturesSize } from '../look/pictures.ts'
 import { Lift } from './lift.ts'
 import type { MediaElement } from './media.ts'
 import { PagePainter, placed } from './page.ts'
+import type { PixelRoom } from './pixels.ts'
 import { CardSurfaces, MemorySurfaces, type Surfaces } from './surfaces.ts'
 import { MOST_MARGIN, TilePainter } from './tilePainter.ts'
 import { TILE, Tiles, type View } from './tiles.ts'
@@ -263,8 +264,18 @@ export class CanvasPainter {
       !tiles.fill(page.key, scale, box, start + budget, now, this.#tilePainter!.of(page, scale, color))
     if (lift?.ready && this.unfinished) return lift.draw(canvas)
     if (lift?.ready && lift.strayed) this.#dropLift()
-    const sketch = (part: Box, from: number) => this.painter.sketch(canvas, page, part, matrixOf(view), from)
-    tiles.draw(canvas, view, color, sketch)
+    tiles.draw(canvas, view, color, (part, from) =>
+      this.painter.sketch(canvas, page, part, matrixOf(view), from, this.#memoryOf(part, view)),
+    )
+  }
+
+  /** The canvas's own pixels that show a part of the view, where they lie in memory. */
+  #memoryOf({ x, y, width, height }: Box, view: View): PixelRoom | null {
+    const { pixels } = this.#surfaces!
+    if (!pixels) return null
+    const [left, top] = [Math.round(x * view.scale + view.x), Math.round(y * view.scale + view.y)]
+    const [right, bottom] = [left + Math.round(width * view.scale), top + Math.round(height * view.scale)]
+    return { renew: () => pixels(this.#surface!), width: this.element.width, left, top, right, bottom }
   }
 
   /** The layers under the hand as a picture of their own, when they are too many to paint in each frame. */

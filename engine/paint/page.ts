@@ -6,10 +6,12 @@ import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { colorSpaceOf } from '../look/blend.ts'
 import { copyShortages } from '../look/copies.ts'
-import type { PageScene } from '../scene/scene.ts'
+import { grown, type PageScene } from '../scene/scene.ts'
 import { MediaFrames } from './media.ts'
-import type { PixelRoom } from './pixels.ts'
+import { MINIATURE_SCALE, Miniature, shownAs } from './miniature.ts'
+import { fillingMemory, type PixelRoom } from './pixels.ts'
 import { PlainBoxes } from './plain.ts'
+import { drawSpeck } from './specks.ts'
 
 /** Containers with at most so many layers below them are recorded whole. */
 const MOST_RECORDED = 256
@@ -97,6 +99,7 @@ export class PagePainter {
         hooks.paintSiblings(canvas, page.children, look)
         return -1
       }
+      const miniature = this.#miniature(canvas, look, region, matrix, room)
       let quick = 0
       for (let i = from; i < layers.length; i = end[i]!) {
         if (!meets(scene, i, region, scale)) continue
@@ -108,6 +111,10 @@ export class PagePainter {
           return end[i]! < layers.length ? end[i]! : -1
         }
         if (i > from && performance.now() > until) return i
+        if (miniature && !this.#left?.around.has(layer) && miniature.draw(layer)) {
+          this.drawn++
+          continue
+        }
         if (!near) {
           look.child(canvas, layer)
           continue
@@ -124,18 +131,31 @@ export class PagePainter {
   }
 
   /** Top layers from a place of the paint order on as mere boxes in their colours, until they are painted. */
-  sketch(canvas: Canvas, page: DocNode, region: Box, matrix: Matrix, from: number) {
+  sketch(canvas: Canvas, page: DocNode, region: Box, matrix: Matrix, from: number, room: PixelRoom | null) {
     if (this.it.focus || this.it.view.outlines) return
     const scene = this.it.scene(page)
     canvas.save()
     canvas.concat(native(matrix))
+    const fill = this.#filling(canvas, matrix, room)
     let count = 0
     for (let i = from; i < scene.layers.length && count < MOST_SKETCHED; i = scene.end[i]!) {
       if (!meets(scene, i, region, matrix.m00)) continue
-      this.#plain.drawSpeck(canvas, scene.layers[i]!)
+      drawSpeck(scene.layers[i]!, fill)
       count++
     }
     canvas.restore()
+  }
+
+  /** Null when the page isn't seen from far. */
+  #miniature(canvas: Canvas, look: Look, region: Box, matrix: Matrix, room: PixelRoom | null) {
+    const { scale, view } = look
+    if (scale > MINIATURE_SCALE || view.outlines || view.frameOutlines) return null
+    // a pixel wider: a box that is cut at the region's edge would cover less of the pixel there
+    return new Miniature(canvas, look, this.#filling(canvas, matrix, room), grown(region, 1 / scale))
+  }
+
+  #filling(canvas: Canvas, matrix: Matrix, room: PixelRoom | null) {
+    return room ? fillingMemory(room, matrix) : this.#plain.filling(canvas)
   }
 
   /** The same for some of the page's layers, without what lies around them; `from` counts in their list. */
@@ -149,6 +169,7 @@ export class PagePainter {
     until: number,
   ): number {
     const look = this.#look(this.it.scene(page), region, matrix)
+    const miniature = this.#miniature(canvas, look, region, matrix, null)
     for (let i = from; i < layers.length; i++) {
       if (i > from && performance.now() > until) return i
       const layer = layers[i]!
@@ -157,7 +178,8 @@ export class PagePainter {
       canvas.concat(
         native(layer.parent === page ? matrix : multiply(matrix, this.it.doc.pageMatrix(layer.parent!))),
       )
-      look.child(canvas, layer)
+      if (layer.parent === page && miniature?.draw(layer)) this.drawn++
+      else look.child(canvas, layer)
       canvas.restore()
     }
     return -1
@@ -329,9 +351,6 @@ function paintChild(canvas: Canvas, layer: Layer, look: Look) {
 const failed = new WeakSet<Layer>()
 const MOST_SKETCHED = 2000
 
-/** Equal instances have one picture. */
-const shownAs = (layer: Layer): Layer =>
-  (layer.node.type === 'INSTANCE' ? hooks.paintedAs(layer) : null) ?? layer
 const EVERYWHERE = [-1e7, -1e7, 1e7, 1e7]
 
 /** Whether a layer's ink meets the region and is large enough to leave a trace. */

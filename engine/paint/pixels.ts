@@ -1,4 +1,6 @@
 import type { Canvas, CanvasKit } from 'canvaskit-wasm'
+import type { Matrix } from '../layer.ts'
+import type { FillBox } from './specks.ts'
 
 /** A surface's own memory, and the part of it that may be written. */
 export interface PixelRoom {
@@ -51,6 +53,14 @@ export function fillBox(
           (r * share + (under & 255) * keep + 0.5)) >>>
         0
     }
+  }
+}
+
+/** Fills boxes of a page that is only scaled and shifted. */
+export function fillingMemory(room: PixelRoom, { m00: scale, m02, m12 }: Matrix): FillBox {
+  return ({ x, y, width, height }, { r, g, b, a }, opacity) => {
+    const [left, top] = [x * scale + m02, y * scale + m12]
+    fillBox(room, left, top, left + width * scale, top + height * scale, { r, g, b, a: a * opacity })
   }
 }
 

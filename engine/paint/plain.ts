@@ -1,10 +1,9 @@
 import type { Canvas, CanvasKit, ColorSpace, Paint as NativePaint } from 'canvaskit-wasm'
-import { boundsOf } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Box, Layer, Matrix, NodeChange } from '../layer.ts'
-import { drawnBounds } from '../look/bounds.ts'
+import type { Layer, Matrix, NodeChange } from '../layer.ts'
 import { outline } from '../look/outline.ts'
 import { fillBox, type PixelRoom } from './pixels.ts'
+import { drawTiny, type FillBox } from './specks.ts'
 
 /**
  * Most layers are a box in one colour. Those are drawn with a single call in their parent's space, which is what
@@ -58,85 +57,23 @@ export class PlainBoxes {
     return true
   }
 
-  /**
-   * What is too small to make out, as the eye sees it: setting and outlining it would cost more than all else on a
-   * page seen from far. False leaves the layer to the painters.
-   */
+  /** What is too small to make out; false leaves the layer to the painters. */
   drawFar(canvas: Canvas, layer: Layer, scale: number): boolean {
-    if (scale >= 1) return false
-    if (layer.get('type') === 'TEXT') return this.#drawBars(canvas, layer, scale)
-    const { x, y } = layer.laid.size
-    const side = Math.max(x, y) * scale
-    if (side >= SPECK) return false
-    // a small layer may show much more than its box
-    const reach = drawnBounds(layer)
-    if (Math.max(reach.width, reach.height) * scale >= 2 * SPECK) return false
-    if (side >= LEAST_SIDE) this.drawSpeck(canvas, layer)
-    return true
+    return scale < 1 && drawTiny(layer, scale, this.filling(canvas))
   }
 
-  /** Letters smaller than a pixel are a grey block, as long and high as so many of them roughly are. */
-  #drawBars(canvas: Canvas, layer: Layer, scale: number): boolean {
-    const size = layer.get('fontSize')
-    if (size * scale > LEAST_LETTERS) return false
-    const text = layer.get('textData')
-    if (text?.styleOverrideTable?.some((style) => (style.fontSize ?? 0) * scale > LEAST_LETTERS)) return false
-    const fill = layer.get('fillPaints').findLast((paint) => paint.visible !== false)
-    const color = fill?.color ?? fill?.stops?.[0]?.color
-    if (!fill || !color) return true
-    const { x: w, y: h } = layer.laid.size
-    const length = (text?.characters?.length ?? 0) * size * LETTER_WIDTH
-    const fits = (layer.get('textAutoResize') ?? 'NONE') !== 'NONE'
-    const width = Math.min(w, length)
-    const height = fits ? h : Math.min(h, Math.ceil(length / Math.max(w, size)) * size * LINE_HEIGHT)
-    const left = (w - width) * (ALIGNED[layer.get('textAlignHorizontal') ?? ''] ?? 0)
-    const top = (h - height) * (ALIGNED[layer.get('textAlignVertical') ?? ''] ?? 0)
-    const alpha = color.a * (fill.opacity ?? 1) * layer.get('opacity') * INK_SHARE
-    this.#paint.setColorComponents(color.r, color.g, color.b, alpha, this.space)
-    this.#fillAround(canvas, boundsOf(layer.laid.transform, left, top, width, height))
-    return true
-  }
-
-  #fillAround(canvas: Canvas, { x, y, width, height }: Box) {
-    canvas.drawRect4f(x, y, x + width, y + height, this.#paint)
-  }
-
-  /** A layer of a pixel or two is a speck in its colour, whatever its outline. */
-  drawSpeck(canvas: Canvas, layer: Layer) {
-    const paints = layer.get('fillPaints').length ? layer.get('fillPaints') : layer.get('strokePaints')
-    const paint = paints.findLast((each) => each.visible !== false)
-    const color = paint?.color ?? paint?.stops?.[0]?.color
-    if (!paint || !color) return
-    const { x, y } = layer.laid.size
-    const share = layer.get('fillPaints').length ? SHAPE_SHARE : INK_SHARE
-    this.#paint.setColorComponents(
-      color.r,
-      color.g,
-      color.b,
-      color.a * (paint.opacity ?? 1) * layer.get('opacity') * share,
-      this.space,
-    )
-    this.#fillAround(canvas, boundsOf(layer.laid.transform, 0, 0, x, y))
+  /** Fills boxes in the space that the canvas stands in. */
+  filling(canvas: Canvas): FillBox {
+    return ({ x, y, width, height }, { r, g, b, a }, opacity) => {
+      this.#paint.setColorComponents(r, g, b, a * opacity, this.space)
+      canvas.drawRect4f(x, y, x + width, y + height, this.#paint)
+    }
   }
 
   destroy() {
     this.#paint.delete()
   }
 }
-
-/** A layer of fewer device pixels is a speck, and one of fewer still leaves no trace. */
-const SPECK = 2
-const LEAST_SIDE = 0.5
-/** Of a common letter and line, in font sizes. */
-const LETTER_WIDTH = 0.5
-const LINE_HEIGHT = 1.2
-const ALIGNED: Partial<Record<string, number>> = { CENTER: 0.5, RIGHT: 1, BOTTOM: 1 }
-/** Font size in device pixels up to which a text is drawn as a bar. */
-const LEAST_LETTERS = 1.5
-/** How much of a text's box its letters cover. */
-const INK_SHARE = 0.3
-/** How much of its box a shape covers that isn't one. */
-const SHAPE_SHARE = 0.75
 
 const rounded = new Float32Array(12)
 const corners = new Float32Array(4)

@@ -130,7 +130,9 @@ function inWorker(
       }
     loads.set(id, { onFacts: settle(onFacts), resolve: settle(resolve), reject: settle(reject) })
     try {
-      thread.postMessage(request)
+      // a copy of its own: the snapshot may be a part of a far larger buffer, which would go along whole
+      const snapshot = request.opened.snapshot.slice()
+      thread.postMessage({ ...request, opened: { ...request.opened, snapshot } }, [snapshot.buffer])
     } catch (error) {
       loads.delete(id)
       clearTimeout(watchdog)

@@ -125,13 +125,22 @@ export async function openEditor(
     if (signal.aborted) return stop(started)
     options.onFirstFrame?.()
     attach(ed, parts, started)
-    if (replayed) started.add(whenIdle(askForFonts, FONTS_IDLE_MS))
+    if (replayed) started.add(whenPainted(engine, askForFonts))
     return { ed, close: () => started.end() }
   } catch (error) {
     started.end()
     if (signal.aborted) return null
     throw error
   }
+}
+
+/** Runs at an idle moment at which no part of the view is still to be painted. Returns what cancels it. */
+function whenPainted(engine: Engine, run: () => void): () => void {
+  const look = () => {
+    cancel = engine.stats().unfinished ? whenIdle(look, FONTS_IDLE_MS) : whenIdle(run, FONTS_IDLE_MS)
+  }
+  let cancel = whenIdle(look, FONTS_IDLE_MS)
+  return () => cancel()
 }
 
 function stop(started: Started): null {

@@ -1,0 +1,235 @@
+import type { Canvas } from 'canvaskit-wasm'
+import type { Color, Effect, Paint } from '../../src/shared/schema/index.ts'
+import { boundsOf } from '../doc/matrix.ts'
+import { hooks, type Look } from '../hooks.ts'
+import type { Box, Layer } from '../layer.ts'
+import { paintOrder } from '../layout/order.ts'
+import { blends } from '../look/blend.ts'
+import { clipsChildren, drawnBounds } from '../look/bounds.ts'
+import { LEAST_SIGMA, sigma } from '../look/effects.ts'
+import { ink } from '../look/ink.ts'
+import { Scratch, setKit } from '../look/kit.ts'
+import { cornersOf, isGroup } from '../look/outline.ts'
+import { mixes } from '../look/painter.ts'
+import { isOpaque, isShown, setPaint } from '../look/paints.ts'
+import { drawTiny, type FillBox, SPECK } from './specks.ts'
+
+/** Nearer than this, too many layers have details that show. */
+export const MINIATURE_SCALE = 1 / 16
+
+/** In device pixels: a corner that is as good as sharp, and a stroke or a shadow's blur that only tints an edge. */
+const MOST_RADIUS = 1
+const MOST_EDGE = 0.5
+/** A blurred edge lays as much colour outside as a hard one that lies so many σ further out. */
+const BLUR_SHARE = 0.4
+const SHADOW: Color = { r: 0, g: 0, b: 0, a: 0.25 }
+
+const BOXES = new Set(['FRAME', 'GROUP', 'RECTANGLE', 'ROUNDED_RECTANGLE', 'SYMBOL', 'INSTANCE', 'SECTION'])
+
+/** Equal instances have one picture. */
+export const shownAs = (layer: Layer): Layer =>
+  (layer.node.type === 'INSTANCE' ? hooks.paintedAs(layer) : null) ?? layer
+
+/**
+ * From far, corners, strokes and shadows are smaller than a pixel, and a design is little but upright boxes in boxes.
+ * Filling those takes a fraction of the time of outlines, clips and blurs. Whatever does show goes to the painters.
+ */
+export class Miniature {
+  /** On the page: where the space of the layers in turn begins, and what of it they may paint. */
+  #x = 0
+  #y = 0
+  #room: Box
+
+  /** The canvas and `fill` stand in the page's space. */
+  constructor(
+    private readonly canvas: Canvas,
+    private readonly look: Look,
+    private readonly fill: FillBox,
+    private readonly region: Box,
+  ) {
+    this.#room = region
+    setKit(look.kit)
+  }
+
+  /** False leaves a top layer to the painters. */
+  draw(layer: Layer): boolean {
+    const depth = this.canvas.getSaveCount()
+    try {
+      return this.#draw(layer)
+    } catch {
+      // they leave out only the layer that fails, and say which it is
+      this.canvas.restoreToCount(depth)
+      this.#x = this.#y = 0
+      this.#room = this.region
+      return false
+    }
+  }
+
+  #draw(layer: Layer): boolean {
+    const { scale } = this.look
+    const { size, transform } = layer.laid
+    const type = layer.get('type')
+    const small = type === 'TEXT' || Math.max(size.x, size.y) * scale < SPECK
+    if (small && drawTiny(layer, scale, this.#fillHere)) return true
+    const { m00, m01, m02, m10, m11, m12 } = transform
+    if (m00 !== 1 || m01 !== 0 || m10 !== 0 || m11 !== 1) return false
+    const box = { x: m02, y: m12, width: size.x, height: size.y }
+    if (type === 'LINE') return this.#drawLine(layer, box)
+    if (!BOXES.has(type)) return false
+    const shown = shownAs(layer)
+    if (!hasNoDetails(shown, scale)) return false
+    this.#drawBox(shown, box)
+    return true
+  }
+
+  #drawLine(layer: Layer, { x, y, width }: Box): boolean {
+    const weight = layer.get('strokeWeight') ?? 1
+    const plain = !layer.get('vectorData') && !layer.get('effects').length && !blends(layer.get('blendMode'))
+    if (!plain || !isThinlyStroked(layer, this.look.scale)) return false
+    this.#stroke(layer, { x, y: y - weight / 2, width, height: weight })
+    return true
+  }
+
+  #drawBox(layer: Layer, box: Box) {
+    const painted = !isGroup(layer)
+    if (painted) {
+      for (const effect of layer.get('effects'))
+        if (effect.type === 'DROP_SHADOW' && effect.visible !== false) this.#drawShadow(effect, box)
+      for (const paint of layer.get('fillPaints')) if (isShown(paint)) this.#drawFill(layer, paint, box)
+    }
+    if (layer.children.length) this.#drawChildren(layer, box)
+    if (!painted || !layer.get('strokePaints').length) return
+    const weight = Math.min(layer.get('strokeWeight') ?? 1, box.width / 2, box.height / 2)
+    const align = layer.get('strokeAlign') ?? 'INSIDE'
+    const out = align === 'INSIDE' ? 0 : align === 'CENTER' ? weight / 2 : weight
+    const [x, y, width, height] = [box.x - out, box.y - out, box.width + 2 * out, box.height + 2 * out]
+    this.#stroke(layer, { x, y, width, height: weight })
+    this.#stroke(layer, { x, y: y + height - weight, width, height: weight })
+    this.#stroke(layer, { x, y: y + weight, width: weight, height: height - 2 * weight })
+    this.#stroke(layer, { x: x + width - weight, y: y + weight, width: weight, height: height - 2 * weight })
+  }
+
+  #drawShadow({ offset, spread = 0, radius, color = SHADOW }: Effect, { x, y, width, height }: Box) {
+    const by = spread + sigma(radius) * BLUR_SHARE
+    const [left, top] = [x + (offset?.x ?? 0) - by, y + (offset?.y ?? 0) - by]
+    this.#fillHere({ x: left, y: top, width: width + 2 * by, height: height + 2 * by }, color, 1)
+  }
+
+  #stroke(layer: Layer, box: Box) {
+    for (const paint of layer.get('strokePaints'))
+      if (paint.color && isShown(paint))
+        this.#fillHere(box, paint.color, (paint.opacity ?? 1) * layer.get('opacity'))
+  }
+
+  #drawFill(layer: Layer, paint: Paint, box: Box) {
+    const opacity = layer.get('opacity')
+    if (isColor(paint)) return paint.color && this.#fillHere(box, paint.color, (paint.opacity ?? 1) * opacity)
+    const part = this.#onPage(box)
+    if (!part) return
+    const { canvas } = this
+    const [scratch, pen] = [new Scratch(), ink()]
+    const [x, y] = [this.#x + box.x, this.#y + box.y]
+    canvas.save()
+    try {
+      canvas.translate(x, y)
+      if (setPaint(pen, paint, opacity, layer, this.look, scratch))
+        canvas.drawRect4f(
+          part.x - x,
+          part.y - y,
+          part.x + part.width - x,
+          part.y + part.height - y,
+          pen.native,
+        )
+    } finally {
+      canvas.restore()
+      pen.plain()
+      scratch.release()
+    }
+  }
+
+  #drawChildren(layer: Layer, box: Box) {
+    const [x, y, room] = [this.#x, this.#y, this.#room]
+    const inside = clipsChildren(layer) ? this.#onPage(box) : room
+    if (!inside) return
+    this.#room = inside
+    this.#x += box.x
+    this.#y += box.y
+    for (const child of paintOrder(layer, layer.children))
+      if (child.get('visible') && !this.#draw(child)) this.#leaveToPainters(child)
+    this.#x = x
+    this.#y = y
+    this.#room = room
+  }
+
+  #leaveToPainters(layer: Layer) {
+    const { canvas, look } = this
+    const own = drawnBounds(layer)
+    const box = boundsOf(layer.laid.transform, own.x, own.y, own.width, own.height)
+    const part = this.#onPage(box)
+    if (!part) return
+    canvas.save()
+    // smooth clips are slow, and most layers need none
+    if (this.#room !== this.region && part.width * part.height < box.width * box.height * 0.999) {
+      const { x, y, width, height } = this.#room
+      canvas.clipRect(look.kit.XYWHRect(x, y, width, height), look.kit.ClipOp.Intersect, true)
+    }
+    canvas.translate(this.#x, this.#y)
+    look.child(canvas, layer)
+    canvas.restore()
+  }
+
+  readonly #fillHere: FillBox = (box, color, opacity) => {
+    const part = this.#onPage(box)
+    if (part) this.fill(part, color, opacity)
+  }
+
+  /** What may be painted of a box. */
+  #onPage(box: Box): Box | null {
+    const room = this.#room
+    const x = Math.max(room.x, this.#x + box.x)
+    const y = Math.max(room.y, this.#y + box.y)
+    const width = Math.min(room.x + room.width, this.#x + box.x + box.width) - x
+    const height = Math.min(room.y + room.height, this.#y + box.y + box.height) - y
+    return width > 0 && height > 0 ? { x, y, width, height } : null
+  }
+}
+
+const isColor = (paint: Paint) => (paint.type ?? 'SOLID') === 'SOLID' && !blends(paint.blendMode)
+
+/** Whether a box looks the same as filled rectangles, one over the other. */
+function hasNoDetails(layer: Layer, scale: number): boolean {
+  const { children } = layer
+  const mode = layer.get('blendMode')
+  if (blends(mode) || (mode === 'NORMAL' && mixes(layer))) return false
+  if (children.some((child) => child.get('mask'))) return false
+  const effects = layer.get('effects')
+  const parts =
+    children.length + effects.length + layer.get('fillPaints').length + layer.get('strokePaints').length
+  if (layer.get('opacity') < 1 && (children.length > 0 || parts > 1)) return false
+  const { x, y } = layer.laid.size
+  if (Math.min(Math.max(...cornersOf(layer)), x / 2, y / 2) * scale > MOST_RADIUS) return false
+  return isThinlyStroked(layer, scale) && effects.every((effect) => isFaint(effect, layer, scale))
+}
+
+function isThinlyStroked(layer: Layer, scale: number): boolean {
+  const paints = layer.get('strokePaints')
+  if (!paints.length) return true
+  if ((layer.get('strokeWeight') ?? 1) * scale > MOST_EDGE || !paints.every(isColor)) return false
+  return (
+    !layer.get('borderStrokeWeightsIndependent') &&
+    !layer.get('dashPattern')?.length &&
+    !layer.get('strokeBrush')
+  )
+}
+
+function isFaint(effect: Effect, layer: Layer, scale: number): boolean {
+  if (effect.visible === false) return true
+  const blur = sigma(Math.max(effect.radius ?? 0, effect.startRadius ?? 0)) * scale
+  if (effect.type === 'BACKGROUND_BLUR') return blur < LEAST_SIGMA
+  if (effect.type !== 'DROP_SHADOW' || blur > MOST_EDGE || blends(effect.blendMode) || isGroup(layer))
+    return false
+  // or the shadow would be that of what lies in it, or show through
+  const covers = (paint: Paint) =>
+    isOpaque(paint) || (isShown(paint) && !!paint.stops?.every(({ color }) => color.a >= 1))
+  return layer.get('fillPaints').some(covers) && (layer.children.length === 0 || clipsChildren(layer))
+}

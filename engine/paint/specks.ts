@@ -1,0 +1,69 @@
+// What is too small to make out, as the eye sees it: setting and outlining it would cost more than all else on a page
+// seen from far.
+import type { Color } from '../../src/shared/schema/index.ts'
+import { boundsOf } from '../doc/matrix.ts'
+import type { Box, Layer } from '../layer.ts'
+import { drawnBounds } from '../look/bounds.ts'
+
+/** Fills an upright box of the space that a layer's parent has. */
+export type FillBox = (box: Box, color: Color, opacity: number) => void
+
+/** A layer of fewer device pixels is a speck, and one of fewer still leaves no trace. */
+export const SPECK = 2
+const LEAST_SIDE = 0.5
+/** Of a common letter and line, in font sizes. */
+const LETTER_WIDTH = 0.5
+const LINE_HEIGHT = 1.2
+const ALIGNED: Partial<Record<string, number>> = { CENTER: 0.5, RIGHT: 1, BOTTOM: 1 }
+/** Font size in device pixels up to which a text is drawn as a bar. */
+const LEAST_LETTERS = 1.5
+/** How much of a text's box its letters cover. */
+const INK_SHARE = 0.3
+/** How much of its box a shape covers that isn't one. */
+const SHAPE_SHARE = 0.75
+
+/** False leaves the layer to the painters. */
+export function drawTiny(layer: Layer, scale: number, fill: FillBox): boolean {
+  if (scale >= 1) return false
+  if (layer.get('type') === 'TEXT') return drawBars(layer, scale, fill)
+  const { x, y } = layer.laid.size
+  const side = Math.max(x, y) * scale
+  if (side >= SPECK) return false
+  // a small layer may show much more than its box
+  const reach = drawnBounds(layer)
+  if (Math.max(reach.width, reach.height) * scale >= 2 * SPECK) return false
+  if (side >= LEAST_SIDE) drawSpeck(layer, fill)
+  return true
+}
+
+/** Letters smaller than a pixel are a grey block, as long and high as so many of them roughly are. */
+function drawBars(layer: Layer, scale: number, fill: FillBox): boolean {
+  const size = layer.get('fontSize')
+  if (size * scale > LEAST_LETTERS) return false
+  const text = layer.get('textData')
+  if (text?.styleOverrideTable?.some((style) => (style.fontSize ?? 0) * scale > LEAST_LETTERS)) return false
+  const paint = layer.get('fillPaints').findLast((each) => each.visible !== false)
+  const color = paint?.color ?? paint?.stops?.[0]?.color
+  if (!paint || !color) return true
+  const { x: w, y: h } = layer.laid.size
+  const length = (text?.characters?.length ?? 0) * size * LETTER_WIDTH
+  const fits = (layer.get('textAutoResize') ?? 'NONE') !== 'NONE'
+  const width = Math.min(w, length)
+  const height = fits ? h : Math.min(h, Math.ceil(length / Math.max(w, size)) * size * LINE_HEIGHT)
+  const left = (w - width) * (ALIGNED[layer.get('textAlignHorizontal') ?? ''] ?? 0)
+  const top = (h - height) * (ALIGNED[layer.get('textAlignVertical') ?? ''] ?? 0)
+  const opacity = (paint.opacity ?? 1) * layer.get('opacity') * INK_SHARE
+  fill(boundsOf(layer.laid.transform, left, top, width, height), color, opacity)
+  return true
+}
+
+/** A layer of a pixel or two is a speck in its colour, whatever its outline. */
+export function drawSpeck(layer: Layer, fill: FillBox) {
+  const filled = layer.get('fillPaints').length > 0
+  const paint = layer.get(filled ? 'fillPaints' : 'strokePaints').findLast((each) => each.visible !== false)
+  const color = paint?.color ?? paint?.stops?.[0]?.color
+  if (!paint || !color) return
+  const { x, y } = layer.laid.size
+  const opacity = (paint.opacity ?? 1) * layer.get('opacity') * (filled ? SHAPE_SHARE : INK_SHARE)
+  fill(boundsOf(layer.laid.transform, 0, 0, x, y), color, opacity)
+}
