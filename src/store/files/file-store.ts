@@ -164,7 +164,10 @@ export class FileStore {
     if (mode === 'view') return this.#opened(actor, head, 0, snapshot)
     const sessionID = await this.#startSession(actor, head, owner, tabId)
     try {
-      return await this.#opened(actor, head, sessionID, snapshot)
+      const opened = await this.#opened(actor, head, sessionID, snapshot)
+      const isOlder = (segment: string) => (head.segmentSchemas.get(segment) ?? SCHEMA_SHA1) !== SCHEMA_SHA1
+      if (!packed.current || head.state.head.segments.some(isOlder)) this.whenOutdated(actor)
+      return opened
     } catch (error) {
       // nobody learns of this session, so nobody could ever end it
       actor.sessions.end(sessionID, owner)
@@ -224,8 +227,6 @@ export class FileStore {
     if (sessionID) {
       const history = await readUndoHistory(actor.dir)
       if (history?.headSeq === head.lastSeq) opened.undoHistory = history.bytes
-      const isOlder = (segment: string) => (head.segmentSchemas.get(segment) ?? SCHEMA_SHA1) !== SCHEMA_SHA1
-      if (!snapshot.current || head.state.head.segments.some(isOlder)) this.whenOutdated(actor)
     }
     return opened
   }

@@ -1,9 +1,22 @@
+import { useEffect, useState } from 'react'
 import { Icon, useT } from '../../design/index.ts'
 import './open-loader.css'
 import { useOpenProgress } from './progress.ts'
 
+/** Files that open at once don't flash a bar, nor wait while one is laid out. */
+const SHOWN_AFTER_MS = 250
+
 /** The bar over an empty canvas while a file opens. */
 export function OpenLoader() {
+  const [shown, setShown] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(setShown, SHOWN_AFTER_MS, true)
+    return () => clearTimeout(timer)
+  }, [])
+  return shown && <ProgressBar />
+}
+
+function ProgressBar() {
   const t = useT()
   const progress = useOpenProgress()
   return (
