@@ -3,7 +3,13 @@
 export interface FontFacts {
   /** [platform, encoding, language, name id, text] */
   names: [platform: number, encoding: number, language: number, id: number, text: string][]
-  os2?: { weight: number; width?: number; selection?: number; length?: number }
+  os2?: {
+    weight: number
+    width?: number
+    selection?: number
+    length?: number
+    bytes?: Record<number, number>
+  }
   axes?: string[]
   /** Name id of the style, then one value an axis. */
   instances?: number[][]
@@ -29,7 +35,7 @@ function tablesOf({ names, os2, axes, instances }: FontFacts): [string, number[]
     const table = new Array(os2.length ?? 78).fill(0)
     table.splice(4, 4, ...u16(os2.weight, os2.width ?? 5))
     if (table.length >= 64) table.splice(62, 2, ...u16(os2.selection ?? 0))
-    tables.push(['OS/2', table])
+    tables.push(['OS/2', Object.assign(table, os2.bytes)])
   }
   if (axes) {
     const list = instances ?? []

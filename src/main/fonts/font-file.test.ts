@@ -129,3 +129,13 @@ test('files that are no fonts', async () => {
   expect(await parseFile(save(new Uint8Array(5)), 'user')).toEqual([])
   expect(await parseFile(save(new TextEncoder().encode('<!doctype html><p>hello')), 'user')).toEqual([])
 })
+
+test.each([
+  ['by its family class', { 30: 12 }, true],
+  ['by its PANOSE kind', { 32: 5 }, true],
+  ['by its only code page', { 78: 0x80 }, true],
+  ['not by one code page among others', { 78: 0x80, 81: 1 }, undefined],
+])('a font of symbols is known %s', async (_, bytes, symbols) => {
+  const font = fontFile({ names: [[3, 1, 1033, 1, 'Foo']], os2: { weight: 400, length: 86, bytes } })
+  expect((await parseFile(save(font), 'user'))[0]?.symbols).toBe(symbols)
+})

@@ -98,7 +98,7 @@ async function facesOf(
   const style = names.get(17) ?? names.get(2) ?? 'Regular'
 
   let [weight, stretch, italic] = [400, 5, isSlanted(style)]
-  const os2 = await table('OS/2', 64)
+  const os2 = await table('OS/2', 82)
   if (os2 && os2.byteLength >= 8) {
     weight = os2.getUint16(4) || 400
     stretch = os2.getUint16(6) || 5
@@ -114,6 +114,7 @@ async function facesOf(
     stretch,
     source,
     collectionIndex,
+    ...(os2 && isSymbolic(os2) && { symbols: true }),
   }
   const fvar = await table('fvar')
   if (!fvar) return [face]
@@ -126,6 +127,17 @@ async function facesOf(
   }))
   return instances.length > 0 ? instances : [{ ...face, variable: true }]
 }
+
+const SYMBOLIC_CLASS = 12
+const PICTORIAL_KIND = 5
+const ONLY_SYMBOL_PAGE = 2 ** 31
+
+/** Fonts say so in one of three places: their family class, their PANOSE kind, their code pages. */
+const isSymbolic = (os2: DataView) =>
+  os2.byteLength >= 64 &&
+  (os2.getUint8(30) === SYMBOLIC_CLASS ||
+    os2.getUint8(32) === PICTORIAL_KIND ||
+    (os2.byteLength >= 82 && os2.getUint32(78) === ONLY_SYMBOL_PAGE))
 
 const isSlanted = (style: string) => /italic|oblique/i.test(style)
 

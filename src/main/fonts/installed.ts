@@ -21,7 +21,7 @@ export interface FacePlace {
 export const FONT_FILE = /\.(?:ttf|otf|ttc|otc)$/i
 
 const DEEPEST = 8
-const CACHE_VERSION = 1
+const CACHE_VERSION = 2
 const QUIET_MS = 600
 
 /** Where the operating system keeps fonts. */

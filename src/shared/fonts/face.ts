@@ -13,6 +13,8 @@ export interface FontFaceEntry {
   source: 'system' | 'user' | 'google' | 'shared' | 'bundled'
   collectionIndex: number
   variable?: boolean
+  /** It has pictures or signs in the places of letters. */
+  symbols?: boolean
   category?: string
   popularity?: number
   orgId?: string

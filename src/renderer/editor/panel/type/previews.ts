@@ -15,16 +15,21 @@ const AT_ONCE = 4
 let running = 0
 let serial = 0
 
+/** Without it a variable font has one weight, and the browser makes up the bold ones. */
+const ALL_WEIGHTS = { weight: '1 1000' }
+
 const keyOf = ({ source, family }: FontFamilyEntry) => `${source}\n${family}`
 const quoted = (name: string) => `"${name.replace(/"/g, '\\"')}"`
 
 export async function loadFace(family: FontFamilyEntry): Promise<PreviewState> {
+  // its name would be a row of pictures
+  if (family.faces[0]?.symbols) return FAILED
   if (family.source === 'local') return { css: quoted(family.family) }
   if (typeof FontFace === 'undefined' || !document.fonts) return FAILED
   const name = `__fontPreview${++serial}`
   const source = await sourceOf(family)
   if (!source) return FAILED
-  const face = await new FontFace(name, source).load()
+  const face = await new FontFace(name, source, family.variable ? ALL_WEIGHTS : {}).load()
   document.fonts.add(face)
   return { css: quoted(name) }
 }
