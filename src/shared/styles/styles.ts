@@ -1,3 +1,4 @@
+import { t } from '../i18n/index.ts'
 import { type NodeChange, TEXT_STYLE_FIELDS } from '../schema/index.ts'
 import { type Id, idText } from '../variables/values.ts'
 
@@ -116,7 +117,7 @@ export function textStyleSummary(node: Fields): string {
   const short = (value: number) => String(Math.round(value * 100) / 100)
   const { value = 100, units = 'PERCENT' } = node.lineHeight ?? {}
   const size = short(node.fontSize ?? 12)
-  if (units === 'PERCENT' && value === 100) return `${size}/Auto`
+  if (units === 'PERCENT' && value === 100) return `${size}/${t('Auto')}`
   if (units === 'PIXELS') return `${size}/${short(value)}`
   return `${size}/${Math.round(units === 'RAW' ? value * 100 : value)}%`
 }

@@ -56,6 +56,8 @@ export interface ColorPickerProps
     > {
   value: PickerPaint
   paintTypes?: readonly PaintType[]
+  /** A bare colour, such as a shadow's: it has no kind of paint and no blend mode. */
+  plain?: boolean
   onChange: OnPaint
   /** A gesture was given up; without it the starting paint is sent again. */
   onCancel?: () => void
@@ -141,13 +143,15 @@ function Custom(props: BodyProps) {
   const stop = isGradient(value) ? value.stops?.[edit.stop] : undefined
   return (
     <>
-      <TypeRow
-        {...props}
-        types={paintTypes}
-        setType={setType}
-        checking={checking}
-        setChecking={setChecking}
-      />
+      {!props.plain && (
+        <TypeRow
+          {...props}
+          types={paintTypes}
+          setType={setType}
+          checking={checking}
+          setChecking={setChecking}
+        />
+      )}
       {shader ??
         (isGradient(value) ? (
           <GradientBody edit={edit} types={paintTypes} onType={setType} onStopColor={setStopAnchor} />
@@ -162,9 +166,9 @@ function Custom(props: BodyProps) {
         <ColorPicker
           {...shared}
           anchor={stopAnchor}
-          placement="left"
+          placement="left-of-panel"
           value={{ type: 'SOLID', color: { ...stop.color, a: 1 }, opacity: stop.color.a }}
-          paintTypes={['SOLID']}
+          plain
           documentColors={props.documentColors}
           swatchSets={props.swatchSets}
           onChange={(paint, info) => {

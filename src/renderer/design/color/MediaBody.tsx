@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { tx } from '../../../shared/i18n/index.ts'
 import { useT } from '../../boot/locale.ts'
 import { Button } from '../basic/Button.tsx'
 import { Select } from '../menus/Select.tsx'
@@ -43,7 +44,10 @@ export function MediaBody({ edit, ...props }: MediaInputs & { edit: PaintEdit })
           variant="ghost"
           width={96}
           value={mode}
-          options={SCALE_MODES.map((option) => ({ value: option.value as string, label: t(option.label) }))}
+          options={SCALE_MODES.map((option) => ({
+            value: option.value as string,
+            label: tx('picture', option.label),
+          }))}
           onChange={(imageScaleMode) =>
             edit.send({ ...value, imageScaleMode }, { final: true, source: 'pick' })
           }

@@ -136,6 +136,8 @@ const IN_24 = {
   'guide.grid': 'guide-grid',
   'guide.rows': 'guide-rows',
   hand: 'hand',
+  'handle.angle': 'handle-angle',
+  'handle.free': 'handle-free',
   'handle.mirror': 'handle-mirror',
   heart: 'heart',
   help: 'help',

@@ -14,7 +14,7 @@ export type Placement = Side | `${Side}-${Align}` | 'left-of-panel'
 export interface PopoverProps {
   /** An element or its rectangle on the screen. */
   anchor?: Element | Rect | RefObject<Element | null> | null
-  /** `left-of-panel` stands beside the panel marked `data-panel="right"`. */
+  /** `left-of-panel` stands beside the panel marked `data-panel="right"`, or the popover it is opened from. */
   placement?: Placement
   gap?: number
   offsetX?: number
@@ -158,7 +158,9 @@ function positionOf(element: HTMLElement, anchor: PopoverProps['anchor'], props:
     return place(middle, box, view, 'bottom', 'center', 0)
   }
   if (placement === 'left-of-panel') {
-    const side = win.document.querySelector('[data-panel="right"]')?.getBoundingClientRect()
+    const side =
+      popoverAround(found, element) ??
+      win.document.querySelector('[data-panel="right"]')?.getBoundingClientRect()
     const rect = { left: side?.left ?? found.left, right: found.right, top: found.top, bottom: found.bottom }
     const at = place(rect, box, view, 'left', 'start', gap)
     return { ...at, x: at.x + offsetX }
@@ -167,6 +169,15 @@ function positionOf(element: HTMLElement, anchor: PopoverProps['anchor'], props:
   const upright = side === 'top' || side === 'bottom'
   const at = place(found, box, view, side, align ?? (upright ? 'center' : 'start'), gap)
   return { ...at, x: at.x + offsetX }
+}
+
+/** Anchors may be mere rectangles, so this goes by where they lie. */
+function popoverAround(anchor: Rect, own: HTMLElement): Rect | undefined {
+  const [x, y] = [(anchor.left + anchor.right) / 2, (anchor.top + anchor.bottom) / 2]
+  return [...own.ownerDocument.querySelectorAll('.ds-popover')]
+    .filter((other) => other !== own)
+    .map((other) => other.getBoundingClientRect())
+    .findLast(({ left, top, right, bottom }) => x > left && x < right && y > top && y < bottom)
 }
 
 /** The panel takes the focus, unless something inside has it already, and gives it back afterwards. */

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { hexDigits, hexToRgba, rgbToHex } from '../../../shared/design/color.ts'
 import { type ChangeInfo, ColorInput, ColorPicker, useT } from '../../design/index.ts'
 import { useEditor } from '../controller/hooks.ts'
@@ -15,12 +15,14 @@ interface ColorFieldProps {
   /** As shown. */
   label: string
   color: Rgba
+  /** The variables that it can take. */
+  libraries?: ReactNode
   onChange: (color: Rgba, info: ChangeInfo) => void
   onCancel: () => void
 }
 
 /** A plain colour inside a settings form, with a picker of its own. */
-export function ColorField({ label, color, onChange, onCancel }: ColorFieldProps) {
+export function ColorField({ label, color, libraries, onChange, onCancel }: ColorFieldProps) {
   const t = useT()
   const ed = useEditor()
   const [open, setOpen] = useState<{ anchor: DOMRect; colors: string[] } | null>(null)
@@ -43,9 +45,10 @@ export function ColorField({ label, color, onChange, onCancel }: ColorFieldProps
       {open && (
         <ColorPicker
           anchor={open.anchor}
-          placement="left"
+          placement="left-of-panel"
           value={{ type: 'SOLID', color: { ...color, a: 1 }, opacity: color.a }}
-          paintTypes={['SOLID']}
+          plain
+          libraries={libraries}
           documentColors={open.colors}
           onChange={({ color: next = color, opacity = 1 }, info) => onChange({ ...next, a: opacity }, info)}
           onCancel={onCancel}

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import './form.css'
 
 /** The rows of a settings popover: a label, and controls that share what is left. */
-export const FormRows = ({ children, ...rest }: { children: ReactNode; 'data-labels'?: 'wide' }) => (
+export const FormRows = ({ children, ...rest }: { children: ReactNode; 'data-labels'?: 'long' | 'wide' }) => (
   <div className="form-rows" {...rest}>
     {children}
   </div>

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { IconButton, type IconName, useT } from '../../design/index.ts'
+import { IconButton, type IconName, tooltipProps, useT } from '../../design/index.ts'
 import { moved, useReorder } from './reorder.ts'
 import './form.css'
 
@@ -107,13 +107,23 @@ interface SettingsItemProps {
   label: string
   /** Of the name's button, where its text doesn't say what it is. */
   nameLabel?: string
+  /** What the row may be too narrow for. */
+  tooltip?: string
   open: boolean
   onToggle: (anchor: Element) => void
   children: ReactNode
 }
 
 /** An item's icon and name; both open its settings. */
-export const SettingsItem = ({ icon, label, nameLabel, open, onToggle, children }: SettingsItemProps) => (
+export const SettingsItem = ({
+  icon,
+  label,
+  nameLabel,
+  tooltip,
+  open,
+  onToggle,
+  children,
+}: SettingsItemProps) => (
   <span className="panel-item-main">
     <IconButton
       icon={icon}
@@ -125,6 +135,7 @@ export const SettingsItem = ({ icon, label, nameLabel, open, onToggle, children 
       type="button"
       className="panel-item-name"
       aria-label={nameLabel}
+      {...(tooltip && tooltipProps(tooltip))}
       onClick={({ currentTarget }) => onToggle(currentTarget.previousElementSibling ?? currentTarget)}
     >
       {children}

@@ -89,7 +89,7 @@ export const app: Catalogue = {
   'Flatten selection': 'Seçimi düzleştir',
   'Outline stroke': 'Konturu ana hatta çevir',
   'Create link': 'Bağlantı oluştur',
-  'Tidy up': 'Düzenle',
+  'Tidy up': 'Toparla',
   'Distribute horizontal spacing': 'Yatay aralıkları eşitle',
   'Distribute vertical spacing': 'Dikey aralıkları eşitle',
   'Show next tab': 'Sonraki sekmeyi göster',

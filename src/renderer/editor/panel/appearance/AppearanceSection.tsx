@@ -241,6 +241,7 @@ function BlendModeButton({ nodes }: Props) {
     <MenuButton
       className="ds-icon-button"
       label={t('Blend mode')}
+      flip
       tooltip
       align="end"
       data-set={plain ? undefined : ''}

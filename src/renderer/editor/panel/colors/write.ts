@@ -1,8 +1,10 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { rgbToHex } from '../../../../shared/design/color.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import type { PickerPaint } from '../../../../shared/design/paint.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { type Paint, toPicker } from '../../images/paints.ts'
+import { bindPaint } from '../../variables/binding.ts'
 import { editedPaint } from '../paints/edit.ts'
 import type { PaintField } from '../variables/bind.ts'
 import type { ColorUse } from './gather.ts'
@@ -42,11 +44,15 @@ export const recolor = (
   uses: readonly ColorUse[],
   next: ColorChange,
 ): PaintLists =>
-  changed(nodes, uses, (paint) => ({
-    ...paint,
-    ...(next.color && { color: { ...next.color, a: 1 } }),
-    ...(next.opacity !== undefined && { opacity: next.opacity }),
-  }))
+  changed(nodes, uses, (old) => {
+    const paint = { ...old }
+    if (next.opacity !== undefined) paint.opacity = next.opacity
+    if (!next.color) return paint
+    // the picker names the colour with every change; only another one ends a variable's say
+    if (old.colorVar && old.color && rgbToHex(old.color) === rgbToHex(next.color)) return paint
+    delete paint.colorVar
+    return { ...paint, color: { ...next.color, a: 1 } }
+  })
 
 export const regradient = (
   nodes: readonly NodeRecord[],
@@ -115,6 +121,11 @@ export const writeGradientUses = (
   paint: PickerPaint,
   info: Pick<ChangeInfo, 'final'>,
 ): void => write(ed, uses, info, (nodes) => regradient(nodes, uses, paint))
+
+export const bindSelectionColor = (ed: EditorController, uses: readonly ColorUse[], variable: string): void =>
+  void ed.batch('Apply variable', () => {
+    for (const { guid, field, index } of uses) bindPaint(ed, [guid], field, index, variable)
+  })
 
 export function cancelSelectionColor(ed: EditorController): void {
   dropPendingColor(ed)

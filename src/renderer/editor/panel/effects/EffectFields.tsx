@@ -13,7 +13,7 @@ import {
 } from '../../../design/index.ts'
 import { ColorField } from '../ColorField.tsx'
 import { FormRow } from '../Form.tsx'
-import { EffectColorField, EffectVariableField } from '../variables/bound.tsx'
+import { EffectColorField, EffectColorVariables, EffectVariableField } from '../variables/bound.tsx'
 import { DrawSlider } from './DrawSlider.tsx'
 import type { EffectSettingsProps } from './EffectSettings.tsx'
 import {
@@ -103,6 +103,9 @@ export function EffectFields(props: FieldsProps) {
       <ColorField
         label={t(label)}
         color={value}
+        libraries={
+          member === 'color' && nodes.length > 0 ? <EffectColorVariables {...{ nodes, index }} /> : undefined
+        }
         onChange={(next, info) => set({ [member]: next }, info)}
         onCancel={onCancel}
       />

@@ -41,6 +41,7 @@ export function EffectBlend({ value, onChange }: { value: string; onChange: (mod
     <MenuButton
       className="ds-icon-button"
       label={t('Blend mode')}
+      flip
       tooltip
       align="end"
       entries={BLEND_MODES.map((mode) =>

@@ -88,15 +88,17 @@ export function EffectsSection({ nodes }: SectionProps) {
   const row = (effect: Effect, index: number) => {
     const { label, icon } = typeInfo(effect.type)
     const custom = effect.type === 'CUSTOM'
+    const summary = effectSummary(effect)
     return (
       <SettingsItem
+        tooltip={summary}
         icon={custom ? '24.effect.shader.small' : icon}
         label={t('Effect settings')}
         open={open?.index === index}
         onToggle={(anchor) => setOpen(open?.index === index ? null : { index, anchor })}
       >
         {custom ? (shaderPresetOf(effect as never)?.name ?? t('Shader')) : t(label)}
-        <small>{effectSummary(effect)}</small>
+        <small>{summary}</small>
       </SettingsItem>
     )
   }
@@ -154,6 +156,7 @@ export function EffectsSection({ nodes }: SectionProps) {
                 <MenuButton
                   className="ds-icon-button"
                   label={t('Add effect')}
+                  flip
                   tooltip
                   align="end"
                   entries={() => typeEntries(trying.current ? effects.slice(0, -1) : effects)}

@@ -1,11 +1,5 @@
-import {
-  type ChangeInfo,
-  NumericInput,
-  Popover,
-  SegmentedControl,
-  Select,
-  useT,
-} from '../../../design/index.ts'
+import { tx } from '../../../../shared/i18n/index.ts'
+import { type ChangeInfo, NumericInput, Popover, Select, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { resolveAt } from '../../variables/binding.ts'
 import { ColorField } from '../ColorField.tsx'
@@ -82,15 +76,14 @@ export function GuideSettings({ guide, anchor, onChange, onCancel, onClose }: Gu
         {stripes && (
           <>
             <FormRow label={t('Align')}>
-              <SegmentedControl
-                fullWidth
+              <Select<string>
                 label={t('Align')}
                 value={type}
                 options={[
                   { value: 'MIN', label: kind === 'ROWS' ? t('Top') : t('Left') },
-                  { value: 'CENTER', label: t('Mid') },
+                  { value: 'CENTER', label: t('Center') },
                   { value: 'MAX', label: kind === 'ROWS' ? t('Bottom') : t('Right') },
-                  { value: 'STRETCH', label: t('Fill') },
+                  { value: 'STRETCH', label: tx('guide', 'Stretch') },
                 ]}
                 onChange={(next) => set({ type: next as Guide['type'] }, PICK)}
               />

@@ -1,6 +1,7 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { Checkbox, type Mixed, Popover, Select, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
+import { FormRow, FormRows } from '../Form.tsx'
 import type { Fields } from '../handlers.ts'
 import { common, refsOf } from '../mixed.ts'
 
@@ -21,10 +22,9 @@ export function AutoLayoutSettings({ nodes, anchor, onClose }: Props) {
     options: { value: string; label: string }[],
     onChange: (value: string) => void,
   ) => (
-    <div className="settings-row">
-      <span>{label}</span>
-      <Select label={label} variant="outlined" value={value} options={options} onChange={onChange} />
-    </div>
+    <FormRow label={label}>
+      <Select label={label} value={value} options={options} onChange={onChange} />
+    </FormRow>
   )
   const yes = (test: (node: NodeRecord) => boolean) => common(nodes, (node) => (test(node) ? 'yes' : 'no'))
   const baseline = common(nodes, (node) => node.stackCounterAlignItems === 'BASELINE') ?? false
@@ -37,7 +37,7 @@ export function AutoLayoutSettings({ nodes, anchor, onClose }: Props) {
       width={240}
       onClose={onClose}
     >
-      <div className="settings-rows">
+      <FormRows data-labels="long">
         {row(
           t('Strokes'),
           yes((node) => node.bordersTakeSpace === true),
@@ -73,7 +73,7 @@ export function AutoLayoutSettings({ nodes, anchor, onClose }: Props) {
             onChange={(on) => write({ stackCounterAlignItems: on ? 'BASELINE' : 'MIN' })}
           />
         )}
-      </div>
+      </FormRows>
     </Popover>
   )
 }

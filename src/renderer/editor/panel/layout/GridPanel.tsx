@@ -1,17 +1,11 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import {
-  type GridAxis,
-  parseTrackInput,
-  removeTrackAt,
-  type Track,
-  tracksOf,
-} from '../../../../shared/geometry/gridTracks.ts'
+import { type GridAxis, removeTrackAt, type Track, tracksOf } from '../../../../shared/geometry/gridTracks.ts'
 import { Icon, IconButton, MenuButton, PanelSection, TextInput, useT } from '../../../design/index.ts'
 import { useEditor, useNodes, useUi } from '../../controller/hooks.ts'
 import { FINAL, readLayers } from '../handlers.ts'
 import { childIds } from '../hooks.ts'
 import { GapField } from './GridRows.tsx'
-import { pickedSizing, setCounts, trackLabel, trackMenu, writeTrackSizing } from './grid.ts'
+import { parseTrackLabel, pickedSizing, setCounts, trackLabel, trackMenu, writeTrackSizing } from './grid.ts'
 
 /** A grid track by track, in place of the sections, while its tracks or settings are worked on. */
 export function GridPanel({ frame }: { frame: string }) {
@@ -117,7 +111,7 @@ function TrackRow({ grid, axis, track, index, selected, onSelect, onRemove }: Tr
           label={name}
           value={trackLabel(track)}
           onCommit={(text) => {
-            const sizing = parseTrackInput(text)
+            const sizing = parseTrackLabel(text)
             if (sizing) writeTrackSizing(ed, grid.guid, axis, [index], sizing)
           }}
         />

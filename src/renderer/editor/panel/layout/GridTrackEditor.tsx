@@ -1,14 +1,9 @@
 import { useEffect, useRef } from 'react'
-import {
-  type GridAxis,
-  parseTrackInput,
-  type Track,
-  tracksOf,
-} from '../../../../shared/geometry/gridTracks.ts'
+import { type GridAxis, type Track, tracksOf } from '../../../../shared/geometry/gridTracks.ts'
 import { ContextMenu, TextInput, useT } from '../../../design/index.ts'
 import { useEditor, useNodes, useUi } from '../../controller/hooks.ts'
 import '../../features/canvas-chrome/ui.ts'
-import { pickedSizing, trackMenu, tracksLabel, writeTrackSizing } from './grid.ts'
+import { parseTrackLabel, pickedSizing, trackMenu, tracksLabel, writeTrackSizing } from './grid.ts'
 
 /** The size of the chosen tracks, typed where they lie on the canvas. */
 export function GridTrackEditor() {
@@ -56,7 +51,7 @@ export function GridTrackEditor() {
           label={columns ? t('Column size') : t('Row size')}
           value={tracksLabel(tracks)}
           onCommit={(text) => {
-            const sizing = parseTrackInput(text)
+            const sizing = parseTrackLabel(text)
             if (sizing) write(sizing)
           }}
           onExit={(reason) => reason !== 'blur' && close()}

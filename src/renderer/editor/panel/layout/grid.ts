@@ -4,6 +4,7 @@ import {
   type GridAxis,
   isAutoRows,
   MAX_GRID_TRACKS,
+  parseTrackInput,
   sessionOf,
   setTrackCount,
   setTrackSizing,
@@ -106,11 +107,14 @@ export function restoreGrids(ed: EditorController, snapshot: readonly GridEntry[
 
 // ---------------------------------------------------------------- words
 
-/** Reads back through `parseTrackInput`. */
+/** Reads back through `parseTrackLabel`. */
 export function trackLabel({ sizing: { type, value } }: Track): string {
-  if (type === 'HUG') return 'hug'
+  if (type === 'HUG') return t('Hug')
   return type === 'FLEX' ? `${formatNumber(value)}fr` : formatNumber(value)
 }
+
+export const parseTrackLabel = (text: string): Track['sizing'] | null =>
+  parseTrackInput(text.trim().toLowerCase() === t('Hug').toLowerCase() ? 'hug' : text)
 
 /** The sizes of several tracks in one field; empty where they differ. */
 export function tracksLabel(tracks: readonly Track[]): string {

@@ -29,7 +29,12 @@ import { applyStyle } from '../../variables/styles.ts'
 import { fresh } from '../../variables/variable-index.ts'
 import { createVariable } from '../../variables/variables.ts'
 import { pageColors } from '../colors/gather.ts'
-import { cancelSelectionColor, writeGradientUses, writeSelectionColor } from '../colors/write.ts'
+import {
+  bindSelectionColor,
+  cancelSelectionColor,
+  writeGradientUses,
+  writeSelectionColor,
+} from '../colors/write.ts'
 import { ShaderEffects, ShaderParams } from '../effects/Shaders.tsx'
 import { shaderPaint } from '../effects/shader.ts'
 import { refsOf } from '../mixed.ts'
@@ -86,7 +91,7 @@ function PageColorPicker({ target, pageColor, canvasColor, onClose }: Props<'pag
     <ColorPicker
       {...base}
       value={{ type: 'SOLID', color: { ...color, a: 1 }, opacity: a }}
-      paintTypes={['SOLID']}
+      plain
       onChange={({ color: next = { ...color, a: 1 }, opacity = a }, info) =>
         ed.edit('Page colour', info, () =>
           ed.engine.setProps([target.page], {
@@ -100,6 +105,7 @@ function PageColorPicker({ target, pageColor, canvasColor, onClose }: Props<'pag
 }
 
 function UsesPicker({ target, onClose }: Props<'colors'>) {
+  const t = useT()
   const ed = useEditor()
   const base = usePickerBase(ed, target.anchor, onClose)
   const { uses } = target
@@ -108,6 +114,7 @@ function UsesPicker({ target, onClose }: Props<'colors'>) {
   const paint = first && node?.[first.field]?.[first.index]
   if (!paint) return null
   const value = toPicker(paint)
+  const gradient = isGradient(value)
   const onChange = (next: PickerPaint, info: ChangeInfo) => {
     if (isGradientType(paint.type) || next.type !== 'SOLID') return writeGradientUses(ed, uses, next, info)
     const { color, opacity } = next
@@ -117,10 +124,18 @@ function UsesPicker({ target, onClose }: Props<'colors'>) {
     <ColorPicker
       {...base}
       value={value}
-      paintTypes={
-        isGradient(value)
-          ? ['SOLID', 'GRADIENT_LINEAR', 'GRADIENT_RADIAL', 'GRADIENT_ANGULAR', 'GRADIENT_DIAMOND']
-          : ['SOLID']
+      plain={!gradient}
+      paintTypes={['SOLID', 'GRADIENT_LINEAR', 'GRADIENT_RADIAL', 'GRADIENT_ANGULAR', 'GRADIENT_DIAMOND']}
+      libraries={
+        gradient ? undefined : (
+          <VariableList
+            types={['COLOR']}
+            consumer={first.guid}
+            current={paintVariable(paint)}
+            label={t('Libraries')}
+            onPick={({ id }) => bindSelectionColor(ed, uses, id)}
+          />
+        )
       }
       onChange={onChange}
       onCancel={() => cancelSelectionColor(ed)}

@@ -182,6 +182,7 @@ function SidesButton({ nodes, side }: Props & { side: StrokeSide | Mixed | null 
     <MenuButton
       className="ds-icon-button"
       label={t('Stroke per side')}
+      flip
       tooltip
       align="end"
       entries={SIDES.flatMap(({ value, label, icon }) => [
@@ -232,6 +233,7 @@ export function EndPointsRow({ nodes }: Props) {
     return (
       <MenuButton
         className="end-point"
+        flip
         label={label}
         entries={END_POINTS.flatMap((point, at) => [
           ...(at === 3 ? (['-'] as const) : []),

@@ -87,7 +87,7 @@ export function StrokeSettings({ nodes, anchor, onClose }: Props & { anchor: Ele
       {choosing && kinds.current && (
         <BrushMenu
           anchor={kinds.current}
-          placement="left"
+          placement="left-of-panel"
           current={null}
           onPick={(entry) => {
             pickStrokeBrush(ed, refs, entry)

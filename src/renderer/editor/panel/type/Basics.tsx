@@ -174,9 +174,7 @@ export function Basics({ nodes, summary }: TypeTabProps) {
         </span>
       </FormRow>
       <FormRow label={t('Direction')}>
-        <span>
-          <SwitchDirectionButton refs={refs} rtl={nodes.length > 0 && nodes.every(isRtl)} />
-        </span>
+        <SwitchDirectionButton refs={refs} rtl={nodes.length > 0 && nodes.every(isRtl)} />
       </FormRow>
     </FormRows>
   )

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { paintVariable } from '../../../../shared/variables/records.ts'
-import { isMixed } from '../../../design/index.ts'
+import { isMixed, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import type { Paint } from '../../images/paints.ts'
 import { bindEffect, bindPaint } from '../../variables/binding.ts'
@@ -9,6 +9,7 @@ import { refsOf } from '../mixed.ts'
 import { Bindable, type BindableLook } from './Bindable.tsx'
 import { effectBinding, type PaintField, paintScope } from './bind.ts'
 import { ColorVariablePill, type ColorVariablePillProps } from './pills.tsx'
+import { VariableList } from './VariableList.tsx'
 import { VariablePicker } from './VariablePicker.tsx'
 
 /** Variables in a layer's lists: the numbers and colours of its effects, and the colours of its paints. */
@@ -62,6 +63,21 @@ export function EffectColorField({ nodes, index, color, children }: EffectColorP
       scope="EFFECT_COLOR"
       consumer={nodes[0]?.guid}
       onBind={(id) => bindEffect(ed, refsOf(nodes), index, 'color', id)}
+    />
+  )
+}
+
+/** The variables that an effect's colour can take, for its picker. */
+export function EffectColorVariables({ nodes, index }: ItemProps) {
+  const t = useT()
+  const ed = useEditor()
+  return (
+    <VariableList
+      types={['COLOR']}
+      scope="EFFECT_COLOR"
+      consumer={nodes[0]?.guid}
+      label={t('Libraries')}
+      onPick={({ id }) => bindEffect(ed, refsOf(nodes), index, 'color', id)}
     />
   )
 }

@@ -34,9 +34,9 @@ const ALIGN: readonly (readonly { id: string; icon: IconName; align: string }[])
 const MORE = ['arrange.distribute-horizontal', 'arrange.distribute-vertical', 'arrange.tidy-up']
 
 const MIRRORING_OPTIONS = [
-  { value: 'NONE', label: 'No mirroring', icon: '24.bend' },
-  { value: 'ANGLE', label: 'Mirror angle', icon: '24.handle.mirror' },
-  { value: 'SYMMETRIC', label: 'Mirror angle and length', icon: '24.distribute.horizontal' },
+  { value: 'NONE', label: 'No mirroring', icon: '24.handle.free' },
+  { value: 'ANGLE', label: 'Mirror angle', icon: '24.handle.angle' },
+  { value: 'SYMMETRIC', label: 'Mirror angle and length', icon: '24.handle.mirror' },
 ] as const satisfies readonly { value: Mirroring; label: string; icon: IconName }[]
 
 /** The box corner and the common corner radius of the selected points, null for none. */
@@ -108,7 +108,7 @@ export function VectorEditPanel() {
             </span>
           ))}
         </PropertyRow>
-        <PropertyRow labels={[t('X-position'), t('Y-position')]}>
+        <PropertyRow label={t('Position')}>
           {place('x')}
           {place('y')}
         </PropertyRow>
