@@ -173,3 +173,49 @@ test('a variable decides how many columns a frame has', async () => {
   expect(await guide()).toMatchObject({ numSections: 6 })
   await expect.poll(() => count.innerText()).toBe('6')
 })
+
+test('a shadow’s colour and a colour of the selection take a variable, and a colour picked by hand ends that', async () => {
+  const editor = await openEditor(app, 'Shadows')
+  const { page } = editor
+  const effects = [
+    { type: 'DROP_SHADOW' as const, color: { r: 0, g: 0, b: 0, a: 1 }, radius: 4, visible: true },
+  ]
+  const [first] = await draw(
+    editor,
+    ['#ff0000', '#ff0000', '#00ff00'].map((color, n) => ({
+      type: 'ROUNDED_RECTANGLE',
+      transform: at(120 * n, 0),
+      fillPaints: [hex(color)],
+      effects,
+    })),
+  )
+  await page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    const [collection] = engine.runCommand('CREATE_VARIABLE_COLLECTION', {}).created
+    const value = { r: 0, g: 0, b: 1, a: 1 }
+    engine.runCommand('CREATE_VARIABLE', { collection, type: 'COLOR', name: 'brand', value })
+  })
+  const takeBrand = async () => {
+    await page.getByRole('tab', { name: 'Libraries' }).click()
+    await page.click('[data-variable="brand"]')
+  }
+  await page.click('[aria-label="Effect settings"]')
+  await page.click('[data-ds="Popover"] .ds-color-swatch')
+  await takeBrand()
+  await page.waitForSelector('[data-ds="Popover"] [data-bound-variable="brand"]')
+  expect((await read(page, first!))?.effects?.[0]?.color).toMatchObject({ b: 1 })
+  await page.click('[data-ds="Popover"] [aria-label="Close"]')
+
+  const fills = async () => [await pixel(editor, 50, 50), await pixel(editor, 170, 50)].flat()
+  await page.getByRole('button', { name: 'Solid color hex: FF0000' }).click()
+  await takeBrand()
+  expect(await fills()).toEqual([0, 0, 255, 0, 0, 255])
+  await page.getByRole('tab', { name: 'Custom' }).click()
+  const typed = page.locator('[data-ds="ColorPicker"] input[value="0000FF"]')
+  await typed.fill('FFFF00')
+  await app.window.keyboard.press('Enter')
+  expect(await fills()).toEqual([255, 255, 0, 255, 255, 0])
+  await undo(page)
+  await undo(page)
+  expect(await fills()).toEqual([255, 0, 0, 255, 0, 0])
+})

@@ -1,5 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { defaultEffect } from '../src/renderer/editor/panel/effects/model.ts'
+import { defaultGuide } from '../src/renderer/editor/panel/guides/model.ts'
 import { layer, panelOf } from './panel.ts'
 import { openSample, webBuild } from './web.ts'
 
@@ -44,7 +46,23 @@ const KINDS: Record<string, (n: number) => Record<string, unknown>> = {
   }),
 }
 
-const NUMBERS = '.design-panel [data-ds="NumericInput"] input:enabled'
+const effect = (type: string) => ({ effects: [{ ...defaultEffect(type as never), seed: 1 }] })
+
+/** A layer, and the button of a popover with numbers of it. */
+const POPOVERS: [name: string, button: string, fields: Record<string, unknown>][] = [
+  ['a shadow', 'Effect settings', effect('DROP_SHADOW')],
+  ['noise', 'Effect settings', effect('NOISE')],
+  ['glass', 'Effect settings', effect('GLASS')],
+  ['dashes', 'Advanced stroke settings', { strokePaints: black, dashPattern: [4, 2] }],
+  ['paragraphs', 'Type settings', KINDS.texts!(1)],
+  [
+    'columns',
+    'Layout guide settings',
+    { type: 'FRAME', layoutGrids: [{ ...defaultGuide('COLUMNS'), gutterSize: 8 }] },
+  ],
+]
+
+const NUMBER = '[data-ds="NumericInput"] input:enabled'
 
 const layers = (page: Page) =>
   page.evaluate(
@@ -56,63 +74,107 @@ const shown = (page: Page) =>
     (all as HTMLInputElement[]).map(({ ariaLabel, value, placeholder }) => [ariaLabel, value || placeholder]),
   )
 
+interface Between {
+  /** Escape closes a popover too. */
+  reopen?: () => Promise<void>
+  afterScrub?: (label: string | null) => Promise<void>
+}
+
+/** Types into, steps and scrubs each number field under `root`: all are one step, and Escape takes them back. */
+async function tryEach(page: Page, root: string, { reopen, afterScrub }: Between) {
+  const { keyboard, mouse } = page
+  const { undo } = panelOf(page, page)
+  const inputs = page.locator(`${root} ${NUMBER}`)
+  await inputs.first().waitFor()
+  // the canvas has no say here, and is slow without a graphics card
+  await page.evaluate(() => window.__quorixEditor!.engine.setPaused(true))
+  const before = await layers(page)
+  const all = await inputs.all()
+
+  for (const input of all) {
+    const label = await input.getAttribute('aria-label')
+    const changed = async (how: string) => expect(await layers(page), `${label}, ${how}`).not.toEqual(before)
+    const restored = async (how: string) => expect(await layers(page), `${label}, ${how}`).toEqual(before)
+    const full = (await input.inputValue()) === '100%'
+
+    await input.fill('11+6*2')
+    await keyboard.press('Escape')
+    await restored('typing given up')
+    await reopen?.()
+    await input.fill('11+6*2')
+    await keyboard.press('Enter')
+    await changed('typed')
+    await expect
+      .poll(async () => Number.parseFloat(await input.inputValue()), { message: `${label}` })
+      .toBe(23)
+    await undo()
+    await restored('typing undone')
+
+    await input.press(full ? 'ArrowDown' : 'ArrowUp')
+    await changed('stepped')
+    await undo()
+    await restored('a step undone')
+
+    // by its icon, or with Alt by its text where it has none
+    const scrub = async () => {
+      const handle = input.locator('..').locator('[data-ds-scrub-handle]')
+      const bare = (await handle.count()) === 0
+      const grip = bare ? input : handle
+      // this waits for a toast that lies over it
+      await grip.hover({ position: { x: 10, y: 12 } })
+      const { x, y } = (await grip.boundingBox())!
+      if (bare) await keyboard.down('Alt')
+      await mouse.down()
+      if (bare) await keyboard.up('Alt')
+      await mouse.move(x + (full ? -2 : 22), y + 12, { steps: 2 })
+      await changed('scrubbed')
+    }
+    await scrub()
+    await keyboard.press('Escape')
+    await mouse.up()
+    await restored('a scrub given up')
+    await reopen?.()
+
+    await scrub()
+    await mouse.up()
+    await afterScrub?.(label)
+    await undo()
+    await restored('a scrub undone')
+  }
+  return all.length
+}
+
 test.each(Object.keys(KINDS))(
-  'every number field over two %s is stepped and scrubbed in one step',
+  'every number field over two %s is typed, stepped and scrubbed in one step',
   async (kind) => {
     const page = await openSample(web, 'empty')
-    const { keyboard, mouse } = page
-    const { make, select, undo } = panelOf(page, page)
+    const { make, select } = panelOf(page, page)
     await make(
       both.map((ref, at) =>
         layer(ref, 'ab'.charAt(at), 400 + 200 * at, 200 + 100 * at, KINDS[kind]!(at + 1)),
       ),
       both,
     )
-    await page.waitForSelector(NUMBERS)
-    // the canvas has no say here, and is slow without a graphics card
-    await page.evaluate(() => window.__quorixEditor!.engine.setPaused(true))
-    const before = await layers(page)
-    const labels = await page.$$eval(NUMBERS, (all) => all.map(({ ariaLabel }) => ariaLabel))
-    expect(labels.length).toBeGreaterThan(7)
-
-    for (const [at, label] of labels.entries()) {
-      const input = page.locator(NUMBERS).nth(at)
-      const changed = async (how: string) =>
-        expect(await layers(page), `${label}, ${how}`).not.toEqual(before)
-      const restored = async (how: string) => expect(await layers(page), `${label}, ${how}`).toEqual(before)
-      const full = (await input.inputValue()) === '100%'
-
-      await input.press(full ? 'ArrowDown' : 'ArrowUp')
-      await changed('stepped')
-      await undo()
-      await restored('a step undone')
-
-      // by its icon, or with Alt by its text where it has none
-      const scrub = async () => {
-        const handle = input.locator('..').locator('[data-ds-scrub-handle]')
-        const bare = (await handle.count()) === 0
-        const { x, y } = (await (bare ? input : handle).boundingBox())!
-        await mouse.move(x + 10, y + 12)
-        if (bare) await keyboard.down('Alt')
-        await mouse.down()
-        if (bare) await keyboard.up('Alt')
-        await mouse.move(x + (full ? -2 : 22), y + 12, { steps: 2 })
-        await changed('scrubbed')
-      }
-      await scrub()
-      await keyboard.press('Escape')
-      await mouse.up()
-      await restored('a scrub given up')
-
-      await scrub()
-      await mouse.up()
-      // sections that weren't drawn again show what a fresh panel shows
-      const kept = await shown(page)
-      await select([])
-      await select(both)
-      expect(await shown(page), `after ${label}`).toEqual(kept)
-      await undo()
-      await restored('a scrub undone')
-    }
+    const tried = await tryEach(page, '.design-panel', {
+      afterScrub: async (label) => {
+        // sections that weren't drawn again show what a fresh panel shows
+        const kept = await shown(page)
+        await select([])
+        await select(both)
+        expect(await shown(page), `after ${label}`).toEqual(kept)
+      },
+    })
+    expect(tried).toBeGreaterThan(7)
   },
 )
+
+test.each(POPOVERS)('so is every number in the settings of %s', async (_, opener, fields) => {
+  const page = await openSample(web, 'empty')
+  const { make, button } = panelOf(page, page)
+  await make([layer('9:1', 'a', 400, 200, fields)], ['9:1'])
+  const reopen = async () => {
+    if ((await page.locator('.ds-popover').count()) === 0) await button(opener).click()
+  }
+  await reopen()
+  expect(await tryEach(page, '.ds-popover', { reopen })).toBeGreaterThan(1)
+})
