@@ -1,26 +1,25 @@
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 
-/** Reading every name of a large page would hold up the hand. Its newest layers lie in front or just changed. */
-const MOST_ASKED = 2000
-
-/** "Rectangle 3": one more than the highest number on the page. */
-export function freeName(it: EngineInstance, kind: string): string {
-  const { page } = it
+/** "Rectangle 3": one more than the highest number on the page. It decodes next to nothing of a large file. */
+export function freeName({ doc, page }: EngineInstance, kind: string): string {
+  const prefix = `${kind} `
   let most = 0
-  const ask = (nodes: Iterable<DocNode | undefined>) => {
-    for (const node of nodes) {
-      const name = node?.rec.name
-      if (node?.page !== page || !name?.startsWith(kind)) continue
-      const number = Number(name.slice(kind.length))
-      if (number > most) most = number
-    }
+  const ask = (node: DocNode | null) => {
+    const name = node?.page === page ? node?.rec.name : undefined
+    const number = name?.startsWith(prefix) ? Number(name.slice(prefix.length)) : 0
+    if (number > most && Number.isSafeInteger(number)) most = number
   }
-  const layers = page ? it.scene(page).layers : []
-  ask(layers.slice(-MOST_ASKED))
-  if (layers.length > MOST_ASKED) {
-    ask(it.layerLog.latest(MOST_ASKED))
-    ask(it.doc.changes.groups.keys())
+  doc.numbered.forEach(ask)
+  const unread = page?.unread
+  if (unread) {
+    // what the file had on another page can only have come here once it was unpacked
+    const mayLieHere = (index: number) =>
+      (index > page.index && index < unread.endOf(page.index)) || unread.unpacked[index] === 1
+    const stored = unread.nodes.numbered(prefix).filter(({ index }) => mayLieHere(index))
+    // since the file was opened they may have been renamed, moved or removed
+    for (const { index, number } of stored.sort((a, b) => b.number - a.number))
+      if (number > most) ask(doc.node(unread.nodes.guid(index)))
   }
-  return `${kind} ${most + 1}`
+  return `${prefix}${most + 1}`
 }

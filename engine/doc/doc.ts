@@ -45,6 +45,8 @@ export class Doc implements DocView {
   #removed = new Map<string, DocNode>()
   /** The file that was opened, where it is read as needed. */
   #unread: UnreadTree | null = null
+  /** The nodes that ever got a name with a number at its end, but for those that have it from the unread file. */
+  readonly numbered = new Set<DocNode>()
   #next = 1
   #count = 0
   blobs = new BlobPool()
@@ -280,6 +282,7 @@ export class Doc implements DocView {
 
   #clear(unread: UnreadTree | null, blobs: readonly Uint8Array[]) {
     this.#unread = unread
+    this.numbered.clear()
     this.#sessions.clear()
     this.#waiting.clear()
     this.#pages = null

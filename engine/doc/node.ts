@@ -24,6 +24,8 @@ const DEFAULTS: Partial<Fields> = {
   effects: EMPTY,
 }
 
+const endsInDigit = (name = '') => name.at(-1)! >= '0' && name.at(-1)! <= '9'
+
 /**
  * A stored node: its record, its place in the tree and its box after layout. In a document that was opened from
  * bytes, a record is decoded when it is first read, and children are made when somebody first asks for one.
@@ -68,6 +70,7 @@ export class DocNode implements Node, Laid {
     readonly index = 0,
   ) {
     this.#rec = rec
+    if (endsInDigit(rec?.name)) doc.numbered.add(this)
     this.#packed = unread !== null && unread.endOf(index) > index + 1
   }
 
@@ -75,6 +78,7 @@ export class DocNode implements Node, Laid {
     return this.#rec ?? (this.#rec = this.unread!.record(this.index))
   }
   set rec(rec: Readonly<NodeChange>) {
+    if (rec.name !== this.#rec?.name && endsInDigit(rec.name)) this.doc.numbered.add(this)
     this.#rec = rec
   }
 

@@ -33,11 +33,6 @@ export class LayerLog {
     this.#entries = []
   }
 
-  /** The layers of the last so many entries. */
-  latest(count: number): DocNode[] {
-    return this.#entries.slice(-count).map(({ node }) => node)
-  }
-
   /** Changed layers, true with those whose lists changed; null when the version is too old to tell. */
   since(page: DocNode, version: number): { changed: Map<DocNode, boolean>; removed: string[] } | null {
     if (version < this.#oldest || version > this.version) return null

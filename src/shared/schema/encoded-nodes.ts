@@ -13,6 +13,7 @@ const DERIVED_VERSION = idOf('Message', 'derivedDataVersion')
 const GUID = idOf('NodeChange', 'guid')
 const TYPE = idOf('NodeChange', 'type')
 const PARENT = idOf('NodeChange', 'parentIndex')
+const NAME = idOf('NodeChange', 'name')
 const TYPES = namesOf<T.NodeType>(NodeType)
 
 // A node's row of numbers.
@@ -25,7 +26,12 @@ const PARENT_LOCAL = 5
 /** Where its position key begins; 0 for a node without a parent. */
 const POSITION = 6
 const FOUND = 7
-const WIDTH = 8
+/** Where its name begins, if that ends in a digit; else 0. */
+const NUMBERED = 8
+const WIDTH = 9
+
+const ZERO = 48
+const isDigit = (byte: number) => byte >= ZERO && byte < ZERO + 10
 
 /** A node with its id takes so many bytes at least. */
 const LEAST_NODE = 4
@@ -120,6 +126,25 @@ export class EncodedNodes {
     return this.#buffer.readString()
   }
 
+  /** The nodes whose names are a text and then a whole number. */
+  numbered(prefix: string): { index: number; number: number }[] {
+    const { data } = this.#buffer
+    const wanted = new TextEncoder().encode(prefix)
+    const rows = this.#rows
+    const found: { index: number; number: number }[] = []
+    for (let index = 0; index < this.count; index++) {
+      const start = rows[index * WIDTH + NUMBERED]
+      if (start === 0) continue
+      let at = 0
+      while (at < wanted.length && data[start + at] === wanted[at]) at++
+      if (at < wanted.length) continue
+      let number = 0
+      for (; isDigit(data[start + at]); at++) number = number * 10 + data[start + at] - ZERO
+      if (data[start + at] === 0) found.push({ index, number })
+    }
+    return found
+  }
+
   /** The lookout's bits for all that the node holds at any depth, its id, type and place left out. */
   found(index: number): number {
     return this.#rows[index * WIDTH + FOUND]
@@ -164,6 +189,10 @@ function indexNode(skimmer: Skimmer, fields: number, rows: Uint32Array, row: num
       rows[row + PARENT_LOCAL] = skimmer.uint()
       rows[row + POSITION] = skimmer.position
       skimmer.text()
+    } else if (id === NAME) {
+      const start = skimmer.position
+      skimmer.text()
+      if (isDigit(skimmer.data[skimmer.position - 2])) rows[row + NUMBERED] = start
     } else skimmer.field(fields, id, 2)
   }
   if (!named) throw new Unskimmable()
