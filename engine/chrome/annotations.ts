@@ -63,8 +63,8 @@ export function annotationHits(it: EngineInstance): AnnotationHit[] {
   const dot = !dev || zoom < LEAST_ZOOM
   const found: AnnotationHit[] = []
   let seen = 0
-  for (const i of scene.within({ x: -x / zoom, y: -y / zoom, width: width / zoom, height: height / zoom })) {
-    if (++seen > MOST_LOOKED_AT) break
+  scene.walk({ x: -x / zoom, y: -y / zoom, width: width / zoom, height: height / zoom }, (i) => {
+    if (++seen > MOST_LOOKED_AT) return 'stop'
     const layer = scene.layers[i]!
     let place = 0
     layer.rec.annotations?.forEach((note, index) => {
@@ -89,7 +89,8 @@ export function annotationHits(it: EngineInstance): AnnotationHit[] {
       })
       place++
     })
-  }
+    return 'into'
+  })
   return found
 }
 

@@ -6,6 +6,8 @@ import { isLight } from './titles.ts'
 
 /** The pixel grid appears from this zoom on. */
 const PIXELS_FROM = 3
+/** What can have layout guides. */
+const GUIDED = new Set(['FRAME', 'SYMBOL', 'INSTANCE'])
 
 export function drawPixelGrid(pen: CanvasPen) {
   const it = pen.instance
@@ -63,13 +65,14 @@ export function drawLayoutGuides(pen: CanvasPen) {
     return Math.max(size.x, size.y) * zoom > 32
   }
   let count = 0
-  for (const i of scene.within(view, isReadable)) {
-    if (++count > 5000) return
+  scene.walk(view, (i) => {
+    if (++count > 5000) return 'stop'
     const layer = scene.layers[i]!
-    if (layer.type === 'SLICE') {
-      if (showSlices) drawSlice(pen, layer)
-    } else if (layoutGuides && layer.get('layoutGrids')?.length) drawGridsOf(pen, layer)
-  }
+    const { type } = layer
+    if (showSlices && type === 'SLICE') drawSlice(pen, layer)
+    if (layoutGuides && GUIDED.has(type) && layer.get('layoutGrids')?.length) drawGridsOf(pen, layer)
+    return scene.end[i]! > i + 1 && isReadable(i) ? 'into' : 'over'
+  })
 }
 
 function drawSlice(pen: CanvasPen, layer: Layer) {

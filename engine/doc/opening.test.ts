@@ -55,11 +55,11 @@ function whole(engine: TestEngine) {
     engine.it.layOut(page)
     const scene = engine.it.scene(page)
     const backdrops = scene.backdropsAt(EVERYWHERE).map((each) => JSON.stringify(each))
-    const order = [...scene.within(EVERYWHERE)].map((i) => [
-      scene.layers[i]!.key,
-      scene.boxOf(i),
-      scene.matrixOf(i),
-    ])
+    const order: unknown[] = []
+    scene.walk(EVERYWHERE, (i) => {
+      order.push([scene.layers[i]!.key, scene.boxOf(i), scene.matrixOf(i)])
+      return 'into'
+    })
     return { backdrops: backdrops.sort(), order }
   })
   const users = [...shelfOf(doc).users(main.key)].map((node) => node.key).sort()

@@ -330,16 +330,17 @@ export class PageScene {
     return width >= 0 ? { x: b[at]!, y: b[at + 1]!, width, height: b[at + 3]! - b[at + 1]! } : null
   }
 
-  /** Places of the layers whose boxes meet a box on the page, back to front; `into` decides about their inside. */
-  *within(box: Box, into: (i: number) => boolean = () => true): Generator<number> {
+  /** Visits the places of the layers whose boxes meet a box on the page, back to front; each says how to go on. */
+  walk({ x, y, width, height }: Box, visit: (i: number) => 'into' | 'over' | 'stop'): void {
     const { layers, end } = this.ready
+    const [left, top, right, bottom] = [x, y, x + width, y + height]
+    const b = this.boxes
     for (let i = 0; i < layers.length; ) {
-      if (!this.meets(i, box)) {
-        i = end[i]!
-        continue
-      }
-      yield i
-      if (into(i)) this.#lookInside(i++)
+      const at = i * 4
+      const meets = b[at]! <= right && b[at + 2]! >= left && b[at + 1]! <= bottom && b[at + 3]! >= top
+      const next = meets ? visit(i) : 'over'
+      if (next === 'stop') return
+      if (next === 'into' && end[i]! > i + 1) this.#lookInside(i++)
       else i = end[i]!
     }
   }
@@ -347,12 +348,12 @@ export class PageScene {
   /** How many layers meet a box, counted up to a limit; hidden ones may count. */
   countWithin(box: Box, limit: number): number {
     let count = 0
-    const isCounted = (i: number) => {
-      if (!this.#closed.has(this.layers[i]!) || !contains(box, this.boxOf(i)!)) return false
+    this.walk(box, (i) => {
+      if (++count >= limit) return 'stop'
+      if (!this.#closed.has(this.layers[i]!) || !contains(box, this.boxOf(i)!)) return 'into'
       count += this.end[i]! - i - 1
-      return true
-    }
-    for (const _ of this.within(box, (i) => !isCounted(i))) if (++count >= limit) break
+      return 'over'
+    })
     return Math.min(count, limit)
   }
 
