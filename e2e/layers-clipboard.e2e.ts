@@ -73,7 +73,21 @@ test('words and pictures from other programs become layers, and menus paste wher
   const picture = await until('the picture', selected)
   expect(picture).toMatchObject({ size: { x: 30, y: 20 }, fillPaints: [{ type: 'IMAGE' }] })
 
-  await keyboard.press('Control+c')
+  await keyboard.press('Control+z')
+  await keyboard.press('o')
+  await editor.drag([400, 150], [500, 250])
+  const ellipse = await box(editor)
+  for (const [keys, layers] of [
+    ['Control+Shift+v', 3],
+    ['Control+Shift+r', 2],
+  ] as const) {
+    await keyboard.press(keys)
+    await until('the picture', async () => (await selected())?.type !== 'ELLIPSE')
+    expect(await box(editor)).toEqual({ ...ellipse, width: 30, height: 20 })
+    expect(await names(editor)).toHaveLength(layers)
+    await keyboard.press('Control+z')
+  }
+
   await mouse.click(700, 500, { button: 'right' })
   await page.getByRole('menuitem', { name: 'Paste here' }).click()
   await until('the copy', async () => (await names(editor)).length === 3)

@@ -67,9 +67,18 @@ const decodedOwn = (archive: Uint8Array): Message | null => {
   return bytes && attempt(() => decodeMessage(bytes))
 }
 
+const LAYERS_START = encodeMessage({ type: 'NODE_CHANGES' }).subarray(0, -1)
+
+/** Whether an encoded message is a copy of properties. Layers tell by their first bytes, unread. */
+export const holdsProperties = (bytes: Uint8Array): boolean =>
+  !LAYERS_START.every((byte, i) => bytes[i] === byte) && attempt(() => decodeMessage(bytes))?.type === 'STYLE'
+
 /** What a clipboard holds for the canvas. A copy of properties counts only when it is asked for. */
 export function readClipboard(read: ReadFlavour, { properties = false } = {}): ClipboardPayload | null {
-  const fits = (archive: Uint8Array) => properties || decodedOwn(archive)?.type !== 'STYLE'
+  const fits = (archive: Uint8Array) => {
+    const bytes = properties ? null : ownArchiveMessage(archive)
+    return !bytes || !holdsProperties(bytes)
+  }
   const own = archiveIn(read(CLIPBOARD_TYPE))
   if (own && fits(own)) return { kind: 'archive', archive: own, meta: { app: 'quorixv2' } }
   for (const type of TEXTS) {

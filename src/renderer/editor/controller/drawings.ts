@@ -82,16 +82,24 @@ export function placeFiles(
   images: readonly ImportedImage[],
   at?: { x: number; y: number },
 ): number {
-  const sizes = drawings.map(({ nodeChanges }) => nodeChanges[0].size ?? { x: 0, y: 0 })
-  const all = [...sizes, ...images.map(({ width, height }) => ({ x: width, y: height }))]
-  return placeRow(ed, all, at, ({ x, y }) => {
-    const placed = drawings.map((drawing, i) => {
-      const own = drawingAt(drawing, { x, y })
-      x += sizes[i].x + PLACE_GAP
-      return own
-    })
-    return joined([...placed, imageRectangles(images, { x, y })])
+  const sizes = [...drawings.map(sizeOf), ...images.map(({ width, height }) => ({ x: width, y: height }))]
+  return placeRow(ed, sizes, at, (origin) => filesInRow(drawings, images, origin))
+}
+
+const sizeOf = ({ nodeChanges }: EngineMessage) => nodeChanges[0].size ?? { x: 0, y: 0 }
+
+/** One message with drawings and pictures side by side from a point of the page. */
+export function filesInRow(
+  drawings: readonly EngineMessage[],
+  images: readonly ImportedImage[],
+  { x, y }: { x: number; y: number },
+): EngineMessage {
+  const placed = drawings.map((drawing) => {
+    const own = drawingAt(drawing, { x, y })
+    x += sizeOf(drawing).x + PLACE_GAP
+    return own
   })
+  return joined([...placed, imageRectangles(images, { x, y })])
 }
 
 /** The drawing with its top layer's corner on the whole pixel nearest to a point. */

@@ -12,6 +12,7 @@ import { showToast } from '../../../design/index.ts'
 import type { EditorController, PasteMode } from '../../controller/controller.ts'
 import {
   drawingAt,
+  filesInRow,
   placeFiles,
   readDrawing,
   readDrawingFiles,
@@ -67,7 +68,7 @@ export async function pasteForeign(
   if (table && pasteSpreadsheet(ed, table, mode)) return
   const drawing = foreign.svg ? await readDrawing(ed, foreign.svg) : null
   if (ed.engine.destroyed || (drawing && pasteSvg(ed, drawing, mode))) return
-  if (files.length > 0) await pasteFiles(ed, files)
+  if (files.length > 0) await pasteFiles(ed, files, mode)
   else if (text) pasteText(ed, text, mode)
   else if (drawing && !drawing.message) tellRefused(drawing)
 }
@@ -102,7 +103,11 @@ function pasteText(ed: EditorController, text: string, mode: PasteMode | null): 
   pasteInto(ed, textToMessage(text, centred(ed, size)), mode)
 }
 
-async function pasteFiles(ed: EditorController, files: readonly File[]): Promise<void> {
+async function pasteFiles(
+  ed: EditorController,
+  files: readonly File[],
+  mode: PasteMode | null,
+): Promise<void> {
   const drawings = await readDrawingFiles(ed, files)
   const media = files.filter((file) => !isSvgFile(file))
   if (media.length > 0 && !ed.images.store) showToast({ message: t("Images can't be added to this file") })
@@ -110,6 +115,8 @@ async function pasteFiles(ed: EditorController, files: readonly File[]): Promise
   if (ed.engine.destroyed) return
   const [lost] = failed
   if (lost) showToast({ kind: 'error', message: `${lost.name}: ${lost.reason}` })
-  placeFiles(ed, drawings, images)
+  if (mode && drawings.length + images.length > 0)
+    pasteInto(ed, messageToKiwi(filesInRow(drawings, images, { x: 0, y: 0 })), mode)
+  else placeFiles(ed, drawings, images)
   ed.focusCanvas()
 }

@@ -1,7 +1,7 @@
 import { messageAt } from '../../../../shared/clipboard/index.ts'
 import type { Point } from '../../../../shared/geometry/matrix.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { encodeMessage, type Message } from '../../../../shared/schema/index.ts'
+import { DecodeError, decodeMessage, encodeMessage, type Message } from '../../../../shared/schema/index.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController, PasteMode } from '../../controller/controller.ts'
 import { pageBounds } from '../../controller/geometry.ts'
@@ -12,6 +12,20 @@ export function pasteInto(ed: EditorController, message: Message, mode: PasteMod
   const count = land(ed, message, mode)
   ed.focusCanvas()
   return count
+}
+
+/** The same for a message as the clipboard has it; one that can't be read pastes nothing. */
+export function pasteEncoded(ed: EditorController, bytes: Uint8Array, mode: PasteMode | null): number {
+  if (!mode) {
+    ed.focusCanvas()
+    return ed.engine.pasteKiwi(bytes)
+  }
+  try {
+    return pasteInto(ed, decodeMessage(bytes), mode)
+  } catch (error) {
+    if (error instanceof DecodeError) return 0
+    throw error
+  }
 }
 
 function land(ed: EditorController, message: Message, mode: PasteMode | null): number {
