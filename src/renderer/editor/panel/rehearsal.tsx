@@ -1,4 +1,4 @@
-import { Activity } from 'react'
+import { Activity, useInsertionEffect } from 'react'
 import { createRoot } from 'react-dom/client'
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { EditorContext, type EditorController } from '../controller/controller.ts'
@@ -6,7 +6,9 @@ import { Selected } from './Selected.tsx'
 
 /** Opening a file comes first. */
 const AFTER_OPEN_MS = 1500
-const TURN_MS = 300
+const TURN_MS = 50
+/** Code is compiled when it first runs, and for speed once it has run a few times. */
+const ROUNDS = 4
 
 const paints = [{ type: 'SOLID' as const, color: { r: 0, g: 0, b: 0, a: 1 }, opacity: 1, visible: true }]
 const standIn = (fields: Omit<NodeRecord, 'guid'>): NodeRecord[] => [
@@ -20,28 +22,40 @@ const STAND_INS = [
 ]
 
 /**
- * The panel takes far longer when its code runs for the first time, which would be under the hand that
- * selects or draws the first layer. So it is drawn once before, outside the page. Hidden, React renders it
+ * The panel takes far longer when its code runs for the first times, which would be under the hand that
+ * selects or draws the first layers. So it is drawn before, outside the page. Hidden, React renders it
  * in short slices while nothing else is due, and runs none of its effects.
  */
 export function rehearsePanel(ed: EditorController): () => void {
   const root = createRoot(document.createElement('div'))
+  let timer: ReturnType<typeof setTimeout>
   const show = (turn: number) => {
-    const nodes = STAND_INS[turn]
-    if (!nodes) return root.render(null)
+    if (turn === ROUNDS * STAND_INS.length) return root.render(null)
+    const nodes = STAND_INS[turn % STAND_INS.length]
+    const next = () => {
+      timer = setTimeout(show, TURN_MS, turn + 1)
+    }
     root.render(
       <EditorContext value={ed}>
-        <Activity mode="hidden">
+        <Activity mode="hidden" key={Math.floor(turn / STAND_INS.length)}>
           <Selected nodes={nodes} paintNodes={nodes} onPick={() => {}} />
+          <WhenDrawn key={turn} run={next} />
         </Activity>
       </EditorContext>,
     )
-    timer = setTimeout(show, TURN_MS, turn + 1)
   }
-  let timer = setTimeout(show, AFTER_OPEN_MS, 0)
+  timer = setTimeout(show, AFTER_OPEN_MS, 0)
   return () => {
-    clearTimeout(timer)
     // a root can't be taken down while another one renders
-    queueMicrotask(() => root.unmount())
+    queueMicrotask(() => {
+      clearTimeout(timer)
+      root.unmount()
+    })
   }
+}
+
+/** The one kind of effect that runs in a hidden tree. On a busy page a turn may take seconds. */
+function WhenDrawn({ run }: { run: () => void }) {
+  useInsertionEffect(run, [run])
+  return null
 }
