@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { layer, panelOf } from './panel.ts'
 import { openSample, webBuild } from './web.ts'
 
 const web = webBuild()
@@ -170,4 +171,71 @@ test('pages are added, named, made into lines, reordered and left', async () => 
   await expect.poll(pages).toEqual(['Page 1', 'Later', 'Ideas'])
   await page.locator('[data-ds=PageRow]').first().click()
   await expect.poll(rows).toContain('Desktop')
+})
+
+test('a shape’s row shows its proportions, however flat it began', async () => {
+  await open('sample')
+  await page.keyboard.press('r')
+  await page.mouse.move(400, 100)
+  await page.mouse.down()
+  await page.mouse.move(440, 101)
+  const glyph = page.locator('.ds-layer[aria-selected=true] [data-layer-shape] rect')
+  const height = async () => Number(await glyph.getAttribute('height'))
+  await expect.poll(height).toBeLessThan(2)
+  await page.mouse.move(440, 140)
+  await page.mouse.up()
+  await expect.poll(height).toBeCloseTo(9, 0)
+  const field = page.getByRole('textbox', { name: 'Width', exact: true })
+  await field.fill('1000')
+  await field.press('Enter')
+  await expect.poll(height).toBeLessThan(2)
+})
+
+test('the list unfolds to a layer that is dropped into a slot', async () => {
+  await open('sample')
+  const inside = (guid: string, parent: string, name: string) =>
+    layer(guid, '!', 0, 0, { type: 'FRAME', name, parentIndex: { guid: parent, position: '!' } })
+  const { make, select, selection } = panelOf(page, page)
+  const card = layer('9:1', '~', 0, 2000, { type: 'SYMBOL', name: 'Card' })
+  await make([card, inside('9:2', '9:1', 'Middle'), inside('9:3', '9:2', 'Body')], [])
+  await page.evaluate(() => {
+    const ed = window.__quorixEditor!
+    ed.engine.runCommand('CONVERT_TO_SLOT', { refs: ['9:3'] })
+    ed.engine.runCommand('INSERT_INSTANCE', { main: '9:1', x: 200, y: 2000 })
+    ed.setProps(ed.selection, { name: 'Offer' }, 'Rename')
+  })
+  const toggleAll = async () => {
+    await row('Offer').hover()
+    await row('Offer')
+      .locator('button[aria-expanded]')
+      .click({ modifiers: ['Alt'] })
+  }
+  const top = async () => (await rows()).slice(0, 4)
+  await toggleAll()
+  await drag('Ring', ['Turned', 0.5], ['Body', 0.5])
+  await page.mouse.up()
+  await expect.poll(top).toEqual(['Offer', 'Middle', 'Body', 'Ring'])
+
+  // and to one in there that is selected elsewhere
+  const ring = await selection()
+  await select([])
+  await toggleAll()
+  await expect.poll(rows).not.toContain('Ring')
+  await select(ring)
+  await expect.poll(top).toEqual(['Offer', 'Middle', 'Body', 'Ring'])
+})
+
+test('a hand that is quicker than the design panel still edits the layer that is selected', async () => {
+  await open('sample')
+  const hands = panelOf(page, page)
+  await hands.make([layer('9:1', '~1', 0, 0), layer('9:2', '~2', 300, 0)], ['9:1'])
+  await expect.poll(() => hands.field('Width').inputValue()).toBe('100')
+  await hands.field('Width').evaluate(async (field: HTMLInputElement) => {
+    window.__quorixEditor!.engine.setSelection(['9:2'])
+    await Promise.resolve()
+    field.focus()
+    field.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowUp', code: 'ArrowUp', bubbles: true }))
+    field.dispatchEvent(new KeyboardEvent('keyup', { key: 'ArrowUp', code: 'ArrowUp', bubbles: true }))
+  })
+  expect(await hands.values(['9:1', '9:2'], 'size')).toMatchObject([{ x: 100 }, { x: 101 }])
 })

@@ -27,6 +27,7 @@ export const draw = ({ page }: EditorHands, layers: readonly Fields[], zoom = 1)
       engine.setCamera({ x: 300, y: 100, zoom: scale })
       engine.setSelection(refs)
       await new Promise((done) => setTimeout(done, 100))
+      await window.__quorixEditor!.frameQueue.done()
       return refs
     },
     [list(layers), zoom] as const,

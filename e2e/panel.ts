@@ -32,15 +32,20 @@ export function panelOf(page: Page | Frame, { keyboard, mouse }: Page) {
     async make(layers: Fields[], selected: readonly string[]) {
       await page.evaluate(
         ([nodeChanges, refs]) => {
-          const { engine } = window.__quorixEditor!
+          const { engine, frameQueue } = window.__quorixEditor!
           if (engine.applyChanges({ nodeChanges } as never, 'user') !== 0) throw new Error('not made')
           engine.setSelection(refs)
+          return frameQueue.done()
         },
         [layers, selected] as const,
       )
     },
     select: (refs: readonly string[]) =>
-      page.evaluate((all) => window.__quorixEditor!.engine.setSelection(all), refs),
+      page.evaluate((all) => {
+        const { engine, frameQueue } = window.__quorixEditor!
+        engine.setSelection(all)
+        return frameQueue.done()
+      }, refs),
     node: (ref: string): Promise<NodeRecord> =>
       page.evaluate((one) => window.__quorixEditor!.engine.readNode(one)!, ref),
     /** One field of several layers. */

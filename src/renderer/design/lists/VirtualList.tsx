@@ -11,7 +11,7 @@ import {
 } from 'react'
 import { ScrollArea, type ScrollAreaProps } from './ScrollArea.tsx'
 import './VirtualList.css'
-import { topToShow, visibleRange } from './windowing.ts'
+import { RowKeys, topToShow, visibleRange } from './windowing.ts'
 
 /** A block whose head row stays at the top while its rows scroll by. */
 export interface StickyBlock {
@@ -35,8 +35,11 @@ export interface VirtualListProps
   /** With `vuzir`, the height in px that is covered at the top of the view. */
   scrollTopPad?: number
   stickyBlock?: (index: number) => StickyBlock | null | undefined
-  /** Rows that come take over the elements of those that leave: only for rows that keep nothing of their own. */
-  reuseRows?: boolean
+  /**
+   * With it a row keeps its elements when others come or go above it, and rows that come take over the elements of
+   * those that leave: only for rows that keep nothing of their own. It may change only with `renderRow`.
+   */
+  rowId?: (index: number) => string | number
   label?: string
   /** In px, with the axis `both`. */
   contentWidth?: number
@@ -53,7 +56,7 @@ export function VirtualList({
   scrollAlign = 'nearest',
   scrollTopPad = 0,
   stickyBlock,
-  reuseRows = false,
+  rowId,
   label,
   axis = 'y',
   contentWidth,
@@ -124,7 +127,7 @@ export function VirtualList({
             overscan,
             renderRow,
             stickyBlock,
-            reuseRows,
+            rowId,
             follow,
             scrollToIndex,
             placed,
@@ -141,8 +144,8 @@ interface View {
 }
 
 interface RowsProps
-  extends Required<Pick<VirtualListProps, 'count' | 'rowHeight' | 'overscan' | 'renderRow' | 'reuseRows'>>,
-    Pick<VirtualListProps, 'stickyBlock' | 'scrollToIndex'> {
+  extends Required<Pick<VirtualListProps, 'count' | 'rowHeight' | 'overscan' | 'renderRow'>>,
+    Pick<VirtualListProps, 'stickyBlock' | 'scrollToIndex' | 'rowId'> {
   /** Where the view stands once `scrollToIndex` is seen. */
   placed: (view: View) => number
   /** Is given what tells the rows where the view is. */
@@ -151,8 +154,7 @@ interface RowsProps
 
 /** The rows on their own, so that a scroll renders nothing but them. */
 function Rows(props: RowsProps) {
-  const { count, rowHeight, overscan, renderRow, stickyBlock, reuseRows, follow, scrollToIndex, placed } =
-    props
+  const { count, rowHeight, overscan, renderRow, stickyBlock, rowId, follow, scrollToIndex, placed } = props
   const [view, setView] = useState<View>({ top: 0, height: 600 })
   const [shownIndex, setShownIndex] = useState<VirtualListProps['scrollToIndex']>()
   if (scrollToIndex !== shownIndex) {
@@ -165,13 +167,12 @@ function Rows(props: RowsProps) {
       setView((now) => (now.top === next.top && now.height === next.height ? now : next))
   }, [follow])
 
-  // as many as can be in the window at once
-  const slots = Math.ceil(view.height / rowHeight) + 1 + 2 * overscan
   // the same element for the same row: React then skips every row that stays in the window
   const rows = useMemo(
-    () => ({ drawn: new Map<number, ReactElement>(), from: 0, renderRow, rowHeight, slots }),
-    [renderRow, rowHeight, slots],
+    () => ({ drawn: new Map<number, ReactElement>(), renderRow, rowHeight }),
+    [renderRow, rowHeight],
   )
+  const [keys] = useState(() => new RowKeys())
   const { first, last } = visibleRange(view.top, view.height, rowHeight, count, overscan)
   const blocks = new Map<number, StickyBlock>()
   if (stickyBlock)
@@ -180,8 +181,7 @@ function Rows(props: RowsProps) {
       if (block && block.end > block.start + 1 && !blocks.has(block.start)) blocks.set(block.start, block)
     }
   for (const index of rows.drawn.keys()) if (index < first || index >= last) rows.drawn.delete(index)
-  // all elements stay in their order when every row is another one
-  if (rows.drawn.size === 0) rows.from = first
+  const keyAt = rowId && keys.deal(first, last, rowId)
   const shown: ReactElement[] = []
   for (let index = first; index < last; index++) {
     if (blocks.has(index)) continue
@@ -189,7 +189,7 @@ function Rows(props: RowsProps) {
     if (!row) {
       row = (
         <div
-          key={reuseRows ? (index - rows.from + slots * count) % slots : index}
+          key={keyAt ? keyAt[index - first] : index}
           className="ds-list-row"
           style={{ top: index * rowHeight, height: rowHeight }}
         >

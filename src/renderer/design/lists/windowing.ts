@@ -35,3 +35,21 @@ export function topToShow(
   if (at + rowHeight <= top + height) return top
   return align === 'vuzir' ? at - height / 2 : at + rowHeight - height
 }
+
+/** Keys for the rows in a window: a row keeps its own, and rows that come get those of the ones that left. */
+export class RowKeys {
+  #dealt = new Map<string | number, number>()
+  #made = 0
+
+  /** The keys of the rows from `first` up to `last`. Passed on in order, so that a jump moves no element. */
+  deal(first: number, last: number, idOf: (index: number) => string | number): number[] {
+    const before = this.#dealt
+    const dealt = new Map<string | number, number>()
+    for (let index = first; index < last; index++) dealt.set(idOf(index), -1)
+    const free: number[] = []
+    for (const [id, key] of before) if (!dealt.has(id)) free.push(key)
+    for (const id of dealt.keys()) dealt.set(id, before.get(id) ?? free.shift() ?? this.#made++)
+    this.#dealt = dealt
+    return [...dealt.values()]
+  }
+}

@@ -4,6 +4,7 @@ import {
   ENGINE_TOOLS,
   type Engine,
   type EngineToolName,
+  FieldGroup,
   KEY_HANDLED,
   type NodeRecord,
   OK,
@@ -13,6 +14,7 @@ import type { ChangeInfo } from '../../../shared/design/interaction.ts'
 import { ComponentIndex } from '../components/component-index.ts'
 import { AssetThumbnails } from '../components/thumbnails.ts'
 import { ImageService } from '../images/service.ts'
+import { FrameQueue } from '../session/frame-queue.ts'
 import type { DocumentSource } from '../source/contract.ts'
 import { VariableIndex } from '../variables/variable-index.ts'
 import type { EngineStore } from './engine-store.ts'
@@ -21,6 +23,8 @@ import { loadPreferences } from './preferences.ts'
 import { Store } from './store.ts'
 import { type EditorUiState, initialUiState } from './ui-state.ts'
 import { VectorEditor } from './vector-editor.ts'
+
+const RESIZED_MS = 250
 
 /** A write that the engine doesn't take now: a gesture or another step is open. */
 export class BusyError extends Error {
@@ -55,7 +59,9 @@ export class EditorController {
   /** The canvas tools of this engine. */
   readonly tools: ReadonlySet<EngineToolName> = new Set(ENGINE_TOOLS)
   /** Run before the file is flushed: what writes itself down only now and then. */
-  readonly beforeFlush = new Set<() => Promise<unknown>>()
+  readonly beforeFlush = new Set<(flush: { staysOpen: boolean }) => Promise<unknown>>()
+  /** What follows the canvas a frame or a few later. */
+  readonly frameQueue = new FrameQueue()
   /** This editor's last copy: what a paste takes where the system's clipboard can't be read. */
   lastCopy: ClipboardFormats | null = null
   /** How the next paste is meant, for the event that a menu raises. */
@@ -71,6 +77,7 @@ export class EditorController {
   #treeStale = true
   #treeFrame = 0
   #treeDirty = false
+  #resizing: ReturnType<typeof setTimeout> | undefined
   readonly #treeListeners = new Set<() => void>()
   #gesture = false
 
@@ -106,8 +113,9 @@ export class EditorController {
       }),
       store.subscribe('structure', () => this.invalidateTree()),
       store.subscribe('page', () => this.invalidateTree({ now: true })),
-      engine.on('NODES_CHANGED', ({ fieldGroupMask }) => {
+      engine.on('NODES_CHANGED', ({ refs, fieldGroupMask }) => {
         if (fieldGroupMask.some((mask) => mask & DETAIL_GROUPS)) this.invalidateTree()
+        this.#followSizes(refs, fieldGroupMask)
       }),
     )
   }
@@ -215,6 +223,22 @@ export class EditorController {
     })
   }
 
+  /** A shape's row shows its proportions: anew a few times a second while its size changes. */
+  #followSizes(refs: readonly string[], masks: ArrayLike<number>) {
+    const details = this.#tree?.details
+    let shown = false
+    for (let i = 0; i < refs.length; i++) {
+      if (!(masks[i] & FieldGroup.GEOMETRY) || !details?.has(refs[i])) continue
+      details.invalidate(refs[i])
+      shown = true
+    }
+    if (shown)
+      this.#resizing ??= setTimeout(() => {
+        this.#resizing = undefined
+        this.invalidateTree()
+      }, RESIZED_MS)
+  }
+
   #refreshTree() {
     this.#treeDirty = false
     for (const listener of [...this.#treeListeners]) listener()
@@ -311,9 +335,9 @@ export class EditorController {
     return this.#backToFiles
   }
 
-  /** Everything of the file is stored; fails with the reason when something isn't. */
-  async flush(): Promise<void> {
-    await Promise.allSettled([...this.beforeFlush].map((task) => task()))
+  /** Everything of the file is stored; fails with the reason when something isn't. `staysOpen`: its tab only goes behind. */
+  async flush({ staysOpen = false } = {}): Promise<void> {
+    await Promise.allSettled([...this.beforeFlush].map((task) => task({ staysOpen })))
     await this.source.flush()
     const failed = this.source.saveState?.().failed
     if (failed) throw failed
@@ -323,6 +347,8 @@ export class EditorController {
     this.cancelEdit()
     for (const off of this.#cleanups.splice(0)) off()
     cancelAnimationFrame(this.#treeFrame)
+    clearTimeout(this.#resizing)
+    this.frameQueue.clear()
     this.#treeListeners.clear()
     this.images.dispose()
     this.vector.dispose()

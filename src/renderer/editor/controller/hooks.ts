@@ -1,4 +1,4 @@
-import { useContext, useMemo, useSyncExternalStore } from 'react'
+import { createContext, useContext, useMemo, useSyncExternalStore } from 'react'
 import {
   type Camera,
   COLOR_GROUPS,
@@ -50,7 +50,22 @@ interface External<T> {
   subscribe(listener: () => void): () => void
   get(): T
 }
-const useExternal = <T>({ subscribe, get }: External<T>): T => useSyncExternalStore(subscribe, get)
+
+/**
+ * Around what follows the selection a little later than the canvas. While the one it shows is past, it hears of
+ * no change: it would draw old layers with new facts, and all again a frame later.
+ */
+export const ShownSelection = createContext<{ isPast(): boolean } | null>(null)
+
+function useExternal<T>({ subscribe, get }: External<T>): T {
+  const shown = useContext(ShownSelection)
+  const read = useMemo(() => {
+    if (!shown) return get
+    let kept = get()
+    return () => (shown.isPast() ? kept : (kept = get()))
+  }, [get, shown])
+  return useSyncExternalStore(subscribe, read)
+}
 
 /** Counts up with every change of the topics. */
 export function topicsSource(store: EngineStore, topics: readonly EngineTopic[]): External<number> {

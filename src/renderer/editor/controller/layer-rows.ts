@@ -84,11 +84,24 @@ export function toggledRows(
 export function ancestorsOf(tree: LayerTree, id: string): string[] {
   const ancestors: string[] = []
   const seen = new Set([id])
-  for (let at = tree.nodes.get(id)?.parent; at && !seen.has(at); at = tree.nodes.get(at)?.parent) {
+  for (let at = rowAbove(tree, id); at && !seen.has(at); at = rowAbove(tree, at)) {
     seen.add(at)
     ancestors.push(at)
   }
   return ancestors
+}
+
+/** The row that lists a layer. A slot's content is its instance's child, but stands wherever the slot does. */
+function rowAbove({ nodes }: LayerTree, id: string): string | null {
+  const row = nodes.get(id)
+  if (!row?.parent || !row.slotHost || row.derived) return row?.parent ?? null
+  const hosts = [row.parent]
+  for (const host of hosts) {
+    const children = nodes.get(host)?.children ?? []
+    if (children.includes(id)) return host
+    hosts.push(...children.filter((child) => nodes.get(child)?.derived))
+  }
+  return row.parent
 }
 
 /** The ids without those that lie inside another of them. */

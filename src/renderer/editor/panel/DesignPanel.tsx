@@ -9,6 +9,7 @@ import { PartBoundary } from '../shell/PartBoundary.tsx'
 import { endGestures } from './handlers.ts'
 import { useMultiEditVariants } from './header/multi-edit.ts'
 import { usePaintTargets } from './hooks.ts'
+import { FollowSelection } from './in-turn.tsx'
 import { GridPanel } from './layout/GridPanel.tsx'
 import { refsOf } from './mixed.ts'
 import { PageView } from './PageView.tsx'
@@ -27,8 +28,16 @@ declare module '../controller/ui-state.ts' {
 /** The right panel of the design, draw and motion modes. */
 export function RightPanel() {
   const t = useT()
+  // nobody edits a section that still shows the selection before
+  const { hurry } = useEditor().frameQueue
   return (
-    <div className="design-panel" data-panel="right">
+    <div
+      className="design-panel"
+      data-panel="right"
+      onPointerDownCapture={hurry}
+      onKeyDownCapture={hurry}
+      onFocusCapture={hurry}
+    >
       <RightHeader />
       <div className="design-tabs">
         <Tabs
@@ -83,11 +92,13 @@ export function DesignPanel() {
   const Picker = panelPart('picker')
   return (
     <>
-      {nodes.length > 0 ? (
-        <Selected nodes={nodes} paintNodes={paintNodes} onPick={onPick} />
-      ) : (
-        <PageView page={page} node={pageNode} onPick={onPick} />
-      )}
+      <FollowSelection>
+        {nodes.length > 0 ? (
+          <Selected nodes={nodes} paintNodes={paintNodes} onPick={onPick} />
+        ) : (
+          <PageView page={page} node={pageNode} onPick={onPick} />
+        )}
+      </FollowSelection>
       {open && Picker && (
         <Part name="picker">
           <Picker

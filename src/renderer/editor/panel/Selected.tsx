@@ -6,6 +6,7 @@ import { AppearanceSection } from './appearance/AppearanceSection.tsx'
 import { ButtonSection } from './button/ButtonSection.tsx'
 import { componentSelection } from './header/context.ts'
 import { TypeHeader } from './header/TypeHeader.tsx'
+import { InTurn } from './in-turn.tsx'
 import { LayoutSection } from './layout/LayoutSection.tsx'
 import { MaskSection } from './mask/MaskSection.tsx'
 import { MotionFieldStates } from './motion/MotionField.tsx'
@@ -20,6 +21,9 @@ type SectionPlace = Exclude<keyof PanelParts, `page.${string}` | 'picker' | 'eas
 
 const panelMode = (mode: string | undefined): PanelMode =>
   mode === 'draw' || mode === 'motion' ? mode : 'design'
+
+/** These don't wait for a turn of their own, or the panel would be empty for a frame. */
+const AT_ONCE = new Set(['header', 'position'])
 
 const NONE: SectionProps['nodes'] = []
 
@@ -44,16 +48,19 @@ export function Selected(given: Omit<SectionProps, 'mode'>) {
   const texts = useMemo(() => typed.filter(isTextNode), [typed])
   const editing = useVectorEditing()
 
-  const draw = (name: string, is: ComponentType<SectionProps>, layers = layersOf(name)) => (
-    <Section
-      key={name}
-      {...props}
-      name={name}
-      is={is}
-      nodes={layers}
-      paintNodes={grouped ? paintLayersOf(name) : layers}
-    />
-  )
+  const draw = (name: string, is: ComponentType<SectionProps>, layers = layersOf(name)) => {
+    const section = (
+      <Section
+        key={name}
+        {...props}
+        name={name}
+        is={is}
+        nodes={layers}
+        paintNodes={grouped ? paintLayersOf(name) : layers}
+      />
+    )
+    return AT_ONCE.has(name) ? section : <InTurn key={name}>{section}</InTurn>
+  }
   const put = (name: SectionPlace, layers?: SectionProps['nodes']) => {
     const Found = panelPart(name)
     return Found && draw(name, Found, layers)

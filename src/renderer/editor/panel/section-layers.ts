@@ -9,18 +9,18 @@ const SHOWN: Readonly<Record<string, readonly (keyof NodeRecord)[]>> = {
   button: [],
   'boolean-note': [],
   position: ['transform'],
-  layout: ['transform', 'size', ...SPACING_FIELDS],
-  appearance: ['opacity', 'cornerRadius', ...CORNERS],
+  layout: ['visible', 'transform', 'size', ...SPACING_FIELDS],
+  appearance: ['visible', 'opacity', 'cornerRadius', ...CORNERS],
   mask: [],
   typography: [],
   fill: ['fillPaints'],
   stroke: ['strokePaints', 'strokeWeight'],
   effects: ['effects', 'fillPaints'],
-  'selection-colors': ['fillPaints', 'strokePaints'],
+  'selection-colors': ['visible', 'fillPaints', 'strokePaints'],
   'layout-guide': [],
 }
-/** `editInfo`: every step stamps the frames it touched. */
-const LIVELY = new Set<string>(['editInfo', ...Object.values(SHOWN).flat()])
+/** `editInfo`: every step stamps the frames it touched. Names and locks show in the layers list alone. */
+const LIVELY = new Set<string>(['editInfo', 'name', 'locked', ...Object.values(SHOWN).flat()])
 
 type Layers = readonly NodeRecord[]
 
@@ -49,9 +49,9 @@ function changedFields(before: Layers, after: Layers): ReadonlySet<string> | nul
   const note = (was: NodeRecord, now: NodeRecord) => {
     let count = 0
     for (const field in now) {
-      count++
+      if (field in was) count++
       if (now[field as keyof NodeRecord] === was[field as keyof NodeRecord]) continue
-      if (!LIVELY.has(field) || !(field in was)) return false
+      if (!LIVELY.has(field)) return false
       fields.add(field)
     }
     return count === Object.keys(was).length

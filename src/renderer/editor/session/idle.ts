@@ -23,6 +23,17 @@ export function nextTask(): Promise<void> {
 /** A hidden page draws no frames: nobody waits for one longer than this. */
 const MOST_FRAME_MS = 100
 
+/** Runs when what was drawn until now is on the screen. Cheaper than `nextFrame`, but a hidden page takes its time. */
+export function afterFrame(run: () => void): void {
+  const go = () => {
+    clearTimeout(timer)
+    cancelAnimationFrame(frame)
+    setTimeout(run)
+  }
+  const timer = setTimeout(go, MOST_FRAME_MS)
+  const frame = requestAnimationFrame(go)
+}
+
 /** Resolves when what was drawn until now is on the screen. */
 export function nextFrame(): Promise<void> {
   return new Promise((resolve) => {

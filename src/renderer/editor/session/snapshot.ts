@@ -7,6 +7,8 @@ const QUIET_MS = 20_000
 const LEAST_INTERVAL_MS = 120_000
 /** A snapshot that once took longer isn't taken while somebody waits for the tab to close. */
 const FLUSH_BUDGET_MS = 1500
+/** A document of more nodes gets its snapshot after a quiet time, not each time its tab goes behind another. */
+const MOST_IN_PASSING = 5000
 const IDLE_MS = 4000
 /** A file that was opened, or a font that came, is looked at for texts without outlines after so long. */
 const AFTER_FONTS_MS = 3000
@@ -99,7 +101,11 @@ export function trackSnapshot(ed: EditorController): () => void {
       void write('repair')
     }),
   ]
-  const flush = () => write(source.saveState?.().failed ? 'repair' : 'flush')
+  const flush = async ({ staysOpen = false } = {}) => {
+    if (source.saveState?.().failed) return write('repair')
+    // the journal has every change, and whoever looks into another tab for a moment would come back to a busy page
+    if (!staysOpen || engine.stats().nodes <= MOST_IN_PASSING) return write('flush')
+  }
   ed.beforeFlush.add(flush)
   return () => {
     for (const off of offs) off?.()

@@ -11,7 +11,7 @@ export function attachDesktop(ed: EditorController): (() => void) | undefined {
   bridge.tab.report({ title, status: 'ready' })
   const offs = [
     // a failure keeps the tab open and reaches the user in the application's own words
-    bridge.tab.onFlush(() => ed.flush()),
+    bridge.tab.onFlush((reason) => ed.flush({ staysOpen: reason === 'hide' })),
     ed.ui.subscribe(() => {
       const { fileName } = ed.ui.get()
       if (fileName === title) return

@@ -98,14 +98,17 @@ export function menuPatch(last: MenuState | null, next: MenuState): MenuStatePat
 export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']): () => void {
   let last: MenuState | null = null
   let frame = 0
+  let dequeue = () => {}
   const soon = () => {
-    frame ||= requestAnimationFrame(publish)
+    frame ||= requestAnimationFrame(() => {
+      frame = 0
+      // nobody opens the menu bar in the middle of a drag
+      if (ed.handsBusy) soon()
+      else dequeue = ed.frameQueue.add(publish)
+    })
   }
   const publish = () => {
-    frame = 0
     if (ed.engine.destroyed) return
-    // nobody opens the menu bar in the middle of a drag
-    if (ed.handsBusy) return soon()
     const next = menuState(ed)
     const patch = menuPatch(last, next)
     last = next
@@ -124,6 +127,7 @@ export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']):
   ]
   return () => {
     cancelAnimationFrame(frame)
+    dequeue()
     for (const off of offs) off?.()
   }
 }

@@ -72,8 +72,8 @@ function Layers({ list }: { list: LayerList }) {
 
   const thumbs = large ? layerThumbnails(ed) : null
   const renderRow = useCallback(
-    (index: number) => <Row index={index} list={list} gestures={gestures} thumbs={thumbs} />,
-    [list, gestures, thumbs],
+    (index: number) => <Row id={list.idAt(rows, index)} list={list} gestures={gestures} thumbs={thumbs} />,
+    [list, rows, gestures, thumbs],
   )
   return (
     <div
@@ -91,7 +91,7 @@ function Layers({ list }: { list: LayerList }) {
         renderRow={renderRow}
         stickyBlock={list.sticky}
         overscan={4}
-        reuseRows
+        rowId={(index) => rows[index].id}
         scrollToIndex={revealed ?? undefined}
         scrollAlign="vuzir"
         // clear of the block's head at the top
@@ -114,12 +114,12 @@ function keepCellsInView(holder: HTMLElement | null) {
   set('--scrolled', view.scrollLeft)
 }
 
-const Row = memo(function Row({ index, list, gestures, thumbs }: ListProps & { index: number }) {
+const Row = memo(function Row({ id, list, gestures, thumbs }: ListProps & { id: string }) {
   const t = useT()
-  const look = useSyncExternalStore(list.subscribe, () => list.look(index))
+  const look = useSyncExternalStore(list.subscribe, () => list.look(id))
   if (!look) return null
   const { ed } = list
-  const { id, shape, aspect, kindLabel, derived, icon, ...shown } = look
+  const { shape, aspect, kindLabel, derived, icon, ...shown } = look
   return (
     <LayerRow
       {...shown}
@@ -153,14 +153,15 @@ const Row = memo(function Row({ index, list, gestures, thumbs }: ListProps & { i
       onToggleExpand={(alt) => toggleExpand(list, id, alt)}
       onToggleLock={derived ? undefined : (event) => gestures.paint(event, 'lock', id)}
       onToggleVisible={(event) => gestures.paint(event, 'visible', id)}
-      onRename={(name, exit) => rename(list, index, id, name, exit)}
+      onRename={(name, exit) => rename(list, id, name, exit)}
     />
   )
 })
 
-function rename(list: LayerList, index: number, id: string, name: string | null, exit: ExitReason) {
+function rename(list: LayerList, id: string, name: string | null, exit: ExitReason) {
   const { ed } = list
   if (name !== null && name !== list.tree.details.of(id).name) ed.setProps([id], { name }, 'Rename')
+  const index = list.indexOf(id)
   const next = exit === 'tab' ? list.rows[index + 1] : exit === 'shift-tab' ? list.rows[index - 1] : undefined
   ed.ui.set({ renaming: next ? { kind: 'layer', id: next.id } : null })
   if (exit === 'enter' || exit === 'escape') ed.focusCanvas()

@@ -161,7 +161,7 @@ export class LayerGestures {
         if (!target) return
         if (engine.moveNodes(moving, target.parent, target.index) <= 0)
           showToast({ message: t("The layers can't go there") })
-        else if (target.position === 'inside') open(list, target.parent)
+        else if (target.position === 'inside') list.unfoldTo(moving)
       },
       cancel: finish,
     })

@@ -1,3 +1,4 @@
+import { flushSync } from 'react-dom'
 import type { IconName } from '../../../design/index.ts'
 import { layerRowExtent } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -14,12 +15,11 @@ import {
 } from '../../controller/layer-rows.ts'
 import type { LayerTree } from '../../controller/layer-tree.ts'
 import { editorLayerIcon, layerKind, layerShape, lookOf } from '../../layers/kinds.ts'
-import { nextFrame, whenIdle } from '../../session/idle.ts'
+import { whenIdle } from '../../session/idle.ts'
 import { thumbnailFrame } from '../../session/thumbnail.ts'
 
 /** All that a row shows; the same object while none of it changed. */
 export interface RowLook {
-  id: string
   depth: number
   name: string
   icon: IconName
@@ -74,7 +74,10 @@ export class LayerList {
   #stopMeasuring = () => {}
   readonly #looks = new Map<string, RowLook>()
   /** By row, the looks that were worked out since the last change: React asks for each several times. */
-  readonly #current = new Map<number, RowLook | null>()
+  readonly #current = new Map<string, RowLook | null>()
+  /** Where rows stood when they were last drawn, and how far the last one that was looked for had moved. */
+  readonly #indexes = new Map<string, number>()
+  #moved = 0
   readonly #listeners = new Set<() => void>()
   readonly #offs: (() => void)[]
 
@@ -93,8 +96,8 @@ export class LayerList {
         later()
         if (!this.#behind) return
         this.#own = null
-        // a jump draws every row anew: the canvas and the design panel don't wait for that
-        void nextFrame().then(() => this.#behind && this.#catchUp())
+        // a jump draws every row anew: the canvas doesn't wait for that
+        ed.frameQueue.add(this.#jump)
       }),
       store.subscribe('hover', later),
       ui.subscribe(() => {
@@ -144,14 +147,24 @@ export class LayerList {
     this.#tell()
   }
 
+  /** Opens what layers lie in. Those dropped on a slot lie in its content, which is another row than the slot's. */
+  unfoldTo(ids: readonly string[]): void {
+    const tree = this.ed.getTree()
+    this.#open(ids.flatMap((id) => ancestorsOf(tree, id)))
+  }
+
   /** Brings a layer's row into view, whatever it lies in. */
   reveal(id: string): void {
-    this.#open(ancestorsOf(this.ed.getTree(), id))
+    this.unfoldTo([id])
     this.update()
-    const index = this.rows.findIndex((row) => row.id === id)
+    const index = this.indexOf(id)
     if (index < 0) return
     this.revealed = { index }
     this.#tell()
+  }
+
+  readonly #jump = () => {
+    if (this.#behind) flushSync(() => this.#catchUp())
   }
 
   #catchUp() {
@@ -167,7 +180,7 @@ export class LayerList {
     if (ed.engine.destroyed) return
     const tree = ed.getTree()
     // the containers of what was selected on the canvas open
-    if (this.#toReveal) this.#open(ed.store.selection.refs.flatMap((id) => ancestorsOf(tree, id)))
+    if (this.#toReveal) this.unfoldTo(ed.store.selection.refs)
     const { expanded } = ed.ui.get()
     const known = this.tree
     this.tree = tree
@@ -228,9 +241,29 @@ export class LayerList {
     return this.#selection.has(id)
   }
 
-  look(index: number): RowLook | null {
-    let look = this.#current.get(index)
-    if (look === undefined) this.#current.set(index, (look = this.#lookAt(index)))
+  /** The layer of a row that is about to be drawn. */
+  idAt(rows: readonly VisibleRow[], index: number): string {
+    const { id } = rows[index]
+    this.#indexes.set(id, index)
+    return id
+  }
+
+  /** −1 without a row. Rows in view move together, so the list is searched for one of them only. */
+  indexOf(id: string): number {
+    const { rows } = this
+    const was = this.#indexes.get(id) ?? 0
+    if (rows[was]?.id === id) return was
+    const index =
+      rows[was + this.#moved]?.id === id ? was + this.#moved : rows.findIndex((row) => row.id === id)
+    if (index < 0) return index
+    this.#moved = index - was
+    this.#indexes.set(id, index)
+    return index
+  }
+
+  look(id: string): RowLook | null {
+    let look = this.#current.get(id)
+    if (look === undefined) this.#current.set(id, (look = this.#lookAt(this.indexOf(id))))
     return look
   }
 
@@ -252,7 +285,6 @@ export class LayerList {
     const selected = this.#selection.has(id)
     const inside = this.#inside(id)
     const next: RowLook = {
-      id,
       depth,
       name: editing ? details.name : (this.texts.get(id) ?? details.name),
       icon: cover ? '16.thumbnail' : editorLayerIcon(look, parent),
