@@ -1,4 +1,5 @@
-// The script time of single frames, from the browser's own trace.
+// The script time of single frames, from the browser's own trace. The page's metrics leave out what runs after an
+// `await`, such as the whole of a paste.
 import type { Browser } from 'playwright-core'
 
 interface TraceEvent {
@@ -8,6 +9,8 @@ interface TraceEvent {
   /** In µs, on the clock of the page's metrics. */
   ts: number
   dur?: number
+  /** The part of `dur` in which the thread had a core. */
+  tdur?: number
 }
 
 const SCRIPT = new Set(['FunctionCall', 'RunMicrotasks', 'EvaluateScript'])
@@ -16,7 +19,7 @@ const LAYOUT = new Set(['Layout', 'UpdateLayoutTree'])
 const MARK = 'traced page'
 
 /** For a stretch of time in µs: the script in ms of each of its frames, with what ran since the frame before. */
-export type FrameTimes = (from: number, to: number) => number[]
+export type FrameTimes = (from: number, to: number) => { ms: number; cpuMs: number }[]
 
 /** Traces what the page of `mark` does during `work`; `mark` stamps the time in it under the name given. */
 export async function traceFrames(
@@ -32,21 +35,21 @@ export async function traceFrames(
   if (!own) throw new Error('The page is not in the trace')
   const events = all.filter(({ pid, tid }) => pid === own.pid && tid === own.tid).sort((a, b) => a.ts - b.ts)
   return (from, to) => {
-    const frames: number[] = []
-    let [script, scriptEnd, layoutEnd] = [0, 0, 0]
-    for (const { name, ts, dur = 0 } of events) {
+    let frame = { ms: 0, cpuMs: 0 }
+    const frames = [frame]
+    let [scriptEnd, layoutEnd] = [0, 0]
+    for (const { name, ts, dur = 0, tdur = dur } of events) {
       if (ts < from || ts > to) continue
       if (SCRIPT.has(name) && ts >= scriptEnd) {
-        script += dur
+        frame.ms += dur / 1000
+        frame.cpuMs += tdur / 1000
         scriptEnd = ts + dur
       } else if (LAYOUT.has(name) && ts < scriptEnd && ts >= layoutEnd) {
-        script -= dur
+        frame.ms -= dur / 1000
+        frame.cpuMs -= tdur / 1000
         layoutEnd = ts + dur
-      } else if (name === 'Layerize' && ts >= scriptEnd) {
-        frames.push(script / 1000)
-        script = 0
-      }
+      } else if (name === 'Layerize' && ts >= scriptEnd) frames.push((frame = { ms: 0, cpuMs: 0 }))
     }
-    return [...frames, script / 1000]
+    return frames
   }
 }

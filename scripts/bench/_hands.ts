@@ -8,15 +8,16 @@ import { type EditorHands, openEditor } from '../../e2e/editor.ts'
 import { LocalStore } from '../../src/store/root.ts'
 import { buildAll } from '../build.mjs'
 import { generateDocument } from '../generate-document.ts'
+import { traceFrames } from './_frames.ts'
 
+/** The script that ran from an input until canvas, panels and lists all showed what it did. */
 export interface Measured {
   name: string
   ms: number
   /** Without the time that the page waited for a core, which a busy machine adds. */
   cpuMs: number
-  /** When it began and ended, in µs on the browser's clock. */
-  from: number
-  to: number
+  /** Of the longest of those frames. */
+  frameMs: number
 }
 
 export interface Bench {
@@ -24,19 +25,20 @@ export interface Bench {
   editor: EditorHands
   /** An empty file in a tab behind. */
   other: EditorHands
-  /** Every input so far. */
-  steps: Measured[]
-  /** Script in ms from an input to the frame that shows what it did. */
-  step(name: string, input: () => Promise<unknown>): Promise<number>
+  /** One input of the work that is measured. */
+  step(name: string, input: () => Promise<unknown>): Promise<void>
+  /** What every step of some work cost. */
+  measure(work: () => Promise<unknown>): Promise<Measured[]>
   stop(): Promise<void>
 }
 
-/** The layers list may follow one frame after the canvas. */
+/** At least; panels and the layers list may follow the canvas later, and all of that counts. */
 const FRAMES = 3
 
 const frames = (page: Frame) =>
   page.evaluate(async (count) => {
     for (let i = 0; i < count; i++) await new Promise(requestAnimationFrame)
+    await window.__quorixEditor!.frameQueue.done()
   }, FRAMES)
 
 export async function openLarge(layers: number): Promise<Bench> {
@@ -55,24 +57,30 @@ export async function openLarge(layers: number): Promise<Bench> {
   await new Promise((done) => setTimeout(done, 12_000))
   const cdp = await app.window.context().newCDPSession(page)
   await cdp.send('Performance.enable')
-  const cpu = await app.window.context().newCDPSession(page)
-  await cpu.send('Performance.enable', { timeDomain: 'threadTicks' })
-  const metrics = () => Promise.all([metricsOf(cdp), metricsOf(cpu)])
-  const steps: Measured[] = []
+  const stretches: { name: string; from: number; to: number }[] = []
   return {
     app,
     editor,
     other,
-    steps,
     async step(name, input) {
       await frames(page)
-      const [before, cpuBefore] = await metrics()
+      const from = await clockOf(cdp)
       await input()
       await frames(page)
-      const [after, cpuAfter] = await metrics()
-      const ms = after.scriptMs - before.scriptMs
-      steps.push({ name, ms, cpuMs: cpuAfter.scriptMs - cpuBefore.scriptMs, from: before.now, to: after.now })
-      return ms
+      stretches.push({ name, from, to: await clockOf(cdp) })
+    },
+    async measure(work) {
+      const mark = (name: string) => page.evaluate((text) => console.timeStamp(text), name)
+      const framesOf = await traceFrames(app.browser, mark, work)
+      return stretches.splice(0).map(({ name, from, to }) => {
+        const all = framesOf(from, to)
+        return {
+          name,
+          ms: all.reduce((sum, { ms }) => sum + ms, 0),
+          cpuMs: all.reduce((sum, { cpuMs }) => sum + cpuMs, 0),
+          frameMs: Math.max(...all.map(({ ms }) => ms)),
+        }
+      })
     },
     async stop() {
       await app.end()
@@ -83,10 +91,10 @@ export async function openLarge(layers: number): Promise<Bench> {
   }
 }
 
-async function metricsOf(cdp: CDPSession) {
+/** In µs, on the clock of the browser's trace. */
+async function clockOf(cdp: CDPSession): Promise<number> {
   const { metrics } = await cdp.send('Performance.getMetrics')
-  const seconds = (wanted: string) => metrics.find(({ name }) => name === wanted)?.value ?? 0
-  return { scriptMs: seconds('ScriptDuration') * 1000, now: seconds('Timestamp') * 1e6 }
+  return (metrics.find(({ name }) => name === 'Timestamp')?.value ?? 0) * 1e6
 }
 
 export const median = (values: readonly number[]) =>

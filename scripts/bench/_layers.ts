@@ -1,6 +1,5 @@
 // The layers panel over a page of 10,000 layers, all open, in the real application.
 import { until } from '../../e2e/application.ts'
-import { traceFrames } from './_frames.ts'
 import { type Bench, openLarge } from './_hands.ts'
 
 const ROW = 32
@@ -17,11 +16,9 @@ export interface Cost {
 export async function layersPanel(): Promise<Map<string, Cost[]>> {
   const bench = await openLarge(10_000)
   try {
-    const mark = (name: string) => bench.editor.page.evaluate((text) => console.timeStamp(text), name)
-    const framesOf = await traceFrames(bench.app.browser, mark, () => workOnLayers(bench))
     const kinds = new Map<string, Cost[]>()
-    for (const { name, ms, from, to } of bench.steps)
-      kinds.set(name, [...(kinds.get(name) ?? []), { whole: ms, frame: Math.max(...framesOf(from, to)) }])
+    for (const { name, ms, frameMs } of await bench.measure(() => workOnLayers(bench)))
+      kinds.set(name, [...(kinds.get(name) ?? []), { whole: ms, frame: frameMs }])
     return kinds
   } finally {
     await bench.stop()

@@ -1,13 +1,12 @@
 // A mobile screen drawn, copied, undone and redone by mouse and keys inside a document of 50,000 layers, in the real
-// application: script time between each input and the frame that shows it.
+// application: script time between each input and the frame in which the last panel shows it.
 // Aims: 16 ms in the middle, 50 ms at the worst.
 import { median, openLarge } from './_hands.ts'
 import { designBeside } from './_use.ts'
 
 const bench = await openLarge(50_000)
 try {
-  await designBeside(bench)
-  const { steps } = bench
+  const steps = await bench.measure(() => designBeside(bench))
   const times = steps.map(({ ms }) => ms)
   if (process.env.MIRELO_BENCH_STEPS) {
     for (const { name, ms } of [...steps].sort((a, b) => b.ms - a.ms).slice(0, 40))
@@ -16,6 +15,7 @@ try {
   console.log(`use.median ${median(times).toFixed(1)} ms`)
   console.log(`use.worst ${Math.max(...times).toFixed(1)} ms`)
   console.log(`use.worst.cpu ${Math.max(...steps.map(({ cpuMs }) => cpuMs)).toFixed(1)} ms`)
+  console.log(`use.frame ${Math.max(...steps.map(({ frameMs }) => frameMs)).toFixed(1)} ms`)
 } finally {
   await bench.stop()
 }
