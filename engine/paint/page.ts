@@ -11,7 +11,7 @@ import { MediaFrames } from './media.ts'
 import { MINIATURE_SCALE, Miniature, shownAs } from './miniature.ts'
 import { fillingMemory, type PixelRoom } from './pixels.ts'
 import { PlainBoxes } from './plain.ts'
-import { drawSpeck } from './specks.ts'
+import { drawSpeck, type FillBox } from './specks.ts'
 
 /** Containers with at most so many layers below them are recorded whole. */
 const MOST_RECORDED = 256
@@ -137,10 +137,13 @@ export class PagePainter {
     canvas.save()
     canvas.concat(native(matrix))
     const fill = this.#filling(canvas, matrix, room)
+    // what lies in a frame greys it; a white one would hardly show on its page otherwise
+    const fillHolding: FillBox = (box, { r, g, b, a }, opacity) =>
+      fill(box, { r: greyed(r), g: greyed(g), b: greyed(b), a }, opacity)
     let count = 0
     for (let i = from; i < scene.layers.length && count < MOST_SKETCHED; i = scene.end[i]!) {
       if (!meets(scene, i, region, matrix.m00)) continue
-      drawSpeck(scene.layers[i]!, fill)
+      drawSpeck(scene.layers[i]!, scene.end[i]! > i + 1 ? fillHolding : fill)
       count++
     }
     canvas.restore()
@@ -350,6 +353,7 @@ function paintChild(canvas: Canvas, layer: Layer, look: Look) {
 
 const failed = new WeakSet<Layer>()
 const MOST_SKETCHED = 2000
+const greyed = (channel: number) => channel * 0.75 + 0.125
 
 const EVERYWHERE = [-1e7, -1e7, 1e7, 1e7]
 

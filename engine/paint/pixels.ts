@@ -31,29 +31,31 @@ export function fillBox(
   const from = Math.max(room.left, Math.floor(left))
   const to = Math.min(room.right, Math.ceil(right))
   const last = Math.min(room.bottom, Math.ceil(bottom))
-  const r = Math.round(color.r * 255)
-  const g = Math.round(color.g * 255)
-  const b = Math.round(color.b * 255)
-  const full = (0xff000000 | (b << 16) | (g << 8) | r) >>> 0
-  for (let y = Math.max(room.top, Math.floor(top)); y < last; y++) {
-    const rowShare = (Math.min(bottom, y + 1) - Math.max(top, y)) * color.a
-    const row = y * width
-    for (let x = from; x < to; x++) {
-      const share = rowShare * (Math.min(right, x + 1) - Math.max(left, x))
-      if (share >= 0.999) {
-        words[row + x] = full
-        continue
-      }
-      const under = words[row + x]!
-      const keep = 1 - share
-      words[row + x] =
-        (0xff000000 |
-          ((b * share + ((under >> 16) & 255) * keep + 0.5) << 16) |
-          ((g * share + ((under >> 8) & 255) * keep + 0.5) << 8) |
-          (r * share + (under & 255) * keep + 0.5)) >>>
-        0
-    }
+  const full = 0xff000000 | (byte(color.b) << 16) | (byte(color.g) << 8) | byte(color.r)
+  const alpha = Math.max(0, Math.min(1, color.a)) * 256
+  // between the two pixels at its ends, a row is covered evenly
+  const leftShare = Math.min(right, from + 1) - Math.max(left, from)
+  const rightShare = Math.min(right, to) - (to - 1)
+  for (let y = Math.max(room.top, Math.floor(top)); y < last && from < to; y++) {
+    const share = (Math.min(bottom, y + 1) - Math.max(top, y)) * alpha
+    const [first, end] = [y * width + from, y * width + to - 1]
+    words[first] = blended(words[first]!, full, (share * leftShare + 0.5) | 0)
+    if (end === first) continue
+    const weight = (share + 0.5) | 0
+    for (let at = first + 1; at < end; at++)
+      words[at] = weight < 256 ? blended(words[at]!, full, weight) : full
+    words[end] = blended(words[end]!, full, (share * rightShare + 0.5) | 0)
   }
+}
+
+const byte = (channel: number) => Math.max(0, Math.min(255, Math.round(channel * 255)))
+
+/** `weight` counts in 256ths. Two channels at a time. */
+function blended(under: number, over: number, weight: number): number {
+  const keep = 256 - weight
+  const redBlue = (Math.imul(over & 0xff00ff, weight) + Math.imul(under & 0xff00ff, keep) + 0x800080) >> 8
+  const green = ((over & 0xff00) * weight + (under & 0xff00) * keep + 0x8000) >> 8
+  return 0xff000000 | (redBlue & 0xff00ff) | (green & 0xff00)
 }
 
 /** Fills boxes of a page that is only scaled and shifted. */
