@@ -143,7 +143,8 @@ export class PagePainter {
     let count = 0
     for (let i = from; i < scene.layers.length && count < MOST_SKETCHED; i = scene.end[i]!) {
       if (!meets(scene, i, region, matrix.m00)) continue
-      drawSpeck(scene.layers[i]!, scene.end[i]! > i + 1 ? fillHolding : fill)
+      if (scene.end[i]! > i + 1) drawSpeck(scene.layers[i]!, fillHolding, 1)
+      else drawSpeck(scene.layers[i]!, fill)
       count++
     }
     canvas.restore()
@@ -353,7 +354,7 @@ function paintChild(canvas: Canvas, layer: Layer, look: Look) {
 
 const failed = new WeakSet<Layer>()
 const MOST_SKETCHED = 2000
-const greyed = (channel: number) => channel * 0.75 + 0.125
+const greyed = (channel: number) => channel * 0.8 + 0.1
 
 const EVERYWHERE = [-1e7, -1e7, 1e7, 1e7]
 

@@ -6,6 +6,7 @@ import type { FillBox } from './specks.ts'
 export interface PixelRoom {
   /** The library's memory moves when it grows: a list from before is empty then. */
   words?: Uint32Array
+  bytes?: Uint8Array
   renew(): Uint32Array
   width: number
   left: number
@@ -31,31 +32,35 @@ export function fillBox(
   const from = Math.max(room.left, Math.floor(left))
   const to = Math.min(room.right, Math.ceil(right))
   const last = Math.min(room.bottom, Math.ceil(bottom))
-  const full = 0xff000000 | (byte(color.b) << 16) | (byte(color.g) << 8) | byte(color.r)
+  const [r, g, b] = [byte(color.r), byte(color.g), byte(color.b)]
+  const full = 0xff000000 | (b << 16) | (g << 8) | r
   const alpha = Math.max(0, Math.min(1, color.a)) * 256
   // between the two pixels at its ends, a row is covered evenly
   const leftShare = Math.min(right, from + 1) - Math.max(left, from)
   const rightShare = Math.min(right, to) - (to - 1)
+  const bytes = room.bytes!
   for (let y = Math.max(room.top, Math.floor(top)); y < last && from < to; y++) {
     const share = (Math.min(bottom, y + 1) - Math.max(top, y)) * alpha
-    const [first, end] = [y * width + from, y * width + to - 1]
-    words[first] = blended(words[first]!, full, (share * leftShare + 0.5) | 0)
+    const first = y * width + from
+    const end = y * width + to - 1
+    blend(bytes, first, first + 1, r, g, b, share * leftShare)
     if (end === first) continue
-    const weight = (share + 0.5) | 0
-    for (let at = first + 1; at < end; at++)
-      words[at] = weight < 256 ? blended(words[at]!, full, weight) : full
-    words[end] = blended(words[end]!, full, (share * rightShare + 0.5) | 0)
+    if (share > 255.5) words.fill(full, first + 1, end)
+    else blend(bytes, first + 1, end, r, g, b, share)
+    blend(bytes, end, end + 1, r, g, b, share * rightShare)
   }
 }
 
 const byte = (channel: number) => Math.max(0, Math.min(255, Math.round(channel * 255)))
 
-/** `weight` counts in 256ths. Two channels at a time. */
-function blended(under: number, over: number, weight: number): number {
-  const keep = 256 - weight
-  const redBlue = (Math.imul(over & 0xff00ff, weight) + Math.imul(under & 0xff00ff, keep) + 0x800080) >> 8
-  const green = ((over & 0xff00) * weight + (under & 0xff00) * keep + 0x8000) >> 8
-  return 0xff000000 | (redBlue & 0xff00ff) | (green & 0xff00)
+/** `share` counts in 256ths. By bytes: until this is optimised, each whole word would be a number on the heap. */
+function blend(bytes: Uint8Array, from: number, to: number, r: number, g: number, b: number, share: number) {
+  const weight = (share + 0.5) | 0
+  for (let at = from * 4; at < to * 4; at += 4) {
+    bytes[at]! += ((r - bytes[at]!) * weight + 128) >> 8
+    bytes[at + 1]! += ((g - bytes[at + 1]!) * weight + 128) >> 8
+    bytes[at + 2]! += ((b - bytes[at + 2]!) * weight + 128) >> 8
+  }
 }
 
 /** Fills boxes of a page that is only scaled and shifted. */
@@ -83,6 +88,9 @@ export function touch(kit: CanvasKit, canvas: Canvas, room: PixelRoom) {
 }
 
 function wordsOf(room: PixelRoom): Uint32Array {
-  if (!room.words?.length) room.words = room.renew()
+  if (!room.words?.length) {
+    room.words = room.renew()
+    room.bytes = new Uint8Array(room.words.buffer, room.words.byteOffset, room.words.byteLength)
+  }
   return room.words
 }

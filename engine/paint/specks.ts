@@ -58,12 +58,12 @@ function drawBars(layer: Layer, scale: number, fill: FillBox): boolean {
 }
 
 /** A layer of a pixel or two is a speck in its colour, whatever its outline. */
-export function drawSpeck(layer: Layer, fill: FillBox) {
+export function drawSpeck(layer: Layer, fill: FillBox, share = SHAPE_SHARE) {
   const filled = layer.get('fillPaints').length > 0
   const paint = layer.get(filled ? 'fillPaints' : 'strokePaints').findLast((each) => each.visible !== false)
   const color = paint?.color ?? paint?.stops?.[0]?.color
   if (!paint || !color) return
   const { x, y } = layer.laid.size
-  const opacity = (paint.opacity ?? 1) * layer.get('opacity') * (filled ? SHAPE_SHARE : INK_SHARE)
+  const opacity = (paint.opacity ?? 1) * layer.get('opacity') * (filled ? share : INK_SHARE)
   fill(boundsOf(layer.laid.transform, 0, 0, x, y), color, opacity)
 }

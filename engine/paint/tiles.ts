@@ -121,7 +121,9 @@ export class Tiles {
           far: Math.hypot((column + 0.5) * size - middleX, (row + 0.5) * size - middleY),
         })
     }
-    missing.sort((a, b) => a.far - b.far)
+    // old pixels are better than stand-ins, and more may change before their turn comes
+    const shows = (tile?: Tile) => Number(!!tile && isWhole(tile))
+    missing.sort((a, b) => shows(a.tile) - shows(b.tile) || a.far - b.far)
     for (const [i, { tile, column, row }] of missing.entries()) {
       if (i > 0 && performance.now() > until) return false
       const next = tile ?? this.#make(level, column, row)

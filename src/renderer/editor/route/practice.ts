@@ -2,7 +2,6 @@ import { encodeMessage, type GUID, messageToKiwi, type NodeChange } from '../../
 import { inflateRaw } from '../../../store/page/index.ts'
 import { fonts } from '../fonts/index.ts'
 import { sampleNamed } from '../samples/index.ts'
-import { whenIdle } from '../session/idle.ts'
 import type { Stage } from '../shell/stage.ts'
 
 const SAMPLES = ['components', 'text', 'paints', 'variables', 'types', 'sample']
@@ -10,19 +9,19 @@ const SAMPLES = ['components', 'text', 'paints', 'variables', 'types', 'sample']
 const LARGE = 6000
 const LARGE_ROUNDS = 5
 const FRAMES = 3
-const IDLE_MS = 2000
 
 /**
- * Opens and draws documents in idle moments, until the page has a file: code runs slowly until the browser has seen
+ * Opens and draws documents in short steps, until the page has a file: code runs slowly until the browser has seen
  * it at work, and the first file would pay for that. The fonts that most texts use come along.
  */
 export function practise(stage: Stage, hasFile: () => boolean): void {
   for (const style of ['Semi Bold', 'Bold', 'Italic']) fonts.request('Inter', style)
   const steps = exercises(stage)
   const go = () => {
-    if (!hasFile() && !stage.engine.destroyed && !steps.next().done) whenIdle(go, IDLE_MS)
+    if (!hasFile() && !stage.engine.destroyed && !steps.next().done) setTimeout(go)
   }
-  whenIdle(go, IDLE_MS)
+  // not in idle moments, which come only twenty times a second: the page has nothing else to do
+  setTimeout(go)
 }
 
 function* exercises({ engine }: Stage): Generator<void> {
