@@ -1,12 +1,11 @@
-import { encodeMessage, type GUID, messageToKiwi, type NodeChange } from '../../../shared/schema/index.ts'
+import { encodeMessage, messageToKiwi } from '../../../shared/schema/index.ts'
 import { inflateRaw } from '../../../store/page/index.ts'
 import { fonts } from '../fonts/index.ts'
 import { sampleNamed } from '../samples/index.ts'
 import type { Stage } from '../shell/stage.ts'
+import { largeDocument } from './practice-document.ts'
 
 const SAMPLES = ['components', 'text', 'paints', 'variables', 'types', 'sample']
-/** Enough for the engine to treat a document as a large one. */
-const LARGE = 6000
 const LARGE_ROUNDS = 5
 const FRAMES = 3
 
@@ -58,29 +57,4 @@ async function practiseUnpacking(bytes: Uint8Array) {
   const packing = new Blob([bytes as BlobPart]).stream().pipeThrough(new CompressionStream('deflate-raw'))
   const packed = new Uint8Array(await new Response(packing).arrayBuffer())
   for (let round = 0; round < LARGE_ROUNDS; round++) await inflateRaw(packed)
-}
-
-/** The samples' layers again and again, side by side on one page. */
-function largeDocument(): Uint8Array {
-  const page = { sessionID: 0, localID: 1 }
-  const nodeChanges: NodeChange[] = messageToKiwi(sampleNamed('empty').document).nodeChanges ?? []
-  const samples = ['sample', 'types', 'text'].map((name) => messageToKiwi(sampleNamed(name).document))
-  for (let copy = 0; nodeChanges.length < LARGE; copy++) {
-    const own = ({ localID }: GUID) => ({ sessionID: 100 + copy, localID })
-    const [m02, m12] = [(copy % 12) * 2000, Math.floor(copy / 12) * 2000]
-    const frame = own({ sessionID: 0, localID: 0 })
-    nodeChanges.push({
-      guid: frame,
-      type: 'FRAME',
-      parentIndex: { guid: page, position: String(copy) },
-      transform: { m00: 1, m01: 0, m02, m10: 0, m11: 1, m12 },
-      size: { x: 1800, y: 1800 },
-    })
-    for (const { guid, parentIndex, ...fields } of samples[copy % samples.length]?.nodeChanges ?? []) {
-      if (!guid?.sessionID || !parentIndex || fields.type === 'CANVAS') continue
-      const parent = parentIndex.guid.sessionID ? own(parentIndex.guid) : frame
-      nodeChanges.push({ guid: own(guid), ...fields, parentIndex: { ...parentIndex, guid: parent } })
-    }
-  }
-  return encodeMessage({ type: 'NODE_CHANGES', nodeChanges })
 }
