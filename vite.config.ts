@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import react from '@vitejs/plugin-react'
 import { defineConfig, type Plugin } from 'vite'
+import { packagePatches } from './scripts/package-patches.ts'
 import { usageIndex } from './scripts/usage-index.ts'
 
 const USAGE_INDEX = 'virtual:usage-index'
@@ -46,14 +47,15 @@ const stylesLast: Plugin = {
  */
 const COMMON = [
   { name: 'boot', tags: ['$initial' as const] },
-  { name: 'design', test: /src.renderer.(design.|files.desktop)/ },
-  { name: 'files', test: /src.(renderer.(files.|boot.download)|store.page.index)/ },
+  { name: 'design', test: /src.(renderer.(design.|files.|boot.download)|store.page.index)/ },
+  { name: 'document', test: /src.shared.(schema|document|container).index|src.shared.*(network|xml)\.ts/ },
+  { name: 'engine', test: /engine.(index|module.assetsPage)\.ts/ },
 ]
 
 export default defineConfig({
   root: 'src/renderer',
   base: './',
-  plugins: [noNodeModules, react(), usages, stylesLast],
+  plugins: [noNodeModules, packagePatches, react(), usages, stylesLast],
   worker: { format: 'es' },
   build: {
     target: 'es2023',
@@ -64,6 +66,7 @@ export default defineConfig({
     manifest: true,
     chunkSizeWarningLimit: 4000,
     reportCompressedSize: false,
-    rolldownOptions: { output: { codeSplitting: { groups: COMMON } } },
+    // one other character, and the browser holds a whole script at two bytes for each
+    rolldownOptions: { output: { charset: 'ascii', codeSplitting: { groups: COMMON } } },
   },
 })

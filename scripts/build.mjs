@@ -43,7 +43,9 @@ function listing(path) {
 
 /** Quick, and enough to tell whether anything changed. */
 const fingerprint = (inputs) =>
-  [...inputs, 'package-lock.json', 'scripts/build.mjs', 'vite.config.ts'].map(listing).join('')
+  [...inputs, 'package-lock.json', 'scripts/build.mjs', 'scripts/package-patches.ts', 'vite.config.ts']
+    .map(listing)
+    .join('')
 
 function isFresh(name, inputs) {
   const stamp = join(out, `.${name}`)
@@ -90,12 +92,17 @@ async function buildPrograms(entryPoints) {
   })
 }
 
-/** The first script of each view and the window's own page: small, and put into the documents whole. */
+/** The first script of each view, with its workers, and the window's own page: small, and put into the documents whole. */
 async function buildShell() {
   const { build } = await import('esbuild')
   await build({
     absWorkingDir: root,
-    entryPoints: { bridge: 'src/renderer/bridge/main.ts', host: 'src/renderer/host/main.ts' },
+    entryPoints: {
+      bridge: 'src/renderer/bridge/main.ts',
+      host: 'src/renderer/host/main.ts',
+      'engine-files': 'src/renderer/workers/engine-files.ts',
+      'store-line': 'src/renderer/workers/store-line.ts',
+    },
     outdir: join(out, 'shell'),
     bundle: true,
     platform: 'browser',
@@ -134,7 +141,14 @@ export async function buildAll() {
   )
   await whenChanged(
     'shell',
-    ['src/renderer/bridge', 'src/renderer/host', 'src/renderer/design', 'src/shared'],
+    [
+      'src/renderer/bridge',
+      'src/renderer/host',
+      'src/renderer/design',
+      'src/renderer/workers',
+      'src/store/page',
+      'src/shared',
+    ],
     buildShell,
   )
   await whenChanged('pages', ['src/renderer', 'src/shared', 'src/store', 'engine'], buildPages)

@@ -3,7 +3,7 @@ import type { CanvasKit } from 'canvaskit-wasm'
 /** What the module consists of: the drawing library, the shaping library, the face that ships with it. */
 export interface ModuleAssets {
   kit: CanvasKit
-  harfbuzz: BufferSource
+  harfbuzz: BufferSource | WebAssembly.Module
   faces: Uint8Array[]
 }
 

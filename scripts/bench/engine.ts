@@ -8,6 +8,7 @@ import { build } from 'vite'
 import type { LargePageCosts, playTenPages } from '../../e2e/large-page.ts'
 import { encodeMessage, keysBetween, type Message, type NodeChange } from '../../src/shared/schema/index.ts'
 import { generateDocument } from '../generate-document.ts'
+import { packagePatches } from '../package-patches.ts'
 import { serve } from '../serve.mjs'
 import { root } from '../setup.mjs'
 import type { Times } from './_engine-page.ts'
@@ -63,6 +64,7 @@ try {
   await build({
     root: join(root, 'scripts/bench'),
     configFile: false,
+    plugins: packagePatches,
     logLevel: 'error',
     build: {
       outDir: source,

@@ -23,6 +23,8 @@ const LEAVING_MS = 700
 const UNWATCHED_MS = 3000
 /** Layout, fonts and indexes follow the sharp picture. */
 const RESTING_MS = 3000
+/** A test run follows the pages' consoles, for which a new page parses its scripts twice; LOGS=1 keeps that. */
+const COLD = { QUORIX_DISABLE_SPARE: '1', MIRELO_PAGE_LOGS: process.env.LOGS ?? '0' }
 
 await buildAll()
 const userData = mkdtempSync(join(tmpdir(), 'mirelo-open-'))
@@ -57,7 +59,7 @@ declare global {
 async function open(fileKey: string, spare: boolean): Promise<Opening> {
   // or the tabs of the runs before would open and paint beside this one
   rmSync(join(userData, 'session.json'), { force: true })
-  const app = await startApplication({ userData, env: spare ? {} : { QUORIX_DISABLE_SPARE: '1' } })
+  const app = await startApplication({ userData, env: spare ? {} : COLD })
   try {
     const home = await app.frame('files')
     await sleep(spare ? SPARE_READY_MS : STARTED_MS)

@@ -11,6 +11,8 @@ const FOLDER = 'QuorixV2'
 
 const userData = resolve(process.env.QUORIX_USER_DATA || join(applicationData(), FOLDER))
 
+const test = process.env.QUORIX_TEST === '1'
+
 export function settingOf(name: string): unknown {
   try {
     return JSON.parse(readFileSync(join(userData, 'settings.json'), 'utf8'))[name]
@@ -27,7 +29,8 @@ export const launch: Launch =
     // a second start may have another working folder
     args: process.argv.slice(2).map((arg) => (isFigFile(arg) ? resolve(arg) : arg)),
     headless: process.env.MIRELO_HEADLESS === '1',
-    test: process.env.QUORIX_TEST === '1',
+    test,
+    pageLogs: test && process.env.MIRELO_PAGE_LOGS !== '0',
     hardwareAcceleration: settingOf('disableHardwareAcceleration') !== true,
   }).catch((error: Error) => {
     console.error(error.message)

@@ -25,6 +25,16 @@ export interface BridgeStart {
   /** The view is shown in its window. */
   shown: boolean
   isolation: Isolation
+  /** The way to the store that runs now, for views that may speak to it. */
+  store?: StoreWay
+  /** The engine's files, for a page that will need them. */
+  engineFiles: string[]
+}
+
+/** Open a socket with the token to reach this start of the store. */
+export interface StoreWay {
+  token: string
+  generation: number
 }
 
 export type ToBridge =
@@ -36,8 +46,8 @@ export type ToBridge =
   | { t: 'stored'; key: string; number: number }
   /** Another view wrote; null removes. */
   | { t: 'item'; key: string; value: string | null }
-  /** A new start of the store: open a socket with the token. */
-  | { t: 'store'; token: string; generation: number }
+  /** The store has started again. */
+  | ({ t: 'store' } & StoreWay)
   | { t: 'keys'; keys: string[] }
   | { t: 'shown'; on: boolean }
   /** A menu is open above the page: its keys belong to the menu. */

@@ -54,7 +54,10 @@ function flags(options: BrowserOptions): string[] {
     '--no-first-run',
     '--no-default-browser-check',
     '--hide-crash-restore-bubble',
-    '--disable-features=Translate',
+    // modules that are fetched in the background are parsed anew each time, whatever the code cache holds of them
+    '--disable-features=Translate,BackgroundResourceFetch',
+    // compiled scripts are kept from their first load on, not from their second
+    '--blink-settings=v8CacheOptions=3',
     // the first page needn't wait for one more process, and no byte of a document passes through it
     '--enable-features=NetworkServiceInProcess2',
     // what a browser starts for browsing costs time, and asks servers that nobody has named

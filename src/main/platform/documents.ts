@@ -7,7 +7,6 @@ interface Chunk {
   file: string
   imports?: string[]
   css?: string[]
-  assets?: string[]
 }
 
 interface Links {
@@ -15,8 +14,8 @@ interface Links {
   styles: string
 }
 
-/** The module that fetches the engine's libraries and faces, ten megabytes. */
-const ENGINE_FILES = '../../engine/module/assetsPage.ts'
+/** The engine's libraries and faces, ten megabytes. */
+const ENGINE_FILE = /\.(wasm|ttf)$/
 
 /** What each page will ask for, so that the browser has it when the page does. */
 const MODULES: [flag: string, modules: string[]][] = [
@@ -24,9 +23,14 @@ const MODULES: [flag: string, modules: string[]][] = [
   ['tabbar', ['tabs/index.tsx', 'tabs/TabBarApp.tsx']],
   ['newtab', ['tabs/index.tsx', 'tabs/NewTabApp.tsx']],
   ['files', ['home/index.tsx']],
-  ['editor', ['editor/index.tsx', ENGINE_FILES]],
+  ['editor', ['editor/index.tsx']],
   ['present', ['present/index.tsx']],
 ]
+
+function pageOf(query: string): (typeof MODULES)[number] {
+  const flags = new URLSearchParams(query)
+  return MODULES.find(([name]) => flags.has(name)) ?? ['', []]
+}
 
 export class Documents {
   #folder: string
@@ -67,9 +71,16 @@ export class Documents {
     )
   }
 
+  /** What the page of this query should begin to fetch at once. */
+  engineFiles(query: string): string[] {
+    if (pageOf(query)[0] !== 'editor') return []
+    return Object.values(this.#chunks)
+      .map(({ file }) => file)
+      .filter((file) => ENGINE_FILE.test(file))
+  }
+
   #linksOf(query: string): Links {
-    const flags = new URLSearchParams(query)
-    const [flag, modules] = MODULES.find(([name]) => flags.has(name)) ?? ['', []]
+    const [flag, modules] = pageOf(query)
     let links = this.#links.get(flag)
     if (links === undefined) this.#links.set(flag, (links = this.#makeLinks(modules)))
     return links
@@ -91,9 +102,6 @@ export class Documents {
     const font = this.#chunks['design/fonts/InterVariable-Latin.woff2']?.file
     const missing = (files: Set<string>) => [...files].filter((file) => !this.#page.includes(file))
     const preloads = missing(scripts).map((file) => `<link rel="modulepreload" crossorigin href="./${file}">`)
-    const fetched = modules.includes(ENGINE_FILES) ? (this.#chunks[ENGINE_FILES]?.assets ?? []) : []
-    for (const file of fetched)
-      preloads.push(`<link rel="preload" as="fetch" crossorigin fetchpriority="low" href="./${file}">`)
     const face = font && `<link rel="preload" as="font" type="font/woff2" crossorigin href="./${font}">`
     return {
       early: preloads.join('') + (face ?? ''),

@@ -14,6 +14,8 @@ export interface LaunchOptions {
   args: string[]
   headless: boolean
   test: boolean
+  /** The pages' warnings and errors are followed, which has each page parse its scripts once more. */
+  pageLogs: boolean
   hardwareAcceleration: boolean
 }
 

@@ -130,10 +130,10 @@ export class Layer {
         this.#viewOf(target.url)?.crashed()
       },
       frame: (target) => {
-        if (this.#launch.options.test) browser.send('Runtime.enable', {}, target.session).catch(() => {})
+        if (this.#launch.options.pageLogs) browser.send('Runtime.enable', {}, target.session).catch(() => {})
       },
     })
-    if (this.#launch.options.test) this.#followConsoles(browser)
+    if (this.#launch.options.pageLogs) this.#followConsoles(browser)
     // each grant takes back what it doesn't name, so they stand in one list
     const permissions = ['clipboardReadWrite', 'clipboardSanitizedWrite', 'audioCapture', 'localFonts']
     await Promise.allSettled([

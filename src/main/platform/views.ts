@@ -37,6 +37,8 @@ export class BrowserView extends Events<ViewEvents> implements View {
   #asked = false
   #slept = 0
   #store: { generation: number } | null = null
+  /** The start of the store that the page's document has shown it the way to. */
+  #storeInDocument: number | undefined
 
   constructor(layer: Layer, options: ViewOptions) {
     super()
@@ -119,7 +121,10 @@ export class BrowserView extends Events<ViewEvents> implements View {
       keys: this.#layer.menus.keys,
       shown: this.#place.shown,
       isolation: this.#isolation,
+      ...(this.#store && { store: { ...this.#store, token: this.#layer.token(this.id, 'store') } }),
+      engineFiles: this.#layer.documents.engineFiles(this.query),
     }
+    this.#storeInDocument = start.store?.generation
     return this.#layer.documents.view(nonce, start, this.query)
   }
 
@@ -152,7 +157,8 @@ export class BrowserView extends Events<ViewEvents> implements View {
         this.send({ t: 'shown', on: this.#place.shown })
         for (const item of this.#layer.storage.since(message.change)) link.post({ t: 'item', ...item })
         for (const early of this.#early.splice(0)) link.post(early)
-        if (this.#store) this.connectStore(this.#store.generation)
+        if (this.#store && this.#store.generation !== this.#storeInDocument)
+          this.connectStore(this.#store.generation)
         return
       }
       case 'pong':

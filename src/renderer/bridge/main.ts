@@ -3,6 +3,7 @@
  * stands in for the browser's local storage, and keeps the browser's own keys, menus and navigation out.
  */
 import type { BridgeStart } from '../../shared/wire.ts'
+import { fetchEngineFiles } from './engineFiles.ts'
 import { guardPage } from './guard.ts'
 import { openLine } from './line.ts'
 import { buildBridge } from './members.ts'
@@ -21,11 +22,12 @@ const start = window.__start
 if (start) {
   delete window.__start
   document.currentScript?.remove()
+  if (start.engineFiles.length > 0) fetchEngineFiles(start.engineFiles)
   const line = openLine(start)
+  if (start.role === 'editor' || start.role === 'home') forwardStorePort(start, line)
   shareStorage(start, line)
   const previews = start.role === 'editor' ? previewsOf(start, line) : null
   guardPage(start, line, previews)
   tellVisibility(start, line)
-  if (start.role === 'editor' || start.role === 'home') forwardStorePort(line)
   Object.defineProperty(window, 'quorix', { value: buildBridge(start, line, previews), enumerable: true })
 }

@@ -1,3 +1,4 @@
+import { pageFile } from '../../../shared/ahead.ts'
 import type { EditorBridge } from '../../../shared/bridge.ts'
 import type { FontFaceEntry } from '../../../shared/fonts/face.ts'
 import { mergeFaces, sharedForScope } from '../../../shared/fonts/match.ts'
@@ -7,9 +8,9 @@ import type { FontSource } from './manager.ts'
 /** Reads one of the faces that ship with the application. */
 export async function readBundled(face: FontFaceEntry): Promise<Uint8Array> {
   const address = BUNDLED_URLS[face.id]
-  const answer = address && (await fetch(address))
-  if (!answer || !answer.ok) throw new Error(`no font ${face.family} ${face.style}`)
-  return new Uint8Array(await answer.arrayBuffer())
+  if (!address) throw new Error(`no font ${face.family} ${face.style}`)
+  // the engine has these very bytes already, and knows them without comparing
+  return (await pageFile(address)) as Uint8Array
 }
 
 /** Installed, uploaded, shared and Google fonts, through the main process. */

@@ -1,0 +1,13 @@
+/** Fetches and compiles the engine's files while the page's own thread loads its code. */
+import { type Fetched, fetchFile } from '../../shared/ahead.ts'
+
+/** Null for a failure: the page tries by itself then, and hears the reason. */
+export type FileReply = [address: string, file: Fetched | null]
+
+const post = self.postMessage.bind(self) as (reply: FileReply, transfer?: Transferable[]) => void
+
+self.onmessage = ({ data: address }: MessageEvent<string>) =>
+  fetchFile(address).then(
+    (file) => post([address, file], file instanceof Uint8Array ? [file.buffer] : []),
+    () => post([address, null]),
+  )
