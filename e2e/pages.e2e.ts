@@ -2,6 +2,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Frame } from 'playwright-core'
 import { afterEach, expect, onTestFinished, test } from 'vitest'
 import { findBrowser } from '../scripts/setup.mjs'
@@ -144,13 +145,61 @@ test('a picked file tells main its place on the disk, and pages only through mai
   expect(answer).toBe(path)
 })
 
+/** An editor with a field that has the keyboard, and "before " typed into it. */
+async function pageWithField(): Promise<Frame> {
+  const page = await openFile(await start(), 'Poster')
+  await page.waitForFunction(() => window.__quorixEditor)
+  await page.evaluate(() => {
+    const field = Object.assign(document.createElement('input'), { id: 'field' })
+    field.style.cssText = 'position: fixed; inset: 100px; z-index: 1000'
+    document.body.append(field)
+  })
+  await page.locator('#field').click()
+  await app.window.keyboard.type('before ')
+  return page
+}
+
+const block = (page: Frame, ms: number) =>
+  page.evaluate((time) => {
+    const end = Date.now() + time
+    while (Date.now() < end);
+  }, ms)
+
+test.each([
+  ['in front', false],
+  ['that its tab has just brought forward', true],
+])('a busy page %s gets every key, in the field that had the keyboard', async (_, behind) => {
+  const page = await pageWithField()
+  const { keyboard } = app.window
+  if (behind) {
+    await app.command('window.next-tab')
+    await page.waitForFunction(() => document.hidden && !document.hasFocus(), null, { polling: 20 })
+  }
+  const busy = block(page, 5500)
+  await sleep(3500)
+  if (behind) {
+    await app.command('window.next-tab')
+    await app.window.waitForFunction(() => document.activeElement?.getAttribute('title') === 'editor')
+  }
+  // a key's press isn't answered before the page has taken it
+  await Promise.all([busy, ...[...'busy '].map((key) => keyboard.down(key))])
+  await keyboard.type('after')
+  expect(await page.locator('#field').inputValue()).toBe('before busy after')
+})
+
+test('a page that has hung gets the keyboard back when its question goes', async () => {
+  const page = await pageWithField()
+  const question = app.window.getByText('“Poster” isn’t responding.')
+  await Promise.all([block(page, 11_000), question.waitFor()])
+  await page.waitForFunction(() => document.hasFocus() && document.activeElement?.id === 'field')
+  await app.window.keyboard.type('after')
+  expect(await page.locator('#field').inputValue()).toBe('before after')
+})
+
 test('a page that hangs loses neither the keyboard nor its question', async () => {
   const home = await start()
   const page = await openFile(home, 'Poster')
-  const busy = page.evaluate(() => {
-    const end = Date.now() + 11_000
-    while (Date.now() < end);
-  })
+  const busy = block(page, 11_000)
   await app.window.getByText('“Poster” isn’t responding.').waitFor()
   await app.window.getByRole('button', { name: 'Wait' }).click()
   await app.window.keyboard.press('Control+Tab')

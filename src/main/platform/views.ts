@@ -7,9 +7,10 @@ import type { Layer } from './layer.ts'
 import type { AppWindow, Rect, View, ViewEvents, ViewOptions } from './types.ts'
 import type { BrowserWindow } from './windows.ts'
 
-/** After this long without an answer the window takes the keyboard from the page. */
-const QUIET_TICKS = 2
-/** After this long it counts as hung. Heavy work of a second or two is no reason to alarm anybody. */
+/**
+ * After this long without an answer a page counts as hung, and the window takes the keyboard so that its tab can be
+ * left. Until then it is busy: the browser keeps its keys for it, and the window would only drop them.
+ */
 const HUNG_TICKS = 8
 const TICK_MS = 1000
 const HIDDEN_TICKS = 15
@@ -227,27 +228,20 @@ export class BrowserView extends Events<ViewEvents> implements View {
       this.#asked = true
       return this.#link.post({ t: 'ping' } satisfies ToBridge)
     }
-    this.#missed++
-    if (this.#missed === QUIET_TICKS && this.#window.focusedView === this) this.#window.tell({ t: 'take' })
-    if (this.#missed === HUNG_TICKS) {
-      this.state = 'hung'
-      this.emit('hung')
-    }
+    if (++this.#missed !== HUNG_TICKS) return
+    this.state = 'hung'
+    if (this.#window.focusedView === this) this.#window.tell({ t: 'take' })
+    this.emit('hung')
   }
 
   #answered() {
     this.#asked = false
-    const missed = this.#missed
     this.#missed = 0
-    if (missed >= QUIET_TICKS && this.#window.focusedView === this) this.focus()
     if (this.state !== 'hung') return
     this.state = 'live'
+    // first: the question about it keeps the keyboard until it is withdrawn
     this.emit('back')
-  }
-
-  /** It doesn't answer, so its keys have to be taken by the window. */
-  get quiet() {
-    return this.#missed >= QUIET_TICKS
+    if (this.#window.focusedView === this) this.focus()
   }
 
   crashed() {
@@ -260,8 +254,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
 
   focus(anew = false) {
     this.#window.focusedView = this
-    // keys given to a page that doesn't answer would be lost
-    if (this.quiet) return this.#window.tell({ t: 'take' })
+    if (this.state === 'hung') return this.#window.tell({ t: 'take' })
     this.#window.tell({ t: 'focus', id: this.id, anew })
     this.send({ t: 'focus' })
   }

@@ -2,6 +2,7 @@ import { pressed } from '../../shared/accelerator.ts'
 import type { BridgeStart } from '../../shared/wire.ts'
 import { afterPage } from './afterPage.ts'
 import { isBrowserKey } from './browserKeys.ts'
+import { keepFocus } from './focus.ts'
 import type { Line } from './line.ts'
 import { isPreviewName, type Previews } from './preview.ts'
 
@@ -87,31 +88,4 @@ function guardNavigation(line: Line, previews: Previews | null) {
     if (EXTERNAL.test(address)) line.send({ t: 'external', url: address })
     return null
   }
-}
-
-/** A frame that loses the focus forgets which of its elements had it. */
-function keepFocus(line: Line) {
-  let last: HTMLElement | null = null
-  let wanted = false
-  addEventListener('focus', () => {
-    if (wanted) restore()
-    line.send({ t: 'focus' })
-  })
-  addEventListener('blur', () => line.send({ t: 'blur' }))
-  addEventListener(
-    'focusin',
-    (event) => {
-      if (event.target instanceof HTMLElement) last = event.target
-    },
-    true,
-  )
-  const restore = () => {
-    wanted = false
-    if (last?.isConnected && document.activeElement !== last) last.focus({ preventScroll: true })
-  }
-  line.on('focus', () => {
-    // an element that takes the focus now would cross the window's page, which is just giving it to this one
-    wanted = true
-    if (document.hasFocus()) restore()
-  })
 }
