@@ -58,6 +58,28 @@ test('one page types, one watches; the store dies twice, and both end with the s
   await host.stop()
 })
 
+test('files that a page opens at once each get their own snapshot, which comes ahead of the answer', async () => {
+  const host = new StoreHost(entry, join(folder, 'ahead'))
+  await host.start()
+  const view = host.view()
+  const keys: string[] = []
+  for (const name of ['Edited', 'Empty']) keys.push((await host.main.workspace.createFile({ name })).fileKey)
+  const { sessionID, snapshot } = await view.files.open(keys[0]!, { mode: 'edit' })
+  const table = NodeTable.fromMessage(decodeMessage(snapshot))
+  table.apply(decodeMessage(layer(sessionID, 1)))
+  await view.files.saveSnapshot(keys[0]!, {
+    sessionID,
+    headSeq: 0,
+    message: encodeMessage(table.toMessage()),
+  })
+  await expect(view.files.open(keys[0]!, { mode: 'edit' })).rejects.toMatchObject({ code: 'already-open' })
+
+  // the second is answered first: it needs no session
+  const opened = await Promise.all([view.files.open(keys[1]!, { mode: 'edit' }), view.files.open(keys[0]!)])
+  expect(opened.map((each) => tableOf(each).size)).toEqual([table.size - 1, table.size])
+  await host.stop()
+})
+
 test('views may not do what only the main process may, and a busy workspace is refused', async () => {
   const host = new StoreHost(entry, join(folder, 'roles'))
   await host.start()

@@ -39,6 +39,7 @@ export interface OpenEditor {
 }
 
 const FONTS_IDLE_MS = 300
+const PAINTED_POLL_MS = 200
 
 /** What was started so far, ended in the opposite order. */
 class Started {
@@ -134,13 +135,18 @@ export async function openEditor(
   }
 }
 
-/** Runs at an idle moment at which no part of the view is still to be painted. Returns what cancels it. */
+/** Runs at an idle moment once no part of the view is still to be painted. Returns what cancels it. */
 function whenPainted(engine: Engine, run: () => void): () => void {
-  const look = () => {
-    cancel = engine.stats().unfinished ? whenIdle(look, FONTS_IDLE_MS) : whenIdle(run, FONTS_IDLE_MS)
+  let cancelIdle = () => {}
+  const timer = setInterval(() => {
+    if (engine.stats().unfinished) return
+    clearInterval(timer)
+    cancelIdle = whenIdle(run, FONTS_IDLE_MS)
+  }, PAINTED_POLL_MS)
+  return () => {
+    clearInterval(timer)
+    cancelIdle()
   }
-  let cancel = whenIdle(look, FONTS_IDLE_MS)
-  return () => cancel()
 }
 
 function stop(started: Started): null {
