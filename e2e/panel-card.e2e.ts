@@ -96,6 +96,11 @@ test('a card is built in the panel alone, and its numbers are the engine’s at 
   expect((await node(CHILD)).size!.x).toBe(120)
   await all()
   await select([CHILD])
+  await type('Max width', '400')
+  await type('Min width', '200')
+  expect((await node(CHILD)).size!.x).toBe(200)
+  await all()
+  await select([CHILD])
   await hands.button('Remove min and max width').click()
   expect((await node(CHILD)).size!.x).toBe(180)
 
