@@ -1,5 +1,4 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { rgbToHex } from '../../../../shared/design/color.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import type { PickerPaint } from '../../../../shared/design/paint.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -44,15 +43,11 @@ export const recolor = (
   uses: readonly ColorUse[],
   next: ColorChange,
 ): PaintLists =>
-  changed(nodes, uses, (old) => {
-    const paint = { ...old }
-    if (next.opacity !== undefined) paint.opacity = next.opacity
-    if (!next.color) return paint
-    // the picker names the colour with every change; only another one ends a variable's say
-    if (old.colorVar && old.color && rgbToHex(old.color) === rgbToHex(next.color)) return paint
-    delete paint.colorVar
-    return { ...paint, color: { ...next.color, a: 1 } }
-  })
+  changed(nodes, uses, (paint) => ({
+    ...paint,
+    ...(next.color && { color: { ...next.color, a: 1 } }),
+    ...(next.opacity !== undefined && { opacity: next.opacity }),
+  }))
 
 export const regradient = (
   nodes: readonly NodeRecord[],
