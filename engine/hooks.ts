@@ -102,8 +102,8 @@ export interface Hooks {
    * when it is shown or read for the first time: then it is laid out whole.
    */
   layout(doc: Doc, marked: ReadonlyMap<Node, number>): void
-  /** Which layout results an own write stores in the records, of those placed since it began. */
-  stored(doc: Doc, written: ReadonlyMap<Node, NodeTrace>, placed: ReadonlySet<Node>): Iterable<Node>
+  /** Which layout results an own write stores in the records. */
+  stored(doc: Doc, written: ReadonlyMap<Node, NodeTrace>): Iterable<Node>
   /** Where a drag over an auto-layout container drops; null when the container has no flow. */
   dropSlot(container: Layer, point: Vector, refs: readonly Layer[]): DropSlot | null
   /** The visible box a resize gesture writes, turned into the fields that hold it (FIXED sides, text sizing). */
@@ -253,7 +253,7 @@ export const hooks: Hooks = {
 
   beforeWrite() {},
   layout() {},
-  stored: (_doc, _written, placed) => placed,
+  stored: () => [],
   dropSlot: () => null,
   resized: (_layer, size) => ({ size }),
   fontsBound() {},

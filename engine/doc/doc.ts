@@ -61,8 +61,6 @@ export class Doc implements DocView {
   marked = new Map<DocNode, number>()
   /** Top layers of large pages in which all boxes are still those of the records. */
   readonly owed = new Set<DocNode>()
-  /** What layout moved since the open write began. */
-  placed = new Set<DocNode>()
   /** Part of a larger document: what is missing here may be there. */
   partial = false
   /** Nodes that others refer to and that aren't here; false once pages were told of them. */
@@ -191,7 +189,6 @@ export class Doc implements DocView {
     if (same && sameMatrix(transform, node.transform)) return
     node.size = size
     node.transform = transform
-    this.placed.add(node)
     this.#tell(node, FieldGroup.GEOMETRY, same)
   }
 
@@ -238,7 +235,6 @@ export class Doc implements DocView {
     this.trace = trace
     this.#removed.clear()
     if (trace) for (const [node, { removed }] of trace) if (removed) this.#removed.set(node.key, node)
-    this.placed.clear()
   }
 
   /** Takes a whole document; what was there is gone. Records keep their blob numbers. */
@@ -291,7 +287,6 @@ export class Doc implements DocView {
     this.recent.clear()
     this.marked.clear()
     this.owed.clear()
-    this.placed.clear()
     this.#lacking.clear()
     this.changes = noChanges()
     for (const set of Object.values(this.stale)) set.clear()

@@ -37,7 +37,8 @@ export function payDebts(it: EngineInstance) {
     for (const node of nodes) write?.set(node, { size: node.laid.size })
   }
   const newest = steps.history().at(-1)
-  const recent = wrong.filter((node) => newest?.edits.has(node.key))
+  const edited = wrong.length ? newest?.edits.unpack() : undefined
+  const recent = wrong.filter((node) => edited?.has(node.key))
   const amends = newest && recent.length > 0 && steps.txnBeginAmend(newest.label) === OK
   if (amends) {
     store(steps.write, recent)

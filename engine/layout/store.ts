@@ -112,11 +112,7 @@ const round = ({ x, y }: Vector): Vector => ({ x: Math.fround(x), y: Math.fround
  * Which layout results go into the records with a write: those of the containers it touched, and on from there
  * whatever they resized or moved. What follows from a variable, a style or a main alone is shown, not stored.
  */
-export function stored(
-  doc: Doc,
-  written: ReadonlyMap<Node, NodeTrace>,
-  _placed: ReadonlySet<Node>,
-): Iterable<Node> {
+export function stored(doc: Doc, written: ReadonlyMap<Node, NodeTrace>): Iterable<Node> {
   noteDebts(doc, written)
   const found = new Set<Node>()
   const seen = new Set<Node>()

@@ -56,22 +56,17 @@ export function trimTrace(trace: Trace) {
 
 export function editsOf(trace: Trace): Edits {
   const edits: Edits = new Map()
-  trace.forEach((notes, node) => {
-    const { rec } = node
-    if (notes.created) edits.set(node.key, { created: rec })
-    else if (notes.removed)
-      edits.set(node.key, { removed: originalOf(node, notes), ancestors: ancestorsOf(node, trace) })
-    else if (onlyShoved(notes))
-      edits.set(node.key, { before: notes.before, after: { transform: rec.transform }, laid: notes.laid })
-    else {
-      const { before, laid, shift } = notes
-      const after: Record<string, unknown> = {}
-      for (const field in before) after[field] = rec[field as keyof NodeChange]
-      const edit: NodeEdit = laid ? { before, after, laid } : { before, after }
-      edits.set(node.key, shift ? { ...edit, shift, still: stillIn(node, trace) } : edit)
-    }
-  })
+  for (const [node, notes] of trace) edits.set(node.key, editOf(node, notes, trace))
   return edits
+}
+
+export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit {
+  if (notes.created) return { created: node.rec }
+  if (notes.removed) return { removed: originalOf(node, notes), ancestors: ancestorsOf(node, trace) }
+  const { before, laid, shift } = notes
+  const after: Record<string, unknown> = {}
+  for (const field in before) after[field] = node.rec[field as keyof NodeChange]
+  return { before, after, ...(laid && { laid }), ...(shift && { shift, still: stillIn(node, trace) }) }
 }
 
 /** Whether layout moved it and nothing else happened to it: most layers of a large step, so they take a short way. */
@@ -88,36 +83,6 @@ function stillIn(group: DocNode, trace: Trace): NodeEdit['still'] {
     if (!own?.created && !(own && 'transform' in own.before)) still[child.key] = child.rec.transform
   }
   return still
-}
-
-const measured = new WeakMap<Edits, number>()
-/** Of a step's edits, so many are counted; the others are taken to be like them. */
-const COUNTED = 200
-
-/** Roughly the memory that a step holds on to. */
-export function editBytes(edits: Edits): number {
-  let bytes = measured.get(edits)
-  if (bytes === undefined) {
-    let count = 0
-    bytes = 0
-    for (const edit of edits.values()) {
-      bytes += 100 + valueBytes(edit.removed ?? edit.before, 3) + valueBytes(edit.created ?? edit.after, 3)
-      if (++count === COUNTED) break
-    }
-    if (count) bytes *= edits.size / count
-    measured.set(edits, bytes)
-  }
-  return bytes
-}
-
-function valueBytes(value: unknown, depth: number): number {
-  if (typeof value === 'string') return 16 + value.length
-  if (value === null || typeof value !== 'object') return 8
-  if (ArrayBuffer.isView(value)) return 64 + value.byteLength
-  if (Array.isArray(value)) return 32 + (value.length ? value.length * valueBytes(value[0], depth - 1) : 0)
-  let bytes = 32
-  if (depth > 0) for (const field in value) bytes += 8 + valueBytes(value[field as never], depth - 1)
-  return bytes
 }
 
 /** The record as it was before the write. */

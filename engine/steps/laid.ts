@@ -13,7 +13,7 @@ const [SIZE, PLACE, BOX] = [['size'], ['transform'], ['size', 'transform']]
 
 /** Copies what layout changed, starting from what the step wrote, into the records, and notes that it was layout. */
 export function storeLayout(doc: Doc, trace: Trace) {
-  for (const each of hooks.stored(doc, trace, doc.placed)) {
+  for (const each of hooks.stored(doc, trace)) {
     const node = each as DocNode
     const { size, transform, rec: old } = node
     const fields: Pick<NodeChange, 'size' | 'transform'> = {}

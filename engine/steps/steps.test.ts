@@ -182,7 +182,7 @@ test('a refused call inside an open step leaves nothing of its own, and the rest
   expect(engine.encodeDocumentKiwi()).toEqual(before)
   expect(engine.getSelection().refs).toEqual(['1:2'])
   engine.txnCommit()
-  expect([...it.steps.history()[0]!.edits.keys()].sort()).toEqual(['1:1', '1:2', made.key].sort())
+  expect([...it.steps.history()[0]!.edits.unpack().keys()].sort()).toEqual(['1:1', '1:2', made.key].sort())
   expect(difference(engine)).toEqual([])
 })
 

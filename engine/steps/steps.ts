@@ -3,7 +3,8 @@ import type { Message } from '../../src/shared/schema/index.ts'
 import type { Doc, Trace } from '../doc/doc.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import { E_BUSY, E_INVALID, OK, type Status, type UndoState } from '../engine.ts'
-import { changeMessage, type Edits, editBytes, editsOf, trimTrace } from './change.ts'
+import { changeMessage, editsOf, trimTrace } from './change.ts'
+import { KeptEdits } from './kept.ts'
 import { storeLayout } from './laid.ts'
 import { mergeEdits, overwritten, revert, standsWhole } from './undo.ts'
 import { DocWrite } from './write.ts'
@@ -18,7 +19,7 @@ export interface Step {
   selAfter: string[]
   /** A run that a later one of the same name may continue. */
   run?: boolean
-  edits: Edits
+  edits: KeptEdits
 }
 
 export interface Commit {
@@ -154,7 +155,7 @@ export class Steps {
       return false
     }
     stampEdited(doc, open.trace)
-    const edits = editsOf(open.trace)
+    const edits = KeptEdits.of(open.trace)
     const { message, refs } = changeMessage(doc, open.trace)
     this.#close()
     if (open.kind !== 'system') this.#remember(open, edits)
@@ -188,11 +189,11 @@ export class Steps {
     this.#open = null
   }
 
-  #remember(open: Open, edits: Edits) {
+  #remember(open: Open, edits: KeptEdits) {
     const history = this.#list(this.#undo, open.history)
     const newest = history.at(-1)
     if (open.joins && newest === open.joins) {
-      newest.edits = mergeEdits(newest.edits, edits)
+      newest.edits = new KeptEdits(mergeEdits(newest.edits.unpack(), edits.unpack()))
       newest.selAfter = [...this.host.selection]
       shorten(history)
     } else {
@@ -276,7 +277,7 @@ export class Steps {
 
   actorInfo(actor: number): { canUndo: boolean; canRedo: boolean; overwritten: string[] } {
     const step = this.#undo.get(actor)?.at(-1)
-    const { refs, all } = step ? overwritten(this.host.doc, step.edits) : { refs: [], all: true }
+    const { refs, all } = step ? overwritten(this.host.doc, step.edits.unpack()) : { refs: [], all: true }
     return { canUndo: !!step && !all, canRedo: !!this.#redo.get(actor)?.length, overwritten: refs }
   }
 
@@ -297,8 +298,9 @@ export class Steps {
     for (let step = from.pop(); step; step = from.pop()) {
       const trace: Trace = new Map()
       doc.note(trace)
-      const whole = standsWhole(doc, step.edits)
-      revert(doc, step.edits)
+      const made = step.edits.unpack()
+      const whole = standsWhole(doc, made)
+      revert(doc, made)
       this.host.settle()
       // then the records are as they were: a size that followed from a variable or a component wasn't in them
       if (!whole) storeLayout(doc, trace)
@@ -308,7 +310,7 @@ export class Steps {
         continue
       }
       restampEdited(doc, trace)
-      const edits = editsOf(trace)
+      const edits = KeptEdits.of(trace)
       const { message, refs } = changeMessage(doc, trace)
       doc.note(null)
       to.push({ ...step, edits, run: false })
@@ -361,7 +363,7 @@ export class Steps {
 function shorten(history: Step[]) {
   let kept = 0
   for (let bytes = 0; kept < history.length && kept < MAX_STEPS; kept++) {
-    bytes += editBytes(history[history.length - 1 - kept]!.edits)
+    bytes += history[history.length - 1 - kept]!.edits.bytes
     if (kept && bytes > MAX_STEP_BYTES) break
   }
   history.splice(0, history.length - kept)

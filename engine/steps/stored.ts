@@ -10,6 +10,7 @@ import {
 } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { Edits, NodeEdit } from './change.ts'
+import { KeptEdits } from './kept.ts'
 import type { Step } from './steps.ts'
 
 const VERSION = 1
@@ -54,11 +55,12 @@ export function encodeHistory(doc: Doc, undo: readonly Step[], redo: readonly St
 }
 
 /** A step that is continued, undone or redone gets new edits, so these stand for all of it. */
-const encoded = new WeakMap<Edits, Uint8Array[]>()
+const encoded = new WeakMap<KeptEdits, Uint8Array[]>()
 
-function encodeStep(doc: Doc, { edits, ...rest }: Step): Uint8Array[] {
-  const known = encoded.get(edits)
+function encodeStep(doc: Doc, { edits: kept, ...rest }: Step): Uint8Array[] {
+  const known = encoded.get(kept)
   if (known) return known
+  const edits = kept.unpack()
   const head: Head = { ...rest, ancestors: {}, laid: {}, shift: {} }
   for (const [key, edit] of edits) {
     if (edit.ancestors) head.ancestors[key] = edit.ancestors
@@ -70,7 +72,7 @@ function encodeStep(doc: Doc, { edits, ...rest }: Step): Uint8Array[] {
     encodeSide(doc, edits, 'before'),
     encodeSide(doc, edits, 'after'),
   ]
-  encoded.set(edits, sections)
+  encoded.set(kept, sections)
   return sections
 }
 
@@ -98,7 +100,7 @@ export function decodeHistory(doc: Doc, bytes: Uint8Array): { undo: Step[]; redo
         if (laid[key]) edit.laid = laid[key]
         if (shift[key]) edit.shift = shift[key]
       }
-      lists[sections[i]![0] ? 1 : 0].unshift({ ...rest, edits })
+      lists[sections[i]![0] ? 1 : 0].unshift({ ...rest, edits: new KeptEdits(edits) })
     }
   } catch {
     return null

@@ -192,7 +192,8 @@ export class EngineStore {
         return this.#tellGroups(event.refs)
       case 'DOCUMENT_CHANGED': {
         // most were told as they changed; what lies on no page is told only here
-        const refs = event.refs.filter((ref) => !this.#told.delete(ref))
+        const refs = event.refs.filter((ref) => !this.#told.has(ref))
+        this.#told.clear()
         for (const ref of refs) this.#touch(ref, false)
         this.#tellGroups(refs)
       }

@@ -1,0 +1,87 @@
+import type { NodeChange } from '../../src/shared/schema/index.ts'
+import type { Trace } from '../doc/doc.ts'
+import { type Edits, editOf } from './change.ts'
+
+/** Of a step's edits, or of its changed fields, so many are measured; the others are taken to be like them. */
+const MEASURED = 200
+
+/** The places of a changed field's row. */
+const [KEY, FIELD, BEFORE, AFTER, LAID, ROW] = [0, 1, 2, 3, 4, 5]
+
+/**
+ * A step's edits while it lies in a history. Most steps are never taken back, and one over a thousand layers would
+ * keep ten thousand small objects alive for that, which makes every later step wait for the collector. So changed
+ * fields lie in one flat list until somebody asks for them.
+ */
+export class KeptEdits {
+  /** Roughly the memory that it holds on to. */
+  readonly bytes: number
+  readonly #whole: Edits
+  readonly #rows: readonly unknown[]
+
+  static of(trace: Trace): KeptEdits {
+    const whole: Edits = new Map()
+    const rows: unknown[] = []
+    trace.forEach((notes, node) => {
+      if (notes.created || notes.removed || notes.shift)
+        return void whole.set(node.key, editOf(node, notes, trace))
+      const { before, laid } = notes
+      for (const field in before)
+        rows.push(
+          node.key,
+          field,
+          before[field as keyof NodeChange],
+          node.rec[field as keyof NodeChange],
+          laid,
+        )
+    })
+    return new KeptEdits(whole, rows)
+  }
+
+  constructor(whole: Edits, rows: readonly unknown[] = []) {
+    this.#whole = whole
+    this.#rows = rows
+    this.bytes = editBytes(whole) + rowBytes(rows)
+  }
+
+  /** Made anew each time. */
+  unpack(): Edits {
+    const rows = this.#rows
+    const edits: Edits = new Map(this.#whole)
+    for (let at = 0; at < rows.length; at += ROW) {
+      const [key, field, laid] = [rows[at + KEY] as string, rows[at + FIELD] as string, rows[at + LAID]]
+      let edit = edits.get(key)
+      if (!edit) edits.set(key, (edit = { before: {}, after: {}, ...(!!laid && { laid: laid as string[] }) }))
+      ;(edit.before as Record<string, unknown>)[field] = rows[at + BEFORE]
+      ;(edit.after as Record<string, unknown>)[field] = rows[at + AFTER]
+    }
+    return edits
+  }
+}
+
+function editBytes(edits: Edits): number {
+  let [bytes, count] = [0, 0]
+  for (const edit of edits.values()) {
+    bytes += 100 + valueBytes(edit.removed ?? edit.before, 3) + valueBytes(edit.created ?? edit.after, 3)
+    if (++count === MEASURED) break
+  }
+  return count && (bytes * edits.size) / count
+}
+
+function rowBytes(rows: readonly unknown[]): number {
+  const end = Math.min(rows.length, MEASURED * ROW)
+  let bytes = 0
+  for (let at = 0; at < end; at += ROW)
+    bytes += 8 * ROW + valueBytes(rows[at + BEFORE], 2) + valueBytes(rows[at + AFTER], 2)
+  return end && (bytes * rows.length) / end
+}
+
+function valueBytes(value: unknown, depth: number): number {
+  if (typeof value === 'string') return 16 + value.length
+  if (value === null || typeof value !== 'object') return 8
+  if (ArrayBuffer.isView(value)) return 64 + value.byteLength
+  if (Array.isArray(value)) return 32 + (value.length ? value.length * valueBytes(value[0], depth - 1) : 0)
+  let bytes = 32
+  if (depth > 0) for (const field in value) bytes += 8 + valueBytes(value[field as never], depth - 1)
+  return bytes
+}
