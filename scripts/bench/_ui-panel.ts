@@ -8,6 +8,7 @@ const LAYERS = 1000
 const STEPS = 40
 /** Values typed whole, each with Enter. */
 const ENTRIES = 10
+const SET_UP_MS = 1500
 
 type Layer = ReturnType<typeof layer>
 const key = (at: number) => `a${String.fromCharCode(40 + Math.floor(at / 80), 40 + (at % 80))}`
@@ -54,13 +55,15 @@ interface Field {
 }
 
 /** The ms of every step, by what the hand does. */
-export interface Steps {
+export type Steps = {
   /** The moves of a drag, and letting go. */
   scrub: number[]
   /** Arrow keys. */
   step: number[]
-  /** A value typed and entered. */
+  /** All keys of a typed value together, before it is entered. */
   type: number[]
+  /** Enter after them. */
+  enter: number[]
 }
 
 const FIELDS: Record<string, Field> = {
@@ -88,6 +91,8 @@ async function select(page: Frame, drawing: Field['drawing'], painting: boolean)
     },
     [each.flat(), each.map(([first]) => first?.guid as string), !painting] as const,
   )
+  // making the layers is a step too, and is stored for undo a second later
+  await page.waitForTimeout(SET_UP_MS)
 }
 
 async function scriptTime(cdp: CDPSession): Promise<number> {
@@ -128,7 +133,7 @@ async function stepsOf(
   const box = (await (picked ? page.getByLabel('Color picker reticle') : input).boundingBox())!
   const [x, y] = [picked ? box.x + box.width / 2 : box.x - 10, box.y + box.height / 2]
   const way = down || picked ? -1 : 1
-  const steps: Steps = { scrub: [], step: [], type: [] }
+  const steps: Steps = { scrub: [], step: [], type: [], enter: [] }
   await mouse.move(x, y)
   let spent = await meterOf(page, cdp)
   await mouse.down()
@@ -153,8 +158,9 @@ async function stepsOf(
     await input.selectText()
     spent = await meterOf(page, cdp)
     await keyboard.type(picked ? `33669${at}` : `${70 + at}`)
+    steps.type.push(await spent({ edits: false }))
     await keyboard.press('Enter')
-    steps.type.push(await spent())
+    steps.enter.push(await spent())
   }
   return steps
 }

@@ -1,6 +1,6 @@
 // The controls in a browser: script time of scrolling a long layer list beside a peer's plainest list, and of
 // opening a long menu and the colour picker, as a share of one frame of 16 ms; the file browser's change of place
-// among 3,000 files; and a step of the design panel's fields over 1,000 selected layers.
+// among 3,000 files; and the steps of the design panel's fields over 1,000 selected layers.
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -120,26 +120,6 @@ await browser.close()
 await server.stop()
 rmSync(folder, { recursive: true })
 
-for (const [figure, painting] of [
-  ['ui.panel.unpainted', false],
-  ['ui.panel', true],
-] as const) {
-  const fields = [...(await panelSteps(painting))].map(([name, { scrub, step, type }]) => ({
-    name,
-    all: [...scrub, ...step, ...type],
-    usual: Math.max(...[scrub, step, type].map(median)),
-  }))
-  // the middle step of a field's slowest way, and its worst step of any way
-  for (const { name, usual, all } of fields) {
-    print(`${figure}.${name}.usual`, usual, 'ms')
-    print(`${figure}.${name}.worst`, Math.max(...all), 'ms')
-  }
-  const steps = fields.flatMap(({ all }) => all)
-  print(`${figure}.usual`, Math.max(...fields.map(({ usual }) => usual)), 'ms')
-  print(`${figure}.over`, (100 * steps.filter((ms) => ms >= FRAME).length) / steps.length, '%')
-  print(figure, Math.max(...steps), 'ms')
-}
-
 const panel = await layersPanel()
 const kinds = [...panel].map(([name, costs]) => {
   const frames = costs.map(({ frame }) => frame)
@@ -158,4 +138,24 @@ for (const figure of ['usual', 'input', 'worst'] as const) {
     Math.max(...kinds.map((kind) => kind[figure])),
     'ms',
   )
+}
+
+for (const [figure, painting] of [
+  ['ui.panel.unpainted', false],
+  ['ui.panel', true],
+] as const) {
+  const fields = [...(await panelSteps(painting))].map(([name, ways]) => ({
+    name,
+    all: Object.values(ways).flat(),
+    usual: Math.max(...Object.values(ways).map(median)),
+  }))
+  // the middle step of a field's slowest way, and its worst step of any way
+  for (const { name, usual, all } of fields) {
+    print(`${figure}.${name}.usual`, usual, 'ms')
+    print(`${figure}.${name}.worst`, Math.max(...all), 'ms')
+  }
+  const steps = fields.flatMap(({ all }) => all)
+  print(`${figure}.usual`, Math.max(...fields.map(({ usual }) => usual)), 'ms')
+  print(`${figure}.over`, (100 * steps.filter((ms) => ms >= FRAME).length) / steps.length, '%')
+  print(figure, Math.max(...steps), 'ms')
 }
