@@ -101,6 +101,41 @@ test('words and pictures from other programs become layers, and menus paste wher
   expect(at.y).toBeCloseTo(500 - corner!.y, -0.5)
 })
 
+test('a picture that takes long to read waits for the end of a stroke, and replaces the layer it was meant for', async () => {
+  app = await startApplication()
+  const { keyboard, mouse } = app.window
+  const editor = await openEditor(app, 'Slow')
+  const { page } = editor
+  await app.window.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await editor.click(900, 600)
+  await keyboard.press('o')
+  await editor.drag([400, 200], [500, 300])
+  const slow = await page.evaluateHandle(async () => {
+    const canvas = new OffscreenCanvas(30, 20)
+    canvas.getContext('2d')!.fillRect(0, 0, 30, 20)
+    await navigator.clipboard.write([new ClipboardItem({ 'image/png': await canvas.convertToBlob() })])
+    const { images } = window.__quorixEditor!
+    const read = images.import.bind(images)
+    const state: { finish?: () => void } = {}
+    images.import = async (files) => {
+      const result = await read(files)
+      return new Promise((done) => (state.finish = () => done(result)))
+    }
+    return state
+  })
+  await keyboard.press('Control+Shift+r')
+  await until('the picture to be read', () => slow.evaluate(({ finish }) => !!finish))
+
+  await keyboard.press('r')
+  await editor.moveTo(600, 400)
+  await mouse.down()
+  await editor.moveTo(700, 500)
+  await slow.evaluate(({ finish }) => finish!())
+  await editor.moveTo(720, 520)
+  await mouse.up()
+  await expect.poll(() => names(editor), { timeout: 10_000 }).toEqual(['image', 'Rectangle 1'])
+})
+
 test('a copy is pasted over a frame, in place of layers in a row, and as an instance at the pointer', async () => {
   app = await startApplication()
   const { keyboard, mouse } = app.window

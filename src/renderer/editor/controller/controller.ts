@@ -25,6 +25,7 @@ import { type EditorUiState, initialUiState } from './ui-state.ts'
 import { VectorEditor } from './vector-editor.ts'
 
 const RESIZED_MS = 250
+const FREE_POLL_MS = 30
 
 /** A write that the engine doesn't take now: a gesture or another step is open. */
 export class BusyError extends Error {
@@ -38,8 +39,8 @@ export class BusyError extends Error {
 export type PasteMode =
   /** With its corner at a point of the page. */
   | { mode: 'point'; x: number; y: number }
-  /** Over the selection, or in its place. */
-  | { mode: 'over' | 'replace' }
+  /** Over the layers that were selected when it was asked for, or in their place. */
+  | { mode: 'over' | 'replace'; refs: readonly string[] }
 
 /** The open file's controller; `useEditor` reads it. */
 export const EditorContext = createContext<EditorController | null>(null)
@@ -151,6 +152,13 @@ export class EditorController {
   /** A press on the canvas is held, or a value of a panel is dragged or tried: what can wait, waits. */
   get handsBusy(): boolean {
     return this.#gesture || this.#openEdit !== null
+  }
+
+  /** For what was read in the background: the hand may have begun a drag since. False when the file was closed. */
+  async whenFree(): Promise<boolean> {
+    while (!this.engine.destroyed && (this.handsBusy || !this.engine.idle()))
+      await new Promise((done) => setTimeout(done, FREE_POLL_MS))
+    return !this.engine.destroyed
   }
 
   /** Knows when a press on the canvas is held: lists and snapshots wait for its end. */

@@ -65,9 +65,9 @@ export async function pasteForeign(
   mode: PasteMode | null,
 ): Promise<void> {
   const { table, files, text } = foreign
-  if (table && pasteSpreadsheet(ed, table, mode)) return
+  if (table && (await ed.whenFree()) && pasteSpreadsheet(ed, table, mode)) return
   const drawing = foreign.svg ? await readDrawing(ed, foreign.svg) : null
-  if (ed.engine.destroyed || (drawing && pasteSvg(ed, drawing, mode))) return
+  if (!(await ed.whenFree()) || (drawing && pasteSvg(ed, drawing, mode))) return
   if (files.length > 0) await pasteFiles(ed, files, mode)
   else if (text) pasteText(ed, text, mode)
   else if (drawing && !drawing.message) tellRefused(drawing)
@@ -88,7 +88,7 @@ function pasteSvg(ed: EditorController, { message, skipped }: SvgImport, mode: P
 
 function pasteSpreadsheet(ed: EditorController, html: string, mode: PasteMode | null): boolean {
   const table = spreadsheetCells(html)
-  if (!table || ed.engine.destroyed) return false
+  if (!table) return false
   const { rows, cut } = table
   // its size isn't known before it is laid out: it starts in the middle
   if (pasteInto(ed, messageToKiwi(spreadsheetToMessage(rows, centred(ed))), mode) > 0 && cut) {
@@ -112,7 +112,7 @@ async function pasteFiles(
   const media = files.filter((file) => !isSvgFile(file))
   if (media.length > 0 && !ed.images.store) showToast({ message: t("Images can't be added to this file") })
   const { images, failed } = await ed.images.import(media)
-  if (ed.engine.destroyed) return
+  if (!(await ed.whenFree())) return
   const [lost] = failed
   if (lost) showToast({ kind: 'error', message: `${lost.name}: ${lost.reason}` })
   if (mode && drawings.length + images.length > 0)

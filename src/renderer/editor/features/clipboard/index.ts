@@ -31,13 +31,13 @@ export const feature: Feature = {
       id: 'edit.paste-over',
       label: 'Paste over selection',
       enabled: some,
-      run: (ed) => pasteFromMenu(ed, { mode: 'over' }),
+      run: (ed) => pasteFromMenu(ed, { mode: 'over', refs: ed.selection }),
     },
     {
       id: 'edit.paste-to-replace',
       label: 'Paste to replace',
       enabled: some,
-      run: (ed) => pasteFromMenu(ed, { mode: 'replace' }),
+      run: (ed) => pasteFromMenu(ed, { mode: 'replace', refs: ed.selection }),
     },
   ],
 }

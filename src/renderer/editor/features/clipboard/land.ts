@@ -37,7 +37,7 @@ function land(ed: EditorController, message: Message, mode: PasteMode | null): n
     engine.setSelection(frame ? [frame] : [])
     return at(ed, message, mode)
   }
-  const selection = ed.selection
+  const selection = mode.refs.filter((ref) => ed.store.readNode(ref))
   const box = pageBounds(ed, selection)
   if (!box) return engine.pasteKiwi(encodeMessage(message))
   return mode.mode === 'over' ? over(ed, message, selection, box) : replace(ed, message, selection)

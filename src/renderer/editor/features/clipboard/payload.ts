@@ -23,6 +23,6 @@ export async function pastePayload(
 ): Promise<boolean> {
   const bytes = await bytesOf(payload).catch(() => null)
   // copied properties are never pasted as layers
-  if (!bytes || ed.engine.destroyed || holdsProperties(bytes)) return false
+  if (!bytes || holdsProperties(bytes) || !(await ed.whenFree())) return false
   return pasteEncoded(ed, bytes, mode) > 0
 }

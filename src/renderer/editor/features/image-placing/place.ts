@@ -45,7 +45,7 @@ export async function chooseAndPlaceImages(ed: EditorController): Promise<void> 
   const files = await pickImageFiles()
   if (files.length === 0 || ed.engine.destroyed) return
   const result = await ed.images.import(files)
-  if (ed.engine.destroyed) return
+  if (!(await ed.whenFree())) return
   tellFailed(result)
   const { images } = result
   if (images.length === 0) return
@@ -99,7 +99,7 @@ async function dropFiles(ed: EditorController, files: readonly File[], at: { x: 
   const media = files.filter((_, i) => known[i])
   const drawings = await readDrawingFiles(ed, files)
   const result = media.length > 0 && canTake(ed) ? await ed.images.import(media) : null
-  if (ed.engine.destroyed || (!result && drawings.length === 0)) return
+  if ((!result && drawings.length === 0) || !(await ed.whenFree())) return
   if (result) tellFailed(result)
   placeFiles(ed, drawings, result?.images ?? [], at)
   ed.focusCanvas()
