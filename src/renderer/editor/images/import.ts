@@ -39,7 +39,7 @@ const MAX_IMAGE_SIZE = 4096
 const DEFAULT_MAX_TEXTURE_SIZE = 4096
 /** Serves paints of up to this many device pixels. */
 export const TIER_SIZE = 512
-const TIER_QUALITY = 0.8
+const TIER_JPEG_QUALITY = 0.8
 const STORED_TYPES = new Set(['image/png', 'image/jpeg', 'image/webp'])
 
 /** The type that the first bytes of a picture show. */
@@ -135,7 +135,7 @@ export async function deriveProgressive(
     const canvas = await drawScaled(bitmap, size.width, size.height)
     // only JPEG pictures are sure to have no transparency
     const type = mime === 'image/jpeg' ? mime : 'image/webp'
-    const encoded = await canvas.convertToBlob({ type, quality: TIER_QUALITY })
+    const encoded = await canvas.convertToBlob({ type, quality: TIER_JPEG_QUALITY })
     const tier = await store.put(await bytesOf(encoded), encoded.type)
     return { thumbHash, thumbnail: { hash: tier, ...size } }
   } catch {

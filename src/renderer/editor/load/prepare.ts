@@ -20,7 +20,7 @@ export type LoadReply =
   | { id: number; type: 'error'; error: string }
 
 /** A worker that says nothing for so long never will. */
-const FIRST_REPLY_MS = 15_000
+const WORKER_FIRST_REPLY_MS = 15_000
 
 interface Load {
   onFacts(facts: DocumentFacts): void
@@ -121,7 +121,7 @@ function inWorker(
     const { id } = request
     const watchdog = setTimeout(() => {
       if (loads.delete(id)) reject(new Error('load worker did not answer'))
-    }, FIRST_REPLY_MS)
+    }, WORKER_FIRST_REPLY_MS)
     const settle =
       <T>(done: (value: T) => void) =>
       (value: T) => {

@@ -8,7 +8,7 @@ import {
 } from '../../../shared/schema/index.ts'
 import type { DocumentSource, ExternalChange } from '../source/contract.ts'
 
-const RETRY_MS = 50
+const PEER_RETRY_MS = 50
 const LONGEST_CHAIN = 10_000
 
 type Applying = Pick<Engine, 'destroyed' | 'idle' | 'applyChangesKiwi' | 'readNodes'>
@@ -69,7 +69,7 @@ export class RemoteApplier {
   }
 
   #later() {
-    this.#timer ??= setTimeout(() => this.#drain(), RETRY_MS)
+    this.#timer ??= setTimeout(() => this.#drain(), PEER_RETRY_MS)
   }
 
   #apply({ bytes, seq }: ExternalChange): Status {

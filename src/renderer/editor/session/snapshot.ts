@@ -3,15 +3,15 @@ import type { EditorController } from '../controller/controller.ts'
 import { fonts } from '../fonts/index.ts'
 import { whenIdle } from './idle.ts'
 
-const QUIET_MS = 20_000
-const LEAST_INTERVAL_MS = 120_000
+const SNAPSHOT_DELAY_MS = 20_000
+const SNAPSHOT_MIN_INTERVAL_MS = 120_000
 /** A snapshot that once took longer isn't taken while somebody waits for the tab to close. */
-const FLUSH_BUDGET_MS = 1500
+const SNAPSHOT_FLUSH_BUDGET_MS = 1500
 /** A document of more nodes gets its snapshot after a quiet time, not each time its tab goes behind another. */
 const MOST_IN_PASSING = 5000
 const IDLE_MS = 4000
 /** A file that was opened, or a font that came, is looked at for texts without outlines after so long. */
-const AFTER_FONTS_MS = 3000
+const SNAPSHOT_AFTER_OPEN_MS = 3000
 const SLICE_MS = 8
 
 /** The whole document as the engine has it, with the outlines of its texts; null while a step is open. */
@@ -47,7 +47,7 @@ export function trackSnapshot(ed: EditorController): () => void {
   const prepare = () => {
     cancelIdle = whenIdle(() => {
       if (engine.destroyed || refused) return
-      if (ed.handsBusy) return schedule(QUIET_MS)
+      if (ed.handsBusy) return schedule(SNAPSHOT_DELAY_MS)
       const more = engine.deriveNext(SLICE_MS)
       if (engine.stats().outlinedTexts > outlined) stale = true
       if (more) prepare()
@@ -57,19 +57,20 @@ export function trackSnapshot(ed: EditorController): () => void {
 
   // the file may have been written where its fonts were missing, or not been closed
   const checkOutlines = () => {
-    if (fonts.hasOwnFaces && !stale) schedule(AFTER_FONTS_MS)
+    if (fonts.hasOwnFaces && !stale) schedule(SNAPSHOT_AFTER_OPEN_MS)
   }
   checkOutlines()
 
   const write = async (reason: 'idle' | 'flush' | 'repair'): Promise<void> => {
     if (saving) await saving
     if (!stale || refused || engine.destroyed) return
-    if (reason === 'flush' && cost > FLUSH_BUDGET_MS) return
-    const rest = savedAt + LEAST_INTERVAL_MS - performance.now()
+    if (reason === 'flush' && cost > SNAPSHOT_FLUSH_BUDGET_MS) return
+    const rest = savedAt + SNAPSHOT_MIN_INTERVAL_MS - performance.now()
     if (reason === 'idle' && rest > 0) return schedule(rest)
     const start = performance.now()
     const bytes = ed.gestureActive ? null : captureSnapshot(ed)
-    if (!bytes) return reason === 'flush' ? undefined : schedule(reason === 'repair' ? 500 : QUIET_MS)
+    if (!bytes)
+      return reason === 'flush' ? undefined : schedule(reason === 'repair' ? 500 : SNAPSHOT_DELAY_MS)
     stale = false
     outlined = engine.stats().outlinedTexts
     // handed over in the task that encoded it: the source notes which changes it holds
@@ -82,7 +83,7 @@ export function trackSnapshot(ed: EditorController): () => void {
       else if (answer) savedAt = performance.now()
       else if (!engine.destroyed) {
         stale = true
-        schedule(QUIET_MS)
+        schedule(SNAPSHOT_DELAY_MS)
       }
     })()
     await saving
@@ -93,7 +94,7 @@ export function trackSnapshot(ed: EditorController): () => void {
     fonts.onChange(checkOutlines),
     engine.on('DOCUMENT_CHANGED', () => {
       stale = true
-      schedule(QUIET_MS)
+      schedule(SNAPSHOT_DELAY_MS)
     }),
     source.onSaveState?.(() => {
       if (!source.saveState?.().failed || refused) return

@@ -3,14 +3,14 @@ import { guidKey, THUMBNAIL_FRAME_GUID } from '../../../shared/schema/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { whenIdle } from './idle.ts'
 
-const SIZE = { width: 640, height: 480 }
+const THUMB_SIZE = { width: 640, height: 480 }
 /** A page's layers keep this much room inside the thumbnail. */
-const CONTENT = { width: 576, height: 432 }
-const LONGEST_RENDER = 2048
-const QUIET_MS = 3000
+const THUMB_CONTENT = { width: 576, height: 432 }
+const THUMB_MAX_RENDER = 2048
+const THUMB_DELAY_MS = 3000
 /** Opening a file isn't disturbed by its thumbnail. */
-const AFTER_OPEN_MS = 8000
-const UPLOAD_MS = 60
+const OPEN_QUIET_MS = 8000
+const IMAGE_UPLOAD_MS = 60
 const IDLE_MS = 2000
 
 const FRAMES = new Set(['FRAME', 'SYMBOL', 'INSTANCE'])
@@ -66,14 +66,14 @@ function render(ed: EditorController, frame: string | null): EnginePixels | null
   if (frame) {
     const size = engine.readNode(frame, { fields: ['size'] })?.size
     const [width, height] = [Math.max(1, size?.x ?? 1), Math.max(1, size?.y ?? 1)]
-    const scale = Math.max(SIZE.width / width, SIZE.height / height)
-    const maxSize = Math.min(LONGEST_RENDER, Math.ceil(Math.max(width, height) * scale))
+    const scale = Math.max(THUMB_SIZE.width / width, THUMB_SIZE.height / height)
+    const maxSize = Math.min(THUMB_MAX_RENDER, Math.ceil(Math.max(width, height) * scale))
     return engine.renderNodeThumbnailPixels({ node: frame, maxSize })
   }
   const page = store.pages[0]?.guid
-  const wide = engine.renderThumbnailPixels({ page, maxSize: CONTENT.width })
-  if (!wide || wide.height <= CONTENT.height) return wide
-  const maxSize = Math.floor((CONTENT.width * CONTENT.height) / wide.height)
+  const wide = engine.renderThumbnailPixels({ page, maxSize: THUMB_CONTENT.width })
+  if (!wide || wide.height <= THUMB_CONTENT.height) return wide
+  const maxSize = Math.floor((THUMB_CONTENT.width * THUMB_CONTENT.height) / wide.height)
   return engine.renderThumbnailPixels({ page, maxSize })
 }
 
@@ -88,29 +88,29 @@ export async function captureThumbnail(
   let picture = render(ed, frame)
   if (images.requests !== asked || images.loadingCount > 0) {
     await images.settled()
-    await new Promise((resolve) => setTimeout(resolve, UPLOAD_MS))
+    await new Promise((resolve) => setTimeout(resolve, IMAGE_UPLOAD_MS))
     if (!engine.destroyed) picture = render(ed, frame) ?? picture
   }
   if (!picture) return null
 
-  const canvas = new OffscreenCanvas(SIZE.width, SIZE.height)
+  const canvas = new OffscreenCanvas(THUMB_SIZE.width, THUMB_SIZE.height)
   const context = canvas.getContext('2d')
   if (!context) return null
   context.fillStyle = '#fff'
-  context.fillRect(0, 0, SIZE.width, SIZE.height)
+  context.fillRect(0, 0, THUMB_SIZE.width, THUMB_SIZE.height)
   context.fillStyle = pageColor(page)
-  context.fillRect(0, 0, SIZE.width, SIZE.height)
+  context.fillRect(0, 0, THUMB_SIZE.width, THUMB_SIZE.height)
   const { width, height, pixels } = picture
   const bitmap = await createImageBitmap(new ImageData(pixels, width, height))
-  const scale = frame ? Math.max(SIZE.width / width, SIZE.height / height) : 1
+  const scale = frame ? Math.max(THUMB_SIZE.width / width, THUMB_SIZE.height / height) : 1
   const [w, h] = [width * scale, height * scale]
   context.imageSmoothingQuality = 'high'
   // a tall design is known by its head
-  const top = frame ? 0 : Math.round((SIZE.height - h) / 2)
-  context.drawImage(bitmap, Math.round((SIZE.width - w) / 2), top, w, h)
+  const top = frame ? 0 : Math.round((THUMB_SIZE.height - h) / 2)
+  context.drawImage(bitmap, Math.round((THUMB_SIZE.width - w) / 2), top, w, h)
   bitmap.close()
   const blob = await canvas.convertToBlob({ type: 'image/png' })
-  return { png: new Uint8Array(await blob.arrayBuffer()), ...SIZE }
+  return { png: new Uint8Array(await blob.arrayBuffer()), ...THUMB_SIZE }
 }
 
 /** Writes the file's thumbnail after changes, in quiet moments and before the file closes. */
@@ -137,7 +137,7 @@ export function trackThumbnail(ed: EditorController): () => void {
   const schedule = () => {
     clearTimeout(timer)
     cancelIdle()
-    const wait = Math.max(QUIET_MS, openedAt + AFTER_OPEN_MS - performance.now())
+    const wait = Math.max(THUMB_DELAY_MS, openedAt + OPEN_QUIET_MS - performance.now())
     timer = setTimeout(() => {
       cancelIdle = whenIdle(() => void (ed.handsBusy ? schedule() : write()), IDLE_MS)
     }, wait)

@@ -51,7 +51,7 @@ const CLOSED = 'This document source was closed'
 const RESTORE_LABEL = 'Restore version'
 const UI_STATE_DELAY_MS = 2000
 /** Bounds the bookkeeping of a session whose store stays away. */
-const MOST_TOUCHED = 4096
+const LOCAL_TOUCHED_MAX = 4096
 
 /** Opens a file of the workspace for editing. Its failure is the store's, in words for the user. */
 export async function openStoreDocument(
@@ -215,7 +215,7 @@ export class Source extends FilePlace implements DocumentSource {
     const encoded = bytes ?? encodeMessage(message)
     const record: TouchedBatch = { batchSeq, encoded }
     this.#local.push(record)
-    if (this.#local.length > MOST_TOUCHED) {
+    if (this.#local.length > LOCAL_TOUCHED_MAX) {
       const oldest = this.#local.findIndex((batch) => batch.seq !== undefined)
       if (oldest >= 0) this.#local.splice(oldest, 1)
     }

@@ -177,20 +177,19 @@ function GfxErrorDialog({ onClose }: { onClose: () => void }) {
   )
 }
 
-const SHOWN_KEY = 'mirelo-acceleration-warned'
-const WARNING_MS = 8_000
+const ACCELERATION_SHOWN_KEY = 'mirelo-acceleration-warned'
+const ACCELERATION_BELL_MS = 8_000
 
-/** The name of a renderer that draws without a graphics card. */
 /** Says once that the browser draws without the graphics card; again only after it had one meanwhile. */
 function warnSoftwareRendering(): void {
   try {
-    if (!hasSoftwareWebGL2()) return localStorage.removeItem(SHOWN_KEY)
-    if (localStorage.getItem(SHOWN_KEY) === '1') return
-    localStorage.setItem(SHOWN_KEY, '1')
+    if (!hasSoftwareWebGL2()) return localStorage.removeItem(ACCELERATION_SHOWN_KEY)
+    if (localStorage.getItem(ACCELERATION_SHOWN_KEY) === '1') return
+    localStorage.setItem(ACCELERATION_SHOWN_KEY, '1')
     const message = t(
       "Hardware acceleration is turned off. Turn it on in your browser's settings for the best performance.",
     )
-    showToast({ message, duration: WARNING_MS })
+    showToast({ message, duration: ACCELERATION_BELL_MS })
   } catch {
     // without storage the warning would come every time
   }

@@ -15,11 +15,11 @@ const MB = 1 << 20
 /** In bytes, by mode. The graphics library's own heap ends at 2 GB. */
 const HEAP_LIMITS = [1024, 2048, 2048, 2560, 3072, 4096].map((size) => size * MB)
 
-const HIGH_PERCENT = 85
+const HIGH_MEMORY_PERCENT = 85
 export const EXIT_RECOVERY_PERCENT = 60
-const POLL_MS = 5000
+const MEMORY_POLL_MS = 5000
 /** A reading can cost a tenth of a second: it waits for an idle moment, but not for ever. */
-const POLL_WAIT_MS = 4000
+const MEMORY_POLL_WAIT_MS = 4000
 
 const MODE_KEY = 'memory'
 const RECOVERY = 'recovery'
@@ -74,8 +74,8 @@ export class MemoryMonitor {
       cancel ??= whenIdle(() => {
         cancel = null
         this.poll()
-      }, POLL_WAIT_MS)
-    }, POLL_MS)
+      }, MEMORY_POLL_WAIT_MS)
+    }, MEMORY_POLL_MS)
     return () => {
       clearInterval(timer)
       cancel?.()
@@ -92,7 +92,7 @@ export class MemoryMonitor {
     const used = this.source.used()
     if (used === undefined) return
     const percent = (used * 100) / this.#state.limit
-    const high = percent >= HIGH_PERCENT
+    const high = percent >= HIGH_MEMORY_PERCENT
     if (high && !this.#high) this.source.purge()
     this.#high = high
     this.#warned ||= high
