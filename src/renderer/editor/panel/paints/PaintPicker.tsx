@@ -308,7 +308,7 @@ function useImageInputs({ paint, latest, set, cancel }: ImageInputs): Partial<Co
       onCover={async (animationFrame, still) => {
         const file = new File([still], `${paint.image?.name ?? 'GIF'}.png`, { type: still.type })
         const [cover] = (await ed.images.import([file])).images
-        if (!cover || ed.engine.destroyed) return
+        if (!cover || !(await ed.whenFree())) return
         const image = { hash: hashBytes(cover.hash), name: paint.image?.name } as Paint['image']
         set({ ...latest.current, image, animationFrame })
       }}

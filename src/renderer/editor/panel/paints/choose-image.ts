@@ -14,7 +14,7 @@ export async function chooseImageFor(
   const files = await pickImageFiles(false)
   if (files.length === 0 || ed.engine.destroyed) return
   const { images, failed } = await ed.images.import(files)
-  if (ed.engine.destroyed) return
+  if (!(await ed.whenFree())) return
   const [image] = images
   if (!image) {
     const reason = failed[0]?.reason
