@@ -145,6 +145,18 @@ test('a picked file tells main its place on the disk, and pages only through mai
   expect(answer).toBe(path)
 })
 
+test('a new editor page whose workers don’t start gets its file and its engine by itself', async () => {
+  app = await startApplication({ env: { QUORIX_DISABLE_SPARE: '1' } })
+  const refused: string[] = []
+  await app.window.context().route('**/_shell/*.js', (route) => {
+    refused.push(route.request().url())
+    return route.abort()
+  })
+  const page = await openFile(await app.frame('files'), 'Poster')
+  await page.waitForFunction(() => window.__quorixEditor)
+  expect(refused).toHaveLength(2)
+})
+
 /** An editor with a field that has the keyboard, and "before " typed into it. */
 async function pageWithField(): Promise<Frame> {
   const page = await openFile(await start(), 'Poster')

@@ -3,6 +3,7 @@
 export { ENGINE_COMMAND_DOCS } from './commands/docs.ts'
 export { CommandId } from './commands/names.ts'
 export { refusalEnglish, refusalSentence } from './commands/refusals.ts'
+export { indexAhead } from './doc/message.ts'
 export * from './engine.ts'
 export { encodeMessageList, engineMemory, lastAbort, loadEngine, onEngineAbort } from './module/exports.ts'
 export { hasSoftwareWebGL2, probeWebGL2 } from './module/gfx.ts'

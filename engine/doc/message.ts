@@ -3,6 +3,7 @@ import {
   compareGuids,
   DERIVED,
   DERIVED_DATA_VERSION,
+  type EncodedNodes,
   type Message,
   MODEL,
   type NodeChange,
@@ -26,9 +27,17 @@ export function loadMessage(doc: Doc, message: Message) {
   )
 }
 
-/** The same from its bytes, which must stay as they are. False leaves bytes that are broken or odd to the decoder. */
+const indexed = new WeakMap<Uint8Array, EncodedNodes | null>()
+
+/** Does the part of loading these bytes that needs no engine, for a page that still waits for one. */
+export function indexAhead(bytes: Uint8Array): void {
+  indexed.set(bytes, indexNodes(bytes))
+}
+
+/** Loads a document from its bytes, which must stay as they are. False leaves broken or odd bytes to the decoder. */
 export function loadEncoded(doc: Doc, bytes: Uint8Array): boolean {
-  const nodes = indexNodes(bytes)
+  const nodes = indexed.get(bytes) ?? indexNodes(bytes)
+  indexed.delete(bytes)
   const keep = nodes?.derivedDataVersion === DERIVED_DATA_VERSION
   const unread = nodes && UnreadTree.of(nodes, (rec) => asStored(rec, keep))
   if (unread) doc.loadUnread(unread)

@@ -20,8 +20,10 @@ export function openAhead(fileKey: string, tabId: string | null, { toStore, toPa
 
   async function handOver(call: StoreRequest, coming: Promise<StoreResponse>) {
     const response = { ...(await coming), id: call.id }
+    // it may have been too soon: the page before this one may still have had the file
+    if (!response.ok) return toStore(call)
     const document = await unpacking
-    if (!response.ok || !document) return toPage(response, [])
+    if (!document) return toPage(response, [])
     if ('snapshot' in document)
       return toPage({ ...response, v: { ...(response.v as OpenedFile), ...document } }, [document.snapshot])
     // the page finds the damage too, ends the session and tells the user

@@ -20,6 +20,7 @@ const sets = new Set<readonly EditorCommand[]>()
  * returns. Features name theirs as `commands` of their `feature`.
  */
 export function registerCommands(commands: readonly EditorCommand[]): () => void {
+  if (commands.length === 0) return () => {}
   const own = [...commands]
   sets.add(own)
   changed()

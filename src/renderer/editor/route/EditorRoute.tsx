@@ -22,7 +22,7 @@ function useAdoption(spare: boolean): Adoption | null {
     void awaitAdoption(bridge).then((adoption) => {
       if (!wanted) return
       mark('attached')
-      openAhead(adoption.fileKey, adoption.tabId)
+      void openAhead(adoption.fileKey, adoption.tabId)
       setAdopted(adoption)
     })
     return () => {

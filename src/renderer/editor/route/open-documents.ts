@@ -22,9 +22,9 @@ export function acquire(fileKey: string, tabId: string | null): Promise<Document
   return document.source
 }
 
-/** Asks the store for a file that somebody is about to acquire. */
-export function openAhead(fileKey: string, tabId: string | null): void {
-  openDocument(fileKey, tabId).source.catch(() => {})
+/** Asks the store for a file that somebody is about to acquire. Null for a failure, which is told to them. */
+export function openAhead(fileKey: string, tabId: string | null): Promise<DocumentSource | null> {
+  return openDocument(fileKey, tabId).source.catch(() => null)
 }
 
 function openDocument(fileKey: string, tabId: string | null): OpenDocument {

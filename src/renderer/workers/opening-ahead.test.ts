@@ -1,0 +1,68 @@
+import { deflateRawSync } from 'node:zlib'
+import { expect, test } from 'vitest'
+import { type OpenOptions, StoreClient, type StoreRequest } from '../../shared/store/index.ts'
+import { packJournal } from '../../shared/store/journal.ts'
+import { inflateRaw } from '../../store/page/inflate.ts'
+import { openAhead } from './opening-ahead.ts'
+
+const DOCUMENT = Uint8Array.from({ length: 5000 }, (_, i) => i % 7)
+
+/** A page's real client behind the go-between, before a store that has every file and refuses its first openings. */
+function line({ packed = new Uint8Array(deflateRawSync(DOCUMENT)), refusals = 0 } = {}) {
+  const calls: string[] = []
+  let sessions = 0
+  let toClient: (message: unknown) => void = () => {}
+  const toPage = (message: unknown) => toClient(message)
+  const send = (message: unknown) => setTimeout(() => between.fromStore(message) || toPage(message))
+  const toStore = (message: unknown) => {
+    const { id, m, a } = message as StoreRequest
+    const { mode, ahead } = a[1] as OpenOptions
+    calls.push(`${m} ${a[0]} ${mode ?? a[1]}`)
+    if (m !== 'files.open') return send({ t: 'res', id, ok: true })
+    if (refusals-- > 0)
+      return send({ t: 'res', id, ok: false, e: { code: 'already-open', message: 'Taken' } })
+    send({ t: 'evt', topic: 'file.snapshot', d: { ahead, bytes: packed } })
+    const sessionID = mode === 'edit' ? ++sessions : 0
+    send({
+      t: 'res',
+      id,
+      ok: true,
+      v: { mode, sessionID, snapshot: new Uint8Array(), journal: packJournal([]) },
+    })
+  }
+  const between = openAhead('poster', 'tab', { toStore, toPage })
+  const client = new StoreClient({ inflateRaw })
+  client.attach({
+    send: (message) => between.fromPage(message) || toStore(message),
+    listen(onMessage) {
+      toClient = onMessage
+      onMessage({ t: 'hello', role: 'editor', generation: 1 })
+    },
+    close() {},
+  })
+  return { files: client.files, calls }
+}
+
+test('the page gets the session that was opened ahead, once, and all else from the store', async () => {
+  const { files, calls } = line()
+  const opened = [
+    await files.open('poster', { mode: 'view' }),
+    await files.open('other', { mode: 'edit' }),
+    await files.open('poster', { mode: 'edit' }),
+    await files.open('poster', { mode: 'edit' }),
+  ]
+  expect(opened.map(({ sessionID }) => sessionID)).toEqual([0, 2, 1, 3])
+  for (const { snapshot } of opened) expect(snapshot).toEqual(DOCUMENT)
+  expect(calls).toHaveLength(4)
+})
+
+test('a refusal of the early call is not the page’s answer: its own call decides', async () => {
+  expect((await line({ refusals: 1 }).files.open('poster', { mode: 'edit' })).snapshot).toEqual(DOCUMENT)
+  await expect(line({ refusals: 2 }).files.open('poster', { mode: 'edit' })).rejects.toThrow('Taken')
+})
+
+test('a damaged document is an error, never an empty file, and its session is ended', async () => {
+  const { files, calls } = line({ packed: new Uint8Array([7, 7, 7]) })
+  await expect(files.open('poster', { mode: 'edit' })).rejects.toMatchObject({ code: 'corrupt' })
+  expect(calls).toEqual(['files.open poster edit', 'files.close poster 1'])
+})
