@@ -34,6 +34,21 @@ export async function openEditor(app: Application, name: string, fileKey?: strin
   return editorOf(app, key)
 }
 
+/** Brings an editor's tab forward. Until the window has drawn it, the mouse still reaches the one before. */
+export async function switchTo(app: Application, name: string, hands: EditorHands): Promise<void> {
+  await openEditor(app, name, hands.fileKey)
+  const pointer = await hands.page.evaluateHandle(() => {
+    const seen = { came: false }
+    addEventListener('pointermove', () => (seen.came = true), { once: true, capture: true })
+    return seen
+  })
+  let x = 600
+  await until(`the mouse in ${name}`, async () => {
+    await hands.moveTo(++x, 300)
+    return pointer.evaluate(({ came }) => came)
+  })
+}
+
 /** The editor that shows a file already. */
 export async function editorOf(app: Application, fileKey: string): Promise<EditorHands> {
   const page = await until(`the editor of ${fileKey}`, async () => {

@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
 import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
+import { type EditorHands, openEditor, switchTo } from './editor.ts'
 
 let app: Application
 afterEach(() => app?.stop())
@@ -41,7 +41,7 @@ test('layers go to another file and back by the keys alone', async () => {
 
   await keyboard.press('Control+x')
   expect(await names(second)).toEqual([])
-  await openEditor(app, 'First', first.fileKey)
+  await switchTo(app, 'First', first)
   await first.click(900, 600)
   await keyboard.press('Control+v')
   await until('four layers', async () => (await names(first)).length === 4)

@@ -1,6 +1,6 @@
 /** Draws a mobile screen by mouse and keys alone, as a designer would: for tests, and for the bench of it. */
 import { type Application, until } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
+import { type EditorHands, switchTo } from './editor.ts'
 
 /** Does one thing; the bench measures what it costs. */
 export type Step = (name: string, input: () => Promise<unknown>) => Promise<unknown>
@@ -132,11 +132,11 @@ export async function copyThereAndBack(
   const row = hands.page.locator('.ds-layer').filter({ hasText: /^List$/ })
   await step('click row', () => row.click())
   await step('copy', () => keyboard.press('Control+c'))
-  await openEditor(app, 'Parts', other.fileKey)
+  await switchTo(app, 'Parts', other)
   await other.click(1000, 700)
   await paste(other, plain)
   await keyboard.press('Control+c')
-  await openEditor(app, 'Shop', hands.fileKey)
+  await switchTo(app, 'Shop', hands)
   await step('click', () => hands.click(1000, 700))
   await paste(hands, step)
 }
