@@ -86,10 +86,12 @@ export function BottomToolbar() {
   const editing = useStoreSlice(ed.vector.state, (state) => state.active)
   const Settings = useSettingsBar()
   const { offset, width } = useRoom()
+  const raised = useUi((ui) => ui.shortcutsOpen === true)
   if (width < NO_ROOM) return null
   return (
     <div
       className="editor-toolbars"
+      data-raised={raised ? '' : undefined}
       data-narrow={width < WIDE ? '' : undefined}
       style={{ translate: `calc(-50% + ${offset}px) 0`, maxWidth: width }}
     >
