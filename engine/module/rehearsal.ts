@@ -6,11 +6,15 @@ import { kit } from '../look/kit.ts'
 import { CanvasPainter } from '../paint/canvas.ts'
 import { hooks } from '../parts.ts'
 
+const PAGE = '0:1'
 const SIDE = 200
+/** Code that has run a few times is compiled once more, for speed. */
+const CARDS = 8
+const PASTES = 4
 
 /**
  * Code is compiled when it first runs, which would be under the hand that draws the first layer: that stroke would
- * take three times as long as the next. So the commonest work is done once before, on a small canvas that nobody
+ * take three times as long as the next. So the commonest work is done before, on a small canvas that nobody
  * sees. Each `next()` takes one short step; `return()` gives up.
  */
 export function* rehearseEngine(): Generator<void, void> {
@@ -21,7 +25,7 @@ export function* rehearseEngine(): Generator<void, void> {
     sessionID: 0,
     nodeChanges: [
       { guid: '0:0', phase: 'CREATED', type: 'DOCUMENT' },
-      { guid: '0:1', phase: 'CREATED', type: 'CANVAS', parentIndex: { guid: '0:0', position: '!' } },
+      { guid: PAGE, phase: 'CREATED', type: 'CANVAS', parentIndex: { guid: '0:0', position: '!' } },
     ],
   })
   // in memory: a second context on the graphics card would share nothing with the first
@@ -59,12 +63,37 @@ function actsOf(engine: EngineCalls): (() => unknown)[] {
     ...drag('RECTANGLE', 40, 70),
     ...drag('MOVE', 50, 60),
     ...drag('TEXT', 100, 100),
-    () => engine.textInput('Aa'),
+    ...[...'A line'].map((letter) => () => engine.textInput(letter)),
     () => engine.key('down', 'Escape', 'Escape', 0),
     () => engine.runCommand('ADD_AUTO_LAYOUT'),
+    ...Array.from({ length: CARDS }, () => () => engine.runCommand('DUPLICATE')),
+    () => engine.runCommand('SELECT_ALL'),
+    () => engine.runCommand('ADD_AUTO_LAYOUT'),
     () => (copy = engine.encodeSelectionKiwi()),
-    () => copy && engine.pasteKiwi(copy),
-    () => engine.undo(),
+    ...Array.from({ length: PASTES }, () => [
+      () => engine.setSelection([]),
+      () => copy && engine.pasteKiwi(copy),
+      () => engine.undo(),
+    ]).flat(),
+    ...instanceActs(engine),
+  ]
+}
+
+/** What the layers list does to the layers in an instance, and reads of them afterwards. */
+function instanceActs(engine: EngineCalls): (() => unknown)[] {
+  let inner: string[] = []
+  const change = (fields: Record<string, unknown>) => () => {
+    const { version } = engine.layerRows(PAGE, inner)
+    engine.setProps(inner.slice(0, 1), fields)
+    engine.layerChanges(PAGE, version)
+    engine.readNodes(inner.slice(0, 1))
+  }
+  return [
+    () => engine.setSelection(engine.readNode(PAGE, { childIds: true })?.childIds?.slice(0, 1) ?? []),
+    () => engine.runCommand('CREATE_COMPONENT'),
+    () => engine.runCommand('INSERT_INSTANCE', { main: engine.getSelection().refs[0], x: 0, y: 0 }),
+    () => (inner = engine.readNode(engine.getSelection().refs[0]!, { childIds: true })?.childIds ?? []),
+    ...[false, true, false, true].flatMap((visible) => [change({ visible }), change({ name: `${visible}` })]),
   ]
 }
 

@@ -1,22 +1,37 @@
 import { rehearseEngine } from '../../../../../engine/index.ts'
+import { encodeClipboardKiwi, readClipboard } from '../../../../shared/clipboard/index.ts'
+import { encodeMessage } from '../../../../shared/schema/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { Feature } from '../../registry.ts'
 import { whenIdle } from '../../session/idle.ts'
 
 /** Opening a file comes first. */
 const AFTER_OPEN_MS = 2500
-const STEP_DEADLINE_MS = 100
+const SLICE_MS = 6
+const SLICE_DEADLINE_MS = 100
 const FIELD_PAUSE_MS = 1000
 
-/** Lets the engine's code run once in idle moments, before the first stroke needs it. */
+function* rehearse(): Generator<void, void> {
+  yield* rehearseEngine()
+  const formats = encodeClipboardKiwi(encodeMessage({ type: 'NODE_CHANGES' }), { fileKey: null })
+  yield
+  readClipboard((type) => formats[type])
+}
+
+/** Lets the code of drawing and pasting run in idle moments, before the first stroke needs it. */
 function attach(ed: EditorController): () => void {
-  const steps = rehearseEngine()
+  const steps = rehearse()
   let cancel = () => {}
   const go = () => {
     if (ed.engine.destroyed) return
     // the gaps between the keys of somebody who steps through a field's values are no idle moments
-    if (performance.now() - steppedAt < FIELD_PAUSE_MS) timer = setTimeout(go, FIELD_PAUSE_MS)
-    else if (ed.handsBusy || !steps.next().done) cancel = whenIdle(go, STEP_DEADLINE_MS)
+    if (performance.now() - steppedAt < FIELD_PAUSE_MS) {
+      timer = setTimeout(go, FIELD_PAUSE_MS)
+      return
+    }
+    const until = performance.now() + SLICE_MS
+    while (!ed.handsBusy && performance.now() < until) if (steps.next().done) return
+    cancel = whenIdle(go, SLICE_DEADLINE_MS)
   }
   let timer = setTimeout(go, AFTER_OPEN_MS)
   let steppedAt = Number.NEGATIVE_INFINITY
