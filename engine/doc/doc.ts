@@ -26,7 +26,7 @@ export interface Changes {
 }
 
 /** Fields that leave a layer's pixels as they are. */
-const UNPAINTED = new Set(['name', 'locked'])
+const UNPAINTED = new Set(['name', 'autoRename', 'locked', 'editInfo'])
 
 export type Trace = Map<DocNode, NodeTrace>
 

@@ -120,8 +120,9 @@ export class CanvasPainter {
     this.it.redraw()
   }
 
-  documentChanged({ gone }: Changes) {
+  documentChanged({ gone, groups, parents }: Changes) {
     if (gone.size) this.painter.drop(gone)
+    if (parents.size && groups.size <= DIRECT_LAYERS) this.painter.came(groups.keys())
   }
 
   pageShown() {

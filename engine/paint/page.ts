@@ -321,6 +321,14 @@ export class PagePainter {
     return chunk.picture
   }
 
+  /** New containers count as just changed: recording one would set all its texts, in view or not. */
+  came(nodes: Iterable<DocNode>) {
+    const now = performance.now()
+    for (const node of nodes)
+      if (node.page && !node.packed && node.nodes.length && !this.#chunks.has(node))
+        this.#chunks.set(node, { picture: null, rev: node.look, changed: now, scale: 0, used: now })
+  }
+
   /** Forgets some recordings; `used` is when one was last replayed. */
   dropWhere(goes: (layer: Layer, used: number) => boolean) {
     for (const [layer, { used }] of this.#chunks) if (goes(layer, used)) this.drop([layer])
