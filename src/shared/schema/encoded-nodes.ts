@@ -26,9 +26,7 @@ const PARENT_LOCAL = 5
 /** Where its position key begins; 0 for a node without a parent. */
 const POSITION = 6
 const FOUND = 7
-/** Where its name begins, if that ends in a digit; else 0. */
-const NUMBERED = 8
-const WIDTH = 9
+const WIDTH = 8
 
 const ZERO = 48
 const isDigit = (byte: number) => byte >= ZERO && byte < ZERO + 10
@@ -46,6 +44,8 @@ export class EncodedNodes {
   blobs: Uint8Array[] = []
   derivedDataVersion: number | undefined
   #rows = new Uint32Array(0)
+  /** For each node whose name ends in a digit: its index, and where the name begins. */
+  readonly #numbered: number[] = []
   readonly #buffer: ByteBuffer
 
   /**
@@ -82,7 +82,7 @@ export class EncodedNodes {
     const count = skimmer.count()
     if (count * LEAST_NODE > skimmer.data.length) throw new Unskimmable()
     const rows = largeArray(Uint32Array, count * WIDTH)
-    for (let row = 0; row < rows.length; row += WIDTH) indexNode(skimmer, fields, rows, row)
+    for (let row = 0; row < rows.length; row += WIDTH) indexNode(skimmer, fields, rows, row, this.#numbered)
     this.count = count
     this.#rows = rows
   }
@@ -130,17 +130,16 @@ export class EncodedNodes {
   numbered(prefix: string): { index: number; number: number }[] {
     const { data } = this.#buffer
     const wanted = new TextEncoder().encode(prefix)
-    const rows = this.#rows
+    const all = this.#numbered
     const found: { index: number; number: number }[] = []
-    for (let index = 0; index < this.count; index++) {
-      const start = rows[index * WIDTH + NUMBERED]
-      if (start === 0) continue
+    for (let k = 0; k < all.length; k += 2) {
+      const start = all[k + 1]
       let at = 0
       while (at < wanted.length && data[start + at] === wanted[at]) at++
       if (at < wanted.length) continue
       let number = 0
       for (; isDigit(data[start + at]); at++) number = number * 10 + data[start + at] - ZERO
-      if (data[start + at] === 0) found.push({ index, number })
+      if (data[start + at] === 0) found.push({ index: all[k], number })
     }
     return found
   }
@@ -172,7 +171,7 @@ function blobsAt(buffer: ByteBuffer): Uint8Array[] {
   })
 }
 
-function indexNode(skimmer: Skimmer, fields: number, rows: Uint32Array, row: number) {
+function indexNode(skimmer: Skimmer, fields: number, rows: Uint32Array, row: number, numbered: number[]) {
   rows[row + START] = skimmer.position
   skimmer.found = 0
   let named = false
@@ -192,7 +191,7 @@ function indexNode(skimmer: Skimmer, fields: number, rows: Uint32Array, row: num
     } else if (id === NAME) {
       const start = skimmer.position
       skimmer.text()
-      if (isDigit(skimmer.data[skimmer.position - 2])) rows[row + NUMBERED] = start
+      if (isDigit(skimmer.data[skimmer.position - 2])) numbered.push(row / WIDTH, start)
     } else skimmer.field(fields, id, 2)
   }
   if (!named) throw new Unskimmable()

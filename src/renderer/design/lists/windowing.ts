@@ -48,7 +48,14 @@ export class RowKeys {
     for (let index = first; index < last; index++) dealt.set(idOf(index), -1)
     const free: number[] = []
     for (const [id, key] of before) if (!dealt.has(id)) free.push(key)
-    for (const id of dealt.keys()) dealt.set(id, before.get(id) ?? free.shift() ?? this.#made++)
+    let staying = before.size - free.length
+    // An element that went up past the rows that stay would have each of them moved below it, and lose its focus.
+    const few = dealt.size - staying < staying
+    for (const id of dealt.keys()) {
+      const own = before.get(id)
+      if (own !== undefined) staying--
+      dealt.set(id, own ?? (few && staying > 0 ? undefined : free.shift()) ?? this.#made++)
+    }
     this.#dealt = dealt
     return [...dealt.values()]
   }

@@ -70,6 +70,7 @@ export class LayerList {
   /** Something was selected elsewhere, and the list has not gone there yet. */
   #behind = false
   #toReveal = false
+  #unfolding = false
   #frame = 0
   #stopMeasuring = () => {}
   readonly #looks = new Map<string, RowLook>()
@@ -103,6 +104,7 @@ export class LayerList {
       ui.subscribe(() => {
         const before = shown
         shown = ui.get()
+        if (this.#unfolding) return
         const { expanded, renaming } = shown
         // at once: the next key already belongs to the name's field
         if (renaming !== before.renaming && renaming?.kind === 'layer') this.reveal(renaming.id)
@@ -149,14 +151,13 @@ export class LayerList {
 
   /** Opens what layers lie in. Those dropped on a slot lie in its content, which is another row than the slot's. */
   unfoldTo(ids: readonly string[]): void {
-    const tree = this.ed.getTree()
-    this.#open(ids.flatMap((id) => ancestorsOf(tree, id)))
+    this.#openAround(ids)
+    this.update()
   }
 
   /** Brings a layer's row into view, whatever it lies in. */
   reveal(id: string): void {
     this.unfoldTo([id])
-    this.update()
     const index = this.indexOf(id)
     if (index < 0) return
     this.revealed = { index }
@@ -180,7 +181,7 @@ export class LayerList {
     if (ed.engine.destroyed) return
     const tree = ed.getTree()
     // the containers of what was selected on the canvas open
-    if (this.#toReveal) this.unfoldTo(ed.store.selection.refs)
+    if (this.#toReveal) this.#openAround(ed.store.selection.refs)
     const { expanded } = ed.ui.get()
     const known = this.tree
     this.tree = tree
@@ -203,16 +204,18 @@ export class LayerList {
     this.#tell()
   }
 
-  #open(refs: readonly string[]) {
+  #openAround(ids: readonly string[]) {
     const { ui, store } = this.ed
+    const tree = this.ed.getTree()
     const { expanded } = ui.get()
-    const closed = refs.filter((id) => id !== store.page && !expanded.has(id))
+    const closed = ids
+      .flatMap((id) => ancestorsOf(tree, id))
+      .filter((id) => id !== store.page && !expanded.has(id))
     if (closed.length === 0) return
-    const before = this.#toReveal
-    // the change comes back as an update of its own
-    this.#toReveal = false
+    // whoever unfolds goes on to update the list
+    this.#unfolding = true
     ui.set({ expanded: new Set([...expanded, ...closed]) })
-    this.#toReveal = before
+    this.#unfolding = false
   }
 
   #highlighted(id: string | undefined): boolean {
