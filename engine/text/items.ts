@@ -1,4 +1,5 @@
 import bidiFactory from 'bidi-js'
+import { cutGraphemes } from '../../src/shared/text-rules.ts'
 import { isLineEnd } from './breaks.ts'
 import type { Fonts } from './fonts.ts'
 import type { Feature, Shaped } from './harfbuzz.ts'
@@ -264,8 +265,6 @@ function changeCase(source: string, change: (letter: string, index: number) => s
   return { cased, map: same ? null : Uint32Array.from(indexes) }
 }
 
-const graphemes = new Intl.Segmenter('en', { granularity: 'grapheme' })
-
 interface Stretch {
   shown: string
   map: Uint32Array | null
@@ -305,7 +304,7 @@ function addCovered(cut: Cut, stretch: Stretch) {
   const sourceAt = (i: number) => (i >= shown.length ? to : from + (map ? map[i] : i))
   let start = 0
   let face = instance
-  for (const { segment, index } of graphemes.segment(shown)) {
+  for (const { segment, index } of cutGraphemes(shown)) {
     const own = !(pictures && PICTURE.test(segment)) && cache.fonts.covers(instance, segment)
     const found = own
       ? instance

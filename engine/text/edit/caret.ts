@@ -1,3 +1,4 @@
+import { cutGraphemes, cutWords } from '../../../src/shared/text-rules.ts'
 import { ligatureCarets } from '../texts.ts'
 import type { GlyphRun, TextLayout } from '../types.ts'
 
@@ -9,9 +10,6 @@ export interface Grapheme {
   right: number
   rtl: boolean
 }
-
-const segmenter = new Intl.Segmenter('en', { granularity: 'grapheme' })
-const words = new Intl.Segmenter('en', { granularity: 'word' })
 
 /** What stands on a line, from left to right. */
 export function graphemesOf(layout: TextLayout, text: string, line: number): Grapheme[] {
@@ -30,7 +28,7 @@ function addRun(run: GlyphRun, text: string, found: Grapheme[]) {
     const from = clusters[i]
     const to = rtl ? (i > 0 ? clusters[i - 1] : run.to) : end < clusters.length ? clusters[end] : run.to
     const cluster = text.slice(from, to)
-    const parts = cluster.length === 1 ? [{ segment: cluster, index: 0 }] : [...segmenter.segment(cluster)]
+    const parts = cluster.length === 1 ? [{ segment: cluster, index: 0 }] : [...cutGraphemes(cluster)]
     const edges = innerEdges(run, i, end, parts.length, width)
     parts.forEach(({ segment, index }, p) => {
       const at = rtl ? parts.length - 1 - p : p
@@ -167,14 +165,14 @@ export function stepAside(layout: TextLayout, text: string, index: number, right
 
 export function nextStop(text: string, index: number): number {
   if (index >= text.length) return text.length
-  const [first] = segmenter.segment(text.slice(index, index + 64))
+  const [first] = cutGraphemes(text.slice(index, index + 64))
   return index + (first?.segment.length ?? 1)
 }
 
 export function previousStop(text: string, index: number): number {
   if (index <= 0) return 0
   const start = Math.max(0, index - 64)
-  const all = [...segmenter.segment(text.slice(start, index))]
+  const all = [...cutGraphemes(text.slice(start, index))]
   return start + (all.at(-1)?.index ?? 0)
 }
 
@@ -201,7 +199,7 @@ export function previousWord(text: string, index: number): number {
 /** The word, or what stands between two, at a character. Only its paragraph is looked at. */
 function segmentAt(text: string, index: number) {
   const [start, end] = paragraphAt(text, index)
-  const found = words.segment(text.slice(start, end + 1)).containing(index - start)
+  const found = cutWords(text.slice(start, end + 1)).containing(index - start)
   const from = found ? start + found.index : index
   return { from, to: from + (found?.segment.length ?? 0), isWord: found?.isWordLike ?? false }
 }

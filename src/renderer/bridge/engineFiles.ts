@@ -9,12 +9,11 @@ export function fetchEngineFiles(files: string[]) {
   for (const file of files) {
     const address = new URL(file, location.href).href
     aheadOfPage.__fetchedAhead.set(address, new Promise((done) => waiting.set(address, done)))
-    worker.postMessage(address)
   }
+  worker.postMessage([...waiting.keys()])
   const settle = ([address, file]: FileReply) => {
     waiting.get(address)?.(file)
     waiting.delete(address)
-    if (waiting.size === 0) worker.terminate()
   }
   worker.onmessage = ({ data }) => settle(data)
   worker.onerror = worker.onmessageerror = () => {

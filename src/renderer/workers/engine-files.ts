@@ -1,13 +1,20 @@
 /** Fetches and compiles the engine's files while the page's own thread loads its code. */
 import { type Fetched, fetchFile } from '../../shared/ahead.ts'
+import { readLanguageData } from '../../shared/text-rules.ts'
 
 /** Null for a failure: the page tries by itself then, and hears the reason. */
 export type FileReply = [address: string, file: Fetched | null]
 
 const post = self.postMessage.bind(self) as (reply: FileReply, transfer?: Transferable[]) => void
 
-self.onmessage = ({ data: address }: MessageEvent<string>) =>
+const send = (address: string) =>
   fetchFile(address).then(
     (file) => post([address, file], file instanceof Uint8Array ? [file.buffer] : []),
     () => post([address, null]),
   )
+
+self.onmessage = async ({ data: addresses }: MessageEvent<string[]>) => {
+  await Promise.all(addresses.map(send))
+  readLanguageData()
+  self.close()
+}

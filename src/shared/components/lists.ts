@@ -1,5 +1,6 @@
 import { t, tp } from '../i18n/index.ts'
 import type { SlotPropConfig } from '../schema/index.ts'
+import { compareNames } from '../text-rules.ts'
 
 /** How lists of components are grouped and laid out, and what a slot asks of its content. */
 
@@ -15,8 +16,6 @@ export interface AssetPage<A> {
   pageName: string
   frames: { frame: string | null; frameName: string | null; items: A[] }[]
 }
-
-const names = new Intl.Collator('en', { numeric: true, sensitivity: 'base' })
 
 export function groupAssets<A extends Groupable>(
   assets: readonly A[],
@@ -34,9 +33,9 @@ export function groupAssets<A extends Groupable>(
     frames.sort(
       (a, b) =>
         Number(a.frame !== null) - Number(b.frame !== null) ||
-        names.compare(a.frameName ?? '', b.frameName ?? ''),
+        compareNames(a.frameName ?? '', b.frameName ?? ''),
     )
-    for (const { items } of frames) items.sort((a, b) => names.compare(a.name, b.name))
+    for (const { items } of frames) items.sort((a, b) => compareNames(a.name, b.name))
   }
   return [...pages.values()].sort((a, b) => pageOrder.indexOf(a.page) - pageOrder.indexOf(b.page))
 }

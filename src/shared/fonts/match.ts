@@ -1,3 +1,4 @@
+import { compareNames } from '../text-rules.ts'
 import type { FileFontScope, FontFaceEntry, GoogleFamily, SharedFontFace } from './face.ts'
 
 /** The family that ships with the application. */
@@ -149,11 +150,9 @@ export interface FontFamilyGroup {
   popularity?: number
 }
 
-const byName = new Intl.Collator('en', { sensitivity: 'base', numeric: true })
-
 /** A fixed order, so that a list doesn't jump when the language changes. */
 export const compareFamilies = (a: string, b: string): number =>
-  byName.compare(a, b) || (a < b ? -1 : a > b ? 1 : 0)
+  compareNames(a, b) || (a < b ? -1 : a > b ? 1 : 0)
 
 export const byWeight = (a: Look, b: Look): number =>
   a.weight - b.weight || Number(a.italic) - Number(b.italic)
