@@ -48,7 +48,10 @@ const stylesLast: Plugin = {
 const COMMON = [
   { name: 'boot', tags: ['$initial' as const] },
   { name: 'design', test: /src.(renderer.(design.|files.|boot.download)|store.page.index)/ },
-  { name: 'document', test: /src.shared.(schema|document|container).index|src.shared.*(network|xml)\.ts/ },
+  {
+    name: 'document',
+    test: /src.shared.(schema|document|container).index|src.shared.*(network|xml)\.ts|fflate/,
+  },
   { name: 'engine', test: /engine.(index|module.assetsPage)\.ts/ },
 ]
 
@@ -66,7 +69,7 @@ export default defineConfig({
     manifest: true,
     chunkSizeWarningLimit: 4000,
     reportCompressedSize: false,
-    // one other character, and the browser holds a whole script at two bytes for each
+    // for one character beyond ASCII the browser holds a whole script at two bytes for each
     rolldownOptions: { output: { charset: 'ascii', codeSplitting: { groups: COMMON } } },
   },
 })

@@ -5,8 +5,10 @@ import type { BridgeStart, HostStart } from '../../shared/wire.ts'
 
 interface Chunk {
   file: string
+  name?: string
   imports?: string[]
   css?: string[]
+  assets?: string[]
 }
 
 interface Links {
@@ -14,8 +16,8 @@ interface Links {
   styles: string
 }
 
-/** The engine's libraries and faces, ten megabytes. */
-const ENGINE_FILE = /\.(wasm|ttf)$/
+/** The chunk whose assets are the engine's libraries and faces, ten megabytes. */
+const ENGINE = 'engine'
 
 /** What each page will ask for, so that the browser has it when the page does. */
 const MODULES: [flag: string, modules: string[]][] = [
@@ -74,9 +76,7 @@ export class Documents {
   /** What the page of this query should begin to fetch at once. */
   engineFiles(query: string): string[] {
     if (pageOf(query)[0] !== 'editor') return []
-    return Object.values(this.#chunks)
-      .map(({ file }) => file)
-      .filter((file) => ENGINE_FILE.test(file))
+    return Object.values(this.#chunks).find(({ name }) => name === ENGINE)?.assets ?? []
   }
 
   #linksOf(query: string): Links {
