@@ -44,14 +44,17 @@ async function openFiles(home: Frame, ...names: string[]): Promise<Frame[]> {
 }
 
 /** Keeps the page's own saving out: the test decides how it ends. */
-const saveWith = (page: Frame, error: string | null) =>
-  page.evaluate((message) => {
+async function saveWith(page: Frame, error: string | null) {
+  // an editor that comes later would take the saving back
+  await page.waitForFunction(() => window.__quorixEditor)
+  await page.evaluate((message) => {
     const { tab } = window.quorix as EditorBridge
     tab.onFlush((reason) => {
       sessionStorage.flushed = `${sessionStorage.flushed ?? ''}${reason} `
       if (message) throw new Error(message)
     })
   }, error)
+}
 
 const running = (pid: number) => {
   try {
