@@ -1,6 +1,7 @@
 import { useRef } from 'react'
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { SPACING_FIELDS } from '../../../shared/schema/index.ts'
+import { sameData } from '../controller/canvas-facades.ts'
 import { CORNERS } from './appearance/corners.ts'
 
 /** The fields that gestures change many times a second, by the sections that show them. */
@@ -20,7 +21,7 @@ const SHOWN: Readonly<Record<string, readonly (keyof NodeRecord)[]>> = {
   'layout-guide': [],
 }
 /** `editInfo`: every step stamps the frames it touched. Names and locks show in the layers list alone. */
-const LIVELY = new Set<string>(['editInfo', 'name', 'locked', ...Object.values(SHOWN).flat()])
+const LIVELY = new Set<string>(['editInfo', 'name', 'autoRename', 'locked', ...Object.values(SHOWN).flat()])
 
 type Layers = readonly NodeRecord[]
 
@@ -50,7 +51,9 @@ function changedFields(before: Layers, after: Layers): ReadonlySet<string> | nul
     let count = 0
     for (const field in now) {
       if (field in was) count++
-      if (now[field as keyof NodeRecord] === was[field as keyof NodeRecord]) continue
+      const [old, value] = [was[field as keyof NodeRecord], now[field as keyof NodeRecord]]
+      // a layer in an instance is put together anew with each change
+      if (value === old || fields.has(field) || sameData(value, old)) continue
       if (!LIVELY.has(field)) return false
       fields.add(field)
     }

@@ -51,17 +51,15 @@ interface Shown {
 
 function useShownPages(ed: EditorController): Shown[] {
   const pages = usePages()
+  const isDivider = ({ guid, name }: Page) =>
+    (dividerTitle(name) !== null || isDividerName(name)) &&
+    !ed.engine.readNode(guid, { fields: [], childIds: true })?.childIds?.length
   // a page that gets its first layer is no divider any more
   useSyncExternalStore(
     (listener) => ed.store.subscribe('structure', listener),
-    () => ed.store.structure,
+    () => pages.map(isDivider).join(),
   )
-  return pages.map((page) => {
-    const title = dividerTitle(page.name)
-    const named = title !== null || isDividerName(page.name)
-    const children = named ? ed.engine.readNode(page.guid, { fields: [], childIds: true })?.childIds : null
-    return { page, divider: named && !children?.length, title: title ?? '' }
-  })
+  return pages.map((page) => ({ page, divider: isDivider(page), title: dividerTitle(page.name) ?? '' }))
 }
 
 function useWindowHeight(): number {
