@@ -18,6 +18,7 @@ export interface Measured {
   cpuMs: number
   /** Of the longest of those frames. */
   frameMs: number
+  frameCpuMs: number
 }
 
 export interface Bench {
@@ -79,6 +80,7 @@ export async function openLarge(layers: number): Promise<Bench> {
           ms: all.reduce((sum, { ms }) => sum + ms, 0),
           cpuMs: all.reduce((sum, { cpuMs }) => sum + cpuMs, 0),
           frameMs: Math.max(...all.map(({ ms }) => ms)),
+          frameCpuMs: Math.max(...all.map(({ cpuMs }) => cpuMs)),
         }
       })
     },

@@ -10,6 +10,8 @@ export interface Cost {
   whole: number
   /** Of the longest of them. */
   frame: number
+  /** The same without the time that the page waited for a core. */
+  cpu: number
 }
 
 /** What every input costs, by the kind of work on the list. */
@@ -17,8 +19,8 @@ export async function layersPanel(): Promise<Map<string, Cost[]>> {
   const bench = await openLarge(10_000)
   try {
     const kinds = new Map<string, Cost[]>()
-    for (const { name, ms, frameMs } of await bench.measure(() => workOnLayers(bench)))
-      kinds.set(name, [...(kinds.get(name) ?? []), { whole: ms, frame: frameMs }])
+    for (const { name, ms, frameMs, frameCpuMs } of await bench.measure(() => workOnLayers(bench)))
+      kinds.set(name, [...(kinds.get(name) ?? []), { whole: ms, frame: frameMs, cpu: frameCpuMs }])
     return kinds
   } finally {
     await bench.stop()

@@ -139,6 +139,7 @@ for (const figure of ['usual', 'input', 'worst'] as const) {
     'ms',
   )
 }
+print('ui.layers.cpu', Math.max(...[...panel.values()].flat().map(({ cpu }) => cpu)), 'ms')
 
 for (const [figure, painting] of [
   ['ui.panel.unpainted', false],
