@@ -23,26 +23,22 @@ export function nextTask(): Promise<void> {
 /** A hidden page draws no frames: nobody waits for one longer than this. */
 const MOST_FRAME_MS = 100
 
-/** Runs when what was drawn until now is on the screen. Cheaper than `nextFrame`, but a hidden page takes its time. */
-export function afterFrame(run: () => void): void {
+function atFrame(run: () => void): void {
   const go = () => {
     clearTimeout(timer)
     cancelAnimationFrame(frame)
-    setTimeout(run)
+    run()
   }
   const timer = setTimeout(go, MOST_FRAME_MS)
   const frame = requestAnimationFrame(go)
 }
 
+/** Runs when what was drawn until now is on the screen. Cheaper than `nextFrame`, but a hidden page takes its time. */
+export function afterFrame(run: () => void): void {
+  atFrame(() => setTimeout(run))
+}
+
 /** Resolves when what was drawn until now is on the screen. */
 export function nextFrame(): Promise<void> {
-  return new Promise((resolve) => {
-    const go = () => {
-      clearTimeout(timer)
-      cancelAnimationFrame(frame)
-      void nextTask().then(resolve)
-    }
-    const timer = setTimeout(go, MOST_FRAME_MS)
-    const frame = requestAnimationFrame(go)
-  })
+  return new Promise((resolve) => atFrame(() => void nextTask().then(resolve)))
 }
