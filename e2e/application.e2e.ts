@@ -8,6 +8,7 @@ import type { EditorBridge, HomeBridge, TabbarBridge } from '../src/shared/bridg
 import {
   type Application,
   type ApplicationOptions,
+  pressClosing,
   processesOf,
   startApplication,
   until,
@@ -386,8 +387,10 @@ test('keys: the menu takes its own, text fields theirs, and the browser none', a
   expect(await page!.locator('#typed').inputValue()).toBe('Rr')
   expect((await tabsOf())[1]!.title).toBe('New tab')
   await (await app.frame('newtab')).waitForFunction(() => document.readyState === 'complete')
-  await keyboard.press('Control+W')
+  pressClosing(app.window, 'Control+W')
   await until('one tab', async () => (await tabsOf()).length === 1)
+  // a key pressed at this very moment would go to the page that is just leaving
+  await page!.waitForFunction(() => document.hasFocus())
   await keyboard.press('Control+Shift+N')
   await until('a second window', async () => (await app.state()).windows.length === 2)
   await until('its page', () => app.windows().length === 2)

@@ -70,6 +70,11 @@ export async function until<T>(what: string, look: () => T | Promise<T>): Promis
   }
 }
 
+/** Presses keys that close the page they go to: the driver may wait for that page's answer for ever. */
+export function pressClosing(window: Page, keys: string) {
+  window.keyboard.press(keys).catch(() => {})
+}
+
 /** Browser and store processes that work on the folder. */
 export function processesOf(folder: string): string[] {
   return readdirSync('/proc')

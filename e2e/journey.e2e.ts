@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import { type Application, startApplication, until } from './application.ts'
+import { type Application, pressClosing, startApplication, until } from './application.ts'
 import { type EditorHands, editorOf } from './editor.ts'
 import { colorsAt, showDark } from './paints.ts'
 
@@ -153,7 +153,7 @@ test('a landing page, from the first start to the closed file that opens as it w
   await page.evaluate(() => {
     ;(window as { old?: boolean }).old = true
   })
-  await keyboard.press('Control+W')
+  pressClosing(app.window, 'Control+W')
   const thumbnail = home.locator('img[src*="_thumb"]').first()
   await thumbnail.waitFor()
   expect(

@@ -49,7 +49,7 @@ const OWN: Record<string, Run> = {
     if (files[0]) tabs.goHome(files[0].fileKey)
   },
   'file.close-tab': (tabs) => {
-    if (tabs.front) return tabs.keeping.close([tabs.front.id])
+    if (tabs.front) return tabs.keeping.closeFront()
     return tabs.state.tabs.length === 0 ? tabs.ctl.requestClose() : undefined
   },
   'file.reopen-closed-tab': (tabs) => reopen(tabs),

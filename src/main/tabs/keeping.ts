@@ -9,6 +9,8 @@ export class Keeping {
   #tabs: TabManager
   /** One close or settling at a time; the next waits for the user's answers to this one. */
   #turn: Promise<unknown> = Promise.resolve()
+  /** The tab that comes forward when the front one, which is saving, has closed. */
+  #closing: Promise<string | undefined> | null = null
   #sweep: NodeJS.Timeout | undefined
   #awaySince: number | null = null
   #off = () => {}
@@ -54,6 +56,23 @@ export class Keeping {
       }
       return true
     })
+  }
+
+  /**
+   * Quick presses close one tab after the other: each the one that came forward when the last had gone, unless the
+   * user kept that one or went elsewhere.
+   */
+  async closeFront(): Promise<void> {
+    const last = this.#closing
+    const next = this.#inTurn(async () => {
+      const id = last ? await last : this.#tabs.front?.id
+      if (!id || id !== this.#tabs.front?.id || !(await this.settle(id, 'close'))) return undefined
+      this.#tabs.dispatch({ type: 'close', ids: [id] })
+      return this.#tabs.front?.id
+    })
+    this.#closing = next
+    await next
+    if (this.#closing === next) this.#closing = null
   }
 
   #live(id: string): TabRuntime | null {

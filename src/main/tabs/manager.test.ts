@@ -101,6 +101,16 @@ test('closing asks all pages to save at once, and the user one question at a tim
   expect([tabs.ctl.closed, titles()]).toEqual([false, ['A', 'B', 'C']])
 })
 
+test('quick presses close one tab after the other, up to the one that the user keeps', async () => {
+  const tabs = await start()
+  for (const letter of ['a', 'b', 'c', 'd']) openFile(tabs, { fileKey: key(letter), title: letter })
+  pageOf(1).saving = () => 'Disk full'
+  memory.answers = ['Cancel']
+  for (let press = 0; press < 4; press++) runCommand(tabs, 'file.close-tab', 'menu')
+  await vi.advanceTimersByTimeAsync(100)
+  expect([titles(), tabs.front?.title, memory.asked.length]).toEqual([['a', 'b'], 'b', 1])
+})
+
 test('one "cancel" calls a quit off; without one everything ends and is remembered', async () => {
   const tabs = await start()
   openFile(tabs, { fileKey: key('a'), title: 'A' })
