@@ -36,6 +36,8 @@ group(
   variantPropSpecs stateGroupPropertyValueOrders propsAreBubbled parameterConsumptionMap
   variableModeBySetMap layerKey detachedSymbolId slotContentId`,
 )
+// a row knows the layer that it lies in
+group(REST | DETAILS, 'parentIndex')
 // these two also say which icon a layer's row has
 group(COMPONENT | DETAILS, 'type isStateGroup')
 group(

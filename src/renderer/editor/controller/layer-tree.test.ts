@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
+import { documentOf, layer, testEngine } from '../../../../engine/fixture.ts'
 import type { NodeRecord } from '../../../../engine/index.ts'
 import {
+  ancestorsOf,
   dropTarget,
   rangeSelection,
   selectionRuns,
@@ -138,4 +140,23 @@ test('details are read a window at a time, names by a budget, and anew after a c
     removed: ['z', 'flow'],
   })
   expect(ids(visibleRows(moved, new Set()))).toBe('a1 a')
+})
+
+test('rows that were read know where their layers went', () => {
+  const engine = testEngine(documentOf(layer('1:1', '0:1', 'a'), layer('1:2', '0:1', 'b')))
+  let version = engine.layerRows('0:1', []).version
+  let patched = treeOf({ ...engine, destroyed: false }, '0:1')
+  const around = (id: string) => {
+    const changes = engine.layerChanges('0:1', version)!
+    version = changes.version
+    patched = patchTree(patched, changes)
+    return ancestorsOf(patched, id)
+  }
+  expect(around('1:1')).toEqual(['0:1', '0:0'])
+  engine.setSelection(['1:1', '1:2'])
+  engine.runCommand('ADD_AUTO_LAYOUT')
+  const [row] = engine.getSelection().refs
+  expect(around('1:1')).toEqual([row, '0:1', '0:0'])
+  engine.undo()
+  expect(around('1:1')).toEqual(['0:1', '0:0'])
 })
