@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { PublishAsset, StoreClient } from '../src/shared/store/index.ts'
 import { type Application, startApplication } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
 import { at, colorsAt, draw, hex, read, showDark, undo } from './paints.ts'
@@ -218,4 +219,84 @@ test('a shadow’s colour and a colour of the selection take a variable, and a c
   await undo(page)
   await undo(page)
   expect(await fills()).toEqual([255, 0, 0, 255, 0, 0])
+})
+
+/** Puts a file into a folder, publishes its styles and variables, and adds the library to another file. */
+const publishTo = (library: EditorHands, user: EditorHands) =>
+  library.page.evaluate(async (userKey) => {
+    const { engine, source } = window.__quorixEditor!
+    const { workspace, libraries } = (source as unknown as { store: StoreClient }).store
+    const libraryFileKey = source.fileKey!
+    const folder = await workspace.createFolder({ name: 'Systems' })
+    await workspace.moveFiles([libraryFileKey], folder.id)
+    const keys = engine.ensureAssetKeys().map(({ key }) => key)
+    const assets = engine.encodeAssetsKiwi(keys).assets.map(({ bytes, id, ...info }) => ({
+      ...info,
+      guid: id,
+      payload: bytes,
+    }))
+    await libraries.publish({ libraryFileKey, assets: assets as unknown as PublishAsset[] })
+    await libraries.setEnabled(userKey, libraryFileKey, true)
+  }, user.fileKey)
+
+test('a variable and a style of a library are picked without a copy of them in the file', async () => {
+  const library = await openEditor(app, 'Kit')
+  await library.page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    const make = (name: 'CREATE_VARIABLE_COLLECTION' | 'CREATE_VARIABLE' | 'CREATE_STYLE', args: object) =>
+      engine.runCommand(name, { ...args }).created[0]!
+    const color = (r: number, g: number, b: number) => ({ r, g, b, a: 1 })
+    const collection = make('CREATE_VARIABLE_COLLECTION', { name: 'Theme' })
+    const base = make('CREATE_VARIABLE', {
+      collection,
+      type: 'COLOR',
+      name: 'base/blue',
+      value: color(0, 0, 1),
+    })
+    make('CREATE_VARIABLE', { collection, type: 'COLOR', name: 'accent', value: { alias: base } })
+    make('CREATE_VARIABLE', { collection, type: 'FLOAT', name: 'round', value: 12 })
+    const style = make('CREATE_STYLE', { type: 'FILL', name: 'Brand/Leaf' })
+    engine.setProps([style], {
+      fillPaints: [{ type: 'SOLID', color: color(0, 1, 0), opacity: 1, visible: true }],
+    })
+  })
+  const editor = await openEditor(app, 'Uses the kit')
+  const { page } = editor
+  const [first, second] = await draw(editor, [
+    { type: 'ROUNDED_RECTANGLE', transform: at(0, 0), fillPaints: [hex('#ff0000')] },
+    { type: 'ROUNDED_RECTANGLE', transform: at(200, 0), fillPaints: [hex('#ff0000')] },
+  ])
+  await publishTo(library, editor)
+  const select = (...refs: string[]) =>
+    page.evaluate((list) => window.__quorixEditor!.engine.setSelection(list), refs)
+
+  await select(first!)
+  await page.click('[data-styles-button="fill"]')
+  const accent = page.locator('[data-variable="accent"][data-library="Kit"]')
+  expect(await accent.locator('.ds-swatch > span').first().getAttribute('style')).toContain('rgb(0, 0, 255)')
+  await accent.click()
+  const pill = page.locator('[data-paints="fillPaints"] [data-bound-variable]')
+  expect(await pill.getAttribute('data-bound-variable')).toBe('accent')
+  expect(await pixel(editor, 50, 50)).toEqual([0, 0, 255])
+
+  await select(second!)
+  await page.click('[data-styles-button="fill"]')
+  await page.click('[data-style="Brand/Leaf"]')
+  await page.waitForSelector('[data-applied-style="Brand/Leaf"]')
+  expect(await pixel(editor, 250, 50)).toEqual([0, 255, 0])
+
+  // a step each; the copies stay
+  await undo(page)
+  await undo(page)
+  expect([await pixel(editor, 50, 50), await pixel(editor, 250, 50)]).toEqual([
+    [255, 0, 0],
+    [255, 0, 0],
+  ])
+
+  // the paint's picker has the library's colours among its sets
+  await select(second!)
+  await page.click('[data-paints="fillPaints"] .ds-color-swatch')
+  await page.click('[role=combobox]:has-text("On this page")')
+  await page.click('[role=option]:has-text("Kit")')
+  expect(await page.locator('.ds-swatch-grid button').count()).toBe(2)
 })

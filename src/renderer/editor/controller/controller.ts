@@ -14,6 +14,7 @@ import type { ChangeInfo } from '../../../shared/design/interaction.ts'
 import { ComponentIndex } from '../components/component-index.ts'
 import { AssetThumbnails } from '../components/thumbnails.ts'
 import { ImageService } from '../images/service.ts'
+import { LibraryIndex } from '../libraries/library-index.ts'
 import { FrameQueue } from '../session/frame-queue.ts'
 import type { DocumentSource } from '../source/contract.ts'
 import { VariableIndex } from '../variables/variable-index.ts'
@@ -57,6 +58,7 @@ export class EditorController {
   readonly components: ComponentIndex
   /** Small pictures of components. */
   readonly thumbnails: AssetThumbnails
+  readonly libraries: LibraryIndex
   /** The canvas tools of this engine. */
   readonly tools: ReadonlySet<EngineToolName> = new Set(ENGINE_TOOLS)
   /** Run before the file is flushed: what writes itself down only now and then. */
@@ -108,6 +110,7 @@ export class EditorController {
     this.variables = new VariableIndex(this)
     this.components = new ComponentIndex(this)
     this.thumbnails = new AssetThumbnails(this)
+    this.libraries = new LibraryIndex(this)
     this.#cleanups.push(
       engine.onCanvasChange((canvas) => {
         this.#canvas = canvas
@@ -363,5 +366,6 @@ export class EditorController {
     this.variables.dispose()
     this.components.dispose()
     this.thumbnails.dispose()
+    this.libraries.dispose()
   }
 }

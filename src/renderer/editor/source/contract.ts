@@ -1,8 +1,10 @@
 import type { EngineMessage, Message } from '../../../shared/schema/index.ts'
 import type {
+  AssetVersion,
   EditorType,
   FileMeta,
   FileUi,
+  LibraryVersion,
   Recovery,
   VersionKind,
   VersionRecord,
@@ -81,6 +83,24 @@ export interface PreviewOps {
   stop(previewId: string): Promise<unknown>
 }
 
+/** `enabled`: other libraries are added to the file now. */
+export type LibraryNews = { type: 'published' | 'status'; libraryFileKey: string } | { type: 'enabled' }
+
+/** The libraries that the open file can use. Reads of a library fail when it is gone. */
+export interface LibraryAccess {
+  /** The keys of those added to the file. */
+  enabled(): readonly string[]
+  fileName(library: string): Promise<string | null>
+  /** The latest one. */
+  version(library: string): Promise<LibraryVersion>
+  payloads(
+    library: string,
+    wants: AssetVersion[],
+    options?: { withDependencies?: boolean },
+  ): Promise<(AssetVersion & { message: Uint8Array })[]>
+  onChange(listener: (news: LibraryNews) => void): () => void
+}
+
 /** Another session's change, in the order in which the store took it. */
 export interface ExternalChange {
   seq: number
@@ -143,5 +163,6 @@ export interface DocumentSource {
   orgName?(orgId: string): Promise<string | null>
   readonly previews?: PreviewOps
   readonly fileOps?: FileOps
+  readonly libraries?: LibraryAccess
   close?(): Promise<void>
 }

@@ -5,7 +5,8 @@ import type {
   StoreClient,
   WorkspaceEvent,
 } from '../../../shared/store/index.ts'
-import type { FileOps, MetaSnapshot, PreviewOps } from './contract.ts'
+import type { FileOps, LibraryAccess, MetaSnapshot, PreviewOps } from './contract.ts'
+import { libraryAccess } from './libraries.ts'
 import { Listeners } from './listeners.ts'
 
 type Named = { id: string; name: string }
@@ -19,6 +20,7 @@ export class FilePlace {
   readonly fileKey: string
   readonly fileOps: FileOps
   readonly previews: PreviewOps
+  readonly libraries: LibraryAccess
 
   #meta: FileMeta
   #trashed = false
@@ -42,6 +44,7 @@ export class FilePlace {
     this.#folderNames = new Map(folders.map(({ id, name }) => [id, name]))
     this.fileOps = this.#operations()
     this.previews = this.#previewOperations()
+    this.libraries = libraryAccess(store, this)
     this.#endWatch = store.workspace.watch((event) => this.#follow(event))
     void this.#readOrgFolder()
   }

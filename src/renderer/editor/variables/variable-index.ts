@@ -25,7 +25,7 @@ export interface StyleRecord {
   node: NodeRecord
 }
 
-interface AssetLists {
+export interface AssetLists {
   collections: readonly EditorCollection[]
   variables: readonly EditorVariable[]
   styles: readonly StyleRecord[]

@@ -68,8 +68,7 @@ export function PaintPicker({ target, ...props }: PickerProps) {
 
 /** What every picker of the panel offers: the colours around, and a place beside the panel. */
 function usePickerBase(ed: EditorController, anchor: DOMRect, onClose: () => void) {
-  const t = useT()
-  const { sets, set, onSet } = useSwatchSets(t('Local assets'), t('Library'))
+  const { sets, set, onSet } = useSwatchSets()
   // read when it opens: colours that move while one is dragged would run from the pointer
   const [documentColors] = useState(() => pageColors(ed))
   return {

@@ -1,6 +1,10 @@
 import { useMemo, useState } from 'react'
 import { rgbToHex } from '../../../../shared/design/color.ts'
+import { intlLocale } from '../../../../shared/i18n/index.ts'
 import { resolveVariable } from '../../../../shared/variables/values.ts'
+import { useT } from '../../../design/index.ts'
+import { useRemoteAssets } from '../../libraries/hooks.ts'
+import { remoteDefaultValue } from '../../libraries/remote-assets.ts'
 import type { EditorVariable, StyleRecord } from '../../variables/variable-index.ts'
 import { isColor } from '../variables/glyphs.tsx'
 import { useAssets } from '../variables/pills.tsx'
@@ -55,27 +59,25 @@ const keptSet = (): string => {
 }
 
 /** The sets of colours that the picker offers beside the page's own. */
-export function useSwatchSets(localLabel: string, libraryLabel: string) {
+export function useSwatchSets() {
+  const t = useT()
   const assets = useAssets()
+  const remote = useRemoteAssets()
   const sets = useMemo(() => {
-    const { lookup } = assets
-    const valueOf = (id: string) => resolveVariable(id, lookup)
-    const found: SwatchSet[] = []
-    const add = (id: string, label: string, colors: string[]) => {
-      const first = id !== 'local' && !found.some((set) => set.separated)
-      if (colors.length > 0) found.push({ id, label, colors, ...(first && { separated: true }) })
-    }
-    add('local', localLabel, swatchColors(assets.variables, assets.styles, valueOf))
-    const libraryOf = ({ node }: { node: { sourceLibraryKey?: unknown } }) =>
-      String(node.sourceLibraryKey ?? '')
-    const { variables, styles } = assets.library
-    for (const key of new Set([...variables, ...styles].map(libraryOf))) {
-      const own = <Asset extends { node: { sourceLibraryKey?: unknown } }>(list: readonly Asset[]) =>
-        list.filter((asset) => libraryOf(asset) === key)
-      add(`library:${key}`, libraryLabel, swatchColors(own(variables), own(styles), valueOf))
-    }
-    return found
-  }, [assets, localLabel, libraryLabel])
+    const valueOf = (id: string) => resolveVariable(id, assets.lookup)
+    const libraries = [...remote]
+      .sort((a, b) => a.name.localeCompare(b.name, intlLocale()))
+      .map((source): SwatchSet => {
+        const { library, name, variables, styles } = source
+        const colors = swatchColors(variables, styles, (id) => remoteDefaultValue(id, source))
+        return { id: `library:${library}`, label: name, colors }
+      })
+      .filter(({ colors }) => colors.length > 0)
+    if (libraries[0]) libraries[0].separated = true
+    const colors = swatchColors(assets.variables, assets.styles, valueOf)
+    const local: SwatchSet = { id: 'local', label: t('Local assets'), colors }
+    return colors.length > 0 ? [local, ...libraries] : libraries
+  }, [assets, remote, t])
   const [set, setSet] = useState(keptSet)
   const onSet = (id: string) => {
     setSet(id)

@@ -7,18 +7,17 @@ import {
   Button,
   Icon,
   SearchField,
+  Spinner,
   Swatch,
   ToggleIconButton,
   tooltipProps,
   useT,
   VirtualList,
 } from '../../../design/index.ts'
-import { useEditor } from '../../controller/hooks.ts'
-import { resolveAt } from '../../variables/binding.ts'
 import type { EditorVariable, StyleRecord } from '../../variables/variable-index.ts'
 import { isColor, StyleGlyph, VariableGlyph } from './glyphs.tsx'
 import { type ListItem, listLines, type Offer } from './list-rows.ts'
-import { useAssets } from './pills.tsx'
+import { useAssetSources, useBringing } from './sources.ts'
 import './variables.css'
 
 export interface VariableListProps extends Offer {
@@ -60,13 +59,13 @@ const keepGrid = (on: boolean) => {
 export function VariableList(props: VariableListProps) {
   const { types, scope, styleKind, literals, current, currentStyle, onDone, footer, onBrowse } = props
   const t = useT()
-  const assets = useAssets()
+  const { sources, valueOf } = useAssetSources(props.consumer)
   const [query, setQuery] = useState('')
   const [grid, setGrid] = useState(keptGrid)
   const colors = types.includes('COLOR') || styleKind === 'FILL'
   const lines = useMemo(
-    () => listLines(assets, { types, scope, styleKind, literals }, query, grid && colors),
-    [assets, types.join(), scope, styleKind, literals, query, grid, colors],
+    () => listLines(sources, { types, scope, styleKind, literals }, query, grid && colors),
+    [sources, types.join(), scope, styleKind, literals, query, grid, colors],
   )
   const places = useMemo(
     () =>
@@ -82,12 +81,14 @@ export function VariableList(props: VariableListProps) {
   const start = places.findIndex(({ item }) => checked(item))
   const box = useRef<HTMLDivElement>(null)
 
-  const pick = (item: ListItem) => {
-    if (item.kind === 'literal') item.choice.run()
-    else if (item.kind === 'style') props.onPickStyle?.(item.style)
-    else props.onPick?.(item.variable)
-    onDone?.()
-  }
+  const { coming, bring } = useBringing()
+  const pick = (item: ListItem) =>
+    bring(item, (found) => {
+      if (found.kind === 'literal') found.choice.run()
+      else if (found.kind === 'style') props.onPickStyle?.(found.style)
+      else props.onPick?.(found.variable)
+      onDone?.()
+    })
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing || places.length === 0) return
     const move = { ArrowDown: 1, ArrowUp: -1 }[event.key]
@@ -102,7 +103,7 @@ export function VariableList(props: VariableListProps) {
     event.preventDefault()
     event.stopPropagation()
   }
-  const shown = { consumer: props.consumer, active, checked, pick }
+  const shown = { valueOf, active, coming, checked, pick }
   const some = lines.length > 0
   return (
     // the keys reach the rows while the search keeps the focus
@@ -135,6 +136,13 @@ export function VariableList(props: VariableListProps) {
             renderRow={(at) => {
               const line = lines[at]
               if (!line) return null
+              if ('library' in line)
+                return (
+                  <div className="variable-library">
+                    <Icon name="16.library" />
+                    <span>{line.library}</span>
+                  </div>
+                )
               if ('head' in line)
                 return (
                   <div className="variable-head">
@@ -174,8 +182,10 @@ export function VariableList(props: VariableListProps) {
 
 interface ItemProps {
   item: ListItem
-  consumer?: string
+  valueOf: (variable: EditorVariable) => unknown
   active: string | null
+  /** Its copy is on its way. */
+  coming: string | null
   checked: (item: ListItem) => boolean
   pick: (item: ListItem) => void
 }
@@ -183,27 +193,36 @@ interface ItemProps {
 const nameOf = (item: ListItem): string =>
   item.kind === 'literal' ? item.choice.label : item.kind === 'style' ? item.style.name : item.variable.name
 
-function Row({ item, consumer, active, checked, pick }: ItemProps) {
-  const ed = useEditor()
-  const value = item.kind === 'variable' ? resolveAt(ed, item.id, consumer) : null
-  const on = checked(item)
+/** What rows and tiles have in common. */
+function itemProps({ item, active, coming, checked, pick }: ItemProps) {
   const full = nameOf(item)
+  const remote =
+    item.kind === 'literal' ? undefined : (item.kind === 'style' ? item.style : item.variable).remote
+  return {
+    type: 'button' as const,
+    role: 'menuitemradio',
+    'aria-checked': checked(item),
+    'aria-busy': coming === item.id || undefined,
+    tabIndex: -1,
+    'data-active': active === item.id ? '' : undefined,
+    'data-variable': item.kind === 'variable' ? full : undefined,
+    'data-style': item.kind === 'style' ? full : undefined,
+    'data-library': remote?.libraryName,
+    onClick: () => pick(item),
+  }
+}
+
+function Row(props: ItemProps) {
+  const { item, coming, checked, valueOf } = props
+  const value = item.kind === 'variable' ? valueOf(item.variable) : null
   return (
-    <button
-      type="button"
-      role="menuitemradio"
-      aria-checked={on}
-      tabIndex={-1}
-      className="variable-row"
-      data-active={active === item.id ? '' : undefined}
-      data-variable={item.kind === 'variable' ? full : undefined}
-      data-style={item.kind === 'style' ? full : undefined}
-      onClick={() => pick(item)}
-    >
-      <span className="variable-check">{on && <Icon name="16.check" />}</span>
+    <button className="variable-row" {...itemProps(props)}>
+      <span className="variable-check">
+        {coming === item.id ? <Spinner /> : checked(item) && <Icon name="16.check" />}
+      </span>
       {item.kind === 'variable' && <VariableGlyph type={item.variable.type} value={value} />}
       {item.kind === 'style' && <StyleGlyph style={item.style} />}
-      <span className="variable-name">{splitName(full).leaf}</span>
+      <span className="variable-name">{splitName(nameOf(item)).leaf}</span>
       {item.kind === 'variable' && item.variable.type !== 'COLOR' && (
         <span className="variable-value">{formatLiteral(item.variable.type, value)}</span>
       )}
@@ -214,22 +233,15 @@ function Row({ item, consumer, active, checked, pick }: ItemProps) {
   )
 }
 
-function Tile({ item, consumer, active, checked, pick }: ItemProps) {
-  const ed = useEditor()
-  const value = item.kind === 'variable' ? resolveAt(ed, item.id, consumer) : null
+function Tile(props: ItemProps) {
+  const { item, valueOf } = props
+  const value = item.kind === 'variable' ? valueOf(item.variable) : null
   const full = nameOf(item)
   return (
     <button
-      type="button"
-      role="menuitemradio"
-      aria-checked={checked(item)}
-      aria-label={full}
-      tabIndex={-1}
       className="variable-tile"
-      data-active={active === item.id ? '' : undefined}
-      data-variable={item.kind === 'variable' ? full : undefined}
-      data-style={item.kind === 'style' ? full : undefined}
-      onClick={() => pick(item)}
+      aria-label={full}
+      {...itemProps(props)}
       {...tooltipProps(splitName(full).leaf)}
     >
       {item.kind === 'style' ? (

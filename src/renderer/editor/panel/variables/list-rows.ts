@@ -2,7 +2,8 @@ import type { StyleKind } from '../../../../shared/styles/styles.ts'
 import { scopeAllows } from '../../../../shared/variables/fields.ts'
 import { splitName, tableOrder } from '../../../../shared/variables/names.ts'
 import type { VarType } from '../../../../shared/variables/values.ts'
-import type { EditorVariable, LocalAssets, StyleRecord } from '../../variables/variable-index.ts'
+import type { RemoteRef } from '../../libraries/remote-assets.ts'
+import type { AssetLists, EditorVariable, StyleRecord } from '../../variables/variable-index.ts'
 
 export interface LiteralChoice {
   id: string
@@ -11,13 +12,20 @@ export interface LiteralChoice {
   run: () => void
 }
 
+/** `remote`: of a library's asset. */
 export type ListItem =
   | { kind: 'literal'; id: string; choice: LiteralChoice }
-  | { kind: 'variable'; id: string; variable: EditorVariable }
-  | { kind: 'style'; id: string; style: StyleRecord }
+  | { kind: 'variable'; id: string; variable: EditorVariable & { remote?: RemoteRef } }
+  | { kind: 'style'; id: string; style: StyleRecord & { remote?: RemoteRef } }
 
-/** A line of the list: a heading, one item, or in the grid form several side by side. */
-export type ListLine = { head: string; group: string } | { items: readonly ListItem[]; tiles: boolean }
+/** A line of the list: a library's name, a heading, one item, or in the grid form several side by side. */
+export type ListLine =
+  { library: string } | { head: string; group: string } | { items: readonly ListItem[]; tiles: boolean }
+
+/** The file itself, or with its name a library. */
+export interface AssetSource extends AssetLists {
+  libraryName?: string
+}
 
 export interface Offer {
   types: readonly VarType[]
@@ -39,66 +47,78 @@ export function nameMatches(name: string, query: string): boolean {
 const TILES_IN_LINE = 8
 
 /** What the picker lists for an offer, under a heading for each collection's group and each folder of styles. */
-export function listLines(assets: LocalAssets, offer: Offer, query: string, grid: boolean): ListLine[] {
-  const lines: ListLine[] = []
-  const put = (head: string, group: string, items: ListItem[], tiles: boolean) => {
-    if (items.length === 0) return
-    if (head || group) lines.push({ head, group })
-    const step = tiles ? TILES_IN_LINE : 1
-    for (let at = 0; at < items.length; at += step) lines.push({ items: items.slice(at, at + step), tiles })
-  }
+export function listLines(
+  sources: readonly AssetSource[],
+  offer: Offer,
+  query: string,
+  grid: boolean,
+): ListLine[] {
   const literals = (offer.literals ?? []).filter(({ label }) => nameMatches(label, query))
-  put(
-    '',
-    '',
-    literals.map((choice) => ({ kind: 'literal', id: choice.id, choice })),
-    false,
-  )
-
-  if (offer.styleKind) {
-    const styles = [...assets.styles, ...assets.library.styles].filter(
-      ({ kind, name }) => kind === offer.styleKind && nameMatches(name, query),
-    )
-    // a folder that comes again after another one stands twice: the order is the people's own
-    for (let at = 0; at < styles.length; ) {
-      const { group } = splitName(styles[at]?.name ?? '')
-      let end = at + 1
-      while (end < styles.length && splitName(styles[end]?.name ?? '').group === group) end++
-      const items = styles.slice(at, end).map((style): ListItem => ({ kind: 'style', id: style.id, style }))
-      put(offer.types.length > 0 ? 'Styles' : '', group, items, grid && offer.styleKind === 'FILL')
-      at = end
-    }
-  }
-
-  for (const { collections, variables } of [assets, assets.library]) {
-    for (const collection of collections) {
-      const own = variables.filter(
-        ({ collection: at, type, scopes, name }) =>
-          at === collection.id &&
-          offer.types.includes(type) &&
-          scopeAllows(scopes, offer.scope ?? null) &&
-          nameMatches(name, query),
-      )
-      const groups = new Map<string, EditorVariable[]>()
-      for (const variable of tableOrder(own)) {
-        const { group } = splitName(variable.name)
-        const list = groups.get(group)
-        if (list) list.push(variable)
-        else groups.set(group, [variable])
-      }
-      for (const [group, list] of groups) {
-        for (const tiles of [true, false]) {
-          const items = list.filter(({ type }) => (grid && type === 'COLOR') === tiles)
-          const named = tiles || !list.some(({ type }) => grid && type === 'COLOR')
-          put(
-            named ? collection.name : '',
-            named ? group : '',
-            items.map((variable) => ({ kind: 'variable', id: variable.id, variable })),
-            tiles,
-          )
-        }
-      }
-    }
+  const lines: ListLine[] = literals.map((choice) => ({
+    items: [{ kind: 'literal', id: choice.id, choice }],
+    tiles: false,
+  }))
+  for (const source of sources) {
+    const own = [...styleLines(source, offer, query, grid), ...variableLines(source, offer, query, grid)]
+    if (own.length > 0 && source.libraryName) lines.push({ library: source.libraryName })
+    lines.push(...own)
   }
   return lines
+}
+
+function block(head: string, group: string, items: readonly ListItem[], tiles: boolean): ListLine[] {
+  if (items.length === 0) return []
+  const lines: ListLine[] = head || group ? [{ head, group }] : []
+  const step = tiles ? TILES_IN_LINE : 1
+  for (let at = 0; at < items.length; at += step) lines.push({ items: items.slice(at, at + step), tiles })
+  return lines
+}
+
+function styleLines(source: AssetSource, offer: Offer, query: string, grid: boolean): ListLine[] {
+  const { styleKind, types } = offer
+  const styles = source.styles.filter(({ kind, name }) => kind === styleKind && nameMatches(name, query))
+  const lines: ListLine[] = []
+  // a folder that comes again after another one stands twice: the order is the people's own
+  for (let at = 0; at < styles.length; ) {
+    const { group } = splitName(styles[at]?.name ?? '')
+    let end = at + 1
+    while (end < styles.length && splitName(styles[end]?.name ?? '').group === group) end++
+    const items = styles.slice(at, end).map((style): ListItem => ({ kind: 'style', id: style.id, style }))
+    lines.push(...block(types.length > 0 ? 'Styles' : '', group, items, grid && styleKind === 'FILL'))
+    at = end
+  }
+  return lines
+}
+
+function variableLines(source: AssetSource, offer: Offer, query: string, grid: boolean): ListLine[] {
+  const { types, scope = null } = offer
+  if (types.length === 0) return []
+  const inCollection = new Map<string, EditorVariable[]>()
+  for (const variable of source.variables) {
+    const { type, scopes, name, collection } = variable
+    if (!types.includes(type) || !scopeAllows(scopes, scope) || !nameMatches(name, query)) continue
+    const known = inCollection.get(collection)
+    if (known) known.push(variable)
+    else inCollection.set(collection, [variable])
+  }
+  return source.collections.flatMap((collection) => {
+    const groups = new Map<string, EditorVariable[]>()
+    for (const variable of tableOrder(inCollection.get(collection.id) ?? [])) {
+      const { group } = splitName(variable.name)
+      const list = groups.get(group)
+      if (list) list.push(variable)
+      else groups.set(group, [variable])
+    }
+    return [...groups].flatMap(([group, list]) => {
+      const items = list.map((variable): ListItem => ({ kind: 'variable', id: variable.id, variable }))
+      const isTile = (_: ListItem, at: number) => grid && list[at]?.type === 'COLOR'
+      const tiles = items.filter(isTile)
+      const rows = items.filter((item, at) => !isTile(item, at))
+      return [
+        ...block(collection.name, group, tiles, true),
+        // one heading stands over both forms
+        ...(tiles.length > 0 ? block('', '', rows, false) : block(collection.name, group, rows, false)),
+      ]
+    })
+  })
 }

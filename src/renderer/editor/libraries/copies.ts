@@ -1,0 +1,53 @@
+import { OK } from '../../../../engine/index.ts'
+import type { AssetVersion } from '../../../shared/store/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+
+export type LibraryPayload = AssetVersion & { message: Uint8Array }
+
+/** The file's copies of a library's assets: asset key to node id. The variants in a set go with their set. */
+function copiesFrom({ engine }: EditorController, library: string): Map<string, string> {
+  const copies = new Map<string, string>()
+  for (const { libraryKey, key, id, componentSetId } of engine.libraryUsage())
+    if (libraryKey === library && !componentSetId) copies.set(key as string, id as string)
+  return copies
+}
+
+/** The wanted assets and what they need, without those that the file holds already. Fails as the store does. */
+export async function fetchForImport(
+  ed: EditorController,
+  library: string,
+  wants: readonly AssetVersion[],
+): Promise<LibraryPayload[]> {
+  const access = ed.source.libraries
+  const held = copiesFrom(ed, library)
+  const lacking = wants.filter(({ key }) => !held.has(key))
+  if (!access || lacking.length === 0) return []
+  const payloads = await access.payloads(library, lacking, { withDependencies: true })
+  return payloads.filter(({ key }) => !held.has(key))
+}
+
+/** Asset key to the id of its copy, new or not; nothing when the document takes none now. */
+export function importCopies(
+  { engine }: EditorController,
+  library: string,
+  payloads: readonly LibraryPayload[],
+): Map<string, string> {
+  if (payloads.length === 0) return new Map()
+  const { status, assets } = engine.importAssets([...payloads], { libraryKey: library })
+  return new Map(status === OK ? assets.map(({ key, id }) => [key as string, id as string]) : [])
+}
+
+/**
+ * The file's copy of a library's asset, brought in first where there is none. Null when the library no longer has the
+ * asset, or the file was closed meanwhile. The copy comes outside of anybody's undo history.
+ */
+export async function ensureCopy(ed: EditorController, library: string, key: string): Promise<string | null> {
+  const held = copiesFrom(ed, library).get(key)
+  if (held) return held
+  const manifest = await ed.libraries.manifest(library)
+  const asset = manifest?.assets.find((each) => each.key === key)
+  if (!asset || ed.engine.destroyed) return null
+  const payloads = await fetchForImport(ed, library, [asset])
+  if (!(await ed.whenFree())) return null
+  return importCopies(ed, library, payloads).get(key) ?? copiesFrom(ed, library).get(key) ?? null
+}

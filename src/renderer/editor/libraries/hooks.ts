@@ -1,0 +1,28 @@
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
+import { useEditor } from '../controller/hooks.ts'
+import type { LibraryState } from './library-index.ts'
+import { type RemoteAssets, remoteAssetsOf } from './remote-assets.ts'
+
+export function useLibraries(): LibraryState {
+  const { libraries } = useEditor()
+  return useSyncExternalStore(libraries.subscribe, libraries.get)
+}
+
+/** The variables and styles of the file's libraries, also those that it holds no copy of. */
+export function useRemoteAssets(): readonly RemoteAssets[] {
+  const { libraries, variables } = useEditor()
+  const state = useLibraries()
+  const assets = useSyncExternalStore(variables.subscribe, variables.get)
+  const [payloads, setPayloads] = useState(() => new Map(libraries.previews))
+  useEffect(() => {
+    let wanted = true
+    const read = state.enabled.map(
+      async (library) => [library, await libraries.previewPayloads(library)] as const,
+    )
+    if (read.length > 0) void Promise.all(read).then((found) => wanted && setPayloads(new Map(found)))
+    return () => {
+      wanted = false
+    }
+  }, [libraries, state])
+  return useMemo(() => remoteAssetsOf(state, assets, payloads), [state, assets, payloads])
+}

@@ -1,0 +1,112 @@
+import { expect, test } from 'vitest'
+import { run } from '../../../../engine/components/fixture.ts'
+import { type TestEngine, testEngine } from '../../../../engine/fixture.ts'
+import type { LibraryAsset, LibraryVersion } from '../../../shared/store/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import type { LibraryAccess } from '../source/contract.ts'
+import { VariableIndex } from '../variables/variable-index.ts'
+import { ensureCopy } from './copies.ts'
+import { LibraryIndex } from './library-index.ts'
+import { remoteAssetsOf, remoteDefaultValue } from './remote-assets.ts'
+
+const blue = { r: 0, g: 0, b: 1, a: 1 }
+
+/** A library whose accent is an alias of a hidden colour, and whose style takes the accent. */
+function published() {
+  const engine = testEngine()
+  const create = (name: 'CREATE_VARIABLE_COLLECTION' | 'CREATE_VARIABLE' | 'CREATE_STYLE', args: object) =>
+    run(engine, name, args as never)[0]!
+  const collection = create('CREATE_VARIABLE_COLLECTION', { name: 'Theme' })
+  const base = create('CREATE_VARIABLE', { collection, type: 'COLOR', name: 'base', value: blue })
+  const accent = create('CREATE_VARIABLE', {
+    collection,
+    type: 'COLOR',
+    name: 'accent',
+    value: { alias: base },
+  })
+  const style = create('CREATE_STYLE', { type: 'FILL', name: 'Brand' })
+  run(engine, 'BIND_VARIABLE', { refs: [style], target: 'fillPaints[0].color', variable: accent })
+  const keys = new Map(engine.ensureAssetKeys().map(({ id, key }) => [id, key]))
+  const all = engine.encodeAssetsKiwi([...keys.values()]).assets as unknown as (LibraryAsset & {
+    id: string
+    bytes: Uint8Array
+  })[]
+  const assets = all.map((asset) => ({ ...asset, guid: asset.id, dependencyOnly: asset.id === base }))
+  return { assets, key: (id: string) => keys.get(id)!, collection, base, accent, style }
+}
+
+function fileWith(library: ReturnType<typeof published>) {
+  const engine: TestEngine = Object.assign(testEngine(), { on: () => () => {} })
+  const asked = { payloads: 0, fail: false }
+  const access: LibraryAccess = {
+    enabled: () => ['kit'],
+    fileName: async () => 'Kit',
+    version: async () => ({ version: 1, assets: library.assets }) as unknown as LibraryVersion,
+    async payloads(_library, wants) {
+      asked.payloads++
+      if (asked.fail) throw new Error('offline')
+      const keys = new Set(wants.map(({ key }) => key))
+      // the document takes what a wanted asset needs from the same answer
+      const wanted = library.assets.filter(({ key }) => keys.has(key))
+      const needed = new Set([...keys, ...wanted.flatMap(({ dependencies }) => dependencies)])
+      return library.assets
+        .filter(({ key }) => needed.has(key))
+        .map(({ bytes, ...each }) => ({ ...each, message: bytes }))
+    },
+    onChange: () => () => {},
+  }
+  const ed = {
+    engine,
+    source: { libraries: access },
+    whenFree: async () => true,
+  } as unknown as EditorController
+  Object.assign(ed, { variables: new VariableIndex(ed) })
+  Object.assign(ed, { libraries: new LibraryIndex(ed) })
+  const offer = async () => {
+    const payloads = await ed.libraries.previewPayloads('kit')
+    ed.variables.invalidate()
+    return remoteAssetsOf(ed.libraries.get(), ed.variables.get(), new Map([['kit', payloads]]))[0]!
+  }
+  return { ed, engine, asked, offer }
+}
+
+test('a library’s variables and styles are offered with their values, and as the copy once there is one', async () => {
+  const library = published()
+  const { ed, engine, offer } = fileWith(library)
+  await ed.libraries.refresh()
+  const before = await offer()
+  expect(before.variables.map(({ name }) => name)).toEqual(['accent'])
+  const [accent] = before.variables
+  expect(accent).toMatchObject({
+    id: `kit/${library.key(library.accent)}`,
+    remote: { libraryName: 'Kit', imported: false },
+  })
+  expect(accent!.collection).toBe(before.collections[0]!.id)
+  expect(remoteDefaultValue(accent!.id, before)).toEqual(blue)
+  expect(before.styles[0]!.node.fillPaints![0]!.color).toEqual(blue)
+
+  const copy = await ensureCopy(ed, 'kit', library.key(library.accent))
+  expect(await ensureCopy(ed, 'kit', library.key(library.accent))).toBe(copy)
+  expect(engine.undoState().canUndo).toBe(false)
+  const after = await offer()
+  expect(after.variables).toMatchObject([{ id: copy, remote: { imported: true } }])
+  expect(after.collections).toMatchObject([
+    { id: after.variables[0]!.collection, remote: { imported: true } },
+  ])
+  expect(after.styles).toMatchObject([{ remote: { imported: false } }])
+  expect(remoteDefaultValue(copy!, after)).toEqual(blue)
+})
+
+test('a library that can’t be read is asked again; an asset that it no longer has gives no copy', async () => {
+  const library = published()
+  const { ed, asked } = fileWith(library)
+  asked.fail = true
+  expect((await ed.libraries.previewPayloads('kit')).size).toBe(0)
+  await expect(ensureCopy(ed, 'kit', library.key(library.style))).rejects.toThrow('offline')
+  asked.fail = false
+  expect((await ed.libraries.previewPayloads('kit')).size).toBe(4)
+  const { payloads } = asked
+  await ed.libraries.previewPayloads('kit')
+  expect(asked.payloads).toBe(payloads)
+  expect(await ensureCopy(ed, 'kit', 'gone')).toBeNull()
+})

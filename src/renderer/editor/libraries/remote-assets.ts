@@ -1,0 +1,140 @@
+import type { NodeRecord } from '../../../../engine/index.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import type { LibraryAsset, LibraryVersion } from '../../../shared/store/index.ts'
+import { isStyleNode } from '../../../shared/styles/styles.ts'
+import { byPosition } from '../../../shared/variables/positions.ts'
+import { paintVariable, readCollection, readVariable } from '../../../shared/variables/records.ts'
+import {
+  type Literal,
+  type Lookup,
+  resolveVariable,
+  type VariableValue,
+} from '../../../shared/variables/values.ts'
+import {
+  type EditorCollection,
+  type EditorVariable,
+  type LocalAssets,
+  readStyle,
+  type StyleRecord,
+} from '../variables/variable-index.ts'
+import type { LibraryState } from './library-index.ts'
+import type { LibraryPayloads } from './payloads.ts'
+
+/** Where an offered asset comes from. */
+export interface RemoteRef {
+  library: string
+  libraryName: string
+  /** The asset's key in the library. */
+  key: string
+  /** The file holds a copy, which is the record itself. */
+  imported: boolean
+}
+export type Remote<Asset> = Asset & { remote: RemoteRef }
+
+/** What one library offers to pickers. An asset without a copy here has the id `library/key`. */
+export interface RemoteAssets {
+  library: string
+  name: string
+  collections: Remote<EditorCollection>[]
+  variables: Remote<EditorVariable>[]
+  styles: Remote<StyleRecord>[]
+  /** Finds what is offered, what that refers to in the library, and the file's own. */
+  lookup: Lookup
+}
+
+const NONE: LibraryPayloads = new Map()
+
+/** One entry for each library of the file whose contents are known. */
+export const remoteAssetsOf = (
+  { enabled, manifests, names }: LibraryState,
+  assets: LocalAssets,
+  payloads: ReadonlyMap<string, LibraryPayloads>,
+): RemoteAssets[] =>
+  enabled.flatMap((library) => {
+    const manifest = manifests.get(library)
+    const name = names.get(library) ?? t('Library')
+    return manifest ? [offerOf(manifest, { library, name }, assets, payloads.get(library) ?? NONE)] : []
+  })
+
+function offerOf(
+  manifest: LibraryVersion,
+  { library, name }: Pick<RemoteAssets, 'library' | 'name'>,
+  assets: LocalAssets,
+  payloads: LibraryPayloads,
+): RemoteAssets {
+  const copiesOf = <Asset extends { node: NodeRecord }>(list: readonly Asset[]) =>
+    new Map(
+      list.flatMap((copy) =>
+        copy.node.sourceLibraryKey === library && copy.node.key ? [[copy.node.key, copy] as const] : [],
+      ),
+    )
+  /** By the ids in the library's file: what its assets call one another. */
+  const ids = new Map<string, string>()
+  const take = <Asset extends { id: string }>(
+    kind: LibraryAsset['kind'],
+    copies: ReadonlyMap<string, Asset>,
+    read: (node: NodeRecord) => Asset | null,
+  ) =>
+    manifest.assets.flatMap((asset): { record: Remote<Asset>; hidden: boolean }[] => {
+      if (asset.kind !== kind) return []
+      const { key, guid } = asset
+      const copy = copies.get(key)
+      const root = payloads.get(key)
+      const record = copy ?? (root && read(root))
+      if (!record) return []
+      const id = copy?.id ?? `${library}/${key}`
+      ids.set(guid, id)
+      const remote = { library, libraryName: name, key, imported: !!copy }
+      return [{ record: { ...record, id, remote }, hidden: !!asset.dependencyOnly }]
+    })
+
+  const { library: held, lookup } = assets
+  const collections = take('VARIABLE_COLLECTION', copiesOf(held.collections), readCollection).map(
+    ({ record }) => record,
+  )
+  const variables = take('VARIABLE', copiesOf(held.variables), readVariable)
+  for (const { record } of variables) {
+    if (record.remote.imported) continue
+    record.collection = ids.get(record.collection) ?? record.collection
+    record.values = new Map([...record.values].map(([mode, value]) => [mode, renamed(value, ids)]))
+  }
+  const variablesById = new Map(variables.map(({ record }) => [record.id, record]))
+  const collectionsById = new Map(collections.map((record) => [record.id, record]))
+  const within: Lookup = {
+    variable: (id) => lookup.variable(id) ?? variablesById.get(id),
+    collection: (id) => lookup.collection(id) ?? collectionsById.get(id),
+  }
+  const styles = take('STYLE', copiesOf(held.styles), (node) =>
+    isStyleNode(node)
+      ? readStyle(withBoundColors(node, (id) => resolveVariable(ids.get(id) ?? '', within)))
+      : null,
+  )
+  const offered = <Asset>(list: { record: Asset; hidden: boolean }[]) =>
+    list.flatMap(({ record, hidden }) => (hidden ? [] : [record]))
+  return {
+    library,
+    name,
+    collections: collections.sort(byPosition),
+    variables: offered(variables),
+    styles: offered(styles).sort(byPosition),
+    lookup: within,
+  }
+}
+
+/** The colour stored beside a bound one may be old. */
+function withBoundColors(node: NodeRecord, valueOf: (variable: string) => Literal | null): NodeRecord {
+  if (!node.fillPaints?.some(paintVariable)) return node
+  const fillPaints = node.fillPaints.map((paint) => {
+    const bound = paintVariable(paint)
+    const color = bound && valueOf(bound)
+    return color ? { ...paint, color: color as typeof paint.color } : paint
+  })
+  return { ...node, fillPaints }
+}
+
+const renamed = (value: VariableValue, ids: ReadonlyMap<string, string>): VariableValue =>
+  value.kind === 'alias' ? { kind: 'alias', id: ids.get(value.id) ?? '' } : value
+
+/** What a variable is worth in its library, in each collection's first mode. */
+export const remoteDefaultValue = (variable: string, { lookup }: RemoteAssets): Literal | null =>
+  resolveVariable(variable, lookup)

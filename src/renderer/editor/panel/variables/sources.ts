@@ -1,0 +1,87 @@
+import { useMemo, useRef, useState } from 'react'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { showToast, useT } from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { ensureCopy } from '../../libraries/copies.ts'
+import { useLibraries, useRemoteAssets } from '../../libraries/hooks.ts'
+import { remoteDefaultValue } from '../../libraries/remote-assets.ts'
+import { resolveAt } from '../../variables/binding.ts'
+import { type EditorVariable, fresh, type LocalAssets } from '../../variables/variable-index.ts'
+import type { AssetSource, ListItem } from './list-rows.ts'
+import { useAssets } from './pills.tsx'
+
+/** Where variables and styles are picked from, and what a variable is worth at a layer. */
+export function useAssetSources(consumer?: string) {
+  const t = useT()
+  const ed = useEditor()
+  const assets = useAssets()
+  const remote = useRemoteAssets()
+  const { names } = useLibraries()
+  const sources = useMemo((): AssetSource[] => {
+    const offered = new Set(remote.map(({ library }) => library))
+    return [
+      assets,
+      ...remote.map((source) => ({ ...source, libraryName: source.name })),
+      ...copiesBeside(offered, assets, (library) => names.get(library) ?? t('Library')),
+    ]
+  }, [assets, remote, names, t])
+  const valueOf = (variable: EditorVariable & ListedRemote) => {
+    const { remote: ref } = variable
+    const source = ref && !ref.imported && remote.find(({ library }) => library === ref.library)
+    return source ? remoteDefaultValue(variable.id, source) : resolveAt(ed, variable.id, consumer)
+  }
+  return { sources, valueOf }
+}
+type ListedRemote = Extract<ListItem, { kind: 'variable' }>['variable']
+
+/** The file's copies from libraries that it no longer has, or that weren't read yet. */
+function copiesBeside(
+  offered: ReadonlySet<string>,
+  { library: { collections, variables, styles } }: LocalAssets,
+  nameOf: (library: string) => string,
+): AssetSource[] {
+  const libraryOf = ({ node }: { node: NodeRecord }) => node.sourceLibraryKey ?? ''
+  const libraries = new Set([...variables, ...styles].map(libraryOf))
+  return [...libraries]
+    .filter((library) => !offered.has(library))
+    .map((library) => {
+      const libraryName = nameOf(library)
+      const from = <Asset extends { node: NodeRecord }>(list: readonly Asset[]) =>
+        list
+          .filter((asset) => libraryOf(asset) === library)
+          .map((asset) => {
+            const remote = { library, libraryName, key: asset.node.key ?? '', imported: true }
+            return { ...asset, remote }
+          })
+      return { libraryName, collections: from(collections), variables: from(variables), styles: from(styles) }
+    })
+}
+
+/** Gives a picked asset over once the file holds it: a library's asset is copied into the file first. */
+export function useBringing() {
+  const t = useT()
+  const ed = useEditor()
+  const [coming, setComing] = useState<string | null>(null)
+  const latest = useRef<ListItem | null>(null)
+  const bring = async (item: ListItem, use: (item: ListItem) => void) => {
+    latest.current = item
+    const remote =
+      item.kind === 'literal' ? undefined : (item.kind === 'style' ? item.style : item.variable).remote
+    if (!remote || remote.imported) return use(item)
+    setComing(item.id)
+    const id = await ensureCopy(ed, remote.library, remote.key).catch(() => null)
+    // another one was picked meanwhile
+    if (latest.current !== item || ed.engine.destroyed) return
+    setComing(null)
+    const copy = id && copyOf(item, id, fresh(ed))
+    if (copy) use(copy)
+    else showToast({ kind: 'error', message: t("This couldn't be brought from the library") })
+  }
+  return { coming, bring }
+}
+
+function copyOf(item: ListItem, id: string, { lookup, style: styleOf }: LocalAssets): ListItem | null {
+  const variable = item.kind === 'variable' && lookup.variable(id)
+  const style = item.kind === 'style' && styleOf(id)
+  return variable ? { kind: 'variable', id, variable } : style ? { kind: 'style', id, style } : null
+}

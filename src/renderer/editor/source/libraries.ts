@@ -1,0 +1,24 @@
+import type { StoreClient } from '../../../shared/store/index.ts'
+import type { LibraryAccess } from './contract.ts'
+import type { FilePlace } from './file-place.ts'
+
+/** The store's libraries as one open file uses them. */
+export function libraryAccess({ libraries, workspace }: StoreClient, file: FilePlace): LibraryAccess {
+  return {
+    enabled: () => file.meta.enabledLibraries,
+    fileName: async (library) => (await workspace.getFile(library)).name,
+    version: (library) => libraries.getVersion(library),
+    payloads: (library, wants, options) => libraries.getPayloads(library, wants, options),
+    onChange(listener) {
+      let enabled = file.meta.enabledLibraries.join()
+      const offs = [
+        libraries.watch(listener),
+        file.onFileMeta(({ enabledLibraries }) => {
+          if (enabled === (enabled = enabledLibraries.join())) return
+          listener({ type: 'enabled' })
+        }),
+      ]
+      return () => offs.forEach((off) => void off())
+    },
+  }
+}
