@@ -73,6 +73,8 @@ export interface Hooks {
   copied(write: Write, copies: ReadonlyMap<Node, NodeChange>, otherFile?: string): void
   /** The effective record in schema form, with the box after layout. */
   record(layer: Layer): NodeChange
+  /** A step of the user ends: what lies elsewhere now may have to change with its place. */
+  moved(write: Write, written: ReadonlyMap<Node, NodeTrace>): void
   /** A whole document was loaded: fill the indexes. */
   loaded(doc: Doc): void
   /** Goes on with the indexes that could wait, until the time is up; answers whether they are whole. */
@@ -234,6 +236,7 @@ export const hooks: Hooks = {
   pasteAssets: () => new Map(),
   copyAs: () => null,
   copied() {},
+  moved() {},
   record(layer) {
     const { rec } = layer.node
     const over = (layer.node as { over?: Partial<Fields> | null }).over

@@ -28,6 +28,7 @@ import { closesCircle, expansionOf, overlay, paintedAs, recordOf } from './insta
 import { keptOf } from './kept.ts'
 import { catchUp } from './later.ts'
 import { copied, remove } from './lifecycle.ts'
+import { settleMoved } from './membership.ts'
 import { insideOf } from './natural.ts'
 import { preview } from './preview.ts'
 import { joinRivalContents } from './rivals.ts'
@@ -58,6 +59,7 @@ export function installComponents(hooks: Hooks) {
   hooks.closesCircle = closesCircle
   hooks.copyAs = copyAs
   hooks.copied = copied
+  hooks.moved = settleMoved
   hooks.remove = remove
   hooks.assets = assetClosure
   hooks.pasteAssets = pasteAssets

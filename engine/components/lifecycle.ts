@@ -1,4 +1,3 @@
-import { idText } from '../../src/shared/variables/values.ts'
 import { ownAssets } from '../assets/list.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Node, Write } from '../kernel.ts'
@@ -7,6 +6,7 @@ import { internalCanvas } from '../variables/lists.ts'
 import { keyRef } from '../variables/refs.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { definerOf, effectiveKey, isSet, mainAround } from './mains.ts'
+import { leaveSet } from './membership.ts'
 
 /** What makes a node a published asset: a copy is a new one. */
 const UNPUBLISHED: Partial<NodeChange> = {
@@ -51,18 +51,6 @@ function continues(source: DocNode | null, main: DocNode, key: string): boolean 
   const from = source && mainAround(source.parent)
   if (source && (!from || definerOf(from) !== definerOf(main))) return false
   return ![...below(main)].some(({ rec }) => effectiveKey(rec) === key)
-}
-
-/** A variant that comes to lie alone takes the properties that its layers and instances go by with it. */
-function leaveSet(write: Write, main: DocNode) {
-  const property = idText(main.rec.variantPropSpecs?.[0]?.propDefId)
-  const set = property && shelfOf(write.doc).definer(property)
-  if (!set) return
-  write.set(main, {
-    name: [set.rec.name, ...main.rec.variantPropSpecs!.map(({ value }) => value)].join('/'),
-    variantPropSpecs: undefined,
-    componentPropDefs: set.rec.componentPropDefs!.filter(({ type }) => type !== 'VARIANT'),
-  })
 }
 
 /**

@@ -222,9 +222,9 @@ export class Main implements PropertyOwner {
 
   get defs(): ReadonlyMap<string, ComponentPropDef> {
     if (!this.#defs) {
-      // a deleted variant lies alone, but its set still says what its properties are
-      const { isSoftDeleted, variantPropSpecs } = this.node.rec
-      const spec = isSoftDeleted ? idText(variantPropSpecs?.[0]?.propDefId) : null
+      // a variant that is deleted or just dragged about lies alone, but its set still says what its properties are
+      const { parent, rec } = this.node
+      const spec = isSet(parent) ? null : idText(rec.variantPropSpecs?.[0]?.propDefId)
       const definer = (spec && this.shelf.definer(spec)) || definerOf(this.node)
       this.#defs = new Map((definer.rec.componentPropDefs ?? []).map((def) => [idText(def.id) ?? '', def]))
     }

@@ -3,6 +3,7 @@ import type { Message } from '../../src/shared/schema/index.ts'
 import type { Doc, Trace } from '../doc/doc.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import { E_BUSY, E_INVALID, OK, type Status, type UndoState } from '../engine.ts'
+import { hooks } from '../hooks.ts'
 import { changeMessage, editsOf, trimTrace } from './change.ts'
 import { KeptEdits } from './kept.ts'
 import { storeLayout } from './laid.ts'
@@ -147,6 +148,7 @@ export class Steps {
     const open = this.#open
     if (!open) return false
     const { doc } = this.host
+    if (open.kind !== 'system') hooks.moved(open.write, open.trace)
     this.host.settle()
     storeLayout(doc, open.trace)
     trimTrace(open.trace)

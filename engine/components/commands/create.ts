@@ -134,7 +134,7 @@ export function combine(it: EngineInstance, mains: readonly DocNode[]): DocNode 
   })
   for (const [i, main] of mains.entries())
     write.set(main, { name: formatVariantName(pairs[i]!), variantPropSpecs: variantSpecs(defs, pairs[i]!) })
-  write.set(set, { componentPropDefs: [...defs, ...adoptDefs(it, mains)] })
+  write.set(set, { componentPropDefs: [...defs, ...adoptDefs(write, mains)] })
   return set
 }
 

@@ -6,7 +6,7 @@ import type {
   VariableDataMapEntry,
 } from '../../../src/shared/schema/index.ts'
 import type { DocNode } from '../../doc/node.ts'
-import type { EngineInstance } from '../../instance.ts'
+import type { Write } from '../../kernel.ts'
 import { shelfOf } from '../../variables/shelf.ts'
 import { textOf } from './common.ts'
 
@@ -17,11 +17,15 @@ export function* tree(node: DocNode): Generator<DocNode> {
 }
 
 /**
- * Takes the properties of components that become variants of one set: equal ones become one, and whatever named
- * the others names that.
+ * Adds the properties of components that become variants of one set to those `known` there: equal ones become one,
+ * and whatever named the others names that.
  */
-export function adoptDefs(it: EngineInstance, mains: readonly DocNode[]): ComponentPropDef[] {
-  const kept: ComponentPropDef[] = []
+export function adoptDefs(
+  write: Write,
+  mains: readonly DocNode[],
+  known: readonly ComponentPropDef[] = [],
+): ComponentPropDef[] {
+  const kept = [...known]
   const renamed = new Map<string, GUID>()
   for (const main of mains) {
     for (const def of main.rec.componentPropDefs ?? []) {
@@ -29,14 +33,13 @@ export function adoptDefs(it: EngineInstance, mains: readonly DocNode[]): Compon
       if (!same) kept.push(def)
       else if (textOf(same.id) !== textOf(def.id)) renamed.set(textOf(def.id), same.id!)
     }
-    if (main.rec.componentPropDefs) it.steps.write!.set(main, { componentPropDefs: undefined })
+    if (main.rec.componentPropDefs) write.set(main, { componentPropDefs: undefined })
   }
-  if (renamed.size) for (const main of mains) renameIn(it, main, renamed)
+  if (renamed.size) for (const main of mains) renameIn(write, main, renamed)
   return kept
 }
 
-function renameIn(it: EngineInstance, main: DocNode, renamed: ReadonlyMap<string, GUID>) {
-  const write = it.steps.write!
+function renameIn(write: Write, main: DocNode, renamed: ReadonlyMap<string, GUID>) {
   for (const layer of tree(main)) {
     const entries = layer.rec.parameterConsumptionMap?.entries
     if (!entries?.some((entry) => renamed.has(textOf(entry.variableData?.value?.propRefValue?.defId))))
@@ -45,7 +48,7 @@ function renameIn(it: EngineInstance, main: DocNode, renamed: ReadonlyMap<string
       parameterConsumptionMap: { entries: entries.map((entry) => rebound(entry, renamed)) },
     })
   }
-  for (const user of [...shelfOf(it.doc).users(main.key)]) {
+  for (const user of [...shelfOf(write.doc).users(main.key)]) {
     const { symbolData, componentPropAssignments } = user.rec
     const fields: Partial<NodeChange> = {}
     const own = reassigned(componentPropAssignments, renamed)

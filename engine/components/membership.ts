@@ -1,0 +1,71 @@
+import {
+  type DefLike,
+  defaultVariant,
+  formatVariantName,
+  type Pair,
+  parseVariantName,
+  variantSpecs,
+  variantValues,
+} from '../../src/shared/components/variants.ts'
+import { guidKey } from '../../src/shared/schema/index.ts'
+import { idText } from '../../src/shared/variables/values.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { NodeTrace } from '../hooks.ts'
+import type { Node, Write } from '../kernel.ts'
+import { shelfOf } from '../variables/shelf.ts'
+import { adoptDefs } from './commands/defs.ts'
+import { isSet, variantsIn } from './mains.ts'
+
+/**
+ * In a set a component is a variant and goes by the set's properties; anywhere else it has its own. Run when a step ends,
+ * as a drag may pass over sets on its way.
+ */
+export function settleMoved(write: Write, written: ReadonlyMap<Node, NodeTrace>) {
+  const moved = [...written].flatMap(([each, { created, removed, before }]): DocNode[] => {
+    const node = each as DocNode
+    const from = before.parentIndex?.guid
+    const stays = !from || (node.parent && guidKey(from) === node.parent.key)
+    return created || removed || stays || node.type !== 'SYMBOL' || node.rec.isSoftDeleted ? [] : [node]
+  })
+  for (const main of moved) {
+    const set = isSet(main.parent) ? main.parent! : null
+    const first = idText(main.rec.variantPropSpecs?.[0]?.propDefId)
+    if (first && set?.rec.componentPropDefs?.some(({ id }) => idText(id) === first)) continue
+    leaveSet(write, main)
+    if (set) joinSet(write, main, set)
+  }
+}
+
+/** A variant that comes to lie alone takes the properties that its layers and instances go by with it. */
+export function leaveSet(write: Write, main: DocNode) {
+  const property = idText(main.rec.variantPropSpecs?.[0]?.propDefId)
+  const set = property && shelfOf(write.doc).definer(property)
+  if (!set) return
+  write.set(main, {
+    name: [set.rec.name, ...main.rec.variantPropSpecs!.map(({ value }) => value)].join('/'),
+    variantPropSpecs: undefined,
+    componentPropDefs: set.rec.componentPropDefs!.filter(({ type }) => type !== 'VARIANT'),
+  })
+}
+
+/** A component's name says which values it has in its new set; it is like the set's first variant in all others. */
+function joinSet(write: Write, main: DocNode, set: DocNode) {
+  const known = set.rec.componentPropDefs ?? []
+  const properties = known.flatMap(({ type, name }) => (type === 'VARIANT' && name ? [name] : []))
+  if (properties.length === 0) return
+  const others = variantsIn(set).filter((each) => each !== main)
+  const model = defaultVariant(others.map(({ rec }) => rec))
+  const usual = model ? variantValues(model, known as readonly DefLike[]) : new Map<string, string>()
+  const name = main.rec.name ?? ''
+  const own = new Map(parseVariantName(name))
+  if (!own.size) {
+    const words = name.startsWith(`${set.rec.name}/`) ? name.slice(set.rec.name!.length + 1) : name
+    const parts = words.split('/').map((part) => part.replace(/[\s,=]+/g, ' ').trim())
+    for (const [i, value] of parts.slice(-properties.length).entries())
+      if (value) own.set(properties[i]!, value)
+  }
+  const pairs = properties.map((each): Pair => [each, own.get(each) ?? usual.get(each) ?? 'Default'])
+  const defs = adoptDefs(write, [main], known)
+  if (defs.length > known.length) write.set(set, { componentPropDefs: defs })
+  write.set(main, { name: formatVariantName(pairs), variantPropSpecs: variantSpecs(defs, pairs) })
+}
