@@ -4,6 +4,7 @@ import { showToast } from '../../../design/index.ts'
 import { engineCommand, runEngine, some } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { exportAllowed } from '../../controller/permissions.ts'
 import { fileKeyOf } from '../../links/follow.ts'
 import { copyProperties, pasteProperties } from './properties.ts'
 
@@ -39,7 +40,12 @@ export const editCommands: readonly EditorCommand[] = [
     enabled: (ed) => some(ed) && fileKeyOf(ed) !== null,
     run: (ed) => void copySelectionLink(ed),
   },
-  { id: 'edit.copy-properties', label: 'Copy properties', enabled: one, run: copyProperties },
+  {
+    id: 'edit.copy-properties',
+    label: 'Copy properties',
+    enabled: (ed) => one(ed) && exportAllowed(ed),
+    run: copyProperties,
+  },
   {
     id: 'edit.paste-properties',
     label: 'Paste properties',

@@ -36,7 +36,8 @@ export const fileCommands: readonly EditorCommand[] = [
     id: 'file.rename',
     label: 'Rename',
     enabled: (ed) => ed.source.rename !== undefined,
-    run: (ed) => ed.ui.set({ renaming: { kind: 'file' }, uiHidden: false, uiMinimized: false }),
+    run: (ed) =>
+      ed.ui.set({ renaming: { kind: 'file' }, railTab: 'file', uiHidden: false, uiMinimized: false }),
   },
   theme('light', 'Light'),
   theme('dark', 'Dark'),

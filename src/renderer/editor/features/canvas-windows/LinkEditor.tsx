@@ -12,14 +12,33 @@ interface Linked {
   range: { from: number; to: number } | null
 }
 
-function linkedTexts({ engine, selection }: EditorController): Linked {
+function linkedTexts(ed: EditorController): Linked {
+  const { engine, selection } = ed
   const edit = engine.textEdit
   if (edit?.active) {
     const [from, to] = [edit.selStart ?? 0, edit.selEnd ?? 0].sort((a, b) => a - b) as [number, number]
-    return { refs: [edit.ref], range: to > from ? { from, to } : null }
+    return { refs: [edit.ref], range: to > from ? { from, to } : linkAround(ed, edit.ref, from) }
   }
   const texts = engine.readNodes(selection, { fields: [] }).filter(({ type }) => type === 'TEXT')
   return { refs: texts.map(({ guid }) => guid), range: null }
+}
+
+/** The whole link that the caret stands in or at an end of; null outside of links. */
+function linkAround({ engine }: EditorController, ref: string, caret: number): Linked['range'] {
+  const node = engine.readNode(ref, { fields: ['textData', 'hyperlink'] })
+  const { characters = '', characterStyleIDs = [], styleOverrideTable = [] } = node?.textData ?? {}
+  const links = new Map(
+    styleOverrideTable.map(({ styleID, hyperlink }) => [styleID, JSON.stringify(hyperlink)]),
+  )
+  const own = JSON.stringify(node?.hyperlink)
+  const linkAt = (at: number) =>
+    at < 0 || at >= characters.length ? undefined : (links.get(characterStyleIDs[at] ?? 0) ?? own)
+  const link = linkAt(caret) ?? linkAt(caret - 1)
+  if (!link) return null
+  let [from, to] = [caret, caret]
+  while (linkAt(from - 1) === link) from--
+  while (linkAt(to) === link) to++
+  return { from, to }
 }
 
 /** The link that all of it has; null for none, or for several. */
@@ -75,7 +94,8 @@ function Editor({ at }: { at: { x: number; y: number; width: number; height: num
   return (
     <Popover
       label={t('Link')}
-      placement="bottom-start"
+      placement="top"
+      arrow
       width={280}
       anchor={new DOMRect(at.x, at.y, at.width, at.height)}
       onClose={close}

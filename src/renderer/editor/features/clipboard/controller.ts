@@ -5,13 +5,15 @@ import {
   readClipboard,
 } from '../../../../shared/clipboard/index.ts'
 import type { EditorController, PasteMode } from '../../controller/controller.ts'
+import { exportAllowed } from '../../controller/permissions.ts'
 import { inOverlay, isEditable } from '../../input/targets.ts'
 import { foreignOf, isEmpty, pasteForeign } from './foreign.ts'
 import { pastePayload } from './payload.ts'
 import { readSystemClipboard, readVector } from './system.ts'
 
-/** The selection as the clipboard carries it; null when there is nothing to copy. */
+/** The selection as the clipboard carries it; null when there is nothing to copy, or the file's owner forbids it. */
 export function copyFormats(ed: EditorController, cut = false): ClipboardFormats | null {
+  if (!exportAllowed(ed)) return null
   const bytes = ed.engine.encodeSelectionKiwi({ cut })
   return bytes?.length ? encodeClipboardKiwi(bytes, { fileKey: ed.source.fileKey ?? null }) : null
 }

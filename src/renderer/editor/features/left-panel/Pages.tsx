@@ -11,6 +11,7 @@ import {
   size,
   useT,
 } from '../../../design/index.ts'
+import { COMMAND_BY_ID, runEditorCommand, shortcutOf } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useCurrentPage, useEditor, usePages, useUi } from '../../controller/hooks.ts'
 import { pageMenu, runPageMenuItem } from '../../menus/index.ts'
@@ -40,7 +41,7 @@ export function createPage(ed: EditorController): void {
     return
   }
   const made = ed.engine.pages().find(({ guid }) => !before.has(guid))
-  if (made) ed.ui.set({ railTab: 'file', renaming: { kind: 'page', id: made.guid } })
+  if (made) ed.ui.set({ railTab: 'file', find: null, renaming: { kind: 'page', id: made.guid } })
 }
 
 interface Shown {
@@ -97,6 +98,7 @@ export function EditorPages() {
   )
   const automatic = Math.min(natural, Math.round(windowHeight * DEFAULT_CAP))
   const height = chosen ?? automatic
+  const find = COMMAND_BY_ID.get('edit.find')
 
   const rename = ({ page, divider }: Shown, name: string | null) => {
     ed.ui.set({ renaming: null })
@@ -113,15 +115,26 @@ export function EditorPages() {
       open={open}
       onOpenChange={setOpen}
       actions={
-        <IconButton
-          icon="24.plus.small"
-          tone="secondary"
-          label={t('Add new page')}
-          onClick={() => {
-            setOpen(true)
-            createPage(ed)
-          }}
-        />
+        <>
+          {find && (
+            <IconButton
+              icon="24.search.small"
+              tone="secondary"
+              label={t(find.label)}
+              shortcut={shortcutOf(find)}
+              onClick={() => runEditorCommand(ed, find.id)}
+            />
+          )}
+          <IconButton
+            icon="24.plus.small"
+            tone="secondary"
+            label={t('Add new page')}
+            onClick={() => {
+              setOpen(true)
+              createPage(ed)
+            }}
+          />
+        </>
       }
     >
       <div className="pages-list" ref={view} style={{ height: height + END }}>

@@ -4,6 +4,7 @@ import { isToggleModifier } from '../../../../shared/design/interaction.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { glideMs, showToast } from '../../../design/index.ts'
 import {
+  ancestorsOf,
   type DropTarget,
   draggedLayers,
   dropTarget,
@@ -87,7 +88,8 @@ export class LayerGestures {
     if (event.shiftKey) {
       const { anchor } = ed.ui.get()
       // what was selected since by keys or on the canvas is where the range starts now
-      const from = anchor !== null && refs.includes(anchor) ? anchor : (refs[0] ?? null)
+      const holds = anchor !== null && [anchor, ...ancestorsOf(tree, anchor)].some((id) => refs.includes(id))
+      const from = holds ? anchor : (refs[0] ?? null)
       list.select(rangeSelection(tree, rows, from, id))
     } else if (toggles) {
       list.select(toggleSelection(tree, refs, id))

@@ -6,6 +6,8 @@ export const RULER = canvasChromeMetrics.ruler.thickness
 const TICK = canvasChromeMetrics.ruler.tick
 /** From the strip's outer edge. */
 const BASELINE = 11
+/** The least room between the labels of the selection's edges: those of a small one stand further apart. */
+const BETWEEN = 6
 const STYLE = text['body-ruler']
 const FONT = `${STYLE.weight} ${STYLE.size}px ${fontFamily.sans}`
 
@@ -88,17 +90,20 @@ function drawStrip(context: Context, strip: Strip, left: boolean) {
   else context.clearRect(0, 0, length, RULER)
   fill(colors.bg, 0, 0, length, RULER)
 
-  const edges: { at: number; value: number }[] = []
+  context.font = FONT
+  context.textAlign = 'center'
+  context.textBaseline = 'alphabetic'
+  const edges: { at: number; label: string; labelAt: number }[] = []
   if (span) {
     const [from, to] = [span.from - axis.origin, span.to - axis.origin]
     const [a, b] = [Math.round(toScreen(axis, from)), Math.round(toScreen(axis, to))]
     fill(colors.band, a, 0, Math.max(1, b - a), RULER)
-    edges.push({ at: a, value: from }, { at: b, value: to })
+    const [first, last] = [rulerLabel(from), rulerLabel(to)]
+    const apart = (context.measureText(first).width + context.measureText(last).width) / 2 + BETWEEN
+    const aside = first === last ? 0 : Math.max(0, (apart - (b - a)) / 2)
+    edges.push({ at: a, label: first, labelAt: a - aside }, { at: b, label: last, labelAt: b + aside })
   }
-  context.font = FONT
-  context.textAlign = 'center'
-  context.textBaseline = 'alphabetic'
-  const places = edges.map(({ at }) => at)
+  const places = edges.map(({ labelAt }) => labelAt)
   for (const value of rulerTicks(axis, length)) {
     const at = Math.round(toScreen(axis, value)) + 0.5
     if (at < start) continue
@@ -110,11 +115,11 @@ function drawStrip(context: Context, strip: Strip, left: boolean) {
     write(rulerLabel(value), at)
     context.globalAlpha = 1
   }
-  for (const { at, value } of edges) {
+  for (const { at, label, labelAt } of edges) {
     if (at < edgeStart) continue
     fill(colors.edge, at, RULER - TICK, 1, TICK)
     context.fillStyle = colors.edge
-    write(rulerLabel(value), at + 0.5)
+    write(label, labelAt + 0.5)
   }
   fill(colors.border, 0, RULER - 1, length, 1)
 }
