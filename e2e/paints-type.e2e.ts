@@ -164,6 +164,32 @@ test('texts of several sizes grow from their own', async () => {
   await undo(page)
   await undo(page)
   expect(await sizes()).toEqual([12, 20])
+
+  // so do the words of one text; whatever family is chosen, the bold one stays bold
+  const words = {
+    characters: 'big bold',
+    characterStyleIDs: [0, 0, 0, 0, 1, 1, 1, 1],
+    styleOverrideTable: [
+      { styleID: 1, fontSize: 40, fontName: { family: 'Inter', style: 'Bold', postscript: '' } },
+    ],
+  }
+  await page.evaluate(
+    ([ref, textData]) => {
+      const { engine, frameQueue } = window.__quorixEditor!
+      engine.setProps([ref], { textData })
+      engine.setSelection([ref])
+      return frameQueue.done()
+    },
+    [refs[1]!, words] as const,
+  )
+  await size.press('ArrowUp')
+  const node = () => read(page, refs[1]!)
+  expect(await node()).toMatchObject({ fontSize: 21, textData: { styleOverrideTable: [{ fontSize: 41 }] } })
+  expect(await page.locator('[aria-label="Font family"]').textContent()).toBe('Inter')
+  await page.click('[aria-label="Font family"]')
+  await page.click('.font-row[data-family="Inter"]')
+  const runs = (await node())?.textData?.styleOverrideTable
+  expect(runs).toMatchObject([{ fontSize: 41, fontName: { style: 'Bold' } }])
 })
 
 test('effects are tried from the menu, and a drag in their settings is one step', async () => {

@@ -34,8 +34,25 @@ export function styleTargetOf(doc: Doc): StyleTarget {
   return target
 }
 
+const OPTICAL_SIZE = 0x6f70737a
+
+/** Another style of a variable font comes with its own weight and width: those set by hand end, or it wouldn't show. */
+function withoutAxes(layer: Layer, fields: Partial<NodeChange>): Partial<NodeChange> {
+  const { fontName, fontVariations } = fields
+  const old = layer.get('fontName')
+  if (!fontName || fontVariations) return fields
+  const runs = layer.get('textData')?.styleOverrideTable ?? []
+  const own = layer.get('fontVariations') ?? []
+  if (own.length === 0 && !runs.some((run) => run.fontVariations?.length)) return fields
+  const same = (font: NodeChange['fontName']) =>
+    !font || (font.family === fontName.family && font.style === fontName.style)
+  if (same(old) && runs.every((run) => same(run.fontName))) return fields
+  return { ...fields, fontVariations: own.filter(({ axisTag }) => axisTag === OPTICAL_SIZE) }
+}
+
 /** What a write on a text means for its record: runs keep their styles, names follow the words. */
-export function textFields(doc: Doc, layer: Layer, fields: Partial<NodeChange>): Partial<NodeChange> {
+export function textFields(doc: Doc, layer: Layer, written: Partial<NodeChange>): Partial<NodeChange> {
+  const fields = withoutAxes(layer, written)
   const result = { ...fields }
   const old: TextData = layer.get('textData') ?? {}
   let data = result.textData

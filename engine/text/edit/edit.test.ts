@@ -168,6 +168,17 @@ test('a style goes to the selection, from a bare caret to what is typed next', (
   expect(engine.textRangeStyle('1:2', { from: 0, to: 12 })?.mixed).toEqual(['textCase'])
 })
 
+test('another style of the font ends a weight set by hand, not the optical size', () => {
+  const axes = [0x77676874, 0x6f70737a].map((axisTag) => ({ axisTag, axisName: '', value: 20 }))
+  const engine = editing('Hello', { fontVariations: axes })
+  engine.it.setMode(null)
+  const fontName = { family: 'Inter', style: 'Regular', postscript: '' }
+  engine.setProps(['1:2'], { fontName })
+  expect(engine.readNode('1:2')?.fontVariations).toHaveLength(2)
+  engine.setProps(['1:2'], { fontName: { ...fontName, style: 'Bold' } })
+  expect(engine.readNode('1:2')?.fontVariations).toEqual([axes[1]])
+})
+
 test('the name follows the words until somebody names the layer', () => {
   const engine = editing('Old', { autoRename: true })
   type(engine, ' title')

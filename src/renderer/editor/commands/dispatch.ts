@@ -5,7 +5,7 @@ import { comboOfPress, type KeyCombo, sameCombo } from '../../../shared/shortcut
 import type { EditorController } from '../controller/controller.ts'
 import { pref } from '../controller/preferences.ts'
 import { modifiersOf } from '../input/keys.ts'
-import { inOverlay, isControl, isEditable } from '../input/targets.ts'
+import { inOverlay, inPopover, isControl, isEditable } from '../input/targets.ts'
 import { bindingCode } from './keys.ts'
 import { type DigitPress, opacityForDigit } from './opacity-keys.ts'
 import { COMMANDS, isEnabled } from './registry.ts'
@@ -100,9 +100,21 @@ export function attachKeyboard(ed: EditorController): () => void {
     return true
   }
 
+  /** A colour tried in a popover goes back from there: nobody should have to leave it first. */
+  const travel = (event: KeyboardEvent): boolean => {
+    const command = inPopover(event.target) ? commandForKey(event) : null
+    if (command?.id !== 'edit.undo' && command?.id !== 'edit.redo') return false
+    if (isEnabled(ed, command)) command.run(ed)
+    return true
+  }
+
   const down = (event: KeyboardEvent) => {
     if (ed.engine.destroyed || presentationHasKeys(ed, event.target)) return
-    if (event.isComposing || isEditable(event.target) || inOverlay(event.target)) return
+    if (event.isComposing || isEditable(event.target)) return
+    if (inOverlay(event.target)) {
+      if (!event.defaultPrevented && travel(event)) event.preventDefault()
+      return
+    }
     if (!event.defaultPrevented && take(event)) event.preventDefault()
   }
   const up = (event: KeyboardEvent) => {

@@ -13,6 +13,10 @@ export function isEditable(target: EventTarget | null): boolean {
 export const inOverlay = (target: EventTarget | null): boolean =>
   element(target)?.closest('#ds-overlays, [role=dialog], [role=menu]') != null
 
+/** Popovers leave the editor beside them in use; dialogs and menus don't. */
+export const inPopover = (target: EventTarget | null): boolean =>
+  element(target)?.closest('.ds-popover, [role=dialog], [role=menu]')?.matches('.ds-popover') === true
+
 const CONTROLS = [
   'button, a[href], select, summary, input',
   ...['button', 'radio', 'checkbox', 'switch', 'tab', 'slider', 'menuitem', 'option', 'treeitem'].map(

@@ -159,12 +159,12 @@ export const looks: Catalogue = {
   Unknown: 'Bilinmeyen',
   'Unknown shader': 'Bilinmeyen gölgelendirici',
   'Create with agents': 'Aracılarla oluştur',
-  'Add animated shaders that respond to mouse movement, right on canvas, or create your own with the Vuzir agent.':
-    'Fare hareketine tepki veren hareketli gölgelendiricileri doğrudan tuvale ekleyin veya Vuzir aracısıyla kendinizinkini oluşturun.',
+  'Add animated shaders that respond to mouse movement, right on canvas, or create your own with the Mirelo agent.':
+    'Fare hareketine tepki veren hareketli gölgelendiricileri doğrudan tuvale ekleyin veya Mirelo aracısıyla kendinizinkini oluşturun.',
   'Try an example': 'Bir örnek dene',
   'Created by you': 'Sizin oluşturduklarınız',
   'Create new': 'Yeni oluştur',
-  'By Vuzir': 'Vuzir’den',
+  'By Mirelo': 'Mirelo’dan',
 
   // layout guides
   'Layout guide': 'Yerleşim kılavuzu',

@@ -21,6 +21,7 @@ import {
   type EffectType,
   fillIns,
   isProgressive,
+  lightAngle,
   SLIDER_RANGE,
   SPREAD_REASON,
   spreadBlocker,
@@ -249,7 +250,7 @@ export function EffectFields(props: FieldsProps) {
         <LightRow key="light" {...{ effect, set, onCancel }} />,
         amount('specularIntensity', 'Intensity', percent),
         amount('refractionIntensity', 'Refraction', percent),
-        amount('refractionRadius', 'Depth', { min: 1, max: 100, precision: 0 }),
+        amount('refractionRadius', 'Depth', { min: 1, max: 100, absent: 20, precision: 0 }),
         amount('chromaticAberration', 'Dispersion', percent),
         amount('radius', 'Frost', { max: 100, range: SLIDER_RANGE.radius }),
         amount('reflectionDistance', 'Splay', percent),
@@ -309,8 +310,8 @@ function SizeRows({ effect, set, onCancel }: PartProps) {
 /** Where the light comes from, as a dial beside its number. */
 function LightRow({ effect, set, onCancel }: PartProps) {
   const t = useT()
-  const angle = (((effect.specularAngle ?? -45) % 360) + 360) % 360 || 0
-  const write = (value: number, info: ChangeInfo) => set({ specularAngle: value }, info)
+  const angle = lightAngle(effect)
+  const write = (value: number, info: ChangeInfo) => set({ specularAngle: value % 360 }, info)
   const stop = useRef<() => void>(undefined)
   useEffect(() => () => stop.current?.(), [])
   const onPointerDown = (event: React.PointerEvent<HTMLElement>) => {

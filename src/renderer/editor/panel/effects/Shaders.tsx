@@ -169,7 +169,7 @@ export function ShaderEffects(props: ShaderEffectsProps) {
             <span className="shader-thumb" data-shader={first?.key} />
             <p>
               {t(
-                'Add animated shaders that respond to mouse movement, right on canvas, or create your own with the Vuzir agent.',
+                'Add animated shaders that respond to mouse movement, right on canvas, or create your own with the Mirelo agent.',
               )}
             </p>
             <div>
@@ -195,8 +195,8 @@ export function ShaderEffects(props: ShaderEffectsProps) {
           </section>
         )}
         {shown.length > 0 && (
-          <section aria-label={t('By Vuzir')}>
-            <h3>{t('By Vuzir')}</h3>
+          <section aria-label={t('By Mirelo')}>
+            <h3>{t('By Mirelo')}</h3>
             <div className="shader-tiles">
               {shown.map((preset) => (
                 <button

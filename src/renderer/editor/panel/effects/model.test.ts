@@ -15,8 +15,9 @@ import {
 test('an effect gets what its type needs and keeps what it has', () => {
   expect(defaultEffect('NOISE')).toMatchObject({ opacity: 0.25, density: 1, noiseSize: { x: 0.5, y: 0.5 } })
   expect(defaultEffect('GLASS')).toMatchObject({ radius: 4, specularAngle: -45, reflectionDistance: 0 })
-  // none at all would draw nothing
-  expect(fillIns({ density: 0, seed: 7 }, 'NOISE')).toMatchObject({ density: 1 })
+  // nothing at all is a choice as well
+  expect(fillIns({ seed: 0 }, 'NOISE')).toMatchObject({ density: 1 })
+  expect(fillIns({ density: 0, seed: 0 }, 'NOISE')).not.toHaveProperty('density')
   expect(fillIns({ clipToShape: false }, 'GRAIN')).not.toHaveProperty('clipToShape')
   const shader: Effect = {
     type: 'CUSTOM',

@@ -52,12 +52,12 @@ export const isProgressive = (effect: Effect) => isBlur(effect.type) && effect.b
 
 /** The members an effect still needs to be of a type. `lineOnly`: all layers are lines, which have no height. */
 export function fillIns(effect: Effect, type: EffectType, lineOnly = false): Effect {
+  // a 0 is a choice too
   const lacking = (fields: Effect): Effect =>
-    Object.fromEntries(Object.entries(fields).filter(([key]) => !effect[key as keyof Effect]))
-  const clip = (clipToShape: boolean) => (effect.clipToShape === undefined ? { clipToShape } : {})
+    Object.fromEntries(Object.entries(fields).filter(([key]) => effect[key as keyof Effect] === undefined))
   switch (type) {
     case 'GRAIN':
-      return { ...lacking({ noiseSize: { x: 4, y: 4 }, seed: newSeed() }), ...clip(false) }
+      return lacking({ noiseSize: { x: 4, y: 4 }, seed: newSeed(), clipToShape: false })
     case 'NOISE':
       return lacking({
         noiseType: 'MONOTONE',
@@ -72,7 +72,7 @@ export function fillIns(effect: Effect, type: EffectType, lineOnly = false): Eff
       return lacking({ ...values, secondaryColor: CLEAR })
     }
     case 'CUSTOM':
-      return clip(true)
+      return lacking({ clipToShape: true })
   }
   if (!isBlur(type) || effect.blurOpType !== 'PROGRESSIVE') return {}
   return {
@@ -153,6 +153,10 @@ export const SPREAD_REASON = {
   shape: 'Spread works on rectangles, ellipses and frames',
 } as const
 
+/** Where the light of a glass comes from, in degrees from 0 to below 360. */
+export const lightAngle = ({ specularAngle = -45 }: Effect): number =>
+  (((specularAngle % 360) + 360) % 360) + 0
+
 const short = (value: number | undefined) => String(Math.round((value ?? 0) * 100) / 100)
 const percent = (value: number) => `${Math.round(value * 100)}%`
 
@@ -179,7 +183,7 @@ export function effectSummary(effect: Effect): string {
       return `${kind} ${size()} D ${percent(effect.density ?? 1)}`
     }
     case 'GLASS':
-      return `A ${short(effect.specularAngle)}° I ${percent(effect.specularIntensity ?? 0.8)}`
+      return `A ${short(lightAngle(effect))}° I ${percent(effect.specularIntensity ?? 0.8)}`
   }
   return ''
 }

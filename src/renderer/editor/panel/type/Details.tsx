@@ -2,8 +2,10 @@ import { useLayoutEffect, useRef, useState } from 'react'
 import { isMixed, type Mixed, Switch, tooltipProps, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { FormRows } from '../Form.tsx'
+import { refsOf } from '../mixed.ts'
 import { FEATURES, featureOn, numberedFeatures, onByDefault, switched } from './features.ts'
 import { type Metric, OFFSET_LIMITS, THICKNESS_LIMITS } from './metrics.ts'
+import { editRuns } from './runs.ts'
 import { useWrite, valueOf } from './summary.ts'
 import type { TypeTabProps } from './TypeSettings.tsx'
 import { UnderlineMetric } from './UnderlineMetric.tsx'
@@ -22,7 +24,15 @@ export function Details({ nodes, summary, info }: TypeTabProps) {
   const underlined = valueOf<string>(summary, 'textDecoration', 'NONE') === 'UNDERLINE'
   const offered = new Set(info?.features)
   const toggle = (tag: string, value: boolean, byDefault: boolean, label: string) =>
-    write({ ...switched(tag, value, byDefault, on, off) }, label)
+    editRuns(ed, label, { final: true }, refsOf(nodes), (letters) => ({
+      ...switched(
+        tag,
+        value,
+        byDefault,
+        letters.toggledOnOTFeatures ?? [],
+        letters.toggledOffOTFeatures ?? [],
+      ),
+    }))
 
   const feature = (tag: string, label: string) => (
     <div key={tag} className="feature-row">

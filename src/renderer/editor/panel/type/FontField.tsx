@@ -9,6 +9,7 @@ import {
   hasStyle,
   listedFamily,
 } from './families.ts'
+import { retryPreviews } from './previews.ts'
 import './type.css'
 
 export interface FontFieldProps {
@@ -42,7 +43,10 @@ export function FontField({
     !isMixed(family) &&
     list !== null &&
     (!entry || !listedFamily(entry) || (!isMixed(style) && !hasStyle(entry, style)))
-  const open = () => setOpened({ family: known(family), style: known(style) })
+  const open = () => {
+    retryPreviews()
+    setOpened({ family: known(family), style: known(style) })
+  }
   const close = () => {
     setOpened(null)
     button.current?.focus({ preventScroll: true })

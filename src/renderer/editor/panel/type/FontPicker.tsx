@@ -50,7 +50,10 @@ export function FontPicker(props: FontPickerProps) {
 
   const pending = useRef<ReturnType<typeof setTimeout>>(undefined)
   const previewed = useRef<string | null>(null)
-  const styleFor = (entry: FontFamilyEntry) => closestStyle(entry.styles, style ?? 'Regular')
+  const fontOf = ({ family, styles }: FontFamilyEntry, exact?: string): FontName =>
+    exact
+      ? { family, style: exact }
+      : { family, style: closestStyle(styles, style ?? 'Regular'), nearest: true }
   const preview = (entry: FontFamilyEntry | null, exact?: string) => {
     clearTimeout(pending.current)
     if (!onPreview) return
@@ -58,14 +61,14 @@ export function FontPicker(props: FontPickerProps) {
     if (name === previewed.current) return
     pending.current = setTimeout(() => {
       previewed.current = name
-      onPreview(entry && { family: entry.family, style: exact ?? styleFor(entry) })
+      onPreview(entry && fontOf(entry, exact))
     }, PREVIEW_DELAY_MS)
   }
   useEffect(() => () => clearTimeout(pending.current), [])
 
-  const pick = (entry: FontFamilyEntry, exact = styleFor(entry)) => {
+  const pick = (entry: FontFamilyEntry, exact?: string) => {
     clearTimeout(pending.current)
-    onPick({ family: entry.family, style: exact })
+    onPick(fontOf(entry, exact))
   }
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing || styles) return

@@ -1,18 +1,22 @@
 import { useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { Button, useT } from '../../../design/index.ts'
-import { useEditor } from '../../controller/hooks.ts'
+import { keyOf, useEditor } from '../../controller/hooks.ts'
+import { writeEach } from '../handlers.ts'
 import { refsOf } from '../mixed.ts'
-import { LATEST_TEXT_LAYOUT_VERSION, pendingUpgrades } from './metrics.ts'
+import { pendingUpgrades, upgraded, versionsOf } from './metrics.ts'
 
 /** Offers texts of older files the present way of laying out lines. */
 export function LayoutVersionBanner({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
-  const [updated, setUpdated] = useState(false)
+  const refs = refsOf(nodes)
+  const key = keyOf(refs)
+  const [update, setUpdate] = useState<{ key: string; before: readonly NodeRecord[] } | null>(null)
+  const before = update?.key === key ? update.before : null
   const each = nodes.map(pendingUpgrades)
   const kinds = new Set(each.flat())
-  if (kinds.size === 0 && !updated) return null
+  if (kinds.size === 0 && !before) return null
   const message =
     kinds.size === 0
       ? t('Text updated to the latest rendering method')
@@ -23,22 +27,19 @@ export function LayoutVersionBanner({ nodes }: { nodes: readonly NodeRecord[] })
           : kinds.has('bidi')
             ? t('Older right-to-left text rendering used')
             : t('Older text layout method used')
-  const write = (version: number, label: string) => {
-    const layout = { textUserLayoutVersion: version, textExplicitLayoutVersion: version }
-    ed.setProps(refsOf(nodes), version ? { ...layout, textBidiVersion: version } : layout, label)
-    setUpdated(version !== 0)
+  const onUpdate = () => {
+    ed.batch('Update text rendering', () => writeEach(ed, refs, upgraded))
+    setUpdate({ key, before: nodes })
+  }
+  const onRevert = () => {
+    const old = new Map(before?.map((node) => [node.guid, versionsOf(node)]))
+    ed.batch('Revert text rendering', () => writeEach(ed, refs, ({ guid }) => old.get(guid)))
+    setUpdate(null)
   }
   return (
     <div className="type-banner" role="status">
       <span>{message}</span>
-      <Button
-        variant="link"
-        onClick={() =>
-          kinds.size > 0
-            ? write(LATEST_TEXT_LAYOUT_VERSION, 'Update text rendering')
-            : write(0, 'Revert text rendering')
-        }
-      >
+      <Button variant="link" onClick={kinds.size > 0 ? onUpdate : onRevert}>
         {kinds.size > 0 ? t('Update') : t('Revert')}
       </Button>
     </div>

@@ -5,6 +5,7 @@ import { isMixed, type Mixed, Popover, ScrollArea, Tabs, useT } from '../../../d
 import { variableAxes } from './axes.ts'
 import { Basics } from './Basics.tsx'
 import { Details } from './Details.tsx'
+import { quoted } from './previews.ts'
 import { type TextSummary, useFontInfo, valueOf } from './summary.ts'
 import { Variable } from './Variable.tsx'
 
@@ -76,7 +77,7 @@ function TypePreview({ nodes, summary }: Pick<TypeTabProps, 'nodes' | 'summary'>
       aria-hidden
       className="type-preview"
       style={{
-        fontFamily: isMixed(family) ? undefined : `${JSON.stringify(family)}, var(--ds-font-family, inherit)`,
+        fontFamily: isMixed(family) ? undefined : `${quoted(family)}, var(--ds-font-family, inherit)`,
         fontWeight: look?.weight,
         fontStyle: look?.italic ? 'italic' : undefined,
         textDecoration: isMixed(decoration) ? undefined : LINE[decoration as keyof typeof LINE],

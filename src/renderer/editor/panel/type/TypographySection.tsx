@@ -14,7 +14,7 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { cancelScrub, exitToCanvas, type Fields, perLayer } from '../handlers.ts'
+import { cancelScrub, exitToCanvas } from '../handlers.ts'
 import { usePropertyLabels } from '../hooks.ts'
 import { mixed, refsOf } from '../mixed.ts'
 import type { SectionProps } from '../places.ts'
@@ -26,6 +26,7 @@ import { FontField } from './FontField.tsx'
 import { type FontName, useFontFamilies } from './families.ts'
 import { LayoutVersionBanner } from './LayoutVersionBanner.tsx'
 import { AUTO_LINE_HEIGHT, lineHeightView } from './metrics.ts'
+import { editRuns, type Letters, perRun } from './runs.ts'
 import { type TextSummary, useTextSummary, useWrite, valueOf } from './summary.ts'
 import { TypeSettings } from './TypeSettings.tsx'
 import { FONT_SIZES, fontNameFor, fontStyles, useFileFamilies } from './use-font-choice.ts'
@@ -36,8 +37,8 @@ const USUAL_SIZE = 12
 const USUAL_LINE = 1.2
 
 /** An automatic one is stepped from the pixels it comes to. */
-const lineHeightOf = (node: NodeRecord): number =>
-  lineHeightView(node.lineHeight).value ?? Math.round((node.fontSize ?? USUAL_SIZE) * USUAL_LINE)
+const lineHeightOf = ({ lineHeight, fontSize }: Letters): number =>
+  lineHeightView(lineHeight).value ?? Math.round((fontSize ?? USUAL_SIZE) * USUAL_LINE)
 
 const lineHeightIn = (unit: string | undefined, typed: number) => {
   const value = Math.max(0, typed)
@@ -86,6 +87,7 @@ interface Props {
 function FontRows({ nodes, summary }: Props) {
   const t = useT()
   const ed = useEditor()
+  const refs = refsOf(nodes)
   const write = useWrite(nodes)
   const list = useFontFamilies()
   const fileFamilies = useFileFamilies()
@@ -93,28 +95,26 @@ function FontRows({ nodes, summary }: Props) {
   const style: string | Mixed = valueOf(summary, 'fontStyle', 'Regular')
   const size: number | Mixed = valueOf(summary, 'fontSize', USUAL_SIZE)
   const styles = isMixed(family) ? [] : fontStyles(list, family, isMixed(style) ? undefined : style)
-  const named = (font: FontName) => ({
-    fontName: fontNameFor(font.family, fontStyles(list, font.family), font.style),
-  })
+  // bold words stay bold in another family
+  const setFont = ({ family, style, nearest }: FontName, info: Pick<ChangeInfo, 'final'>) => {
+    const offered = fontStyles(list, family)
+    editRuns(ed, 'Font', info, refs, ({ fontName }) => ({
+      fontName: fontNameFor(family, offered, (nearest && fontName?.style) || style),
+    }))
+  }
   // the selection is that of the start until the list closes: what is tried is written over and over
   const trying = useRef(false)
   const onPreview = (font: FontName | null) => {
-    if (trying.current) ed.cancelEdit()
+    stop()
     trying.current = font !== null
-    if (font) write(named(font), 'Font', { final: false })
+    if (font) setFont(font, { final: false })
   }
   const stop = () => {
-    if (trying.current) ed.cancelEdit()
+    if (trying.current) cancelScrub(ed)
     trying.current = false
   }
   const onCancel = () => cancelScrub(ed)
   const onExit = exitToCanvas(ed)
-  // each of several texts is stepped and scrubbed from its own value
-  const each = (
-    label: string,
-    get: (node: NodeRecord) => number,
-    set: (node: NodeRecord, value: number) => Fields,
-  ) => (nodes.length > 1 ? perLayer(ed, label, refsOf(nodes), get, set) : {})
   const pickSize = (fontSize: number, info?: ChangeInfo) => write({ fontSize }, 'Font size', info)
 
   const lineHeight: NodeRecord['lineHeight'] | Mixed = valueOf(summary, 'lineHeight', AUTO_LINE_HEIGHT)
@@ -154,7 +154,7 @@ function FontRows({ nodes, summary }: Props) {
             onPreview={onPreview}
             onPick={(font) => {
               stop()
-              write(named(font), 'Font')
+              setFont(font, { final: true })
             }}
           />
         </VariableField>
@@ -168,7 +168,7 @@ function FontRows({ nodes, summary }: Props) {
             options={styles.map((each) => ({ value: each, label: each }))}
             onPreview={(next) => {
               if (isMixed(family)) return
-              if (trying.current) ed.cancelEdit()
+              stop()
               trying.current = next !== null
               if (next)
                 write({ fontName: { family, style: next, postscript: '' } }, 'Font style', { final: false })
@@ -185,12 +185,15 @@ function FontRows({ nodes, summary }: Props) {
             min={1}
             max={1000}
             value={size}
-            {...each(
+            onChange={pickSize}
+            {...perRun(
+              ed,
               'Font size',
-              (node) => node.fontSize ?? USUAL_SIZE,
-              (_, value) => ({ fontSize: Math.min(1000, Math.max(1, value)) }),
+              refs,
+              ({ fontSize = USUAL_SIZE }) => fontSize,
+              (value) => ({ fontSize: Math.min(1000, Math.max(1, value)) }),
             )}
-            {...{ onChange: pickSize, onCancel, onExit }}
+            {...{ onCancel, onExit }}
           />
           <MenuButton
             label={t('Font size presets')}
@@ -217,8 +220,8 @@ function FontRows({ nodes, summary }: Props) {
             onKeyword={() => write({ lineHeight: AUTO_LINE_HEIGHT }, 'Line height')}
             onClear={() => write({ lineHeight: AUTO_LINE_HEIGHT }, 'Line height')}
             onText={onLineText}
-            {...each('Line height', lineHeightOf, (node, value) => ({
-              lineHeight: lineHeightIn(lineHeightView(node.lineHeight).unit, value),
+            {...perRun(ed, 'Line height', refs, lineHeightOf, (value, { lineHeight: own }) => ({
+              lineHeight: lineHeightIn(lineHeightView(own).unit, value),
             }))}
             onChange={(value, info) =>
               write({ lineHeight: lineHeightIn(line?.unit, value) }, 'Line height', info)
@@ -233,10 +236,14 @@ function FontRows({ nodes, summary }: Props) {
             value={isMixed(spacing) ? spacing : (spacing?.value ?? 0)}
             unit={spacingUnits === 'PIXELS' ? 'px' : '%'}
             onText={onSpacingText}
-            {...each(
+            {...perRun(
+              ed,
               'Letter spacing',
-              (node) => node.letterSpacing?.value ?? 0,
-              (node, value) => ({ letterSpacing: { value, units: node.letterSpacing?.units ?? 'PERCENT' } }),
+              refs,
+              ({ letterSpacing: own }) => own?.value ?? 0,
+              (value, { letterSpacing: own }) => ({
+                letterSpacing: { value, units: own?.units ?? 'PERCENT' },
+              }),
             )}
             onChange={(value, info) =>
               write({ letterSpacing: { value, units: spacingUnits } }, 'Letter spacing', info)

@@ -5,8 +5,11 @@ import { styleKey, styleWeight } from '../../../../shared/fonts/match.ts'
 import { Checkbox, Icon, NumericInput, Slider, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { FormRows } from '../Form.tsx'
-import { AXIS_LABELS, type Axis, axisOrder, axisSteps, axisStops, type Variations, withAxis } from './axes.ts'
-import { type TextSummary, useWrite, valueOf } from './summary.ts'
+import { cancelScrub } from '../handlers.ts'
+import { refsOf } from '../mixed.ts'
+import { AXIS_LABELS, type Axis, axisOrder, axisSteps, axisStops, withAxis } from './axes.ts'
+import { editRuns, type Letters, perRun } from './runs.ts'
+import { axisTagNumber, type TextSummary, valueOf } from './summary.ts'
 
 interface AxisProps {
   nodes: readonly NodeRecord[]
@@ -39,28 +42,26 @@ export function Variable({
   )
 }
 
-const NONE: Variations = []
-
 /** What an axis is worth while no text says otherwise: the named style's value, and the size for its own axis. */
-function restingValue(axis: Axis, info: FontInfo | null, summary: TextSummary | null): number {
-  const size = valueOf<number>(summary, 'fontSize', axis.default)
-  if (axis.tag === 'opsz' && !isMixed(size)) return Math.min(axis.max, Math.max(axis.min, size))
-  const style = valueOf<string>(summary, 'fontStyle', '')
-  const named = info?.instances.find(
-    ({ name }) => !isMixed(style) && styleKey(String(name)) === styleKey(style),
-  )
+function restingValue(axis: Axis, info: FontInfo | null, size: number, style: string): number {
+  if (axis.tag === 'opsz') return Math.min(axis.max, Math.max(axis.min, size))
+  const named = info?.instances.find(({ name }) => styleKey(String(name)) === styleKey(style))
   const at = info?.axes.findIndex(({ tag }) => tag === axis.tag) ?? -1
   const value = (named?.values as number[] | undefined)?.[at]
   if (typeof value === 'number') return value
-  return axis.tag === 'wght' && !isMixed(style) && style ? styleWeight(style).weight : axis.default
+  return axis.tag === 'wght' && style ? styleWeight(style).weight : axis.default
 }
 
 export function AxisRow({ nodes, summary, info, axis }: AxisProps & { axis: Axis }) {
   const t = useT()
   const ed = useEditor()
-  const write = useWrite(nodes)
+  const onCancel = () => cancelScrub(ed)
   const { tag, min, max } = axis
-  const usual = restingValue(axis, info, summary)
+  const known = <Value,>(key: string, otherwise: Value): Value => {
+    const value = valueOf(summary, key, otherwise)
+    return isMixed(value) ? otherwise : value
+  }
+  const usual = restingValue(axis, info, known('fontSize', axis.default), known('fontStyle', ''))
   const label = AXIS_LABELS[tag] ?? (axis.name || tag)
   const name = t(label)
   const value: number | Mixed = valueOf(summary, `axis:${tag}`, usual)
@@ -69,17 +70,17 @@ export function AxisRow({ nodes, summary, info, axis }: AxisProps & { axis: Axis
   const optical = tag === 'opsz'
   const detached: boolean | Mixed = valueOf(summary, 'detachOpticalSizeFromFontSize', false)
   const automatic = detached === false
-  const found: Variations | Mixed = valueOf(summary, 'fontVariations', NONE)
-  const variations = isMixed(found) ? NONE : found
+  const refs = refsOf(nodes)
+  // the other axes stay as each text has them
+  const withValue = ({ fontVariations = [] }: Letters, next: number) => ({
+    fontVariations: withAxis(fontVariations, axis, Math.min(max, Math.max(min, next))),
+    ...(optical && { detachOpticalSizeFromFontSize: true }),
+  })
   const set = (next: number, info: ChangeInfo) =>
-    write(
-      {
-        fontVariations: withAxis(variations, axis, Math.min(max, Math.max(min, next))),
-        ...(optical && automatic && { detachOpticalSizeFromFontSize: true }),
-      },
-      label,
-      info,
-    )
+    void editRuns(ed, label, info, refs, (letters) => withValue(letters, next))
+  const own = ({ fontVariations, fontName, fontSize = axis.default }: Letters) =>
+    fontVariations?.find(({ axisTag }) => axisTag === axisTagNumber(tag))?.value ??
+    restingValue(axis, info, fontSize, fontName?.style ?? '')
   const span = max - min || 1
   return (
     <div className="axis-row" data-axis={tag}>
@@ -91,7 +92,8 @@ export function AxisRow({ nodes, summary, info, axis }: AxisProps & { axis: Axis
         step={1}
         bigStep={10}
         onChange={set}
-        onCancel={() => ed.cancelEdit()}
+        {...perRun(ed, label, refs, own, (next, letters) => withValue(letters, next))}
+        onCancel={onCancel}
       />
       <div
         className="axis-track"
@@ -110,26 +112,17 @@ export function AxisRow({ nodes, summary, info, axis }: AxisProps & { axis: Axis
             style={{ insetInlineStart: `calc(${((stop - min) / span) * 100}% - 2px)` }}
           />
         ))}
-        <Slider
-          label={name}
-          value={shown}
-          {...{ min, max, step }}
-          onChange={set}
-          onCancel={() => ed.cancelEdit()}
-        />
+        <Slider label={name} value={shown} {...{ min, max, step }} onChange={set} onCancel={onCancel} />
       </div>
       {optical && (
         <Checkbox
           label={t('Set optical size automatically')}
           checked={automatic}
           onChange={(on) =>
-            write(
-              {
-                detachOpticalSizeFromFontSize: !on,
-                fontVariations: withAxis(variations, axis, on ? null : shown),
-              },
-              'Optical size',
-            )
+            editRuns(ed, 'Optical size', { final: true }, refs, ({ fontVariations = [] }) => ({
+              detachOpticalSizeFromFontSize: !on,
+              fontVariations: withAxis(fontVariations, axis, on ? null : shown),
+            }))
           }
         />
       )}

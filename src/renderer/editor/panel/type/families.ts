@@ -8,6 +8,8 @@ export type FontFamilyEntry = FontFamilyGroup
 export interface FontName {
   family: string
   style: string
+  /** Only the family was chosen: letters in several styles keep theirs, as near as it has them. */
+  nearest?: boolean
 }
 /** Lower-cased names of the families a file uses, with how often where that is known. */
 export type FileFamilies = ReadonlySet<string> | ReadonlyMap<string, number>

@@ -53,14 +53,27 @@ export function parseMetric(
 /** New texts bear no version; a stored 0 says that somebody went back to the old method. */
 export const LATEST_TEXT_LAYOUT_VERSION = 1
 
+const VERSIONS = ['textUserLayoutVersion', 'textExplicitLayoutVersion', 'textBidiVersion'] as const
+
+/** What a newer version of the application wrote counts as present. */
 export function pendingUpgrades(node: NodeRecord): ('layout' | 'bidi')[] {
-  const { textUserLayoutVersion: user, textExplicitLayoutVersion: explicit, textBidiVersion: bidi } = node
-  const old = (version: number | undefined) => version !== undefined && version < LATEST_TEXT_LAYOUT_VERSION
-  return [
-    ...(old(user) || old(explicit) ? (['layout'] as const) : []),
-    ...(bidi !== undefined && bidi !== LATEST_TEXT_LAYOUT_VERSION ? (['bidi'] as const) : []),
-  ]
+  const [user, explicit, bidi] = VERSIONS.map(
+    (field) => (node[field] ?? Infinity) < LATEST_TEXT_LAYOUT_VERSION,
+  )
+  return [...(user || explicit ? (['layout'] as const) : []), ...(bidi ? (['bidi'] as const) : [])]
 }
+
+type Versions = Record<(typeof VERSIONS)[number], number | null>
+
+/** The versions that a text bears, as they can be written back. */
+export const versionsOf = (node: NodeRecord): Versions =>
+  Object.fromEntries(VERSIONS.map((field) => [field, node[field] ?? null])) as Versions
+
+/** The same brought up to date; a higher one stays. */
+export const upgraded = (node: NodeRecord): Versions =>
+  Object.fromEntries(
+    VERSIONS.map((field) => [field, Math.max(LATEST_TEXT_LAYOUT_VERSION, node[field] ?? 0)]),
+  ) as Versions
 
 type LineHeight = NodeRecord['lineHeight']
 

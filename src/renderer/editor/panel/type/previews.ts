@@ -3,15 +3,20 @@ import { byWeight } from '../../../../shared/fonts/match.ts'
 import { BUNDLED_URLS } from '../../fonts/bundled.ts'
 import type { FontFamilyEntry } from './families.ts'
 
-/** What a family's name is drawn with; a family that failed once isn't tried again. */
-export type PreviewState = { css: string } | { failed: true }
+/** What a family's name is drawn with; a family that failed is tried again when a list of fonts opens next. */
+export type PreviewState = { css: string; face?: FontFace } | { failed: true }
 const FAILED: PreviewState = { failed: true }
 
+/** In the order in which they came. */
 const states = new Map<string, PreviewState>()
 const waiting = new Map<string, Set<() => void>>()
+/** How many rows show each family. */
+const users = new Map<string, number>()
 const queue: (() => Promise<void>)[] = []
 /** A few at a time: rows that are scrolled past leave the queue before their turn. */
 const AT_ONCE = 4
+/** Loaded faces that the page keeps beyond those on show. */
+const MOST_FACES = 300
 let running = 0
 let serial = 0
 
@@ -19,7 +24,9 @@ let serial = 0
 const ALL_WEIGHTS = { weight: '1 1000' }
 
 const keyOf = ({ source, family }: FontFamilyEntry) => `${source}\n${family}`
-const quoted = (name: string) => `"${name.replace(/"/g, '\\"')}"`
+/** A name as CSS text, whatever its font's makers put into it. */
+export const quoted = (name: string): string =>
+  `"${name.replace(/["\\\p{Cc}]/gu, (sign) => `\\${sign.codePointAt(0)?.toString(16)} `)}"`
 
 export async function loadFace(family: FontFamilyEntry): Promise<PreviewState> {
   // its name would be a row of pictures
@@ -31,7 +38,24 @@ export async function loadFace(family: FontFamilyEntry): Promise<PreviewState> {
   if (!source) return FAILED
   const face = await new FontFace(name, source, family.variable ? ALL_WEIGHTS : {}).load()
   document.fonts.add(face)
-  return { css: quoted(name) }
+  return { css: quoted(name), face }
+}
+
+/** Lets the oldest faces go that no row shows. */
+function dropFaces(): void {
+  let spare = [...states.values()].filter((state) => 'face' in state && state.face).length - MOST_FACES
+  for (const [key, state] of states) {
+    if (spare <= 0) return
+    if (!('face' in state) || !state.face || users.has(key)) continue
+    document.fonts.delete(state.face)
+    states.delete(key)
+    spare--
+  }
+}
+
+/** A list of fonts opens: what couldn't be had before, perhaps for want of a network, may be there now. */
+export function retryPreviews(): void {
+  for (const [key, state] of states) if ('failed' in state && !users.has(key)) states.delete(key)
 }
 
 async function sourceOf(family: FontFamilyEntry): Promise<string | ArrayBuffer | null> {
@@ -73,18 +97,26 @@ export function request(family: () => FontFamilyEntry, key: string): void {
     const told = waiting.get(key) ?? []
     waiting.delete(key)
     for (const tell of told) tell()
+    dropFaces()
   })
   next()
 }
 
 function watch(key: string, family: () => FontFamilyEntry, tell: () => void): () => void {
-  if (states.has(key)) return () => {}
+  users.set(key, (users.get(key) ?? 0) + 1)
   const queued = waiting.has(key)
   const callbacks = waiting.get(key) ?? new Set()
-  callbacks.add(tell)
-  waiting.set(key, callbacks)
-  if (!queued) request(family, key)
-  return () => void callbacks.delete(tell)
+  if (!states.has(key)) {
+    callbacks.add(tell)
+    waiting.set(key, callbacks)
+    if (!queued) request(family, key)
+  }
+  return () => {
+    callbacks.delete(tell)
+    const left = (users.get(key) ?? 1) - 1
+    if (left > 0) users.set(key, left)
+    else users.delete(key)
+  }
 }
 
 /** A family's own face as CSS; undefined while it loads, null when there is none. */

@@ -2,27 +2,12 @@ import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import type { FontInfo, NodeRecord } from '../../../../../engine/index.ts'
 import { type ChangeInfo, MIXED, type Mixed } from '../../../../shared/design/interaction.ts'
 import { mergeRangeStyles, type StyleSummary } from '../../../../shared/text/styles.ts'
-import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { fonts } from '../../fonts/index.ts'
 import { refsOf } from '../mixed.ts'
+import { type Letters, lettersOf } from './runs.ts'
 
 export type TextSummary = StyleSummary
-
-const OWN_FIELDS = [
-  'fontName',
-  'fontSize',
-  'fontVariations',
-  'detachOpticalSizeFromFontSize',
-  'lineHeight',
-  'letterSpacing',
-  'textCase',
-  'textDecoration',
-  'textDecorationThickness',
-  'textUnderlineOffset',
-  'toggledOnOTFeatures',
-  'toggledOffOTFeatures',
-] as const satisfies readonly (keyof NodeRecord)[]
 
 const tagText = (tag: number) =>
   String.fromCharCode(tag >>> 24, (tag >>> 16) & 255, (tag >>> 8) & 255, tag & 255)
@@ -31,32 +16,17 @@ export const axisTagNumber = (tag: string): number =>
   [...tag].reduce((number, letter) => (number * 256 + letter.charCodeAt(0)) >>> 0, 0)
 
 /** Families, styles and axes get keys of their own, so that one of them can differ alone. */
-function opened(values: Record<string, unknown>, mixed: readonly string[]): StyleSummary {
-  const { fontName, fontVariations } = values as Pick<NodeRecord, 'fontName' | 'fontVariations'>
-  return {
-    values: {
-      ...values,
-      ...(fontName && { fontFamily: fontName.family, fontStyle: fontName.style }),
-      ...Object.fromEntries(
-        (fontVariations ?? []).map(({ axisTag, value }) => [`axis:${tagText(axisTag ?? 0)}`, value]),
-      ),
-    },
-    mixed: new Set([...mixed, ...(mixed.includes('fontName') ? ['fontFamily', 'fontStyle'] : [])]),
+function summaryOf(letters: Letters): StyleSummary {
+  const { family, style } = letters.fontName ?? {}
+  const values: Record<string, unknown> = {
+    ...letters,
+    fontName: { family, style },
+    fontFamily: family,
+    fontStyle: style,
   }
-}
-
-function summaryOf({ engine }: EditorController, node: NodeRecord): StyleSummary {
-  const text = engine.textEdit
-  const selected = text?.active && text.ref === node.guid ? text : null
-  const runs = node.textData?.styleOverrideTable?.length
-  if (selected || runs) {
-    const from = selected?.selStart ?? 0
-    const to = selected ? (selected.selEnd ?? from) : (node.textData?.characters ?? '').length
-    const range = engine.textRangeStyle(node.guid, { from: Math.min(from, to), to: Math.max(from, to) })
-    if (range) return opened(range.values as Record<string, unknown>, range.mixed)
-  }
-  const own = OWN_FIELDS.flatMap((field) => (node[field] === undefined ? [] : [[field, node[field]]]))
-  return opened(Object.fromEntries(own), [])
+  for (const { axisTag, value } of letters.fontVariations ?? [])
+    values[`axis:${tagText(axisTag ?? 0)}`] = value
+  return { values, mixed: new Set() }
 }
 
 /** What the selected texts, or the selected words of one, have in common. */
@@ -66,7 +36,9 @@ export function useTextSummary(nodes: readonly NodeRecord[]): TextSummary | null
   useEffect(() => ed.engine.on('TEXT_EDIT', () => setEdits((count) => count + 1)), [ed])
   return useMemo(
     () =>
-      nodes.length === 0 || edits < 0 ? null : mergeRangeStyles(nodes.map((node) => summaryOf(ed, node))),
+      nodes.length === 0 || edits < 0
+        ? null
+        : mergeRangeStyles([...lettersOf(ed.engine, nodes)].map(summaryOf)),
     [ed, nodes, edits],
   )
 }

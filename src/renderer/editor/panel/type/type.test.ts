@@ -3,7 +3,8 @@ import type { FontFaceEntry } from '../../../../shared/fonts/face.ts'
 import { axisSteps, axisStops } from './axes.ts'
 import { type FontFamilyEntry, filterFamilies, fontFilterMenu } from './families.ts'
 import { switched } from './features.ts'
-import { OFFSET_LIMITS, parseMetric, pendingUpgrades } from './metrics.ts'
+import { OFFSET_LIMITS, parseMetric, pendingUpgrades, upgraded, versionsOf } from './metrics.ts'
+import { quoted } from './previews.ts'
 
 const family = (name: string, more: Partial<FontFamilyEntry> = {}): FontFamilyEntry => ({
   family: name,
@@ -87,8 +88,17 @@ test('a feature at its default stands in neither list', () => {
 test('only texts that bear a version can be behind', () => {
   const node = { guid: '1:1', type: 'TEXT' } as const
   expect(pendingUpgrades(node)).toEqual([])
-  expect(pendingUpgrades({ ...node, textUserLayoutVersion: 0, textBidiVersion: 9 })).toEqual([
-    'layout',
-    'bidi',
-  ])
+  const old = { ...node, textUserLayoutVersion: 0, textBidiVersion: 9 }
+  expect(pendingUpgrades(old)).toEqual(['layout'])
+  // never lowered, and given back as they were
+  expect(upgraded(old)).toEqual({
+    textUserLayoutVersion: 1,
+    textExplicitLayoutVersion: 1,
+    textBidiVersion: 9,
+  })
+  expect(versionsOf(old).textExplicitLayoutVersion).toBeNull()
+})
+
+test('the name of a font is one word of CSS, whatever stands in it', () => {
+  expect(quoted('A "b\\c\nd')).toBe('"A \\22 b\\5c c\\a d"')
 })
