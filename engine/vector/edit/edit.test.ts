@@ -129,6 +129,17 @@ describe('moving points', () => {
     expect(engine.steps.undoState().canUndo).toBe(false)
   })
 
+  it('ends the path of the pen with one Escape, and drawing with another', () => {
+    const { engine, edit, hand } = edited([box], 'PEN')
+    engine.setTool('PEN')
+    engine.setMode(edit)
+    hand.click(300, 300).click(400, 300).press('Escape')
+    expect([edit.running, edit.paths.some((path) => path.vertices.size > 0)]).toEqual([null, false])
+    expect([engine.mode, engine.tool]).toEqual([edit, 'PEN'])
+    hand.press('Escape')
+    expect([engine.mode, engine.tool]).toEqual([null, 'MOVE'])
+  })
+
   it('catches on ruler guides, and on the points of paths nearby', () => {
     const star: Drawn = { type: 'REGULAR_POLYGON', x: 300, y: 40, w: 60, h: 60 }
     const { engine, edit, hand } = edited([box, star])

@@ -45,7 +45,7 @@ export function installEdit(hooks: Hooks): void {
       if (it.mode instanceof VectorEdit) it.mode.setTool(tool)
     },
     endVectorEdit(it) {
-      if (it.mode instanceof VectorEdit) it.setMode(null)
+      if (it.mode instanceof VectorEdit) it.mode.leave()
     },
     startPaintEdit(it, ref, { paints, index }) {
       const layer = it.doc.layer(ref)

@@ -158,11 +158,10 @@ export class VectorEdit implements InputMode {
     switch (e.key) {
       case 'Escape':
         if (this.drag) this.let((drag) => drag.cancel())
-        else if (selected) {
-          this.deselect()
-          this.changed()
-        } else if (this.running) {
+        else if (selected || this.running) {
+          // the pen has selected the point that it just set: one press ends the path
           this.running = null
+          this.deselect()
           this.changed()
         } else this.leave()
         return true
@@ -328,8 +327,11 @@ export class VectorEdit implements InputMode {
 
   // ---------------------------------------------------------------- leaving
 
-  private leave(): void {
-    this.it.setMode(null)
+  /** The pen goes back too: the next press is meant for the layers. */
+  leave(): void {
+    const it = this.it as EngineInstance
+    it.setMode(null)
+    if (it.tool === 'PEN') it.setTool('MOVE')
   }
 
   blur(): void {
