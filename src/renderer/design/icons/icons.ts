@@ -178,6 +178,7 @@ const IN_24 = {
   'minimize-ui': 'minimize-ui',
   minus: 'minus',
   'minus.small': 'minus',
+  mirelo: 'mirelo',
   'missing-fonts': 'missing-fonts',
   'mode.design': 'design',
   'mode.dev': 'dev-brackets',

@@ -35,7 +35,7 @@ export function thumbnailFrame(ed: EditorController): string | null {
   return stands ?? null
 }
 
-/** The frame somebody chose to stand for the file. */
+/** The frame somebody chose to stand for the file; its row alone says so. */
 export function thumbnailNode(ed: EditorController): string | null {
   const document = ed.engine.readNode('0:0', { fields: ['thumbnailInfo'] })
   const id = document?.thumbnailInfo?.nodeID

@@ -16,7 +16,7 @@ import {
 import type { LayerTree } from '../../controller/layer-tree.ts'
 import { editorLayerIcon, layerKind, layerShape, lookOf } from '../../layers/kinds.ts'
 import { whenIdle } from '../../session/idle.ts'
-import { thumbnailFrame } from '../../session/thumbnail.ts'
+import { thumbnailNode } from '../../session/thumbnail.ts'
 
 /** All that a row shows; the same object while none of it changed. */
 export interface RowLook {
@@ -191,7 +191,7 @@ export class LayerList {
       this.#expanded = expanded
       this.rows = (before && toggledRows(tree, this.rows, before, expanded)) ?? visibleRows(tree, expanded)
       this.sticky = stickyBlocks(this.rows)
-      this.#thumbnail = thumbnailFrame(ed)
+      this.#thumbnail = thumbnailNode(ed)
       this.#measure()
     }
     this.#selection = new Set(ed.store.selection.refs)

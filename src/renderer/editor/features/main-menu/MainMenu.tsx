@@ -39,7 +39,7 @@ export function MainMenu() {
       <RailItem
         ref={button}
         compact
-        icon="24.menu"
+        icon="24.mirelo"
         label={t('Main menu')}
         active={open}
         aria-haspopup="menu"
@@ -60,7 +60,7 @@ export function MainMenuButton() {
       <IconButton
         ref={button}
         size="large"
-        icon="24.menu"
+        icon="24.mirelo"
         label={t('Main menu')}
         aria-haspopup="menu"
         aria-expanded={open}
