@@ -213,13 +213,14 @@ test('a change that the store refuses stays on the screen until it is safe, and 
   expect((await app.asked())[0]?.message).toContain('couldn’t be saved')
   expect(await notice.isVisible()).toBe(true)
 
-  // the whole document brings over what one change couldn't
+  // the whole document brings over what one change couldn't; a field counts though nobody pressed Enter
   await refuse(null)
+  await page.getByLabel('Width').first().fill('250')
   await app.command('file.close-tab')
   await until('the closed tab', async () => (await app.state()).windows[0].state.tabs.length === 0)
   expect(await app.asked()).toHaveLength(1)
   const again = await openEditor(app, 'Poster', editor.fileKey)
-  expect(Object.values(await again.document()).map((node) => (node as { name: string }).name)).toContain(
-    'Rectangle 1',
+  expect(Object.values(await again.document())).toContainEqual(
+    expect.objectContaining({ name: 'Rectangle 1', size: { x: 250, y: 100 } }),
   )
 }, 60_000)

@@ -119,7 +119,7 @@ export class LocalStore implements ServedStore {
       await ensureDir(dirs.trashPending)
       void emptyFolder(dirs.trashPending)
       const deviceOrdinal =
-        options.deviceOrdinal ?? (await readDeviceOrdinal(options.userDataDir, dirs.tmp, clock.now()))
+        options.deviceOrdinal ?? (await readDeviceOrdinal(options.userDataDir, clock.now()))
       const hlc = new HlcClock(deviceOrdinal, clock)
       const schemas = new SchemaRegistry(dirs.schemas, dirs.tmp)
       await schemas.ensureCurrent()
@@ -252,10 +252,10 @@ export class LocalStore implements ServedStore {
     if (!Number.isInteger(ordinal) || ordinal < 2 || ordinal > 1295) {
       throw invalid(`device ordinal out of range: ${ordinal}`)
     }
-    const { options, documents, hlc, dirs, clock } = this.#parts
+    const { options, documents, hlc, clock } = this.#parts
     documents.store.setDeviceOrdinal(ordinal)
     hlc.setDeviceOrdinal(ordinal)
-    await writeDeviceOrdinal(options.userDataDir, dirs.tmp, {
+    await writeDeviceOrdinal(options.userDataDir, {
       ordinal,
       createdAt: clock.now(),
       from: 'server',

@@ -1,3 +1,4 @@
+import { Emitter } from './emitter.ts'
 import { isStoreError, StoreError } from './errors.ts'
 import type {
   Acknowledgement,
@@ -37,6 +38,8 @@ interface EditSession {
   unacked: Map<number, HeldBatch>
   retry: ReturnType<typeof setTimeout> | undefined
   retries: number
+  /** Why the store doesn't take the batches that are held; null while it does. */
+  held: StoreError | null
 }
 
 interface Subscription {
@@ -46,7 +49,7 @@ interface Subscription {
   listeners: Map<(change: FileChange) => void, (() => void) | undefined>
 }
 
-type Own = 'open' | 'close' | 'append' | 'subscribe' | 'unsubscribe' | 'reattach'
+type Own = 'open' | 'close' | 'append' | 'subscribe' | 'unsubscribe' | 'reattach' | 'watchHeld' | 'sendHeld'
 
 /** Refusals that pass: the batch stays held and is sent again, in its place. */
 const PASSING = new Set(['offline', 'shutting-down', 'disk-full', 'io', 'stale'])
@@ -63,6 +66,7 @@ export class ClientFiles {
   /** The snapshots of the files that are being opened, once they came. */
   #openings = new Map<number, { snapshot?: Promise<Uint8Array> }>()
   #lastOpening = 0
+  #held = new Emitter<{ fileKey: string; reason: StoreError | null }>()
 
   readonly api: Omit<FilesRepository, 'subscribe' | 'unsubscribe' | 'reattach'> & {
     /**
@@ -75,6 +79,10 @@ export class ClientFiles {
       listener: (change: FileChange) => void,
       onGap?: () => void,
     ): () => void
+    /** Hears each time the store refuses a file's changes for now, as with a full disk, and null once it takes them. */
+    watchHeld(fileKey: string, listener: (reason: StoreError | null) => void): () => void
+    /** Offers the store at once what it refused for now. */
+    sendHeld(fileKey: string): void
   }
 
   constructor(calls: Calls) {
@@ -84,6 +92,12 @@ export class ClientFiles {
       close: (fileKey, sessionID) => this.#closeFile(fileKey, sessionID),
       append: (fileKey, batch) => this.#append(fileKey, batch),
       subscribe: (fileKey, fromSeq, listener, onGap) => this.#subscribe(fileKey, fromSeq, listener, onGap),
+      watchHeld: (fileKey, listener) =>
+        this.#held.on((event) => event.fileKey === fileKey && listener(event.reason)),
+      sendHeld: (fileKey) => {
+        const session = this.#sessions.get(fileKey)
+        if (session?.retry !== undefined) this.#resendWhenOpen(fileKey, session)
+      },
     }
     this.api = own as ClientFiles['api']
   }
@@ -136,9 +150,16 @@ export class ClientFiles {
 
   /** The store stays away: whoever shows the state of saving hears of it. The batches stay held. */
   tellUnsaved(error: StoreError): void {
-    for (const session of this.#sessions.values()) {
-      if (session.unacked.size > 0) return this.#calls.report(error)
+    for (const [fileKey, session] of this.#sessions) {
+      if (session.unacked.size > 0) this.#tellHeld(fileKey, session, error)
     }
+  }
+
+  #tellHeld(fileKey: string, session: EditSession, reason: StoreError | null) {
+    if (reason) this.#calls.report(reason)
+    else if (!session.held) return
+    session.held = reason
+    this.#held.emit({ fileKey, reason })
   }
 
   close(error: StoreError): void {
@@ -165,6 +186,7 @@ export class ClientFiles {
         unacked: new Map(),
         retry: undefined,
         retries: 0,
+        held: null,
       })
     }
     if (!opening.snapshot || opened.snapshot.length > 0) return opened
@@ -221,6 +243,7 @@ export class ClientFiles {
     this.#calls.send('files.append', [fileKey, held.batch]).then(
       (answer) => {
         session.retries = 0
+        this.#tellHeld(fileKey, session, null)
         session.lastAcked = Math.max(session.lastAcked, batchSeq)
         if (session.unacked.get(batchSeq) === held) session.unacked.delete(batchSeq)
         held.resolve(answer as Acknowledgement)
@@ -249,17 +272,17 @@ export class ClientFiles {
   #retryLater(fileKey: string, session: EditSession, code: string, error: unknown) {
     // the next hello sends these again by itself
     if (code === 'offline' || code === 'shutting-down' || session.retry !== undefined) return
-    if (code !== 'stale') this.#calls.report(error)
+    if (code !== 'stale') this.#tellHeld(fileKey, session, error as StoreError)
     const wait = Math.min(FIRST_RETRY_MS * 2 ** session.retries, LONGEST_RETRY_MS)
     const now = code === 'stale' && session.retries === 0
     session.retries++
-    session.retry = setTimeout(
-      () =>
-        this.#calls.whenOpen(
-          () => this.#resend(fileKey, session),
-          () => {},
-        ),
-      now ? 0 : wait,
+    session.retry = setTimeout(() => this.#resendWhenOpen(fileKey, session), now ? 0 : wait)
+  }
+
+  #resendWhenOpen(fileKey: string, session: EditSession) {
+    this.#calls.whenOpen(
+      () => this.#resend(fileKey, session),
+      () => {},
     )
   }
 
@@ -276,6 +299,7 @@ export class ClientFiles {
     if (!session) return
     this.#sessions.delete(fileKey)
     clearTimeout(session.retry)
+    this.#tellHeld(fileKey, session, null)
     for (const held of session.unacked.values()) held.reject(error)
     session.unacked.clear()
   }

@@ -8,11 +8,12 @@ const REMINDER_PREFIXES = ['All good.', 'Already done.', 'Nothing to worry about
 
 /** What to answer somebody who saves by hand; nothing when they were told a short while ago. */
 export function reminderText(
-  state: { offline: boolean; unsaved: boolean },
+  state: { offline: boolean; unsaved: boolean; refused?: string | null },
   lastShown: number | null,
   now: number,
   pick: () => number = Math.random,
 ): string | undefined {
+  if (state.refused) return t("Your latest changes aren't saved: {reason}", { reason: t(state.refused) })
   if (state.offline)
     return t("You're offline. Your changes are saved on this computer and sent when you're back online.")
   if (state.unsaved) return t('Your latest changes are still being saved.')
@@ -38,11 +39,11 @@ export function saveReminder(ed: EditorController): void {
   const off = tracker.subscribe(() => {})
   // and one that somebody listens to may have looked last before the changes got through
   tracker.poll()
-  const { icon, unsaved } = tracker.state
+  const { icon, unsaved, refused } = tracker.state
   off()
   const offline = icon === 'offline'
   const now = Date.now()
-  const message = reminderText({ offline, unsaved }, lastReminder(), now)
+  const message = reminderText({ offline, unsaved, refused }, lastReminder(), now)
   if (!message) return
   if (!offline && !unsaved) {
     try {

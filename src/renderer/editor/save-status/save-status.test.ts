@@ -39,5 +39,8 @@ test('a reminder comes once in a while, a warning every time', () => {
   expect(reminderText(fine, null, NOW, () => 1)).toContain("You don't need to save.")
   expect(reminderText(fine, NOW - 1000, NOW)).toBeUndefined()
   expect(reminderText({ ...fine, unsaved: true }, NOW - 1000, NOW)).toContain('still being saved')
+  expect(reminderText({ ...fine, refused: 'The disk is full' }, NOW - 1000, NOW)).toContain(
+    'The disk is full',
+  )
   expect(reminderText({ offline: true, unsaved: true }, NOW - 1000, NOW)).toContain("You're offline")
 })

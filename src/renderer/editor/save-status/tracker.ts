@@ -26,6 +26,7 @@ export interface SaveInputs {
   editedWhileDown: boolean
   local: Pending
   server: Pending | null
+  refused?: string | null
 }
 
 export interface SaveStatus {
@@ -33,6 +34,8 @@ export interface SaveStatus {
   reason: 'disconnected' | 'local' | 'server' | null
   unsaved: boolean
   online: boolean
+  /** Why the store doesn't take changes. The editor says so by itself, for as long as that is so. */
+  refused: string | null
 }
 
 /** The store's word on a shared file. */
@@ -49,7 +52,10 @@ const waitingTooLong = (pending: Pending | null, now: number): boolean =>
   pending?.since != null && now - Math.max(pending.since, pending.last) > SAVE_STATUS.lateMs
 
 const hasUnsaved = (inputs: SaveInputs): boolean =>
-  inputs.local.since !== null || inputs.server?.since != null || (isDown(inputs) && inputs.editedWhileDown)
+  Boolean(inputs.refused) ||
+  inputs.local.since !== null ||
+  inputs.server?.since != null ||
+  (isDown(inputs) && inputs.editedWhileDown)
 
 export function saveIcon(inputs: SaveInputs): Pick<SaveStatus, 'icon' | 'reason'> {
   const { now, downSince, local, server } = inputs
@@ -89,6 +95,7 @@ export class SaveStatusTracker {
       ...saveIcon(this.#inputs),
       unsaved: hasUnsaved(this.#inputs),
       online: !isDown(this.#inputs),
+      refused: this.#inputs.refused ?? null,
     }
     const kept = this.#state
     const keys = Object.keys(next) as (keyof SaveStatus)[]
@@ -159,9 +166,10 @@ export class SaveStatusTracker {
     this.#set({
       now: Date.now(),
       local: { since: saved?.pendingSince ?? null, last: saved?.lastSavedAt ?? 0 },
+      refused: (saved?.failed ?? saved?.held)?.message ?? null,
     })
-    const { icon, reason, unsaved, online } = this.state
-    const key = [icon, reason, unsaved, online].join('|')
+    const { icon, reason, unsaved, online, refused } = this.state
+    const key = [icon, reason, unsaved, online, refused].join('|')
     if (key === this.#key) return
     this.#key = key
     for (const listener of [...this.#listeners]) listener()

@@ -38,6 +38,8 @@ async function together(count: number) {
     const line: (typeof lines)[number] = { out: [], in: [], heard: head }
     lines.push(line)
     const slow: Partial<StoreClient['files']> = {
+      watchHeld: () => () => {},
+      sendHeld: () => {},
       append: (_, { message }) =>
         new Promise((done) =>
           line.out.push(async () => {

@@ -56,9 +56,16 @@ test('changes wait for the user’s step and keep their order; one the engine re
   expect(applied.flat().map((node) => node.name)).toEqual(['1', '4', '5'])
   expect(noteApplied.mock.calls.flat()).toEqual([1, 3, 4, 5])
   expect(refused).toHaveBeenCalledOnce()
+  // while the document is read again nothing goes into the old one; the new one holds the first two
+  applier.hold()
+  for (const seq of [6, 7, 8]) applier.push(change(seq, { guid: id(seq), name: `${seq}` }))
+  vi.runOnlyPendingTimers()
+  expect(applied).toHaveLength(3)
+  applier.goOn(7)
+  expect(applied.flat().map((node) => node.name)).toEqual(['1', '4', '5', '8'])
   applier.stop()
-  applier.push(change(6, { guid: id(6) }))
-  expect([applier.waiting, applied.length]).toEqual([0, 3])
+  applier.push(change(9, { guid: id(9) }))
+  expect([applier.waiting, applied.length]).toEqual([0, 4])
 })
 
 test('a move into the layer itself is taken out, its other fields stay', () => {

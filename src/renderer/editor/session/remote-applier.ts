@@ -19,6 +19,7 @@ export class RemoteApplier {
   #queue: ExternalChange[] = []
   #timer: ReturnType<typeof setTimeout> | undefined
   #stopped = false
+  #held = false
 
   constructor(
     private readonly engine: Applying,
@@ -37,9 +38,16 @@ export class RemoteApplier {
     if (this.#queue.length === 1) this.#drain()
   }
 
-  /** Drops what the document holds up to `seq`: it was read again from the store. */
-  skipTo(seq: number): void {
+  /** Changes wait until `goOn`: the document will be read again from the store. */
+  hold(): void {
+    this.#held = true
+  }
+
+  /** The document that was read holds everything up to `seq`. */
+  goOn(seq: number): void {
+    this.#held = false
     this.#queue = this.#queue.filter((change) => change.seq > seq)
+    this.#drain()
   }
 
   stop(): void {
@@ -52,6 +60,7 @@ export class RemoteApplier {
     clearTimeout(this.#timer)
     this.#timer = undefined
     for (let next = this.#queue[0]; next && !this.engine.destroyed; next = this.#queue[0]) {
+      if (this.#held) return
       if (!this.engine.idle()) return this.#later()
       let status: Status
       try {

@@ -66,7 +66,7 @@ export function trackSnapshot(ed: EditorController): () => void {
     if (!stale || refused || engine.destroyed) return
     if (reason === 'flush' && cost > SNAPSHOT_FLUSH_BUDGET_MS) return
     const rest = savedAt + SNAPSHOT_MIN_INTERVAL_MS - performance.now()
-    if (reason === 'idle' && rest > 0) return schedule(rest)
+    if (reason === 'idle' && rest > 0 && !source.saveState?.().failed) return schedule(rest)
     const start = performance.now()
     const bytes = ed.gestureActive ? null : captureSnapshot(ed)
     if (!bytes)

@@ -40,7 +40,10 @@ export function trackUiState(ed: EditorController): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
 
   const write = () => {
+    cancelAnimationFrame(frame)
+    clearTimeout(timer)
     frame = 0
+    timer = undefined
     if (engine.destroyed) return
     const { leftWidth, rightWidth } = ed.ui.get()
     pages[store.page] = { viewport: store.camera, selection: store.selection.refs }
@@ -68,12 +71,15 @@ export function trackUiState(ed: EditorController): () => void {
       timer = setTimeout(schedule, WIDTHS_MS)
     }),
   ]
+  // a hidden page draws no frames, and a tab may be closed right after a change
+  const writeDue = async () => {
+    if (frame || timer !== undefined) write()
+  }
+  ed.beforeFlush.add(writeDue)
   return () => {
     for (const off of offs) off()
-    clearTimeout(timer)
-    cancelAnimationFrame(frame)
-    // a hidden page draws no frames: what they would have written is written now
-    if (frame) write()
+    ed.beforeFlush.delete(writeDue)
+    void writeDue()
   }
 }
 

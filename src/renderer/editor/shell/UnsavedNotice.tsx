@@ -1,6 +1,13 @@
 import { useCallback, useEffect, useSyncExternalStore } from 'react'
 import { Banner, useT } from '../../design/index.ts'
 import { useEditor } from '../controller/hooks.ts'
+import type { DocumentSource } from '../source/contract.ts'
+
+/** Why changes are not in the store, when it is more than a moment's wait. */
+export function unsavedReason(source: DocumentSource): Error | null {
+  const state = source.saveState?.()
+  return state?.failed ?? state?.held ?? null
+}
 
 /** Says that a change didn't reach the store, for as long as that is so, and asks before the page goes. */
 export function UnsavedNotice() {
@@ -10,7 +17,7 @@ export function UnsavedNotice() {
     (listener: () => void) => source.onSaveState?.(listener) ?? (() => {}),
     [source],
   )
-  const failed = useSyncExternalStore(subscribe, () => source.saveState?.().failed ?? null)
+  const failed = useSyncExternalStore(subscribe, () => unsavedReason(source))
 
   useEffect(() => {
     // the desktop application asks by itself, after it had the file saved

@@ -101,6 +101,7 @@ export async function openEditor(
       const document = await source.load()
       if (!signal.aborted) check(engine.load(document))
     }
+    source.noteLoaded?.()
     if (prepared) await nextTask()
     if (signal.aborted) return stop(started)
 
@@ -243,24 +244,36 @@ function followColleagues(ed: EditorController): () => void {
     reading = true
     clearTimeout(retry)
     console.warn('editor: reading the document again', reason)
-    // nothing may change between the reading and the load
-    engine.setViewerMode(true)
+    // what comes meanwhile is for the document that is read, not for the one that went astray
+    applier.hold()
+    let own = false
+    const off = engine.on('DOCUMENT_CHANGED', () => {
+      own = true
+    })
     try {
-      await source.renew?.(true)
-      const prepared = source.prepare?.('kiwi')
-      const bytes = prepared && (await prepared.document).bytes
-      if (engine.destroyed || !prepared?.raw) return
+      if (!(await ed.whenFree())) return
+      engine.setViewerMode(true)
+      let prepared: PreparedDocument | undefined
+      // a change of this editor's made between the reading and the load would be missing in it
+      do {
+        own = false
+        await source.renew?.(true)
+        prepared = source.prepare?.('kiwi')
+        await prepared?.document
+      } while (own)
+      if (engine.destroyed || !prepared) return
       const camera = engine.getCamera()
       const { page, selection } = ed.store
-      if (bytes) check(engine.loadKiwi(bytes, { page }))
-      else await loadPrepared(engine, prepared, page, new AbortController().signal)
+      await loadPrepared(engine, prepared, page, new AbortController().signal)
+      source.noteLoaded?.()
       engine.setCamera(camera)
       engine.setSelection(selection.refs.filter((ref) => ed.store.readNode(ref)))
-      applier.skipTo(source.knownHeadSeq ?? 0)
+      applier.goOn(source.knownHeadSeq ?? 0)
     } catch (error) {
       // the store may be starting again
       retry = setTimeout(() => void readAgain(error), READ_AGAIN_MS)
     } finally {
+      off()
       reading = false
       syncEngine(ed)
     }

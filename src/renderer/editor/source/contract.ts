@@ -36,6 +36,8 @@ export interface SaveState {
   lastSavedAt: number
   /** Why the store refused a change. It stays until a snapshot has brought the store what it lacks. */
   failed: Error | null
+  /** What keeps the waiting changes from being stored, such as a full disk. They are tried again and again. */
+  held: Error | null
 }
 
 export interface MetaSnapshot {
@@ -136,6 +138,8 @@ export interface DocumentSource {
    * copy went astray, starts from what the store has.
    */
   renew?(force?: boolean): Promise<void>
+  /** The engine now holds the document as it was read last. */
+  noteLoaded?(): void
   saveSnapshot?(bytes: Uint8Array, info: { derivedDataVersion: number }): Promise<boolean | 'refused'>
   readonly knownHeadSeq?: number
   saveState?(): SaveState

@@ -7,7 +7,7 @@ export class Ledger {
   #upTo: number
   /** Changes held beyond the first one that is missing. */
   readonly #beyond = new Set<number>()
-  readonly #claims = new Set<Claim>()
+  readonly #claims = new Set<OpenClaim>()
 
   constructor(headSeq: number) {
     this.#upTo = headSeq
@@ -29,11 +29,10 @@ export class Ledger {
   }
 
   /** Starts counting for a snapshot of this moment, which holds this session's batches up to `lastBatch`. */
-  claim(lastBatch: number): { end(): number } {
-    const claim: Claim = { from: this.#upTo, held: new Set(this.#beyond), lastBatch }
+  claim(lastBatch: number): Claim {
+    const claim: OpenClaim = { from: this.#upTo, held: new Set(this.#beyond), lastBatch }
     this.#claims.add(claim)
     return {
-      /** The change at which the snapshot stands. */
       end: () => {
         this.#claims.delete(claim)
         let seq = claim.from
@@ -50,7 +49,12 @@ export class Ledger {
   }
 }
 
-interface Claim {
+export interface Claim {
+  /** The change at which the document of that moment stands. */
+  end(): number
+}
+
+interface OpenClaim {
   from: number
   held: Set<number>
   lastBatch: number

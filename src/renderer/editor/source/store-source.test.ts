@@ -162,6 +162,43 @@ test('a refused change stays visible until a snapshot has brought it to the stor
   expect((await stored()).get(PAGE)).toMatchObject({ name: 'Huge', backgroundOpacity: 0.5 })
 })
 
+test('a document that is read again keeps what the store refused, and replaces nothing before it is loaded', async () => {
+  const { source, store, edit, remote, stored } = await open()
+  source.onExternalChanges(() => {})
+  const astray = await stored()
+  await remote({ backgroundOpacity: 0.5 })
+  const append = vi.spyOn(store.client.files, 'append')
+  append.mockRejectedValueOnce(new StoreError('invalid', 'No'))
+  edit({ name: 'Refused' })
+  await source.renew(true)
+  // the engine still has the document that lacks the colleague's change
+  expect(await source.saveSnapshot(snapshotOf(astray))).toBe(false)
+
+  const raw = source.prepare('kiwi').raw!
+  const read = tableOf({ snapshot: raw.snapshot, journal: raw.frames.map((message) => ({ message })) })
+  expect(read.get(PAGE)).toMatchObject({ name: 'Refused', backgroundOpacity: 0.5 })
+  source.noteLoaded()
+  expect(await source.saveSnapshot(snapshotOf(read))).toBe(true)
+  expect(source.saveState().failed).toBeNull()
+  expect((await stored()).get(PAGE)).toMatchObject({ name: 'Refused', backgroundOpacity: 0.5 })
+})
+
+test('a full disk is told while it holds changes back', async () => {
+  const { source, store, edit, stored } = await open()
+  const { files } = await store.ready
+  const write = vi.spyOn(files, 'append')
+  write.mockRejectedValueOnce(new StoreError('disk-full', 'The disk is full'))
+  const told: unknown[] = []
+  source.onSaveState(() => told.push(source.saveState().held?.message))
+  edit({ name: 'Held' })
+  await expect(source.flush()).rejects.toThrow('The disk is full')
+  // whoever tries again needn't wait for the next attempt
+  await source.flush()
+  expect(new Set(told)).toEqual(new Set([undefined, 'The disk is full']))
+  expect(source.saveState()).toMatchObject({ held: null, failed: null })
+  expect((await stored()).get(PAGE)?.name).toBe('Held')
+})
+
 test('an editor set up again later starts from the document as it is now', async () => {
   const { source, edit, remote } = await open()
   const names = async () => (await source.load()).nodeChanges.find((node) => node.guid === '0:1')

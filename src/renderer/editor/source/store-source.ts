@@ -34,7 +34,7 @@ import type {
   VersionInput,
 } from './contract.ts'
 import { FilePlace } from './file-place.ts'
-import { Ledger } from './ledger.ts'
+import { type Claim, Ledger } from './ledger.ts'
 import { Listeners } from './listeners.ts'
 
 export interface SourceOptions {
@@ -111,6 +111,11 @@ export class Source extends FilePlace implements DocumentSource {
   #pendingSince: number | null = null
   #lastSavedAt = 0
   #failed: Error | null = null
+  /** The last batch of which something was lost. */
+  #failedAt = 0
+  /** What keeps the store from taking the changes that wait. */
+  #held: Error | null = null
+  readonly #endHeld: () => void
   /** The first failure that no flush has thrown yet. */
   #unthrown: unknown
   readonly #saveState = new Listeners()
@@ -122,7 +127,7 @@ export class Source extends FilePlace implements DocumentSource {
 
   #uiPatch: Partial<FileUi> | null = null
   #uiTimer: ReturnType<typeof setTimeout> | undefined
-  #undoKept: { bytes: Uint8Array | null } | undefined
+  #undoKept: { bytes: Uint8Array | null; claim: Claim } | undefined
 
   #loading: Promise<EngineMessage> | undefined
   #prepared: { format: WireFormat; document: PreparedDocument } | undefined
@@ -144,6 +149,10 @@ export class Source extends FilePlace implements DocumentSource {
     this.uiState = opened.ui
     this.undoHistory = opened.undoHistory ?? null
     this.#ledger = new Ledger(opened.headSeq)
+    this.#endHeld = store.files.watchHeld(opened.meta.fileKey, (reason) => {
+      this.#held = reason
+      this.#saveState.emit()
+    })
     // a page that goes away has no time for the delay
     globalThis.addEventListener?.('pagehide', this.#writeNow)
   }
@@ -172,11 +181,23 @@ export class Source extends FilePlace implements DocumentSource {
 
   async renew(force = false): Promise<void> {
     if (!this.#opened || (!this.#moved && !force)) return
-    await this.flush()
+    await this.#settle()
     const fresh = await this.store.files.open(this.fileKey, { mode: 'view' })
     if (!this.#opened) return
-    this.#opened = { ...this.#opened, ...fresh, mode: 'edit', sessionID: this.sessionID }
-    this.#ledger = new Ledger(fresh.headSeq)
+    // what the store refused is nowhere else
+    const refused = this.#local.filter(({ failed }) => failed)
+    const journal = refused.map(({ encoded }) => ({
+      seq: fresh.headSeq,
+      kind: 'edit' as const,
+      message: encoded,
+    }))
+    this.#opened = {
+      ...this.#opened,
+      ...fresh,
+      journal: [...fresh.journal, ...journal],
+      mode: 'edit',
+      sessionID: this.sessionID,
+    }
     this.#prepared = undefined
     this.#loading = undefined
     this.#moved = false
@@ -187,16 +208,22 @@ export class Source extends FilePlace implements DocumentSource {
     }
   }
 
+  noteLoaded(): void {
+    if (this.#opened) this.#ledger = new Ledger(this.#opened.headSeq)
+  }
+
   // ---------------------------------------------------------------- this session's changes
 
   onChanges(message: EngineMessage, info: ChangeInfo): void {
     if (this.#closed) {
-      return this.#fail(new Error("A change arrived after the document was closed; it wasn't saved"))
+      const late = new Error("A change arrived after the document was closed; it wasn't saved")
+      this.#unthrown ??= late
+      return this.#fail(late)
     }
     try {
       this.#append(message, info)
     } catch (error) {
-      this.#lose(error)
+      this.#lose(error, ++this.#batchSeq)
     }
   }
 
@@ -249,7 +276,7 @@ export class Source extends FilePlace implements DocumentSource {
           // the engine still shows these values, so they stay guarded until a snapshot has brought them over
           record.failed = true
           record.seq = undefined
-          this.#lose(error)
+          this.#lose(error, record.batchSeq)
         },
       )
       .then(() => {
@@ -267,8 +294,19 @@ export class Source extends FilePlace implements DocumentSource {
     while (this.#inFlight.size > 0) await Promise.all(this.#inFlight)
   }
 
+  /** Settles, unless the store goes on refusing what waits: then nobody knows how long that takes. */
+  async #deliver() {
+    const { files } = this.store
+    let off = () => {}
+    const refused = new Promise<never>((_, refuse) => {
+      off = files.watchHeld(this.fileKey, (reason) => reason && refuse(reason))
+    })
+    files.sendHeld(this.fileKey)
+    await Promise.race([this.#settle(), refused]).finally(off)
+  }
+
   async flush(): Promise<void> {
-    await this.#settle()
+    await this.#deliver()
     const error = this.#unthrown
     this.#unthrown = undefined
     if (error !== undefined) throw error
@@ -276,7 +314,12 @@ export class Source extends FilePlace implements DocumentSource {
   }
 
   saveState(): SaveState {
-    return { pendingSince: this.#pendingSince, lastSavedAt: this.#lastSavedAt, failed: this.#failed }
+    return {
+      pendingSince: this.#pendingSince,
+      lastSavedAt: this.#lastSavedAt,
+      failed: this.#failed,
+      held: this.#held,
+    }
   }
 
   onSaveState(listener: () => void): () => void {
@@ -288,14 +331,15 @@ export class Source extends FilePlace implements DocumentSource {
   }
 
   #fail(error: unknown) {
-    this.#unthrown ??= error
     this.#errors.emit(error)
     this.#options.onError?.(error)
   }
 
   /** A change didn't reach the store. That stays visible until a snapshot has made up for it. */
-  #lose(error: unknown) {
+  #lose(error: unknown, batchSeq: number) {
+    this.#failedAt = Math.max(this.#failedAt, batchSeq)
     this.#failed ??= error instanceof Error ? error : new Error(String(error))
+    this.#unthrown ??= error
     this.#fail(error)
     this.#saveState.emit()
   }
@@ -372,7 +416,7 @@ export class Source extends FilePlace implements DocumentSource {
     const lastBatch = this.#batchSeq
     const claim = this.#ledger.claim(lastBatch)
     try {
-      await this.#settle()
+      await this.#deliver()
       await this.store.files.flush(this.fileKey)
       const headSeq = claim.end()
       const answer = await this.store.files.saveSnapshot(this.fileKey, {
@@ -397,7 +441,7 @@ export class Source extends FilePlace implements DocumentSource {
   /** The store now has what it refused as changes, as far as the snapshot reached. */
   #madeUpFor(lastBatch: number) {
     this.#local = this.#local.filter((batch) => !batch.failed || batch.batchSeq > lastBatch)
-    if (!this.#failed || this.#local.some((batch) => batch.failed)) return
+    if (!this.#failed || this.#failedAt > lastBatch) return
     this.#failed = null
     this.#unthrown = undefined
     if (this.#inFlight.size === 0) this.#lastSavedAt = this.#now()
@@ -464,24 +508,31 @@ export class Source extends FilePlace implements DocumentSource {
     clearTimeout(this.#uiTimer)
     const patch = this.#uiPatch
     this.#uiPatch = null
-    if (patch) await this.store.files.setUiState(this.fileKey, patch).catch((error) => this.#fail(error))
+    if (!patch) return
+    await this.store.files.setUiState(this.fileKey, patch).catch((error) => {
+      // goes along with the next one
+      this.#uiPatch = { ...patch, ...this.#uiPatch }
+      this.#fail(error)
+    })
   }
 
   /** Keeps the history for the next open. It belongs to the document of this moment. */
   keepUndoHistory(bytes: Uint8Array | null): void {
     if (this.#closed) return
-    this.#undoKept = { bytes }
-    void this.#writeUndoHistory(this.#batchSeq)
+    this.#undoKept?.claim.end()
+    this.#undoKept = { bytes, claim: this.#ledger.claim(this.#batchSeq) }
+    void this.#writeUndoHistory()
   }
 
-  async #writeUndoHistory(batchSeq: number): Promise<void> {
+  async #writeUndoHistory(): Promise<void> {
     await this.#settle()
     const kept = this.#undoKept
-    // of a document that has moved on since, it would undo the wrong things
-    if (!kept || batchSeq !== this.#batchSeq) return
+    if (!kept) return
     this.#undoKept = undefined
+    // the store gives it back at this head only: of any other document it would undo the wrong things
+    const headSeq = kept.claim.end()
     await this.store.files
-      .setUndoHistory(this.fileKey, { headSeq: this.#ledger.upTo, bytes: kept.bytes })
+      .setUndoHistory(this.fileKey, { headSeq, bytes: this.#failed ? null : kept.bytes })
       .catch((error) => this.#options.onError?.(error))
   }
 
@@ -497,13 +548,14 @@ export class Source extends FilePlace implements DocumentSource {
     const { files } = this.store
     await this.#writeUiState()
     await this.flush().catch((error) => onError?.(error))
-    await this.#writeUndoHistory(this.#batchSeq)
+    await this.#writeUndoHistory()
     this.#closed = true
     this.#opened = null
     this.#prepared = undefined
     this.#loading = undefined
     globalThis.removeEventListener?.('pagehide', this.#writeNow)
     this.unfollow()
+    this.#endHeld()
     this.#endSubscription?.()
     await files.close(this.fileKey, this.sessionID).catch((error) => onError?.(error))
   }

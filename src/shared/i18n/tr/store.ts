@@ -2,6 +2,8 @@ import type { Catalogue } from '../runtime.ts'
 
 /** Turkish for messages of the store. */
 export const store: Catalogue = {
+  'The disk is full': 'Disk dolu',
+  "The browser's storage is full": 'Tarayıcının depolama alanı dolu',
   'This change is too large to save': 'Bu değişiklik kaydedilemeyecek kadar büyük',
   'This snapshot is too large to save': 'Bu anlık görüntü kaydedilemeyecek kadar büyük',
   'A change before this one is missing': 'Bundan önceki bir değişiklik eksik',

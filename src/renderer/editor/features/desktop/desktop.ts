@@ -11,7 +11,12 @@ export function attachDesktop(ed: EditorController): (() => void) | undefined {
   bridge.tab.report({ title, status: 'ready' })
   const offs = [
     // a failure keeps the tab open and reaches the user in the application's own words
-    bridge.tab.onFlush((reason) => ed.flush({ staysOpen: reason === 'hide' })),
+    bridge.tab.onFlush((reason) => {
+      const staysOpen = reason === 'hide'
+      // what was typed into a field counts, though nobody pressed Enter
+      if (!staysOpen && document.activeElement instanceof HTMLElement) document.activeElement.blur()
+      return ed.flush({ staysOpen })
+    }),
     ed.ui.subscribe(() => {
       const { fileName } = ed.ui.get()
       if (fileName === title) return

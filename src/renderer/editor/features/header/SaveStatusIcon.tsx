@@ -14,11 +14,20 @@ export function SaveStatusIcon() {
   const t = useT()
   const ed = useEditor()
   const tracker = saveStatusOf(ed)
-  const { icon, reason, unsaved, online } = useSyncExternalStore(tracker.subscribe, () => tracker.state)
+  const { icon, reason, unsaved, online, refused } = useSyncExternalStore(
+    tracker.subscribe,
+    () => tracker.state,
+  )
   const toast = useRef(0)
   const [explaining, setExplaining] = useState(false)
 
   useEffect(() => {
+    if (refused) {
+      // the editor's own notice says more
+      dismissToast(toast.current)
+      toast.current = 0
+      return
+    }
     if (!unsaved) {
       if (!toast.current) return
       dismissToast(toast.current)
@@ -36,12 +45,12 @@ export function SaveStatusIcon() {
       })
     }, SAVE_STATUS.toastMs)
     return () => clearTimeout(timer)
-  }, [unsaved, online])
+  }, [unsaved, online, refused])
   useEffect(() => () => dismissToast(toast.current), [])
 
   return (
     <>
-      {icon && (
+      {icon && !refused && (
         <span
           className="editor-save-status"
           data-status={icon}
