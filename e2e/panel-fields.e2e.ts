@@ -97,6 +97,7 @@ test('place, turn and size read and write what the engine has', async () => {
   expect(await field('Rotation').inputValue()).toBe('90°')
   await type('Rotation', '0')
   expect(await field('X-position').inputValue()).toBe('520.5')
+  expect((await node(A)).transform).toMatchObject({ m00: 1, m01: 0, m10: 0, m11: 1 })
 
   await hands.select([B])
   await type('Width', '200')

@@ -36,6 +36,10 @@ test('stars, ellipses and corners keep within what they can be', async () => {
   await hands.make([layer('9:3', 'c', 500, 400, { cornerRadius: 10 })], ['9:3'])
   const smoothing = async () => (await node('9:3')).cornerSmoothing ?? 0
   await button('Individual corners').click()
+  await hands.scrub('Top left corner radius', -60)
+  await page.mouse.up()
+  expect((await node('9:3')).rectangleTopLeftCornerRadius).toBe(0)
+  expect((await node('9:3')).invertedCornerMask ?? 0).toBe(0)
   await button('Corner smoothing').click()
   const slider = page.getByRole('slider', { name: 'Corner smoothing' })
   const box = (await slider.boundingBox())!
@@ -104,9 +108,23 @@ test('a button keeps its links beside other data, and takes no address that runs
 test('the tracks of a grid are sized in the panel and where they lie', async () => {
   const { panel, button, node } = hands
   const frame = layer(A, 'a', 500, 200, { type: 'FRAME', size: { x: 300, y: 200 } })
-  await hands.make([frame], [A])
+  await hands.make([frame, layer(B, 'a', 0, 0, { parentIndex: { guid: A, position: 'a' } })], [A])
   await panel.getByRole('radio', { name: 'Grid', exact: true }).click()
+  const [, second] = (await node(A)).gridColumns!.entries!
+  await hands.make([{ guid: B, gridColumnAnchor: second!.id }], [A])
   await button(/^Open grid dimensions picker/).click()
+  // columns that a scrub passes over come back with what is in them
+  const columns = page.locator('[data-ds="NumericInput"]', {
+    has: page.getByRole('textbox', { name: 'Number of columns' }),
+  })
+  const { x, y } = (await columns.locator('[data-ds-scrub-handle]').boundingBox())!
+  await page.mouse.move(x + 5, y + 5)
+  await page.mouse.down()
+  await page.mouse.move(x - 40, y + 5, { steps: 3 })
+  expect((await node(A)).gridColumns!.entries).toHaveLength(1)
+  await page.mouse.move(x + 5, y + 5, { steps: 3 })
+  await page.mouse.up()
+  expect((await node(B)).gridColumnAnchor).toBe(second!.id)
   await page.getByRole('button', { name: 'Open grid settings' }).click()
   const first = hands.field('Column 1')
   await first.fill('2fr')

@@ -2,7 +2,7 @@ import type { Box, Matrix, Vector } from '../layer.ts'
 
 /** Affine matrices in doubles: x' = m00·x + m01·y + m02, y' = m10·x + m11·y + m12. */
 
-export { rotation, translation } from '../../src/shared/geometry/matrix.ts'
+export { rotation, settleTurn, translation } from '../../src/shared/geometry/matrix.ts'
 
 export const IDENTITY: Matrix = Object.freeze({ m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 })
 

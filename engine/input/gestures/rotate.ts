@@ -1,4 +1,4 @@
-import { apply, invert, multiply, rotation } from '../../doc/matrix.ts'
+import { apply, invert, multiply, rotation, settleTurn } from '../../doc/matrix.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { PointerInput, Write } from '../../kernel.ts'
@@ -62,7 +62,7 @@ function turnTo(write: Write, node: DocNode, matrix: Matrix, angle: number, { x,
   const parent = node.parent!
   const onPage = multiply(rotation(angle, x, y), matrix)
   const transform = parent.type === 'CANVAS' ? onPage : multiply(invert(node.doc.pageMatrix(parent)), onPage)
-  write.setShown(node, { transform })
+  write.setShown(node, { transform: settleTurn(transform) })
 }
 
 /** Turns the selection by so many degrees, clockwise, in the open step. */

@@ -38,6 +38,17 @@ export function rotation(angle: number, x = 0, y = 0): Matrix {
   return { m00: cos, m01: -sin, m02: x - cos * x + sin * y, m10: sin, m11: cos, m12: y - sin * x - cos * y }
 }
 
+const settled = (part: number) => Math.round(part * 1e12) / 1e12 + 0
+
+/** Without the traces of rounding: a layer that was turned back stands upright again. */
+export const settleTurn = (m: Matrix): Matrix => ({
+  ...m,
+  m00: settled(m.m00),
+  m01: settled(m.m01),
+  m10: settled(m.m10),
+  m11: settled(m.m11),
+})
+
 /** Lays the square from 0 to 1 on a box. */
 export const fromUnitBox = ({ x, y, w, h }: Box): Matrix => ({
   m00: w,

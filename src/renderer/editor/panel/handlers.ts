@@ -72,7 +72,7 @@ interface Gesture {
 const gestures = new WeakMap<EditorController, Gesture>()
 
 /** Nothing for a value that is its whole gesture. */
-function startsOf(
+export function startsOf(
   ed: EditorController,
   label: string,
   info: Pick<ChangeInfo, 'final'>,

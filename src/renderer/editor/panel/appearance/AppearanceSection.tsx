@@ -19,7 +19,15 @@ import {
 } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { keyOf, useEditor } from '../../controller/hooks.ts'
-import { editEach, FINAL, type FieldHandlers, perLayer } from '../handlers.ts'
+import {
+  cancelScrub,
+  editEach,
+  exitToCanvas,
+  FINAL,
+  type FieldHandlers,
+  type Fields,
+  perLayer,
+} from '../handlers.ts'
 import { usePropertyLabels } from '../hooks.ts'
 import { common, commonNumber, refsOf } from '../mixed.ts'
 import { ApplyModeButton, ModeRows } from '../modes/modes.tsx'
@@ -36,8 +44,6 @@ import {
   eachCorner,
   hasCorners,
   hasRadius,
-  radiiOf,
-  radiusFields,
   sameSide,
 } from './corners.ts'
 import { ArcRow, CornerSmoothingButton, CountRow } from './ShapeRows.tsx'
@@ -127,20 +133,22 @@ export function AppearanceSection({ nodes }: Props) {
   )
 }
 
-/** Corners that differ step, scrub and compute each from its own radius. */
-function radiusHandlers(ed: EditorController, refs: readonly string[]): FieldHandlers {
-  const step = 'Corner radius'
+/** `write` applies a rule to the radii that a field stands for, as they were at the start: each has its own. */
+function radiusHandlers(
+  ed: EditorController,
+  label: string,
+  refs: readonly string[],
+  write: (node: NodeRecord, start: NodeRecord, next: (radius: number) => number) => Fields,
+): FieldHandlers {
   const each = (info: ChangeInfo, next: (radius: number) => number) =>
-    void editEach(ed, step, info, refs, (node, start) => eachCorner(node, start, next))
+    void editEach(ed, label, info, refs, (node, start) => write(node, start, next))
   return {
-    ...perLayer(ed, step, refs, () => 0, radiusFields),
-    onChange: (value, info) =>
-      void editEach(ed, step, info, refs, (node, start) =>
-        radiusFields(node, sameSide(value, radiiOf(start)[0] ?? 0, info)),
-      ),
+    onChange: (value, info) => each(info, (radius) => sameSide(value, radius, info)),
     onStep: (delta) => each(FINAL('step'), (radius) => sameSide(radius + delta, radius)),
     onExpression: (rule, info) => each(info, rule),
     onScrubBy: (offset, info) => each(info, (radius) => sameSide(scrubFrom(radius, offset), radius)),
+    onCancel: () => cancelScrub(ed),
+    onExit: exitToCanvas(ed),
   }
 }
 
@@ -154,7 +162,7 @@ function RadiusField({ nodes }: Props) {
           label={t('Corner radius')}
           prefix="24.corner"
           value={commonRadius(nodes)}
-          {...radiusHandlers(ed, refsOf(nodes))}
+          {...radiusHandlers(ed, 'Corner radius', refsOf(nodes), eachCorner)}
         />
       </VariableField>
     </MotionField>
@@ -198,12 +206,8 @@ function CornerRows({ nodes }: Props) {
             label={t(label)}
             prefix={icon}
             value={commonNumber(nodes, (node) => cornerOf(node, corner))}
-            {...perLayer(
-              ed,
-              label,
-              refs,
-              (node) => cornerOf(node, corner),
-              (node, value) => cornerFields(node, corner, value),
+            {...radiusHandlers(ed, label, refs, (node, start, next) =>
+              cornerFields(node, corner, next(cornerOf(start, corner))),
             )}
           />
         </VariableField>

@@ -6,6 +6,7 @@ import {
   AlignmentMatrix,
   IconButton,
   isMixed,
+  MIXED,
   NumericInput,
   PropertyRow,
   useT,
@@ -95,7 +96,8 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
             <NumericInput
               label={t('Gap between items')}
               prefix={vertical ? '24.al.spacing-vertical' : '24.al.spacing-horizontal'}
-              value={commonNumber(nodes, (node) => node.stackSpacing ?? 0)}
+              // while it is automatic no number is the present one: typing the one of before packs the children
+              value={autoGap.on ? MIXED : commonNumber(nodes, (node) => node.stackSpacing ?? 0)}
               valueLabel={autoGap.on ? t('Auto') : undefined}
               keywords={[t('Auto')]}
               onKeyword={() => autoGap.set(true)}

@@ -136,7 +136,11 @@ export function CountFields({ refs, grids }: { refs: readonly string[]; grids: r
         max={MAX_GRID_TRACKS}
         precision={0}
         value={mixedNumber(grids.map((grid) => tracksOf(grid, 'columns').length))}
-        onChange={(columns, info) => setCounts(ed, refs, 'Number of columns', info, { columns })}
+        onChange={(columns, info) => {
+          // each value starts from the grid as it was: columns that a scrub passed over come back with what is in them
+          ed.cancelEdit()
+          setCounts(ed, refs, 'Number of columns', info, { columns })
+        }}
         onCancel={() => cancelScrub(ed)}
       />
       <span aria-hidden>×</span>

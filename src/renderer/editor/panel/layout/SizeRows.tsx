@@ -20,7 +20,7 @@ import {
 import type { EditorController } from '../../controller/controller.ts'
 import { isGroup } from '../../controller/geometry.ts'
 import { keyOf, useEditor } from '../../controller/hooks.ts'
-import { editEach, FINAL, type FieldHandlers, perLayer, writeEach } from '../handlers.ts'
+import { editEach, FINAL, type FieldHandlers, type Fields, perLayer, writeEach } from '../handlers.ts'
 import { parentOf } from '../hooks.ts'
 import { common, commonNumber, mixedNumber, refsOf, roundPanel } from '../mixed.ts'
 import { VariableField } from '../VariableField.tsx'
@@ -139,6 +139,7 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
           label={t(labels[axis])}
           prefix={axis === 'x' ? 'W' : 'H'}
           min={0}
+          disabled={axis === 'y' && nodes.every(({ type }) => type === 'LINE')}
           value={size}
           {...sizeHandlers(ed, nodes, axis)}
         />
@@ -315,7 +316,12 @@ export function LimitRow({ axis, nodes }: { axis: Axis; nodes: readonly NodeReco
       {LIMITS[axis].map(({ which, label, placeholder, bound }) => {
         const limits = nodes.map((node) => limitOf(node, which, axis))
         const none = limits.every((limit) => limit === null)
-        const set = (node: NodeRecord, value: number | null) => ({ ...withLimit(node, which, axis, value) })
+        const set = (node: NodeRecord, value: number | null, start = node): Fields => {
+          const fields = withLimit(start, which, axis, value)
+          // a limit that was dragged past the layer and back gives it its size again
+          const shrunk = node.size?.[axis] !== start.size?.[axis]
+          return shrunk ? { size: start.size, ...fields } : { ...fields }
+        }
         return (
           <VariableField key={which} nodes={nodes} fields={[bound]} prefix={icon(axis, which)}>
             <NumericInput

@@ -50,7 +50,8 @@ test('one padding field stands for several sides, and reads the list it shows', 
   expect(paddingFromText('19, 22', ['left', 'right'])).toEqual({ left: 19, right: 22 })
   expect(paddingFromText('4 8', all)).toEqual({ top: 4, right: 8, bottom: 4, left: 8 })
   expect(paddingFromText('1, 2, 3, 4', all)).toEqual({ top: 1, right: 2, bottom: 3, left: 4 })
-  for (const text of ['12', '10 + 5', '1, 2, 3', '1, x'])
+  expect(paddingFromText('10+5, 2*4', ['left', 'right'])).toEqual({ left: 15, right: 8 })
+  for (const text of ['12', '10 + 5', '1, 2, 3', '1, x', '10,'])
     expect(paddingFromText(text, ['left', 'right'])).toBeNull()
 })
 

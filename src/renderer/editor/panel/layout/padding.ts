@@ -1,4 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { evaluate } from '../../../../shared/design/expression.ts'
 import { SPACING_HIGHLIGHT } from '../../../../shared/geometry/spacing.ts'
 import { formatNumber } from '../../../design/index.ts'
 import { scrubFrom } from '../../../design/numbers/stepping.ts'
@@ -46,13 +47,9 @@ export function paddingDisplay(pads: readonly Padding[], sides: readonly Padding
  * top and bottom, then left and right; three leave left as right.
  */
 export function paddingFromText(text: string, sides: readonly PaddingSide[]): Partial<Padding> | null {
-  if (!text.includes(',') && !/\d\s+\d/.test(text.trim())) return null
-  const values = text
-    .trim()
-    .split(/\s*,\s*|\s+/)
-    .map(Number)
-  if (values.length < 2 || values.length > sides.length || values.some((value) => !Number.isFinite(value)))
-    return null
+  const parts = text.includes(',') ? text.split(',') : /\d\s+\d/.test(text) ? text.trim().split(/\s+/) : []
+  const values = parts.map(evaluate)
+  if (values.length < 2 || values.length > sides.length || values.some(Number.isNaN)) return null
   const [a = 0, b = a, c = a, d = b] = values.map((value) => Math.max(0, value))
   if (sides.length === 4) return { top: a, right: b, bottom: c, left: d }
   return Object.fromEntries(sides.map((side, at) => [side, [a, b][at] ?? b]))

@@ -73,8 +73,12 @@ function resized(node: NodeRecord, axis: Axis, value: number, start: NodeRecord)
   const from = start.size ?? now
   const other = axis === 'x' ? 'y' : 'x'
   const locked = node.proportionsConstrained === true && from.x > 0 && from.y > 0
-  const wanted = { ...now, [axis]: value, ...(locked && { [other]: (value * from[other]) / from[axis] }) }
-  return { x: Math.max(SMALLEST, wanted.x), y: Math.max(SMALLEST, wanted.y) }
+  const atLeast = (side: number) => Math.max(SMALLEST, side)
+  return {
+    ...now,
+    [axis]: atLeast(value),
+    ...(locked && { [other]: atLeast((value * from[other]) / from[axis]) }),
+  }
 }
 
 /**
@@ -89,6 +93,8 @@ export function sizeFields(
   value: number,
   start = node,
 ): Fields | null {
+  // a line is as long as it is wide
+  if (node.type === 'LINE' && axis === 'y') return null
   const size = resized(node, axis, value, start)
   if (isGroup(node)) {
     scaleGroupTo(ed, node, size)

@@ -4,7 +4,7 @@ import { IDENTITY, invert, multiply } from '../../../../shared/geometry/matrix.t
 import { scrubFrom } from '../../../design/numbers/stepping.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { groupChain } from '../../controller/geometry.ts'
-import { FINAL, type FieldHandlers, type Fields, readLayers } from '../handlers.ts'
+import { cancelScrub, FINAL, type FieldHandlers, type Fields, readLayers, startsOf } from '../handlers.ts'
 import {
   type FieldStates,
   fieldKey,
@@ -73,17 +73,15 @@ export function toggleKeyframe(
   else run(ed, 'MOTION_ADD_KEYFRAME', { nodes: [...refs], field, timeUs })
 }
 
-/** One change of a position or a rotation, from its first value to its last. */
-interface Gesture {
-  key: string
-  /** The layers as they were. */
-  live: Map<string, NodeRecord>
+/** What a gesture moves, from its first value to its last. */
+interface Moved {
   /** What plain layers started from. */
   base: Map<string, number>
   /** The keyframe each layer's change moves; null where there is none to move. */
   keys: Map<string, Keyframe | null>
 }
-const gestures = new WeakMap<EditorController, Gesture>()
+/** By the gesture's starts, and so for no longer than it lasts. */
+const gestures = new WeakMap<object, Moved>()
 
 type Get = (node: NodeRecord) => number
 type Set = (node: NodeRecord, value: number) => Fields | null | undefined
@@ -104,27 +102,21 @@ function edit(
   set: Set,
   next: (start: number) => number,
 ): void {
-  const key = `${label}\0${refs.join()}`
-  let gesture = gestures.get(ed)
-  if (gesture?.key !== key) {
-    ed.finishEdit()
-    const live = new Map(readLayers(ed, refs).map((node) => [node.guid, node]))
-    gesture = { key, live, base: new Map(), keys: new Map() }
-    gestures.set(ed, gesture)
-  }
-  const { live, base } = gesture
-  if (info.final) gestures.delete(ed)
+  const starts = startsOf(ed, label, info, refs)
+  const moved = (starts && gestures.get(starts)) ?? { base: new Map(), keys: new Map() }
+  if (starts) gestures.set(starts, moved)
+  const { base } = moved
   const { timeUs, autoKeyframe } = motionUi(ed)
   const states = readFieldStates(ed, refs)
   ed.edit(label, info, () => {
     for (const node of readLayers(ed, refs)) {
-      const start = get(live.get(node.guid) ?? node)
+      const start = get(starts?.get(node.guid) ?? node)
       let change = next(start) - start
       if (axis === 'rotation' && Math.abs(change) > 180) change -= 360 * Math.round(change / 360)
       const name = motionFieldOf(axis, states[node.guid])
       const tracked = (states[node.guid]?.[name]?.state ?? 'none') !== 'none'
       if (tracked || (autoKeyframe && underRoot(ed, node))) {
-        moveKeyframe(ed, gesture, node, axis, { type: 'PROPERTY', name }, tracked, timeUs, change)
+        moveKeyframe(ed, moved, node, axis, { type: 'PROPERTY', name }, tracked, timeUs, change)
         continue
       }
       if (!base.has(node.guid)) base.set(node.guid, get(node))
@@ -136,7 +128,7 @@ function edit(
 
 function moveKeyframe(
   ed: EditorController,
-  { keys }: Gesture,
+  { keys }: Moved,
   node: NodeRecord,
   axis: PanelAxis,
   field: KeyframeField & { type: 'PROPERTY' },
@@ -188,10 +180,7 @@ export function motionPerLayer(
     onStep: (delta) => write(FINAL('step'), (start) => start + delta),
     onExpression: (rule, info) => write(info, rule),
     onScrubBy: (offset, info) => write(info, (start) => scrubFrom(start, offset)),
-    onCancel: () => {
-      gestures.delete(ed)
-      ed.cancelEdit()
-    },
+    onCancel: () => cancelScrub(ed),
     onExit: exit,
   }
 }

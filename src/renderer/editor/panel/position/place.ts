@@ -1,5 +1,13 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { applyPoint, IDENTITY, invert, type Matrix, multiply } from '../../../../shared/geometry/matrix.ts'
+import {
+  applyPoint,
+  IDENTITY,
+  invert,
+  type Matrix,
+  multiply,
+  rotation,
+  settleTurn,
+} from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { groupChain } from '../../controller/geometry.ts'
 
@@ -48,14 +56,6 @@ export function turnTo(ed: Reader, node: NodeRecord, degrees: number): { transfo
   const chain = groupChain(ed, node)
   const centre = applyPoint(multiply(chain, transform), { x: x / 2, y: y / 2 })
   const by = (-(degrees - rotationOf(ed, node)) * Math.PI) / 180
-  const [cos, sin] = [Math.cos(by), Math.sin(by)]
-  const turn: Matrix = {
-    m00: cos,
-    m01: -sin,
-    m02: centre.x - cos * centre.x + sin * centre.y,
-    m10: sin,
-    m11: cos,
-    m12: centre.y - sin * centre.x - cos * centre.y,
-  }
-  return { transform: multiply(invert(chain), multiply(turn, multiply(chain, transform))) }
+  const turned = multiply(rotation(by, centre.x, centre.y), multiply(chain, transform))
+  return { transform: settleTurn(multiply(invert(chain), turned)) }
 }
