@@ -57,7 +57,8 @@ export class Typefaces {
   private make(instance: FaceInstance): Typeface {
     const { kit } = this
     const { face, axes } = instance
-    if (!face.axes.length) {
+    // the way through a paragraph runs ten times as much of the library's code, which is compiled as it first runs
+    if (face.axes.every((axis, i) => axis.default === axes[i])) {
       const typeface = kit.Typeface.MakeTypefaceFromData(buffer(standaloneFace(face.bytes, face.index)))
       if (!typeface) throw new Error(`No typeface for ${face.family} ${face.style}`)
       return typeface
