@@ -59,7 +59,7 @@ export default defineConfig({
   root: 'src/renderer',
   base: './',
   plugins: [noNodeModules, packagePatches, react(), usages, stylesLast],
-  worker: { format: 'es' },
+  worker: { format: 'es', plugins: () => [noNodeModules, packagePatches] },
   build: {
     target: 'es2023',
     // the output folder lies outside the root, so emptying it has to be asked for

@@ -33,8 +33,11 @@ const waiting = new Map<number, (result: DecodedImage | null) => void>()
 function decodeWorker(): Worker | null {
   if (worker || broken || typeof Worker === 'undefined') return worker
   try {
-    const url = new URL('../../workers/decode.ts', import.meta.url)
-    worker = new Worker(url, { type: 'module', name: 'Image decode' })
+    // the build knows a worker's code by this form alone
+    worker = new Worker(new URL('../../workers/decode.ts', import.meta.url), {
+      type: 'module',
+      name: 'Image decode',
+    })
   } catch {
     broken = true
     return null
