@@ -11,6 +11,8 @@ const SIDE = 200
 /** Code that has run a few times is compiled once more, for speed. */
 const CARDS = 8
 const PASTES = 4
+const ROWS = 80
+const VALUES = 8
 
 /**
  * Code is compiled when it first runs, which would be under the hand that draws the first layer: that stroke would
@@ -29,7 +31,8 @@ export function* rehearseEngine(): Generator<void, void> {
     ],
   })
   // in memory: a second context on the graphics card would share nothing with the first
-  const painter = new CanvasPainter(it, document.createElement('canvas'), true)
+  const canvas = new OffscreenCanvas(SIDE, SIDE) as unknown as HTMLCanvasElement
+  const painter = new CanvasPainter(it, canvas, true)
   it.canvas = painter
   it.input = new CanvasInput(it)
   try {
@@ -76,6 +79,44 @@ function actsOf(engine: EngineCalls): (() => unknown)[] {
       () => engine.undo(),
     ]).flat(),
     ...instanceActs(engine),
+    ...fieldActs(engine),
+    () => engine.renderThumbnailPixels({ page: PAGE, maxSize: SIDE }),
+  ]
+}
+
+/** A value of the design panel, dragged and stepped over many layers. */
+function fieldActs(engine: EngineCalls): (() => unknown)[] {
+  const rows = Array.from({ length: ROWS }, (_, i) => `2:${i + 1}`)
+  const made = rows.flatMap((guid, i) => [
+    {
+      ...{ guid, phase: 'CREATED', type: 'FRAME', name: '', stackMode: 'HORIZONTAL' },
+      parentIndex: { guid: PAGE, position: `b${String.fromCharCode(40 + i)}` },
+      transform: { m00: 1, m01: 0, m02: (i % 8) * 25, m10: 0, m11: 1, m12: i },
+    },
+    {
+      ...{ guid: `3:${i + 1}`, phase: 'CREATED', type: 'ROUNDED_RECTANGLE', cornerRadius: 2 },
+      ...{ parentIndex: { guid, position: '!' }, size: { x: 9, y: 9 } },
+      fillPaints: [{ type: 'SOLID', color: { r: i / ROWS, g: 0, b: 0, a: 1 } }],
+    },
+  ])
+  const write = (value: number) =>
+    engine.setEach(
+      rows.map((ref) => {
+        const place = engine.readNode(ref, { fields: ['transform'] })!.transform!
+        const fields = { stackHorizontalPadding: value, transform: { ...place, m02: place.m02 + value } }
+        return { refs: [ref], fields }
+      }),
+    )
+  return [
+    () => engine.applyChanges({ nodeChanges: made } as never, 'user'),
+    () => engine.setSelection(rows),
+    ...Array.from({ length: VALUES }, (_, value) => [
+      () => engine.txnBegin('Padding'),
+      () => write(value),
+      () => engine.readNodes(rows),
+      () => engine.txnCommit(),
+    ]).flat(),
+    () => engine.undo(),
   ]
 }
 

@@ -18,6 +18,20 @@ export async function pageFile(address: string): Promise<Fetched> {
   return file
 }
 
+export type PageFiles = [address: string, file: Fetched][]
+
+/** All that the page has, for a worker of its own. */
+export async function pageFiles(): Promise<PageFiles> {
+  const known = await Promise.all(
+    [...(aheadOfPage.__fetchedAhead ?? [])].map(async ([address, file]) => [address, await file] as const),
+  )
+  return known.flatMap(([address, file]) => (file ? [[address, file]] : []))
+}
+
+export function usePageFiles(files: PageFiles): void {
+  aheadOfPage.__fetchedAhead = new Map(files.map(([address, file]) => [address, Promise.resolve(file)]))
+}
+
 export async function fetchFile(address: string): Promise<Fetched> {
   const answer = await fetch(address)
   if (!answer.ok) throw new Error(`${address} is missing (${answer.status})`)

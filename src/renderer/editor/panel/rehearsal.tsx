@@ -14,11 +14,20 @@ const paints = [{ type: 'SOLID' as const, color: { r: 0, g: 0, b: 0, a: 1 }, opa
 const standIn = (fields: Omit<NodeRecord, 'guid'>): NodeRecord[] => [
   { guid: '0:4294967295', name: '', size: { x: 1, y: 1 }, fillPaints: paints, ...fields },
 ]
-/** Between them they have the sections that most selections show. */
+const LAYERS = 60
+const row = (y: number): NodeRecord[] =>
+  Array.from({ length: LAYERS }, (_, i) => ({
+    ...{ guid: `0:${4294967295 - i}`, type: 'ROUNDED_RECTANGLE' as const, name: '', fillPaints: paints },
+    size: { x: 1, y: 1 },
+    transform: { m00: 1, m01: 0, m02: i * 2, m10: 0, m11: 1, m12: y },
+  }))
+/** Between them they have the sections that most selections show; the last two are one gesture's steps. */
 const STAND_INS = [
   standIn({ type: 'FRAME' }),
   standIn({ type: 'FRAME', stackMode: 'VERTICAL', strokePaints: paints }),
   standIn({ type: 'TEXT', fontName: { family: 'Inter', style: 'Regular', postscript: '' } }),
+  row(0),
+  row(1),
 ]
 
 /**

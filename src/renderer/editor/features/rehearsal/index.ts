@@ -1,4 +1,5 @@
 import { rehearseEngine } from '../../../../../engine/index.ts'
+import { pageFiles } from '../../../../shared/ahead.ts'
 import { encodeClipboardKiwi, readClipboard } from '../../../../shared/clipboard/index.ts'
 import { encodeMessage } from '../../../../shared/schema/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -18,6 +19,18 @@ function* rehearse(): Generator<void, void> {
   readClipboard((type) => formats[type])
 }
 
+/** Compiles the libraries' code in another thread. Returns what ends that. */
+function rehearseAside(then: () => void): () => void {
+  const worker = new Worker(new URL('../../../workers/rehearsal.ts', import.meta.url), {
+    type: 'module',
+    name: 'Rehearsal',
+  })
+  void pageFiles().then((files) => worker.postMessage(files))
+  // without it the steps here only take longer
+  worker.onmessage = worker.onerror = then
+  return () => worker.terminate()
+}
+
 /** Lets the code of drawing and pasting run in idle moments, before the first stroke needs it. */
 function attach(ed: EditorController): () => void {
   const steps = rehearse()
@@ -33,7 +46,9 @@ function attach(ed: EditorController): () => void {
     while (!ed.handsBusy && performance.now() < until) if (steps.next().done) return
     cancel = whenIdle(go, SLICE_DEADLINE_MS)
   }
-  let timer = setTimeout(go, AFTER_OPEN_MS)
+  let timer = setTimeout(() => {
+    cancel = rehearseAside(go)
+  }, AFTER_OPEN_MS)
   let steppedAt = Number.NEGATIVE_INFINITY
   const onKey = ({ target }: KeyboardEvent) => {
     if (target instanceof HTMLInputElement) steppedAt = performance.now()
