@@ -2,7 +2,7 @@ import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
 import { redlines } from '../../src/shared/geometry/redlines.ts'
 import { layerBox } from '../calls/reads.ts'
 import type { Hooks } from '../hooks.ts'
-import { corner, isLowText, LEAST_EDGE, screenBox, selectionBox } from '../input/box.ts'
+import { corner, isLowText, LEAST_EDGE, type SelectionBox, screenBox, selectionBox } from '../input/box.ts'
 import { radiusHandles } from '../input/radiusHandles.ts'
 import type { ChromeLayer } from '../kernel.ts'
 import type { Box, Layer } from '../layer.ts'
@@ -103,7 +103,7 @@ function drawSelection(pen: CanvasPen) {
     pen.line(x - 8, y, x + 8, y, 'handleStroke')
     pen.line(x, y - 8, x, y + 8, 'handleStroke')
   }
-  if (it.view.showDimensions) drawBadge(pen, box.size, color)
+  if (it.view.showDimensions) drawBadge(pen, box, color)
 }
 
 function drawHandle(pen: CanvasPen, x: number, y: number, angle: number, color: string) {
@@ -117,12 +117,11 @@ function drawHandle(pen: CanvasPen, x: number, y: number, angle: number, color: 
   pen.canvas.restore()
 }
 
-function drawBadge(pen: CanvasPen, size: { x: number; y: number }, color: string) {
+function drawBadge(pen: CanvasPen, box: SelectionBox, color: string) {
   const it = pen.instance
-  const box = selectionBox(it)!
   const { width, height } = screenBox(it, box)
   if (Math.max(width, height) < LEAST_EDGE / 2) return
-  const text = `${rounded(size.x)} × ${rounded(size.y)}`
+  const text = `${rounded(box.size.x)} × ${rounded(box.size.y)}`
   const corners = [
     corner(it, box, -1, -1),
     corner(it, box, 1, -1),

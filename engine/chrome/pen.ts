@@ -7,10 +7,17 @@ import type { Box, Matrix, Vector } from '../layer.ts'
 import { withEvenInk } from '../text/ink.ts'
 import { specOf } from '../text/spec.ts'
 import { setText, typefacesOf } from '../text/texts.ts'
-import type { TextLayout } from '../text/types.ts'
+import type { FaceInstance, TextLayout } from '../text/types.ts'
 
 const palettes = { LIGHT: chromePalette('light'), DARK: chromePalette('dark') }
 const slots = new Map<string, number>(CHROME_COLORS.map((name, i) => [name, i]))
+
+export interface PlacedText {
+  text: string
+  /** The start of the baseline. */
+  x: number
+  y: number
+}
 
 /** Draws what lies over the page: constant sizes, colours by name, lines on whole device pixels. */
 export class CanvasPen implements ChromePen {
@@ -131,14 +138,29 @@ export class CanvasPen implements ChromePen {
 
   /** (x, y) is the start of the baseline. */
   text(text: string, x: number, y: number, color: string, size = 11) {
-    const layout = this.#layout(text, size)
-    const faces = typefacesOf(this.kit)
+    this.texts([{ text, x, y }], color, size)
+  }
+
+  /** Many texts at once: a call for each would take longer than their letters. */
+  texts(texts: readonly PlacedText[], color: string, size = 11) {
+    const byFace = new Map<FaceInstance, { ids: number[]; positions: number[] }>()
+    for (const { text, x, y } of texts) {
+      const { lines, runs } = this.#layout(text, size)
+      const top = y - (lines[0]?.baseline ?? size)
+      for (const { ids, positions, instance } of runs) {
+        let glyphs = byFace.get(instance)
+        if (!glyphs) byFace.set(instance, (glyphs = { ids: [], positions: [] }))
+        for (let i = 0; i < ids.length; i++) {
+          glyphs.ids.push(ids[i]!)
+          glyphs.positions.push(x + positions[2 * i]!, top + positions[2 * i + 1]!)
+        }
+      }
+    }
     const paint = this.fill(color)
-    const baseline = layout.lines[0]?.baseline ?? size
     withEvenInk(this.kit, paint, () => {
-      for (const { ids, positions, instance, size } of layout.runs)
+      for (const [instance, { ids, positions }] of byFace)
         if (ids.length)
-          this.canvas.drawGlyphs(ids, positions, x, y - baseline, faces.font(instance, size), paint)
+          this.canvas.drawGlyphs(ids, positions, 0, 0, typefacesOf(this.kit).font(instance, size), paint)
     })
   }
 

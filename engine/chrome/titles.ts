@@ -5,7 +5,7 @@ import { layerBox } from '../calls/reads.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
-import type { CanvasPen } from './pen.ts'
+import type { CanvasPen, PlacedText } from './pen.ts'
 
 /** Narrower layers show no name. */
 const LEAST = 16
@@ -67,12 +67,19 @@ export function drawTitles(pen: CanvasPen) {
   const it = pen.instance
   const selected = new Set(it.shownSelection)
   const page = isLight(it)
+  const { sectionPill, titleSize, titleBaseline } = canvasChromeMetrics
+  let names: PlacedText[] = []
+  let color = ''
+  const drawNames = () => {
+    if (names.length) pen.texts(names, color, titleSize)
+    names = []
+  }
   for (const { layer, box, section } of titles(it)) {
     const ground = (sectionLight(layer) ?? page) ? 'OnLight' : 'OnDark'
     const component = layer.type === 'SYMBOL' || layer.type === 'INSTANCE' || layer.rec.isStateGroup
     const kind = component ? 'Component' : selected.has(layer.key) || it.hover === layer.key ? 'Selected' : ''
-    const { sectionPill, titleSize, titleBaseline } = canvasChromeMetrics
     if (section) {
+      drawNames()
       const text = pen.fitted(layer.get('name'), box.width - 2 * sectionPill.padX, sectionPill.fontSize)
       if (!text) continue
       const width = pen.measure(text, sectionPill.fontSize) + 2 * sectionPill.padX
@@ -87,9 +94,14 @@ export function drawTitles(pen: CanvasPen) {
       continue
     }
     const text = pen.fitted(layer.get('name'), box.width, titleSize)
-    if (text)
-      pen.text(text, box.x, box.y + box.height + 2 - titleBaseline, `frameTitle${kind}${ground}`, titleSize)
+    if (!text) continue
+    if (color !== `frameTitle${kind}${ground}`) {
+      drawNames()
+      color = `frameTitle${kind}${ground}`
+    }
+    names.push({ text, x: box.x, y: box.y + box.height + 2 - titleBaseline })
   }
+  drawNames()
 }
 
 /** Whether the page under all this shows as a light one. */

@@ -1,5 +1,5 @@
 import { SPACING_HIGHLIGHT } from '../../src/shared/geometry/spacing.ts'
-import { apply, boundsOf, invert } from '../doc/matrix.ts'
+import { apply, boundsOf, invert, multiply } from '../doc/matrix.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { ChromeLayer, ChromePen, Layer, PointerInput, Vector } from '../kernel.ts'
 import { kindOf } from './cell.ts'
@@ -93,16 +93,16 @@ function hatch(pen: ChromePen, frames: readonly Layer[], wanted: (area: Area) =>
   const { zoom } = it.camera
   const view = { ...it.toPage(0, 0), width: it.viewport.width / zoom, height: it.viewport.height / zoom }
   const step = HATCH / zoom
+  const screen = { m00: zoom, m01: 0, m02: it.camera.x, m10: 0, m11: zoom, m12: it.camera.y }
   const lines: number[] = []
   for (const frame of frames) {
     const matrix = it.doc.pageMatrix(frame)
     const seen = boundsOf(invert(matrix), view.x, view.y, view.width, view.height)
     const { size } = frame.laid
     if (seen.x > size.x || seen.y > size.y || seen.x + seen.width < 0 || seen.y + seen.height < 0) continue
+    const { m00, m01, m02, m10, m11, m12 } = multiply(screen, matrix)
     const add = (verb: number, x: number, y: number) => {
-      const page = apply(matrix, x, y)
-      const at = it.toScreen(page.x, page.y)
-      lines.push(verb, at.x, at.y)
+      lines.push(verb, m00 * x + m01 * y + m02, m10 * x + m11 * y + m12)
     }
     for (const { box } of areasOf(frame).filter(wanted)) {
       const [left, right] = [Math.max(box.x, seen.x), Math.min(box.x + box.width, seen.x + seen.width)]

@@ -12,6 +12,8 @@ export interface Surfaces {
   release(sheet: Surface): void
   /** Lays a sheet over the screen's surface, at whole pixels. */
   lay(screen: Canvas, sheet: Surface, x: number, y: number): void
+  /** The same for an opaque one; absent where a picture of a sheet costs nothing. */
+  copy?(sheet: Surface, x: number, y: number): void
   /** Shows what was drawn on the screen's surface. */
   present(screen: Surface): void
   /** Lays a tile down at another size; absent where the drawing library does that well. */
@@ -192,6 +194,20 @@ export class MemorySurfaces implements Surfaces {
           target[at] = ((over & 0xffffff) + redBlue + green) | 0xff000000
         }
       }
+    }
+  }
+
+  copy(sheet: Surface, x: number, y: number) {
+    const from = this.#pixels.get(sheet)!
+    const to = this.#pixels.get(this.#shown!)!
+    const source = words(from.memory)
+    const all = new Uint32Array(source.buffer)
+    const [start, end] = [source.byteOffset / 4, words(to.memory).byteOffset / 4]
+    const [left, right] = [Math.max(0, x), Math.min(to.width, x + from.width)]
+    if (left >= right) return
+    for (let row = Math.max(0, y); row < Math.min(to.height, y + from.height); row++) {
+      const line = start + (row - y) * from.width - x
+      all.copyWithin(end + row * to.width + left, line + left, line + right)
     }
   }
 

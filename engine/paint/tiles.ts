@@ -1,5 +1,5 @@
 import type { Canvas, CanvasKit, Image, Paint, Surface } from 'canvaskit-wasm'
-import { overlaps, union } from '../doc/matrix.ts'
+import { contains, overlaps, union } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box } from '../layer.ts'
 import { grown } from '../scene/scene.ts'
@@ -29,9 +29,14 @@ interface Tile {
   column: number
   row: number
   surface: Surface
+  /** It has pixels to show, though maybe not all. */
+  painted: boolean
+  /** Of the surface, where pictures of it cost nothing. */
   image: Image | null
   /** What of the page has to be painted again; null for nothing. */
   dirty: Box | null
+  /** The part of it that was in view and is painted: the rest waits until somebody sees it. */
+  mended: Box | null
   /** Where painting a new tile goes on in the next frame. */
   next: number
   /** Painted over several frames while the old pixels still show; goes on at `next`. */
@@ -86,6 +91,7 @@ export class Tiles {
         if (!boxes) beginAnew(tile)
         if (!changed) continue
         tile.dirty = union(tile.dirty, changed)
+        tile.mended = null
         // pictures arrive all the while: a tile that began anew for each would never end
         if (tile.next || tile.renewed?.next) tile.meanwhile = union(tile.meanwhile, changed)
       }
@@ -110,9 +116,10 @@ export class Tiles {
     for (const [column, row] of cellsOf(view, scale)) {
       const tile = level.tiles.get(`${column},${row}`)
       if (tile) tile.used = ++this.#clock
-      const mended = tile?.image && !tile.next && !tile.renewed && (now || isQuicklyMended(tile))
-      if (mended) {
-        if (tile.dirty) this.#paint(tile, paint, Number.POSITIVE_INFINITY)
+      const due = tile && dueOf(tile, view)
+      const mends = tile?.painted && !tile.next && !tile.renewed && (now || isQuicklyMended(tile, due!))
+      if (mends) {
+        if (due) this.#mend(tile, due, paint)
       } else
         missing.push({
           tile,
@@ -128,7 +135,7 @@ export class Tiles {
       if (i > 0 && performance.now() > until) return false
       const next = tile ?? this.#make(level, column, row)
       if (!next) return true
-      const renew = next.image && !next.next
+      const renew = next.painted && !next.next
       const start = performance.now()
       if (!next.next && !next.renewed?.next) next.cost = 0
       const painted = renew ? this.#renew(next, paint, until) : this.#paint(next, paint, until)
@@ -146,8 +153,10 @@ export class Tiles {
       column,
       row,
       surface,
+      painted: false,
       image: null,
       dirty: null,
+      mended: null,
       next: 0,
       renewed: null,
       meanwhile: null,
@@ -181,7 +190,7 @@ export class Tiles {
       const tile = own?.tiles.get(`${column},${row}`)
       const [left, top] = [x + column * TILE, y + row * TILE]
       if (tile && isWhole(tile)) {
-        canvas.drawImage(tile.image!, left, top, this.#copy)
+        this.#lay(canvas, tile, left, top)
         continue
       }
       const part = cut(boxOf({ level: view, column, row }), box)
@@ -189,14 +198,19 @@ export class Tiles {
       canvas.save()
       canvas.clipRect(kit.XYWHRect(left, top, TILE, TILE), kit.ClipOp.Intersect, false)
       if (covering < 0) {
-        if (tile?.image) canvas.drawImage(tile.image, left, top, this.#copy)
+        if (tile?.painted) this.#lay(canvas, tile, left, top)
         else canvas.clear(color)
-        sketch(part, tile?.image ? tile.next : 0)
+        sketch(part, tile?.painted ? tile.next : 0)
       }
       for (const level of standIns.slice(Math.max(0, covering)))
         this.#stretch(canvas, level, view, part, left, top)
       canvas.restore()
     }
+  }
+
+  #lay(canvas: Canvas, { surface, image }: Tile, left: number, top: number) {
+    if (image) canvas.drawImage(image, left, top, this.#copy)
+    else this.surfaces.copy!(surface, left, top)
   }
 
   /** Fills the tile's place at (left, top) from another scale. */
@@ -223,17 +237,17 @@ export class Tiles {
   /** Lets go of spare surfaces, and of other scales that weren't shown since a moment. */
   sweep(since = Number.POSITIVE_INFINITY) {
     const latest = this.#levels.at(-1)
-    this.#drop((level) => level !== latest && level.used <= since)
+    this.#dropLevels((level) => level !== latest && level.used <= since)
     for (const surface of this.#pool.splice(0)) this.surfaces.release(surface)
   }
 
-  #drop(goes: (level: Level) => boolean) {
+  #dropLevels(goes: (level: Level) => boolean) {
     for (const level of this.#levels.filter(goes)) for (const tile of level.tiles.values()) this.#free(tile)
     this.#levels = this.#levels.filter((level) => !goes(level))
   }
 
   clear(keep?: string) {
-    this.#drop((level) => level.page !== keep)
+    this.#dropLevels((level) => level.page !== keep)
   }
 
   destroy() {
@@ -249,22 +263,40 @@ export class Tiles {
     // the newest stands last
     this.#levels = [...this.#levels.filter((other) => other !== level), level]
     const [oldest] = this.#levels
-    if (this.#levels.length > MOST_LEVELS) this.#drop((other) => other === oldest)
+    if (this.#levels.length > MOST_LEVELS) this.#dropLevels((other) => other === oldest)
     return level
   }
 
   #paint(tile: Tile, paint: PaintTile, until: number): boolean {
-    // a picture of the surface that still lives would be copied by the first stroke
-    tile.image?.delete()
-    tile.image = null
+    this.#drop(tile)
     const reached = paint(tile.surface, tile.dirty!, boxOf(tile), tile.next, until)
-    tile.image = tile.surface.makeImageSnapshot()
+    this.#keep(tile)
     if (reached >= 0) {
       tile.next = reached
       return false
     }
     tile.next = 0
     return finish(tile)
+  }
+
+  #keep(tile: Tile) {
+    tile.painted = true
+    if (!this.surfaces.copy) tile.image = tile.surface.makeImageSnapshot()
+  }
+
+  /** A picture of the surface that still lives would be copied by the first stroke. */
+  #drop(tile: Tile) {
+    tile.painted = false
+    tile.image?.delete()
+    tile.image = null
+  }
+
+  #mend(tile: Tile, part: Box, paint: PaintTile) {
+    this.#drop(tile)
+    paint(tile.surface, part, boxOf(tile), 0, Number.POSITIVE_INFINITY)
+    this.#keep(tile)
+    if (contains(part, tile.dirty!)) tile.dirty = null
+    tile.mended = tile.dirty && part
   }
 
   #renew(tile: Tile, paint: PaintTile, until: number): boolean {
@@ -274,10 +306,10 @@ export class Tiles {
     const next = paint(surface, box, box, tile.renewed?.next ?? 0, until)
     tile.renewed = next < 0 ? null : { surface, next }
     if (next >= 0) return false
-    tile.image?.delete()
+    this.#drop(tile)
     this.#store(tile.surface)
     tile.surface = surface
-    tile.image = surface.makeImageSnapshot()
+    this.#keep(tile)
     return finish(tile)
   }
 
@@ -295,8 +327,7 @@ export class Tiles {
   }
 
   #free(tile: Tile) {
-    tile.image?.delete()
-    tile.image = null
+    this.#drop(tile)
     this.count--
     this.#store(tile.surface)
     if (tile.renewed) this.#store(tile.renewed.surface)
@@ -317,7 +348,7 @@ function* cellsOf(box: Box, scale: number): Generator<[column: number, row: numb
       yield [column, row]
 }
 
-const isWhole = (tile: Tile): boolean => tile.image !== null && !tile.next
+const isWhole = (tile: Tile): boolean => tile.painted && !tile.next
 
 function covers(level: Level, part: Box): boolean {
   for (const [column, row] of cellsOf(part, level.scale)) {
@@ -334,10 +365,7 @@ function boxOf({ level, column, row }: { level: { scale: number }; column: numbe
 
 /** Half a tile is painted frame by frame again: mending it would paint all of it at once. */
 function beginAnew(tile: Tile) {
-  if (tile.next) {
-    tile.image?.delete()
-    tile.image = null
-  }
+  if (tile.next) tile.painted = false
   tile.next = 0
   tile.meanwhile = null
   if (tile.renewed) tile.renewed.next = 0
@@ -346,13 +374,22 @@ function beginAnew(tile: Tile) {
 /** The last layer is painted; answers whether the tile shows the page as it is now. */
 function finish(tile: Tile): boolean {
   tile.dirty = tile.meanwhile
+  tile.mended = null
   tile.meanwhile = null
   return !tile.dirty
 }
 
+/** What of a tile has to be painted for a view: first what changed within it, all the rest once the view moves there. */
+function dueOf({ dirty, mended }: Tile, view: Box): Box | null {
+  const seen = dirty && cut(dirty, view)
+  if (!seen || seen.width <= 0 || seen.height <= 0) return null
+  if (!mended) return seen
+  return contains(mended, seen) ? null : dirty
+}
+
 /** Mending more than half of a tile takes as long as painting it. */
-function isQuicklyMended({ dirty, level, cost }: Tile): boolean {
-  const share = dirty ? (dirty.width * dirty.height) / (TILE / level.scale) ** 2 : 0
+function isQuicklyMended({ level, cost }: Tile, due: Box | null): boolean {
+  const share = due ? (due.width * due.height) / (TILE / level.scale) ** 2 : 0
   return share <= 0.5 && share * cost <= MEND_MS
 }
 

@@ -181,8 +181,26 @@ export class PageScene {
       at = this.parent[up]!
       if (at < 0) return this.harmAll()
     }
+    const damage = this.#damage
+    // the painter is told of one box around them all then, and thousands of others would cost more than they tell
+    if (damage.length > MOST_DAMAGE) return this.#widen(damage[0]!, at)
     const box = this.boxOf(at)
-    if (box) this.#damage.push(box)
+    if (box) damage.push(box)
+  }
+
+  /** Makes a box reach around the one at a place. */
+  #widen(box: Box, i: number) {
+    this.reveal(i)
+    const b = this.boxes
+    const at = i * 4
+    // what is hidden has an empty one
+    if (b[at + 2]! < b[at]!) return
+    const right = Math.max(box.x + box.width, b[at + 2]!)
+    const bottom = Math.max(box.y + box.height, b[at + 3]!)
+    box.x = Math.min(box.x, b[at]!)
+    box.y = Math.min(box.y, b[at + 1]!)
+    box.width = right - box.x
+    box.height = bottom - box.y
   }
 
   get ready(): this {
