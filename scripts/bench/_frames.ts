@@ -1,6 +1,6 @@
 // The script time of single frames, from the browser's own trace. The page's metrics leave out what runs after an
 // `await`, such as the whole of a paste.
-import type { Browser } from 'playwright-core'
+import type { Browser, CDPSession, Frame } from 'playwright-core'
 
 interface TraceEvent {
   name: string
@@ -21,14 +21,20 @@ const MARK = 'traced page'
 /** For a stretch of time in µs: the script in ms of each of its frames, with what ran since the frame before. */
 export type FrameTimes = (from: number, to: number) => { ms: number; cpuMs: number }[]
 
-/** Traces what the page of `mark` does during `work`; `mark` stamps the time in it under the name given. */
+/** In µs, on the clock of the trace; the session has `Performance` enabled. */
+export async function clockOf(cdp: CDPSession): Promise<number> {
+  const { metrics } = await cdp.send('Performance.getMetrics')
+  return (metrics.find(({ name }) => name === 'Timestamp')?.value ?? 0) * 1e6
+}
+
+/** Traces what the page does during `work`. */
 export async function traceFrames(
   browser: Browser,
-  mark: (name: string) => Promise<unknown>,
+  page: Frame,
   work: () => Promise<unknown>,
 ): Promise<FrameTimes> {
   await browser.startTracing(undefined, { categories: ['devtools.timeline', 'v8.execute'] })
-  await mark(MARK)
+  await page.evaluate((text) => console.timeStamp(text), MARK)
   await work()
   const all: TraceEvent[] = JSON.parse(String(await browser.stopTracing())).traceEvents
   const own = all.find((event) => event.name === 'TimeStamp' && JSON.stringify(event).includes(MARK))

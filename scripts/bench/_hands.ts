@@ -2,13 +2,13 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { CDPSession, Frame } from 'playwright-core'
+import type { Frame } from 'playwright-core'
 import { startApplication } from '../../e2e/application.ts'
 import { type EditorHands, openEditor } from '../../e2e/editor.ts'
 import { LocalStore } from '../../src/store/root.ts'
 import { buildAll } from '../build.mjs'
 import { generateDocument } from '../generate-document.ts'
-import { traceFrames } from './_frames.ts'
+import { clockOf, traceFrames } from './_frames.ts'
 
 /** The script that ran from an input until canvas, panels and lists all showed what it did. */
 export interface Measured {
@@ -36,7 +36,8 @@ export interface Bench {
 /** At least; panels and the layers list may follow the canvas later, and all of that counts. */
 const FRAMES = 3
 
-const frames = (page: Frame) =>
+/** Resolves when all of them show the last input. */
+export const shown = (page: Frame) =>
   page.evaluate(async (count) => {
     for (let i = 0; i < count; i++) await new Promise(requestAnimationFrame)
     await window.__quorixEditor!.frameQueue.done()
@@ -64,15 +65,14 @@ export async function openLarge(layers: number): Promise<Bench> {
     editor,
     other,
     async step(name, input) {
-      await frames(page)
+      await shown(page)
       const from = await clockOf(cdp)
       await input()
-      await frames(page)
+      await shown(page)
       stretches.push({ name, from, to: await clockOf(cdp) })
     },
     async measure(work) {
-      const mark = (name: string) => page.evaluate((text) => console.timeStamp(text), name)
-      const framesOf = await traceFrames(app.browser, mark, work)
+      const framesOf = await traceFrames(app.browser, page, work)
       return stretches.splice(0).map(({ name, from, to }) => {
         const all = framesOf(from, to)
         return {
@@ -91,12 +91,6 @@ export async function openLarge(layers: number): Promise<Bench> {
       rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 200 })
     },
   }
-}
-
-/** In µs, on the clock of the browser's trace. */
-async function clockOf(cdp: CDPSession): Promise<number> {
-  const { metrics } = await cdp.send('Performance.getMetrics')
-  return (metrics.find(({ name }) => name === 'Timestamp')?.value ?? 0) * 1e6
 }
 
 export const median = (values: readonly number[]) =>

@@ -1,8 +1,10 @@
 // The design panel over 1,000 selected layers: what one step of each field that people drag costs the page.
-import type { CDPSession, Frame, Page } from 'playwright-core'
-import { startApplication } from '../../e2e/application.ts'
+import type { Frame, Page } from 'playwright-core'
+import { type Application, startApplication } from '../../e2e/application.ts'
 import { openEditor } from '../../e2e/editor.ts'
 import { layer } from '../../e2e/panel.ts'
+import { clockOf, traceFrames } from './_frames.ts'
+import { shown } from './_hands.ts'
 
 const LAYERS = 1000
 const STEPS = 40
@@ -79,109 +81,113 @@ const FIELDS: Record<string, Field> = {
   padding: { drawing: 'chips', label: 'Horizontal padding' },
 }
 
-async function select(page: Frame, drawing: Field['drawing'], painting: boolean) {
+async function select(page: Frame, drawing: Field['drawing']) {
   await page.waitForFunction(() => window.__quorixOpen?.firstFrame)
   const each = Array.from({ length: LAYERS }, (_, at) => DRAWINGS[drawing](at))
   await page.evaluate(
-    ([nodeChanges, refs, paused]) => {
+    ([nodeChanges, refs]) => {
       const { engine } = window.__quorixEditor!
       if (engine.applyChanges({ nodeChanges } as never, 'user') !== 0) throw new Error('not made')
       engine.setSelection(refs)
-      engine.setPaused(paused)
     },
-    [each.flat(), each.map(([first]) => first?.guid as string), !painting] as const,
+    [each.flat(), each.map(([first]) => first?.guid as string)] as const,
   )
   // making the layers is a step too, and is stored for undo a second later
   await page.waitForTimeout(SET_UP_MS)
 }
 
-async function scriptTime(cdp: CDPSession): Promise<number> {
-  const { metrics } = await cdp.send('Performance.getMetrics')
-  return (metrics.find(({ name }) => name === 'ScriptDuration')?.value ?? 0) * 1000
+/** The clock of the trace between one step and the next. */
+interface Meter {
+  /** What comes next belongs to a step; what came before, to none. */
+  begin(): Promise<void>
+  /**
+   * The step is over once canvas and panel show it. All script until the next one counts to it: nothing that it leaves
+   * for later is lost.
+   */
+  end(way: keyof Steps, options?: { edits?: boolean }): Promise<void>
 }
 
-/**
- * Answers the ms of script since it was last asked, once the panel has shown what the hand did: nothing that a step
- * leaves for later goes uncounted.
- */
-async function meterOf(page: Frame, cdp: CDPSession) {
-  const read = async () => {
-    const changes = await page.evaluate(async () => {
-      await new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))
-      return window.__quorixEditor!.store.changes
-    })
-    return { changes, script: await scriptTime(cdp) }
-  }
-  let last = await read()
-  return async ({ edits = true } = {}) => {
-    const before = last
-    last = await read()
-    if (edits && last.changes === before.changes) throw new Error('A step changed no layer')
-    return last.script - before.script
-  }
-}
-
-async function stepsOf(
-  page: Frame,
-  { mouse, keyboard }: Page,
-  cdp: CDPSession,
-  { label, down, picked }: Field,
-): Promise<Steps> {
+async function work(page: Frame, { mouse, keyboard }: Page, meter: Meter, { label, down, picked }: Field) {
   const input = page.getByRole('textbox', { name: label, exact: true })
   await input.scrollIntoViewIfNeeded()
   if (picked) await page.locator('[data-paints="fillPaints"] [data-ds="ColorInput"] button').first().click()
   const box = (await (picked ? page.getByLabel('Color picker reticle') : input).boundingBox())!
   const [x, y] = [picked ? box.x + box.width / 2 : box.x - 10, box.y + box.height / 2]
   const way = down || picked ? -1 : 1
-  const steps: Steps = { scrub: [], step: [], type: [], enter: [] }
   await mouse.move(x, y)
-  let spent = await meterOf(page, cdp)
+  await meter.begin()
   await mouse.down()
-  steps.scrub.push(await spent({ edits: false }))
+  await meter.end('scrub', { edits: false })
   for (let at = 0; at < STEPS; at++) {
     // away and back again
     await mouse.move(x + (10 + 4 * Math.min(at, STEPS - at)) * way, y)
-    steps.scrub.push(await spent({ edits: at > 0 }))
+    await meter.end('scrub', { edits: at > 0 })
   }
   await mouse.up()
-  steps.scrub.push(await spent({ edits: false }))
+  await meter.end('scrub', { edits: false })
   if (picked) await keyboard.press('Escape')
 
   await input.focus()
-  spent = await meterOf(page, cdp)
+  await meter.begin()
   for (let at = 0; at < STEPS; at++) {
     await keyboard.press(way < 0 ? 'ArrowDown' : 'ArrowUp')
-    steps.step.push(await spent())
+    await meter.end('step')
   }
   for (let at = 0; at < ENTRIES; at++) {
     await input.focus()
     await input.selectText()
-    spent = await meterOf(page, cdp)
+    await meter.begin()
     await keyboard.type(picked ? `33669${at}` : `${70 + at}`)
-    steps.type.push(await spent({ edits: false }))
+    await meter.end('type', { edits: false })
     await keyboard.press('Enter')
-    steps.enter.push(await spent())
+    await meter.end('enter')
   }
+}
+
+/** What the page's own thread worked in every step of some fields over the same layers, the first steps too. */
+async function stepsOf(app: Application, page: Frame, names: string[]): Promise<Map<string, Steps>> {
+  const cdp = await app.window.context().newCDPSession(page)
+  await cdp.send('Performance.enable')
+  const changes = () => page.evaluate(() => window.__quorixEditor!.store.changes)
+  const times: { field: string; way: keyof Steps; from: number; to: number }[] = []
+  let [from, known] = [0, 0]
+  const meterOf = (field: string): Meter => ({
+    async begin() {
+      await shown(page)
+      known = await changes()
+      from = await clockOf(cdp)
+    },
+    async end(way, { edits = true } = {}) {
+      await shown(page)
+      const before = known
+      known = await changes()
+      if (edits && known === before) throw new Error('A step changed no layer')
+      const to = await clockOf(cdp)
+      times.push({ field, way, from, to })
+      from = to
+    },
+  })
+  const framesOf = await traceFrames(app.browser, page, async () => {
+    for (const name of names) await work(page, app.window, meterOf(name), FIELDS[name]!)
+  })
+  const steps = new Map<string, Steps>(
+    names.map((name) => [name, { scrub: [], step: [], type: [], enter: [] }]),
+  )
+  for (const { field, way, from, to } of times)
+    steps.get(field)![way].push(framesOf(from, to).reduce((sum, { cpuMs }) => sum + cpuMs, 0))
   return steps
 }
 
-/**
- * Every step of every field, the first ones too. `painting`: with the canvas's frames, which are script as well, and
- * without a graphics card include filling its pixels.
- */
-export async function panelSteps(painting: boolean, names = Object.keys(FIELDS)) {
+/** Every step of every field with the canvas painting, which without a graphics card includes filling its pixels. */
+export async function panelSteps(names = Object.keys(FIELDS)): Promise<Map<string, Steps>> {
   const app = await startApplication()
   const steps = new Map<string, Steps>()
   try {
     for (const drawing of new Set(names.map((name) => FIELDS[name]!.drawing))) {
       const { page } = await openEditor(app, drawing)
-      await select(page, drawing, painting)
-      const cdp = await app.window.context().newCDPSession(page)
-      // the time the page's own thread worked, not what others took from it
-      await cdp.send('Performance.enable', { timeDomain: 'threadTicks' })
-      for (const name of names)
-        if (FIELDS[name]!.drawing === drawing)
-          steps.set(name, await stepsOf(page, app.window, cdp, FIELDS[name]!))
+      await select(page, drawing)
+      const alike = names.filter((name) => FIELDS[name]!.drawing === drawing)
+      for (const [name, ways] of await stepsOf(app, page, alike)) steps.set(name, ways)
     }
     return steps
   } finally {

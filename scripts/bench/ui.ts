@@ -141,22 +141,20 @@ for (const figure of ['usual', 'input', 'worst'] as const) {
 }
 print('ui.layers.cpu', Math.max(...[...panel.values()].flat().map(({ cpu }) => cpu)), 'ms')
 
-for (const [figure, painting] of [
-  ['ui.panel.unpainted', false],
-  ['ui.panel', true],
-] as const) {
-  const fields = [...(await panelSteps(painting))].map(([name, ways]) => ({
-    name,
-    all: Object.values(ways).flat(),
-    usual: Math.max(...Object.values(ways).map(median)),
-  }))
-  // the middle step of a field's slowest way, and its worst step of any way
-  for (const { name, usual, all } of fields) {
-    print(`${figure}.${name}.usual`, usual, 'ms')
-    print(`${figure}.${name}.worst`, Math.max(...all), 'ms')
-  }
-  const steps = fields.flatMap(({ all }) => all)
-  print(`${figure}.usual`, Math.max(...fields.map(({ usual }) => usual)), 'ms')
-  print(`${figure}.over`, (100 * steps.filter((ms) => ms >= FRAME).length) / steps.length, '%')
-  print(figure, Math.max(...steps), 'ms')
+const share = (values: number[], part: number) =>
+  [...values].sort((a, b) => a - b)[Math.min(values.length - 1, Math.floor(values.length * part))] ?? 0
+const fields = [...(await panelSteps())].map(([name, ways]) => ({
+  name,
+  all: Object.values(ways).flat(),
+  // of the slowest way to change it
+  usual: Math.max(...Object.values(ways).map(median)),
+}))
+for (const { name, usual, all } of fields) {
+  print(`ui.panel.${name}.usual`, usual, 'ms')
+  print(`ui.panel.${name}.p95`, share(all, 0.95), 'ms')
+  print(`ui.panel.${name}.worst`, Math.max(...all), 'ms')
 }
+const steps = fields.flatMap(({ all }) => all)
+print('ui.panel.usual', Math.max(...fields.map(({ usual }) => usual)), 'ms')
+print('ui.panel.over', (100 * steps.filter((ms) => ms >= FRAME).length) / steps.length, '%')
+print('ui.panel', Math.max(...steps), 'ms')
