@@ -1,4 +1,5 @@
 import type { NodeChange, VariableField, VariableScope } from '../schema/index.ts'
+import { SCOPE_OPTIONS } from './scopes.ts'
 import type { VarType } from './values.ts'
 
 export interface BindSpec {
@@ -118,7 +119,12 @@ export const FIELDS_OF: Readonly<Partial<Record<VariableField, readonly (keyof N
 
 /** Whether a variable of these scopes may be offered for a field that asks for `scope`. */
 export function scopeAllows(scopes: readonly string[] | null, scope: string | null): boolean {
-  return scope === null || scopes === null || scopes.includes('ALL_SCOPES') || scopes.includes(scope)
+  if (scope === null || scopes === null || scopes.includes('ALL_SCOPES') || scopes.includes(scope))
+    return true
+  // a scope covers those below it
+  return SCOPE_OPTIONS.COLOR.some(
+    (wide) => scopes.includes(wide.scope) && wide.children?.some((narrow) => narrow.scope === scope),
+  )
 }
 
 type Fields = Partial<NodeChange>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { bindingWarning, resolvedFields } from './fields.ts'
+import { bindingWarning, resolvedFields, scopeAllows } from './fields.ts'
 import { formatLiteral } from './format.ts'
 import { groupTree, nextName, tableOrder } from './names.ts'
 import { positionBetween } from './positions.ts'
@@ -41,6 +41,8 @@ test('boxes of the scope list keep a group and its parts in step', () => {
   expect(toggleScope('COLOR', ['FRAME_FILL_COLOR', 'SHAPE_FILL_COLOR'], 'TEXT_FILL_COLOR', true)).toEqual([
     'FILL_COLOR',
   ])
+  expect(scopeAllows(['FILL_COLOR'], 'TEXT_FILL_COLOR')).toBe(true)
+  expect(scopeAllows(['TEXT_FILL_COLOR'], 'FILL_COLOR')).toBe(false)
 })
 
 test('values become fields only where they fit', () => {

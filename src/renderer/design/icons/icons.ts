@@ -324,6 +324,7 @@ const IN_24 = {
   upload: 'upload',
   variable: 'variable',
   'variable-width': 'variable-width',
+  'variable.boolean': 'variable-boolean',
   'variable.mode.small': 'variable-mode',
   'variable.small': 'variable',
   video: 'video',

@@ -185,6 +185,7 @@ export const looks: Catalogue = {
   'Open variables': 'Değişkenleri aç',
   'No variables of this kind yet': 'Henüz bu türde değişken yok',
   'No results for “{query}”': '“{query}” için sonuç yok',
+  'This style is edited in its library, {library}': 'Bu stil, {library} kitaplığında düzenlenir',
   "This couldn't be brought from the library": 'Bu, kitaplıktan getirilemedi',
   'Browse libraries': 'Kitaplıklara göz at',
   'Show as list': 'Liste olarak göster',

@@ -2,6 +2,7 @@ import { type KeyboardEvent, useState } from 'react'
 import { STYLE_KIND_SINGULAR, type StyleKind, type StyleSlot } from '../../../../shared/styles/styles.ts'
 import { Button, Popover, type PopoverProps, TextArea, TextInput, useT } from '../../../design/index.ts'
 import { useEditor, useNodes } from '../../controller/hooks.ts'
+import { useLibraries } from '../../libraries/hooks.ts'
 import { createStyle, renameStyle, updateStyle } from '../../variables/styles.ts'
 import { StyleGlyph } from '../variables/glyphs.tsx'
 import { useAssets } from '../variables/pills.tsx'
@@ -89,30 +90,42 @@ export function EditStylePopover({
   const t = useT()
   const ed = useEditor()
   const style = useAssets().style(id)
+  const { names } = useLibraries()
   if (!style) return null
+  // a copy follows its library
+  const library = style.node.sourceLibraryKey
   return (
     <Popover
       {...{ anchor, placement, onClose }}
       width={240}
       title={t(`Edit ${STYLE_KIND_SINGULAR[style.kind].toLowerCase()}`)}
     >
-      <div className="style-form" data-edit-style={style.name}>
-        <TextInput
-          label={t('Name')}
-          autoFocus
-          value={style.name}
-          onCommit={(name) => name.trim() && renameStyle(ed, id, name.trim())}
-        />
-        <TextArea
-          label={t('Description')}
-          placeholder={t('Description')}
-          minRows={2}
-          value={style.description}
-          onCommit={(description) => updateStyle(ed, id, { description }, DESCRIBE, FINAL)}
-        />
+      {library && (
+        <p className="style-origin">
+          {t('This style is edited in its library, {library}', {
+            library: names.get(library) ?? t('Library'),
+          })}
+        </p>
+      )}
+      <div inert={!!library}>
+        <div className="style-form" data-edit-style={style.name}>
+          <TextInput
+            label={t('Name')}
+            autoFocus
+            value={style.name}
+            onCommit={(name) => name.trim() && renameStyle(ed, id, name.trim())}
+          />
+          <TextArea
+            label={t('Description')}
+            placeholder={t('Description')}
+            minRows={2}
+            value={style.description}
+            onCommit={(description) => updateStyle(ed, id, { description }, DESCRIBE, FINAL)}
+          />
+        </div>
+        <h3 className="style-heading">{t('Properties')}</h3>
+        <StyleValues style={style} />
       </div>
-      <h3 className="style-heading">{t('Properties')}</h3>
-      <StyleValues style={style} />
     </Popover>
   )
 }

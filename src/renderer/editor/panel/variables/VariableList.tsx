@@ -146,7 +146,7 @@ export function VariableList(props: VariableListProps) {
               if ('head' in line)
                 return (
                   <div className="variable-head">
-                    <span>{t(line.head)}</span>
+                    <span>{line.head}</span>
                     {line.head && line.group && <i>/</i>}
                     {line.group}
                   </div>

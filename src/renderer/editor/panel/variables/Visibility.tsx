@@ -1,6 +1,14 @@
 import { useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { IconButton, type IconName, isMixed, type Mixed, PropertyRow, useT } from '../../../design/index.ts'
+import {
+  FieldPrefix,
+  IconButton,
+  type IconName,
+  isMixed,
+  type Mixed,
+  PropertyRow,
+  useT,
+} from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { bindVariable, resolveAt } from '../../variables/binding.ts'
 import { readLayers } from '../handlers.ts'
@@ -13,6 +21,7 @@ interface Props {
   nodes: readonly NodeRecord[]
 }
 const ICON: IconName = '24.variable.small'
+const BOOLEAN_ICON: IconName = '24.variable.boolean'
 const bindingOf = (nodes: readonly NodeRecord[]) => sharedBinding(nodes, ['VISIBLE'])
 
 interface PickerProps extends Props {
@@ -70,13 +79,14 @@ export function VisibilityVariableRow({ nodes }: Props) {
           <BoundPill
             id={current}
             label="Visibility"
-            prefix={ICON}
+            prefix={BOOLEAN_ICON}
             value={String(resolveAt(ed, current, nodes[0]?.guid) === true)}
             onOpen={setAnchor}
             onDetach={detach}
           />
         ) : (
           <span className="bound-pill">
+            <FieldPrefix prefix={BOOLEAN_ICON} />
             <button
               type="button"
               className="bound-pill-name"

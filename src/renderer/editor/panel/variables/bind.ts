@@ -74,9 +74,9 @@ export type PaintField = 'fillPaints' | 'strokePaints'
 /** What a colour variable must allow to be offered for these layers' fills or strokes. */
 export function paintScope(nodes: readonly NodeRecord[], field: PaintField): VariableScope {
   if (field === 'strokePaints') return 'STROKE_COLOR'
-  if (nodes.length > 0 && nodes.every(isFrameNode)) return 'FRAME_FILL_COLOR'
-  if (nodes.length > 0 && nodes.every(isTextNode)) return 'TEXT_FILL_COLOR'
-  return 'SHAPE_FILL_COLOR'
+  if (nodes.every(isFrameNode)) return 'FRAME_FILL_COLOR'
+  if (nodes.every(isTextNode)) return 'TEXT_FILL_COLOR'
+  return nodes.some((node) => isFrameNode(node) || isTextNode(node)) ? 'FILL_COLOR' : 'SHAPE_FILL_COLOR'
 }
 
 type Effect = NonNullable<NodeRecord['effects']>[number]

@@ -1,3 +1,4 @@
+import { t } from '../../../../shared/i18n/index.ts'
 import type { StyleKind } from '../../../../shared/styles/styles.ts'
 import { scopeAllows } from '../../../../shared/variables/fields.ts'
 import { splitName, tableOrder } from '../../../../shared/variables/names.ts'
@@ -84,7 +85,7 @@ function styleLines(source: AssetSource, offer: Offer, query: string, grid: bool
     let end = at + 1
     while (end < styles.length && splitName(styles[end]?.name ?? '').group === group) end++
     const items = styles.slice(at, end).map((style): ListItem => ({ kind: 'style', id: style.id, style }))
-    lines.push(...block(types.length > 0 ? 'Styles' : '', group, items, grid && styleKind === 'FILL'))
+    lines.push(...block(types.length > 0 ? t('Styles') : '', group, items, grid && styleKind === 'FILL'))
     at = end
   }
   return lines
