@@ -1,6 +1,6 @@
 import type { ChangeInfo } from '../../../shared/design/interaction.ts'
 import { STYLE_KIND_SINGULAR, type StyleKind, type StyleSlot } from '../../../shared/styles/styles.ts'
-import { nextName } from '../../../shared/variables/names.ts'
+import { cleanName, nextName } from '../../../shared/variables/names.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { engineDid, engineRun } from './run.ts'
 import { fresh } from './variable-index.ts'
@@ -78,5 +78,7 @@ export const updateStyle = (
   info: Pick<ChangeInfo, 'final'>,
 ): boolean => ed.edit(label, info, () => ed.engine.setProps([style], fields))
 
-export const renameStyle = (ed: EditorController, style: string, name: string): void =>
-  ed.setProps([style], { name }, 'Rename style')
+export function renameStyle(ed: EditorController, style: string, name: string): void {
+  const clean = cleanName(name)
+  if (clean) ed.setProps([style], { name: clean }, 'Rename style')
+}

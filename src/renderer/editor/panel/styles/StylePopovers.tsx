@@ -113,7 +113,7 @@ export function EditStylePopover({
             label={t('Name')}
             autoFocus
             value={style.name}
-            onCommit={(name) => name.trim() && renameStyle(ed, id, name.trim())}
+            onCommit={(name) => renameStyle(ed, id, name)}
           />
           <TextArea
             label={t('Description')}

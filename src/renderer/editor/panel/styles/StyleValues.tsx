@@ -30,7 +30,7 @@ import { editedPaint } from '../paints/edit.ts'
 import { PaintRow } from '../paints/PaintRow.tsx'
 import { FontField } from '../type/FontField.tsx'
 import { useFontFamilies } from '../type/families.ts'
-import { AUTO_LINE_HEIGHT, lineHeightView } from '../type/metrics.ts'
+import { AUTO_LINE_HEIGHT, lineHeightView, typedLineHeight, typedSpacing } from '../type/metrics.ts'
 import { FONT_SIZES, fontNameFor, fontStyles, useFileFamilies } from '../type/use-font-choice.ts'
 
 interface Props {
@@ -136,6 +136,10 @@ function TextValues({ style }: Props) {
   const line = lineHeightView(node.lineHeight)
   const spacing = node.letterSpacing ?? { value: 0, units: 'PERCENT' }
   const pixels = spacing.units === 'PIXELS'
+  const onText = (field: string, typed: object | null) => {
+    if (typed) write({ [field]: typed })
+    return typed !== null
+  }
   return (
     <PropertyGrid className="style-text">
       <PropertyRow span={2}>
@@ -179,7 +183,10 @@ function TextValues({ style }: Props) {
               info,
             )
           }
+          keywords={[t('Auto')]}
+          onKeyword={() => write({ lineHeight: AUTO_LINE_HEIGHT })}
           onClear={() => write({ lineHeight: AUTO_LINE_HEIGHT })}
+          onText={(raw) => onText('lineHeight', typedLineHeight(raw))}
           onCancel={cancel}
         />
         <NumericInput
@@ -187,6 +194,7 @@ function TextValues({ style }: Props) {
           prefix="24.text.letter-spacing"
           value={spacing.value}
           unit={pixels ? undefined : '%'}
+          onText={(raw) => onText('letterSpacing', typedSpacing(raw))}
           onChange={(value, info) =>
             write({ letterSpacing: { value, units: pixels ? 'PIXELS' : 'PERCENT' } }, info)
           }

@@ -25,7 +25,7 @@ import { VariableField } from '../VariableField.tsx'
 import { FontField } from './FontField.tsx'
 import { type FontName, useFontFamilies } from './families.ts'
 import { LayoutVersionBanner } from './LayoutVersionBanner.tsx'
-import { AUTO_LINE_HEIGHT, lineHeightView } from './metrics.ts'
+import { AUTO_LINE_HEIGHT, lineHeightView, typedLineHeight, typedSpacing } from './metrics.ts'
 import { editRuns, type Letters, perRun } from './runs.ts'
 import { type TextSummary, useTextSummary, useWrite, valueOf } from './summary.ts'
 import { TypeSettings } from './TypeSettings.tsx'
@@ -125,22 +125,14 @@ function FontRows({ nodes, summary }: Props) {
   })
   const spacingUnits = isMixed(spacing) || spacing?.units !== 'PIXELS' ? 'PERCENT' : 'PIXELS'
   const onLineText = (raw: string): boolean => {
-    const match = /^\s*(\d+(?:\.\d+)?)\s*(%|px)\s*$/i.exec(raw)
-    if (!match) return false
-    const value = Number(match[1])
-    const percent = match[2] === '%'
-    write(
-      { lineHeight: percent ? { value: value / 100, units: 'RAW' } : { value, units: 'PIXELS' } },
-      'Line height',
-    )
-    return true
+    const typed = typedLineHeight(raw)
+    if (typed) write({ lineHeight: typed }, 'Line height')
+    return typed !== null
   }
   const onSpacingText = (raw: string): boolean => {
-    const match = /^\s*(-?\d+(?:\.\d+)?)\s*(%|px)\s*$/i.exec(raw)
-    if (!match) return false
-    const units = match[2] === '%' ? 'PERCENT' : 'PIXELS'
-    write({ letterSpacing: { value: Number(match[1]), units } }, 'Letter spacing')
-    return true
+    const typed = typedSpacing(raw)
+    if (typed) write({ letterSpacing: typed }, 'Letter spacing')
+    return typed !== null
   }
   return (
     <>

@@ -85,3 +85,20 @@ export function lineHeightView(height: LineHeight): { value: number | null; unit
   return { value: units === 'RAW' ? round(value * 100) : value, unit: '%' }
 }
 export const AUTO_LINE_HEIGHT = { value: 100, units: 'PERCENT' } as const
+
+/** Typed with its unit: "150%", "2px". */
+function typedAmount(raw: string): { value: number; percent: boolean } | null {
+  const match = /^\s*(-?\d+(?:\.\d+)?)\s*(%|px)\s*$/i.exec(raw)
+  return match && { value: Number(match[1]), percent: match[2] === '%' }
+}
+
+export function typedLineHeight(raw: string): NonNullable<LineHeight> | null {
+  const typed = typedAmount(raw)
+  if (!typed || typed.value < 0) return null
+  return typed.percent ? { value: typed.value / 100, units: 'RAW' } : { value: typed.value, units: 'PIXELS' }
+}
+
+export function typedSpacing(raw: string): NonNullable<NodeRecord['letterSpacing']> | null {
+  const typed = typedAmount(raw)
+  return typed && { value: typed.value, units: typed.percent ? 'PERCENT' : 'PIXELS' }
+}

@@ -16,7 +16,7 @@ import {
 } from '../../../design/index.ts'
 import type { EditorVariable, StyleRecord } from '../../variables/variable-index.ts'
 import { isColor, StyleGlyph, VariableGlyph } from './glyphs.tsx'
-import { type ListItem, listLines, type Offer } from './list-rows.ts'
+import { itemPlaces, type ListItem, listLines, type Offer, stepped } from './list-rows.ts'
 import { useAssetSources, useBringing } from './sources.ts'
 import './variables.css'
 
@@ -67,11 +67,7 @@ export function VariableList(props: VariableListProps) {
     () => listLines(sources, { types, scope, styleKind, literals }, query, grid && colors),
     [sources, types.join(), scope, styleKind, literals, query, grid, colors],
   )
-  const places = useMemo(
-    () =>
-      lines.flatMap((line, at) => ('items' in line ? line.items.map((item) => ({ item, line: at })) : [])),
-    [lines],
-  )
+  const places = useMemo(() => itemPlaces(lines), [lines])
   const checked = (item: ListItem) =>
     item.kind === 'literal'
       ? item.choice.checked
@@ -91,10 +87,8 @@ export function VariableList(props: VariableListProps) {
     })
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing || places.length === 0) return
-    const move = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-    if (move) {
-      const from = activeAt < 0 ? (query ? -1 : start) : activeAt
-      const next = Math.min(places.length - 1, Math.max(0, from + move))
+    const next = stepped(places, activeAt < 0 && !query ? start : activeAt, event.key)
+    if (next !== null) {
       setActive(places[next]?.item.id ?? null)
     } else if (event.key === 'Enter' && (event.target as Element).tagName === 'INPUT') {
       const item = places[activeAt < 0 && query ? 0 : activeAt]?.item

@@ -123,3 +123,30 @@ function variableLines(source: AssetSource, offer: Offer, query: string, grid: b
     })
   })
 }
+
+/** An item where the arrow keys find it: its line, and its place in that. */
+export interface ItemPlace {
+  item: ListItem
+  line: number
+  column: number
+}
+
+export const itemPlaces = (lines: readonly ListLine[]): ItemPlace[] =>
+  lines.flatMap((each, line) =>
+    'items' in each ? each.items.map((item, column) => ({ item, line, column })) : [],
+  )
+
+/** Where an arrow key leads; null for one that isn't the list's. Without a start, the first item is next. */
+export function stepped(places: readonly ItemPlace[], from: number, key: string): number | null {
+  const at = places[from]
+  if (!at) return key === 'ArrowDown' || key === 'ArrowUp' ? 0 : null
+  const beside = { ArrowLeft: from - 1, ArrowRight: from + 1 }[key]
+  if (beside !== undefined) return places[beside]?.line === at.line ? beside : null
+  const down = key === 'ArrowDown'
+  if (!down && key !== 'ArrowUp') return null
+  const next = down
+    ? places.find(({ line }) => line > at.line)
+    : places.findLast(({ line }) => line < at.line)
+  if (!next) return from
+  return places.findLastIndex(({ line, column }) => line === next.line && column <= at.column)
+}

@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest'
+import { type AssetSource, itemPlaces, type ListLine, listLines, stepped } from './list-rows.ts'
+
+const source = (libraryName: string | undefined, names: string[]): AssetSource => ({
+  libraryName,
+  collections: [{ id: 'c', name: 'Theme' }] as never,
+  variables: names.map((name) => ({ id: name, name, collection: 'c', type: 'COLOR', scopes: null })) as never,
+  styles: [],
+})
+const told = (line: ListLine) =>
+  'library' in line
+    ? `[${line.library}]`
+    : 'head' in line
+      ? `${line.head}/${line.group}`
+      : line.items.map(({ id }) => id).join(' ')
+
+test('the file’s own come first, then each library’s under its name; a library without a find has none', () => {
+  const sources = [
+    source(undefined, ['red', 'ink/blue']),
+    source('Kit', ['ink/red']),
+    source('Icons', ['line']),
+  ]
+  const lines = (query: string) => listLines(sources, { types: ['COLOR'] }, query, false).map(told)
+  expect(lines('red')).toEqual(['Theme/', 'red', '[Kit]', 'Theme/ink', 'ink/red'])
+  expect(lines('ink BL')).toEqual(['Theme/ink', 'ink/blue'])
+})
+
+test('arrow keys go along a row of colours, and down to the one below', () => {
+  const names = Array.from({ length: 11 }, (_, i) => `a${i}`)
+  const places = itemPlaces(
+    listLines([source(undefined, names), source('Kit', ['b'])], { types: ['COLOR'] }, '', true),
+  )
+  const walk = (from: number, ...keys: string[]) =>
+    keys.reduce<number | null>((at, key) => stepped(places, at ?? -1, `Arrow${key}`), from)
+  expect(walk(-1, 'Down', 'Right', 'Down')).toBe(9)
+  expect(walk(7, 'Down', 'Up')).toBe(2)
+  expect(walk(9, 'Down', 'Down')).toBe(11)
+  expect(walk(7, 'Right')).toBeNull()
+})
