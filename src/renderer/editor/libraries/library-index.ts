@@ -39,7 +39,7 @@ export class LibraryIndex {
     if (!access) return
     this.#access = access
     this.#state = { ...OFF, on: true, loading: true, enabled: access.enabled() }
-    const timer = setTimeout(() => void this.refresh(), AFTER_OPEN_MS)
+    const timer = setTimeout(() => void this.#readAhead(), AFTER_OPEN_MS)
     this.#offs.push(
       access.onChange((news) => {
         if (news.type !== 'enabled') this.#previews.delete(news.libraryFileKey)
@@ -53,6 +53,12 @@ export class LibraryIndex {
   readonly subscribe = (listener: () => void): (() => void) => {
     if (this.#state.loading) void this.refresh()
     return this.#listeners.add(listener)
+  }
+
+  /** A large library takes a while: the first picker needn't wait for it. */
+  async #readAhead() {
+    await this.refresh()
+    for (const library of this.#state.enabled) await this.previewPayloads(library)
   }
 
   /** Whoever asks while libraries are read waits until they were read once more. */
