@@ -35,6 +35,7 @@ const state = ({ page }: EditorHands) =>
     return {
       tool: store.tool,
       vector: vector.state.get().active ? vector.state.get().tool : null,
+      points: vector.state.get().selectedVertices.length,
       undo: store.undo.undoLabel,
       layers,
       selected: selection.length,
@@ -79,6 +80,8 @@ test('every key press reaches one of the canvas, the path, the digits and the co
   await keyboard.press('v')
   await keyboard.press('Enter')
   expect((await state(hands)).vector).toBe('MOVE')
+  await keyboard.press('Control+A')
+  expect((await state(hands)).points).toBeGreaterThan(1)
   await keyboard.press('p')
   expect(await state(hands)).toMatchObject({ vector: 'PEN', tool: 'MOVE' })
   await keyboard.press('5')

@@ -68,6 +68,7 @@ export const DEFAULT_VIEW: Required<ViewOptions> = {
 
 /** A document with more nodes opens with the boxes it was stored with; layout follows in slices. */
 const MOST_AT_ONCE = 4000
+const NOTHING: readonly string[] = []
 
 /** A command or write that was refused with a reason. */
 export class Refused extends Error {
@@ -190,11 +191,10 @@ export class EngineInstance implements Instance, StepsHost {
     return this.doc.node(this.#page)
   }
   get selection(): readonly string[] {
-    if (this.#actor) return this.#actor.refs
-    return (this.#page && this.#selections.get(this.#page)) || []
+    return this.#actor ? this.#actor.refs : this.shownSelection
   }
   get shownSelection(): readonly string[] {
-    return (this.#page && this.#selections.get(this.#page)) || []
+    return (this.#page && this.#selections.get(this.#page)) || NOTHING
   }
   get selected(): Layer[] {
     return this.layers(this.selection)
@@ -218,6 +218,12 @@ export class EngineInstance implements Instance, StepsHost {
       this.#selections.set(this.#page, kept)
     }
     this.redraw()
+  }
+
+  /** Selects for a person: whoever was editing the text or the points of other layers is done with them. */
+  choose(refs: readonly string[]) {
+    if (this.mode && !this.#actor && !sameRefs(refs, this.shownSelection)) this.setMode(null)
+    this.select(refs)
   }
 
   /** Known ids in their order, without layers below another listed one. */

@@ -133,6 +133,8 @@ export interface InputMode {
   /** False leaves the event to the canvas. */
   pointer(event: PointerInput): boolean
   key(event: KeyInput): boolean
+  /** What commands on the selected layers mean meanwhile, by their names: while a path is edited, its points. */
+  readonly commands?: Readonly<Record<string, () => void>>
   cursor?(event: PointerInput): { kind: string; angle?: number } | null
   draw?(pen: ChromePen): void
   /** Nodes changed that this mode didn't write. */

@@ -95,7 +95,7 @@ export const writeCalls: Calls = {
     return movable.length
   },
 
-  setSelection: (it, refs) => it.select(refs),
+  setSelection: (it, refs) => it.choose(refs),
   setHover: (it, refs) => it.setHover(refs[0] ?? null),
   setCurrentPage(it, page) {
     const node = it.doc.node(page)

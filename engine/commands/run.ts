@@ -28,6 +28,11 @@ export function runCommand(
   if (writes && it.steps.open === 'gesture') return { status: E_BUSY, created: [] }
   if (writes && !command.dev && !command.copies && refs.length && it.layers(refs).every(isLibraryCopy))
     return { status: E_READONLY, created: [] }
+  const own = refs === it.shownSelection ? it.mode?.commands?.[name] : undefined
+  if (own) {
+    own()
+    return { status: OK, created: [] }
+  }
   if (writes) for (const layer of it.layers(refs)) it.layOutAround(layer)
   const run = () => command.run(it, args, refs) ?? []
   try {

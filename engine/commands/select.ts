@@ -17,20 +17,20 @@ function sibling(it: EngineInstance, step: number) {
     const row = layer.parent?.children.filter((each) => each === layer || pickable(each)) ?? []
     return row.length ? [row[(row.indexOf(layer) + step + row.length) % row.length]!.id] : []
   })
-  if (next.length) it.select(next)
+  if (next.length) it.choose(next)
 }
 
 const some = (_it: unknown, refs: readonly string[]) => refs.length > 0
 
 /** Commands that change only what is selected. */
 const commands: Record<string, Omit<Command, 'run'> & { run(it: EngineInstance): void }> = {
-  SELECT_ALL: { args: 'none', run: (it) => it.select(peers(it).map((layer) => layer.id)) },
-  SELECT_NONE: { args: 'none', enabled: some, run: (it) => it.select([]) },
+  SELECT_ALL: { args: 'none', run: (it) => it.choose(peers(it).map((layer) => layer.id)) },
+  SELECT_NONE: { args: 'none', enabled: some, run: (it) => it.choose([]) },
   SELECT_INVERSE: {
     args: 'none',
     run(it) {
       const selected = new Set(it.selection)
-      it.select(peers(it).flatMap((layer) => (selected.has(layer.id) ? [] : [layer.id])))
+      it.choose(peers(it).flatMap((layer) => (selected.has(layer.id) ? [] : [layer.id])))
     },
   },
   SELECT_CHILDREN: {
@@ -38,7 +38,7 @@ const commands: Record<string, Omit<Command, 'run'> & { run(it: EngineInstance):
     enabled: some,
     run(it) {
       const children = it.selected.flatMap((layer) => layer.children.filter(pickable))
-      if (children.length) it.select(children.map((layer) => layer.id))
+      if (children.length) it.choose(children.map((layer) => layer.id))
     },
   },
   SELECT_PARENT: {
@@ -48,7 +48,7 @@ const commands: Record<string, Omit<Command, 'run'> & { run(it: EngineInstance):
       const parents = it.selected.flatMap((layer) =>
         layer.parent && layer.parent.node.type !== 'CANVAS' ? [layer.parent.id] : [],
       )
-      if (parents.length) it.select(parents)
+      if (parents.length) it.choose(parents)
     },
   },
   SELECT_NEXT_SIBLING: { args: 'none', enabled: some, run: (it) => sibling(it, 1) },
@@ -72,7 +72,7 @@ const commands: Record<string, Omit<Command, 'run'> & { run(it: EngineInstance):
         }
       }
       if (it.page) visit(it.page.children)
-      if (found.length) it.select(found)
+      if (found.length) it.choose(found)
     },
   },
 }

@@ -192,6 +192,29 @@ describe('moving points', () => {
     expect(chosen()).toHaveLength(3)
   })
 
+  it('selects points, not layers, by the commands that select', () => {
+    const { engine, edit, hand } = edited([box, { ...box, x: 400 }])
+    const chosen = () => edit.paths.map((path) => path.vertices.size)
+    runCommand(engine, 'SELECT_ALL')
+    expect(chosen()).toEqual([4, 4])
+    hand.click(100, 100)
+    runCommand(engine, 'SELECT_INVERSE')
+    expect(chosen()).toEqual([3, 4])
+    runCommand(engine, 'SELECT_NONE')
+    expect(chosen()).toEqual([0, 0])
+    hand.click(100, 100)
+    runCommand(engine, 'DELETE')
+    expect(edit.paths[0].net.segments).toHaveLength(2)
+    // layers that are named are meant
+    runCommand(engine, 'DELETE', { refs: [edit.paths[1].node.key] })
+    expect(engine.doc.pages[0].nodes).toHaveLength(1)
+    engine.choose(engine.selection)
+    expect(engine.mode).toBe(edit)
+    // another choice in a list or a menu ends it
+    engine.choose(['0:1'])
+    expect(engine.mode).toBeNull()
+  })
+
   it('selects by a marquee, deletes with and without healing, and drops an emptied layer', () => {
     const { engine, edit, hand } = edited([{ ...box, type: 'ELLIPSE' }])
     hand.pull([

@@ -45,6 +45,13 @@ export class VectorEdit implements InputMode {
   private lines: Snapping | null = null
   private ended = false
 
+  readonly commands = {
+    SELECT_ALL: () => this.choose(() => true),
+    SELECT_NONE: () => this.choose(() => false),
+    SELECT_INVERSE: () => this.choose((chosen) => !chosen),
+    DELETE: () => this.remove(false),
+  }
+
   constructor(
     readonly it: Instance,
     nodes: readonly Node[],
@@ -213,6 +220,17 @@ export class VectorEdit implements InputMode {
       path.vertices.clear()
       path.segments.clear()
     }
+  }
+
+  /** Selects the points that `wanted` says, told whether each is selected now. */
+  private choose(wanted: (chosen: boolean) => boolean): void {
+    for (const path of this.paths) {
+      const before = movingVertices(path)
+      path.vertices.clear()
+      path.segments.clear()
+      for (const i of path.net.vertices.keys()) if (wanted(before.has(i))) path.vertices.add(i)
+    }
+    this.changed()
   }
 
   setTool(tool: string): void {

@@ -1,7 +1,7 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import { fileLink } from '../../../../shared/links.ts'
 import { showToast } from '../../../design/index.ts'
-import { engineCommand, runEngine, some } from '../../commands/index.ts'
+import { engineCommand, some } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { exportAllowed } from '../../controller/permissions.ts'
@@ -53,13 +53,7 @@ export const editCommands: readonly EditorCommand[] = [
     run: (ed) => void pasteProperties(ed),
   },
   engineCommand('edit.duplicate', 'Duplicate', 'DUPLICATE'),
-  {
-    ...engineCommand('edit.delete', 'Delete', 'DELETE'),
-    run(ed) {
-      const { active } = ed.vector.state.get()
-      runEngine(ed, active ? 'VECTOR_DELETE_AND_HEAL' : 'DELETE')
-    },
-  },
+  engineCommand('edit.delete', 'Delete', 'DELETE'),
   {
     id: 'edit.pick-color',
     label: 'Pick color',

@@ -1,4 +1,5 @@
 import type { CommandName } from '../../../../../engine/index.ts'
+import { POINT_ALIGN } from '../../../../shared/look/constants.ts'
 import {
   type Chosen,
   chosen,
@@ -32,6 +33,17 @@ const layout = (id: string, label: string, flow: Parameters<typeof addLayout>[1]
   run: (ed) => addLayout(ed, flow),
 })
 
+type Alignment = 'LEFT' | 'HORIZONTAL_CENTER' | 'RIGHT' | 'TOP' | 'VERTICAL_CENTER' | 'BOTTOM'
+
+/** Lines layers up; while a path is edited, its selected points. */
+const align = (id: string, label: string, to: Alignment): EditorCommand => ({
+  ...engineCommand(`arrange.align-${id}`, label, `ALIGN_${to}`, { when: own }),
+  run(ed) {
+    if (ed.vector.state.get().active) runEngine(ed, POINT_ALIGN, { align: to })
+    else runEngine(ed, `ALIGN_${to}`)
+  },
+})
+
 /** Cuts shapes along each other, as the pathfinder's options say. */
 const pathfinder = (id: string, label: string, name: CommandName): EditorCommand => ({
   id: `vector.pathfinder-${id}`,
@@ -43,7 +55,9 @@ const pathfinder = (id: string, label: string, name: CommandName): EditorCommand
 export const objectCommands: readonly EditorCommand[] = [
   engineCommand('object.group', 'Group selection', 'GROUP', { when: own }),
   engineCommand('object.ungroup', 'Ungroup selection', 'UNGROUP', {
-    when: any(({ group, frame, type, derived }) => !derived && (group || frame || type === 'SECTION')),
+    when: any(
+      ({ group, frame, set, type, derived }) => !derived && !set && (group || frame || type === 'SECTION'),
+    ),
   }),
   engineCommand('object.frame-selection', 'Frame selection', 'FRAME_SELECTION', { when: own }),
   engineCommand('object.wrap-in-section', 'Wrap in new section', 'WRAP_IN_SECTION', { when: onPage }),
@@ -143,16 +157,12 @@ export const objectCommands: readonly EditorCommand[] = [
     },
   },
 
-  engineCommand('arrange.align-left', 'Align left', 'ALIGN_LEFT', { when: own }),
-  engineCommand('arrange.align-horizontal-centers', 'Align horizontal centers', 'ALIGN_HORIZONTAL_CENTER', {
-    when: own,
-  }),
-  engineCommand('arrange.align-right', 'Align right', 'ALIGN_RIGHT', { when: own }),
-  engineCommand('arrange.align-top', 'Align top', 'ALIGN_TOP', { when: own }),
-  engineCommand('arrange.align-vertical-centers', 'Align vertical centers', 'ALIGN_VERTICAL_CENTER', {
-    when: own,
-  }),
-  engineCommand('arrange.align-bottom', 'Align bottom', 'ALIGN_BOTTOM', { when: own }),
+  align('left', 'Align left', 'LEFT'),
+  align('horizontal-centers', 'Align horizontal centers', 'HORIZONTAL_CENTER'),
+  align('right', 'Align right', 'RIGHT'),
+  align('top', 'Align top', 'TOP'),
+  align('vertical-centers', 'Align vertical centers', 'VERTICAL_CENTER'),
+  align('bottom', 'Align bottom', 'BOTTOM'),
   engineCommand('arrange.tidy-up', 'Tidy up', 'TIDY_UP', { when: several }),
   engineCommand('arrange.distribute-horizontal', 'Distribute horizontal spacing', 'DISTRIBUTE_HORIZONTAL', {
     when: (ed) => ed.store.selection.refs.length > 2,

@@ -43,7 +43,8 @@ export function attachClipboard(ed: EditorController): () => void {
     if (!formats) return
     for (const [type, text] of Object.entries(formats)) data.setData(type, text)
     ed.lastCopy = formats
-    if (cut) ed.engine.command('DELETE')
+    // what was copied goes, also while its points are edited
+    if (cut) ed.engine.command('DELETE', { refs: ed.selection })
   }
   listen('copy', take(false))
   listen('cut', take(true))
@@ -97,10 +98,13 @@ export function copyFromMenu(ed: EditorController, cut: boolean): void {
   if (!formats) return
   ed.lastCopy = formats
   const blobs = ['text/html', 'text/plain'].map((type) => [type, new Blob([formats[type] ?? ''], { type })])
-  const copied = ed.selection.join()
+  const refs = ed.selection
   // layers go only once the clipboard has them, and only those that it has
   const remove = () =>
-    cut && !ed.engine.destroyed && ed.selection.join() === copied && ed.engine.command('DELETE')
+    cut &&
+    !ed.engine.destroyed &&
+    ed.selection.join() === refs.join() &&
+    ed.engine.command('DELETE', { refs })
   navigator.clipboard?.write([new ClipboardItem(Object.fromEntries(blobs))]).then(remove, () => {})
 }
 
