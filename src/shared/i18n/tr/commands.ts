@@ -122,6 +122,7 @@ export const commands: Catalogue = {
   'Text align center': 'Metni ortala',
   'Text align right': 'Metni sağa hizala',
   'Text align justified': 'Metni iki yana yasla',
+  'Bulleted and numbered list': 'Madde işaretli ve numaralı liste',
 
   'Increase font size': 'Yazı boyutunu büyüt',
   'Decrease font size': 'Yazı boyutunu küçült',

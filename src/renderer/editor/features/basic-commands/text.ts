@@ -3,7 +3,9 @@ import { closestStyle, styleWeight } from '../../../../shared/fonts/match.ts'
 import { chosen, runEditorCommand } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { changeRuns, isText, textRuns } from '../../controller/text-runs.ts'
 import { fonts } from '../../fonts/index.ts'
+import { type ListType, listOf, setList } from '../../panel/type/lists.ts'
 import { componentIn } from '../../registry.ts'
 
 declare module '../../controller/ui-state.ts' {
@@ -13,27 +15,23 @@ declare module '../../controller/ui-state.ts' {
   }
 }
 
-const hasText = (ed: EditorController) => chosen(ed).some(({ type }) => type === 'TEXT')
-const textLayers = (ed: EditorController, fields: string[]): NodeRecord[] =>
-  ed.engine.readNodes(ed.selection, { fields }).filter(({ type }) => type === 'TEXT')
+const hasText = (ed: EditorController) => chosen(ed).some(isText)
 
 type Look = ReturnType<typeof styleWeight>
 const nameOf = ({ weight, italic }: Look) => `${weight >= 600 ? 'Bold' : 'Regular'}${italic ? ' Italic' : ''}`
 
-/** Gives each text the style of its own family that comes nearest. */
+/** Gives each run the style of its own family that comes nearest; the first one decides for all. */
 async function restyle(ed: EditorController, label: string, next: (look: Look, first: Look) => Look) {
   const faces = await fonts.list()
   if (ed.engine.destroyed) return
-  const layers = textLayers(ed, ['fontName'])
-  const first = styleWeight(layers[0]?.fontName?.style ?? '')
-  ed.batch(label, () => {
-    for (const { guid, fontName } of layers) {
-      if (!fontName?.family) continue
-      const styles = faces.filter(({ family }) => family === fontName.family).map(({ style }) => style)
-      if (styles.length === 0) continue
-      const style = closestStyle(styles, nameOf(next(styleWeight(fontName.style ?? ''), first)))
-      ed.engine.setProps([guid], { fontName: { family: fontName.family, style, postscript: '' } })
-    }
+  const texts = textRuns(ed, ed.selection)
+  const first = styleWeight(texts[0]?.[0]?.look.fontName?.style ?? '')
+  changeRuns(ed, label, texts, ({ look: { fontName } }) => {
+    if (!fontName?.family) return null
+    const styles = faces.filter(({ family }) => family === fontName.family).map(({ style }) => style)
+    if (styles.length === 0) return null
+    const style = closestStyle(styles, nameOf(next(styleWeight(fontName.style ?? ''), first)))
+    return { fontName: { family: fontName.family, style, postscript: '' } }
   })
 }
 
@@ -46,16 +44,26 @@ const command = (id: string, label: string, run: (ed: EditorController) => void)
 
 const decorate = (id: string, label: string, value: 'UNDERLINE' | 'STRIKETHROUGH') =>
   command(id, label, (ed) => {
-    const layers = textLayers(ed, ['textDecoration'])
-    const off = layers.every(({ textDecoration }) => textDecoration === value)
-    const refs = layers.map(({ guid }) => guid)
-    ed.setProps(refs, { textDecoration: off ? 'NONE' : value }, label)
+    const texts = textRuns(ed, ed.selection)
+    const off = texts.flat().every(({ look }) => look.textDecoration === value)
+    changeRuns(ed, label, texts, () => ({ textDecoration: off ? 'NONE' : value }))
   })
 
 const align = (id: string, label: string, value: NodeRecord['textAlignHorizontal']) =>
   command(id, label, (ed) => {
-    const refs = textLayers(ed, []).map(({ guid }) => guid)
+    const refs = chosen(ed)
+      .filter(isText)
+      .map(({ id: ref }) => ref)
     ed.setProps(refs, { textAlignHorizontal: value }, 'Text align')
+  })
+
+/** Makes a list of the selected paragraphs, or plain text again where they are that list. */
+const list = (id: string, label: string, type: ListType) =>
+  command(id, label, (ed) => {
+    const texts = ed.engine.readNodes(ed.selection).filter(isText)
+    const off = texts.every((node) => listOf(ed.engine, node) === type)
+    const refs = texts.map(({ guid }) => guid)
+    setList(ed, refs, off ? 'PLAIN' : type)
   })
 
 /** Opens the link editor at the text's caret, or over the canvas. */
@@ -76,7 +84,6 @@ function openLinkEditor(ed: EditorController) {
 }
 
 export const textCommands: readonly EditorCommand[] = [
-  // the first text decides for all, so that a mixed selection ends up alike
   command('bold', 'Bold', (ed) => {
     void restyle(ed, 'Bold', ({ italic }, first) => ({ weight: first.weight >= 600 ? 400 : 700, italic }))
   }),
@@ -89,6 +96,8 @@ export const textCommands: readonly EditorCommand[] = [
   align('align-center', 'Text align center', 'CENTER'),
   align('align-right', 'Text align right', 'RIGHT'),
   align('align-justified', 'Text align justified', 'JUSTIFIED'),
+  list('bulleted-list', 'Bulleted list', 'UNORDERED_LIST'),
+  list('numbered-list', 'Numbered list', 'ORDERED_LIST'),
   {
     id: 'text.create-link',
     label: 'Create link',

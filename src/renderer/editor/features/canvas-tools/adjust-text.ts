@@ -1,7 +1,7 @@
-import type { NodeRecord } from '../../../../../engine/index.ts'
 import { closestStyle, styleWeight } from '../../../../shared/fonts/match.ts'
 import { styleFor } from '../../../../shared/text/styles.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { changeRuns, type TextRun, textRuns } from '../../controller/text-runs.ts'
 import { fonts } from '../../fonts/index.ts'
 
 export type Adjusted = 'size' | 'weight' | 'lineHeight' | 'letterSpacing'
@@ -16,9 +16,12 @@ const USUAL_SIZE = 12
 /** Of the font size, where nothing is laid out. */
 const AUTO_HEIGHT = 1.2
 
-/** The line's height in px as it is drawn now, whoever decides it. */
-const lineHeightOf = ({ engine }: EditorController, { guid, fontSize = USUAL_SIZE }: NodeRecord): number =>
-  engine.textLayout(guid)?.lines[0]?.height ?? fontSize * AUTO_HEIGHT
+/** The height in px of the run's line as it is drawn now, whoever decides it. */
+function lineHeightOf({ engine }: EditorController, { ref, from, look }: TextRun): number {
+  const lines = engine.textLayout(ref)?.lines ?? []
+  const line = lines.find(({ to }) => to > from) ?? lines.at(-1)
+  return line?.height ?? (look.fontSize ?? USUAL_SIZE) * AUTO_HEIGHT
+}
 
 /** The next heavier or lighter style that the family has; the same one at the ends. */
 export function steppedStyle(style: string, step: number, available: readonly string[]): string {
@@ -40,17 +43,16 @@ export async function adjustText(
 ): Promise<void> {
   const faces = what === 'weight' ? await fonts.list() : []
   if (ed.engine.destroyed) return
-  const fields = ['fontSize', 'fontName', 'letterSpacing']
-  const layers = ed.engine.readNodes(refs, { fields }).filter(({ type }) => type === 'TEXT')
-  if (layers.length === 0) return
-  const next = (layer: NodeRecord): Record<string, unknown> | null => {
-    const { fontName, fontSize = USUAL_SIZE, letterSpacing } = layer
+  const texts = textRuns(ed, refs)
+  if (texts.length === 0) return
+  changeRuns(ed, LABELS[what], texts, (run) => {
+    const { fontName, fontSize = USUAL_SIZE, letterSpacing } = run.look
     switch (what) {
       case 'size':
         return { fontSize: Math.max(1, fontSize + step) }
       case 'lineHeight':
         return {
-          lineHeight: { value: Math.max(0, Math.round(lineHeightOf(ed, layer) + step)), units: 'PIXELS' },
+          lineHeight: { value: Math.max(0, Math.round(lineHeightOf(ed, run) + step)), units: 'PIXELS' },
         }
       case 'letterSpacing':
         return {
@@ -67,12 +69,6 @@ export async function adjustText(
           ? null
           : { fontName: { family: fontName.family, style, postscript: '' } }
       }
-    }
-  }
-  ed.batch(LABELS[what], () => {
-    for (const layer of layers) {
-      const patch = next(layer)
-      if (patch) ed.engine.setProps([layer.guid], patch)
     }
   })
 }

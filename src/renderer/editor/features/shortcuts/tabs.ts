@@ -162,6 +162,7 @@ export const SHORTCUT_TABS: readonly ShortcutTab[] = [
         keys('text.align-center'),
         keys('text.align-right'),
         keys('text.align-justified'),
+        keys('text.bulleted-list', 'Bulleted and numbered list', 'text.numbered-list'),
       ],
       [
         keys('text.larger', 'Font size', 'text.smaller'),
@@ -180,7 +181,7 @@ export const SHORTCUT_TABS: readonly ShortcutTab[] = [
         tool('pencil'),
         fixed('edit-shape', 'Edit a shape', 'enter'),
         fixed('bend', 'Bend a path', 'mod', 'drag'),
-        fixed('paint', 'Paint areas of a path', 'shift', 'b'),
+        fixed('paint', 'Paint areas of a path', 'b'),
       ],
       [
         keys('vector.union'),

@@ -1,31 +1,15 @@
-import type { Engine, NodeRecord } from '../../../../../engine/index.ts'
+import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isMixed, type Mixed } from '../../../../shared/design/interaction.ts'
-import { countParagraphs } from '../../../../shared/text/textData.ts'
 import { NumericInput, SegmentedControl, Select, Switch, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { FormRow, FormRows } from '../Form.tsx'
-import { perLayer, writeEach } from '../handlers.ts'
+import { perLayer } from '../handlers.ts'
 import { common, mixed, mixedNumber, refsOf } from '../mixed.ts'
 import { SwitchDirectionButton } from '../styles/SwitchDirectionButton.tsx'
 import { VariableField } from '../VariableField.tsx'
+import { type ListType, listOf, setList } from './lists.ts'
 import { useWrite, valueOf } from './summary.ts'
 import type { TypeTabProps } from './TypeSettings.tsx'
-
-type ListType = 'PLAIN' | 'UNORDERED_LIST' | 'ORDERED_LIST'
-
-/** The first and last paragraph that a list style means: those of the selected words while the text is edited. */
-function paragraphsOf({ textEdit }: Engine, { guid, textData }: NodeRecord): [first: number, last: number] {
-  const text = textData?.characters ?? ''
-  const ends = textEdit?.ref === guid ? [textEdit.selStart ?? 0, textEdit.selEnd ?? 0] : [0, text.length]
-  const at = (index: number) => countParagraphs(text.slice(0, index)) - 1
-  return [at(Math.min(...ends)), at(Math.max(...ends))]
-}
-
-function listOf(engine: Engine, node: NodeRecord): ListType | Mixed | null {
-  const [first, last] = paragraphsOf(engine, node)
-  const lines = node.textData?.lines?.slice(first, last + 1) ?? []
-  return common(lines, (line) => (line.lineType ?? 'PLAIN') as ListType) ?? 'PLAIN'
-}
 
 const isRtl = (node: NodeRecord) => node.textData?.lines?.[0]?.directionalityIntent === 'RTL'
 
@@ -39,19 +23,6 @@ export function Basics({ nodes, summary }: TypeTabProps) {
   const trim = mixed(nodes.map((node) => node.leadingTrim ?? 'NONE'))
   const truncated = mixed(nodes.map((node) => node.textTruncation === 'ENDING'))
   const list = common(nodes, (node) => listOf(ed.engine, node))
-  const setList = (lineType: ListType) =>
-    ed.batch('List style', () =>
-      writeEach(ed, refs, (node) => {
-        const { textData = {} } = node
-        const [first, last] = paragraphsOf(ed.engine, node)
-        const lines = Array.from({ length: countParagraphs(textData.characters ?? '') }, (_, at) => {
-          const line = textData.lines?.[at] ?? { lineType: 'PLAIN', indentationLevel: 0 }
-          const indentationLevel = lineType === 'PLAIN' ? 0 : Math.max(1, line.indentationLevel ?? 1)
-          return at < first || at > last ? line : { ...line, lineType, indentationLevel }
-        })
-        return { textData: { ...textData, lines } }
-      }),
-    )
   const amount = (
     field: 'paragraphSpacing' | 'paragraphIndent',
     bound: 'PARAGRAPH_SPACING' | 'PARAGRAPH_INDENT',
@@ -129,7 +100,7 @@ export function Basics({ nodes, summary }: TypeTabProps) {
             { value: 'UNORDERED_LIST', icon: '24.list.bullet', tooltip: t('Bulleted list') },
             { value: 'ORDERED_LIST', label: '1.', tooltip: t('Numbered list') },
           ]}
-          onChange={setList}
+          onChange={(type) => setList(ed, refs, type)}
         />
       </FormRow>
       {amount('paragraphSpacing', 'PARAGRAPH_SPACING', 'Paragraph spacing')}

@@ -1,0 +1,37 @@
+import type { Engine, NodeRecord } from '../../../../../engine/index.ts'
+import type { Mixed } from '../../../../shared/design/interaction.ts'
+import { countParagraphs } from '../../../../shared/text/textData.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { writeEach } from '../handlers.ts'
+import { common } from '../mixed.ts'
+
+export type ListType = 'PLAIN' | 'UNORDERED_LIST' | 'ORDERED_LIST'
+
+/** The first and last paragraph that a list style means: those of the selected words while the text is edited. */
+function paragraphsOf({ textEdit }: Engine, { guid, textData }: NodeRecord): [first: number, last: number] {
+  const text = textData?.characters ?? ''
+  const ends = textEdit?.ref === guid ? [textEdit.selStart ?? 0, textEdit.selEnd ?? 0] : [0, text.length]
+  const at = (index: number) => countParagraphs(text.slice(0, index)) - 1
+  return [at(Math.min(...ends)), at(Math.max(...ends))]
+}
+
+export function listOf(engine: Engine, node: NodeRecord): ListType | Mixed | null {
+  const [first, last] = paragraphsOf(engine, node)
+  const lines = node.textData?.lines?.slice(first, last + 1) ?? []
+  return common(lines, (line) => (line.lineType ?? 'PLAIN') as ListType) ?? 'PLAIN'
+}
+
+/** Gives the paragraphs of texts a list style; while words are selected, theirs alone. */
+export const setList = (ed: EditorController, refs: readonly string[], lineType: ListType): void =>
+  ed.batch('List style', () =>
+    writeEach(ed, refs, (node) => {
+      const { textData = {} } = node
+      const [first, last] = paragraphsOf(ed.engine, node)
+      const lines = Array.from({ length: countParagraphs(textData.characters ?? '') }, (_, at) => {
+        const line = textData.lines?.[at] ?? { lineType: 'PLAIN', indentationLevel: 0 }
+        const indentationLevel = lineType === 'PLAIN' ? 0 : Math.max(1, line.indentationLevel ?? 1)
+        return at < first || at > last ? line : { ...line, lineType, indentationLevel }
+      })
+      return { textData: { ...textData, lines } }
+    }),
+  )
