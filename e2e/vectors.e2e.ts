@@ -81,7 +81,7 @@ it('draws, bends, cuts, fills, builds, joins, flattens, outlines and simplifies 
   expect(await shape()).toEqual({ type: 'VECTOR', box, step: 'Add point', segments: 4 })
   expect(await ask((engine) => engine.canvas!.style.cursor)).toMatch(/crosshair$/)
 
-  await press('b')
+  await press('Shift+B')
   await pull([500, 200], [500, 150])
   expect(await shape()).toMatchObject({ step: 'Bend', box: { y: expect.closeTo(150, 0) } })
 
@@ -89,7 +89,7 @@ it('draws, bends, cuts, fills, builds, joins, flattens, outlines and simplifies 
   await pull([350, 300], [650, 300])
   expect(await shape()).toMatchObject({ step: 'Cut path', segments: 8 })
 
-  await press('Shift+B')
+  await press('b')
   await pull([500, 250])
   expect(await shape()).toMatchObject({ step: 'Fill area' })
   expect(await halves()).toEqual([GREY, PAGE])

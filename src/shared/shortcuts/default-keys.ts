@@ -28,6 +28,14 @@ const layers = (...keys: Keys[]): TableEntry[] => [
 ]
 
 const OLD_OUTLINES = 'pref:use-old-outline-shortcuts'
+/** Digits set the opacity, with Shift the zoom; or the other way round. */
+const digit = (number: number): Keys[] => {
+  const forOpacity = 'pref:use-numbers-for-opacity'
+  return [
+    [`Shift+${number}`, forOpacity],
+    [`${number}`, `!${forOpacity}`],
+  ]
+}
 
 export const DEFAULT_KEYS: Readonly<Record<string, TableEntry[]>> = {
   // edit
@@ -104,6 +112,8 @@ export const DEFAULT_KEYS: Readonly<Record<string, TableEntry[]>> = {
   'text.align-center': always('Mod+Alt+T'),
   'text.align-right': always('Mod+Alt+R'),
   'text.align-justified': always('Mod+Alt+J'),
+  'text.numbered-list': always('Mod+Shift+7'),
+  'text.bulleted-list': always('Mod+Shift+8'),
   'text.larger': always('Mod+Shift+.'),
   'text.smaller': always('Mod+Shift+,'),
   'text.bolder': always('Mod+Alt+.'),
@@ -116,9 +126,9 @@ export const DEFAULT_KEYS: Readonly<Record<string, TableEntry[]>> = {
   // view
   'view.zoom-in': always(['Mod+=', { display: 'Mod++' }], 'Mod++', '+', '='),
   'view.zoom-out': always('Mod+-', '-'),
-  'view.zoom-100': always('Mod+0', 'Shift+0'),
-  'view.zoom-fit': always('Shift+1'),
-  'view.zoom-selection': always('Shift+2'),
+  'view.zoom-100': always('Mod+0', ...digit(0)),
+  'view.zoom-fit': always(...digit(1)),
+  'view.zoom-selection': always(...digit(2)),
   'view.next-frame': always('N'),
   'view.previous-frame': always('Shift+N'),
   'view.next-page': always('PageDown'),

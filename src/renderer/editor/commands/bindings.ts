@@ -6,6 +6,7 @@ import { acceleratorCombo } from '../../../shared/shortcuts/accelerators.ts'
 import { type KeyCombo, plain, sameCombo, vuzirKeys } from '../../../shared/shortcuts/combos.ts'
 import { comboText } from './keys.ts'
 import { COMMAND_BY_ID, COMMANDS } from './registry.ts'
+import type { EditorCommand } from './types.ts'
 
 export type Bindings = ShortcutSettings['bindings']
 
@@ -48,13 +49,21 @@ export const commandName = (id: string): string => t(COMMAND_BY_ID.get(id)?.labe
 
 export const isCustomBinding = (id: string, bindings: Bindings): boolean => Object.hasOwn(bindings, id)
 
+/** The keys that commands brought along: the usual ones of those that the table doesn't list. */
+const ownKeys = new WeakMap<EditorCommand, KeyCombo[]>()
+
 /** A command's shortcuts: the user's, or the usual ones. */
 export function keysOf(id: string, bindings: Bindings): KeyCombo[] {
-  return isCustomBinding(id, bindings) ? bindings[id]! : (vuzirKeys(id, context) ?? [])
+  if (isCustomBinding(id, bindings)) return bindings[id]!
+  const command = COMMAND_BY_ID.get(id)
+  return vuzirKeys(id, context) ?? (command && ownKeys.get(command)) ?? []
 }
 
 export function applyBindings(bindings: Bindings): void {
-  for (const command of COMMANDS) command.keys = keysOf(command.id, bindings)
+  for (const command of COMMANDS) {
+    if (!ownKeys.has(command)) ownKeys.set(command, command.keys ?? [])
+    command.keys = keysOf(command.id, bindings)
+  }
 }
 
 // ---------------------------------------------------------------- changing them

@@ -17,13 +17,13 @@ const VECTOR_KEYS: ReadonlyMap<string, VectorTool> = new Map([
   ['KeyV', 'MOVE'],
   ['KeyQ', 'LASSO'],
   ['KeyP', 'PEN'],
-  ['KeyB', 'BEND'],
+  ['KeyB', 'PAINT_BUCKET'],
   ['KeyC', 'CUT'],
   ['KeyE', 'ERASE'],
   ['KeyM', 'SHAPE_BUILDER'],
 ])
 const VECTOR_SHIFT_KEYS: ReadonlyMap<string, VectorTool> = new Map([
-  ['KeyB', 'PAINT_BUCKET'],
+  ['KeyB', 'BEND'],
   ['KeyW', 'VARIABLE_WIDTH'],
 ])
 
@@ -135,7 +135,9 @@ export function runFromText(ed: EditorController, event: KeyboardEvent): boolean
   if (pref(ed.ui.get(), 'textInputShortcutBlocking')) return false
   const command = commandForKey(event)
   const held = IS_MAC ? event.metaKey || event.ctrlKey : event.ctrlKey
-  if (!command || command.native || !held || !isEnabled(ed, command)) return false
+  // in any text this key pastes the words without their looks
+  const fields = command?.native || command?.id === 'edit.paste-over'
+  if (!command || fields || !held || !isEnabled(ed, command)) return false
   command.run(ed)
   return true
 }

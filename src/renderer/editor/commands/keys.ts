@@ -50,5 +50,8 @@ export function comboText(combo: KeyCombo, mac = IS_MAC): string {
 
 function keyText({ code, mod, ctrl, shift }: KeyCombo): string {
   if (code === 'Slash' && shift && (ctrl || (mod && !IS_MAC))) return '?'
-  return keyLegend(code)?.toUpperCase() ?? KEY_LABEL[code] ?? code.replace(/^(Key|Digit)/, '')
+  const legend = keyLegend(code)
+  // "ß" has no capital of one letter
+  if (legend) return legend.toUpperCase().length === 1 ? legend.toUpperCase() : legend
+  return KEY_LABEL[code] ?? code.replace(/^(Key|Digit)/, '')
 }

@@ -29,11 +29,11 @@ const VECTOR_TOOL_GROUPS: readonly (readonly Tool[])[] = [
   ],
   [
     { id: 'PEN', label: 'Pen', icon: '24.pen', shortcut: 'P' },
-    { id: 'BEND', label: 'Bend', icon: '24.bend', shortcut: 'B' },
+    { id: 'BEND', label: 'Bend', icon: '24.bend', shortcut: keys(['shift', 'b']) },
     { id: 'CUT', label: 'Cut', icon: '24.scissors', shortcut: 'C' },
     { id: 'ERASE', label: 'Erase', icon: '24.eraser', shortcut: 'E' },
   ],
-  [{ id: 'PAINT_BUCKET', label: 'Paint', icon: '24.paint-bucket', shortcut: keys(['shift', 'b']) }],
+  [{ id: 'PAINT_BUCKET', label: 'Paint', icon: '24.paint-bucket', shortcut: 'B' }],
 ]
 /** In px, so that the English bar stands still while tools change. */
 const VECTOR_TOOL_WIDTH: Readonly<Record<string, number>> = {
