@@ -190,6 +190,19 @@ test('texts of several sizes grow from their own', async () => {
   await page.click('.font-row[data-family="Inter"]')
   const runs = (await node())?.textData?.styleOverrideTable
   expect(runs).toMatchObject([{ fontSize: 41, fontName: { style: 'Bold' } }])
+
+  // and by keys, on the canvas or while they are selected
+  const { keyboard } = app.window
+  const bigger = async () => (await node())?.textData?.styleOverrideTable?.map(({ fontSize }) => fontSize)
+  const [before] = (await bigger()) ?? []
+  await page.evaluate(() => window.__quorixEditor!.focusCanvas())
+  await keyboard.press('Control+Shift+>')
+  expect(await bigger()).toEqual([before! + 1])
+  await keyboard.press('Enter')
+  await keyboard.press('Control+Shift+>')
+  await keyboard.press('Control+Shift+8')
+  expect(await bigger()).toEqual([before! + 2])
+  expect((await node())?.textData?.lines).toMatchObject([{ lineType: 'UNORDERED_LIST' }])
 })
 
 test('effects are tried from the menu, and a drag in their settings is one step', async () => {

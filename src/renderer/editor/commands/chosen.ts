@@ -69,3 +69,11 @@ function facts(node: NodeRecord): Chosen {
 
 export const some = (ed: EditorController): boolean => ed.store.selection.refs.length > 0
 export const several = (ed: EditorController): boolean => ed.store.selection.refs.length > 1
+
+export const isText = ({ type }: Pick<Chosen, 'type'>): boolean => type === 'TEXT' || type === 'TEXT_PATH'
+/** Every selected text. */
+export const selectedTexts = ({ engine, selection }: EditorController): string[] =>
+  engine
+    .readNodes(selection, { fields: [] })
+    .filter(isText)
+    .map(({ guid }) => guid)

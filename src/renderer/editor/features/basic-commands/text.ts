@@ -1,11 +1,11 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { closestStyle, styleWeight } from '../../../../shared/fonts/match.ts'
-import { chosen, runEditorCommand } from '../../commands/index.ts'
+import { chosen, isText, runEditorCommand, selectedTexts } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { changeRuns, isText, textRuns } from '../../controller/text-runs.ts'
 import { fonts } from '../../fonts/index.ts'
 import { type ListType, listOf, setList } from '../../panel/type/lists.ts'
+import { editRuns, lettersOf } from '../../panel/type/runs.ts'
 import { componentIn } from '../../registry.ts'
 
 declare module '../../controller/ui-state.ts' {
@@ -20,18 +20,21 @@ const hasText = (ed: EditorController) => chosen(ed).some(isText)
 type Look = ReturnType<typeof styleWeight>
 const nameOf = ({ weight, italic }: Look) => `${weight >= 600 ? 'Bold' : 'Regular'}${italic ? ' Italic' : ''}`
 
-/** Gives each run the style of its own family that comes nearest; the first one decides for all. */
+const FINAL = { final: true }
+/** How the letters look that are selected; the first ones decide for all. */
+const letters = (ed: EditorController, refs: string[]) => [...lettersOf(ed.engine, ed.engine.readNodes(refs))]
+
+/** Gives letters the style of their own family that comes nearest. */
 async function restyle(ed: EditorController, label: string, next: (look: Look, first: Look) => Look) {
   const faces = await fonts.list()
   if (ed.engine.destroyed) return
-  const texts = textRuns(ed, ed.selection)
-  const first = styleWeight(texts[0]?.[0]?.look.fontName?.style ?? '')
-  changeRuns(ed, label, texts, ({ look: { fontName } }) => {
-    if (!fontName?.family) return null
-    const styles = faces.filter(({ family }) => family === fontName.family).map(({ style }) => style)
-    if (styles.length === 0) return null
-    const style = closestStyle(styles, nameOf(next(styleWeight(fontName.style ?? ''), first)))
-    return { fontName: { family: fontName.family, style, postscript: '' } }
+  const refs = selectedTexts(ed)
+  const first = styleWeight(letters(ed, refs)[0]?.fontName?.style ?? '')
+  editRuns(ed, label, FINAL, refs, ({ fontName }) => {
+    const { family = '', style = '' } = fontName ?? {}
+    const styles = faces.filter((face) => face.family === family).map((face) => face.style)
+    const wanted = styles.length > 0 ? closestStyle(styles, nameOf(next(styleWeight(style), first))) : style
+    return { fontName: wanted === style ? fontName : { family, style: wanted, postscript: '' } }
   })
 }
 
@@ -44,25 +47,19 @@ const command = (id: string, label: string, run: (ed: EditorController) => void)
 
 const decorate = (id: string, label: string, value: 'UNDERLINE' | 'STRIKETHROUGH') =>
   command(id, label, (ed) => {
-    const texts = textRuns(ed, ed.selection)
-    const off = texts.flat().every(({ look }) => look.textDecoration === value)
-    changeRuns(ed, label, texts, () => ({ textDecoration: off ? 'NONE' : value }))
+    const refs = selectedTexts(ed)
+    const off = letters(ed, refs).every(({ textDecoration }) => textDecoration === value)
+    ed.setProps(refs, { textDecoration: off ? 'NONE' : value }, label)
   })
 
 const align = (id: string, label: string, value: NodeRecord['textAlignHorizontal']) =>
-  command(id, label, (ed) => {
-    const refs = chosen(ed)
-      .filter(isText)
-      .map(({ id: ref }) => ref)
-    ed.setProps(refs, { textAlignHorizontal: value }, 'Text align')
-  })
+  command(id, label, (ed) => ed.setProps(selectedTexts(ed), { textAlignHorizontal: value }, 'Text align'))
 
 /** Makes a list of the selected paragraphs, or plain text again where they are that list. */
 const list = (id: string, label: string, type: ListType) =>
   command(id, label, (ed) => {
-    const texts = ed.engine.readNodes(ed.selection).filter(isText)
-    const off = texts.every((node) => listOf(ed.engine, node) === type)
-    const refs = texts.map(({ guid }) => guid)
+    const refs = selectedTexts(ed)
+    const off = ed.engine.readNodes(refs).every((node) => listOf(ed.engine, node) === type)
     setList(ed, refs, off ? 'PLAIN' : type)
   })
 

@@ -1,8 +1,8 @@
 import { closestStyle, styleWeight } from '../../../../shared/fonts/match.ts'
 import { styleFor } from '../../../../shared/text/styles.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { changeRuns, type TextRun, textRuns } from '../../controller/text-runs.ts'
 import { fonts } from '../../fonts/index.ts'
+import { editRuns } from '../../panel/type/runs.ts'
 
 export type Adjusted = 'size' | 'weight' | 'lineHeight' | 'letterSpacing'
 
@@ -16,11 +16,11 @@ const USUAL_SIZE = 12
 /** Of the font size, where nothing is laid out. */
 const AUTO_HEIGHT = 1.2
 
-/** The height in px of the run's line as it is drawn now, whoever decides it. */
-function lineHeightOf({ engine }: EditorController, { ref, from, look }: TextRun): number {
+/** In px, as it is drawn now, whoever decides it. */
+function lineHeightAt({ engine }: EditorController, ref: string, from: number, fontSize: number): number {
   const lines = engine.textLayout(ref)?.lines ?? []
   const line = lines.find(({ to }) => to > from) ?? lines.at(-1)
-  return line?.height ?? (look.fontSize ?? USUAL_SIZE) * AUTO_HEIGHT
+  return line?.height ?? fontSize * AUTO_HEIGHT
 }
 
 /** The next heavier or lighter style that the family has; the same one at the ends. */
@@ -43,17 +43,15 @@ export async function adjustText(
 ): Promise<void> {
   const faces = what === 'weight' ? await fonts.list() : []
   if (ed.engine.destroyed) return
-  const texts = textRuns(ed, refs)
-  if (texts.length === 0) return
-  changeRuns(ed, LABELS[what], texts, (run) => {
-    const { fontName, fontSize = USUAL_SIZE, letterSpacing } = run.look
+  editRuns(ed, LABELS[what], { final: true }, refs, (letters, { ref, from }) => {
+    const { fontName, fontSize = USUAL_SIZE, letterSpacing } = letters
     switch (what) {
       case 'size':
         return { fontSize: Math.max(1, fontSize + step) }
-      case 'lineHeight':
-        return {
-          lineHeight: { value: Math.max(0, Math.round(lineHeightOf(ed, run) + step)), units: 'PIXELS' },
-        }
+      case 'lineHeight': {
+        const height = lineHeightAt(ed, ref, from, fontSize)
+        return { lineHeight: { value: Math.max(0, Math.round(height + step)), units: 'PIXELS' } }
+      }
       case 'letterSpacing':
         return {
           letterSpacing: {
@@ -62,12 +60,10 @@ export async function adjustText(
           },
         }
       case 'weight': {
-        if (!fontName?.family) return null
-        const styles = faces.filter(({ family }) => family === fontName.family).map(({ style }) => style)
-        const style = steppedStyle(fontName.style ?? 'Regular', step, styles)
-        return style === fontName.style
-          ? null
-          : { fontName: { family: fontName.family, style, postscript: '' } }
+        const { family = '', style = 'Regular' } = fontName ?? {}
+        const styles = faces.filter((face) => face.family === family).map((face) => face.style)
+        const next = steppedStyle(style, step, styles)
+        return { fontName: next === style ? fontName : { family, style: next, postscript: '' } }
       }
     }
   })

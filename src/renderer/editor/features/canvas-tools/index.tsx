@@ -1,5 +1,5 @@
 import { hapticTick } from '../../../design/index.ts'
-import { chosen, type EditorCommand, runEditorCommand } from '../../commands/index.ts'
+import { chosen, type EditorCommand, isText, runEditorCommand, selectedTexts } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { Feature } from '../../registry.ts'
 import { type Adjusted, adjustText } from './adjust-text.ts'
@@ -10,8 +10,8 @@ import { attachNudge } from './nudge.ts'
 const text = (id: string, label: string, what: Adjusted, step: number): EditorCommand => ({
   id: `text.${id}`,
   label,
-  enabled: (ed) => chosen(ed).some(({ type }) => type === 'TEXT'),
-  run: (ed) => void adjustText(ed, ed.selection, what, step),
+  enabled: (ed) => chosen(ed).some(isText),
+  run: (ed) => void adjustText(ed, selectedTexts(ed), what, step),
 })
 
 function attachCanvasTools(ed: EditorController): () => void {

@@ -81,10 +81,13 @@ export const editRuns = (
   label: string,
   info: Pick<ChangeInfo, 'final'>,
   refs: readonly string[],
-  fieldsOf: (letters: Letters) => Fields,
+  fieldsOf: (letters: Letters, at: { ref: string; from: number }) => Fields,
 ): boolean =>
   editEach(ed, label, info, refs, ({ guid }, start) => {
-    const writes = runsOf(ed.engine, start).map((run) => ({ run, fields: fieldsOf(run.letters) }))
+    const writes = runsOf(ed.engine, start).map((run) => ({
+      run,
+      fields: fieldsOf(run.letters, { ref: guid, from: run.from }),
+    }))
     const [first, ...others] = writes
     if (others.every(({ fields }) => sameData(fields, first?.fields))) return first?.fields
     // the first run's look becomes that of all, then the others get their own
