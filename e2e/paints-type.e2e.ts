@@ -242,4 +242,12 @@ test('effects are tried from the menu, and a drag in their settings is one step'
   await mouse.up()
   expect((await effects())[0]?.radius).toBe(4)
   expect(await page.locator('[role=slider][aria-label="Blur slider"]').count()).toBe(1)
+
+  // where a blur grows is dragged on the canvas beside its settings
+  await page.click('[role=combobox][aria-label="Effect type"]')
+  await page.click('[role=option]:has-text("Layer blur")')
+  await page.click('[role=radio]:has-text("Progressive")')
+  await editor.drag([350, 200], [350, 150])
+  expect((await effects())[0]?.endOffset).toMatchObject({ x: 0.5, y: 0.5 })
+  expect(await page.locator('[role=radio]:has-text("Progressive")').count()).toBe(1)
 })

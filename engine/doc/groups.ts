@@ -62,8 +62,13 @@ export function groupsOf(before: Partial<NodeChange>, after: Partial<NodeChange>
   let bits = 0
   for (const field in before) bits |= groupOf(field)
   if ('fillPaints' in before && shows(before) !== shows(after)) bits |= DETAILS
+  if ('textData' in before && coloredWords(before) !== coloredWords(after)) bits |= COLORS
   return bits
 }
+
+/** The styles of single words, where some have a colour of their own. */
+const coloredWords = ({ textData }: Partial<NodeChange>) =>
+  textData?.styleOverrideTable?.some(({ fillPaints }) => fillPaints) && textData.styleOverrideTable
 
 function shows(rec: Partial<NodeChange>) {
   for (const paint of rec.fillPaints ?? [])

@@ -1,5 +1,6 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useState } from 'react'
 import { IconButton, type IconName, tooltipProps, useT } from '../../design/index.ts'
+import { keyOf } from '../controller/hooks.ts'
 import { moved, useReorder } from './reorder.ts'
 import './form.css'
 
@@ -99,6 +100,18 @@ export function ItemList<Each extends Item>({
       onMove={(from, to) => shift(moved(items, indexOf(from), indexOf(to)), `Reorder ${noun}s`)}
     />
   )
+}
+
+interface OpenItem {
+  index: number
+  anchor: Element
+}
+
+/** The item whose settings are open; those of another selection stay closed. */
+export function useOpenItem(refs: readonly string[]): [OpenItem | null, (item: OpenItem | null) => void] {
+  const key = keyOf(refs)
+  const [chosen, setChosen] = useState<{ item: OpenItem | null; key: string } | null>(null)
+  return [chosen?.key === key ? chosen.item : null, (item) => setChosen({ item, key })]
 }
 
 interface SettingsItemProps {

@@ -127,7 +127,7 @@ export function SelectionColorsSection({ nodes, onPick }: SectionProps) {
 function useRows(selection: string): (color: SelectionColor) => number {
   const rows = useMemo(() => ({ selection, known: new Map<string, number>() }), [selection])
   return ({ uses: [first] }) => {
-    const use = first ? first.guid + first.field + first.index : ''
+    const use = first ? [first.guid, first.field, first.index, first.run].join() : ''
     const row = rows.known.get(use) ?? rows.known.size
     rows.known.set(use, row)
     return row

@@ -3,7 +3,7 @@ import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
 import type { Engine, NodeRecord } from '../../../../../engine/index.ts'
 import type { Paint } from '../../images/paints.ts'
 import { selectionColorsOf } from './gather.ts'
-import { recolor } from './write.ts'
+import { changed, recolored } from './write.ts'
 
 const paint = (r: number, more: Partial<Paint> = {}): Paint => ({
   type: 'SOLID',
@@ -43,8 +43,40 @@ test('a new colour leaves each paint its own opacity, and passes over what is go
     { guid: '1:1', field: 'fillPaints', index: 4 },
     { guid: '1:9', field: 'fillPaints', index: 0 },
   ] as const
-  const changed = recolor([node], uses, { color: { r: 0, g: 1, b: 0 } })
-  expect([...changed]).toEqual([
+  const lists = changed([node], uses, recolored({ color: { r: 0, g: 1, b: 0 } }))
+  expect([...lists]).toEqual([
     ['1:1', { fillPaints: [{ ...paint(1, { opacity: 0.3 }), color: { r: 0, g: 1, b: 0, a: 1 } }] }],
   ])
+})
+
+test('words that have a colour of their own are listed with it, and keep it when the others change', () => {
+  const text = layer('1:1', '0:1', '!', {
+    type: 'TEXT',
+    fillPaints: [paint(1)],
+    textData: {
+      characters: 'ab',
+      characterStyleIDs: [0, 3],
+      styleOverrideTable: [{ styleID: 3, fillPaints: [paint(0.5)] }],
+    },
+  } as Partial<NodeRecord>)
+  const engine = testEngine(documentOf(text, layer('1:2', '0:1', '"', {}))) as unknown as Engine
+  const read = () => engine.readNodes(['1:1', '1:2'])
+  const { colors } = selectionColorsOf(engine, read(), 100)
+  expect(colors.map(({ uses }) => uses)).toEqual([
+    [{ guid: '1:1', field: 'fillPaints', index: 0, run: 3 }],
+    [{ guid: '1:1', field: 'fillPaints', index: 0 }],
+  ])
+  const reds = () => {
+    const [{ fillPaints, textData } = {}] = read() as Partial<NodeRecord>[]
+    return [fillPaints, textData?.styleOverrideTable?.[0]?.fillPaints].map((paints) => paints?.[0]?.color?.r)
+  }
+  for (const [at, seen] of [
+    [1, [0, 0.5]],
+    [0, [0, 0]],
+  ] as const) {
+    const next = recolored({ color: { r: 0, g: 1, b: 0 } })
+    for (const [guid, fields] of changed(read(), colors[at]!.uses, next))
+      engine.setProps([guid], { ...fields })
+    expect(reds()).toEqual(seen)
+  }
 })

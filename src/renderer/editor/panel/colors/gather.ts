@@ -21,6 +21,8 @@ export interface ColorUse {
   field: PaintField
   /** The paint's place in its list. */
   index: number
+  /** Words of a text that have a fill of their own, by their style's number. */
+  run?: number
 }
 export interface SelectionColor {
   key: string
@@ -38,6 +40,7 @@ const COLOR_FIELDS = [
   'mask',
   'styleIdForFill',
   'styleIdForStrokeFill',
+  'textData',
 ]
 
 const round = (value: number) => Math.round(value * 1000)
@@ -106,15 +109,35 @@ type Gathered = SelectionColor & {
   /** Colours of variables come first, then those of styles, then the rest. */
   rank: number
 }
-const PAINT_FIELDS = ['fillPaints', 'strokePaints'] as const
+interface PaintList extends Pick<ColorUse, 'field' | 'run'> {
+  paints: readonly Paint[]
+  styled: boolean
+}
+
+/** What a layer is painted with: its fills, those of words that have their own, and its strokes. */
+function paintLists(node: NodeRecord): PaintList[] {
+  const { fillPaints, strokePaints, textData } = node
+  const lists: PaintList[] = []
+  const colored = textData?.styleOverrideTable?.filter((run) => run.fillPaints)
+  const { characters = '', characterStyleIDs: ids = [] } = textData ?? {}
+  const all = colored?.length && ids.length >= characters.length
+  const covered = all && !ids.some((id) => !colored.some(({ styleID }) => styleID === id))
+  if (fillPaints && !covered)
+    lists.push({ field: 'fillPaints', paints: fillPaints, styled: !!node.styleIdForFill?.guid })
+  for (const { styleID: run, fillPaints: paints = [], styleIdForFill } of colored ?? [])
+    lists.push({ field: 'fillPaints', run, paints, styled: !!styleIdForFill?.guid })
+  if (strokePaints)
+    lists.push({ field: 'strokePaints', paints: strokePaints, styled: !!node.styleIdForStrokeFill?.guid })
+  return lists
+}
 
 /** Adds the colours of one group of layers to those known; answers the new ones, in the order in which they are met. */
 export function gather(nodes: readonly NodeRecord[], known = new Map<string, Gathered>()): Gathered[] {
   const fresh: Gathered[] = []
   for (const node of nodes) {
     if (node.mask === true) continue
-    for (const field of PAINT_FIELDS)
-      node[field]?.forEach((paint, index) => {
+    for (const { field, run, paints, styled } of paintLists(node))
+      paints.forEach((paint, index) => {
         const color = colorOf(paint)
         if (!color) return
         let entry = known.get(color.key)
@@ -122,9 +145,8 @@ export function gather(nodes: readonly NodeRecord[], known = new Map<string, Gat
           known.set(color.key, (entry = { ...color, uses: [], rank: 2 }))
           fresh.push(entry)
         }
-        entry.uses.push({ guid: node.guid, field, index })
-        const style = field === 'fillPaints' ? node.styleIdForFill : node.styleIdForStrokeFill
-        entry.rank = Math.min(entry.rank, paint.colorVar?.dataType === 'ALIAS' ? 0 : style?.guid ? 1 : 2)
+        entry.uses.push({ guid: node.guid, field, index, ...(run !== undefined && { run }) })
+        entry.rank = Math.min(entry.rank, paint.colorVar?.dataType === 'ALIAS' ? 0 : styled ? 1 : 2)
       })
   }
   return fresh
@@ -178,11 +200,9 @@ export function selectionColorsOf(
   const inside = insides.reduce((count, group) => count + group.length, 0)
   let next = 0
   const groups = visible.map((node) => (mayHoldLayers(node) ? [...(insides[next++] ?? []), node] : [node]))
-  return {
-    show: showSelectionColors(visible.length, inside),
-    colors: collectSelectionColors(groups),
-    overLimit: false,
-  }
+  const colors = collectSelectionColors(groups)
+  const words = colors.some(({ uses }) => uses.some(({ run }) => run !== undefined))
+  return { show: words || showSelectionColors(visible.length, inside), colors, overLimit: false }
 }
 
 /** The colours of the current page as CSS, the most used first. */

@@ -1,14 +1,18 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import type { PickerPaint } from '../../../../shared/design/paint.ts'
+import { aliasData } from '../../../../shared/variables/values.ts'
+import { sameData } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { type Paint, toPicker } from '../../images/paints.ts'
-import { bindPaint } from '../../variables/binding.ts'
+import { bindPaint, resolveAt } from '../../variables/binding.ts'
 import { editedPaint } from '../paints/edit.ts'
 import type { PaintField } from '../variables/bind.ts'
+import { isColor } from '../variables/glyphs.tsx'
 import type { ColorUse } from './gather.ts'
 
-type PaintLists = Map<string, Partial<Record<PaintField, Paint[]>>>
+type Painted = Pick<NodeRecord, PaintField | 'textData'>
+type PaintLists = Map<string, Painted>
 interface Color {
   r: number
   g: number
@@ -19,66 +23,81 @@ export interface ColorChange {
   opacity?: number
 }
 
-/** The changed lists of each layer; a paint that is gone meanwhile is passed over. */
-function changed(
+const runOf = (node: Painted, run: number | undefined) =>
+  node.textData?.styleOverrideTable?.find(({ styleID }) => styleID === run)
+
+/** The paint that a use means, if it is still there. */
+export const paintOf = (
+  node: Painted | null | undefined,
+  { field, index, run }: ColorUse,
+): Paint | undefined => (run === undefined ? node?.[field] : node && runOf(node, run)?.fillPaints)?.[index]
+
+/** The changed fields of each layer; a paint that is gone meanwhile is passed over. */
+export function changed(
   nodes: readonly NodeRecord[],
   uses: readonly ColorUse[],
   next: (paint: Paint) => Paint,
 ): PaintLists {
   const byId = new Map(nodes.map((node) => [node.guid, node]))
   const lists: PaintLists = new Map()
-  for (const { guid, field, index } of uses) {
-    const paint = byId.get(guid)?.[field]?.[index]
-    if (!paint) continue
+  for (const use of uses) {
+    const { guid, field, index, run } = use
+    const node = byId.get(guid)
+    const paint = paintOf(node, use)
+    if (!node || !paint) continue
     const own = lists.get(guid) ?? {}
-    const list = own[field] ?? [...(byId.get(guid)?.[field] ?? [])]
-    list[index] = next(paint)
-    lists.set(guid, { ...own, [field]: list })
+    if (run === undefined) {
+      own[field] = (own[field] ?? node[field] ?? []).with(index, next(paint))
+      // a fill that comes alone would take the place of those of single words
+      if (field === 'fillPaints' && node.textData?.styleOverrideTable?.length) own.textData ??= node.textData
+    } else own.textData = withRunPaint(own.textData ?? node.textData ?? {}, use, plain(paint, next(paint)))
+    lists.set(guid, own)
   }
   return lists
 }
 
-export const recolor = (
-  nodes: readonly NodeRecord[],
-  uses: readonly ColorUse[],
-  next: ColorChange,
-): PaintLists =>
-  changed(nodes, uses, (paint) => ({
-    ...paint,
-    ...(next.color && { color: { ...next.color, a: 1 } }),
-    ...(next.opacity !== undefined && { opacity: next.opacity }),
-  }))
+type TextData = NonNullable<NodeRecord['textData']>
 
-export const regradient = (
-  nodes: readonly NodeRecord[],
-  uses: readonly ColorUse[],
-  next: PickerPaint,
-): PaintLists =>
-  // each gradient keeps its own place in its layer
-  changed(nodes, uses, (paint) => editedPaint(paint, { ...toPicker(paint), ...next }))
+const withRunPaint = (data: TextData, { run, index }: ColorUse, paint: Paint): TextData => ({
+  ...data,
+  styleOverrideTable: data.styleOverrideTable?.map((entry) => {
+    if (entry.styleID !== run) return entry
+    const { styleIdForFill: _, ...rest } = entry
+    return { ...rest, fillPaints: entry.fillPaints?.with(index, paint) }
+  }),
+})
+
+/** What was chosen by hand isn't a variable's any more; for whole layers the engine sees to that. */
+function plain(before: Paint, paint: Paint): Paint {
+  const next = { ...paint }
+  if (next.colorVar === before.colorVar && !sameData(next.color, before.color)) delete next.colorVar
+  if (next.opacityVar === before.opacityVar && next.opacity !== before.opacity) delete next.opacityVar
+  return next
+}
+
+export const recolored =
+  ({ color, opacity }: ColorChange) =>
+  (paint: Paint): Paint => ({
+    ...paint,
+    ...(color && { color: { ...color, a: 1 } }),
+    ...(opacity !== undefined && { opacity }),
+  })
 
 const STEP = 'Selection colors'
 
-function write(
-  ed: EditorController,
-  uses: readonly ColorUse[],
-  info: Pick<ChangeInfo, 'final'>,
-  lists: (nodes: NodeRecord[]) => PaintLists,
-): void {
-  ed.edit(STEP, info, () => {
-    const nodes = ed.engine.readNodes([...new Set(uses.map(({ guid }) => guid))], {
-      fields: ['fillPaints', 'strokePaints'],
-    })
-    // layers that end up with the same paints are written together
-    const groups = new Map<string, { refs: string[]; fields: Partial<Record<PaintField, Paint[]>> }>()
-    for (const [guid, fields] of lists(nodes)) {
-      const key = JSON.stringify(fields)
-      const group = groups.get(key)
-      if (group) group.refs.push(guid)
-      else groups.set(key, { refs: [guid], fields })
-    }
-    if (groups.size > 0) ed.engine.setEach([...groups.values()])
+function write(ed: EditorController, uses: readonly ColorUse[], next: (paint: Paint) => Paint): void {
+  const nodes = ed.engine.readNodes([...new Set(uses.map(({ guid }) => guid))], {
+    fields: ['fillPaints', 'strokePaints', 'textData'],
   })
+  // layers that end up with the same paints are written together
+  const groups = new Map<string, { refs: string[]; fields: Painted & Record<string, unknown> }>()
+  for (const [guid, fields] of changed(nodes, uses, next)) {
+    const key = JSON.stringify(fields)
+    const group = groups.get(key)
+    if (group) group.refs.push(guid)
+    else groups.set(key, { refs: [guid], fields: { ...fields } })
+  }
+  if (groups.size > 0) ed.engine.setEach([...groups.values()])
 }
 
 /** Up to so many uses follow a drag at once; more wait for a pause in it. */
@@ -99,7 +118,7 @@ export function writeSelectionColor(
   info: Pick<ChangeInfo, 'final'>,
 ): void {
   dropPendingColor(ed)
-  const run = () => write(ed, uses, info, (nodes) => recolor(nodes, uses, change))
+  const run = () => void ed.edit(STEP, info, () => write(ed, uses, recolored(change)))
   if (info.final || uses.length <= SELECTION_COLORS_DEBOUNCE_USES) return run()
   pending.set(
     ed,
@@ -115,11 +134,18 @@ export const writeGradientUses = (
   uses: readonly ColorUse[],
   paint: PickerPaint,
   info: Pick<ChangeInfo, 'final'>,
-): void => write(ed, uses, info, (nodes) => regradient(nodes, uses, paint))
+): void =>
+  // each gradient keeps its own place in its layer
+  void ed.edit(STEP, info, () => write(ed, uses, (old) => editedPaint(old, { ...toPicker(old), ...paint })))
 
 export const bindSelectionColor = (ed: EditorController, uses: readonly ColorUse[], variable: string): void =>
   void ed.batch('Apply variable', () => {
-    for (const { guid, field, index } of uses) bindPaint(ed, [guid], field, index, variable)
+    for (const { guid, field, index, run } of uses)
+      if (run === undefined) bindPaint(ed, [guid], field, index, variable)
+    const words = uses.filter(({ run }) => run !== undefined)
+    const color = resolveAt(ed, variable)
+    if (words.length > 0 && isColor(color))
+      write(ed, words, (paint) => ({ ...paint, color, colorVar: aliasData('COLOR', variable) as never }))
   })
 
 export function cancelSelectionColor(ed: EditorController): void {

@@ -7,6 +7,7 @@ import {
   Icon,
   MenuButton,
   Popover,
+  type PopoverProps,
   Select,
   useT,
 } from '../../../design/index.ts'
@@ -18,7 +19,7 @@ import { ShaderParams } from './Shaders.tsx'
 type Change = (effect: Effect, info: ChangeInfo) => void
 const PICK: ChangeInfo = { final: true, source: 'pick' }
 
-export interface EffectSettingsProps {
+export interface EffectSettingsProps extends Pick<PopoverProps, 'ignore'> {
   effect: Effect
   anchor: Element
   /** The types it may not take. */
@@ -76,6 +77,7 @@ export function EffectSettings(props: EffectSettingsProps) {
   return (
     <Popover
       anchor={anchor}
+      ignore={props.ignore}
       placement="left-of-panel"
       width={240}
       label={t('Effect settings')}

@@ -4,7 +4,7 @@ import { Icon, isMixed, MenuButton, type MenuEntry, PanelSection, useT } from '.
 import { sameData } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { ItemList, SettingsItem } from '../ItemList.tsx'
+import { ItemList, SettingsItem, useOpenItem } from '../ItemList.tsx'
 import { common, refsOf } from '../mixed.ts'
 import type { SectionProps } from '../places.ts'
 import { AppliedStyle } from '../styles/AppliedStyle.tsx'
@@ -73,7 +73,7 @@ export function EffectsSection({ nodes }: SectionProps) {
   const effects = differ || !found ? NONE : found
   const style = sharedStyle(nodes, 'effect')
   const styled = style !== null && !isMixed(style)
-  const [open, setOpen] = useState<{ index: number; anchor: Element } | null>(null)
+  const [open, setOpen] = useOpenItem(refs)
   const [shaders, setShaders] = useState<ShaderPicking | null>(null)
   const add = useRef<HTMLSpanElement>(null)
   const opened = open && effects[open.index]
@@ -190,6 +190,8 @@ export function EffectsSection({ nodes }: SectionProps) {
           nodes={nodes}
           index={open.index}
           anchor={open.anchor}
+          // the handles of a progressive blur are on the canvas
+          ignore={refs.length === 1 && isProgressive(opened) ? ed.canvas : undefined}
           full={fullTypes(effects, open.index)}
           onChange={(effect, info) => writeEffects(ed, refs, replaced(open.index, effect), 'Effect', info)}
           onCancel={() => ed.cancelEdit()}

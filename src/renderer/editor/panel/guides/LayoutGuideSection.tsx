@@ -1,10 +1,9 @@
-import { useState } from 'react'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { IconButton, isMixed, PanelSection, useT } from '../../../design/index.ts'
 import { sameData } from '../../controller/canvas-facades.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { loadNudge } from '../../features/canvas-tools/nudge.ts'
-import { ItemList, SettingsItem } from '../ItemList.tsx'
+import { ItemList, SettingsItem, useOpenItem } from '../ItemList.tsx'
 import { common, refsOf } from '../mixed.ts'
 import type { SectionProps } from '../places.ts'
 import { AppliedStyle } from '../styles/AppliedStyle.tsx'
@@ -21,7 +20,7 @@ export function LayoutGuideSection({ nodes }: SectionProps) {
   const t = useT()
   const ed = useEditor()
   const refs = refsOf(nodes)
-  const [open, setOpen] = useState<{ index: number; anchor: Element } | null>(null)
+  const [open, setOpen] = useOpenItem(refs)
   const found = common(nodes, (node) => node.layoutGrids ?? NONE, sameData)
   const differ = isMixed(found)
   const guides = differ || !found ? NONE : found

@@ -32,6 +32,7 @@ import { pageColors } from '../colors/gather.ts'
 import {
   bindSelectionColor,
   cancelSelectionColor,
+  paintOf,
   writeGradientUses,
   writeSelectionColor,
 } from '../colors/write.ts'
@@ -110,7 +111,7 @@ function UsesPicker({ target, onClose }: Props<'colors'>) {
   const { uses } = target
   const [first] = uses
   const [node] = useNodes(first ? [first.guid] : [])
-  const paint = first && node?.[first.field]?.[first.index]
+  const paint = first && paintOf(node, first)
   if (!paint) return null
   const value = toPicker(paint)
   const gradient = isGradient(value)

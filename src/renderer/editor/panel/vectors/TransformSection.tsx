@@ -1,7 +1,6 @@
-import { useState } from 'react'
 import { Button, Icon, MenuButton, PanelSection, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { ItemRows } from '../ItemList.tsx'
+import { ItemRows, useOpenItem } from '../ItemList.tsx'
 import { refsOf } from '../mixed.ts'
 import type { SectionProps } from '../places.ts'
 import { RepeatSettings } from './RepeatSettings.tsx'
@@ -25,7 +24,7 @@ export function TransformSection({ nodes }: SectionProps) {
   const groups = nodes.filter(isTransformGroup)
   const edited = nodes.length === 1 ? groups[0] : undefined
   const rows = edited ? repeatsOf(edited) : []
-  const [open, setOpen] = useState<{ index: number; anchor: Element } | null>(null)
+  const [open, setOpen] = useOpenItem(refsOf(nodes))
   const opened = rows.find(({ index }) => index === open?.index)
   const ref = edited?.guid ?? ''
   return (
