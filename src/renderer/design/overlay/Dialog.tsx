@@ -12,7 +12,8 @@ export interface DialogProps {
   title: string
   size?: 'small' | 'medium' | 'large'
   open: boolean
-  onClose: () => void
+  /** Absent when there is no way back: only its buttons end the dialog. */
+  onClose?: () => void
   children?: ReactNode
   /** The action buttons; Enter clicks the one marked `data-autofocus`, else the main one. */
   footer?: ReactNode
@@ -41,7 +42,7 @@ function Scrim(props: DialogProps) {
     <div
       className="ds-scrim"
       onPointerDown={(event) => {
-        if (closeOnScrim && event.target === event.currentTarget) onClose()
+        if (closeOnScrim && event.target === event.currentTarget) onClose?.()
       }}
     >
       <Panel {...props} />
@@ -93,7 +94,7 @@ function Panel({
     // a menu or picker opened from the dialog sends its keys here too, though it stands elsewhere
     if (event.key !== 'Escape' || !event.currentTarget.contains(event.target as Node)) return
     event.stopPropagation()
-    onClose()
+    onClose?.()
   }
   useMainAction(panel)
   return (
@@ -121,7 +122,9 @@ function Panel({
         }}
       >
         <h2 id={titleId}>{title}</h2>
-        <IconButton icon="24.close.small" label={t(STRINGS.close)} tooltip={false} onClick={onClose} />
+        {onClose && (
+          <IconButton icon="24.close.small" label={t(STRINGS.close)} tooltip={false} onClick={onClose} />
+        )}
       </header>
       <ReturnFocusProvider value={() => panel.current?.focus({ preventScroll: true })}>
         {children !== undefined && <div className="ds-dialog-body">{children}</div>}

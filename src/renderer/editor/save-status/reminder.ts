@@ -6,6 +6,10 @@ import { SAVE_STATUS, saveStatusOf } from './tracker.ts'
 const REMINDER_KEY = 'mirelo-save-reminder'
 const REMINDER_PREFIXES = ['All good.', 'Already done.', 'Nothing to worry about.', 'We’ve got it.']
 
+/** `reason` is an error's own text. */
+export const unsavedText = (reason: string): string =>
+  t("Your latest changes aren't saved: {reason}", { reason: t(reason) })
+
 /** What to answer somebody who saves by hand; nothing when they were told a short while ago. */
 export function reminderText(
   state: { offline: boolean; unsaved: boolean; refused?: string | null },
@@ -13,7 +17,7 @@ export function reminderText(
   now: number,
   pick: () => number = Math.random,
 ): string | undefined {
-  if (state.refused) return t("Your latest changes aren't saved: {reason}", { reason: t(state.refused) })
+  if (state.refused) return unsavedText(state.refused)
   if (state.offline)
     return t("You're offline. Your changes are saved on this computer and sent when you're back online.")
   if (state.unsaved) return t('Your latest changes are still being saved.')

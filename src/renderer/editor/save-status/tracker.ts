@@ -1,5 +1,6 @@
 import { getStoreClient } from '../../../store/page/index.ts'
 import type { EditorController } from '../controller/controller.ts'
+import type { DocumentSource } from '../source/contract.ts'
 
 export const SAVE_STATUS = {
   pollMs: 1000,
@@ -15,6 +16,12 @@ export const SAVE_STATUS = {
 export interface Pending {
   since: number | null
   last: number
+}
+
+/** Why changes are not in the store, when it is more than a moment's wait. */
+export function unsavedReason(source: DocumentSource): Error | null {
+  const state = source.saveState?.()
+  return state?.failed ?? state?.held ?? null
 }
 
 /** What the status is worked out from. */
@@ -166,7 +173,7 @@ export class SaveStatusTracker {
     this.#set({
       now: Date.now(),
       local: { since: saved?.pendingSince ?? null, last: saved?.lastSavedAt ?? 0 },
-      refused: (saved?.failed ?? saved?.held)?.message ?? null,
+      refused: unsavedReason(this.ed.source)?.message ?? null,
     })
     const { icon, reason, unsaved, online, refused } = this.state
     const key = [icon, reason, unsaved, online, refused].join('|')

@@ -1,13 +1,7 @@
 import { useCallback, useEffect, useSyncExternalStore } from 'react'
 import { Banner, useT } from '../../design/index.ts'
 import { useEditor } from '../controller/hooks.ts'
-import type { DocumentSource } from '../source/contract.ts'
-
-/** Why changes are not in the store, when it is more than a moment's wait. */
-export function unsavedReason(source: DocumentSource): Error | null {
-  const state = source.saveState?.()
-  return state?.failed ?? state?.held ?? null
-}
+import { unsavedReason } from '../save-status/tracker.ts'
 
 /** Says that a change didn't reach the store, for as long as that is so, and asks before the page goes. */
 export function UnsavedNotice() {

@@ -159,6 +159,7 @@ export const commands: Catalogue = {
   'Pixel preview': 'Piksel önizlemesi',
   Disabled: 'Kapalı',
   'Property labels': 'Özellik etiketleri',
+  'Additional labels': 'Ek etiketler',
   'Show annotations': 'Notları göster',
   'Pixel preview enabled ({n}x)': 'Piksel önizlemesi açıldı ({n}x)',
   'Pixel preview disabled': 'Piksel önizlemesi kapatıldı',

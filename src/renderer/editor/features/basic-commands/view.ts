@@ -21,7 +21,7 @@ const option = (id: string, label: string, key: ViewOption): EditorCommand => ({
 const toggle = (
   id: string,
   label: string,
-  key: 'rulers' | 'uiHidden' | 'uiMinimized' | 'navMinimized',
+  key: 'rulers' | 'uiHidden' | 'uiMinimized' | 'navMinimized' | 'memoryUsage' | 'propertyLabels',
 ): EditorCommand => ({
   id,
   label,
@@ -80,6 +80,8 @@ export const viewCommands: readonly EditorCommand[] = [
   option('view.outline-hidden-layers', 'Include hidden layers', 'outlineHiddenLayers'),
   option('view.outline-object-bounds', 'Include object bounds', 'outlineObjectBounds'),
   toggle('view.rulers', 'Rulers', 'rulers'),
+  toggle('view.memory-usage', 'Memory usage', 'memoryUsage'),
+  toggle('view.property-labels', 'Additional labels', 'propertyLabels'),
   toggle('view.toggle-ui', 'Show/Hide UI', 'uiHidden'),
   toggle('view.minimize-ui', 'Minimize UI', 'uiMinimized'),
   toggle('view.minimize-navigation', 'Minimize navigation', 'navMinimized'),

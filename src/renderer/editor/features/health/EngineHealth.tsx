@@ -1,8 +1,9 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { hasSoftwareWebGL2, onEngineAbort } from '../../../../../engine/index.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { Button, Dialog, IconButton, showToast, useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
+import { unsavedText } from '../../save-status/reminder.ts'
 import './health.css'
 import {
   EXIT_RECOVERY_PERCENT,
@@ -15,17 +16,8 @@ import {
 
 const SAVE_MS = 5000
 
-/** Leaves for another memory mode, once everything is stored or can't be. */
-function useReload(): (inRecovery: boolean) => Promise<void> {
-  const { source } = useEditor()
-  return useCallback(
-    async (inRecovery) => {
-      const late = new Promise((resolve) => setTimeout(resolve, SAVE_MS))
-      await Promise.race([source.flush().catch(() => {}), late])
-      location.href = recoveryUrl(location.href, inRecovery)
-    },
-    [source],
-  )
+const leaveFor = (inRecovery: boolean) => {
+  location.href = recoveryUrl(location.href, inRecovery)
 }
 
 /** Watches the engine's memory and graphics, and says what to do when one gives out. */
@@ -36,7 +28,17 @@ export function EngineHealth() {
   const [state, setState] = useState<MemoryState | null>(null)
   const [closed, setClosed] = useState(false)
   const [gfxError, setGfxError] = useState(engine.gfxError)
-  const reload = useReload()
+  /** Out of memory nothing gets better by waiting: what can't be stored in a while never will. */
+  const reload = async (inRecovery: boolean) => {
+    const late = new Promise((resolve) => setTimeout(resolve, SAVE_MS))
+    await Promise.race([ed.source.flush().catch(() => {}), late])
+    leaveFor(inRecovery)
+  }
+  const exitRecovery = () =>
+    ed.flush().then(
+      () => leaveFor(false),
+      (error: Error) => void showToast({ message: unsavedText(error.message), kind: 'error' }),
+    )
 
   useEffect(() => {
     const monitor = new MemoryMonitor(
@@ -66,7 +68,7 @@ export function EngineHealth() {
   return (
     <>
       {state.warning !== 'out' && (pressing || (wanted && !closed)) && (
-        <MemoryCard state={state} onClose={close} onExitRecovery={() => void reload(false)} />
+        <MemoryCard state={state} onClose={close} onExitRecovery={exitRecovery} />
       )}
       {state.warning === 'out' && (
         <OutOfMemoryDialog recovery={recovery || engine.destroyed} onReload={() => void reload(!recovery)} />
@@ -145,13 +147,7 @@ function OutOfMemoryDialog({ recovery, onReload }: { recovery: boolean; onReload
     </Button>
   )
   return (
-    <Dialog
-      open
-      title={recovery ? t('Reload the file') : t('Out of memory')}
-      closeOnScrim={false}
-      onClose={() => {}}
-      footer={button}
-    >
+    <Dialog open title={recovery ? t('Reload the file') : t('Out of memory')} footer={button}>
       <p>
         {recovery
           ? t('This file ran out of memory. Reload it to keep working; changes not saved yet may be lost.')
