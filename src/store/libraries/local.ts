@@ -34,6 +34,9 @@ import type { NewVersion } from '../versions.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import { invalid } from '../workspace/rules.ts'
 
+/** Each waits for the disk. */
+const STORED_AT_ONCE = 32
+
 /** Where libraries are kept: the workspace's folder, or a page's storage. Reads of what is missing give null. */
 export interface LibraryShelf {
   writeRecord(record: LibraryRecord): Promise<void>
@@ -145,7 +148,10 @@ export class LocalLibraries implements LibrariesRepository {
     const preview = previewAgainst(previous, request.assets, movedOutOf(this.records.values(), key))
     const publishedAt = workspace.clock.now()
     const entries: LibraryAsset[] = []
-    for (const asset of request.assets) entries.push(await this.#store(key, asset, previous))
+    for (let at = 0; at < request.assets.length; at += STORED_AT_ONCE) {
+      const some = request.assets.slice(at, at + STORED_AT_ONCE)
+      entries.push(...(await Promise.all(some.map((asset) => this.#store(key, asset, previous)))))
+    }
 
     const old = this.records.get(key)
     const version = (old?.latestVersion ?? 0) + 1
