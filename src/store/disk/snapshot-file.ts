@@ -20,12 +20,23 @@ import { sha1Of } from './schemas.ts'
 
 /** A document is megabytes: put together from the usual 16 KB pieces it takes four times as long. */
 const CHUNK_SIZE = 256 * 1024
+/** Libraries have thousands of payloads of a few hundred bytes: making large pieces for each takes far longer. */
+const LEAST_CHUNK = 4 * 1024
 /** Documents shrink to a fifth or so: with this much room one comes out in one piece, without a copy. */
-const roomFor = (compressed: number) => Math.min(Math.max(compressed * 8, CHUNK_SIZE), 256 * 1024 * 1024)
+const roomFor = (compressed: number) => Math.min(Math.max(compressed * 8, LEAST_CHUNK), 256 * 1024 * 1024)
+
+const deflate = (bytes: Uint8Array): Uint8Array =>
+  deflateRawSync(bytes, {
+    level: 1,
+    chunkSize: Math.min(Math.max(bytes.length, LEAST_CHUNK), CHUNK_SIZE),
+  })
+let packedSchema: Uint8Array | undefined
 
 const CODECS = {
   inflateRaw: (bytes: Uint8Array): Uint8Array => plainBytes(inflateRawSync(bytes, { chunkSize: CHUNK_SIZE })),
-  deflateRaw: (bytes: Uint8Array): Uint8Array => deflateRawSync(bytes, { level: 1, chunkSize: CHUNK_SIZE }),
+  // every file carries it
+  deflateRaw: (bytes: Uint8Array): Uint8Array =>
+    bytes === SCHEMA_BINARY ? (packedSchema ??= deflate(bytes)) : deflate(bytes),
 }
 
 /** A document's message in the container that snapshots, versions and library payloads share. */
