@@ -42,7 +42,8 @@ export class LibraryIndex {
     const timer = setTimeout(() => void this.#readAhead(), AFTER_OPEN_MS)
     this.#offs.push(
       access.onChange((news) => {
-        if (news.type !== 'enabled') this.#previews.delete(news.libraryFileKey)
+        if (news.type === 'enabled') return void this.#readAhead()
+        this.#previews.delete(news.libraryFileKey)
         void this.refresh()
       }),
       () => clearTimeout(timer),

@@ -35,14 +35,18 @@ export interface Offer {
   literals?: readonly LiteralChoice[]
 }
 
-export const foldName = (text: string): string =>
-  text.normalize('NFD').replace(/\p{M}/gu, '').toLocaleLowerCase('en')
+const folded = (text: string): string => text.normalize('NFD').replace(/\p{M}/gu, '').toLocaleLowerCase('en')
+
+type Matches = (name: string) => boolean
 
 /** Every word of the query must stand somewhere in the name. */
-export function nameMatches(name: string, query: string): boolean {
-  const words = foldName(query).split(/\s+/).filter(Boolean)
-  const folded = foldName(name)
-  return words.every((word) => folded.includes(word))
+function matcherOf(query: string): Matches {
+  const words = folded(query).split(/\s+/).filter(Boolean)
+  if (words.length === 0) return () => true
+  return (name) => {
+    const text = folded(name)
+    return words.every((word) => text.includes(word))
+  }
 }
 
 const TILES_IN_LINE = 8
@@ -54,13 +58,14 @@ export function listLines(
   query: string,
   grid: boolean,
 ): ListLine[] {
-  const literals = (offer.literals ?? []).filter(({ label }) => nameMatches(label, query))
+  const matches = matcherOf(query)
+  const literals = (offer.literals ?? []).filter(({ label }) => matches(label))
   const lines: ListLine[] = literals.map((choice) => ({
     items: [{ kind: 'literal', id: choice.id, choice }],
     tiles: false,
   }))
   for (const source of sources) {
-    const own = [...styleLines(source, offer, query, grid), ...variableLines(source, offer, query, grid)]
+    const own = [...styleLines(source, offer, matches, grid), ...variableLines(source, offer, matches, grid)]
     if (own.length > 0 && source.libraryName) lines.push({ library: source.libraryName })
     lines.push(...own)
   }
@@ -75,9 +80,9 @@ function block(head: string, group: string, items: readonly ListItem[], tiles: b
   return lines
 }
 
-function styleLines(source: AssetSource, offer: Offer, query: string, grid: boolean): ListLine[] {
+function styleLines(source: AssetSource, offer: Offer, matches: Matches, grid: boolean): ListLine[] {
   const { styleKind, types } = offer
-  const styles = source.styles.filter(({ kind, name }) => kind === styleKind && nameMatches(name, query))
+  const styles = source.styles.filter(({ kind, name }) => kind === styleKind && matches(name))
   const lines: ListLine[] = []
   // a folder that comes again after another one stands twice: the order is the people's own
   for (let at = 0; at < styles.length; ) {
@@ -91,13 +96,13 @@ function styleLines(source: AssetSource, offer: Offer, query: string, grid: bool
   return lines
 }
 
-function variableLines(source: AssetSource, offer: Offer, query: string, grid: boolean): ListLine[] {
+function variableLines(source: AssetSource, offer: Offer, matches: Matches, grid: boolean): ListLine[] {
   const { types, scope = null } = offer
   if (types.length === 0) return []
   const inCollection = new Map<string, EditorVariable[]>()
   for (const variable of source.variables) {
     const { type, scopes, name, collection } = variable
-    if (!types.includes(type) || !scopeAllows(scopes, scope) || !nameMatches(name, query)) continue
+    if (!types.includes(type) || !scopeAllows(scopes, scope) || !matches(name)) continue
     const known = inCollection.get(collection)
     if (known) known.push(variable)
     else inCollection.set(collection, [variable])
