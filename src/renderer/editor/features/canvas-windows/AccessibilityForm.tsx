@@ -8,8 +8,10 @@ import {
   useT,
   useTheme,
 } from '../../../design/index.ts'
+import { COMMAND_BY_ID } from '../../commands/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { type PreferenceKey, pref, setPreference } from '../../controller/preferences.ts'
+import { componentIn } from '../../registry.ts'
 import './canvas-windows.css'
 
 interface RowProps {
@@ -60,12 +62,14 @@ export function AccessibilityForm() {
           checked={underlineLinks}
           onChange={setUnderlineLinks}
         />
-        <Preference
-          id="actions-tab-focus"
-          of="actionsTabFocus"
-          label={t('Actions menu focus')}
-          description={t('Simplify focus navigation in the Actions menu')}
-        />
+        {COMMAND_BY_ID.has('tool.actions') && (
+          <Preference
+            id="actions-tab-focus"
+            of="actionsTabFocus"
+            label={t('Actions menu focus')}
+            description={t('Simplify focus navigation in the Actions menu')}
+          />
+        )}
         <Row
           id="enhanced-contrast"
           label={t('Enhanced contrast')}
@@ -87,12 +91,14 @@ export function AccessibilityForm() {
           label={t('Rotation shortcuts')}
           description={t(IS_MAC ? 'Use ⌘⌥↑/↓ to rotate layers' : 'Use Ctrl+Alt+↑/↓ to rotate layers')}
         />
-        <Preference
-          id="spotlight-auto-follow"
-          of="spotlightAutoFollow"
-          label={t('Follow spotlight automatically')}
-          description={t('Automatically follow a collaborator when they turn on spotlight in a file')}
-        />
+        {componentIn('view.multiplayer') && (
+          <Preference
+            id="spotlight-auto-follow"
+            of="spotlightAutoFollow"
+            label={t('Follow spotlight automatically')}
+            description={t('Automatically follow a collaborator when they turn on spotlight in a file')}
+          />
+        )}
       </div>
     </Dialog>
   )

@@ -111,8 +111,10 @@ export function copyFromMenu(ed: EditorController, cut: boolean): void {
 export function pasteFromMenu(ed: EditorController, mode: PasteMode | null = null): void {
   ed.pendingPaste = mode
   ed.focusCanvas()
-  if (document.execCommand('paste')) return
+  const raised = document.execCommand('paste')
+  // an event that went to the page itself took no notice of it
   ed.pendingPaste = null
+  if (raised) return
   pasteFromSystem(ed, mode)
 }
 
