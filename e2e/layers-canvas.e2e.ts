@@ -107,6 +107,8 @@ test('titles, gaps and links are edited where they lie', async () => {
   await page.getByRole('button', { name: 'example.com/a' }).waitFor({ state: 'detached' })
 })
 
+const selection = () => page.evaluate(() => window.__quorixEditor!.store.selection.refs)
+
 test('a link to a layer of another page leads to that page', async () => {
   await open('types')
   const frame = await layer('Auto layout')
@@ -126,6 +128,26 @@ test('a link to a layer of another page leads to that page', async () => {
     pageId: frame.node.parentIndex!.guid,
     refs: [frame.node.guid],
   })
+
+  // a button does so at a press; the key that picks layers picks it
+  await page.mouse.click(500, 620)
+  await page.mouse.click(500, 620, { button: 'right' })
+  await page.getByRole('menuitem', { name: 'Buttons' }).hover()
+  await page.getByRole('menuitem', { name: 'Primary button' }).click()
+  await expect.poll(selection).not.toEqual([])
+  const [button] = await selection()
+  await page.mouse.click(400, 700)
+  await page.keyboard.down('Control')
+  await page.mouse.click(560, 640)
+  await page.keyboard.up('Control')
+  expect(await selection()).toEqual([button])
+  await page.getByRole('button', { name: 'Add link' }).click()
+  await page.keyboard.type(frame.node.guid)
+  await page.keyboard.press('Enter')
+  await page.mouse.click(400, 700)
+  expect(await selection()).toEqual([])
+  await page.mouse.click(560, 640)
+  expect(await selection()).toEqual([frame.node.guid])
 })
 
 test('a colour is picked from the canvas’s own pixels', async () => {

@@ -110,7 +110,7 @@ export function drawingAt(drawing: EngineMessage, { x, y }: { x: number; y: numb
 }
 
 /** One paste out of several, which all count their temporary ids and their blobs from the start. */
-function joined(messages: readonly EngineMessage[]): EngineMessage {
+export function joined(messages: readonly EngineMessage[]): EngineMessage {
   const nodeChanges: EngineNodeChange[] = []
   let blobs: string[] = []
   for (const message of messages) {

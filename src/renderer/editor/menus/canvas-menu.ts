@@ -9,6 +9,7 @@ import { build, kept, type MenuSpec, type SubmenuSpec, withoutCheck, withoutDisa
 /** Picks that aren't commands. None may begin like another, nor like a command's family. */
 export const SELECT_LAYER = 'select-layer:'
 export const MOVE_TO_PAGE = 'move-to-page:'
+export const ADD_BUTTON = 'add-button:'
 export const RESET_PREFIX = 'reset-changes:'
 export const RESET_PROPERTY_PREFIX = 'reset-property:'
 
@@ -74,6 +75,15 @@ const PLUGINS: SubmenuSpec = {
   label: 'Plugins',
   items: ['plugins.run-last', '-', 'plugins.manage', 'plugins.manage-development'],
 }
+
+const buttons = () => ({
+  id: 'submenu:buttons',
+  label: t('Buttons'),
+  items: [
+    { id: `${ADD_BUTTON}primary`, label: t('Primary button') },
+    { id: `${ADD_BUTTON}secondary`, label: t('Secondary button') },
+  ],
+})
 
 const MORE_LAYOUT: SubmenuSpec = {
   label: 'More layout options',
@@ -168,6 +178,7 @@ const nothingSelected: readonly MenuSpec[] = [
   'tool.actions',
   PLUGINS,
   widgets,
+  buttons,
 ]
 
 const FRAME_LIKE = ({ frame, main, set, instance }: Chosen) => frame || main || set || instance
@@ -245,6 +256,7 @@ export function canvasMenu(
     ...componentEntries(ed),
     PLUGINS,
     widgets,
+    buttons,
     '-',
     { id: 'object.toggle-visible', label: 'Show/Hide' },
     { id: 'object.toggle-lock', label: 'Lock/Unlock' },

@@ -1,7 +1,9 @@
 import { runEditorCommand } from '../commands/index.ts'
 import { resetChanges, resetPropertyValue } from '../components/actions.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { addButtonHere } from '../links/new-button.ts'
 import {
+  ADD_BUTTON,
   MOVE_TO_PAGE,
   RESET_PREFIX,
   RESET_PROPERTY_PREFIX,
@@ -20,6 +22,11 @@ export function runMenuItem(ed: EditorController, id: string): boolean {
     const children = ed.engine.readNode(page, { fields: [], childIds: true })?.childIds
     if (!children || ed.engine.moveNodes(ed.selection, page, children.length) === 0) return false
     ed.engine.setSelection([])
+    return true
+  }
+  if (id.startsWith(ADD_BUTTON)) {
+    const style = id.slice(ADD_BUTTON.length) === 'secondary' ? 'secondary' : 'primary'
+    void addButtonHere(ed, style)
     return true
   }
   const instance = selectedInstance(ed)

@@ -181,9 +181,15 @@ export const panels: Catalogue = {
   Button: 'Düğme',
   Link: 'Bağlantı',
   'Add link': 'Bağlantı ekle',
+  Links: 'Bağlantılar',
+  Buttons: 'Düğmeler',
+  'Primary button': 'Birincil düğme',
+  'Secondary button': 'İkincil düğme',
+  'This button has no links yet: {key}-click it, then add them in the Design panel':
+    'Bu düğmenin henüz bağlantısı yok: {key} tuşuyla tıkla, sonra Tasarım panelinde ekle',
   'Paste a layer’s link or a website': 'Katman bağlantısı veya web adresi yapıştır',
-  'Paste a layer’s link (⌘L) or a website’s address':
-    'Bir katmanın bağlantısını (⌘L) veya bir web adresini yapıştır',
+  'Paste a layer’s link ({keys}) or a website’s address':
+    'Bir katmanın bağlantısını ({keys}) veya bir web adresini yapıştır',
   'Add keyframe': 'Anahtar kare ekle',
   'Remove keyframe': 'Anahtar kareyi kaldır',
 }

@@ -1,13 +1,39 @@
 import { useEffect, useRef } from 'react'
-import { Icon, tooltipProps } from '../../../design/index.ts'
+import { ContextMenu, Icon, tooltipProps, useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { followLink } from '../../links/follow.ts'
+import { usableLinks } from './buttons.ts'
 import './canvas-chrome.css'
 import './ui.ts'
 
 const MARGIN = 6
 const HIDE_MS = 250
+/** The chip below its link, and the menu beside the pointer. */
 const BELOW = 4
+
+/** Where a button with several links leads. */
+export function ButtonMenu() {
+  const t = useT()
+  const ed = useEditor()
+  const menu = useUi((ui) => ui.buttonMenu)
+  const links = menu ? usableLinks(ed, menu.button) : []
+  if (!menu || links.length === 0) return null
+  const close = () => ed.ui.set({ buttonMenu: null })
+  return (
+    <ContextMenu
+      context
+      label={t('Links')}
+      at={{ x: menu.x + BELOW, y: menu.y, flipX: menu.x - BELOW }}
+      entries={links.map(({ index, label }) => ({ id: `link:${index}`, label }))}
+      onSelect={(id) => {
+        const chosen = links.find(({ index }) => id === `link:${index}`)
+        close()
+        if (chosen) followLink(ed, chosen.target)
+      }}
+      onClose={close}
+    />
+  )
+}
 
 /** The chip under a link: it tells where the link leads, and goes there. */
 export function CanvasLinks() {

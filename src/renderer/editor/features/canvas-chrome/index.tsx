@@ -1,6 +1,6 @@
 import type { Feature } from '../../registry.ts'
 import { attachCanvasChrome } from './attach.ts'
-import { CanvasLinks } from './CanvasLinks.tsx'
+import { ButtonMenu, CanvasLinks } from './CanvasLinks.tsx'
 import { CanvasMenu } from './CanvasMenu.tsx'
 import { InlineValueEdit, TitleRename } from './fields.tsx'
 import { attachCanvasLinks } from './links.ts'
@@ -10,6 +10,7 @@ const Fields = () => (
     <TitleRename />
     <InlineValueEdit />
     <CanvasLinks />
+    <ButtonMenu />
   </>
 )
 

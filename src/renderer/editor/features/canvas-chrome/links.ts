@@ -11,6 +11,7 @@ import { hyperlinkTarget, type LinkTarget, type StoredLink } from '../../../../s
 import type { EditorController } from '../../controller/controller.ts'
 import { pageTransform } from '../../controller/geometry.ts'
 import { fileKeyOf, targetLabel } from '../../links/follow.ts'
+import { attachButtons, buttonAmong } from './buttons.ts'
 import './ui.ts'
 
 interface LinkBox extends StoredLink {
@@ -44,18 +45,42 @@ export function linkUnder(ed: EditorController, hits: readonly string[], at: Poi
 
 const MOVE: EngineToolName = 'MOVE'
 
-/** Shows where a text's link leads while the pointer is over it. */
+/** Shows where a text's link leads while the pointer is over it, and lets buttons be pressed. */
 export function attachCanvasLinks(ed: EditorController): () => void {
   const { engine, ui } = ed
   let at: Point | null = null
   let frame = 0
 
+  const isActive = () =>
+    !engine.destroyed && ed.store.tool === MOVE && !engine.textEdit && ui.get().mode !== 'dev'
+  // a hand that pans, a handle or pictures that wait for their place come first
+  let cursor = 'DEFAULT'
+  /** A selected button is there to be worked on. */
+  const buttonIn = (hits: readonly string[]) => {
+    const button = cursor === 'DEFAULT' && !ui.get().placingImages ? buttonAmong(ed, hits) : null
+    return button && !ed.store.selection.refs.includes(button) ? button : null
+  }
+  const pointOf = ({ clientX, clientY }: PointerEvent): Point => {
+    const { left = 0, top = 0 } = ed.canvas?.getBoundingClientRect() ?? {}
+    return { x: clientX - left, y: clientY - top }
+  }
+  // beside the engine's own cursor, which is back as soon as the pointer has left
+  const showHand = (on: boolean) => ed.canvas?.toggleAttribute('data-button', on)
+
   const look = () => {
     frame = 0
     const { canvas } = ed
-    const active = !engine.destroyed && ed.store.tool === MOVE && !engine.textEdit && ui.get().mode !== 'dev'
-    if (!at || !canvas || !active) return
-    const found = linkUnder(ed, engine.hitTest(at.x, at.y), engine.screenToWorld(at.x, at.y))
+    if (!at || !canvas || !isActive()) return showHand(false)
+    const hits = engine.hitTest(at.x, at.y)
+    const button = buttonIn(hits)
+    showHand(button !== null)
+    if (button) {
+      // not the word or icon in it
+      engine.setHover([button])
+      if (ui.get().canvasLink) ui.set({ canvasLink: null })
+      return
+    }
+    const found = linkUnder(ed, hits, engine.screenToWorld(at.x, at.y))
     if (!found) return
     const { left, top } = canvas.getBoundingClientRect()
     const { x, y, zoom } = ed.store.camera
@@ -69,20 +94,31 @@ export function attachCanvasLinks(ed: EditorController): () => void {
     ui.set({ canvasLink: { target, label, x: seen.x, y: seen.y, width: seen.w, height: seen.h } })
   }
   const move = (event: PointerEvent) => {
-    const { canvas } = ed
-    if (!canvas || event.target !== canvas || event.buttons) return
-    const { left, top } = canvas.getBoundingClientRect()
-    at = { x: event.clientX - left, y: event.clientY - top }
+    const over = event.target === ed.canvas
+    if (event.buttons || (!over && !at)) return
+    at = over ? pointOf(event) : null
     frame ||= requestAnimationFrame(look)
   }
   const leave = () => {
     at = null
+    showHand(false)
   }
+  const buttons = attachButtons(ed, (event) => {
+    const { x, y } = pointOf(event)
+    return isActive() ? buttonIn(engine.hitTest(x, y)) : null
+  })
   window.addEventListener('pointermove', move)
   document.documentElement.addEventListener('pointerleave', leave)
+  const offCursor = engine.onCursor((kind) => {
+    cursor = kind
+    if (kind !== 'DEFAULT') showHand(false)
+  })
   const off = engine.on('TEXT_EDIT', () => ui.get().canvasLink && ui.set({ canvasLink: null }))
   return () => {
     off()
+    offCursor()
+    buttons()
+    showHand(false)
     cancelAnimationFrame(frame)
     window.removeEventListener('pointermove', move)
     document.documentElement.removeEventListener('pointerleave', leave)

@@ -9,8 +9,9 @@ import {
   tooltipProps,
   useT,
 } from '../../../design/index.ts'
+import { COMMAND_BY_ID, shortcutOf } from '../../commands/index.ts'
 import { useEditor, useUndoState } from '../../controller/hooks.ts'
-import { type ButtonLink, buttonEntry, buttonOf, newButtonLink, writeButton } from './button-links.ts'
+import { type ButtonLink, buttonEntry, buttonOf, newButtonLink, writeButton } from '../../links/buttons.ts'
 
 export function ButtonSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const [node, more] = nodes
@@ -31,7 +32,14 @@ function Links({ id }: { id: string }) {
     if (!text.trim()) return
     const link = newButtonLink(ed, text)
     if (link) write([...links, link], 'Add button link')
-    else showToast({ message: t('Paste a layer’s link (⌘L) or a website’s address'), kind: 'error' })
+    else {
+      const copy = COMMAND_BY_ID.get('edit.copy-link')
+      const keys = (copy && shortcutOf(copy)) ?? t('Copy link to selection')
+      showToast({
+        message: t('Paste a layer’s link ({keys}) or a website’s address', { keys }),
+        kind: 'error',
+      })
+    }
   }
   return (
     <PanelSection

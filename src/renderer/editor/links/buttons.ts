@@ -1,7 +1,7 @@
-import type { NodeRecord } from '../../../../../engine/index.ts'
-import { type LinkTarget, parseLinkTarget } from '../../../../shared/links.ts'
-import type { EditorController } from '../../controller/controller.ts'
-import { fileKeyOf, placeName } from '../../links/follow.ts'
+import type { NodeRecord } from '../../../../engine/index.ts'
+import { type LinkTarget, parseLinkTarget } from '../../../shared/links.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { fileKeyOf, placeName } from './follow.ts'
 
 /** A layer that leads to others: its links lie in its plugin data, so that every copy keeps them. */
 export interface ButtonLink {

@@ -1,0 +1,130 @@
+import { messageAt } from '../../../shared/clipboard/index.ts'
+import type { Point } from '../../../shared/geometry/matrix.ts'
+import { type EngineMessage, encodeMessage, IDENTITY, messageToKiwi } from '../../../shared/schema/index.ts'
+import { DRAWINGS } from '../../design/icons/drawings.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { joined, readDrawing } from '../controller/drawings.ts'
+import { BUTTON_KEY, BUTTON_PLUGIN } from './buttons.ts'
+
+export type ButtonStyle = 'primary' | 'secondary'
+
+/** Background and words. */
+const STYLES: Readonly<Record<ButtonStyle, readonly [string, string]>> = {
+  primary: ['0768CF', 'FFFFFF'],
+  secondary: ['E5F4FF', '0768CF'],
+}
+const WORDS = 'Go to the Used Variant'
+const [WIDTH, HEIGHT] = [278, 45]
+
+type Node = EngineMessage['nodeChanges'][number]
+
+function solid(hex: string): NonNullable<Node['fillPaints']> {
+  const [r, g, b] = [0, 2, 4].map((at) => Number.parseInt(hex.slice(at, at + 2), 16) / 255) as [
+    number,
+    number,
+    number,
+  ]
+  return [{ type: 'SOLID', color: { r, g, b, a: 1 }, opacity: 1, visible: true, blendMode: 'NORMAL' }]
+}
+
+const frameOf = ([fill, words]: readonly [string, string]): EngineMessage => ({
+  type: 'NODE_CHANGES',
+  sessionID: 0,
+  nodeChanges: [
+    {
+      guid: '0:1',
+      phase: 'CREATED',
+      type: 'FRAME',
+      name: WORDS,
+      parentIndex: { guid: '', position: '!' },
+      size: { x: WIDTH, y: HEIGHT },
+      transform: IDENTITY,
+      fillPaints: solid(fill),
+      cornerRadius: 999,
+      stackMode: 'HORIZONTAL',
+      stackCounterAlignItems: 'CENTER',
+      stackSpacing: 8,
+      stackHorizontalPadding: 16,
+      stackPaddingRight: 16,
+      stackVerticalPadding: 14,
+      stackPaddingBottom: 14,
+      stackPrimarySizing: 'FIXED',
+      stackCounterSizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
+      pluginData: [{ pluginID: BUTTON_PLUGIN, key: BUTTON_KEY, value: JSON.stringify({ links: [] }) }],
+    },
+    {
+      guid: '0:2',
+      phase: 'CREATED',
+      type: 'TEXT',
+      name: 'Label',
+      parentIndex: { guid: '0:1', position: '"' },
+      size: { x: 198, y: 17 },
+      transform: IDENTITY,
+      fillPaints: solid(words),
+      fontName: { family: 'Inter', style: 'Semi Bold', postscript: '' },
+      fontSize: 14,
+      textAutoResize: 'HEIGHT',
+      textData: { characters: WORDS },
+      stackChildPrimaryGrow: 1,
+    },
+  ],
+})
+
+/** One of the application's own icons as layers. */
+async function iconOf(
+  ed: EditorController,
+  drawing: 'link' | 'chevron-right',
+  name: string,
+  position: string,
+  color: string,
+): Promise<EngineMessage | null> {
+  const path = DRAWINGS[drawing]!.join('')
+  const { message } = await readDrawing(
+    ed,
+    `<svg xmlns="http://www.w3.org/2000/svg" width="16" height="16"><path d="${path}" fill="none" stroke="#${color}" stroke-width="1.5"/></svg>`,
+    true,
+  )
+  const [top, ...inner] = message?.nodeChanges ?? []
+  return message && top
+    ? { ...message, nodeChanges: [{ ...top, name, parentIndex: { guid: '', position } }, ...inner] }
+    : null
+}
+
+/** A button without links, its corner at a point of the page; it becomes the selection. */
+export async function addButton(
+  ed: EditorController,
+  at: Point,
+  style: ButtonStyle = 'primary',
+  section: string | null = null,
+): Promise<void> {
+  const [, color] = STYLES[style]
+  const icons = await Promise.all([
+    iconOf(ed, 'link', 'Link icon', '!', color),
+    iconOf(ed, 'chevron-right', 'Chevron', '#', color),
+  ])
+  if (!(await ed.whenFree())) return
+  const { nodeChanges, ...rest } = joined([frameOf(STYLES[style]), ...icons.flatMap((icon) => icon ?? [])])
+  const [frame, ...others] = nodeChanges
+  // the icons came as drawings of their own
+  const inside = others.map((node) =>
+    node.parentIndex?.guid === frame!.parentIndex?.guid
+      ? { ...node, parentIndex: { ...node.parentIndex!, guid: frame!.guid! } }
+      : node,
+  )
+  const message = messageToKiwi({ ...rest, nodeChanges: [frame!, ...inside] })
+  ed.batch('Add button', () => {
+    ed.engine.setSelection(section ? [section] : [])
+    ed.engine.pasteKiwi(encodeMessage(messageAt(message, at)), { inPlace: true })
+  })
+  ed.focusCanvas()
+}
+
+/** The same where the menu was opened, in the section there. */
+export function addButtonHere(ed: EditorController, style: ButtonStyle): Promise<void> {
+  const { engine } = ed
+  const canvas = ed.ui.get().contextMenu?.canvas
+  if (!canvas) return addButton(ed, engine.viewCenter(), style)
+  const hits = engine.hitTest(canvas.x, canvas.y)
+  const section = hits.find((ref) => ed.store.readNode(ref)?.type === 'SECTION')
+  return addButton(ed, engine.screenToWorld(canvas.x, canvas.y), style, section)
+}
