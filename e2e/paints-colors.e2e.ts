@@ -39,6 +39,19 @@ test('a gradient dragged on the canvas moves in the picker, and what the picker 
   expect(await page.locator('.ds-picker').count()).toBe(1)
   await undo(page)
   expect((await paint())?.transform).toEqual(transform)
+
+  // Escape gives up a drag, not the picker; there it takes another press
+  const { keyboard, mouse } = app.window
+  await editor.moveTo(400, 300)
+  await mouse.down()
+  await editor.moveTo(500, 300)
+  expect((await paint())?.transform).not.toEqual(transform)
+  await keyboard.press('Escape')
+  await mouse.up()
+  expect((await paint())?.transform).toEqual(transform)
+  expect(await page.locator('.ds-picker').count()).toBe(1)
+  await keyboard.press('Escape')
+  expect(await page.locator('.ds-picker').count()).toBe(0)
 })
 
 test('the colour of 200 icons changes at once, live, and goes back in one step', async () => {

@@ -6,6 +6,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { ItemList, SettingsItem, useOpenItem } from '../ItemList.tsx'
 import { common, refsOf } from '../mixed.ts'
+import { useEscapeFromDrag } from '../paints/use-gradient-handles.ts'
 import type { SectionProps } from '../places.ts'
 import { AppliedStyle } from '../styles/AppliedStyle.tsx'
 import { StylesButton } from '../styles/StylesButton.tsx'
@@ -46,6 +47,7 @@ export function useBlurHandles(
   progressive: boolean,
 ): (handle: 'START' | 'END') => void {
   const { engine } = ed
+  useEscapeFromDrag(ed, progressive)
   useEffect(() => {
     if (layer === null || index === null || !progressive || engine.startBlurEdit(layer, index) !== OK) return
     return () => {

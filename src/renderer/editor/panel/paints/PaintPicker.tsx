@@ -22,7 +22,7 @@ import {
   paintImageHash,
   toPicker,
 } from '../../images/paints.ts'
-import { hashBytes, normalizeHash } from '../../images/thumb-hash.ts'
+import { hashBytes, normalizeHash, progressivePaintFields } from '../../images/thumb-hash.ts'
 import { bindPaint } from '../../variables/binding.ts'
 import { createCollection } from '../../variables/collections.ts'
 import { applyStyle } from '../../variables/styles.ts'
@@ -309,8 +309,10 @@ function useImageInputs({ paint, latest, set, cancel }: ImageInputs): Partial<Co
         const file = new File([still], `${paint.image?.name ?? 'GIF'}.png`, { type: still.type })
         const [cover] = (await ed.images.import([file])).images
         if (!cover || !(await ed.whenFree())) return
-        const image = { hash: hashBytes(cover.hash), name: paint.image?.name } as Paint['image']
-        set({ ...latest.current, image, animationFrame })
+        // its small copy and blur show that frame too
+        const { imageThumbnail: _, thumbHash: __, ...now } = latest.current
+        const image = { hash: hashBytes(cover.hash), name: paint.image?.name }
+        set({ ...now, image, ...progressivePaintFields(cover), animationFrame } as Paint)
       }}
     />
   ) : free && has && isUpright(paint) ? (

@@ -21,7 +21,7 @@ const LABELS: Readonly<Record<string, string>> = {
 export const paintLabel = (paint: Paint): string =>
   paint.animatedImage?.hash ? 'GIF' : (LABELS[paint.type ?? ''] ?? 'Solid')
 
-export const toPercent = (opacity: number | undefined): number => Math.round((opacity ?? 1) * 1000) / 10
+export const toPercent = (opacity: number | undefined): number => Math.round((opacity ?? 1) * 100)
 
 export interface PaintRowProps {
   paint: Paint

@@ -1,7 +1,24 @@
 import { useEffect, useRef, useState } from 'react'
 import { startGradientEdit } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { modifiersOf } from '../../input/keys.ts'
 import type { PaintField } from '../variables/bind.ts'
+
+/** Escape during a drag on the canvas gives up that drag alone: the popover whose handles are dragged stays open. */
+export function useEscapeFromDrag(ed: EditorController, on: boolean): void {
+  useEffect(() => {
+    if (!on) return
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || !ed.gestureActive) return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      ed.engineKey('down', event, modifiersOf(event))
+    }
+    const options = { capture: true }
+    window.addEventListener('keydown', onKeyDown, options)
+    return () => window.removeEventListener('keydown', onKeyDown, options)
+  }, [ed, on])
+}
 
 /** Handles on the canvas for the gradient that the picker shows: a stop selected on either side is on both. */
 export function useGradientHandles(
@@ -14,6 +31,7 @@ export function useGradientHandles(
   const [stop, setStop] = useState(0)
   const edit = useRef<ReturnType<typeof startGradientEdit>>(null)
   const only = refs.length === 1 ? refs[0] : undefined
+  useEscapeFromDrag(ed, gradient)
   useEffect(() => {
     if (!only || !field || !gradient) return
     const started = startGradientEdit(ed.engine, only, field, index)
