@@ -73,6 +73,8 @@ export interface ColorPickerProps
   contrastBackground?: Rgba
   contrastCategory?: ContrastCategory | 'mixed'
   libraries?: ReactNode
+  /** For a colour that comes from there. */
+  startInLibraries?: boolean
   onShaders?: (popover: Element | null) => void
   /** Shown in place of the paint's own controls. */
   shader?: ReactNode
@@ -82,7 +84,7 @@ export interface ColorPickerProps
 /** The paint picker: one fill or stroke, live while a gesture runs, final once at its end. */
 export function ColorPicker(props: ColorPickerProps) {
   const t = useT()
-  const [tab, setTab] = useState('custom')
+  const [tab, setTab] = useState(props.startInLibraries ? 'libraries' : 'custom')
   const edit = usePaintEdit(props.value, props.onChange, props.onCancel, props)
   const { anchor, placement = 'left', offsetX, headerActions, ignore, onClose } = props
   return (

@@ -1,4 +1,4 @@
-import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
+import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { STRINGS } from '../../../shared/design/strings.ts'
 import { useT } from '../../boot/locale.ts'
 import { IconButton } from '../basic/Button.tsx'
@@ -104,7 +104,7 @@ function Frame({ anchor, title, label, header, headerActions, onClose, children,
       win.removeEventListener('resize', put)
     }
   }, [win])
-  useOpeningFocus(panel, !props.static)
+  useOpeningFocus(panel, win, !props.static)
 
   const named = label ?? title
   return (
@@ -181,17 +181,18 @@ function popoverAround(anchor: Rect, own: HTMLElement): Rect | undefined {
 }
 
 /** The panel takes the focus, unless something inside has it already, and gives it back afterwards. */
-function useOpeningFocus(panel: RefObject<HTMLElement | null>, enabled: boolean): void {
+function useOpeningFocus(panel: RefObject<HTMLElement | null>, { document }: Window, enabled: boolean): void {
+  // a field inside takes the focus before the panel's own effects run
+  const [before] = useState(() => document.activeElement as HTMLElement | null)
   useEffect(() => {
     const element = panel.current
     if (!enabled || !element) return
-    const doc = element.ownerDocument
-    const before = doc.activeElement as HTMLElement | null
-    if (!element.contains(before))
+    if (!element.contains(document.activeElement))
       (element.querySelector<HTMLElement>('[data-autofocus]') ?? element).focus({ preventScroll: true })
     return () => {
-      const lost = doc.activeElement === doc.body || element.contains(doc.activeElement)
+      const { activeElement } = document
+      const lost = activeElement === document.body || element.contains(activeElement)
       if (lost && before?.isConnected) before.focus({ preventScroll: true })
     }
-  }, [panel, enabled])
+  }, [panel, document, before, enabled])
 }

@@ -3,7 +3,7 @@ import { run } from '../../../../engine/components/fixture.ts'
 import { type TestEngine, testEngine } from '../../../../engine/fixture.ts'
 import type { LibraryAsset, LibraryVersion } from '../../../shared/store/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import type { LibraryAccess } from '../source/contract.ts'
+import type { LibraryAccess, LibraryNews } from '../source/contract.ts'
 import { VariableIndex } from '../variables/variable-index.ts'
 import { ensureCopy } from './copies.ts'
 import { LibraryIndex } from './library-index.ts'
@@ -37,7 +37,7 @@ function published() {
 
 function fileWith(library: ReturnType<typeof published>) {
   const engine: TestEngine = Object.assign(testEngine(), { on: () => () => {} })
-  const asked = { payloads: 0, fail: false }
+  const asked = { payloads: 0, fail: false, tell: (_news: LibraryNews) => {} }
   const access: LibraryAccess = {
     enabled: () => ['kit'],
     fileName: async () => 'Kit',
@@ -53,7 +53,10 @@ function fileWith(library: ReturnType<typeof published>) {
         .filter(({ key }) => needed.has(key))
         .map(({ bytes, ...each }) => ({ ...each, message: bytes }))
     },
-    onChange: () => () => {},
+    onChange: (listener) => {
+      asked.tell = listener
+      return () => {}
+    },
   }
   const ed = {
     engine,
@@ -97,7 +100,7 @@ test('a library’s variables and styles are offered with their values, and as t
   expect(remoteDefaultValue(copy!, after)).toEqual(blue)
 })
 
-test('a library that can’t be read is asked again; an asset that it no longer has gives no copy', async () => {
+test('a library is read again when that failed or it was published; an asset that it no longer has gives no copy', async () => {
   const library = published()
   const { ed, asked } = fileWith(library)
   asked.fail = true
@@ -108,5 +111,8 @@ test('a library that can’t be read is asked again; an asset that it no longer 
   const { payloads } = asked
   await ed.libraries.previewPayloads('kit')
   expect(asked.payloads).toBe(payloads)
+  asked.tell({ type: 'published', libraryFileKey: 'kit' })
+  await ed.libraries.previewPayloads('kit')
+  expect(asked.payloads).toBe(payloads + 1)
   expect(await ensureCopy(ed, 'kit', 'gone')).toBeNull()
 })

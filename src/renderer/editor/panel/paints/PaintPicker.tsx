@@ -126,6 +126,7 @@ function UsesPicker({ target, onClose }: Props<'colors'>) {
       value={value}
       plain={!gradient}
       paintTypes={['SOLID', 'GRADIENT_LINEAR', 'GRADIENT_RADIAL', 'GRADIENT_ANGULAR', 'GRADIENT_DIAMOND']}
+      startInLibraries={paintVariable(paint) !== null}
       libraries={
         gradient ? undefined : (
           <VariableList
@@ -242,6 +243,7 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, paint, first }
             <IconButton icon="24.plus.small" label={t('Create color variable')} onClick={newVariable} />
           )
         }
+        startInLibraries={paintVariable(paint) !== null}
         libraries={
           <VariableList
             types={['COLOR']}
