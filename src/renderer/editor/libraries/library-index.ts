@@ -114,13 +114,15 @@ export class LibraryIndex {
   previewPayloads(library: string): Promise<LibraryPayloads> {
     const known = this.#previews.get(library)
     if (known) return known
-    const reading = this.#readPreviews(library).then(
+    // a newer version may have been published meanwhile
+    const isLatest = () => this.#previews.get(library) === reading
+    const reading: Promise<LibraryPayloads> = this.#readPreviews(library).then(
       (payloads) => {
-        this.previews.set(library, payloads)
+        if (isLatest()) this.previews.set(library, payloads)
         return payloads
       },
       () => {
-        if (this.#previews.get(library) === reading) this.#previews.delete(library)
+        if (isLatest()) this.#previews.delete(library)
         return new Map()
       },
     )
