@@ -22,6 +22,11 @@ const every = (test: (layer: Chosen) => boolean) => (ed: EditorController) =>
 const isMain = (layer: Chosen) => layer.main || layer.set
 const own = any((layer) => !layer.derived)
 
+/** To each other, to the frame that holds it, or the points of a path to theirs. */
+const alignable = (ed: EditorController) =>
+  own(ed) &&
+  (several(ed) || ed.vector.state.get().active || chosen(ed).some(({ parent }) => parent !== ed.store.page))
+
 /** A section holds frames and other sections of the page. */
 const onPage = (ed: EditorController) =>
   every(({ parent }) => parent === ed.store.page || ed.store.readNode(parent)?.type === 'SECTION')(ed)
@@ -37,7 +42,7 @@ type Alignment = 'LEFT' | 'HORIZONTAL_CENTER' | 'RIGHT' | 'TOP' | 'VERTICAL_CENT
 
 /** Lines layers up; while a path is edited, its selected points. */
 const align = (id: string, label: string, to: Alignment): EditorCommand => ({
-  ...engineCommand(`arrange.align-${id}`, label, `ALIGN_${to}`, { when: own }),
+  ...engineCommand(`arrange.align-${id}`, label, `ALIGN_${to}`, { when: alignable }),
   run(ed) {
     if (ed.vector.state.get().active) runEngine(ed, POINT_ALIGN, { align: to })
     else runEngine(ed, `ALIGN_${to}`)

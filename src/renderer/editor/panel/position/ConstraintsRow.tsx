@@ -3,7 +3,13 @@ import { isMixed, type Mixed, PropertyRow, Select, ToggleIconButton, useT } from
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { common, refsOf } from '../mixed.ts'
 import { ConstraintsWidget } from './ConstraintsWidget.tsx'
-import { CONSTRAINT_OPTIONS, type Constraint, clickConstraint, normalizeConstraint } from './constraints.ts'
+import {
+  CONSTRAINT_ICONS,
+  CONSTRAINT_OPTIONS,
+  type Constraint,
+  clickConstraint,
+  normalizeConstraint,
+} from './constraints.ts'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
@@ -20,16 +26,20 @@ export function ConstraintsRow({ nodes }: { nodes: readonly NodeRecord[] }) {
     (common(nodes, (node) => normalizeConstraint(node[FIELD[axis]])) ?? 'MIN') as Constraint | Mixed
   const write = (axis: 'x' | 'y', value: Constraint) =>
     ed.setProps(refsOf(nodes), { [FIELD[axis]]: value }, 'Constraints')
-  const select = (axis: 'x' | 'y', label: string, menuWidth: number) => (
-    <Select<Constraint>
-      label={label}
-      variant="outlined"
-      menuWidth={menuWidth}
-      value={valueOf(axis)}
-      options={CONSTRAINT_OPTIONS[axis].map(({ value, label }) => ({ value, label: t(label) }))}
-      onChange={(value) => write(axis, value)}
-    />
-  )
+  const select = (axis: 'x' | 'y', label: string, menuWidth: number) => {
+    const now = valueOf(axis)
+    return (
+      <Select<Constraint>
+        label={label}
+        variant="outlined"
+        menuWidth={menuWidth}
+        value={now}
+        prefix={isMixed(now) ? undefined : CONSTRAINT_ICONS[axis][now]}
+        options={CONSTRAINT_OPTIONS[axis].map(({ value, label }) => ({ value, label: t(label) }))}
+        onChange={(value) => write(axis, value)}
+      />
+    )
+  }
   return (
     <PropertyRow label={t('Constraints')} className="constraint-row" columns="minmax(0, 1fr) 88px">
       <div className="constraint-selects">

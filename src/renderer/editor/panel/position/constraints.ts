@@ -1,4 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import type { IconName } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isGroup } from '../../controller/geometry.ts'
 
@@ -27,6 +28,23 @@ export const CONSTRAINT_OPTIONS: Record<'x' | 'y', readonly { value: Constraint;
     { value: 'CENTER', label: 'Center' },
     { value: 'SCALE', label: 'Scale' },
   ],
+}
+
+export const CONSTRAINT_ICONS: Record<'x' | 'y', Readonly<Record<Constraint, IconName>>> = {
+  x: {
+    MIN: '24.align.left',
+    MAX: '24.align.right',
+    STRETCH: '24.al.width-fixed',
+    CENTER: '24.align.center',
+    SCALE: '24.al.width-fill',
+  },
+  y: {
+    MIN: '24.align.top',
+    MAX: '24.align.bottom',
+    STRETCH: '24.al.height-fixed',
+    CENTER: '24.align.middle',
+    SCALE: '24.al.height-fill',
+  },
 }
 
 const PINS: Record<Constraint, readonly Side[]> = {
