@@ -21,30 +21,32 @@ import { isSet, variantsIn } from './mains.ts'
  * as a drag may pass over sets on its way.
  */
 export function settleMoved(write: Write, written: ReadonlyMap<Node, NodeTrace>) {
-  const moved = [...written].flatMap(([each, { created, removed, before }]): DocNode[] => {
-    const node = each as DocNode
-    const from = before.parentIndex?.guid
-    const stays = !from || (node.parent && guidKey(from) === node.parent.key)
-    return created || removed || stays || node.type !== 'SYMBOL' || node.rec.isSoftDeleted ? [] : [node]
-  })
-  for (const main of moved) {
+  const moved: [main: DocNode, from: DocNode | null][] = []
+  for (const [each, { created, removed, before }] of written) {
+    if (each.type !== 'SYMBOL' || !before.parentIndex || created || removed) continue
+    const main = each as DocNode
+    const from = before.parentIndex.guid
+    if (!main.rec.isSoftDeleted && guidKey(from) !== main.parent?.key)
+      moved.push([main, write.doc.node(from) as DocNode | null])
+  }
+  for (const [main, from] of moved) {
     const set = isSet(main.parent) ? main.parent! : null
     const first = idText(main.rec.variantPropSpecs?.[0]?.propDefId)
     if (first && set?.rec.componentPropDefs?.some(({ id }) => idText(id) === first)) continue
-    leaveSet(write, main)
+    leaveSet(write, main, from)
     if (set) joinSet(write, main, set)
   }
 }
 
 /** A variant that comes to lie alone takes the properties that its layers and instances go by with it. */
-export function leaveSet(write: Write, main: DocNode) {
+export function leaveSet(write: Write, main: DocNode, from: DocNode | null = null) {
   const property = idText(main.rec.variantPropSpecs?.[0]?.propDefId)
-  const set = property && shelfOf(write.doc).definer(property)
-  if (!set) return
+  const set = isSet(from) ? from : property && shelfOf(write.doc).definer(property)
+  if (!property || !set) return
   write.set(main, {
     name: [set.rec.name, ...main.rec.variantPropSpecs!.map(({ value }) => value)].join('/'),
     variantPropSpecs: undefined,
-    componentPropDefs: set.rec.componentPropDefs!.filter(({ type }) => type !== 'VARIANT'),
+    componentPropDefs: set.rec.componentPropDefs?.filter(({ type }) => type !== 'VARIANT'),
   })
 }
 

@@ -3,7 +3,7 @@ import type { IconName, MenuEntry, MenuItem } from '../../design/index.ts'
 import { type Chosen, COMMAND_BY_ID, chosen, command, commandItem, isEnabled } from '../commands/index.ts'
 import { changedProperties, instanceChanges } from '../components/actions.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { modeOf } from '../controller/modes.ts'
+import { isViewOnly, modeOf } from '../controller/modes.ts'
 import { build, kept, type MenuSpec, type SubmenuSpec, withoutCheck, withoutDisabled } from './build.ts'
 
 /** Picks that aren't commands. None may begin like another, nor like a command's family. */
@@ -76,9 +76,10 @@ const PLUGINS: SubmenuSpec = {
   items: ['plugins.run-last', '-', 'plugins.manage', 'plugins.manage-development'],
 }
 
-const buttons = () => ({
+const buttons = (ed: EditorController) => ({
   id: 'submenu:buttons',
   label: t('Buttons'),
+  disabled: isViewOnly(ed),
   items: [
     { id: `${ADD_BUTTON}primary`, label: t('Primary button') },
     { id: `${ADD_BUTTON}secondary`, label: t('Secondary button') },
