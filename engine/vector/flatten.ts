@@ -206,6 +206,10 @@ function outlineStroke(it: Instance, nodes: readonly Node[]): string[] {
   })
 }
 
+/** Of a large selection the first speak for all. */
+const MOST_ASKED = 2000
+const isStroked = (node: Node | null) => node !== null && hasStroke(node)
+
 export function installFlatten(hooks: Hooks): void {
   const some = (_it: Instance, refs: readonly string[]) => refs.length > 0
   Object.assign(hooks.commands, {
@@ -221,7 +225,7 @@ export function installFlatten(hooks: Hooks): void {
     OUTLINE_STROKE: {
       args: '{refs?}',
       label: 'Outline stroke',
-      enabled: some,
+      enabled: (it, refs) => refs.slice(0, MOST_ASKED).some((ref) => isStroked(it.doc.node(ref))),
       run: (it, _args, refs) => {
         setKit(it.kit)
         return outlineStroke(it, targetsOf(it, refs))

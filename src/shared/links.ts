@@ -104,8 +104,12 @@ export const hyperlinkOf = (target: LinkTarget): { url: string } | { guid: strin
   return target.fileKey === null ? { guid: target.nodeId } : { url: fileLink(target.fileKey, target.nodeId) }
 }
 
-export const fileLink = (fileKey: string, nodeId?: string): string =>
-  `${FILE_LINK}${encodeURIComponent(fileKey)}${nodeId ? `?node-id=${nodeId.replace(':', '-')}` : ''}`
+/** `place`: the name of the layer's frame, for whoever can't look into the file. */
+export function fileLink(fileKey: string, nodeId?: string, place?: string | null): string {
+  const file = FILE_LINK + encodeURIComponent(fileKey)
+  if (!nodeId) return file
+  return `${file}?node-id=${nodeId.replace(':', '-')}${place ? `&place=${encodeURIComponent(place)}` : ''}`
+}
 
 /** The target as the field of a link shows it. */
 export const linkText = (target: LinkTarget): string => {

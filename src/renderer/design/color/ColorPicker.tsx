@@ -22,6 +22,7 @@ import { Popover, type PopoverProps } from '../overlay/Popover.tsx'
 import { tooltipProps } from '../overlay/Tooltip.tsx'
 import { ColorFields, type ColorModel, type ColorVariable } from './ColorFields.tsx'
 import { ContrastRow, useContrastCheck } from './ContrastRow.tsx'
+import { colorFormat, keepColorFormat } from './color-format.ts'
 import './color.css'
 import { GradientBody } from './GradientBody.tsx'
 import { MediaBody, type MediaInputs } from './MediaBody.tsx'
@@ -125,7 +126,7 @@ type BodyProps = ColorPickerProps & { edit: PaintEdit }
 
 function Custom(props: BodyProps) {
   const { edit, value, shader, paintTypes = PAINT_TYPES } = props
-  const [ownModel, setOwnModel] = useState<ColorModel>('hex')
+  const [ownModel, setOwnModel] = useState<ColorModel>(colorFormat)
   const [ownSet, setOwnSet] = useState('page')
   const [checking, setChecking] = useState(false)
   const [stopAnchor, setStopAnchor] = useState<DOMRect | null>(null)
@@ -133,6 +134,7 @@ function Custom(props: BodyProps) {
     colorModel: props.colorModel ?? ownModel,
     onColorModelChange(model: ColorModel) {
       setOwnModel(model)
+      keepColorFormat(model)
       props.onColorModelChange?.(model)
     },
     swatchSet: props.swatchSet ?? ownSet,

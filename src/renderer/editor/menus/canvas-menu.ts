@@ -4,6 +4,7 @@ import { type Chosen, COMMAND_BY_ID, chosen, command, commandItem, isEnabled } f
 import { changedProperties, instanceChanges } from '../components/actions.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { isViewOnly, modeOf } from '../controller/modes.ts'
+import { isDivider } from '../controller/page-names.ts'
 import { build, kept, type MenuSpec, type SubmenuSpec, withoutCheck, withoutDisabled } from './build.ts'
 
 /** Picks that aren't commands. None may begin like another, nor like a command's family. */
@@ -36,8 +37,9 @@ export function selectLayerSubmenu(ed: EditorController, layers: readonly LayerU
   }
 }
 
-export function moveToPage({ store }: EditorController): MenuItem {
-  const others = store.pages.filter(({ guid }) => guid !== store.page)
+export function moveToPage(ed: EditorController): MenuItem {
+  const { pages, page } = ed.store
+  const others = pages.filter((each) => each.guid !== page && !isDivider(ed, each))
   return {
     id: 'submenu:move-to-page',
     label: t('Move to page'),
@@ -86,7 +88,7 @@ const buttons = (ed: EditorController) => ({
   ],
 })
 
-const MORE_LAYOUT: SubmenuSpec = {
+export const MORE_LAYOUT: SubmenuSpec = {
   label: 'More layout options',
   items: [
     'object.layout-horizontal',
@@ -98,7 +100,7 @@ const MORE_LAYOUT: SubmenuSpec = {
   ],
 }
 
-const MAIN_ACTIONS = [
+export const MAIN_ACTIONS: readonly string[] = [
   'object.go-to-main-component',
   'object.push-changes',
   'object.add-variant',

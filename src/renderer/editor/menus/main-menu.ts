@@ -5,6 +5,7 @@ import type { EditorController } from '../controller/controller.ts'
 import { isViewOnly, modeOf } from '../controller/modes.ts'
 import { PREFERENCES } from '../controller/preferences.ts'
 import { build, type MenuSpec, type SubmenuSpec } from './build.ts'
+import { MAIN_ACTIONS, MORE_LAYOUT } from './canvas-menu.ts'
 
 /** In px. */
 export const MAIN_MENU_WIDTH = 194.4
@@ -128,19 +129,20 @@ const MAIN_MENU: readonly MenuSpec[] = [
       'object.ungroup',
       'object.frame-selection',
       'object.wrap-in-section',
+      'object.convert-to-section',
       '-',
       'object.add-auto-layout',
       'object.remove-auto-layout',
+      MORE_LAYOUT,
       'object.resize-to-fit',
       'object.use-as-mask',
       'object.set-as-thumbnail',
       '-',
       'object.create-component',
-      'object.create-multiple-components',
       'object.combine-as-variants',
       'object.reset-all-changes',
       'object.detach-instance',
-      'object.go-to-main-component',
+      { label: 'Main component', items: MAIN_ACTIONS },
       '-',
       'object.bring-to-front',
       'object.bring-forward',
@@ -153,7 +155,6 @@ const MAIN_MENU: readonly MenuSpec[] = [
       'object.toggle-visible',
       'object.hide-others',
       'object.toggle-lock',
-      'object.rename',
     ],
   },
   {
@@ -312,6 +313,9 @@ export interface ActionItem {
 const SEARCH_ONLY: readonly [id: string, section: string][] = [
   ['object.rename', 'Object'],
   ['object.create-multiple-components', 'Object'],
+  ['object.convert-to-frame', 'Object'],
+  ['object.convert-to-slot', 'Object'],
+  ['object.wrap-in-new-slot', 'Object'],
   ['object.reset-variable-modes', 'Object'],
   ['canvas.rename-layers-ai', 'Object'],
   ['view.component-search', 'View'],

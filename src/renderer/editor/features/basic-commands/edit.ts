@@ -1,11 +1,11 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import { fileLink } from '../../../../shared/links.ts'
 import { showToast } from '../../../design/index.ts'
-import { engineCommand, some } from '../../commands/index.ts'
+import { chosen, engineCommand, some } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { exportAllowed } from '../../controller/permissions.ts'
-import { fileKeyOf } from '../../links/follow.ts'
+import { fileKeyOf, placeName } from '../../links/follow.ts'
 import { copyProperties, pasteProperties } from './properties.ts'
 
 const travel = (id: string, label: string, back: boolean): EditorCommand => ({
@@ -23,7 +23,7 @@ async function copySelectionLink(ed: EditorController): Promise<void> {
   const [ref] = ed.selection
   if (!key || !ref) return
   try {
-    await navigator.clipboard.writeText(fileLink(key, ref))
+    await navigator.clipboard.writeText(fileLink(key, ref, placeName(ed, ref)))
     showToast({ message: t('Link copied to clipboard') })
   } catch {
     showToast({ kind: 'error', message: t('Couldn’t copy the link') })
@@ -52,7 +52,9 @@ export const editCommands: readonly EditorCommand[] = [
     enabled: some,
     run: (ed) => void pasteProperties(ed),
   },
-  engineCommand('edit.duplicate', 'Duplicate', 'DUPLICATE'),
+  engineCommand('edit.duplicate', 'Duplicate', 'DUPLICATE', {
+    when: (ed) => chosen(ed).some(({ derived }) => !derived),
+  }),
   engineCommand('edit.delete', 'Delete', 'DELETE'),
   {
     id: 'edit.pick-color',

@@ -191,8 +191,10 @@ export const objectCommands: readonly EditorCommand[] = [
   pathfinder('minus-back', 'Minus back', 'PATHFINDER_MINUS_BACK'),
   engineCommand('vector.flatten', 'Flatten selection', 'FLATTEN', { when: own }),
   engineCommand('vector.outline-stroke', 'Outline stroke', 'OUTLINE_STROKE', { when: own }),
-  engineCommand('vector.join', 'Join points', 'VECTOR_JOIN'),
-  engineCommand('vector.split', 'Split path', 'VECTOR_SPLIT'),
+  engineCommand('vector.join', 'Join points', 'VECTOR_JOIN', {
+    when: any(({ type }) => type === 'VECTOR' || type === 'LINE'),
+  }),
+  engineCommand('vector.split', 'Split path', 'VECTOR_SPLIT', { when: any(({ type }) => type === 'VECTOR') }),
   engineCommand('vector.simplify', 'Simplify…', 'VECTOR_SIMPLIFY', { when: own }),
   engineCommand('vector.offset', 'Offset…', 'VECTOR_OFFSET', { when: own }),
   engineCommand('vector.update-boolean', 'Update boolean groups', 'UPGRADE_VECTOR_OPERATION', {

@@ -2,6 +2,7 @@ import type { CommandName } from '../../../../../engine/index.ts'
 import { engineCommand, some } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { isDivider } from '../../controller/page-names.ts'
 import { PREFERENCES, pref, togglePreference } from '../../controller/preferences.ts'
 import type { EditorUiState } from '../../controller/ui-state.ts'
 import { viewOptionsOf } from '../../controller/view-options.ts'
@@ -38,11 +39,20 @@ const exactly = (id: string, label: string, factor: number): EditorCommand => ({
   run: (ed) => zoomTo(ed, factor),
 })
 
-function showPage(ed: EditorController, step: 1 | -1) {
+/** The next (1) or previous (-1) page; the lines between pages are none. */
+function neighbour(ed: EditorController, step: 1 | -1): string | undefined {
   const { pages, page } = ed.store
-  const next = pages[pages.findIndex(({ guid }) => guid === page) + step]
-  if (next) ed.engine.setCurrentPage(next.guid)
+  let at = pages.findIndex(({ guid }) => guid === page) + step
+  while (pages[at] && isDivider(ed, pages[at])) at += step
+  return pages[at]?.guid
 }
+
+const turnPage = (id: string, label: string, step: 1 | -1): EditorCommand => ({
+  id,
+  label,
+  enabled: (ed) => neighbour(ed, step) !== undefined,
+  run: (ed) => void ed.engine.setCurrentPage(neighbour(ed, step)!),
+})
 
 export const viewCommands: readonly EditorCommand[] = [
   zoom('view.zoom-in', 'Zoom in', 'ZOOM_IN'),
@@ -62,18 +72,8 @@ export const viewCommands: readonly EditorCommand[] = [
     label: 'Find previous frame',
     run: (ed) => findFrame(ed, -1),
   },
-  {
-    id: 'view.next-page',
-    label: 'Next page',
-    enabled: ({ store }) => store.pages.at(-1)?.guid !== store.page,
-    run: (ed) => showPage(ed, 1),
-  },
-  {
-    id: 'view.previous-page',
-    label: 'Previous page',
-    enabled: ({ store }) => store.pages[0]?.guid !== store.page,
-    run: (ed) => showPage(ed, -1),
-  },
+  turnPage('view.next-page', 'Next page', 1),
+  turnPage('view.previous-page', 'Previous page', -1),
   option('view.pixel-grid', 'Pixel grid', 'pixelGrid'),
   option('view.layout-guides', 'Layout guides', 'layoutGuides'),
   option('view.outlines', 'Show outlines', 'outlines'),

@@ -1,4 +1,5 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
+import { colorFormat } from '../../../design/index.ts'
 import { useEditor, useTopic } from '../../controller/hooks.ts'
 import {
   type ColorMatch,
@@ -30,6 +31,7 @@ export function Loupe() {
   const [seen, setSeen] = useState<Seen | null>(null)
   const surface = useRef<HTMLCanvasElement>(null)
   const picking = tool === 'EYEDROPPER'
+  const format = useMemo(() => (picking ? colorFormat() : 'hex'), [picking])
   useEffect(() => {
     if (!picking) return
     let frame = 0
@@ -76,7 +78,7 @@ export function Loupe() {
     >
       <canvas ref={surface} width={ACROSS} height={ACROSS} style={{ width: side, height: side }} />
       <span className="loupe-middle" style={{ width: SCALE, height: SCALE, top: (side - SCALE) / 2 }} />
-      <span className="loupe-text">{match?.name ?? (color && formatColor(color, 'hex'))}</span>
+      <span className="loupe-text">{match?.name ?? (color && formatColor(color, format))}</span>
     </div>
   )
 }

@@ -1,7 +1,7 @@
 import type { EnginePixels } from '../../../../../engine/index.ts'
 import { rgbToHex, rgbToHsl, rgbToHsv } from '../../../../shared/design/color.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { showToast } from '../../../design/index.ts'
+import { colorFormat, showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
 /** Channels from 0 to 1. */
@@ -102,10 +102,10 @@ const firstSolid = (paints: readonly { type?: string }[]) => {
 }
 
 /** Gives the selection a picked colour; without one, or while inspecting, the clipboard gets it. */
-export function applyPickedColor(ed: EditorController, color: Rgb, format = 'hex'): void {
+export function applyPickedColor(ed: EditorController, color: Rgb): void {
   const { engine, selection } = ed
   if (selection.length === 0 || ed.ui.get().mode === 'dev') {
-    const text = formatColor(color, format)
+    const text = formatColor(color, colorFormat())
     navigator.clipboard?.writeText(text).catch(() => {})
     showToast({ message: t('Copied {color} to clipboard', { color: text }) })
     return

@@ -14,9 +14,9 @@ import {
 import { COMMAND_BY_ID, runEditorCommand, shortcutOf } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useCurrentPage, useEditor, usePages, useUi } from '../../controller/hooks.ts'
+import { dividerName, dividerTitle, isDivider } from '../../controller/page-names.ts'
 import { pageMenu, runPageMenuItem } from '../../menus/index.ts'
 import { dragPage, type PageDrop } from './page-drag.ts'
-import { dividerName, dividerTitle, isDividerName } from './page-names.ts'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
@@ -52,15 +52,12 @@ interface Shown {
 
 function useShownPages(ed: EditorController): Shown[] {
   const pages = usePages()
-  const isDivider = ({ guid, name }: Page) =>
-    (dividerTitle(name) !== null || isDividerName(name)) &&
-    !ed.engine.readNode(guid, { fields: [], childIds: true })?.childIds?.length
   // a page that gets its first layer is no divider any more
   useSyncExternalStore(
     (listener) => ed.store.subscribe('structure', listener),
-    () => pages.map(isDivider).join(),
+    () => pages.map((page) => isDivider(ed, page)).join(),
   )
-  return pages.map((page) => ({ page, divider: isDivider(page), title: dividerTitle(page.name) ?? '' }))
+  return pages.map((page) => ({ page, divider: isDivider(ed, page), title: dividerTitle(page.name) ?? '' }))
 }
 
 function useWindowHeight(): number {
