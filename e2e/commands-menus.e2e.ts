@@ -164,7 +164,8 @@ test('a path is offset live: Escape takes it back, Enter makes one step of it', 
 })
 
 test('the interface shrinks to two cards and comes back', async () => {
-  await page.locator('#engine-canvas').focus()
+  const first = await at('First')
+  await page.mouse.click(first.x, first.y)
   await page.keyboard.press('Shift+\\')
   await page.getByRole('button', { name: 'Expand UI' }).click()
   await page.getByRole('button', { name: 'Expand UI' }).waitFor({ state: 'detached' })

@@ -510,7 +510,7 @@ export class CanvasInput {
       if (editable && !it.readOnly && this.edit(layer!, null)) return KEY_HANDLED
       return run('SELECT_CHILDREN')
     }
-    if (k.code === 'Backslash') return run('SELECT_PARENT')
+    if (k.code === 'Backslash' && !k.shift) return run('SELECT_PARENT')
     if (k.code === 'Tab') return run(k.shift ? 'SELECT_PREV_SIBLING' : 'SELECT_NEXT_SIBLING')
     return 0
   }
