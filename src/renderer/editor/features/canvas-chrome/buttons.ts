@@ -1,3 +1,4 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isToggleModifier } from '../../../../shared/design/interaction.ts'
 import { keys } from '../../../../shared/design/keys.ts'
 import { t } from '../../../../shared/i18n/index.ts'
@@ -12,13 +13,26 @@ import './ui.ts'
 const SLIP = 4
 const HIGHEST = 256
 
-/** The button that is seen at a point: the front layer there, or what it lies in. */
-export function buttonAmong({ store }: EditorController, hits: readonly string[]): string | null {
-  let at: string | undefined = hits[0]
-  for (let steps = 0; at && steps < HIGHEST; steps++) {
-    const node = store.readNode(at)
-    if (buttonOf(node)) return at
-    at = node?.parentIndex?.guid
+/** A layer and all that it lies in, the nearest first. */
+function* upFrom({ store }: EditorController, ref: string | undefined): Generator<NodeRecord> {
+  let node = ref ? store.readNode(ref) : null
+  for (let steps = 0; node && steps < HIGHEST; steps++) {
+    yield node
+    const up: string | undefined = node.parentIndex?.guid
+    node = up ? store.readNode(up) : null
+  }
+}
+
+/**
+ * The button that is seen at a point: the front layer there, or what it lies in. One that is selected, or something in
+ * it, is there to be worked on.
+ */
+export function buttonAmong(ed: EditorController, hits: readonly string[]): string | null {
+  for (const node of upFrom(ed, hits[0])) {
+    if (!buttonOf(node)) continue
+    const { refs } = ed.store.selection
+    const worked = refs.some((ref) => [...upFrom(ed, ref)].some(({ guid }) => guid === node.guid))
+    return worked ? null : node.guid
   }
   return null
 }

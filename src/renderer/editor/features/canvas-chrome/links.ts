@@ -55,11 +55,8 @@ export function attachCanvasLinks(ed: EditorController): () => void {
     !engine.destroyed && ed.store.tool === MOVE && !engine.textEdit && ui.get().mode !== 'dev'
   // a hand that pans, a handle or pictures that wait for their place come first
   let cursor = 'DEFAULT'
-  /** A selected button is there to be worked on. */
-  const buttonIn = (hits: readonly string[]) => {
-    const button = cursor === 'DEFAULT' && !ui.get().placingImages ? buttonAmong(ed, hits) : null
-    return button && !ed.store.selection.refs.includes(button) ? button : null
-  }
+  const buttonIn = (hits: readonly string[]) =>
+    cursor === 'DEFAULT' && !ui.get().placingImages ? buttonAmong(ed, hits) : null
   const pointOf = ({ clientX, clientY }: PointerEvent): Point => {
     const { left = 0, top = 0 } = ed.canvas?.getBoundingClientRect() ?? {}
     return { x: clientX - left, y: clientY - top }
