@@ -148,6 +148,7 @@ export async function buildAll() {
       'src/renderer/workers',
       'src/store/page',
       'src/shared',
+      'engine',
     ],
     buildShell,
   )

@@ -17,8 +17,8 @@ const MAY_IMPORT = {
     'src/main/platform/memory.ts',
   ],
   'src/store': ['src/shared'],
-  // pages reach the engine through its wrapper only; the in-page store is the store's own code
-  'src/renderer': ['src/shared', 'engine/index.ts', 'src/store/page'],
+  // pages and their workers reach the engine through its doors only; the in-page store is the store's own code
+  'src/renderer': ['src/shared', 'engine/index.ts', 'engine/ahead.ts', 'src/store/page'],
 }
 
 const inside = (path, folder) => path === folder || path.startsWith(`${folder}/`)

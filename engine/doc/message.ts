@@ -3,16 +3,16 @@ import {
   compareGuids,
   DERIVED,
   DERIVED_DATA_VERSION,
-  type EncodedNodes,
+  EncodedNodes,
   type Message,
   MODEL,
   type NodeChange,
   UNCLEARABLE,
 } from '../../src/shared/schema/index.ts'
+import { type DocumentIndex, indexDocument } from '../ahead.ts'
 import { hooks } from '../hooks.ts'
 import type { Doc } from './doc.ts'
 import { byPosition, type DocNode } from './node.ts'
-import { indexNodes } from './traits.ts'
 import { UnreadTree } from './unread.ts'
 
 const fieldById = MODEL.def('NodeChange').byId
@@ -27,21 +27,22 @@ export function loadMessage(doc: Doc, message: Message) {
   )
 }
 
-const indexed = new WeakMap<Uint8Array, EncodedNodes | null>()
+const indexed = new WeakMap<Uint8Array, DocumentIndex>()
 
 /** Does the part of loading these bytes that needs no engine, for a page that still waits for one. */
-export function indexAhead(bytes: Uint8Array): void {
-  indexed.set(bytes, indexNodes(bytes))
+export function indexAhead(bytes: Uint8Array, index = indexed.get(bytes) ?? indexDocument(bytes)): void {
+  if (index) indexed.set(bytes, index)
 }
 
 /** Loads a document from its bytes, which must stay as they are. False leaves broken or odd bytes to the decoder. */
 export function loadEncoded(doc: Doc, bytes: Uint8Array): boolean {
-  const nodes = indexed.get(bytes) ?? indexNodes(bytes)
+  const index = indexed.get(bytes) ?? indexDocument(bytes)
   indexed.delete(bytes)
-  const keep = nodes?.derivedDataVersion === DERIVED_DATA_VERSION
-  const unread = nodes && UnreadTree.of(nodes, (rec) => asStored(rec, keep))
-  if (unread) doc.loadUnread(unread)
-  return unread !== null
+  if (!index) return false
+  const nodes = new EncodedNodes(bytes, index.nodes)
+  const keep = nodes.derivedDataVersion === DERIVED_DATA_VERSION
+  doc.loadUnread(new UnreadTree(nodes, index.tree, (rec) => asStored(rec, keep)))
+  return true
 }
 
 function asStored(rec: NodeChange, keepDerived: boolean): NodeChange {

@@ -1,4 +1,4 @@
-import { EncodedNodes } from '../../src/shared/schema/index.ts'
+import { nodeIndexer } from '../../src/shared/schema/node-rows.ts'
 
 /**
  * What few layers have and the engine looks for in all of them when a document opens. A node that is still encoded
@@ -29,7 +29,7 @@ const BY_FIELD: Partial<Record<string, number>> = {
 
 export const isBackdropType = (type: string | undefined) => type === 'BACKGROUND_BLUR' || type === 'GLASS'
 
-export const indexNodes = EncodedNodes.indexer((owner, field, value) => {
+export const indexNodes = nodeIndexer((owner, field, value) => {
   if (value !== undefined) return owner.name === 'Effect' && isBackdropType(value) ? Trait.BACKDROP : 0
   const own = owner.name === 'NodeChange' ? BY_FIELD[field.name] : undefined
   return (own ?? 0) | (field.type === 'GUID' ? Trait.REFERS : 0)

@@ -24,6 +24,10 @@ export const SCHEMA_SHA1 = '${createHash('sha1').update(binary).digest('hex')}'
 export const SCHEMA_BASE64 =
   '${Buffer.from(binary).toString('base64')}'
 
+/** The same once more: a program that starts reads a text far sooner than the bytes, and only those that it needs. */
+export const SCHEMA_TEXTS: Record<string, string> = {
+${definitions.map((definition) => `  ${definition.name}: '${textOf(definition)}',\n`).join('')}}
+
 /** First and last id of each range of retired fields. */
 export const RETIRED_RANGES: Record<string, [number, number][]> = {
 ${retired.join('')}}
@@ -32,6 +36,12 @@ export const DERIVED_FIELDS = ${names(flagged('derived'))}
 
 export const OUR_FIELDS = ${names(flagged('ours'))}
 `
+}
+
+function textOf({ kind, fields }: SchemaDefinition): string {
+  const type = (field: (typeof fields)[number]) =>
+    kind === 'ENUM' ? '' : `:${field.type}${field.isArray ? '[]' : ''}`
+  return [kind, ...fields.map((field) => `${field.name}${type(field)}=${field.value}`)].join(' ')
 }
 
 function ranges(ids: number[]): string {

@@ -1,5 +1,6 @@
 import { STORE_PORT_MESSAGE, STORE_PORT_WANTED } from '../../shared/store/protocol.ts'
 import type { BridgeStart, StoreWay } from '../../shared/wire.ts'
+import { startWorker } from '../workers/start.ts'
 import type { StoreLineStart } from '../workers/store-line.ts'
 import type { Line } from './line.ts'
 import { joinStore } from './storeSocket.ts'
@@ -17,23 +18,26 @@ export function forwardStorePort(start: BridgeStart, line: Line) {
     postMessage({ type: STORE_PORT_MESSAGE, generation }, location.origin, [port])
   }
 
-  /** Answers the store's end of the page's next port. */
-  function newPort(generation: number): MessagePort {
-    const { port1, port2 } = new MessageChannel()
+  function hold(port: MessagePort, generation: number) {
     held?.port.close()
-    held = { port: port2, generation }
-    newest = generation
+    held = { port, generation }
     handOn()
-    return port1
   }
 
-  const join = ({ token, generation }: StoreWay) => void joinStore(token, newPort(generation))
+  function join({ token, generation }: StoreWay) {
+    const { port1, port2 } = new MessageChannel()
+    newest = generation
+    hold(port2, generation)
+    joinStore(token, port1)
+  }
 
   function joinAside(way: StoreWay, fileKey: string, tabId: string | null) {
-    const worker = new Worker('/_shell/store-line.js', { name: 'Store line' })
-    worker.postMessage({ token: way.token, fileKey, tabId } satisfies StoreLineStart, [
-      newPort(way.generation),
-    ])
+    newest = way.generation
+    const facts: StoreLineStart = { token: way.token, fileKey, tabId }
+    const worker = startWorker('store-line', 'Store line', facts)
+    worker.onmessage = ({ ports: [port] }) => {
+      if (way.generation === newest) hold(port!, way.generation)
+    }
     worker.onerror = (event) => {
       // its script didn't load, so its token is still good
       if (!(event instanceof ErrorEvent) && way.generation === newest) join(way)

@@ -10,7 +10,7 @@ export interface GoBetween {
 export interface Sides {
   toStore(message: unknown): void
   /** The arrays' buffers go along without a copy. */
-  toPage(message: unknown, arrays: Uint8Array[]): void
+  toPage(message: unknown, arrays: ArrayBufferView[]): void
 }
 
 /** Makes the store's socket the other end of a page's port. */

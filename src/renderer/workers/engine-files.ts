@@ -1,6 +1,7 @@
 /** Fetches and compiles the engine's files while the page's own thread loads its code. */
 import { type Fetched, fetchFile } from '../../shared/ahead.ts'
 import { readLanguageData } from '../../shared/text-rules.ts'
+import { startFacts } from './start.ts'
 
 /** Null for a failure: the page tries by itself then, and hears the reason. */
 export type FileReply = [address: string, file: Fetched | null]
@@ -13,8 +14,7 @@ const send = (address: string) =>
     () => post([address, null]),
   )
 
-self.onmessage = async ({ data: addresses }: MessageEvent<string[]>) => {
-  await Promise.all(addresses.map(send))
+void Promise.all((startFacts() as string[]).map(send)).then(() => {
   readLanguageData()
   self.close()
-}
+})

@@ -3,12 +3,17 @@ import { expect, test } from 'vitest'
 import { everyRecord } from '../../../scripts/every-record.ts'
 import { generateDocument } from '../../../scripts/generate-document.ts'
 import { decodeMessage, EncodedNodes, encodeMessage, type Message, type NodeChange } from './index.ts'
+import { nodeIndexer } from './node-rows.ts'
 
 const [MASK, BLUR, NAMES_A_NODE] = [1, 2, 4]
-const index = EncodedNodes.indexer((_owner, field, value) => {
+const indexOf = nodeIndexer((_owner, field, value) => {
   if (value) return value === 'BACKGROUND_BLUR' ? BLUR : 0
   return (field.name === 'mask' ? MASK : 0) | (field.type === 'GUID' ? NAMES_A_NODE : 0)
 })
+const index = (bytes: Uint8Array) => {
+  const found = indexOf(bytes)
+  return found && new EncodedNodes(bytes, found)
+}
 
 const withIds = (message: Message): Message => ({
   ...message,

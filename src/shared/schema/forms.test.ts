@@ -122,6 +122,13 @@ describe('schema model', () => {
     expect(writeBinarySchema(schema)).toEqual(SCHEMA_BINARY)
     expect(schema).toHaveLength(285)
     expect(schema.slice(0, 2).map(({ name }) => name)).toEqual(['MessageType', 'NodePhase'])
+    for (const { name, kind, fields } of schema) {
+      const own = MODEL.def(name)
+      expect([own.kind, ...[...own.byId.values()].map((f) => [f.name, f.type, f.isArray, f.value])]).toEqual([
+        kind,
+        ...fields.map((f) => [f.name, f.type, f.isArray, f.value]),
+      ])
+    }
     const { fields, byId, byName } = MODEL.def('NodeChange')
     expect(fields).toHaveLength(260)
     expect(byId.get(17)).toMatchObject({ deprecated: true })

@@ -1,10 +1,11 @@
 import {
   type BinaryDefinition,
+  type BinaryField,
   type DefinitionKind,
   NATIVE_TYPES,
-  readBinarySchema,
 } from './binary-schema.ts'
-import { BLOB_FIELDS, DEPRECATED_FIELDS, SCHEMA_BINARY } from './tables.ts'
+import { SCHEMA_TEXTS } from './tables.generated.ts'
+import { BLOB_FIELDS, DEPRECATED_FIELDS } from './tables.ts'
 
 export interface ModelField {
   name: string
@@ -31,6 +32,7 @@ export interface ModelDefinition {
 
 /** An index of one schema, for code that must handle records of any definition or of a foreign schema. */
 export class SchemaModel {
+  private readonly schema: ReadonlyMap<string, BinaryDefinition>
   private readonly definitions = new Map<string, ModelDefinition>()
   private readonly blobFields: ReadonlySet<string>
   private readonly reached = new Map<string, ReadonlySet<string>>()
@@ -40,47 +42,49 @@ export class SchemaModel {
 
   constructor(
     schema: readonly BinaryDefinition[],
-    deprecated: Readonly<Record<string, readonly number[]>> = {},
+    private readonly deprecated: Readonly<Record<string, readonly number[]>> = {},
     blobFields?: Iterable<string>,
   ) {
-    for (const { name, kind, fields } of schema) {
-      const dead = new Set(kind !== 'ENUM' && Object.hasOwn(deprecated, name) ? deprecated[name] : [])
-      const all = fields.map(
-        (f): ModelField => ({
-          name: f.name,
-          type: kind === 'ENUM' ? undefined : f.type,
-          isArray: f.isArray,
-          value: f.value,
-          deprecated: f.isDeprecated || dead.has(f.value),
-          isBlob: false,
-        }),
-      )
-      const live = all.filter((f) => !f.deprecated)
-      this.definitions.set(name, {
-        name,
-        kind,
-        fields: live,
-        byName: new Map(live.map((f) => [f.name, f])),
-        byId: new Map(all.map((f) => [f.value, f])),
-        enumNames: new Map(kind === 'ENUM' ? all.map((f) => [f.value, f.name]) : []),
-      })
-    }
+    this.schema = new Map(schema.map((definition) => [definition.name, definition]))
     this.blobFields = new Set(blobFields ?? this.fieldsNamedBlob())
-    for (const key of this.blobFields) {
-      const [name, field] = key.split('.')
-      const known = this.definitions.get(name)?.byName.get(field)
-      if (known) known.isBlob = true
-    }
   }
 
+  /** Made when first asked for: a page that starts needs few of them. */
   def(name: string): ModelDefinition {
-    const definition = this.definitions.get(name)
-    if (!definition) throw new Error(`schema has no definition ${name}`)
+    let definition = this.definitions.get(name)
+    if (!definition) this.definitions.set(name, (definition = this.define(name)))
     return definition
   }
 
+  private define(name: string): ModelDefinition {
+    const found = this.schema.get(name)
+    if (!found) throw new Error(`schema has no definition ${name}`)
+    const { kind } = found
+    const dead = new Set(kind !== 'ENUM' && Object.hasOwn(this.deprecated, name) ? this.deprecated[name] : [])
+    const all = found.fields.map((f): ModelField => {
+      const deprecated = f.isDeprecated || dead.has(f.value)
+      return {
+        name: f.name,
+        type: kind === 'ENUM' ? undefined : f.type,
+        isArray: f.isArray,
+        value: f.value,
+        deprecated,
+        isBlob: !deprecated && this.isBlobField(name, f.name),
+      }
+    })
+    const live = all.filter((f) => !f.deprecated)
+    return {
+      name,
+      kind,
+      fields: live,
+      byName: new Map(live.map((f) => [f.name, f])),
+      byId: new Map(all.map((f) => [f.value, f])),
+      enumNames: new Map(kind === 'ENUM' ? all.map((f) => [f.value, f.name]) : []),
+    }
+  }
+
   has(name: string): boolean {
-    return this.definitions.has(name)
+    return this.schema.has(name)
   }
 
   /** Whether the field indexes the message's blobs. */
@@ -95,10 +99,9 @@ export class SchemaModel {
     const found = new Set<string>()
     const open = [name]
     for (let next = open.pop(); next !== undefined; next = open.pop()) {
-      const definition = this.definitions.get(next)
-      if (!definition || found.has(next)) continue
+      if (!this.has(next) || found.has(next)) continue
       found.add(next)
-      for (const { type } of definition.fields) if (type && !NATIVE_TYPES.has(type)) open.push(type)
+      for (const { type } of this.def(next).fields) if (type && !NATIVE_TYPES.has(type)) open.push(type)
     }
     this.reached.set(name, found)
     return found
@@ -137,16 +140,44 @@ export class SchemaModel {
   }
 
   private *fieldsNamedBlob() {
-    for (const { name, fields } of this.definitions.values()) {
+    for (const { name, fields } of this.schema.values()) {
       for (const f of fields)
         if (f.type === 'uint' && !f.isArray && f.name.endsWith('Blob')) yield `${name}.${f.name}`
     }
   }
 }
 
+/** A definition of the current schema, whose fields are read from its text when they are needed. */
+class OwnDefinition implements BinaryDefinition {
+  readonly kind: DefinitionKind
+
+  constructor(
+    readonly name: string,
+    private readonly text: string,
+  ) {
+    this.kind = text.split(' ', 1)[0] as DefinitionKind
+  }
+
+  get fields(): BinaryField[] {
+    const [, ...fields] = this.text.split(' ')
+    return fields.map((field) => {
+      const [declared, value] = field.split('=')
+      const [name, type] = declared.split(':')
+      const isArray = type?.endsWith('[]') ?? false
+      return {
+        name,
+        type: isArray ? type.slice(0, -2) : type,
+        isArray,
+        value: Number(value),
+        isDeprecated: false,
+      }
+    })
+  }
+}
+
 /** The model of the current schema. */
 export const MODEL = new SchemaModel(
-  readBinarySchema(SCHEMA_BINARY),
+  Object.entries(SCHEMA_TEXTS).map(([name, text]) => new OwnDefinition(name, text)),
   DEPRECATED_FIELDS,
   BLOB_FIELDS.map(({ message, field }) => `${message}.${field}`),
 )

@@ -1,3 +1,4 @@
+import { indexAhead } from '../../../../engine/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import type { DocumentSource } from '../source/contract.ts'
 import { storeImages } from '../source/image-store.ts'
@@ -33,6 +34,7 @@ function openDocument(fileKey: string, tabId: string | null): OpenDocument {
     const store = getStoreClient()
     const source = openStoreDocument(store, fileKey, {
       tabId,
+      onIndexed: indexAhead,
       onError: (error) => console.warn('document source:', error),
     }).then((opened) => {
       opened.images = storeImages(store)

@@ -1,3 +1,4 @@
+import type { DocumentIndex } from '../../../../engine/ahead.ts'
 import {
   messageImageHashes,
   type Touched,
@@ -22,6 +23,7 @@ import type {
   StoreClient,
   VersionRecord,
 } from '../../../shared/store/index.ts'
+import type { FileOpenedAhead } from '../../workers/opening-ahead.ts'
 import { closedDocument, type PreparedDocument, type WireFormat } from '../load/document.ts'
 import { defaultWireFormat, prepareDocument } from '../load/prepare.ts'
 import { engineDocumentOf, tableOf } from '../load/table.ts'
@@ -42,6 +44,8 @@ export interface SourceOptions {
   /** Prepares the document at once, while the engine still loads. On unless told otherwise. */
   prepareEagerly?: boolean
   recordViewed?: boolean
+  /** Hears of the document's index, where a worker has made one. */
+  onIndexed?: (snapshot: Uint8Array, index: DocumentIndex) => void
   onError?: (error: unknown) => void
   now?: () => number
   uiStateDelayMs?: number
@@ -59,7 +63,11 @@ export async function openStoreDocument(
   fileKey: string,
   options: SourceOptions = {},
 ): Promise<Source> {
-  const opened = await store.files.open(fileKey, { mode: 'edit', tabId: options.tabId ?? null })
+  const { index, ...opened }: FileOpenedAhead = await store.files.open(fileKey, {
+    mode: 'edit',
+    tabId: options.tabId ?? null,
+  })
+  if (index) options.onIndexed?.(opened.snapshot, index)
   const folders = opened.meta.folderId ? await store.workspace.listFolders().catch(() => []) : []
   const source = new Source(store, opened, options, folders)
   if (options.prepareEagerly ?? true) source.prepare()
