@@ -1,11 +1,18 @@
 import { deflateRawSync } from 'node:zlib'
 import { expect, test } from 'vitest'
+import { indexDocument } from '../../../engine/ahead.ts'
+import { encodeMessage } from '../../shared/schema/index.ts'
 import { type OpenOptions, StoreClient, type StoreRequest } from '../../shared/store/index.ts'
 import { packJournal } from '../../shared/store/journal.ts'
 import { inflateRaw } from '../../store/page/inflate.ts'
 import { openAhead } from './opening-ahead.ts'
 
-const DOCUMENT = Uint8Array.from({ length: 5000 }, (_, i) => i % 7)
+const DOCUMENT = encodeMessage({
+  nodeChanges: Array.from({ length: 500 }, (_, localID) => ({
+    guid: { sessionID: 1, localID },
+    type: 'FRAME',
+  })),
+})
 
 /** A page's real client behind the go-between, before a store that has every file and refuses its first openings. */
 function line({ packed = new Uint8Array(deflateRawSync(DOCUMENT)), refusals = 0 } = {}) {
@@ -53,6 +60,7 @@ test('the page gets the session that was opened ahead, once, and all else from t
   ]
   expect(opened.map(({ sessionID }) => sessionID)).toEqual([0, 2, 1, 3])
   for (const { snapshot } of opened) expect(snapshot).toEqual(DOCUMENT)
+  expect(opened[2]).toHaveProperty('index', indexDocument(DOCUMENT))
   expect(calls).toHaveLength(4)
 })
 

@@ -49,7 +49,7 @@ export function openAhead(fileKey: string, tabId: string | null, { toStore, toPa
         const { ahead, bytes } = message.d as SnapshotAhead
         if (ahead !== OURS) return false
         unpacking = inflateRaw(bytes).then(
-          (snapshot) => ({ snapshot, index: indexDocument(snapshot) }),
+          (snapshot) => ({ snapshot, index: indexOf(snapshot) }),
           () => ({ packed: bytes }),
         )
       } else return false
@@ -63,5 +63,14 @@ export function openAhead(fileKey: string, tabId: string | null, { toStore, toPa
       answer = null
       return true
     },
+  }
+}
+
+/** Without one the page makes its own, and tells what is wrong. */
+function indexOf(snapshot: Uint8Array): DocumentIndex | null {
+  try {
+    return indexDocument(snapshot)
+  } catch {
+    return null
   }
 }
