@@ -10,10 +10,10 @@ export interface StyleSummary {
 const equal = (a: unknown, b: unknown): boolean => {
   if (Object.is(a, b)) return true
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false
-  const keys = new Set([...Object.keys(a), ...Object.keys(b)])
-  return [...keys].every((key) =>
-    equal((a as Record<string, unknown>)[key], (b as Record<string, unknown>)[key]),
-  )
+  const [left, right] = [a as Record<string, unknown>, b as Record<string, unknown>]
+  for (const key in left) if (!equal(left[key], right[key])) return false
+  for (const key in right) if (!(key in left) && right[key] !== undefined) return false
+  return true
 }
 
 /** The first one's values, and every field in which one differs from it or that one of them lacks. */
@@ -23,8 +23,10 @@ export function mergeRangeStyles(summaries: readonly StyleSummary[]): StyleSumma
   const mixed = new Set(first?.mixed)
   for (const other of others) {
     for (const field of other.mixed) mixed.add(field)
-    for (const field of new Set([...Object.keys(values), ...Object.keys(other.values)]))
-      if (!equal(values[field], other.values[field])) mixed.add(field)
+    for (const field in values)
+      if (!mixed.has(field) && !equal(values[field], other.values[field])) mixed.add(field)
+    for (const field in other.values)
+      if (!(field in values) && other.values[field] !== undefined) mixed.add(field)
   }
   return { values, mixed }
 }

@@ -40,9 +40,13 @@ export function trackPointer(
   pressed.addEventListener('pointermove', follow, { signal })
   pressed.addEventListener('pointerup', () => end(false), { signal })
   pressed.addEventListener('pointercancel', () => end(true), { signal })
-  pressed.ownerDocument.defaultView?.addEventListener(
+  const win = pressed.ownerDocument.defaultView
+  // a control that went away meanwhile hears no more of its press
+  win?.addEventListener('pointerup', () => !pressed.isConnected && end(true), { signal, capture: true })
+  win?.addEventListener(
     'keydown',
     (key) => {
+      if (!pressed.isConnected) return end(true)
       if (key.key !== 'Escape') return
       key.preventDefault()
       key.stopImmediatePropagation()

@@ -112,13 +112,14 @@ export function useScrub(options: ScrubOptions) {
     handle.addEventListener('pointermove', move, { signal })
     handle.addEventListener('pointerup', () => end(false), { signal })
     handle.addEventListener('pointercancel', () => end(true), { signal })
-    // a held pointer lock takes Escape for itself; this is for when it was refused
-    handle.ownerDocument.addEventListener(
+    // a held pointer lock takes Escape for itself; this is for when it was refused. Popovers around listen on the
+    // document: they stay open
+    handle.ownerDocument.defaultView?.addEventListener(
       'keydown',
       (key) => {
         if (key.key !== 'Escape') return
         key.preventDefault()
-        key.stopPropagation()
+        key.stopImmediatePropagation()
         end(true)
       },
       { signal, capture: true },
