@@ -98,7 +98,7 @@ test('a button keeps its links beside other data, and takes no address that runs
   await add(B)
   expect(await links()).toEqual(['example.com/help', `Layer ${B}`])
   await add('javascript:alert(1)')
-  await page.getByText('Paste a layer’s link (⌘L) or a website’s address').waitFor()
+  await page.getByText(/^Paste a layer’s link .+ or a website’s address$/).waitFor()
   expect(await links()).toHaveLength(2)
   expect((await node(A)).pluginData).toMatchObject([other, { key: 'button' }])
   expect(await hands.undo()).toBe('Add button link')
@@ -185,4 +185,12 @@ test('variants are edited together: a layer of one selects its likes, told apart
   ])
   await select(['9:20'])
   expect(await hands.selection()).toEqual(['9:20'])
+
+  // in an instance it is the component that places and sizes a layer
+  const copy = { type: 'INSTANCE', symbolData: { symbolID: '9:20' } }
+  await hands.make([layer('9:4', 'b', 400, 400, copy)], ['I9:4;9:201'])
+  for (const label of ['X-position', 'Rotation', 'Width'])
+    expect(await hands.field(label).isDisabled(), label).toBe(true)
+  await hands.type('Opacity', '50')
+  expect((await hands.node('I9:4;9:201')).opacity).toBe(0.5)
 })

@@ -25,7 +25,7 @@ export function GridDimensionsRow({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const [anchor, setAnchor] = useState<Element | null>(null)
   const [grid] = nodes
-  const columns = grid ? tracksOf(grid, 'columns').length : 1
+  const columns = Math.max(1, grid ? tracksOf(grid, 'columns').length : 1)
   const rows = Math.max(1, grid ? tracksOf(grid, 'rows').length : 1)
   const auto = grid !== undefined && isAutoRows(grid)
   const [across, down] = [Math.min(columns, MOST_SHOWN.columns), Math.min(rows, MOST_SHOWN.rows)]

@@ -31,6 +31,7 @@ import {
   hasLimits,
   hasSizingMenu,
   limitOf,
+  ownsSize,
   sizeFields,
   sizeLabels,
   withoutLimits,
@@ -119,6 +120,7 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
   const labels = sizeLabels(nodes, parents)
   const menu = hasSizingMenu(nodes, parents)
   const [binding, setBinding] = useState<Axis | null>(null)
+  const closed = nodes.some((node, at) => !ownsSize(node, parents[at] ?? null))
   const resizable = () => nodes.every((node, at) => canHug(node) || canFill(node, parents[at] ?? null))
   const field = (axis: Axis) => {
     const sizing = commonSizing({ nodes, parents }, axis)
@@ -139,7 +141,7 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
           label={t(labels[axis])}
           prefix={axis === 'x' ? 'W' : 'H'}
           min={0}
-          disabled={axis === 'y' && nodes.every(({ type }) => type === 'LINE')}
+          disabled={closed || (axis === 'y' && nodes.every(({ type }) => type === 'LINE'))}
           value={size}
           {...sizeHandlers(ed, nodes, axis)}
         />
@@ -318,6 +320,7 @@ export function LimitRow({ axis, nodes }: { axis: Axis; nodes: readonly NodeReco
         const none = limits.every((limit) => limit === null)
         const set = (node: NodeRecord, value: number | null, start = node): Fields => {
           const fields = withLimit(start, which, axis, value)
+          if (!ownsSize(node, parentOf(ed, node))) return { [`${which}Size`]: fields[`${which}Size`] }
           // a limit that was dragged past the layer and back gives it its size again
           const shrunk = node.size?.[axis] !== start.size?.[axis]
           return shrunk ? { size: start.size, ...fields } : { ...fields }

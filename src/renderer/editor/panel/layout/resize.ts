@@ -11,6 +11,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { isGroup, worldTransform } from '../../controller/geometry.ts'
 import type { Fields } from '../handlers.ts'
 import { withoutGroups } from '../hooks.ts'
+import { isInstanceLayer } from '../sections.ts'
 
 /** How the panel gives layers a size. */
 
@@ -19,6 +20,10 @@ const SMALLEST = 0.01
 const hasLayout = (node: NodeRecord) => (node.stackMode ?? 'NONE') !== 'NONE'
 export const canHug = (node: NodeRecord): boolean => node.type === 'TEXT' || hasLayout(node)
 export const canFill = (node: NodeRecord, parent: NodeRecord | null): boolean => isInFlow(node, parent)
+
+/** In an instance it's the component that says how large a layer is, unless a layout or another component does. */
+export const ownsSize = (node: NodeRecord, parent: NodeRecord | null): boolean =>
+  !isInstanceLayer(node) || node.type === 'INSTANCE' || isInFlow(node, parent)
 
 export const hasSizingMenu = (
   nodes: readonly NodeRecord[],

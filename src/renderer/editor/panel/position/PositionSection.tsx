@@ -11,6 +11,7 @@ import { useEditor, useUi } from '../../controller/hooks.ts'
 import { perLayer } from '../handlers.ts'
 import { useParents, usePropertyLabels } from '../hooks.ts'
 import { common, commonNumber, refsOf, roundPanel } from '../mixed.ts'
+import { isInstanceLayer } from '../sections.ts'
 import { VariableField } from '../VariableField.tsx'
 import { AlignmentRow, FlipButtons } from './Alignment.tsx'
 import { ConstraintsRow, ConstraintsToggle } from './ConstraintsRow.tsx'
@@ -28,11 +29,9 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const constraintsOpen = useUi((ui) => ui.constraintsOpen === true)
   const refs = refsOf(nodes)
   const inLayout = nodes.every((_, at) => hasLayout(parents[at] ?? null))
-  // the layout places them, so their numbers only tell
-  const held = nodes.some((node, at) => {
-    const parent = parents[at]
-    return hasLayout(parent ?? null) && !isAbsolute(node)
-  })
+  // a component places and turns what is in its instances, a layout places its children: their numbers only tell
+  const inside = nodes.some(isInstanceLayer)
+  const held = inside || nodes.some((node, at) => hasLayout(parents[at] ?? null) && !isAbsolute(node))
   const constrained = allConstrained(ed, nodes)
 
   const place = (axis: 'x' | 'y') => (
@@ -75,9 +74,10 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
         )}
         {constrained && constraintsOpen && <ConstraintsRow nodes={nodes} />}
         <PropertyRow label={t('Rotation')}>
-          <VariableField nodes={nodes} fields={['ROTATION']} prefix="24.rotation">
+          <VariableField nodes={nodes} fields={['ROTATION']} prefix="24.rotation" disabled={inside}>
             <NumericInput
               label={t('Rotation')}
+              disabled={inside}
               prefix="24.rotation"
               unit="°"
               value={commonNumber(nodes, (node) => roundPanel(rotationOf(ed, node)))}
