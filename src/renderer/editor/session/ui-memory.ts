@@ -114,14 +114,20 @@ export function trackUndoHistory(ed: EditorController): () => void {
       cancelIdle = whenIdle(() => (ed.handsBusy ? keepLater() : keep()), UNDO_IDLE_MS)
     }, UNDO_QUIET_MS)
   }
-  const off = engine.on('DOCUMENT_CHANGED', keepLater)
+  const offs = [
+    engine.on('DOCUMENT_CHANGED', keepLater),
+    // the history is given back at the document it was kept for: written anew when the file closes
+    engine.on('PEER_CHANGED', () => {
+      behind = true
+    }),
+  ]
   // a tab may be closed right after its last change
   const keepNow = async () => {
     if (behind) keep()
   }
   ed.beforeFlush.add(keepNow)
   return () => {
-    off()
+    for (const off of offs) off()
     ed.beforeFlush.delete(keepNow)
     clearTimeout(timer)
     cancelIdle()
