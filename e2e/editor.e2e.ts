@@ -164,6 +164,8 @@ test('a colleague’s change that the editor can’t take in makes it read the d
     }
   })
   asColleague(app, editor.fileKey, { guid: parseGuid(mine!), name: 'Theirs' })
+  // this one comes while the document is read
+  asColleague(app, editor.fileKey, { guid: parseGuid(mine!), visible: false })
   const name = async () => ((await editor.document())[mine!] as { name: string }).name
   await until('the document read again', async () => (await name()) === 'Theirs')
   await until('the same place', async () => {
@@ -176,8 +178,8 @@ test('a colleague’s change that the editor can’t take in makes it read the d
   await takeTool(editor, 'ELLIPSE')
   await editor.drag([700, 200], [760, 260])
   await until('the next change', async () => {
-    const node = (await editor.document())[mine!] as { opacity?: number }
-    return node.opacity === 0.5
+    const node = (await editor.document())[mine!] as { opacity?: number; visible?: boolean }
+    return node.opacity === 0.5 && node.visible === false
   })
   await editor.saved()
   const document = await editor.document()

@@ -278,6 +278,7 @@ export class Source extends FilePlace implements DocumentSource {
             record.seq = answer.seq
             this.#lastOwn = Math.max(this.#lastOwn, answer.seq)
             this.#ledger.acknowledged(answer.seq, record.batchSeq)
+            this.#forgetOld()
           }
         },
         (error) => {
@@ -394,6 +395,13 @@ export class Source extends FilePlace implements DocumentSource {
 
   noteApplied(seq: number): void {
     this.#ledger.applied(seq)
+    this.#forgetOld()
+  }
+
+  /** Changes to come are ordered after what the document holds without a gap: they count whole against it. */
+  #forgetOld() {
+    const { upTo } = this.#ledger
+    this.#local = this.#local.filter(({ seq }) => seq === undefined || seq > upTo)
   }
 
   withoutLocal(bytes: Uint8Array, seq: number): Uint8Array | undefined {
