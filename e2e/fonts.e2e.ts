@@ -20,8 +20,6 @@ afterEach(async () => {
 
 test('a missing font is named and comes as soon as it is installed; Google families are fetched', async () => {
   home = mkdtempSync(join(tmpdir(), 'home-'))
-  const fonts = join(home, '.local/share/fonts')
-  mkdirSync(fonts, { recursive: true })
   const asked: string[] = []
   server = createServer((request, response) => {
     const path = decodeURIComponent(request.url ?? '')
@@ -65,6 +63,8 @@ test('a missing font is named and comes as soon as it is installed; Google famil
   // the application follows the folder a few seconds after its start
   await new Promise((done) => setTimeout(done, 3500))
   writeFileSync(join(home, 'Inser.ttf'), renamed('Inter', 'Inser'))
+  const fonts = join(home, '.local/share/fonts')
+  mkdirSync(fonts, { recursive: true })
   copyFileSync(join(home, 'Inser.ttf'), join(fonts, 'Inser.ttf'))
   await until('the installed font', () => known('Inser Variable'))
   await until('no missing mark', async () => (await page.locator('[data-missing-fonts]').count()) === 0)

@@ -85,7 +85,8 @@ export class Fonts {
 
   setMissing(family: string, style: string) {
     const key = pairKey(family, style)
-    if (this.bindings.has(key)) return
+    // looked for again in vain: every text stands as it did
+    if (this.bindings.has(key) || this.missing.has(key)) return
     this.asked.delete(key)
     this.missing.set(key, { family, style })
     this.onlyBuiltIn &&= isBundled(family)

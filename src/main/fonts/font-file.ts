@@ -207,9 +207,8 @@ export function nameStrings(table: DataView): Map<number, string> {
 /** -1 for a record that isn't read. */
 function scoreOf(platform: number, encoding: number, language: number, length: number): number {
   const even = length % 2 === 0
-  if (platform === 3 && even && (encoding === 1 || encoding === 10) && language === 1033) return 3
+  if (platform === 3 && even && (encoding === 1 || encoding === 10)) return language === 1033 ? 3 : 1
   if (platform === 0 && even) return 2
-  if (platform === 3 && even && encoding === 1) return 1
   return platform === 1 && encoding === 0 && language === 0 ? 0 : -1
 }
 

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { type GoogleFamily, isSfnt } from '../../shared/fonts/face.ts'
+import { FONT_TIMEOUT_MS, type GoogleFamily, isSfnt } from '../../shared/fonts/face.ts'
 import {
   type FamilyFile,
   familyDir,
@@ -28,7 +28,6 @@ export interface GoogleOptions {
   folder: string
   addresses: GoogleAddresses
   fetch?: typeof fetch
-  retryMs?: number
 }
 
 interface FamilyFiles {
@@ -42,6 +41,7 @@ export class GoogleFonts {
   #catalog: Promise<GoogleFamily[]> | undefined
   #refreshing = false
   #retry: ReturnType<typeof setTimeout> | undefined
+  #stopped = false
   readonly #metadata = shared<FamilyFiles | null>()
   readonly #downloads = shared<string>()
   readonly #previews = shared<Uint8Array>()
@@ -57,6 +57,7 @@ export class GoogleFonts {
   }
 
   stop(): void {
+    this.#stopped = true
     clearTimeout(this.#retry)
     this.onChanged = () => {}
   }
@@ -71,11 +72,16 @@ export class GoogleFonts {
       return (await this.#refresh()) ?? []
     } catch {
       this.#catalog = undefined
-      clearTimeout(this.#retry)
-      this.#retry = setTimeout(() => void this.#refreshBehind(), this.options.retryMs ?? RETRY_MS)
-      this.#retry.unref()
+      this.#retryLater()
       return []
     }
+  }
+
+  #retryLater() {
+    clearTimeout(this.#retry)
+    if (this.#stopped) return
+    this.#retry = setTimeout(() => void this.#refreshBehind(), RETRY_MS)
+    this.#retry.unref()
   }
 
   get #catalogFile() {
@@ -100,7 +106,7 @@ export class GoogleFonts {
     await writeWhole(
       this.#catalogFile,
       JSON.stringify({ version: CATALOG_VERSION, fetchedAt: Date.now(), families }),
-    )
+    ).catch(() => {})
     return previous && JSON.stringify(previous) === JSON.stringify(families) ? undefined : families
   }
 
@@ -113,14 +119,15 @@ export class GoogleFonts {
       this.#catalog = Promise.resolve(families)
       this.onChanged()
     } catch {
-      // the next start or the next list asks again
+      // without any catalogue there are no families: a computer that was offline gets them once it isn't
+      if (!previous) this.#retryLater()
     } finally {
       this.#refreshing = false
     }
   }
 
-  #get(address: string): Promise<Response> {
-    return (this.options.fetch ?? fetch)(address, { signal: AbortSignal.timeout(TIMEOUT_MS) })
+  #get(address: string, timeoutMs = TIMEOUT_MS): Promise<Response> {
+    return (this.options.fetch ?? fetch)(address, { signal: AbortSignal.timeout(timeoutMs) })
   }
 
   /** Where the face's file lies, downloaded the first time. */
@@ -151,7 +158,7 @@ export class GoogleFonts {
   }
 
   async #font(address: string): Promise<Uint8Array | null> {
-    const answer = await this.#get(address)
+    const answer = await this.#get(address, FONT_TIMEOUT_MS)
     if (!answer.ok) return null
     const bytes = new Uint8Array(await answer.arrayBuffer())
     return isSfnt(bytes) ? bytes : null

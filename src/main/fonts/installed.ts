@@ -1,7 +1,7 @@
-import { type FSWatcher, watch } from 'node:fs'
+import { existsSync, type FSWatcher, watch } from 'node:fs'
 import { readdir, readFile, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import type { FontFaceEntry } from '../../shared/fonts/face.ts'
 import { byWeight } from '../../shared/fonts/match.ts'
 import { writeWhole } from './disk.ts'
@@ -50,16 +50,23 @@ export function platformFontDirs(
   ]
 }
 
-/** The font files of a folder, in it and up to eight folders below it. */
-export async function walk(folder: string, files: string[] = [], depth = 0): Promise<string[]> {
+/** The font files of a folder, in it and up to eight folders below it. `folders` gains those that were looked into. */
+export async function walk(
+  folder: string,
+  files: string[] = [],
+  depth = 0,
+  folders: string[] = [],
+): Promise<string[]> {
   if (depth > DEEPEST) return files
+  folders.push(folder)
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
   // this one holds every kind of downloaded asset, most of them no fonts
   const assets = depth === 0 && folder.endsWith('AssetsV2')
   for (const entry of entries) {
     const path = join(folder, entry.name)
     if (entry.isDirectory()) {
-      if (!assets || entry.name.startsWith('com_apple_MobileAsset_Font')) await walk(path, files, depth + 1)
+      if (!assets || entry.name.startsWith('com_apple_MobileAsset_Font'))
+        await walk(path, files, depth + 1, folders)
     } else if (FONT_FILE.test(entry.name)) files.push(path)
   }
   return files
@@ -76,6 +83,8 @@ export class InstalledFonts {
   readonly #places = new Map<string, FacePlace>()
   /** As the last scan left it; null before the first. */
   #known: Record<string, CachedFile> | null = null
+  /** Every folder that the last scan looked into. */
+  #below: readonly string[] = []
 
   constructor(
     readonly folders: readonly FontFolder[],
@@ -90,13 +99,20 @@ export class InstalledFonts {
     for (const { id, collectionIndex } of faces) this.#places.set(id, { path, index: collectionIndex })
   }
 
+  /** The folders to watch: Linux tells of a folder's own entries alone, the other systems of all that lies below. */
+  get watched(): string[] {
+    const own = this.folders.map(({ path }) => path)
+    return process.platform === 'linux' ? [...new Set([...own, ...this.#below])] : own
+  }
+
   async scan(): Promise<FontFaceEntry[]> {
     const before = (this.#known ??= await this.#readCache())
     const after: Record<string, CachedFile> = Object.create(null)
     const faces: FontFaceEntry[] = []
+    const below: string[] = []
     let parsed = 0
     for (const { path: folder, source } of this.folders) {
-      for (const path of await walk(folder)) {
+      for (const path of await walk(folder, [], 0, below)) {
         if (path in after) continue
         try {
           const { mtimeMs, size } = await stat(path)
@@ -113,6 +129,7 @@ export class InstalledFonts {
       }
     }
     this.#known = after
+    this.#below = below
     if (parsed > 0 || Object.keys(before).length !== Object.keys(after).length) {
       await writeWhole(this.cacheFile, JSON.stringify({ version: CACHE_VERSION, files: after })).catch(
         () => {},
@@ -144,34 +161,63 @@ export const signatureOf = (faces: readonly FontFaceEntry[]): string =>
     .join('\n')
 
 /** Calls back when the folders' files have been quiet for a while after a change. */
-export function watchFolders(
-  folders: readonly string[],
-  onChange: () => void,
-  { quietMs = QUIET_MS } = {},
-): () => void {
-  let timer: ReturnType<typeof setTimeout> | undefined
-  const poke = () => {
-    clearTimeout(timer)
-    timer = setTimeout(onChange, quietMs)
-    timer.unref()
+export class FolderWatch {
+  #timer: ReturnType<typeof setTimeout> | undefined
+  readonly #watchers = new Map<string, FSWatcher>()
+
+  constructor(
+    private readonly onChange: () => void,
+    private readonly quietMs = QUIET_MS,
+  ) {}
+
+  poke = (): void => {
+    clearTimeout(this.#timer)
+    this.#timer = setTimeout(this.onChange, this.quietMs)
+    this.#timer.unref()
   }
-  const watchers: FSWatcher[] = []
-  for (const folder of folders) {
+
+  /** Watches these folders and no others; answers whether some are new. One that isn't there yet is waited for. */
+  follow(folders: readonly string[]): boolean {
+    const gone = new Set(this.#watchers.keys())
+    let added = false
+    for (const folder of folders) {
+      let [there, awaited] = [folder, '']
+      while (!existsSync(there) && dirname(there) !== there)
+        [there, awaited] = [dirname(there), basename(there)]
+      const key = `${there}\n${awaited}`
+      if (gone.delete(key) || this.#watchers.has(key)) continue
+      const watcher = this.#watch(there, awaited)
+      if (!watcher) continue
+      this.#watchers.set(key, watcher)
+      added = true
+    }
+    for (const key of gone) {
+      this.#watchers.get(key)?.close()
+      this.#watchers.delete(key)
+    }
+    return added
+  }
+
+  #watch(folder: string, awaited: string): FSWatcher | null {
+    const recursive = !awaited && process.platform !== 'linux'
+    // a name without a dot is a folder's
+    const matters = (name: string) =>
+      awaited ? name === awaited : FONT_FILE.test(name) || !name.includes('.')
     try {
-      // Linux tells of a folder's own entries alone
-      const recursive = process.platform !== 'linux'
       const watcher = watch(folder, { recursive, persistent: false }, (_, name) => {
-        // a name without a dot is a folder's
-        if (!name || FONT_FILE.test(name) || !name.includes('.')) poke()
+        if (!name || matters(name)) this.poke()
       })
       watcher.on('error', () => watcher.close())
-      watchers.push(watcher)
+      return watcher
     } catch {
-      // a folder that isn't there can't be watched
+      // not readable, or more than the system watches
+      return null
     }
   }
-  return () => {
-    clearTimeout(timer)
-    for (const watcher of watchers) watcher.close()
+
+  stop(): void {
+    clearTimeout(this.#timer)
+    for (const watcher of this.#watchers.values()) watcher.close()
+    this.#watchers.clear()
   }
 }

@@ -13,7 +13,7 @@ import { createServer, type IncomingMessage, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { googleAddressesAt } from '../../shared/fonts/google.ts'
 import { fontFile, plainFont } from './fixture.ts'
 import { FontService, type FontServiceOptions } from './service.ts'
@@ -74,8 +74,13 @@ test('lists and reads installed fonts; a font copied into a folder appears and i
   install('a.otf', plainFont('Alpha', 'Bold', 700), 'below')
   install('notes.txt', plainFont('Not a font file'))
   install('broken.ttf', new Uint8Array(40))
-  mkdirSync(join(base, 'data/fonts/uploaded'), { recursive: true })
-  const service = start()
+  const later = join(base, 'home/fonts')
+  const service = start({
+    folders: [
+      { path: folder(), source: 'system' },
+      { path: later, source: 'user' },
+    ],
+  })
   expect(await families(service)).toEqual(['Alpha', 'Beta'])
   const [alpha] = (await service.index()).faces
   expect(await service.read(alpha?.id ?? '')).toEqual(plainFont('Alpha', 'Bold', 700))
@@ -96,6 +101,19 @@ test('lists and reads installed fonts; a font copied into a folder appears and i
   expect(await families(service)).toEqual(['Alpha', 'Beta', 'Beta', 'Gamma'])
   await service.rescan()
   expect(heard).toHaveBeenCalledTimes(2)
+
+  // in a folder of the folder, and in one that wasn't there
+  install('d.ttf', plainFont('Delta'), 'below')
+  mkdirSync(later, { recursive: true })
+  writeFileSync(join(later, 'e.ttf'), plainFont('Epsilon'))
+  await vi.waitFor(async () =>
+    expect(await families(service)).toEqual(['Alpha', 'Beta', 'Beta', 'Delta', 'Epsilon', 'Gamma']),
+  )
+  const [uploaded] = await service.uploaded.list()
+  await service.uploaded.remove(uploaded?.id ?? '')
+  await vi.waitFor(async () =>
+    expect(await families(service)).toEqual(['Alpha', 'Beta', 'Delta', 'Epsilon', 'Gamma']),
+  )
 })
 
 test('a second start parses only what changed', async () => {
@@ -168,6 +186,36 @@ test('Google families: from the repository, else from the download list; what is
     () => `@font-face { src: url(${address}/bold-italic) format('truetype') }`,
   )
   expect((await service.google.preview('Vary', 'Vary')).length).toBeGreaterThan(100)
+})
+
+test.each([
+  ['slow line', (asked: number) => new Promise<void>((resolve) => setTimeout(resolve, asked * 1200))],
+  [
+    'computer that was offline',
+    async (asked: number) => {
+      if (asked < 3) throw new Error('offline')
+    },
+  ],
+])('the catalogue of a %s is announced when it comes', async (_, line) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  let asked = 0
+  const service = start({
+    fetch: async () => {
+      await line(++asked)
+      return new Response(google({ family: 'Late', fonts: { 400: {} } }))
+    },
+  })
+  const heard = vi.fn()
+  service.onChanged = heard
+  const index = service.index()
+  await vi.waitFor(() => expect(asked).toBe(1))
+  await vi.advanceTimersByTimeAsync(1100)
+  expect((await index).google).toEqual([])
+  for (let minute = 0; minute < 3; minute++) await vi.advanceTimersByTimeAsync(60_000)
+  vi.useRealTimers()
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(1))
+  expect((await service.index()).google.map((each) => each.family)).toEqual(['Late'])
 })
 
 test('shared fonts belong to the account that is signed in, and their files are checked', async () => {

@@ -4,7 +4,7 @@ import type { FontFaceEntry, FontIndex, GoogleFamily } from '../../shared/fonts/
 import type { GoogleAddresses } from '../../shared/fonts/google.ts'
 import { readFace } from './font-file.ts'
 import { GoogleFonts } from './google.ts'
-import { type FontFolder, InstalledFonts, platformFontDirs, signatureOf, watchFolders } from './installed.ts'
+import { FolderWatch, type FontFolder, InstalledFonts, platformFontDirs, signatureOf } from './installed.ts'
 import { type FontSession, SharedFonts } from './shared.ts'
 import { UploadedFonts } from './uploaded.ts'
 
@@ -34,20 +34,32 @@ export class FontService {
   #index: Promise<FontIndex> | undefined
   /** Of the installed faces the index holds. */
   #signature: string | undefined
-  #stopWatching: (() => void) | undefined
+  #watch: FolderWatch | undefined
+  #rescans: Promise<void> = Promise.resolve()
 
   constructor(private readonly options: FontServiceOptions) {
     const own = join(options.userData, 'fonts')
     const uploads = join(own, 'uploaded')
     const folders = [...(options.folders ?? platformFontDirs()), { path: uploads, source: 'user' as const }]
     this.installed = new InstalledFonts(folders, join(own, 'installed.json'))
-    this.uploaded = new UploadedFonts(uploads, (path, faces) => this.installed.register(path, faces))
+    this.uploaded = new UploadedFonts(uploads, {
+      register: (path, faces) => this.installed.register(path, faces),
+      changed: () => void this.rescan().catch(() => {}),
+    })
     this.google = new GoogleFonts({
       folder: join(own, 'google'),
       addresses: options.google,
       fetch: options.fetch,
     })
     this.shared = new SharedFonts(join(own, 'shared'), options.session ?? (() => null), options.fetch)
+    this.google.onChanged = () => this.#changed(undefined)
+    this.shared.onChanged = () => {
+      const held = this.#index
+      const shared = this.shared.list()
+      this.#changed(
+        held && Promise.all([held, shared]).then(([index, faces]) => ({ ...index, shared: faces })),
+      )
+    }
   }
 
   /** The index, built once and kept until something changes. */
@@ -87,36 +99,39 @@ export class FontService {
     return readFace(place.path, place.index)
   }
 
-  /** Follows the font folders, the catalogue and the shared fonts. Returns what ends it. */
+  /** Follows the font folders and the shared fonts. Returns what ends it. */
   watch(): () => void {
-    const folders = this.installed.folders.map(({ path }) => path)
-    void this.index().catch(() => {})
-    this.google.onChanged = () => this.#changed(undefined)
-    this.shared.onChanged = () => {
-      const held = this.#index
-      const shared = this.shared.list()
-      this.#changed(
-        held && Promise.all([held, shared]).then(([index, faces]) => ({ ...index, shared: faces })),
-      )
-    }
+    const watch = new FolderWatch(() => void this.rescan().catch(() => {}), this.options.quietMs)
+    this.#watch = watch
+    watch.follow(this.installed.watched)
+    this.index().then(
+      () => this.#watch === watch && watch.follow(this.installed.watched),
+      () => {},
+    )
     void this.shared.refreshAndTell()
-    this.#stopWatching = watchFolders(folders, () => void this.rescan().catch(() => {}), {
-      quietMs: this.options.quietMs,
-    })
     return () => this.stop()
   }
 
   stop(): void {
-    this.#stopWatching?.()
-    this.#stopWatching = undefined
+    this.#watch?.stop()
+    this.#watch = undefined
     this.google.stop()
     this.shared.onChanged = () => {}
   }
 
   /** Looks through the folders again; views hear of it when a face came or went. */
-  async rescan(): Promise<void> {
+  rescan(): Promise<void> {
+    // one after the other: an older look at the folders never replaces a newer one
+    const done = this.#rescans.then(() => this.#rescan())
+    this.#rescans = done.catch(() => {})
+    return done
+  }
+
+  async #rescan(): Promise<void> {
     await this.#index?.catch(() => {})
     const faces = await this.installed.scan()
+    // what came into a new folder before it was watched is found by another look
+    if (this.#watch?.follow(this.installed.watched)) this.#watch.poke()
     if (signatureOf(faces) === this.#signature) return
     this.#changed(this.#indexOf(faces))
   }

@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto'
 import { readdir, readFile, rm, stat } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import {
+  FONT_TIMEOUT_MS,
   type FontScope,
   isSharedFaceId,
   type SharedFontFace,
@@ -57,6 +58,7 @@ type Failure = { fileName: string; reason: string }
 interface RequestOptions {
   headers?: Record<string, string>
   body?: Uint8Array | string
+  timeoutMs?: number
 }
 type Choices = Readonly<Record<string, string>>
 
@@ -200,7 +202,8 @@ export class SharedFonts {
 
   async #download(face: SharedFontFace, path: string): Promise<string> {
     const name = `${face.family} ${face.style}`
-    const answer = await this.#request('GET', `/fonts/${face.sha1}`).catch(() => {
+    const options = { timeoutMs: FONT_TIMEOUT_MS }
+    const answer = await this.#request('GET', `/fonts/${face.sha1}`, options).catch(() => {
       throw new Error(`shared fonts: offline, ${name} isn't cached`)
     })
     if (!answer?.ok) throw new Error(`shared fonts: ${name}: ${answer?.status ?? 'signed out'}`)
@@ -218,7 +221,7 @@ export class SharedFonts {
   async #request(
     method: string,
     path: string,
-    { headers = {}, body }: RequestOptions = {},
+    { headers = {}, body, timeoutMs = TIMEOUT_MS }: RequestOptions = {},
   ): Promise<Response | null> {
     const session = this.session()
     if (!session) return null
@@ -226,7 +229,7 @@ export class SharedFonts {
       method,
       headers: { authorization: `Bearer ${session.token}`, ...headers },
       body: body as BodyInit | undefined,
-      signal: AbortSignal.timeout(TIMEOUT_MS),
+      signal: AbortSignal.timeout(timeoutMs),
     })
   }
 
@@ -336,6 +339,7 @@ export class SharedFonts {
         'x-font-licence': 'confirmed',
       },
       body: bytes,
+      timeoutMs: FONT_TIMEOUT_MS,
     })
     return (answer ?? {}) as { uploaded?: unknown[]; replaced?: unknown[] }
   }

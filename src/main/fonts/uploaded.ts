@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto'
-import { copyFile, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises'
+import { readdir, readFile, rm, stat } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import type { UploadedFace } from '../../shared/fonts/calls.ts'
 import type { FontFaceEntry } from '../../shared/fonts/face.ts'
+import { writeWhole } from './disk.ts'
 import { parseFile } from './font-file.ts'
 import { FONT_FILE, sortFaces } from './installed.ts'
 
@@ -12,8 +13,12 @@ const LARGEST_FILE = 100_000_000
 export class UploadedFonts {
   constructor(
     readonly folder: string,
-    /** Makes the faces' bytes readable before the next scan. */
-    private readonly register: (path: string, faces: FontFaceEntry[]) => void,
+    private readonly index: {
+      /** Makes the faces' bytes readable before the next scan. */
+      register(path: string, faces: FontFaceEntry[]): void
+      /** Hears that files came or went. */
+      changed(): void
+    },
   ) {}
 
   async list(): Promise<UploadedFace[]> {
@@ -22,7 +27,7 @@ export class UploadedFonts {
     for (const fileName of names.filter((name) => FONT_FILE.test(name))) {
       const path = join(this.folder, fileName)
       const faces = await parseFile(path, 'user').catch(() => [])
-      this.register(path, faces)
+      this.index.register(path, faces)
       rows.push(...faces.map((face) => ({ ...face, fileName })))
     }
     return sortFaces(rows) as UploadedFace[]
@@ -30,7 +35,6 @@ export class UploadedFonts {
 
   /** Copies font files into the folder. A file that is no font, or too large, is named in `failed`. */
   async add(paths: readonly string[]): Promise<{ added: number; failed: string[] }> {
-    await mkdir(this.folder, { recursive: true })
     const failed: string[] = []
     for (const path of paths) {
       try {
@@ -38,31 +42,35 @@ export class UploadedFonts {
           throw new Error('not a font file')
         const [face] = await parseFile(path, 'user')
         if (!face) throw new Error('no font in it')
-        await copyFile(path, join(this.folder, await fileNameFor(path, face.family)))
+        const bytes = await readFile(path)
+        await writeWhole(join(this.folder, fileNameFor(path, face.family, bytes)), bytes)
       } catch {
         failed.push(basename(path))
       }
     }
-    return { added: paths.length - failed.length, failed }
+    const added = paths.length - failed.length
+    if (added > 0) this.index.changed()
+    return { added, failed }
   }
 
   /** Removes the file that holds the face, with all its faces. */
   async remove(id: string): Promise<UploadedFace[]> {
     const face = (await this.list()).find((row) => row.id === id)
-    if (face) await rm(join(this.folder, face.fileName), { force: true })
+    if (face) {
+      await rm(join(this.folder, face.fileName), { force: true })
+      this.index.changed()
+    }
     return this.list()
   }
 }
 
 /** One name for one content: uploading a file again replaces its copy. */
-async function fileNameFor(path: string, family: string): Promise<string> {
+function fileNameFor(path: string, family: string, bytes: Uint8Array): string {
   const name =
     family
       .replace(/[^A-Za-z0-9 _-]/g, '')
       .trim()
       .replace(/\s+/g, '-') || 'font'
-  const digest = createHash('sha1')
-    .update(await readFile(path))
-    .digest('hex')
+  const digest = createHash('sha1').update(bytes).digest('hex')
   return `${name}-${digest.slice(0, 8)}${extname(path).toLowerCase()}`
 }

@@ -72,6 +72,9 @@ export interface FileFontScope {
   orgName?: string | null
 }
 
+/** Large fonts on slow lines take minutes. */
+export const FONT_TIMEOUT_MS = 5 * 60_000
+
 const SFNT_TRUETYPE = 0x00010000
 const SFNT_OPENTYPE = 0x4f54544f // "OTTO"
 const SFNT_APPLE = 0x74727565 // "true"

@@ -9,6 +9,10 @@ export const styleKey = (style: string): string => style.toLowerCase().replace(/
 
 const familyKey = (family: string): string => family.toLowerCase()
 
+/** Names a font whatever the spelling of its family and style. */
+export const fontKey = ({ family = '', style = 'Regular' }: { family?: string; style?: string }): string =>
+  `${familyKey(family)}\n${styleKey(style)}`
+
 // The order matters: "extralight" holds "light", "semibold" holds "bold".
 const WEIGHTS: readonly [word: string, weight: number][] = [
   ['extralight', 200],

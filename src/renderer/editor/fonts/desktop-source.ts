@@ -20,7 +20,15 @@ export const desktopFontSource = (fonts: EditorBridge['fonts']): FontSource => (
     return mergeFaces(faces, BUNDLED_FACES, google, sharedForScope(shared, scope))
   },
   read: (face) => (face.source === 'bundled' ? readBundled(face) : fonts.read(face.id)),
-  onChanged: (listener) => fonts.onChanged(() => listener()),
+  onChanged(listener) {
+    const off = fonts.onChanged(() => listener())
+    // fonts that couldn't be fetched are missing until somebody asks anew
+    window.addEventListener('online', listener)
+    return () => {
+      off()
+      window.removeEventListener('online', listener)
+    }
+  },
 })
 
 /** What a page has that nobody serves fonts to. */

@@ -90,6 +90,21 @@ test('binds each pair once, reads each file once, and names what nobody has', as
 })
 
 test('a list that fails is asked for again, and another file’s list never counts', async () => {
+  vi.useFakeTimers()
+  const fails = vi.fn().mockRejectedValueOnce(new Error('busy'))
+  fonts.setSource({
+    list: fails.mockImplementation(async () => faces),
+    read: async () => new Uint8Array([7]),
+  })
+  fonts.attach(sink)
+  fonts.request('Var', 'Bold')
+  await fonts.settled()
+  expect(fonts.missing()).toEqual([{ family: 'Var', style: 'Bold' }])
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(said).toContain('Var Bold = 7')
+  expect(fonts.missing()).toEqual([])
+  vi.useRealTimers()
+
   const listed = vi.fn()
   fonts.onListChange(listed)
   fonts.setSource({

@@ -24,6 +24,9 @@ export interface FontName {
   style: string
 }
 
+/** After a list that failed. */
+const RETRY_MS = 5000
+
 const requestKey = (family: string, style: string) => `${family}\n${styleKey(style)}`
 
 /** Gives the engine the faces that documents name, or tells it that there are none. One a page. */
@@ -78,7 +81,6 @@ export class FontManager {
     const face = matchFace(await this.list(), family, style)
     if (!face) return this.#markMissing(sink, family, style)
     const handle = await this.#load(sink, face)
-    if (handle < 0) throw new Error(`not a font: ${face.family} ${face.style}`)
     sink.fontBind(family, style, handle)
     this.hasOwnFaces ||= face.source !== 'bundled'
     if (this.#missing.delete(requestKey(family, style))) this.#tellMissing()
@@ -89,7 +91,11 @@ export class FontManager {
     const key = `${face.id}#${face.collectionIndex}`
     const known = this.#loads.get(key)
     if (known) return known
-    const load = this.source.read(face).then((bytes) => sink.fontAdd(bytes, face.collectionIndex))
+    const load = this.source.read(face).then((bytes) => {
+      const handle = sink.fontAdd(bytes, face.collectionIndex)
+      if (handle < 0) throw new Error(`not a font: ${face.family} ${face.style}`)
+      return handle
+    })
     this.#loads.set(key, load)
     load.catch(() => this.#loads.delete(key))
     return load
@@ -119,8 +125,12 @@ export class FontManager {
       // the scope may have changed meanwhile: another file's fonts are none of this one's
       (faces) => (version === this.#listVersion ? faces : this.list()),
       () => {
-        // not kept: the next request asks again
-        if (version === this.#listVersion) this.#list = undefined
+        // not kept: the next request asks again, and what was missed meanwhile is looked for once more
+        if (version === this.#listVersion) {
+          this.#list = undefined
+          this.#families = undefined
+          setTimeout(() => version === this.#listVersion && this.refresh(), RETRY_MS)
+        }
         return [...BUNDLED_FACES]
       },
     )

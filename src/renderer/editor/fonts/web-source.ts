@@ -1,5 +1,6 @@
 import {
   type FileFontScope,
+  FONT_TIMEOUT_MS,
   type FontFaceEntry,
   type GoogleFamily,
   isSfnt,
@@ -103,8 +104,8 @@ export class WebFonts implements FontSource {
 
   // ---------------------------------------------------------------- the cache
 
-  #get(address: string, headers?: HeadersInit): Promise<Response> {
-    return this.#fetch(address, { headers, signal: AbortSignal.timeout(TIMEOUT_MS) })
+  #get(address: string, headers?: HeadersInit, timeoutMs = TIMEOUT_MS): Promise<Response> {
+    return this.#fetch(address, { headers, signal: AbortSignal.timeout(timeoutMs) })
   }
 
   #open(): Promise<Cache | null> {
@@ -198,7 +199,7 @@ export class WebFonts implements FontSource {
       const kept = await this.#kept(address)
       const before = kept && new Uint8Array(await kept.arrayBuffer())
       if (before && isSfnt(before)) return before
-      const answer = await this.#get(address)
+      const answer = await this.#get(address, undefined, FONT_TIMEOUT_MS)
       if (!answer.ok) throw new Error(`google fonts: ${face.family} ${answer.status}`)
       const bytes = new Uint8Array(await answer.arrayBuffer())
       if (!isSfnt(bytes)) throw new Error(`google fonts: ${face.family}: not a font`)
@@ -286,7 +287,8 @@ export class WebFonts implements FontSource {
     return this.#once(address, async () => {
       const kept = await this.#kept(address)
       if (kept) return new Uint8Array(await kept.arrayBuffer())
-      const answer = await this.#get(address, { authorization: `Bearer ${session.token}` })
+      const headers = { authorization: `Bearer ${session.token}` }
+      const answer = await this.#get(address, headers, FONT_TIMEOUT_MS)
       if (!answer.ok) throw new Error(`shared fonts: ${name}: ${answer.status}`)
       const bytes = new Uint8Array(await answer.arrayBuffer())
       if ((await sha1(bytes)) !== face.sha1 || !sfntFormat(bytes)) {

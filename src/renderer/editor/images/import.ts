@@ -1,4 +1,5 @@
 import { t } from '../../../shared/i18n/index.ts'
+import { SVG_TYPE } from '../../../shared/svg/sniff.ts'
 import type { ImageStore } from '../source/contract.ts'
 import { drawScaled, fitted } from './scale.ts'
 import { rgbaToThumbHash, THUMBHASH_MAX_INPUT } from './thumb-hash.ts'
@@ -56,8 +57,12 @@ const typeOf = async (file: Blob) =>
   file.type || (sniffImageMime(new Uint8Array(await file.slice(0, 12).arrayBuffer())) ?? '')
 
 export const isVideoFile = (file: Blob): boolean => VIDEO_TYPES.includes(file.type)
-export const isMediaFile = async (file: Blob): Promise<boolean> =>
-  isVideoFile(file) || IMAGE_TYPES.includes(await typeOf(file))
+/** Kinds that the browser doesn't read are among them: their import says so. */
+export async function isMediaFile(file: File): Promise<boolean> {
+  if (/\.hei[cf]$/i.test(file.name)) return true
+  const type = await typeOf(file)
+  return /^(?:image|video)\//.test(type) && type !== SVG_TYPE
+}
 
 /** The layer's name: the file's without its extension. */
 export const imageLayerName = (name: string): string => name.replace(/\.[^.]*$/, '') || name

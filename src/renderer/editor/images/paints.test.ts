@@ -43,6 +43,7 @@ describe('the picker', () => {
     for (const paint of [
       solid,
       image,
+      { ...image, imageScaleMode: 'TILE', scale: 0.25 } as Paint,
       { ...solid, type: 'GRADIENT_RADIAL', stops, color: undefined } as Paint,
     ]) {
       const { color, ...rest } = fromPicker(paint, toPicker(paint))

@@ -119,7 +119,8 @@ export function fromPicker(base: Paint, next: PickerPaint): Paint {
   const same = (check: (type: PaintType | string | undefined) => boolean) => check(base.type) && check(type)
   if (type !== 'VIDEO') delete paint.video
   if (base.type === 'CUSTOM') drop(paint, ['customEffectId', 'componentPropAssignments'])
-  if (type !== 'PATTERN') drop(paint, PATTERN_FIELDS)
+  // tiled pictures have a scale, too
+  if (type !== 'PATTERN' && !(isImageLike(base) && isMedia(next))) drop(paint, PATTERN_FIELDS)
   if (next.blendMode) paint.blendMode = next.blendMode as Paint['blendMode']
   drop(paint, ['interpolationColorSpace', 'interpolationHueMethod'])
   if (!isMedia(next)) drop(paint, IMAGE_FIELDS)

@@ -21,6 +21,8 @@ type Level = typeof NONE | typeof TIER | typeof FULL
 /** Full pictures handed over in a frame, and what a small copy counts of one. */
 const UPLOADS_PER_FRAME = 2
 const TIER_COST = 0.25
+/** A page that nobody sees has no frames, and still has pictures to export. */
+const NO_FRAME_MS = 100
 /** Full pictures that are being decoded or wait to be handed over. */
 const MOST_DECODING = 4
 
@@ -267,16 +269,18 @@ export class ImageService {
   }
 
   #schedule() {
-    if (this.#frame || this.#timer || !this.#released || this.#uploads.length === 0) return
+    if (this.#timer || !this.#released || this.#uploads.length === 0) return
     const drain = () => {
-      this.#frame = 0
+      cancelAnimationFrame(this.#frame)
+      clearTimeout(this.#timer)
       this.#timer = undefined
       this.#drain()
       this.#schedule()
     }
-    // a hidden page has no frames, and still has pictures to export
-    if (document.visibilityState === 'visible') this.#frame = requestAnimationFrame(drain)
-    else this.#timer = setTimeout(drain, 0)
+    const visible = document.visibilityState === 'visible'
+    if (visible) this.#frame = requestAnimationFrame(drain)
+    // it may be hidden before its next frame comes
+    this.#timer = setTimeout(drain, visible ? NO_FRAME_MS : 0)
   }
 
   #drain() {

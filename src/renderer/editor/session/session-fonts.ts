@@ -1,4 +1,5 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
+import { fontKey } from '../../../shared/fonts/match.ts'
 import { useEditor } from '../controller/hooks.ts'
 import { FALLBACK_FAMILIES } from '../fonts/bundled.ts'
 import { fonts as pageFonts } from '../fonts/index.ts'
@@ -139,7 +140,7 @@ export function useMissingFonts(): FontName[] {
       off()
     }
   }, [engine, some])
-  // a font that was asked for and is used no more isn't missed
-  const gone = new Set(missing.map((font) => keyOf(font).toLowerCase()))
-  return used.filter((font) => gone.has(keyOf(font).toLowerCase()))
+  // a font that was asked for and is used no more isn't missed; one that is spelled in two ways is named once
+  const gone = new Set(missing.map(fontKey))
+  return used.filter((font) => gone.delete(fontKey(font)))
 }

@@ -1,12 +1,12 @@
 import { useEffect, useState } from 'react'
-import { closestStyle, type FontFamilyGroup } from '../../../../shared/fonts/match.ts'
+import { closestStyle, type FontFamilyGroup, fontKey } from '../../../../shared/fonts/match.ts'
 import { Button, Dialog, RailItem, Select, showToast, useT } from '../../../design/index.ts'
 import { BusyError } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { type FontName, fonts } from '../../fonts/index.ts'
 import { useMissingFonts } from '../../session/session-fonts.ts'
 import './missing-fonts.css'
-import { fontKey, replaceFonts } from './replace.ts'
+import { replaceFonts } from './replace.ts'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {

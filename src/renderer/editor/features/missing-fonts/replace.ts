@@ -1,11 +1,7 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { styleKey } from '../../../../shared/fonts/match.ts'
+import { fontKey } from '../../../../shared/fonts/match.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { FontName } from '../../fonts/index.ts'
-
-/** Names a font whatever the spelling of its style. */
-export const fontKey = ({ family, style }: Partial<FontName>) =>
-  `${family?.toLowerCase()}\n${styleKey(style ?? 'Regular')}`
 
 /** Sets every text of the file that names one of the fonts in its replacement, as one undo step. */
 export function replaceFonts(ed: EditorController, replacements: ReadonlyMap<string, FontName>): void {
