@@ -252,8 +252,11 @@ export class ClientFiles {
         held.sent = false
         if (session.unacked.get(batchSeq) !== held) return
         const code = isStoreError(error) ? error.code : 'invalid'
-        const hopeless = code === 'stale' && session.retries > MOST_STALE
+        // behind one that is held back itself it waits for that one's turn
+        const outOfOrder = code === 'stale' && !session.unacked.has(held.batch.after ?? 0)
+        const hopeless = outOfOrder && session.retries > MOST_STALE
         if (PASSING.has(code) && !hopeless) return this.#retryLater(fileKey, session, code, error)
+        this.#tellHeld(fileKey, session, null)
         this.#drop(session, held)
         held.reject(error)
       },

@@ -124,8 +124,8 @@ test('a full disk holds changes back and keeps their order', async () => {
   const store = port(({ m, a }) => {
     if (m !== 'files.append') return opened
     const { batchSeq, after } = a[1] as ChangeBatch
-    if (full) return fail('disk-full')
     if (after !== (journaled.at(-1) ?? 0)) return fail('stale')
+    if (full) return fail('disk-full')
     if (batchSeq === 2) return fail('too-large')
     journaled.push(batchSeq)
     return { seq: journaled.length, hlc: '' }
@@ -136,7 +136,7 @@ test('a full disk holds changes back and keeps their order', async () => {
   store.hello()
   await client.files.open(FILE, { mode: 'edit' })
   const results = Promise.allSettled([1, 2, 3].map((n) => client.files.append(FILE, batch(n))))
-  await vi.advanceTimersByTimeAsync(3000)
+  await vi.advanceTimersByTimeAsync(60_000)
   full = false
   await vi.advanceTimersByTimeAsync(20_000)
   expect((await results).map(({ status }) => status)).toEqual(['fulfilled', 'rejected', 'fulfilled'])
