@@ -97,7 +97,9 @@ export function trackSnapshot(ed: EditorController): () => void {
       schedule(SNAPSHOT_DELAY_MS)
     }),
     source.onSaveState?.(() => {
-      if (!source.saveState?.().failed || refused) return
+      const state = source.saveState?.()
+      // a store that takes no changes for now takes no snapshot either, and says when that is over
+      if (!state?.failed || state.held || refused) return
       stale = true
       void write('repair')
     }),

@@ -1,0 +1,42 @@
+import { expect, test, vi } from 'vitest'
+import type { EditorController } from '../controller/controller.ts'
+import type { SaveState } from '../source/contract.ts'
+import { trackSnapshot } from './snapshot.ts'
+
+test('what the store refused waits for its snapshot while the store takes nothing', async () => {
+  vi.useFakeTimers()
+  const state: SaveState = { pendingSince: 1, lastSavedAt: 0, failed: new Error('Too large'), held: null }
+  let tell = () => {}
+  const saveSnapshot = vi.fn(async () => {
+    await new Promise((done) => setTimeout(done, 1))
+    // each attempt offers the store again what it holds back
+    if (state.held) tell()
+    else state.failed = null
+    return !state.held
+  })
+  const engine = {
+    stats: () => ({ nodes: 1, outlinedTexts: 0 }),
+    idle: () => true,
+    encodeDocumentKiwi: () => new Uint8Array(1),
+    on: () => () => {},
+  }
+  const source = {
+    saveSnapshot,
+    saveState: () => state,
+    onSaveState(listener: () => void) {
+      tell = listener
+      return () => {}
+    },
+  }
+  const end = trackSnapshot({ engine, source, beforeFlush: new Set() } as unknown as EditorController)
+  state.held = new Error('The disk is full')
+  tell()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(saveSnapshot.mock.calls.length).toBeLessThan(2)
+  state.held = null
+  tell()
+  await vi.advanceTimersByTimeAsync(10)
+  expect(state.failed).toBeNull()
+  end()
+  vi.useRealTimers()
+})
