@@ -71,8 +71,11 @@ export class Keeping {
       return this.#tabs.front?.id
     })
     this.#closing = next
-    await next
-    if (this.#closing === next) this.#closing = null
+    try {
+      await next
+    } finally {
+      if (this.#closing === next) this.#closing = null
+    }
   }
 
   #live(id: string): TabRuntime | null {
