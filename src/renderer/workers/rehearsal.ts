@@ -7,8 +7,12 @@ import { type PageFiles, usePageFiles } from '../../shared/ahead.ts'
 
 self.onmessage = async ({ data: files }: MessageEvent<PageFiles>) => {
   usePageFiles(files)
-  await loadEngine()
-  for (const _ of rehearseEngine());
-  self.postMessage(null)
-  self.close()
+  try {
+    await loadEngine()
+    for (const _ of rehearseEngine());
+  } finally {
+    // the page goes on by itself, also after a failure
+    self.postMessage(null)
+    self.close()
+  }
 }
