@@ -169,18 +169,24 @@ test('a document that is read again keeps what the store refused, and replaces n
   await remote({ backgroundOpacity: 0.5 })
   const append = vi.spyOn(store.client.files, 'append')
   append.mockRejectedValueOnce(new StoreError('invalid', 'No'))
-  edit({ name: 'Refused' })
+  edit({ name: 'Refused', locked: true })
+  await source.flush().catch(() => {})
+  edit({ name: 'Taken' })
   await source.renew(true)
   // the engine still has the document that lacks the colleague's change
   expect(await source.saveSnapshot(snapshotOf(astray))).toBe(false)
 
   const raw = source.prepare('kiwi').raw!
   const read = tableOf({ snapshot: raw.snapshot, journal: raw.frames.map((message) => ({ message })) })
-  expect(read.get(PAGE)).toMatchObject({ name: 'Refused', backgroundOpacity: 0.5 })
+  expect(read.get(PAGE)).toMatchObject({ name: 'Taken', locked: true, backgroundOpacity: 0.5 })
   source.noteLoaded()
   expect(await source.saveSnapshot(snapshotOf(read))).toBe(true)
   expect(source.saveState().failed).toBeNull()
-  expect((await stored()).get(PAGE)).toMatchObject({ name: 'Refused', backgroundOpacity: 0.5 })
+  expect((await stored()).get(PAGE)).toMatchObject({
+    name: 'Taken',
+    locked: true,
+    backgroundOpacity: 0.5,
+  })
 })
 
 test('a full disk is told while it holds changes back', async () => {

@@ -85,6 +85,8 @@ interface TouchedBatch {
   /** The store's number once it took the batch. */
   seq?: number | undefined
   failed?: true
+  /** The last change in the document when the store refused the batch. */
+  after?: number
 }
 
 const KINDS: Record<ChangeInfo['kind'], SessionBatchKind> = {
@@ -193,16 +195,14 @@ export class Source extends FilePlace implements DocumentSource {
     const fresh = await this.store.files.open(this.fileKey, { mode: 'view' })
     if (!this.#opened) return
     // what the store refused is nowhere else
-    const refused = this.#local.filter(({ failed }) => failed)
-    const journal = refused.map(({ encoded }) => ({
-      seq: fresh.headSeq,
-      kind: 'edit' as const,
-      message: encoded,
-    }))
+    const refused = this.#local.flatMap(({ failed, after = 0, encoded }) =>
+      failed ? [{ seq: after, kind: 'edit' as const, message: encoded }] : [],
+    )
     this.#opened = {
       ...this.#opened,
       ...fresh,
-      journal: [...fresh.journal, ...journal],
+      // each in its place: it may have been changed further since
+      journal: [...fresh.journal, ...refused].sort((a, b) => a.seq - b.seq),
       mode: 'edit',
       sessionID: this.sessionID,
     }
@@ -285,6 +285,7 @@ export class Source extends FilePlace implements DocumentSource {
           // the engine still shows these values, so they stay guarded until a snapshot has brought them over
           record.failed = true
           record.seq = undefined
+          record.after = Math.max(this.#lastOwn, this.#ledger.upTo)
           this.#lose(error, record.batchSeq)
         },
       )
