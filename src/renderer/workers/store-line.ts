@@ -16,7 +16,11 @@ export interface StoreLineStart {
 
 const { token, fileKey, tabId } = startFacts() as StoreLineStart
 const { port1, port2 } = new MessageChannel()
-joinStore(token, port1, (sides) => openAhead(fileKey, tabId, sides)).onClose(() => self.close())
+const line = joinStore(token, port1, (sides) => openAhead(fileKey, tabId, sides))
+line.onClose(() => self.close())
 postMessage(null, { transfer: [port2] })
 // the first index takes some preparation: now is the time, while the store looks for the file
-indexDocument(new Uint8Array(1))
+const stop = line.listen(() => {
+  stop()
+  indexDocument(new Uint8Array(1))
+})
