@@ -96,7 +96,9 @@ export class ClientFiles {
         this.#held.on((event) => event.fileKey === fileKey && listener(event.reason)),
       sendHeld: (fileKey) => {
         const session = this.#sessions.get(fileKey)
-        if (session?.retry !== undefined) this.#resendWhenOpen(fileKey, session)
+        // nobody answers, so whoever waits is told once more
+        if (session?.held?.code === 'offline') this.#tellHeld(fileKey, session, session.held)
+        else if (session?.retry !== undefined) this.#resendWhenOpen(fileKey, session)
       },
     }
     this.api = own as ClientFiles['api']

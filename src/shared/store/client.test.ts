@@ -174,6 +174,18 @@ test('a store that stays away leaves nobody waiting for ever', async () => {
   const refused = expect(listing).rejects.toMatchObject({ code: 'offline' })
   await vi.advanceTimersByTimeAsync(1001)
   await refused
+
+  const store = port(({ m }) => (m === 'files.open' ? opened : SILENT))
+  client.attach(store.transport)
+  store.hello()
+  await client.files.open(FILE, { mode: 'edit' })
+  client.files.append(FILE, batch(1)).catch(() => {})
+  store.die()
+  await vi.advanceTimersByTimeAsync(1001)
+  const held = vi.fn()
+  client.files.watchHeld(FILE, held)
+  client.files.sendHeld(FILE)
+  expect(held).toHaveBeenCalledWith(expect.objectContaining({ code: 'offline' }))
   client.close()
   await expect(client.files.append(FILE, batch(1))).rejects.toThrow('The store connection is closed')
 })
