@@ -565,6 +565,8 @@ export class Source extends FilePlace implements DocumentSource {
     const { files } = this.store
     await this.#writeUiState()
     await this.flush().catch((error) => onError?.(error))
+    // the session's end would drop what the store holds back
+    await this.#settle()
     await this.#writeUndoHistory()
     this.#closed = true
     this.#opened = null
