@@ -31,10 +31,13 @@ const alignable = (ed: EditorController) =>
 const onPage = (ed: EditorController) =>
   every(({ parent }) => parent === ed.store.page || ed.store.readNode(parent)?.type === 'SECTION')(ed)
 
+/** Sections have no layout, and lie in none. */
+const canFlow = (ed: EditorController) => own(ed) && chosen(ed).every(({ type }) => type !== 'SECTION')
+
 const layout = (id: string, label: string, flow: Parameters<typeof addLayout>[1]): EditorCommand => ({
   id,
   label,
-  enabled: own,
+  enabled: canFlow,
   run: (ed) => addLayout(ed, flow),
 })
 
@@ -72,7 +75,7 @@ export const objectCommands: readonly EditorCommand[] = [
   engineCommand('object.convert-to-frame', 'Convert to frame', 'CONVERT_TO_FRAME', {
     when: any(({ group, type }) => group || type === 'SECTION'),
   }),
-  engineCommand('object.add-auto-layout', 'Add auto layout', 'ADD_AUTO_LAYOUT', { when: own }),
+  engineCommand('object.add-auto-layout', 'Add auto layout', 'ADD_AUTO_LAYOUT', { when: canFlow }),
   engineCommand('object.remove-auto-layout', 'Remove auto layout', 'REMOVE_AUTO_LAYOUT', {
     when: any(({ autoLayout }) => autoLayout),
   }),
