@@ -70,6 +70,17 @@ test('whatever changes, the pixels that were kept equal those of a page painted 
       engine.undo()
       compare('undo')
     }
+    // what changes under a panel is painted when that goes, or when the page moves out from under it
+    const { x, y, zoom } = engine.getCamera()
+    for (const i of changes.keys()) {
+      engine.setViewportInsets(500, 0, 200, 0)
+      engine.redo()
+      engine.frameNow()
+      engine.setCamera({ x: x + (i % 3) * 90, y: y - (i % 2) * 60, zoom })
+      engine.frameNow()
+      engine.setViewportInsets(0, 0, 0, 0)
+      compare('redo under a panel')
+    }
     return wrong
   })
   expect(wrong).toEqual([])

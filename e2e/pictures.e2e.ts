@@ -183,6 +183,8 @@ test.each(EDITORS)(
     const first = await page.evaluate(
       ([message, places]) => {
         const { engine } = window.__quorixEditor!
+        // photos lie under the panels too, where nothing is painted
+        engine.setViewportInsets(0, 0, 0, 0)
         engine.paste(message, { inPlace: true })
         engine.setSelection([])
         engine.setCamera({ x: 20, y: 60, zoom: 0.14 })

@@ -26,7 +26,7 @@ import { type GestureView, hooks } from './hooks.ts'
 import type { Glide } from './input/camera.ts'
 import type { CanvasInput } from './input/input.ts'
 import type { InputMode, Instance } from './kernel.ts'
-import type { GUID, Layer, Node, Vector } from './layer.ts'
+import type { Box, GUID, Layer, Node, Vector } from './layer.ts'
 import { followSources } from './look/sources.ts'
 import type { CanvasPainter } from './paint/canvas.ts'
 import { LayerLog } from './scene/layerLog.ts'
@@ -94,6 +94,9 @@ export interface Viewport {
   pixelHeight: number
 }
 
+type Insets = [left: number, top: number, right: number, bottom: number]
+const RIM = 16
+
 export interface InstanceOptions {
   sessionID: number
   theme: 'LIGHT' | 'DARK'
@@ -110,8 +113,8 @@ export class EngineInstance implements Instance, StepsHost {
   view: Required<ViewOptions> = { ...DEFAULT_VIEW }
   camera: Camera = { x: 0, y: 0, zoom: 1 }
   viewport: Viewport = { width: 0, height: 0, ratio: 1, pixelWidth: 0, pixelHeight: 0 }
-  /** Covered by panels: left, top, right, bottom. */
-  insets: [number, number, number, number] = [0, 0, 0, 0]
+  /** Covered by panels. */
+  insets: Insets = [0, 0, 0, 0]
   tool: EngineToolName = 'MOVE'
   hover: string | null = null
   mode: InputMode | null = null
@@ -504,6 +507,18 @@ export class EngineInstance implements Instance, StepsHost {
     this.hover = ref
     this.raise({ type: 'HOVER_CHANGED', ref })
     this.redraw()
+  }
+
+  /** The part of the canvas that no panel covers, in CSS pixels, with a rim for whoever magnifies its edge. */
+  get seen(): Box {
+    const [left, top, right, bottom] = this.insets.map((inset) => Math.max(0, inset - RIM)) as Insets
+    const { width, height } = this.viewport
+    return {
+      x: left,
+      y: top,
+      width: Math.max(0, width - left - right),
+      height: Math.max(0, height - top - bottom),
+    }
   }
 
   toPage(x: number, y: number): Vector {

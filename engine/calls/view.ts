@@ -12,6 +12,7 @@ export const viewCalls: Calls = {
   },
   setViewportInsets(it, left, top, right, bottom) {
     it.insets = [left, top, right, bottom]
+    it.redraw()
   },
   setCamera(it, { x, y, zoom }) {
     it.glide = null

@@ -7,7 +7,8 @@ import type { Box, Matrix, Vector } from '../layer.ts'
 import { withEvenInk } from '../text/ink.ts'
 import { specOf } from '../text/spec.ts'
 import { setText, typefacesOf } from '../text/texts.ts'
-import type { FaceInstance, TextLayout } from '../text/types.ts'
+import type { TextLayout } from '../text/types.ts'
+import type { Stamps } from './stamps.ts'
 
 const palettes = { LIGHT: chromePalette('light'), DARK: chromePalette('dark') }
 const slots = new Map<string, number>(CHROME_COLORS.map((name, i) => [name, i]))
@@ -23,6 +24,8 @@ export interface PlacedText {
 export class CanvasPen implements ChromePen {
   canvas!: Canvas
   ratio = 1
+  /** Where letters are slow to draw. */
+  stamps: Stamps | null = null
   readonly #fill: Paint
   readonly #line: Paint
   readonly #texts = new Map<string, TextLayout>()
@@ -138,30 +141,21 @@ export class CanvasPen implements ChromePen {
 
   /** (x, y) is the start of the baseline. */
   text(text: string, x: number, y: number, color: string, size = 11) {
-    this.texts([{ text, x, y }], color, size)
+    const layout = this.#layout(text, size)
+    const faces = typefacesOf(this.kit)
+    const paint = this.fill(color)
+    const baseline = layout.lines[0]?.baseline ?? size
+    withEvenInk(this.kit, paint, () => {
+      for (const { ids, positions, instance, size } of layout.runs)
+        if (ids.length)
+          this.canvas.drawGlyphs(ids, positions, x, y - baseline, faces.font(instance, size), paint)
+    })
   }
 
-  /** Many texts at once: a call for each would take longer than their letters. */
-  texts(texts: readonly PlacedText[], color: string, size = 11) {
-    const byFace = new Map<FaceInstance, { ids: number[]; positions: number[] }>()
-    for (const { text, x, y } of texts) {
-      const { lines, runs } = this.#layout(text, size)
-      const top = y - (lines[0]?.baseline ?? size)
-      for (const { ids, positions, instance } of runs) {
-        let glyphs = byFace.get(instance)
-        if (!glyphs) byFace.set(instance, (glyphs = { ids: [], positions: [] }))
-        for (let i = 0; i < ids.length; i++) {
-          glyphs.ids.push(ids[i]!)
-          glyphs.positions.push(x + positions[2 * i]!, top + positions[2 * i + 1]!)
-        }
-      }
-    }
-    const paint = this.fill(color)
-    withEvenInk(this.kit, paint, () => {
-      for (const [instance, { ids, positions }] of byFace)
-        if (ids.length)
-          this.canvas.drawGlyphs(ids, positions, 0, 0, typefacesOf(this.kit).font(instance, size), paint)
-    })
+  /** A text that stays the same from frame to frame. */
+  label(label: PlacedText, color: string, size = 11) {
+    if (this.stamps) this.stamps.draw(this, label, color, size)
+    else this.text(label.text, label.x, label.y, color, size)
   }
 
   measure(text: string, size = 11): number {

@@ -5,7 +5,7 @@ import { layerBox } from '../calls/reads.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
-import type { CanvasPen, PlacedText } from './pen.ts'
+import type { CanvasPen } from './pen.ts'
 
 /** Narrower layers show no name. */
 const LEAST = 16
@@ -20,7 +20,7 @@ interface Title {
 }
 
 /** Names over top-level frames and on sections, back to front; those that may reach into a part of the canvas. */
-function titles(it: EngineInstance, part: Box = { x: 0, y: 0, ...it.viewport }): Title[] {
+function titles(it: EngineInstance, part: Box = it.seen): Title[] {
   const page = it.shownPage
   if (!page || it.focus) return []
   const found: Title[] = []
@@ -68,18 +68,11 @@ export function drawTitles(pen: CanvasPen) {
   const selected = new Set(it.shownSelection)
   const page = isLight(it)
   const { sectionPill, titleSize, titleBaseline } = canvasChromeMetrics
-  let names: PlacedText[] = []
-  let color = ''
-  const drawNames = () => {
-    if (names.length) pen.texts(names, color, titleSize)
-    names = []
-  }
   for (const { layer, box, section } of titles(it)) {
     const ground = (sectionLight(layer) ?? page) ? 'OnLight' : 'OnDark'
     const component = layer.type === 'SYMBOL' || layer.type === 'INSTANCE' || layer.rec.isStateGroup
     const kind = component ? 'Component' : selected.has(layer.key) || it.hover === layer.key ? 'Selected' : ''
     if (section) {
-      drawNames()
       const text = pen.fitted(layer.get('name'), box.width - 2 * sectionPill.padX, sectionPill.fontSize)
       if (!text) continue
       const width = pen.measure(text, sectionPill.fontSize) + 2 * sectionPill.padX
@@ -94,14 +87,9 @@ export function drawTitles(pen: CanvasPen) {
       continue
     }
     const text = pen.fitted(layer.get('name'), box.width, titleSize)
-    if (!text) continue
-    if (color !== `frameTitle${kind}${ground}`) {
-      drawNames()
-      color = `frameTitle${kind}${ground}`
-    }
-    names.push({ text, x: box.x, y: box.y + box.height + 2 - titleBaseline })
+    const place = { text, x: box.x, y: box.y + box.height + 2 - titleBaseline }
+    if (text) pen.label(place, `frameTitle${kind}${ground}`, titleSize)
   }
-  drawNames()
 }
 
 /** Whether the page under all this shows as a light one. */

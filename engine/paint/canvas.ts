@@ -2,6 +2,7 @@ import type { Canvas, Surface } from 'canvaskit-wasm'
 import { shownPageColor } from '../../src/shared/design/page-color.ts'
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
 import { CanvasPen } from '../chrome/pen.ts'
+import { Stamps } from '../chrome/stamps.ts'
 import type { Changes } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineStats } from '../engine.ts'
@@ -89,6 +90,7 @@ export class CanvasPainter {
     this.painter.raster = this.#surfaces.raster
     this.#tiles = new Tiles(kit, this.#surfaces)
     this.#tilePainter = new TilePainter(this.painter, this.#surfaces)
+    if (this.software) this.pen.stamps = new Stamps(this.#surfaces)
     this.resized()
   }
 
@@ -105,6 +107,7 @@ export class CanvasPainter {
     this.#tiles = null
     this.#surface?.dispose()
     this.#surface = null
+    this.pen.stamps?.clear()
     this.#surfaces?.close()
     this.#surfaces = null
   }
@@ -192,7 +195,13 @@ export class CanvasPainter {
     for (const layer of hooks.chrome) layer.draw(this.pen)
     it.mode?.draw?.(this.pen)
     canvas.restore()
-    this.#surfaces!.present(surface)
+    const { x, y, width, height } = it.seen
+    this.#surfaces!.present(surface, {
+      x: x * ratio,
+      y: y * ratio,
+      width: width * ratio,
+      height: height * ratio,
+    })
     this.#frame = performance.now() - start
     if (it.input?.gesture && this.#frame > SLOW_MS && this.#drawn > DIRECT_LAYERS) this.#slow = true
   }
@@ -246,8 +255,17 @@ export class CanvasPainter {
 
   #drawTiles(canvas: Canvas, view: View, start: number, whole: boolean) {
     const { it } = this
-    const { page, box, scale } = view
+    const { page, scale } = view
     const tiles = this.#tiles!
+    // panels hide the rest: it is painted when they go
+    const seen = it.seen
+    const { ratio } = it.viewport
+    const box = {
+      x: (seen.x * ratio - view.x) / scale,
+      y: (seen.y * ratio - view.y) / scale,
+      width: (seen.width * ratio) / scale,
+      height: (seen.height * ratio) / scale,
+    }
     const color = pageColor(page, it.theme)
     const gesture = !!it.input?.gesture
     const lift = this.#lifted(view)
@@ -265,7 +283,7 @@ export class CanvasPainter {
       !tiles.fill(page.key, scale, box, start + budget, now, this.#tilePainter!.of(page, scale, color))
     if (lift?.ready && this.unfinished) return lift.draw(canvas)
     if (lift?.ready && lift.strayed) this.#dropLift()
-    tiles.draw(canvas, view, color, (part, from) =>
+    tiles.draw(canvas, { ...view, box }, color, (part, from) =>
       this.painter.sketch(canvas, page, part, matrixOf(view), from, this.#memoryOf(part, view)),
     )
   }
@@ -355,6 +373,7 @@ export class CanvasPainter {
     this.#tiles?.clear()
     this.#tiles?.sweep()
     this.#tilePainter?.release()
+    this.pen.stamps?.clear()
     dropCopies()
     this.#surfaces?.purge?.()
   }

@@ -14,8 +14,8 @@ export interface Surfaces {
   lay(screen: Canvas, sheet: Surface, x: number, y: number): void
   /** The same for an opaque one; absent where a picture of a sheet costs nothing. */
   copy?(sheet: Surface, x: number, y: number): void
-  /** Shows what was drawn on the screen's surface. */
-  present(screen: Surface): void
+  /** Shows what was drawn on the screen's surface, at least within `part`, in device pixels. */
+  present(screen: Surface, part: Box): void
   /** Lays a tile down at another size; absent where the drawing library does that well. */
   stretch?(tile: Surface, to: Box, clip: Box): void
   /** Empties what the graphics card keeps for later. */
@@ -161,7 +161,7 @@ export class MemorySurfaces implements Surfaces {
     if (pixels) this.kit.Free(pixels.memory)
   }
 
-  present(screen: Surface) {
+  present(screen: Surface, part: Box) {
     const { memory, width, height } = this.#pixels.get(screen)!
     const { buffer, byteOffset, length } = memory.toTypedArray() as Uint8Array<ArrayBuffer>
     this.#screen.putImageData(
@@ -170,6 +170,10 @@ export class MemorySurfaces implements Surfaces {
       }),
       0,
       0,
+      Math.floor(part.x),
+      Math.floor(part.y),
+      Math.ceil(part.width) + 1,
+      Math.ceil(part.height) + 1,
     )
   }
 

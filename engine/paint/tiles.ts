@@ -10,6 +10,7 @@ export const TILE = 512
 const MOST_TILES = 128
 /** What takes longer to mend is painted over several frames, unless a hand waits for it. */
 const MEND_MS = 40
+const LEAST_MS = 5
 /** Scales whose pixels are kept: people go back and forth between a few. */
 const MOST_LEVELS = 8
 
@@ -387,10 +388,10 @@ function dueOf({ dirty, mended }: Tile, view: Box): Box | null {
   return contains(mended, seen) ? null : dirty
 }
 
-/** Mending more than half of a tile takes as long as painting it. */
+/** Mending more than half of a tile takes as long as painting it: then only what takes next to nothing is mended. */
 function isQuicklyMended({ level, cost }: Tile, due: Box | null): boolean {
   const share = due ? (due.width * due.height) / (TILE / level.scale) ** 2 : 0
-  return share <= 0.5 && share * cost <= MEND_MS
+  return share * cost <= (share <= 0.5 ? MEND_MS : LEAST_MS)
 }
 
 function cut(a: Box, b: Box): Box {

@@ -14,8 +14,10 @@ export function attachViewInsets(engine: Engine, canvas: HTMLElement, view: HTML
     ].map((inset) => Math.max(0, Math.round(inset))) as [number, number, number, number]
     const key = insets.join(' ')
     if (key === sent) return
-    sent = key
     engine.setViewportInsets(...insets)
+    // what a panel covered until now isn't painted yet
+    if (sent) engine.frameNow()
+    sent = key
   }
   send()
   const observer = new ResizeObserver(send)

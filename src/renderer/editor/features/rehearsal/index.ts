@@ -9,7 +9,7 @@ import { whenIdle } from '../../session/idle.ts'
 /** Opening a file comes first. */
 const AFTER_OPEN_MS = 2500
 const SLICE_MS = 6
-const SLICE_DEADLINE_MS = 100
+const SLICE_DEADLINE_MS = 1000
 const FIELD_PAUSE_MS = 1000
 
 function* rehearse(): Generator<void, void> {
