@@ -26,6 +26,15 @@ const parentOf = ({ store }: Reader, node: NodeRecord): NodeRecord | null => {
   return guid ? store.readNode(guid) : null
 }
 
+/** A layer and all that it lies in, the nearest first, up to its page and the document. */
+export function* upFrom(ed: Reader, ref?: string | null): Generator<NodeRecord> {
+  let node = ref ? ed.store.readNode(ref) : null
+  for (let level = 0; node && level < DEEPEST; level++) {
+    yield node
+    node = parentOf(ed, node)
+  }
+}
+
 /** What the groups around a layer do to it, together. */
 export function groupChain(ed: Reader, node: NodeRecord): Matrix {
   let chain = IDENTITY

@@ -1,15 +1,14 @@
-import type { NodeRecord } from '../../../../engine/index.ts'
 import { type EngineMessage, type EngineNodeChange, keysBetween } from '../../../shared/schema/index.ts'
 import type { ImportedImage } from '../images/import.ts'
 import { hashBytes, progressivePaintFields } from '../images/thumb-hash.ts'
 import type { EditorController } from './controller.ts'
+import { upFrom } from './geometry.ts'
 
 export const PLACE_GAP = 20
 
 /** Temporary ids: pasting gives the layers real ones. */
 const PLACEHOLDER_SESSION = 4294967294
 const ROOT = `${PLACEHOLDER_SESSION}:0`
-const HIGHEST = 256
 
 interface Point {
   x: number
@@ -113,12 +112,8 @@ const FRAME_LIKE = new Set(['FRAME', 'SECTION', 'SYMBOL', 'INSTANCE'])
 
 /** The frame that holds what lies under a point of the canvas. */
 export function frameAt(ed: EditorController, x: number, y: number): string | null {
-  for (const ref of ed.engine.hitTest(x, y)) {
-    let node: NodeRecord | null = ed.store.readNode(ref)
-    for (let steps = 0; node && node.type !== 'CANVAS' && steps < HIGHEST; steps++) {
-      if (FRAME_LIKE.has(node.type) && node.resizeToFit !== true) return node.guid
-      node = node.parentIndex?.guid ? ed.store.readNode(node.parentIndex.guid) : null
-    }
-  }
+  for (const ref of ed.engine.hitTest(x, y))
+    for (const { guid, type, resizeToFit } of upFrom(ed, ref))
+      if (FRAME_LIKE.has(type) && resizeToFit !== true) return guid
   return null
 }

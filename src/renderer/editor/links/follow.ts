@@ -1,6 +1,7 @@
-import { OK } from '../../../../engine/index.ts'
+import { type NodeRecord, OK } from '../../../../engine/index.ts'
 import { fileLink, type LinkTarget } from '../../../shared/links.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { upFrom } from '../controller/geometry.ts'
 import { editorBridge } from '../route/adoption.ts'
 import { pageOf } from '../session/thumbnail.ts'
 
@@ -16,18 +17,13 @@ export function land(ed: EditorController, nodeId: string): void {
 
 /** The name of the frame that holds a layer, looking through sections. */
 export function placeName(ed: EditorController, nodeId: string): string | null {
-  const pages = new Set(ed.store.pages.map(({ guid }) => guid))
-  const layer = ed.store.readNode(nodeId)
-  if (!layer) return null
-  let place = layer
-  let up = layer.parentIndex?.guid
-  for (let steps = 0; up && !pages.has(up) && steps < 256; steps++) {
-    const node = ed.store.readNode(up)
-    if (!node) break
-    if (node.type !== 'SECTION') place = node
-    up = node.parentIndex?.guid
+  let place: NodeRecord | null = null
+  for (const node of upFrom(ed, nodeId)) {
+    const isPage = node.type === 'CANVAS'
+    if (!place || !(isPage || node.type === 'SECTION')) place = node
+    if (isPage) break
   }
-  return place.name || null
+  return place?.name || null
 }
 
 export function followLink(

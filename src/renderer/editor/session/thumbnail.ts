@@ -1,6 +1,7 @@
-import type { EnginePixels, NodeRecord, PageRow } from '../../../../engine/index.ts'
+import type { EnginePixels, PageRow } from '../../../../engine/index.ts'
 import { guidKey, THUMBNAIL_FRAME_GUID } from '../../../shared/schema/index.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { upFrom } from '../controller/geometry.ts'
 import { whenIdle } from './idle.ts'
 
 const THUMB_SIZE = { width: 640, height: 480 }
@@ -44,12 +45,9 @@ export function thumbnailNode(ed: EditorController): string | null {
 
 export function pageOf(ed: EditorController, ref: string): PageRow | undefined {
   const { pages } = ed.store
-  let node: NodeRecord | null = ed.store.readNode(ref)
-  for (let steps = 0; node && steps < 256; steps++) {
-    const { guid } = node
+  for (const { guid } of upFrom(ed, ref)) {
     const page = pages.find((each) => each.guid === guid)
     if (page) return page
-    node = node.parentIndex?.guid ? ed.store.readNode(node.parentIndex.guid) : null
   }
   return undefined
 }

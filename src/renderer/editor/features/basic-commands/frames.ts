@@ -2,26 +2,15 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { gridDefaults, sessionOf } from '../../../../shared/geometry/gridTracks.ts'
 import { runEngine } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { topLevelOf } from '../../controller/geometry.ts'
 import { thumbnailNode } from '../../session/thumbnail.ts'
 
 const STEPPED = new Set(['FRAME', 'SYMBOL', 'INSTANCE', 'SECTION'])
-const DEEPEST = 256
 
 const childrenOf = (ed: EditorController, page: string): NodeRecord[] =>
   ed.engine.readNodes(ed.engine.readNode(page, { fields: [], childIds: true })?.childIds ?? [], {
     fields: ['visible', 'resizeToFit', 'transform', 'size'],
   })
-
-/** The layer on the page that holds this one. */
-function topOf(ed: EditorController, ref: string): string {
-  let at = ref
-  for (let steps = 0; steps < DEEPEST; steps++) {
-    const parent = ed.engine.readNode(at, { fields: ['parentIndex'] })?.parentIndex?.guid
-    if (!parent || parent === ed.store.page) return at
-    at = parent
-  }
-  return at
-}
 
 /** The page's frames in the order in which one steps through them. */
 export const pageFrames = (ed: EditorController): NodeRecord[] =>
@@ -33,7 +22,8 @@ export const pageFrames = (ed: EditorController): NodeRecord[] =>
 export function findFrame(ed: EditorController, step: 1 | -1): void {
   const frames = pageFrames(ed)
   const [first] = ed.selection
-  const at = first ? frames.findIndex(({ guid }) => guid === topOf(ed, first)) : -1
+  const top = first && topLevelOf(ed, first)?.guid
+  const at = frames.findIndex(({ guid }) => guid === top)
   const next = at < 0 ? (step > 0 ? 0 : frames.length - 1) : (at + step + frames.length) % frames.length
   const frame = frames[next]
   if (!frame) return
@@ -45,7 +35,7 @@ export function findFrame(ed: EditorController, step: 1 | -1): void {
 
 /** What is visible on the page beside the selection. */
 export function otherLayers(ed: EditorController): string[] {
-  const held = new Set(ed.selection.map((ref) => topOf(ed, ref)))
+  const held = new Set(ed.selection.map((ref) => topLevelOf(ed, ref)?.guid))
   if (held.size === 0) return []
   return childrenOf(ed, ed.store.page)
     .filter(({ guid, visible }) => visible !== false && !held.has(guid))

@@ -1,27 +1,16 @@
-import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isToggleModifier } from '../../../../shared/design/interaction.ts'
 import { keys } from '../../../../shared/design/keys.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import type { LinkTarget } from '../../../../shared/links.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { upFrom } from '../../controller/geometry.ts'
 import { buttonEntry, buttonOf } from '../../links/buttons.ts'
 import { followLink } from '../../links/follow.ts'
 import './ui.ts'
 
 /** px that a hand may slip between press and release. */
 const SLIP = 4
-const HIGHEST = 256
-
-/** A layer and all that it lies in, the nearest first. */
-function* upFrom({ store }: EditorController, ref: string | undefined): Generator<NodeRecord> {
-  let node = ref ? store.readNode(ref) : null
-  for (let steps = 0; node && steps < HIGHEST; steps++) {
-    yield node
-    const up: string | undefined = node.parentIndex?.guid
-    node = up ? store.readNode(up) : null
-  }
-}
 
 /**
  * The button that is seen at a point: the front layer there, or what it lies in. One that is selected, or something in

@@ -6,6 +6,7 @@ import {
 } from '../../../../shared/design/contrast.ts'
 import { styleWeight } from '../../../../shared/fonts/match.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { upFrom } from '../../controller/geometry.ts'
 
 interface Rgba {
   r: number
@@ -26,15 +27,12 @@ export function contrastCategoryOfNodes(nodes: readonly NodeRecord[]): ContrastC
   return selectionCategory(new Set(categories))
 }
 
-const HIGHEST = 64
-
 /** The colour behind a layer: the topmost solid fill of the nearest frame that has one, else the canvas. */
 export function backgroundBehind(ed: EditorController, ref: string | null, canvasColor: Rgba): Rgba {
-  let node = ref ? ed.store.readNode(ref) : null
-  for (let steps = 0; steps < HIGHEST; steps++) {
-    node = node?.parentIndex?.guid ? ed.store.readNode(node.parentIndex.guid) : null
-    if (!node || node.type === 'CANVAS' || node.type === 'DOCUMENT') break
-    const fill = node.fillPaints?.findLast(
+  for (const { guid, type, fillPaints } of upFrom(ed, ref)) {
+    if (type === 'CANVAS') break
+    if (guid === ref) continue
+    const fill = fillPaints?.findLast(
       ({ type, visible, opacity }) => type === 'SOLID' && visible !== false && (opacity ?? 1) > 0,
     )
     if (fill?.color) return { ...fill.color, a: 1 }

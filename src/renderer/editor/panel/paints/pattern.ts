@@ -1,12 +1,12 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import type { EditorController } from '../../controller/controller.ts'
+import { topLevelOf } from '../../controller/geometry.ts'
 import { useDocumentVersion } from '../../controller/hooks.ts'
 import type { Paint } from '../../images/paints.ts'
 import type { PaintField } from '../variables/bind.ts'
 import { writePaints } from './edit.ts'
 
 const PREVIEW_SIZE = 412
-const HIGHEST = 256
 
 /** A picture of the layer that a pattern repeats. */
 export function useNodePreview(ed: EditorController, guid: string | null): string | null {
@@ -27,17 +27,6 @@ export function useNodePreview(ed: EditorController, guid: string | null): strin
   }, [ed, guid, version])
 }
 
-/** The layers around one, from the page's own down to itself. */
-function lineage(ed: EditorController, ref: string): string[] {
-  const found: string[] = []
-  let node = ed.store.readNode(ref)
-  for (let steps = 0; node && node.type !== 'CANVAS' && steps < HIGHEST; steps++) {
-    found.unshift(node.guid)
-    node = node.parentIndex?.guid ? ed.store.readNode(node.parentIndex.guid) : null
-  }
-  return found
-}
-
 /**
  * The page's own layer under a point of the canvas. Not one that is being edited, nor one around it: a layer would
  * paint itself.
@@ -48,9 +37,9 @@ export function topLevelAt(
   y: number,
   not: readonly string[],
 ): string | null {
-  const refused = new Set(not.flatMap((ref) => lineage(ed, ref)))
+  const refused = new Set(not.map((ref) => topLevelOf(ed, ref)?.guid))
   for (const hit of ed.engine.hitTest(x, y)) {
-    const [top] = lineage(ed, hit)
+    const top = topLevelOf(ed, hit)?.guid
     if (top) return refused.has(top) ? null : top
   }
   return null
