@@ -146,8 +146,16 @@ test('a link to a layer of another page leads to that page', async () => {
   await page.keyboard.press('Enter')
   await page.mouse.click(400, 700)
   expect(await selection()).toEqual([])
+  // like any press on the canvas it ends what is typed into a field
+  await page.evaluate(() => window.__quorixEditor!.frameQueue.done())
+  await page.getByRole('textbox', { name: 'Color', exact: true }).fill('FF0000')
   await page.mouse.click(560, 640)
   expect(await selection()).toEqual([frame.node.guid])
+  const ground = await page.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    return engine.readNode(store.page)?.backgroundColor
+  })
+  expect(ground).toMatchObject({ r: 1, g: 0, b: 0 })
 })
 
 test('a colour is picked from the canvas’s own pixels', async () => {

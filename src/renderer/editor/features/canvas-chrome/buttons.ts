@@ -52,12 +52,14 @@ export function runButton(ed: EditorController, button: string, x: number, y: nu
 export function attachButtons(ed: EditorController, under: (event: PointerEvent) => string | null) {
   const end = new AbortController()
   const options = { capture: true, signal: end.signal }
+  // before the canvas, but after the document, where menus and popovers learn that they should close
+  const { body } = document
   let pressed: { id: number; x: number; y: number; button: string } | null = null
   const take = (event: PointerEvent) => {
     event.stopImmediatePropagation()
     event.preventDefault()
   }
-  window.addEventListener(
+  body.addEventListener(
     'pointerdown',
     (event) => {
       pressed = null
@@ -67,14 +69,14 @@ export function attachButtons(ed: EditorController, under: (event: PointerEvent)
       const button = under(event)
       if (!button) return
       take(event)
-      if (selects) {
-        ed.engine.setSelection([button])
-        ed.focusCanvas()
-      } else pressed = { id: event.pointerId, x: event.clientX, y: event.clientY, button }
+      // what was typed into a field belongs to the present selection
+      ed.focusCanvas()
+      if (selects) ed.engine.setSelection([button])
+      else pressed = { id: event.pointerId, x: event.clientX, y: event.clientY, button }
     },
     options,
   )
-  window.addEventListener(
+  body.addEventListener(
     'pointerup',
     (event) => {
       if (event.pointerId !== pressed?.id) return
