@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import { hyperlinkOf, hyperlinkTarget, linkText, parseLinkTarget } from '../../../../shared/links.ts'
 import { Popover, TextInput, useT } from '../../../design/index.ts'
+import { selectedTexts } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { fileKeyOf } from '../../links/follow.ts'
@@ -13,14 +14,12 @@ interface Linked {
 }
 
 function linkedTexts(ed: EditorController): Linked {
-  const { engine, selection } = ed
-  const edit = engine.textEdit
+  const edit = ed.engine.textEdit
   if (edit?.active) {
     const [from, to] = [edit.selStart ?? 0, edit.selEnd ?? 0].sort((a, b) => a - b) as [number, number]
     return { refs: [edit.ref], range: to > from ? { from, to } : linkAround(ed, edit.ref, from) }
   }
-  const texts = engine.readNodes(selection, { fields: [] }).filter(({ type }) => type === 'TEXT')
-  return { refs: texts.map(({ guid }) => guid), range: null }
+  return { refs: selectedTexts(ed), range: null }
 }
 
 /** The whole link that the caret stands in or at an end of; null outside of links. */
