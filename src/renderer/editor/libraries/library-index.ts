@@ -66,16 +66,18 @@ export class LibraryIndex {
   refresh(): Promise<void> {
     if (!this.#access) return Promise.resolve()
     this.#again = true
-    this.#running ??= this.#run(this.#access).finally(() => {
-      this.#running = null
-    })
+    this.#running ??= this.#run(this.#access)
     return this.#running
   }
 
   async #run(access: LibraryAccess) {
-    while (this.#again) {
-      this.#again = false
-      await this.#read(access)
+    try {
+      while (this.#again) {
+        this.#again = false
+        await this.#read(access)
+      }
+    } finally {
+      this.#running = null
     }
   }
 
