@@ -136,8 +136,8 @@ export function runFromText(ed: EditorController, event: KeyboardEvent): boolean
   const command = commandForKey(event)
   const held = IS_MAC ? event.metaKey || event.ctrlKey : event.ctrlKey
   // in any text this key pastes the words without their looks
-  const fields = command?.native || command?.id === 'edit.paste-over'
-  if (!command || fields || !held || !isEnabled(ed, command)) return false
+  const isTextKey = command?.native || command?.id === 'edit.paste-over'
+  if (!command || isTextKey || !held || !isEnabled(ed, command)) return false
   command.run(ed)
   return true
 }
