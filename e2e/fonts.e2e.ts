@@ -68,6 +68,18 @@ test('a missing font is named and comes as soon as it is installed; Google famil
   copyFileSync(join(home, 'Inser.ttf'), join(fonts, 'Inser.ttf'))
   await until('the installed font', () => known('Inser Variable'))
   await until('no missing mark', async () => (await page.locator('[data-missing-fonts]').count()) === 0)
+
+  const [own, broken] = ['Own.ttf', 'Broken.ttf'].map((name) => join(home, name)) as [string, string]
+  writeFileSync(own, renamed('Inter', 'Unter'))
+  writeFileSync(broken, 'no font')
+  await app.chooseFiles([own, broken])
+  await page.click('[aria-label="Font family"]')
+  await page.click('.font-filter')
+  await page.getByText('Uploaded by you').click()
+  await page.getByRole('button', { name: 'Upload font' }).click()
+  await page.getByText('Couldn’t upload Broken.ttf').waitFor()
+  await page.click('[data-family="Unter Variable"]')
+  await until('the uploaded font', () => known('Unter Variable'))
 }, 60_000)
 
 const picture = ({ page }: EditorHands) => canvasPicture(page, { x: 0, y: 0, width: 400, height: 200 })

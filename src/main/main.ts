@@ -66,7 +66,7 @@ store.start(async () => {
 windows.openSession()
 gate.open()
 
-const fonts = startFonts(platform, { googleFontsServer: settingOf('googleFontsServer') })
+const fonts = startFonts(platform, shell.files, { googleFontsServer: settingOf('googleFontsServer') })
 shell.stopping.push(() => fonts.stop())
 
 const quietly = async () => {

@@ -33,7 +33,11 @@ export function checkScope(value: unknown): FontScope {
 /** Answers the pages' font calls and tells the editors when the fonts changed. */
 export function registerFontChannels(
   fonts: FontService,
-  { channels, dialogs, views }: { channels: Channels; dialogs: Dialogs; views: () => readonly View[] },
+  {
+    channels,
+    dialogs,
+    views,
+  }: { channels: Channels; dialogs: Pick<Dialogs, 'open'>; views: () => readonly View[] },
 ): void {
   const pages = ['editor', 'home'] as const
   const pick = (view: View, title: string, button: string, extensions: string[]) =>

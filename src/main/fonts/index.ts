@@ -1,5 +1,5 @@
 import { GOOGLE_ADDRESSES, googleAddressesAt } from '../../shared/fonts/google.ts'
-import type { Platform } from '../platform/types.ts'
+import type { Dialogs, Platform } from '../platform/types.ts'
 import { registerFontChannels } from './channels.ts'
 import { FontService } from './service.ts'
 import type { FontSession } from './shared.ts'
@@ -17,6 +17,7 @@ export interface FontsOptions {
 /** Starts the application's fonts. `stop` ends them at shutdown. */
 export function startFonts(
   platform: Platform,
+  dialogs: Pick<Dialogs, 'open'>,
   options: FontsOptions = {},
 ): { service: FontService; stop(): void } {
   const given = options.googleFontsServer
@@ -28,7 +29,7 @@ export function startFonts(
   })
   registerFontChannels(service, {
     channels: platform.channels,
-    dialogs: platform.dialogs,
+    dialogs,
     views: () => platform.views(),
   })
   const index = setTimeout(() => void service.index().catch(() => {}), INDEX_AFTER_MS)

@@ -56,7 +56,7 @@ export function sniffImageMime(bytes: Uint8Array): string | null {
 const typeOf = async (file: Blob) =>
   file.type || (sniffImageMime(new Uint8Array(await file.slice(0, 12).arrayBuffer())) ?? '')
 
-export const isVideoFile = (file: Blob): boolean => VIDEO_TYPES.includes(file.type)
+export const isVideoFile = (file: Blob): boolean => file.type.startsWith('video/')
 /** Kinds that the browser doesn't read are among them: their import says so. */
 export async function isMediaFile(file: File): Promise<boolean> {
   if (/\.hei[cf]$/i.test(file.name)) return true
@@ -120,6 +120,8 @@ export async function importVideo(
   options: ImportOptions = {},
 ): Promise<ImportedImage> {
   if (file.size > MAX_VIDEO_BYTES) throw new Error(t('Videos can be up to 300 MB'))
+  // one that plays here alone is none for a file that others open
+  if (!VIDEO_TYPES.includes(file.type)) throw new Error(t("The video can't be read"))
   const { blob, width, height, duration } = await videoPoster(file)
   const poster = await importImage(new File([blob], file.name, { type: blob.type }), store, options)
   const video = await store.put(await bytesOf(file), file.type || 'video/mp4')

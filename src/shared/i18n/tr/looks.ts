@@ -242,7 +242,10 @@ export const looks: Catalogue = {
   'Show fonts': 'Gösterilen yazı tipleri',
   'Loading fonts…': 'Yazı tipleri yükleniyor…',
   'No fonts match “{query}”': '“{query}” ile eşleşen yazı tipi yok',
-  'Fonts you add in the settings show here': 'Ayarlarda eklediğiniz yazı tipleri burada görünür',
+  'Fonts you upload show here, and in every file you open':
+    'Yüklediğiniz yazı tipleri burada ve açtığınız her dosyada görünür',
+  'Couldn’t upload {files}: not a font file we can read':
+    '{files} yüklenemedi: okuyabildiğimiz bir yazı tipi dosyası değil',
   'No fonts here': 'Burada yazı tipi yok',
   '{family} styles': '{family} stilleri',
   'All fonts': 'Tüm yazı tipleri',

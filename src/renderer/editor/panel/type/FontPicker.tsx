@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { closestStyle } from '../../../../shared/fonts/match.ts'
-import { Icon, MenuButton, Popover, SearchField, useT, VirtualList } from '../../../design/index.ts'
+import { Button, Icon, MenuButton, Popover, SearchField, useT, VirtualList } from '../../../design/index.ts'
 import { fonts } from '../../fonts/index.ts'
 import { FontRow, StylesMenu } from './FontRow.tsx'
 import {
@@ -13,6 +13,7 @@ import {
   fontFilterMenu,
 } from './families.ts'
 import './type.css'
+import { uploadFonts, useUploadedFamilies } from './uploaded.ts'
 
 export interface FontPickerProps {
   anchor: Element
@@ -38,10 +39,15 @@ export function FontPicker(props: FontPickerProps) {
   const [query, setQuery] = useState('')
   const [filter, setFilter] = useState(keptFilter)
   const [inFile] = useState(fileFamilies)
+  const uploaded = useUploadedFamilies(list, filter === 'uploaded')
   const shown = useMemo(
-    () => filterFamilies(list ?? [], filter, query, inFile),
-    [list, filter, query, inFile],
+    () =>
+      filter === 'uploaded'
+        ? filterFamilies(uploaded, ALL_FONTS, query)
+        : filterFamilies(list ?? [], filter, query, inFile),
+    [list, uploaded, filter, query, inFile],
   )
+  const upload = filter === 'uploaded' ? uploadFonts() : null
   const at = shown.findIndex((each) => each.family.toLowerCase() === family?.toLowerCase())
   const [active, setActive] = useState<string | null>(null)
   const activeAt = shown.findIndex((each) => each.family === active)
@@ -156,9 +162,14 @@ export function FontPicker(props: FontPickerProps) {
               : query
                 ? t('No fonts match “{query}”', { query })
                 : filter === 'uploaded'
-                  ? t('Fonts you add in the settings show here')
+                  ? t('Fonts you upload show here, and in every file you open')
                   : t('No fonts here')}
           </p>
+        )}
+        {upload && (
+          <div className="font-upload">
+            <Button onClick={upload}>{t('Upload font')}</Button>
+          </div>
         )}
         {styles && (
           <StylesMenu

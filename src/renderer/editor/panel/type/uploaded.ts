@@ -1,0 +1,45 @@
+import { useEffect, useMemo, useState } from 'react'
+import { t } from '../../../../shared/i18n/index.ts'
+import { showToast } from '../../../design/index.ts'
+import type { FontFamilyEntry } from './families.ts'
+
+const bridgeFonts = () => (window.quorix?.role === 'editor' ? window.quorix.fonts : null)
+
+/** The families of `list` that the person added to the application; read while they are `wanted`. */
+export function useUploadedFamilies(list: FontFamilyEntry[] | null, wanted: boolean): FontFamilyEntry[] {
+  const [names, setNames] = useState<ReadonlySet<string>>(new Set())
+  // an upload changes the list
+  useEffect(() => {
+    if (!wanted) return
+    let alive = true
+    bridgeFonts()
+      ?.uploaded()
+      .then(
+        (faces) => alive && setNames(new Set(faces.map(({ family }) => family))),
+        () => {},
+      )
+    return () => {
+      alive = false
+    }
+  }, [wanted, list])
+  return useMemo(
+    () => (list ?? []).filter(({ family, source }) => source === 'local' && names.has(family)),
+    [list, names],
+  )
+}
+
+/** Asks for font files; null where fonts can't be added. */
+export const uploadFonts = () => {
+  const fonts = bridgeFonts()
+  return fonts && (() => void upload(fonts).catch(() => {}))
+}
+
+async function upload(fonts: NonNullable<ReturnType<typeof bridgeFonts>>): Promise<void> {
+  const result = await fonts.upload()
+  if ('cancelled' in result || result.failed.length === 0) return
+  const files = result.failed.join(', ')
+  showToast({
+    kind: 'error',
+    message: t('Couldn’t upload {files}: not a font file we can read', { files }),
+  })
+}
