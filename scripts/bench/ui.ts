@@ -49,7 +49,10 @@ async function scriptTime(cdp: CDPSession): Promise<number> {
   const { metrics } = await cdp.send('Performance.getMetrics')
   return (metrics.find(({ name }) => name === 'ScriptDuration')?.value ?? 0) * 1000
 }
-const median = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0
+/** The value below which that part of them lies. */
+const share = (values: readonly number[], part: number) =>
+  [...values].sort((a, b) => a - b)[Math.floor(values.length * part)] ?? 0
+const median = (values: readonly number[]) => share(values, 0.5)
 
 /** Script per frame in ms while the list runs through all of its rows and back. */
 async function scrollList(query: string): Promise<{ perFrame: number; rows: number }> {
@@ -141,8 +144,6 @@ for (const figure of ['usual', 'input', 'worst'] as const) {
 }
 print('ui.layers.cpu', Math.max(...[...panel.values()].flat().map(({ cpu }) => cpu)), 'ms')
 
-const share = (values: number[], part: number) =>
-  [...values].sort((a, b) => a - b)[Math.min(values.length - 1, Math.floor(values.length * part))] ?? 0
 const fields = [...(await panelSteps())].map(([name, ways]) => ({
   name,
   all: Object.values(ways).flat(),
