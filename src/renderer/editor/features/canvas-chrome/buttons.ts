@@ -1,7 +1,6 @@
 import { isToggleModifier } from '../../../../shared/design/interaction.ts'
 import { keys } from '../../../../shared/design/keys.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import type { LinkTarget } from '../../../../shared/links.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { upFrom } from '../../controller/geometry.ts'
@@ -30,7 +29,7 @@ export function buttonAmong(ed: EditorController, hits: readonly string[]): stri
 export function usableLinks(ed: EditorController, button: string) {
   return (buttonOf(ed.store.readNode(button))?.links ?? []).flatMap((link, index) => {
     const { target, label } = buttonEntry(ed, link)
-    return target ? [{ index, target: target as LinkTarget, label }] : []
+    return target ? [{ index, target, label }] : []
   })
 }
 
