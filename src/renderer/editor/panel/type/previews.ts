@@ -31,7 +31,7 @@ export const quoted = (name: string): string =>
 export async function loadFace(family: FontFamilyEntry): Promise<PreviewState> {
   // its name would be a row of pictures
   if (family.faces[0]?.symbols) return FAILED
-  if (family.source === 'local') return { css: quoted(family.family) }
+  if (family.source === 'local' && (await isInstalled(family))) return { css: quoted(family.family) }
   if (typeof FontFace === 'undefined' || !document.fonts) return FAILED
   const name = `__fontPreview${++serial}`
   const source = await sourceOf(family)
@@ -40,6 +40,26 @@ export async function loadFace(family: FontFamilyEntry): Promise<PreviewState> {
   document.fonts.add(face)
   return { css: quoted(name), face }
 }
+
+/** The browser knows the fonts of the system, but none that were uploaded or came after its start. */
+async function isInstalled(family: FontFamilyEntry): Promise<boolean> {
+  const { source, postscriptName } = plainFace(family) ?? {}
+  if (source !== 'user' || !postscriptName || typeof FontFace === 'undefined') return true
+  const known = new FontFace('installed', `local(${quoted(postscriptName)})`)
+  return known.load().then(
+    () => true,
+    () => false,
+  )
+}
+
+/** The one nearest to upright and regular. */
+const plainFace = ({ faces }: FontFamilyEntry) =>
+  [...faces].sort(
+    (a, b) =>
+      Number(a.italic) - Number(b.italic) ||
+      Math.abs(a.weight - 400) - Math.abs(b.weight - 400) ||
+      byWeight(a, b),
+  )[0]
 
 /** Lets the oldest faces go that no row shows. */
 function dropFaces(): void {
@@ -65,14 +85,9 @@ async function sourceOf(family: FontFamilyEntry): Promise<string | ArrayBuffer |
   }
   const bridge = window.quorix?.role === 'editor' ? window.quorix.fonts : undefined
   if (!bridge) return null
-  if (family.source !== 'shared')
+  if (family.source === 'google')
     return new Uint8Array(await bridge.preview(family.family, family.family)).buffer
-  const [face] = [...family.faces].sort(
-    (a, b) =>
-      Number(a.italic) - Number(b.italic) ||
-      Math.abs(a.weight - 400) - Math.abs(b.weight - 400) ||
-      byWeight(a, b),
-  )
+  const face = plainFace(family)
   return face ? new Uint8Array(await bridge.read(face.id)).buffer : null
 }
 
