@@ -10,6 +10,8 @@ interface Stamp {
   sheet: Surface
   /** From its corner to the start of the baseline, in device pixels. */
   baseline: number
+  /** Since the last sweep. */
+  shown: boolean
 }
 
 /**
@@ -17,19 +19,32 @@ interface Stamp {
  * takes a tenth of the time that their letters take.
  */
 export class Stamps {
-  readonly #kept = new Map<string, Stamp | null>()
+  readonly #kept = new Map<string, Stamp>()
 
   constructor(readonly surfaces: Surfaces) {}
+
+  /** Before each frame: once there are many, those that the last one didn't show go. */
+  sweep() {
+    if (this.#kept.size < MOST) return
+    for (const [key, stamp] of this.#kept) {
+      if (!stamp.shown) {
+        this.surfaces.release(stamp.sheet)
+        this.#kept.delete(key)
+      }
+      stamp.shown = false
+    }
+  }
 
   draw(pen: CanvasPen, { text, x, y }: PlacedText, color: string, size: number) {
     const { canvas, ratio, instance } = pen
     const key = `${text} ${color} ${size} ${ratio} ${instance.theme}`
-    let stamp = this.#kept.get(key)
-    if (stamp === undefined) {
-      if (this.#kept.size >= MOST) this.clear()
-      this.#kept.set(key, (stamp = this.#make(pen, text, color, size)))
+    let stamp = this.#kept.get(key) ?? null
+    if (!stamp && this.#kept.size < MOST) {
+      stamp = this.#make(pen, text, color, size)
+      if (stamp) this.#kept.set(key, stamp)
     }
     if (!stamp) return pen.text(text, x, y, color, size)
+    stamp.shown = true
     const [left, top] = [Math.round(x * ratio) - RIM, Math.round(y * ratio) - stamp.baseline]
     this.surfaces.lay(canvas, stamp.sheet, left, top)
   }
@@ -46,11 +61,11 @@ export class Stamps {
     pen.begin(into, ratio)
     pen.text(text, RIM / ratio, baseline / ratio, color, size)
     pen.begin(canvas, ratio)
-    return { sheet, baseline }
+    return { sheet, baseline, shown: true }
   }
 
   clear() {
-    for (const stamp of this.#kept.values()) if (stamp) this.surfaces.release(stamp.sheet)
+    for (const stamp of this.#kept.values()) this.surfaces.release(stamp.sheet)
     this.#kept.clear()
   }
 }

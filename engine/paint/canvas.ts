@@ -192,6 +192,7 @@ export class CanvasPainter {
     canvas.save()
     canvas.scale(ratio, ratio)
     this.pen.begin(canvas, ratio)
+    this.pen.stamps?.sweep()
     for (const layer of hooks.chrome) layer.draw(this.pen)
     it.mode?.draw?.(this.pen)
     canvas.restore()
