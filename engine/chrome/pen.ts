@@ -204,6 +204,12 @@ export class CanvasPen implements ChromePen {
     return layout
   }
 
+  /** Letters that no font had may have one now. */
+  fontsChanged() {
+    this.#texts.clear()
+    this.stamps?.clear()
+  }
+
   destroy() {
     this.#fill.delete()
     this.#line.delete()

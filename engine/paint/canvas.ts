@@ -144,6 +144,7 @@ export class CanvasPainter {
 
   /** Texts look different now: the old ones show until the new ones are painted. */
   textsChanged() {
+    this.pen.fontsChanged()
     this.painter.clear()
     this.#tiles?.harm(null, null)
   }
