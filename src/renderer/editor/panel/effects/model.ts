@@ -154,8 +154,7 @@ export const SPREAD_REASON = {
 } as const
 
 /** Where the light of a glass comes from, in degrees from 0 to below 360. */
-export const lightAngle = ({ specularAngle = -45 }: Effect): number =>
-  (((specularAngle % 360) + 360) % 360) + 0
+export const lightAngle = ({ specularAngle = -45 }: Effect): number => ((specularAngle % 360) + 360) % 360
 
 const short = (value: number | undefined) => String(Math.round((value ?? 0) * 100) / 100)
 const percent = (value: number) => `${Math.round(value * 100)}%`
