@@ -75,6 +75,20 @@ export function pressClosing(window: Page, keys: string) {
   window.keyboard.press(keys).catch(() => {})
 }
 
+/** Waits for the mouse to reach a page that came forward: until the window has drawn it, it reaches the one before. */
+export async function underMouse(app: Application, page: Frame): Promise<void> {
+  const pointer = await page.evaluateHandle(() => {
+    const seen = { came: false }
+    addEventListener('pointermove', () => (seen.came = true), { once: true, capture: true })
+    return seen
+  })
+  let x = 600
+  await until('the mouse in the page', async () => {
+    await app.window.mouse.move(++x, 300, { steps: 4 })
+    return pointer.evaluate(({ came }) => came)
+  })
+}
+
 /** Browser and store processes that work on the folder. */
 export function processesOf(folder: string): string[] {
   return readdirSync('/proc')

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import type { HomeBridge } from '../src/shared/bridge.ts'
 import { encodeMessage, type NodeChange } from '../src/shared/schema/index.ts'
-import { type Application, until } from './application.ts'
+import { type Application, underMouse, until } from './application.ts'
 
 export interface EditorHands {
   readonly page: Frame
@@ -34,19 +34,10 @@ export async function openEditor(app: Application, name: string, fileKey?: strin
   return editorOf(app, key)
 }
 
-/** Brings an editor's tab forward. Until the window has drawn it, the mouse still reaches the one before. */
+/** Brings an editor's tab forward. */
 export async function switchTo(app: Application, name: string, hands: EditorHands): Promise<void> {
   await openEditor(app, name, hands.fileKey)
-  const pointer = await hands.page.evaluateHandle(() => {
-    const seen = { came: false }
-    addEventListener('pointermove', () => (seen.came = true), { once: true, capture: true })
-    return seen
-  })
-  let x = 600
-  await until(`the mouse in ${name}`, async () => {
-    await hands.moveTo(++x, 300)
-    return pointer.evaluate(({ came }) => came)
-  })
+  await underMouse(app, hands.page)
 }
 
 /** The editor that shows a file already. */

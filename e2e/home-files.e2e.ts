@@ -1,6 +1,6 @@
 import type { Frame, Locator } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
-import { type Application, startApplication, until } from './application.ts'
+import { type Application, startApplication, underMouse, until } from './application.ts'
 
 let app: Application
 afterEach(() => app?.stop())
@@ -26,6 +26,7 @@ async function backHome(made: number) {
   await until('the new file’s tab', async () => (await tabs()).length === made)
   await app.command('file.open-file-browser')
   await until('Home', async () => (await app.state()).windows[0].shown === 'home')
+  await underMouse(app, await app.frame('files'))
 }
 
 test('a day with files by mouse, with the store dying in between', async () => {
@@ -83,6 +84,7 @@ test('a day with files by mouse, with the store dying in between', async () => {
   await until('the file in front', async () => (await app.state()).windows[0].shown !== 'home')
   expect(await tabs()).toMatchObject([{ title: 'Poster' }])
   await app.command('file.open-file-browser')
+  await underMouse(app, home)
 
   // a store that hangs is told, and comes back by itself once it is gone
   const { pid } = (await app.state()).store
