@@ -64,8 +64,7 @@ export class FontService {
 
   /** The index, built once and kept until something changes. */
   index(): Promise<FontIndex> {
-    this.#index ??= this.installed.scan().then((faces) => this.#indexOf(faces))
-    return this.#index
+    return this.#index ?? this.#hold(this.installed.scan().then((faces) => this.#indexOf(faces)))
   }
 
   async #indexOf(faces: FontFaceEntry[]): Promise<FontIndex> {
@@ -136,12 +135,19 @@ export class FontService {
     this.#changed(this.#indexOf(faces))
   }
 
+  /** Keeps an index until it fails: whoever asks next has it built anew. */
+  #hold(index: Promise<FontIndex>): Promise<FontIndex> {
+    this.#index = index
+    index.catch(() => {
+      if (this.#index === index) this.#index = undefined
+    })
+    return index
+  }
+
   #changed(index: Promise<FontIndex> | undefined) {
     const version = ++this.#version
-    this.#index = index?.then((built) => ({ ...built, version }))
-    this.#index?.catch(() => {
-      this.#index = undefined
-    })
+    if (index) this.#hold(index.then((built) => ({ ...built, version })))
+    else this.#index = undefined
     this.onChanged(version)
   }
 }

@@ -97,7 +97,7 @@ export async function importImage(
   })
   try {
     const size = importSize(bitmap.width, bitmap.height, options.maxTextureSize)
-    const resized = size.width !== bitmap.width
+    const resized = size.width !== bitmap.width || size.height !== bitmap.height
     const kept = STORED_TYPES.has(type)
     let [bytes, mime] = [own, type]
     if (resized || !kept) {
