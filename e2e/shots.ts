@@ -29,6 +29,8 @@ export async function canvasShot(page: Page, ref: string): Promise<Uint8Array> {
     const box = engine.pageBox([layer])!
     const margin = 40
     engine.setSelection([])
+    // nothing is painted under the panels, and large layers reach there
+    engine.setViewportInsets(0, 0, 0, 0)
     engine.setCamera({ x: margin - box.x, y: margin - box.y, zoom: 1 })
     const copy = Object.assign(document.createElement('canvas'), {
       width: Math.round(box.width),

@@ -146,13 +146,27 @@ describe('in the application', () => {
         return join(app.userData, name)
       })
       const input = await app.window.context().newCDPSession(app.window)
-      for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
-        await input.send('Input.dispatchDragEvent', {
+      const drag = (type: 'dragEnter' | 'dragOver' | 'dragCancel' | 'drop') =>
+        input.send('Input.dispatchDragEvent', {
           type,
           x: 360,
           y: 300,
           data: { items: [], files, dragOperationsMask: 1 },
         })
+      const hovered = await editor.page.evaluateHandle(() => {
+        const seen = { came: false }
+        addEventListener('dragover', () => (seen.came = true), { once: true, capture: true })
+        return seen
+      })
+      // now and then the browser looks for the page under a drag before the window has told it
+      await until('the files over the page', async () => {
+        await drag('dragEnter')
+        await drag('dragOver')
+        if (await hovered.evaluate(({ came }) => came)) return true
+        await drag('dragCancel')
+        return false
+      })
+      await drag('drop')
       const layers = await arrived()
       expect(layers).toMatchObject([
         { name: 'Face', type: 'FRAME', size: { x: 200, y: 200 } },
