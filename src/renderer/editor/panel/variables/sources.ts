@@ -1,4 +1,4 @@
-import { useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { showToast, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
@@ -63,6 +63,8 @@ export function useBringing() {
   const ed = useEditor()
   const [coming, setComing] = useState<string | null>(null)
   const latest = useRef<ListItem | null>(null)
+  // a list that was closed meanwhile wants nothing any more
+  useEffect(() => () => void (latest.current = null), [])
   const bring = async (item: ListItem, use: (item: ListItem) => void) => {
     latest.current = item
     const remote =
