@@ -50,6 +50,7 @@ const effect = (type: string) => ({ effects: [{ ...defaultEffect(type as never),
 
 /** A layer, and the button of a popover with numbers of it. */
 const POPOVERS: [name: string, button: string, fields: Record<string, unknown>][] = [
+  ['a colour', 'Solid color hex: 000000', { fillPaints: black }],
   ['a shadow', 'Effect settings', effect('DROP_SHADOW')],
   ['noise', 'Effect settings', effect('NOISE')],
   ['glass', 'Effect settings', effect('GLASS')],
@@ -171,6 +172,7 @@ test.each(Object.keys(KINDS))(
 test.each(POPOVERS)('so is every number in the settings of %s', async (_, opener, fields) => {
   const page = await openSample(web, 'empty')
   const { make, button } = panelOf(page, page)
+  await page.evaluate(() => localStorage.setItem('mirelo-color-format', 'rgb'))
   await make([layer('9:1', 'a', 400, 200, fields)], ['9:1'])
   const reopen = async () => {
     if ((await page.locator('.ds-popover').count()) === 0) await button(opener).click()

@@ -151,8 +151,18 @@ test('free layers keep an even space, and a group scales what is in it', async (
   const C = '9:3'
   await hands.make([layer(A, 'a', 400, 200), layer(B, 'b', 512, 200), layer(C, 'c', 620, 200)], [A, B, C])
   expect(await field('Horizontal spacing').getAttribute('placeholder')).toBe('Mixed')
-  await type('Horizontal spacing', '20')
   const places = async () => Promise.all([A, B, C].map(async (ref) => (await node(ref)).transform!.m02))
+  // gaps that differ are each halved, and pushed over each other and back they keep their differences
+  await type('Horizontal spacing', '50%')
+  expect(await places()).toEqual([400, 506, 610])
+  const press = await hands.scrub('Horizontal spacing', -60)
+  expect(await places()).toEqual([400, 476, 550])
+  await page.mouse.move(press.x, press.y, { steps: 4 })
+  await page.mouse.up()
+  expect(await places()).toEqual([400, 506, 610])
+  await type('Horizontal spacing', '-10')
+  expect(await field('Horizontal spacing').inputValue()).toBe('-10')
+  await type('Horizontal spacing', '20')
   expect(await places()).toEqual([400, 520, 640])
 
   await page.evaluate(() => window.__quorixEditor!.engine.command('GROUP'))

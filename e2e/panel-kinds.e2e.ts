@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
+import { defaultEffect } from '../src/renderer/editor/panel/effects/model.ts'
 import { layer, panelOf } from './panel.ts'
 import { openSample, webBuild } from './web.ts'
 
@@ -81,6 +82,21 @@ test('kinds of mask and ways to blend show while one looks through them, and lea
   expect((await node(B)).blendMode).toBe('SCREEN')
   expect(await hands.undo()).toBe('Blend mode')
   expect((await node(B)).blendMode ?? 'PASS_THROUGH').toBe('PASS_THROUGH')
+
+  // effects that differ give way to a chosen one, which all layers had while it was tried
+  const shadow = (radius: number) => ({ effects: [{ ...defaultEffect('DROP_SHADOW'), radius }] })
+  const pair = ['9:3', '9:4']
+  await hands.make([layer('9:3', 'c', 500, 400, shadow(2)), layer('9:4', 'd', 700, 400, shadow(8))], pair)
+  const effects = async () =>
+    (await hands.values(pair, 'effects')).map((list) => list!.map(({ type }) => type))
+  await button('Add effect').click()
+  const blur = page.getByRole('menuitem', { name: 'Layer blur' })
+  await blur.hover()
+  await expect.poll(effects).toEqual([['FOREGROUND_BLUR'], ['FOREGROUND_BLUR']])
+  await blur.click()
+  expect(await effects()).toEqual([['FOREGROUND_BLUR'], ['FOREGROUND_BLUR']])
+  await hands.undo()
+  expect((await hands.values(pair, 'effects')).map((list) => list![0]!.radius)).toEqual([2, 8])
 })
 
 test('a button keeps its links beside other data, and takes no address that runs something', async () => {

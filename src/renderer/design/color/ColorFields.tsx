@@ -71,6 +71,7 @@ export function ColorFields({ edit, model, onModel, variables = [], onPickVariab
                 max={max}
                 precision={0}
                 onChange={write}
+                onCancel={edit.revert}
               />
             )) ?? null}
             {!['rgb', 'hsl', 'hsb'].includes(model) && (
@@ -106,6 +107,7 @@ export function ColorFields({ edit, model, onModel, variables = [], onPickVariab
               unit="%"
               className="ds-color-opacity"
               onChange={(value, info) => edit.setColor({ ...color, a: value / 100 }, info, hsv)}
+              onCancel={edit.revert}
             />
           </>
         )}

@@ -4,6 +4,7 @@ import { Icon, isMixed, MenuButton, type MenuEntry, PanelSection, useT } from '.
 import { sameData } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
+import { readLayers } from '../handlers.ts'
 import { ItemList, SettingsItem, useOpenItem } from '../ItemList.tsx'
 import { common, refsOf } from '../mixed.ts'
 import { useEscapeFromDrag } from '../paints/use-gradient-handles.ts'
@@ -130,7 +131,9 @@ export function EffectsSection({ nodes }: SectionProps) {
   const stored = (): readonly Effect[] => {
     if (trying.current) ed.cancelEdit()
     trying.current = false
-    return differ ? NONE : (ed.engine.readNode(refs[0] as string, { fields: ['effects'] })?.effects ?? NONE)
+    // layers that differ have had the same effects while one was tried
+    const own = common(readLayers(ed, refs), (node) => node.effects ?? NONE, sameData)
+    return isMixed(own) || !own ? NONE : own
   }
   const onHighlight = (type: string | null) => {
     const before = stored()

@@ -1,4 +1,6 @@
+import { useRef } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { gridDefaults, sessionOf } from '../../../../shared/geometry/gridTracks.ts'
 import {
   type Mixed,
@@ -9,10 +11,10 @@ import {
   ToggleIconButton,
   useT,
 } from '../../../design/index.ts'
-import { useEditor } from '../../controller/hooks.ts'
+import { keyOf, useEditor } from '../../controller/hooks.ts'
 import { cancelScrub, exitToCanvas, FINAL, readLayers, writeEach } from '../handlers.ts'
 import { common, mixed, refsOf } from '../mixed.ts'
-import { type Axis, spacingAxes, spacingItems, spacingOf, writeSpacing } from './spacing.ts'
+import { type Axis, type Gap, spacingAxes, spacingItems, spacingOf, writeSpacing } from './spacing.ts'
 
 export type Flow = 'NONE' | 'VERTICAL' | 'HORIZONTAL' | 'GRID'
 export const flowOf = (node: NodeRecord): Flow => node.stackMode ?? 'NONE'
@@ -140,22 +142,32 @@ export function SpacingRow({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
   const items = spacingItems(ed, nodes)
-  const axes = spacingAxes(items)
-  if (axes.length === 0) return null
   const refs = refsOf(nodes)
+  const selection = keyOf(refs)
+  // layers pushed into each other here have to come apart again: what was used stays as long as they are selected
+  const used = useRef({ selection, axes: new Set<Axis>() })
+  if (used.current.selection !== selection) used.current = { selection, axes: new Set() }
+  const axes = new Set([...spacingAxes(items), ...used.current.axes])
+  if (axes.size === 0) return null
   const field = (axis: Axis) => {
-    if (!axes.includes(axis)) return <span key={axis} />
+    if (!axes.has(axis)) return <span key={axis} />
     const value = spacingOf(items, axis)
+    const write = (gap: Gap, info: ChangeInfo) => {
+      used.current.axes.add(axis)
+      writeSpacing(ed, refs, axis, gap, info)
+    }
     return (
       <NumericInput
         key={axis}
         label={axis === 'x' ? t('Horizontal spacing') : t('Vertical spacing')}
         prefix={axis === 'x' ? '24.al.spacing-horizontal' : '24.al.spacing-vertical'}
         value={mixed(value === 'mixed' ? [0, 1] : [value])}
-        onChange={(next, info) => writeSpacing(ed, refs, axis, next, info)}
+        onChange={write}
+        onExpression={write}
+        onScrubBy={(offset, info) => write((own) => own + offset, info)}
         onStep={(delta) => {
           const now = spacingOf(spacingItems(ed, readLayers(ed, refs)), axis)
-          if (now !== 'mixed') writeSpacing(ed, refs, axis, now + delta, FINAL('step'))
+          if (now !== 'mixed') write(now + delta, FINAL('step'))
         }}
         onCancel={() => cancelScrub(ed)}
         onExit={exitToCanvas(ed)}

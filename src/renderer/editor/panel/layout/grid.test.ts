@@ -64,6 +64,15 @@ test('layers one after the other have a gap, and move by what it changes', () =>
     ['2', 10],
     ['0', 20],
   ])
+  // gaps of 10 and 30, halved
+  expect([...respace(row(0, 110, 240), 'x', (own) => own / 2)]).toEqual([
+    ['1', -5],
+    ['2', -20],
+  ])
   expect(spacingAxes(row(0, 110))).toEqual(['x'])
   expect(spacingAxes(row(0))).toEqual([])
+  // cards laid over each other have a spacing too, an icon on a card has none
+  expect(spacingAxes(row(0, 80, 150))).toEqual(['x'])
+  const icon = { id: 'icon', box: { x: 20, y: 5, w: 10, h: 10 } }
+  expect(spacingAxes([...row(0), icon])).toEqual([])
 })

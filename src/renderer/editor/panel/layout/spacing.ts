@@ -10,7 +10,7 @@ import {
 } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isGroup, worldTransform } from '../../controller/geometry.ts'
-import { readLayers, writeEach } from '../handlers.ts'
+import { readLayers, startsOf, writeEach } from '../handlers.ts'
 import { childIds, parentOf } from '../hooks.ts'
 import { roundPanel } from '../mixed.ts'
 import { moveBy } from '../position/place.ts'
@@ -29,20 +29,26 @@ const EPS = 0.01
 const NO_SIZE = { x: 0, y: 0 }
 
 /** The layers of a single group, else the selected ones when there are several. */
-export function spacingItems(ed: EditorController, nodes: readonly NodeRecord[]): SpacingItem[] {
+function spacedLayers(ed: EditorController, nodes: readonly NodeRecord[]): NodeRecord[] {
   const [first, more] = nodes
   const inside = !more && first && (isGroup(first) || first.type === 'BOOLEAN_OPERATION')
   const layers = more ? nodes : inside ? readLayers(ed, childIds(ed, first.guid)) : []
+  return layers.filter((node) => node.visible !== false)
+}
+
+type SpaceOf = ReturnType<typeof spaces>
+
+function itemOf(node: NodeRecord, spaceOf: SpaceOf): SpacingItem {
+  const [space, own] = [spaceOf(node), node.transform ?? IDENTITY]
+  return {
+    id: node.guid,
+    box: boundsOf(space === IDENTITY ? own : multiply(space, own), node.size ?? NO_SIZE),
+  }
+}
+
+export function spacingItems(ed: EditorController, nodes: readonly NodeRecord[]): SpacingItem[] {
   const spaceOf = spaces(ed)
-  return layers
-    .filter((node) => node.visible !== false)
-    .map((node) => {
-      const [space, own] = [spaceOf(node), node.transform ?? IDENTITY]
-      return {
-        id: node.guid,
-        box: boundsOf(space === IDENTITY ? own : multiply(space, own), node.size ?? NO_SIZE),
-      }
-    })
+  return spacedLayers(ed, nodes).map((node) => itemOf(node, spaceOf))
 }
 
 /** From a layer's parent to the page, worked out once for all siblings. */
@@ -65,15 +71,35 @@ const extentOf = ({ box }: SpacingItem, axis: Axis) => (axis === 'x' ? box.w : b
 const inOrder = (items: readonly SpacingItem[], axis: Axis): SpacingItem[] =>
   items.toSorted((a, b) => startOf(a, axis) - startOf(b, axis))
 
-/** The axes on which the layers lie one after the other, rather than on top of each other. */
+const AXES = ['x', 'y'] as const
+
+/** Each begins and ends beyond the one before, as overlapping cards do; none lies within another. */
+function inSteps(items: readonly SpacingItem[], axis: Axis): boolean {
+  return inOrder(items, axis).every((item, at, all) => {
+    const before = all[at - 1]
+    if (!before) return true
+    const start = startOf(item, axis) - startOf(before, axis)
+    return start > EPS && start + extentOf(item, axis) - extentOf(before, axis) > EPS
+  })
+}
+
+function spread(items: readonly SpacingItem[], axis: Axis): number {
+  const ordered = inOrder(items, axis)
+  return startOf(ordered.at(-1) as SpacingItem, axis) - startOf(ordered[0] as SpacingItem, axis)
+}
+
+/** The axes on which the layers lie one after the other; where all overlap, the one along which they do so. */
 export function spacingAxes(items: readonly SpacingItem[]): Axis[] {
-  return (['x', 'y'] as const).filter((axis) => {
-    let [first] = items
-    if (!first) return false
+  if (items.length < 2) return []
+  const apart = AXES.filter((axis) => {
+    let [first] = items as [SpacingItem]
     for (const item of items) if (startOf(item, axis) < startOf(first, axis)) first = item
     const end = startOf(first, axis) + extentOf(first, axis) - EPS
     return items.some((item) => item !== first && startOf(item, axis) >= end)
   })
+  if (apart.length > 0) return apart
+  const along = spread(items, 'x') >= spread(items, 'y') ? 'x' : 'y'
+  return inSteps(items, along) ? [along] : []
 }
 
 export function spacingOf(items: readonly SpacingItem[], axis: Axis): number | 'mixed' {
@@ -90,15 +116,22 @@ export function spacingOf(items: readonly SpacingItem[], axis: Axis): number | '
   return roundPanel(first ?? 0)
 }
 
+/** One gap for all, or what becomes of each. */
+export type Gap = number | ((own: number) => number)
+
 /** How far each layer moves along the axis; the first one stays. */
-export function respace(items: readonly SpacingItem[], axis: Axis, gap: number): Map<string, number> {
+export function respace(items: readonly SpacingItem[], axis: Axis, gap: Gap): Map<string, number> {
   const moves = new Map<string, number>()
-  let end: number | null = null
+  let last: { end: number; move: number } | null = null
   for (const item of inOrder(items, axis)) {
-    const now = startOf(item, axis)
-    const start: number = end === null ? now : end + gap
-    if (Math.abs(start - now) > 1e-9) moves.set(item.id, start - now)
-    end = start + extentOf(item, axis)
+    const start = startOf(item, axis)
+    let move = 0
+    if (last) {
+      const next = typeof gap === 'number' ? gap : gap(start - last.end)
+      move = last.end + last.move + next - start
+    }
+    if (Math.abs(move) > 1e-9) moves.set(item.id, move)
+    last = { end: start + extentOf(item, axis), move }
   }
   return moves
 }
@@ -107,13 +140,22 @@ export function writeSpacing(
   ed: EditorController,
   refs: readonly string[],
   axis: Axis,
-  gap: number,
+  gap: Gap,
   info: Pick<ChangeInfo, 'final'>,
 ): void {
-  ed.edit(axis === 'x' ? 'Horizontal spacing' : 'Vertical spacing', info, () => {
-    const moves = respace(spacingItems(ed, readLayers(ed, refs)), axis, gap)
+  const label = axis === 'x' ? 'Horizontal spacing' : 'Vertical spacing'
+  const layers = spacedLayers(ed, readLayers(ed, refs))
+  const ids = layers.map(({ guid }) => guid)
+  const starts = startsOf(ed, label, info, ids)
+  ed.edit(label, info, () => {
     const spaceOf = spaces(ed)
-    writeEach(ed, [...moves.keys()], (node) => moveBy(node, spaceOf(node), axis, moves.get(node.guid) ?? 0))
+    const began = layers.map((node) => itemOf(starts?.get(node.guid) ?? node, spaceOf))
+    const moves = respace(began, axis, gap)
+    // a value on the way may have moved what this one leaves where it began
+    const moved = starts ? ids : [...moves.keys()]
+    const move = (_: NodeRecord, start: NodeRecord) =>
+      moveBy(start, spaceOf(start), axis, moves.get(start.guid) ?? 0)
+    writeEach(ed, moved, move, starts)
   })
 }
 
