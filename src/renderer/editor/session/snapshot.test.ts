@@ -3,6 +3,39 @@ import type { EditorController } from '../controller/controller.ts'
 import type { SaveState } from '../source/contract.ts'
 import { trackSnapshot } from './snapshot.ts'
 
+const engine = {
+  stats: () => ({ nodes: 1, outlinedTexts: 0 }),
+  idle: () => true,
+  encodeDocumentKiwi: () => new Uint8Array(1),
+}
+
+test('closing waits until the store was given the snapshot, not until it has taken it in', async () => {
+  let change = () => {}
+  let give = () => {}
+  const given = new Promise<void>((resolve) => (give = resolve))
+  const source = {
+    async saveSnapshot(_: Uint8Array, { onSent }: { onSent(): void }) {
+      await given
+      onSent()
+      return new Promise(() => {})
+    },
+  }
+  const beforeFlush = new Set<() => Promise<unknown>>()
+  const on = (_: string, listener: () => void) => {
+    change = listener
+    return () => {}
+  }
+  const end = trackSnapshot({ engine: { ...engine, on }, source, beforeFlush } as unknown as EditorController)
+  change()
+  const flushed = vi.fn()
+  const flushing = [...beforeFlush][0]!().then(flushed)
+  await new Promise((done) => setTimeout(done))
+  expect(flushed).not.toHaveBeenCalled()
+  give()
+  await flushing
+  end()
+})
+
 test('what the store refused waits for its snapshot while the store takes nothing', async () => {
   vi.useFakeTimers()
   const state: SaveState = { pendingSince: 1, lastSavedAt: 0, failed: new Error('Too large'), held: null }
@@ -14,12 +47,6 @@ test('what the store refused waits for its snapshot while the store takes nothin
     else state.failed = null
     return !state.held
   })
-  const engine = {
-    stats: () => ({ nodes: 1, outlinedTexts: 0 }),
-    idle: () => true,
-    encodeDocumentKiwi: () => new Uint8Array(1),
-    on: () => () => {},
-  }
   const source = {
     saveSnapshot,
     saveState: () => state,
@@ -28,7 +55,11 @@ test('what the store refused waits for its snapshot while the store takes nothin
       return () => {}
     },
   }
-  const end = trackSnapshot({ engine, source, beforeFlush: new Set() } as unknown as EditorController)
+  const end = trackSnapshot({
+    engine: { ...engine, on: () => () => {} },
+    source,
+    beforeFlush: new Set(),
+  } as unknown as EditorController)
   state.held = new Error('The disk is full')
   tell()
   await vi.advanceTimersByTimeAsync(1000)

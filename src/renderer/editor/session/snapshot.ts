@@ -34,7 +34,7 @@ export function trackSnapshot(ed: EditorController): () => void {
   let savedAt = Number.NEGATIVE_INFINITY
   let timer: ReturnType<typeof setTimeout> | undefined
   let cancelIdle = () => {}
-  let saving: Promise<void> | null = null
+  let saving: { sent: Promise<void>; done: Promise<void> } | null = null
   let outlined = engine.stats().outlinedTexts
 
   const schedule = (wait: number) => {
@@ -62,7 +62,7 @@ export function trackSnapshot(ed: EditorController): () => void {
   checkOutlines()
 
   const write = async (reason: 'idle' | 'flush' | 'repair'): Promise<void> => {
-    if (saving) await saving
+    if (saving) await (reason === 'flush' ? saving.sent : saving.done)
     if (!stale || refused || engine.destroyed) return
     if (reason === 'flush' && cost > SNAPSHOT_FLUSH_BUDGET_MS) return
     const rest = savedAt + SNAPSHOT_MIN_INTERVAL_MS - performance.now()
@@ -74,11 +74,23 @@ export function trackSnapshot(ed: EditorController): () => void {
     stale = false
     outlined = engine.stats().outlinedTexts
     // handed over in the task that encoded it: the source notes which changes it holds
-    saving = (async () => {
+    const own = save(bytes)
+    saving = own
+    void own.done.then(() => {
+      if (saving === own) saving = null
+    })
+    void own.sent.then(() => (cost = performance.now() - start))
+    // who closes the file needn't wait until the store has looked through it
+    await (reason === 'flush' ? own.sent : own.done)
+  }
+
+  const save = (bytes: Uint8Array) => {
+    let onSent = () => {}
+    const handed = new Promise<void>((resolve) => (onSent = resolve))
+    const done = (async () => {
       const answer = await source
-        .saveSnapshot?.(bytes, { derivedDataVersion: DERIVED_DATA_VERSION })
+        .saveSnapshot?.(bytes, { derivedDataVersion: DERIVED_DATA_VERSION, onSent })
         .catch(() => false)
-      cost = performance.now() - start
       if (answer === 'refused') refused = true
       else if (answer) savedAt = performance.now()
       else if (!engine.destroyed) {
@@ -86,8 +98,7 @@ export function trackSnapshot(ed: EditorController): () => void {
         schedule(SNAPSHOT_DELAY_MS)
       }
     })()
-    await saving
-    saving = null
+    return { done, sent: Promise.race([handed, done]) }
   }
 
   const offs = [

@@ -1,5 +1,5 @@
 import type { EnginePixels, PageRow } from '../../../../engine/index.ts'
-import { guidKey, THUMBNAIL_FRAME_GUID } from '../../../shared/schema/index.ts'
+import { base64ToBytes, guidKey, THUMBNAIL_FRAME_GUID } from '../../../shared/schema/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { upFrom } from '../controller/geometry.ts'
 import { whenIdle } from './idle.ts'
@@ -12,6 +12,8 @@ const THUMB_DELAY_MS = 3000
 /** Opening a file isn't disturbed by its thumbnail. */
 const OPEN_QUIET_MS = 8000
 const IMAGE_UPLOAD_MS = 60
+/** Whoever closes the file waits so long for its pictures; the thumbnail shows what is there by then. */
+const IMAGE_PATIENCE_MS = 300
 const IDLE_MS = 2000
 
 const FRAMES = new Set(['FRAME', 'SYMBOL', 'INSTANCE'])
@@ -75,9 +77,8 @@ function render(ed: EditorController, frame: string | null): EnginePixels | null
   return engine.renderThumbnailPixels({ page, maxSize })
 }
 
-export async function captureThumbnail(
-  ed: EditorController,
-): Promise<{ png: Uint8Array; width: number; height: number } | null> {
+/** Null when there is nothing to draw. */
+async function drawThumbnail(ed: EditorController, now: boolean): Promise<HTMLCanvasElement | null> {
   const { engine, images, store } = ed
   if (engine.destroyed || store.pages.length === 0) return null
   const frame = thumbnailFrame(ed)
@@ -85,14 +86,15 @@ export async function captureThumbnail(
   const asked = images.requests
   let picture = render(ed, frame)
   if (images.requests !== asked || images.loadingCount > 0) {
-    await images.settled()
+    const late = now && new Promise((resolve) => setTimeout(resolve, IMAGE_PATIENCE_MS))
+    await (late ? Promise.race([images.settled(), late]) : images.settled())
     await new Promise((resolve) => setTimeout(resolve, IMAGE_UPLOAD_MS))
     if (!engine.destroyed) picture = render(ed, frame) ?? picture
   }
   if (!picture) return null
 
-  const canvas = new OffscreenCanvas(THUMB_SIZE.width, THUMB_SIZE.height)
-  const context = canvas.getContext('2d')
+  const canvas = Object.assign(document.createElement('canvas'), THUMB_SIZE)
+  const context = canvas.getContext('2d', { willReadFrequently: true })
   if (!context) return null
   context.fillStyle = '#fff'
   context.fillRect(0, 0, THUMB_SIZE.width, THUMB_SIZE.height)
@@ -107,8 +109,14 @@ export async function captureThumbnail(
   const top = frame ? 0 : Math.round((THUMB_SIZE.height - h) / 2)
   context.drawImage(bitmap, Math.round((THUMB_SIZE.width - w) / 2), top, w, h)
   bitmap.close()
-  const blob = await canvas.convertToBlob({ type: 'image/png' })
-  return { png: new Uint8Array(await blob.arrayBuffer()), ...THUMB_SIZE }
+  return canvas
+}
+
+/** The browser encodes in idle moments, which may take a second to come: not when somebody waits. */
+async function encodePng(canvas: HTMLCanvasElement, now: boolean): Promise<Uint8Array | null> {
+  if (now) return base64ToBytes(canvas.toDataURL().slice('data:image/png;base64,'.length))
+  const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve))
+  return blob && new Uint8Array(await blob.arrayBuffer())
 }
 
 /** Writes the file's thumbnail after changes, in quiet moments and before the file closes. */
@@ -119,25 +127,31 @@ export function trackThumbnail(ed: EditorController): () => void {
   let stale = source.hasThumbnail === false
   let timer: ReturnType<typeof setTimeout> | undefined
   let cancelIdle = () => {}
+  let turn = 0
+  /** The last one is drawn or encoded in idle moments. */
+  let idling = false
   let writing: Promise<void> = Promise.resolve()
 
-  const write = () => {
-    if (!stale || engine.destroyed) return writing
+  const write = (now: boolean): Promise<void> => {
+    if (engine.destroyed || !(stale || (now && idling))) return writing
     stale = false
-    writing = captureThumbnail(ed)
-      .then((thumbnail) => thumbnail && source.saveThumbnail?.(thumbnail.png, thumbnail))
-      .then(
-        () => {},
-        () => {},
-      )
+    idling = !now
+    writing = run(now, ++turn).catch((error) => console.warn("thumbnail: couldn't write it", error))
     return writing
+  }
+  const run = async (now: boolean, own: number) => {
+    const canvas = await drawThumbnail(ed, now)
+    const png = canvas && (await encodePng(canvas, now))
+    if (own !== turn) return
+    idling = false
+    if (png) await source.saveThumbnail?.(png, THUMB_SIZE)
   }
   const schedule = () => {
     clearTimeout(timer)
     cancelIdle()
     const wait = Math.max(THUMB_DELAY_MS, openedAt + OPEN_QUIET_MS - performance.now())
     timer = setTimeout(() => {
-      cancelIdle = whenIdle(() => void (ed.handsBusy ? schedule() : write()), IDLE_MS)
+      cancelIdle = whenIdle(() => void (ed.handsBusy ? schedule() : write(false)), IDLE_MS)
     }, wait)
   }
   if (stale) schedule()
@@ -146,12 +160,13 @@ export function trackThumbnail(ed: EditorController): () => void {
     stale = true
     schedule()
   })
-  ed.beforeFlush.add(write)
+  const flush = () => write(true)
+  ed.beforeFlush.add(flush)
   return () => {
     off()
-    ed.beforeFlush.delete(write)
+    ed.beforeFlush.delete(flush)
     clearTimeout(timer)
     cancelIdle()
-    void write()
+    void flush()
   }
 }

@@ -140,7 +140,11 @@ export interface DocumentSource {
   renew?(force?: boolean): Promise<void>
   /** The engine now holds the document as it was read last. */
   noteLoaded?(): void
-  saveSnapshot?(bytes: Uint8Array, info: { derivedDataVersion: number }): Promise<boolean | 'refused'>
+  /** `onSent`: the store was given the bytes, and adopts them also when the file is closed meanwhile. */
+  saveSnapshot?(
+    bytes: Uint8Array,
+    info: { derivedDataVersion: number; onSent?: () => void },
+  ): Promise<boolean | 'refused'>
   readonly knownHeadSeq?: number
   saveState?(): SaveState
   onSaveState?(listener: () => void): () => void

@@ -428,7 +428,10 @@ export class Source extends FilePlace implements DocumentSource {
   }
 
   /** Call it in the task that encoded the snapshot: it holds what the engine holds at this moment. */
-  async saveSnapshot(message: Uint8Array): Promise<boolean | 'refused'> {
+  async saveSnapshot(
+    message: Uint8Array,
+    { onSent }: { onSent?: () => void } = {},
+  ): Promise<boolean | 'refused'> {
     if (this.#closed || !(message instanceof Uint8Array) || message.length === 0) return false
     const lastBatch = this.#batchSeq
     const claim = this.#ledger.claim(lastBatch)
@@ -436,11 +439,10 @@ export class Source extends FilePlace implements DocumentSource {
       await this.#deliver()
       await this.store.files.flush(this.fileKey)
       const headSeq = claim.end()
-      const answer = await this.store.files.saveSnapshot(this.fileKey, {
-        sessionID: this.sessionID,
-        message,
-        headSeq,
-      })
+      const { sessionID } = this
+      const answering = this.store.files.saveSnapshot(this.fileKey, { sessionID, message, headSeq })
+      onSent?.()
+      const answer = await answering
       if (answer.refused) {
         console.warn(`The store refused the engine's snapshot (${answer.refused})`, answer.losses)
         return 'refused'
