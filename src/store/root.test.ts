@@ -19,6 +19,7 @@ import type { OpenedFile, StoreRepositories } from '../shared/store/index.ts'
 import { encodeFrame, encodeHeader } from './disk/journal.ts'
 import { sha1Of } from './disk/schemas.ts'
 import { readPackedSnapshot } from './disk/snapshot-file.ts'
+import { type Compactor, inlineCompactor } from './files/compactor.ts'
 import { LocalStore, type LocalStoreOptions } from './root.ts'
 
 const folders: string[] = []
@@ -306,7 +307,14 @@ test('a file whose document is lost still shows its newest sound version', async
 })
 
 test('the engine’s own document is taken over unless it lacks something', async () => {
-  const { workspace, files } = await open()
+  const compactor: Compactor = {
+    ...inlineCompactor,
+    async compact(input) {
+      await new Promise((done) => setTimeout(done, 20))
+      return inlineCompactor.compact(input)
+    },
+  }
+  const { workspace, files, store, workspaceDir } = await open(newFolder(), { compactor })
   const { fileKey } = await workspace.createFile({})
   const editor = await edit(files, fileKey)
   await editor.draw('a')
@@ -334,6 +342,15 @@ test('the engine’s own document is taken over unless it lacks something', asyn
   await editor.draw('c')
   const again = await files.open(fileKey)
   expect([again.snapshotSeq, again.journal.length, layers(again)]).toEqual([2, 1, ['a', 'b', 'c']])
+
+  // an editor that closes gives its document and waits for no answer
+  for (const { message } of again.journal) table.apply(decodeMessage(message))
+  void files.saveSnapshot(fileKey, { sessionID, headSeq: 3, message: encodeMessage(table.toMessage()) })
+  await files.flush(fileKey)
+  await files.close(fileKey, sessionID)
+  await store.shutdown()
+  const next = await open(workspaceDir)
+  expect((await next.files.open(fileKey)).snapshotSeq).toBe(3)
 })
 
 /** The schema of an earlier build, in which a layer's name had another number. */

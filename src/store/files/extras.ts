@@ -14,6 +14,9 @@ import type { FileStore } from './file-store.ts'
 import { type FileState, isSetAside } from './state.ts'
 import { encodeUndoHistory, UNDO_HISTORY_FILE } from './undo-file.ts'
 
+/** So long a store that ends waits for snapshots that it was given just before. */
+const FOLDS_END_MS = 2000
+
 /** What lies beside a file's document, and the ways in which its data leaves the disk. */
 export class FileExtras {
   constructor(private readonly store: FileStore) {}
@@ -182,6 +185,7 @@ export class FileExtras {
   async shutdown(): Promise<void> {
     this.store.closing = true
     const failures: unknown[] = []
+    await this.#foldsEnd()
     const closing = [...this.store.actors].map(async (actor) => {
       const { timers } = this.store.parts
       for (const timer of [actor.syncTimer, actor.updatedAtTimer, actor.checkpointTimer]) {
@@ -200,6 +204,15 @@ export class FileExtras {
       if (result.status === 'rejected') failures.push(result.reason)
     }
     if (failures.length > 0) throw new AggregateError(failures, `${failures.length} files couldn't be closed`)
+  }
+
+  async #foldsEnd(): Promise<void> {
+    const folds = [...this.store.actors].flatMap(({ folding }) => folding ?? [])
+    if (folds.length === 0) return
+    let timer: NodeJS.Timeout | undefined
+    const late = new Promise((resolve) => (timer = setTimeout(resolve, FOLDS_END_MS)))
+    await Promise.race([Promise.allSettled(folds), late])
+    clearTimeout(timer)
   }
 }
 
