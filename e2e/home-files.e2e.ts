@@ -167,6 +167,8 @@ test('the same day by keys alone', async () => {
   await press('Control+f')
   await keyboard.type('copy')
   await lists(home, 'Arrows (Copy)')
+  // nothing in Trash has a star; what shows after it has
+  await home.locator('.ds-card').getByRole('button', { name: 'Star', exact: true }).waitFor()
   await press('ArrowDown')
   await pick('Move to folder…')
   await home.getByRole('dialog').waitFor()

@@ -1,4 +1,4 @@
-import { hasCatalogue, parseLocale, registerCatalogue, setLocale } from '../shared/i18n/index.ts'
+import { hasCatalogue, parseLocale, registerCatalogue, setLocale, t } from '../shared/i18n/index.ts'
 import { TR } from '../shared/i18n/tr/index.ts'
 import type { StoreChildMessage, StoreInit, StoreRole, StoreTransport } from '../shared/store/index.ts'
 import { workerCompactor } from './files/compactor.ts'
@@ -36,7 +36,7 @@ export function runStoreProcess(parent: StoreParent, opened?: (store: LocalStore
       workspaceDir: init.workspaceDir,
       userDataDir: init.userDataDir,
       deviceOrdinal: init.deviceOrdinal,
-      teamName: init.teamName,
+      teamName: init.teamName ?? t('My team'),
       generation: init.generation,
       seedFigs: init.seedFigs,
       compactor: worker,

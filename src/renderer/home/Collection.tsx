@@ -98,6 +98,7 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
   // `t` is the same function in every language
   const fields = useMemo(() => listColumns(t, location, sort), [t, locale, location, sort])
   const showsPlace = location.kind === 'recents' || location.kind === 'starred' || location.kind === 'search'
+  const inTrash = location.kind === 'trash'
   const placeOf = useCallback(
     (item: HomeItem) => {
       const inside = item.kind === 'file' ? item.file.folderId : item.folder.parentId
@@ -123,6 +124,7 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
               item={item}
               sort={sort}
               place={showsPlace && item.kind === 'file' && item.file.folderId ? placeOf(item) : undefined}
+              inTrash={inTrash}
               folders={item.kind === 'folder' ? index.children(item.folder.id).length : 0}
               previews={item.kind === 'folder' ? previews.get(item.folder.id) : undefined}
             />
@@ -130,7 +132,7 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
         </div>
       )
     },
-    [items, layout, columns, grid.cardWidth, fields, placeOf, sort, showsPlace, index, previews],
+    [items, layout, columns, grid.cardWidth, fields, placeOf, sort, showsPlace, inTrash, index, previews],
   )
 
   const view = viewOf(location)

@@ -60,12 +60,13 @@ interface CardProps {
   item: HomeItem
   sort: BrowseSort
   place: string | undefined
+  inTrash: boolean
   /** Folders directly inside. */
   folders: number
   previews: WorkspaceData['previews'] extends ReadonlyMap<string, infer Files> ? Files | undefined : never
 }
 
-export const Card = memo(function Card({ item, sort, place, folders, previews }: CardProps) {
+export const Card = memo(function Card({ item, sort, place, inTrash, folders, previews }: CardProps) {
   // its texts follow the language
   useLocale()
   const { browser, renaming, common, onRename } = useItem(item)
@@ -74,7 +75,6 @@ export const Card = memo(function Card({ item, sort, place, folders, previews }:
       item.kind === 'folder' && shown.live.data.prefs?.starred.folders.includes(item.folder.id) === true,
   )
   const branches = slots.useBranches?.(item.kind === 'file' ? item.file : null)
-  const inTrash = browser.shown.location.kind === 'trash'
   const star = (targets: { files?: string[]; folders?: string[] }) =>
     inTrash
       ? undefined

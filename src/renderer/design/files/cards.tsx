@@ -1,6 +1,6 @@
 import type { ComponentProps, KeyboardEvent, MouseEvent, ReactNode } from 'react'
 import { STRINGS } from '../../../shared/design/strings.ts'
-import { t, tp } from '../../../shared/i18n/index.ts'
+import { t, tp, tx } from '../../../shared/i18n/index.ts'
 import { useT } from '../../boot/locale.ts'
 import { IconButton } from '../basic/Button.tsx'
 import { cx } from '../cx.ts'
@@ -55,7 +55,7 @@ function StarButton({ starred, onStar }: { starred: boolean; onStar: (starred: b
     >
       <IconButton
         icon={starred ? '24.star' : '24.star.outline'}
-        label={t(starred ? 'Unstar' : 'Star')}
+        label={starred ? t('Unstar') : tx('file', 'Star')}
         tooltip={false}
         onClick={(event) => {
           event.stopPropagation()

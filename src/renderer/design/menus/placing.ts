@@ -77,7 +77,8 @@ export function placePanel(panel: HTMLElement, at: MenuPosition, how: MenuPlacin
     style.maxHeight = `${room}px`
     kept = room
   }
-  const corner = placeMenu(at.x, top, { width, height: kept }, view, at.flipX, edges)
+  // a shortened panel scrolls, and its scroll bar may widen it
+  const corner = placeMenu(at.x, top, { width: sizeOf(panel).width, height: kept }, view, at.flipX, edges)
   put(corner.x, corner.y)
 }
 

@@ -179,7 +179,7 @@ export const commands: Catalogue = {
 
   // preferences
   Preferences: 'Tercihler',
-  Widgets: 'Araç takımları',
+  Widgets: 'Widget’lar',
   'Snap to geometry': 'Geometriye yasla',
   'Snap to objects': 'Nesnelere yasla',
   'Keep tool selected after use': 'Kullanılan aracı seçili tut',
@@ -202,7 +202,7 @@ export const commands: Catalogue = {
   'Open links in desktop app': 'Bağlantıları masaüstü uygulamasında aç',
   'Show text suggestions': 'Metin önerilerini göster',
   'Show tool suggestions': 'Araç önerilerini göster',
-  'Show Agents on canvas': 'Aracıları tuvalde göster',
+  'Show Agents on canvas': 'Ajanları tuvalde göster',
   'Use scroll wheel zoom': 'Fare tekerleğiyle yakınlaştır',
   'Right-click and drag to pan': 'Sağ tıkla sürükleyerek kaydır',
 

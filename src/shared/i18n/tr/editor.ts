@@ -53,7 +53,6 @@ export const editor: Catalogue = {
   Upload: 'Yükle',
   'Upload font': 'Yazı tipi yükle',
   'Upload fonts': 'Yazı tipleri yükle',
-  'Log in first': 'Önce oturum aç',
   "You're offline": 'Çevrimdışısın',
   'The server answered {status}': 'Sunucu {status} yanıtını verdi',
   'Only .TTF and .OTF files can be uploaded': 'Yalnızca .TTF ve .OTF dosyaları yüklenebilir',

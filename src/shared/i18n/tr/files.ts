@@ -4,7 +4,7 @@ import type { Catalogue } from '../runtime.ts'
 export const files: Catalogue = {
   // places
   'All folders': 'Tüm klasörler',
-  Starred: 'Yıldızlı',
+  Starred: 'Yıldızlılar',
   Trash: 'Çöp kutusu',
   Folder: 'Klasör',
   'Results for “{text}”': '“{text}” için sonuçlar',

@@ -8,7 +8,7 @@ export const looks: Catalogue = {
   'Add stroke': 'Kontur ekle',
   'Remove fill': 'Dolguyu kaldır',
   'Remove stroke': 'Konturu kaldır',
-  'Click + to replace mixed content': 'Karışık içeriği değiştirmek için + düğmesine tıklayın',
+  'Click + to replace mixed content': 'Karışık içerik: + ile değiştir',
   'Create color variable': 'Renk değişkeni oluştur',
   'Local assets': 'Yerel varlıklar',
   Library: 'Kitaplık',
@@ -23,7 +23,7 @@ export const looks: Catalogue = {
   'Place image': 'Görsel yerleştir',
   "Couldn't read that file": 'Bu dosya okunamadı',
   'Text was left out. In Illustrator, use Type › Create Outlines before copying to paste it as vectors.':
-    'Metin alınmadı. Vektör olarak yapıştırmak için kopyalamadan önce Illustrator’da Yazım › Anahat Oluştur’u kullanın.',
+    'Metin alınmadı. Vektör olarak yapıştırmak için kopyalamadan önce Illustrator’da Yazım › Anahat Oluştur’u kullan.',
   'An image in the artwork was left out.': 'Çizimdeki bir görsel alınmadı.',
   '{n} images in the artwork were left out.': 'Çizimdeki {n} görsel alınmadı.',
   'This SVG is too large or too complex to bring in.': 'Bu SVG alınamayacak kadar büyük ya da karmaşık.',
@@ -43,7 +43,7 @@ export const looks: Catalogue = {
   'Scrub video': 'Videoda gezin',
   'GIF frame': 'GIF karesi',
   'GIFs in prototypes': 'Prototiplerde GIF’ler',
-  'Choose which frame is displayed': 'Hangi karenin gösterileceğini seçin',
+  'Choose which frame is displayed': 'Hangi karenin gösterileceğini seç',
 
   // strokes
   'Stroke position': 'Kontur konumu',
@@ -158,11 +158,11 @@ export const looks: Catalogue = {
   'Shader: {name}': 'Gölgelendirici: {name}',
   Unknown: 'Bilinmeyen',
   'Unknown shader': 'Bilinmeyen gölgelendirici',
-  'Create with agents': 'Aracılarla oluştur',
+  'Create with agents': 'Ajanlarla oluştur',
   'Add animated shaders that respond to mouse movement, right on canvas, or create your own with the Mirelo agent.':
-    'Fare hareketine tepki veren hareketli gölgelendiricileri doğrudan tuvale ekleyin veya Mirelo aracısıyla kendinizinkini oluşturun.',
+    'Fare hareketine tepki veren hareketli gölgelendiricileri doğrudan tuvale ekle veya Mirelo ajanıyla kendininkini oluştur.',
   'Try an example': 'Bir örnek dene',
-  'Created by you': 'Sizin oluşturduklarınız',
+  'Created by you': 'Senin oluşturdukların',
   'Create new': 'Yeni oluştur',
   'By Mirelo': 'Mirelo’dan',
 
@@ -243,7 +243,7 @@ export const looks: Catalogue = {
   'Loading fonts…': 'Yazı tipleri yükleniyor…',
   'No fonts match “{query}”': '“{query}” ile eşleşen yazı tipi yok',
   'Fonts you upload show here, and in every file you open':
-    'Yüklediğiniz yazı tipleri burada ve açtığınız her dosyada görünür',
+    'Yüklediğin yazı tipleri burada ve açtığın her dosyada görünür',
   'Couldn’t upload {files}: not a font file we can read':
     '{files} yüklenemedi: okuyabildiğimiz bir yazı tipi dosyası değil',
   'No fonts here': 'Burada yazı tipi yok',
@@ -253,8 +253,8 @@ export const looks: Catalogue = {
   Popular: 'Popüler',
   'Google Fonts': 'Google Fonts',
   'Shared fonts': 'Paylaşılan yazı tipleri',
-  'Uploaded by you': 'Yükledikleriniz',
-  'Installed by you': 'Bilgisayarınızdakiler',
+  'Uploaded by you': 'Yüklediklerin',
+  'Installed by you': 'Bilgisayarındakiler',
   'Used at {org}': '{org} yazı tipleri',
 
   // type

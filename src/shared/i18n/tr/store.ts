@@ -2,6 +2,7 @@ import type { Catalogue } from '../runtime.ts'
 
 /** Turkish for messages of the store. */
 export const store: Catalogue = {
+  'My team': 'Ekibim',
   'The disk is full': 'Disk dolu',
   "The browser's storage is full": 'Tarayıcının depolama alanı dolu',
   'This change is too large to save': 'Bu değişiklik kaydedilemeyecek kadar büyük',
@@ -22,7 +23,7 @@ export const store: Catalogue = {
   "This file couldn't be read": 'Bu dosya okunamadı',
   "Reading and writing .fig files isn't available here": '.fig dosyaları burada okunup yazılamıyor',
   'Move this file to a folder to publish it as a library':
-    'Kitaplık olarak yayımlamak için bu dosyayı bir klasöre taşıyın',
+    'Kitaplık olarak yayımlamak için bu dosyayı bir klasöre taşı',
   "A file can't use itself as a library": 'Bir dosya kendisini kitaplık olarak kullanamaz',
   "That library isn't published": 'Bu kitaplık yayımlanmamış',
   'No such file': 'Böyle bir dosya yok',
@@ -34,7 +35,7 @@ export const store: Catalogue = {
   "An organization's file keeps its kind": 'Bir kuruluşun dosyası türünü değiştirmez',
   "An organization's file moves within its organization": 'Bir kuruluşun dosyası kuruluşunun içinde taşınır',
   'Only items in Trash can be deleted forever': 'Yalnızca Çöp kutusundaki öğeler kalıcı olarak silinebilir',
-  'Log in first': 'Önce giriş yapın',
+  'Log in first': 'Önce oturum aç',
   "The file couldn't be read: {reason}": 'Dosya okunamadı: {reason}',
   'The file has no document': 'Dosyada belge yok',
   "The shared file couldn't be read: {reason}": 'Paylaşılan dosya okunamadı: {reason}',

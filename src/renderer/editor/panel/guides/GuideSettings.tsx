@@ -90,7 +90,7 @@ export function GuideSettings({ guide, anchor, onChange, onCancel, onClose }: Gu
             </FormRow>
             {stretch ? (
               <FormRow label={kind === 'ROWS' ? t('Height') : t('Width')}>
-                <span className="form-label">{t('Auto')}</span>
+                <span className="form-value">{t('Auto')}</span>
               </FormRow>
             ) : (
               number('sectionSize', kind === 'ROWS' ? 'Height' : 'Width', 1)
