@@ -17,6 +17,8 @@ import { drawSpeck, type FillBox } from './specks.ts'
 const MOST_RECORDED = 256
 /** Fewer layers than this are painted as quickly as they are replayed. */
 const LEAST_RECORDED = 4
+/** Containers with more layers are not looked through for something that isn't a plain box. */
+const MOST_FILLED = 64
 /** A recorded layer that changed is painted call by call until it rests. */
 const REST_MS = 500
 /** From this scale on positions need more digits than the drawing library keeps. */
@@ -81,7 +83,6 @@ export class PagePainter {
     const { scale } = look
     const focus = it.doc.node(it.focus)
     const plain = this.#plain
-    const lines = it.view.outlines
     if (focus) {
       canvas.save()
       canvas.concat(native(multiply(matrix, it.doc.pageMatrix(focus))))
@@ -100,13 +101,15 @@ export class PagePainter {
         return -1
       }
       const miniature = this.#miniature(canvas, look, region, matrix, room)
+      const inMemory = room && !near && !it.view.outlines && !it.view.frameOutlines
       let quick = 0
       for (let i = from; i < layers.length; i = end[i]!) {
         if (!meets(scene, i, region, scale)) continue
         const layer = layers[i]!
         if (this.#left?.out.has(layer)) continue
-        if (room && !near && !lines && plain.fill(room, layer, matrix)) {
-          this.drawn++
+        const filled = inMemory && end[i]! - i <= MOST_FILLED ? plain.fill(room!, layer, matrix) : 0
+        if (filled) {
+          this.drawn += filled
           if (++quick % 1024 || performance.now() < until) continue
           return end[i]! < layers.length ? end[i]! : -1
         }

@@ -51,6 +51,78 @@ export function fillBox(
   }
 }
 
+/** Rows that a corner bends are measured in so many strips. */
+const STRIPS = 8
+const lefts = new Float64Array(STRIPS)
+const rights = new Float64Array(STRIPS)
+
+/** The same with round corners: the radius across and the one down of each, from the top left clockwise. */
+export function fillRoundBox(
+  room: PixelRoom,
+  left: number,
+  top: number,
+  right: number,
+  bottom: number,
+  radii: Float64Array,
+  color: { r: number; g: number; b: number; a: number },
+) {
+  const upper = Math.ceil(top + Math.max(radii[1]!, radii[3]!))
+  const lower = Math.floor(bottom - Math.max(radii[5]!, radii[7]!))
+  if (upper < lower) fillBox(room, left, upper, right, lower, color)
+  wordsOf(room)
+  const bytes = room.bytes!
+  const [r, g, b] = [byte(color.r), byte(color.g), byte(color.b)]
+  const alpha = Math.max(0, Math.min(1, color.a)) * 256
+  const last = Math.min(room.bottom, Math.ceil(bottom))
+  for (let y = Math.max(room.top, Math.floor(top)); y < last; y++) {
+    if (y >= upper && y < lower) y = lower
+    if (y >= last) break
+    const from = Math.max(top, y)
+    const height = Math.min(bottom, y + 1) - from
+    let leftMost = left
+    let leftLeast = right
+    let rightMost = left
+    let rightLeast = right
+    for (let i = 0; i < STRIPS; i++) {
+      const at = from + ((i + 0.5) / STRIPS) * height
+      const x0 = left + Math.max(bend(radii, 0, top - at), bend(radii, 6, at - bottom))
+      const x1 = right - Math.max(bend(radii, 2, top - at), bend(radii, 4, at - bottom))
+      lefts[i] = x0
+      rights[i] = x1
+      if (x0 < leftLeast) leftLeast = x0
+      if (x0 > leftMost) leftMost = x0
+      if (x1 < rightLeast) rightLeast = x1
+      if (x1 > rightMost) rightMost = x1
+    }
+    // all strips cover what lies between
+    const inner = Math.ceil(leftMost)
+    const outer = Math.max(inner, Math.floor(rightLeast))
+    const share = (height * alpha) / STRIPS
+    const row = y * room.width
+    const end = Math.min(room.right, Math.ceil(rightMost))
+    for (let x = Math.max(room.left, Math.floor(leftLeast)); x < end; x++) {
+      if (x >= inner && x < outer) {
+        blend(bytes, row + x, row + Math.min(outer, end), r, g, b, share * STRIPS)
+        x = outer
+        if (x >= end) break
+      }
+      let covered = 0
+      for (let i = 0; i < STRIPS; i++)
+        covered += Math.max(0, Math.min(x + 1, rights[i]!) - Math.max(x, lefts[i]!))
+      blend(bytes, row + x, row + x + 1, r, g, b, share * covered)
+    }
+  }
+}
+
+/** How far a corner draws the side in; `beyond` is how far the place lies outside the edge, so negative. */
+function bend(radii: Float64Array, corner: number, beyond: number): number {
+  const down = radii[corner + 1]!
+  const far = beyond + down
+  if (far <= 0 || down <= 0) return 0
+  const share = Math.min(1, far / down)
+  return radii[corner]! * (1 - Math.sqrt(1 - share * share))
+}
+
 const byte = (channel: number) => Math.max(0, Math.min(255, Math.round(channel * 255)))
 
 /** `share` counts in 256ths. By bytes: until this is optimised, each whole word would be a number on the heap. */

@@ -1,8 +1,9 @@
 import type { Canvas, CanvasKit, ColorSpace, Paint as NativePaint } from 'canvaskit-wasm'
 import type { DocNode } from '../doc/node.ts'
 import type { Layer, Matrix, NodeChange } from '../layer.ts'
-import { outline } from '../look/outline.ts'
-import { fillBox, type PixelRoom } from './pixels.ts'
+import { paintOrder } from '../layout/order.ts'
+import { cornersOf, outline } from '../look/outline.ts'
+import { fillBox, fillRoundBox, type PixelRoom } from './pixels.ts'
 import { drawTiny, type FillBox } from './specks.ts'
 
 /**
@@ -23,9 +24,11 @@ export class PlainBoxes {
   /** The canvas stands in the parent's space; false leaves the layer to the painters. */
   draw(canvas: Canvas, layer: Layer): boolean {
     const look = lookOf(layer)
-    if (!look) return false
-    const { m00, m01, m02, m10, m11, m12 } = layer.laid.transform
-    if (m00 !== 1 || m01 !== 0 || m10 !== 0 || m11 !== 1) return false
+    if (!look || (layer as DocNode).nodes.length) return false
+    if (!look.a) return true
+    const { transform } = layer.laid
+    if (!isUpright(transform)) return false
+    const { m02, m12 } = transform
     const { x, y } = layer.laid.size
     const paint = this.#paint
     paint.setColorComponents(look.r, look.g, look.b, look.a, this.space)
@@ -44,17 +47,14 @@ export class PlainBoxes {
     return true
   }
 
-  /** The same straight into memory, for upright square boxes on a page that is only scaled and shifted. */
-  fill(room: PixelRoom, layer: Layer, { m00: scale, m02: x, m12: y }: Matrix): boolean {
-    const look = lookOf(layer)
-    if (look?.shape !== 'square') return false
-    const { transform, size } = layer.laid
-    const { m00, m01, m02, m10, m11, m12 } = transform
-    if (m00 !== 1 || m01 !== 0 || m10 !== 0 || m11 !== 1) return false
-    const left = m02 * scale + x
-    const top = m12 * scale + y
-    fillBox(room, left, top, left + size.x * scale, top + size.y * scale, look)
-    return true
+  /**
+   * The same straight into memory, on a page that is only scaled and shifted: an upright box with all that lies in it,
+   * if that is boxes too. Answers how many; none leaves the layer to the painters.
+   */
+  fill(room: PixelRoom, layer: DocNode, { m00: scale, m02: x, m12: y }: Matrix): number {
+    const count = countBoxes(layer)
+    if (count) fillBoxes(room, layer, scale, x, y)
+    return count
   }
 
   /** What is too small to make out; false leaves the layer to the painters. */
@@ -75,6 +75,58 @@ export class PlainBoxes {
   }
 }
 
+/** How many boxes a layer is made of; 0 when something in it needs the painters. */
+function countBoxes(layer: DocNode): number {
+  const look = lookOf(layer)
+  if (!look || !isUpright(layer.transform)) return 0
+  let count = 1
+  for (const child of layer.nodes) {
+    if (!child.get('visible')) continue
+    const inside = look.holds && isInside(child, layer, look.shape) ? countBoxes(child) : 0
+    if (!inside) return 0
+    count += inside
+  }
+  return count
+}
+
+/** Whether a container's edge cuts nothing off a box in it. */
+function isInside({ transform, size }: DocNode, holder: DocNode, shape: Plain['shape']): boolean {
+  const room = holder.size
+  // a corner so far in lies within the arc
+  const rim = shape === 'square' ? 0 : Math.max(...cornersOf(holder)) * (1 - Math.SQRT1_2)
+  const { m02, m12 } = transform
+  return m02 >= rim && m12 >= rim && m02 + size.x <= room.x - rim && m12 + size.y <= room.y - rim
+}
+
+function fillBoxes(room: PixelRoom, layer: DocNode, scale: number, x: number, y: number) {
+  const look = lookOf(layer)!
+  const { transform, size, nodes } = layer
+  const left = transform.m02 * scale + x
+  const top = transform.m12 * scale + y
+  const right = left + size.x * scale
+  const bottom = top + size.y * scale
+  if (look.a && look.shape === 'square') fillBox(room, left, top, right, bottom, look)
+  else if (look.a) fillRoundBox(room, left, top, right, bottom, radiiOf(layer, look.shape, scale), look)
+  if (nodes.length)
+    for (const child of paintOrder(layer, nodes))
+      if (child.get('visible')) fillBoxes(room, child, scale, left, top)
+}
+
+const isUpright = ({ m00, m01, m10, m11 }: Matrix) => m00 === 1 && m01 === 0 && m10 === 0 && m11 === 1
+
+const radii = new Float64Array(8)
+function radiiOf(layer: DocNode, shape: Plain['shape'], scale: number): Float64Array {
+  const [across, down] = [layer.size.x / 2, layer.size.y / 2]
+  const round = shape === 'round' ? cornersOf(layer) : null
+  const most = Math.min(across, down)
+  for (let i = 0; i < 4; i++) {
+    const radius = round && Math.max(0, Math.min(round[i]!, most))
+    radii[i * 2] = (radius ?? across) * scale
+    radii[i * 2 + 1] = (radius ?? down) * scale
+  }
+  return radii
+}
+
 const rounded = new Float32Array(12)
 const corners = new Float32Array(4)
 function ltrb(left: number, top: number, right: number, bottom: number) {
@@ -87,19 +139,21 @@ function ltrb(left: number, top: number, right: number, bottom: number) {
 
 interface Plain {
   shape: 'square' | 'round' | 'oval'
+  /** What lies in it needs no layer of its own in the picture. */
+  holds: boolean
   r: number
   g: number
   b: number
   a: number
 }
 
+/** How a layer itself looks, whatever lies in it. */
 function lookOf(layer: Layer): Plain | null {
   const node = layer as Partial<DocNode>
-  const { rec } = node
   // a stored layer whose record alone says how it looks
-  if (!rec || node.over !== null || node.nodes!.length) return null
-  if (node.plain === undefined) node.plain = makeLook(rec)
-  return node.plain as Plain | null
+  const rec = node.plain === undefined && node.guid ? node.whole : null
+  if (rec) node.plain = makeLook(rec)
+  return (node.over === null && (node.plain as Plain | null)) || null
 }
 
 const SHAPES: Partial<Record<string, 'box' | 'oval'>> = {
@@ -111,15 +165,21 @@ const SHAPES: Partial<Record<string, 'box' | 'oval'>> = {
 
 function makeLook(rec: Readonly<NodeChange>): Plain | null {
   const shape = SHAPES[rec.type ?? '']
-  const [fill] = rec.fillPaints ?? []
-  if (!shape || rec.fillPaints?.length !== 1 || fill!.type !== 'SOLID' || fill!.visible === false) return null
+  const fills = rec.fillPaints ?? []
+  const fill = fills[0]?.visible === false ? undefined : fills[0]
+  if (!shape || fills.length > 1 || (fill && fill.type !== 'SOLID')) return null
   if (rec.strokePaints?.length || rec.effects?.length || rec.mask || rec.resizeToFit) return null
-  if (isBlended(rec.blendMode) || isBlended(fill!.blendMode) || rec.layoutGrids?.length) return null
+  if (isBlended(rec.blendMode) || isBlended(fill?.blendMode) || rec.layoutGrids?.length) return null
   if (shape === 'oval' ? rec.arcData : rec.cornerSmoothing || rec.invertedCornerMask) return null
-  const { r, g, b, a } = fill!.color ?? { r: 0, g: 0, b: 0, a: 1 }
-  const alpha = a * (fill!.opacity ?? 1) * (rec.opacity ?? 1)
+  const { r, g, b, a } = fill?.color ?? { r: 0, g: 0, b: 0, a: 1 }
+  const opacity = rec.opacity ?? 1
   const square = shape === 'box' && !rec.cornerRadius && !rec.rectangleCornerRadiiIndependent
-  return { shape: shape === 'oval' ? 'oval' : square ? 'square' : 'round', r, g, b, a: alpha }
+  return {
+    shape: shape === 'oval' ? 'oval' : square ? 'square' : 'round',
+    holds: rec.type === 'FRAME' && opacity === 1,
+    ...{ r, g, b },
+    a: fill ? a * (fill.opacity ?? 1) * opacity : 0,
+  }
 }
 
 function isBlended(mode: string | undefined): boolean {
