@@ -453,6 +453,8 @@ export interface WriteCalls {
   setTheme(theme: 'DARK' | 'LIGHT'): void
   importUndoHistory(bytes: Uint8Array): boolean
   exportUndoHistory(): Uint8Array
+  /** Does part of that ahead, for so many ms; answers whether some is left. */
+  prepareUndoHistory(ms: number): boolean
   setStyleRange(range: { from: number; to: number } | null): void
   setTextDirection(ref: string, direction: 'LTR' | 'RTL'): Status
   startVectorEdit(ref: string): Status

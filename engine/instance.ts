@@ -1,14 +1,8 @@
 import type { CanvasKit } from 'canvaskit-wasm'
-import {
-  ByteBuffer,
-  encodeMessage,
-  guidKey,
-  type Message,
-  messageToEngine,
-} from '../src/shared/schema/index.ts'
+import { guidKey, type Message, messageToEngine } from '../src/shared/schema/index.ts'
 import { Doc } from './doc/doc.ts'
 import { apply, IDENTITY, invert } from './doc/matrix.ts'
-import { encodeNodes, orderedNodes } from './doc/message.ts'
+import { encodeChange, encodeNodes, orderedNodes } from './doc/message.ts'
 import { chain, type DocNode } from './doc/node.ts'
 import type {
   BoardGrid,
@@ -663,20 +657,6 @@ function sameRefs(a: readonly string[], b: readonly string[]): boolean {
   if (a.length !== b.length) return false
   for (let i = 0; i < a.length; i++) if (a[i] !== b[i]) return false
   return true
-}
-
-/** Steps follow each other quickly, and growing a fresh buffer for each costs as much as filling it. */
-let scratch = new ByteBuffer()
-const MOST_SCRATCH = 1 << 20
-
-function encodeChange(message: Message): Uint8Array {
-  const buffer = scratch
-  // one that throws, or grows huge, isn't used again
-  scratch = new ByteBuffer()
-  buffer.position = 0
-  encodeMessage(message, buffer)
-  if (buffer.data.length <= MOST_SCRATCH) scratch = buffer
-  return buffer.toBytes()
 }
 
 /** The message is encoded, and turned into the page's form, only when somebody reads it. */

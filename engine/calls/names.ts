@@ -81,6 +81,7 @@ const EMPTY: { [K in keyof EngineCalls]: () => ReturnType<EngineCalls[K]> } = {
   setTheme: nothing,
   importUndoHistory: () => false,
   exportUndoHistory: () => new Uint8Array(),
+  prepareUndoHistory: () => false,
   setStyleRange: nothing,
   setTextDirection: status,
   startVectorEdit: status,

@@ -1,6 +1,6 @@
 import { commandState, runCommand } from '../commands/run.ts'
 import { E_INVALID, E_READONLY, OK } from '../engine.ts'
-import { decodeHistory, encodeHistory } from '../steps/stored.ts'
+import { decodeHistory, encodeAhead, encodeHistory } from '../steps/stored.ts'
 import type { Calls } from './table.ts'
 
 export const stepCalls: Calls = {
@@ -34,6 +34,8 @@ export const stepCalls: Calls = {
   actorForget: (it, actor) => it.steps.actorForget(actor),
 
   exportUndoHistory: (it) => encodeHistory(it.doc, it.steps.history(), it.steps.history(true)),
+  prepareUndoHistory: (it, ms) =>
+    encodeAhead(it.doc, [it.steps.history(), it.steps.history(true)], performance.now() + ms),
   importUndoHistory(it, bytes) {
     const history = decodeHistory(it.doc, bytes)
     if (!history || it.steps.open) return false

@@ -1,9 +1,11 @@
 import { DenseBlobs, itemMerger, rebaseBlobIndices } from '../../src/shared/document/index.ts'
 import {
+  ByteBuffer,
   compareGuids,
   DERIVED,
   DERIVED_DATA_VERSION,
   EncodedNodes,
+  encodeMessage,
   type Message,
   MODEL,
   type NodeChange,
@@ -155,4 +157,19 @@ export function encodeNodes(
   const message: Message = { type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges, blobs: dense.blobs }
   if (derived) message.derivedDataVersion = DERIVED_DATA_VERSION
   return message
+}
+
+/** Steps follow each other quickly, and growing a fresh buffer for each costs as much as filling it. */
+let scratch = new ByteBuffer()
+const MOST_SCRATCH = 1 << 20
+
+/** Encodes what a step changed. */
+export function encodeChange(message: Message): Uint8Array {
+  const buffer = scratch
+  // one that throws, or grows huge, isn't used again
+  scratch = new ByteBuffer()
+  buffer.position = 0
+  encodeMessage(message, buffer)
+  if (buffer.data.length <= MOST_SCRATCH) scratch = buffer
+  return buffer.toBytes()
 }

@@ -1,12 +1,12 @@
-import type { NodeChange } from '../../src/shared/schema/index.ts'
+import { type GUID as Guid, guidKey, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { Trace } from '../doc/doc.ts'
 import { type Edits, editOf } from './change.ts'
 
 /** Of a step's edits, or of its changed fields, so many are measured; the others are taken to be like them. */
 const MEASURED = 200
 
-/** The places of a changed field's row. */
-const [KEY, FIELD, BEFORE, AFTER, LAID, ROW] = [0, 1, 2, 3, 4, 5]
+/** The places of a changed field's row, and how many they are. */
+export const [GUID, FIELD, BEFORE, AFTER, LAID, ROW] = [0, 1, 2, 3, 4, 5]
 
 /**
  * A step's edits while it lies in a history. Most steps are never taken back, and one over a thousand layers would
@@ -16,9 +16,6 @@ const [KEY, FIELD, BEFORE, AFTER, LAID, ROW] = [0, 1, 2, 3, 4, 5]
 export class KeptEdits {
   /** Roughly the memory that it holds on to. */
   readonly bytes: number
-  readonly #whole: Edits
-  readonly #rows: readonly unknown[]
-
   static of(trace: Trace): KeptEdits {
     const whole: Edits = new Map()
     const rows: unknown[] = []
@@ -28,7 +25,7 @@ export class KeptEdits {
       const { before, laid } = notes
       for (const field in before)
         rows.push(
-          node.key,
+          node.guid,
           field,
           before[field as keyof NodeChange],
           node.rec[field as keyof NodeChange],
@@ -38,18 +35,24 @@ export class KeptEdits {
     return new KeptEdits(whole, rows)
   }
 
-  constructor(whole: Edits, rows: readonly unknown[] = []) {
-    this.#whole = whole
-    this.#rows = rows
+  constructor(
+    readonly whole: Edits,
+    /** Those of one node follow each other. */
+    readonly rows: readonly unknown[] = [],
+  ) {
     this.bytes = editBytes(whole) + rowBytes(rows)
   }
 
   /** Made anew each time. */
   unpack(): Edits {
-    const rows = this.#rows
-    const edits: Edits = new Map(this.#whole)
+    const { rows } = this
+    const edits: Edits = new Map(this.whole)
     for (let at = 0; at < rows.length; at += ROW) {
-      const [key, field, laid] = [rows[at + KEY] as string, rows[at + FIELD] as string, rows[at + LAID]]
+      const [key, field, laid] = [
+        guidKey(rows[at + GUID] as Guid),
+        rows[at + FIELD] as string,
+        rows[at + LAID],
+      ]
       let edit = edits.get(key)
       if (!edit) edits.set(key, (edit = { before: {}, after: {}, ...(!!laid && { laid: laid as string[] }) }))
       ;(edit.before as Record<string, unknown>)[field] = rows[at + BEFORE]

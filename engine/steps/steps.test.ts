@@ -3,7 +3,7 @@ import { diffTables, NodeTable } from '../../src/shared/document/index.ts'
 import { decodeMessage, type EngineNodeChange, encodeMessage } from '../../src/shared/schema/index.ts'
 import { encodeNodes, orderedNodes } from '../doc/message.ts'
 import { E_BUSY, E_INVALID, OK } from '../engine.ts'
-import { documentOf, layer, page, random, type TestEngine, testEngine } from '../fixture.ts'
+import { blankDocument, documentOf, layer, page, random, type TestEngine, testEngine } from '../fixture.ts'
 import { splitMessage } from './split.ts'
 
 const now = (engine: TestEngine) => NodeTable.fromMessage(decodeMessage(encodeMessage(engine.it.encode())))
@@ -361,6 +361,36 @@ test('undo survives closing the document, with what it removed and the bytes it 
   expect(again.blob(again.readNode('1:2')!.vectorData!.vectorNetworkBlob!)).toEqual(
     new TextEncoder().encode('network'),
   )
+})
+
+test('a kept history has all that its steps noted, also when it was encoded ahead', () => {
+  const stack = (guid: string, position: string) =>
+    layer(guid, '0:1', position, { type: 'FRAME', stackMode: 'HORIZONTAL', stackSpacing: 2 })
+  const engine = testEngine(
+    documentOf(
+      stack('1:1', '!'),
+      ...['!', '"', '#'].map((position, i) => layer(`1:${i + 2}`, '1:1', position)),
+      stack('1:5', '"'),
+      layer('1:6', '1:5', '!'),
+      layer('1:7', '1:5', '"', { cornerRadius: 4 }),
+    ),
+  )
+  engine.setProps(['1:1', '1:5'], { stackSpacing: 9 })
+  engine.setProps(['1:3', '1:7'], { cornerRadius: null, size: { x: 30, y: 10 } })
+  engine.setSelection(['1:2', '1:3'])
+  engine.runCommand('GROUP')
+  engine.setSelection(['1:6'])
+  engine.runCommand('DELETE')
+  while (engine.prepareUndoHistory(0));
+  const again = testEngine(blankDocument())
+  again.loadKiwi(engine.encodeDocumentKiwi())
+  expect(again.importUndoHistory(engine.exportUndoHistory())).toBe(true)
+  const [kept, read] = [engine, again].map(({ it }) =>
+    it.steps.history().map(({ edits, ...head }) => ({ ...head, edits: edits.unpack() })),
+  )
+  expect(kept!.length).toBe(4)
+  expect(kept!.some(({ edits }) => [...edits.values()].some(({ laid }) => laid))).toBe(true)
+  expect(read).toEqual(kept)
 })
 
 test('a frame pasted while it is still selected lies beside itself each time; other layers go into it', () => {

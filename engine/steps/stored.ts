@@ -1,26 +1,31 @@
 import { BlobPool, DenseBlobs, rebaseBlobIndices } from '../../src/shared/document/index.ts'
 import {
   decodeMessage,
-  encodeMessage,
-  type GUID,
+  type GUID as Guid,
   type Message,
   MODEL,
   type NodeChange,
   parseGuid,
 } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
+import { encodeChange } from '../doc/message.ts'
 import type { Edits, NodeEdit } from './change.ts'
-import { KeptEdits } from './kept.ts'
+import { AFTER, BEFORE, FIELD, GUID, KeptEdits, LAID, ROW } from './kept.ts'
 import type { Step } from './steps.ts'
 
-const VERSION = 1
-/** Older steps are left out beyond this size. */
-export const MOST_BYTES = 32 << 20
+const VERSION = 2
+/**
+ * Older steps are left out beyond this size, the newest only beyond the other: after each quiet second the page copies
+ * all of these bytes twice, a millisecond for each MB.
+ */
+const MOST_BYTES = 4 << 20
+const MOST_NEWEST = 32 << 20
 
 /** What of a step no message can hold. */
 interface Head extends Omit<Step, 'edits'> {
   ancestors: Record<string, string[]>
-  laid: Record<string, string[]>
+  /** What layout wrote, for so many edits in a row each. */
+  laid: [count: number, fields?: string[]][]
   shift: Record<string, { x: number; y: number }>
 }
 
@@ -30,19 +35,17 @@ const fieldsById = MODEL.def('NodeChange').byId
 /** The newest steps as bytes: a head and two messages each, one that takes the step back and one that repeats it. */
 export function encodeHistory(doc: Doc, undo: readonly Step[], redo: readonly Step[]): Uint8Array {
   const parts: Uint8Array[] = []
-  let size = 0
   for (const [list, back] of [
     [undo, 0],
     [redo, 1],
   ] as const)
-    for (const step of [...list].reverse()) {
-      const sections = [Uint8Array.of(back), ...encodeStep(doc, step)]
-      const bytes = sections.reduce((sum, section) => sum + section.length + 4, 0)
-      if (size + bytes > MOST_BYTES) break
-      size += bytes
+    for (let i = list.length - 1, size = 0; i >= 0; i--) {
+      const sections = [Uint8Array.of(back), ...encodeStep(doc, list[i]!)]
+      size += sizeOf(sections)
+      if (size > (i === list.length - 1 ? MOST_NEWEST : MOST_BYTES)) break
       parts.push(...sections)
     }
-  const result = new Uint8Array(size + 1)
+  const result = new Uint8Array(sizeOf(parts) + 1)
   const view = new DataView(result.buffer)
   result[0] = VERSION
   let at = 1
@@ -54,25 +57,49 @@ export function encodeHistory(doc: Doc, undo: readonly Step[], redo: readonly St
   return result
 }
 
+const sizeOf = (sections: readonly Uint8Array[]) =>
+  sections.reduce((sum, section) => sum + section.length + 4, 0)
+
+/** Encodes one step or more ahead of `encodeHistory`, until the time is up. Answers whether some are left. */
+export function encodeAhead(doc: Doc, lists: readonly (readonly Step[])[], until: number): boolean {
+  let late = false
+  for (const steps of lists)
+    for (let i = steps.length - 1, size = 0; i >= 0 && size < MOST_BYTES; i--) {
+      const step = steps[i]!
+      const known = encoded.has(step.edits)
+      if (late && !known) return true
+      size += sizeOf(encodeStep(doc, step))
+      late ||= !known && performance.now() >= until
+    }
+  return false
+}
+
 /** A step that is continued, undone or redone gets new edits, so these stand for all of it. */
 const encoded = new WeakMap<KeptEdits, Uint8Array[]>()
 
-function encodeStep(doc: Doc, { edits: kept, ...rest }: Step): Uint8Array[] {
-  const known = encoded.get(kept)
+function encodeStep(doc: Doc, { edits, ...rest }: Step): Uint8Array[] {
+  const known = encoded.get(edits)
   if (known) return known
-  const edits = kept.unpack()
-  const head: Head = { ...rest, ancestors: {}, laid: {}, shift: {} }
-  for (const [key, edit] of edits) {
-    if (edit.ancestors) head.ancestors[key] = edit.ancestors
-    if (edit.laid) head.laid[key] = edit.laid
-    if (edit.shift) head.shift[key] = edit.shift
+  const { whole, rows } = edits
+  const head: Head = { ...rest, ancestors: {}, laid: [], shift: {} }
+  const noteLaid = (fields?: string[]) => {
+    const last = head.laid.at(-1)
+    if (last && last[1] === fields) last[0]++
+    else head.laid.push(fields ? [1, fields] : [1])
   }
+  for (const [key, { ancestors, laid, shift }] of whole) {
+    if (ancestors) head.ancestors[key] = ancestors
+    if (shift) head.shift[key] = shift
+    noteLaid(laid)
+  }
+  for (let at = 0; at < rows.length; at += ROW)
+    if (rows[at + GUID] !== rows[at + GUID - ROW]) noteLaid(rows[at + LAID] as string[] | undefined)
   const sections = [
     new TextEncoder().encode(JSON.stringify(head)),
     encodeSide(doc, edits, 'before'),
     encodeSide(doc, edits, 'after'),
   ]
-  encoded.set(kept, sections)
+  encoded.set(edits, sections)
   return sections
 }
 
@@ -95,11 +122,14 @@ export function decodeHistory(doc: Doc, bytes: Uint8Array): { undo: Step[]; redo
         new TextDecoder().decode(sections[i + 1]),
       ) as Head
       const edits = joinSides(doc, decodeMessage(sections[i + 2]!), decodeMessage(sections[i + 3]!))
-      for (const [key, edit] of edits) {
-        if (ancestors[key]) edit.ancestors = ancestors[key]
-        if (laid[key]) edit.laid = laid[key]
-        if (shift[key]) edit.shift = shift[key]
-      }
+      const each = edits.entries()
+      for (const [count, fields] of laid)
+        for (let k = 0; k < count; k++) {
+          const [key, edit] = each.next().value!
+          if (ancestors[key]) edit.ancestors = ancestors[key]
+          if (fields) edit.laid = fields
+          if (shift[key]) edit.shift = shift[key]
+        }
       lists[sections[i]![0] ? 1 : 0].unshift({ ...rest, edits: new KeptEdits(edits) })
     }
   } catch {
@@ -108,28 +138,42 @@ export function decodeHistory(doc: Doc, bytes: Uint8Array): { undo: Step[]; redo
   return { undo: lists[0], redo: lists[1] }
 }
 
-function encodeSide(doc: Doc, edits: Edits, side: 'before' | 'after'): Uint8Array {
+function encodeSide(doc: Doc, { whole, rows }: KeptEdits, side: 'before' | 'after'): Uint8Array {
   const dense = new DenseBlobs(doc.blobs)
-  const nodeChanges = [...edits].map(([key, edit]): NodeChange => {
-    const guid: GUID = parseGuid(key)
-    const whole = side === 'before' ? edit.removed : edit.created
-    if (whole) return rebaseBlobIndices(MODEL, { ...whole, guid, phase: 'CREATED' }, dense.index)
-    if (edit.created || edit.removed) return { guid, phase: 'REMOVED' }
-    const change: Record<string, unknown> = { guid }
-    const cleared: number[] = []
-    for (const [field, value] of Object.entries(edit[side]!))
-      if (value != null) change[field] = value
-      else cleared.push(fieldsByName.get(field)!.value)
-    if (cleared.length) change.clearedFields = cleared
-    return rebaseBlobIndices(MODEL, change as NodeChange, dense.index)
+  const nodeChanges: NodeChange[] = []
+  whole.forEach((edit, key) => {
+    const guid: Guid = parseGuid(key)
+    const rec = side === 'before' ? edit.removed : edit.created
+    if (rec) nodeChanges.push(rebaseBlobIndices(MODEL, { ...rec, guid, phase: 'CREATED' }, dense.index))
+    else if (edit.created || edit.removed) nodeChanges.push({ guid, phase: 'REMOVED' })
+    else {
+      const change: NodeChange = { guid }
+      for (const field in edit[side]) put(change, field, edit[side][field as keyof NodeChange], dense)
+      nodeChanges.push(change)
+    }
   })
-  return encodeMessage({
+  const place = side === 'before' ? BEFORE : AFTER
+  let change: NodeChange = {}
+  for (let at = 0; at < rows.length; at += ROW) {
+    const guid = rows[at + GUID] as Guid
+    if (change.guid !== guid) nodeChanges.push((change = { guid }))
+    put(change, rows[at + FIELD] as string, rows[at + place], dense)
+  }
+  return encodeChange({
     type: 'NODE_CHANGES',
     sessionID: doc.sessionID,
     ackID: 0,
     nodeChanges,
     blobs: dense.blobs,
   })
+}
+
+/** Most values are places, sizes and plain numbers, which name no blobs. */
+function put(change: NodeChange, field: string, value: unknown, dense: DenseBlobs) {
+  if (value == null) (change.clearedFields ??= []).push(fieldsByName.get(field)!.value)
+  else if (typeof value !== 'object' || field === 'transform' || field === 'size')
+    (change as Record<string, unknown>)[field] = value
+  else Object.assign(change, rebaseBlobIndices(MODEL, { [field]: value }, dense.index))
 }
 
 function joinSides(doc: Doc, back: Message, forth: Message): Edits {

@@ -10,7 +10,11 @@ const LAYERS = 1000
 const STEPS = 40
 /** Values typed whole, each with Enter. */
 const ENTRIES = 10
-const SET_UP_MS = 1500
+/**
+ * Nobody edits a thousand layers in the first seconds of a file: until then the page has drawn its thumbnail, taken its
+ * snapshot and rehearsed its code, all of which other benches measure. Once for each file, not for each field.
+ */
+const REST_MS = 12_000
 
 type Layer = ReturnType<typeof layer>
 const key = (at: number) => `a${String.fromCharCode(40 + Math.floor(at / 80), 40 + (at % 80))}`
@@ -92,8 +96,7 @@ async function select(page: Frame, drawing: Field['drawing']) {
     },
     [each.flat(), each.map(([first]) => first?.guid as string)] as const,
   )
-  // making the layers is a step too, and is stored for undo a second later
-  await page.waitForTimeout(SET_UP_MS)
+  await page.waitForTimeout(REST_MS)
 }
 
 /** The clock of the trace between one step and the next. */

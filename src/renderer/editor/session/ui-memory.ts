@@ -85,6 +85,9 @@ export function trackUiState(ed: EditorController): () => void {
 
 const UNDO_QUIET_MS = 1000
 const UNDO_IDLE_MS = 2000
+/** Steps over thousands of layers take a while to encode, so that begins in the moments before. */
+const UNDO_AHEAD_MS = 300
+const UNDO_SLICE_MS = 4
 
 /** Undo works across a reopen, and after a crash. */
 export function trackUndoHistory(ed: EditorController): () => void {
@@ -106,13 +109,22 @@ export function trackUndoHistory(ed: EditorController): () => void {
       console.warn("undo history: couldn't keep it", error)
     }
   }
+  const prepare = () => {
+    cancelIdle = whenIdle(() => {
+      if (!ed.handsBusy && !engine.destroyed && engine.prepareUndoHistory(UNDO_SLICE_MS)) prepare()
+    }, UNDO_IDLE_MS)
+  }
   const keepLater = () => {
     behind = true
     clearTimeout(timer)
     cancelIdle()
     timer = setTimeout(() => {
-      cancelIdle = whenIdle(() => (ed.handsBusy ? keepLater() : keep()), UNDO_IDLE_MS)
-    }, UNDO_QUIET_MS)
+      prepare()
+      timer = setTimeout(() => {
+        cancelIdle()
+        cancelIdle = whenIdle(() => (ed.handsBusy ? keepLater() : keep()), UNDO_IDLE_MS)
+      }, UNDO_QUIET_MS - UNDO_AHEAD_MS)
+    }, UNDO_AHEAD_MS)
   }
   const offs = [
     engine.on('DOCUMENT_CHANGED', keepLater),
