@@ -59,8 +59,9 @@ function engineValue(name: string, value: unknown): unknown {
 
 interface Answered {
   seen: number
-  /** What the record was made from. */
+  /** What the record was made from, and how many fields that has. */
   shown: NodeChange
+  fields: number
   record: EngineNodeChange
 }
 const whole = new WeakMap<DocNode, Answered>()
@@ -99,10 +100,15 @@ function wholeRecord(layer: Layer): EngineNodeChange {
   const known = whole.get(node)
   if (known?.seen === node.seen) return known.record
   const shown = hooks.record(node)
-  const record = (known && patched(known, shown)) ?? inEngineForm(node, shown)
-  if (known) Object.assign(known, { seen: node.seen, shown, record })
-  else whole.set(node, { seen: node.seen, shown, record })
-  return record
+  const record = known && patched(known, shown)
+  if (record) {
+    known.seen = node.seen
+    known.shown = shown
+    return (known.record = record)
+  }
+  const made = inEngineForm(node, shown)
+  whole.set(node, { seen: node.seen, shown, fields: Object.keys(shown).length, record: made })
+  return made
 }
 
 function inEngineForm(layer: Layer, shown: NodeChange): EngineNodeChange {
@@ -121,17 +127,20 @@ function inEngineForm(layer: Layer, shown: NodeChange): EngineNodeChange {
 }
 
 /** The last answer with the values that are others now; null when a field came or went. */
-function patched(known: Answered, shown: NodeChange): EngineNodeChange | null {
-  const record: Record<string, unknown> = { ...known.record }
+function patched(
+  { shown: before, fields, record: known }: Answered,
+  shown: NodeChange,
+): EngineNodeChange | null {
+  const record: Record<string, unknown> = { ...known }
   let count = 0
   for (const name in shown) {
     count++
     const now = shown[name as keyof NodeChange]
-    if (now === known.shown[name as keyof NodeChange] && now !== undefined) continue
+    if (now === before[name as keyof NodeChange] && (now !== undefined || name in before)) continue
     if (now == null || !(name in record)) return null
     record[name] = engineValue(name, now)
   }
-  return count === Object.keys(known.shown).length ? (record as EngineNodeChange) : null
+  return count === fields ? (record as EngineNodeChange) : null
 }
 
 function parentOf(layer: Layer, index: unknown) {

@@ -8,7 +8,7 @@ import {
 } from '../../src/shared/schema/index.ts'
 import { removeEmptied } from '../commands/structure.ts'
 import { applyMessage, encodeNodes, loadEncoded, loadMessage, orderedNodes } from '../doc/message.ts'
-import { chain, type DocNode, isPinned } from '../doc/node.ts'
+import { chain, type DocNode, isPinned, MAX_DEPTH } from '../doc/node.ts'
 import { checkedFields, Misfit } from '../doc/walk.ts'
 import { type ChangeKind, E_BUSY, E_INVALID, E_NOT_FOUND, E_READONLY, OK, type Status } from '../engine.ts'
 import { hooks } from '../hooks.ts'
@@ -238,7 +238,10 @@ export function applyAs(it: EngineInstance, message: Message, kind: ChangeKind):
 
 /** Copies of library assets are changed by updates alone. */
 export function isLibraryCopy(layer: Layer): boolean {
-  return chain(layer).some((up) => up.node.rec.sourceLibraryKey)
+  let up: Layer | null = layer
+  for (let depth = 0; up && depth < MAX_DEPTH; depth++, up = up.parent)
+    if (up.node.rec.sourceLibraryKey) return true
+  return false
 }
 
 const PARENTS = new Set(['CANVAS', 'FRAME', 'GROUP', 'SYMBOL', 'SECTION', 'BOOLEAN_OPERATION', 'TRANSFORM'])

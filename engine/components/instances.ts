@@ -108,6 +108,8 @@ export function recordOf(layer: Layer): NodeChange {
   node.get('name')
   const { rec, over } = node
   const shown = over ? (asRecord.get(over) ?? over) : null
+  // most records say all there is to see
+  if (!shown && rec.size === node.laid.size && rec.transform === node.laid.transform) return rec
   return {
     ...rec,
     ...shown,

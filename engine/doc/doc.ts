@@ -105,8 +105,18 @@ export class Doc implements DocView {
   node(ref: string | GUID | null | undefined): DocNode | null {
     if (ref == null) return null
     if (typeof ref !== 'string') return this.#find(ref.sessionID, ref.localID)
-    const colon = ref.indexOf(':')
-    return colon <= 0 ? null : this.#find(Number(ref.slice(0, colon)), Number(ref.slice(colon + 1)))
+    // by hand: a step over a thousand layers reads each of their ids a few times
+    let sessionID = -1
+    let number = 0
+    for (let i = 0; i < ref.length; i++) {
+      const code = ref.charCodeAt(i)
+      if (code >= 48 && code <= 57) number = number * 10 + code - 48
+      else if (code === 58 && i > 0 && sessionID < 0) {
+        sessionID = number
+        number = 0
+      } else return null
+    }
+    return sessionID < 0 ? null : this.#find(sessionID, number)
   }
 
   #find(sessionID: number, localID: number): DocNode | null {
@@ -409,7 +419,7 @@ export class Doc implements DocView {
     this.replaced?.push([node.guid, node.rec])
     if (this.trace) this.layOutOwed(node)
     if (this.trace) noteFields(this.trace, node, before)
-    noteFields(this.recent, node, before)
+    noteFields(this.recent, node, before, true)
     const moved = 'parentIndex' in before || isListed(node.type) !== isListed((rec as NodeChange).type)
     if (moved) this.#detach(node)
     node.rec = rec as NodeChange
@@ -578,9 +588,10 @@ function inComponent(node: DocNode): boolean {
   return false
 }
 
-function noteFields(trace: Trace, node: DocNode, before: Record<string, unknown>) {
+/** `own`: the values may be kept as they are, nobody else does. */
+function noteFields(trace: Trace, node: DocNode, before: Record<string, unknown>, own = false) {
   const notes = trace.get(node)
-  if (!notes) return void trace.set(node, { before: { ...before } })
+  if (!notes) return void trace.set(node, { before: own ? before : { ...before } })
   if (notes.created) return
   const first = notes.before as Record<string, unknown>
   for (const field in before) if (!(field in first)) first[field] = before[field]

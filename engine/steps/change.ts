@@ -185,7 +185,10 @@ function changeOf(
   before: Partial<NodeChange>,
   itemChanges: ItemChange[],
 ): NodeChange {
-  const change: Record<string, unknown> = { guid }
+  const change: NodeChange & Record<string, unknown> = { guid }
+  // in the order of writing, where most steps have only these before the others
+  if (rec.transform && 'transform' in before) change.transform = rec.transform
+  if (rec.size && 'size' in before) change.size = rec.size
   let cleared: number[] | undefined
   for (const field in before) {
     const value = rec[field as keyof NodeChange]

@@ -18,10 +18,12 @@ interface CachedNode {
   ref: string
   stale: number
   node: NodeRecord | null
+  /** The event that last told of a change, by its number. */
+  told: number
 }
 
 interface NodeGroup {
-  refs: ReadonlySet<string>
+  nodes: readonly CachedNode[]
   listener: () => void
 }
 
@@ -50,8 +52,9 @@ export class EngineStore {
   readonly #listeners = new Map<EngineTopic, Set<() => void>>()
   readonly #nodeListeners = new Map<string, Set<() => void>>()
   readonly #groups = new Set<NodeGroup>()
-  /** Layers whose changes were told since the last committed one. */
-  readonly #told = new Set<string>()
+  #events = 0
+  /** The last event of a committed change. */
+  #committed = 0
   readonly #nodes = new Map<string, CachedNode>()
   readonly #off: () => void
 
@@ -73,6 +76,7 @@ export class EngineStore {
 
   /** Hears every change of one layer. */
   subscribeNode(ref: string, listener: () => void): () => void {
+    this.#cached(ref)
     return add(this.#nodeListeners, ref, listener)
   }
 
@@ -83,7 +87,7 @@ export class EngineStore {
 
   /** Hears once of each change, however many of the layers it touched. */
   subscribeNodes(refs: readonly string[], listener: () => void): () => void {
-    const group: NodeGroup = { refs: new Set(refs), listener }
+    const group: NodeGroup = { nodes: refs.map((ref) => this.#cached(ref)), listener }
     this.#groups.add(group)
     return () => void this.#groups.delete(group)
   }
@@ -104,7 +108,7 @@ export class EngineStore {
 
   #cached(ref: string): CachedNode {
     let cached = this.#nodes.get(ref)
-    if (!cached) this.#nodes.set(ref, (cached = { ref, stale: STALE.all, node: null }))
+    if (!cached) this.#nodes.set(ref, (cached = { ref, stale: STALE.all, node: null, told: 0 }))
     return cached
   }
 
@@ -183,19 +187,19 @@ export class EngineStore {
         this.structure++
         return this.#tell('structure')
       case 'NODES_CHANGED':
+        this.#events++
         for (let i = 0; i < event.refs.length; i++) {
-          const ref = event.refs[i] as string
           const mask = event.fieldGroupMask[i] ?? 255
-          this.#touch(ref, (mask & ~FieldGroup.GEOMETRY) === 0)
-          this.#told.add(ref)
+          this.#touch(event.refs[i] as string, (mask & ~FieldGroup.GEOMETRY) === 0)
         }
-        return this.#tellGroups(event.refs)
+        return this.#tellGroups()
       case 'DOCUMENT_CHANGED': {
+        this.#events++
         // most were told as they changed; what lies on no page is told only here
-        const refs = event.refs.filter((ref) => !this.#told.has(ref))
-        this.#told.clear()
-        for (const ref of refs) this.#touch(ref, false)
-        this.#tellGroups(refs)
+        for (const ref of event.refs)
+          if ((this.#nodes.get(ref)?.told ?? this.#events) <= this.#committed) this.#touch(ref, false)
+        this.#committed = this.#events
+        this.#tellGroups()
       }
     }
   }
@@ -203,12 +207,17 @@ export class EngineStore {
   #touch(ref: string, geometryOnly: boolean) {
     this.#changes++
     const cached = this.#nodes.get(ref)
-    if (cached) cached.stale = Math.max(cached.stale, geometryOnly ? STALE.geometry : STALE.all)
-    this.#tellNode(ref)
+    // nobody has asked for it
+    if (!cached) return
+    cached.told = this.#events
+    cached.stale = Math.max(cached.stale, geometryOnly ? STALE.geometry : STALE.all)
+    if (this.#nodeListeners.size) this.#tellNode(ref)
   }
 
-  #tellGroups(touched: readonly string[]) {
-    for (const { refs, listener } of [...this.#groups]) if (touched.some((ref) => refs.has(ref))) listener()
+  #tellGroups() {
+    const now = this.#events
+    for (const { nodes, listener } of [...this.#groups])
+      if (nodes.some(({ told }) => told === now)) listener()
   }
 
   #tell(topic: EngineTopic) {
