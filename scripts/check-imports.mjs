@@ -32,8 +32,8 @@ function visit(folder) {
   for (const entry of readdirSync(join(root, folder), { withFileTypes: true })) {
     const path = `${folder}/${entry.name}`
     if (entry.isDirectory()) visit(path)
-    // tests may reach across the house to set a scene
-    else if (/\.tsx?$/.test(entry.name) && !/\.test\.tsx?$/.test(entry.name)) check(path)
+    // tests and their fixtures may reach across the house to set a scene
+    else if (/\.tsx?$/.test(entry.name) && !/(\.test|^fixture)\.tsx?$/.test(entry.name)) check(path)
   }
 }
 

@@ -3,7 +3,7 @@ import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { explicitModes } from '../../src/shared/variables/records.ts'
 import type { Doc as DocRecords } from '../doc/doc.ts'
 import { groupsOf } from '../doc/groups.ts'
-import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
+import { chain, type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
 import type { GestureView, NodeTrace } from '../hooks.ts'
 import type { Doc, Node } from '../kernel.ts'
@@ -97,14 +97,13 @@ class Spread {
       for (const user of shelf.users(key)) this.reach(user, groups)
     }
     // a component that was put into another shows there too
-    for (let main = mainAround(node); main; main = mainAround(main.parent)) this.main(main, groups)
+    const way = chain(node)
+    for (const up of way) if (up.rec.type === 'SYMBOL') this.main(up, groups)
     // layers in a slot are part of what the instance around shows
-    for (let up = node.page && node.parent; up; up = up.parent)
-      if (up.rec.type === 'INSTANCE') {
-        forgetInstance(up)
-        this.reach(up, groups)
-        break
-      }
+    const instance = node.page && way.slice(1).find((up) => up.rec.type === 'INSTANCE')
+    if (!instance) return
+    forgetInstance(instance)
+    this.reach(instance, groups)
   }
 
   main(main: DocNode, groups: number) {

@@ -30,18 +30,18 @@ export function checkBatchSize(message: Uint8Array): void {
 }
 
 /**
- * The blobs a change refers to. A message that doesn't decode fails here, before it can reach the journal
+ * A change's message and the blobs it refers to. One that doesn't decode fails here, before it can reach the journal
  * and block every later opening of the file.
  */
-export function blobRefsOfChange(message: Uint8Array, named: readonly unknown[] = []): Set<string> {
-  let refs: Set<string>
+export function readChange(bytes: Uint8Array, named: readonly unknown[] = []) {
   try {
-    refs = messageImageHashes(decodeMessage(message))
+    const message = decodeMessage(bytes)
+    const refs = messageImageHashes(message)
+    for (const id of named) if (isBlobId(id)) refs.add(id)
+    return { message, refs }
   } catch (error) {
     throw invalid(`the change doesn't decode: ${(error as Error).message}`)
   }
-  for (const id of named) if (isBlobId(id)) refs.add(id)
-  return refs
 }
 
 export function checkSnapshotSave(save: SnapshotSave): void {

@@ -50,13 +50,14 @@ export class SegmentWriter {
     return this.#unsynced > 0
   }
 
-  /** Writes the frame whole or not at all: half of one would hide every frame behind it. */
-  append(frame: Uint8Array): void {
+  /** Writes all frames whole or none: half of one would hide every frame behind it. */
+  append(...frames: Uint8Array[]): void {
     const fd = this.#fd
     if (fd === null) throw new Error('the segment is closed')
     this.#mend(fd)
+    const bytes = frames.length > 1 ? Buffer.concat(frames) : frames[0]!
     try {
-      writeWhole(fd, frame)
+      writeWhole(fd, bytes)
     } catch (error) {
       this.#torn = true
       try {
@@ -64,9 +65,9 @@ export class SegmentWriter {
       } catch {}
       throw error
     }
-    this.size += frame.length
-    this.frames++
-    this.#unsynced += frame.length
+    this.size += bytes.length
+    this.frames += frames.length
+    this.#unsynced += bytes.length
   }
 
   #mend(fd: number) {

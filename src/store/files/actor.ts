@@ -4,6 +4,7 @@ import type { FrameRecord } from '../disk/journal.ts'
 import type { SegmentWriter } from '../disk/segment-writer.ts'
 import type { PackedSnapshot } from '../disk/snapshot-file.ts'
 import { SerialQueue } from '../queue.ts'
+import { TreeKeeper } from '../tree-keeper.ts'
 import type { FileState } from './state.ts'
 
 /** The frames that a segment holds. */
@@ -21,6 +22,7 @@ export class Head {
   /** The stamp of the newest frame read; the clock goes on from it. */
   lastHlc: string | null = null
   readonly ledger = new BatchLedger()
+  readonly tree = new TreeKeeper()
   /** Blob ids that the head refers to. */
   refs: Set<string>
   /** Those that came since the last snapshot was adopted. */

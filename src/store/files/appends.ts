@@ -8,12 +8,13 @@ import {
   StoreError,
   type SystemBatchKind,
 } from '../../shared/store/index.ts'
-import { blobRefsOfChange, checkBatch, checkBatchSize, UPDATED_AT_DEBOUNCE_MS } from '../batches.ts'
+import { checkBatch, checkBatchSize, readChange, UPDATED_AT_DEBOUNCE_MS } from '../batches.ts'
 import { fsyncDir, isMissing } from '../disk/atomic.ts'
-import { encodeFrame, type FrameMeta, scanSegment } from '../disk/journal.ts'
+import { encodeFrame, scanSegment } from '../disk/journal.ts'
 import { readWhole } from '../disk/read.ts'
 import { SegmentWriter } from '../disk/segment-writer.ts'
 import type { Owner } from '../server.ts'
+import { BY_STORE, type Entry } from '../tree-keeper.ts'
 import type { FileActor, Head } from './actor.ts'
 import { type FileStore, shuttingDown } from './file-store.ts'
 import { segmentName } from './state.ts'
@@ -31,7 +32,7 @@ export class Appender {
   async append(fileKey: string, batch: ChangeBatch, owner: Owner): Promise<Acknowledgement> {
     if (this.store.closing) throw shuttingDown()
     checkBatch(batch)
-    const refs = blobRefsOfChange(batch.message, batch.blobRefsAdded)
+    const change = readChange(batch.message, batch.blobRefsAdded)
     return this.store.on(fileKey, async (head, actor) => {
       actor.sessions.require(batch.sessionID, owner)
       const { hlc, clock } = this.store.parts
@@ -39,13 +40,8 @@ export class Appender {
       const known = head.ledger.find(batch, folded)
       if (known) return known
       const { sessionID, batchSeq, kind, label = '', wallClock = clock.now(), message } = batch
-      const ack = await this.#journal(
-        actor,
-        head,
-        { sessionID, batchSeq, kind, label, wallClock },
-        message,
-        refs,
-      )
+      const entry = { sessionID, batchSeq, kind, label, wallClock, message }
+      const ack = await this.#journal(actor, head, entry, change)
       head.ledger.note(sessionID, batchSeq, ack)
       this.#noteEdit(actor, head)
       this.afterEdit(actor, head)
@@ -61,15 +57,15 @@ export class Appender {
   ): Promise<Acknowledgement> {
     if (this.store.closing) throw shuttingDown()
     checkBatchSize(message)
-    const refs = blobRefsOfChange(message, options.blobRefsAdded)
+    const change = readChange(message, options.blobRefsAdded)
     return this.store.on(fileKey, async (head, actor) => {
       if (options.expectSeq !== undefined && options.expectSeq !== head.lastSeq) {
         throw new StoreError('stale', t('The file changed meanwhile'))
       }
       const { kind, label = '' } = options
       const wallClock = this.store.parts.clock.now()
-      const batch = { sessionID: 0, batchSeq: 0, kind, label, wallClock }
-      const ack = await this.#journal(actor, head, batch, message, refs)
+      const entry = { ...BY_STORE, kind, label, wallClock, message }
+      const ack = await this.#journal(actor, head, entry, change)
       if (kind !== 'remote') this.#noteEdit(actor, head)
       return ack
     })
@@ -78,27 +74,44 @@ export class Appender {
   async #journal(
     actor: FileActor,
     head: Head,
-    batch: Omit<FrameMeta, 'seq' | 'hlc'>,
-    message: Uint8Array,
+    entry: Entry,
+    { message, refs }: ReturnType<typeof readChange>,
+  ): Promise<Acknowledgement> {
+    const entries = await head.tree.mended(entry, message, () => this.store.kept(actor, head))
+    for (const { message } of entries.slice(1)) for (const id of readChange(message).refs) refs.add(id)
+    try {
+      return await this.#write(actor, head, entries, refs)
+    } catch (error) {
+      head.tree.forget()
+      throw error
+    }
+  }
+
+  /** Answers the first entry's acknowledgement. */
+  async #write(
+    actor: FileActor,
+    head: Head,
+    entries: readonly Entry[],
     refs: Set<string>,
   ): Promise<Acknowledgement> {
     const { hlc } = this.store.parts
-    const seq = head.lastSeq + 1
-    const stamp = hlc.now()
-    const frame = encodeFrame({ ...batch, seq, hlc: stamp }, message)
-    const writer = head.writer ?? (await this.#openSegment(actor, head, seq))
+    const first = head.lastSeq + 1
+    const acks = entries.map((_, i) => ({ seq: first + i, hlc: hlc.now() }))
+    const frames = entries.map(({ message, ...meta }, i) => encodeFrame({ ...meta, ...acks[i]! }, message))
+    const size = frames.reduce((sum, { length }) => sum + length, 0)
+    const writer = head.writer ?? (await this.#openSegment(actor, head, first))
     await this.#keepRefs(actor, head, refs)
-    writer.append(frame)
-    head.lastSeq = seq
+    writer.append(...frames)
+    head.lastSeq = acks.at(-1)!.seq
     const span = head.spans.at(-1)
-    if (span && writer.frames > 1) span.last = seq
-    else head.spans.push({ segment: segmentName(writer.header.baseSeq), first: seq, last: seq })
-    head.journalBytes += frame.length
-    if (actor.sizeBytes !== null) actor.sizeBytes += frame.length
+    if (span && writer.frames > frames.length) span.last = head.lastSeq
+    else head.spans.push({ segment: segmentName(writer.header.baseSeq), first, last: head.lastSeq })
+    head.journalBytes += size
+    if (actor.sizeBytes !== null) actor.sizeBytes += size
     this.#scheduleSync(actor, head)
-    const { sessionID, kind } = batch
-    this.store.changes.emit({ fileKey: actor.key, seq, sessionID, kind, message })
-    return { seq, hlc: stamp }
+    for (const [i, { sessionID, kind, message }] of entries.entries())
+      this.store.changes.emit({ fileKey: actor.key, seq: acks[i]!.seq, sessionID, kind, message })
+    return acks[0]!
   }
 
   /** New references are on disk before the change counts: a sweep after a crash reads them there. */

@@ -23,12 +23,14 @@ import type { SchemaRegistry } from '../disk/schemas.ts'
 import { decodeWithSchemaBytes, type PackedSnapshot, readPackedSnapshot } from '../disk/snapshot-file.ts'
 import type { Log } from '../log.ts'
 import type { ChangesAfter, Owner } from '../server.ts'
+import type { Kept } from '../tree-keeper.ts'
 import type { WorkspaceDirs } from '../workspace/local.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import { invalid } from '../workspace/rules.ts'
 import { FileActor, type Head } from './actor.ts'
 import type { Compactor } from './compactor.ts'
 import { loadHead } from './load.ts'
+import type { Generation } from './state.ts'
 import { readUndoHistory } from './undo-file.ts'
 
 export interface Timers {
@@ -195,6 +197,7 @@ export class FileStore {
     await this.saveState(actor, head)
     const sessionID = sessionIdFor(this.parts.deviceOrdinal, n)
     actor.sessions.add(sessionID, owner, tabId)
+    head.tree.begin(sessionID)
     return sessionID
   }
 
@@ -256,6 +259,17 @@ export class FileStore {
       }
     }
     return frames
+  }
+
+  /** The oldest document that is kept, and every change since. */
+  async kept(actor: FileActor, head: Head): Promise<Kept> {
+    const { previous, ...current } = head.state.head
+    const readFrom = async ({ snapshot, sha1, snapshotSeq }: Generation): Promise<Kept> => {
+      const packed = await readPackedSnapshot(join(actor.dir, snapshot), sha1)
+      const frames = await this.readFrames(actor, head, snapshotSeq)
+      return { start: await packed.message(), changes: frames.map(({ message }) => message) }
+    }
+    return (previous && (await readFrom(previous).catch(() => null))) || readFrom(current)
   }
 
   async #segment(actor: FileActor, segment: string): Promise<Uint8Array> {

@@ -17,16 +17,17 @@ import {
 } from '../../shared/store/index.ts'
 import {
   BatchLedger,
-  blobRefsOfChange,
   checkBatch,
   checkBatchSize,
   EditSessions,
+  readChange,
   UPDATED_AT_DEBOUNCE_MS,
 } from '../batches.ts'
 import type { HlcClock } from '../clock.ts'
 import type { Log } from '../log.ts'
 import { SerialQueue } from '../queue.ts'
 import type { ChangesAfter, Owner } from '../server.ts'
+import { BY_STORE, type Entry, TreeKeeper } from '../tree-keeper.ts'
 import { mergeUi } from '../ui.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import { invalid } from '../workspace/rules.ts'
@@ -61,6 +62,7 @@ export interface FileData {
   /** The journal after the snapshot, oldest first. */
   frames: Frame[]
   ledger: BatchLedger
+  tree: TreeKeeper
 }
 
 /** What the page keeps in memory for one file. */
@@ -122,7 +124,7 @@ export class PageFiles {
       if (frame.sessionID) ledger.note(frame.sessionID, frame.batchSeq, { seq: frame.seq, hlc: frame.hlc })
     }
     if (frames.length > 0) hlc.observe(frames.at(-1)!.hlc)
-    file.data = { record, frames, ledger }
+    file.data = { record, frames, ledger, tree: new TreeKeeper() }
     return file.data
   }
 
@@ -166,6 +168,7 @@ export class PageFiles {
       await this.save(file, data)
       const sessionID = sessionIdFor(this.parts.deviceOrdinal(), n)
       file.sessions.add(sessionID, owner, options.tabId)
+      data.tree.begin(sessionID)
       return sessionID
     } catch (error) {
       this.#release(file)
@@ -262,13 +265,14 @@ export class PageFiles {
   async append(fileKey: string, batch: ChangeBatch, owner: Owner): Promise<Acknowledgement> {
     checkBatch(batch)
     const { hlc, workspace } = this.parts
-    const ack = await this.run(fileKey, (file, data) => {
+    const ack = await this.run(fileKey, async (file, data) => {
       file.sessions.require(batch.sessionID, owner)
       const known = data.ledger.find(batch, () => ({ seq: data.record.snapshotSeq, hlc: hlc.now() }))
       if (known) return known
       const { sessionID, batchSeq, kind, message, label = '', wallClock = workspace.clock.now() } = batch
-      const refs = blobRefsOfChange(message, batch.blobRefsAdded)
-      const given = this.#journal(file, data, { sessionID, batchSeq, kind, label, wallClock, message }, refs)
+      const change = readChange(message, batch.blobRefsAdded)
+      const entry = { sessionID, batchSeq, kind, label, wallClock, message }
+      const given = await this.#journal(file, data, entry, change)
       data.ledger.note(sessionID, batchSeq, given)
       this.#bumpUpdatedAt(file)
       return { ...given }
@@ -289,21 +293,31 @@ export class PageFiles {
       if (options.expectSeq !== undefined && options.expectSeq !== headOf(data)) {
         throw new StoreError('stale', 'The file changed meanwhile')
       }
-      const refs = blobRefsOfChange(message, options.blobRefsAdded)
+      const change = readChange(message, options.blobRefsAdded)
       const wallClock = this.parts.workspace.clock.now()
       const { kind, label = '' } = options
-      return this.#journal(file, data, { sessionID: 0, batchSeq: 0, kind, label, wallClock, message }, refs)
+      return this.#journal(file, data, { ...BY_STORE, kind, label, wallClock, message }, change)
     })
     await settled(this.parts.storage)
     return ack
   }
 
-  #journal(
+  async #journal(
     file: PageFile,
     data: FileData,
-    batch: Omit<Frame, 'seq' | 'hlc'>,
-    refs: Set<string>,
-  ): Acknowledgement {
+    entry: Entry,
+    change: ReturnType<typeof readChange>,
+  ): Promise<Acknowledgement> {
+    const entries = await data.tree.mended(entry, change.message, async () => ({
+      start: await this.snapshotOf(file.key, data.record),
+      changes: data.frames.map(({ message }) => message),
+    }))
+    const ack = this.#write(file, data, entry, change.refs)
+    for (const mending of entries.slice(1)) this.#write(file, data, mending, readChange(mending.message).refs)
+    return ack
+  }
+
+  #write(file: PageFile, data: FileData, batch: Entry, refs: Set<string>): Acknowledgement {
     const { storage, hlc } = this.parts
     const frame: Frame = { ...batch, seq: headOf(data) + 1, hlc: hlc.now() }
     const { seq, sessionID, kind, message } = frame

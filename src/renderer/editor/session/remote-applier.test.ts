@@ -24,10 +24,12 @@ const engineWith = (parents: Record<string, string> = {}) => {
       if (status === OK) applied.push(decodeMessage(bytes).nodeChanges ?? [])
       return status
     },
-    readNodes: vi.fn(([key]: readonly string[]): NodeRecord[] => {
-      const guid = parents[key as string]
-      return guid ? [{ guid: key, type: 'FRAME', parentIndex: { guid, position: '!' } }] : []
-    }),
+    readNodes: (keys: readonly string[]) =>
+      keys.map((key): NodeRecord => {
+        const guid = parents[key]
+        const childIds = Object.keys(parents).filter((child) => parents[child] === key)
+        return { guid: key, type: 'FRAME', childIds, ...(guid && { parentIndex: { guid, position: '!' } }) }
+      }),
   }
   return { engine, applied }
 }
@@ -68,22 +70,32 @@ test('changes wait for the user’s step and keep their order; one the engine re
   expect([applier.waiting, applied.length]).toEqual([0, 4])
 })
 
-test('a move into the layer itself is taken out, its other fields stay', () => {
-  const { engine, applied } = engineWith({ '1:2': '1:1', '1:3': '1:2' })
-  const applier = new RemoteApplier(engine, {}, () => {})
-  applier.push(change(1, { guid: id(1), name: 'A', ...under(3) }, { guid: id(3), ...under(9) }))
-  applier.push(change(2, { guid: id(4), ...under(5) }, { guid: id(5), name: 'E', ...under(4) }))
-  expect(applied).toEqual([
+test('what would break the tree here waits until it no longer does', () => {
+  const parents: Record<string, string> = { '1:2': '1:1', '1:3': '1:2', '1:6': '1:5' }
+  const { engine, applied } = engineWith(parents)
+  const noteApplied = vi.fn()
+  const applier = new RemoteApplier(engine, { noteApplied }, () => {})
+  applier.push(change(1, { guid: id(1), name: 'A', ...under(3) }))
+  applier.push(change(2, { guid: id(5), phase: 'REMOVED' }, { guid: id(7), name: 'G' }))
+  expect(applied.splice(0)).toEqual([[{ guid: id(1), name: 'A' }], [{ guid: id(7), name: 'G' }]])
+  // the document can't be said to hold a change of which something is missing
+  expect(noteApplied).not.toHaveBeenCalled()
+  parents['1:3'] = '1:9'
+  parents['1:6'] = '1:9'
+  vi.runOnlyPendingTimers()
+  expect(applied.splice(0)).toEqual([
     [
-      { guid: id(1), name: 'A' },
-      { guid: id(3), ...under(9) },
-    ],
-    [
-      { guid: id(4), ...under(5) },
-      { guid: id(5), name: 'E' },
+      { guid: id(1), ...under(3) },
+      { guid: id(5), phase: 'REMOVED' },
     ],
   ])
-  const reads = vi.mocked(engine.readNodes).mockClear()
-  applier.push(change(3, { guid: id(7), phase: 'CREATED', ...under(1) }, { guid: id(1), name: 'B' }))
-  expect(reads).not.toHaveBeenCalled()
+  expect(noteApplied.mock.calls).toEqual([[1], [2]])
+  // one change may make the room itself
+  applier.push(change(3, { guid: id(9), ...under(3) }, { guid: id(3), ...under(8) }))
+  expect(applied).toEqual([
+    [
+      { guid: id(3), ...under(8) },
+      { guid: id(9), ...under(3) },
+    ],
+  ])
 })

@@ -1,15 +1,8 @@
 import { E_BUSY, type Engine, OK, type Status } from '../../../../engine/index.ts'
-import {
-  decodeMessage,
-  encodeMessage,
-  type GuidText,
-  guidKey,
-  type NodeChange,
-} from '../../../shared/schema/index.ts'
 import type { DocumentSource, ExternalChange } from '../source/contract.ts'
+import { HeldBack } from './held-back.ts'
 
 const PEER_RETRY_MS = 50
-const LONGEST_CHAIN = 10_000
 
 type Applying = Pick<Engine, 'destroyed' | 'idle' | 'applyChangesKiwi' | 'readNodes'>
 type Local = Pick<DocumentSource, 'withoutLocal' | 'noteApplied'>
@@ -20,6 +13,9 @@ export class RemoteApplier {
   #timer: ReturnType<typeof setTimeout> | undefined
   #stopped = false
   #held = false
+  readonly #heldBack = new HeldBack()
+  /** Changes that the document holds but for what was held back. */
+  #unnoted: number[] = []
 
   constructor(
     private readonly engine: Applying,
@@ -46,6 +42,8 @@ export class RemoteApplier {
   /** The document that was read holds everything up to `seq`. */
   goOn(seq: number): void {
     this.#held = false
+    this.#heldBack.clear()
+    this.#unnoted = []
     this.#queue = this.#queue.filter((change) => change.seq > seq)
     this.#drain()
   }
@@ -72,9 +70,20 @@ export class RemoteApplier {
       }
       if (status === E_BUSY) return this.#later()
       this.#queue.shift()
-      if (status === OK) this.local.noteApplied?.(next.seq)
+      if (status === OK) this.#note(next.seq)
       else this.onRefused(new Error(`the engine refused a colleague's change (${status})`))
     }
+    if (this.#heldBack.isEmpty || this.engine.destroyed) return
+    if (this.engine.idle()) this.#note()
+    if (!this.#heldBack.isEmpty) this.#later()
+  }
+
+  /** A change counts as applied once nothing of any waits. */
+  #note(...applied: number[]) {
+    this.#unnoted.push(...applied)
+    const released = this.#heldBack.release(this.engine, (bytes, seq) => !!this.#left(bytes, seq))
+    if (released) this.engine.applyChangesKiwi(released, 'peer')
+    if (this.#heldBack.isEmpty) for (const seq of this.#unnoted.splice(0)) this.local.noteApplied?.(seq)
   }
 
   #later() {
@@ -82,46 +91,12 @@ export class RemoteApplier {
   }
 
   #apply({ bytes, seq }: ExternalChange): Status {
-    // asked now, not on arrival: what was acknowledged meanwhile no longer holds fields back
-    const left = this.local.withoutLocal ? this.local.withoutLocal(bytes, seq) : bytes
-    return left ? this.engine.applyChangesKiwi(withoutCycles(this.engine, left), 'peer') : OK
-  }
-}
-
-/** The change without moves that would put a layer inside itself; everything else of it stays. */
-export function withoutCycles(engine: Pick<Engine, 'readNodes'>, bytes: Uint8Array): Uint8Array {
-  const message = decodeMessage(bytes)
-  const changes = message.nodeChanges ?? []
-  if (!changes.some((change) => change.parentIndex && !change.phase)) return bytes
-
-  const parents = new Map<GuidText, GuidText | null>()
-  const parentOf = (key: GuidText): GuidText | null => {
-    const known = parents.get(key)
-    if (known !== undefined) return known
-    const parent = engine.readNodes([key], { fields: ['parentIndex'] })[0]?.parentIndex?.guid ?? null
-    parents.set(key, parent)
-    return parent
-  }
-  const isInside = (key: GuidText, under: GuidText) => {
-    let at: GuidText | null = under
-    for (let steps = 0; at && steps < LONGEST_CHAIN; steps++, at = parentOf(at)) if (at === key) return true
-    return false
+    const left = this.#left(bytes, seq)
+    return left ? this.engine.applyChangesKiwi(this.#heldBack.sift(this.engine, left, seq), 'peer') : OK
   }
 
-  let refused = false
-  const nodeChanges = changes.map((change): NodeChange => {
-    const key = change.guid && guidKey(change.guid)
-    if (!key) return change
-    if (change.phase === 'REMOVED') parents.set(key, null)
-    if (change.phase === 'REMOVED' || !change.parentIndex) return change
-    const parent = guidKey(change.parentIndex.guid)
-    if (!change.phase && isInside(key, parent)) {
-      refused = true
-      const { parentIndex, ...rest } = change
-      return rest
-    }
-    parents.set(key, parent)
-    return change
-  })
-  return refused ? encodeMessage({ ...message, nodeChanges }) : bytes
+  /** Asked late, not on arrival: what was acknowledged meanwhile no longer holds fields back. */
+  #left(bytes: Uint8Array, seq: number): Uint8Array | undefined {
+    return this.local.withoutLocal ? this.local.withoutLocal(bytes, seq) : bytes
+  }
 }

@@ -1,0 +1,151 @@
+import type { Engine } from '../../../../engine/index.ts'
+import {
+  decodeMessage,
+  encodeMessage,
+  type GuidText,
+  guidKey,
+  type NodeChange,
+  type ParentIndex,
+  parseGuid,
+} from '../../../shared/schema/index.ts'
+
+type Tree = Pick<Engine, 'readNodes'>
+
+const LONGEST_CHAIN = 10_000
+
+/**
+ * What colleagues' changes would break in this editor's tree: a move of a layer into itself, the removal of one that
+ * holds what they don't know of. Changes of this editor's that they haven't seen are the reason, and the store settles
+ * it as soon as it has those. Until then the layers stay in sight, where they are.
+ */
+export class HeldBack {
+  readonly #held = new Map<GuidText, { change: NodeChange; seq: number }>()
+
+  get isEmpty(): boolean {
+    return this.#held.size === 0
+  }
+
+  clear(): void {
+    this.#held.clear()
+  }
+
+  /** A colleague's change without what has to wait. */
+  sift(tree: Tree, bytes: Uint8Array, seq: number): Uint8Array {
+    const message = decodeMessage(bytes)
+    const { nodeChanges = [] } = message
+    const placed = nodeChanges.filter(({ phase, parentIndex }) => phase || parentIndex)
+    if (placed.length === 0) return bytes
+    for (const { guid, phase } of placed) {
+      const key = guid && guidKey(guid)
+      // what was removed comes back by a creation alone
+      if (key && (phase || !this.#held.get(key)?.change.phase)) this.#held.delete(key)
+    }
+    const { sound, unsound } = sorted(tree, nodeChanges)
+    if (sound === nodeChanges) return bytes
+    for (const change of unsound) {
+      const key = guidKey(change.guid!)
+      if (!this.#held.has(key)) this.#held.set(key, { change, seq })
+    }
+    return encodeMessage({ ...message, nodeChanges: sound })
+  }
+
+  /** What needn't wait any longer, as a change; null when there is nothing. `stands` is false once a later word counts. */
+  release(tree: Tree, stands: (bytes: Uint8Array, seq: number) => boolean): Uint8Array | null {
+    for (const [key, { change, seq }] of this.#held)
+      if (!stands(encodeChanges([change]), seq)) this.#held.delete(key)
+    if (this.isEmpty) return null
+    const waiting = [...this.#held.values()].map(({ change }) => change)
+    const { sound } = sorted(tree, waiting)
+    for (const { guid } of sound) this.#held.delete(guidKey(guid!))
+    return sound.length > 0 ? encodeChanges(sound) : null
+  }
+}
+
+const encodeChanges = (nodeChanges: NodeChange[]) => encodeMessage({ type: 'NODE_CHANGES', nodeChanges })
+
+/** Changes that leave the tree whole, the very list when all do; and the moves and removals that don't. */
+function sorted(tree: Tree, changes: NodeChange[]) {
+  const stays = stillFilled(tree, changes)
+  /** Where layers lie as the sound changes leave them; undefined for one that isn't there. */
+  const places = new Map<GuidText, ParentIndex | null | undefined>()
+  const placeOf = (key: GuidText) => {
+    if (!places.has(key)) {
+      const [node] = tree.readNodes([key], { fields: ['parentIndex'], rough: true })
+      const { guid, position = '' } = node?.parentIndex ?? {}
+      places.set(key, node && (guid ? { guid: parseGuid(guid), position } : null))
+    }
+    return places.get(key)
+  }
+  const fits = (key: GuidText, under: ParentIndex) => {
+    let at: ParentIndex | null | undefined = under
+    for (let steps = 0; at && steps < LONGEST_CHAIN; steps++) {
+      const parent = guidKey(at.guid)
+      if (parent === key) return false
+      at = placeOf(parent)
+    }
+    // a new layer may come before its parent
+    return at !== undefined || placeOf(key) === undefined
+  }
+
+  const unsound: NodeChange[] = []
+  let moves: NodeChange[] = []
+  const sound = changes.flatMap((change): NodeChange[] => {
+    const { guid, phase, parentIndex, ...rest } = change
+    const key = guid && guidKey(guid)
+    if (!key) return [change]
+    if (phase === 'REMOVED') {
+      if (stays.has(key)) {
+        unsound.push(change)
+        return []
+      }
+      places.set(key, undefined)
+      return [change]
+    }
+    if (!parentIndex || fits(key, parentIndex)) {
+      if (parentIndex) places.set(key, parentIndex)
+      return [change]
+    }
+    moves.push({ guid, parentIndex })
+    if (phase) return [{ ...change, parentIndex: placeOf(key) ?? undefined }]
+    return Object.keys(rest).length > 0 ? [{ guid, ...rest }] : []
+  })
+  if (unsound.length + moves.length === 0) return { sound: changes, unsound }
+  // another move of the same change may have made room
+  for (let count = -1; count !== moves.length; ) {
+    count = moves.length
+    moves = moves.filter((move) => {
+      const key = guidKey(move.guid!)
+      if (!fits(key, move.parentIndex!)) return true
+      places.set(key, move.parentIndex!)
+      sound.push(move)
+      return false
+    })
+  }
+  return { sound, unsound: [...unsound, ...moves] }
+}
+
+/** Removed layers in which something lies that the change neither removes nor takes out. */
+function stillFilled(tree: Tree, changes: NodeChange[]): Set<GuidText> {
+  const gone = new Set<GuidText>()
+  const moved = new Map<GuidText, GuidText>()
+  for (const { guid, phase, parentIndex } of changes) {
+    if (!guid) continue
+    if (phase === 'REMOVED') gone.add(guidKey(guid))
+    else if (phase) gone.delete(guidKey(guid))
+    if (parentIndex) moved.set(guidKey(guid), guidKey(parentIndex.guid))
+  }
+  const filled = new Set<GuidText>()
+  if (gone.size === 0) return filled
+  const rows = tree.readNodes([...gone], { fields: [], childIds: true, rough: true })
+  for (let count = -1; count !== filled.size; ) {
+    count = filled.size
+    for (const { guid, childIds = [] } of rows) {
+      const stays = (child: GuidText) =>
+        !child.startsWith('I') &&
+        (!gone.has(child) || filled.has(child)) &&
+        (moved.get(child) ?? guid) === guid
+      if (childIds.some(stays)) filled.add(guid)
+    }
+  }
+  return filled
+}

@@ -1,0 +1,61 @@
+import { concernsOutline, Outline, pastOf } from '../shared/document/index.ts'
+import { decodeMessage, encodeMessage, type Message } from '../shared/schema/index.ts'
+import type { BatchKind } from '../shared/store/index.ts'
+
+/** A document as it once was, and every change since, as they are stored. */
+export interface Kept {
+  start: Uint8Array
+  changes: Uint8Array[]
+}
+
+/** A change on its way into the journal. */
+export interface Entry {
+  /** 0 for a change of nobody's session here. */
+  sessionID: number
+  batchSeq: number
+  kind: BatchKind
+  label: string
+  wallClock: number
+  message: Uint8Array
+}
+
+export const BY_STORE = { sessionID: 0, batchSeq: 0, label: '' }
+
+/** Sees to it that changes which cross leave a file's tree whole. */
+export class TreeKeeper {
+  /** The session whose page knows of every change to the tree: what it does is sound by itself. */
+  #alone = 0
+  #outline: Outline | null = null
+
+  /** A session that begins has read the whole document. */
+  begin(sessionID: number): void {
+    this.#alone = sessionID
+    this.#outline = null
+  }
+
+  /** A change, and behind it what mends the tree where it breaks it: they go into the journal together. */
+  async mended(entry: Entry, message: Message, readKept: () => Promise<Kept>): Promise<Entry[]> {
+    const { sessionID, wallClock } = entry
+    if ((sessionID && sessionID === this.#alone) || !concernsOutline(message)) return [entry]
+    this.#alone = 0
+    const read = async () => {
+      const { start, changes } = await readKept()
+      return { start: decodeMessage(start), changes: changes.map(decodeMessage) }
+    }
+    if (!this.#outline) {
+      const { start, changes } = await read()
+      this.#outline = new Outline([start, ...changes])
+    }
+    const mending = await this.#outline.follow(message, async () => {
+      const { start, changes } = await read()
+      return pastOf(start, [...changes, message])
+    })
+    if (!mending) return [entry]
+    return [entry, { ...BY_STORE, kind: 'merge', wallClock, message: encodeMessage(mending) }]
+  }
+
+  /** A change that was looked at didn't get into the journal. */
+  forget(): void {
+    this.#outline = null
+  }
+}
