@@ -258,7 +258,7 @@ export const app: Catalogue = {
   Drafts: 'Taslaklar',
   Recents: 'Son kullanılanlar',
   'No recents': 'Son kullanılan dosya yok',
-  'Browse more recent files': 'Daha fazla son dosyaya göz at',
+  'Browse more recent files': 'Son kullanılanların tümüne göz at',
   'Open link': 'Bağlantı aç',
   'File link': 'Dosya bağlantısı',
   'Paste a file’s link': 'Bir dosyanın bağlantısını yapıştır',

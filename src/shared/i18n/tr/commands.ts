@@ -99,7 +99,7 @@ export const commands: Catalogue = {
   'Vector editing tools': 'Vektör düzenleme araçları',
   Lasso: 'Kement',
   Bend: 'Bük',
-  Erase: 'Sil',
+  Erase: 'Silgi',
   Paint: 'Boya',
   'Shape builder': 'Şekil oluşturucu',
   'Variable width': 'Değişken kalınlık',

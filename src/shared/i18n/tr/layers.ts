@@ -29,12 +29,12 @@ export const layers: Catalogue = {
 
   // small windows
   'Nudge amount': 'Kaydırma miktarı',
-  'Small nudge': 'Küçük kaydırma',
-  'Big nudge': 'Büyük kaydırma',
+  'Small nudge': 'Küçük adım',
+  'Big nudge': 'Büyük adım',
   'Pathfinder options': 'Yol bulucu seçenekleri',
   Precision: 'Hassasiyet',
   'Remove redundant points': 'Gereksiz noktaları kaldır',
-  'Divide and Outline will remove unpainted artwork': 'Böl ve Anahat, boyanmamış çizimleri kaldırır',
+  'Divide and Outline will remove unpainted artwork': 'Böl ve Ana hat, boyanmamış çizimleri kaldırır',
   Defaults: 'Varsayılanlar',
   'Accessibility settings': 'Erişilebilirlik ayarları',
   'Screen reader': 'Ekran okuyucu',

@@ -11,7 +11,8 @@ function useMainMenu() {
   const [at, setAt] = useState<{ x: number; y: number } | null>(null)
   const toggle = () => {
     const box = button.current?.getBoundingClientRect()
-    setAt(at || !box ? null : { x: box.left, y: box.bottom + 4 })
+    // the strip's button reaches to the window's edge, what shows of it doesn't
+    setAt(at || !box ? null : { x: Math.max(4, box.left), y: box.bottom + 4 })
   }
   const run = (id: string) => {
     if (runMenuItem(ed, id) && !id.startsWith('view.toggle')) ed.focusCanvas()
