@@ -146,7 +146,7 @@ function callsOf(it: EngineInstance): EngineCalls {
 }
 
 /** The counts tell of the work on people's documents. */
-function uncounted(work: () => unknown): void {
+export function uncounted(work: () => unknown): void {
   const before = { ...counts }
   work()
   Object.assign(counts, before)
