@@ -9,6 +9,14 @@ const web = webBuild()
 const both = ['9:1', '9:2']
 const black = [{ type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 }, opacity: 0.5, visible: true }]
 
+const gradient = {
+  type: 'GRADIENT_LINEAR',
+  visible: true,
+  opacity: 1,
+  transform: { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 },
+  stops: [0.1, 0.8].map((position) => ({ color: { r: position, g: 0, b: 1, a: 0.5 }, position })),
+}
+
 /** Two layers of a kind, `n` 1 and 2, that differ in all their numbers. */
 const KINDS: Record<string, (n: number) => Record<string, unknown>> = {
   rectangles: (n) => ({
@@ -51,6 +59,7 @@ const effect = (type: string) => ({ effects: [{ ...defaultEffect(type as never),
 /** A layer, and the button of a popover with numbers of it. */
 const POPOVERS: [name: string, button: string, fields: Record<string, unknown>][] = [
   ['a colour', 'Solid color hex: 000000', { fillPaints: black }],
+  ['a gradient', 'Linear', { fillPaints: [gradient] }],
   ['a shadow', 'Effect settings', effect('DROP_SHADOW')],
   ['noise', 'Effect settings', effect('NOISE')],
   ['glass', 'Effect settings', effect('GLASS')],

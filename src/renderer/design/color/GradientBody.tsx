@@ -165,7 +165,7 @@ export function GradientBody({ edit, types, onType, onStopColor }: GradientBodyP
               if (info.final) settle(moved, index, info)
               else setStops(moved, info)
             }}
-            onCancel={() => edit.end(true)}
+            onCancel={edit.revert}
           />
           <ColorInput
             label={t('Stop color')}
@@ -177,7 +177,7 @@ export function GradientBody({ edit, types, onType, onStopColor }: GradientBodyP
             onOpacity={(opacity, info) =>
               setStops(recolored(stops, index, rgbToHex(stop.color), opacity), info)
             }
-            onCancel={() => edit.end(true)}
+            onCancel={edit.revert}
             onSwatchClick={(anchor) => {
               edit.selectStop(index)
               onStopColor(anchor)
