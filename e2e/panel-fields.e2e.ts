@@ -178,6 +178,18 @@ test('free layers keep an even space, and a group scales what is in it', async (
   const [group] = await hands.selection()
   expect((await node(group!)).size!.x).toBeCloseTo(680)
   expect(await field('Horizontal spacing').inputValue()).toBe('40')
+
+  // so do shapes that are joined, and a repeat
+  const first = { parentIndex: { guid: '9:5', position: 'a' }, transform: undefined }
+  for (const fields of [
+    { type: 'BOOLEAN_OPERATION', booleanOperation: 'UNION' },
+    { type: 'TRANSFORM', transformModifiers: [{ type: 'REPEAT', count: 2 }] },
+  ]) {
+    await hands.make([layer('9:5', 'd', 500, 500, fields), layer('9:6', 'a', 0, 0, first)], ['9:5'])
+    await type('Width', '300')
+    expect((await hands.values(['9:5', '9:6'], 'size')).map((size) => size!.x)).toEqual([300, 300])
+    await page.evaluate(() => window.__quorixEditor!.engine.command('DELETE'))
+  }
 })
 
 test('constraints are pinned on the picture of the frame, and kinds of frame convert both ways', async () => {

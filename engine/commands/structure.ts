@@ -3,7 +3,7 @@ import { invert, multiply, translation, union } from '../doc/matrix.ts'
 import { type DocNode, isPinned } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import { copyName, lastCopies } from '../input/copies.ts'
-import { isGroup } from '../input/scale.ts'
+import { isGroup, isSizedByContent } from '../input/scale.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, NodeChange } from '../layer.ts'
 import { removeSelectedTracks } from '../layout/gridTracks.ts'
@@ -117,7 +117,7 @@ function remove(it: EngineInstance, _args: unknown, refs: readonly string[]) {
 /** A group whose last layer left has nothing to hold. */
 export function removeEmptied(write: DocWrite, parents: Iterable<DocNode>) {
   for (let parent of parents)
-    while (parent.parent && isGroup(parent) && !parent.nodes.length) {
+    while (parent.parent && isSizedByContent(parent) && !parent.nodes.length) {
       const up: DocNode = parent.parent
       write.remove(parent)
       parent = up

@@ -38,7 +38,7 @@ export function stretchContent(
         m12: cy * sy - (m.m10 * width + m.m11 * height) / 2,
       },
     })
-    if (isGroup(child)) stretchContent(write, child, start, kx, ky)
+    if (isSizedByContent(child)) stretchContent(write, child, start, kx, ky)
   }
 }
 
@@ -52,6 +52,9 @@ export function scaleAll(write: DocWrite, top: DocNode, start: ReadonlyMap<DocNo
   }
   visit(top, false)
 }
+
+/** Groups, and repeats of what is in them: a size of their own would be lost. */
+export const isSizedByContent = (node: DocNode): boolean => isGroup(node) || node.type === 'TRANSFORM'
 
 export function isGroup(node: DocNode): boolean {
   return node.type === 'GROUP' || node.type === 'BOOLEAN_OPERATION' || !!node.rec.resizeToFit

@@ -9,7 +9,7 @@ import type { Matrix, NodeChange, Vector } from '../../layer.ts'
 import type { DocWrite } from '../../steps/write.ts'
 import { type Handle, type SelectionBox, screenBox } from '../box.ts'
 import type { Gesture } from '../gesture.ts'
-import { isGroup, remember, scaleAll, stretchContent } from '../scale.ts'
+import { isSizedByContent, remember, scaleAll, stretchContent } from '../scale.ts'
 import { Snapping } from '../snap.ts'
 
 const LEAST = 0.01
@@ -178,7 +178,7 @@ export class Resizing implements Gesture {
       if (this.scaling) {
         scaleAll(this.#write, node, this.#start, sx)
         this.#write.set(node, { transform })
-      } else if (isGroup(node)) {
+      } else if (isSizedByContent(node)) {
         stretchContent(
           this.#write,
           node,

@@ -21,6 +21,10 @@ const NO_SIZE: Point = { x: 0, y: 0 }
 export const isGroup = (node: Pick<NodeRecord, 'type' | 'resizeToFit'>): boolean =>
   node.type === 'GROUP' || (node.type === 'FRAME' && node.resizeToFit === true)
 
+/** Groups, boolean groups and repeats: they are as large as what is in them, and a size of their own would be lost. */
+export const isSizedByContent = (node: Pick<NodeRecord, 'type' | 'resizeToFit'>): boolean =>
+  isGroup(node) || node.type === 'BOOLEAN_OPERATION' || node.type === 'TRANSFORM'
+
 const parentOf = ({ store }: Reader, node: NodeRecord): NodeRecord | null => {
   const guid = node.parentIndex?.guid
   return guid ? store.readNode(guid) : null

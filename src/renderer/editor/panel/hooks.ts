@@ -34,13 +34,18 @@ export const childIds = (ed: EditorController, ref: string): string[] =>
 
 const DEEPEST = 64
 
-/** The layers inside groups, in the groups' place. */
-export function withoutGroups(ed: EditorController, nodes: readonly NodeRecord[], depth = 0): NodeRecord[] {
+/** The layers inside groups, in the groups' place; `opens` may see more than groups as such. */
+export function withoutGroups(
+  ed: EditorController,
+  nodes: readonly NodeRecord[],
+  opens: (node: NodeRecord) => boolean = isGroup,
+  depth = 0,
+): NodeRecord[] {
   return nodes.flatMap((node) => {
-    if (!isGroup(node)) return [node]
+    if (!opens(node)) return [node]
     if (depth >= DEEPEST) return []
     const inside = childIds(ed, node.guid).flatMap((ref) => ed.store.readNode(ref) ?? [])
-    return withoutGroups(ed, inside, depth + 1)
+    return withoutGroups(ed, inside, opens, depth + 1)
   })
 }
 

@@ -8,7 +8,7 @@ import {
   sizingOf,
 } from '../../../../shared/geometry/sizing.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { isGroup, worldTransform } from '../../controller/geometry.ts'
+import { isSizedByContent, worldTransform } from '../../controller/geometry.ts'
 import type { Fields } from '../handlers.ts'
 import { withoutGroups } from '../hooks.ts'
 import { isInstanceLayer } from '../sections.ts'
@@ -101,7 +101,7 @@ export function sizeFields(
   // a line is as long as it is wide
   if (node.type === 'LINE' && axis === 'y') return null
   const size = resized(node, axis, value, start)
-  if (isGroup(node)) {
+  if (isSizedByContent(node)) {
     scaleGroupTo(ed, node, size)
     return null
   }
@@ -133,7 +133,7 @@ export function scaleGroupTo(ed: EditorController, group: NodeRecord, size: { x:
   if (!(now.x > 0 && now.y > 0)) return
   const world = worldTransform(ed, group)
   const scale = multiply(multiply(world, scaling(size.x / now.x, size.y / now.y)), invert(world))
-  const writes = withoutGroups(ed, [group]).map((leaf) => {
+  const writes = withoutGroups(ed, [group], isSizedByContent).map((leaf) => {
     const at = worldTransform(ed, leaf)
     // from the page to the leaf's parent: the leaf's own transform after its place on the page
     const toParent = multiply(leaf.transform ?? IDENTITY, invert(at))
