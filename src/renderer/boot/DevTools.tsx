@@ -1,17 +1,13 @@
 import { lazy, Suspense, useEffect, useState } from 'react'
+import { kept } from '../kept.ts'
 
 const Panel = lazy(() => import('./dev/DevPanel.tsx').then(({ DevPanel }) => ({ default: DevPanel })))
 
 /** The key under which the developer panel keeps its changes; pages without any never load it. */
 const STORAGE_KEY = 'mirelo-dev-panel'
 
-function isWanted(): boolean {
-  try {
-    return new URLSearchParams(location.search).has('tokens') || localStorage.getItem(STORAGE_KEY) !== null
-  } catch {
-    return false
-  }
-}
+const isWanted = (): boolean =>
+  new URLSearchParams(location.search).has('tokens') || kept(STORAGE_KEY) !== null
 
 /** Loads the developer panel when its keys are first pressed, or when it has changes to apply. */
 export function DevTools() {

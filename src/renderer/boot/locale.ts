@@ -11,18 +11,13 @@ import {
   setLocale,
   t,
 } from '../../shared/i18n/index.ts'
+import { keep, kept } from '../kept.ts'
 
 export const LOCALE_STORAGE_KEY = 'quorix-locale'
 
 const bridge = () => (window as { quorix?: Partial<CommonBridge> }).quorix
 
-function storedLocale(): Locale {
-  try {
-    return parseLocale(localStorage.getItem(LOCALE_STORAGE_KEY))
-  } catch {
-    return 'en'
-  }
-}
+const storedLocale = (): Locale => parseLocale(kept(LOCALE_STORAGE_KEY))
 
 /** Makes a language current in this page, loading its texts when they are first needed. */
 export async function applyLocale(code: unknown): Promise<void> {
@@ -62,12 +57,8 @@ async function start(): Promise<void> {
 
 export async function setLocalePreference(next: unknown): Promise<void> {
   const locale = parseLocale(next)
-  try {
-    if (locale === 'en') localStorage.removeItem(LOCALE_STORAGE_KEY)
-    else localStorage.setItem(LOCALE_STORAGE_KEY, locale)
-  } catch {
-    // the main process keeps the choice where there is one
-  }
+  // the main process keeps the choice, too, where there is one
+  keep(LOCALE_STORAGE_KEY, locale === 'en' ? null : locale)
   await applyLocale(locale)
   await bridge()?.setLocale?.(locale)
 }

@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useSyncExternalStore } from 'react'
 import type { CommonBridge, ThemeState } from '../../shared/bridge.ts'
 import type { Theme } from '../../shared/design/tokens.ts'
+import { keep, kept } from '../kept.ts'
 
 export const THEME_STORAGE_KEY = 'quorix-theme'
 export const CONTRAST_STORAGE_KEY = 'quorix-contrast'
@@ -27,23 +28,6 @@ export const resolveTheme = (preference: ThemeState['preference'], systemIsDark:
 export const resolveContrast = (stored: string | null, systemWantsMore: boolean): boolean =>
   stored === 'more' || (stored !== 'off' && systemWantsMore)
 
-function read(key: string): string | null {
-  try {
-    return localStorage.getItem(key)
-  } catch {
-    return null
-  }
-}
-
-function write(key: string, value: string | null): void {
-  try {
-    if (value === null) localStorage.removeItem(key)
-    else localStorage.setItem(key, value)
-  } catch {
-    // the choice still holds for this page, and the main process keeps it where there is one
-  }
-}
-
 export function currentTheme(): ThemeState {
   const state = desktopState ?? bridge()?.theme
   if (state && (state.resolved === 'light' || state.resolved === 'dark')) {
@@ -54,12 +38,12 @@ export function currentTheme(): ThemeState {
       underlineLinks: state.underlineLinks === true,
     }
   }
-  const preference = parsePreference(read(THEME_STORAGE_KEY))
+  const preference = parsePreference(kept(THEME_STORAGE_KEY))
   return {
     preference,
     resolved: resolveTheme(preference, wantsDark().matches),
-    contrast: resolveContrast(read(CONTRAST_STORAGE_KEY), wantsContrast().matches),
-    underlineLinks: read(UNDERLINE_LINKS_STORAGE_KEY) === 'true',
+    contrast: resolveContrast(kept(CONTRAST_STORAGE_KEY), wantsContrast().matches),
+    underlineLinks: kept(UNDERLINE_LINKS_STORAGE_KEY) === 'true',
   }
 }
 
@@ -77,13 +61,13 @@ function adopt(answer: Promise<ThemeState> | undefined): void {
 }
 
 export function setThemePreference(next: ThemeState['preference']): void {
-  write(THEME_STORAGE_KEY, next === 'system' ? null : next)
+  keep(THEME_STORAGE_KEY, next === 'system' ? null : next)
   adopt(bridge()?.setTheme?.(next))
   announce()
 }
 
 export function setContrast(on: boolean): void {
-  write(CONTRAST_STORAGE_KEY, on ? 'more' : 'off')
+  keep(CONTRAST_STORAGE_KEY, on ? 'more' : 'off')
   const set = bridge()?.setContrast
   if (set) adopt(set(on))
   else if (desktopState) desktopState = { ...desktopState, contrast: on }
@@ -91,7 +75,7 @@ export function setContrast(on: boolean): void {
 }
 
 export function setUnderlineLinks(on: boolean): void {
-  write(UNDERLINE_LINKS_STORAGE_KEY, on ? 'true' : null)
+  keep(UNDERLINE_LINKS_STORAGE_KEY, on ? 'true' : null)
   const set = bridge()?.setUnderlineLinks
   if (set) adopt(set(on))
   else if (desktopState) desktopState = { ...desktopState, underlineLinks: on }

@@ -1,6 +1,7 @@
 /** What the developer panel keeps: token overrides for each theme, and a report on elements of the page. */
 import { useSyncExternalStore } from 'react'
 import type { Theme } from '../../../shared/design/tokens.ts'
+import { keep, keepRecord, kept, keptRecord } from '../../kept.ts'
 
 export type Overrides = Readonly<Record<string, string>>
 
@@ -37,20 +38,13 @@ export function load(): DevState {
     tokens: { light: tokens.light ?? {}, dark: tokens.dark ?? {} },
     report,
   })
-  try {
-    const saved = localStorage.getItem(DEV_STORAGE_KEY)
-    if (saved) {
-      const { tokens, report } = JSON.parse(saved) as Partial<DevState>
-      return state(tokens, report)
-    }
-    const old = localStorage.getItem(OLD_KEY)
-    if (!old) return state()
-    localStorage.removeItem(OLD_KEY)
-    const both = JSON.parse(old) as Overrides
-    return state({ light: both, dark: both })
-  } catch {
-    return state()
+  if (kept(DEV_STORAGE_KEY)) {
+    const { tokens, report } = keptRecord(DEV_STORAGE_KEY) as Partial<DevState>
+    return state(tokens, report)
   }
+  const both = keptRecord(OLD_KEY) as Overrides
+  keep(OLD_KEY, null)
+  return state({ light: both, dark: both })
 }
 
 let current = load()
@@ -81,11 +75,7 @@ export function applyState(): void {
 
 export function change(next: (state: DevState) => DevState): void {
   current = next(current)
-  try {
-    localStorage.setItem(DEV_STORAGE_KEY, JSON.stringify(current))
-  } catch {
-    // it still holds for this page
-  }
+  keepRecord(DEV_STORAGE_KEY, current)
   applyState()
   for (const listener of [...listeners]) listener()
 }

@@ -2,6 +2,7 @@ import { useSyncExternalStore } from 'react'
 import type { EditorBridge, ShortcutSettings } from '../../../shared/bridge.ts'
 import { detectLayout, IDENTITY_LAYOUTS, layoutMap } from '../../../shared/shortcuts/layouts.ts'
 import { sanitizeShortcutSettings } from '../../../shared/shortcuts/settings.ts'
+import { keepRecord, kept, keptRecord } from '../../kept.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { modeOf } from '../controller/modes.ts'
 import { pref } from '../controller/preferences.ts'
@@ -79,12 +80,7 @@ export class ShortcutPrefs {
   }
 
   #readStored() {
-    try {
-      const stored = localStorage.getItem(SHORTCUTS_STORAGE_KEY)
-      if (stored) this.replace(JSON.parse(stored))
-    } catch {
-      // the usual shortcuts hold
-    }
+    if (kept(SHORTCUTS_STORAGE_KEY)) this.replace(keptRecord(SHORTCUTS_STORAGE_KEY))
   }
 
   /** Takes over what was kept, or changed in another window. */
@@ -160,11 +156,7 @@ export class ShortcutPrefs {
       shell.set(patch).catch(() => {})
       return
     }
-    try {
-      localStorage.setItem(SHORTCUTS_STORAGE_KEY, JSON.stringify(this.#kept))
-    } catch {
-      // it holds for this page
-    }
+    keepRecord(SHORTCUTS_STORAGE_KEY, this.#kept)
   }
 }
 

@@ -3,6 +3,7 @@ import {
   PATHFINDER_PRECISION,
   type PathfinderOptions,
 } from '../../../shared/look/constants.ts'
+import { keepRecord, keptRecord } from '../../kept.ts'
 import type { EditorController } from './controller.ts'
 
 declare module './ui-state.ts' {
@@ -18,29 +19,18 @@ export const clampPrecision = (value: number): number =>
   Math.min(PATHFINDER_PRECISION.max, Math.max(PATHFINDER_PRECISION.min, value))
 
 export function loadPathfinderOptions(): PathfinderOptions {
-  try {
-    const stored = JSON.parse(
-      localStorage.getItem(PATHFINDER_KEY) ?? 'null',
-    ) as Partial<PathfinderOptions> | null
-    const { precision, removeRedundantPoints, removeUnpainted } = { ...stored }
-    const flag = (value: unknown, usual: boolean) => (typeof value === 'boolean' ? value : usual)
-    return {
-      precision: Number.isFinite(precision)
-        ? clampPrecision(precision as number)
-        : DEFAULT_PATHFINDER.precision,
-      removeRedundantPoints: flag(removeRedundantPoints, DEFAULT_PATHFINDER.removeRedundantPoints),
-      removeUnpainted: flag(removeUnpainted, DEFAULT_PATHFINDER.removeUnpainted),
-    }
-  } catch {
-    return { ...DEFAULT_PATHFINDER }
+  const { precision, removeRedundantPoints, removeUnpainted } = keptRecord(PATHFINDER_KEY)
+  const flag = (value: unknown, usual: boolean) => (typeof value === 'boolean' ? value : usual)
+  return {
+    precision: Number.isFinite(precision)
+      ? clampPrecision(precision as number)
+      : DEFAULT_PATHFINDER.precision,
+    removeRedundantPoints: flag(removeRedundantPoints, DEFAULT_PATHFINDER.removeRedundantPoints),
+    removeUnpainted: flag(removeUnpainted, DEFAULT_PATHFINDER.removeUnpainted),
   }
 }
 
 export function setPathfinderOptions(ed: Pick<EditorController, 'ui'>, options: PathfinderOptions): void {
   ed.ui.set({ pathfinder: options })
-  try {
-    localStorage.setItem(PATHFINDER_KEY, JSON.stringify(options))
-  } catch {
-    // it holds for this window
-  }
+  keepRecord(PATHFINDER_KEY, options)
 }

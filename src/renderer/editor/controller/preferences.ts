@@ -1,5 +1,6 @@
 import { IS_MAC } from '../../../shared/design/keys.ts'
 import { t } from '../../../shared/i18n/index.ts'
+import { keepRecord, keptRecord } from '../../kept.ts'
 import type { EditorController } from './controller.ts'
 import type { EditorUiState } from './ui-state.ts'
 
@@ -92,25 +93,17 @@ export function pref(ui: Partial<EditorUiState>, key: PreferenceKey): boolean {
 
 /** What this machine keeps; nothing where storage is refused or unreadable. */
 export function loadPreferences(): Partial<Record<PreferenceKey, boolean>> {
-  try {
-    const stored = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '{}') as Record<string, unknown>
-    return Object.fromEntries(
-      KEYS.filter((key) => typeof stored[key] === 'boolean').map((key) => [key, stored[key]]),
-    )
-  } catch {
-    return {}
-  }
+  const stored = keptRecord(STORAGE_KEY)
+  return Object.fromEntries(
+    KEYS.filter((key) => typeof stored[key] === 'boolean').map((key) => [key, stored[key]]),
+  )
 }
 
 type WithUi = Pick<EditorController, 'ui'>
 
 export function setPreference(ed: WithUi, key: PreferenceKey, on: boolean): void {
   ed.ui.set({ [key]: on })
-  try {
-    localStorage.setItem(STORAGE_KEY, JSON.stringify({ ...loadPreferences(), [key]: on }))
-  } catch {
-    // it holds for this window
-  }
+  keepRecord(STORAGE_KEY, { ...loadPreferences(), [key]: on })
 }
 
 export const togglePreference = (ed: WithUi, key: PreferenceKey): void =>

@@ -1,5 +1,6 @@
 import { t } from '../../../shared/i18n/index.ts'
 import { showToast } from '../../design/index.ts'
+import { keep, kept } from '../../kept.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { SAVE_STATUS, saveStatusOf } from './tracker.ts'
 
@@ -27,13 +28,9 @@ export function reminderText(
 }
 
 function lastReminder(): number | null {
-  try {
-    const stored = localStorage.getItem(REMINDER_KEY)
-    const time = stored ? Number(stored) : Number.NaN
-    return Number.isFinite(time) ? time : null
-  } catch {
-    return null
-  }
+  const stored = kept(REMINDER_KEY)
+  const time = stored ? Number(stored) : Number.NaN
+  return Number.isFinite(time) ? time : null
 }
 
 /** Tells somebody who saves by hand how their changes stand. */
@@ -49,13 +46,7 @@ export function saveReminder(ed: EditorController): void {
   const now = Date.now()
   const message = reminderText({ offline, unsaved, refused }, lastReminder(), now)
   if (!message) return
-  if (!offline && !unsaved) {
-    try {
-      localStorage.setItem(REMINDER_KEY, String(now))
-    } catch {
-      // it is told again the next time
-    }
-  }
+  if (!offline && !unsaved) keep(REMINDER_KEY, String(now))
   showToast({ message })
 }
 

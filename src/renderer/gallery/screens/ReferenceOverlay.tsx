@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { Button, Checkbox, NumericInput } from '../../design/index.ts'
+import { keepRecord, keptRecord } from '../../kept.ts'
 
 interface ReferenceSettings {
   /** In px. */
@@ -14,13 +15,7 @@ interface ReferenceSettings {
 const FIRST: ReferenceSettings = { x: 0, y: 0, scale: 1, opacity: 50, difference: false }
 const keyOf = (screen: string) => `ds-gallery-ref-${screen}`
 
-function load(screen: string): ReferenceSettings {
-  try {
-    return { ...FIRST, ...JSON.parse(localStorage.getItem(keyOf(screen)) ?? '{}') }
-  } catch {
-    return FIRST
-  }
-}
+const load = (screen: string): ReferenceSettings => ({ ...FIRST, ...keptRecord(keyOf(screen)) })
 
 const ARROWS: Readonly<Record<string, readonly [x: number, y: number]>> = {
   ArrowLeft: [-1, 0],
@@ -37,11 +32,7 @@ export function ReferenceOverlay({ screen, children }: { screen: string; childre
   const set = (fields: Partial<ReferenceSettings>) => setSettings((now) => ({ ...now, ...fields }))
 
   useEffect(() => {
-    try {
-      localStorage.setItem(keyOf(screen), JSON.stringify(settings))
-    } catch {
-      // the settings still hold for this page
-    }
+    keepRecord(keyOf(screen), settings)
   }, [screen, settings])
   useEffect(() => {
     if (picture) return () => URL.revokeObjectURL(picture)

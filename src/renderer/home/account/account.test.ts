@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { Bell, NotificationList, type NotificationsPage, type NotificationsService } from './bell.ts'
 import { administeredWorkspace, homeOrgOf, memberKey, type OrgInfo } from './organizations.ts'
 
@@ -34,10 +34,10 @@ test('only members administer a workspace of their own', () => {
 
 test('the bell’s dot shows what came since it was opened, also after a restart', async () => {
   const kept = new Map<string, string>()
-  const storage = {
+  vi.stubGlobal('localStorage', {
     getItem: (key: string) => kept.get(key) ?? null,
     setItem: (key: string, value: string) => void kept.set(key, value),
-  }
+  })
   let tell: Parameters<NotificationsService['watch']>[0] = () => {}
   const service: NotificationsService = {
     list: async () => ({ items: [{ id: 'a', updatedAt: 1000 }], unread: 1, pending: 0 }),
@@ -46,7 +46,7 @@ test('the bell’s dot shows what came since it was opened, also after a restart
       return () => {}
     },
   }
-  const bell = new Bell(service, 'me', storage)
+  const bell = new Bell(service, 'me')
   await tick()
   expect(bell.state).toEqual({ unread: 1, pending: 0, fresh: true })
   bell.markSeen()
@@ -54,7 +54,7 @@ test('the bell’s dot shows what came since it was opened, also after a restart
   tell({ unread: 2, pending: 0, item: { id: 'b', updatedAt: Date.now() + 5000 } })
   expect(bell.state).toMatchObject({ unread: 2, fresh: true })
   bell.markSeen()
-  const again = new Bell(service, 'me', storage)
+  const again = new Bell(service, 'me')
   await tick()
   expect(again.state.fresh).toBe(false)
 })

@@ -1,4 +1,5 @@
 /** What the notifications bell knows: how much is unread, and whether something came since it was last opened. */
+import { keep, kept } from '../../kept.ts'
 
 export interface NotificationItem {
   id: string
@@ -45,9 +46,8 @@ export class Bell {
   constructor(
     service: NotificationsService,
     readonly userId: string,
-    readonly storage: Pick<Storage, 'getItem' | 'setItem'> = localStorage,
   ) {
-    this.#seen = Number(storage.getItem(seenKey(userId))) || 0
+    this.#seen = Number(kept(seenKey(userId))) || 0
     this.#stop = service.watch(({ unread, pending, item }) => this.#hear(unread, pending, item?.updatedAt))
     service.list({ limit: 1 }).then(
       ({ unread, pending, items }) => this.#hear(unread, pending, items[0]?.updatedAt),
@@ -64,7 +64,7 @@ export class Bell {
 
   markSeen(): void {
     this.#seen = Math.max(Date.now(), this.#newest)
-    this.storage.setItem(seenKey(this.userId), String(this.#seen))
+    keep(seenKey(this.userId), String(this.#seen))
     this.#change(this.state.unread, this.state.pending)
   }
 

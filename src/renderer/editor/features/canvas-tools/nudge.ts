@@ -1,3 +1,4 @@
+import { keepRecord, keptRecord } from '../../../kept.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
 /** How far the arrow keys move the selection, in px. */
@@ -21,23 +22,15 @@ const valid = (value: unknown): value is number =>
 
 /** What this machine keeps; the usual distances for what is missing or makes no sense. */
 export function loadNudge(): Nudge {
-  try {
-    const { small, big } = { ...(JSON.parse(localStorage.getItem(NUDGE_KEY) ?? '{}') as Partial<Nudge>) }
-    return {
-      small: valid(small) ? small : DEFAULT_NUDGE.small,
-      big: valid(big) ? big : DEFAULT_NUDGE.big,
-    }
-  } catch {
-    return DEFAULT_NUDGE
+  const { small, big } = keptRecord(NUDGE_KEY)
+  return {
+    small: valid(small) ? small : DEFAULT_NUDGE.small,
+    big: valid(big) ? big : DEFAULT_NUDGE.big,
   }
 }
 
 export function setNudge(ed: EditorController, nudge: Nudge): void {
-  try {
-    localStorage.setItem(NUDGE_KEY, JSON.stringify(nudge))
-  } catch {
-    // it holds for this window
-  }
+  keepRecord(NUDGE_KEY, nudge)
   ed.engine.setNudge(nudge.small, nudge.big)
   ed.ui.set({ nudge })
 }

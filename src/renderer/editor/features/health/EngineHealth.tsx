@@ -5,6 +5,7 @@ import { Button, Dialog, IconButton, showToast, useT } from '../../../design/ind
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { unsavedText } from '../../save-status/reminder.ts'
 import './health.css'
+import { keep, kept } from '../../../kept.ts'
 import {
   EXIT_RECOVERY_PERCENT,
   HeapMemoryMode,
@@ -178,15 +179,11 @@ const ACCELERATION_BELL_MS = 8_000
 
 /** Says once that the browser draws without the graphics card; again only after it had one meanwhile. */
 function warnSoftwareRendering(): void {
-  try {
-    if (!hasSoftwareWebGL2()) return localStorage.removeItem(ACCELERATION_SHOWN_KEY)
-    if (localStorage.getItem(ACCELERATION_SHOWN_KEY) === '1') return
-    localStorage.setItem(ACCELERATION_SHOWN_KEY, '1')
-    const message = t(
-      "Hardware acceleration is turned off. Turn it on in your browser's settings for the best performance.",
-    )
-    showToast({ message, duration: ACCELERATION_BELL_MS })
-  } catch {
-    // without storage the warning would come every time
-  }
+  if (!hasSoftwareWebGL2()) return void keep(ACCELERATION_SHOWN_KEY, null)
+  // without storage it would come every time
+  if (kept(ACCELERATION_SHOWN_KEY) === '1' || !keep(ACCELERATION_SHOWN_KEY, '1')) return
+  const message = t(
+    "Hardware acceleration is turned off. Turn it on in your browser's settings for the best performance.",
+  )
+  showToast({ message, duration: ACCELERATION_BELL_MS })
 }

@@ -3,6 +3,7 @@ import { Banner, IconButton, Slider, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { type GifFrames, gifFrames } from '../../images/import.ts'
 import './paints.css'
+import { keep, kept } from '../../../kept.ts'
 
 const VIDEO_MP4 = 'video/mp4'
 
@@ -95,13 +96,7 @@ export function VideoPreview({ hash }: { hash: string }) {
 }
 
 const GIF_HINT_KEY = 'mirelo.gifHintSeen'
-const hintSeen = (): boolean => {
-  try {
-    return localStorage.getItem(GIF_HINT_KEY) !== null
-  } catch {
-    return false
-  }
-}
+const hintSeen = (): boolean => kept(GIF_HINT_KEY) !== null
 
 interface GifPreviewProps {
   hash: string
@@ -186,11 +181,7 @@ export function GifPreview({ hash, frame, onCover }: GifPreviewProps) {
         <Banner
           onDismiss={() => {
             setHint(false)
-            try {
-              localStorage.setItem(GIF_HINT_KEY, '1')
-            } catch {
-              // it comes again with the next picker, then
-            }
+            keep(GIF_HINT_KEY, '1')
           }}
         >
           <b>{t('GIFs in prototypes')}</b> {t('Choose which frame is displayed')}

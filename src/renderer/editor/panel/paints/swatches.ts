@@ -3,6 +3,7 @@ import { rgbToHex } from '../../../../shared/design/color.ts'
 import { intlLocale } from '../../../../shared/i18n/index.ts'
 import { resolveVariable } from '../../../../shared/variables/values.ts'
 import { useT } from '../../../design/index.ts'
+import { keep, kept } from '../../../kept.ts'
 import { useRemoteAssets } from '../../libraries/hooks.ts'
 import { remoteDefaultValue } from '../../libraries/remote-assets.ts'
 import type { EditorVariable, StyleRecord } from '../../variables/variable-index.ts'
@@ -50,13 +51,7 @@ export interface SwatchSet {
 }
 
 const SWATCH_SET_KEY = 'mirelo.swatchSet'
-const keptSet = (): string => {
-  try {
-    return localStorage.getItem(SWATCH_SET_KEY) ?? 'page'
-  } catch {
-    return 'page'
-  }
-}
+const keptSet = (): string => kept(SWATCH_SET_KEY) ?? 'page'
 
 /** The sets of colours that the picker offers beside the page's own. */
 export function useSwatchSets() {
@@ -81,11 +76,7 @@ export function useSwatchSets() {
   const [set, setSet] = useState(keptSet)
   const onSet = (id: string) => {
     setSet(id)
-    try {
-      localStorage.setItem(SWATCH_SET_KEY, id)
-    } catch {
-      // the next picker shows the page's colours, then
-    }
+    keep(SWATCH_SET_KEY, id)
   }
   return { sets, set, onSet }
 }

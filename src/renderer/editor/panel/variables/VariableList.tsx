@@ -19,6 +19,7 @@ import { isColor, StyleGlyph, VariableGlyph } from './glyphs.tsx'
 import { itemPlaces, type ListItem, listLines, type Offer, stepped } from './list-rows.ts'
 import { useAssetSources, useBringing } from './sources.ts'
 import './variables.css'
+import { keep, kept } from '../../../kept.ts'
 
 export interface VariableListProps extends Offer {
   current?: string | null
@@ -40,20 +41,8 @@ const ROW = 28
 const MOST_HEIGHT = 364
 const GRID_KEY = 'mirelo.variableGrid'
 
-const keptGrid = (): boolean => {
-  try {
-    return localStorage.getItem(GRID_KEY) === '1'
-  } catch {
-    return false
-  }
-}
-const keepGrid = (on: boolean) => {
-  try {
-    localStorage.setItem(GRID_KEY, on ? '1' : '0')
-  } catch {
-    // it starts as a list again, then
-  }
-}
+const keptGrid = (): boolean => kept(GRID_KEY) === '1'
+const keepGrid = (on: boolean) => keep(GRID_KEY, on ? '1' : '0')
 
 /** Variables and styles to pick from: type to search, arrows and Enter to choose. */
 export function VariableList(props: VariableListProps) {

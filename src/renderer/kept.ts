@@ -1,0 +1,35 @@
+/**
+ * What this machine keeps for its pages, by key. Storage may be missing, refused, full or unreadable: nothing is
+ * kept then, and what was chosen holds for the page.
+ */
+
+export function kept(key: string): string | null {
+  try {
+    return localStorage.getItem(key)
+  } catch {
+    return null
+  }
+}
+
+/** Null drops it. False when it couldn't be written. */
+export function keep(key: string, value: string | null): boolean {
+  try {
+    if (value === null) localStorage.removeItem(key)
+    else localStorage.setItem(key, value)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** A record's fields, of any kind; none when nothing readable is kept. */
+export function keptRecord(key: string): Record<string, unknown> {
+  try {
+    const value: unknown = JSON.parse(kept(key) ?? '{}')
+    return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
+  } catch {
+    return {}
+  }
+}
+
+export const keepRecord = (key: string, value: object): boolean => keep(key, JSON.stringify(value))
