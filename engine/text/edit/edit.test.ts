@@ -206,8 +206,11 @@ test('the text tool makes a text where one clicks; left empty it leaves no trace
   expect(made()).toHaveLength(2)
   engine.it.setMode(null)
   expect(made()).toHaveLength(1)
-  expect(engine.it.steps.undo()).toBe(true)
-  expect(made()[0]?.textData?.characters ?? '').toBe('')
+  // an empty text would stay where nobody sees it
+  engine.undo()
+  expect(made()).toHaveLength(0)
+  engine.redo()
+  expect(made()).toMatchObject([{ textData: { characters: 'Hi' } }])
 })
 
 test('a bare caret shows what typing would give, until it moves', () => {

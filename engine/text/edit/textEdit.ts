@@ -21,6 +21,7 @@ import { typed } from './typing.ts'
 const BURST = 1000
 const BLINK = 530
 export const NEW_TEXT = 'Add text'
+export const TYPED = 'Type'
 
 /** Typing on the canvas. Its state lives beside the document; a resting caret holds nothing open. */
 export class TextEdit implements InputMode {
@@ -152,7 +153,7 @@ export class TextEdit implements InputMode {
   }
 
   /** Puts text in place of the selection. */
-  insert(text: string, label = 'Type') {
+  insert(text: string, label = TYPED) {
     const { from, to } = this
     if (!text && from === to) return
     const data = this.replaced(from, to, text)
