@@ -441,7 +441,7 @@ export interface WriteCalls {
   encodeSelectionKiwi(options?: { cut?: boolean }): Uint8Array | null
   encodeDocumentKiwi(options?: { derived?: boolean }): Uint8Array
   encodePageKiwi(page?: string): Uint8Array | null
-  /** index counts the parent's other children, back = 0; the number moved. */
+  /** They keep their order among each other. index counts the parent's other children, back = 0; the number moved. */
   moveNodes(refs: readonly string[], parent: string, index: number, options?: { keepLocal?: boolean }): number
   setSelection(refs: readonly string[]): void
   setHover(refs: readonly string[]): void

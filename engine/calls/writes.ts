@@ -6,7 +6,7 @@ import {
   messageToKiwi,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
-import { removeEmptied } from '../commands/structure.ts'
+import { inOrder, removeEmptied } from '../commands/structure.ts'
 import { applyMessage, encodeNodes, loadEncoded, loadMessage, orderedNodes } from '../doc/message.ts'
 import { chain, type DocNode, isPinned, MAX_DEPTH } from '../doc/node.ts'
 import { checkedFields, Misfit } from '../doc/walk.ts'
@@ -74,8 +74,10 @@ export const writeCalls: Calls = {
     const slot = asked.holder && asked.get('isSlot') ? asked : null
     if (asked.holder && !slot) return 0
     const nodes = refs.flatMap((ref) => it.doc.node(ref) ?? []).filter((node) => !isPinned(node))
-    const movable = nodes.filter((node) => (slot ? canFill(node, slot) : canMove(it, node, asked as DocNode)))
-    if (!movable.length) return 0
+    const free = nodes.filter((node) => (slot ? canFill(node, slot) : canMove(it, node, asked as DocNode)))
+    if (!free.length) return 0
+    // what lay in front stays in front, whatever was named first
+    const movable = inOrder(it, free)
     it.steps.run('Move', (write) => {
       const target = (slot ? hooks.slotContent(it, slot) : asked) as DocNode | null
       if (!target) return

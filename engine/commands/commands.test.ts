@@ -51,6 +51,14 @@ test('wrapping and unwrapping keep every layer where it is on the page, in order
   }
 })
 
+test('layers that move into another keep their order, whichever was named first', () => {
+  const engine = testEngine(scene())
+  const before = boxes(engine, ['1:2', '1:6'])
+  expect(engine.moveNodes(['1:6', '1:4', '1:2'], '1:7', 1)).toBe(3)
+  expect(engine.readNode('1:7', { childIds: true })?.childIds).toEqual(['1:8', '1:2', '1:4', '1:6'])
+  expect(boxes(engine, ['1:2', '1:6'])).toEqual(before)
+})
+
 test('arranging works on the boxes people see', () => {
   const cases: [CommandName, string[], Record<string, unknown>, number[][]][] = [
     [

@@ -12,10 +12,10 @@ import { movable, needSome } from './arrange.ts'
 import { layerCommand } from './command.ts'
 import { freeName } from './freeName.ts'
 
-/** Layers in paint order. */
-function inOrder(it: EngineInstance, nodes: readonly DocNode[]): DocNode[] {
+/** Layers of one page in paint order. */
+export function inOrder(it: EngineInstance, nodes: readonly DocNode[]): DocNode[] {
   const page = nodes[0]?.page
-  if (!page) return [...nodes]
+  if (!page || nodes.length < 2) return [...nodes]
   const scene = it.scene(page)
   return [...nodes].sort((a, b) => scene.indexOf(a) - scene.indexOf(b))
 }
