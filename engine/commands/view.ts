@@ -39,6 +39,9 @@ export function contentBox(it: EngineInstance): Box | null {
   return right >= left ? { x: left, y: top, width: right - left, height: bottom - top } : null
 }
 
+/** Quick presses go on from where the last one leads, not from where its glide is just now. */
+const cameraOf = (it: EngineInstance) => it.glide?.to ?? it.camera
+
 function zoomTo(it: EngineInstance, zoom: number, animate: unknown) {
   const to = clampZoom(zoom)
   const free = freeView(it)
@@ -49,14 +52,15 @@ function zoomTo(it: EngineInstance, zoom: number, animate: unknown) {
     go(it, { x: middle.x - page.x * to, y: middle.y - page.y * to, zoom: to }, animate)
     return
   }
-  const page = it.toPage(middle.x, middle.y)
-  middle = { x: middle.x - page.x * to, y: middle.y - page.y * to }
+  const now = cameraOf(it)
+  const grown = to / now.zoom
+  middle = { x: middle.x - (middle.x - now.x) * grown, y: middle.y - (middle.y - now.y) * grown }
   go(it, { ...middle, zoom: to }, animate)
 }
 
 /** The next power of two times 100 %. */
 function step(it: EngineInstance, up: boolean, animate: unknown) {
-  const at = Math.log2(it.camera.zoom)
+  const at = Math.log2(cameraOf(it).zoom)
   const to = up ? Math.floor(at + 1e-6) + 1 : Math.ceil(at - 1e-6) - 1
   zoomTo(it, 2 ** to, animate)
 }

@@ -136,6 +136,7 @@ export class CanvasInput {
     const { it } = this
     const panning = p.button === 1 || it.tool === 'HAND' || (this.space && !it.mode)
     if (panning) {
+      it.glide = null
       this.#gesture = new Panning(it, p)
       this.#showCursor(p)
       return POINTER_CAPTURE | POINTER_HANDLED

@@ -108,9 +108,12 @@ export class CanvasTextField {
   }
 
   #copy(event: ClipboardEvent) {
-    event.preventDefault()
     event.stopPropagation()
-    event.clipboardData?.setData('text/plain', this.engine.textSelection())
+    const text = this.engine.textSelection()
+    // a bare caret leaves the clipboard as it is
+    if (!text) return
+    event.preventDefault()
+    event.clipboardData?.setData('text/plain', text)
   }
 
   #paste(event: ClipboardEvent) {
