@@ -209,4 +209,13 @@ test('variants are edited together: a layer of one selects its likes, told apart
     expect(await hands.field(label).isDisabled(), label).toBe(true)
   await hands.type('Opacity', '50')
   expect((await hands.node('I9:4;9:201')).opacity).toBe(0.5)
+  // how it looks is its own, down to the way its stroke is drawn
+  await button('Add stroke').click()
+  await button('Advanced stroke settings').click()
+  const shaky = async () =>
+    (await hands.values(['I9:4;9:201', '9:201'], 'dynamicStrokeSettings')).map((settings) => !!settings)
+  await page.getByRole('radio', { name: 'Dynamic' }).click()
+  expect(await shaky()).toEqual([true, false])
+  await page.getByRole('radio', { name: 'Basic' }).click()
+  expect(await shaky()).toEqual([false, false])
 })

@@ -14,7 +14,7 @@ import type { EnginePixels } from '../engine.ts'
 import { strokeChains } from '../geom/chains.ts'
 import { united } from '../geom/ops.ts'
 import type { Command, Hooks } from '../hooks.ts'
-import type { Instance, Node, Write } from '../kernel.ts'
+import type { Instance, Layer, Node, Write } from '../kernel.ts'
 import { scatterAlong, stretchAlong } from '../look/brush.ts'
 import { kit, kitLoaded, setKit } from '../look/kit.ts'
 import { outline } from '../look/outline.ts'
@@ -76,13 +76,20 @@ function setEndCaps(it: Instance, args: Args, refs: readonly string[]): void {
   })
 }
 
+/** Strokes are looks: those of layers inside an instance change there as well. */
+function strokedOf(it: Instance, refs: readonly string[]): Layer[] {
+  const layers = refs.flatMap((ref) => it.doc.layer(ref) ?? []).filter((l) => l.get('type') !== 'CANVAS')
+  if (layers.length === 0) it.refuse({ code: 'nothing-selected' })
+  return layers
+}
+
 function setProfile(
   it: Instance,
-  nodes: readonly Node[],
-  change: (node: Node) => NodeChange['variableWidthPoints'],
+  layers: readonly Layer[],
+  change: (layer: Layer) => NodeChange['variableWidthPoints'],
 ) {
   if (
-    nodes.some(
+    layers.some(
       (n) =>
         outline(n).line.verbs.length && editableNetwork(n) && strokeChains(editableNetwork(n)!).length > 1,
     )
@@ -90,7 +97,7 @@ function setProfile(
     it.refuse({ code: 'branching-path' })
   }
   return (write: Write) => {
-    for (const node of nodes) write.set(node, { variableWidthPoints: change(node) })
+    for (const layer of layers) write.setShown(layer, { variableWidthPoints: change(layer) })
   }
 }
 
@@ -131,7 +138,7 @@ const commands: Hooks['commands'] = {
         : presetPoints(String(args.profile ?? 'UNIFORM'))
       it.write(
         'Width profile',
-        setProfile(it, targetsOf(it, refs), () => (points.length ? points : undefined)),
+        setProfile(it, strokedOf(it, refs), () => (points.length ? points : undefined)),
       )
     },
   },
@@ -140,11 +147,11 @@ const commands: Hooks['commands'] = {
     label: 'Flip width',
     enabled: some,
     run(it, _args, refs) {
-      const nodes = targetsOf(it, refs).filter((n) => n.get('variableWidthPoints')?.length)
-      if (nodes.length === 0) it.refuse({ code: 'nothing-to-apply' })
+      const layers = strokedOf(it, refs).filter((l) => l.get('variableWidthPoints')?.length)
+      if (layers.length === 0) it.refuse({ code: 'nothing-to-apply' })
       it.write(
         'Flip width',
-        setProfile(it, nodes, (n) => flippedPoints(readWidthPoints(n.get('variableWidthPoints')))),
+        setProfile(it, layers, (l) => flippedPoints(readWidthPoints(l.get('variableWidthPoints')))),
       )
     },
   },
@@ -155,13 +162,13 @@ const commands: Hooks['commands'] = {
     run(it, args, refs) {
       const dynamic = args.kind === 'DYNAMIC' || (args.kind === undefined && args.dynamic !== undefined)
       it.write('Stroke style', (write) => {
-        for (const node of targetsOf(it, refs)) {
+        for (const layer of strokedOf(it, refs)) {
           const settings = {
             ...DYNAMIC_DEFAULTS,
-            ...node.get('dynamicStrokeSettings'),
+            ...layer.get('dynamicStrokeSettings'),
             ...ranged(args.dynamic, DYNAMIC_RANGE),
           }
-          write.set(node, { ...OTHER_KINDS, dynamicStrokeSettings: dynamic ? settings : undefined })
+          write.setShown(layer, { ...OTHER_KINDS, dynamicStrokeSettings: dynamic ? settings : undefined })
         }
       })
     },
@@ -171,12 +178,12 @@ const commands: Hooks['commands'] = {
     label: 'Brush',
     enabled: some,
     run(it, args, refs) {
-      const nodes = targetsOf(it, refs)
+      const layers = strokedOf(it, refs)
       it.write('Brush', (write) => {
         const brush = brushNode(it, write, String(args.brush ?? ''))
         if (!brush) return it.refuse({ code: 'not-found' })
-        for (const node of nodes)
-          write.set(node, { ...OTHER_KINDS, strokeBrush: brush.guid, ...brushFields(args) })
+        for (const layer of layers)
+          write.setShown(layer, { ...OTHER_KINDS, strokeBrush: brush.guid, ...brushFields(args) })
       })
     },
   },
@@ -185,14 +192,17 @@ const commands: Hooks['commands'] = {
     label: 'Brush',
     enabled: some,
     run(it, args, refs) {
-      const nodes = targetsOf(it, refs).filter((n) => n.get('strokeBrush'))
-      if (nodes.length === 0) it.refuse({ code: 'nothing-to-apply' })
+      const layers = strokedOf(it, refs).filter((l) => l.get('strokeBrush'))
+      if (layers.length === 0) it.refuse({ code: 'nothing-to-apply' })
       it.write('Brush', (write) => {
-        for (const node of nodes) {
+        for (const layer of layers) {
           const scatter = args.scatter
-            ? { ...node.get('scatterStrokeSettings'), ...ranged(args.scatter, SCATTER_RANGE) }
+            ? { ...layer.get('scatterStrokeSettings'), ...ranged(args.scatter, SCATTER_RANGE) }
             : undefined
-          write.set(node, { ...brushFields(args), ...(scatter ? { scatterStrokeSettings: scatter } : {}) })
+          write.setShown(layer, {
+            ...brushFields(args),
+            ...(scatter ? { scatterStrokeSettings: scatter } : {}),
+          })
         }
       })
     },

@@ -54,7 +54,7 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
         {frames && laid && !grid && !isMixed(flow) && <AutoLayoutRows nodes={nodes} highlight={highlight} />}
         {frames && grid && <GridDimensionsRow nodes={nodes} />}
         {frames && laid && <PaddingRows nodes={nodes} highlight={highlight} />}
-        {!(frames && laid) && !placed && <SpacingRow nodes={nodes} />}
+        {!(frames && laid) && !placed && !nodes.some(isInstanceLayer) && <SpacingRow nodes={nodes} />}
         {frames && <ClipRow nodes={nodes} />}
       </PropertyGrid>
     </PanelSection>
