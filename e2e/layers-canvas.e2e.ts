@@ -136,7 +136,7 @@ test('a link to a layer of another page leads to that page', async () => {
   await page.getByRole('menuitem', { name: 'Primary button' }).click()
   await expect.poll(selection).not.toEqual([])
   const [button] = await selection()
-  await page.mouse.click(400, 700)
+  await page.mouse.click(400, 560)
   await page.keyboard.down('Control')
   await page.mouse.click(560, 640)
   await page.keyboard.up('Control')
@@ -144,7 +144,7 @@ test('a link to a layer of another page leads to that page', async () => {
   await page.getByRole('button', { name: 'Add link' }).click()
   await page.keyboard.type(frame.node.guid)
   await page.keyboard.press('Enter')
-  await page.mouse.click(400, 700)
+  await page.mouse.click(400, 560)
   expect(await selection()).toEqual([])
   // like any press on the canvas it ends what is typed into a field
   await page.evaluate(() => window.__quorixEditor!.frameQueue.done())
