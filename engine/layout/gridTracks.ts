@@ -10,6 +10,7 @@ import {
   type TrackChange,
   tracksOf,
 } from '../../src/shared/geometry/gridTracks.ts'
+import { t } from '../../src/shared/i18n/index.ts'
 import { type EngineNodeChange, nodeToEngine, nodeToKiwi } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -166,7 +167,7 @@ const inside = ({ x, y, width, height }: Box, p: PointerInput) =>
 /** As one would type it. */
 function labelOf({ type, value }: { type: string; value: number }): string {
   const number = Math.round(value * 100) / 100
-  return type === 'HUG' ? 'Hug' : type === 'FLEX' ? `${number}fr` : String(number)
+  return type === 'HUG' ? t('Hug') : type === 'FLEX' ? `${number}fr` : String(number)
 }
 
 export const trackPills: ChromeLayer = {
@@ -183,7 +184,7 @@ export const trackPills: ChromeLayer = {
       const pills = pillsOf(it, frame, axis)
       pills.forEach((box, i) => {
         const on = chosen?.axis === axis && chosen.tracks.includes(i)
-        drawPill(pen, box, tracks[i] ? labelOf(tracks[i].sizing) : 'Auto', axis, on)
+        drawPill(pen, box, tracks[i] ? labelOf(tracks[i].sizing) : t('Auto'), axis, on)
       })
       const plus = plusOf(pills, axis)
       if (plus) drawPill(pen, plus, '+', axis, false)

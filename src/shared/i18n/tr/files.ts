@@ -101,12 +101,12 @@ export const files: Catalogue = {
     '“{name}” açık: sekmesinde Dosya › Sosyal medya dosyasına dönüştür… komutunu seç',
   'Moved to Trash': 'Çöp kutusuna taşındı',
   '{n} items moved to Trash': '{n} öğe çöp kutusuna taşındı',
-  'Moved to {place}': '{place}: taşındı',
+  'Moved to {place}': 'Yeni yeri: {place}',
 
   // dialogs
   'Folder name': 'Klasör adı',
   'Create folder': 'Klasör oluştur',
-  'Move {name}': '{name}: taşı',
+  'Move {name}': 'Taşı: {name}',
   'Search folders': 'Klasör ara',
   Destinations: 'Hedefler',
   'Current place': 'Şu anki yeri',
