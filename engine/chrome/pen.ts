@@ -4,6 +4,7 @@ import { apply } from '../doc/matrix.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { ChromePen } from '../kernel.ts'
 import type { Box, Matrix, Vector } from '../layer.ts'
+import type { PixelRoom } from '../paint/pixels.ts'
 import { withEvenInk } from '../text/ink.ts'
 import { specOf } from '../text/spec.ts'
 import { setText, typefacesOf } from '../text/texts.ts'
@@ -26,6 +27,8 @@ export class CanvasPen implements ChromePen {
   ratio = 1
   /** Where letters are slow to draw. */
   stamps: Stamps | null = null
+  /** The canvas's own memory, as far as somebody sees it, where the processor draws. */
+  room: PixelRoom | null = null
   readonly #fill: Paint
   readonly #line: Paint
   readonly #texts = new Map<string, TextLayout>()

@@ -96,3 +96,15 @@ export const storedMatrix = ({ m00, m01, m02, m10, m11, m12 }: Matrix): Matrix =
   m11: Math.fround(m11),
   m12: Math.fround(m12),
 })
+
+/** What two boxes have in common; its sides are negative where they lie apart. */
+export function cut(a: Box, b: Box): Box {
+  const x = Math.max(a.x, b.x)
+  const y = Math.max(a.y, b.y)
+  return {
+    x,
+    y,
+    width: Math.min(a.x + a.width, b.x + b.width) - x,
+    height: Math.min(a.y + a.height, b.y + b.height) - y,
+  }
+}

@@ -1,7 +1,7 @@
 import { layerBox } from '../calls/reads.ts'
-import { apply, invert, multiply, translation, union } from '../doc/matrix.ts'
+import { apply, invert, multiply, translation } from '../doc/matrix.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Box, Layer, Matrix, Vector } from '../layer.ts'
+import type { Layer, Matrix, Vector } from '../layer.ts'
 
 /** The box around the selection: one layer's own, turned with it; several have an upright one. */
 export interface SelectionBox {
@@ -18,9 +18,16 @@ export function selectionBox(it: EngineInstance, refs = it.shownSelection): Sele
     const layer = layers[0]!
     return { layers, matrix: it.doc.pageMatrix(layer), size: layer.laid.size }
   }
-  let box: Box | null = null
-  for (const layer of layers) box = union(box, layerBox(it, layer))
-  return { layers, matrix: translation(box!.x, box!.y), size: { x: box!.width, y: box!.height } }
+  // every frame asks, with thousands selected: a box made for each would be work for the garbage collector
+  let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity]
+  for (const layer of layers) {
+    const { x, y, width, height } = layerBox(it, layer)
+    left = Math.min(left, x)
+    top = Math.min(top, y)
+    right = Math.max(right, x + width)
+    bottom = Math.max(bottom, y + height)
+  }
+  return { layers, matrix: translation(left, top), size: { x: right - left, y: bottom - top } }
 }
 
 /** Which edges a handle moves: −1 the near one, 1 the far one, 0 none. */

@@ -1,5 +1,8 @@
 import { SPACING_HIGHLIGHT } from '../../src/shared/geometry/spacing.ts'
-import { apply, boundsOf, invert, multiply } from '../doc/matrix.ts'
+import { drawHatch, type HatchedBox } from '../chrome/hatch.ts'
+import type { CanvasPen } from '../chrome/pen.ts'
+import { apply, boundsOf, cut, invert } from '../doc/matrix.ts'
+import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { ChromeLayer, ChromePen, Layer, PointerInput, Vector } from '../kernel.ts'
 import { kindOf } from './cell.ts'
@@ -9,7 +12,6 @@ import { SpacingDrag, spacingCursor } from './spacingDrag.ts'
 /** In CSS pixels. Narrower areas can't be aimed at. */
 const LEAST_SHOWN = 8
 const BAR = { length: 16, width: 2, reach: 6 }
-const HATCH = 5
 
 const highlights = new WeakMap<EngineInstance, number>()
 /** The area that the pointer was last seen in. */
@@ -88,39 +90,25 @@ const middleOf = ({ box }: Area): Vector => ({ x: box.x + box.width / 2, y: box.
 
 /** Only what is on screen: a list has a thousand gaps, and each of them hundreds of lines. */
 function hatch(pen: ChromePen, frames: readonly Layer[], wanted: (area: Area) => boolean) {
-  const { kit, canvas } = pen
   const it = pen.instance as EngineInstance
   const { zoom } = it.camera
   const { x, y, width, height } = it.seen
   const view = { ...it.toPage(x, y), width: width / zoom, height: height / zoom }
-  const step = HATCH / zoom
-  const screen = { m00: zoom, m01: 0, m02: it.camera.x, m10: 0, m11: zoom, m12: it.camera.y }
-  const lines: number[] = []
+  const scene = it.shownPage && it.scene(it.shownPage)
+  const boxes: HatchedBox[] = []
   for (const frame of frames) {
+    const { at = -1 } = frame as Partial<DocNode>
+    if (scene?.layers[at] === frame && !scene.meets(at, view)) continue
     const matrix = it.doc.pageMatrix(frame)
     const seen = boundsOf(invert(matrix), view.x, view.y, view.width, view.height)
     const { size } = frame.laid
     if (seen.x > size.x || seen.y > size.y || seen.x + seen.width < 0 || seen.y + seen.height < 0) continue
-    const { m00, m01, m02, m10, m11, m12 } = multiply(screen, matrix)
-    const add = (verb: number, x: number, y: number) => {
-      lines.push(verb, m00 * x + m01 * y + m02, m10 * x + m11 * y + m12)
-    }
-    for (const { box } of areasOf(frame).filter(wanted)) {
-      const [left, right] = [Math.max(box.x, seen.x), Math.min(box.x + box.width, seen.x + seen.width)]
-      const [top, bottom] = [Math.max(box.y, seen.y), Math.min(box.y + box.height, seen.y + seen.height)]
-      if (right <= left || bottom <= top) continue
-      // the lines on which x + y is a multiple of the step, cut at the box
-      for (let sum = Math.ceil((left + top) / step) * step; sum < right + bottom; sum += step) {
-        const [from, to] = [Math.max(left, sum - bottom), Math.min(right, sum - top)]
-        add(kit.MOVE_VERB, from, sum - from)
-        add(kit.LINE_VERB, to, sum - to)
-      }
+    for (const area of areasOf(frame)) {
+      const box = wanted(area) && cut(area.box, seen)
+      if (box && box.width > 0 && box.height > 0) boxes.push({ box, matrix })
     }
   }
-  const path = lines.length > 0 && kit.Path.MakeFromCmds(lines)
-  if (!path) return
-  canvas.drawPath(path, pen.stroke('layoutGapFill'))
-  path.delete()
+  drawHatch(pen as CanvasPen, boxes, 'layoutGapFill')
 }
 
 function drawBar(pen: ChromePen, frame: Layer, { along }: Area, middle: Vector) {

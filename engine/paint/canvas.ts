@@ -190,20 +190,17 @@ export class CanvasPainter {
     if (!it.input?.gesture && !this.unfinished) this.#dropLift()
     this.#drawn = this.painter.drawn
     this.#layersPainted += this.#drawn
+    const { x, y, width, height } = it.seen
+    const seen = { x: x * ratio, y: y * ratio, width: width * ratio, height: height * ratio }
     canvas.save()
     canvas.scale(ratio, ratio)
     this.pen.begin(canvas, ratio)
+    this.pen.room = this.#memoryOf(seen)
     this.pen.stamps?.sweep()
     for (const layer of hooks.chrome) layer.draw(this.pen)
     it.mode?.draw?.(this.pen)
     canvas.restore()
-    const { x, y, width, height } = it.seen
-    this.#surfaces!.present(surface, {
-      x: x * ratio,
-      y: y * ratio,
-      width: width * ratio,
-      height: height * ratio,
-    })
+    this.#surfaces!.present(surface, seen)
     this.#frame = performance.now() - start
     if (it.input?.gesture && this.#frame > SLOW_MS && this.#drawn > DIRECT_LAYERS) this.#slow = true
   }
@@ -286,16 +283,17 @@ export class CanvasPainter {
     if (lift?.ready && this.unfinished) return lift.draw(canvas)
     if (lift?.ready && lift.strayed) this.#dropLift()
     tiles.draw(canvas, { ...view, box }, color, (part, from) =>
-      this.painter.sketch(canvas, page, part, matrixOf(view), from, this.#memoryOf(part, view)),
+      this.painter.sketch(canvas, page, part, matrixOf(view), from, this.#memoryOf(onCanvas(part, view))),
     )
   }
 
-  /** The canvas's own pixels that show a part of the view, where they lie in memory. */
-  #memoryOf({ x, y, width, height }: Box, view: View): PixelRoom | null {
+  /** The canvas's own pixels within a part of it, where they lie in memory. */
+  #memoryOf({ x, y, width, height }: Box): PixelRoom | null {
     const { pixels } = this.#surfaces!
     if (!pixels) return null
-    const [left, top] = [Math.round(x * view.scale + view.x), Math.round(y * view.scale + view.y)]
-    const [right, bottom] = [left + Math.round(width * view.scale), top + Math.round(height * view.scale)]
+    const [left, top] = [Math.max(0, Math.round(x)), Math.max(0, Math.round(y))]
+    const right = Math.min(this.element.width, Math.round(x + width))
+    const bottom = Math.min(this.element.height, Math.round(y + height))
     return { renew: () => pixels(this.#surface!), width: this.element.width, left, top, right, bottom }
   }
 
@@ -416,6 +414,13 @@ export class CanvasPainter {
     }
   }
 }
+
+const onCanvas = ({ x, y, width, height }: Box, view: View): Box => ({
+  x: x * view.scale + view.x,
+  y: y * view.scale + view.y,
+  width: width * view.scale,
+  height: height * view.scale,
+})
 
 const matrixOf = ({ scale, x, y }: View) => ({ m00: scale, m01: 0, m02: x, m10: 0, m11: scale, m12: y })
 

@@ -123,6 +123,48 @@ function bend(radii: Float64Array, corner: number, beyond: number): number {
   return radii[corner]! * (1 - Math.sqrt(1 - share * share))
 }
 
+/**
+ * Hatches an upright box: on each line x + y is a multiple of `step` more than `start`. `half` of a line's width is
+ * measured along a row.
+ */
+export function hatchBox(
+  room: PixelRoom,
+  box: { left: number; top: number; right: number; bottom: number },
+  start: number,
+  step: number,
+  half: number,
+  color: Float32Array,
+) {
+  wordsOf(room)
+  const bytes = room.bytes!
+  const left = Math.max(room.left, Math.round(box.left))
+  const right = Math.min(room.right, Math.round(box.right))
+  const top = Math.max(room.top, Math.round(box.top))
+  const bottom = Math.min(room.bottom, Math.round(box.bottom))
+  const [r, g, b] = [byte(color[0]!), byte(color[1]!), byte(color[2]!)]
+  const reach = half + 0.5
+  // pixels in which x + y is the same are covered alike
+  const sums: number[] = []
+  const weights: number[] = []
+  const first = start + Math.ceil((left + top - start - reach) / step) * step
+  for (let line = first; line < right + bottom + reach; line += step)
+    for (let sum = Math.floor(line - reach); sum < line - 1 + reach; sum++) {
+      const weight = Math.round(Math.min(1, reach - Math.abs(sum + 1 - line)) * color[3]! * 256)
+      if (weight > 0) sums.push(sum)
+      if (weight > 0) weights.push(weight)
+    }
+  for (let y = top, from = 0; y < bottom; y++) {
+    while (from < sums.length && sums[from]! < left + y) from++
+    for (let i = from; i < sums.length && sums[i]! < right + y; i++) {
+      const at = (y * room.width + sums[i]! - y) * 4
+      const weight = weights[i]!
+      bytes[at]! += ((r - bytes[at]!) * weight + 128) >> 8
+      bytes[at + 1]! += ((g - bytes[at + 1]!) * weight + 128) >> 8
+      bytes[at + 2]! += ((b - bytes[at + 2]!) * weight + 128) >> 8
+    }
+  }
+}
+
 const byte = (channel: number) => Math.max(0, Math.min(255, Math.round(channel * 255)))
 
 /** `share` counts in 256ths. By bytes: until this is optimised, each whole word would be a number on the heap. */

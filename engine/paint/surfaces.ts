@@ -12,8 +12,8 @@ export interface Surfaces {
   release(sheet: Surface): void
   /** Lays a sheet over the screen's surface, at whole pixels. */
   lay(screen: Canvas, sheet: Surface, x: number, y: number): void
-  /** The same for an opaque one; absent where a picture of a sheet costs nothing. */
-  copy?(sheet: Surface, x: number, y: number): void
+  /** The same for an opaque one, at least within `part`; absent where a picture of a sheet costs nothing. */
+  copy?(sheet: Surface, x: number, y: number, part: Box): void
   /** Shows what was drawn on the screen's surface, at least within `part`, in device pixels. */
   present(screen: Surface, part: Box): void
   /** Lays a tile down at another size; absent where the drawing library does that well. */
@@ -181,13 +181,14 @@ export class MemorySurfaces implements Surfaces {
   lay(_: Canvas, sheet: Surface, x: number, y: number) {
     const from = this.#pixels.get(sheet)!
     const to = this.#pixels.get(this.#shown!)!
-    const source = words(from.memory)
-    const target = words(to.memory)
+    const source = signedWords(from.memory)
+    const target = signedWords(to.memory)
     const [left, right] = [Math.max(0, x), Math.min(to.width, x + from.width)]
     for (let row = Math.max(0, y); row < Math.min(to.height, y + from.height); row++) {
       const shift = (row - y) * from.width - x - row * to.width
       for (let at = row * to.width + left, end = row * to.width + right; at < end; at++) {
         const over = source[at + shift]!
+        if (over === 0) continue
         const keep = 256 - (over >>> 24)
         if (keep === 1) target[at] = over
         else if (keep < 256) {
@@ -201,15 +202,17 @@ export class MemorySurfaces implements Surfaces {
     }
   }
 
-  copy(sheet: Surface, x: number, y: number) {
+  copy(sheet: Surface, x: number, y: number, part: Box) {
     const from = this.#pixels.get(sheet)!
     const to = this.#pixels.get(this.#shown!)!
     const source = words(from.memory)
     const all = new Uint32Array(source.buffer)
     const [start, end] = [source.byteOffset / 4, words(to.memory).byteOffset / 4]
-    const [left, right] = [Math.max(0, x), Math.min(to.width, x + from.width)]
+    const left = Math.max(0, x, Math.floor(part.x))
+    const right = Math.min(to.width, x + from.width, Math.ceil(part.x + part.width))
+    const bottom = Math.min(to.height, y + from.height, Math.ceil(part.y + part.height))
     if (left >= right) return
-    for (let row = Math.max(0, y); row < Math.min(to.height, y + from.height); row++) {
+    for (let row = Math.max(0, y, Math.floor(part.y)); row < bottom; row++) {
       const line = start + (row - y) * from.width - x
       all.copyWithin(end + row * to.width + left, line + left, line + right)
     }
@@ -257,4 +260,10 @@ export class MemorySurfaces implements Surfaces {
 function words(memory: MallocObj): Uint32Array {
   const { buffer, byteOffset, length } = memory.toTypedArray()
   return new Uint32Array(buffer, byteOffset, length / 4)
+}
+
+/** The same, signed: reading one with a full alpha makes no number on the heap. */
+function signedWords(memory: MallocObj): Int32Array {
+  const { buffer, byteOffset, length } = memory.toTypedArray()
+  return new Int32Array(buffer, byteOffset, length / 4)
 }

@@ -1,5 +1,5 @@
 import type { Canvas, CanvasKit, Image, Paint, Surface } from 'canvaskit-wasm'
-import { contains, overlaps, union } from '../doc/matrix.ts'
+import { contains, cut, overlaps, union } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box } from '../layer.ts'
 import { grown } from '../scene/scene.ts'
@@ -187,11 +187,17 @@ export class Tiles {
     // the widest one is most likely to have the whole view, the latest ones to be sharp
     const widest = others.reduce((a, b) => (b.scale < a.scale ? b : a), others[0]!)
     const standIns = others.length ? [...new Set([widest, ...others.slice(-2)])] : []
+    const shown = {
+      x: box.x * scale + x,
+      y: box.y * scale + y,
+      width: box.width * scale,
+      height: box.height * scale,
+    }
     for (const [column, row] of cellsOf(box, scale)) {
       const tile = own?.tiles.get(`${column},${row}`)
       const [left, top] = [x + column * TILE, y + row * TILE]
       if (tile && isWhole(tile)) {
-        this.#lay(canvas, tile, left, top)
+        this.#lay(canvas, tile, left, top, shown)
         continue
       }
       const part = cut(boxOf({ level: view, column, row }), box)
@@ -199,7 +205,7 @@ export class Tiles {
       canvas.save()
       canvas.clipRect(kit.XYWHRect(left, top, TILE, TILE), kit.ClipOp.Intersect, false)
       if (covering < 0) {
-        if (tile?.painted) this.#lay(canvas, tile, left, top)
+        if (tile?.painted) this.#lay(canvas, tile, left, top, shown)
         else canvas.clear(color)
         sketch(part, tile?.painted ? tile.next : 0)
       }
@@ -209,9 +215,10 @@ export class Tiles {
     }
   }
 
-  #lay(canvas: Canvas, { surface, image }: Tile, left: number, top: number) {
+  /** `shown`: more of the canvas isn't seen. */
+  #lay(canvas: Canvas, { surface, image }: Tile, left: number, top: number, shown: Box) {
     if (image) canvas.drawImage(image, left, top, this.#copy)
-    else this.surfaces.copy!(surface, left, top)
+    else this.surfaces.copy!(surface, left, top, shown)
   }
 
   /** Fills the tile's place at (left, top) from another scale. */
@@ -392,15 +399,4 @@ function dueOf({ dirty, mended }: Tile, view: Box): Box | null {
 function isQuicklyMended({ level, cost }: Tile, due: Box | null): boolean {
   const share = due ? (due.width * due.height) / (TILE / level.scale) ** 2 : 0
   return share * cost <= (share <= 0.5 ? MEND_MS : LEAST_MS)
-}
-
-function cut(a: Box, b: Box): Box {
-  const x = Math.max(a.x, b.x)
-  const y = Math.max(a.y, b.y)
-  return {
-    x,
-    y,
-    width: Math.min(a.x + a.width, b.x + b.width) - x,
-    height: Math.min(a.y + a.height, b.y + b.height) - y,
-  }
 }

@@ -219,17 +219,32 @@ export class PageScene {
     const retitled = (node: DocNode) => !this.#onlyMoved(node) && hasTitle(node) !== titled?.includes(node)
     // listing the titles anew is quicker than looking for many layers among them
     if (titled && (nodes.length * titled.length > MOST_COMPARED || nodes.some(retitled))) this.#titled = null
-    for (const node of nodes) if (this.layers[node.at] === node) this.#harm(node.at)
+    // the box of what lies around a layer holds that of the layer
+    const changed = new Set(nodes)
+    const outer = nodes.filter(
+      (node) => this.layers[node.at] === node && !(node.parent && changed.has(node.parent)),
+    )
+    for (const node of outer) this.#harm(node.at)
     for (const node of nodes) if (node.type === 'VECTOR') this.#outgrow(node)
     const above = new Set<number>()
+    const measured = new Set<number>()
     for (const node of nodes) {
-      if (this.layers[node.at] !== node) continue
+      if (this.layers[node.at] !== node || this.#liesIn(measured, node.at)) continue
       this.reveal(node.at)
-      if (!this.#moveAlong(node)) this.#measure(node.at, false)
+      if (!this.#moveAlong(node)) {
+        this.#measure(node.at, false)
+        if (this.end[node.at]! > node.at + 1) measured.add(node.at)
+      }
       for (let up = this.parent[node.at]!; up >= 0; up = this.parent[up]!) above.add(up)
     }
     for (const i of [...above].sort((a, b) => b - a)) this.#surround(i)
-    for (const node of nodes) if (this.layers[node.at] === node) this.#harm(node.at)
+    for (const node of outer) this.#harm(node.at)
+  }
+
+  #liesIn(places: ReadonlySet<number>, i: number): boolean {
+    for (let up = places.size ? this.parent[i]! : -1; up >= 0; up = this.parent[up]!)
+      if (places.has(up)) return true
+    return false
   }
 
   #onlyMoved(node: DocNode): boolean {
