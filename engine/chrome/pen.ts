@@ -155,10 +155,19 @@ export class CanvasPen implements ChromePen {
     })
   }
 
-  /** A text that stays the same from frame to frame. */
-  label(label: PlacedText, color: string, size = 11) {
-    if (this.stamps) this.stamps.draw(this, label, color, size)
-    else this.text(label.text, label.x, label.y, color, size)
+  /** A text that stays the same from frame to frame, shortened to a width that may change. */
+  label({ text, x, y }: PlacedText, width: number, color: string, size = 11) {
+    const { stamps } = this
+    const cut = stamps && this.#cut(text, width, size)
+    // the picture of the whole text serves for all its beginnings
+    if (cut?.end === text.length && stamps!.draw(this, { text, x, y }, color, size)) return
+    if (cut?.end === 0) return
+    if (cut && cut.end < text.length && stamps!.draw(this, { text, x, y }, color, size, cut.x)) {
+      stamps!.draw(this, { text: '…', x: x + cut.x, y }, color, size)
+      return
+    }
+    const short = this.fitted(text, width, size)
+    if (short) this.text(short, x, y, color, size)
   }
 
   measure(text: string, size = 11): number {
@@ -167,22 +176,33 @@ export class CanvasPen implements ChromePen {
 
   /** Shortened with "…" to a width; empty when nothing useful fits. */
   fitted(text: string, width: number, size = 11): string {
+    const cut = this.#cut(text, width, size)
+    if (!cut) return this.#fittedByTrial(text, width, size)
+    if (cut.end === text.length) return text
+    return cut.end ? `${text.slice(0, cut.end).trimEnd()}…` : ''
+  }
+
+  /**
+   * After which letter a text is cut so that "…" fits behind it, and how far along the line. The letters of the whole
+   * text say that: setting each shorter one would take longer than drawing. Null where some run from right to left.
+   */
+  #cut(text: string, width: number, size: number): { end: number; x: number } | null {
     const { width: whole, runs } = this.#layout(text, size)
-    if (whole <= width) return text
-    // the letters of the whole name say where to cut: setting each shorter one would take longer than drawing
+    if (whole <= width) return { end: text.length, x: whole }
     const room = width - this.measure('…', size)
-    let end = 0
+    const cut = { end: 0, x: 0 }
     for (const { clusters, advances, x, rtl, to } of runs) {
-      if (rtl) return this.#fittedByTrial(text, width, size)
+      if (rtl) return null
       let pen = x
       for (let i = 0; i < advances.length; i++) {
         pen += advances[i]!
-        if (pen > room) return end ? `${text.slice(0, end).trimEnd()}…` : ''
+        if (pen > room) return cut
         const next = clusters[i + 1] ?? to
-        if (next !== clusters[i]) end = next
+        if (next !== clusters[i]) cut.end = next
+        if (text[clusters[i]!] !== ' ') cut.x = pen
       }
     }
-    return end ? `${text.slice(0, end).trimEnd()}…` : ''
+    return cut
   }
 
   #fittedByTrial(text: string, width: number, size: number): string {

@@ -35,7 +35,8 @@ export class Stamps {
     }
   }
 
-  draw(pen: CanvasPen, { text, x, y }: PlacedText, color: string, size: number) {
+  /** `width`: only so much of it shows. False when there are too many texts to keep another one. */
+  draw(pen: CanvasPen, { text, x, y }: PlacedText, color: string, size: number, width?: number): boolean {
     const { canvas, ratio, instance } = pen
     const key = `${text} ${color} ${size} ${ratio} ${instance.theme}`
     let stamp = this.#kept.get(key) ?? null
@@ -43,10 +44,11 @@ export class Stamps {
       stamp = this.#make(pen, text, color, size)
       if (stamp) this.#kept.set(key, stamp)
     }
-    if (!stamp) return pen.text(text, x, y, color, size)
+    if (!stamp) return false
     stamp.shown = true
     const [left, top] = [Math.round(x * ratio) - RIM, Math.round(y * ratio) - stamp.baseline]
-    this.surfaces.lay(canvas, stamp.sheet, left, top)
+    this.surfaces.lay(canvas, stamp.sheet, left, top, width && RIM + Math.round(width * ratio))
+    return true
   }
 
   #make(pen: CanvasPen, text: string, color: string, size: number): Stamp | null {

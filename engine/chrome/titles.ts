@@ -86,9 +86,8 @@ export function drawTitles(pen: CanvasPen) {
       )
       continue
     }
-    const text = pen.fitted(layer.get('name'), box.width, titleSize)
-    const place = { text, x: box.x, y: box.y + box.height + 2 - titleBaseline }
-    if (text) pen.label(place, `frameTitle${kind}${ground}`, titleSize)
+    const place = { text: layer.get('name'), x: box.x, y: box.y + box.height + 2 - titleBaseline }
+    pen.label(place, box.width, `frameTitle${kind}${ground}`, titleSize)
   }
 }
 

@@ -10,8 +10,8 @@ export interface Surfaces {
   /** Pixels that are kept beside it; `clear`: some of them let see through. */
   sheet(width: number, height: number, clear?: boolean): Surface | null
   release(sheet: Surface): void
-  /** Lays a sheet over the screen's surface, at whole pixels. */
-  lay(screen: Canvas, sheet: Surface, x: number, y: number): void
+  /** Lays a sheet over the screen's surface, at whole pixels; of its `width`, maybe not all. */
+  lay(screen: Canvas, sheet: Surface, x: number, y: number, width?: number): void
   /** The same for an opaque one, at least within `part`; absent where a picture of a sheet costs nothing. */
   copy?(sheet: Surface, x: number, y: number, part: Box): void
   /** Shows what was drawn on the screen's surface, at least within `part`, in device pixels. */
@@ -73,8 +73,8 @@ export class CardSurfaces implements Surfaces {
     tile.delete()
   }
 
-  lay(screen: Canvas, sheet: Surface, x: number, y: number) {
-    const image = sheet.makeImageSnapshot()
+  lay(screen: Canvas, sheet: Surface, x: number, y: number, width?: number) {
+    const image = sheet.makeImageSnapshot(width ? [0, 0, width, sheet.height()] : undefined)
     screen.drawImage(image, x, y)
     image.delete()
   }
@@ -178,12 +178,12 @@ export class MemorySurfaces implements Surfaces {
   }
 
   /** Nearly all pixels are clear or opaque, which the library doesn't make use of. */
-  lay(_: Canvas, sheet: Surface, x: number, y: number) {
+  lay(_: Canvas, sheet: Surface, x: number, y: number, width = Number.POSITIVE_INFINITY) {
     const from = this.#pixels.get(sheet)!
     const to = this.#pixels.get(this.#shown!)!
     const source = signedWords(from.memory)
     const target = signedWords(to.memory)
-    const [left, right] = [Math.max(0, x), Math.min(to.width, x + from.width)]
+    const [left, right] = [Math.max(0, x), Math.min(to.width, x + Math.min(from.width, width))]
     for (let row = Math.max(0, y); row < Math.min(to.height, y + from.height); row++) {
       const shift = (row - y) * from.width - x - row * to.width
       for (let at = row * to.width + left, end = row * to.width + right; at < end; at++) {
