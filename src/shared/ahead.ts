@@ -32,8 +32,8 @@ export function usePageFiles(files: PageFiles): void {
   aheadOfPage.__fetchedAhead = new Map(files.map(([address, file]) => [address, Promise.resolve(file)]))
 }
 
-export async function fetchFile(address: string): Promise<Fetched> {
-  const answer = await fetch(address)
+export async function fetchFile(address: string, options?: RequestInit): Promise<Fetched> {
+  const answer = await fetch(address, options)
   if (!answer.ok) throw new Error(`${address} is missing (${answer.status})`)
   const bytes = await bytesOf(answer)
   return address.endsWith('.wasm') ? WebAssembly.compile(bytes) : bytes

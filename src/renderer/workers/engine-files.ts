@@ -8,8 +8,9 @@ export type FileReply = [address: string, file: Fetched | null]
 
 const post = self.postMessage.bind(self) as (reply: FileReply, transfer?: Transferable[]) => void
 
+/** Megabytes come from the main process in half the time that the browser takes to read them from its own cache. */
 const send = (address: string) =>
-  fetchFile(address).then(
+  fetchFile(address, { cache: 'no-store' }).then(
     (file) => post([address, file], file instanceof Uint8Array ? [file.buffer] : []),
     () => post([address, null]),
   )
