@@ -261,7 +261,7 @@ function BlendModeButton({ nodes }: Props) {
         setOpened(id === null ? undefined : (opened ?? value))
         previewProps(ed, refs, STEP, fields)(id)
       }}
-      onSelect={(id) => pickProps(ed, refs, STEP, fields(id))}
+      onSelect={(id) => (id === (opened ?? value) ? ed.cancelEdit() : pickProps(ed, refs, STEP, fields(id)))}
     >
       <Icon name={plain ? '24.blendmode.small' : '24.blendmode.active.small'} />
     </MenuButton>
