@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { isAutoRows, MAX_GRID_TRACKS, tracksOf } from '../../../../shared/geometry/gridTracks.ts'
 import {
   Button,
@@ -14,7 +15,14 @@ import {
 import { useEditor } from '../../controller/hooks.ts'
 import { cancelScrub, FINAL } from '../handlers.ts'
 import { mixed, mixedNumber, refsOf } from '../mixed.ts'
-import { gridSnapshot, parseRowCount, restoreGrids, rowCountLabel, setCounts } from './grid.ts'
+import {
+  type GridCounts,
+  gridSnapshot,
+  parseRowCount,
+  restoreGrids,
+  rowCountLabel,
+  setCounts,
+} from './grid.ts'
 
 const PICKER_COLUMNS = 8
 const PICKER_ROWS = 6
@@ -123,6 +131,11 @@ export function CountFields({ refs, grids }: { refs: readonly string[]; grids: r
   const rows = mixed(grids.map(rowCountLabel)) ?? ''
   const auto = grids.every(isAutoRows)
   const first = Math.max(1, grids[0] ? tracksOf(grids[0], 'rows').length : 1)
+  const setColumns = (columns: GridCounts['columns'], info: ChangeInfo) => {
+    // each value starts from the grids as they were: columns that a scrub passed over come back with what is in them
+    ed.cancelEdit()
+    setCounts(ed, refs, 'Number of columns', info, { columns })
+  }
   const setRows = (want: number | 'auto' | null) => {
     if (want !== null)
       setCounts(ed, refs, 'Number of rows', FINAL('type'), want === 'auto' ? { auto: true } : { rows: want })
@@ -136,11 +149,10 @@ export function CountFields({ refs, grids }: { refs: readonly string[]; grids: r
         max={MAX_GRID_TRACKS}
         precision={0}
         value={mixedNumber(grids.map((grid) => tracksOf(grid, 'columns').length))}
-        onChange={(columns, info) => {
-          // each value starts from the grid as it was: columns that a scrub passed over come back with what is in them
-          ed.cancelEdit()
-          setCounts(ed, refs, 'Number of columns', info, { columns })
-        }}
+        onChange={setColumns}
+        onExpression={setColumns}
+        onStep={(delta) => setColumns((own) => own + delta, FINAL('step'))}
+        onScrubBy={(offset, info) => setColumns((own) => own + offset, info)}
         onCancel={() => cancelScrub(ed)}
       />
       <span aria-hidden>×</span>

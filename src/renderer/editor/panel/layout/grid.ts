@@ -25,7 +25,8 @@ export const SPAN = { columns: 'gridColumnSpan', rows: 'gridRowSpan' } as const
 export const spanOf = (child: NodeRecord, axis: GridAxis): number => Math.max(1, child[SPAN[axis]] ?? 1)
 
 export interface GridCounts {
-  columns?: number
+  /** One number for all grids, or what becomes of each grid's own. */
+  columns?: number | ((own: number) => number)
   rows?: number
   auto?: boolean
 }
@@ -45,8 +46,9 @@ export function setCounts(
       const moved = new Map<string, Fields>()
       let fields: Fields = {}
       for (const axis of ['columns', 'rows'] as const) {
-        const count = want[axis]
-        if (count === undefined) continue
+        const asked = want[axis]
+        if (asked === undefined) continue
+        const count = typeof asked === 'function' ? asked(tracksOf(grid, axis).length) : asked
         const change = setTrackCount({ ...grid, ...fields }, axis, count, sessionOf(grid.guid), items)
         fields = { ...fields, ...change.frame }
         for (const item of change.items) moved.set(item.guid, { ...moved.get(item.guid), ...item.fields })

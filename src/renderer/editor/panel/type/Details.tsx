@@ -2,10 +2,11 @@ import { useLayoutEffect, useRef, useState } from 'react'
 import { isMixed, type Mixed, Switch, tooltipProps, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { FormRows } from '../Form.tsx'
+import { cancelScrub } from '../handlers.ts'
 import { refsOf } from '../mixed.ts'
 import { FEATURES, featureOn, numberedFeatures, onByDefault, switched } from './features.ts'
-import { type Metric, OFFSET_LIMITS, THICKNESS_LIMITS } from './metrics.ts'
-import { editRuns } from './runs.ts'
+import { clampMetric, type Metric, OFFSET_LIMITS, THICKNESS_LIMITS } from './metrics.ts'
+import { editRuns, type Letters, perRun } from './runs.ts'
 import { useWrite, valueOf } from './summary.ts'
 import type { TypeTabProps } from './TypeSettings.tsx'
 import { UnderlineMetric } from './UnderlineMetric.tsx'
@@ -54,17 +55,35 @@ export function Details({ nodes, summary, info }: TypeTabProps) {
     </section>
   )
   const sets = numberedFeatures(info?.features ?? [])
-  const metric = (field: 'textUnderlineOffset' | 'textDecorationThickness', label: string) => (
-    <UnderlineMetric
-      label={label}
-      limits={field === 'textUnderlineOffset' ? OFFSET_LIMITS : THICKNESS_LIMITS}
-      value={valueOf<Metric>(summary, field, null)}
-      autoEm={field === 'textUnderlineOffset' ? info?.underlineOffset : info?.underlineThickness}
-      fontSize={size}
-      onWrite={(next, change) => write({ [field]: next }, label, change)}
-      onCancel={() => ed.cancelEdit()}
-    />
-  )
+  const metric = (field: 'textUnderlineOffset' | 'textDecorationThickness', label: string) => {
+    const limits = field === 'textUnderlineOffset' ? OFFSET_LIMITS : THICKNESS_LIMITS
+    const autoEm = field === 'textUnderlineOffset' ? info?.underlineOffset : info?.underlineThickness
+    // in its own units; what the font decides counts as a share of the size
+    const own = (letters: Letters) => {
+      const set = letters[field] as Metric | undefined
+      return set && set.units !== 'RAW' ? set : { value: (autoEm ?? 0) * 100, units: 'PERCENT' as const }
+    }
+    return (
+      <UnderlineMetric
+        label={label}
+        limits={limits}
+        value={valueOf<Metric>(summary, field, null)}
+        autoEm={autoEm}
+        fontSize={size}
+        onWrite={(next, change) => write({ [field]: next }, label, change)}
+        onCancel={() => cancelScrub(ed)}
+        each={perRun(
+          ed,
+          label,
+          refsOf(nodes),
+          (letters) => own(letters).value,
+          (value, letters) => ({
+            [field]: clampMetric({ ...own(letters), value }, limits, letters.fontSize ?? size),
+          }),
+        )}
+      />
+    )
+  }
   return (
     <>
       {underlined && (

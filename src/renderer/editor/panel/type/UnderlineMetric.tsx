@@ -1,5 +1,5 @@
 import { type ChangeInfo, isMixed, type Mixed } from '../../../../shared/design/interaction.ts'
-import { NumericInput, useT } from '../../../design/index.ts'
+import { NumericInput, type NumericInputProps, useT } from '../../../design/index.ts'
 import { FormRow } from '../Form.tsx'
 import { clampMetric, type Metric, type MetricLimits, parseMetric } from './metrics.ts'
 
@@ -13,11 +13,13 @@ interface UnderlineMetricProps {
   fontSize: number
   onWrite: (metric: Metric, info?: ChangeInfo) => void
   onCancel: () => void
+  /** For texts that differ: from the own value of each. */
+  each: Pick<NumericInputProps, 'onStep' | 'onExpression' | 'onScrubBy'>
 }
 
 /** A length that takes pixels, a share of the font size, or nothing: then the font decides. */
 export function UnderlineMetric(props: UnderlineMetricProps) {
-  const { label, limits, value, autoEm, fontSize, onWrite, onCancel } = props
+  const { label, limits, value, autoEm, fontSize, onWrite, onCancel, each } = props
   const t = useT()
   const set = isMixed(value) || value?.units === 'RAW' ? null : value
   const pixels = set?.units === 'PIXELS'
@@ -44,6 +46,7 @@ export function UnderlineMetric(props: UnderlineMetricProps) {
         onChange={(next, info) => onWrite(clampMetric({ value: next, units }, limits, fontSize), info)}
         onClear={() => onWrite(null)}
         onCancel={onCancel}
+        {...each}
       />
     </FormRow>
   )
