@@ -7,8 +7,8 @@ const SNAPSHOT_DELAY_MS = 20_000
 const SNAPSHOT_MIN_INTERVAL_MS = 120_000
 /** A snapshot that once took longer isn't taken while somebody waits for the tab to close. */
 const SNAPSHOT_FLUSH_BUDGET_MS = 1500
-/** A document of more nodes gets its snapshot after a quiet time, not each time its tab goes behind another. */
-const MOST_IN_PASSING = 5000
+/** Of a document of more nodes, snapshot and thumbnail wait for a quiet time when its tab only goes behind another. */
+export const MOST_IN_PASSING = 5000
 const IDLE_MS = 4000
 /** A file that was opened, or a font that came, is looked at for texts without outlines after so long. */
 const SNAPSHOT_AFTER_OPEN_MS = 3000

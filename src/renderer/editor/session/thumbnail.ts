@@ -3,6 +3,7 @@ import { base64ToBytes, guidKey, THUMBNAIL_FRAME_GUID } from '../../../shared/sc
 import type { EditorController } from '../controller/controller.ts'
 import { upFrom } from '../controller/geometry.ts'
 import { whenIdle } from './idle.ts'
+import { MOST_IN_PASSING } from './snapshot.ts'
 
 const THUMB_SIZE = { width: 640, height: 480 }
 /** A page's layers keep this much room inside the thumbnail. */
@@ -160,7 +161,9 @@ export function trackThumbnail(ed: EditorController): () => void {
     stale = true
     schedule()
   })
-  const flush = () => write(true)
+  const flush = async ({ staysOpen = false } = {}) => {
+    if (!staysOpen || engine.stats().nodes <= MOST_IN_PASSING) await write(true)
+  }
   ed.beforeFlush.add(flush)
   return () => {
     off()
