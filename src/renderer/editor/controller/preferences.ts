@@ -110,7 +110,7 @@ export const togglePreference = (ed: WithUi, key: PreferenceKey): void =>
   setPreference(ed, key, !pref(ed.ui.get(), key))
 
 /** Takes over what other windows of the machine set. */
-export function followOtherWindows(ed: WithUi): () => void {
+export function followOtherTabs(ed: WithUi): () => void {
   if (typeof window === 'undefined') return () => {}
   const follow = (event: StorageEvent) => {
     if (event.key === STORAGE_KEY) ed.ui.set(loadPreferences())

@@ -12,11 +12,17 @@ const solid = (path: string) =>
   `<path d="${path}" fill="#111" stroke="#fff" stroke-width="1.5" stroke-linejoin="round" paint-order="stroke"/>`
 
 const ARROW = 'M9 6l0 16.5 4.2-3.9 2.6 6.1 3-1.3-2.6-5.9 5.8-.4z'
-const NIB = 'M8 7l9.5 3.4 2.3 6.8-4.6 4.6-6.8-2.3z'
+const NIB = 'M8 7l10.2 2.9c1 .3 1.7 1 2 2l1 4.1-5.2 5.2-4.1-1c-1-.3-1.7-1-2-2z'
 const HAND =
   'M11 15.5V10.2a1.5 1.5 0 0 1 3 0V14 8.8a1.5 1.5 0 0 1 3 0V14 9.6a1.5 1.5 0 0 1 3 0V15v-3a1.5 1.5 0 0 1 3 0v6c0 4-2.4 6.5-6 6.5-3 0-4.6-1.3-6-3.9L8.3 16.8a1.5 1.5 0 0 1 2.7-1.3z'
 const FIST =
   'M11 16.5v-2.8a1.5 1.5 0 0 1 3 0 1.5 1.5 0 0 1 3-.4 1.5 1.5 0 0 1 3 .4 1.5 1.5 0 0 1 3 .8V18c0 4-2.4 6.5-6 6.5s-6.5-2.5-6.5-5.5c0-1.2.1-2 .5-2.5z'
+
+/** A nib with its slit, and the ferrule behind it. */
+const PEN =
+  solid(NIB) +
+  '<path d="M8.6 7.6l5.2 5.2" stroke="#fff" stroke-width="1"/><circle cx="14.6" cy="13.6" r="1.5" fill="#fff"/>' +
+  rimmed('M17.6 22.8l5.2-5.2', 2)
 
 const small = (mark: string) => rimmed(mark, 1.5)
 const picture = (body: string, x: number, y: number): CursorPicture => ({
@@ -40,10 +46,10 @@ export const PICTURES = {
     16,
   ),
   'crosshair-ui3': picture(rimmed('M16 7v18M7 16h18', 1.2), 16, 16),
-  'pen-ui3': picture(solid(NIB), 8, 7),
-  'pen-insert-ui3': picture(solid(NIB) + small('M23 21v6M20 24h6'), 8, 7),
-  'pen-remove-ui3': picture(`${solid(NIB)}${small('M20 24h6')}`, 8, 7),
-  'pen-snap-ui3': picture(`${solid(NIB)}${small('M23 21a3 3 0 1 0 .1 0')}`, 8, 7),
+  'pen-ui3': picture(PEN, 8, 7),
+  'pen-insert-ui3': picture(PEN + small('M26 22v6M23 25h6'), 8, 7),
+  'pen-remove-ui3': picture(PEN + small('M23 25h6'), 8, 7),
+  'pen-snap-ui3': picture(PEN + small('M26 22.5a2.5 2.5 0 1 0 .1 0'), 8, 7),
   'duplicate-ui3': picture(
     `<path d="M13 9l0 14 3.6-3.3 2.2 5.2 2.6-1.1-2.2-5 4.9-.3z" fill="#fff" stroke="#111" stroke-width="1"/>${solid(ARROW)}`,
     9,
@@ -78,7 +84,8 @@ export const PICTURES = {
     15,
   ),
   'resize-ui3': picture(rimmed('M7 16h18M11 12l-4 4 4 4M21 12l4 4-4 4'), 16, 16),
-  'rotate-ui3': picture(rimmed('M9 20a9 9 0 0 1 14 0M9 15.5V20h4.5M23 15.5V20h-4.5'), 16, 16),
+  // round the top right corner
+  'rotate-ui3': picture(rimmed('M10 11a11 11 0 0 1 11 11M13 8l-3 3 3 3M18 19l3 3 3-3'), 16, 16),
   'resize-padding-ui3': picture(rimmed('M16 9v14M12.5 13l-3 3 3 3M19.5 13l3 3-3 3'), 16, 16),
 } satisfies Record<string, CursorPicture>
 

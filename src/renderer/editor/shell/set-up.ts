@@ -7,7 +7,7 @@ import { attachViewInsets } from '../controller/canvas-facades.ts'
 import { EditorController } from '../controller/controller.ts'
 import { EngineStore } from '../controller/engine-store.ts'
 import { syncEngine } from '../controller/modes.ts'
-import { followOtherWindows, syncRoamingPreferences } from '../controller/preferences.ts'
+import { followOtherTabs, syncRoamingPreferences } from '../controller/preferences.ts'
 import type { EditorUiState } from '../controller/ui-state.ts'
 import { attachViewOptions } from '../controller/view-options.ts'
 import { attachCanvasInput } from '../input/index.ts'
@@ -223,7 +223,7 @@ function attach(ed: EditorController, parts: EditorParts, started: Started) {
     off()
     untrack()
   })
-  started.add(followOtherWindows(ed))
+  started.add(followOtherTabs(ed))
   void syncRoamingPreferences(ed)
   started.add(attachFeatures(ed, parts))
   // last: features see keys before the commands do
