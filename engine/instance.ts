@@ -563,18 +563,7 @@ export class EngineInstance implements Instance, StepsHost {
         parents: parents.size > 1000 ? null : [...parents].map((node) => node.key),
       })
     if (groups.size) {
-      const refs: string[] = []
-      const masks: number[] = []
-      for (const [node, mask] of groups) {
-        if (!node.page) continue
-        refs.push(node.key)
-        masks.push(mask)
-        if (node.type !== 'INSTANCE') continue
-        for (const id of hooks.readInside(node)) {
-          refs.push(id)
-          masks.push(mask)
-        }
-      }
+      const { refs, masks } = changedLayers(groups)
       if (refs.length) this.raise({ type: 'NODES_CHANGED', refs, fieldGroupMask: masks })
     }
     if (groups.size || parents.size || gone.size) {
@@ -627,6 +616,23 @@ export class EngineInstance implements Instance, StepsHost {
     if (next) this.open(next as DocNode)
     this.canvas?.pageShown()
   }
+}
+
+/** The layers that pages know of, with the groups of their fields that changed. */
+function changedLayers(groups: ReadonlyMap<DocNode, number>) {
+  const refs: string[] = []
+  const masks: number[] = []
+  groups.forEach((mask, node) => {
+    if (!node.page) return
+    refs.push(node.key)
+    masks.push(mask)
+    if (node.type !== 'INSTANCE') return
+    for (const id of hooks.readInside(node)) {
+      refs.push(id)
+      masks.push(mask)
+    }
+  })
+  return { refs, masks }
 }
 
 const RANKS: Partial<Record<EngineEvent['type'], number>> = {

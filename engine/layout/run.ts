@@ -66,7 +66,11 @@ export function layOutMarked(doc: Doc, marked: ReadonlyMap<Node, number>) {
     counts.layouts++
     if (task === 'INSIDE') solver.inside(node)
     else solver.alone(node, node.parent?.type === 'CANVAS' ? null : node.parent)
-    sizes.set(node, { recorded: node.get('size'), laid: node.laid.size })
+    const last = sizes.get(node)
+    if (last) {
+      last.recorded = node.get('size')
+      last.laid = node.laid.size
+    } else sizes.set(node, { recorded: node.get('size'), laid: node.laid.size })
   }
 }
 

@@ -650,17 +650,24 @@ export class PageScene {
       b[at + 2] = b[at + 3] = Number.NEGATIVE_INFINITY
       return
     }
-    let ink = roughBox(layer) ?? hooks.drawnBox(layer)
-    const path = this.#outgrown.size ? this.#outgrown.get(layer) : null
-    if (path) ink = union(ink, grown(path, Math.max(0, -ink.x, -ink.y)))
     const m = this.matrices
     const k = i * 6
-    const left = m[k]! * ink.x + m[k + 1]! * ink.y + m[k + 2]!
-    const top = m[k + 3]! * ink.x + m[k + 4]! * ink.y + m[k + 5]!
-    const ax = m[k]! * ink.width
-    const ay = m[k + 3]! * ink.width
-    const bx = m[k + 1]! * ink.height
-    const by = m[k + 4]! * ink.height
+    let left = m[k + 2]!
+    let top = m[k + 5]!
+    let { x: width, y: height } = layer.size
+    if (this.#outgrown.size || !isPlainBox(layer)) {
+      let ink = roughBox(layer) ?? hooks.drawnBox(layer)
+      const path = this.#outgrown.get(layer)
+      if (path) ink = union(ink, grown(path, Math.max(0, -ink.x, -ink.y)))
+      left += m[k]! * ink.x + m[k + 1]! * ink.y
+      top += m[k + 3]! * ink.x + m[k + 4]! * ink.y
+      width = ink.width
+      height = ink.height
+    }
+    const ax = m[k]! * width
+    const ay = m[k + 3]! * width
+    const bx = m[k + 1]! * height
+    const by = m[k + 4]! * height
     let x0 = left + Math.min(0, ax) + Math.min(0, bx)
     let y0 = top + Math.min(0, ay) + Math.min(0, by)
     let x1 = left + Math.max(0, ax) + Math.max(0, bx)
@@ -721,8 +728,12 @@ function topLayer(node: DocNode, page: DocNode): DocNode | null {
 
 const BOXES = new Set(['ROUNDED_RECTANGLE', 'RECTANGLE', 'ELLIPSE', 'FRAME'])
 
+/** Boxes without strokes and effects end at their size. */
+const isPlainBox = ({ rec, over }: DocNode): boolean =>
+  BOXES.has(rec.type!) && over === null && !rec.effects?.length && !rec.strokePaints?.length
+
 /**
- * Boxes without strokes and effects end at their size. A text in a box of a set size may run over it. Setting every text of a page only to learn that would keep the first
+ * A text in a box of a set size may run over it. Setting every text of a page only to learn that would keep the first
  * picture waiting, so inside containers a box is taken that is surely large enough.
  */
 function roughBox(layer: DocNode): Box | null {

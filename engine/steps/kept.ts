@@ -1,5 +1,6 @@
 import { type GUID as Guid, guidKey, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { Trace } from '../doc/doc.ts'
+import type { NodeTrace } from '../hooks.ts'
 import { type Edits, editOf } from './change.ts'
 
 /** Of a step's edits, or of its changed fields, so many are measured; the others are taken to be like them. */
@@ -18,19 +19,25 @@ export class KeptEdits {
   readonly bytes: number
   static of(trace: Trace): KeptEdits {
     const whole: Edits = new Map()
-    const rows: unknown[] = []
+    let count = 0
+    trace.forEach((notes) => {
+      if (!isWhole(notes)) for (const _ in notes.before) count++
+    })
+    // with all its room from the start: growing it would copy it several times
+    const rows = new Array<unknown>(count * ROW)
+    let at = 0
     trace.forEach((notes, node) => {
-      if (notes.created || notes.removed || notes.shift)
-        return void whole.set(node.key, editOf(node, notes, trace))
+      if (isWhole(notes)) return void whole.set(node.key, editOf(node, notes, trace))
+      const { guid, rec } = node
       const { before, laid } = notes
-      for (const field in before)
-        rows.push(
-          node.guid,
-          field,
-          before[field as keyof NodeChange],
-          node.rec[field as keyof NodeChange],
-          laid,
-        )
+      for (const field in before) {
+        rows[at + GUID] = guid
+        rows[at + FIELD] = field
+        rows[at + BEFORE] = before[field as keyof NodeChange]
+        rows[at + AFTER] = rec[field as keyof NodeChange]
+        rows[at + LAID] = laid
+        at += ROW
+      }
     })
     return new KeptEdits(whole, rows)
   }
@@ -61,6 +68,8 @@ export class KeptEdits {
     return edits
   }
 }
+
+const isWhole = ({ created, removed, shift }: NodeTrace) => created || removed || shift !== undefined
 
 function editBytes(edits: Edits): number {
   let [bytes, count] = [0, 0]

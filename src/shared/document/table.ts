@@ -200,11 +200,10 @@ const MEDIA: ReadonlySet<string> = new Set(['Image', 'Video'])
 
 function imageHashes(nodes: Iterable<NodeChange>, model: SchemaModel): Set<string> {
   const hashes = new Set<string>()
-  for (const node of nodes) {
-    walkValue(model, 'NodeChange', node, MEDIA, (_, { hash }) => {
-      if (hash instanceof Uint8Array && hash.length > 0) hashes.add(hex(hash))
-    })
+  const visit = (_: string, { hash }: Record<string, unknown>) => {
+    if (hash instanceof Uint8Array && hash.length > 0) hashes.add(hex(hash))
   }
+  for (const node of nodes) walkValue(model, 'NodeChange', node, MEDIA, visit)
   return hashes
 }
 
