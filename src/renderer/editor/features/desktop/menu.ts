@@ -94,12 +94,26 @@ export function menuPatch(last: MenuState | null, next: MenuState): MenuStatePat
   return Object.keys(patch).length > 0 ? patch : null
 }
 
+/** Asking all commands takes a while over a large selection, and nobody opens the menu bar between two quick steps. */
+const BETWEEN_MS = 250
+
 /** The application's menu bar runs this editor's commands and shows their state. */
 export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']): () => void {
   let last: MenuState | null = null
+  let publishedAt = 0
   let frame = 0
+  let timer: ReturnType<typeof setTimeout> | undefined
   let dequeue = () => {}
   const soon = () => {
+    if (timer !== undefined) return
+    const wait = publishedAt + BETWEEN_MS - performance.now()
+    if (wait > 0) {
+      timer = setTimeout(() => {
+        timer = undefined
+        soon()
+      }, wait)
+      return
+    }
     frame ||= requestAnimationFrame(() => {
       frame = 0
       // nobody opens the menu bar in the middle of a drag
@@ -109,6 +123,7 @@ export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']):
   }
   const publish = () => {
     if (ed.engine.destroyed) return
+    publishedAt = performance.now()
     const next = menuState(ed)
     const patch = menuPatch(last, next)
     last = next
@@ -127,6 +142,7 @@ export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']):
   ]
   return () => {
     cancelAnimationFrame(frame)
+    clearTimeout(timer)
     dequeue()
     for (const off of offs) off?.()
   }
