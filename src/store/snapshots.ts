@@ -1,6 +1,6 @@
 import { NodeTable, snapshotLosses } from '../shared/document/index.ts'
-import { decodeMessage, type Message } from '../shared/schema/index.ts'
-import type { SnapshotAnswer } from '../shared/store/index.ts'
+import { decodeMessage, type GuidText, type Message } from '../shared/schema/index.ts'
+import type { SnapshotAnswer, SnapshotSave } from '../shared/store/index.ts'
 import { invalid } from './workspace/rules.ts'
 
 /**
@@ -8,7 +8,7 @@ import { invalid } from './workspace/rules.ts'
  * offer lacks: such a document must not replace the head.
  */
 export function checkEngineSnapshot(
-  bytes: Uint8Array,
+  { message: bytes, refused = [] }: Pick<SnapshotSave, 'message' | 'refused'>,
   head: NodeTable,
 ): { message: Message; losses: SnapshotAnswer['losses'] | null } {
   let message: Message
@@ -27,6 +27,7 @@ export function checkEngineSnapshot(
   const { total, missingNodes, droppedFields, examples } = snapshotLosses(
     head,
     NodeTable.fromMessage(message),
+    new Map(refused.map(([node, fields]) => [node as GuidText, new Set(fields)])),
   )
   const losses = { missingNodes, droppedFields: Object.fromEntries(droppedFields), examples }
   return { message, losses: total > 0 ? losses : null }

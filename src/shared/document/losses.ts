@@ -15,8 +15,12 @@ const MOST_EXAMPLES = 8
 /** Fields that a snapshot may lack: marks of a change, the time of the last edit, and what is computed anew. */
 const SKIP: ReadonlySet<string> = new Set(['guid', 'phase', 'clearedFields', 'editInfo', ...DERIVED])
 
-/** What a snapshot written by the engine lacks of the document that the store holds. */
-export function snapshotLosses(head: NodeTable, snapshot: NodeTable): LossReport {
+/** What a snapshot written by the engine lacks of the document that the store holds, but for what was taken from it on purpose. */
+export function snapshotLosses(
+  head: NodeTable,
+  snapshot: NodeTable,
+  meant: ReadonlyMap<GuidText, ReadonlySet<string>> = new Map(),
+): LossReport {
   const report: LossReport = { missingNodes: 0, droppedFields: new Map(), total: 0, examples: [] }
   const lost = (key: GuidText, node: NodeChange, what: string) => {
     report.total++
@@ -24,6 +28,8 @@ export function snapshotLosses(head: NodeTable, snapshot: NodeTable): LossReport
   }
   const isPurgeable = purgeableMains(head)
   for (const [key, node] of head.nodes) {
+    const touched = meant.get(key)
+    if (touched?.has('*')) continue
     const kept = snapshot.nodes.get(key) as Record<string, unknown> | undefined
     if (!kept) {
       if (isPurgeable(node)) continue
@@ -32,7 +38,7 @@ export function snapshotLosses(head: NodeTable, snapshot: NodeTable): LossReport
       continue
     }
     for (const [name, value] of Object.entries(node)) {
-      if (SKIP.has(name) || !isAbsentValue(name, kept[name], head.model)) continue
+      if (SKIP.has(name) || touched?.has(name) || !isAbsentValue(name, kept[name], head.model)) continue
       if (!head.model.def('NodeChange').byName.has(name) || isAbsentValue(name, value, head.model)) continue
       report.droppedFields.set(name, (report.droppedFields.get(name) ?? 0) + 1)
       lost(key, node, name)

@@ -103,6 +103,11 @@ export interface SnapshotSave {
   sessionID: number
   headSeq: number
   message: Uint8Array
+  /**
+   * The fields that refused changes set or cleared, by node, with "*" for a node made or removed: there the snapshot
+   * may lack what the head holds.
+   */
+  refused?: [node: string, fields: string[]][]
 }
 
 export interface SnapshotAnswer {

@@ -14,7 +14,7 @@ import {
   type Message,
   type NodeChange,
 } from '../../shared/schema/index.ts'
-import type { SnapshotAnswer } from '../../shared/store/index.ts'
+import type { SnapshotAnswer, SnapshotSave } from '../../shared/store/index.ts'
 import { scanSegment } from '../disk/journal.ts'
 import { readWhole } from '../disk/read.ts'
 import { type SchemaCache, schemaBytes, sha1Of } from '../disk/schemas.ts'
@@ -31,7 +31,7 @@ export interface FoldInput {
   /** The last frame to fold in. */
   upTo: number
   /** An engine's whole document, to be taken in place of the folded one unless it would lose something. */
-  offer?: Uint8Array
+  offer?: Pick<SnapshotSave, 'message' | 'refused'>
   /** Gives no snapshot when another build wrote something that this one can't hold. */
   onlyWhole?: boolean
 }
@@ -90,7 +90,7 @@ export async function foldFiles(input: FoldInput): Promise<FoldOutput> {
   }
   if (input.offer) {
     const { message, losses } = checkEngineSnapshot(input.offer, table)
-    const snapshot = losses ? null : encodeSnapshot(input.offer)
+    const snapshot = losses ? null : encodeSnapshot(input.offer.message)
     return {
       snapshot,
       sha1: snapshot ? sha1Of(snapshot) : '',

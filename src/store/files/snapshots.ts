@@ -156,7 +156,7 @@ export class Snapshots {
       segmentPaths: plan.segments.map((name) => join(actor.dir, name)),
       schemasDir: dirs.schemas,
       upTo: plan.upTo,
-      offer: save?.message,
+      offer: save,
       onlyWhole: renew,
     })
     if (Object.values(out.anomalies).some((count) => count > 0)) {

@@ -95,7 +95,7 @@ export class PageDocuments {
       file.sessions.require(save.sessionID, owner)
       const seq = headOf(data)
       if (seq !== save.headSeq) return { adopted: false, seq }
-      const { message, losses } = checkEngineSnapshot(save.message, await this.#table(file, data))
+      const { message, losses } = checkEngineSnapshot(save, await this.#table(file, data))
       if (losses) {
         const total = losses.missingNodes + Object.values(losses.droppedFields).reduce((a, b) => a + b, 0)
         const reason = `it lacks ${total} nodes or values the head holds`

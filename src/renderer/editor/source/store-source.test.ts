@@ -1,6 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { NodeTable } from '../../../shared/document/index.ts'
-import { decodeMessage, encodeMessage, type Message, type NodeChange } from '../../../shared/schema/index.ts'
+import {
+  decodeMessage,
+  encodeMessage,
+  type Message,
+  MODEL,
+  type NodeChange,
+} from '../../../shared/schema/index.ts'
 import { StoreError } from '../../../shared/store/index.ts'
 import { createDevStore, type DevStore } from '../../../store/page/dev-store.ts'
 import { tableOf } from '../load/table.ts'
@@ -160,6 +166,38 @@ test('a refused change stays visible until a snapshot has brought it to the stor
   expect(source.saveState().failed).toBeNull()
   expect(source.saveState().lastSavedAt).toBeGreaterThan(0)
   expect((await stored()).get(PAGE)).toMatchObject({ name: 'Huge', backgroundOpacity: 0.5 })
+})
+
+test('a refused deletion gets there with the snapshot, which may lack nothing else', async () => {
+  const { source, store, edit, stored } = await open()
+  const guid = (localID: number) => ({ sessionID: 9, localID })
+  const layers = [1, 2].map((n) => ({ guid: guid(n), phase: 'CREATED' as const, type: 'FRAME' as const }))
+  const send = (...nodeChanges: NodeChange[]) =>
+    source.onChanges(EMPTY as never, {
+      kind: 'USER',
+      bytes: encode(...nodeChanges),
+    })
+  send(...layers)
+  edit({ name: 'Named' })
+  await source.flush()
+  const refuse = vi.spyOn(store.client.files, 'append')
+  refuse.mockRejectedValueOnce(new StoreError('too-large', 'This change is too large to save'))
+  const cleared = MODEL.def('NodeChange').byName.get('name')!.value
+  const refused: NodeChange[] = [
+    { guid: guid(1), phase: 'REMOVED' },
+    { guid: PAGE, clearedFields: [cleared] },
+  ]
+  send(...refused)
+  await source.flush().catch(() => {})
+  const document = await stored()
+  document.apply({ type: 'NODE_CHANGES', nodeChanges: refused })
+  const poorer = document.clone()
+  poorer.apply({ type: 'NODE_CHANGES', nodeChanges: [{ guid: guid(2), phase: 'REMOVED' }] })
+  expect(await source.saveSnapshot(snapshotOf(poorer))).toBe('refused')
+  expect(await source.saveSnapshot(snapshotOf(document))).toBe(true)
+  expect(source.saveState().failed).toBeNull()
+  const { nodes } = await stored()
+  expect([nodes.has('9:1'), nodes.has('9:2'), nodes.get('0:1')!.name]).toEqual([false, true, undefined])
 })
 
 test('a document that is read again keeps what the store refused, and replaces nothing before it is loaded', async () => {

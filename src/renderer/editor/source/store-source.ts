@@ -20,6 +20,7 @@ import type {
   OpenedFile,
   Recovery,
   SessionBatchKind,
+  SnapshotSave,
   StoreClient,
   VersionRecord,
 } from '../../../shared/store/index.ts'
@@ -440,7 +441,9 @@ export class Source extends FilePlace implements DocumentSource {
       await this.store.files.flush(this.fileKey)
       const headSeq = claim.end()
       const { sessionID } = this
-      const answering = this.store.files.saveSnapshot(this.fileKey, { sessionID, message, headSeq })
+      const refused = this.#refusedUpTo(lastBatch)
+      const save = { sessionID, message, headSeq, ...(refused.length > 0 && { refused }) }
+      const answering = this.store.files.saveSnapshot(this.fileKey, save)
       onSent?.()
       const answer = await answering
       if (answer.refused) {
@@ -455,6 +458,14 @@ export class Source extends FilePlace implements DocumentSource {
     } finally {
       claim.end()
     }
+  }
+
+  /** What the store's document still holds though it was removed here. */
+  #refusedUpTo(lastBatch: number): NonNullable<SnapshotSave['refused']> {
+    const touched: Touched = new Map()
+    for (const { failed, batchSeq, encoded } of this.#local)
+      if (failed && batchSeq <= lastBatch) touchedBy(decodeMessage(encoded), touched)
+    return [...touched].map(([node, fields]) => [node, [...fields]])
   }
 
   /** The store now has what it refused as changes, as far as the snapshot reached. */
