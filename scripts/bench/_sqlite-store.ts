@@ -53,7 +53,7 @@ function serve(folder: string): ServedStore {
       const { sessionID, batchSeq, kind, message } = batch
       insert.run(fileKey, seq, sessionID, batchSeq, kind, hlc, Date.now(), message)
       heads.set(fileKey, seq)
-      fileChanges.emit({ fileKey, seq, sessionID, kind, message })
+      fileChanges.emit({ fileKey, seq, sessionID, batchSeq, kind, message })
       return { seq, hlc }
     },
     async close() {},

@@ -122,8 +122,7 @@ export class BatchLedger {
     if (ack) return { ...ack }
     const wasFolded = batchSeq <= last && (acks.length === 0 || batchSeq < first)
     if (!wasFolded) throw new StoreError('stale', t('A change before this one is missing'), { last })
-    const latest = acks.at(-1)
-    return latest ? { ...latest } : folded()
+    return { ...(acks.at(-1) ?? folded()), folded: true }
   }
 
   #of(sessionID: number): SessionLedger {

@@ -90,6 +90,15 @@ test('views may not do what only the main process may, and a busy workspace is r
   })
   await expect(view.files.open('../../secret')).rejects.toMatchObject({ code: 'not-found' })
   expect(await host.main.store.info()).toMatchObject({ generation: 1, connections: 2 })
+
+  // one that goes away while its file opens doesn't keep it from others
+  const { fileKey } = await host.main.workspace.createFile({ name: 'Busy' })
+  const hasty = host.view()
+  await hasty.workspace.listFolders()
+  hasty.files.open(fileKey, { mode: 'edit' }).catch(() => {})
+  hasty.close()
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect((await view.files.open(fileKey, { mode: 'edit' })).mode).toBe('edit')
   const second = new StoreHost(entry, join(folder, 'roles'))
   await expect(second.start()).rejects.toThrow(`in use by another process (pid ${host.child.pid})`)
   await host.stop()

@@ -90,8 +90,12 @@ export class StoreServer {
   disconnect(connection: Connection): void {
     if (!this.connections.delete(connection)) return
     connection.end()
+    this.#endSessionsOf(connection)
+  }
+
+  #endSessionsOf({ owner }: Connection) {
     this.store
-      .endSessionsOf(connection.owner)
+      .endSessionsOf(owner)
       .catch((error) => this.store.log('warn', "ending a closed port's sessions failed", error))
   }
 
@@ -122,6 +126,8 @@ export class StoreServer {
       connection.send({ t: 'res', id, ok: false, e: serializeError(error) })
       return
     }
+    // a page that went away meanwhile would hold the file it was opening for ever
+    if (!this.connections.has(connection)) return this.#endSessionsOf(connection)
     if (m === 'files.subscribe' || (m === 'files.open' && (args[1] as OpenOptions | undefined)?.subscribe)) {
       connection.release(String(args[0]))
     } else if (m === 'store.shutdown') {

@@ -30,13 +30,16 @@ export class TreeKeeper {
   /** A session that begins has read the whole document. */
   begin(sessionID: number): void {
     this.#alone = sessionID
-    this.#outline = null
   }
 
   /** A change, and behind it what mends the tree where it breaks it: they go into the journal together. */
   async mended(entry: Entry, message: Message, readKept: () => Promise<Kept>): Promise<Entry[]> {
     const { sessionID, wallClock } = entry
-    if ((sessionID && sessionID === this.#alone) || !concernsOutline(message)) return [entry]
+    if (!concernsOutline(message)) return [entry]
+    if (sessionID && sessionID === this.#alone) {
+      this.#outline?.note(message)
+      return [entry]
+    }
     this.#alone = 0
     const read = async () => {
       const { start, changes } = await readKept()

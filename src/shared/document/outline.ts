@@ -65,7 +65,12 @@ export class Outline {
   readonly gone = new Map<GuidText, Place>()
 
   constructor(messages: Iterable<Message>) {
-    for (const message of messages) this.#apply(message)
+    for (const message of messages) this.note(message)
+  }
+
+  /** Takes a change that is known to be sound. */
+  note(message: Message): void {
+    this.#apply(message)
   }
 
   /** Takes the next change and answers what has to follow it; null while the tree is whole. */
@@ -75,6 +80,13 @@ export class Outline {
     if (lost.size > 0) {
       for (const [key, { parent, main }] of this.places)
         if (lost.has(parent!) || lost.has(main!)) suspects.add(key)
+    }
+    // one that nobody knows any more was deleted long ago, but its own author's may come yet
+    for (const key of placed) {
+      const { parent } = this.places.get(key)!
+      const isKnown = parent === null || this.places.has(parent) || this.gone.has(parent)
+      if (!isKnown && parseGuid(parent).sessionID !== message.sessionID)
+        this.gone.set(parent, { ...placeOf({}), parent: DOCUMENT })
     }
     const isBroken = (key: GuidText) => {
       const { parent, main } = this.places.get(key)!
@@ -164,7 +176,6 @@ class Mending {
   /** Those of them that are where they were before the change. */
   readonly #returned = new Set<GuidText>()
   readonly #mains = new Set<GuidText>()
-  readonly #lost = new Set<GuidText>()
 
   constructor(
     readonly outline: Outline,
@@ -196,8 +207,7 @@ class Mending {
   #bringParent(key: GuidText, parent: GuidText, suspects: Set<GuidText>) {
     const record = this.past.removed.get(parent)?.record
     if (record) return this.#bring(parent, record, suspects)
-    // deleted too long ago
-    this.#lost.add(parent)
+    // nobody can bring back what was deleted long ago
     this.#place(key, this.#refuge(key, parent))
   }
 
@@ -281,10 +291,7 @@ class Mending {
       const { parent, position } = this.outline.places.get(key)!
       return parent === null ? undefined : { guid: parseGuid(parent), position }
     }
-    const nodeChanges: NodeChange[] = [...this.#lost].map((key) => ({
-      guid: parseGuid(key),
-      phase: 'REMOVED',
-    }))
+    const nodeChanges: NodeChange[] = []
     for (const [key, record] of this.#back) {
       const placed = { ...record, parentIndex: parentIndexOf(key) }
       nodeChanges.push(asCreated(rebaseBlobIndices(MODEL, placed, dense.index)))

@@ -26,6 +26,8 @@ export interface ChangeBatch {
 export interface Acknowledgement {
   seq: number
   hlc: string
+  /** The change was in the journal before, and its own number is no longer known: this one may be somebody else's. */
+  folded?: true
 }
 
 export interface FileChange {
@@ -33,6 +35,8 @@ export interface FileChange {
   seq: number
   /** 0 for a batch that the store wrote. */
   sessionID: number
+  /** Its number within the session. */
+  batchSeq: number
   kind: BatchKind
   message: Uint8Array
 }

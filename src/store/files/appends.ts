@@ -109,8 +109,8 @@ export class Appender {
     head.journalBytes += size
     if (actor.sizeBytes !== null) actor.sizeBytes += size
     this.#scheduleSync(actor, head)
-    for (const [i, { sessionID, kind, message }] of entries.entries())
-      this.store.changes.emit({ fileKey: actor.key, seq: acks[i]!.seq, sessionID, kind, message })
+    for (const [i, { sessionID, batchSeq, kind, message }] of entries.entries())
+      this.store.changes.emit({ fileKey: actor.key, seq: acks[i]!.seq, sessionID, batchSeq, kind, message })
     return acks[0]!
   }
 

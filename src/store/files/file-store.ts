@@ -351,10 +351,11 @@ export class FileStore {
       const complete = fromSeq <= headSeq && fromSeq + 1 >= first
       if (fromSeq >= headSeq) return { changes: [], complete, headSeq }
       const frames = await this.readFrames(actor, head, fromSeq)
-      const changes = frames.map(({ seq, sessionID, kind, message }) => ({
+      const changes = frames.map(({ seq, sessionID, batchSeq, kind, message }) => ({
         fileKey,
         seq,
         sessionID,
+        batchSeq,
         kind,
         message,
       }))

@@ -320,7 +320,7 @@ export class PageFiles {
   #write(file: PageFile, data: FileData, batch: Entry, refs: Set<string>): Acknowledgement {
     const { storage, hlc } = this.parts
     const frame: Frame = { ...batch, seq: headOf(data) + 1, hlc: hlc.now() }
-    const { seq, sessionID, kind, message } = frame
+    const { seq, sessionID, batchSeq, kind, message } = frame
     // the references go first: a sweep between the two must not take the frame's images
     const added = [...refs].filter((id) => !data.record.blobRefs.includes(id))
     if (added.length > 0) {
@@ -330,7 +330,7 @@ export class PageFiles {
     }
     writeRecord(storage, KEYS.frame(file.key, seq), frame)
     data.frames.push(frame)
-    this.changes.emit({ fileKey: file.key, seq, sessionID, kind, message })
+    this.changes.emit({ fileKey: file.key, seq, sessionID, batchSeq, kind, message })
     return { seq, hlc: frame.hlc }
   }
 
@@ -370,7 +370,14 @@ export class PageFiles {
       const headSeq = headOf(data)
       const changes = data.frames
         .filter((frame) => frame.seq > fromSeq)
-        .map(({ seq, sessionID, kind, message }) => ({ fileKey, seq, sessionID, kind, message }))
+        .map(({ seq, sessionID, batchSeq, kind, message }) => ({
+          fileKey,
+          seq,
+          sessionID,
+          batchSeq,
+          kind,
+          message,
+        }))
       return { changes, headSeq, complete: fromSeq >= data.record.snapshotSeq && fromSeq <= headSeq }
     })
   }
@@ -417,8 +424,8 @@ export class PageFiles {
     if (file && file.sessions.size === 0) file.data = null
     const frame = frameOf && readRecord<Frame>(value)
     if (frame && !(file && file.sessions.size > 0)) {
-      const { seq, sessionID, kind, message } = frame
-      this.changes.emit({ fileKey, seq, sessionID, kind, message })
+      const { seq, sessionID, batchSeq, kind, message } = frame
+      this.changes.emit({ fileKey, seq, sessionID, batchSeq, kind, message })
     }
     return true
   }

@@ -1,8 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { documentOf, layer, page, random, type TestEngine } from '../../../../engine/fixture.ts'
-import { NodeTable } from '../../../shared/document/index.ts'
-import { decodeMessage, type GuidText, guidKey } from '../../../shared/schema/index.ts'
-import { type Session, together } from './fixture.ts'
+import type { GuidText } from '../../../shared/schema/index.ts'
+import { brokenIn, draw, handsOf, recordsOf, remove, type Session, together } from './fixture.ts'
 
 let close: () => void
 afterEach(() => close())
@@ -14,17 +13,6 @@ async function room(count: number, ...layers: ReturnType<typeof layer>[]) {
   const made = await together(count, documentOf(page('0:5', 'Page 2', '"'), ...layers))
   close = made.close
   return made
-}
-
-const draw =
-  (parent: GuidText, name = 'New', more: object = {}) =>
-  (engine: TestEngine) =>
-    engine.it.write('Draw', (write) =>
-      write.create(engine.it.doc.node(parent)!, { type: 'ELLIPSE', name, size: { x: 10, y: 10 }, ...more }),
-    )
-const remove = (ref: GuidText) => (engine: TestEngine) => {
-  engine.setSelection([ref])
-  engine.runCommand('DELETE')
 }
 
 /** Each layer of the pages with what it lies in, and what instances show. */
@@ -66,7 +54,7 @@ test.each(['the deletion', 'the drawing'])(
     )
     const [ada, ben] = sessions as [Session, Session]
     ada.does((engine) => engine.setCurrentPage('0:5'))
-    ada.does(draw('1:2', 'Mine'))
+    ada.does(draw('1:2', { name: 'Mine' }))
     // the whole page, with both frames
     ben.does((engine) => engine.setCurrentPage('0:5') || engine.runCommand('DELETE_PAGE'))
     await (first === 'the drawing' ? ada : ben).send()
@@ -98,7 +86,7 @@ test.each(['deletes', 'takes back'])(
     await settled()
     const main = ben.engine.getSelection().refs[0]!
     const { guid } = ada.engine.it.doc.node(main)!
-    ada.does(draw('0:5', 'Copy', { type: 'INSTANCE', symbolData: { symbolID: guid } }))
+    ada.does(draw('0:5', { type: 'INSTANCE', symbolData: { symbolID: guid } }))
     ben.does(what === 'deletes' ? remove(main) : (engine) => engine.undo())
     for (const engine of await settled()) {
       const copy = engine.readNode('0:5', { childIds: true })!.childIds![0]!
@@ -107,20 +95,6 @@ test.each(['deletes', 'takes back'])(
     }
   },
 )
-
-const COMMANDS = [
-  'DUPLICATE',
-  'GROUP',
-  'UNGROUP',
-  'CREATE_COMPONENT',
-  'DETACH_INSTANCE',
-  'FRAME_SELECTION',
-  'ADD_AUTO_LAYOUT',
-  'SEND_TO_BACK',
-  'WRAP_IN_SECTION',
-  'REMOVE_KEEP_CONTENTS',
-] as const
-const HOLDERS = new Set(['FRAME', 'CANVAS', 'SYMBOL', 'SECTION'])
 
 /** MIRELO_SEEDS=1000 tries so many orders. */
 const SEEDS = Array.from({ length: Number(process.env.MIRELO_SEEDS ?? 12) }, (_, i) => i + 1)
@@ -134,35 +108,7 @@ test.each(SEEDS)(
       frame(`1:${i + 1}`, i < 4 ? '0:1' : `1:${1 + below(i)}`),
     )
     const { sessions, settled, stored } = await room(2 + (seed % 2), ...start)
-    const pick = (engine: TestEngine, fits: (type: string) => boolean): GuidText | undefined => {
-      const refs = [...engine.it.doc.all()].flatMap(({ page, type, key }) =>
-        page && !page.rec.internalOnly && fits(type) ? [key] : [],
-      )
-      return refs.sort()[below(refs.length)]
-    }
-    const act = (engine: TestEngine) => {
-      const [ref, home] = [
-        pick(engine, (type) => type !== 'CANVAS'),
-        pick(engine, (type) => HOLDERS.has(type)),
-      ]
-      const luck = next()
-      if (luck < 0.1) return engine.undo()
-      if (luck < 0.2) return engine.redo()
-      if (luck < 0.23) return engine.runCommand(next() < 0.5 ? 'CREATE_PAGE' : 'DELETE_PAGE')
-      if (!ref || !home) return
-      if (luck < 0.45) return engine.moveNodes([ref], home, below(3))
-      if (luck < 0.6) return draw(home, 'New', { type: next() < 0.5 ? 'FRAME' : 'ELLIPSE' })(engine)
-      if (luck < 0.68) return remove(ref)(engine)
-      if (luck < 0.75) return engine.setProps([ref], { opacity: next() })
-      const main = luck < 0.82 && pick(engine, (type) => type === 'SYMBOL')
-      if (main) {
-        const { guid } = engine.it.doc.node(main)!
-        const copy = draw('0:5', 'Copy', { type: 'INSTANCE', symbolData: { symbolID: guid } })
-        return engine.it.doc.node('0:5') && engine.moveNodes([copy(engine).key], home, 0)
-      }
-      engine.setSelection([ref])
-      engine.runCommand(COMMANDS[below(COMMANDS.length)]!)
-    }
+    const act = handsOf(next)
     for (let turn = 0; turn < 150; turn++) {
       const session = sessions[below(sessions.length)]!
       const luck = next()
@@ -171,21 +117,10 @@ test.each(SEEDS)(
       else session.does(act)
     }
     const engines = await settled()
-    const { nodes } = await stored()
-    for (const [key, { symbolData }] of nodes) {
-      let up: GuidText | undefined = key
-      for (let depth = 0; up && up !== '0:0' && depth < 100; depth++) {
-        const parent: NonNullable<ReturnType<typeof nodes.get>>['parentIndex'] = nodes.get(up)?.parentIndex
-        up = parent && guidKey(parent.guid)
-      }
-      expect(up, `way up from ${key}`).toBe('0:0')
-      if (symbolData?.symbolID) expect(nodes.get(guidKey(symbolData.symbolID))?.type).toBe('SYMBOL')
-    }
-    const recordsOf = (engine: TestEngine) =>
-      NodeTable.fromMessage(decodeMessage(engine.encodeDocumentKiwi())).nodes
-    const [expected, seen] = [recordsOf(engines.at(-1)!), shown(engines.at(-1)!)]
+    expect(brokenIn(await stored())).toEqual([])
+    const [records, seen] = [recordsOf(engines.at(-1)!), shown(engines.at(-1)!)]
     for (const engine of engines) {
-      expect(new Map(recordsOf(engine))).toEqual(expected)
+      expect(recordsOf(engine)).toEqual(records)
       expect(shown(engine)).toEqual(seen)
     }
   },

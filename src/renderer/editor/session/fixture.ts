@@ -1,23 +1,78 @@
 import { type TestEngine, testEngine } from '../../../../engine/fixture.ts'
-import type { NodeTable } from '../../../shared/document/index.ts'
+import { NodeTable } from '../../../shared/document/index.ts'
 import {
   decodeMessage,
   type EngineMessage,
   encodeMessage,
+  type GuidText,
+  guidKey,
   messageToKiwi,
+  type NodeChange,
 } from '../../../shared/schema/index.ts'
-import type { StoreClient } from '../../../shared/store/index.ts'
+import type { OpenedFile, StoreClient } from '../../../shared/store/index.ts'
 import { createDevStore } from '../../../store/page/dev-store.ts'
 import { tableOf } from '../load/table.ts'
 import { Source } from '../source/store-source.ts'
 import { RemoteApplier } from './remote-applier.ts'
 
-/** An editor on a slow line: what it sends and what it is sent waits until the test lets it through. */
-export interface Session {
+/** An editor on a slow line: what it is sent waits until the test lets it through. */
+export interface Hearing {
   engine: TestEngine
+  source: Source
   does(act: (engine: TestEngine) => unknown): void
-  send(): Promise<void>
   receive(): void
+  /** How many changes wait. */
+  waiting(): number
+}
+
+export interface Session extends Hearing {
+  send(): Promise<void>
+}
+
+/** The editor as a page sets it up. `files` replaces some of the client's own calls. */
+export function editorOn(
+  client: StoreClient,
+  opened: OpenedFile,
+  sessionID: number,
+  files: Partial<StoreClient['files']> = {},
+): Hearing {
+  const inbox: (() => void)[] = []
+  let own = 0
+  const slow: Partial<StoreClient['files']> = {
+    ...files,
+    subscribe: (key, from, listener, onGap) =>
+      client.files.subscribe(
+        key,
+        from,
+        (change) => {
+          // a colleague's change goes into the journal as nobody's
+          const author = change.sessionID || decodeMessage(change.message).sessionID!
+          const batchSeq = change.batchSeq || (author === sessionID ? ++own : 0)
+          inbox.push(() => listener({ ...change, sessionID: author, batchSeq }))
+        },
+        onGap,
+      ),
+  }
+  const source = new Source({ ...client, files: { ...client.files, ...slow } } as StoreClient, {
+    ...opened,
+    sessionID,
+  })
+  const engine = testEngine(undefined, sessionID)
+  engine.loadKiwi(encodeMessage(tableOf(opened).toMessage()))
+  const fail = (error: unknown) => {
+    throw error
+  }
+  const applier = new RemoteApplier({ ...engine, destroyed: false }, source, fail)
+  source.onExternalChanges(
+    (change) => applier.push(change),
+    () => fail(new Error('a gap')),
+  )
+  const does: Hearing['does'] = (act) => {
+    act(engine)
+    for (const event of engine.events())
+      if (event.type === 'DOCUMENT_CHANGED') source.onChanges(event.message as never, event)
+  }
+  return { engine, source, does, receive: () => does(() => inbox.shift()?.()), waiting: () => inbox.length }
 }
 
 /** Editors of one file, whose changes the store puts in one order. */
@@ -28,61 +83,34 @@ export async function together(count: number, document: EngineMessage) {
   const { fileKey } = await client.workspace.createFile({ name: 'Buttons' })
   const journal = (bytes: Uint8Array) => files.appendSystem(fileKey, bytes, { kind: 'remote' })
   await journal(encodeMessage(messageToKiwi(document)))
-  const opened = await client.files.open(fileKey, { mode: 'view' })
-  const lines: { out: (() => Promise<void>)[]; in: (() => void)[] }[] = []
+  const view = () => client.files.open(fileKey, { mode: 'view' })
+  const opened = await view()
 
-  const join = (sessionID: number): Session => {
-    const line: (typeof lines)[number] = { out: [], in: [] }
-    lines.push(line)
-    const slow: Partial<StoreClient['files']> = {
+  const outboxes: (() => Promise<void>)[][] = []
+  const sessions = Array.from({ length: count }, (_, i): Session => {
+    const outbox: (typeof outboxes)[number] = []
+    outboxes.push(outbox)
+    const editor = editorOn(client, opened, 20 + i, {
       watchHeld: () => () => {},
       sendHeld: () => {},
       append: (_, { message }) =>
         new Promise((done) =>
-          line.out.push(async () => {
+          outbox.push(async () => {
             const answer = await journal(message)
             // behind everything that the store told meanwhile
             await client.files.flush(fileKey)
             done(answer)
           }),
         ),
-      subscribe: (key, from, listener) =>
-        client.files.subscribe(key, from, (change) =>
-          line.in.push(() => listener({ ...change, sessionID: decodeMessage(change.message).sessionID! })),
-        ),
-    }
-    const source = new Source({ ...client, files: slow } as StoreClient, { ...opened, sessionID })
-    const engine = testEngine(undefined, sessionID)
-    engine.loadKiwi(encodeMessage(tableOf(opened).toMessage()))
-    const applier = new RemoteApplier({ ...engine, destroyed: false }, source, (error) => {
-      throw error
     })
-    source.onExternalChanges((change) => applier.push(change))
-    const tell = () => {
-      for (const event of engine.events())
-        if (event.type === 'DOCUMENT_CHANGED') source.onChanges(event.message as never, event)
-    }
-    return {
-      engine,
-      does(act) {
-        act(engine)
-        tell()
-      },
-      send: async () => line.out.shift()?.(),
-      receive() {
-        line.in.shift()?.()
-        tell()
-      },
-    }
-  }
-
-  const sessions = Array.from({ length: count }, (_, i) => join(20 + i))
-  const stored = async (): Promise<NodeTable> => tableOf(await client.files.open(fileKey, { mode: 'view' }))
+    return { ...editor, send: async () => outbox.shift()?.() }
+  })
+  const stored = async (): Promise<NodeTable> => tableOf(await view())
   /** Lets everything through; answers the editors and one more that opens the file afterwards. */
   async function settled(): Promise<TestEngine[]> {
-    while (lines.some((line) => line.out.length + line.in.length > 0)) {
-      for (const [i, line] of lines.entries()) while (line.out.length) await sessions[i]!.send()
-      for (const [i, line] of lines.entries()) while (line.in.length) sessions[i]!.receive()
+    while (outboxes.some(({ length }) => length) || sessions.some((session) => session.waiting())) {
+      for (const [i, session] of sessions.entries()) while (outboxes[i]!.length) await session.send()
+      for (const session of sessions) while (session.waiting()) session.receive()
     }
     const later = testEngine()
     later.loadKiwi(encodeMessage((await stored()).toMessage()))
@@ -90,3 +118,84 @@ export async function together(count: number, document: EngineMessage) {
   }
   return { sessions, settled, stored, close: () => store.close() }
 }
+
+export const draw =
+  (parent: GuidText, fields: NodeChange = {}) =>
+  (engine: TestEngine) =>
+    engine.it.write('Draw', (write) =>
+      write.create(engine.it.doc.node(parent)!, {
+        type: 'ELLIPSE',
+        name: 'New',
+        size: { x: 10, y: 10 },
+        ...fields,
+      }),
+    )
+
+export const remove = (ref: GuidText) => (engine: TestEngine) => {
+  engine.setSelection([ref])
+  engine.runCommand('DELETE')
+}
+
+const COMMANDS = [
+  'DUPLICATE',
+  'GROUP',
+  'UNGROUP',
+  'CREATE_COMPONENT',
+  'DETACH_INSTANCE',
+  'FRAME_SELECTION',
+  'ADD_AUTO_LAYOUT',
+  'SEND_TO_BACK',
+  'WRAP_IN_SECTION',
+  'REMOVE_KEEP_CONTENTS',
+] as const
+const HOLDERS = new Set(['FRAME', 'CANVAS', 'SYMBOL', 'SECTION'])
+
+/** Does anything at all that changes a document's tree. */
+export function handsOf(next: () => number) {
+  const below = (count: number) => Math.floor(next() * count)
+  const pick = (engine: TestEngine, fits: (type: string) => boolean): GuidText | undefined => {
+    const refs = [...engine.it.doc.all()].flatMap(({ page, type, key }) =>
+      page && !page.rec.internalOnly && fits(type) ? [key] : [],
+    )
+    return refs.sort()[below(refs.length)]
+  }
+  return (engine: TestEngine): unknown => {
+    const [ref, home] = [pick(engine, (type) => type !== 'CANVAS'), pick(engine, (type) => HOLDERS.has(type))]
+    const luck = next()
+    if (luck < 0.1) return engine.undo()
+    if (luck < 0.2) return engine.redo()
+    if (luck < 0.23) return engine.runCommand(next() < 0.5 ? 'CREATE_PAGE' : 'DELETE_PAGE')
+    if (!ref || !home) return
+    if (luck < 0.45) return engine.moveNodes([ref], home, below(3))
+    if (luck < 0.6) return draw(home, { type: next() < 0.5 ? 'FRAME' : 'ELLIPSE' })(engine)
+    if (luck < 0.68) return remove(ref)(engine)
+    if (luck < 0.75) return engine.setProps([ref], { opacity: next() })
+    const main = luck < 0.82 && pick(engine, (type) => type === 'SYMBOL')
+    if (main) {
+      const { guid } = engine.it.doc.node(main)!
+      const page = pick(engine, (type) => type === 'CANVAS')!
+      const copy = draw(page, { type: 'INSTANCE', symbolData: { symbolID: guid } })(engine)
+      return engine.moveNodes([copy.key], home, 0)
+    }
+    engine.setSelection([ref])
+    engine.runCommand(COMMANDS[below(COMMANDS.length)]!)
+  }
+}
+
+/** What is wrong with a stored document's tree: layers that hang in the air, instances that show nothing. */
+export function brokenIn({ nodes }: NodeTable): string[] {
+  return [...nodes].flatMap(([key, { symbolData }]) => {
+    let up: GuidText | undefined = key
+    for (let depth = 0; up && up !== '0:0' && depth < 100; depth++) {
+      const parent: NodeChange['parentIndex'] = nodes.get(up)?.parentIndex
+      up = parent && guidKey(parent.guid)
+    }
+    if (up !== '0:0') return [`${key} hangs under ${up}`]
+    const main = symbolData?.symbolID && nodes.get(guidKey(symbolData.symbolID))
+    return symbolData?.symbolID && main?.type !== 'SYMBOL' ? [`${key} shows nothing`] : []
+  })
+}
+
+/** The engine's records by their ids. */
+export const recordsOf = (engine: TestEngine) =>
+  new Map(NodeTable.fromMessage(decodeMessage(engine.encodeDocumentKiwi())).nodes)

@@ -15,6 +15,7 @@ import {
   messageToKiwi,
 } from '../../../shared/schema/index.ts'
 import type {
+  Acknowledgement,
   FileMeta,
   FileUi,
   OpenedFile,
@@ -85,6 +86,8 @@ interface TouchedBatch {
   touched?: Touched
   /** The store's number once it took the batch. */
   seq?: number | undefined
+  /** The store had it before, and no longer knows under which number. */
+  folded?: true
   failed?: true
   /** The last change in the document when the store refused the batch. */
   after?: number
@@ -207,6 +210,8 @@ export class Source extends FilePlace implements DocumentSource {
       mode: 'edit',
       sessionID: this.sessionID,
     }
+    // the changes to come stand behind this document
+    this.#local = this.#local.filter((batch) => !batch.folded)
     this.#prepared = undefined
     this.#loading = undefined
     this.#moved = false
@@ -269,18 +274,14 @@ export class Source extends FilePlace implements DocumentSource {
     )
   }
 
-  #follow(record: TouchedBatch, append: Promise<{ seq: number } | undefined>) {
+  #follow(record: TouchedBatch, append: Promise<Acknowledgement | undefined>) {
     if (this.#inFlight.size === 0) this.#pendingSince = this.#now()
     const settled: Promise<void> = append
       .then(
         (answer) => {
           if (!answer) this.#local = this.#local.filter((batch) => batch !== record)
-          else {
-            record.seq = answer.seq
-            this.#lastOwn = Math.max(this.#lastOwn, answer.seq)
-            this.#ledger.acknowledged(answer.seq, record.batchSeq)
-            this.#forgetOld()
-          }
+          else if (answer.folded) record.folded = true
+          else this.#ordered(record.batchSeq, answer.seq)
         },
         (error) => {
           // the engine still shows these values, so they stay guarded until a snapshot has brought them over
@@ -375,8 +376,9 @@ export class Source extends FilePlace implements DocumentSource {
     this.#endSubscription = this.store.files.subscribe(
       this.fileKey,
       this.#opened.headSeq,
-      ({ seq, sessionID, kind, message }) => {
-        if (sessionID === this.sessionID) return this.#ordered(seq)
+      ({ seq, sessionID, batchSeq, kind, message }) => {
+        // these come in their order with the others, while answers may come late or without a number
+        if (sessionID === this.sessionID) return this.#ordered(batchSeq, seq)
         this.#moved = true
         this.#external.emit({ seq, kind, bytes: message })
       },
@@ -384,15 +386,13 @@ export class Source extends FilePlace implements DocumentSource {
     )
   }
 
-  /**
-   * The store took this session's next batch. Its changes come in their order, answers may come late: only so
-   * is it known what stands before a colleague's change.
-   */
-  #ordered(seq: number) {
-    if (seq <= this.#lastOwn) return
-    this.#lastOwn = seq
-    const next = this.#local.find((batch) => batch.seq === undefined && !batch.failed)
-    if (next) next.seq = seq
+  /** The store has a batch of this session as its change `seq`: that orders it before or after a colleague's. */
+  #ordered(batchSeq: number, seq: number) {
+    this.#lastOwn = Math.max(this.#lastOwn, seq)
+    const record = this.#local.find((batch) => batch.batchSeq === batchSeq)
+    if (record) record.seq = seq
+    this.#ledger.acknowledged(seq, batchSeq)
+    this.#forgetOld()
   }
 
   noteApplied(seq: number): void {
