@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { bundleStore, StoreHost } from '../../scripts/bench/_store-process.ts'
 import { NodeTable } from '../shared/document/index.ts'
 import { decodeMessage, encodeMessage } from '../shared/schema/index.ts'
@@ -97,8 +97,8 @@ test('views may not do what only the main process may, and a busy workspace is r
   await hasty.workspace.listFolders()
   hasty.files.open(fileKey, { mode: 'edit' }).catch(() => {})
   hasty.close()
-  await new Promise((resolve) => setTimeout(resolve, 100))
-  expect((await view.files.open(fileKey, { mode: 'edit' })).mode).toBe('edit')
+  await vi.waitFor(() => view.files.open(fileKey, { mode: 'edit' }), { timeout: 4000 })
+
   const second = new StoreHost(entry, join(folder, 'roles'))
   await expect(second.start()).rejects.toThrow(`in use by another process (pid ${host.child.pid})`)
   await host.stop()

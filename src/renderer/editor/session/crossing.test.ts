@@ -18,7 +18,12 @@ async function room(count: number, ...layers: ReturnType<typeof layer>[]) {
 /** Each layer of the pages with what it lies in, and what instances show. */
 function shown(engine: TestEngine) {
   const pages = engine.pages().map(({ guid }) => guid)
-  return engine.readNodes(pages, { subtree: true, childIds: true }).map(({ editInfo, ...node }) => node)
+  const nodes = engine.readNodes(pages, { subtree: true, childIds: true })
+  // a record holds single precision
+  return nodes.map(({ editInfo, size, ...node }) => ({
+    ...node,
+    size: size && [size.x, size.y].map(Math.fround),
+  }))
 }
 
 const names = (engine: TestEngine, ref: GuidText) =>
