@@ -2,7 +2,7 @@ import { type Engine, OK } from '../../../../engine/index.ts'
 
 /** Tells the engine which part of the canvas panels cover, so that it centres things in the rest. */
 export function attachViewInsets(engine: Engine, canvas: HTMLElement, view: HTMLElement): () => void {
-  let sent = ''
+  let sent: readonly number[] = []
   const send = () => {
     if (engine.destroyed) return
     const [whole, seen] = [canvas.getBoundingClientRect(), view.getBoundingClientRect()]
@@ -12,12 +12,11 @@ export function attachViewInsets(engine: Engine, canvas: HTMLElement, view: HTML
       whole.right - seen.right,
       whole.bottom - seen.bottom,
     ].map((inset) => Math.max(0, Math.round(inset))) as [number, number, number, number]
-    const key = insets.join(' ')
-    if (key === sent) return
+    if (insets.every((inset, side) => inset === sent[side])) return
     engine.setViewportInsets(...insets)
     // what a panel covered until now isn't painted yet
-    if (sent) engine.frameNow()
-    sent = key
+    if (insets.some((inset, side) => inset < sent[side]!)) engine.frameNow()
+    sent = insets
   }
   send()
   const observer = new ResizeObserver(send)
