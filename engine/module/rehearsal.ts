@@ -1,3 +1,4 @@
+import { SPACING_HIGHLIGHT } from '../../src/shared/geometry/spacing.ts'
 import { counts } from '../counts.ts'
 import { type EngineCalls, type EngineToolName, PointerType } from '../engine.ts'
 import { CanvasInput } from '../input/input.ts'
@@ -89,7 +90,7 @@ function fieldActs(engine: EngineCalls): (() => unknown)[] {
   const rows = Array.from({ length: ROWS }, (_, i) => `2:${i + 1}`)
   const made = rows.flatMap((guid, i) => [
     {
-      ...{ guid, phase: 'CREATED', type: 'FRAME', name: '', stackMode: 'HORIZONTAL' },
+      ...{ guid, phase: 'CREATED', type: 'FRAME', name: 'Row', stackMode: 'HORIZONTAL' },
       parentIndex: { guid: PAGE, position: `b${String.fromCharCode(40 + i)}` },
       transform: { m00: 1, m01: 0, m02: (i % 8) * 25, m10: 0, m11: 1, m12: i },
     },
@@ -110,6 +111,7 @@ function fieldActs(engine: EngineCalls): (() => unknown)[] {
   return [
     () => engine.applyChanges({ nodeChanges: made } as never, 'user'),
     () => engine.setSelection(rows),
+    () => engine.setSpacingHighlight(SPACING_HIGHLIGHT.left),
     ...Array.from({ length: VALUES }, (_, value) => [
       () => engine.txnBegin('Padding'),
       () => write(value),

@@ -689,7 +689,7 @@ export class PageScene {
 }
 
 /** A container with fewer layers in it is measured whole at once. */
-const LEAST_CLOSED = 4
+const LEAST_CLOSED = 2
 const MOST_COMPARED = 1_000_000
 
 interface Behind {
