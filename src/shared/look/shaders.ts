@@ -95,7 +95,7 @@ export const SHADER_EFFECTS: readonly ShaderPreset[] = [
   },
   {
     key: 'color-split',
-    name: 'Colour split',
+    name: 'Color split',
     moves: false,
     params: [number(1, 'Distance', 4, 0, 60, 'px'), number(2, 'Angle', 0, 0, 360, '°')],
     code: `

@@ -26,7 +26,7 @@ import {
 } from './model.ts'
 import { finishOnboarding, onboardingDone } from './onboarding.ts'
 import { ShaderEffects } from './Shaders.tsx'
-import { shaderEffect, shaderPresetOf } from './shader.ts'
+import { shaderEffect, shaderPresetOf, shaderText } from './shader.ts'
 
 const NONE: readonly Effect[] = []
 
@@ -91,6 +91,7 @@ export function EffectsSection({ nodes }: SectionProps) {
   const row = (effect: Effect, index: number) => {
     const { label, icon } = typeInfo(effect.type)
     const custom = effect.type === 'CUSTOM'
+    const preset = custom && shaderPresetOf(effect as never)
     const summary = effectSummary(effect)
     return (
       <SettingsItem
@@ -100,7 +101,7 @@ export function EffectsSection({ nodes }: SectionProps) {
         open={open?.index === index}
         onToggle={(anchor) => setOpen(open?.index === index ? null : { index, anchor })}
       >
-        {custom ? (shaderPresetOf(effect as never)?.name ?? t('Shader')) : t(label)}
+        {preset ? shaderText(preset.name) : t(custom ? 'Shader' : label)}
         <small>{summary}</small>
       </SettingsItem>
     )

@@ -18,7 +18,7 @@ import {
 import { type Paint, type ShaderValue, shaderValue, withShaderValue } from '../../images/paints.ts'
 import { ColorField } from '../ColorField.tsx'
 import { FormRow, FormRows } from '../Form.tsx'
-import { type ShaderTarget, shaderPresetOf } from './shader.ts'
+import { type ShaderTarget, shaderPresetOf, shaderText } from './shader.ts'
 import './effects.css'
 
 const PICK: ChangeInfo = { final: true, source: 'pick' }
@@ -41,12 +41,12 @@ export function ShaderParams({ target, onChange, onCancel, onChoose }: ShaderPar
         <button
           type="button"
           className="shader-name"
-          aria-label={t('Shader: {name}', { name: preset?.name ?? t('Unknown') })}
+          aria-label={t('Shader: {name}', { name: preset ? shaderText(preset.name) : t('Unknown') })}
           disabled={!onChoose}
           onClick={(event) => onChoose?.(event.currentTarget)}
         >
           <Icon name="24.effect.shader.small" />
-          <span>{preset?.name ?? t('Unknown shader')}</span>
+          <span>{preset ? shaderText(preset.name) : t('Unknown shader')}</span>
           {onChoose && <Icon name="16.chevron.down" />}
         </button>
       </FormRow>
@@ -72,7 +72,8 @@ interface ParamRowProps {
 
 function ParamRow({ param, value, onChange, onCancel }: ParamRowProps) {
   const t = useT()
-  const { name, type, options, min, max, step = 0.01, unit } = param
+  const { type, options, min, max, step = 0.01, unit } = param
+  const name = shaderText(param.name)
   if (type === 'toggle')
     return (
       <FormRow label={name}>
@@ -95,7 +96,7 @@ function ParamRow({ param, value, onChange, onCancel }: ParamRowProps) {
         <Select<number>
           label={name}
           value={Number(value)}
-          options={(options ?? []).map((label, at) => ({ value: at, label }))}
+          options={(options ?? []).map((option, at) => ({ value: at, label: shaderText(option) }))}
           onChange={(at) => onChange(at, PICK)}
         />
       </FormRow>
@@ -147,7 +148,7 @@ export function ShaderEffects(props: ShaderEffectsProps) {
   const t = useT()
   const [text, setText] = useState('')
   const query = text.trim().toLowerCase()
-  const shown = list.filter(({ name }) => name.toLowerCase().includes(query))
+  const shown = list.filter(({ name }) => shaderText(name).toLowerCase().includes(query))
   const [first] = list
   return (
     <Popover
@@ -207,7 +208,7 @@ export function ShaderEffects(props: ShaderEffectsProps) {
                   onClick={() => onPick?.(preset)}
                 >
                   <span className="shader-thumb" data-shader={preset.key} />
-                  {preset.name}
+                  {shaderText(preset.name)}
                 </button>
               ))}
             </div>

@@ -1,3 +1,4 @@
+import { tx } from '../../../../shared/i18n/index.ts'
 import type { ShaderPreset } from '../../../../shared/look/shaders.ts'
 import { shaderPreset } from '../../../../shared/look/shaders.ts'
 import type { Paint } from '../../images/paints.ts'
@@ -5,6 +6,9 @@ import { type Effect, fillIns } from './model.ts'
 
 /** What a shader sits in: an effect or a fill. */
 export type ShaderTarget = Pick<Paint, 'customEffectId' | 'componentPropAssignments'>
+
+/** A shader's name, or that of one of its values, as shown. */
+export const shaderText = (name: string): string => tx('shader', name)
 
 const idOf = (preset: ShaderPreset) =>
   ({ assetRef: { key: preset.key, version: '' } }) as Paint['customEffectId']

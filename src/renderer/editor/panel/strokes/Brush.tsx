@@ -5,7 +5,14 @@ import { Icon, isMixed, Popover, type PopoverProps, SegmentedControl, useT } fro
 import { useEditor } from '../../controller/hooks.ts'
 import { FormRow } from '../Form.tsx'
 import { mixed, refsOf } from '../mixed.ts'
-import { type BrushEntry, brushEntryOf, brushPreviewUrl, brushSections, SECTIONS } from './brushes.ts'
+import {
+  type BrushEntry,
+  brushEntryOf,
+  brushLabel,
+  brushPreviewUrl,
+  brushSections,
+  SECTIONS,
+} from './brushes.ts'
 import { pickStrokeBrush, scatterOf, setScatter, setStretch, stretchOf, strokeBrushOf } from './model.ts'
 import { SettingRow } from './SettingRow.tsx'
 import './strokes.css'
@@ -90,7 +97,7 @@ export function BrushMenu({ anchor, placement = 'top', current, type, onPick, on
                 <div
                   key={entry.guid ?? entry.builtin}
                   role="option"
-                  aria-label={entry.name}
+                  aria-label={brushLabel(entry)}
                   aria-selected={on}
                   tabIndex={at === active ? 0 : -1}
                   data-autofocus={at === active ? '' : undefined}
@@ -101,7 +108,7 @@ export function BrushMenu({ anchor, placement = 'top', current, type, onPick, on
                 >
                   <span className="variable-check">{on && <Icon name="16.check" />}</span>
                   <BrushPreview entry={entry} />
-                  <span className="variable-name">{entry.name}</span>
+                  <span className="variable-name">{brushLabel(entry)}</span>
                 </div>
               )
             })}
@@ -140,7 +147,7 @@ export function BrushRows({ nodes }: { nodes: readonly NodeRecord[] }) {
           onClick={(event) => setMenu(menu ? null : event.currentTarget)}
         >
           <BrushPreview entry={entry} />
-          <span className="variable-name">{entry?.name ?? t('Mixed')}</span>
+          <span className="variable-name">{entry ? brushLabel(entry) : t('Mixed')}</span>
           <Icon name="16.chevron.down" />
         </button>
       </FormRow>

@@ -1,3 +1,4 @@
+import { tx } from '../../../../shared/i18n/index.ts'
 import { BUILTIN_BRUSHES } from '../../../../shared/look/brushes.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
@@ -9,6 +10,8 @@ export interface BrushEntry {
   /** The key of a brush that comes with the application. */
   builtin: string | null
 }
+/** As shown: the file's own brushes keep the names that people gave them. */
+export const brushLabel = ({ name, builtin }: BrushEntry): string => (builtin ? tx('brush', name) : name)
 export type BrushSections = Record<'stretch' | 'scatter' | 'custom', BrushEntry[]>
 
 /** In the menu's order; English labels. */
