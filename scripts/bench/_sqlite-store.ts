@@ -83,4 +83,5 @@ parent.listen({
   },
   port: (role, port) => server?.connect(port, role),
   locale() {},
+  expect() {},
 })

@@ -231,6 +231,7 @@ export class TabManager {
     if (known) return known
     const attach: TabAttach = { tabId: tab.id, fileKey: tab.fileKey, mode: 'edit' }
     const adopted = tab.kind === 'file' && !background ? this.#spare.adopt(attach) : null
+    if (tab.kind === 'file' && !adopted) this.shell.store.expect(tab.fileKey)
     const view = adopted ?? this.addView(...this.#pageOf(tab))
     const request = this.opening
     this.opening = null
