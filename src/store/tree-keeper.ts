@@ -33,7 +33,23 @@ export class TreeKeeper {
   }
 
   /** A change, and behind it what mends the tree where it breaks it: they go into the journal together. */
-  async mended(entry: Entry, message: Message, readKept: () => Promise<Kept>): Promise<Entry[]> {
+  async mended(
+    entry: Entry,
+    message: Message,
+    readKept: () => Promise<Kept>,
+    whenFailed: (error: unknown) => void,
+  ): Promise<Entry[]> {
+    try {
+      return await this.#mended(entry, message, readKept)
+    } catch (error) {
+      // a change that can't be checked is still somebody's work
+      this.forget()
+      whenFailed(error)
+      return [entry]
+    }
+  }
+
+  async #mended(entry: Entry, message: Message, readKept: () => Promise<Kept>): Promise<Entry[]> {
     const { sessionID, wallClock } = entry
     if (!concernsOutline(message)) return [entry]
     if (sessionID && sessionID === this.#alone) {

@@ -166,6 +166,7 @@ const boxOf = ({ transform, size }: NodeChange): NodeChange => ({
   ...(size && { size }),
 })
 
+const MOST_STEPS = 10_000
 const DOCUMENT = guidKey(DOCUMENT_GUID)
 const INTERNAL = guidKey(INTERNAL_CANVAS_GUID)
 
@@ -226,8 +227,8 @@ class Mending {
   #above(key: GuidText, parent: GuidText | null): Pick<Place, 'parent' | 'position'> {
     const { places, gone } = this.outline
     let up = parent
-    while (gone.has(up!)) up = gone.get(up!)!.parent
-    if (up === null || up === DOCUMENT) {
+    for (let steps = 0; gone.has(up!) && steps < MOST_STEPS; steps++) up = gone.get(up!)!.parent
+    if (up === null || up === DOCUMENT || gone.has(up)) {
       const pages = [...places].filter(([id, { parent }]) => parent === DOCUMENT && id !== INTERNAL)
       pages.sort(([, a], [, b]) => compareKeys(a.position, b.position))
       up = pages[0]?.[0] ?? DOCUMENT
@@ -240,19 +241,19 @@ class Mending {
     const { removed } = this.past
     const found = removed.get(main)
     if (!found) return void this.outline.gone.delete(main)
-    const goneWith = (record: NodeChange) => {
-      const up = record.parentIndex && removed.get(guidKey(record.parentIndex.guid))
-      return up?.by === found.by ? up.record : null
+    /** A node and what it lay in that was deleted with it, from the inside out. */
+    const wayUp = (record: NodeChange) => {
+      const way = new Set([record])
+      for (let at = record; at.parentIndex; ) {
+        const up = removed.get(guidKey(at.parentIndex.guid))
+        if (up?.by !== found.by || way.has(up.record)) break
+        way.add((at = up.record))
+      }
+      return way
     }
-    let top = found.record
-    for (let up = goneWith(top); up; up = goneWith(up)) if (up.type === 'SYMBOL' || up.isStateGroup) top = up
-    const isInside = (record: NodeChange) => {
-      let at: NodeChange | null = record
-      while (at && at !== top) at = goneWith(at)
-      return at === top
-    }
+    const top = [...wayUp(found.record)].findLast(isMain) ?? found.record
     for (const [key, { record, by }] of removed) {
-      if (by !== found.by || !isInside(record)) continue
+      if (by !== found.by || !wayUp(record).has(top)) continue
       const hidden = record === top && this.outline.places.has(INTERNAL)
       const parentIndex = { guid: INTERNAL_CANVAS_GUID, position: record.parentIndex?.position ?? '' }
       this.#bring(key, hidden ? { ...record, parentIndex, isSoftDeleted: true } : record, suspects)
@@ -301,7 +302,7 @@ class Mending {
         nodeChanges.push({
           guid: parseGuid(key),
           parentIndex: parentIndexOf(key),
-          ...(this.#returned.has(key) && boxOf(before.get(key)!)),
+          ...(this.#returned.has(key) && boxOf(before.get(key) ?? {})),
         })
     for (const key of this.#mains) nodeChanges.push({ guid: parseGuid(key), type: 'SYMBOL' })
     return { type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges, blobs: dense.blobs }

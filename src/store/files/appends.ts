@@ -77,7 +77,12 @@ export class Appender {
     entry: Entry,
     { message, refs }: ReturnType<typeof readChange>,
   ): Promise<Acknowledgement> {
-    const entries = await head.tree.mended(entry, message, () => this.store.kept(actor, head))
+    const entries = await head.tree.mended(
+      entry,
+      message,
+      () => this.store.kept(actor, head),
+      (error) => this.store.parts.log('error', `${actor.key}: the tree couldn't be checked`, error),
+    )
     for (const { message } of entries.slice(1)) for (const id of readChange(message).refs) refs.add(id)
     try {
       return await this.#write(actor, head, entries, refs)

@@ -308,10 +308,15 @@ export class PageFiles {
     entry: Entry,
     change: ReturnType<typeof readChange>,
   ): Promise<Acknowledgement> {
-    const entries = await data.tree.mended(entry, change.message, async () => ({
-      start: await this.snapshotOf(file.key, data.record),
-      changes: data.frames.map(({ message }) => message),
-    }))
+    const entries = await data.tree.mended(
+      entry,
+      change.message,
+      async () => ({
+        start: await this.snapshotOf(file.key, data.record),
+        changes: data.frames.map(({ message }) => message),
+      }),
+      (error) => this.parts.log('error', `${file.key}: the tree couldn't be checked`, error),
+    )
     const ack = this.#write(file, data, entry, change.refs)
     for (const mending of entries.slice(1)) this.#write(file, data, mending, readChange(mending.message).refs)
     return ack
