@@ -3,6 +3,7 @@ import { diffTables, NodeTable } from '../../src/shared/document/index.ts'
 import { decodeMessage, encodeMessage } from '../../src/shared/schema/index.ts'
 import { type CommandName, E_INVALID, E_READONLY, OK } from '../engine.ts'
 import { documentOf, layer, page, random, type TestEngine, testEngine } from '../fixture.ts'
+import { Glide } from '../input/camera.ts'
 import { Drawing } from '../input/gestures/draw.ts'
 import type { PointerInput } from '../kernel.ts'
 
@@ -57,6 +58,13 @@ test('layers that move into another keep their order, whichever was named first'
   expect(engine.moveNodes(['1:6', '1:4', '1:2'], '1:7', 1)).toBe(3)
   expect(engine.readNode('1:7', { childIds: true })?.childIds).toEqual(['1:8', '1:2', '1:4', '1:6'])
   expect(boxes(engine, ['1:2', '1:6'])).toEqual(before)
+})
+
+test('a zoom step goes on from where the last one leads, though the view still glides there', () => {
+  const engine = testEngine(scene())
+  engine.it.glide = new Glide(engine.it, { x: 0, y: 0, zoom: 2 })
+  engine.command('ZOOM_IN')
+  expect(engine.getCamera().zoom).toBe(4)
 })
 
 test('arranging works on the boxes people see', () => {
