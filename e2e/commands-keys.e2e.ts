@@ -70,6 +70,13 @@ test('every key press reaches one of the canvas, the path, the digits and the co
   expect((await state(hands)).opacity).toBe(50)
   await keyboard.press('Control+Z')
   expect(await state(hands)).toMatchObject({ opacity: 100, x: drawn.x! + 1 })
+  // in a number's field as well, as long as nothing is typed there
+  await hands.page.getByRole('textbox', { name: 'X-position' }).click()
+  await keyboard.press('ArrowUp')
+  expect(await state(hands)).toMatchObject({ x: drawn.x! + 2 })
+  await keyboard.press('Control+Z')
+  await until('the step to go', async () => (await state(hands)).x === drawn.x! + 1)
+  await keyboard.press('Escape')
   await keyboard.press('Control+D')
   await until('one duplicate', async () => (await state(hands)).layers > 1)
   expect((await state(hands)).layers).toBe(2)

@@ -27,6 +27,15 @@ test('a field over layers that differ steps, scrubs and computes from the own va
   await field('Corner radius').click()
   await page.keyboard.press('ArrowUp')
   expect(await radii()).toEqual([11, 21])
+  // from within the field too, as long as nothing is typed
+  await page.keyboard.press('Control+z')
+  expect(await radii()).toEqual([10, 20])
+  await page.keyboard.type('5')
+  await page.keyboard.press('Control+z')
+  expect([await radii(), await field('Corner radius').inputValue()]).toEqual([[10, 20], ''])
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Control+Shift+z')
+  expect(await radii()).toEqual([11, 21])
 
   // given up: everything as before, and nothing to undo
   await scrub('Corner radius', 24)

@@ -10,6 +10,10 @@ function textField(target: EventTarget | null): Field | HTMLElement | null {
   return target.isContentEditable ? target : null
 }
 
+/** A number with nothing typed into it: its steps and scrubs lie in the document's history, not in the field's. */
+export const isRestingNumber = (target: EventTarget | null): boolean =>
+  target instanceof Element && target.matches('[data-ds=NumericInput] input:not([data-typed])')
+
 /**
  * Select all, undo and redo in text fields. The application's own menu and shortcuts take these keys, so
  * that without this a field would neither select nor undo.
@@ -32,7 +36,7 @@ export function installTextFieldKeys(win: Window = window): () => void {
           : key === 'y' && !mac && !event.shiftKey
             ? 'redo'
             : null
-    if (!command) return
+    if (!command || (command !== 'selectAll' && isRestingNumber(field))) return
     event.preventDefault()
     if (command === 'selectAll' && 'select' in field) field.select()
     // the one way to reach a field's own undo history

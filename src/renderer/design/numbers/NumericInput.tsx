@@ -172,6 +172,8 @@ function NumberField({
   }
 
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    // with nothing typed, the last step of the document is what can be taken back
+    if (draft === null && isUndoKey(event)) return selectLater()
     event.stopPropagation()
     if (event.nativeEvent.isComposing) return
     const field = event.currentTarget
@@ -227,6 +229,7 @@ function NumberField({
       <input
         ref={input}
         className="ds-field-input"
+        data-typed={draft === null ? undefined : ''}
         aria-label={label}
         inputMode="decimal"
         autoComplete="off"
@@ -255,6 +258,8 @@ function NumberField({
     </div>
   )
 }
+
+const isUndoKey = ({ key, ctrlKey, metaKey }: KeyboardEvent) => (ctrlKey || metaKey) && /^[zy]$/i.test(key)
 
 /** The button that opens the field's menu: inside the field, or beside it. */
 function menuButtonOf(root: HTMLElement | null): HTMLElement | null {

@@ -2,6 +2,7 @@ import type { VectorTool } from '../../../../engine/index.ts'
 import { OK } from '../../../../engine/index.ts'
 import { IS_MAC } from '../../../shared/design/keys.ts'
 import { comboOfPress, type KeyCombo, sameCombo } from '../../../shared/shortcuts/combos.ts'
+import { isRestingNumber } from '../../boot/text-field-keys.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { pref } from '../controller/preferences.ts'
 import { modifiersOf } from '../input/keys.ts'
@@ -100,9 +101,9 @@ export function attachKeyboard(ed: EditorController): () => void {
     return true
   }
 
-  /** A colour tried in a popover goes back from there: nobody should have to leave it first. */
+  /** A value tried in a field or a popover goes back from there: nobody should have to leave it first. */
   const travel = (event: KeyboardEvent): boolean => {
-    const command = inPopover(event.target) ? commandForKey(event) : null
+    const command = commandForKey(event)
     if (command?.id !== 'edit.undo' && command?.id !== 'edit.redo') return false
     if (isEnabled(ed, command)) command.run(ed)
     return true
@@ -110,12 +111,11 @@ export function attachKeyboard(ed: EditorController): () => void {
 
   const down = (event: KeyboardEvent) => {
     if (ed.engine.destroyed || presentationHasKeys(ed, event.target)) return
-    if (event.isComposing || isEditable(event.target)) return
-    if (inOverlay(event.target)) {
-      if (!event.defaultPrevented && travel(event)) event.preventDefault()
-      return
-    }
-    if (!event.defaultPrevented && take(event)) event.preventDefault()
+    if (event.isComposing || event.defaultPrevented) return
+    const { target } = event
+    if (isEditable(target) ? isRestingNumber(target) : inPopover(target)) {
+      if (travel(event)) event.preventDefault()
+    } else if (!isEditable(target) && !inOverlay(target) && take(event)) event.preventDefault()
   }
   const up = (event: KeyboardEvent) => {
     if (ed.engine.destroyed || event.target === ed.canvas || presentationHasKeys(ed, event.target)) return

@@ -2,6 +2,7 @@ import { FieldGroup, MOD_CTRL, MOD_META, MOD_PRIMARY, MOD_SHIFT } from '../../..
 import type { EditorBridge, MenuCommand, MenuStatePatch } from '../../../../shared/bridge.ts'
 import { COMMANDS as MENU_BAR } from '../../../../shared/commands/menu.ts'
 import { IS_MAC } from '../../../../shared/design/keys.ts'
+import { isRestingNumber } from '../../../boot/text-field-keys.ts'
 import {
   COMMAND_BY_ID,
   type EditorCommand,
@@ -55,7 +56,8 @@ function run(ed: EditorController, { id, source }: MenuCommand) {
     const who = menuCommandInField(id, source, onCanvas ? 'canvas-text' : 'dom', blocked)
     if (who === 'drop') return
     const action = TEXT_FIELD_COMMANDS.get(id)
-    if (who === 'native' && action) {
+    const isStep = isRestingNumber(target) && (id === 'edit.undo' || id === 'edit.redo')
+    if (who === 'native' && action && !isStep) {
       if (onCanvas) editCanvasText(ed, action)
       else document.execCommand(action)
       return
