@@ -10,7 +10,7 @@ interface Patch {
 const PATCHES: Patch[] = [
   // the drawing library takes its module compiled, where it would fetch and compile it on the page's thread
   {
-    file: /canvaskit-wasm.bin.canvaskit\.js$/,
+    file: /canvaskit-wasm.bin.full.canvaskit\.js$/,
     from: /var (\w+)=fetch\(\w+,\{credentials:"same-origin"\}\);return await WebAssembly\.instantiateStreaming\(\1,(\w+)\)/,
     to: 'return{instance:await WebAssembly.instantiate(moduleArg.compiled,$2)}',
   },

@@ -15,7 +15,7 @@ import { nativeMatrix } from './paints.ts'
 /** Loads the drawing module and the built-in faces for tests in Node.js. */
 export async function startLookInNode(): Promise<CanvasKit> {
   const require = createRequire(import.meta.url)
-  const path = require.resolve('canvaskit-wasm/bin/canvaskit.js')
+  const path = require.resolve('canvaskit-wasm/bin/full/canvaskit.js')
   const kit: CanvasKit = await require(path)({ locateFile: (file: string) => join(dirname(path), file) })
   setKit(kit)
   installLook(hooks)

@@ -6,7 +6,7 @@ import type { ModuleAssets } from './assets.ts'
 /** In Node.js they lie in the packages. */
 export async function load(): Promise<ModuleAssets> {
   const require = createRequire(import.meta.url)
-  const script = require.resolve('canvaskit-wasm/bin/canvaskit.js')
+  const script = require.resolve('canvaskit-wasm/bin/full/canvaskit.js')
   const face = async (name: string) =>
     new Uint8Array(await readFile(new URL(`../text/faces/${name}`, import.meta.url)))
   const [kit, harfbuzz, ...faces] = await Promise.all([

@@ -1,5 +1,5 @@
-import init from 'canvaskit-wasm/bin/canvaskit.js'
-import kitWasm from 'canvaskit-wasm/bin/canvaskit.wasm?url'
+import init from 'canvaskit-wasm/bin/full/canvaskit.js'
+import kitWasm from 'canvaskit-wasm/bin/full/canvaskit.wasm?url'
 import shaper from 'harfbuzzjs/dist/harfbuzz.wasm?url'
 import { pageFile } from '../../src/shared/ahead.ts'
 import upright from '../text/faces/InterVariable.ttf?url'
