@@ -219,11 +219,9 @@ export class PageScene {
     const retitled = (node: DocNode) => !this.#onlyMoved(node) && hasTitle(node) !== titled?.includes(node)
     // listing the titles anew is quicker than looking for many layers among them
     if (titled && (nodes.length * titled.length > MOST_COMPARED || nodes.some(retitled))) this.#titled = null
-    // the box of what lies around a layer holds that of the layer
-    const changed = new Set(nodes)
-    const outer = nodes.filter(
-      (node) => this.layers[node.at] === node && !(node.parent && changed.has(node.parent)),
-    )
+    // the box of what lies around a layer holds that of the layer; the page itself has none
+    const changed = new Set(nodes.filter((node) => this.layers[node.at] === node))
+    const outer = [...changed].filter((node) => !(node.parent && changed.has(node.parent)))
     for (const node of outer) this.#harm(node.at)
     for (const node of nodes) if (node.type === 'VECTOR') this.#outgrow(node)
     const above = new Set<number>()
