@@ -243,8 +243,17 @@ test('a page of the default colour looks dark in the dark theme and stays light 
       const { r, g, b, a } = window.__quorixEditor!.engine.pages()[0]!.backgroundColor
       return [r, g, b, a].map((channel) => Math.round(channel * 255))
     })
+  /** The red of the empty canvas. */
+  const seen = () =>
+    page.evaluate(() => {
+      const pixel = new OffscreenCanvas(1, 1).getContext('2d')!
+      pixel.drawImage(window.__quorixEditor!.engine.canvas!, -700, -400)
+      return pixel.getImageData(0, 0, 1, 1).data[0]
+    })
   const before = await stored()
+  await expect.poll(seen).toBe(0x24)
   await hands.type('Color opacity', '50')
+  await expect.poll(seen).toBeGreaterThan(0x80)
   expect(await stored()).toEqual([245, 245, 245, 128])
   expect(await hands.undo()).toBe('Page colour')
   await hands.type('Color', 'ff0000')

@@ -61,6 +61,8 @@ export class CanvasPainter {
   #zooming = false
   /** When something on the page last looked different. */
   #harmed = 0
+  /** The page's colour in the last frame that showed tiles. */
+  #ground: Float32Array | null = null
   /** The drag moves more than can be painted in a frame. */
   #slow = false
   #frame = 0
@@ -266,6 +268,9 @@ export class CanvasPainter {
       height: (seen.height * ratio) / scale,
     }
     const color = pageColor(page, it.theme)
+    // every tile has it under its layers
+    if (color.some((channel, i) => channel !== this.#ground?.[i])) tiles.clear()
+    this.#ground = color
     const gesture = !!it.input?.gesture
     const lift = this.#lifted(view)
     if (lift && !lift.ready) lift.prepare(start + LIFT_MS, color)
