@@ -2,7 +2,7 @@ import { layerBox } from '../calls/reads.ts'
 import { invert, multiply, translation, union } from '../doc/matrix.ts'
 import { type DocNode, isPinned } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
-import { copyName, lastCopies } from '../input/copies.ts'
+import { copyInFront, copyName, lastCopies } from '../input/copies.ts'
 import { isGroup, isSizedByContent } from '../input/scale.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, NodeChange } from '../layer.ts'
@@ -147,19 +147,20 @@ function duplicate(it: EngineInstance, _args: unknown, refs: readonly string[]):
     for (const node of nodes) box = union(box, layerBox(it, node))
     dx = box!.width + 100
   }
-  const copies = nodes.map((node) => {
-    const [copy] = write.copy([node], node.parent!, node.parent!.nodes.indexOf(node) + 1)
+  const made = copyInFront(write, nodes)
+  const copies = nodes.map((node, i) => {
+    const copy = made[i]!
     const fields: Partial<NodeChange> = {}
     // an instance goes by its component's name
-    if (it.view.renameDuplicatedLayers && copy!.type !== 'INSTANCE') fields.name = copyName(node.get('name'))
+    if (it.view.renameDuplicatedLayers && copy.type !== 'INSTANCE') fields.name = copyName(node.get('name'))
     if (dx || dy) {
       const onPage = multiply(translation(dx, dy), it.doc.pageMatrix(node))
       const parent = node.parent!
       fields.transform =
         parent.type === 'CANVAS' ? onPage : multiply(invert(it.doc.pageMatrix(parent)), onPage)
     }
-    write.set(copy!, fields)
-    return copy!.key
+    write.set(copy, fields)
+    return copy.key
   })
   lastCopies.set(it, { copies, sources: nodes.map((node) => node.key) })
   it.select(copies)

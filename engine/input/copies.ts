@@ -1,4 +1,6 @@
+import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
+import type { DocWrite } from '../steps/write.ts'
 
 /** Copies and what they were made from. */
 interface Copies {
@@ -8,6 +10,18 @@ interface Copies {
 
 /** The copies made last, by command or by dragging: the next ones go as far again. */
 export const lastCopies = new WeakMap<EngineInstance, Copies>()
+
+/** Copies of layers, together in front of them: neither in between nor, in a flow, one by one behind its original. */
+export function copyInFront(write: DocWrite, nodes: readonly DocNode[]): DocNode[] {
+  const copies = new Map<DocNode, DocNode>()
+  for (const parent of new Set(nodes.map((node) => node.parent!))) {
+    const chosen = new Set(nodes.filter((node) => node.parent === parent))
+    const own = parent.nodes.filter((node) => chosen.has(node))
+    const made = write.copy(own, parent, parent.nodes.indexOf(own.at(-1)!) + 1)
+    for (const [i, node] of own.entries()) copies.set(node, made[i]!)
+  }
+  return nodes.map((node) => copies.get(node)!)
+}
 
 /** "Card" gives "Card copy", that gives "Card copy 2". */
 export function copyName(name = ''): string {

@@ -8,7 +8,7 @@ import type { ChromePen, PointerInput } from '../../kernel.ts'
 import type { Box, Layer, Matrix, NodeChange } from '../../layer.ts'
 import type { DocWrite } from '../../steps/write.ts'
 import { BoardDrag } from '../board.ts'
-import { copyName, lastCopies } from '../copies.ts'
+import { copyInFront, copyName, lastCopies } from '../copies.ts'
 import type { Gesture } from '../gesture.ts'
 import { dropTarget } from '../pick.ts'
 import { Snapping } from '../snap.ts'
@@ -34,6 +34,8 @@ export class Moving implements Gesture {
   readonly #snap: Snapping
   readonly #board: BoardDrag | null
   #copies: DocNode[] | null = null
+  /** Where the copies lie among the layers at home. */
+  #places: number[] | null = null
   #slot: { container: Layer; slot: DropSlot } | null = null
   /** An instance's slot that got a node of its own while the pointer is over it. */
   #filled: { content: DocNode; instance: DocNode; before: Partial<NodeChange> } | null = null
@@ -103,8 +105,7 @@ export class Moving implements Gesture {
         p.page.x <= group.x + group.width &&
         p.page.y <= group.y + group.height
       const home = !target || inGroup || target === parent ? parent : target
-      // a copy comes right in front of its original
-      const index = home === parent ? start.index + (this.#copies ? 1 : 0) : Number.POSITIVE_INFINITY
+      const index = home === parent ? (this.#places?.[i] ?? start.index) : Number.POSITIVE_INFINITY
       const node = this.#nodeFor(i, home, index)
       if (node.parent !== home) this.#write.move(node, home, index)
       const flows = isFlow(home) && start.positioning !== 'ABSOLUTE'
@@ -190,16 +191,15 @@ export class Moving implements Gesture {
           stackPositioning: positioning,
         })
       }
-      this.#copies = this.#moved.map(
-        ({ source, parent }) => this.#write.copy([source], parent, parent.nodes.indexOf(source) + 1)[0]!,
-      )
+      this.#copies = copyInFront(this.#write, this.#sources)
+      this.#places = this.#copies.map((copy) => copy.parent!.nodes.indexOf(copy))
       if (it.view.renameDuplicatedLayers)
         for (const copy of this.#copies)
           if (copy.type !== 'INSTANCE') this.#write.set(copy, { name: copyName(copy.rec.name) })
       it.select(this.#copies.map((node) => node.key))
     } else {
       for (const copy of this.#copies!) this.#write.remove(copy)
-      this.#copies = null
+      this.#copies = this.#places = null
       it.select(this.#moved.map(({ source }) => source.key))
     }
     this.#write.label = on ? 'Duplicate' : 'Move'
