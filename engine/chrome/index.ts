@@ -3,9 +3,11 @@ import { redlines } from '../../src/shared/geometry/redlines.ts'
 import { layerBox } from '../calls/reads.ts'
 import type { Hooks } from '../hooks.ts'
 import { corner, isLowText, LEAST_EDGE, type SelectionBox, screenBox, selectionBox } from '../input/box.ts'
+import { Panning } from '../input/gestures/pan.ts'
 import { radiusHandles } from '../input/radiusHandles.ts'
 import type { ChromeLayer } from '../kernel.ts'
 import type { Box, Layer } from '../layer.ts'
+import { outline } from '../look/outline.ts'
 import { drawAnnotations, pressAnnotation } from './annotations.ts'
 import { drawLayoutGuides, drawPixelGrid, drawRulerGuides } from './grids.ts'
 import { drawMeasurements, pressMeasurement } from './measurements.ts'
@@ -70,8 +72,25 @@ function drawHover(pen: CanvasPen) {
   const layer = it.doc.layer(it.hover)
   if (!layer) return
   const color = outlineColor(layer) === 'component' ? 'component' : 'hover'
-  pen.outline(it.doc.pageMatrix(layer), layer.laid.size, color, canvasChromeMetrics.hoverStroke)
+  const shape = DRAWN_SHAPES.has(layer.get('type')) ? outline(layer).line : null
+  const matrix = it.doc.pageMatrix(layer)
+  if (shape && shape.verbs.length > 0 && shape.verbs.length <= MOST_VERBS)
+    pen.shape(matrix, shape, color, canvasChromeMetrics.hoverStroke)
+  else pen.outline(matrix, layer.laid.size, color, canvasChromeMetrics.hoverStroke)
 }
+
+/** Layers that look other than their box. */
+const DRAWN_SHAPES = new Set<string | undefined>([
+  'ELLIPSE',
+  'REGULAR_POLYGON',
+  'STAR',
+  'LINE',
+  'VECTOR',
+  'TEXT_PATH',
+  'BOOLEAN_OPERATION',
+])
+/** A longer path is drawn as its box: this happens in every frame. */
+const MOST_VERBS = 2000
 
 /** Of a larger selection only the box around it shows. */
 const MOST_OUTLINED = 500
@@ -80,12 +99,13 @@ function drawSelection(pen: CanvasPen) {
   const it = pen.instance
   const box = selectionBox(it)
   if (!box || it.mode) return
-  const dragging = it.input?.gesture != null
+  const gesture = it.input?.gesture
+  const dragging = gesture != null && !(gesture instanceof Panning)
   const color = box.layers.every((layer) => outlineColor(layer) === 'component') ? 'component' : 'selection'
   if (box.layers.length > 1 && box.layers.length <= MOST_OUTLINED)
     for (const layer of box.layers) pen.outline(it.doc.pageMatrix(layer), layer.laid.size, color)
   pen.outline(box.matrix, box.size, color)
-  if (it.view.hideCanvasUI && dragging) return
+  if (it.view.hideCanvasUI && dragging && !gesture.sizes) return
   if (!it.readOnly && !dragging && !box.layers.some((layer) => layer.get('locked') || layer.holder)) {
     const { angle, height } = screenBox(it, box)
     for (const x of [-1, 1])

@@ -1,9 +1,11 @@
 import type { Canvas, CanvasKit, Paint } from 'canvaskit-wasm'
 import { CHROME_COLORS, chromePalette } from '../../src/shared/design/chrome.ts'
-import { apply } from '../doc/matrix.ts'
+import { type PathData, transformPath } from '../../src/shared/look/path.ts'
+import { apply, multiply } from '../doc/matrix.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { ChromePen } from '../kernel.ts'
 import type { Box, Matrix, Vector } from '../layer.ts'
+import { fillPath } from '../look/shape.ts'
 import type { PixelRoom } from '../paint/pixels.ts'
 import { withEvenInk } from '../text/ink.ts'
 import { specOf } from '../text/spec.ts'
@@ -120,6 +122,13 @@ export class CanvasPen implements ChromePen {
     }
     const corners = Float32Array.of(a.x, a.y, b.x, b.y, c.x, c.y, d.x, d.y, a.x, a.y)
     this.canvas.drawPoints(this.kit.PointMode.Polygon, corners, paint)
+  }
+
+  /** A path of a layer's own space, with a line as wide at any zoom. */
+  shape(matrix: Matrix, path: PathData, color: string, width = 1) {
+    const { x, y, zoom } = this.instance.camera
+    const onScreen = multiply({ m00: zoom, m01: 0, m02: x, m10: 0, m11: zoom, m12: y }, matrix)
+    fillPath(this.canvas, transformPath(path, onScreen), this.stroke(color, width))
   }
 
   rect(box: Box, fill: string | null, stroke: string | null = null, radius = 0) {

@@ -11,6 +11,8 @@ export interface Gesture {
   cancel?(): void
   /** Layers that it moves all alike; the same list as long as they are the same. */
   readonly carried?: readonly DocNode[]
+  /** It changes sizes, which people read meanwhile. */
+  readonly sizes?: boolean
   cursor?: { kind: string; angle?: number }
   draw?(pen: ChromePen): void
 }

@@ -49,6 +49,7 @@ export const DRAWN: Partial<Record<EngineToolName, Kind>> = {
 export class Drawing implements Gesture {
   readonly label: string
   readonly cursor = { kind: 'CROSSHAIR' }
+  readonly sizes = true
   readonly #write: DocWrite
   readonly #node: DocNode
   readonly #parent: DocNode

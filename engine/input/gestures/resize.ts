@@ -28,6 +28,7 @@ export class Resizing implements Gesture {
   /** The layers with pictures of their own, as they were at the press. */
   readonly #pictured = new Map<DocNode, { fills: Paint[]; size: Vector }>()
   readonly cursor
+  readonly sizes = true
 
   constructor(
     readonly it: EngineInstance,
