@@ -8,6 +8,8 @@ export const MOST_ZOOM = 256
 const PINCH_RATE = Math.LN2 / 50
 const MOST_STEP = 40
 const MARGIN = 48
+/** The tool bar floats over the canvas there. */
+const BOTTOM_MARGIN = 76
 
 export function clampZoom(zoom: number): number {
   return Math.min(MOST_ZOOM, Math.max(LEAST_ZOOM, zoom))
@@ -58,13 +60,16 @@ export function freeView(it: EngineInstance): Box {
 /** The camera that shows a box whole in the middle of the free part. */
 export function cameraFor(it: EngineInstance, box: Box, most = MOST_ZOOM) {
   const free = freeView(it)
-  const room = { x: Math.max(1, free.width - 2 * MARGIN), y: Math.max(1, free.height - 2 * MARGIN) }
+  const room = {
+    x: Math.max(1, free.width - 2 * MARGIN),
+    y: Math.max(1, free.height - MARGIN - BOTTOM_MARGIN),
+  }
   const zoom = clampZoom(
     Math.min(most, room.x / Math.max(box.width, 0.01), room.y / Math.max(box.height, 0.01)),
   )
   return {
     x: free.x + free.width / 2 - (box.x + box.width / 2) * zoom,
-    y: free.y + free.height / 2 - (box.y + box.height / 2) * zoom,
+    y: free.y + (free.height + MARGIN - BOTTOM_MARGIN) / 2 - (box.y + box.height / 2) * zoom,
     zoom,
   }
 }
