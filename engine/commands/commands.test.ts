@@ -243,6 +243,29 @@ test('duplicates go as far again as the last ones were moved, and count their na
   expect([box().x, name()]).toEqual([start.x + 21, `${original} copy 3`])
 })
 
+test('copies of several layers lie together in front of them', () => {
+  const engine = testEngine(scene())
+  const { created } = engine.runCommand('DUPLICATE', { refs: ['1:3', '1:2'] })
+  const order = ['1:2', '1:3', created[1], created[0], '1:4']
+  expect(engine.readNode('1:1', { childIds: true })?.childIds).toEqual(order)
+})
+
+test('shapes drawn beside a turned one that they catch on still lie on whole pixels', () => {
+  const engine = testEngine(scene())
+  engine.setViewport(1400, 900, 1, 1400, 900)
+  const box = engine.pageBox(['1:6'])!
+  const [right, bottom] = [box.x + box.width, box.y + box.height]
+  const point = (px: number, py: number) => ({ x: px, y: py, page: { x: px, y: py } }) as PointerInput
+  const drawing = new Drawing(engine.it, point(700, 300), 'RECTANGLE')
+  drawing.move(point(right + 2, bottom - 2))
+  engine.it.steps.commit()
+  expect(right % 1 && bottom % 1).toBeTruthy()
+  expect(engine.readNode(engine.getSelection().refs[0]!)?.size).toEqual({
+    x: Math.round(right) - 700,
+    y: Math.round(bottom) - 300,
+  })
+})
+
 test('new shapes are drawn as the one that was chosen for it looks', () => {
   const engine = testEngine(scene())
   const draw = (tool: 'ELLIPSE' | 'FRAME') => {

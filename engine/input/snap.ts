@@ -150,10 +150,15 @@ export class Snapping {
   }
 
   /**
-   * How far a page box has to move to lie on the nearest lines, else on whole pixels. `edges` names what of it
-   * may catch: near side, middle, far side.
+   * How far a page box has to move to lie on the nearest lines, and there on whole pixels. `edges` names what of it
+   * may catch: near side, middle, far side. An `exact` point stays on its line between two pixels.
    */
-  shift(box: Box, free: boolean, edges = { x: [0, 0.5, 1], y: [0, 0.5, 1] }): { x: number; y: number } {
+  shift(
+    box: Box,
+    free: boolean,
+    edges = { x: [0, 0.5, 1], y: [0, 0.5, 1] },
+    exact = false,
+  ): { x: number; y: number } {
     const before = this.#caught
     this.#caught = { x: null, y: null }
     this.#gaps = { x: null, y: null }
@@ -162,21 +167,24 @@ export class Snapping {
     const y = this.#nearest(this.#y, box.y, box.height, edges.y)
     if (!x && edges.x.length === 3) this.#gaps.x = this.#equalGap(box, 'x')
     if (!y && edges.y.length === 3) this.#gaps.y = this.#equalGap(box, 'y')
-    const shifted = { ...box, x: box.x + (x?.by ?? 0), y: box.y + (y?.by ?? 0) }
-    if (x) this.#caught.x = { line: x.line, box: shifted }
-    if (y) this.#caught.y = { line: y.line, box: shifted }
-    if ((x && x.line !== before.x?.line) || (y && y.line !== before.y?.line))
-      this.it.raise({ type: 'HAPTIC' })
-    const whole = (at: number, edge: readonly number[], size: number) => {
-      if (!this.it.view.snapToPixelGrid || !edge.length) return 0
-      const side = edge.includes(0) ? at : at + size
-      return Math.round(side) - side
+    const whole = (axis: 'x' | 'y', by: number) => {
+      if (!this.it.view.snapToPixelGrid || !edges[axis].length || (exact && (axis === 'x' ? x : y))) return by
+      const side = box[axis] + (edges[axis].includes(0) ? 0 : box[axis === 'x' ? 'width' : 'height'])
+      return Math.round(side + by) - side
     }
-    const gaps = this.#gaps
-    return {
-      x: x?.by ?? gaps.x?.by ?? whole(box.x, edges.x, box.width),
-      y: y?.by ?? gaps.y?.by ?? whole(box.y, edges.y, box.height),
+    const by = {
+      x: whole('x', x?.by ?? this.#gaps.x?.by ?? 0),
+      y: whole('y', y?.by ?? this.#gaps.y?.by ?? 0),
     }
+    // a line that the whole pixel visibly misses isn't shown
+    const lies = (caught: { by: number } | null, at: number) =>
+      caught && Math.abs(caught.by - at) * this.it.camera.zoom <= 1
+    const shifted = { ...box, x: box.x + by.x, y: box.y + by.y }
+    if (lies(x, by.x)) this.#caught.x = { line: x!.line, box: shifted }
+    if (lies(y, by.y)) this.#caught.y = { line: y!.line, box: shifted }
+    const catches = (axis: 'x' | 'y') => this.#caught[axis] && this.#caught[axis].line !== before[axis]?.line
+    if (catches('x') || catches('y')) this.it.raise({ type: 'HAPTIC' })
+    return by
   }
 
   #nearest(lines: readonly Line[], start: number, size: number, edges: readonly number[]) {
@@ -216,15 +224,17 @@ export class Snapping {
       .sort((a, b) => a[axis] - b[axis])
     const across = box[other] + box[otherSide] / 2
     const found: Gap[] = []
+    const whole = this.it.view.snapToPixelGrid ? Math.round : (at: number) => at
     const put = (at: number, spans: Gap['spans']) => found.push({ by: at - box[axis], spans, across })
     const [left, farLeft] = before
     const [right, farRight] = after
     if (left && right) {
       const gap = (right[axis] - end(left) - box[side]) / 2
+      const at = whole(end(left) + gap)
       if (gap > 0)
-        put(end(left) + gap, [
-          [end(left), end(left) + gap],
-          [right[axis] - gap, right[axis]],
+        put(at, [
+          [end(left), at],
+          [at + box[side], right[axis]],
         ])
     }
     if (left && farLeft && end(farLeft) < left[axis]) {

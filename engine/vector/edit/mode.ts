@@ -73,7 +73,7 @@ export class VectorEdit implements InputMode {
     const it = this.it as EngineInstance
     const nodes = this.paths.map(({ node }) => node)
     this.lines ??= new Snapping(it, nodes, nodes.length ? null : it.shownPage)
-    const by = this.lines.shift({ ...p, width: 0, height: 0 }, false, { x: [0], y: [0] })
+    const by = this.lines.shift({ ...p, width: 0, height: 0 }, false, { x: [0], y: [0] }, true)
     return { x: p.x + by.x, y: p.y + by.y }
   }
 
