@@ -60,6 +60,15 @@ export const DEFAULT_VIEW: Required<ViewOptions> = {
   ctrlClickMenus: false,
 }
 
+/** Options that change how layers are painted, not what is drawn over them. */
+const PAINTED_OPTIONS = [
+  'outlines',
+  'frameOutlines',
+  'maskOutlines',
+  'outlineHiddenLayers',
+  'outlineObjectBounds',
+] as const
+
 /** A document with more nodes opens with the boxes it was stored with; layout follows in slices. */
 const MOST_AT_ONCE = 4000
 const NOTHING: readonly string[] = []
@@ -284,10 +293,11 @@ export class EngineInstance implements Instance, StepsHost {
       hooks.changed(doc, recent, view)
     }
     hooks.catchUp(doc, view)
-    if (!doc.marked.size) return
-    const marked = doc.marked
-    doc.marked = new Map()
-    hooks.layout(doc, marked)
+    const { marked } = doc
+    if (marked.size) {
+      doc.marked = new Map()
+      hooks.layout(doc, marked)
+    } else if (!doc.stale.colors.size) return
     if (followSources(doc)) this.settle()
   }
 
@@ -308,7 +318,7 @@ export class EngineInstance implements Instance, StepsHost {
     this.open(page)
     this.settle()
     let scene = this.#scenes.get(page)
-    if (!scene) this.#scenes.set(page, (scene = new PageScene(this.doc, page)))
+    if (!scene) this.#scenes.set(page, (scene = new PageScene(this.doc, page, this.view)))
     this.#follow()
     return scene.ready
   }
@@ -472,6 +482,16 @@ export class EngineInstance implements Instance, StepsHost {
 
   redraw() {
     this.dirty = true
+  }
+
+  setView(view: Required<ViewOptions>) {
+    const old = this.view
+    this.view = view
+    this.redraw()
+    if (PAINTED_OPTIONS.every((name) => old[name] === view[name])) return
+    // outlines reach beyond frames that cut off what lies in them
+    this.#scenes.clear()
+    this.canvas?.lookChanged()
   }
 
   setMode(mode: InputMode | null) {

@@ -78,6 +78,8 @@ export interface Instance {
   readonly camera: { readonly x: number; readonly y: number; readonly zoom: number }
   select(refs: readonly string[]): void
   showPage(page: Node): void
+  /** Has a page laid out that nobody may have looked at yet. */
+  open(page: Node): void
   /** Runs `fn` in the open step, or as a step of its own named `label`; what it throws rolls back. */
   write<T>(label: string, fn: (write: Write) => T): T
   /** A change that belongs to nobody's history but must be stored. */

@@ -131,10 +131,7 @@ export const writeCalls: Calls = {
       const usual = DEFAULT_VIEW[name as keyof typeof DEFAULT_VIEW]
       view[name] = name === 'pixelPreview' ? (given ?? 0) : usual ? given !== false : !!given
     }
-    const lines = it.view.outlines !== view.outlines
-    it.view = view as typeof it.view
-    if (lines) it.canvas?.lookChanged()
-    it.redraw()
+    it.setView(view as typeof it.view)
   },
 }
 

@@ -56,8 +56,10 @@ export function strokeReach(layer: Layer): number {
   if (!hasStroke(layer)) return 0
   const type = layer.get('type')
   const all = layer.get('strokeWeight') ?? 1
+  // only boxes have sides with weights of their own
   const weight = layer.get('borderStrokeWeightsIndependent')
     ? Math.max(
+        all,
         layer.get('borderTopWeight') ?? all,
         layer.get('borderRightWeight') ?? all,
         layer.get('borderBottomWeight') ?? all,

@@ -96,7 +96,7 @@ export function recordsOf(layers: readonly Drawn[]): NodeChange[] {
 export function lookFor(kit: CanvasKit, scale = 1): Look {
   const look: Look = {
     kit,
-    instance: { doc: null, raise() {}, redraw() {} } as never,
+    instance: { doc: null, raise() {}, redraw() {}, open() {} } as never,
     scale,
     raster: true,
     view: {} as never,

@@ -21,6 +21,8 @@ export function patternShader(paint: Paint, layer: Layer, look: Look, scratch: S
   const source = sourceOf(layer, paint.sourceNodeId)
   if (!source || open.length >= DEPTH || open.some((l) => l.node === source) || holds(source, layer))
     return null
+  // once that is laid out this is painted again, if the source looks different
+  if (source.page) look.instance.open(source.page)
   const { x: tw, y: th } = source.laid.size
   const scale = paint.scale ?? 1
   if (!(tw > 0 && th > 0 && scale > 0)) return null

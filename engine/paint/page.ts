@@ -95,8 +95,9 @@ export class PagePainter {
     const near = scale > NEAR
     canvas.save()
     try {
-      if (!near) canvas.concat(native(matrix))
-      if (!near && page.nodes.some((layer) => layer.rec.mask)) {
+      const masked = page.nodes.some((layer) => layer.rec.mask)
+      if (!near || masked) canvas.concat(native(matrix))
+      if (masked) {
         hooks.paintSiblings(canvas, page.children, look)
         return -1
       }

@@ -5,6 +5,7 @@ import type { Doc } from '../doc/doc.ts'
 import { apply, contains, invert, multiply, overlaps, union } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import { isBackdropType, Trait } from '../doc/traits.ts'
+import type { ViewOptions } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
@@ -59,12 +60,24 @@ export class PageScene {
   constructor(
     readonly doc: Doc,
     readonly page: DocNode,
+    /** As lines, layers show that are cut off or hidden otherwise. */
+    readonly view: Pick<ViewOptions, 'outlines' | 'outlineHiddenLayers'> = {},
   ) {}
+
+  #clips(layer: DocNode): boolean {
+    return !this.view.outlines && hooks.clips(layer)
+  }
+
+  #shows(layer: DocNode): boolean {
+    return layer.get('visible') || !!(this.view.outlines && this.view.outlineHiddenLayers)
+  }
 
   /** Child lists changed: the listed layers came or went, and `changed` ones look or lie differently. */
   reset(listed: Iterable<DocNode>, changed: Iterable<DocNode>) {
     if (this.#built) {
-      for (const node of listed) if (this.layers[node.at] === node) this.#harm(node.at)
+      // where they were: some are gone from there, whether they left the list or only moved meanwhile
+      for (const nodes of [listed, changed])
+        for (const node of nodes) if (this.layers[node.at] === node) this.#harm(node.at)
       this.#behind = { changed: new Set(), touched: new Set() }
     }
     const behind = this.#behind
@@ -296,7 +309,7 @@ export class PageScene {
     if (inside > 0) {
       this.#measuredLooks.set(layer, layer.look)
       const unmeasured = this.#closed.delete(layer) || first
-      if (unmeasured && inside >= LEAST_CLOSED && hooks.clips(layer)) this.#closed.add(layer)
+      if (unmeasured && inside >= LEAST_CLOSED && this.#clips(layer)) this.#closed.add(layer)
       else this.#measureChildren(i, unmeasured)
     }
     this.#surround(i)
@@ -407,6 +420,10 @@ export class PageScene {
         continue
       }
       const layer = layers[i]!
+      if (this.view.outlineHiddenLayers && !layer.get('visible')) {
+        i = end[i]!
+        continue
+      }
       const own = invert(this.matrixOf(i))
       const p = apply(own, x, y)
       const scale = Math.sqrt(Math.abs(own.m00 * own.m11 - own.m01 * own.m10))
@@ -580,7 +597,7 @@ export class PageScene {
       this.#place(i)
       placed.push(i)
       if (!closed.has(layer) && !layer.packed) continue
-      if (hooks.clips(layer)) {
+      if (this.#clips(layer)) {
         this.#closed.add(layer)
         this.#noteInside(i)
         i = this.end[i]! - 1
@@ -642,7 +659,7 @@ export class PageScene {
     const b = this.boxes
     const at = i * 4
     this.#note(layer)
-    if (!layer.get('visible')) {
+    if (!this.#shows(layer)) {
       // an empty box hides the whole subtree from every query
       b[at] = b[at + 1] = Number.POSITIVE_INFINITY
       b[at + 2] = b[at + 3] = Number.NEGATIVE_INFINITY
@@ -670,7 +687,7 @@ export class PageScene {
     let y0 = top + Math.min(0, ay) + Math.min(0, by)
     let x1 = left + Math.max(0, ax) + Math.max(0, bx)
     let y1 = top + Math.max(0, ay) + Math.max(0, by)
-    if (this.end[i]! > i + 1 && !hooks.clips(layer)) {
+    if (this.end[i]! > i + 1 && !this.#clips(layer)) {
       for (let child = i + 1; child < this.end[i]!; child = this.end[child]!) {
         const c = child * 4
         if (b[c]! < x0) x0 = b[c]!

@@ -1,0 +1,94 @@
+import { beforeAll, expect, test } from 'vitest'
+import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
+import { documentOf, layer, page } from '../fixture.ts'
+import { hunt, shrink } from './chance/hunt.ts'
+import { type Call, faultOf } from './chance/play.ts'
+import { startStage } from './chance/stage.ts'
+
+beforeAll(startStage)
+
+const fill = (r: number, g: number, b: number) => [{ type: 'SOLID', color: { r, g, b, a: 1 } }]
+const at = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
+const box = (guid: string, parent: string, x: number, y: number, more = {}) =>
+  layer(guid, parent, guid, { transform: at(x, y), fillPaints: fill(1, 0, 0), ...more })
+
+/** Each was shown wrong once: the layers, and what was done with them from frame to frame. */
+test.each<[string, EngineNodeChange[], ...Call[][]]>([
+  [
+    'a layer that moves while another one comes',
+    [box('1:1', '0:1', 20, 20)],
+    [
+      ['setProps', ['1:1'], { transform: at(200, 150) }],
+      ['applyChanges', { nodeChanges: [box('1:2', '0:1', 300, 20)] }, 'user'],
+    ],
+  ],
+  [
+    'a star with a stroke whose sides have no weight',
+    [box('1:1', '0:1', 100, 100, { type: 'STAR' })],
+    [
+      [
+        'setProps',
+        ['1:1'],
+        {
+          strokePaints: fill(0, 0, 1),
+          strokeWeight: 20,
+          strokeAlign: 'OUTSIDE',
+          borderStrokeWeightsIndependent: true,
+          borderTopWeight: 0,
+          borderRightWeight: 0,
+          borderBottomWeight: 0,
+          borderLeftWeight: 0,
+        },
+      ],
+    ],
+  ],
+  [
+    'outlines of frames',
+    [box('1:1', '0:1', 20, 20, { type: 'FRAME' })],
+    [['setViewOptions', { frameOutlines: true }]],
+  ],
+  [
+    'the outline of what a frame cuts off',
+    [box('1:1', '0:1', 20, 20, { type: 'FRAME' }), box('1:2', '1:1', 200, 20), box('1:3', '1:1', 200, 150)],
+    [['setViewOptions', { outlines: true }]],
+    [['setProps', ['1:2'], { size: { x: 40, y: 40 } }]],
+  ],
+  [
+    'a mask from near',
+    [
+      box('1:1', '0:1', 0, 0, { mask: true }),
+      box('1:2', '0:1', 10, 10, { type: 'ELLIPSE', fillPaints: fill(0, 0, 1) }),
+    ],
+    [['setCamera', { x: 0, y: 0, zoom: 6 }]],
+    [['setCamera', { x: -400, y: -400, zoom: 6 }]],
+  ],
+  [
+    'a pattern of a layer on a page that nobody opened',
+    [
+      page('0:3', 'Page 2', '"'),
+      box('1:1', '0:3', 0, 0, {
+        type: 'FRAME',
+        size: { x: 10, y: 10 },
+        stackMode: 'HORIZONTAL',
+        stackPrimarySizing: 'RESIZE_TO_FIT',
+      }),
+      box('1:2', '1:1', 0, 0, { size: { x: 40, y: 5 }, fillPaints: fill(0, 0, 1) }),
+      box('1:3', '0:1', 20, 20, { fillPaints: [{ type: 'PATTERN', sourceNodeId: '1:1' }] }),
+    ],
+    [['readNodes', ['0:3'], { subtree: true }]],
+  ],
+])('%s', (_, layers, ...steps) => {
+  expect(faultOf({ layers: documentOf(...layers).nodeChanges, steps })?.what).toBeUndefined()
+})
+
+const STEPS = 30
+
+// they take a second each: those that happen to have many blurs in patterns are left out
+const SEEDS = [1, 4, 5, 6, 7, 8, 9, 11, 13, 15, 17, 18]
+
+test.each(SEEDS)('whatever people do, the canvas shows what a fresh engine paints (%i)', (seed) => {
+  const found = hunt(seed, STEPS)
+  if (!found) return
+  const { fault, play } = shrink(found, Date.now() + 15_000)
+  expect.fail(`${found.fault.what}\nwith as little as needed: ${fault.what}\n${JSON.stringify(play)}`)
+})

@@ -1,0 +1,135 @@
+import type { EngineNodeChange } from '../../../src/shared/schema/index.ts'
+import { random } from '../../fixture.ts'
+import { documentByChance, stepsByChance } from './actions.ts'
+import { Dice } from './layers.ts'
+import { type Call, compare, type Fault, faultOf, open, type Play, perform } from './play.ts'
+
+export interface Found {
+  fault: Fault
+  play: Play
+}
+
+/** Plays by chance until something shows that shouldn't. */
+export function hunt(seed: number, count: number): Found | null {
+  const d = new Dice(random(seed))
+  const play: Play = { layers: documentByChance(d), steps: [], pace: d.of([0.01, 0.01, 0.3, 4]) }
+  const stage = open(play)
+  try {
+    stage.paint()
+    const first = compare(stage, -1)
+    if (first) return { fault: first, play }
+    while (play.steps.length < count)
+      for (const calls of stepsByChance(d, stage)) {
+        const step: Call[] = [['ids', 1000 + play.steps.length], ...calls]
+        play.steps.push(step)
+        perform(stage, step)
+        const fault = compare(stage, play.steps.length - 1)
+        if (fault) return { fault, play }
+      }
+    return null
+  } finally {
+    stage.end()
+  }
+}
+
+const kindOf = (fault: Fault | null) => fault?.what.split(':')[0]
+
+/** The same fault with as little as possible: steps, calls, layers and fields that it doesn't need are left out. */
+export function shrink({ fault, play }: Found, until: number): Found {
+  const kind = kindOf(fault)
+  let best: Found = { fault, play: { ...play, steps: play.steps.slice(0, fault.step + 1) } }
+  // looking at every step takes long, but some faults need it
+  const onlyLast = kindOf(faultOf(best.play, true)) === kind
+  const attempt = (smaller: Play): boolean => {
+    if (Date.now() > until) return false
+    let found: Fault | null = null
+    try {
+      found = faultOf(smaller, onlyLast)
+    } catch {}
+    if (!found || kindOf(found) !== kind) return false
+    smaller.steps.length = found.step + 1
+    best = { fault: found, play: smaller }
+    return true
+  }
+  /** Leaves out stretches of a list, long ones first. */
+  const cut = <T>(list: () => readonly T[], put: (list: T[]) => Play) => {
+    for (let size = Math.ceil(list().length / 2); size >= 1; size = size > 1 ? Math.ceil(size / 2) : 0)
+      for (let at = list().length - size; at >= 0; at -= size)
+        attempt(put([...list().slice(0, at), ...list().slice(at + size)]))
+  }
+  const { error } = console
+  console.error = () => {}
+  for (let before = ''; before !== (before = JSON.stringify(best.play)); ) {
+    const { play } = best
+    if (play.pace !== 0.01) attempt({ ...play, pace: 0.01 })
+    cut(
+      () => best.play.steps.slice(0, -1),
+      (steps) => ({ ...best.play, steps: [...steps, best.play.steps.at(-1)!] }),
+    )
+    for (let i = 0; i < best.play.steps.length; i++)
+      cut(
+        () => best.play.steps[i]!,
+        (calls) => ({ ...best.play, steps: best.play.steps.with(i, calls) }),
+      )
+    cut(
+      () => best.play.layers,
+      (layers) => ({ ...best.play, layers: layers.filter(isPlaced) }),
+    )
+    thin(
+      () => best.play,
+      (smaller) => attempt(smaller),
+    )
+  }
+  console.error = error
+  return best
+}
+
+/** Without its parent a layer is in no picture: it goes with it. */
+function isPlaced(
+  { parentIndex }: EngineNodeChange,
+  _: number,
+  layers: readonly EngineNodeChange[],
+): boolean {
+  const parent = parentIndex && layers.find(({ guid }) => guid === parentIndex.guid)
+  return !parentIndex || (!!parent && isPlaced(parent, _, layers))
+}
+
+/** Leaves out single fields, list entries and characters, wherever they are. */
+function thin(play: () => Play, attempt: (smaller: Play) => boolean) {
+  const visit = (path: (string | number)[]) => {
+    const value = path.reduce<unknown>((at, key) => (at as never)[key], play())
+    if (typeof value !== 'object' || value === null) return
+    for (const key of Object.keys(value).reverse()) {
+      const inCall = path[0] === 'steps' && path.length === 3
+      if (!inCall && path.length > 1 && !KEPT.has(key)) {
+        const smaller = structuredClone(play())
+        const holder = path.reduce<unknown>((at, each) => (at as never)[each], smaller)
+        if (Array.isArray(holder)) holder.splice(Number(key), 1)
+        else delete (holder as Record<string, unknown>)[key]
+        if (attempt(smaller)) continue
+      }
+      visit([...path, key])
+    }
+  }
+  for (const part of ['steps', 'layers'] as const) visit([part])
+}
+
+const KEPT = new Set([
+  'guid',
+  'phase',
+  'type',
+  'parentIndex',
+  'position',
+  'x',
+  'y',
+  'r',
+  'g',
+  'b',
+  'a',
+  'm00',
+  'm01',
+  'm02',
+  'm10',
+  'm11',
+  'm12',
+])

@@ -1,0 +1,205 @@
+import type { EngineNodeChange } from '../../../src/shared/schema/index.ts'
+import type { Box } from '../../layer.ts'
+import { addEncoded } from '../../look/pictures.ts'
+import { grown } from '../../scene/scene.ts'
+import { texts } from '../../text/texts.ts'
+import { clock, HEIGHT, Stage, WIDTH } from './stage.ts'
+
+/** A call of the engine, or one of the stage's own below. */
+export type Call = [name: string, ...args: unknown[]]
+
+/** Everything a run needs, as plain data: it can be printed, cut down and pasted into a test. */
+export interface Play {
+  layers: EngineNodeChange[]
+  /** Calls between which nothing is painted. */
+  steps: Call[][]
+  /** Milliseconds that a look at the clock takes: slow computers paint in many frames. */
+  pace?: number
+}
+
+/** Pictures and fonts are kept for all engines, so each run has names of its own for them. */
+let run = 0
+export const PICTURE = 'picture'
+export const FAMILY = 'Late'
+
+const owned = <T>(value: T): T =>
+  JSON.parse(JSON.stringify(value), (key, each) => {
+    if (key === 'hash' && typeof each === 'string') return hashOf(each)
+    return typeof each === 'string' && each.startsWith(FAMILY) ? `${each} ${run}` : each
+  })
+
+function hashOf(name: string): number[] {
+  const hash = new Array(20).fill(7)
+  for (let i = 0; i < 8; i++) hash[i] = name.charCodeAt(name.length - 1 - i) || 0
+  hash[18] = run >> 8
+  hash[19] = run & 255
+  return hash
+}
+const hex = (bytes: number[]) => bytes.map((byte) => byte.toString(16).padStart(2, '0')).join('')
+
+const OWN: Record<string, (stage: Stage, ...args: never[]) => void> = {
+  /** What is made from here on has ids of this session: the same when earlier steps are left out. */
+  ids: (stage, sessionID: number) => {
+    let made = 0
+    stage.it.doc.newGuid = () => ({ sessionID, localID: ++made })
+  },
+  wait: (_, ms: number) => void (clock.now += ms),
+  idle: (stage) => stage.idle(),
+  paint: (stage) => stage.paint(),
+  /** Some frames, which may leave tiles half painted. */
+  frames: (stage, count: number) => stage.frames(count),
+  blurComes: (stage, name: string) => {
+    const color = name.charCodeAt(name.length - 1) * 3
+    const rgba = Uint8Array.from({ length: 64 }, (_, i) => (i % 4 === 3 ? 255 : (color + i * 3) & 255))
+    stage.call('addImageRgba', hex(hashOf(name)), 4, 4, rgba)
+  },
+  pictureComes: (_, name: string) => void addEncoded(hex(hashOf(name)), checkered(name)),
+  pictureFails: (stage, name: string) => stage.call('imageFailed', hex(hashOf(name))),
+  fontComes: (_, family: string) => texts().fonts.bind(`${family} ${run}`, 'Regular', 1),
+}
+
+/** A picture file: 32 × 24 in two colours. */
+function checkered(name: string): Uint8Array {
+  const shade = name.charCodeAt(name.length - 1) * 40
+  const header = [0x42, 0x4d, ...le(54 + 32 * 24 * 4, 4), ...le(0, 4), ...le(54, 4), ...le(40, 4)]
+  header.push(...le(32, 4), ...le(24, 4), ...le(1, 2), ...le(32, 2), ...new Array(24).fill(0))
+  const pixels = Array.from({ length: 32 * 24 }, (_, i) =>
+    ((i >> 3) + (i >> 8)) % 2 ? [shade & 255, 40, 220, 255] : [255, (shade * 3) & 255, 90, 255],
+  )
+  return Uint8Array.from([...header, ...pixels.flat()])
+}
+const le = (value: number, count: number) => Array.from({ length: count }, (_, i) => (value >> (8 * i)) & 255)
+
+export function open(play: Play): Stage {
+  run++
+  clock.now = 1000
+  clock.perLook = play.pace ?? 0.01
+  const stage = new Stage()
+  stage.call('load', { type: 'NODE_CHANGES', sessionID: 0, nodeChanges: owned(play.layers) })
+  return stage
+}
+
+export function perform(stage: Stage, step: readonly Call[]) {
+  for (const [name, ...args] of owned(step) as Call[]) {
+    const own = OWN[name] as ((stage: Stage, ...args: unknown[]) => void) | undefined
+    if (own) own(stage, ...args)
+    else stage.call(name, ...args)
+  }
+  stage.paint()
+}
+
+export interface Fault {
+  step: number
+  what: string
+  /** The pictures of the engine and of the fresh one, and where they differ. */
+  pictures?: Uint8ClampedArray[]
+}
+
+/** From the canvas's edge on: what looks at its surroundings has less of them there until it rests. */
+const RIM = 50
+/** A channel that differs less, or so few pixels, is smoothing that nobody sees. */
+const VISIBLE = 48
+const LEAST_PIXELS = 12
+
+/**
+ * Where two pictures differ so that a person could see it, within what no panel covers; null when they don't. Edges and
+ * letters may lie a part of a pixel elsewhere: a pixel only counts when it is like none of the nine around its place.
+ */
+function difference(a: Uint8ClampedArray, b: Uint8ClampedArray, seen: Box): string | null {
+  let [left, top, right, bottom, most, count] = [WIDTH, HEIGHT, 0, 0, 0, 0]
+  for (let y = seen.y; y < seen.y + seen.height; y++)
+    for (let x = seen.x; x < seen.x + seen.width; x++) {
+      const by = apart(a, b, (y * WIDTH + x) * 4, (y * WIDTH + x) * 4)
+      if (by <= VISIBLE || (isNear(a, b, x, y) && isNear(b, a, x, y))) continue
+      count++
+      left = Math.min(left, x)
+      top = Math.min(top, y)
+      right = Math.max(right, x)
+      bottom = Math.max(bottom, y)
+      most = Math.max(most, by)
+    }
+  if (count < LEAST_PIXELS) return null
+  return `${count} pixels in ${left},${top} – ${right},${bottom} by up to ${most}`
+}
+
+const apart = (a: Uint8ClampedArray, b: Uint8ClampedArray, i: number, j: number): number =>
+  Math.max(Math.abs(a[i]! - b[j]!), Math.abs(a[i + 1]! - b[j + 1]!), Math.abs(a[i + 2]! - b[j + 2]!))
+
+function isNear(a: Uint8ClampedArray, b: Uint8ClampedArray, x: number, y: number): boolean {
+  for (let row = Math.max(0, y - 1); row <= Math.min(HEIGHT - 1, y + 1); row++)
+    for (let column = Math.max(0, x - 1); column <= Math.min(WIDTH - 1, x + 1); column++)
+      if (apart(a, b, (y * WIDTH + x) * 4, (row * WIDTH + column) * 4) <= VISIBLE) return true
+  return false
+}
+
+/** What an engine shows, and says, that a fresh one with the same document doesn't. */
+export function compare(stage: Stage, step: number): Fault | null {
+  const { seen, busy } = stage.it
+  const shown = stage.canvas.pixels.slice()
+  const rested = stage.rested()
+  const fault = (
+    what: string,
+    own: Uint8ClampedArray,
+    other: Uint8ClampedArray,
+    part = seen,
+  ): Fault | null => {
+    const where = difference(own, other, part)
+    return where ? { step, what: `${what}: ${where}`, pictures: [own, other] } : null
+  }
+  const inner = grown(seen, -RIM)
+  const late = fault('no frame', shown, rested, inner)
+  // while a hand is at work, the records don't say all: its end writes the rest
+  if (busy) return failed(stage, step) ?? late ?? fault('painted', rested, stage.anew())
+  const other = stage.fresh()
+  try {
+    const fresh = other.rested()
+    const plain = other.painted()
+    return (
+      failed(stage, step) ??
+      failed(other, step) ??
+      late ??
+      fault('painted', rested, fresh) ??
+      (plain && fault('not as painted', fresh, plain, inner)) ??
+      misread(stage, other, step)
+    )
+  } finally {
+    other.end()
+  }
+}
+
+const failed = ({ failures }: Stage, step: number): Fault | null =>
+  failures.length ? { step, what: `failed: ${failures[0]}` } : null
+
+function misread(stage: Stage, other: Stage, step: number): Fault | null {
+  const own = stage.read()
+  for (const [id, row] of other.read())
+    if (own.get(id) !== row) return { step, what: `read: ${unlike(own.get(id), row)}` }
+  return null
+}
+
+function unlike(own: string | undefined, fresh: string): string {
+  if (!own) return `${fresh.slice(0, 200)} is missing`
+  const [a, b] = [JSON.parse(own), JSON.parse(fresh)]
+  const fields = [...new Set([...Object.keys(a), ...Object.keys(b)])]
+  const text = (value: unknown) => JSON.stringify(value)?.slice(0, 300)
+  return `${b.guid} ${fields
+    .filter((field) => text(a[field]) !== text(b[field]))
+    .map((field) => `${field}: ${text(a[field])} instead of ${text(b[field])}`)
+    .join(', ')}`
+}
+
+/** Plays it all; compares after each step, or only after the last. */
+export function faultOf(play: Play, onlyLast = false): Fault | null {
+  const stage = open(play)
+  try {
+    stage.paint()
+    for (const [i, step] of play.steps.entries()) {
+      const fault = onlyLast ? null : compare(stage, i - 1)
+      if (fault) return fault
+      perform(stage, step)
+    }
+    return compare(stage, play.steps.length - 1)
+  } finally {
+    stage.end()
+  }
+}

@@ -1,0 +1,60 @@
+// Looks for things that the canvas shows and the document doesn't say.
+//   npx tsx scripts/repaint.ts [first seed] [seeds] [steps]     plays by chance, and cuts down what goes wrong
+//   npx tsx scripts/repaint.ts file.json                        plays it again
+// What is left lies in REPAINT_OUT, with a picture of both and where they differ; REPAINT_SHRINK: seconds for cutting down.
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { kit } from '../engine/look/kit.ts'
+import { type Found, hunt, shrink } from '../engine/paint/chance/hunt.ts'
+import { type Fault, faultOf } from '../engine/paint/chance/play.ts'
+import { HEIGHT, startStage, WIDTH } from '../engine/paint/chance/stage.ts'
+
+await startStage()
+const OUT = process.env.REPAINT_OUT ?? join(tmpdir(), 'mirelo-repaint')
+mkdirSync(OUT, { recursive: true })
+if (process.argv[2]?.endsWith('.json')) {
+  const play = JSON.parse(readFileSync(process.argv[2], 'utf8'))
+  const fault = faultOf(play, true) ?? faultOf(play)
+  console.log(fault ? `${fault.step}: ${fault.what}` : 'nothing')
+  if (fault) report(process.argv[2].replace('.json', ''), { fault, play })
+} else {
+  const [first = 1, count = 20, steps = 60] = process.argv.slice(2).map(Number)
+  let played = 0
+  for (let seed = first; seed < first + count; seed++) {
+    const found = hunt(seed, steps)
+    played += found ? found.fault.step + 1 : steps
+    if (!found) continue
+    console.log(`${seed}: step ${found.fault.step}, ${found.fault.what}`)
+    report(`${OUT}/${seed}`, found)
+  }
+  console.log(`${count} seeds, ${played} steps`)
+}
+
+function report(file: string, found: Found) {
+  writeFileSync(`${file}.json`, JSON.stringify(found.play))
+  const { fault, play } = shrink(found, Date.now() + Number(process.env.REPAINT_SHRINK ?? 40) * 1000)
+  const text = JSON.stringify(play)
+  console.log(`  least: ${fault.what}\n  ${text.length > 2000 ? `${text.slice(0, 2000)}…` : text}`)
+  writeFileSync(`${file}.least.json`, text)
+  if (fault.pictures) writeFileSync(`${file}.png`, sideBySide(fault))
+}
+
+/** The engine's picture, the one it should be, and where they differ. */
+function sideBySide({ pictures }: Fault): Uint8Array {
+  const [own, fresh] = pictures!
+  const difference = own!.map((value, i) => (i % 4 === 3 ? 255 : 255 - Math.abs(value - fresh![i]!)))
+  const all = new Uint8Array(own!.length * 3)
+  for (let y = 0; y < HEIGHT; y++)
+    for (const [i, each] of [own!, fresh!, difference].entries())
+      all.set(each.subarray(y * WIDTH * 4, (y + 1) * WIDTH * 4), (y * 3 + i) * WIDTH * 4)
+  const module = kit()
+  const info = {
+    ...{ width: WIDTH * 3, height: HEIGHT, alphaType: module.AlphaType.Opaque },
+    ...{ colorType: module.ColorType.RGBA_8888, colorSpace: module.ColorSpace.SRGB },
+  }
+  const image = module.MakeImage(info, all, WIDTH * 12)!
+  const bytes = image.encodeToBytes()!
+  image.delete()
+  return bytes
+}
