@@ -1,6 +1,7 @@
 import type { Canvas, CanvasKit, Image } from 'canvaskit-wasm'
 import type { Message } from '../src/shared/schema/index.ts'
 import type { CommandName } from './commands/names.ts'
+import type { Marked } from './doc/marks.ts'
 import type { EngineCalls, Status, ViewOptions } from './engine.ts'
 import type {
   Box,
@@ -103,7 +104,7 @@ export interface Hooks {
    * children or its view changed; the number holds the changed field groups. A page is marked with all groups
    * when it is shown or read for the first time: then it is laid out whole.
    */
-  layout(doc: Doc, marked: ReadonlyMap<Node, number>): void
+  layout(doc: Doc, marked: Marked): void
   /** Which layout results an own write stores in the records. */
   stored(doc: Doc, written: ReadonlyMap<Node, NodeTrace>): Iterable<Node>
   /** Where a drag over an auto-layout container drops; null when the container has no flow. */

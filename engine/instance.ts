@@ -1,6 +1,7 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { guidKey, type Message, messageToEngine } from '../src/shared/schema/index.ts'
 import { Doc } from './doc/doc.ts'
+import type { Marked } from './doc/marks.ts'
 import { apply, IDENTITY, invert } from './doc/matrix.ts'
 import { encodeChange, encodeNodes, orderedNodes } from './doc/message.ts'
 import { chain, type DocNode } from './doc/node.ts'
@@ -283,6 +284,11 @@ export class EngineInstance implements Instance, StepsHost {
     throw new Refused(refusal)
   }
 
+  /** Whether nothing changed since boxes and views were last brought up to date. */
+  get settled(): boolean {
+    return this.doc.recent.size === 0 && this.doc.marked.size === 0
+  }
+
   settle() {
     const { doc } = this
     const view = this.#gestureView()
@@ -293,11 +299,8 @@ export class EngineInstance implements Instance, StepsHost {
       hooks.changed(doc, recent, view)
     }
     hooks.catchUp(doc, view)
-    const { marked } = doc
-    if (marked.size) {
-      doc.marked = new Map()
-      hooks.layout(doc, marked)
-    } else if (!doc.stale.colors.size) return
+    if (doc.marked.size) hooks.layout(doc, doc.marked.take())
+    else if (!doc.stale.colors.size) return
     if (followSources(doc)) this.settle()
   }
 
@@ -327,21 +330,23 @@ export class EngineInstance implements Instance, StepsHost {
   #follow() {
     const { boxes, colors, listed, pages } = this.doc.stale
     if (!boxes.size && !colors.size && !pages.size) return
-    for (const page of pages) this.#scenes.get(page)?.reset(listed, boxes)
+    const changed = boxes.take().nodes
+    for (const page of pages) this.#scenes.get(page)?.reset(listed, changed)
     const moved = new Map<DocNode, DocNode[]>()
-    for (const node of [...boxes, ...listed]) {
-      if (!node.page || !this.#scenes.has(node.page)) continue
+    const note = (node: DocNode) => {
+      if (!node.page || !this.#scenes.has(node.page)) return
       const list = moved.get(node.page)
       if (list) list.push(node)
       else moved.set(node.page, [node])
     }
+    changed.forEach(note)
+    listed.forEach(note)
     for (const [page, nodes] of moved) {
       const scene = this.#scenes.get(page)!
       if (pages.has(page)) scene.harm(nodes)
       else scene.update(nodes)
     }
     if (colors.size) for (const scene of this.#scenes.values()) scene.harm(colors)
-    boxes.clear()
     colors.clear()
     listed.clear()
     pages.clear()
@@ -351,7 +356,7 @@ export class EngineInstance implements Instance, StepsHost {
   open(page: DocNode) {
     if (this.#laidPages.has(page)) return
     this.#laidPages.add(page)
-    if (this.doc.size <= MOST_AT_ONCE) this.doc.marked.set(page, 255)
+    if (this.doc.size <= MOST_AT_ONCE) this.doc.marked.add(page, 255)
     else for (const top of page.nodes) this.doc.owed.add(top)
     this.#correcting ||= this.doc.owed.size > 0
   }
@@ -360,7 +365,7 @@ export class EngineInstance implements Instance, StepsHost {
   layOut(page: DocNode) {
     this.open(page)
     const { owed, marked } = this.doc
-    for (const top of owed) if (top.page === page && owed.delete(top)) marked.set(top, 255)
+    for (const top of owed) if (top.page === page && owed.delete(top)) marked.add(top, 255)
     this.settle()
   }
 
@@ -459,7 +464,7 @@ export class EngineInstance implements Instance, StepsHost {
     if (shown) this.open(shown as DocNode)
     this.settle()
     this.doc.changes.pages = true
-    this.doc.changes.groups.clear()
+    this.doc.told.clear()
     this.#told = {
       page: null,
       refs: ['none'],
@@ -582,14 +587,14 @@ export class EngineInstance implements Instance, StepsHost {
         type: 'STRUCTURE_CHANGED',
         parents: parents.size > 1000 ? null : [...parents].map((node) => node.key),
       })
-    if (groups.size) {
+    if (groups.nodes.length) {
       const { refs, masks } = changedLayers(groups)
       if (refs.length) this.raise({ type: 'NODES_CHANGED', refs, fieldGroupMask: masks })
     }
-    if (groups.size || parents.size || gone.size) {
+    if (groups.nodes.length || parents.size || gone.size) {
       this.canvas?.documentChanged(changes)
       this.release('idle')
-      this.mode?.outside?.([...groups.keys()])
+      this.mode?.outside?.(groups.nodes)
       this.redraw()
     }
     if (changes.pages) this.raise({ type: 'PAGES_CHANGED' })
@@ -639,19 +644,20 @@ export class EngineInstance implements Instance, StepsHost {
 }
 
 /** The layers that pages know of, with the groups of their fields that changed. */
-function changedLayers(groups: ReadonlyMap<DocNode, number>) {
+function changedLayers({ nodes, bits }: Marked) {
   const refs: string[] = []
   const masks: number[] = []
-  groups.forEach((mask, node) => {
-    if (!node.page) return
+  for (let i = 0; i < nodes.length; i++) {
+    const node = nodes[i]!
+    if (!node.page) continue
     refs.push(node.key)
-    masks.push(mask)
-    if (node.type !== 'INSTANCE') return
+    masks.push(bits[i]!)
+    if (node.type !== 'INSTANCE') continue
     for (const id of hooks.readInside(node)) {
       refs.push(id)
-      masks.push(mask)
+      masks.push(bits[i]!)
     }
-  })
+  }
   return { refs, masks }
 }
 

@@ -80,8 +80,12 @@ export const readCalls: Calls = {
     }
     it.settle()
     for (const ref of refs) {
-      const layer = rough ? it.doc.layer(ref) : ready(it, ref)
+      const layer = it.doc.layer(ref)
       if (!layer) continue
+      if (!rough) {
+        it.layOutAround(layer)
+        if (!it.settled) it.settle()
+      }
       if (subtree && layer.node.type === 'CANVAS') it.layOut(layer.node as DocNode)
       add(layer)
     }

@@ -1,3 +1,4 @@
+import { putIn, valueIn } from '../../src/shared/document/index.ts'
 import {
   type EngineNodeChange,
   MODEL,
@@ -64,13 +65,16 @@ interface Answered {
   fields: number
   record: EngineNodeChange
 }
-const whole = new WeakMap<DocNode, Answered>()
 
+/** Readers share it: nobody changes an answer. */
 export function nodeRecord(layer: Layer, only: readonly string[] | null, childIds: boolean): NodeRecord {
-  const result = (only ? someFields(layer, only) : { ...wholeRecord(layer) }) as unknown as NodeRecord
+  const known = only ? someFields(layer, only) : wholeRecord(layer)
+  const slotHost = !!layer.get('isSlotContent') || (!!layer.holder && !!layer.get('isSlot'))
+  if (!only && !childIds && !layer.holder && !slotHost) return known as unknown as NodeRecord
+  const result = (only ? known : { ...known }) as unknown as NodeRecord
   if (childIds) result.childIds = layer.children.map((child) => child.id)
   if (layer.holder) result.derived = true
-  if (layer.get('isSlotContent') || (layer.holder && layer.get('isSlot'))) result.slotHost = true
+  if (slotHost) result.slotHost = true
   return result
 }
 
@@ -97,7 +101,7 @@ function presentValue(layer: Layer, name: string): unknown {
 function wholeRecord(layer: Layer): EngineNodeChange {
   if (!(layer as Partial<DocNode>).rec) return inEngineForm(layer, hooks.record(layer))
   const node = layer as DocNode
-  const known = whole.get(node)
+  const known = node.answered as Answered | undefined
   if (known?.seen === node.seen) return known.record
   const shown = hooks.record(node)
   const record = known && patched(known, shown)
@@ -107,7 +111,12 @@ function wholeRecord(layer: Layer): EngineNodeChange {
     return (known.record = record)
   }
   const made = inEngineForm(node, shown)
-  whole.set(node, { seen: node.seen, shown, fields: Object.keys(shown).length, record: made })
+  node.answered = {
+    seen: node.seen,
+    shown,
+    fields: Object.keys(shown).length,
+    record: made,
+  } satisfies Answered
   return made
 }
 
@@ -135,10 +144,10 @@ function patched(
   let count = 0
   for (const name in shown) {
     count++
-    const now = shown[name as keyof NodeChange]
-    if (now === before[name as keyof NodeChange] && (now !== undefined || name in before)) continue
+    const now = valueIn(shown, name)
+    if (now === valueIn(before, name) && (now !== undefined || name in before)) continue
     if (now == null || !(name in record)) return null
-    record[name] = engineValue(name, now)
+    putIn(record, name, engineValue(name, now))
   }
   return count === fields ? (record as EngineNodeChange) : null
 }

@@ -145,27 +145,36 @@ function setAll(
   writes: readonly FieldWrite[],
   options?: { keepChildren?: boolean },
 ): Status {
-  let checked: { layers: Layer[]; fields: Partial<NodeChange> }[]
+  const layers: Layer[] = []
+  /** What each of them gets. */
+  const given: Partial<NodeChange>[] = []
   try {
-    checked = writes.map(({ refs, fields }) => ({ fields: checkedFields(fields), layers: it.layers(refs) }))
+    for (const { refs, fields } of writes) {
+      const checked = checkedFields(fields)
+      for (const ref of refs) {
+        const layer = it.doc.layer(ref)
+        if (!layer) continue
+        layers.push(layer)
+        given.push(checked)
+      }
+    }
   } catch (error) {
     if (error instanceof Misfit) return fail(it, E_INVALID, error.message)
     throw error
   }
-  if (checked.every(({ layers }) => layers.length === 0)) return E_NOT_FOUND
+  if (!layers.length) return E_NOT_FOUND
   if (it.viewer) {
     const allowed = writes.every(({ fields }) => Object.keys(fields).every((field) => DEV_FIELDS.has(field)))
     if (!it.viewer.devEdits || !allowed) return E_READONLY
   }
-  if (checked.some(({ layers }) => layers.some(isLibraryCopy))) return E_READONLY
+  if (layers.some(isLibraryCopy)) return E_READONLY
   if (it.steps.open === 'gesture') return E_BUSY
   let status: Status = OK
   it.steps.run('Edit', (write) => {
-    for (const { layers, fields } of checked)
-      for (const layer of layers) {
-        const answer = write.setShown(layer, fields, options)
-        if (answer !== OK) status = answer
-      }
+    for (let i = 0; i < layers.length; i++) {
+      const answer = write.setShown(layers[i]!, given[i]!, options)
+      if (answer !== OK) status = answer
+    }
   })
   return status
 }

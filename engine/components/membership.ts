@@ -22,13 +22,13 @@ import { isSet, variantsIn } from './mains.ts'
  */
 export function settleMoved(write: Write, written: ReadonlyMap<Node, NodeTrace>) {
   const moved: [main: DocNode, from: DocNode | null][] = []
-  for (const [each, { created, removed, before }] of written) {
-    if (each.type !== 'SYMBOL' || !before.parentIndex || created || removed) continue
+  written.forEach(({ created, removed, before }, each) => {
+    if (each.type !== 'SYMBOL' || !before.parentIndex || created || removed) return
     const main = each as DocNode
     const from = before.parentIndex.guid
     if (!main.rec.isSoftDeleted && guidKey(from) !== main.parent?.key)
       moved.push([main, write.doc.node(from) as DocNode | null])
-  }
+  })
   for (const [main, from] of moved) {
     const set = isSet(main.parent) ? main.parent! : null
     const first = idText(main.rec.variantPropSpecs?.[0]?.propDefId)

@@ -3,7 +3,7 @@ import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { explicitModes } from '../../src/shared/variables/records.ts'
 import type { Doc as DocRecords } from '../doc/doc.ts'
 import { groupsOf } from '../doc/groups.ts'
-import { chain, type DocNode, MAX_DEPTH } from '../doc/node.ts'
+import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
 import type { GestureView, NodeTrace } from '../hooks.ts'
 import type { Doc, Node } from '../kernel.ts'
@@ -97,11 +97,14 @@ class Spread {
       for (const user of shelf.users(key)) this.reach(user, groups)
     }
     // a component that was put into another shows there too
-    const way = chain(node)
-    for (const up of way) if (up.rec.type === 'SYMBOL') this.main(up, groups)
+    let instance: DocNode | null = null
+    let up: DocNode | null = node
+    for (let depth = 0; up && depth < MAX_DEPTH; depth++, up = up.parent) {
+      if (up.type === 'SYMBOL') this.main(up, groups)
+      if (up.type === 'INSTANCE' && up !== node) instance ??= up
+    }
     // layers in a slot are part of what the instance around shows
-    const instance = node.page && way.slice(1).find((up) => up.rec.type === 'INSTANCE')
-    if (!instance) return
+    if (!instance || !node.page) return
     forgetInstance(instance)
     this.reach(instance, groups)
   }
@@ -201,7 +204,7 @@ export function changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>, view: G
   const shelf = shelfOf(doc)
   const records = doc as DocRecords
   const told = records.changes
-  for (const [each, { created, removed, before }] of changes) {
+  changes.forEach(({ created, removed, before }, each) => {
     const node = each as DocNode
     shelf.follow(node, created || removed ? null : before, !!removed)
     if (created || removed || !onlyPlaced(before)) forgetInstance(node)
@@ -211,10 +214,11 @@ export function changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>, view: G
       told.variables = true
     }
     if (isStyleNode(node.rec)) told.styles = true
-  }
+  })
   const spread = new Spread(records, shelf, view, changes.size === 1 && [...changes].every(isRecolored))
+  records.latest.spread = spread
   let rearranged = false
-  for (const [each, { created, removed, before }] of changes) {
+  changes.forEach(({ created, removed, before }, each) => {
     const node = each as DocNode
     const moved = created || removed || 'parentIndex' in before
     // keys are matched by names and places inside components: other layers have no say in that
@@ -228,8 +232,7 @@ export function changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>, view: G
         if (node.page) told.parents.add(node)
       }
     }
-    const fields = Object.keys(before)
-    if (created || removed || node.rec.type !== 'SYMBOL' || fields.some((field) => !OWN.has(field)))
+    if (created || removed || node.type !== 'SYMBOL' || Object.keys(before).some((field) => !OWN.has(field)))
       spread.follow(node, groups)
     else if (node.parent) spread.follow(node.parent, groups)
     if (moved) {
@@ -249,7 +252,7 @@ export function changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>, view: G
     }
     if ('variableModeBySetMap' in before)
       spread.modes(node, new Set([...chosen(before), ...chosen(node.rec)]))
-  }
+  })
   if (rearranged) for (const main of mainsWithStaleMatches(doc)) spread.main(main, ALL)
 }
 
@@ -265,8 +268,12 @@ function isRecolored([node, { created, removed, before }]: [Node, NodeTrace]): b
 const PLACE = new Set(['transform', 'size', 'editInfo'])
 /** A change of no field at all asks for a layer to be worked out anew. */
 function onlyPlaced(before: object): boolean {
-  const fields = Object.keys(before)
-  return fields.length > 0 && fields.every((field) => PLACE.has(field))
+  let some = false
+  for (const field in before) {
+    if (!PLACE.has(field)) return false
+    some = true
+  }
+  return some
 }
 
 const chosen = (rec: Partial<NodeChange>) => explicitModes(rec).keys()

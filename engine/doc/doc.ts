@@ -1,11 +1,12 @@
-import { BlobPool } from '../../src/shared/document/index.ts'
+import { BlobPool, putIn, valueIn } from '../../src/shared/document/index.ts'
 import { FieldGroup } from '../engine.ts'
 import type { NodeTrace } from '../hooks.ts'
 import { hooks } from '../hooks.ts'
 import type { Doc as DocView } from '../kernel.ts'
-import type { GUID, Laid, Layer, Matrix, NodeChange } from '../layer.ts'
+import type { GUID, Laid, Layer, Matrix, NodeChange, Vector } from '../layer.ts'
 import { groupsOf } from './groups.ts'
 import { isListed } from './kinds.ts'
+import { type Marked, Marks, NO_MARKS } from './marks.ts'
 import { IDENTITY, multiply, sameMatrix } from './matrix.ts'
 import { byPosition, chain, DocNode, MAX_DEPTH, NONE } from './node.ts'
 import type { UnreadTree } from './unread.ts'
@@ -16,8 +17,8 @@ export interface Changes {
   variables: boolean
   styles: boolean
   components: Set<DocNode>
-  /** Field groups by node. */
-  groups: Map<DocNode, number>
+  /** Nodes with their changed field groups. */
+  groups: Marked
   /** Nodes whose lists of children changed. */
   parents: Set<DocNode>
   /** Nodes that left their page or the document. */
@@ -57,8 +58,8 @@ export class Doc implements DocView {
   replaced: [GUID, Readonly<NodeChange> | null][] | null = null
   /** What changed since the parts last looked, whoever wrote it: first old values by node. */
   recent: Trace = new Map()
-  /** What layout has to look at. */
-  marked = new Map<DocNode, number>()
+  /** What layout has to look at, with the changed field groups. */
+  readonly marked = new Marks()
   /** Top layers of large pages in which all boxes are still those of the records. */
   readonly owed = new Set<DocNode>()
   /** Part of a larger document: what is missing here may be there. */
@@ -68,12 +69,21 @@ export class Doc implements DocView {
   /** Hears of a node's children as soon as they are made, before anything can change them. */
   onUnpacked: ((parent: DocNode) => void) | null = null
   changes: Changes = noChanges()
+  /** Becomes `changes.groups` once somebody takes those. */
+  readonly told = new Marks()
+  serials = 0
+  /**
+   * One of each kind of object that a step makes by the thousand and drops. Once none of a kind is left, the browser
+   * forgets what it compiled for them, and the next step takes several times as long.
+   */
+  readonly latest: { write?: unknown; notes?: unknown; blobs?: unknown; change?: unknown; spread?: unknown } =
+    {}
   /**
    * What paint orders have to catch up with: layers with new boxes or looks, those with only new colours, layers
    * that came to a list or left one, pages with new child lists.
    */
   readonly stale = {
-    boxes: new Set<DocNode>(),
+    boxes: new Marks(),
     colors: new Set<DocNode>(),
     listed: new Set<DocNode>(),
     pages: new Set<DocNode>(),
@@ -207,14 +217,14 @@ export class Doc implements DocView {
     if (!this.owed.size) return
     // not the topmost alone: a colleague may have put a top layer into another since
     for (const up of chain(node))
-      if (this.owed.delete(up) && up.page) hooks.layout(this, new Map([[up, 255]]))
+      if (this.owed.delete(up) && up.page) hooks.layout(this, { nodes: [up], bits: [255] })
   }
 
   /** `moved`: only its place changed, not what it looks like. */
   touch(node: DocNode, groups: number, moved = false) {
     node.over = undefined
     node.plain = undefined
-    this.marked.set(node, (this.marked.get(node) ?? 0) | groups)
+    this.marked.add(node, groups)
     this.#tell(node, groups, moved)
   }
 
@@ -222,7 +232,7 @@ export class Doc implements DocView {
   recolor(node: DocNode) {
     node.over = undefined
     node.plain = undefined
-    this.#tell(node, FieldGroup.COLORS, false, this.stale.colors)
+    this.#tell(node, FieldGroup.COLORS, false, true)
   }
 
   /** Says that a layer must be drawn anew wherever it shows, though nothing in it changed. */
@@ -234,6 +244,7 @@ export class Doc implements DocView {
 
   takeChanges(): Changes {
     const changes = this.changes
+    changes.groups = this.told.take()
     this.changes = noChanges()
     return changes
   }
@@ -296,6 +307,7 @@ export class Doc implements DocView {
     this.note(null)
     this.recent.clear()
     this.marked.clear()
+    this.told.clear()
     this.owed.clear()
     this.#lacking.clear()
     this.changes = noChanges()
@@ -405,17 +417,20 @@ export class Doc implements DocView {
     const old = node.rec as Record<string, unknown>
     const before: Record<string, unknown> = {}
     const rec: Record<string, unknown> = { ...old }
-    let changed = false
+    let count = 0
+    let painted = false
     for (const field in fields) {
       if (field === 'guid' || field === 'phase' || field === 'clearedFields') continue
-      const value = fields[field as keyof NodeChange]
-      if (value === old[field]) continue
-      before[field] = old[field]
+      const value = valueIn(fields, field)
+      const was = valueIn(old, field)
+      if (value === was) continue
+      putIn(before, field, was)
       if (value === undefined) delete rec[field]
-      else rec[field] = value
-      changed = true
+      else putIn(rec, field, value)
+      count++
+      painted ||= !UNPAINTED.has(field)
     }
-    if (!changed) return
+    if (!count) return
     this.replaced?.push([node.guid, node.rec])
     if (this.trace) this.layOutOwed(node)
     if (this.trace) noteFields(this.trace, node, before)
@@ -433,9 +448,8 @@ export class Doc implements DocView {
     }
     // who is painted on top of whom changes without any list doing so
     if (node.page && turnsOver(node, before)) this.stale.pages.add(node.page)
-    const names = Object.keys(before)
-    const painted = this.stale.boxes.has(node) || !names.every((field) => UNPAINTED.has(field))
-    this.touch(node, groupsOf(before, node.rec), 'transform' in before && names.length === 1)
+    painted ||= this.stale.boxes.has(node)
+    this.touch(node, groupsOf(before, node.rec), 'transform' in before && count === 1)
     if (!painted) this.stale.boxes.delete(node)
   }
 
@@ -443,18 +457,18 @@ export class Doc implements DocView {
    * Writes a box that layout gave a node into its record. Everybody has heard of that box already, so only the open
    * write takes note; but where something is worked out from the record, this is a change like any other.
    */
-  keepLaid(node: DocNode, fields: Pick<NodeChange, 'size' | 'transform'>, notes: NodeTrace) {
+  keepLaid(node: DocNode, size: Vector | null, transform: Matrix | null, notes: NodeTrace) {
     const old = node.rec
     if (node.over !== null || !old.size || !old.transform || inComponent(node))
-      return this.assign(node, fields)
+      return this.assign(node, { ...(size && { size }), ...(transform && { transform }) })
     const rec = { ...old }
-    if (fields.size) {
+    if (size) {
       if (!notes.created && !('size' in notes.before)) notes.before.size = old.size
-      node.size = rec.size = fields.size
+      node.size = rec.size = size
     }
-    if (fields.transform) {
+    if (transform) {
       if (!notes.created && !('transform' in notes.before)) notes.before.transform = old.transform
-      node.transform = rec.transform = fields.transform
+      node.transform = rec.transform = transform
     }
     node.rec = rec
     node.ver++
@@ -527,7 +541,7 @@ export class Doc implements DocView {
   #listChanged(parent: DocNode) {
     this.changes.parents.add(parent)
     if (parent.page) this.stale.pages.add(parent.page)
-    this.marked.set(parent, (this.marked.get(parent) ?? 0) | FieldGroup.LAYOUT)
+    this.marked.add(parent, FieldGroup.LAYOUT)
     this.#bump(parent)
     if (parent === this.root) this.#pagesChanged()
   }
@@ -563,10 +577,13 @@ export class Doc implements DocView {
     for (const child of node.motion) this.#setPage(child, page)
   }
 
-  #tell(node: DocNode, groups: number, moved: boolean, stale = this.stale.boxes) {
-    this.changes.groups.set(node, (this.changes.groups.get(node) ?? 0) | groups)
+  #tell(node: DocNode, groups: number, moved: boolean, onlyColors = false) {
+    this.told.add(node, groups)
     node.seen++
-    if (node.page) stale.add(node)
+    if (node.page) {
+      if (onlyColors) this.stale.colors.add(node)
+      else this.stale.boxes.add(node)
+    }
     this.#bump(node, moved)
   }
 
@@ -591,15 +608,15 @@ function inComponent(node: DocNode): boolean {
 /** `own`: the values may be kept as they are, nobody else does. */
 function noteFields(trace: Trace, node: DocNode, before: Record<string, unknown>, own = false) {
   const notes = trace.get(node)
-  if (!notes) return void trace.set(node, { before: own ? before : { ...before } })
+  if (!notes) return void trace.set(node, { before: own ? before : { ...before }, laid: undefined })
   if (notes.created) return
   const first = notes.before as Record<string, unknown>
-  for (const field in before) if (!(field in first)) first[field] = before[field]
+  for (const field in before) if (!(field in first)) putIn(first, field, valueIn(before, field))
 }
 
 function noChanges(): Changes {
   return {
-    groups: new Map(),
+    groups: NO_MARKS,
     parents: new Set(),
     gone: new Set(),
     pages: false,

@@ -97,6 +97,24 @@ export const storedMatrix = ({ m00, m01, m02, m10, m11, m12 }: Matrix): Matrix =
   m12: Math.fround(m12),
 })
 
+/** The matrix itself where a file can hold it as it is: most of a large step's are, and needn't be copied. */
+export function exactMatrix(m: Matrix): Matrix {
+  const exact =
+    Math.fround(m.m02) === m.m02 &&
+    Math.fround(m.m12) === m.m12 &&
+    Math.fround(m.m00) === m.m00 &&
+    Math.fround(m.m11) === m.m11 &&
+    Math.fround(m.m01) === m.m01 &&
+    Math.fround(m.m10) === m.m10
+  return exact ? m : storedMatrix(m)
+}
+
+/** The same for a size. */
+export function exactSize(size: Vector): Vector {
+  const [x, y] = [Math.fround(size.x), Math.fround(size.y)]
+  return x === size.x && y === size.y ? size : { x, y }
+}
+
 /** What two boxes have in common; its sides are negative where they lie apart. */
 export function cut(a: Box, b: Box): Box {
   const x = Math.max(a.x, b.x)

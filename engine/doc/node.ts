@@ -32,6 +32,8 @@ const endsInDigit = (name = '') => name.at(-1)! >= '0' && name.at(-1)! <= '9'
  */
 export class DocNode implements Node, Laid {
   readonly holder = null
+  /** Counts through all nodes that the document ever had. */
+  readonly serial: number
   parent: DocNode | null = null
   page: DocNode | null = null
   ver = 0
@@ -42,8 +44,12 @@ export class DocNode implements Node, Laid {
   seen = 0
   /** What the painter keeps for quick drawing; undefined after every change. */
   plain: unknown = undefined
+  /** The sizes, recorded and laid out, with which layout last did what lies inside. */
+  laidIn: { recorded: Vector; laid: Vector } | null = null
   /** What text keeps of its words and lines. */
   setting: unknown = null
+  /** What pages were last told of it. */
+  answered: unknown = undefined
   /** The assets that it refers to, once the index has looked. */
   refs: readonly string[] | null = null
   /** What the components' part keeps of what an instance shows. */
@@ -69,6 +75,7 @@ export class DocNode implements Node, Laid {
     readonly unread: UnreadTree | null = null,
     readonly index = 0,
   ) {
+    this.serial = doc.serials++
     this.#rec = rec
     if (endsInDigit(rec?.name)) doc.numbered.add(this)
     this.#packed = unread !== null && unread.endOf(index) > index + 1

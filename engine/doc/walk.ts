@@ -65,6 +65,7 @@ export function checkedFields(fields: Record<string, unknown>): Record<string, u
   if (fields instanceof Fitting) return fields
   const { byName } = MODEL.def('NodeChange')
   const result = new Fitting()
+  Fitting.latest = result
   for (const name in fields) {
     const field = byName.get(name)
     if (!field?.type) throw new Misfit(`no field ${name}`)
@@ -81,6 +82,8 @@ export function checkedFields(fields: Record<string, unknown>): Record<string, u
 /** Fields that were checked: a thousand layers that get them share one check, and the values. */
 class Fitting {
   [field: string]: unknown
+  /** As long as there is one, the browser remembers what it compiled for them. */
+  static latest: Fitting
 }
 
 /** The way to a misfit is put together only when there is one. */

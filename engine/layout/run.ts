@@ -1,5 +1,7 @@
 import { counts } from '../counts.ts'
+import { borrowMarks, type Marked, type Marks, returnMarks } from '../doc/marks.ts'
 import { IDENTITY } from '../doc/matrix.ts'
+import type { DocNode } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
 import type { Doc } from '../kernel.ts'
 import type { Layer, Node, Vector } from '../layer.ts'
@@ -46,32 +48,45 @@ function environmentOf(doc: Doc): Environment {
 export const dryRun: Environment = { space: (layer) => layer.get('size'), text: measureText, place() {} }
 
 /** Lays out what an instance shows, in the box it has. */
-export const layOutInside = (doc: Doc, root: Layer) => new Solver(environmentOf(doc)).inside(root)
+export const layOutInside = (doc: Doc, root: Layer) => solverOf(doc).inside(root)
 
-/** Work to do: a container's inside, or one layer that no flow places. */
-type Task = 'INSIDE' | 'ALONE'
+const solvers = new WeakMap<Doc, Solver>()
 
-export function layOutMarked(doc: Doc, marked: ReadonlyMap<Node, number>) {
-  const solver = new Solver(environmentOf(doc))
-  const tasks = new Map<Node, Task>()
-  for (const [node, groups] of marked) {
+function solverOf(doc: Doc): Solver {
+  let solver = solvers.get(doc)
+  if (!solver) solvers.set(doc, (solver = new Solver(environmentOf(doc))))
+  return solver
+}
+
+/** Work to do: a container's inside, or one layer that no flow places, with all that lies in it. */
+const [INSIDE, ALONE] = [1, 2]
+
+export function layOutMarked(doc: Doc, marked: Marked) {
+  const solver = solverOf(doc)
+  const tasks = borrowMarks()
+  for (let i = 0; i < marked.nodes.length; i++) {
+    const node = marked.nodes[i]
+    const groups = marked.bits[i]
     if (!(groups & MATTERS)) continue
     if (node.type === 'CANVAS') {
-      if (groups === 255) for (const child of node.nodes) if (!isStill(child)) tasks.set(child, 'ALONE')
+      if (groups === 255) for (const child of node.nodes) if (!isStill(child)) tasks.add(child, ALONE)
     } else if (node.page && !(groups === FieldGroup.GEOMETRY && onlyMoved(doc, node)))
       climb(node, groups, tasks)
   }
-  for (const [node, task] of tasks) {
-    if (isCovered(node, tasks)) continue
+  const all = tasks.size
+  tasks.forEach((task, node) => {
+    if (all > 1 && isCovered(node, tasks)) return
     counts.layouts++
-    if (task === 'INSIDE') solver.inside(node)
-    else solver.alone(node, node.parent?.type === 'CANVAS' ? null : node.parent)
-    const last = sizes.get(node)
-    if (last) {
-      last.recorded = node.get('size')
-      last.laid = node.laid.size
-    } else sizes.set(node, { recorded: node.get('size'), laid: node.laid.size })
-  }
+    if (task & ALONE) solver.alone(node, node.parent?.type === 'CANVAS' ? null : node.parent)
+    else solver.inside(node)
+    const recorded = node.get('size')
+    const laid = node.size
+    if (node.laidIn) {
+      node.laidIn.recorded = recorded
+      node.laidIn.laid = laid
+    } else node.laidIn = { recorded, laid }
+  })
+  returnMarks(tasks)
 }
 
 /** A shape on its own lies where its record says; most layers of a large page are that. */
@@ -87,12 +102,9 @@ function isStill(node: Node): boolean {
   )
 }
 
-/** Sizes at which what lies inside was laid out last. */
-const sizes = new WeakMap<Node, { recorded: Vector; laid: Vector }>()
-
 /** A layer that a drag carries about takes its inside along as it is. */
-function onlyMoved(doc: Doc, node: Node): boolean {
-  const last = sizes.get(node)
+function onlyMoved(doc: Doc, node: DocNode): boolean {
+  const last = node.laidIn
   const { size } = node.laid
   // an undone change gives a layer its recorded size back, whatever layout had made of that
   if (last?.recorded !== node.get('size') || last.laid.x !== size.x || last.laid.y !== size.y) return false
@@ -105,7 +117,7 @@ function onlyMoved(doc: Doc, node: Node): boolean {
 }
 
 /** Finds the nearest ancestor whose own sides don't depend on what changed. */
-function climb(from: Node, groups: number, tasks: Map<Node, Task>) {
+function climb(from: DocNode, groups: number, tasks: Marks) {
   // what fills a slot stands where the instance around puts it
   let node = from
   for (let up = from.parent; up; up = up.parent) if (up.type === 'INSTANCE') node = up
@@ -113,16 +125,16 @@ function climb(from: Node, groups: number, tasks: Map<Node, Task>) {
   for (;;) {
     const parent = node.parent
     if (!parent || parent.type === 'CANVAS') {
-      tasks.set(node, 'ALONE')
+      tasks.add(node, ALONE)
       return
     }
     const kind = kindOf(parent)
     if (kind !== 'GROUP' && (kind === 'BOX' || (!joins && !isInFlow(node)))) {
-      tasks.set(node, 'ALONE')
+      tasks.add(node, ALONE)
       return
     }
     if (!hugsContent(new Cell(parent))) {
-      tasks.set(parent, 'INSIDE')
+      tasks.add(parent, INSIDE)
       return
     }
     node = parent
@@ -132,7 +144,7 @@ function climb(from: Node, groups: number, tasks: Map<Node, Task>) {
 
 const isInFlow = (node: Node) => node.get('visible') && node.get('stackPositioning') !== 'ABSOLUTE'
 
-function isCovered(node: Node, tasks: ReadonlyMap<Node, Task>): boolean {
+function isCovered(node: DocNode, tasks: Marks): boolean {
   for (let up = node.parent; up; up = up.parent) if (tasks.has(up)) return true
   return false
 }

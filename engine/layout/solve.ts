@@ -45,6 +45,9 @@ interface Frame {
  * follows from its width; then heights and places. Nothing of an earlier layout goes in.
  */
 export class Solver {
+  /** Keeps the browser from forgetting what cells look like, and with that all code compiled for them. */
+  private last: Cell | null = null
+
   constructor(private readonly env: Environment) {}
 
   /** From the top of a container of that size to its first baseline. */
@@ -68,6 +71,7 @@ export class Solver {
   /** All below a container whose own size stands. */
   inside(container: Layer) {
     const cell = new Cell(container)
+    this.last = cell
     cell.tall = container.laid.size.y
     this.setWidth(cell, container.laid.size.x)
     this.setHeight(cell, container.laid.size.y)
@@ -76,6 +80,7 @@ export class Solver {
   /** A layer that no flow places, with all below it; null: it lies on a page. */
   alone(layer: Layer, container: Layer | null) {
     const cell = new Cell(layer)
+    this.last = cell
     this.settleFree(cell, container && this.frameOf(container, container.laid.size))
     this.place(cell)
   }

@@ -1,4 +1,5 @@
 import type { Doc as DocRecords } from '../doc/doc.ts'
+import { borrowMarks, returnMarks } from '../doc/marks.ts'
 import { sameMatrix } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { NodeTrace } from '../hooks.ts'
@@ -76,7 +77,7 @@ function fold(doc: DocRecords, container: Node) {
   const isOpen = open?.has(container)
   if (!isOpen && size.x === container.laid.size.x && size.y === container.laid.size.y) return
   if (!followsEdges(container)) return
-  if (doc.marked.size) layOutMarked(doc, new Map(doc.marked))
+  if (doc.marked.size) layOutMarked(doc, doc.marked.list())
   const laid = container.laid
   for (const child of followers(container)) {
     const { size: now, transform } = child.laid
@@ -114,30 +115,31 @@ const round = ({ x, y }: Vector): Vector => ({ x: Math.fround(x), y: Math.fround
  */
 export function stored(doc: Doc, written: ReadonlyMap<Node, NodeTrace>): Iterable<Node> {
   noteDebts(doc, written)
-  const found = new Set<Node>()
-  const seen = new Set<Node>()
+  const found = borrowMarks()
+  const seen = borrowMarks()
   const following = new Set<Node>()
-  const queue: Node[] = []
-  const open = (container: Node | null) => {
-    if (container && container.type !== 'CANVAS' && container.type !== 'DOCUMENT' && !seen.has(container)) {
-      seen.add(container)
+  const queue: DocNode[] = []
+  const open = (container: DocNode | null) => {
+    if (container && container.type !== 'CANVAS' && container.type !== 'DOCUMENT' && seen.add(container))
       queue.push(container)
-    }
   }
-  written.forEach(({ removed }, node) => {
+  written.forEach(({ removed }, each) => {
+    const node = each as DocNode
     if (removed || !node.page) return
     open(node)
     open(node.parent)
   })
   for (let container = queue.pop(); container; container = queue.pop()) {
-    if (container.get('stackMode') === 'GRID') storeRows(doc as DocRecords, container as DocNode)
+    if (container.get('stackMode') === 'GRID') storeRows(doc as DocRecords, container)
     const laidAnew = differs(container)
     if (laidAnew) found.add(container)
     // a group alone in another stays at that one's corner, and it is the outer one that moves
     if (found.has(container) || kindOf(container) === 'GROUP') open(container.parent)
     // what lies in a group follows the edges of the frame around, though the group's own box may stay
-    const resized = laidAnew || following.has(container) || !!written.get(container)?.before.size
-    for (const child of container.nodes) {
+    const { nodes } = container
+    const resized =
+      nodes.length > 0 && (laidAnew || following.has(container) || !!written.get(container)?.before.size)
+    for (const child of nodes) {
       const holds = child.nodes.length > 0
       if (resized && holds && kindOf(child) === 'GROUP' && !following.has(child)) {
         following.add(child)
@@ -149,12 +151,13 @@ export function stored(doc: Doc, written: ReadonlyMap<Node, NodeTrace>): Iterabl
       if (holds || kindOf(child) === 'GRID') open(child)
     }
   }
-  return found
+  const { nodes } = found.list()
+  returnMarks(found, seen)
+  return nodes
 }
 
-function differs(node: Node): boolean {
-  const { size, transform } = node.laid
-  const { whole } = node
+function differs(node: DocNode): boolean {
+  const { size, transform, whole } = node
   const recorded = whole?.size ?? node.get('size')
   const own = whole?.transform ?? node.get('transform')
   return (

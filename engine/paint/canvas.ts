@@ -127,7 +127,7 @@ export class CanvasPainter {
 
   documentChanged({ gone, groups, parents }: Changes) {
     if (gone.size) this.painter.drop(gone)
-    if (parents.size && groups.size <= DIRECT_LAYERS) this.painter.came(groups.keys())
+    if (parents.size && groups.nodes.length <= DIRECT_LAYERS) this.painter.came(groups.nodes)
   }
 
   pageShown() {

@@ -14,7 +14,9 @@ export class LayerLog {
   note({ groups, parents, gone }: Changes) {
     const listed = new Set<DocNode>([...parents, ...gone])
     const touched = new Set(listed)
-    for (const [node, mask] of groups) if (mask & DETAIL_GROUPS) touched.add(node)
+    groups.nodes.forEach((node, i) => {
+      if (groups.bits[i]! & DETAIL_GROUPS) touched.add(node)
+    })
     if (!touched.size) return
     this.version++
     if (touched.size > KEPT) return this.reset()

@@ -2,8 +2,10 @@ import {
   changedItems,
   DenseBlobs,
   isTypeConversion,
+  putIn,
   rebaseBlobIndices,
   sameValue,
+  valueIn,
 } from '../../src/shared/document/index.ts'
 import {
   DERIVED,
@@ -38,12 +40,14 @@ export type Edits = Map<string, NodeEdit>
 
 /** Drops what ended as it began. */
 export function trimTrace(trace: Trace) {
-  trace.forEach(({ created, removed, before }, node) => {
-    if (created || removed) return
+  trace.forEach((notes, node) => {
+    if (notes.created || notes.removed) return
+    const { before } = notes
     const { rec } = node
     let changed = false
     for (const field in before) {
-      const [was, now] = [before[field as keyof NodeChange], rec[field as keyof NodeChange]]
+      const was = valueIn(before, field)
+      const now = valueIn(rec, field)
       // places are most of what large steps change
       const same =
         field === 'transform' && was && now ? sameMatrix(was as Matrix, now as Matrix) : sameValue(was, now)
@@ -65,7 +69,7 @@ export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit 
   if (notes.removed) return { removed: originalOf(node, notes), ancestors: ancestorsOf(node, trace) }
   const { before, laid, shift } = notes
   const after: Record<string, unknown> = {}
-  for (const field in before) after[field] = node.rec[field as keyof NodeChange]
+  for (const field in before) putIn(after, field, valueIn(node.rec, field))
   return { before, after, ...(laid && { laid }), ...(shift && { shift, still: stillIn(node, trace) }) }
 }
 
@@ -122,6 +126,7 @@ const removedByKey = new WeakMap<Trace, Map<string, DocNode>>()
  */
 export function changeMessage(doc: Doc, trace: Trace): { message: Message; refs: string[] } {
   const dense = new DenseBlobs(doc.blobs)
+  doc.latest.blobs = dense
   const nodeChanges: NodeChange[] = []
   const refs: string[] = []
   const itemChanges: ItemChange[] = []
@@ -150,7 +155,10 @@ export function changeMessage(doc: Doc, trace: Trace): { message: Message; refs:
       // a node that becomes another kind is a new record to the store
       if (anew && !created) send(node, { guid: node.guid, phase: 'REMOVED' })
       const change = anew ? creationOf(node) : changeOf(node, before, itemChanges)
-      send(node, rebaseBlobIndices(MODEL, change, dense.index))
+      send(node, isFlat(change) ? change : rebaseBlobIndices(MODEL, change, dense.index))
+      if (anew) continue
+      doc.latest.notes = notes
+      doc.latest.change = change
     }
   const message: Message = {
     type: 'NODE_CHANGES',
@@ -161,6 +169,19 @@ export function changeMessage(doc: Doc, trace: Trace): { message: Message; refs:
     ...(itemChanges.length > 0 && { itemChanges }),
   }
   return { message, refs }
+}
+
+/** Places, sizes and plain values name no blobs; most changes have nothing else. */
+function isFlat(change: NodeChange): boolean {
+  for (const field in change)
+    if (
+      field !== 'guid' &&
+      field !== 'transform' &&
+      field !== 'size' &&
+      typeof valueIn(change, field) === 'object'
+    )
+      return false
+  return true
 }
 
 function depthOf(node: DocNode): number {
@@ -185,16 +206,16 @@ function changeOf(
   before: Partial<NodeChange>,
   itemChanges: ItemChange[],
 ): NodeChange {
-  const change: NodeChange & Record<string, unknown> = { guid }
+  const change: NodeChange = { guid }
   // in the order of writing, where most steps have only these before the others
   if (rec.transform && 'transform' in before) change.transform = rec.transform
   if (rec.size && 'size' in before) change.size = rec.size
   let cleared: number[] | undefined
   for (const field in before) {
-    const value = rec[field as keyof NodeChange]
-    if (value != null) change[field] = value
+    const value = valueIn(rec, field)
+    if (value != null) putIn(change, field, value)
     else if (!UNCLEARABLE.has(field)) (cleared ??= []).push(FIELDS.get(field)!.value)
-    const keys = changedItems(field, before[field as keyof NodeChange], value)
+    const keys = changedItems(field, valueIn(before, field), value)
     if (keys) itemChanges.push({ guid, field, keys })
   }
   if (cleared) change.clearedFields = cleared.sort((a, b) => a - b)

@@ -1,4 +1,5 @@
-import { type GUID as Guid, guidKey, type NodeChange } from '../../src/shared/schema/index.ts'
+import { valueIn } from '../../src/shared/document/index.ts'
+import { type GUID as Guid, guidKey } from '../../src/shared/schema/index.ts'
 import type { Trace } from '../doc/doc.ts'
 import type { NodeTrace } from '../hooks.ts'
 import { type Edits, editOf } from './change.ts'
@@ -33,8 +34,8 @@ export class KeptEdits {
       for (const field in before) {
         rows[at + GUID] = guid
         rows[at + FIELD] = field
-        rows[at + BEFORE] = before[field as keyof NodeChange]
-        rows[at + AFTER] = rec[field as keyof NodeChange]
+        rows[at + BEFORE] = valueIn(before, field)
+        rows[at + AFTER] = valueIn(rec, field)
         rows[at + LAID] = laid
         at += ROW
       }

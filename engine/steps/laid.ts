@@ -1,6 +1,5 @@
-import type { NodeChange } from '../../src/shared/schema/index.ts'
 import type { Doc, Trace } from '../doc/doc.ts'
-import { invert, multiply, storedMatrix } from '../doc/matrix.ts'
+import { exactMatrix, exactSize, invert, multiply } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import { hooks } from '../hooks.ts'
 
@@ -16,11 +15,9 @@ export function storeLayout(doc: Doc, trace: Trace) {
   for (const each of hooks.stored(doc, trace)) {
     const node = each as DocNode
     const { size, transform, rec: old } = node
-    const fields: Pick<NodeChange, 'size' | 'transform'> = {}
-    if (!old.size || far(old.size.x, size.x) || far(old.size.y, size.y))
-      fields.size = { x: Math.fround(size.x), y: Math.fround(size.y) }
+    const resized = !old.size || far(old.size.x, size.x) || far(old.size.y, size.y)
     const m = old.transform
-    if (
+    const shoved =
       !m ||
       far(m.m02, transform.m02) ||
       far(m.m12, transform.m12) ||
@@ -28,22 +25,20 @@ export function storeLayout(doc: Doc, trace: Trace) {
       far(m.m01, transform.m01) ||
       far(m.m10, transform.m10) ||
       far(m.m11, transform.m11)
-    )
-      fields.transform = storedMatrix(transform)
-    if (!fields.size && !fields.transform) continue
+    if (!resized && !shoved) continue
     let notes = trace.get(node)
-    const sized = !!fields.size && !(notes && 'size' in notes.before)
-    const moved = !!fields.transform && !(notes && 'transform' in notes.before)
+    const sized = resized && !(notes && 'size' in notes.before)
+    const moved = shoved && !(notes && 'transform' in notes.before)
     if (!notes) {
       notes = { before: moved && !sized ? { transform: m } : {}, laid: undefined }
       trace.set(node, notes)
     }
     notes.laid = sized ? (moved ? BOX : SIZE) : moved ? PLACE : undefined
-    if (fields.transform && m && (old.resizeToFit || old.type === 'GROUP')) {
+    if (shoved && m && (old.resizeToFit || old.type === 'GROUP')) {
       const shift = multiply(invert(m), transform)
       notes.shift = { x: shift.m02, y: shift.m12 }
     }
-    doc.keepLaid(node, fields, notes)
+    doc.keepLaid(node, resized ? exactSize(size) : null, shoved ? exactMatrix(transform) : null, notes)
   }
   // the layout that these values came from is done
   doc.marked.clear()

@@ -95,6 +95,7 @@ export class Steps {
     // gestures and commands go by where the layers lie
     this.host.layOutSelection()
     const write = new DocWrite(doc, label)
+    doc.latest.write = write
     const trace: Trace = new Map()
     doc.note(trace)
     const { selection, pageKey } = this.host
@@ -389,29 +390,32 @@ function isQuiet(fields: object): boolean {
   return true
 }
 
-function touchedDesigns(trace: Trace): Set<DocNode> {
+/** Those of the designs around what changed that `counts` names. */
+function touchedDesigns(trace: Trace, counts: (design: DocNode) => boolean): Set<DocNode> {
   const designs = new Set<DocNode>()
-  for (const [node, notes] of trace) {
-    if (!notes.created && !notes.removed && isQuiet(notes.before)) continue
+  trace.forEach((notes, node) => {
+    if (!notes.created && !notes.removed && isQuiet(notes.before)) return
     let up = notes.removed ? node.doc.node(node.rec.parentIndex?.guid) : node
     // what lies around a known design is known too
-    for (let depth = 0; up?.parent && depth < MAX_DEPTH && !designs.has(up); depth++, up = up.parent) {
+    for (let depth = 0; up?.parent && depth < MAX_DEPTH && !(designs.size && designs.has(up)); depth++) {
       const home = up.parent.type
-      if ((home === 'CANVAS' || home === 'SECTION') && DESIGNS.has(up.type)) designs.add(up)
+      if ((home === 'CANVAS' || home === 'SECTION') && DESIGNS.has(up.type) && counts(up)) designs.add(up)
+      up = up.parent
     }
-  }
+  })
   return designs
 }
 
 function stampEdited(doc: Doc, trace: Trace) {
   const now = Math.floor(Date.now() / 1000)
-  for (const design of touchedDesigns(trace)) stamp(doc, design, now)
+  for (const design of touchedDesigns(trace, ({ rec }) => rec.editInfo?.lastEditedAt !== now))
+    stamp(doc, design, now)
 }
 
 /** Undo has put old stamps back; a status set since then must see the design as changed now. */
 function restampEdited(doc: Doc, trace: Trace) {
   const now = Math.floor(Date.now() / 1000)
-  for (const design of touchedDesigns(trace)) {
+  for (const design of touchedDesigns(trace, ({ rec }) => !!rec.sectionStatusInfo)) {
     const status = design.rec.sectionStatusInfo
     const before = trace.get(design)?.before.editInfo
     if (status && before && !sameValue(before, design.rec.editInfo)) {

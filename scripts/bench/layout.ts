@@ -25,7 +25,7 @@ function whole(name: string, bytes: Uint8Array, what: string) {
   engine.loadKiwi(bytes)
   const { it } = engine
   const layOut = () => {
-    it.doc.marked.set(it.page!, 255)
+    it.doc.marked.add(it.page!, 255)
     it.settle()
   }
   const first = timed(layOut)

@@ -1,6 +1,7 @@
 // Functions over values of any definition of a schema. Values are never changed: what differs is copied along
 // the way to the difference, and everything else is shared.
 import { MODEL, type NodeChange, type SchemaModel } from '../schema/index.ts'
+import { valueIn } from './fields.ts'
 
 export type Target = Record<string, unknown>
 
@@ -158,10 +159,9 @@ export function sameValue(a: unknown, b: unknown): boolean {
     for (let i = 0; i < a.length; i++) if (!sameValue(a[i], b[i])) return false
     return true
   }
-  const left = a as Record<string, unknown>
-  const right = b as Record<string, unknown>
-  for (const key in left) if (!sameValue(left[key], right[key])) return false
-  for (const key in right) if (right[key] != null && left[key] == null) return false
+  const [left, right] = [a as object, b as object]
+  for (const key in left) if (!sameValue(valueIn(left, key), valueIn(right, key))) return false
+  for (const key in right) if (valueIn(right, key) != null && valueIn(left, key) == null) return false
   return true
 }
 

@@ -114,33 +114,39 @@ export class EngineStore {
 
   /** Of layers that only moved, the places alone. */
   #read(cached: readonly CachedNode[]) {
-    const moved: string[] = []
-    const whole: string[] = []
-    for (const { ref, stale, node } of cached)
-      if (stale === STALE.geometry && node) moved.push(ref)
-      else if (stale) whole.push(ref)
+    const moved: CachedNode[] = []
+    const whole: CachedNode[] = []
+    for (const each of cached)
+      if (each.stale === STALE.geometry && each.node) moved.push(each)
+      else if (each.stale) whole.push(each)
     this.reads.patched += moved.length
     this.reads.full += whole.length
-    this.#take(whole, undefined, (read) => read)
+    // read anew, it is another object even if it says the same: something around the layer changed
+    this.#take(whole, undefined, (read, known) => (read === known ? { ...read } : read))
     this.#take(moved, GEOMETRY, ({ transform, size }, known) => known && { ...known, transform, size })
   }
 
   #take(
-    refs: readonly string[],
+    stale: readonly CachedNode[],
     fields: string[] | undefined,
     record: (read: NodeRecord, known: NodeRecord | null) => NodeRecord | null,
   ) {
-    if (refs.length === 0) return
+    if (stale.length === 0) return
+    const refs = stale.map(({ ref }) => ref)
     const rows = this.engine.destroyed ? [] : this.engine.readNodes(refs, fields && { fields })
-    for (const row of rows) {
-      const cached = this.#cached(row.guid)
+    for (let i = 0; i < rows.length; i++) {
+      const row = rows[i] as NodeRecord
+      // they come in the order asked for, without those that are gone
+      const next = stale[i] as CachedNode
+      const cached = next.ref === row.guid ? next : this.#cached(row.guid)
       cached.node = record(row, cached.node)
       cached.stale = STALE.nothing
     }
-    if (rows.length === refs.length) return
-    for (const ref of refs) {
-      const cached = this.#cached(ref)
-      if (cached.stale) Object.assign(cached, { stale: STALE.nothing, node: null })
+    if (rows.length === stale.length) return
+    for (const cached of stale) {
+      if (!cached.stale) continue
+      cached.stale = STALE.nothing
+      cached.node = null
     }
   }
 

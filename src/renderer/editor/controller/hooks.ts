@@ -147,7 +147,12 @@ export function keyOf(ids: readonly string[]): string {
 export function useSelectedNodes(): { nodes: NodeRecord[] } {
   const { refs } = useEngineSelection(useEditor().store)
   const records = useNodes(refs)
-  return useMemo(() => ({ nodes: records.filter((node) => node !== null) }), [records])
+  return useMemo(
+    () => ({
+      nodes: records.includes(null) ? records.filter((node) => node !== null) : (records as NodeRecord[]),
+    }),
+    [records],
+  )
 }
 
 /** The current page's layers. */

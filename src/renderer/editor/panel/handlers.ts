@@ -35,7 +35,7 @@ export const FINAL = (source: ChangeInfo['source']): ChangeInfo => ({ final: tru
 export const readLayers = (ed: EditorController, refs: readonly string[]): NodeRecord[] =>
   ed.store.readNodes(refs).filter((node) => node !== null)
 
-/** Writes what `write` answers for each layer; neighbours that get the same are written together. */
+/** Writes what `write` answers for each layer; those that get the same are written together. */
 export function writeEach(
   ed: EditorController,
   refs: readonly string[],
@@ -43,14 +43,26 @@ export function writeEach(
   starts?: ReadonlyMap<string, NodeRecord>,
 ): void {
   const writes: { refs: string[]; fields: Fields }[] = []
+  const known = new Map<unknown, (typeof writes)[number]>()
   for (const node of readLayers(ed, refs)) {
     const fields = write(node, starts?.get(node.guid) ?? node)
     if (!fields) continue
-    const last = writes.at(-1)
-    if (last && sameFields(last.fields, fields)) last.refs.push(node.guid)
-    else writes.push({ refs: [node.guid], fields })
+    const value = firstValue(fields)
+    // places and sizes are objects of each layer's own
+    const alike = typeof value === 'object' ? writes.at(-1) : known.get(value)
+    if (alike && sameFields(alike.fields, fields)) {
+      alike.refs.push(node.guid)
+      continue
+    }
+    const next = { refs: [node.guid], fields }
+    writes.push(next)
+    if (typeof value !== 'object') known.set(value, next)
   }
   if (writes.length > 0) ed.engine.setEach(writes)
+}
+
+function firstValue(fields: Fields): unknown {
+  for (const name in fields) return fields[name]
 }
 
 /** By the values' identity: looking into places and sizes, which mostly differ, costs more than it saves. */

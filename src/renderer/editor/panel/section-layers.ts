@@ -50,14 +50,16 @@ function changedFields(before: Layers, after: Layers): ReadonlySet<string> | nul
   const note = (was: NodeRecord, now: NodeRecord) => {
     let count = 0
     for (const field in now) {
-      if (field in was) count++
-      const [old, value] = [was[field as keyof NodeRecord], now[field as keyof NodeRecord]]
+      const old = was[field as keyof NodeRecord]
+      const value = now[field as keyof NodeRecord]
+      if (old !== undefined || field in was) count++
       // a layer in an instance is put together anew with each change
       if (value === old || fields.has(field) || sameData(value, old)) continue
       if (!LIVELY.has(field)) return false
       fields.add(field)
     }
-    return count === Object.keys(was).length
+    for (const _ in was) count--
+    return count === 0
   }
   const only =
     before.length === after.length &&

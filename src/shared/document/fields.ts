@@ -1,0 +1,10 @@
+/**
+ * Reads a field by its name. A loop over fields that reads them itself is compiled for the name at hand, and anew as
+ * soon as another one comes: in a step over a thousand layers, twice for each of them.
+ */
+export const valueIn = (record: object, field: string): unknown => (record as Record<string, unknown>)[field]
+
+/** The same for writing. */
+export function putIn(record: object, field: string, value: unknown) {
+  ;(record as Record<string, unknown>)[field] = value
+}
