@@ -152,6 +152,8 @@ function drawBadge(pen: CanvasPen, box: SelectionBox, color: string) {
   const bottom = Math.max(...corners.map(({ y }) => y))
   const left = Math.min(...corners.map(({ x }) => x))
   const right = Math.max(...corners.map(({ x }) => x))
+  // each step of a field gives another text to set
+  if (bottom > it.viewport.height || bottom + sizeBadge.gap + sizeBadge.height < 0) return
   const wide = pen.measure(text) + 2 * sizeBadge.padX
   const badge = {
     x: (left + right - wide) / 2,

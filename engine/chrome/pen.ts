@@ -33,7 +33,8 @@ export class CanvasPen implements ChromePen {
   room: PixelRoom | null = null
   readonly #fill: Paint
   readonly #line: Paint
-  readonly #texts = new Map<string, TextLayout>()
+  /** By size and text. */
+  readonly #texts = new Map<number, Map<string, TextLayout>>()
 
   constructor(readonly instance: EngineInstance) {
     const { kit } = instance
@@ -226,12 +227,13 @@ export class CanvasPen implements ChromePen {
   }
 
   #layout(text: string, size: number): TextLayout {
-    const key = `${size} ${text}`
-    let layout = this.#texts.get(key)
+    let texts = this.#texts.get(size)
+    if (!texts) this.#texts.set(size, (texts = new Map()))
+    let layout = texts.get(text)
     if (!layout) {
-      if (this.#texts.size > 2000) this.#texts.clear()
+      if (texts.size > 2000) texts.clear()
       layout = setText(specOf(text.replace(/[\n\u2028]/g, ' '), { fontSize: size }))
-      this.#texts.set(key, layout)
+      texts.set(text, layout)
     }
     return layout
   }

@@ -18,9 +18,10 @@ import { Lift } from './lift.ts'
 import type { MediaElement } from './media.ts'
 import { PagePainter, placed } from './page.ts'
 import type { PixelRoom } from './pixels.ts'
+import { Straight } from './straight.ts'
 import { CardSurfaces, MemorySurfaces, type Surfaces } from './surfaces.ts'
 import { MOST_MARGIN, TilePainter } from './tilePainter.ts'
-import { TILE, Tiles, type View } from './tiles.ts'
+import { matrixOf, TILE, Tiles, type View } from './tiles.ts'
 
 /** Views with fewer layers are painted anew each frame: cheaper than keeping their pixels. */
 const DIRECT_LAYERS = 300
@@ -69,6 +70,7 @@ export class CanvasPainter {
   #drawn = 0
   #layersPainted = 0
   #tilePainter: TilePainter | null = null
+  #straight: Straight | null = null
   #lift: Lift | null = null
   readonly #sweeping = setInterval(() => this.#sweep(), UNUSED_MS)
 
@@ -92,6 +94,7 @@ export class CanvasPainter {
     this.painter.raster = this.#surfaces.raster
     this.#tiles = new Tiles(kit, this.#surfaces)
     this.#tilePainter = new TilePainter(this.painter, this.#surfaces)
+    this.#straight = new Straight(this.painter, this.#tiles, this.#tilePainter)
     if (this.software) this.pen.stamps = new Stamps(this.#surfaces)
     this.resized()
   }
@@ -192,8 +195,7 @@ export class CanvasPainter {
     if (!it.input?.gesture && !this.unfinished) this.#dropLift()
     this.#drawn = this.painter.drawn
     this.#layersPainted += this.#drawn
-    const { x, y, width, height } = it.seen
-    const seen = { x: x * ratio, y: y * ratio, width: width * ratio, height: height * ratio }
+    const seen = this.#seen
     canvas.save()
     canvas.scale(ratio, ratio)
     this.pen.begin(canvas, ratio)
@@ -259,18 +261,20 @@ export class CanvasPainter {
     const { page, scale } = view
     const tiles = this.#tiles!
     // panels hide the rest: it is painted when they go
-    const seen = it.seen
-    const { ratio } = it.viewport
+    const seen = this.#seen
     const box = {
-      x: (seen.x * ratio - view.x) / scale,
-      y: (seen.y * ratio - view.y) / scale,
-      width: (seen.width * ratio) / scale,
-      height: (seen.height * ratio) / scale,
+      x: (seen.x - view.x) / scale,
+      y: (seen.y - view.y) / scale,
+      width: seen.width / scale,
+      height: seen.height / scale,
     }
-    const color = pageColor(page, it.theme)
+    const shown = pageColor(page, it.theme)
     // every tile has it under its layers
-    if (color.some((channel, i) => channel !== this.#ground?.[i])) tiles.clear()
-    this.#ground = color
+    if (shown.some((channel, i) => channel !== this.#ground?.[i])) {
+      tiles.clear()
+      this.#ground = shown
+    }
+    const color = this.#ground!
     const gesture = !!it.input?.gesture
     const lift = this.#lifted(view)
     if (lift && !lift.ready) lift.prepare(start + LIFT_MS, color)
@@ -280,16 +284,26 @@ export class CanvasPainter {
     const opening = this.#unshown && it.owesLayout && !whole
     const budget = whole && !lift ? Number.POSITIVE_INFINITY : gesture ? TILE_MS_MOVING : TILE_MS
     const now = !lift && (whole || gesture || it.busy)
+    const waiting = opening || zooming || dragging
+    const room = this.#memoryOf(seen)
+    if (this.#straight!.draw(canvas, { ...view, box }, color, room, waiting || lift ? null : now)) return
     this.unfinished =
-      opening ||
-      zooming ||
-      dragging ||
+      waiting ||
       !tiles.fill(page.key, scale, box, start + budget, now, this.#tilePainter!.of(page, scale, color))
     if (lift?.ready && this.unfinished) return lift.draw(canvas)
     if (lift?.ready && lift.strayed) this.#dropLift()
     tiles.draw(canvas, { ...view, box }, color, (part, from) =>
       this.painter.sketch(canvas, page, part, matrixOf(view), from, this.#memoryOf(onCanvas(part, view))),
     )
+  }
+
+  /** What no panel covers, in whole device pixels. */
+  get #seen(): Box {
+    const { seen, viewport } = this.it
+    const { ratio } = viewport
+    const [x, y] = [Math.floor(seen.x * ratio), Math.floor(seen.y * ratio)]
+    const right = Math.ceil((seen.x + seen.width) * ratio)
+    return { x, y, width: right - x, height: Math.ceil((seen.y + seen.height) * ratio) - y }
   }
 
   /** The canvas's own pixels within a part of it, where they lie in memory. */
@@ -426,8 +440,6 @@ const onCanvas = ({ x, y, width, height }: Box, view: View): Box => ({
   width: width * view.scale,
   height: height * view.scale,
 })
-
-const matrixOf = ({ scale, x, y }: View) => ({ m00: scale, m01: 0, m02: x, m10: 0, m11: scale, m12: y })
 
 function pageColor(page: DocNode | null, theme: 'LIGHT' | 'DARK'): Float32Array {
   const own = page?.rec.backgroundEnabled === false ? undefined : page?.rec.backgroundColor

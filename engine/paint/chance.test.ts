@@ -81,6 +81,27 @@ test.each<[string, EngineNodeChange[], ...Call[][]]>([
   expect(faultOf({ layers: documentOf(...layers).nodeChanges, steps })?.what).toBeUndefined()
 })
 
+test('steps that each change most of the view, without a frame between them, and what follows', () => {
+  const boxes = Array.from({ length: 24 }, (_, i) =>
+    box(`1:${i + 1}`, '0:1', (i % 6) * 80, Math.floor(i / 6) * 80, { cornerRadius: i, strokeWeight: 2 }),
+  )
+  const layers = [...boxes, box('2:1', '0:1', 30, 30, { type: 'STAR', fillPaints: fill(0, 0, 1) })]
+  const refs = layers.map(({ guid }) => guid)
+  const steps: Call[][] = [[['wait', 200]]]
+  for (let i = 0; i < 4; i++)
+    steps.push([
+      ['setProps', refs, { size: { x: 40 + i * 7, y: 60 - i * 4 }, fillPaints: fill(i / 4, 0.5, 0) }],
+    ])
+  const then: Call[] = [
+    ['setCamera', { x: 40, y: 20, zoom: 1 }],
+    ['setCamera', { x: 40, y: 20, zoom: 1.2 }],
+  ]
+  for (const last of [[], ...then.map((call) => [[call]])]) {
+    const play = { layers: documentOf(...layers).nodeChanges, steps: [...steps, ...last] }
+    expect(faultOf(play, true)?.what).toBeUndefined()
+  }
+})
+
 const STEPS = 30
 
 // they take a second each: those that happen to have many blurs in patterns are left out

@@ -29,7 +29,7 @@ function picture(layers: Drawn[], times: number, inMemory = false) {
   }
   const surface = kit.MakeRasterDirectSurface(info, memory, width * 4)!
   surface.getCanvas().clear(kit.WHITE)
-  const renew = () => new Uint32Array(memory.toTypedArray().buffer, memory.byteOffset, width * width)
+  const renew = () => new Int32Array(memory.toTypedArray().buffer, memory.byteOffset, width * width)
   const room = inMemory ? { renew, width, left: 0, top: 0, right: width, bottom: width } : null
   const region = { x: 0, y: 0, width: SIDE / FAR, height: SIDE / FAR }
   const painter = new PagePainter(it)

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { fillBox, hatchBox } from './pixels.ts'
 
 test('boxes written into memory are smoothed at their edges and stay inside the changed part', () => {
-  const words = new Uint32Array(4 * 4).fill(0xffffffff)
+  const words = new Int32Array(4 * 4).fill(-1)
   const room = { renew: () => words, width: 4, left: 0, top: 1, right: 3, bottom: 4 }
   fillBox(room, 0.5, -2, 9, 2.25, { r: 1, g: 0, b: 0, a: 1 })
   const green = (x: number, y: number) => (words[y * 4 + x]! >> 8) & 255
@@ -10,15 +10,15 @@ test('boxes written into memory are smoothed at their edges and stay inside the 
   expect([0, 1, 2, 3].map((x) => green(x, 1))).toEqual([128, 0, 0, 255])
   expect(green(1, 2)).toBe(191)
   expect(green(1, 3)).toBe(255)
-  expect(words[1 * 4 + 1]).toBe(0xff0000ff)
+  expect(words[1 * 4 + 1]).toBe(0xff0000ff | 0)
 })
 
 test('slanted lines fill a box at even distances, and nothing beside it', () => {
-  const words = new Uint32Array(12 * 8).fill(0xffffffff)
+  const words = new Int32Array(12 * 8).fill(-1)
   const room = { renew: () => words, width: 12, left: 0, top: 0, right: 12, bottom: 8 }
   // through the middles of pixels
   hatchBox(room, { left: 2, top: 1, right: 11, bottom: 7 }, 1, 5, 0.5, Float32Array.of(0, 0, 0, 1))
-  const dark = (x: number, y: number) => words[y * 12 + x] === 0xff000000
+  const dark = (x: number, y: number) => words[y * 12 + x] === (0xff000000 | 0)
   for (let y = 0; y < 8; y++)
     for (let x = 0; x < 12; x++)
       expect(dark(x, y)).toBe(x >= 2 && x < 11 && y >= 1 && y < 7 && (x + y) % 5 === 0)

@@ -5,15 +5,28 @@ import type { FillBox } from './specks.ts'
 /** A surface's own memory, and the part of it that may be written. */
 export interface PixelRoom {
   /** The library's memory moves when it grows: a list from before is empty then. */
-  words?: Uint32Array
-  bytes?: Uint8Array
-  renew(): Uint32Array
+  words?: Int32Array
+  /** Signed: reading one with a full alpha makes no number on the heap. */
+  renew(): Int32Array
   width: number
   left: number
   top: number
   right: number
   bottom: number
 }
+
+/** The first pixel of what may be written. */
+export const wordAt = (room: PixelRoom): number => wordsOf(room)[room.top * room.width + room.left]!
+
+export function fillWhole(room: PixelRoom, word: number) {
+  const words = wordsOf(room)
+  const { width, left, top, right, bottom } = room
+  if (right - left === width) words.fill(word, top * width, bottom * width)
+  else for (let y = top; y < bottom; y++) words.fill(word, y * width + left, y * width + right)
+}
+
+/** Up to so many pixels, writing each is quicker than asking the list to. */
+const SHORT = 12
 
 /**
  * Fills an upright box, its edges smoothed by how much of a pixel they cover. Thousands of small boxes take a
@@ -32,22 +45,19 @@ export function fillBox(
   const from = Math.max(room.left, Math.floor(left))
   const to = Math.min(room.right, Math.ceil(right))
   const last = Math.min(room.bottom, Math.ceil(bottom))
-  const [r, g, b] = [byte(color.r), byte(color.g), byte(color.b)]
-  const full = 0xff000000 | (b << 16) | (g << 8) | r
-  const alpha = Math.max(0, Math.min(1, color.a)) * 256
+  if (from >= to) return
+  const full = wordOf(color)
+  const alpha = alphaOf(color)
   // between the two pixels at its ends, a row is covered evenly
   const leftShare = Math.min(right, from + 1) - Math.max(left, from)
-  const rightShare = Math.min(right, to) - (to - 1)
-  const bytes = room.bytes!
-  for (let y = Math.max(room.top, Math.floor(top)); y < last && from < to; y++) {
+  const rightShare = to - from > 1 ? Math.min(right, to) - (to - 1) : 1
+  for (let y = Math.max(room.top, Math.floor(top)); y < last; y++) {
     const share = (Math.min(bottom, y + 1) - Math.max(top, y)) * alpha
-    const first = y * width + from
-    const end = y * width + to - 1
-    blend(bytes, first, first + 1, r, g, b, share * leftShare)
-    if (end === first) continue
-    if (share > 255.5) words.fill(full, first + 1, end)
-    else blend(bytes, first + 1, end, r, g, b, share)
-    blend(bytes, end, end + 1, r, g, b, share * rightShare)
+    let first = y * width + from
+    let end = y * width + to
+    if (leftShare < 1) blend(words, first, ++first, full, share * leftShare)
+    if (rightShare < 1) blend(words, --end, end + 1, full, share * rightShare)
+    blend(words, first, end, full, share)
   }
 }
 
@@ -69,10 +79,9 @@ export function fillRoundBox(
   const upper = Math.ceil(top + Math.max(radii[1]!, radii[3]!))
   const lower = Math.floor(bottom - Math.max(radii[5]!, radii[7]!))
   if (upper < lower) fillBox(room, left, upper, right, lower, color)
-  wordsOf(room)
-  const bytes = room.bytes!
-  const [r, g, b] = [byte(color.r), byte(color.g), byte(color.b)]
-  const alpha = Math.max(0, Math.min(1, color.a)) * 256
+  const words = wordsOf(room)
+  const full = wordOf(color)
+  const alpha = alphaOf(color)
   const last = Math.min(room.bottom, Math.ceil(bottom))
   for (let y = Math.max(room.top, Math.floor(top)); y < last; y++) {
     if (y >= upper && y < lower) y = lower
@@ -102,14 +111,14 @@ export function fillRoundBox(
     const end = Math.min(room.right, Math.ceil(rightMost))
     for (let x = Math.max(room.left, Math.floor(leftLeast)); x < end; x++) {
       if (x >= inner && x < outer) {
-        blend(bytes, row + x, row + Math.min(outer, end), r, g, b, share * STRIPS)
+        blend(words, row + x, row + Math.min(outer, end), full, share * STRIPS)
         x = outer
         if (x >= end) break
       }
       let covered = 0
       for (let i = 0; i < STRIPS; i++)
         covered += Math.max(0, Math.min(x + 1, rights[i]!) - Math.max(x, lefts[i]!))
-      blend(bytes, row + x, row + x + 1, r, g, b, share * covered)
+      blend(words, row + x, row + x + 1, full, share * covered)
     }
   }
 }
@@ -135,46 +144,100 @@ export function hatchBox(
   half: number,
   color: Float32Array,
 ) {
-  wordsOf(room)
-  const bytes = room.bytes!
+  const words = wordsOf(room)
+  const { width } = room
   const left = Math.max(room.left, Math.round(box.left))
   const right = Math.min(room.right, Math.round(box.right))
   const top = Math.max(room.top, Math.round(box.top))
   const bottom = Math.min(room.bottom, Math.round(box.bottom))
-  const [r, g, b] = [byte(color[0]!), byte(color[1]!), byte(color[2]!)]
+  const [r, g, b, a] = color as unknown as [number, number, number, number]
+  const full = wordOf({ r, g, b })
   const reach = half + 0.5
-  // pixels in which x + y is the same are covered alike
-  const sums: number[] = []
-  const weights: number[] = []
   const first = start + Math.ceil((left + top - start - reach) / step) * step
   for (let line = first; line < right + bottom + reach; line += step)
+    // pixels in which x + y is the same are covered alike
     for (let sum = Math.floor(line - reach); sum < line - 1 + reach; sum++) {
-      const weight = Math.round(Math.min(1, reach - Math.abs(sum + 1 - line)) * color[3]! * 256)
-      if (weight > 0) sums.push(sum)
-      if (weight > 0) weights.push(weight)
+      const weight = Math.round(Math.min(1, reach - Math.abs(sum + 1 - line)) * a * 256)
+      if (weight <= 0) continue
+      let [under, mixture] = [0, 0]
+      const end = Math.min(bottom, sum - left + 1)
+      for (let y = Math.max(top, sum - right + 1); y < end; y++) {
+        const at = y * width + sum - y
+        const word = words[at]!
+        if (word !== under) mixture = mixed((under = word), full, weight)
+        words[at] = mixture
+      }
     }
-  for (let y = top, from = 0; y < bottom; y++) {
-    while (from < sums.length && sums[from]! < left + y) from++
-    for (let i = from; i < sums.length && sums[i]! < right + y; i++) {
-      const at = (y * room.width + sums[i]! - y) * 4
-      const weight = weights[i]!
-      bytes[at]! += ((r - bytes[at]!) * weight + 128) >> 8
-      bytes[at + 1]! += ((g - bytes[at + 1]!) * weight + 128) >> 8
-      bytes[at + 2]! += ((b - bytes[at + 2]!) * weight + 128) >> 8
-    }
-  }
 }
 
 const byte = (channel: number) => Math.max(0, Math.min(255, Math.round(channel * 255)))
 
-/** `share` counts in 256ths. By bytes: until this is optimised, each whole word would be a number on the heap. */
-function blend(bytes: Uint8Array, from: number, to: number, r: number, g: number, b: number, share: number) {
+const wordOf = ({ r, g, b }: { r: number; g: number; b: number }) =>
+  0xff000000 | (byte(b) << 16) | (byte(g) << 8) | byte(r)
+
+/** In 256ths, as all shares are. */
+const alphaOf = ({ a }: { a: number }) => Math.max(0, Math.min(1, a)) * 256
+
+function blend(words: Int32Array, from: number, to: number, full: number, share: number) {
   const weight = (share + 0.5) | 0
-  for (let at = from * 4; at < to * 4; at += 4) {
-    bytes[at]! += ((r - bytes[at]!) * weight + 128) >> 8
-    bytes[at + 1]! += ((g - bytes[at + 1]!) * weight + 128) >> 8
-    bytes[at + 2]! += ((b - bytes[at + 2]!) * weight + 128) >> 8
+  if (weight === 256) {
+    if (to - from > SHORT) words.fill(full, from, to)
+    else for (let at = from; at < to; at++) words[at] = full
+    return
   }
+  // neighbours are mostly alike
+  let [under, mixture] = [0, 0]
+  for (let at = from; at < to; at++) {
+    const word = words[at]!
+    if (word !== under) mixture = mixed((under = word), full, weight)
+    words[at] = mixture
+  }
+}
+
+/** Lays a colour over an opaque one. */
+function mixed(under: number, over: number, weight: number): number {
+  const r = under & 255
+  const g = (under >> 8) & 255
+  const b = (under >> 16) & 255
+  const red = r + ((((over & 255) - r) * weight + 128) >> 8)
+  const green = g + (((((over >> 8) & 255) - g) * weight + 128) >> 8)
+  const blue = b + (((((over >> 16) & 255) - b) * weight + 128) >> 8)
+  return 0xff000000 | (blue << 16) | (green << 8) | red
+}
+
+/** Where a picture isn't clear: of each such pixel how far right and down of the corner it lies, and what it holds. */
+export type Ink = Int32Array
+
+export function inkOf(words: Int32Array, width: number): Ink {
+  const ink: number[] = []
+  for (let at = 0; at < words.length; at++)
+    if (words[at]) ink.push((at % width) | (Math.floor(at / width) << 16), words[at]!)
+  return Int32Array.from(ink)
+}
+
+/** Lays a picture down, of its `width` maybe not all. */
+export function layInk(room: PixelRoom, ink: Ink, x: number, y: number, width = Number.POSITIVE_INFINITY) {
+  const words = wordsOf(room)
+  const { left, top, bottom } = room
+  const right = Math.min(room.right, x + width)
+  for (let i = 0; i < ink.length; i += 2) {
+    const column = x + (ink[i]! & 0xffff)
+    const row = y + (ink[i]! >> 16)
+    if (column < left || column >= right || row < top || row >= bottom) continue
+    const at = row * room.width + column
+    const over = ink[i + 1]!
+    words[at] = covered(words[at]!, over)
+  }
+}
+
+/** An opaque colour under one that brings its own alpha, by which its channels are multiplied. */
+export function covered(under: number, over: number): number {
+  const keep = 256 - (over >>> 24)
+  if (keep === 1) return over
+  // two channels at a time
+  const redBlue = (Math.imul(under & 0xff00ff, keep) >>> 8) & 0xff00ff
+  const green = (Math.imul(under & 0xff00, keep) >>> 8) & 0xff00
+  return ((over & 0xffffff) + redBlue + green) | 0xff000000
 }
 
 /** Fills boxes of a page that is only scaled and shifted. */
@@ -187,24 +250,20 @@ export function fillingMemory(room: PixelRoom, { m00: scale, m02, m12 }: Matrix)
 
 /** The library keeps its last snapshot of a surface until it draws there itself: it writes one pixel back. */
 export function touch(kit: CanvasKit, canvas: Canvas, room: PixelRoom) {
-  const { left, top } = room
-  const word = wordsOf(room)[top * room.width + left]!
+  const word = wordAt(room)
   canvas.writePixels(
     [word & 255, (word >> 8) & 255, (word >> 16) & 255, 255],
     1,
     1,
-    left,
-    top,
+    room.left,
+    room.top,
     kit.AlphaType.Opaque,
     kit.ColorType.RGBA_8888,
     kit.ColorSpace.SRGB,
   )
 }
 
-function wordsOf(room: PixelRoom): Uint32Array {
-  if (!room.words?.length) {
-    room.words = room.renew()
-    room.bytes = new Uint8Array(room.words.buffer, room.words.byteOffset, room.words.byteLength)
-  }
+function wordsOf(room: PixelRoom): Int32Array {
+  if (!room.words?.length) room.words = room.renew()
   return room.words
 }

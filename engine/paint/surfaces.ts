@@ -1,5 +1,6 @@
 import type { Canvas, CanvasKit, ColorSpace, GrDirectContext, MallocObj, Surface } from 'canvaskit-wasm'
 import type { Box } from '../layer.ts'
+import { covered } from './pixels.ts'
 
 /** Where a canvas's pixels are made. */
 export interface Surfaces {
@@ -21,7 +22,7 @@ export interface Surfaces {
   /** Empties what the graphics card keeps for later. */
   purge?(): void
   /** A surface's own pixels, where they lie in memory. */
-  readonly pixels?: (surface: Surface) => Uint32Array
+  readonly pixels?: (surface: Surface) => Int32Array
   /** The context went away; nothing may touch what it held. */
   abandon(): void
   close(): void
@@ -181,23 +182,14 @@ export class MemorySurfaces implements Surfaces {
   lay(_: Canvas, sheet: Surface, x: number, y: number, width = Number.POSITIVE_INFINITY) {
     const from = this.#pixels.get(sheet)!
     const to = this.#pixels.get(this.#shown!)!
-    const source = signedWords(from.memory)
-    const target = signedWords(to.memory)
+    const source = words(from.memory)
+    const target = words(to.memory)
     const [left, right] = [Math.max(0, x), Math.min(to.width, x + Math.min(from.width, width))]
     for (let row = Math.max(0, y); row < Math.min(to.height, y + from.height); row++) {
       const shift = (row - y) * from.width - x - row * to.width
       for (let at = row * to.width + left, end = row * to.width + right; at < end; at++) {
         const over = source[at + shift]!
-        if (over === 0) continue
-        const keep = 256 - (over >>> 24)
-        if (keep === 1) target[at] = over
-        else if (keep < 256) {
-          // two channels at a time
-          const under = target[at]!
-          const redBlue = (Math.imul(under & 0xff00ff, keep) >>> 8) & 0xff00ff
-          const green = (Math.imul(under & 0xff00, keep) >>> 8) & 0xff00
-          target[at] = ((over & 0xffffff) + redBlue + green) | 0xff000000
-        }
+        if (over !== 0) target[at] = covered(target[at]!, over)
       }
     }
   }
@@ -206,7 +198,7 @@ export class MemorySurfaces implements Surfaces {
     const from = this.#pixels.get(sheet)!
     const to = this.#pixels.get(this.#shown!)!
     const source = words(from.memory)
-    const all = new Uint32Array(source.buffer)
+    const all = new Int32Array(source.buffer)
     const [start, end] = [source.byteOffset / 4, words(to.memory).byteOffset / 4]
     const left = Math.max(0, x, Math.floor(part.x))
     const right = Math.min(to.width, x + from.width, Math.ceil(part.x + part.width))
@@ -257,13 +249,8 @@ export class MemorySurfaces implements Surfaces {
   }
 }
 
-function words(memory: MallocObj): Uint32Array {
-  const { buffer, byteOffset, length } = memory.toTypedArray()
-  return new Uint32Array(buffer, byteOffset, length / 4)
-}
-
-/** The same, signed: reading one with a full alpha makes no number on the heap. */
-function signedWords(memory: MallocObj): Int32Array {
+/** Signed: reading one with a full alpha makes no number on the heap. */
+function words(memory: MallocObj): Int32Array {
   const { buffer, byteOffset, length } = memory.toTypedArray()
   return new Int32Array(buffer, byteOffset, length / 4)
 }

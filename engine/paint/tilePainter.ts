@@ -1,11 +1,11 @@
-import type { Surface } from 'canvaskit-wasm'
+import type { Canvas, Surface } from 'canvaskit-wasm'
 import { overlaps } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box } from '../layer.ts'
 import { LEAST_SIGMA } from '../look/effects.ts'
 import { grown } from '../scene/scene.ts'
 import { type PagePainter, placed } from './page.ts'
-import { touch } from './pixels.ts'
+import { fillWhole, type PixelRoom, touch, wordAt } from './pixels.ts'
 import type { Surfaces } from './surfaces.ts'
 import { type PaintTile, TILE } from './tiles.ts'
 
@@ -20,6 +20,8 @@ export class TilePainter {
   painted = 0
   /** The larger surface of a tile that isn't finished. */
   #wide: { surface: Surface; tile: Surface } | null = null
+  /** The page's colour, and a pixel of it. */
+  #ground: { color: Float32Array; word: number } | null = null
 
   constructor(
     readonly painter: PagePainter,
@@ -66,9 +68,9 @@ export class TilePainter {
           if (reached < 0) this.release()
           return reached
         }
-        if (!from) into.clear(color)
         const { pixels } = this.surfaces
         const room = pixels ? { renew: () => pixels(surface), width: TILE, left, top, right, bottom } : null
+        if (!from) this.clear(into, room, color)
         if (room && from) touch(it.kit, into, room)
         // hairlines and smoothed edges leave a trace in the pixel beside their box
         return this.painter.paint(into, page, grown(part, 1 / scale), placed(scale, tile), from, until, room)
@@ -76,6 +78,13 @@ export class TilePainter {
         into.restore()
       }
     }
+  }
+
+  /** Memory is filled sooner than the library clears it, once that has said what the colour is there. */
+  clear(canvas: Canvas, room: PixelRoom | null, color: Float32Array) {
+    if (room && this.#ground?.color === color) return fillWhole(room, this.#ground.word)
+    canvas.clear(color)
+    if (room) this.#ground = { color, word: wordAt(room) }
   }
 
   #widen(tile: Surface, room: Box, scale: number, color: Float32Array): Surface | null {

@@ -1,7 +1,7 @@
 import type { Canvas, CanvasKit, Image, Paint, Surface } from 'canvaskit-wasm'
 import { contains, cut, overlaps, union } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Box } from '../layer.ts'
+import type { Box, Matrix } from '../layer.ts'
 import { grown } from '../scene/scene.ts'
 import type { Surfaces } from './surfaces.ts'
 
@@ -24,6 +24,15 @@ export interface View {
   readonly x: number
   readonly y: number
 }
+
+export const matrixOf = ({ scale, x, y }: View): Matrix => ({
+  m00: scale,
+  m01: 0,
+  m02: x,
+  m10: 0,
+  m11: scale,
+  m12: y,
+})
 
 interface Tile {
   level: Level
@@ -118,8 +127,7 @@ export class Tiles {
       const tile = level.tiles.get(`${column},${row}`)
       if (tile) tile.used = ++this.#clock
       const due = tile && dueOf(tile, view)
-      const mends = tile?.painted && !tile.next && !tile.renewed && (now || isQuicklyMended(tile, due!))
-      if (mends) {
+      if (tile && mends(tile, due!, now)) {
         if (due) this.#mend(tile, due, paint)
       } else
         missing.push({
@@ -144,6 +152,19 @@ export class Tiles {
       if (!painted) return false
     }
     return true
+  }
+
+  /** How much of a view its tiles don't show yet; 0 as well where `fill` wouldn't mend all of them at once. */
+  shareDue(page: string, scale: number, view: Box, now: boolean): number {
+    const level = this.#levels.find((level) => level.page === page && level.scale === scale)
+    let area = 0
+    for (const [column, row] of cellsOf(view, scale)) {
+      const tile = level?.tiles.get(`${column},${row}`)
+      const due = tile ? dueOf(tile, view) : null
+      if (!tile || !mends(tile, due, now)) return 0
+      if (due) area += due.width * due.height
+    }
+    return area / (view.width * view.height)
   }
 
   #make(level: Level, column: number, row: number): Tile | null {
@@ -394,6 +415,10 @@ function dueOf({ dirty, mended }: Tile, view: Box): Box | null {
   if (!mended) return seen
   return contains(mended, seen) ? null : dirty
 }
+
+/** Whether a tile is brought up to date at once; `now`: however long that takes. */
+const mends = (tile: Tile, due: Box | null, now: boolean): boolean =>
+  tile.painted && !tile.next && !tile.renewed && (now || isQuicklyMended(tile, due))
 
 /** Mending more than half of a tile takes as long as painting it: then only what takes next to nothing is mended. */
 function isQuicklyMended({ level, cost }: Tile, due: Box | null): boolean {

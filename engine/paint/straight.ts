@@ -1,0 +1,66 @@
+import type { Canvas } from 'canvaskit-wasm'
+import { contains } from '../doc/matrix.ts'
+import { grown } from '../scene/scene.ts'
+import type { PagePainter } from './page.ts'
+import type { PixelRoom } from './pixels.ts'
+import type { TilePainter } from './tilePainter.ts'
+import { matrixOf, type Tiles, type View } from './tiles.ts'
+
+/** Of the view: when less changes, mending tiles is less work. */
+const MOST = 0.5
+
+/**
+ * Where the processor draws, steps that follow each other and change most of the view are painted straight onto the
+ * canvas: copying pixels there from tiles takes as long as painting a thousand small layers. The tiles catch up as soon
+ * as a frame needs them.
+ */
+export class Straight {
+  /** The last frame changed most of the view too. */
+  #wide = false
+  /** Whose tiles are behind what was seen. */
+  #owed: View | null = null
+
+  constructor(
+    readonly painter: PagePainter,
+    readonly tiles: Tiles,
+    readonly tilePainter: TilePainter,
+  ) {}
+
+  /** Answers whether the view is painted; `now`: what changed must show at once, null: nothing is mended now. */
+  draw(
+    canvas: Canvas,
+    view: View,
+    color: Float32Array,
+    room: PixelRoom | null,
+    now: boolean | null,
+  ): boolean {
+    const { page, scale, box } = view
+    const { painter, tiles, tilePainter } = this
+    const wide =
+      now !== null &&
+      room !== null &&
+      tiles.shareDue(page.key, scale, box, now) > MOST &&
+      !painter.it.scene(page).backdropsAt(box).length
+    const owed = this.#owed
+    const stays = !owed || (owed.page === page && owed.scale === scale && contains(box, owed.box))
+    const again = wide && this.#wide && stays
+    this.#wide = wide
+    if (!again) {
+      this.#owed = null
+      // old pixels must not come back for a moment
+      if (owed?.page === page && tiles.shareDue(page.key, owed.scale, owed.box, true)) {
+        const paint = tilePainter.of(page, owed.scale, color)
+        tiles.fill(page.key, owed.scale, owed.box, Number.POSITIVE_INFINITY, true, paint)
+      }
+      return false
+    }
+    this.#owed = view
+    const { kit } = painter.it
+    canvas.save()
+    canvas.clipRect(kit.LTRBRect(room.left, room.top, room.right, room.bottom), kit.ClipOp.Intersect, false)
+    tilePainter.clear(canvas, room, color)
+    painter.paint(canvas, page, grown(box, 1 / scale), matrixOf(view), 0, Number.POSITIVE_INFINITY, room)
+    canvas.restore()
+    return true
+  }
+}
