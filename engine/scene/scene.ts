@@ -54,6 +54,8 @@ export class PageScene {
   /** Packed layers that may have such ones in them. */
   readonly #hiding = new Set<DocNode>()
   readonly #masks = new Set<DocNode>()
+  /** What an update knows of each place. */
+  #notes = new Uint8Array(0)
   /** Paths under the hand, which stick out of their layer's box until it lets go. */
   readonly #outgrown = new Map<DocNode, Box>()
 
@@ -229,32 +231,56 @@ export class PageScene {
   update(nodes: readonly DocNode[]) {
     if (!this.#built) return
     const titled = this.#titled
-    const retitled = (node: DocNode) => !this.#onlyMoved(node) && hasTitle(node) !== titled?.includes(node)
+    const retitled = (node: DocNode) =>
+      titled?.length ? !this.#onlyMoved(node) && hasTitle(node) !== titled.includes(node) : hasTitle(node)
     // listing the titles anew is quicker than looking for many layers among them
     if (titled && (nodes.length * titled.length > MOST_COMPARED || nodes.some(retitled))) this.#titled = null
-    // the box of what lies around a layer holds that of the layer; the page itself has none
-    const changed = new Set(nodes.filter((node) => this.layers[node.at] === node))
-    const outer = [...changed].filter((node) => !(node.parent && changed.has(node.parent)))
-    for (const node of outer) this.#harm(node.at)
-    for (const node of nodes) if (node.type === 'VECTOR') this.#outgrow(node)
-    const above = new Set<number>()
-    const measured = new Set<number>()
+    const { layers, parent, end } = this
+    if (this.#notes.length < end.length) this.#notes = new Uint8Array(end.length)
+    this.#notes.fill(0, 0, layers.length)
+    const notes = this.#notes
     for (const node of nodes) {
-      if (this.layers[node.at] !== node || this.#liesIn(measured, node.at)) continue
-      this.reveal(node.at)
-      if (!this.#moveAlong(node)) {
-        this.#measure(node.at, false)
-        if (this.end[node.at]! > node.at + 1) measured.add(node.at)
-      }
-      for (let up = this.parent[node.at]!; up >= 0; up = this.parent[up]!) above.add(up)
+      const { at } = node
+      if (layers[at] !== node) continue
+      // what lies in the others needs no measuring of its own
+      notes[at] = end[at]! === at + 1 || this.#onlyMoved(node) ? CHANGED : CHANGED | MEASURED
     }
-    for (const i of [...above].sort((a, b) => b - a)) this.#surround(i)
-    for (const node of outer) this.#harm(node.at)
+    this.#harmOuter(nodes)
+    for (const node of nodes) if (node.type === 'VECTOR') this.#outgrow(node)
+    const above: number[] = []
+    for (const node of nodes) {
+      const { at } = node
+      if (layers[at] !== node) continue
+      if (this.#liesInMeasured(at) || this.#closedAround(at) !== at) {
+        // nobody may look there for long
+        this.#note(node)
+        continue
+      }
+      if (!this.#moveAlong(node)) {
+        this.#measure(at, false)
+        if (end[at]! > at + 1) notes[at]! |= MEASURED
+      }
+      for (let up = parent[at]!; up >= 0 && !(notes[up]! & ABOVE); up = parent[up]!) {
+        notes[up]! |= ABOVE
+        above.push(up)
+      }
+    }
+    for (const i of above.sort((a, b) => b - a)) this.#surround(i)
+    this.#harmOuter(nodes)
   }
 
-  #liesIn(places: ReadonlySet<number>, i: number): boolean {
-    for (let up = places.size ? this.parent[i]! : -1; up >= 0; up = this.parent[up]!)
-      if (places.has(up)) return true
+  /** The box of what lies around a layer holds that of the layer; the page itself has none. */
+  #harmOuter(nodes: readonly DocNode[]) {
+    for (const { at } of nodes) {
+      if (!(this.#notes[at]! & CHANGED)) continue
+      const up = this.parent[at]!
+      if (up < 0 || !(this.#notes[up]! & CHANGED)) this.#harm(at)
+    }
+  }
+
+  #liesInMeasured(i: number): boolean {
+    for (let up = this.parent[i]!; up >= 0; up = this.parent[up]!)
+      if (this.#notes[up]! & MEASURED) return true
     return false
   }
 
@@ -703,6 +729,10 @@ export class PageScene {
   }
 }
 
+const CHANGED = 1
+const MEASURED = 2
+/** Something that changed lies in it. */
+const ABOVE = 4
 /** A container with fewer layers in it is measured whole at once. */
 const LEAST_CLOSED = 2
 const MOST_COMPARED = 1_000_000
