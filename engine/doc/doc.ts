@@ -475,6 +475,16 @@ export class Doc implements DocView {
     node.seen++
   }
 
+  /** Writes down when a layer was edited. Once a second a step does so for all that it touched, and nothing shows it. */
+  keepStamp(node: DocNode, editInfo: NodeChange['editInfo']) {
+    const old = node.rec
+    if (node.over !== null || !this.trace || inComponent(node)) return this.assign(node, { editInfo })
+    noteFields(this.trace, node, { editInfo: old.editInfo })
+    node.rec = { ...old, editInfo }
+    node.ver++
+    node.seen++
+  }
+
   // ---------------------------------------------------------------- the tree
 
   #enter(node: DocNode): DocNode {

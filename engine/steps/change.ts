@@ -1,6 +1,7 @@
 import {
   changedItems,
   DenseBlobs,
+  isFlat,
   isTypeConversion,
   putIn,
   rebaseBlobIndices,
@@ -169,19 +170,6 @@ export function changeMessage(doc: Doc, trace: Trace): { message: Message; refs:
     ...(itemChanges.length > 0 && { itemChanges }),
   }
   return { message, refs }
-}
-
-/** Places, sizes and plain values name no blobs; most changes have nothing else. */
-function isFlat(change: NodeChange): boolean {
-  for (const field in change)
-    if (
-      field !== 'guid' &&
-      field !== 'transform' &&
-      field !== 'size' &&
-      typeof valueIn(change, field) === 'object'
-    )
-      return false
-  return true
 }
 
 function depthOf(node: DocNode): number {

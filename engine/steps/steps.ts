@@ -426,5 +426,9 @@ function restampEdited(doc: Doc, trace: Trace) {
 
 function stamp(doc: Doc, design: DocNode, now: number) {
   const { editInfo } = design.rec
-  if (editInfo?.lastEditedAt !== now) doc.assign(design, { editInfo: { ...editInfo, lastEditedAt: now } })
+  if (editInfo?.lastEditedAt === now) return
+  const stamped = { ...editInfo, lastEditedAt: now }
+  // a status says whether its design changed since
+  if (design.rec.sectionStatusInfo) doc.assign(design, { editInfo: stamped })
+  else doc.keepStamp(design, stamped)
 }

@@ -8,3 +8,12 @@ export const valueIn = (record: object, field: string): unknown => (record as Re
 export function putIn(record: object, field: string, value: unknown) {
   ;(record as Record<string, unknown>)[field] = value
 }
+
+const PLAIN_OBJECTS: ReadonlySet<string> = new Set(['guid', 'transform', 'size', 'editInfo', 'parentIndex'])
+
+/** Whether a change holds plain values, places and the like alone, which name neither blobs nor pictures. */
+export function isFlat(change: object): boolean {
+  for (const field in change)
+    if (typeof valueIn(change, field) === 'object' && !PLAIN_OBJECTS.has(field)) return false
+  return true
+}

@@ -14,6 +14,7 @@ import {
   UNCLEARABLE,
 } from '../schema/index.ts'
 import { BlobPool, DenseBlobs } from './blobs.ts'
+import { isFlat } from './fields.ts'
 import { itemMerger } from './items.ts'
 import { nodeFieldName, rebaseBlobIndices, walkValue } from './values.ts'
 
@@ -203,7 +204,7 @@ function imageHashes(nodes: Iterable<NodeChange>, model: SchemaModel): Set<strin
   const visit = (_: string, { hash }: Record<string, unknown>) => {
     if (hash instanceof Uint8Array && hash.length > 0) hashes.add(hex(hash))
   }
-  for (const node of nodes) walkValue(model, 'NodeChange', node, MEDIA, visit)
+  for (const node of nodes) if (!isFlat(node)) walkValue(model, 'NodeChange', node, MEDIA, visit)
   return hashes
 }
 
