@@ -16,7 +16,8 @@ export const SCALE_MODES = [
 export interface MediaInputs {
   imageUrl?: string | null
   onChooseImage?: () => void
-  onMakeImage?: () => void
+  /** Null where pictures can't be made, which leaves the button out. */
+  onMakeImage?: (() => void) | null
   /** In place of the preview: a video that plays, a picture that is being cropped. */
   imagePreview?: ReactNode
   /** Below the preview. */
@@ -72,7 +73,7 @@ export function MediaBody({ edit, ...props }: MediaInputs & { edit: PaintEdit })
             <Button variant="primary" disabled={!onChooseImage} onClick={onChooseImage}>
               {t('Upload from computer')}
             </Button>
-            {value.type === 'IMAGE' && (
+            {value.type === 'IMAGE' && onMakeImage !== null && (
               <Button
                 icon="24.sparkle"
                 aria-disabled={!canMake || undefined}

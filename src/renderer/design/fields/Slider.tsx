@@ -122,6 +122,8 @@ export function Slider({
       style={{
         ...style,
         ['--slider-fraction' as string]: number === null ? 0 : sliderFraction(number, min, max),
+        // what goes both ways is filled from its zero
+        ['--slider-origin' as string]: number === null || min >= 0 ? 0 : sliderFraction(0, min, max),
       }}
       onPointerDown={(event) => {
         if (disabled || event.button !== 0) return

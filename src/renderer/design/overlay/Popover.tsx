@@ -87,9 +87,13 @@ function Frame({ anchor, title, label, header, headerActions, onClose, children,
   useLayoutEffect(() => {
     const element = panel.current
     if (!element || latest.current.props.static) return
+    let tallest = 0
     const put = () => {
       if (dragged.current) return
-      const at = positionOf(element, latest.current.anchor, latest.current.props, win)
+      const { anchor, props } = latest.current
+      // beside its anchor, its header stays under the pointer when another tab is shorter
+      if (/^(left|right)/.test(props.placement ?? '')) tallest = Math.max(tallest, element.offsetHeight)
+      const at = positionOf(element, anchor, props, win, tallest)
       moveTo(at.x, at.y)
       element.dataset.side = at.side
       element.style.visibility = ''
@@ -140,11 +144,17 @@ function Frame({ anchor, title, label, header, headerActions, onClose, children,
   )
 }
 
-function positionOf(element: HTMLElement, anchor: PopoverProps['anchor'], props: PopoverProps, win: Window) {
+function positionOf(
+  element: HTMLElement,
+  anchor: PopoverProps['anchor'],
+  props: PopoverProps,
+  win: Window,
+  leastHeight: number,
+) {
   const view = viewOf(win)
   const box = {
     width: element.offsetWidth,
-    height: Math.max(element.offsetHeight, props.reserveHeight ?? 0),
+    height: Math.max(element.offsetHeight, props.reserveHeight ?? 0, leastHeight),
   }
   const { placement = 'bottom', gap = props.arrow ? 10 : 6, offsetX = 0 } = props
   const found = rectOf(anchor).rect

@@ -323,6 +323,7 @@ function useImageInputs({ paint, latest, set, cancel }: ImageInputs): Partial<Co
   return {
     imageUrl: url,
     onChooseImage: choose,
+    onMakeImage: null,
     imagePreview: preview,
     imageAction: (
       <>
