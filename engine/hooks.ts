@@ -33,6 +33,8 @@ export interface Hooks {
   readInside(instance: Node): Iterable<string>
   /** The layers that stand for an instance in a picture: equal instances share them. Null: it is painted itself. */
   paintedAs(layer: Layer): Layer | null
+  /** What an instance shows when nothing cuts it off, in its own space; null when its own box holds that. */
+  overhang(instance: Node): Box | null
   /** The layer behind a derived id "I…;…". */
   resolve(doc: Doc, id: string): Layer | null
   /** Turns a write on what is shown into writes of records. */
@@ -222,6 +224,7 @@ export const hooks: Hooks = {
   sublayers: () => NO_LAYERS,
   readInside: () => [],
   paintedAs: () => null,
+  overhang: () => null,
   resolve: () => null,
   writeShown(write, layer, fields, keepChildren) {
     write.set(layer.node, fields, keepChildren)

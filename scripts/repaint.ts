@@ -22,13 +22,15 @@ if (process.argv[2]?.endsWith('.json')) {
   const [first = 1, count = 20, steps = 60] = process.argv.slice(2).map(Number)
   let played = 0
   for (let seed = first; seed < first + count; seed++) {
-    const found = hunt(seed, steps)
+    // a few documents take minutes: blurs in patterns in repeats
+    const found = hunt(seed, steps, Date.now() + 8000)
     played += found ? found.fault.step + 1 : steps
+    process.stdout.write(found ? '\n' : '.')
     if (!found) continue
     console.log(`${seed}: step ${found.fault.step}, ${found.fault.what}`)
     report(`${OUT}/${seed}`, found)
   }
-  console.log(`${count} seeds, ${played} steps`)
+  console.log(`\n${count} seeds, ${played} steps`)
 }
 
 function report(file: string, found: Found) {

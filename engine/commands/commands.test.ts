@@ -301,3 +301,19 @@ test.each([0, 2500])('new layers count on from the highest number, behind %i oth
   engine.undo()
   expect(group()).toBe('Group 7')
 })
+
+test('a layer named beside the one it lies in, or twice, goes along with that and into nothing of its own', () => {
+  const frames = [layer('1:1', '0:1', '!', { type: 'FRAME' }), layer('1:2', '1:1', '!', { type: 'FRAME' })]
+  for (const name of ['GROUP', 'FRAME_SELECTION'] as const)
+    for (const refs of [
+      ['1:1', '1:2'],
+      ['1:2', '1:1', '1:2'],
+    ]) {
+      const engine = testEngine(documentOf(...frames))
+      const [holder] = engine.runCommand(name, { refs }).created
+      expect(engine.readNodes(['0:1'], { subtree: true }).map(({ guid }) => guid)).toEqual([
+        ...['0:1', holder, '1:1', '1:2'],
+      ])
+      expect(engine.runCommand('UNGROUP', { refs: [holder, holder] }).status).toBe(0)
+    }
+})

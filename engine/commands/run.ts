@@ -63,7 +63,8 @@ const mayWrite = (it: EngineInstance, { dev }: Command) =>
 
 /** `refs`, or a single `ref`, or the selection. */
 export function refsOf(it: EngineInstance, args: Record<string, unknown>): readonly string[] {
-  if (Array.isArray(args.refs)) return args.refs.filter((ref): ref is string => typeof ref === 'string')
+  if (Array.isArray(args.refs))
+    return [...new Set(args.refs)].filter((ref): ref is string => typeof ref === 'string')
   if (typeof args.ref === 'string') return [args.ref]
   return it.selection
 }

@@ -1,6 +1,6 @@
 import { layerBox } from '../calls/reads.ts'
 import { invert, multiply, translation, union } from '../doc/matrix.ts'
-import { type DocNode, isPinned } from '../doc/node.ts'
+import { type DocNode, isPinned, outermost } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import { copyInFront, copyName, lastCopies } from '../input/copies.ts'
 import { isGroup, isSizedByContent } from '../input/scale.ts'
@@ -28,7 +28,7 @@ export function wrap(
   pad = 0,
 ): DocNode {
   const write = it.steps.write!
-  const nodes = inOrder(it, chosen)
+  const nodes = inOrder(it, outermost(chosen))
   const front = nodes.at(-1)!
   const parent = front.parent!
   let box: Box | null = null

@@ -30,6 +30,7 @@ import { catchUp } from './later.ts'
 import { copied, remove } from './lifecycle.ts'
 import { settleMoved } from './membership.ts'
 import { insideOf } from './natural.ts'
+import { overhang } from './overhang.ts'
 import { preview } from './preview.ts'
 import { joinRivalContents } from './rivals.ts'
 import { placeFillings, slotTarget } from './slots.ts'
@@ -44,6 +45,7 @@ export function installComponents(hooks: Hooks) {
   hooks.resolve = resolve
   hooks.record = recordOf
   hooks.paintedAs = paintedAs
+  hooks.overhang = (node) => overhang(node as DocNode)
   hooks.readInside = (node) => readInside(node as DocNode)
   hooks.loaded = (doc) => void renewShelf(doc)
   hooks.index = (doc, until) => shelfOf(doc).search(until)

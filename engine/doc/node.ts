@@ -205,3 +205,9 @@ export function chain<L extends Layer>(layer: L | null): L[] {
   for (let up = layer; up && found.length < MAX_DEPTH; up = up.parent as L | null) found.push(up)
   return found
 }
+
+/** Without layers that lie in another one of the list: what takes that one along takes them along. */
+export function outermost<L extends Layer>(layers: readonly L[]): L[] {
+  const listed = new Set<Layer>(layers)
+  return layers.filter((layer) => !chain(layer.parent).some((up) => listed.has(up)))
+}

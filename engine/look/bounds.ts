@@ -110,7 +110,9 @@ function repeatedInk(layer: Layer): Edges {
   const moved = (box: Box, by: Matrix) => boundsOf(by, box.x, box.y, box.width, box.height)
   for (const child of layer.children)
     content = union(content, moved(drawnBounds(child), child.laid.transform))
-  const { x, y, width, height } = places.map((place) => moved(content, place)).reduce(union)
+  // what is blurred under it lies in its own box
+  const own = { x: 0, y: 0, width: layer.laid.size.x, height: layer.laid.size.y }
+  const { x, y, width, height } = places.map((place) => moved(content, place)).reduce(union, own)
   return { x0: x, y0: y, x1: x + width, y1: y + height }
 }
 

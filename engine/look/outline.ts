@@ -22,6 +22,7 @@ import {
   roundedPath,
 } from '../geom/shapes.ts'
 import type { Layer, Node } from '../layer.ts'
+import { clipsChildren } from './bounds.ts'
 import { kit, kitLoaded } from './kit.ts'
 import { lineInk } from './stroke.ts'
 import { textOutline } from './text.ts'
@@ -317,7 +318,8 @@ export function areaOf(layer: Layer): PathData {
     const filled = layer.get('fillPaints').some((p) => p.visible !== false)
     if (filled && !layer.get('frameMaskDisabled')) return shape.fill
     const areas = filled ? [shape.fill, ...childAreas(layer)] : childAreas(layer)
-    return united(kit(), areas) ?? joinPaths(areas)
+    const all = united(kit(), areas) ?? joinPaths(areas)
+    return clipsChildren(layer) ? (combined(kit(), all, shape.fill, 'INTERSECT') ?? all) : all
   }
   return shape.filled ? shape.fill : lineInk(layer)
 }

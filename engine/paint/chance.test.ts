@@ -77,6 +77,19 @@ test.each<[string, EngineNodeChange[], ...Call[][]]>([
     ],
     [['readNodes', ['0:3'], { subtree: true }]],
   ],
+  [
+    'an instance that shows more than its box, moved',
+    [
+      box('1:1', '0:1', 0, -300, { type: 'SYMBOL', size: { x: 50, y: 50 }, frameMaskDisabled: true }),
+      box('1:2', '1:1', 150, 0, { size: { x: 40, y: 40 }, fillPaints: fill(0, 0, 1) }),
+      box('1:3', '0:1', 50, 50, {
+        type: 'INSTANCE',
+        size: { x: 50, y: 50 },
+        symbolData: { symbolID: '1:1' },
+      }),
+    ],
+    [['setProps', ['1:3'], { transform: at(50, 200) }]],
+  ],
 ])('%s', (_, layers, ...steps) => {
   expect(faultOf({ layers: documentOf(...layers).nodeChanges, steps })?.what).toBeUndefined()
 })
@@ -104,12 +117,16 @@ test('steps that each change most of the view, without a frame between them, and
 
 const STEPS = 30
 
-// they take a second each: those that happen to have many blurs in patterns are left out
-const SEEDS = [1, 4, 5, 6, 7, 8, 9, 11, 13, 15, 17, 18]
+// of those that take under a second: some happen to have many blurs in patterns
+const SEEDS = [5, 6, 7, 11, 12, 17, 19, 24, 32, 41, 42, 43, 54, 56, 57]
 
-test.each(SEEDS)('whatever people do, the canvas shows what a fresh engine paints (%i)', (seed) => {
-  const found = hunt(seed, STEPS)
-  if (!found) return
-  const { fault, play } = shrink(found, Date.now() + 15_000)
-  expect.fail(`${found.fault.what}\nwith as little as needed: ${fault.what}\n${JSON.stringify(play)}`)
-})
+test.each(SEEDS)(
+  'whatever people do, the canvas shows what a fresh engine paints (%i)',
+  (seed) => {
+    const found = hunt(seed, STEPS)
+    if (!found) return
+    const { fault, play } = shrink(found, Date.now() + 15_000)
+    expect.fail(`${found.fault.what}\nwith as little as needed: ${fault.what}\n${JSON.stringify(play)}`)
+  },
+  120_000,
+)

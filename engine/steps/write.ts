@@ -1,6 +1,6 @@
 import type { Doc } from '../doc/doc.ts'
 import { invert, multiply } from '../doc/matrix.ts'
-import type { DocNode } from '../doc/node.ts'
+import { chain, type DocNode } from '../doc/node.ts'
 import { checkedFields, mapCopied } from '../doc/walk.ts'
 import type { Status } from '../engine.ts'
 import { hooks } from '../hooks.ts'
@@ -64,6 +64,8 @@ export class DocWrite implements Write {
   move(node: Node, parent: Node, index: number, { keepLocal = false } = {}) {
     const moving = node as DocNode
     const target = parent as DocNode
+    // a circle of parents would take both out of the document
+    if (chain(target).includes(moving)) throw new Error(`${moving.key} can't go into itself`)
     this.doc.layOutOwed(moving)
     if (moving.parent && moving.parent !== target) hooks.beforeWrite(this, moving.parent, null, false)
     hooks.beforeWrite(this, target, null, false)

@@ -1,5 +1,6 @@
 import type { BooleanOperation } from '../../src/shared/schema/index.ts'
 import { IDENTITY, invert, multiply } from '../doc/matrix.ts'
+import { outermost } from '../doc/node.ts'
 import type { Command, Hooks } from '../hooks.ts'
 import type { Instance, Matrix, Node, Write } from '../kernel.ts'
 import { outline } from '../look/outline.ts'
@@ -20,10 +21,11 @@ export const parentMatrix = (it: Instance, node: Node): Matrix =>
 export function wrapped(
   it: Instance,
   write: Write,
-  nodes: readonly Node[],
+  chosen: readonly Node[],
   fields: Parameters<Write['create']>[1],
-  at: Node = nodes[nodes.length - 1],
+  at: Node = outermost(chosen).at(-1)!,
 ): Node {
+  const nodes = outermost(chosen)
   const parent = at.parent as Node
   const inside = new Set(nodes)
   // Places are counted without the layers that are about to leave.

@@ -1,6 +1,7 @@
 import { EMPTY_PATH, type PathData, transformPath } from '../../src/shared/look/path.ts'
 import type { NodeChange, Paint } from '../../src/shared/schema/index.ts'
 import { IDENTITY, invert, multiply } from '../doc/matrix.ts'
+import { outermost } from '../doc/node.ts'
 import { combined, simplified, united } from '../geom/ops.ts'
 import type { Hooks } from '../hooks.ts'
 import type { Instance, Layer, Matrix, Node } from '../kernel.ts'
@@ -219,7 +220,7 @@ export function installFlatten(hooks: Hooks): void {
       enabled: some,
       run: (it, _args, refs) => {
         setKit(it.kit)
-        return flatten(it, targetsOf(it, refs))
+        return flatten(it, outermost(targetsOf(it, refs)))
       },
     },
     OUTLINE_STROKE: {

@@ -12,6 +12,7 @@ import {
 } from '../../src/shared/look/path.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import { IDENTITY, invert } from '../doc/matrix.ts'
+import { outermost } from '../doc/node.ts'
 import { type Contour, contourPath, contoursOf, signedArea, straightCurve } from '../geom/contour.ts'
 import { splitCrossings } from '../geom/faces.ts'
 import { combined, holds, type PathOperation, simplified, united } from '../geom/ops.ts'
@@ -191,7 +192,7 @@ function pathfinder(kind: Kind, label: string): Command {
         removeRedundantPoints: args.removeRedundantPoints !== false,
         removeUnpainted: args.removeUnpainted !== false,
       }
-      const nodes = targetsOf(it, refs)
+      const nodes = outermost(targetsOf(it, refs))
       const front = nodes[nodes.length - 1]
       const shapes = shapesOf(it, nodes, front)
       if (shapes.length < 2) it.refuse({ code: 'needs-two-shapes' })

@@ -9,8 +9,8 @@ export interface Found {
   play: Play
 }
 
-/** Plays by chance until something shows that shouldn't. */
-export function hunt(seed: number, count: number): Found | null {
+/** Plays by chance until something shows that shouldn't, or the time is up. */
+export function hunt(seed: number, count: number, until = Number.POSITIVE_INFINITY): Found | null {
   const d = new Dice(random(seed))
   const play: Play = { layers: documentByChance(d), steps: [], pace: d.of([0.01, 0.01, 0.3, 4]) }
   const stage = open(play)
@@ -18,7 +18,7 @@ export function hunt(seed: number, count: number): Found | null {
     stage.paint()
     const first = compare(stage, -1)
     if (first) return { fault: first, play }
-    while (play.steps.length < count)
+    while (play.steps.length < count && Date.now() < until)
       for (const calls of stepsByChance(d, stage)) {
         const step: Call[] = [['ids', 1000 + play.steps.length], ...calls]
         play.steps.push(step)

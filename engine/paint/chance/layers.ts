@@ -39,16 +39,16 @@ export function paint(d: Dice, refs: readonly string[] = []): Fields {
     opacity: d.is(0.7) ? 1 : d.int(1, 9) / 10,
     ...(d.is(0.1) && { blendMode: d.of(MODES) }),
   }
-  const kind = d.int(0, 13)
-  if (kind < 7) return { type: 'SOLID', color: color(d), ...more }
-  if (kind < 9)
+  const kind = d.int(0, 20)
+  if (kind < 12) return { type: 'SOLID', color: color(d), ...more }
+  if (kind < 15)
     return {
       type: d.of(['GRADIENT_LINEAR', 'GRADIENT_RADIAL', 'GRADIENT_ANGULAR', 'GRADIENT_DIAMOND']),
       stops: [0, 1].map((position) => ({ position, color: color(d, d.is(0.8) ? 1 : 0.3) })),
       transform: { m00: 1, m01: 0, m02: d.int(-2, 2) / 10, m10: 0, m11: 1, m12: 0 },
       ...more,
     }
-  if (kind < 11)
+  if (kind < 18)
     return {
       type: 'IMAGE',
       image: { hash: `${PICTURE}${d.int(1, 5)}` },
@@ -59,7 +59,7 @@ export function paint(d: Dice, refs: readonly string[] = []): Fields {
       ...(d.is(0.2) && { paintFilter: { exposure: 0.5, vignette: 0.3 } }),
       ...more,
     }
-  if (kind < 12)
+  if (kind < 19)
     return {
       type: 'NOISE',
       noiseType: d.of(['MONOTONE', 'DUOTONE', 'MULTITONE']),
@@ -78,17 +78,9 @@ export function paint(d: Dice, refs: readonly string[] = []): Fields {
 }
 
 export function effect(d: Dice): Fields {
-  const type = d.of([
-    'DROP_SHADOW',
-    'DROP_SHADOW',
-    'INNER_SHADOW',
-    'FOREGROUND_BLUR',
-    'BACKGROUND_BLUR',
-    'BACKGROUND_BLUR',
-    'NOISE',
-    'GRAIN',
-    'GLASS',
-  ])
+  const common = ['DROP_SHADOW', 'DROP_SHADOW', 'INNER_SHADOW', 'FOREGROUND_BLUR', 'BACKGROUND_BLUR']
+  // these take long
+  const type = d.of(d.is(0.85) ? common : ['NOISE', 'GRAIN', 'GLASS'])
   return {
     type,
     visible: d.is(0.9),

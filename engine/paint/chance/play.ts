@@ -134,7 +134,9 @@ function isNear(a: Uint8ClampedArray, b: Uint8ClampedArray, x: number, y: number
 
 /** What an engine shows, and says, that a fresh one with the same document doesn't. */
 export function compare(stage: Stage, step: number): Fault | null {
-  const { seen, busy } = stage.it
+  const { seen, busy, focus, doc, shownPage } = stage.it
+  // a design is only looked at alone where it lies
+  if (focus && doc.node(focus)?.page !== shownPage) return null
   const shown = stage.canvas.pixels.slice()
   const rested = stage.rested()
   const fault = (

@@ -153,11 +153,14 @@ export class Stage {
     const part = { x: -left / zoom, y: -top / zoom, width: WIDTH / zoom, height: HEIGHT / zoom }
     const look = pictureLook(this.it, zoom)
     Object.assign(look, { leaves: false, view })
-    const ground = pageGround(page)
-    const picture = drawPixels(part, WIDTH, HEIGHT, ground, false, (canvas) =>
-      paintMasked(canvas, page.children, look),
-    )
-    return picture && picture.pixels
+    try {
+      return drawPixels(part, WIDTH, HEIGHT, pageGround(page), false, (canvas) =>
+        paintMasked(canvas, page.children, look),
+      )!.pixels
+    } catch (error) {
+      this.failures.push(`painting: ${error}`)
+      return null
+    }
   }
 
   /** All that can be read of the layers. */
