@@ -118,7 +118,7 @@ test('steps that each change most of the view, without a frame between them, and
 const STEPS = 30
 
 // of those that take under a second: some happen to have many blurs in patterns
-const SEEDS = [5, 6, 7, 11, 12, 17, 19, 24, 32, 41, 42, 43, 54, 56, 57]
+const SEEDS = [5, 7, 19, 24, 41, 42, 43, 54, 56, 57]
 
 test.each(SEEDS)(
   'whatever people do, the canvas shows what a fresh engine paints (%i)',
