@@ -251,11 +251,13 @@ export class PageScene {
     for (const node of nodes) {
       const { at } = node
       if (layers[at] !== node) continue
-      if (this.#liesInMeasured(at) || this.#closedAround(at) !== at) {
+      const within = (notes[parent[at]!]! & CHANGED) > 0 && this.#closedAround(at) !== at
+      if (within || this.#liesInMeasured(at)) {
         // nobody may look there for long
         this.#note(node)
         continue
       }
+      this.reveal(at)
       if (!this.#moveAlong(node)) {
         this.#measure(at, false)
         if (end[at]! > at + 1) notes[at]! |= MEASURED
@@ -371,8 +373,10 @@ export class PageScene {
   /** The boxes of layers that need no measuring: those that came before a reset, those in new colours. */
   harm(nodes: Iterable<DocNode>) {
     const { layers } = this.ready
-    for (const node of nodes) {
-      if (layers[node.at] !== node) continue
+    const all = nodes instanceof Set ? nodes : new Set(nodes)
+    for (const node of all) {
+      // the box of what lies around a layer holds that of the layer
+      if (layers[node.at] !== node || all.has(node.parent)) continue
       this.reveal(node.at)
       this.#harm(node.at)
     }
