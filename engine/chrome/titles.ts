@@ -63,9 +63,18 @@ export function titleAt(it: EngineInstance, x: number, y: number): Layer | null 
   return null
 }
 
+/** A selection is replaced as a whole: the frames that show it need only one set. */
+const sets = new WeakMap<readonly string[], ReadonlySet<string>>()
+
+function selectedIn(refs: readonly string[]): ReadonlySet<string> {
+  const known = sets.get(refs) ?? new Set(refs)
+  sets.set(refs, known)
+  return known
+}
+
 export function drawTitles(pen: CanvasPen) {
   const it = pen.instance
-  const selected = new Set(it.shownSelection)
+  const selected = selectedIn(it.shownSelection)
   const page = isLight(it)
   const { sectionPill, titleSize, titleBaseline } = canvasChromeMetrics
   for (const { layer, box, section } of titles(it)) {

@@ -40,6 +40,8 @@ export class DocNode implements Node, Laid {
   rev = 0
   /** Like `rev`, but a mere move leaves it: pictures of a layer stay good. */
   look = 0
+  /** The look at which its page's scene last measured all that lies in it. */
+  measured = -1
   /** Rises whenever a reader would see something else: the record, its view or its layout changed. */
   seen = 0
   /** What the painter keeps for quick drawing; undefined after every change. */

@@ -50,7 +50,6 @@ export class PageScene {
   #titled: DocNode[] | null = null
   /** With how far around they look, once somebody asked. */
   readonly #backdrops = new Map<DocNode, number | null>()
-  readonly #measuredLooks = new WeakMap<DocNode, number>()
   /** Packed layers that may have such ones in them. */
   readonly #hiding = new Set<DocNode>()
   readonly #masks = new Set<DocNode>()
@@ -287,7 +286,7 @@ export class PageScene {
   }
 
   #onlyMoved(node: DocNode): boolean {
-    return this.#measuredLooks.get(node) === node.look
+    return node.measured === node.look
   }
 
   /** A container that only went elsewhere since it was last measured takes all boxes in it along. */
@@ -335,10 +334,15 @@ export class PageScene {
     const inside = this.end[i]! - i - 1
     this.#place(i)
     if (inside > 0) {
-      this.#measuredLooks.set(layer, layer.look)
-      const unmeasured = this.#closed.delete(layer) || first
-      if (unmeasured && inside >= LEAST_CLOSED && this.#clips(layer)) this.#closed.add(layer)
-      else this.#measureChildren(i, unmeasured)
+      layer.measured = layer.look
+      const closed = this.#closed.has(layer)
+      const unmeasured = closed || first
+      if (unmeasured && inside >= LEAST_CLOSED && this.#clips(layer)) {
+        if (!closed) this.#closed.add(layer)
+      } else {
+        if (closed) this.#closed.delete(layer)
+        this.#measureChildren(i, unmeasured)
+      }
     }
     this.#surround(i)
   }
