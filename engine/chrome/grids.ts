@@ -26,7 +26,7 @@ export function drawPixelGrid(pen: CanvasPen) {
   pen.canvas.drawPoints(
     pen.kit.PointMode.Lines,
     Float32Array.from(points),
-    pen.stroke(isLight(it) ? '#0000001f' : '#ffffff1f', 1 / pen.ratio),
+    pen.stroke('pixelGrid', 1 / pen.ratio),
   )
 }
 

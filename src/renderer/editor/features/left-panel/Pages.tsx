@@ -158,7 +158,7 @@ export function EditorPages() {
                 if (exit === 'enter' || exit === 'escape') ed.focusCanvas()
               }}
               // after a click the hand goes back to the canvas, and Space must pan there
-              onPointerUp={() => renaming === null && ed.focusCanvas()}
+              onPointerUp={({ button }) => button === 0 && renaming === null && ed.focusCanvas()}
               onPointerDown={(event) => {
                 dragged.current = false
                 if (event.button !== 0 || renaming !== null || !view.current) return
