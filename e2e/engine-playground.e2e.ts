@@ -5,7 +5,7 @@ import { webBuild } from './web.ts'
 
 const web = webBuild()
 
-/** The playground with its engine, its page in the middle at 100 %, and what its console said. */
+/** The playground with its engine, at 100 %, and what its console said. */
 async function openPlayground(query = 'playground') {
   const page = await web.open(query)
   const lines: string[] = []
@@ -15,15 +15,6 @@ async function openPlayground(query = 'playground') {
   page.on('pageerror', (error) => lines.push(error.message))
   await page.waitForFunction(() => '__quorixEngine' in window)
   await page.keyboard.press('Shift+Digit0')
-  await engineOf(page, (engine) => {
-    const { x, y, width, height } = engine.pageBox(engine.readNode('0:1', { childIds: true })!.childIds!)!
-    const canvas = document.querySelector('canvas')!.getBoundingClientRect()
-    engine.setCamera({
-      x: (canvas.width - width) / 2 - x,
-      y: (canvas.height - height) / 2 - y,
-      zoom: 1,
-    })
-  })
   return { page, lines }
 }
 

@@ -57,7 +57,7 @@ export function freeView(it: EngineInstance): Box {
   }
 }
 
-/** The camera that shows a box whole in the middle of the free part. */
+/** The camera that shows a box whole in the free part, in its middle if the tool bar leaves room. */
 export function cameraFor(it: EngineInstance, box: Box, most = MOST_ZOOM) {
   const free = freeView(it)
   const room = {
@@ -67,9 +67,10 @@ export function cameraFor(it: EngineInstance, box: Box, most = MOST_ZOOM) {
   const zoom = clampZoom(
     Math.min(most, room.x / Math.max(box.width, 0.01), room.y / Math.max(box.height, 0.01)),
   )
+  const middle = Math.min(free.height / 2, free.height - BOTTOM_MARGIN - (box.height * zoom) / 2)
   return {
     x: free.x + free.width / 2 - (box.x + box.width / 2) * zoom,
-    y: free.y + (free.height + MARGIN - BOTTOM_MARGIN) / 2 - (box.y + box.height / 2) * zoom,
+    y: free.y + middle - (box.y + box.height / 2) * zoom,
     zoom,
   }
 }
