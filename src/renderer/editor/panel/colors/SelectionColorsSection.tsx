@@ -1,4 +1,6 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import type { NodeRecord } from '../../../../../engine/index.ts'
 import { hexDigits, hexToRgba, rgbToHex } from '../../../../shared/design/color.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
 import { Button, ColorInput, Icon, IconButton, PanelSection, Swatch, useT } from '../../../design/index.ts'
@@ -14,6 +16,8 @@ import {
   SELECTION_COLORS_MAX_NODES,
   SELECTION_COLORS_NO_LIMIT,
   type SelectionColor,
+  type SelectionColors,
+  selectionColorsInTurns,
   selectionColorsOf,
 } from './gather.ts'
 import { cancelSelectionColor, dropPendingColor, writeSelectionColor } from './write.ts'
@@ -52,13 +56,12 @@ export function SelectionColorsSection({ nodes, onPick }: SectionProps) {
   const max = now.unlimited ? SELECTION_COLORS_NO_LIMIT : SELECTION_COLORS_MAX_NODES
   // the selected layers bring their own colours along
   const inside = nodes.some(mayHoldLayers) ? version : 0
-  const { show, colors, overLimit } = useMemo(
-    () => selectionColorsOf(ed.engine, nodes, max),
-    [ed, nodes, inside, max],
-  )
+  const found = useColors(nodes, inside, max, key)
   useEffect(() => () => dropPendingColor(ed), [ed, key])
   const rowOf = useRows(key)
 
+  if (!found) return null
+  const { show, colors, overLimit } = found
   if (overLimit)
     return (
       <PanelSection title={t('Selection colors')}>
@@ -121,6 +124,47 @@ export function SelectionColorsSection({ nodes, onPick }: SectionProps) {
       )}
     </PanelSection>
   )
+}
+
+/**
+ * Those of another selection come once all its layers were looked at, a few in each frame. What changes in a selection
+ * shows at once.
+ */
+function useColors(
+  nodes: readonly NodeRecord[],
+  inside: number,
+  max: number,
+  selection: string,
+): SelectionColors | null {
+  const { engine, frameQueue } = useEditor()
+  const last = useRef({ selection: '', max: 0 })
+  const search = useMemo(() => {
+    const known = last.current.selection === selection && last.current.max === max
+    if (known) return { turns: null, found: selectionColorsOf(engine, nodes, max) }
+    const turns = selectionColorsInTurns(engine, nodes, max)
+    const first = turns.next()
+    return { turns, found: first.done ? first.value : null }
+    // `inside` counts the changes in layers that the records don't tell
+  }, [engine, nodes, inside, max, selection])
+  const [, redraw] = useState(0)
+  useLayoutEffect(() => {
+    if (search.found) last.current = { selection, max }
+    if (search.found || !search.turns) return
+    const { turns } = search
+    let leave = () => {}
+    const look = () => {
+      const turn = turns.next()
+      if (!turn.done) leave = frameQueue.add(look)
+      else {
+        search.found = turn.value
+        last.current = { selection, max }
+        flushSync(() => redraw((count) => count + 1))
+      }
+    }
+    leave = frameQueue.add(look)
+    return () => leave()
+  }, [search, frameQueue, selection, max])
+  return search.found
 }
 
 /** A colour that is being changed stays the same row, wherever it is listed; another selection uses the rows again. */

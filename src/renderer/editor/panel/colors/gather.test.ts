@@ -36,6 +36,17 @@ test('a selection has each colour that is seen in it, with every place it is use
   expect(selectionColorsOf(engine, [frame], 3)).toMatchObject({ overLimit: true, colors: [] })
 })
 
+test('a selection that takes several turns counts all its layers against the limit', () => {
+  const frames = Array.from({ length: 250 }, (_, i) => [
+    layer(`1:${i}`, '0:1', `a${i}`, { type: 'FRAME', fillPaints: [paint(1)] }),
+    layer(`2:${i}`, `1:${i}`, '!', { fillPaints: [paint(0.2)] }),
+  ])
+  const engine = testEngine(documentOf(...frames.flat())) as unknown as Engine
+  const selected = engine.readNodes(frames.map(([frame]) => frame!.guid as string))
+  expect(selectionColorsOf(engine, selected, 499).overLimit).toBe(true)
+  expect(selectionColorsOf(engine, selected, 500).colors.map(({ uses }) => uses.length)).toEqual([250, 250])
+})
+
 test('a new colour leaves each paint its own opacity, and passes over what is gone', () => {
   const node: NodeRecord = { guid: '1:1', type: 'FRAME', fillPaints: [paint(1, { opacity: 0.3 })] }
   const uses = [

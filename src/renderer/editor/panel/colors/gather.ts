@@ -53,14 +53,14 @@ export const gradientKey = ({ type, stops }: Paint): string =>
   ].join()
 
 /**
- * What lies inside each layer, hidden layers and everything in them left out, from the back; null when it is more
- * than `max`.
+ * What lies inside each layer, hidden layers and everything in them left out, from the back, and how many were read;
+ * null when that is more than `max`.
  */
 export function readInsideGroups(
   engine: Engine,
   refs: readonly string[],
   max: number,
-): NodeRecord[][] | null {
+): { groups: NodeRecord[][]; count: number } | null {
   const rows = engine.readNodes(refs, {
     fields: COLOR_FIELDS,
     childIds: true,
@@ -79,7 +79,7 @@ export function readInsideGroups(
     }
     return found
   }
-  return refs.map((ref) => inside(byId.get(ref), []))
+  return { groups: refs.map((ref) => inside(byId.get(ref), [])), count: rows.length }
 }
 
 type PaintColor = Omit<SelectionColor, 'uses'>
@@ -155,16 +155,6 @@ export function gather(nodes: readonly NodeRecord[], known = new Map<string, Gat
 const byHex = (a: SelectionColor, b: SelectionColor) =>
   rgbToHex(a.color) < rgbToHex(b.color) ? -1 : rgbToHex(a.color) > rgbToHex(b.color) ? 1 : 0
 
-export function collectSelectionColors(groups: readonly (readonly NodeRecord[])[]): SelectionColor[] {
-  const known = new Map<string, Gathered>()
-  const colors: Gathered[] = []
-  for (const group of groups) {
-    const fresh = gather(group, known)
-    if (fresh.length > 0) for (const color of fresh.sort(byHex)) colors.push(color)
-  }
-  return colors.sort((a, b) => a.rank - b.rank)
-}
-
 export interface SelectionColors {
   show: boolean
   colors: SelectionColor[]
@@ -186,29 +176,58 @@ const LEAVES = new Set([
 ])
 export const mayHoldLayers = ({ type }: NodeRecord): boolean => !LEAVES.has(type)
 
-/** No selected layer lies inside another, so each is met once. */
+/** So many selected layers are looked into in one turn. */
+const LAYERS_A_TURN = 100
+
+const TOO_MANY: SelectionColors = { show: false, colors: [], overLimit: true }
+
+/** A large selection takes a few turns. No selected layer lies inside another, so each is met once. */
+export function* selectionColorsInTurns(
+  engine: Engine,
+  nodes: readonly NodeRecord[],
+  max: number,
+): Generator<void, SelectionColors> {
+  const visible = nodes.filter((node) => node.visible !== false)
+  let room = max - visible.length
+  if (room < 0) return TOO_MANY
+  const known = new Map<string, Gathered>()
+  const colors: Gathered[] = []
+  let inside = 0
+  for (let from = 0; from < visible.length; from += LAYERS_A_TURN) {
+    if (from > 0) yield
+    const some = visible.slice(from, from + LAYERS_A_TURN)
+    const holders = some.filter(mayHoldLayers).map(({ guid }) => guid)
+    const read = holders.length > 0 ? readInsideGroups(engine, holders, room + holders.length) : null
+    if (holders.length > 0 && !read) return TOO_MANY
+    room -= (read?.count ?? 0) - holders.length
+    let next = 0
+    for (const node of some) {
+      const group = mayHoldLayers(node) ? (read?.groups[next++] ?? []) : []
+      inside += group.length
+      for (const color of gather([...group, node], known).sort(byHex)) colors.push(color)
+    }
+  }
+  colors.sort((a, b) => a.rank - b.rank)
+  const words = colors.some(({ uses }) => uses.some(({ run }) => run !== undefined))
+  return { show: words || showSelectionColors(visible.length, inside), colors, overLimit: false }
+}
+
 export function selectionColorsOf(
   engine: Engine,
   nodes: readonly NodeRecord[],
   max: number,
 ): SelectionColors {
-  const visible = nodes.filter((node) => node.visible !== false)
-  const holders = visible.filter(mayHoldLayers).map(({ guid }) => guid)
-  const room = max - visible.length + holders.length
-  const insides = room < 0 ? null : holders.length > 0 ? readInsideGroups(engine, holders, room) : []
-  if (!insides) return { show: false, colors: [], overLimit: true }
-  const inside = insides.reduce((count, group) => count + group.length, 0)
-  let next = 0
-  const groups = visible.map((node) => (mayHoldLayers(node) ? [...(insides[next++] ?? []), node] : [node]))
-  const colors = collectSelectionColors(groups)
-  const words = colors.some(({ uses }) => uses.some(({ run }) => run !== undefined))
-  return { show: words || showSelectionColors(visible.length, inside), colors, overLimit: false }
+  const turns = selectionColorsInTurns(engine, nodes, max)
+  for (;;) {
+    const turn = turns.next()
+    if (turn.done) return turn.value
+  }
 }
 
 /** The colours of the current page as CSS, the most used first. */
 export function pageColors(ed: EditorController, max = 48): string[] {
-  const groups = readInsideGroups(ed.engine, [ed.store.page], SELECTION_COLORS_MAX_NODES)
-  const colors = gather(groups?.flat() ?? [])
+  const read = readInsideGroups(ed.engine, [ed.store.page], SELECTION_COLORS_MAX_NODES)
+  const colors = gather(read?.groups.flat() ?? [])
     .filter(({ gradient }) => !gradient)
     .sort((a, b) => b.uses.length - a.uses.length)
     .map(({ color, opacity }) => swatchText(color, opacity))
