@@ -1,4 +1,5 @@
 import type { GUID, Matrix, NodeChange, NodeType, Vector } from '../src/shared/schema/index.ts'
+import type { BoxFields } from './doc/boxFields.ts'
 import type { Doc } from './kernel.ts'
 
 export type { GUID, Matrix, NodeChange, NodeType, Vector }
@@ -56,6 +57,8 @@ export interface Layer {
    * over the stored one.
    */
   readonly whole?: Readonly<Partial<NodeChange>> | null
+  /** What layout has read of `whole`. */
+  boxed?: BoxFields | null
   readonly laid: Laid
   /** Stands for the same layer of all equal instances: it has no place of its own on a page. */
   readonly shared?: true

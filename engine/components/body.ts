@@ -1,5 +1,6 @@
 import { slotProperty } from '../../src/shared/components/properties.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
+import type { BoxFields } from '../doc/boxFields.ts'
 import { IDENTITY } from '../doc/matrix.ts'
 import { type DocNode, defaultOf } from '../doc/node.ts'
 import { scaledFields } from '../doc/scaled.ts'
@@ -73,6 +74,7 @@ export class Sub implements DerivedLayer {
   readonly holder: Layer | null
   rev = ++revisions
   laid: Laid
+  boxed: BoxFields | null = null
   #over: Partial<NodeChange> | null = null
   #children: readonly Layer[] | null = null
   #expansion: Expansion | null = null

@@ -1,4 +1,5 @@
 import { type GUID, guidKey, type NodeChange } from '../../src/shared/schema/index.ts'
+import type { BoxFields } from '../doc/boxFields.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Doc } from '../kernel.ts'
 import type { Fields, Laid, Layer } from '../layer.ts'
@@ -13,6 +14,7 @@ const NO_LAYERS: readonly Layer[] = []
  */
 export class InnerLayer implements Layer {
   readonly id: string
+  boxed: BoxFields | null = null
   #sub: Sub
   #seen: number
   /** What its holder showed when it last looked. */

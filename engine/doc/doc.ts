@@ -437,6 +437,7 @@ export class Doc implements DocView {
     noteFields(this.recent, node, before, true)
     const moved = 'parentIndex' in before || isListed(node.type) !== isListed((rec as NodeChange).type)
     if (moved) this.#detach(node)
+    if (node.boxed?.of === old) node.boxed.follow(rec as NodeChange, before)
     node.rec = rec as NodeChange
     node.ver++
     if ('size' in before) node.size = node.rec.size ?? { x: 0, y: 0 }
@@ -462,11 +463,15 @@ export class Doc implements DocView {
     if (node.over !== null || !old.size || !old.transform || inComponent(node))
       return this.assign(node, { ...(size && { size }), ...(transform && { transform }) })
     const rec = { ...old }
+    const boxed = node.boxed?.of === old ? node.boxed : null
+    if (boxed) boxed.of = rec
     if (size) {
+      if (boxed) boxed.size = size
       if (!notes.created && !('size' in notes.before)) notes.before.size = old.size
       node.size = rec.size = size
     }
     if (transform) {
+      if (boxed) boxed.transform = transform
       if (!notes.created && !('transform' in notes.before)) notes.before.transform = old.transform
       node.transform = rec.transform = transform
     }
@@ -480,7 +485,9 @@ export class Doc implements DocView {
     const old = node.rec
     if (node.over !== null || !this.trace || inComponent(node)) return this.assign(node, { editInfo })
     noteFields(this.trace, node, { editInfo: old.editInfo })
-    node.rec = { ...old, editInfo }
+    const rec = { ...old, editInfo }
+    if (node.boxed?.of === old) node.boxed.of = rec
+    node.rec = rec
     node.ver++
     node.seen++
   }

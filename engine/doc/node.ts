@@ -1,6 +1,7 @@
 import { DEFAULTS as STORED } from '../../src/shared/schema/index.ts'
 import { hooks } from '../hooks.ts'
 import type { Fields, GUID, Laid, Layer, Matrix, Node, NodeChange, NodeType, Vector } from '../layer.ts'
+import type { BoxFields } from './boxFields.ts'
 import type { Doc } from './doc.ts'
 import { IDENTITY } from './matrix.ts'
 import type { UnreadTree } from './unread.ts'
@@ -48,6 +49,7 @@ export class DocNode implements Node, Laid {
   plain: unknown = undefined
   /** The sizes, recorded and laid out, with which layout last did what lies inside. */
   laidIn: { recorded: Vector; laid: Vector } | null = null
+  boxed: BoxFields | null = null
   /** What text keeps of its words and lines. */
   setting: unknown = null
   /** What pages were last told of it. */

@@ -1,4 +1,5 @@
 import { SPACING_FIELDS } from '../../src/shared/schema/index.ts'
+import { BoxFields } from '../doc/boxFields.ts'
 import type { Layer, NodeChange } from '../layer.ts'
 
 /** All that layout reads of every layer. */
@@ -30,7 +31,12 @@ const FIELDS = [
 export type Inputs = Readonly<Pick<NodeChange, (typeof FIELDS)[number]>>
 
 /** Fields read by name: asking a layer for each of them took half of a layout's time. */
-export const inputsOf = (layer: Layer): Inputs => layer.whole ?? (new Asked(layer) as Inputs)
+export function inputsOf(layer: Layer): Inputs {
+  const { whole } = layer
+  if (!whole) return new Asked(layer) as Inputs
+  const known = layer.boxed
+  return known?.of === whole ? known : (layer.boxed = new BoxFields(whole))
+}
 
 class Asked {
   constructor(readonly layer: Layer) {}
