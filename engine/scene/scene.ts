@@ -379,8 +379,9 @@ export class PageScene {
     const { layers } = this.ready
     const all = nodes instanceof Set ? nodes : new Set(nodes)
     for (const node of all) {
-      // the box of what lies around a layer holds that of the layer
-      if (layers[node.at] !== node || all.has(node.parent)) continue
+      const { at, parent } = node
+      // the box of what lies around a layer holds that of the layer; the page itself has none
+      if (layers[at] !== node || (parent && all.has(parent) && layers[parent.at] === parent)) continue
       this.reveal(node.at)
       this.#harm(node.at)
     }
