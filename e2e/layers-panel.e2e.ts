@@ -45,7 +45,7 @@ test('rows select, in ranges and one by one, both ways with the canvas', async (
   expect(await selected()).toEqual(['Ring'])
 
   // a layer picked on the canvas shows in the list, whatever it lies in
-  await page.mouse.click(900, 354)
+  await page.mouse.click(900, 360)
   await expect.poll(selected).toEqual(['Button'])
   expect(await rows()).toContain('Handle')
 })
