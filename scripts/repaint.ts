@@ -25,6 +25,8 @@ if (process.argv[2]?.endsWith('.json')) {
     // a few documents take minutes: blurs in patterns in repeats
     const found = hunt(seed, steps, Date.now() + 8000)
     played += found ? found.fault.step + 1 : steps
+    // engines that ended are let go between tasks
+    await new Promise(setImmediate)
     process.stdout.write(found ? '\n' : '.')
     if (!found) continue
     console.log(`${seed}: step ${found.fault.step}, ${found.fault.what}`)

@@ -169,6 +169,8 @@ class Spread {
 
   /** Layers from here down that go by a property of the component around. */
   bound(node: DocNode) {
+    // what lies on no page may lie in itself
+    if (!node.page) return
     const entries = node.rec.parameterConsumptionMap?.entries
     if (entries?.some(({ variableData }) => variableData?.value?.propRefValue)) this.reach(node, VALUES)
     for (const child of node.nodes) this.bound(child)

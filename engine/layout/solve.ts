@@ -40,6 +40,9 @@ interface Frame {
   matrix: Matrix
 }
 
+const isPlacedBy = ({ layer }: Cell, field: 'X_POSITION' | 'Y_POSITION') =>
+  !!layer.get('parameterConsumptionMap')?.entries?.some(({ variableField }) => variableField === field)
+
 /**
  * Lays out one tree from its records. Widths come first, from the outside in, since the height of a text
  * follows from its width; then heights and places. Nothing of an earlier layout goes in.
@@ -483,6 +486,9 @@ export class Solver {
       x1 = Math.max(x1, box.x + box.width)
       y1 = Math.max(y1, box.y + box.height)
     }
+    // where a variable places a layer it comes to lie each time: a group that followed would creep on for ever
+    if (Math.abs(x0) > 0.001 && cell.kids.some((kid) => isPlacedBy(kid, 'X_POSITION'))) x0 = 0
+    if (Math.abs(y0) > 0.001 && cell.kids.some((kid) => isPlacedBy(kid, 'Y_POSITION'))) y0 = 0
     // Stored values are 32-bit: a shift below their precision would be stored again and again
     const shifted = Math.abs(x0) > 0.001 || Math.abs(y0) > 0.001
     if (shifted) {
@@ -495,7 +501,7 @@ export class Solver {
     }
     for (const kid of cell.kids) this.place(kid)
     cell.width = Math.max(LEAST, x1 - x0)
-    cell.height = y1 - y0
+    cell.height = Math.max(0, y1 - y0)
     cell.fitted = { x: cell.width, y: cell.height }
   }
 

@@ -19,10 +19,11 @@ const holds = (outer: Layer, inner: Layer): boolean => {
 /** Another layer's picture, repeated; null when that layer is gone or would lead back to this one. */
 export function patternShader(paint: Paint, layer: Layer, look: Look, scratch: Scratch): Shader | null {
   const source = sourceOf(layer, paint.sourceNodeId)
-  if (!source || open.length >= DEPTH || open.some((l) => l.node === source) || holds(source, layer))
+  // parents that a colleague's change closed to a circle lie on no page, and have no end
+  if (!source?.page || open.length >= DEPTH || open.some((l) => l.node === source) || holds(source, layer))
     return null
   // once that is laid out this is painted again, if the source looks different
-  if (source.page) look.instance.open(source.page)
+  look.instance.open(source.page)
   const { x: tw, y: th } = source.laid.size
   const scale = paint.scale ?? 1
   if (!(tw > 0 && th > 0 && scale > 0)) return null

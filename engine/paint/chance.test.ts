@@ -73,7 +73,9 @@ test.each<[string, EngineNodeChange[], ...Call[][]]>([
         stackPrimarySizing: 'RESIZE_TO_FIT',
       }),
       box('1:2', '1:1', 0, 0, { size: { x: 40, y: 5 }, fillPaints: fill(0, 0, 1) }),
-      box('1:3', '0:1', 20, 20, { fillPaints: [{ type: 'PATTERN', sourceNodeId: '1:1' }] }),
+      box('1:3', '0:1', 20, 20, {
+        fillPaints: [{ type: 'PATTERN', sourceNodeId: '1:1', patternSpacing: { x: 1, y: 0 } }],
+      }),
     ],
     [['readNodes', ['0:3'], { subtree: true }]],
   ],
@@ -89,6 +91,18 @@ test.each<[string, EngineNodeChange[], ...Call[][]]>([
       }),
     ],
     [['setProps', ['1:3'], { transform: at(50, 200) }]],
+  ],
+  [
+    'a group around a layer that a variable places',
+    [
+      layer('5:1', '0:2', '!', {
+        type: 'VARIABLE',
+        variableDataValues: { entries: [{ modeID: '5:2', variableData: { value: { floatValue: 40 } } }] },
+      }),
+      box('1:1', '0:1', 50, 50, { type: 'FRAME', resizeToFit: true }),
+      box('1:2', '1:1', 0, 0),
+    ],
+    [['runCommand', 'BIND_VARIABLE', { refs: ['1:2'], target: 'X_POSITION', variable: '5:1' }]],
   ],
 ])('%s', (_, layers, ...steps) => {
   expect(faultOf({ layers: documentOf(...layers).nodeChanges, steps })?.what).toBeUndefined()

@@ -213,6 +213,7 @@ export class PagePainter {
     const plain = this.#plain
     plain.space = colorSpaceOf(scene.page)
     const scale = Math.sqrt(Math.abs(matrix.m00 * matrix.m11 - matrix.m01 * matrix.m10))
+    const lines = it.view.outlines || it.view.frameOutlines
     const look: Look = {
       kit: it.kit,
       instance: it,
@@ -225,7 +226,7 @@ export class PagePainter {
         const at = scene.layers[(layer as DocNode).at] === layer ? (layer as DocNode).at : -1
         if (at >= 0) scene.reveal(at)
         if (at >= 0 && !meets(scene, at, region, scale)) return
-        if (!it.view.outlines && (plain.draw(into, layer) || plain.drawFar(into, layer, scale))) {
+        if (!lines && (plain.draw(into, layer) || plain.drawFar(into, layer, scale))) {
           this.drawn++
           return
         }
@@ -302,7 +303,7 @@ export class PagePainter {
         return look.scale
       },
       child: (into, child) => {
-        if (look.view.outlines) return paintChild(into, child, recording)
+        if (look.view.outlines || look.view.frameOutlines) return paintChild(into, child, recording)
         if (this.#plain.draw(into, child)) return
         // left out or not, details make it a recording for this scale only
         if (look.scale < 1 && this.#plain.drawFar(into, child, recording.scale)) return

@@ -188,7 +188,15 @@ export function stepsByChance(d: Dice, stage: Stage): Call[][] {
       () =>
         run('BIND_VARIABLE', {
           refs: [layer],
-          target: d.of(['CORNER_RADIUS', 'WIDTH', 'ROTATION', 'STACK_SPACING', 'FONT_SIZE', 'OPACITY']),
+          target: d.of([
+            'CORNER_RADIUS',
+            'WIDTH',
+            'X_POSITION',
+            'ROTATION',
+            'STACK_SPACING',
+            'FONT_SIZE',
+            'OPACITY',
+          ]),
           variable: NUMBER,
         }),
       () =>
@@ -233,7 +241,7 @@ export function stepsByChance(d: Dice, stage: Stage): Call[][] {
         ],
       ],
       () => [['setViewOptions', {}]],
-      () => [['setFocus', d.is(0.2) ? stored : null]],
+      () => [['setFocus', d.is(0.2) ? (it.shownPage?.nodes[0]?.key ?? null) : null]],
       () => [['setFocus', null]],
     ])()
   return d.of<() => Call[][]>([

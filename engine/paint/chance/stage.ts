@@ -148,7 +148,7 @@ export class Stage {
     if (zoom < 0.7 || view.pixelPreview || focus || theme === 'DARK') return null
     if (view.outlines || view.frameOutlines || view.maskOutlines) return null
     const page = this.it.shownPage
-    if (!page?.rec.backgroundEnabled) return null
+    if (!page || page.rec.backgroundEnabled === false) return null
     const [left, top] = [Math.round(x), Math.round(y)]
     const part = { x: -left / zoom, y: -top / zoom, width: WIDTH / zoom, height: HEIGHT / zoom }
     const look = pictureLook(this.it, zoom)
