@@ -23,6 +23,18 @@ test.each<[string, EngineNodeChange[], ...Call[][]]>([
     ],
   ],
   [
+    'a layer that comes to a page that changes itself',
+    [page('0:3', 'Page 2', '"'), box('1:1', '0:3', 20, 20)],
+    [
+      ['setProps', ['0:1'], { backgroundEnabled: true }],
+      [
+        'applyChanges',
+        { nodeChanges: [{ guid: '1:1', parentIndex: { guid: '0:1', position: '!' } }] },
+        'peer',
+      ],
+    ],
+  ],
+  [
     'a star with a stroke whose sides have no weight',
     [box('1:1', '0:1', 100, 100, { type: 'STAR' })],
     [
