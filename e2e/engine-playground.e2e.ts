@@ -71,7 +71,8 @@ for (const query of ['playground', 'playground&gfx=webgl2'])
     expect(drawn).toMatchObject({ name: 'Rectangle 1', size: { x: 80, y: 80 }, parentIndex: { guid: '0:1' } })
     expect(await pixel(page, 1200, 140)).toEqual([217, 217, 217, 255])
 
-    // into the frame named Desktop, then a copy beside it
+    // into the frame named Desktop, then a copy beside it; a click right before doesn't open the shape's path
+    await page.mouse.click(1200, 140)
     await drag(page, [1200, 140], [700, 480])
     expect((await selected(page))[0]?.parentIndex?.guid).toBe('1:1')
     await page.keyboard.down('Alt')

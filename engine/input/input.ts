@@ -257,8 +257,13 @@ export class CanvasInput {
     if (p.clicks >= 2 && picked && !p.shift) {
       const inside = entered(it, picked)
       if (inside) return this.#onLayer(p, inside, mayWrite, false)
-      if (layer && it.selection.includes(layer.id) && mayWrite && this.edit(layer, p))
-        return { at: p, drag: () => null }
+      if (layer && it.selection.includes(layer.id) && mayWrite) {
+        // in a text the second press already selects words
+        if (layer.get('type') === 'TEXT' && this.edit(layer, p)) return { at: p, drag: () => null }
+        // a click and a quick drag move the layer: only a release without one opens its path
+        const press = this.#onLayer(p, layer, mayWrite, false)
+        return { ...press, click: (to) => this.edit(layer, p) || press.click?.(to) }
+      }
     }
     // a selected layer can be grabbed through what lies over it
     if (
