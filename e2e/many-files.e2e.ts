@@ -1,4 +1,5 @@
 import { rmSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { processesOf, startApplication, until } from './application.ts'
 import { openEditor } from './editor.ts'
@@ -14,6 +15,8 @@ test('fifty files opened and closed leave no process and no memory behind', asyn
   })
   const spareEditor = () => app.frame('editor')
   await spareEditor()
+  // behind it comes the process for the page after it
+  await sleep(5000)
   const before = await heaps(app)
   const processes = processesOf(userData).length
 

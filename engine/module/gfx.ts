@@ -70,10 +70,40 @@ export async function prepareGfx(module: EngineModule, option: Preference): Prom
   return backendFor(option)
 }
 
-/** The first answer waits for the browser's graphics to start. */
+/** Without a kept answer the first one waits for the browser's graphics to start. */
 export function backendFor(option: Preference): 'webgl2' | 'software' {
   if (gfxPreference(option) === 'webgl2') return 'webgl2'
-  return !webgl2Info() || hasSoftwareWebGL2() ? 'software' : 'webgl2'
+  return hadNoCard() || !webgl2Info() || hasSoftwareWebGL2() ? 'software' : 'webgl2'
+}
+
+const NO_CARD_KEY = 'mirelo-no-graphics-card'
+const ASKED_AGAIN_MS = 10_000
+let askingAgain = false
+
+/**
+ * Whether this browser had no card when a page last asked: the question holds up an opening file, and drawing with
+ * the processor works wherever the answer has changed. It is asked again later, for the pages that follow.
+ */
+function hadNoCard(): boolean {
+  if (known !== undefined || typeof document === 'undefined') return false
+  try {
+    if (localStorage.getItem(NO_CARD_KEY) !== navigator.userAgent) return false
+  } catch {
+    return false
+  }
+  if (!askingAgain) setTimeout(webgl2Info, ASKED_AGAIN_MS)
+  askingAgain = true
+  return true
+}
+
+function keepAnswer(info: WebGLInfo | null) {
+  if (typeof document === 'undefined') return
+  try {
+    if (SOFTWARE.test(info?.renderer ?? '')) localStorage.setItem(NO_CARD_KEY, navigator.userAgent)
+    else localStorage.removeItem(NO_CARD_KEY)
+  } catch {
+    // each page asks by itself then
+  }
 }
 
 export const hasSoftwareWebGL2 = (): boolean => SOFTWARE.test(webgl2Info()?.renderer ?? '')
@@ -99,7 +129,10 @@ let probe: WebGLProbe | null = null
 let known: WebGLInfo | null | undefined
 
 function webgl2Info(): WebGLInfo | null {
-  if (known === undefined) known = contextInfo('webgl2')
+  if (known === undefined) {
+    known = contextInfo('webgl2')
+    keepAnswer(known)
+  }
   return known
 }
 

@@ -109,6 +109,8 @@ export type ToHost =
   | { t: 'frame'; frame: FrameState }
   | { t: 'remove'; id: string }
   /** `anew`: the frame's page is another one since it got the focus, which that page lacks. */
+  /** An empty frame whose process the next page from there gets, or none any more. */
+  | { t: 'blank'; url: string | null }
   | { t: 'focus'; id: string; anew?: boolean }
   /** Takes the keyboard from a page that doesn't answer. */
   | { t: 'take' }

@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Isolation } from '../../shared/wire.ts'
+import { BlankFrame } from './blank.ts'
 import { type Answer, type Browser, findBrowser } from './browser.ts'
 import { BrowserChannels } from './channels.ts'
 import { BrowserDialogs } from './dialogs.ts'
@@ -34,6 +35,7 @@ export class Layer {
   readonly menus = new BrowserMenus(this)
   readonly channels = new BrowserChannels()
   readonly dialogs = new BrowserDialogs(this)
+  readonly blank = new BlankFrame(this)
   readonly system: DesktopSystem
   readonly storage: PageStorage
   readonly documents: Documents
@@ -86,6 +88,13 @@ export class Layer {
 
   address(name: string) {
     return addressOf(name, this.server.port)
+  }
+
+  /** The lowest: the browser keeps compiled scripts for each name. */
+  freeName(letter: string) {
+    let number = 1
+    while (this.views.has(`${letter}${number}`) || this.blank.name === `${letter}${number}`) number++
+    return `${letter}${number}`
   }
 
   /** The browser can't isolate a view by itself, as the first view has just found: all windows load again. */
@@ -212,6 +221,7 @@ export class Layer {
   windowEnded(window: BrowserWindow) {
     this.windows.delete(window.id)
     if (this.front === window) this.front = this.anyWindow()
+    this.blank.closed(window)
     this.focusMoved()
   }
 
@@ -266,6 +276,7 @@ export class Layer {
   async end() {
     this.ending = true
     clearInterval(this.#timer)
+    this.blank.end()
     this.system.end()
     await Promise.allSettled([this.browser?.end(), this.storage.flush()])
     this.server.close()

@@ -50,6 +50,8 @@ export interface Server {
   readonly cookie: string
   /** The browser has the cookie: the first request, held until now, may go on. */
   open(): void
+  /** Reads these of the pages' files once for all pages: they are long, and each page waits for them. */
+  keepFiles(files: string[]): void
   close(): void
 }
 
@@ -90,6 +92,7 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
     if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(response, 405, 'Not allowed')
     if (url.pathname === '/')
       return serveDocument(response, name, (nonce) => doors.document(name, url.searchParams, nonce))
+    if (url.pathname === '/_blank') return serveDocument(response, name, () => '<!doctype html>')
     if (url.pathname === '/_preview')
       return serveDocument(response, name, (nonce) => doors.preview(name, nonce))
     if (url.pathname === '/_save' && name === 'app') {
@@ -140,10 +143,22 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
     response.end(text)
   }
 
+  /** By path. */
+  const kept = new Map<string, Promise<Buffer>>()
+  function keepFiles(files: string[]) {
+    for (const file of files) {
+      const path = `${doors.pages}${sep}${normalize(file)}`
+      if (kept.has(path)) continue
+      const bytes = readFile(path)
+      bytes.catch(() => kept.delete(path))
+      kept.set(path, bytes)
+    }
+  }
+
   async function servePageFile(response: ServerResponse, folder: string, encoded: string) {
     const path = inside(folder, encoded)
     if (path === null) return refuse(response, 404, 'Not found')
-    const bytes = await readFile(path)
+    const bytes = await (kept.get(path) ?? readFile(path))
     response.writeHead(200, {
       ...SAFE,
       // a worker's script must be as strict as its page, and the browser keeps it for a year
@@ -226,6 +241,7 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
     port,
     cookie,
     open: unlock,
+    keepFiles,
     close() {
       for (const server of servers) {
         server.close()

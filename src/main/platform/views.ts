@@ -48,10 +48,8 @@ export class BrowserView extends Events<ViewEvents> implements View {
     this.#window = options.window as BrowserWindow
     this.role = options.role
     this.query = options.query
-    // the lowest free name: the browser keeps compiled scripts for each
-    let number = 1
-    while (layer.views.has(`${LETTER[options.role]}${number}`)) number++
-    this.id = `${LETTER[options.role]}${number}`
+    this.id =
+      (options.role === 'editor' && layer.blank.take(this.#window)) || layer.freeName(LETTER[options.role])
     this.#look = { background: options.background, dark: options.facts().theme.split(':')[1] === 'dark' }
     layer.views.set(this.id, this)
     queueMicrotask(() => this.#show())
@@ -168,6 +166,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
         // a frame loses the focus that it was given before its page came
         if (this.#window.focusedView === this) this.focus(true)
         this.loaded = true
+        this.#layer.blank.makeLater()
         return this.emit('loaded')
       case 'focus':
         this.#window.viewFocused(this)

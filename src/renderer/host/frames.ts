@@ -35,11 +35,39 @@ export function placeFrame(frame: FrameState) {
   own.element.inert = !frame.shown
 }
 
-function makeFrame(frame: FrameState): HTMLIFrameElement {
+let blank: HTMLIFrameElement | null = null
+
+export function keepBlank(url: string | null) {
+  blank?.remove()
+  blank = url === null ? null : newFrame(url)
+  if (!blank) return
+  blank.inert = true
+  blank.style.visibility = 'hidden'
+  document.body.append(blank)
+}
+
+function newFrame(url: string): HTMLIFrameElement {
   const element = document.createElement('iframe')
   element.allow = ALLOW
+  element.src = url
+  return element
+}
+
+/** The blank frame with its process, when it comes from the same host. */
+function takeBlank(url: string): HTMLIFrameElement | null {
+  const element = blank
+  if (!element || new URL(element.src).origin !== new URL(url).origin) return null
+  blank = null
+  element.contentWindow?.location.replace(url)
+  return element
+}
+
+function makeFrame(frame: FrameState): HTMLIFrameElement {
+  const taken = takeBlank(frame.url)
+  const element = taken ?? newFrame(frame.url)
   element.title = frame.title
-  element.src = frame.url
+  // moving a frame within the page would load it again
+  if (taken) return taken
   // the strip is read first, whenever it was made
   if (frame.y === 0) document.body.prepend(element)
   else document.body.append(element)

@@ -8,7 +8,7 @@ import { Link } from '../../shared/link.ts'
 import type { FromHost, HostStart, HostState, ToHost } from '../../shared/wire.ts'
 import { isBrowserKey } from '../bridge/browserKeys.ts'
 import { showBox, showFolders, withdrawBox } from './boxes.ts'
-import { focusFrame, placeFrame, removeFrame } from './frames.ts'
+import { focusFrame, keepBlank, placeFrame, removeFrame } from './frames.ts'
 import { menuKey, showMenu } from './menu.ts'
 import { openPreview } from './previews.ts'
 
@@ -38,6 +38,8 @@ link.listen((value) => {
       return placeFrame(message.frame)
     case 'remove':
       return removeFrame(message.id)
+    case 'blank':
+      return keepBlank(message.url)
     case 'focus':
       return focusFrame(message.id, message.anew)
     case 'take':

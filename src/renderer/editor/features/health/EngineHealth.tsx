@@ -4,6 +4,7 @@ import { t } from '../../../../shared/i18n/index.ts'
 import { Button, Dialog, IconButton, showToast, useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { unsavedText } from '../../save-status/reminder.ts'
+import { whenIdle } from '../../session/idle.ts'
 import './health.css'
 import { keep, kept } from '../../../kept.ts'
 import {
@@ -60,7 +61,8 @@ export function EngineHealth() {
     ]
     return () => offs.forEach((off) => void off())
   }, [ed, engine])
-  useEffect(warnSoftwareRendering, [])
+  // asking the browser's graphics holds the page up
+  useEffect(() => whenIdle(warnSoftwareRendering, WARNED_BY_MS), [])
 
   if (!state) return null
   const recovery = state.mode === HeapMemoryMode.RECOVERY
@@ -176,6 +178,7 @@ function GfxErrorDialog({ onClose }: { onClose: () => void }) {
 
 const ACCELERATION_SHOWN_KEY = 'mirelo-acceleration-warned'
 const ACCELERATION_BELL_MS = 8_000
+const WARNED_BY_MS = 2000
 
 /** Says once that the browser draws without the graphics card; again only after it had one meanwhile. */
 function warnSoftwareRendering(): void {
