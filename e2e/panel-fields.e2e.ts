@@ -153,6 +153,12 @@ test('place, turn and size read and write what the engine has', async () => {
     expect.closeTo(0.4),
     1,
   ])
+
+  // the keyboard works on the canvas after a press in the panel: Space pans and presses nothing again
+  await hands.button('Add fill').click()
+  await page.keyboard.press('Space')
+  expect((await node(B)).fillPaints).toHaveLength(2)
+  await hands.undo()
 })
 
 test('free layers keep an even space, and a group scales what is in it', async () => {

@@ -1,9 +1,10 @@
-import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
+import { type MouseEvent, type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import { DEFAULT_PAGE, shownPageColor } from '../../../shared/design/page-color.ts'
 import { finishScrubs, ScrollArea, Tabs, useT, useTheme } from '../../design/index.ts'
 import { keyOf, useCurrentPage, useEditor, useNodes, useSelectedNodes, useUi } from '../controller/hooks.ts'
 import { RightHeader } from '../features/header/RightHeader.tsx'
 import { ZoomMenu } from '../features/header/ZoomMenu.tsx'
+import { isControl, isEditable } from '../input/targets.ts'
 import { panelPart } from '../registry.ts'
 import { PartBoundary } from '../shell/PartBoundary.tsx'
 import { endGestures } from './handlers.ts'
@@ -29,11 +30,24 @@ declare module '../controller/ui-state.ts' {
 export function RightPanel() {
   const t = useT()
   // nobody edits a section that still shows the selection before
-  const { hurry } = useEditor().frameQueue
+  const ed = useEditor()
+  const { hurry } = ed.frameQueue
+  // whoever presses a button with the mouse works on: Space pans and Enter goes into the layer, neither presses it again
+  const onClick = ({ detail, currentTarget }: MouseEvent) => {
+    const { activeElement } = document
+    if (
+      detail > 0 &&
+      currentTarget.contains(activeElement) &&
+      isControl(activeElement) &&
+      !isEditable(activeElement)
+    )
+      ed.focusCanvas()
+  }
   return (
     <div
       className="design-panel"
       data-panel="right"
+      onClick={onClick}
       onPointerDownCapture={hurry}
       onKeyDownCapture={hurry}
       onFocusCapture={hurry}
