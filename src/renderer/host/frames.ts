@@ -35,15 +35,19 @@ export function placeFrame(frame: FrameState) {
   own.element.inert = !frame.shown
 }
 
-let blank: HTMLIFrameElement | null = null
+/** Before it has loaded it would lose a call to go elsewhere. */
+let blank: { element: HTMLIFrameElement; url: string; loaded: boolean } | null = null
 
 export function keepBlank(url: string | null) {
-  blank?.remove()
-  blank = url === null ? null : newFrame(url)
-  if (!blank) return
-  blank.inert = true
-  blank.style.visibility = 'hidden'
-  document.body.append(blank)
+  blank?.element.remove()
+  blank = null
+  if (url === null) return
+  const own = { element: newFrame(url), url, loaded: false }
+  own.element.inert = true
+  own.element.style.visibility = 'hidden'
+  own.element.addEventListener('load', () => (own.loaded = true), { once: true })
+  document.body.append(own.element)
+  blank = own
 }
 
 function newFrame(url: string): HTMLIFrameElement {
@@ -55,11 +59,12 @@ function newFrame(url: string): HTMLIFrameElement {
 
 /** The blank frame with its process, when it comes from the same host. */
 function takeBlank(url: string): HTMLIFrameElement | null {
-  const element = blank
-  if (!element || new URL(element.src).origin !== new URL(url).origin) return null
+  if (!blank || new URL(blank.url).origin !== new URL(url).origin) return null
+  const { element, loaded } = blank
   blank = null
-  element.contentWindow?.location.replace(url)
-  return element
+  if (loaded) element.contentWindow?.location.replace(url)
+  else element.remove()
+  return loaded ? element : null
 }
 
 function makeFrame(frame: FrameState): HTMLIFrameElement {
