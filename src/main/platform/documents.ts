@@ -73,6 +73,18 @@ export class Documents {
     )
   }
 
+  /**
+   * The empty page whose process the next editor gets, with what that loads first in its memory. There it stays for a
+   * minute or so; by then a whole editor page stands ready.
+   */
+  blank(): string {
+    const { early, styles } = this.#linksOf('editor')
+    const scripts = [...this.#page.matchAll(/<script type="module"[^>]* src="([^"]+)"/g)]
+    const sheets = this.#page.match(/<link rel="stylesheet"[^>]*>/g) ?? []
+    const preloads = scripts.map(([, file]) => `<link rel="modulepreload" crossorigin href="${file}">`)
+    return ['<!doctype html>', ...preloads, early, ...sheets, styles].join('')
+  }
+
   /** What the page of this query should begin to fetch at once. */
   engineFiles(query: string): string[] {
     if (pageOf(query)[0] !== 'editor') return []

@@ -76,6 +76,7 @@ export class Layer {
           name === 'app'
             ? (this.#windowAt(query.get('w') ?? '')?.document(nonce) ?? null)
             : (this.views.get(name)?.document(nonce) ?? null),
+        blank: () => this.documents.blank(),
         preview: (name, nonce) => (this.views.get(name)?.role === 'editor' ? previewDocument(nonce) : null),
         isolation: () => this.isolation,
         download: (id) => this.downloads.get(id) ?? null,

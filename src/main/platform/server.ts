@@ -36,6 +36,8 @@ export interface Doors {
   workspace: string
   /** The page document of a host name ("app", "e1"), null when nobody lives there. */
   document(name: string, query: URLSearchParams, nonce: string): string | null
+  /** The page of a frame that waits for an editor. */
+  blank(): string
   /** The frame of an editor's preview window, where the editor can't open that window itself. */
   preview(name: string, nonce: string): string | null
   isolation(): Isolation
@@ -92,7 +94,7 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
     if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(response, 405, 'Not allowed')
     if (url.pathname === '/')
       return serveDocument(response, name, (nonce) => doors.document(name, url.searchParams, nonce))
-    if (url.pathname === '/_blank') return serveDocument(response, name, () => '<!doctype html>')
+    if (url.pathname === '/_blank') return serveDocument(response, name, doors.blank)
     if (url.pathname === '/_preview')
       return serveDocument(response, name, (nonce) => doors.preview(name, nonce))
     if (url.pathname === '/_save' && name === 'app') {
