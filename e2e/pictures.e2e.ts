@@ -206,12 +206,13 @@ test.each(EDITORS)(
     await deliver(fulls)
     expect(contrast(await until('the export', exported))).toBeGreaterThan(200)
 
-    // more than there is memory for, one after the other; the pixel grid dims their hairlines
+    // more than there is memory for, one after the other; the pixel grid would dim their hairlines
+    await page.evaluate(() => window.__quorixEditor!.engine.setViewOptions({ pixelGrid: false }))
     const visited = 14
     for (const place of places.slice(1, visited)) {
       const camera = { x: 400 - (place[0]! + 100) * 10, y: 400 - 2500, zoom: 10 }
       await page.evaluate((camera) => window.__quorixEditor!.engine.setCamera(camera), camera)
-      await until('a sharp photo', async () => contrast((await rows(2, 2, [place]))[0]!) > 150)
+      await until('a sharp photo', async () => contrast((await rows(2, 2, [place]))[0]!) > 200)
     }
     const { reads, requests } = await asked()
     expect(reads.sort()).toEqual([...smalls, ...fulls.slice(0, visited)].sort())
@@ -222,7 +223,7 @@ test.each(EDITORS)(
 
     // what had to go comes again
     await page.evaluate(() => window.__quorixEditor!.engine.setCamera({ x: -4800, y: -2100, zoom: 10 }))
-    await until('the photo again', async () => contrast((await rows(2, 2, [places[1]!]))[0]!) > 150)
+    await until('the photo again', async () => contrast((await rows(2, 2, [places[1]!]))[0]!) > 200)
   },
   180_000,
 )
