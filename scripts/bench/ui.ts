@@ -1,6 +1,6 @@
 // The controls in a browser: script time of scrolling a long layer list beside a peer's plainest list, and of
-// opening a long menu and the colour picker, as a share of one frame of 16 ms; the file browser's change of place
-// among 3,000 files; and the steps of the design panel's fields over 1,000 selected layers.
+// opening a long menu and the colour picker, as a share of one frame of 16 ms; and the file browser's change of place
+// among 3,000 files.
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -9,7 +9,6 @@ import { type CDPSession, chromium, type Page } from 'playwright-core'
 import { serve } from '../serve.mjs'
 import { root } from '../setup.mjs'
 import { layersPanel } from './_layers.ts'
-import { panelSteps } from './_ui-panel.ts'
 import { placeChange } from './_ui-place.ts'
 
 const FRAME = 16
@@ -143,19 +142,3 @@ for (const figure of ['usual', 'input', 'worst'] as const) {
   )
 }
 print('ui.layers.cpu', Math.max(...[...panel.values()].flat().map(({ cpu }) => cpu)), 'ms')
-
-const fields = [...(await panelSteps())].map(([name, ways]) => ({
-  name,
-  all: Object.values(ways).flat(),
-  // of the slowest way to change it
-  usual: Math.max(...Object.values(ways).map(median)),
-}))
-for (const { name, usual, all } of fields) {
-  print(`ui.panel.${name}.usual`, usual, 'ms')
-  print(`ui.panel.${name}.p95`, share(all, 0.95), 'ms')
-  print(`ui.panel.${name}.worst`, Math.max(...all), 'ms')
-}
-const steps = fields.flatMap(({ all }) => all)
-print('ui.panel.usual', Math.max(...fields.map(({ usual }) => usual)), 'ms')
-print('ui.panel.over', (100 * steps.filter((ms) => ms >= FRAME).length) / steps.length, '%')
-print('ui.panel', Math.max(...steps), 'ms')
