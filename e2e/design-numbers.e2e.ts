@@ -32,7 +32,8 @@ it('scrubs past the window’s edge and reports one final value', async () => {
   // 1,280 px of window are 640 steps at most: only a locked pointer gets further
   const value = Number(lines.at(-1)?.split(':')[1])
   expect(value).toBeGreaterThan(240 + 640)
-  expect(await page.evaluate(() => document.documentElement.dataset.cursor)).toBeUndefined()
+  const prefix = page.getByTestId('width').locator('[data-ds-scrub-handle]')
+  expect(await prefix.evaluate((element) => (element as HTMLElement).style.cursor)).toBe('')
 })
 
 it('gives a scrub up with Escape, and takes a press without travel as a click', async () => {

@@ -79,10 +79,8 @@ export function useScrub(options: ScrubOptions) {
     running.delete(run.finish)
     run.listening.abort()
     const { onFocusChange, onCancel, onClick, report } = latest.current
-    const { documentElement } = run.handle.ownerDocument
     run.lock.end()
-    delete documentElement.dataset.cursor
-    delete documentElement.dataset.scrubSpeed
+    run.handle.style.cursor = ''
     release(run.handle, run.pointerId)
     setSpeed(null)
     onFocusChange?.(false)
@@ -147,21 +145,18 @@ export function useScrub(options: ScrubOptions) {
     if (!run) return
     run.lock.move(event)
     const { x, y } = run.lock
-    const { documentElement } = run.handle.ownerDocument
     if (!run.moved) {
       if (Math.abs(x - run.press.x) < SCRUB_THRESHOLD) return
       run.moved = true
-      documentElement.dataset.cursor = 'ew-resize'
+      // it has captured the pointer, so this holds wherever that goes; a rule for the whole page styles all of it anew
+      run.handle.style.cursor = 'ew-resize'
       run.lock.lock()
       setSpeed(1)
       latest.current.onFocusChange?.(true)
     }
     const rate = scrubRate(y - run.press.y)
     if (rate !== run.rate || event.shiftKey !== run.shift) {
-      if (rate !== run.rate) {
-        setSpeed(rate)
-        documentElement.dataset.scrubSpeed = String(rate)
-      }
+      if (rate !== run.rate) setSpeed(rate)
       // go on from the value reached, so that a change of speed never makes it jump
       Object.assign(run, { rate, shift: event.shiftKey, start: run.last, origin: x })
     }

@@ -37,7 +37,6 @@ export function ResizeHandle({
     if (!gesture) return
     drag.current = null
     if (handle.current) release(handle.current, gesture.pointerId)
-    delete document.documentElement.dataset.cursor
     latest.current(gesture.last, { final: true, source: 'drag' })
   }
   const endOnRemoval = useRef(end)
@@ -63,7 +62,6 @@ export function ResizeHandle({
         capture(event.currentTarget, event.pointerId)
         const at = upright ? event.clientY : event.clientX
         drag.current = { at, start: value, last: value, pointerId: event.pointerId }
-        document.documentElement.dataset.cursor = upright ? 'row-resize' : 'col-resize'
       }}
       onPointerMove={(event) => {
         const gesture = drag.current

@@ -62,6 +62,22 @@ function useRoom(): { offset: number; width: number } {
   return room
 }
 
+/**
+ * Marks the page while there is an upper bar. A `:has` for it would have the browser look through the whole page at
+ * every change of any part of it.
+ */
+function followUpperBar(bars: HTMLElement | null): undefined | (() => void) {
+  if (!bars) return
+  const observer = new ResizeObserver(() =>
+    document.body.toggleAttribute('data-upper-bar', bars.childElementCount > 1),
+  )
+  observer.observe(bars)
+  return () => {
+    observer.disconnect()
+    document.body.removeAttribute('data-upper-bar')
+  }
+}
+
 /** The shortcuts that the user changed: the others stand in the catalogue of tools. */
 function useOwnShortcuts(): Partial<Record<ToolId | 'actions', string | null>> {
   const { bindings } = useShortcutSettings()
@@ -90,6 +106,7 @@ export function BottomToolbar() {
   if (width < NO_ROOM) return null
   return (
     <div
+      ref={followUpperBar}
       className="editor-toolbars"
       data-raised={raised ? '' : undefined}
       data-narrow={width < WIDE ? '' : undefined}
