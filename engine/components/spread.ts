@@ -234,8 +234,7 @@ export function changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>, view: G
         if (node.page) told.parents.add(node)
       }
     }
-    if (created || removed || node.type !== 'SYMBOL' || Object.keys(before).some((field) => !OWN.has(field)))
-      spread.follow(node, groups)
+    if (created || removed || node.type !== 'SYMBOL' || !isOwn(before)) spread.follow(node, groups)
     else if (node.parent) spread.follow(node.parent, groups)
     if (moved) {
       // what it left, or what the removed one lay in
@@ -268,11 +267,15 @@ function isRecolored([node, { created, removed, before }]: [Node, NodeTrace]): b
 }
 
 const PLACE = new Set(['transform', 'size', 'editInfo'])
+const onlyPlaced = (before: object) => onlyIn(PLACE, before)
+/** Whether instances of a component don't show what changed of it. */
+const isOwn = (before: object) => onlyIn(OWN, before)
+
 /** A change of no field at all asks for a layer to be worked out anew. */
-function onlyPlaced(before: object): boolean {
+function onlyIn(fields: ReadonlySet<string>, before: object): boolean {
   let some = false
   for (const field in before) {
-    if (!PLACE.has(field)) return false
+    if (!fields.has(field)) return false
     some = true
   }
   return some

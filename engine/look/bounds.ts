@@ -2,6 +2,7 @@ import { SCATTER_DEFAULTS } from '../../src/shared/look/constants.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
 import { boundsOf, union } from '../doc/matrix.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
+import { pixels } from '../text/spec.ts'
 import { contentBox, repeatPlaces } from './repeats.ts'
 import { hasStroke } from './stroke.ts'
 
@@ -120,17 +121,32 @@ function textInk(layer: Layer, w: number, h: number): Edges {
   const size = layer.get('fontSize')
   // Letters lean, swash and hang out of their lines: room that no common face goes past.
   const pad = size * 0.4 + strokeReach(layer)
-  let height = h
-  if ((layer.get('textAutoResize') ?? 'NONE') === 'NONE' && layer.get('textTruncation') !== 'ENDING') {
-    // A fixed box may be too small for its words. Setting them would take far longer than this guess.
-    const text = layer.get('textData')?.characters ?? ''
-    const lines = text.split('\n').length + (text.length * size * 0.7) / Math.max(w, size)
-    height = Math.max(h, lines * size * 1.6)
-  }
+  const fixed = (layer.get('textAutoResize') ?? 'NONE') === 'NONE' && layer.get('textTruncation') !== 'ENDING'
+  const height = fixed ? Math.max(h, roughHeight(layer)) : h
   // what doesn't fit runs over away from the side that the text keeps to; from the middle, half each way
   const align = layer.get('textAlignVertical')
   const top = (h - height) * (align === 'BOTTOM' ? 1 : align === 'CENTER' ? 0.5 : 0)
   return { x0: -pad, y0: top - pad, x1: w + pad, y1: top + height + pad }
+}
+
+/**
+ * A height that a text in a box of a set size, which may be too small for it, surely doesn't go past. Setting the words
+ * would take far longer than this guess.
+ */
+export function roughHeight(layer: Layer): number {
+  const { characters = '', styleOverrideTable } = layer.get('textData') ?? {}
+  const own = layer.get('fontSize')
+  let [letter, line] = [0, 0]
+  const fit = (size: number, spacing: number | null, height: number | null) => {
+    letter = Math.max(letter, size * 0.8 + (spacing ?? 0))
+    line = Math.max(line, size * 1.6, height ?? 0)
+  }
+  fit(own, pixels(layer.get('letterSpacing'), own), pixels(layer.get('lineHeight'), own))
+  for (const { fontSize = own, letterSpacing, lineHeight } of styleOverrideTable ?? [])
+    fit(fontSize, pixels(letterSpacing, fontSize), pixels(lineHeight, fontSize))
+  const lines =
+    characters.split('\n').length + (characters.length * letter) / Math.max(layer.laid.size.x, own)
+  return lines * line
 }
 
 /** The box of a layer's own ink, strokes and effects included, in its own space. */

@@ -1,6 +1,7 @@
 import type { Shader } from 'canvaskit-wasm'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import type { Look } from '../hooks.ts'
+import type { Node } from '../kernel.ts'
 import type { Layer } from '../layer.ts'
 import { kit, type Scratch } from './kit.ts'
 import { nativeMatrix } from './paints.ts'
@@ -9,19 +10,16 @@ import { wholeLook } from './whole.ts'
 
 /** Layers whose pattern is being recorded: a pattern inside a pattern may go this deep. */
 const DEPTH = 4
-const open: Layer[] = []
+const open: Node[] = []
 
-const holds = (outer: Layer, inner: Layer): boolean => {
-  for (let l: Layer | null = inner; l; l = l.parent) if (l.node === outer.node) return true
-  return false
-}
-
-/** Another layer's picture, repeated; null when that layer is gone or would lead back to this one. */
+/**
+ * Another layer's picture, repeated; null when that layer is gone, or while it is being recorded itself. So whatever
+ * shows itself does so once, whichever of several equal instances is painted for all.
+ */
 export function patternShader(paint: Paint, layer: Layer, look: Look, scratch: Scratch): Shader | null {
   const source = sourceOf(layer, paint.sourceNodeId)
   // parents that a colleague's change closed to a circle lie on no page, and have no end
-  if (!source?.page || open.length >= DEPTH || open.some((l) => l.node === source) || holds(source, layer))
-    return null
+  if (!source?.page || open.length >= DEPTH || open.includes(source)) return null
   // once that is laid out this is painted again, if the source looks different
   look.instance.open(source.page)
   const { x: tw, y: th } = source.laid.size

@@ -2,12 +2,13 @@ import { beforeAll, expect, test } from 'vitest'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, page } from '../fixture.ts'
 import { hunt, shrink } from './chance/hunt.ts'
-import { type Call, faultOf } from './chance/play.ts'
+import { type Call, faultOf, PICTURE } from './chance/play.ts'
 import { startStage } from './chance/stage.ts'
 
 beforeAll(startStage)
 
 const fill = (r: number, g: number, b: number) => [{ type: 'SOLID', color: { r, g, b, a: 1 } }]
+const patternOf = (guid: string) => [{ type: 'PATTERN', sourceNodeId: guid, scale: 0.5 }]
 const at = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
 const box = (guid: string, parent: string, x: number, y: number, more = {}) =>
   layer(guid, parent, guid, { transform: at(x, y), fillPaints: fill(1, 0, 0), ...more })
@@ -103,6 +104,41 @@ test.each<[string, EngineNodeChange[], ...Call[][]]>([
       }),
     ],
     [['setProps', ['1:3'], { transform: at(50, 200) }]],
+  ],
+  [
+    'components and instances filled with each other, whose colours change',
+    [
+      box('1:1', '0:1', 20, 20, { type: 'SYMBOL' }),
+      box('1:2', '1:1', 10, 10, { size: { x: 60, y: 60 }, fillPaints: fill(0, 0, 1) }),
+      box('1:3', '0:1', 200, 20, { type: 'SYMBOL', fillPaints: patternOf('1:4') }),
+      box('1:4', '0:1', 20, 200, { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }),
+      box('1:5', '0:1', 200, 200, { type: 'INSTANCE', symbolData: { symbolID: '1:3' } }),
+    ],
+    [['setProps', ['1:4'], { fillPaints: patternOf('1:5') }]],
+    [['setProps', ['1:2'], { fillPaints: fill(0, 1, 0) }]],
+    [['setProps', ['1:1'], { fillPaints: patternOf('1:4') }]],
+  ],
+  [
+    "instances of a component whose own fill's picture comes late",
+    [
+      box('1:1', '0:1', 20, 20, {
+        type: 'SYMBOL',
+        fillPaints: [{ type: 'IMAGE', image: { hash: `${PICTURE}1` } }],
+      }),
+      box('1:2', '0:1', 200, 20, { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }),
+    ],
+    [['pictureComes', `${PICTURE}1`]],
+  ],
+  [
+    'words that leave their box when their letters move apart',
+    [
+      box('1:1', '0:1', 20, 20, {
+        type: 'TEXT',
+        size: { x: 65, y: 33 },
+        textData: { characters: 'fox jumps over a lazy dog while nobody looks' },
+      }),
+    ],
+    [['setProps', ['1:1'], { letterSpacing: { value: 9, units: 'PIXELS' } }]],
   ],
   [
     'a group around a layer that a variable places',

@@ -171,14 +171,14 @@ function makeLook(rec: Readonly<NodeChange>): Plain | null {
   if (rec.strokePaints?.length || rec.effects?.length || rec.mask || rec.resizeToFit) return null
   if (isBlended(rec.blendMode) || isBlended(fill?.blendMode) || rec.layoutGrids?.length) return null
   if (shape === 'oval' ? rec.arcData : rec.cornerSmoothing || rec.invertedCornerMask) return null
-  const { r, g, b, a } = fill?.color ?? { r: 0, g: 0, b: 0, a: 1 }
+  const { r, g, b, a } = fill?.color ?? { r: 0, g: 0, b: 0, a: 0 }
   const opacity = rec.opacity ?? 1
   const square = shape === 'box' && !rec.cornerRadius && !rec.rectangleCornerRadiiIndependent
   return {
     shape: shape === 'oval' ? 'oval' : square ? 'square' : 'round',
     holds: rec.type === 'FRAME' && opacity === 1,
     ...{ r, g, b },
-    a: fill ? a * (fill.opacity ?? 1) * opacity : 0,
+    a: a * (fill?.opacity ?? 1) * opacity,
   }
 }
 

@@ -9,6 +9,7 @@ import type { ViewOptions } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
+import { roughHeight } from '../look/bounds.ts'
 import { outline } from '../look/outline.ts'
 import { listLayers, type Stretch } from './listing.ts'
 
@@ -799,10 +800,7 @@ function roughBox(layer: DocNode): Box | null {
   if (BOXES.has(rec.type!)) return { x: 0, y: 0, width: x, height: y }
   if (rec.type !== 'TEXT' || rec.textAutoResize || layer.parent?.rec.type === 'CANVAS') return null
   const font = rec.fontSize ?? 12
-  const characters = rec.textData?.characters ?? ''
-  const lines =
-    Math.ceil((characters.length * font * 0.8) / Math.max(x, font)) + characters.split('\n').length
-  const over = Math.max(0, lines * font * 2 - y) + font
+  const over = Math.max(0, roughHeight(layer) - y) + font
   const above = (rec.textAlignVertical ?? 'TOP') === 'TOP' ? font : over
   return { x: -font, y: -above, width: x + 2 * font, height: above + y + over }
 }

@@ -1,6 +1,18 @@
 import { type EngineNodeChange, keysBetween } from '../../../src/shared/schema/index.ts'
 import { MOD_ALT, MOD_PRIMARY, MOD_SHIFT, type NodeRecord, PointerType } from '../../engine.ts'
-import { color, type Dice, effect, flow, HOLDERS, layerOf, look, matrix, paint, type } from './layers.ts'
+import {
+  color,
+  type Dice,
+  effect,
+  flow,
+  HOLDERS,
+  layerOf,
+  look,
+  matrix,
+  paint,
+  pattern,
+  type,
+} from './layers.ts'
 import { type Call, FAMILY, PICTURE } from './play.ts'
 import { HEIGHT, type Stage, WIDTH } from './stage.ts'
 
@@ -63,7 +75,18 @@ export function documentByChance(d: Dice): EngineNodeChange[] {
     if (HOLDERS.has(layer.type!)) homes.push(guid)
     if (layer.type === 'SYMBOL') mains.push(guid)
   }
+  if (d.is(0.5)) showItself(d, layers)
   return layers
+}
+
+/** Fills a component, or a layer in it, with one of its instances. */
+function showItself(d: Dice, layers: readonly EngineNodeChange[]) {
+  const instance = d.of(layers.filter(({ type }) => type === 'INSTANCE'))
+  const main = instance?.symbolData?.symbolID
+  const inside = layers.filter(
+    ({ guid, parentIndex }) => main && (guid === main || parentIndex?.guid === main),
+  )
+  if (inside.length) Object.assign(d.of(inside), { fillPaints: [pattern(d, instance!.guid!)] })
 }
 
 const EDGE = 20

@@ -67,15 +67,16 @@ export function paint(d: Dice, refs: readonly string[] = []): Fields {
       noiseSize: { x: 6, y: 6 },
       ...more,
     }
-  return {
-    type: 'PATTERN',
-    sourceNodeId: d.of(refs) ?? '1:1',
-    scale: d.of([0.25, 0.5]),
-    patternTileType: d.of(['RECTANGULAR', 'HORIZONTAL_HEXAGONAL', 'VERTICAL_HEXAGONAL']),
-    patternSpacing: { x: d.int(0, 8), y: d.int(0, 8) },
-    ...more,
-  }
+  return { ...pattern(d, d.of(refs) ?? '1:1'), ...more }
 }
+
+export const pattern = (d: Dice, source: string): Fields => ({
+  type: 'PATTERN',
+  sourceNodeId: source,
+  scale: d.of([0.25, 0.5]),
+  patternTileType: d.of(['RECTANGULAR', 'HORIZONTAL_HEXAGONAL', 'VERTICAL_HEXAGONAL']),
+  patternSpacing: { x: d.int(0, 8), y: d.int(0, 8) },
+})
 
 export function effect(d: Dice): Fields {
   const common = ['DROP_SHADOW', 'DROP_SHADOW', 'INNER_SHADOW', 'FOREGROUND_BLUR', 'BACKGROUND_BLUR']
