@@ -7,6 +7,7 @@ import {
   messageToKiwi,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
+import { makeRoom, stepAside } from '../commands/aside.ts'
 import { boundsOf, IDENTITY, invert, moved, multiply, overlaps, translation, union } from '../doc/matrix.ts'
 import { encodeNodes, takenFrom } from '../doc/message.ts'
 import { byPosition, chain, type DocNode, isPinned } from '../doc/node.ts'
@@ -179,6 +180,7 @@ function paste(it: EngineInstance, message: Message, inPlace: boolean): number {
       const placed = multiply(translation(by.x, by.y), matrix)
       write.set(node, { transform: space ? multiply(space, placed) : placed })
     }
+    if (!inPlace) layBeside(it, parent, nodes, [...sources, ...again])
     const keys = nodes.map((node) => node.key)
     if (message.pasteID != null) lastPaste.set(it, { id: message.pasteID, keys })
     it.select(keys)
@@ -263,6 +265,21 @@ function shiftFor(it: EngineInstance, layers: ReadonlyMap<DocNode, Matrix>, pare
     x: Math.round(room.x + room.width / 2 - box.x - box.width / 2),
     y: Math.round(room.y + room.height / 2 - box.y - box.height / 2),
   }
+}
+
+/** Copies that would hide what they were made from, or were pasted as before, go beside it where that is usual. */
+function layBeside(
+  it: EngineInstance,
+  parent: DocNode,
+  nodes: readonly DocNode[],
+  originals: readonly DocNode[],
+) {
+  const placeOf = ({ transform: { m02, m12 } }: DocNode) => `${m02} ${m12}`
+  const taken = new Set(originals.filter((own) => own.parent === parent).map(placeOf))
+  const step = nodes.some((node) => taken.has(placeOf(node))) && stepAside(it, parent, nodes)
+  if (!step) return
+  for (const node of nodes) it.steps.write!.set(node, { transform: moved(node.transform, step.x, step.y) })
+  makeRoom(it, parent, nodes)
 }
 
 const keyOf = ({ sessionID, localID }: GUID) => `${sessionID}:${localID}`

@@ -1,14 +1,15 @@
 import { layerBox } from '../calls/reads.ts'
-import { invert, multiply, translation, union } from '../doc/matrix.ts'
+import { invert, moved, multiply, translation, union } from '../doc/matrix.ts'
 import { type DocNode, isPinned, outermost } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
-import { copyInFront, copyName, lastCopies } from '../input/copies.ts'
+import { copyInFront, copyName, hasOwnName, lastCopies } from '../input/copies.ts'
 import { isGroup, isSizedByContent } from '../input/scale.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Box, NodeChange } from '../layer.ts'
+import type { Box, NodeChange, Vector } from '../layer.ts'
 import { removeSelectedTracks } from '../layout/gridTracks.ts'
 import type { DocWrite } from '../steps/write.ts'
 import { movable, needSome } from './arrange.ts'
+import { makeRoom, showsApart, stepAside } from './aside.ts'
 import { layerCommand } from './command.ts'
 import { freeName } from './freeName.ts'
 
@@ -127,48 +128,49 @@ export function removeEmptied(write: DocWrite, parents: Iterable<DocNode>) {
 function duplicate(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
   const nodes = needSome(it, refs)
   const write = it.steps.write!
-  const last = lastCopies.get(it)
-  let dx = 0
-  let dy = 0
-  if (last && last.copies.length === refs.length && last.copies.every((copy, i) => copy === refs[i])) {
-    const source = it.doc.node(last.sources[0])
-    if (source) {
-      const a = layerBox(it, source)
-      const b = layerBox(it, nodes[0]!)
-      dx = b.x - a.x
-      dy = b.y - a.y
-    }
-  }
-  const topFrames = nodes.every(
-    (node) => node.parent?.type === 'CANVAS' && node.type !== 'TEXT' && isFrame(node),
+  const again = movedSince(it, nodes)
+  const parents = [...new Set(nodes.map((node) => node.parent!))].filter(showsApart)
+  const inside = (parent: DocNode, layers: readonly DocNode[]) =>
+    layers.filter((node) => node.parent === parent)
+  const steps = new Map(
+    again ? [] : parents.map((parent) => [parent, stepAside(it, parent, inside(parent, nodes))]),
   )
-  if (!dx && !dy && topFrames) {
-    let box: Box | null = null
-    for (const node of nodes) box = union(box, layerBox(it, node))
-    dx = box!.width + 100
-  }
   const made = copyInFront(write, nodes)
-  const copies = nodes.map((node, i) => {
+  for (const [i, node] of nodes.entries()) {
     const copy = made[i]!
+    const parent = node.parent!
+    const step = steps.get(parent)
     const fields: Partial<NodeChange> = {}
-    // an instance goes by its component's name
-    if (it.view.renameDuplicatedLayers && copy.type !== 'INSTANCE') fields.name = copyName(node.get('name'))
-    if (dx || dy) {
-      const onPage = multiply(translation(dx, dy), it.doc.pageMatrix(node))
-      const parent = node.parent!
+    if (it.view.renameDuplicatedLayers && hasOwnName(copy)) fields.name = copyName(node.get('name'))
+    if (step) fields.transform = moved(node.transform, step.x, step.y)
+    if (again) {
+      const onPage = moved(it.doc.pageMatrix(node), again.x, again.y)
       fields.transform =
         parent.type === 'CANVAS' ? onPage : multiply(invert(it.doc.pageMatrix(parent)), onPage)
     }
     write.set(copy, fields)
-    return copy.key
+  }
+  for (const parent of parents) makeRoom(it, parent, inside(parent, made))
+  const copies = made.map((node) => node.key)
+  lastCopies.set(it, {
+    copies,
+    sources: nodes.map((node) => node.key),
+    put: again ? undefined : layerBox(it, made[0]!),
   })
-  lastCopies.set(it, { copies, sources: nodes.map((node) => node.key) })
   it.select(copies)
   return copies
 }
 
-const isFrame = (node: DocNode) =>
-  (node.type === 'FRAME' || node.type === 'SYMBOL' || node.type === 'INSTANCE') && !node.rec.resizeToFit
+/** From layers to the copies made of them last, if these are meant and were moved by hand: the next go as far again. */
+function movedSince(it: EngineInstance, nodes: readonly DocNode[]): Vector | null {
+  const last = lastCopies.get(it)
+  const source = it.doc.node(last?.sources[0])
+  if (!source || last!.copies.length !== nodes.length || nodes.some(({ key }, i) => key !== last!.copies[i]))
+    return null
+  const [from, to, { put }] = [layerBox(it, source), layerBox(it, nodes[0]!), last!]
+  if (put && put.x === to.x && put.y === to.y) return null
+  return { x: to.x - from.x, y: to.y - from.y }
+}
 
 export const structureCommands: Record<string, Command> = {
   DELETE: {

@@ -1,11 +1,14 @@
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
+import type { Box } from '../layer.ts'
 import type { DocWrite } from '../steps/write.ts'
 
 /** Copies and what they were made from. */
 interface Copies {
   copies: string[]
   sources: string[]
+  /** Where the first one was laid beside its original: while it is there, nobody has moved the copies. */
+  put?: Box
 }
 
 /** The copies made last, by command or by dragging: the next ones go as far again. */
@@ -22,6 +25,10 @@ export function copyInFront(write: DocWrite, nodes: readonly DocNode[]): DocNode
   }
   return nodes.map((node) => copies.get(node)!)
 }
+
+/** Instances go by their component's name, and variants by their values. */
+export const hasOwnName = ({ type, parent }: DocNode) =>
+  type !== 'INSTANCE' && !(type === 'SYMBOL' && parent?.rec.isStateGroup)
 
 /** "Card" gives "Card copy", that gives "Card copy 2". */
 export function copyName(name = ''): string {

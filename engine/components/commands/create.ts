@@ -8,6 +8,7 @@ import {
 import { type ComponentPropDef, keysBetween } from '../../../src/shared/schema/index.ts'
 import { layerBox } from '../../calls/reads.ts'
 import { movable, needSome } from '../../commands/arrange.ts'
+import { makeRoom, VARIANT_GAP } from '../../commands/aside.ts'
 import { type Args, command } from '../../commands/command.ts'
 import { freeName } from '../../commands/freeName.ts'
 import { wrap } from '../../commands/structure.ts'
@@ -23,8 +24,6 @@ import { needVariantWords, nodesOf } from './common.ts'
 import { adoptDefs } from './defs.ts'
 
 const PURPLE = { r: 0x97 / 255, g: 0x47 / 255, b: 1, a: 1 }
-/** Room around the variants of a set, and between a new one and the last. */
-const PADDING = 20
 /** From a frame to the component that was made of something in it. */
 const BESIDE = 100
 
@@ -123,7 +122,7 @@ export function combine(it: EngineInstance, mains: readonly DocNode[]): DocNode 
       dashPattern: [10, 5],
       cornerRadius: 5,
     },
-    PADDING,
+    VARIANT_GAP,
   )
   const properties = [...new Set(pairs.flatMap((own) => own.map(([property]) => property)))]
   const keys = keysBetween('', null, properties.length)
@@ -168,18 +167,13 @@ function addVariant(it: EngineInstance, _args: Args, refs: readonly string[]): s
       width: laid.size.x,
       height: laid.size.y,
     })
-  const y = lowest!.y + lowest!.height + PADDING
+  const y = lowest!.y + lowest!.height + VARIANT_GAP
   write.set(copy!, {
     name: formatVariantName(pairs),
     variantPropSpecs: variantSpecs(defs, pairs),
     transform: { ...main.laid.transform, m12: y },
   })
-  const { x: width, y: height } = set.laid.size
-  const need = {
-    x: Math.max(width, main.laid.transform.m02 + main.laid.size.x + PADDING),
-    y: Math.max(height, y + main.laid.size.y + PADDING),
-  }
-  if (need.x !== width || need.y !== height) write.set(set, { size: need }, true)
+  makeRoom(it, set, [copy!])
   it.select([copy!.key])
   return [copy!.key]
 }

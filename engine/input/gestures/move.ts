@@ -8,7 +8,7 @@ import type { ChromePen, PointerInput } from '../../kernel.ts'
 import type { Box, Layer, Matrix, NodeChange } from '../../layer.ts'
 import type { DocWrite } from '../../steps/write.ts'
 import { BoardDrag } from '../board.ts'
-import { copyInFront, copyName, lastCopies } from '../copies.ts'
+import { copyInFront, copyName, hasOwnName, lastCopies } from '../copies.ts'
 import type { Gesture } from '../gesture.ts'
 import { dropTarget } from '../pick.ts'
 import { Snapping } from '../snap.ts'
@@ -195,7 +195,7 @@ export class Moving implements Gesture {
       this.#places = this.#copies.map((copy) => copy.parent!.nodes.indexOf(copy))
       if (it.view.renameDuplicatedLayers)
         for (const copy of this.#copies)
-          if (copy.type !== 'INSTANCE') this.#write.set(copy, { name: copyName(copy.rec.name) })
+          if (hasOwnName(copy)) this.#write.set(copy, { name: copyName(copy.rec.name) })
       it.select(this.#copies.map((node) => node.key))
     } else {
       for (const copy of this.#copies!) this.#write.remove(copy)

@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest'
+import { documentOf, layer, page, type TestEngine, testEngine } from '../fixture.ts'
+
+const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
+const boxes = (engine: TestEngine, refs = engine.getSelection().refs) =>
+  refs.map((ref) => {
+    const { x, y, width, height } = engine.pageBox([ref])!
+    return [x, y, width, height]
+  })
+
+test('copies of top frames go to the next free place on their right, pasted ones too', () => {
+  const frame = { type: 'FRAME', size: { x: 100, y: 100 } }
+  const engine = testEngine(
+    documentOf(
+      page('0:3', 'Page 2', '"'),
+      layer('1:1', '0:1', '!', { ...frame, ...at(0, 0) }),
+      layer('1:2', '0:1', '"', { ...frame, ...at(400, 50) }),
+      layer('1:3', '0:1', '#', { ...frame, ...at(200, 100) }),
+      layer('1:4', '0:1', '$', { ...at(0, 400) }),
+    ),
+  )
+  engine.setFileKey('own')
+  engine.setViewport(2000, 1000, 1, 2000, 1000)
+  engine.setSelection(['1:1'])
+  const copied = engine.encodeSelectionKiwi()!
+  const made: unknown[] = []
+  for (let i = 0; i < 2; i++) {
+    engine.command('DUPLICATE')
+    made.push(...boxes(engine))
+  }
+  engine.setSelection(['1:1'])
+  for (let i = 0; i < 2; i++) {
+    engine.pasteKiwi(copied)
+    made.push(...boxes(engine))
+  }
+  expect(made.map((box) => (box as number[])[0])).toEqual([200, 600, 800, 1000])
+
+  engine.setCurrentPage('0:3')
+  engine.pasteKiwi(copied)
+  expect(boxes(engine)).toEqual([[0, 0, 100, 100]])
+
+  // other layers are copied to be moved
+  engine.setCurrentPage('0:1')
+  engine.setSelection(['1:4'])
+  engine.command('DUPLICATE')
+  expect(boxes(engine)).toEqual(boxes(engine, ['1:4']))
+})
+
+test('copies of variants find a free place in their set, which grows around them', () => {
+  const main = { type: 'SYMBOL', size: { x: 50, y: 50 } }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { ...main, name: 'Size=S', ...at(0, 0) }),
+      layer('1:2', '0:1', '"', { ...main, name: 'Size=M', ...at(140, 0), size: { x: 60, y: 90 } }),
+    ),
+  )
+  engine.setFileKey('own')
+  engine.setViewport(2000, 1000, 1, 2000, 1000)
+  engine.setViewOptions({ renameDuplicatedLayers: true })
+  const [set] = engine.runCommand('COMBINE_AS_VARIANTS', { refs: ['1:1', '1:2'] }).created
+  expect(boxes(engine, [set!])).toEqual([[-20, -20, 240, 130]])
+  engine.setSelection(['1:1'])
+  const copied = engine.encodeSelectionKiwi()!
+  engine.command('DUPLICATE')
+  expect(boxes(engine)).toEqual([[70, 0, 50, 50]])
+  engine.command('DUPLICATE')
+  expect(boxes(engine)).toEqual([[70, 70, 50, 50]])
+  engine.setSelection(['1:1'])
+  engine.pasteKiwi(copied)
+  expect(boxes(engine)).toEqual([[0, 70, 50, 50]])
+  expect(engine.readNode(engine.getSelection().refs[0]!)).toMatchObject({ type: 'SYMBOL', name: 'Size=S' })
+  engine.setSelection(['1:2'])
+  engine.command('DUPLICATE')
+  expect(boxes(engine, [...engine.getSelection().refs, set!])).toEqual([
+    [140, 110, 60, 90],
+    [-20, -20, 240, 240],
+  ])
+  engine.undo()
+  expect(boxes(engine, [set!])).toEqual([[-20, -20, 240, 160]])
+})

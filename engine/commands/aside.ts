@@ -1,0 +1,73 @@
+import { layerBox } from '../calls/reads.ts'
+import { boundsOf, union } from '../doc/matrix.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Box, Vector } from '../layer.ts'
+
+/** Between a top frame and its copy. */
+const BESIDE = 100
+/** Room around the variants of a set, and between them. */
+export const VARIANT_GAP = 20
+
+const FRAMES = new Set(['FRAME', 'SYMBOL', 'INSTANCE', 'SECTION'])
+const isFrame = (node: DocNode) => FRAMES.has(node.type) && !node.rec.resizeToFit
+
+/** Pages, and sets whose variants lie where they were put. */
+export const showsApart = (parent: DocNode) => parent.type === 'CANVAS' || isLooseSet(parent)
+
+/**
+ * Top frames and variants are seen side by side, so a copy of them goes to the next free place. Answers how far, in
+ * their parent's space; null for layers whose copies lie on them.
+ */
+export function stepAside(it: EngineInstance, parent: DocNode, layers: readonly DocNode[]): Vector | null {
+  if (parent.type === 'CANVAS') {
+    if (!layers.every(isFrame)) return null
+    const box = around(layers)
+    const scene = it.scene(parent)
+    const others: Box[] = []
+    const { y, height } = box
+    scene.walk({ x: box.x + box.width, y, width: Number.POSITIVE_INFINITY, height }, (i) => {
+      others.push(layerBox(it, scene.layers[i]!))
+      return 'over'
+    })
+    return { x: freeStep(box, others, 'x', BESIDE), y: 0 }
+  }
+  if (!isLooseSet(parent) || layers.some(({ type }) => type !== 'SYMBOL')) return null
+  const box = around(layers)
+  const others = parent.nodes.map(boxIn)
+  const x = freeStep(box, others, 'x', VARIANT_GAP)
+  if (box.x + x + box.width + VARIANT_GAP <= parent.size.x) return { x, y: 0 }
+  return { x: 0, y: freeStep(box, others, 'y', VARIANT_GAP) }
+}
+
+/** Lets a component set reach around variants that came to it. */
+export function makeRoom(it: EngineInstance, set: DocNode, variants: readonly DocNode[]) {
+  if (!isLooseSet(set)) return
+  const { x, y, width, height } = around(variants)
+  const size = {
+    x: Math.max(set.size.x, x + width + VARIANT_GAP),
+    y: Math.max(set.size.y, y + height + VARIANT_GAP),
+  }
+  if (size.x !== set.size.x || size.y !== set.size.y) it.steps.write!.set(set, { size }, true)
+}
+
+const isLooseSet = (node: DocNode) =>
+  !!node.rec.isStateGroup && (node.rec.stackMode ?? 'NONE') === 'NONE' && !node.rec.resizeToFit
+
+const boxIn = ({ transform, size }: DocNode): Box => boundsOf(transform, 0, 0, size.x, size.y)
+const around = (layers: readonly DocNode[]): Box => layers.map(boxIn).reduce(union)
+
+/** How far a box has to go to the right, or down, until it lies beside itself and all others. */
+function freeStep(box: Box, others: readonly Box[], axis: 'x' | 'y', gap: number): number {
+  const [side, across, breadth] =
+    axis === 'x' ? (['width', 'y', 'height'] as const) : (['height', 'x', 'width'] as const)
+  const inWay = others
+    .filter((o) => o[across] < box[across] + box[breadth] && o[across] + o[breadth] > box[across])
+    .sort((a, b) => a[axis] - b[axis])
+  let at = box[axis] + box[side] + gap
+  for (const other of inWay) {
+    if (other[axis] >= at + box[side] + gap) break
+    at = Math.max(at, other[axis] + other[side] + gap)
+  }
+  return at - box[axis]
+}
