@@ -500,6 +500,8 @@ export interface StepCalls {
 export interface ViewCalls {
   setViewport(width: number, height: number, ratio: number, pixelWidth: number, pixelHeight: number): void
   setViewportInsets(left: number, top: number, right: number, bottom: number): void
+  /** How far a bar that floats over the canvas reaches up into the part that no panel covers; 0 without one. */
+  setBottomBar(height: number): void
   setViewOptions(options: ViewOptions): void
   setCamera(camera: Camera): void
   centerOn(x: number, y: number, zoom: number): void

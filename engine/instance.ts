@@ -119,6 +119,8 @@ export class EngineInstance implements Instance, StepsHost {
   viewport: Viewport = { width: 0, height: 0, ratio: 1, pixelWidth: 0, pixelHeight: 0 }
   /** Covered by panels. */
   insets: Insets = [0, 0, 0, 0]
+  /** What a bar over the canvas leaves free ends so far above the panels' lower edge. */
+  bottomBar = 0
   tool: EngineToolName = 'MOVE'
   hover: string | null = null
   mode: InputMode | null = null

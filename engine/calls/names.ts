@@ -115,6 +115,7 @@ const EMPTY: { [K in keyof EngineCalls]: () => ReturnType<EngineCalls[K]> } = {
   redo: () => false,
   setViewport: nothing,
   setViewportInsets: nothing,
+  setBottomBar: nothing,
   setViewOptions: nothing,
   setCamera: nothing,
   centerOn: nothing,

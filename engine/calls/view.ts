@@ -14,6 +14,9 @@ export const viewCalls: Calls = {
     it.insets = [left, top, right, bottom]
     it.redraw()
   },
+  setBottomBar(it, height) {
+    it.bottomBar = height
+  },
   setCamera(it, { x, y, zoom }) {
     it.glide = null
     if (!(Number.isFinite(x) && Number.isFinite(y) && zoom > 0)) return

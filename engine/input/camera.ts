@@ -8,8 +8,8 @@ export const MOST_ZOOM = 256
 const PINCH_RATE = Math.LN2 / 50
 const MOST_STEP = 40
 const MARGIN = 48
-/** The tool bar floats over the canvas there. */
-const BOTTOM_MARGIN = 76
+/** Above a bar there is room for the selection's size. */
+const BAR_MARGIN = 32
 
 export function clampZoom(zoom: number): number {
   return Math.min(MOST_ZOOM, Math.max(LEAST_ZOOM, zoom))
@@ -57,17 +57,18 @@ export function freeView(it: EngineInstance): Box {
   }
 }
 
-/** The camera that shows a box whole in the free part, in its middle if the tool bar leaves room. */
+/** The camera that shows a box whole in the free part, in its middle if the bar at the bottom leaves room. */
 export function cameraFor(it: EngineInstance, box: Box, most = MOST_ZOOM) {
   const free = freeView(it)
+  const below = Math.max(MARGIN, it.bottomBar + BAR_MARGIN)
   const room = {
     x: Math.max(1, free.width - 2 * MARGIN),
-    y: Math.max(1, free.height - MARGIN - BOTTOM_MARGIN),
+    y: Math.max(1, free.height - MARGIN - below),
   }
   const zoom = clampZoom(
     Math.min(most, room.x / Math.max(box.width, 0.01), room.y / Math.max(box.height, 0.01)),
   )
-  const middle = Math.min(free.height / 2, free.height - BOTTOM_MARGIN - (box.height * zoom) / 2)
+  const middle = Math.min(free.height / 2, free.height - below - (box.height * zoom) / 2)
   return {
     x: free.x + free.width / 2 - (box.x + box.width / 2) * zoom,
     y: free.y + middle - (box.y + box.height / 2) * zoom,

@@ -92,12 +92,14 @@ const LABELS: Record<string, string> = {
 /** "Ctrl+Shift+R", or "⇧⌘R" on macOS. */
 export function acceleratorLabel(accelerator: string, mac: boolean): string {
   const parsed = parse(accelerator, mac)
+  const isHelp = parsed.key === '/' && parsed.shift && parsed.ctrl
   const parts = [
     parsed.meta && (mac ? 'mod' : 'super'),
     parsed.ctrl && 'ctrl',
     parsed.alt && 'alt',
     parsed.shift && 'shift',
-    LABELS[parsed.key] ?? parsed.key.toLowerCase(),
+    // a question mark is what people press for help
+    isHelp ? '?' : (LABELS[parsed.key] ?? parsed.key.toLowerCase()),
   ]
   return keys(
     parts.filter((part) => part !== false),

@@ -116,4 +116,5 @@ test.each([
 test('menus show keys as the system writes them', () => {
   expect(acceleratorLabel('CmdOrCtrl+Shift+R', false)).toBe('Ctrl+Shift+R')
   expect(acceleratorLabel('CmdOrCtrl+Shift+R', true)).toBe('⇧⌘R')
+  expect(acceleratorLabel('Ctrl+Shift+/', false)).toBe('Ctrl+Shift+?')
 })

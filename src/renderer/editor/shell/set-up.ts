@@ -1,4 +1,5 @@
 import { type Camera, type Engine, OK } from '../../../../engine/index.ts'
+import { size } from '../../../shared/design/tokens.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { dropReserve } from '../../../shared/reserve.ts'
 import type { EngineMessage, Message } from '../../../shared/schema/index.ts'
@@ -116,6 +117,8 @@ export async function openEditor(
     // the canvas's size and what panels cover of it come first: they decide what fits into the view
     started.add(attachCanvasInput(ed, parts.canvas, (event) => runFromText(ed, event)))
     started.add(attachViewInsets(engine, parts.canvas, parts.view))
+    // until the tool bar is there and says so itself
+    engine.setBottomBar(size.toolbar + size['toolbar-bottom'])
     started.add(attachViewOptions(ed))
     // what the first picture asks for must find somebody
     started.add(ed.images.attach())

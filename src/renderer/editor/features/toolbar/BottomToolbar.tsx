@@ -1,4 +1,5 @@
-import { useEffect, useState, useSyncExternalStore } from 'react'
+import { useCallback, useEffect, useState, useSyncExternalStore } from 'react'
+import { size } from '../../../../shared/design/tokens.ts'
 import { type EditorModeId, EditorToolbar, groupOf, type ToolId } from '../../../design/index.ts'
 import { isCustomBinding } from '../../commands/bindings.ts'
 import {
@@ -10,6 +11,7 @@ import {
   useShortcutSettings,
 } from '../../commands/index.ts'
 import { TOOL_IDS, toolIdOf } from '../../commands/tool-ids.ts'
+import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useStoreSlice, useTopic, useUi } from '../../controller/hooks.ts'
 import { setMode } from '../../controller/modes.ts'
 import { TOOL_SETTINGS } from '../../places.ts'
@@ -63,18 +65,19 @@ function useRoom(): { offset: number; width: number } {
 }
 
 /**
- * Marks the page while there is an upper bar. A `:has` for it would have the browser look through the whole page at
- * every change of any part of it.
+ * Marks the page while there is an upper bar, and tells the engine how much of the view the bars take. A `:has` for the
+ * first would have the browser look through the whole page at every change of any part of it.
  */
-function followUpperBar(bars: HTMLElement | null): undefined | (() => void) {
-  if (!bars) return
-  const observer = new ResizeObserver(() =>
-    document.body.toggleAttribute('data-upper-bar', bars.childElementCount > 1),
-  )
+function follow(bars: HTMLElement, { engine }: EditorController): () => void {
+  const observer = new ResizeObserver(() => {
+    document.body.toggleAttribute('data-upper-bar', bars.childElementCount > 1)
+    if (!engine.destroyed) engine.setBottomBar(bars.offsetHeight + size['toolbar-bottom'])
+  })
   observer.observe(bars)
   return () => {
     observer.disconnect()
     document.body.removeAttribute('data-upper-bar')
+    if (!engine.destroyed) engine.setBottomBar(0)
   }
 }
 
@@ -103,10 +106,11 @@ export function BottomToolbar() {
   const Settings = useSettingsBar()
   const { offset, width } = useRoom()
   const raised = useUi((ui) => ui.shortcutsOpen === true)
+  const follows = useCallback((bars: HTMLElement | null) => (bars ? follow(bars, ed) : undefined), [ed])
   if (width < NO_ROOM) return null
   return (
     <div
-      ref={followUpperBar}
+      ref={follows}
       className="editor-toolbars"
       data-raised={raised ? '' : undefined}
       data-narrow={width < WIDE ? '' : undefined}
