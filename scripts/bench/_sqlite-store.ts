@@ -83,5 +83,4 @@ parent.listen({
   },
   port: (role, port) => server?.connect(port, role),
   locale() {},
-  expect() {},
 })

@@ -145,11 +145,6 @@ export class StoreHost {
     this.#process?.post({ type: 'locale', locale })
   }
 
-  /** Has the store read a file whose page is only being made. */
-  expect(fileKey: string) {
-    this.#process?.post({ type: 'expect', fileKey })
-  }
-
   async flush() {
     if (this.#ready) await this.client.store.flushAll()
   }

@@ -14,8 +14,6 @@ export type MainToStore =
    */
   | { type: 'port'; role: 'home' | 'editor'; request: UpgradeRequest; head: Uint8Array }
   | { type: 'locale'; locale: string }
-  /** A page is being made for this file. */
-  | { type: 'expect'; fileKey: string }
   /** One message on main's own store port. */
   | { type: 'data'; data: unknown }
 

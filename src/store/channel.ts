@@ -31,8 +31,6 @@ export function parentChannel(): StoreParent {
             return handlers.init(message, mainPort)
           case 'locale':
             return handlers.locale(message.locale)
-          case 'expect':
-            return handlers.expect(message.fileKey)
           case 'data':
             if (dataListeners.size === 0) early.push(message.data)
             for (const run of dataListeners) run(message.data)

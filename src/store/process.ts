@@ -13,7 +13,6 @@ export interface StoreParent {
     init(init: StoreInit, mainPort: StoreTransport): void
     port(role: Exclude<StoreRole, 'main'>, port: StoreTransport): void
     locale(locale: string): void
-    expect(fileKey: string): void
   }): void
   post(message: StoreChildMessage): void
 }
@@ -25,10 +24,9 @@ const SIGNAL_PATIENCE_MS = 1500
 
 const exitSoon = (code: number) => setTimeout(() => process.exit(code), EXIT_DELAY_MS)
 
-/** `whenOpen` is called before anybody is served. */
-export function runStoreProcess(parent: StoreParent, whenOpen?: (store: LocalStore) => void): void {
+/** `opened` is called before anybody is served. */
+export function runStoreProcess(parent: StoreParent, opened?: (store: LocalStore) => void): void {
   let server: StoreServer | null = null
-  let opened: LocalStore | null = null
   let starting = false
   const early: { role: Exclude<StoreRole, 'main'>; port: StoreTransport }[] = []
 
@@ -44,8 +42,7 @@ export function runStoreProcess(parent: StoreParent, whenOpen?: (store: LocalSto
       compactor: worker,
       interchange: { ...interchange, prepareImport: worker.prepareImport },
     })
-    whenOpen?.(store)
-    opened = store
+    opened?.(store)
     server = new StoreServer(store, {
       generation: init.generation,
       session: init.requireSession
@@ -62,8 +59,6 @@ export function runStoreProcess(parent: StoreParent, whenOpen?: (store: LocalSto
 
   parent.listen({
     locale: speak,
-    // who opens it hears of failures
-    expect: (fileKey) => void opened?.documents.store.expect(fileKey).catch(() => {}),
     port(role, port) {
       if (server) server.connect(port, role)
       else early.push({ role, port })

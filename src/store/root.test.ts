@@ -108,19 +108,6 @@ test('a version holds everything acknowledged before it was asked for, also whil
   expect(layers(await files.open(fileKey))).toEqual(['1', '2', '3'])
 })
 
-test('a file that was read ahead opens with all that was written since', async () => {
-  const { workspace, files, store } = await open()
-  const { fileKey } = await workspace.createFile({})
-  const editor = await edit(files, fileKey)
-  await editor.draw('1')
-  await store.documents.store.expect(fileKey)
-  await editor.draw('2')
-  expect(layers(await files.open(fileKey))).toEqual(['1', '2'])
-  await store.documents.snapshots.compact(store.documents.store.actor(fileKey))
-  await editor.draw('3')
-  expect(layers(await files.open(fileKey))).toEqual(['1', '2', '3'])
-})
-
 test('a batch counts once, in its place, and only from the view that holds the session', async () => {
   const { workspace, files, store } = await open()
   const { fileKey } = await workspace.createFile({})

@@ -19,12 +19,14 @@ let folder: string
 let memory: Memory
 let shell: Shell
 const gone = new Set<string>()
+let viewed: string[] = []
 
 beforeEach(() => {
   vi.useFakeTimers()
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   folder = mkdtempSync(join(tmpdir(), 'tabs-'))
   gone.clear()
+  viewed = []
 })
 afterEach(() => {
   for (const { tabs } of shell.windows.controllers.values()) tabs.destroy()
@@ -39,7 +41,7 @@ async function start() {
       if (gone.has(fileKey)) throw Object.assign(new Error('gone'), { code: 'not-found' })
       return { fileKey, name: `File ${fileKey[0]}`, trashedAt: null, thumbnail: null, updatedAt: 5 }
     },
-    'workspace.recordViewed': () => null,
+    'workspace.recordViewed': (fileKey: string) => void viewed.push(fileKey[0]!),
     'store.shutdown': () => null,
   })
   shell = new Shell(memory)
@@ -68,6 +70,10 @@ test('switching shows and hides pages, and the one behind saves', async () => {
   expect([b.shown, pageOf(2)]).toEqual([true, undefined])
   await settle()
   expect(titles()[2]).toBe('File c')
+  // a file's last view ends when it leaves the front
+  tabs.dispatch({ type: 'activate', id: 'home', at: 1 })
+  await settle()
+  expect(viewed.join('')).toBe('aabb')
 })
 
 test('a file has one tab in the whole application', async () => {

@@ -64,6 +64,8 @@ export class TabManager {
   state: TabsState
   shown: string | null = null
   visible: string[] = []
+  /** The file in front. */
+  #viewed: string | null = null
   readonly shell: Shell
   #spare: SpareEditor
   #opens: OpenRecord[] = []
@@ -191,13 +193,20 @@ export class TabManager {
       if (before.includes(id) || isPageTab(tab)) continue
       this.runtime.get(id)!.view.push('tab:visibility', { visible: true })
     }
-    if (changed && front?.fileKey && this.shell.store.running) {
-      this.shell.store.client.workspace.recordViewed(front.fileKey).catch(() => {})
-    }
+    if (changed) this.#noteViewed(front?.fileKey ?? null)
     target.focus()
     this.applyMenu()
     if (front?.status === 'crashed') void this.keeping.promptCrashed(front.id)
     if (front?.status === 'unresponsive') void this.keeping.promptHung(front.id)
+  }
+
+  /** A file is viewed from when it comes to the front until it leaves, and Home tells when that was last. */
+  #noteViewed(fileKey: string | null) {
+    const { store } = this.shell
+    const seen = [this.#viewed, fileKey]
+    this.#viewed = fileKey
+    if (store.running)
+      for (const key of seen) if (key) store.client.workspace.recordViewed(key).catch(() => {})
   }
 
   layout() {
@@ -231,7 +240,6 @@ export class TabManager {
     if (known) return known
     const attach: TabAttach = { tabId: tab.id, fileKey: tab.fileKey, mode: 'edit' }
     const adopted = tab.kind === 'file' && !background ? this.#spare.adopt(attach) : null
-    if (tab.kind === 'file' && !adopted) this.shell.store.expect(tab.fileKey)
     const view = adopted ?? this.addView(...this.#pageOf(tab))
     const request = this.opening
     this.opening = null
@@ -416,6 +424,7 @@ export class TabManager {
   }
 
   destroy() {
+    this.#noteViewed(null)
     for (const off of this.#off) off()
     this.keeping.destroy()
     this.#spare.destroy()

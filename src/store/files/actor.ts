@@ -48,8 +48,6 @@ export class FileActor {
   readonly queue = new SerialQueue()
   readonly sessions = new EditSessions()
   head: Head | null = null
-  /** The snapshot on disk, read for somebody who is about to open the file. */
-  expected: { name: string; sha1: string | undefined; snapshot: PackedSnapshot } | null = null
   /** The running fold of the journal into a snapshot; one at a time. */
   folding: Promise<unknown> | null = null
   /** Its conversion to the current schema was tried. */

@@ -59,8 +59,6 @@ const KEPT_SESSIONS = 64
 /** Files closed last, which are likely to be asked for again: their heads stay loaded. */
 const KEPT_CLOSED = 8
 const MOST_IDLE_ROUNDS = 100
-/** A new page takes a fraction of this to ask for its file. */
-const EXPECTED_MS = 5000
 
 export const shuttingDown = () => new StoreError('shutting-down', t('The store is shutting down'))
 
@@ -115,21 +113,6 @@ export class FileStore {
     this.parts.workspace.getMeta(fileKey)
     const actor = this.actor(fileKey)
     return this.run(actor, (head) => task(head, actor))
-  }
-
-  /** Reads a file that somebody is about to open; what was read is kept for them a moment. */
-  async expect(fileKey: string): Promise<void> {
-    const { workspace, timers } = this.parts
-    workspace.getMeta(fileKey)
-    const actor = this.actor(fileKey)
-    await this.run(actor, async (head) => {
-      const { snapshot: name, sha1 } = head.state.head
-      const expected = { name, sha1, snapshot: await this.#packedSnapshot(actor, head) }
-      actor.expected = expected
-      timers.setTimeout(() => {
-        if (actor.expected === expected) actor.expected = null
-      }, EXPECTED_MS)
-    })
   }
 
   async #loaded(actor: FileActor): Promise<Head> {
@@ -258,8 +241,6 @@ export class FileStore {
 
   async #packedSnapshot(actor: FileActor, head: Head): Promise<PackedSnapshot> {
     const { snapshot, sha1 } = head.state.head
-    const { expected } = actor
-    if (expected?.name === snapshot && expected.sha1 === sha1) return expected.snapshot
     return head.fresh?.snapshot ?? readPackedSnapshot(join(actor.dir, snapshot), sha1)
   }
 

@@ -29,21 +29,23 @@ export function openAhead(fileKey: string, tabId: string | null): Promise<Docume
 }
 
 function openDocument(fileKey: string, tabId: string | null): OpenDocument {
-  let document = open.get(fileKey)
-  if (!document) {
+  let opened = open.get(fileKey)
+  if (!opened) {
     const store = getStoreClient()
     const source = openStoreDocument(store, fileKey, {
       tabId,
+      // the last tabs load behind the one in front when the application starts
+      recordViewed: document.visibilityState === 'visible',
       onIndexed: indexAhead,
       onError: (error) => console.warn('document source:', error),
-    }).then((opened) => {
-      opened.images = storeImages(store)
-      return opened
+    }).then((document) => {
+      document.images = storeImages(store)
+      return document
     })
-    document = { source, users: 0, closing: undefined }
-    open.set(fileKey, document)
+    opened = { source, users: 0, closing: undefined }
+    open.set(fileKey, opened)
   }
-  return document
+  return opened
 }
 
 export function release(fileKey: string): void {
