@@ -40,9 +40,9 @@ export interface Handle {
 export const LEAST_EDGE = 24
 const REACH = 6
 const EDGE_REACH = 4
-/** Turning begins so far outside a corner. */
+/** Turning begins in a ring around a corner, thin enough that one can draw and pull close to a selection. */
 const TURN_FROM = 6
-const TURN_TO = 20
+const TURN_TO = 16
 
 export function corner(it: EngineInstance, box: SelectionBox, x: number, y: number): Vector {
   const page = apply(box.matrix, (box.size.x * (x + 1)) / 2, (box.size.y * (y + 1)) / 2)
