@@ -77,7 +77,7 @@ export interface Hooks {
   /** The effective record in schema form, with the box after layout. */
   record(layer: Layer): NodeChange
   /** A step of the user ends: what lies elsewhere now may have to change with its place. */
-  moved(write: Write, written: ReadonlyMap<Node, NodeTrace>): void
+  moved(write: Write, written: Notes): void
   /** A whole document was loaded: fill the indexes. */
   loaded(doc: Doc): void
   /** Goes on with the indexes that could wait, until the time is up; answers whether they are whole. */
@@ -86,7 +86,7 @@ export interface Hooks {
    * After every change of records (own, undone or foreign): keep indexes, and `doc.touch` the layers that look
    * different although their records are the same. `before` holds the old values of changed fields.
    */
-  changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>, view: GestureView | null): void
+  changed(doc: Doc, changes: Notes, view: GestureView | null): void
   /** Touches the instances that a gesture left behind out of view and that are in it now; all, when it is over. */
   catchUp(doc: Doc, view: GestureView | null): void
   /**
@@ -108,7 +108,7 @@ export interface Hooks {
    */
   layout(doc: Doc, marked: Marked): void
   /** Which layout results an own write stores in the records. */
-  stored(doc: Doc, written: ReadonlyMap<Node, NodeTrace>): Iterable<Node>
+  stored(doc: Doc, written: Notes): Iterable<Node>
   /** Where a drag over an auto-layout container drops; null when the container has no flow. */
   dropSlot(container: Layer, point: Vector, refs: readonly Layer[]): DropSlot | null
   /** The visible box a resize gesture writes, turned into the fields that hold it (FIXED sides, text sizing). */
@@ -157,6 +157,13 @@ export interface Hooks {
 export interface GestureView {
   page: Node | null
   box: Box
+}
+
+/** What changed, by node. */
+export interface Notes extends Iterable<[Node, NodeTrace]> {
+  readonly size: number
+  get(node: Node): NodeTrace | undefined
+  forEach(visit: (notes: NodeTrace, node: Node) => void): void
 }
 
 export interface NodeTrace {

@@ -5,6 +5,7 @@ import type { Marked } from './doc/marks.ts'
 import { apply, IDENTITY, invert } from './doc/matrix.ts'
 import { encodeChange, encodeNodes, orderedNodes } from './doc/message.ts'
 import { chain, type DocNode } from './doc/node.ts'
+import { Trace } from './doc/trace.ts'
 import type {
   BoardGrid,
   Camera,
@@ -297,7 +298,7 @@ export class EngineInstance implements Instance, StepsHost {
     // a part may touch further layers while it hears of the changes
     for (let round = 0; round < 4 && doc.recent.size; round++) {
       const recent = doc.recent
-      doc.recent = new Map()
+      doc.recent = new Trace(true)
       hooks.changed(doc, recent, view)
     }
     hooks.catchUp(doc, view)

@@ -60,10 +60,26 @@ export function expansionOf(node: DocNode): Expansion {
 export const bodyOfInstance = (node: DocNode): Body | null =>
   expansionOf(node).content?.body(node.laid.size) ?? null
 
+const GONE_BY = new Set(['INSTANCE', 'SYMBOL', 'VARIABLE', 'VARIABLE_SET', 'VARIABLE_OVERRIDE'])
+
+/**
+ * Whether a stored layer looks as its record says and no other goes by it. Most are like that, and a step over thousands
+ * asks each of them several times.
+ */
+export function standsAlone(node: DocNode): boolean {
+  const { rec } = node
+  if (node.alone === rec) return true
+  if (GONE_BY.has(node.type) || rec.isSlotContent || rec.isStateGroup || rec.styleType || !isPlain(rec))
+    return false
+  node.alone = rec
+  return true
+}
+
 /** What an instance's record would hold if it held everything it shows. */
 const asRecord = new WeakMap<object, Partial<NodeChange>>()
 
 export function overlay(node: DocNode): Partial<Fields> | null {
+  if (standsAlone(node)) return null
   const { rec, doc } = node
   if (rec.type === 'INSTANCE') {
     const { content, own } = expansionOf(node)

@@ -10,8 +10,8 @@ import {
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { NodeTrace } from '../hooks.ts'
-import type { Node, Write } from '../kernel.ts'
+import type { Notes } from '../hooks.ts'
+import type { Write } from '../kernel.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { adoptDefs } from './commands/defs.ts'
 import { isSet, variantsIn } from './mains.ts'
@@ -20,7 +20,7 @@ import { isSet, variantsIn } from './mains.ts'
  * In a set a component is a variant and goes by the set's properties; anywhere else it has its own. Run when a step ends,
  * as a drag may pass over sets on its way.
  */
-export function settleMoved(write: Write, written: ReadonlyMap<Node, NodeTrace>) {
+export function settleMoved(write: Write, written: Notes) {
   const moved: [main: DocNode, from: DocNode | null][] = []
   written.forEach(({ created, removed, before }, each) => {
     if (each.type !== 'SYMBOL' || !before.parentIndex || created || removed) return

@@ -2,15 +2,15 @@ import { sameValue } from '../../src/shared/document/index.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { explicitModes } from '../../src/shared/variables/records.ts'
 import type { Doc as DocRecords } from '../doc/doc.ts'
-import { groupsOf } from '../doc/groups.ts'
-import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
+import { groupsOf, Meaning, meaningOf } from '../doc/groups.ts'
+import { type DocNode, inComponent, MAX_DEPTH } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
-import type { GestureView, NodeTrace } from '../hooks.ts'
+import type { GestureView, NodeTrace, Notes } from '../hooks.ts'
 import type { Doc, Node } from '../kernel.ts'
 import type { NodeChange } from '../layer.ts'
 import { internalCanvas } from '../variables/lists.ts'
 import { type Shelf, shelfOf } from '../variables/shelf.ts'
-import { forgetInstance } from './instances.ts'
+import { forgetInstance, standsAlone } from './instances.ts'
 import { touchFillings, touchInstance } from './later.ts'
 import { definerOf, forgetMain, isSet, mainAround, mainsWithStaleMatches, variantsIn } from './mains.ts'
 
@@ -202,12 +202,14 @@ export function remeasure(doc: Doc, texts: Iterable<Node>) {
   for (const text of texts) spread.follow(text as DocNode, FieldGroup.TEXT | FieldGroup.LAYOUT)
 }
 
-export function changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>, view: GestureView | null) {
+export function changed(doc: Doc, changes: Notes, view: GestureView | null) {
   const shelf = shelfOf(doc)
   const records = doc as DocRecords
   const told = records.changes
-  changes.forEach(({ created, removed, before }, each) => {
+  changes.forEach((notes, each) => {
     const node = each as DocNode
+    if (staysAlone(node, notes)) return
+    const { created, removed, before } = notes
     shelf.follow(node, created || removed ? null : before, !!removed)
     if (created || removed || !onlyPlaced(before)) forgetInstance(node)
     const { type } = node.rec
@@ -220,8 +222,10 @@ export function changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>, view: G
   const spread = new Spread(records, shelf, view, changes.size === 1 && [...changes].every(isRecolored))
   records.latest.spread = spread
   let rearranged = false
-  changes.forEach(({ created, removed, before }, each) => {
+  changes.forEach((notes, each) => {
     const node = each as DocNode
+    if (staysAlone(node, notes)) return
+    const { created, removed, before } = notes
     const moved = created || removed || 'parentIndex' in before
     // keys are matched by names and places inside components: other layers have no say in that
     rearranged ||= 'type' in before || 'layerKey' in before
@@ -255,6 +259,18 @@ export function changed(doc: Doc, changes: ReadonlyMap<Node, NodeTrace>, view: G
       spread.modes(node, new Set([...chosen(before), ...chosen(node.rec)]))
   })
   if (rearranged) for (const main of mainsWithStaleMatches(doc)) spread.main(main, ALL)
+}
+
+/** A new place, size or gap of a layer in no component concerns nobody else. */
+function staysAlone(node: DocNode, { created, removed, before }: NodeTrace): boolean {
+  if (created || removed || !standsAlone(node)) return false
+  let some = false
+  for (const field in before) {
+    if (meaningOf(field) & Meaning.SHARED) return false
+    some = true
+  }
+  // a change of no field at all asks for a layer to be worked out anew
+  return some && !inComponent(node)
 }
 
 /** A style whose paints are what they were but for their colours, as while one is dragged in the picker. */

@@ -19,7 +19,7 @@ import { type Given, propertyFields, withAssignment } from './assign.ts'
 import { contentOf } from './assigned.ts'
 import { endedBy } from './ended.ts'
 import { InnerLayer, layerAt, slotOfFilling } from './inner.ts'
-import { recordOf } from './instances.ts'
+import { recordOf, standsAlone } from './instances.ts'
 import { definerOf, isSet, mainAround } from './mains.ts'
 import { assignmentsFor } from './properties.ts'
 
@@ -33,6 +33,10 @@ const CLOSED = new Set(['parentIndex', 'type', 'transform', 'vectorData', 'mask'
  * the value of a component property.
  */
 export function writeShown(write: Write, layer: Layer, given: Fields, keepChildren: boolean): Status {
+  if (!(layer instanceof InnerLayer) && standsAlone(layer as DocNode)) {
+    write.set(layer as DocNode, given, keepChildren)
+    return OK
+  }
   const fields = withSpecs(layer, given)
   const slot = layer instanceof InnerLayer ? null : slotOfFilling(layer as DocNode)
   if (slot) return writeFilling(write, layer as DocNode, slot, fields)

@@ -4,11 +4,12 @@ import type { NodeTrace } from '../hooks.ts'
 import { hooks } from '../hooks.ts'
 import type { Doc as DocView } from '../kernel.ts'
 import type { GUID, Laid, Layer, Matrix, NodeChange, Vector } from '../layer.ts'
-import { groupsOf } from './groups.ts'
+import { groupsIn, Meaning, meaningOf } from './groups.ts'
 import { isListed } from './kinds.ts'
 import { type Marked, Marks, NO_MARKS } from './marks.ts'
 import { IDENTITY, multiply, sameMatrix } from './matrix.ts'
-import { byPosition, chain, DocNode, MAX_DEPTH, NONE } from './node.ts'
+import { byPosition, chain, DocNode, inComponent, MAX_DEPTH, NONE } from './node.ts'
+import { type Replaced, Trace } from './trace.ts'
 import type { UnreadTree } from './unread.ts'
 
 /** What changed since somebody last looked. */
@@ -25,11 +26,6 @@ export interface Changes {
   gone: Set<DocNode>
   pages: boolean
 }
-
-/** Fields that leave a layer's pixels as they are. */
-const UNPAINTED = new Set(['name', 'autoRename', 'locked', 'editInfo'])
-
-export type Trace = Map<DocNode, NodeTrace>
 
 /**
  * The document in memory: one record a node, the tree over them, and notes of what changed. It checks nothing
@@ -54,10 +50,10 @@ export class Doc implements DocView {
   root: DocNode | null = null
   /** Notes of the open write: first old values by node. */
   trace: Trace | null = null
-  /** While a call runs inside an open write: each record that it replaced, null where there was none. */
-  replaced: [GUID, Readonly<NodeChange> | null][] | null = null
+  /** While a call runs inside an open write: what it replaced. */
+  replaced: Replaced | null = null
   /** What changed since the parts last looked, whoever wrote it: first old values by node. */
-  recent: Trace = new Map()
+  recent = new Trace(true)
   /** What layout has to look at, with the changed field groups. */
   readonly marked = new Marks()
   /** Top layers of large pages in which all boxes are still those of the records. */
@@ -222,7 +218,7 @@ export class Doc implements DocView {
 
   /** `moved`: only its place changed, not what it looks like. */
   touch(node: DocNode, groups: number, moved = false) {
-    node.over = undefined
+    node.over = node.alone === node.rec ? null : undefined
     node.plain = undefined
     this.marked.add(node, groups)
     this.#tell(node, groups, moved)
@@ -357,7 +353,7 @@ export class Doc implements DocView {
     }
     const node =
       this.#removed.get(`${rec.guid!.sessionID}:${rec.guid!.localID}`) ?? new DocNode(this, rec.guid!, rec)
-    this.replaced?.push([node.guid, null])
+    this.replaced?.push(node.guid, null)
     const trace = this.trace?.get(node)
     if (trace) {
       // removed and made again in one write: the notes read as if its fields had changed
@@ -383,7 +379,7 @@ export class Doc implements DocView {
   /** Removes one record; what hung under it waits for a parent of that id. */
   drop(node: DocNode) {
     node.unpack()
-    this.replaced?.push([node.guid, node.rec])
+    this.replaced?.push(node.guid, node.rec)
     if (this.trace) {
       this.layOutOwed(node)
       const trace = this.trace.get(node)
@@ -414,44 +410,62 @@ export class Doc implements DocView {
 
   /** Sets fields as they come; undefined clears one. */
   assign(node: DocNode, fields: Partial<NodeChange>) {
-    const old = node.rec as Record<string, unknown>
-    const before: Record<string, unknown> = {}
-    const rec: Record<string, unknown> = { ...old }
-    let count = 0
-    let painted = false
+    const old = node.rec
+    let rec: NodeChange | null = null
+    const before: Partial<NodeChange> = {}
+    let meaning = 0
+    let [count, unpainted] = [0, 0]
     for (const field in fields) {
-      if (field === 'guid' || field === 'phase' || field === 'clearedFields') continue
+      const means = meaningOf(field)
+      if (means & Meaning.MESSAGE) continue
       const value = valueIn(fields, field)
       const was = valueIn(old, field)
       if (value === was) continue
+      rec ??= { ...old }
       putIn(before, field, was)
-      if (value === undefined) delete rec[field]
+      if (value === undefined) delete rec[field as keyof NodeChange]
       else putIn(rec, field, value)
       count++
-      painted ||= !UNPAINTED.has(field)
+      if (means & Meaning.UNPAINTED) unpainted++
+      meaning |= means
     }
-    if (!count) return
-    this.replaced?.push([node.guid, node.rec])
+    if (!rec) return
+    this.replaced?.push(node.guid, old)
     if (this.trace) this.layOutOwed(node)
-    if (this.trace) noteFields(this.trace, node, before)
-    noteFields(this.recent, node, before, true)
-    const moved = 'parentIndex' in before || isListed(node.type) !== isListed((rec as NodeChange).type)
+    this.#note(node, before)
+    const retyped = (meaning & Meaning.TYPE) !== 0
+    const moved = (meaning & Meaning.PARENT) !== 0 || (retyped && isListed(node.type) !== isListed(rec.type))
     if (moved) this.#detach(node)
-    if (node.boxed?.of === old) node.boxed.follow(rec as NodeChange, before)
-    node.rec = rec as NodeChange
+    if (node.boxed?.of === old) node.boxed.follow(rec, before)
+    if (retyped || meaning & Meaning.NAME) node.rec = rec
+    else node.follow(rec)
+    if (node.alone) node.alone = node.alone === old && !(meaning & Meaning.SHARED) ? rec : null
     node.ver++
-    if ('size' in before) node.size = node.rec.size ?? { x: 0, y: 0 }
-    if ('transform' in before) node.transform = node.rec.transform ?? IDENTITY
+    if (meaning & Meaning.SIZE) node.size = rec.size ?? { x: 0, y: 0 }
+    if (meaning & Meaning.TRANSFORM) node.transform = rec.transform ?? IDENTITY
     if (moved) this.#attach(node)
     if (node.parent === this.root) {
       this.#pagesChanged()
-      if ('type' in before) this.#setPage(node, this.#pageOf(node))
+      if (retyped) this.#setPage(node, this.#pageOf(node))
     }
     // who is painted on top of whom changes without any list doing so
-    if (node.page && turnsOver(node, before)) this.stale.pages.add(node.page)
-    painted ||= this.stale.boxes.has(node)
-    this.touch(node, groupsOf(before, node.rec), 'transform' in before && count === 1)
+    if (meaning & Meaning.ORDER && node.page && turnsOver(node, before)) this.stale.pages.add(node.page)
+    const painted = unpainted < count || this.stale.boxes.has(node)
+    this.touch(node, groupsIn(meaning, before, rec), count === 1 && (meaning & Meaning.TRANSFORM) !== 0)
     if (!painted) this.stale.boxes.delete(node)
+  }
+
+  /** Notes the old values of fields, where these weren't noted before. */
+  #note(node: DocNode, before: Partial<NodeChange>) {
+    const { trace, recent } = this
+    const fresh = recent.get(node)
+    if (fresh && !fresh.created) addFields(fresh.before, before)
+    const known = trace?.get(node)
+    if (known && !known.created) addFields(known.before, before)
+    // both may hold the same notes: whoever hears of recent ones is done with them before the write ends
+    const notes = { before, laid: undefined }
+    if (trace && !known) trace.set(node, notes)
+    if (!fresh) recent.set(node, notes)
   }
 
   /**
@@ -475,7 +489,8 @@ export class Doc implements DocView {
       if (!notes.created && !('transform' in notes.before)) notes.before.transform = old.transform
       node.transform = rec.transform = transform
     }
-    node.rec = rec
+    node.follow(rec)
+    if (node.alone === old) node.alone = rec
     node.ver++
     node.seen++
   }
@@ -484,10 +499,13 @@ export class Doc implements DocView {
   keepStamp(node: DocNode, editInfo: NodeChange['editInfo']) {
     const old = node.rec
     if (node.over !== null || !this.trace || inComponent(node)) return this.assign(node, { editInfo })
-    noteFields(this.trace, node, { editInfo: old.editInfo })
+    const notes = this.trace.get(node)
+    if (!notes) this.trace.set(node, { before: { editInfo: old.editInfo }, laid: undefined })
+    else if (!notes.created && !('editInfo' in notes.before)) notes.before.editInfo = old.editInfo
     const rec = { ...old, editInfo }
     if (node.boxed?.of === old) node.boxed.of = rec
-    node.rec = rec
+    node.follow(rec)
+    if (node.alone === old) node.alone = rec
     node.ver++
     node.seen++
   }
@@ -615,19 +633,7 @@ export class Doc implements DocView {
   }
 }
 
-function inComponent(node: DocNode): boolean {
-  let up: DocNode | null = node
-  for (let depth = 0; up && depth < MAX_DEPTH; depth++, up = up.parent)
-    if (up.type === 'SYMBOL' || up.type === 'INSTANCE') return true
-  return false
-}
-
-/** `own`: the values may be kept as they are, nobody else does. */
-function noteFields(trace: Trace, node: DocNode, before: Record<string, unknown>, own = false) {
-  const notes = trace.get(node)
-  if (!notes) return void trace.set(node, { before: own ? before : { ...before }, laid: undefined })
-  if (notes.created) return
-  const first = notes.before as Record<string, unknown>
+function addFields(first: object, before: object) {
   for (const field in before) if (!(field in first)) putIn(first, field, valueIn(before, field))
 }
 
@@ -653,6 +659,7 @@ function adopt(parent: DocNode, node: DocNode) {
 
 function replaceRecord(node: DocNode, rec: NodeChange) {
   node.rec = rec
+  node.alone = null
   node.size = rec.size ?? { x: 0, y: 0 }
   node.transform = rec.transform ?? IDENTITY
   node.ver++

@@ -3,6 +3,25 @@ import type { NodeChange } from '../layer.ts'
 
 const { GEOMETRY, SHAPE, DETAILS, LAYOUT, COLORS, COMPONENT, TEXT, REST } = FieldGroup
 
+/** What a change of a field means beside its group, in the bits above those. */
+export const Meaning = {
+  /** It is no field of the layer: it says which one, or what happens to it. */
+  MESSAGE: 1 << 8,
+  /** The layer's pixels stay as they are. */
+  UNPAINTED: 1 << 9,
+  TRANSFORM: 1 << 10,
+  SIZE: 1 << 11,
+  TYPE: 1 << 12,
+  PARENT: 1 << 13,
+  NAME: 1 << 14,
+  /** Who is painted on top of whom may change without any list doing so. */
+  ORDER: 1 << 15,
+  /** Which groups change depends on the values. */
+  MIXED: 1 << 16,
+  /** May bring in, or be, what variables, styles and components go by. The others concern their own layer alone. */
+  SHARED: 1 << 17,
+} as const
+
 const byName = new Map<string, number>()
 function group(bits: number, names: string) {
   for (const name of names.trim().split(/\s+/)) byName.set(name, bits)
@@ -48,22 +67,63 @@ group(
 )
 
 /** The group of a field that changed, as NODES_CHANGED tells it. */
-export function groupOf(field: string): number {
+function groupOf(field: string): number {
   const known = byName.get(field)
   if (known !== undefined) return known
-  const bits =
-    field.startsWith('stack') || field.startsWith('grid') ? LAYOUT : field.startsWith('text') ? TEXT : REST
-  byName.set(field, bits)
+  if (field.startsWith('stack') || field.startsWith('grid')) return LAYOUT
+  return field.startsWith('text') ? TEXT : REST
+}
+
+const NUMBERS = new Set(
+  `opacity cornerRadius rectangleTopLeftCornerRadius rectangleTopRightCornerRadius rectangleBottomRightCornerRadius
+  rectangleBottomLeftCornerRadius cornerSmoothing strokeWeight borderTopWeight borderRightWeight borderBottomWeight
+  borderLeftWeight`.split(/\s+/),
+)
+const MEANINGS: Readonly<Record<string, number>> = {
+  guid: Meaning.MESSAGE,
+  phase: Meaning.MESSAGE,
+  clearedFields: Meaning.MESSAGE,
+  name: Meaning.NAME | Meaning.UNPAINTED,
+  autoRename: Meaning.UNPAINTED,
+  locked: Meaning.UNPAINTED,
+  editInfo: Meaning.UNPAINTED,
+  transform: Meaning.TRANSFORM,
+  size: Meaning.SIZE,
+  type: Meaning.TYPE,
+  parentIndex: Meaning.PARENT,
+  stackReverseZIndex: Meaning.ORDER,
+  visible: Meaning.ORDER,
+  stackPositioning: Meaning.ORDER,
+  fillPaints: Meaning.MIXED,
+  textData: Meaning.MIXED,
+}
+const meanings = new Map<string, number>()
+
+/** The group of a field and what else its change means. */
+export function meaningOf(field: string): number {
+  const known = meanings.get(field)
+  if (known !== undefined) return known
+  const groups = groupOf(field)
+  const alone = !(groups & ~(GEOMETRY | LAYOUT)) || NUMBERS.has(field)
+  const bits = groups | (MEANINGS[field] ?? 0) | (alone ? 0 : Meaning.SHARED)
+  meanings.set(field, bits)
   return bits
 }
 
 /** A fill that becomes or stops being a picture changes its row in the layer list too. */
 export function groupsOf(before: Partial<NodeChange>, after: Partial<NodeChange>): number {
-  let bits = 0
-  for (const field in before) bits |= groupOf(field)
-  if ('fillPaints' in before && shows(before) !== shows(after)) bits |= DETAILS
-  if ('textData' in before && coloredWords(before) !== coloredWords(after)) bits |= COLORS
-  return bits
+  let meaning = 0
+  for (const field in before) meaning |= meaningOf(field)
+  return groupsIn(meaning, before, after)
+}
+
+/** The same where the fields were gone through already. */
+export function groupsIn(meaning: number, before: Partial<NodeChange>, after: Partial<NodeChange>): number {
+  let groups = meaning & 255
+  if (!(meaning & Meaning.MIXED)) return groups
+  if ('fillPaints' in before && shows(before) !== shows(after)) groups |= DETAILS
+  if ('textData' in before && coloredWords(before) !== coloredWords(after)) groups |= COLORS
+  return groups
 }
 
 /** The styles of single words, where some have a colour of their own. */

@@ -60,10 +60,17 @@ export class DocNode implements Node, Laid {
   shows: unknown = undefined
   /** Its place in its page's paint order, valid while that says the same. */
   at = -1
+  /** Its places in the newest notes of what a write changed, and of what changed recently. */
+  inTrace = -1
+  inRecent = -1
+  /** The record for which the components' part has found that it says all there is to see, wherever the layer lies. */
+  alone: Readonly<NodeChange> | null = null
   /** What the view lays over the record; undefined until somebody asks. */
   over: Partial<Fields> | null | undefined = undefined
   #key: string | null = null
   #rec: Readonly<NodeChange> | null
+  /** Read from the record once: records have many forms, and finding a field in each takes its time. */
+  #type: NodeType | null = null
   /** Null until they are read or laid out. */
   #size: Vector | null = null
   #transform: Matrix | null = null
@@ -90,6 +97,11 @@ export class DocNode implements Node, Laid {
   }
   set rec(rec: Readonly<NodeChange>) {
     if (rec.name !== this.#rec?.name && endsInDigit(rec.name)) this.doc.numbered.add(this)
+    this.#rec = rec
+    this.#type = null
+  }
+  /** Takes a record with the same name and type. */
+  follow(rec: Readonly<NodeChange>) {
     this.#rec = rec
   }
 
@@ -160,7 +172,8 @@ export class DocNode implements Node, Laid {
     return this
   }
   get type(): NodeType {
-    return (this.#rec ? this.#rec.type : this.unread!.nodes.type(this.index)) ?? 'NONE'
+    this.#type ??= (this.#rec ? this.#rec.type : this.unread!.nodes.type(this.index)) ?? 'NONE'
+    return this.#type
   }
   get laid(): Laid {
     return this
@@ -202,6 +215,14 @@ export function byPosition(a: DocNode, b: DocNode): number {
 
 /** Longer chains of parents than this count as broken: peers can close circles. */
 export const MAX_DEPTH = 10_000
+
+/** Whether a layer lies in a component or an instance, or is one. */
+export function inComponent(node: DocNode): boolean {
+  let up: DocNode | null = node
+  for (let depth = 0; up && depth < MAX_DEPTH; depth++, up = up.parent)
+    if (up.type === 'SYMBOL' || up.type === 'INSTANCE') return true
+  return false
+}
 
 /** A layer and what it lies in, from the inside out. */
 export function chain<L extends Layer>(layer: L | null): L[] {

@@ -1,5 +1,5 @@
 import { OK } from '../engine.ts'
-import type { NodeTrace } from '../hooks.ts'
+import type { Notes } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Doc, Node, Write } from '../kernel.ts'
 import { settingOf, textStarted } from '../text/texts.ts'
@@ -10,14 +10,14 @@ import { settingOf, textStarted } from '../text/texts.ts'
  */
 const debts = new WeakMap<Doc, Set<Node>>()
 
-export function noteDebts(doc: Doc, written: ReadonlyMap<Node, NodeTrace>) {
+export function noteDebts(doc: Doc, written: Notes) {
   if (!textStarted()) return
-  for (const node of written.keys()) {
-    if (node.type !== 'TEXT' || !node.page || !settingOf(node).lacksFont) continue
+  written.forEach((_, node) => {
+    if (node.type !== 'TEXT' || !node.page || !settingOf(node).lacksFont) return
     const owed = debts.get(doc)
     if (owed) owed.add(node)
     else debts.set(doc, new Set([node]))
-  }
+  })
 }
 
 export function payDebts(it: EngineInstance) {

@@ -2,7 +2,7 @@ import type { Doc as DocRecords } from '../doc/doc.ts'
 import { borrowMarks, returnMarks } from '../doc/marks.ts'
 import { sameMatrix } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { NodeTrace } from '../hooks.ts'
+import type { Notes } from '../hooks.ts'
 import type { Doc, Write } from '../kernel.ts'
 import type { Layer, Node, NodeChange, Vector } from '../layer.ts'
 import { TEXT_LAYOUT_FIELDS } from '../text/spec.ts'
@@ -113,7 +113,7 @@ const round = ({ x, y }: Vector): Vector => ({ x: Math.fround(x), y: Math.fround
  * Which layout results go into the records with a write: those of the containers it touched, and on from there
  * whatever they resized or moved. What follows from a variable, a style or a main alone is shown, not stored.
  */
-export function stored(doc: Doc, written: ReadonlyMap<Node, NodeTrace>): Iterable<Node> {
+export function stored(doc: Doc, written: Notes): Iterable<Node> {
   noteDebts(doc, written)
   const found = borrowMarks()
   const seen = borrowMarks()

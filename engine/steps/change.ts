@@ -17,9 +17,10 @@ import {
   type NodeChange,
   UNCLEARABLE,
 } from '../../src/shared/schema/index.ts'
-import type { Doc, Trace } from '../doc/doc.ts'
+import type { Doc } from '../doc/doc.ts'
 import { sameMatrix } from '../doc/matrix.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
+import type { Trace } from '../doc/trace.ts'
 import type { NodeTrace } from '../hooks.ts'
 
 /** What a write did to one node, kept for undo. An undefined value stands for an absent field. */

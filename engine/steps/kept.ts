@@ -1,6 +1,6 @@
 import { valueIn } from '../../src/shared/document/index.ts'
 import { type GUID as Guid, guidKey } from '../../src/shared/schema/index.ts'
-import type { Trace } from '../doc/doc.ts'
+import type { Trace } from '../doc/trace.ts'
 import type { NodeTrace } from '../hooks.ts'
 import { type Edits, editOf } from './change.ts'
 

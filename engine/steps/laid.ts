@@ -1,6 +1,7 @@
-import type { Doc, Trace } from '../doc/doc.ts'
+import type { Doc } from '../doc/doc.ts'
 import { exactMatrix, exactSize, invert, multiply } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
+import type { Trace } from '../doc/trace.ts'
 import { hooks } from '../hooks.ts'
 
 /** Smaller differences between a record and its layout aren't worth a write. */

@@ -1,7 +1,8 @@
 import { sameValue } from '../../src/shared/document/index.ts'
 import type { Message } from '../../src/shared/schema/index.ts'
-import type { Doc, Trace } from '../doc/doc.ts'
+import type { Doc } from '../doc/doc.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
+import { Replaced, Trace } from '../doc/trace.ts'
 import { E_BUSY, E_INVALID, OK, type Status, type UndoState } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import { changeMessage, editsOf, trimTrace } from './change.ts'
@@ -96,7 +97,7 @@ export class Steps {
     this.host.layOutSelection()
     const write = new DocWrite(doc, label)
     doc.latest.write = write
-    const trace: Trace = new Map()
+    const trace = new Trace()
     doc.note(trace)
     const { selection, pageKey } = this.host
     this.#open = { kind, write, trace, actor, history, page: pageKey, selBefore: [...selection], joins, run }
@@ -121,8 +122,8 @@ export class Steps {
   #inside<T>(write: DocWrite, fn: (write: DocWrite) => T): T {
     const { doc, pageKey, selection } = this.host
     const outer = doc.replaced
-    const replaced = outer ?? []
-    const from = replaced.length
+    const replaced = outer ?? new Replaced()
+    const from = replaced.guids.length
     const { label, extras } = write
     doc.replaced = replaced
     try {
@@ -132,8 +133,9 @@ export class Steps {
       // it may have ended the write itself
       if (this.write !== write) throw error
       doc.batch(() => {
-        for (const [guid, rec] of replaced.splice(from).reverse())
-          if (rec) doc.put(rec)
+        const records = replaced.records.splice(from).reverse()
+        for (const [i, guid] of replaced.guids.splice(from).reverse().entries())
+          if (records[i]) doc.put(records[i])
           else doc.drop(doc.node(guid)!)
       })
       write.label = label
@@ -299,7 +301,7 @@ export class Steps {
     const from = this.#list(redo ? this.#redo : this.#undo, history)
     const to = this.#list(redo ? this.#undo : this.#redo, history)
     for (let step = from.pop(); step; step = from.pop()) {
-      const trace: Trace = new Map()
+      const trace = new Trace()
       doc.note(trace)
       const made = step.edits.unpack()
       const whole = standsWhole(doc, made)
