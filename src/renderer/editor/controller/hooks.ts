@@ -46,7 +46,7 @@ export const useEngineSelection = (store: EngineStore): EngineStore['selection']
   useTopic(store, 'selection', (s) => s.selection)
 
 /** A source for `useSyncExternalStore`. */
-interface External<T> {
+export interface External<T> {
   subscribe(listener: () => void): () => void
   get(): T
 }
@@ -57,7 +57,7 @@ interface External<T> {
  */
 export const ShownSelection = createContext<{ isPast(): boolean } | null>(null)
 
-function useExternal<T>({ subscribe, get }: External<T>): T {
+export function useExternal<T>({ subscribe, get }: External<T>): T {
   const shown = useContext(ShownSelection)
   const read = useMemo(() => {
     if (!shown) return get
@@ -142,17 +142,6 @@ export function keyOf(ids: readonly string[]): string {
   let key = keys.get(ids)
   if (key === undefined) keys.set(ids, (key = ids.join()))
   return key
-}
-
-export function useSelectedNodes(): { nodes: NodeRecord[] } {
-  const { refs } = useEngineSelection(useEditor().store)
-  const records = useNodes(refs)
-  return useMemo(
-    () => ({
-      nodes: records.includes(null) ? records.filter((node) => node !== null) : (records as NodeRecord[]),
-    }),
-    [records],
-  )
 }
 
 /** The current page's layers. */

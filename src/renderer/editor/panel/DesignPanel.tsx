@@ -1,7 +1,15 @@
-import { type MouseEvent, type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
+import {
+  type ComponentType,
+  type MouseEvent,
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useRef,
+  useState,
+} from 'react'
 import { DEFAULT_PAGE, shownPageColor } from '../../../shared/design/page-color.ts'
 import { finishScrubs, ScrollArea, Tabs, useT, useTheme } from '../../design/index.ts'
-import { keyOf, useCurrentPage, useEditor, useNodes, useSelectedNodes, useUi } from '../controller/hooks.ts'
+import { keyOf, useCurrentPage, useEditor, useEngineSelection, useNodes, useUi } from '../controller/hooks.ts'
 import { RightHeader } from '../features/header/RightHeader.tsx'
 import { ZoomMenu } from '../features/header/ZoomMenu.tsx'
 import { isControl, isEditable } from '../input/targets.ts'
@@ -14,8 +22,9 @@ import { FollowSelection } from './in-turn.tsx'
 import { GridPanel } from './layout/GridPanel.tsx'
 import { refsOf } from './mixed.ts'
 import { PageView } from './PageView.tsx'
-import type { PickTarget } from './places.ts'
+import type { PickerProps, PickTarget } from './places.ts'
 import { Selected } from './Selected.tsx'
+import { type SectionLayers, useLayersOf, useSectionLayers } from './section-layers.ts'
 import './panel.css'
 import '../features/canvas-chrome/ui.ts'
 
@@ -70,10 +79,15 @@ export function RightPanel() {
   )
 }
 
+const NONE: string[] = []
+
 export function DesignPanel() {
   const ed = useEditor()
-  const { nodes } = useSelectedNodes()
-  const paintNodes = usePaintTargets(nodes)
+  const layers = useSectionLayers(useEngineSelection(ed.store).refs)
+  const nodes = useLayersOf(layers, 'list')
+  const targets = usePaintTargets(nodes)
+  const inside = useSectionLayers(targets ?? NONE)
+  const paintLayers = targets ? inside : layers
   const page = useCurrentPage(ed.store)
   const [pageNode = null] = useNodes([page])
   const theme = useTheme().resolved
@@ -108,16 +122,17 @@ export function DesignPanel() {
     <>
       <FollowSelection>
         {nodes.length > 0 ? (
-          <Selected nodes={nodes} paintNodes={paintNodes} onPick={onPick} />
+          <Selected layers={layers} paintLayers={paintLayers} onPick={onPick} />
         ) : (
           <PageView page={page} node={pageNode} onPick={onPick} />
         )}
       </FollowSelection>
       {open && Picker && (
         <Part name="picker">
-          <Picker
+          <OpenPicker
+            is={Picker}
+            layers={paintLayers}
             target={open}
-            nodes={paintNodes}
             pageColor={pageNode?.backgroundColor ? stored : null}
             canvasColor={shownPageColor(stored, theme)}
             onClose={() => onPick(null)}
@@ -127,6 +142,15 @@ export function DesignPanel() {
     </>
   )
 }
+
+interface OpenPickerProps extends Omit<PickerProps, 'nodes'> {
+  is: ComponentType<PickerProps>
+  layers: SectionLayers
+}
+
+const OpenPicker = ({ is: Picker, layers, ...props }: OpenPickerProps) => (
+  <Picker {...props} nodes={useLayersOf(layers, 'picker')} />
+)
 
 export const Part = ({ name, children }: { name: string; children: ReactNode }) => (
   <PartBoundary name={`panel ${name}`}>{children}</PartBoundary>

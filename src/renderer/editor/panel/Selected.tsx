@@ -1,4 +1,5 @@
-import { type ComponentType, memo, useMemo } from 'react'
+import { type ComponentType, memo, type ReactNode, useMemo } from 'react'
+import type { NodeRecord } from '../../../../engine/index.ts'
 import { useEditor, useUi } from '../controller/hooks.ts'
 import { panelPart } from '../registry.ts'
 import { PartBoundary } from '../shell/PartBoundary.tsx'
@@ -12,7 +13,7 @@ import { MaskSection } from './mask/MaskSection.tsx'
 import { MotionFieldStates } from './motion/MotionField.tsx'
 import type { PanelMode, PanelParts, SectionProps } from './places.ts'
 import { PositionSection } from './position/PositionSection.tsx'
-import { useSectionLayers } from './section-layers.ts'
+import { type SectionLayers, useLayersOf } from './section-layers.ts'
 import { designSections, isInstanceLayer, isTextNode, type SectionId } from './sections.ts'
 import { VectorOperationNote } from './VectorOperationNote.tsx'
 import { useVectorEditing } from './vector-editing.ts'
@@ -25,45 +26,45 @@ const panelMode = (mode: string | undefined): PanelMode =>
 /** These don't wait for a turn of their own, or the panel would be empty for a frame. */
 const AT_ONCE = new Set(['header', 'position'])
 
-const NONE: SectionProps['nodes'] = []
+interface Given extends Pick<SectionProps, 'onPick'> {
+  layers: SectionLayers
+  /** Those whose fills and strokes are shown. */
+  paintLayers: SectionLayers
+}
 
-const Section = memo(
-  ({ name, is: Found, ...props }: SectionProps & { name: string; is: ComponentType<SectionProps> }) => (
+interface SectionOf extends Given, Pick<SectionProps, 'mode'> {
+  name: string
+  is: ComponentType<SectionProps & { children?: ReactNode }>
+  /** Not all of the layers. */
+  only?: (node: NodeRecord) => boolean
+  children?: ReactNode
+}
+
+const Section = memo(({ name, is: Found, layers, paintLayers, only, ...props }: SectionOf) => {
+  const all = useLayersOf(layers, name)
+  const painted = useLayersOf(paintLayers, name)
+  const nodes = useMemo(() => (only ? all.filter(only) : all), [all, only])
+  return (
     <PartBoundary name={`panel ${name}`}>
-      <Found {...props} />
+      <Found {...props} nodes={nodes} paintNodes={painted === all ? nodes : painted} />
     </PartBoundary>
-  ),
-)
+  )
+})
 
 /** The sections of the selected layers, in their order. */
-export function Selected(given: Omit<SectionProps, 'mode'>) {
+export function Selected(given: Given) {
   const ed = useEditor()
   const mode = useUi((ui) => panelMode(ui.mode))
-  const { nodes } = given
-  const props: SectionProps = { ...given, mode }
-  const layersOf = useSectionLayers(nodes)
-  const grouped = given.paintNodes !== nodes
-  const paintLayersOf = useSectionLayers(grouped ? given.paintNodes : NONE)
-  const typed = layersOf('typography')
-  const texts = useMemo(() => typed.filter(isTextNode), [typed])
+  const nodes = useLayersOf(given.layers, 'list')
   const editing = useVectorEditing()
 
-  const draw = (name: string, is: ComponentType<SectionProps>, layers = layersOf(name)) => {
-    const section = (
-      <Section
-        key={name}
-        {...props}
-        name={name}
-        is={is}
-        nodes={layers}
-        paintNodes={grouped ? paintLayersOf(name) : layers}
-      />
-    )
+  const draw = (name: string, is: SectionOf['is'], only?: SectionOf['only']) => {
+    const section = <Section key={name} {...given} mode={mode} name={name} is={is} only={only} />
     return AT_ONCE.has(name) ? section : <InTurn key={name}>{section}</InTurn>
   }
-  const put = (name: SectionPlace, layers?: SectionProps['nodes']) => {
+  const put = (name: SectionPlace, only?: SectionOf['only']) => {
     const Found = panelPart(name)
-    return Found && draw(name, Found, layers)
+    return Found && draw(name, Found, only)
   }
   const paints = [put('fill'), put('stroke')]
   if (editing && nodes.length === 1 && nodes[0]?.guid === editing) return [put('vector-edit'), ...paints]
@@ -90,7 +91,7 @@ export function Selected(given: Omit<SectionProps, 'mode'>) {
       {draw('appearance', AppearanceSection)}
       {draw('mask', MaskSection)}
       {shown.has('transform') && put('transform')}
-      {shown.has('typography') && put('typography', texts)}
+      {shown.has('typography') && put('typography', isTextNode)}
       {paints}
       {motion && put('motion.path-trim')}
       {shown.has('effects') && put('effects')}
@@ -102,5 +103,10 @@ export function Selected(given: Omit<SectionProps, 'mode'>) {
   )
   const whole = motion ? <MotionFieldStates nodes={nodes}>{list}</MotionFieldStates> : list
   const Easing = panelPart('easing')
-  return Easing ? <Easing {...props}>{whole}</Easing> : whole
+  if (!Easing) return whole
+  return (
+    <Section {...given} mode={mode} name="easing" is={Easing as SectionOf['is']}>
+      {whole}
+    </Section>
+  )
 }

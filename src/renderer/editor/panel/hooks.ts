@@ -49,19 +49,15 @@ export function withoutGroups(
   })
 }
 
-const NONE: string[] = []
-
-/** The layers whose fills and strokes a selection shows. */
-export function usePaintTargets(nodes: readonly NodeRecord[]): readonly NodeRecord[] {
+/** Where a selection holds groups: the layers whose fills and strokes it shows. */
+export function usePaintTargets(nodes: readonly NodeRecord[]): readonly string[] | null {
   const ed = useEditor()
   const grouped = nodes.some(isGroup)
   const structure = useStructure(ed, grouped)
-  const ids = useMemo(
-    () => (grouped && structure >= 0 ? withoutGroups(ed, nodes).map((node) => node.guid) : NONE),
+  return useMemo(
+    () => (grouped && structure >= 0 ? withoutGroups(ed, nodes).map((node) => node.guid) : null),
     [ed, nodes, grouped, structure],
   )
-  const inside = useNodes(ids)
-  return useMemo(() => (grouped ? inside.filter((node) => node !== null) : nodes), [grouped, inside, nodes])
 }
 
 const still = { subscribe: () => () => {}, get: () => 0 }

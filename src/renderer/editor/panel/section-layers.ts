@@ -1,11 +1,16 @@
-import { useRef } from 'react'
+import { useCallback, useMemo } from 'react'
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { SPACING_FIELDS } from '../../../shared/schema/index.ts'
 import { sameData } from '../controller/canvas-facades.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { type External, keyOf, nodesSource, useEditor, useExternal } from '../controller/hooks.ts'
 import { CORNERS } from './appearance/corners.ts'
+import { LOOKS, type Look, UNKNOWN } from './looks.ts'
 
 /** The fields that gestures change many times a second, by the sections that show them. */
 const SHOWN: Readonly<Record<string, readonly (keyof NodeRecord)[]>> = {
+  /** Which sections there are. */
+  list: [],
   header: ['fillPaints'],
   button: [],
   'boolean-note': [],
@@ -23,25 +28,94 @@ const SHOWN: Readonly<Record<string, readonly (keyof NodeRecord)[]>> = {
 /** `editInfo`: every step stamps the frames it touched. Names and locks show in the layers list alone. */
 const LIVELY = new Set<string>(['editInfo', 'name', 'autoRename', 'locked', ...Object.values(SHOWN).flat()])
 
-type Layers = readonly NodeRecord[]
+export type Layers = readonly NodeRecord[]
 
 /**
- * The layers for each section. While a gesture changes only what other sections show, a section keeps the list it
- * has, and so isn't drawn again. One that `SHOWN` doesn't name gets every change.
+ * Some layers as each section of the panel shows them. While a gesture changes nothing that a section shows, it keeps
+ * its list, and so isn't drawn again; the list gets the new records all the same, for whoever acts on them later.
  */
-export function useSectionLayers(nodes: Layers): (section: string) => Layers {
-  const kept = useRef({ nodes, given: new Map<string, Layers>() }).current
-  if (kept.nodes !== nodes) {
-    const changed = changedFields(kept.nodes, nodes)
-    kept.nodes = nodes
-    for (const section of kept.given.keys())
-      if (!changed || (SHOWN[section]?.some((field) => changed.has(field)) ?? true))
-        kept.given.delete(section)
+export class SectionLayers {
+  #layers: Layers = []
+  readonly #given = new Map<string, NodeRecord[]>()
+  readonly #looks = new Map<Look, { layers: Layers; value: unknown }>()
+  readonly #listeners = new Set<() => void>()
+  #off: (() => void) | null = null
+
+  constructor(
+    private readonly ed: EditorController,
+    private readonly source: External<Layers>,
+  ) {}
+
+  /** However many sections listen, the layers are followed once. */
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    this.#off ??= this.source.subscribe(() => {
+      for (const each of [...this.#listeners]) each()
+    })
+    return () => {
+      this.#listeners.delete(listener)
+      if (this.#listeners.size > 0) return
+      this.#off?.()
+      this.#off = null
+    }
   }
-  return (section) => {
-    if (!kept.given.has(section)) kept.given.set(section, nodes)
-    return kept.given.get(section) as Layers
+
+  /** A section that `SHOWN` doesn't name gets a new list with every change. */
+  of(section: string): Layers {
+    this.#follow()
+    let given = this.#given.get(section)
+    if (!given) this.#given.set(section, (given = [...this.#layers]))
+    return given
   }
+
+  #follow() {
+    const [before, after] = [this.#layers, this.source.get()]
+    if (before === after) return
+    this.#layers = after
+    const changed = changedFields(before, after)
+    // a field that a variable drives tells what it is worth at the first layer
+    const several = after.length > 1 && !after.some((node) => node.parameterConsumptionMap)
+    const same = (look: Look) => {
+      const was = this.#look(look, before)
+      return was !== UNKNOWN && Object.is(was, this.#look(look, after))
+    }
+    const looksSame = (section: string, field: string) =>
+      !changed?.has(field) || (several && LOOKS[section]?.[field]?.every(same))
+    for (const [section, given] of this.#given)
+      if (changed && SHOWN[section]?.every((field) => looksSame(section, field)))
+        for (let at = 0; at < after.length; at++) given[at] = after[at] as NodeRecord
+      else this.#given.delete(section)
+  }
+
+  #look(look: Look, layers: Layers): unknown {
+    const known = this.#looks.get(look)
+    if (known?.layers === layers) return known.value
+    const value = look(layers, this.ed)
+    this.#looks.set(look, { layers, value })
+    return value
+  }
+}
+
+/** The layers of a selection, or those inside its groups. */
+export function useSectionLayers(ids: readonly string[]): SectionLayers {
+  const ed = useEditor()
+  return useMemo(() => {
+    const { subscribe, get } = nodesSource(ed.store, ids)
+    let [read, found]: [ReturnType<typeof get>, Layers] = [[], []]
+    const layers = () => {
+      const now = get()
+      if (now === read) return found
+      read = now
+      return (found = now.includes(null) ? now.filter((node) => node !== null) : (now as NodeRecord[]))
+    }
+    return new SectionLayers(ed, { subscribe, get: layers })
+  }, [ed, keyOf(ids)])
+}
+
+/** Those of one section. */
+export function useLayersOf(layers: SectionLayers, section: string): Layers {
+  const get = useCallback(() => layers.of(section), [layers, section])
+  return useExternal(useMemo(() => ({ subscribe: layers.subscribe, get }), [layers, get]))
 }
 
 /** The lively fields in which two lists of layers differ; null when anything else does, or may. */

@@ -52,7 +52,7 @@ interface Props {
   nodes: readonly NodeRecord[]
 }
 
-const percentOf = (node: NodeRecord) => Math.round((node.opacity ?? 1) * 10000) / 100
+export const percentOf = (node: NodeRecord) => Math.round((node.opacity ?? 1) * 10000) / 100
 const hold = (value: number) => Math.min(100, Math.max(0, value))
 
 /** How layers look as a whole, and the shape of their outline. */

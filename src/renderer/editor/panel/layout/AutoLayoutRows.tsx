@@ -143,7 +143,7 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
 }
 
 /** Rows without a gap of their own lie as far apart as the items. */
-const lineGapOf = (node: NodeRecord) => node.stackCounterSpacing ?? node.stackSpacing ?? 0
+export const lineGapOf = (node: NodeRecord) => node.stackCounterSpacing ?? node.stackSpacing ?? 0
 
 export function AutoLayoutSettingsButton({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()

@@ -1,11 +1,10 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { Checkbox, isMixed, PanelSection, PropertyGrid, PropertyRow, useT } from '../../../design/index.ts'
 import { runEngine } from '../../commands/index.ts'
-import { isGroup } from '../../controller/geometry.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { useParents, usePropertyLabels } from '../hooks.ts'
 import { common, refsOf } from '../mixed.ts'
-import { isInstanceLayer } from '../sections.ts'
+import { isFrameNode, isInstanceLayer } from '../sections.ts'
 import { AutoLayoutRows } from './AutoLayoutRows.tsx'
 import { FlowRow, flowOf, SpacingRow, TextResizingRow } from './FlowRows.tsx'
 import { GridDimensionsRow, GridSpanRow } from './GridRows.tsx'
@@ -13,7 +12,11 @@ import { PaddingRows } from './PaddingRows.tsx'
 import { DimensionsRow, LimitRow, useLimitAxes } from './SizeRows.tsx'
 import { useSpacingHighlight } from './use-highlight.ts'
 
-const FLOWING = new Set(['FRAME', 'SYMBOL', 'INSTANCE'])
+/** Whether a layout can arrange what is in a layer. */
+const canFlow = (node: NodeRecord) => isFrameNode(node) && !node.isStateGroup
+/** Such frames have a gap; other layers are spaced themselves. */
+export const allFlow = (nodes: readonly NodeRecord[]): boolean =>
+  nodes.every((node) => canFlow(node) && flowOf(node) !== 'NONE')
 
 /** How layers take their size and arrange what is in them. */
 export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
@@ -24,10 +27,10 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const highlight = useSpacingHighlight()
   const limits = useLimitAxes(nodes)
 
-  const frames = nodes.every((node) => FLOWING.has(node.type) && !isGroup(node) && !node.isStateGroup)
+  const frames = nodes.every(canFlow)
   const flow = common(nodes, flowOf)
   const grid = flow === 'GRID'
-  const laid = nodes.every((node) => flowOf(node) !== 'NONE')
+  const laid = allFlow(nodes)
   const inGrid = parents.every((parent) => parent?.stackMode === 'GRID')
   // what a layout places has the layout's gap
   const placed = nodes.some(
@@ -51,10 +54,10 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
           <LimitRow key={axis} axis={axis} nodes={nodes} />
         ))}
         {inGrid && <GridSpanRow nodes={nodes} />}
-        {frames && laid && !grid && !isMixed(flow) && <AutoLayoutRows nodes={nodes} highlight={highlight} />}
+        {laid && !grid && !isMixed(flow) && <AutoLayoutRows nodes={nodes} highlight={highlight} />}
         {frames && grid && <GridDimensionsRow nodes={nodes} />}
-        {frames && laid && <PaddingRows nodes={nodes} highlight={highlight} />}
-        {!(frames && laid) && !placed && !nodes.some(isInstanceLayer) && <SpacingRow nodes={nodes} />}
+        {laid && <PaddingRows nodes={nodes} highlight={highlight} />}
+        {!laid && !placed && !nodes.some(isInstanceLayer) && <SpacingRow nodes={nodes} />}
         {frames && <ClipRow nodes={nodes} />}
       </PropertyGrid>
     </PanelSection>

@@ -46,7 +46,7 @@ const WORD = { x: 'width', y: 'height' } as const
 const icon = (axis: Axis, kind: 'fixed' | 'hug' | 'fill' | 'min' | 'max') =>
   `24.al.${WORD[axis]}-${kind}` as IconName
 
-const sizeOf = ({ nodes }: Pick<RowProps, 'nodes'>, axis: Axis) =>
+export const commonSize = (nodes: readonly NodeRecord[], axis: Axis): number | Mixed | null =>
   commonNumber(nodes, (node) => roundPanel(node.size?.[axis] ?? 0))
 const commonSizing = ({ nodes, parents }: RowProps, axis: Axis): Sizing | Mixed | null =>
   common(nodes, (node, at) => sizingOf(node, parents[at], axis))
@@ -54,7 +54,7 @@ const commonSizing = ({ nodes, parents }: RowProps, axis: Axis): Sizing | Mixed 
 /** How layers may take their size on an axis; nothing for layers that are always as they are. */
 function sizingEntries(props: RowProps, axis: Axis, t: ReturnType<typeof useT>): MenuEntry[] {
   const { nodes, parents } = props
-  const size = sizeOf(props, axis)
+  const size = commonSize(nodes, axis)
   const sizing = commonSizing(props, axis)
   const hug = nodes.map(canHug)
   const fill = nodes.map((node, at) => canFill(node, parents[at] ?? null))
@@ -124,7 +124,7 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
   const resizable = () => nodes.every((node, at) => canHug(node) || canFill(node, parents[at] ?? null))
   const field = (axis: Axis) => {
     const sizing = commonSizing({ nodes, parents }, axis)
-    const size = sizeOf({ nodes }, axis)
+    const size = commonSize(nodes, axis)
     const word = sizing === 'HUG' ? t('Hug') : sizing === 'FILL' ? tx('sizing', 'Fill') : null
     return (
       <VariableField
@@ -237,7 +237,7 @@ function ProportionsToggle({ nodes }: { nodes: readonly NodeRecord[] }) {
 export function InstanceSizeField({ axis, nodes, parents }: RowProps & { axis: Axis }) {
   const t = useT()
   const ed = useEditor()
-  const size = sizeOf({ nodes }, axis)
+  const size = commonSize(nodes, axis)
   const sizing = commonSizing({ nodes, parents }, axis)
   const shown =
     sizing === 'HUG'

@@ -46,6 +46,17 @@ function itemOf(node: NodeRecord, spaceOf: SpaceOf): SpacingItem {
   }
 }
 
+/** What the fields show; nothing known where the layers lie in several frames, or in one that is turned. */
+export function spacingText(ed: EditorController, nodes: readonly NodeRecord[]): string | null {
+  const [first] = nodes
+  const parent = first?.parentIndex?.guid
+  if (!first || nodes.some((node) => node.parentIndex?.guid !== parent)) return null
+  const { m00, m01, m10, m11 } = spaces(ed)(first)
+  if (m00 !== 1 || m01 !== 0 || m10 !== 0 || m11 !== 1) return null
+  const items = spacingItems(ed, nodes)
+  return [spacingAxes(items).join(''), spacingOf(items, 'x'), spacingOf(items, 'y')].join()
+}
+
 export function spacingItems(ed: EditorController, nodes: readonly NodeRecord[]): SpacingItem[] {
   const spaceOf = spaces(ed)
   return spacedLayers(ed, nodes).map((node) => itemOf(node, spaceOf))
@@ -102,7 +113,28 @@ export function spacingAxes(items: readonly SpacingItem[]): Axis[] {
   return inSteps(items, along) ? [along] : []
 }
 
+/**
+ * Whether the first gap isn't the average one: then they differ, and nobody has to put thousands of layers in order
+ * to know.
+ */
+function plainlyUneven(items: readonly SpacingItem[], axis: Axis): boolean {
+  let [first, second, last]: (SpacingItem | undefined)[] = []
+  let room = 0
+  for (const item of items) {
+    const start = startOf(item, axis)
+    if (!first || start < startOf(first, axis)) [first, second] = [item, first]
+    else if (!second || start < startOf(second, axis)) second = item
+    if (!last || start >= startOf(last, axis)) last = item
+    room -= extentOf(item, axis)
+  }
+  if (!first || !second || !last) return false
+  const gap = startOf(second, axis) - startOf(first, axis) - extentOf(first, axis)
+  room += startOf(last, axis) + extentOf(last, axis) - startOf(first, axis)
+  return Math.abs(room / (items.length - 1) - gap) > 2 * EPS
+}
+
 export function spacingOf(items: readonly SpacingItem[], axis: Axis): number | 'mixed' {
+  if (plainlyUneven(items, axis)) return 'mixed'
   let first: number | undefined
   let end: number | undefined
   for (const item of inOrder(items, axis)) {

@@ -29,10 +29,8 @@ export function positionOf(ed: Reader, node: NodeRecord, axis: Axis): number {
   return axis === 'x' ? m02 : m12
 }
 
-export function rotationOf(ed: Reader, node: NodeRecord): number {
-  const { m00, m10 } = placed(ed, node)
-  return (Math.atan2(-m10, m00) * 180) / Math.PI + 0
-}
+export const degreesOf = ({ m00, m10 }: Matrix): number => (Math.atan2(-m10, m00) * 180) / Math.PI + 0
+export const rotationOf = (ed: Reader, node: NodeRecord): number => degreesOf(placed(ed, node))
 
 /** Into -180 to 180. */
 export const normalDegrees = (degrees: number): number => degrees - 360 * Math.round(degrees / 360)

@@ -61,7 +61,7 @@ const SIDES = [
 
 const BOXES = new Set(['FRAME', 'SYMBOL', 'INSTANCE', 'RECTANGLE', 'ROUNDED_RECTANGLE', 'SECTION'])
 
-function weightOf(node: NodeRecord): number {
+export function weightOf(node: NodeRecord): number {
   const side = strokeSideOf(node)
   return side === 'ALL' || side === 'CUSTOM' ? (node.strokeWeight ?? 1) : sideWeight(node, side)
 }
@@ -134,7 +134,7 @@ function StrokeRows({ nodes }: Props) {
   )
 }
 
-const SIDE_KEYS = ['TOP', 'RIGHT', 'BOTTOM', 'LEFT'] as const
+export const SIDE_KEYS = ['TOP', 'RIGHT', 'BOTTOM', 'LEFT'] as const
 const SIDE_BOUND = {
   TOP: 'BORDER_TOP_WEIGHT',
   RIGHT: 'BORDER_RIGHT_WEIGHT',
