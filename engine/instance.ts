@@ -210,6 +210,18 @@ export class EngineInstance implements Instance, StepsHost {
     return this.layers(this.selection)
   }
 
+  #found: { refs: readonly string[]; population: number; layers: readonly Layer[] } | null = null
+  /** The layers selected on the canvas, looked up once for all frames that show them. */
+  get shownLayers(): readonly Layer[] {
+    const refs = this.shownSelection
+    const { population } = this.doc
+    if (this.#found?.refs === refs && this.#found.population === population) return this.#found.layers
+    const layers = this.layers(refs)
+    // those in instances are named anew as these change
+    this.#found = layers.some(({ holder }) => holder) ? null : { refs, population, layers }
+    return layers
+  }
+
   layers(refs: readonly string[]): Layer[] {
     const layers: Layer[] = []
     for (const ref of refs) {
@@ -336,11 +348,16 @@ export class EngineInstance implements Instance, StepsHost {
     const changed = boxes.take().nodes
     for (const page of pages) this.#scenes.get(page)?.reset(listed, changed)
     const moved = new Map<DocNode, DocNode[]>()
+    let [last, list]: [DocNode | null, DocNode[] | undefined] = [null, undefined]
     const note = (node: DocNode) => {
-      if (!node.page || !this.#scenes.has(node.page)) return
-      const list = moved.get(node.page)
-      if (list) list.push(node)
-      else moved.set(node.page, [node])
+      const { page } = node
+      // mostly all lie on one page
+      if (page !== last) {
+        last = page
+        list = page && this.#scenes.has(page) ? (moved.get(page) ?? []) : undefined
+        if (list) moved.set(page!, list)
+      }
+      list?.push(node)
     }
     changed.forEach(note)
     listed.forEach(note)

@@ -18,6 +18,7 @@ export function drawHatch(pen: CanvasPen, boxes: readonly HatchedBox[], color: s
   const { x, y, zoom } = pen.instance.camera
   const screen = { m00: zoom, m01: 0, m02: x, m10: 0, m11: zoom, m12: y }
   const lines: number[] = []
+  const ink = pen.color(color)
   for (const { box, matrix } of boxes) {
     const toScreen = multiply(screen, matrix)
     const { m00, m01, m02, m10, m11, m12 } = toScreen
@@ -29,7 +30,7 @@ export function drawHatch(pen: CanvasPen, boxes: readonly HatchedBox[], color: s
       const start = (m02 + m12) * ratio
       // the library draws lines of one device pixel as wide along a row, others across their own direction
       const half = ratio > 1 ? ratio * Math.SQRT1_2 : 0.5
-      hatchBox(room, { left, top, right, bottom }, start, STEP * ratio, half, pen.color(color))
+      hatchBox(room, { left, top, right, bottom }, start, STEP * ratio, half, ink)
     }
   }
   const path = lines.length > 0 && kit.Path.MakeFromCmds(lines)

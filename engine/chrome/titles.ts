@@ -72,15 +72,23 @@ function selectedIn(refs: readonly string[]): ReadonlySet<string> {
   return known
 }
 
+const ON_LIGHT = {
+  other: 'frameTitleOnLight',
+  selected: 'frameTitleSelectedOnLight',
+  component: 'frameTitleComponentOnLight',
+}
+const ON_DARK = {
+  other: 'frameTitleOnDark',
+  selected: 'frameTitleSelectedOnDark',
+  component: 'frameTitleComponentOnDark',
+}
+
 export function drawTitles(pen: CanvasPen) {
   const it = pen.instance
   const selected = selectedIn(it.shownSelection)
   const page = isLight(it)
   const { sectionPill, titleSize, titleBaseline } = canvasChromeMetrics
   for (const { layer, box, section } of titles(it)) {
-    const ground = (sectionLight(layer) ?? page) ? 'OnLight' : 'OnDark'
-    const component = layer.type === 'SYMBOL' || layer.type === 'INSTANCE' || layer.rec.isStateGroup
-    const kind = component ? 'Component' : selected.has(layer.key) || it.hover === layer.key ? 'Selected' : ''
     if (section) {
       const text = pen.fitted(layer.get('name'), box.width - 2 * sectionPill.padX, sectionPill.fontSize)
       if (!text) continue
@@ -95,8 +103,12 @@ export function drawTitles(pen: CanvasPen) {
       )
       continue
     }
+    const colors = (sectionLight(layer) ?? page) ? ON_LIGHT : ON_DARK
+    const component = layer.type === 'SYMBOL' || layer.type === 'INSTANCE' || layer.rec.isStateGroup
+    const marked = selected.has(layer.key) || it.hover === layer.key
+    const color = component ? colors.component : marked ? colors.selected : colors.other
     const place = { text: layer.get('name'), x: box.x, y: box.y + box.height + 2 - titleBaseline }
-    pen.label(place, box.width, `frameTitle${kind}${ground}`, titleSize)
+    pen.label(place, box.width, color, titleSize)
   }
 }
 

@@ -68,6 +68,8 @@ export class Doc implements DocView {
   /** Becomes `changes.groups` once somebody takes those. */
   readonly told = new Marks()
   serials = 0
+  /** Rises whenever a node comes or goes. */
+  population = 0
   /**
    * One of each kind of object that a step makes by the thousand and drops. Once none of a kind is left, the browser
    * forgets what it compiled for them, and the next step takes several times as long.
@@ -219,7 +221,10 @@ export class Doc implements DocView {
   /** `moved`: only its place changed, not what it looks like. */
   touch(node: DocNode, groups: number, moved = false) {
     node.over = node.alone === node.rec ? null : undefined
-    node.plain = undefined
+    if (groups & ~(FieldGroup.GEOMETRY | FieldGroup.LAYOUT)) {
+      node.plain = undefined
+      node.gist = 0
+    }
     this.marked.add(node, groups)
     this.#tell(node, groups, moved)
   }
@@ -297,6 +302,7 @@ export class Doc implements DocView {
     this.#unread = unread
     this.numbered.clear()
     this.#sessions.clear()
+    this.population++
     this.#waiting.clear()
     this.#pages = null
     this.root = null
@@ -394,6 +400,7 @@ export class Doc implements DocView {
     this.recent.set(node, { removed: true, before: recent?.before ?? {} })
     this.#detach(node)
     this.#sessions.get(node.guid.sessionID)?.delete(node.guid.localID)
+    this.population++
     this.#count--
     for (const child of [...node.nodes, ...node.motion]) {
       // in a batch the lists still name children that were taken out before
@@ -517,6 +524,7 @@ export class Doc implements DocView {
     let session = this.#sessions.get(sessionID)
     if (!session) this.#sessions.set(sessionID, (session = new Map()))
     session.set(localID, node)
+    this.population++
     return node
   }
 

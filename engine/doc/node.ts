@@ -45,8 +45,10 @@ export class DocNode implements Node, Laid {
   measured = -1
   /** Rises whenever a reader would see something else: the record, its view or its layout changed. */
   seen = 0
-  /** What the painter keeps for quick drawing; undefined after every change. */
+  /** What the painter keeps for quick drawing; undefined after every change but those of boxes and gaps. */
   plain: unknown = undefined
+  /** What its page's scene keeps of the record, as bits; 0 after the same changes. */
+  gist = 0
   /** The sizes, recorded and laid out, with which layout last did what lies inside. */
   laidIn: { recorded: Vector; laid: Vector } | null = null
   boxed: BoxFields | null = null

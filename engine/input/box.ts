@@ -11,8 +11,8 @@ export interface SelectionBox {
   size: Vector
 }
 
-export function selectionBox(it: EngineInstance, refs = it.shownSelection): SelectionBox | null {
-  const layers = it.layers(refs)
+export function selectionBox(it: EngineInstance): SelectionBox | null {
+  const layers = it.shownLayers
   if (!layers.length) return null
   if (layers.length === 1) {
     const layer = layers[0]!

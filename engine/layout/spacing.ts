@@ -47,7 +47,8 @@ function flowGaps(cell: Cell, inner: Box): Area[] {
     .map(({ laid }) => boundsOf(laid.transform, 0, 0, laid.size.x, laid.size.y))
   const share = shareOf(justifyOf(cell))
   if (cell.kind === 'COLUMN') return between('gap', boxes, 'y', inner, cell.hugsHeight ? 0 : share)
-  const lines = cell.inputs.stackWrap === 'WRAP' ? linesOf(boxes) : [boxes]
+  if (cell.inputs.stackWrap !== 'WRAP') return between('gap', boxes, 'x', inner, cell.hugsWidth ? 0 : share)
+  const lines = linesOf(boxes)
   const bands = lines.map((line) => {
     const y = line.reduce((least, box) => Math.min(least, box.y), Infinity)
     return { ...inner, y, height: line.reduce((most, box) => Math.max(most, box.y + box.height), y) - y }

@@ -55,7 +55,7 @@ export const spacingHandles: ChromeLayer = {
     const it = pen.instance as EngineInstance
     const mask = highlights.get(it) ?? 0
     if (mask) {
-      hatch(pen, it.selected, ({ kind }) => (mask & SPACING_HIGHLIGHT[kind]) !== 0)
+      hatch(pen, it.shownLayers, ({ kind }) => (mask & SPACING_HIGHLIGHT[kind]) !== 0)
     } else if (it.mode instanceof SpacingDrag) {
       const { frame, area, sides, at, value } = it.mode
       hatch(pen, [frame], ({ kind }) => kind === area.kind || sides.includes(kind as Side))

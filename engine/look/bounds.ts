@@ -207,14 +207,13 @@ export function drawnBounds(layer: Layer): Box {
 
 /** Frames cut their children off at their outline unless told otherwise; groups never do. */
 export function clipsChildren(layer: Layer): boolean {
-  if (layer.get('frameMaskDisabled')) return false
   switch (layer.get('type')) {
     case 'FRAME':
-      return layer.get('resizeToFit') !== true
+      return layer.get('resizeToFit') !== true && !layer.get('frameMaskDisabled')
     case 'SYMBOL':
     case 'INSTANCE':
     case 'SECTION':
-      return true
+      return !layer.get('frameMaskDisabled')
     default:
       return false
   }

@@ -52,6 +52,8 @@ export class CanvasPainter {
   unfinished = false
   #surfaces: Surfaces | null = null
   #surface: Surface | null = null
+  /** The surface's own: each call for it makes another object. */
+  #canvas: Canvas | null = null
   #tiles: Tiles | null = null
   /** The surfaces are in Display P3. */
   #p3 = false
@@ -112,6 +114,7 @@ export class CanvasPainter {
     this.#tiles = null
     this.#surface?.dispose()
     this.#surface = null
+    this.#canvas = null
     this.pen.stamps?.clear()
     this.#surfaces?.close()
     this.#surfaces = null
@@ -125,6 +128,7 @@ export class CanvasPainter {
     if (this.element.height !== height) this.element.height = height
     this.#surface?.dispose()
     this.#surface = this.#surfaces?.screen(width, height) ?? null
+    this.#canvas = this.#surface?.getCanvas() ?? null
     this.it.redraw()
   }
 
@@ -178,12 +182,11 @@ export class CanvasPainter {
       this.painter.clear()
       this.moveTo(this.element)
     }
-    const surface = this.#surface
-    if (!surface) return
+    const [surface, canvas] = [this.#surface, this.#canvas]
+    if (!surface || !canvas) return
     const start = performance.now()
     const { it } = this
     const page = it.shownPage
-    const canvas = surface.getCanvas()
     const { ratio } = it.viewport
     this.painter.drawn = 0
     this.unfinished = false

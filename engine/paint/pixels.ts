@@ -21,12 +21,15 @@ export const wordAt = (room: PixelRoom): number => wordsOf(room)[room.top * room
 export function fillWhole(room: PixelRoom, word: number) {
   const words = wordsOf(room)
   const { width, left, top, right, bottom } = room
-  if (right - left === width) words.fill(word, top * width, bottom * width)
-  else for (let y = top; y < bottom; y++) words.fill(word, y * width + left, y * width + right)
+  const first = top * width + left
+  const end = first + right - left
+  words.fill(word, first, end)
+  // copying a row takes half the time of filling it
+  for (let y = top + 1; y < bottom; y++) words.copyWithin(y * width + left, first, end)
 }
 
 /** Up to so many pixels, writing each is quicker than asking the list to. */
-const SHORT = 12
+const SHORT = 24
 
 /**
  * Fills an upright box, its edges smoothed by how much of a pixel they cover. Thousands of small boxes take a
@@ -154,21 +157,32 @@ export function hatchBox(
   const full = wordOf({ r, g, b })
   const reach = half + 0.5
   const first = start + Math.ceil((left + top - start - reach) / step) * step
+  // pixels in which x + y is the same are covered alike
+  let count = 0
   for (let line = first; line < right + bottom + reach; line += step)
-    // pixels in which x + y is the same are covered alike
     for (let sum = Math.floor(line - reach); sum < line - 1 + reach; sum++) {
       const weight = Math.round(Math.min(1, reach - Math.abs(sum + 1 - line)) * a * 256)
       if (weight <= 0) continue
-      let [under, mixture] = [0, 0]
-      const end = Math.min(bottom, sum - left + 1)
-      for (let y = Math.max(top, sum - right + 1); y < end; y++) {
-        const at = y * width + sum - y
-        const word = words[at]!
-        if (word !== under) mixture = mixed((under = word), full, weight)
-        words[at] = mixture
-      }
+      sums[count] = sum
+      weights[count++] = weight
     }
+  // row by row, as they lie in memory
+  let from = 0
+  let [under, over, mixture] = [0, 0, 0]
+  for (let y = top; y < bottom; y++) {
+    while (from < count && sums[from]! < left + y) from++
+    for (let i = from; i < count && sums[i]! < right + y; i++) {
+      const at = y * width + sums[i]! - y
+      const word = words[at]!
+      if (word !== under || weights[i] !== over) mixture = mixed((under = word), full, (over = weights[i]!))
+      words[at] = mixture
+    }
+  }
 }
+
+/** Of the lines in a box: which pixels they cover, and how much of them. */
+const sums: number[] = []
+const weights: number[] = []
 
 const byte = (channel: number) => Math.max(0, Math.min(255, Math.round(channel * 255)))
 
@@ -205,13 +219,17 @@ function mixed(under: number, over: number, weight: number): number {
   return 0xff000000 | (blue << 16) | (green << 8) | red
 }
 
-/** Where a picture isn't clear: of each such pixel how far right and down of the corner it lies, and what it holds. */
+/**
+ * Where a picture isn't clear, from its left to its right: of each such pixel how far right and down of the corner it
+ * lies, and what it holds.
+ */
 export type Ink = Int32Array
 
 export function inkOf(words: Int32Array, width: number): Ink {
   const ink: number[] = []
-  for (let at = 0; at < words.length; at++)
-    if (words[at]) ink.push((at % width) | (Math.floor(at / width) << 16), words[at]!)
+  for (let x = 0; x < width; x++)
+    for (let at = x, y = 0; at < words.length; at += width, y++)
+      if (words[at]) ink.push(x | (y << 16), words[at]!)
   return Int32Array.from(ink)
 }
 
@@ -222,8 +240,9 @@ export function layInk(room: PixelRoom, ink: Ink, x: number, y: number, width = 
   const right = Math.min(room.right, x + width)
   for (let i = 0; i < ink.length; i += 2) {
     const column = x + (ink[i]! & 0xffff)
+    if (column >= right) return
     const row = y + (ink[i]! >> 16)
-    if (column < left || column >= right || row < top || row >= bottom) continue
+    if (column < left || row < top || row >= bottom) continue
     const at = row * room.width + column
     const over = ink[i + 1]!
     words[at] = covered(words[at]!, over)

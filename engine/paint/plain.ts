@@ -151,8 +151,9 @@ interface Plain {
 function lookOf(layer: Layer): Plain | null {
   const node = layer as Partial<DocNode>
   // a stored layer whose record alone says how it looks
-  const rec = node.plain === undefined && node.guid ? node.whole : null
-  if (rec) node.plain = makeLook(rec)
+  const unsure = node.plain === undefined || node.over === undefined
+  const rec = unsure && node.guid ? node.whole : null
+  if (rec && node.plain === undefined) node.plain = makeLook(rec)
   return (node.over === null && (node.plain as Plain | null)) || null
 }
 

@@ -67,11 +67,14 @@ export class PageScene {
   ) {}
 
   #clips(layer: DocNode): boolean {
-    return !this.view.outlines && hooks.clips(layer)
+    if (this.view.outlines) return false
+    const gist = gistOf(layer)
+    return gist ? (gist & CLIPS) > 0 : hooks.clips(layer)
   }
 
-  #shows(layer: DocNode): boolean {
-    return layer.get('visible') || !!(this.view.outlines && this.view.outlineHiddenLayers)
+  #shows(layer: DocNode, gist: number): boolean {
+    const visible = gist ? (gist & VISIBLE) > 0 : layer.get('visible')
+    return visible || !!(this.view.outlines && this.view.outlineHiddenLayers)
   }
 
   /** Child lists changed: the listed layers came or went, and `changed` ones look or lie differently. */
@@ -158,6 +161,7 @@ export class PageScene {
 
   /** Whether the box at a place comes within `reach` of a part of the page. */
   meets(i: number, { x, y, width, height }: Box, reach = 0): boolean {
+    this.reveal(i)
     const b = this.boxes
     const at = i * 4
     return (
@@ -191,8 +195,9 @@ export class PageScene {
     let at = first
     for (let up = first; up >= 0; up = this.parent[up]!) {
       const layer = this.layers[up]!
-      if (up !== first && (layer.get('effects').length || MADE_OF_CHILDREN.has(layer.type))) at = up
-      if (!this.#masks.has(layer) && !layer.get('mask')) continue
+      const quiet = (gistOf(layer) & QUIET) > 0
+      if (!quiet && up !== first && (layer.get('effects').length || MADE_OF_CHILDREN.has(layer.type))) at = up
+      if (!this.#masks.has(layer) && (quiet || !layer.get('mask'))) continue
       at = this.parent[up]!
       if (at < 0) return this.harmAll()
     }
@@ -230,11 +235,7 @@ export class PageScene {
   /** Boxes and matrices of changed layers, with all that moved along or lies around them. */
   update(nodes: readonly DocNode[]) {
     if (!this.#built) return
-    const titled = this.#titled
-    const retitled = (node: DocNode) =>
-      titled?.length ? !this.#onlyMoved(node) && hasTitle(node) !== titled.includes(node) : hasTitle(node)
-    // listing the titles anew is quicker than looking for many layers among them
-    if (titled && (nodes.length * titled.length > MOST_COMPARED || nodes.some(retitled))) this.#titled = null
+    if (this.#titled && this.#retitles(nodes, this.#titled)) this.#titled = null
     const { layers, parent, end } = this
     if (this.#notes.length < end.length) this.#notes = new Uint8Array(end.length)
     this.#notes.fill(0, 0, layers.length)
@@ -259,7 +260,7 @@ export class PageScene {
       }
       this.reveal(at)
       if (!this.#moveAlong(node)) {
-        this.#measure(at, false)
+        this.#measure(at)
         if (end[at]! > at + 1) notes[at]! |= MEASURED
       }
       for (let up = parent[at]!; up >= 0 && !(notes[up]! & ABOVE); up = parent[up]!) {
@@ -269,6 +270,17 @@ export class PageScene {
     }
     for (const i of above.sort((a, b) => b - a)) this.#surround(i)
     this.#harmOuter(nodes)
+  }
+
+  /** Whether others than `titled` layers have a title now. */
+  #retitles(nodes: readonly DocNode[], titled: readonly DocNode[]): boolean {
+    const { page } = this
+    const unsure = nodes.filter(
+      (node) => !node.gist && (node.parent === page || node.parent?.type === 'SECTION'),
+    )
+    // listing the titles anew is quicker than looking for many layers among them
+    if (unsure.length * titled.length > MOST_COMPARED) return true
+    return unsure.some((node) => !this.#onlyMoved(node) && hasTitle(node) !== titled.includes(node))
   }
 
   /** The box of what lies around a layer holds that of the layer; the page itself has none. */
@@ -326,31 +338,28 @@ export class PageScene {
   }
 
   #lookInside(i: number) {
-    if (this.#closed.delete(this.layers[i]!)) this.#measureChildren(i, true)
+    if (this.#closed.delete(this.layers[i]!)) this.#measureChildren(i)
   }
 
-  /** Matrix and box of a layer and of all in it that isn't closed. `first`: none of them was measured before. */
-  #measure(i: number, first: boolean) {
+  /** Matrix and box of a layer, and of what lies in it unless somebody has to look inside for that. */
+  #measure(i: number) {
     const layer = this.layers[i]!
     const inside = this.end[i]! - i - 1
     this.#place(i)
     if (inside > 0) {
       layer.measured = layer.look
-      const closed = this.#closed.has(layer)
-      const unmeasured = closed || first
-      if (unmeasured && inside >= LEAST_CLOSED && this.#clips(layer)) {
-        if (!closed) this.#closed.add(layer)
-      } else {
-        if (closed) this.#closed.delete(layer)
-        this.#measureChildren(i, unmeasured)
+      if (inside >= LEAST_CLOSED && this.#clips(layer)) this.#closed.add(layer)
+      else {
+        this.#closed.delete(layer)
+        this.#measureChildren(i)
       }
     }
     this.#surround(i)
   }
 
-  #measureChildren(i: number, first: boolean) {
+  #measureChildren(i: number) {
     this.layers[i]!.unpack()
-    for (let child = i + 1; child < this.end[i]!; child = this.end[child]!) this.#measure(child, first)
+    for (let child = i + 1; child < this.end[i]!; child = this.end[child]!) this.#measure(child)
   }
 
   #noteInside(i: number) {
@@ -505,7 +514,7 @@ export class PageScene {
     this.#list(this.page.nodes, 0, 0)
     for (let top = 0; top < this.layers.length; top = this.end[top]!) {
       this.#noteInside(top)
-      this.#measure(top, true)
+      this.#measure(top)
     }
   }
 
@@ -694,8 +703,9 @@ export class PageScene {
     const layer = this.layers[i]!
     const b = this.boxes
     const at = i * 4
-    this.#note(layer)
-    if (!this.#shows(layer)) {
+    const gist = gistOf(layer)
+    if (!(gist & QUIET) || layer.packed) this.#note(layer)
+    if (!this.#shows(layer, gist)) {
       // an empty box hides the whole subtree from every query
       b[at] = b[at + 1] = Number.POSITIVE_INFINITY
       b[at + 2] = b[at + 3] = Number.NEGATIVE_INFINITY
@@ -706,7 +716,7 @@ export class PageScene {
     let left = m[k + 2]!
     let top = m[k + 5]!
     let { x: width, y: height } = layer.size
-    if (this.#outgrown.size || !isPlainBox(layer)) {
+    if (this.#outgrown.size || !(gist & BOX)) {
       let ink = roughBox(layer) ?? hooks.drawnBox(layer)
       const path = this.#outgrown.get(layer)
       if (path) ink = union(ink, grown(path, Math.max(0, -ink.x, -ink.y)))
@@ -785,9 +795,27 @@ function topLayer(node: DocNode, page: DocNode): DocNode | null {
 
 const BOXES = new Set(['ROUNDED_RECTANGLE', 'RECTANGLE', 'ELLIPSE', 'FRAME'])
 
-/** Boxes without strokes and effects end at their size. */
-const isPlainBox = ({ rec, over }: DocNode): boolean =>
-  BOXES.has(rec.type!) && over === null && !rec.effects?.length && !rec.strokePaints?.length
+const KNOWN = 1
+const VISIBLE = 2
+const CLIPS = 4
+/** Neither it nor a change in it makes layers around it look different. */
+const QUIET = 8
+/** It ends at its size, without strokes and effects. */
+const BOX = 16
+
+/** What matters here of a layer that looks as its record says; 0 for others. */
+function gistOf(layer: DocNode): number {
+  const rec = layer.whole
+  if (!rec) return 0
+  if (layer.gist) return layer.gist
+  const plain = !rec.effects?.length
+  return (layer.gist =
+    KNOWN |
+    (layer.get('visible') ? VISIBLE : 0) |
+    (hooks.clips(layer) ? CLIPS : 0) |
+    (plain && !rec.mask && !MADE_OF_CHILDREN.has(rec.type!) ? QUIET : 0) |
+    (plain && BOXES.has(rec.type!) && !rec.strokePaints?.length ? BOX : 0))
+}
 
 /**
  * A text in a box of a set size may run over it. Setting every text of a page only to learn that would keep the first
