@@ -211,19 +211,24 @@ export function useDocumentVersion(groups = 255): number {
   )
 }
 
-/** Counts up when colours of the document may have changed. */
-export function useSelectionColorsVersion(): number {
+/** What nobody follows. */
+export const still: External<number> = { subscribe: () => () => {}, get: () => 0 }
+
+/** Counts up when colours of the document may have changed; 0 for whoever doesn't `follow` them. */
+export function useSelectionColorsVersion(follow: boolean): number {
   const ed = useEditor()
   return useExternal(
     useMemo(
       () =>
-        versionSource(
-          ed,
-          (event) =>
-            event.type === 'COMPONENTS_CHANGED' ||
-            (event.type === 'NODES_CHANGED' && event.fieldGroupMask.some((mask) => mask & COLOR_GROUPS)),
-        ),
-      [ed],
+        !follow
+          ? still
+          : versionSource(
+              ed,
+              (event) =>
+                event.type === 'COMPONENTS_CHANGED' ||
+                (event.type === 'NODES_CHANGED' && event.fieldGroupMask.some((mask) => mask & COLOR_GROUPS)),
+            ),
+      [ed, follow],
     ),
   )
 }

@@ -2,7 +2,7 @@ import { useMemo, useSyncExternalStore } from 'react'
 import type { NodeRecord } from '../../../../engine/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { isGroup } from '../controller/geometry.ts'
-import { topicsSource, useEditor, useNodes, useUi } from '../controller/hooks.ts'
+import { still, topicsSource, useEditor, useNodes, useUi } from '../controller/hooks.ts'
 
 /** Whether rows show their captions; give it to `PropertyGrid`. */
 export const usePropertyLabels = (): boolean => useUi((ui) => ui.propertyLabels)
@@ -59,8 +59,6 @@ export function usePaintTargets(nodes: readonly NodeRecord[]): readonly string[]
     [ed, nodes, grouped, structure],
   )
 }
-
-const still = { subscribe: () => () => {}, get: () => 0 }
 
 function useStructure(ed: EditorController, follow: boolean): number {
   const source = useMemo(() => (follow ? topicsSource(ed.store, ['structure']) : still), [ed, follow])

@@ -6,6 +6,7 @@ import type { EditorController } from '../controller/controller.ts'
 import { type External, keyOf, nodesSource, useEditor, useExternal } from '../controller/hooks.ts'
 import { CORNERS } from './appearance/corners.ts'
 import { LOOKS, type Look, UNKNOWN } from './looks.ts'
+import { isInstanceLayer } from './sections.ts'
 
 /** The fields that gestures change many times a second, by the sections that show them. */
 const SHOWN: Readonly<Record<string, readonly (keyof NodeRecord)[]>> = {
@@ -121,14 +122,19 @@ export function useLayersOf(layers: SectionLayers, section: string): Layers {
 /** The lively fields in which two lists of layers differ; null when anything else does, or may. */
 function changedFields(before: Layers, after: Layers): ReadonlySet<string> | null {
   const fields = new Set<string>()
+  let rewritten = false
   const note = (was: NodeRecord, now: NodeRecord) => {
     let count = 0
     for (const field in now) {
       const old = was[field as keyof NodeRecord]
       const value = now[field as keyof NodeRecord]
       if (old !== undefined || field in was) count++
-      // a layer in an instance is put together anew with each change
-      if (value === old || fields.has(field) || sameData(value, old)) continue
+      if (value === old || fields.has(field)) continue
+      if (sameData(value, old)) {
+        // a layer in an instance is put together anew with each change
+        rewritten ||= !isInstanceLayer(now)
+        continue
+      }
       if (!LIVELY.has(field)) return false
       fields.add(field)
     }
@@ -139,5 +145,5 @@ function changedFields(before: Layers, after: Layers): ReadonlySet<string> | nul
     before.length === after.length &&
     after.every((now, at) => now === before[at] || note(before[at] as NodeRecord, now))
   // records that were read anew with the same values: something in or around the layers changed
-  return only && fields.size > 0 ? fields : null
+  return only && (fields.size > 0 || rewritten) ? fields : null
 }

@@ -48,14 +48,13 @@ const CLOSED = { open: false, all: false, unlimited: false }
 export function SelectionColorsSection({ nodes, onPick }: SectionProps) {
   const t = useT()
   const ed = useEditor()
-  const version = useSelectionColorsVersion()
   const key = keyOf(refsOf(nodes))
   const [view, setView] = useState({ key, ...CLOSED })
   const now = view.key === key ? view : { key, ...CLOSED }
   const set = (change: Partial<typeof CLOSED>) => setView({ ...now, ...change })
   const max = now.unlimited ? SELECTION_COLORS_NO_LIMIT : SELECTION_COLORS_MAX_NODES
   // the selected layers bring their own colours along
-  const inside = nodes.some(mayHoldLayers) ? version : 0
+  const inside = useSelectionColorsVersion(nodes.some(mayHoldLayers))
   const found = useColors(nodes, inside, max, key)
   useEffect(() => () => dropPendingColor(ed), [ed, key])
   const rowOf = useRows(key)

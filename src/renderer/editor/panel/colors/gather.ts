@@ -131,25 +131,49 @@ function paintLists(node: NodeRecord): PaintList[] {
   return lists
 }
 
-/** Adds the colours of one group of layers to those known; answers the new ones, in the order in which they are met. */
-export function gather(nodes: readonly NodeRecord[], known = new Map<string, Gathered>()): Gathered[] {
-  const fresh: Gathered[] = []
-  for (const node of nodes) {
-    if (node.mask === true) continue
+/** Layers that were painted together have the same lists. */
+const paintedAlike = (a: NodeRecord, b: NodeRecord) =>
+  a.fillPaints === b.fillPaints &&
+  a.strokePaints === b.strokePaints &&
+  a.mask === b.mask &&
+  a.styleIdForFill === b.styleIdForFill &&
+  a.styleIdForStrokeFill === b.styleIdForStrokeFill &&
+  !a.textData &&
+  !b.textData
+
+/** The colours of the layers that were looked at. */
+class Known {
+  readonly #byKey = new Map<string, Gathered>()
+  #last: { node: NodeRecord; places: { color: Gathered; field: PaintField; index: number }[] } | null = null
+
+  /** Adds those of one group of layers; answers the new ones, in the order in which they are met. */
+  add(nodes: readonly NodeRecord[], fresh: Gathered[] = []): Gathered[] {
+    for (const node of nodes) this.addLayer(node, fresh)
+    return fresh
+  }
+
+  addLayer(node: NodeRecord, fresh: Gathered[]): void {
+    const { guid } = node
+    if (this.#last && paintedAlike(this.#last.node, node)) {
+      for (const { color, field, index } of this.#last.places) color.uses.push({ guid, field, index })
+      return
+    }
+    this.#last = { node, places: [] }
+    if (node.mask === true) return
     for (const { field, run, paints, styled } of paintLists(node))
-      paints.forEach((paint, index) => {
+      for (const [index, paint] of paints.entries()) {
         const color = colorOf(paint)
-        if (!color) return
-        let entry = known.get(color.key)
+        if (!color) continue
+        let entry = this.#byKey.get(color.key)
         if (!entry) {
-          known.set(color.key, (entry = { ...color, uses: [], rank: 2 }))
+          this.#byKey.set(color.key, (entry = { ...color, uses: [], rank: 2 }))
           fresh.push(entry)
         }
-        entry.uses.push({ guid: node.guid, field, index, ...(run !== undefined && { run }) })
+        entry.uses.push({ guid, field, index, ...(run !== undefined && { run }) })
         entry.rank = Math.min(entry.rank, paint.colorVar?.dataType === 'ALIAS' ? 0 : styled ? 1 : 2)
-      })
+        this.#last.places.push({ color: entry, field, index })
+      }
   }
-  return fresh
 }
 
 const byHex = (a: SelectionColor, b: SelectionColor) =>
@@ -190,7 +214,7 @@ export function* selectionColorsInTurns(
   const visible = nodes.filter((node) => node.visible !== false)
   let room = max - visible.length
   if (room < 0) return TOO_MANY
-  const known = new Map<string, Gathered>()
+  const known = new Known()
   const colors: Gathered[] = []
   let inside = 0
   for (let from = 0; from < visible.length; from += LAYERS_A_TURN) {
@@ -202,9 +226,11 @@ export function* selectionColorsInTurns(
     room -= (read?.count ?? 0) - holders.length
     let next = 0
     for (const node of some) {
-      const group = mayHoldLayers(node) ? (read?.groups[next++] ?? []) : []
+      const group = read && mayHoldLayers(node) ? (read.groups[next++] ?? []) : []
       inside += group.length
-      for (const color of gather([...group, node], known).sort(byHex)) colors.push(color)
+      const found = known.add(group)
+      known.addLayer(node, found)
+      if (found.length > 0) colors.push(...found.sort(byHex))
     }
   }
   colors.sort((a, b) => a.rank - b.rank)
@@ -227,7 +253,8 @@ export function selectionColorsOf(
 /** The colours of the current page as CSS, the most used first. */
 export function pageColors(ed: EditorController, max = 48): string[] {
   const read = readInsideGroups(ed.engine, [ed.store.page], SELECTION_COLORS_MAX_NODES)
-  const colors = gather(read?.groups.flat() ?? [])
+  const colors = new Known()
+    .add(read?.groups.flat() ?? [])
     .filter(({ gradient }) => !gradient)
     .sort((a, b) => b.uses.length - a.uses.length)
     .map(({ color, opacity }) => swatchText(color, opacity))

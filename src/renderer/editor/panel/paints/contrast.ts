@@ -17,14 +17,19 @@ interface Rgba {
 
 /** How strict contrast is with the selected layers: by the size and weight of their texts. */
 export function contrastCategoryOfNodes(nodes: readonly NodeRecord[]): ContrastCategory | 'mixed' {
-  const categories = nodes.map((node) => {
+  const categories = new Set<ContrastCategory>()
+  for (const node of nodes) {
+    if (node.type !== 'TEXT') {
+      categories.add(contrastCategoryOf(node.type, []))
+      continue
+    }
     const runs = [node, ...(node.textData?.styleOverrideTable ?? [])].map((run) => ({
       fontSize: run.fontSize ?? node.fontSize ?? 12,
       fontWeight: styleWeight(run.fontName?.style ?? node.fontName?.style ?? 'Regular').weight,
     }))
-    return contrastCategoryOf(node.type, runs)
-  })
-  return selectionCategory(new Set(categories))
+    categories.add(contrastCategoryOf(node.type, runs))
+  }
+  return selectionCategory(categories)
 }
 
 /** The colour behind a layer: the topmost solid fill of the nearest frame that has one, else the canvas. */
