@@ -1,6 +1,5 @@
 import { BlobPool, putIn, valueIn } from '../../src/shared/document/index.ts'
 import { FieldGroup } from '../engine.ts'
-import type { NodeTrace } from '../hooks.ts'
 import { hooks } from '../hooks.ts'
 import type { Doc as DocView } from '../kernel.ts'
 import type { GUID, Laid, Layer, Matrix, NodeChange, Vector } from '../layer.ts'
@@ -476,10 +475,10 @@ export class Doc implements DocView {
   }
 
   /**
-   * Writes a box that layout gave a node into its record. Everybody has heard of that box already, so only the open
-   * write takes note; but where something is worked out from the record, this is a change like any other.
+   * Writes a box that layout gave a node into its record. The open write has noted the old one, and everybody has heard
+   * of this; but where something is worked out from the record, it is a change like any other.
    */
-  keepLaid(node: DocNode, size: Vector | null, transform: Matrix | null, notes: NodeTrace) {
+  keepLaid(node: DocNode, size: Vector | null, transform: Matrix | null) {
     const old = node.rec
     if (node.over !== null || !old.size || !old.transform || inComponent(node))
       return this.assign(node, { ...(size && { size }), ...(transform && { transform }) })
@@ -488,12 +487,10 @@ export class Doc implements DocView {
     if (boxed) boxed.of = rec
     if (size) {
       if (boxed) boxed.size = size
-      if (!notes.created && !('size' in notes.before)) notes.before.size = old.size
       node.size = rec.size = size
     }
     if (transform) {
       if (boxed) boxed.transform = transform
-      if (!notes.created && !('transform' in notes.before)) notes.before.transform = old.transform
       node.transform = rec.transform = transform
     }
     node.follow(rec)

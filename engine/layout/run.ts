@@ -6,6 +6,7 @@ import { FieldGroup } from '../engine.ts'
 import type { Doc } from '../kernel.ts'
 import type { Layer, Node, Vector } from '../layer.ts'
 import { Cell, instances, kindOf } from './cell.ts'
+import { inputsOf } from './inputs.ts'
 import { hugsContent } from './sides.ts'
 import { type Environment, Solver } from './solve.ts'
 import { spaceOf } from './store.ts'
@@ -79,7 +80,7 @@ export function layOutMarked(doc: Doc, marked: Marked) {
     counts.layouts++
     if (task & ALONE) solver.alone(node, node.parent?.type === 'CANVAS' ? null : node.parent)
     else solver.inside(node)
-    const recorded = node.get('size')
+    const recorded = inputsOf(node).size ?? node.get('size')
     const laid = node.size
     if (node.laidIn) {
       node.laidIn.recorded = recorded

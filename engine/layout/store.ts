@@ -9,6 +9,7 @@ import { TEXT_LAYOUT_FIELDS } from '../text/spec.ts'
 import { kindOf } from './cell.ts'
 import { noteDebts } from './debts.ts'
 import { storeRows } from './gridTracks.ts'
+import { inputsOf } from './inputs.ts'
 import { type DerivedLayer, layOutMarked } from './run.ts'
 import { noteRetyped } from './texts.ts'
 
@@ -130,7 +131,7 @@ export function stored(doc: Doc, written: Notes): Iterable<Node> {
     open(node.parent)
   })
   for (let container = queue.pop(); container; container = queue.pop()) {
-    if (container.get('stackMode') === 'GRID') storeRows(doc as DocRecords, container)
+    if (inputsOf(container).stackMode === 'GRID') storeRows(doc as DocRecords, container)
     const laidAnew = differs(container)
     if (laidAnew) found.add(container)
     // a group alone in another stays at that one's corner, and it is the outer one that moves
@@ -157,14 +158,13 @@ export function stored(doc: Doc, written: Notes): Iterable<Node> {
 }
 
 function differs(node: DocNode): boolean {
-  const { size, transform, whole } = node
-  const recorded = whole?.size ?? node.get('size')
-  const own = whole?.transform ?? node.get('transform')
+  const { size, transform } = node
+  const inputs = inputsOf(node)
+  const recorded = inputs.size ?? node.get('size')
+  const own = inputs.transform ?? node.get('transform')
   return (
-    far(size.x, recorded.x) ||
-    far(size.y, recorded.y) ||
-    far(transform.m02, own.m02) ||
-    far(transform.m12, own.m12)
+    (size !== recorded && (far(size.x, recorded.x) || far(size.y, recorded.y))) ||
+    (transform !== own && (far(transform.m02, own.m02) || far(transform.m12, own.m12)))
   )
 }
 

@@ -3,6 +3,7 @@ import { exactMatrix, exactSize, invert, multiply } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
 import { hooks } from '../hooks.ts'
+import type { Matrix } from '../layer.ts'
 
 /** Smaller differences between a record and its layout aren't worth a write. */
 const TOLERANCE = 0.001
@@ -11,35 +12,41 @@ const far = (a: number, b: number) => Math.abs(a - b) > TOLERANCE
 // shared by the thousands of edits that one step may have
 const [SIZE, PLACE, BOX] = [['size'], ['transform'], ['size', 'transform']]
 
+const isElsewhere = (a: Matrix, b: Matrix) =>
+  far(a.m02, b.m02) ||
+  far(a.m12, b.m12) ||
+  far(a.m00, b.m00) ||
+  far(a.m01, b.m01) ||
+  far(a.m10, b.m10) ||
+  far(a.m11, b.m11)
+
 /** Copies what layout changed, starting from what the step wrote, into the records, and notes that it was layout. */
 export function storeLayout(doc: Doc, trace: Trace) {
   for (const each of hooks.stored(doc, trace)) {
     const node = each as DocNode
-    const { size, transform, rec: old } = node
-    const resized = !old.size || far(old.size.x, size.x) || far(old.size.y, size.y)
-    const m = old.transform
-    const shoved =
-      !m ||
-      far(m.m02, transform.m02) ||
-      far(m.m12, transform.m12) ||
-      far(m.m00, transform.m00) ||
-      far(m.m01, transform.m01) ||
-      far(m.m10, transform.m10) ||
-      far(m.m11, transform.m11)
+    const { size, transform, rec } = node
+    const old = node.boxed?.of === rec ? node.boxed : rec
+    const { size: was, transform: m } = old
+    const resized = size !== was && (!was || far(was.x, size.x) || far(was.y, size.y))
+    const shoved = transform !== m && (!m || isElsewhere(m, transform))
     if (!resized && !shoved) continue
     let notes = trace.get(node)
     const sized = resized && !(notes && 'size' in notes.before)
     const moved = shoved && !(notes && 'transform' in notes.before)
+    const laid = sized ? (moved ? BOX : SIZE) : moved ? PLACE : undefined
     if (!notes) {
-      notes = { before: moved && !sized ? { transform: m } : {}, laid: undefined }
-      trace.set(node, notes)
+      const before = !sized ? { transform: m } : moved ? { size: was, transform: m } : { size: was }
+      trace.set(node, (notes = { before, laid }))
+    } else {
+      if (sized && !notes.created) notes.before.size = was
+      if (moved && !notes.created) notes.before.transform = m
+      notes.laid = laid
     }
-    notes.laid = sized ? (moved ? BOX : SIZE) : moved ? PLACE : undefined
     if (shoved && m && (old.resizeToFit || old.type === 'GROUP')) {
       const shift = multiply(invert(m), transform)
       notes.shift = { x: shift.m02, y: shift.m12 }
     }
-    doc.keepLaid(node, resized ? exactSize(size) : null, shoved ? exactMatrix(transform) : null, notes)
+    doc.keepLaid(node, resized ? exactSize(size) : null, shoved ? exactMatrix(transform) : null)
   }
   // the layout that these values came from is done
   doc.marked.clear()
