@@ -332,6 +332,8 @@ export interface DocumentChange {
   readonly refs: readonly string[]
   /** The encoded message. */
   readonly bytes: Uint8Array
+  /** It gives layers other places and plain values alone: no pictures are named. */
+  readonly plain?: boolean
   payload?: number
 }
 export interface UndoState {

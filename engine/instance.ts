@@ -27,6 +27,7 @@ import { followSources } from './look/sources.ts'
 import type { CanvasPainter } from './paint/canvas.ts'
 import { LayerLog } from './scene/layerLog.ts'
 import { PageScene } from './scene/scene.ts'
+import { PlainChange } from './steps/plain.ts'
 import { splitMessage } from './steps/split.ts'
 import { type Commit, Steps, type StepsHost } from './steps/steps.ts'
 import type { DocWrite } from './steps/write.ts'
@@ -434,8 +435,9 @@ export class EngineInstance implements Instance, StepsHost {
   }
 
   committed({ kind, label, actor, message, refs }: Commit) {
-    for (const part of splitMessage(message)) {
-      const event = { type: 'DOCUMENT_CHANGED', kind, label, ...(actor && { actor }) }
+    for (const part of message instanceof PlainChange ? [message] : splitMessage(message)) {
+      const plain = part instanceof PlainChange
+      const event = { type: 'DOCUMENT_CHANGED', kind, label, plain, ...(actor && { actor }) }
       this.raise(withMessage(event, part, this.wire, part === message ? refs : null))
     }
   }
@@ -714,18 +716,22 @@ function sameRefs(a: readonly string[], b: readonly string[]): boolean {
 /** The message is encoded, and turned into the page's form, only when somebody reads it. */
 function withMessage(
   event: object,
-  message: Message,
+  change: Message | PlainChange,
   wire: 'json' | 'kiwi',
   refs: string[] | null = null,
 ): EngineEvent {
   let bytes: Uint8Array | null = null
   let shown: DocumentChange['message'] | null = null
+  const read = () => (change instanceof PlainChange ? change.message : change)
   return Object.defineProperties(event as EngineEvent, {
-    refs: { get: () => (refs ??= (message.nodeChanges ?? []).map(({ guid }) => guidKey(guid!))) },
-    bytes: { enumerable: true, get: () => (bytes ??= encodeChange(message)) },
+    refs: { get: () => (refs ??= (read().nodeChanges ?? []).map(({ guid }) => guidKey(guid!))) },
+    bytes: {
+      enumerable: true,
+      get: () => (bytes ??= change instanceof PlainChange ? change.encode() : encodeChange(change)),
+    },
     message: {
       enumerable: true,
-      get: () => (shown ??= wire === 'json' ? messageToEngine(message) : message),
+      get: () => (shown ??= wire === 'json' ? messageToEngine(read()) : read()),
     },
   })
 }

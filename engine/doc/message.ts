@@ -164,12 +164,16 @@ let scratch = new ByteBuffer()
 const MOST_SCRATCH = 1 << 20
 
 /** Encodes what a step changed. */
-export function encodeChange(message: Message): Uint8Array {
+export const encodeChange = (message: Message): Uint8Array =>
+  encoded((buffer) => encodeMessage(message, buffer))
+
+/** The bytes that `write` writes. */
+export function encoded(write: (buffer: ByteBuffer) => void): Uint8Array {
   const buffer = scratch
   // one that throws, or grows huge, isn't used again
   scratch = new ByteBuffer()
   buffer.position = 0
-  encodeMessage(message, buffer)
+  write(buffer)
   if (buffer.data.length <= MOST_SCRATCH) scratch = buffer
   return buffer.toBytes()
 }

@@ -173,7 +173,7 @@ export function changeMessage(doc: Doc, trace: Trace): { message: Message; refs:
   return { message, refs }
 }
 
-function depthOf(node: DocNode): number {
+export function depthOf(node: DocNode): number {
   let depth = 0
   for (let up = node.parent; up && depth < MAX_DEPTH; up = up.parent) depth++
   return depth

@@ -1,19 +1,25 @@
-import { valueIn } from '../../src/shared/document/index.ts'
-import { type GUID as Guid, guidKey } from '../../src/shared/schema/index.ts'
+import { isFlatValue, valueIn } from '../../src/shared/document/index.ts'
+import { type GUID as Guid, guidKey, type Matrix, type Vector } from '../../src/shared/schema/index.ts'
+import type { DocNode } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
 import type { NodeTrace } from '../hooks.ts'
-import { type Edits, editOf } from './change.ts'
+import { depthOf, type Edits, editOf } from './change.ts'
 
 /** Of a step's edits, or of its changed fields, so many are measured; the others are taken to be like them. */
 const MEASURED = 200
 
 /** The places of a changed field's row, and how many they are. */
-export const [GUID, FIELD, BEFORE, AFTER, LAID, ROW] = [0, 1, 2, 3, 4, 5]
+export const [GUID, FIELD, BEFORE, AFTER, LAID, ROW] = [0, 1, 2, 3, 4, 5] as const
+
+/** Stands in a row for an old place or size, with the new one's: AFTER says where the numbers of both begin. */
+const PACKED = Symbol('packed')
+
+const isUpright = ({ m00, m01, m10, m11 }: Matrix) => m00 === 1 && m01 === 0 && m10 === 0 && m11 === 1
 
 /**
  * A step's edits while it lies in a history. Most steps are never taken back, and one over a thousand layers would
  * keep ten thousand small objects alive for that, which makes every later step wait for the collector. So changed
- * fields lie in one flat list until somebody asks for them.
+ * fields lie in one flat list until somebody asks for them, and places and sizes as mere numbers.
  */
 export class KeptEdits {
   /** Roughly the memory that it holds on to. */
@@ -26,29 +32,66 @@ export class KeptEdits {
     })
     // with all its room from the start: growing it would copy it several times
     const rows = new Array<unknown>(count * ROW)
+    const numbers: number[] = []
     let at = 0
+    let plain = true
+    let depth = 0
+    let parent: DocNode | null = null
     trace.forEach((notes, node) => {
-      if (isWhole(notes)) return void whole.set(node.key, editOf(node, notes, trace))
+      if (isWhole(notes)) {
+        plain = false
+        whole.set(node.key, editOf(node, notes, trace))
+        return
+      }
+      if (plain && node.parent !== parent) {
+        parent = node.parent
+        const own = depthOf(node)
+        plain = own >= depth
+        depth = own
+      }
       const { guid, rec } = node
       const { before, laid } = notes
       for (const field in before) {
+        const [was, now] = [valueIn(before, field), valueIn(rec, field)]
         rows[at + GUID] = guid
         rows[at + FIELD] = field
-        rows[at + BEFORE] = valueIn(before, field)
-        rows[at + AFTER] = valueIn(rec, field)
         rows[at + LAID] = laid
+        if (was && now && (field === 'size' || (field === 'transform' && bothUpright(was, now)))) {
+          rows[at + BEFORE] = PACKED
+          rows[at + AFTER] = numbers.length
+          if (field === 'size')
+            numbers.push((was as Vector).x, (was as Vector).y, (now as Vector).x, (now as Vector).y)
+          else
+            numbers.push((was as Matrix).m02, (was as Matrix).m12, (now as Matrix).m02, (now as Matrix).m12)
+        } else {
+          rows[at + BEFORE] = was
+          rows[at + AFTER] = now
+          plain &&= now != null && field !== 'type' && isFlatValue(field, now)
+        }
         at += ROW
       }
     })
-    return new KeptEdits(whole, rows)
+    return new KeptEdits(whole, rows, numbers, plain)
   }
 
   constructor(
     readonly whole: Edits,
     /** Those of one node follow each other. */
     readonly rows: readonly unknown[] = [],
+    private readonly numbers: readonly number[] = [],
+    /** Whether it only gives layers other places and plain values, parents before their children. */
+    readonly plain = false,
   ) {
     this.bytes = editBytes(whole) + rowBytes(rows)
+  }
+
+  /** The old or the new value in the row that begins at `row`. */
+  valueAt(row: number, side: typeof BEFORE | typeof AFTER): unknown {
+    const { rows, numbers } = this
+    if (rows[row + BEFORE] !== PACKED) return rows[row + side]
+    const at = (rows[row + AFTER] as number) + (side === AFTER ? 2 : 0)
+    const [x, y] = [numbers[at]!, numbers[at + 1]!]
+    return rows[row + FIELD] === 'size' ? { x, y } : { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y }
   }
 
   /** Made anew each time. */
@@ -63,12 +106,14 @@ export class KeptEdits {
       ]
       let edit = edits.get(key)
       if (!edit) edits.set(key, (edit = { before: {}, after: {}, ...(!!laid && { laid: laid as string[] }) }))
-      ;(edit.before as Record<string, unknown>)[field] = rows[at + BEFORE]
-      ;(edit.after as Record<string, unknown>)[field] = rows[at + AFTER]
+      ;(edit.before as Record<string, unknown>)[field] = this.valueAt(at, BEFORE)
+      ;(edit.after as Record<string, unknown>)[field] = this.valueAt(at, AFTER)
     }
     return edits
   }
 }
+
+const bothUpright = (a: unknown, b: unknown) => isUpright(a as Matrix) && isUpright(b as Matrix)
 
 const isWhole = ({ created, removed, shift }: NodeTrace) => created || removed || shift !== undefined
 

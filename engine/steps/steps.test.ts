@@ -1,6 +1,11 @@
 import { expect, test } from 'vitest'
 import { diffTables, NodeTable } from '../../src/shared/document/index.ts'
-import { decodeMessage, type EngineNodeChange, encodeMessage } from '../../src/shared/schema/index.ts'
+import {
+  decodeMessage,
+  type EngineNodeChange,
+  encodeMessage,
+  guidKey,
+} from '../../src/shared/schema/index.ts'
 import { encodeNodes, orderedNodes } from '../doc/message.ts'
 import { E_BUSY, E_INVALID, OK } from '../engine.ts'
 import { blankDocument, documentOf, layer, page, random, type TestEngine, testEngine } from '../fixture.ts'
@@ -434,4 +439,42 @@ test('pasted layers get ids of their own, keep what points inside them, and land
   expect(engine.undoState().undoLabel).toBe('Paste')
   engine.undo()
   expect(difference(engine)).toEqual([])
+})
+
+test('a step’s bytes are those of its message, and undo puts the very values back, whatever the step changed', () => {
+  const engine = testEngine(frames)
+  const upright = { m00: 1, m01: 0, m02: 0.1, m10: 0, m11: 1, m12: -3.7 }
+  const turned = { m00: 0, m01: -1, m02: 4, m10: 1, m11: 0, m12: 5 }
+  const steps: [refs: string[], fields: Record<string, unknown>][] = [
+    [['1:1', '1:2', '1:3'], { transform: upright }],
+    [['1:4', '1:1'], { transform: turned, size: { x: 33.3, y: 7 }, opacity: 0.3 }],
+    [['1:1'], { stackMode: 'HORIZONTAL', stackSpacing: 2.5, stackPrimarySizing: 'FIXED' }],
+    [['1:1'], { stackSpacing: 9, stackHorizontalPadding: 4 }],
+    [['1:1'], { stackSpacing: null, locked: true }],
+    [['1:2'], { fillPaints: [] }],
+  ]
+  const states = [now(engine)]
+  const check = () => {
+    const changes = engine.events().filter((event) => event.type === 'DOCUMENT_CHANGED')
+    expect(changes).toHaveLength(1)
+    const { bytes, message, refs } = changes[0]!
+    expect(bytes).toEqual(encodeMessage(message as never))
+    expect(refs).toEqual(
+      (message as never as { nodeChanges: { guid: never }[] }).nodeChanges.map(({ guid }) => guidKey(guid)),
+    )
+    expect(difference(engine)).toEqual([])
+  }
+  for (const [refs, fields] of steps) {
+    engine.setProps(refs, fields)
+    check()
+    states.push(now(engine))
+  }
+  for (const redo of [false, true, false]) {
+    const order = redo ? states.slice(1) : states.slice(0, -1).reverse()
+    for (const state of order) {
+      expect(redo ? engine.redo() : engine.undo()).toBe(true)
+      check()
+      expect(diffTables(state, now(engine)).nodeChanges).toEqual([])
+    }
+  }
 })

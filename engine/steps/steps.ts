@@ -8,6 +8,7 @@ import { hooks } from '../hooks.ts'
 import { changeMessage, editsOf, trimTrace } from './change.ts'
 import { KeptEdits } from './kept.ts'
 import { storeLayout } from './laid.ts'
+import { PlainChange } from './plain.ts'
 import { mergeEdits, overwritten, revert, standsWhole } from './undo.ts'
 import { DocWrite } from './write.ts'
 
@@ -28,10 +29,9 @@ export interface Commit {
   kind: 'USER' | 'SYSTEM' | 'UNDO' | 'REDO'
   label: string
   actor: number
-  message: Message
+  message: Message | PlainChange
   /** The ids of the message's changes. */
   refs: string[]
-  trace: Trace
 }
 
 /** What the steps need of the engine around them. */
@@ -161,7 +161,7 @@ export class Steps {
     }
     stampEdited(doc, open.trace)
     const edits = KeptEdits.of(open.trace)
-    const { message, refs } = changeMessage(doc, open.trace)
+    const { message, refs } = messageOf(doc, open.trace, edits)
     this.#close()
     if (open.kind !== 'system') this.#remember(open, edits)
     this.host.committed({
@@ -170,7 +170,6 @@ export class Steps {
       actor: open.actor,
       message,
       refs,
-      trace: open.trace,
     })
     return true
   }
@@ -316,7 +315,7 @@ export class Steps {
       }
       restampEdited(doc, trace)
       const edits = KeptEdits.of(trace)
-      const { message, refs } = changeMessage(doc, trace)
+      const { message, refs } = messageOf(doc, trace, edits)
       doc.note(null)
       to.push({ ...step, edits, run: false })
       if (history === 0) {
@@ -329,7 +328,6 @@ export class Steps {
         actor: step.actor,
         message,
         refs,
-        trace,
       })
       if (history === 0) this.host.historyChanged()
       return true
@@ -362,6 +360,16 @@ export class Steps {
     this.#fresh = false
     this.host.historyChanged()
   }
+}
+
+/** Larger steps may have to leave in several messages. */
+const MOST_PLAIN = 50_000
+
+function messageOf(doc: Doc, trace: Trace, edits: KeptEdits): Pick<Commit, 'message' | 'refs'> {
+  if (!edits.plain || trace.size > MOST_PLAIN) return changeMessage(doc, trace)
+  const refs: string[] = []
+  trace.forEach((_, { key }) => refs.push(key))
+  return { message: new PlainChange(doc.sessionID, edits, trace.size), refs }
 }
 
 /** Drops the oldest steps when there are too many or they hold too much; the newest stays however large it is. */

@@ -138,7 +138,8 @@ export function decodeHistory(doc: Doc, bytes: Uint8Array): { undo: Step[]; redo
   return { undo: lists[0], redo: lists[1] }
 }
 
-function encodeSide(doc: Doc, { whole, rows }: KeptEdits, side: 'before' | 'after'): Uint8Array {
+function encodeSide(doc: Doc, edits: KeptEdits, side: 'before' | 'after'): Uint8Array {
+  const { whole, rows } = edits
   const dense = new DenseBlobs(doc.blobs)
   const nodeChanges: NodeChange[] = []
   whole.forEach((edit, key) => {
@@ -157,7 +158,7 @@ function encodeSide(doc: Doc, { whole, rows }: KeptEdits, side: 'before' | 'afte
   for (let at = 0; at < rows.length; at += ROW) {
     const guid = rows[at + GUID] as Guid
     if (change.guid !== guid) nodeChanges.push((change = { guid }))
-    put(change, rows[at + FIELD] as string, rows[at + place], dense)
+    put(change, rows[at + FIELD] as string, edits.valueAt(at, place), dense)
   }
   return encodeChange({
     type: 'NODE_CHANGES',

@@ -11,9 +11,12 @@ export function putIn(record: object, field: string, value: unknown) {
 
 const PLAIN_OBJECTS: ReadonlySet<string> = new Set(['guid', 'transform', 'size', 'editInfo', 'parentIndex'])
 
-/** Whether a change holds plain values, places and the like alone, which name neither blobs nor pictures. */
+/** Whether a field holds a plain value, a place or the like, which names neither blobs nor pictures. */
+export const isFlatValue = (field: string, value: unknown): boolean =>
+  typeof value !== 'object' || PLAIN_OBJECTS.has(field)
+
+/** Whether all of a change is like that. */
 export function isFlat(change: object): boolean {
-  for (const field in change)
-    if (typeof valueIn(change, field) === 'object' && !PLAIN_OBJECTS.has(field)) return false
+  for (const field in change) if (!isFlatValue(field, valueIn(change, field))) return false
   return true
 }

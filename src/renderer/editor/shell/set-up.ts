@@ -185,7 +185,7 @@ async function loadPrepared(
 /** Hands every committed change to the source, in the engine's order. */
 function forwardChanges(engine: Engine, source: DocumentSource): () => void {
   return engine.on('DOCUMENT_CHANGED', (event) => {
-    const { kind, label, bytes } = event
+    const { kind, label, bytes, plain } = event
     const message = {
       type: 'NODE_CHANGES',
       sessionID: source.sessionID,
@@ -194,7 +194,7 @@ function forwardChanges(engine: Engine, source: DocumentSource): () => void {
         return engine.changesOf(event)
       },
     } as EngineMessage
-    source.onChanges(message, { kind, label, bytes, decoded: () => event.message as Message })
+    source.onChanges(message, { kind, label, bytes, plain, decoded: () => event.message as Message })
   })
 }
 

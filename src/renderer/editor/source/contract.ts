@@ -27,6 +27,8 @@ export interface ChangeInfo {
   bytes?: Uint8Array
   /** The decoded `bytes`, for whoever has them anyway. */
   decoded?: () => Message
+  /** The `bytes` change something, but name no pictures: nobody has to look for them. */
+  plain?: boolean
 }
 
 export interface SaveState {

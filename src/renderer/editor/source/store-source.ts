@@ -244,16 +244,19 @@ export class Source extends FilePlace implements DocumentSource {
   #append(engineMessage: EngineMessage, info: ChangeInfo) {
     const bytes = info.bytes?.length ? info.bytes : undefined
     if (!bytes && !engineMessage.nodeChanges?.length) return
-    const message: Message = bytes
-      ? (info.decoded?.() ?? decodeMessage(bytes))
-      : messageToKiwi({ ...engineMessage, sessionID: this.sessionID })
-    if (!message.nodeChanges?.length) return
+    const plain = bytes && info.plain
+    const message: Message | null = plain
+      ? null
+      : bytes
+        ? (info.decoded?.() ?? decodeMessage(bytes))
+        : messageToKiwi({ ...engineMessage, sessionID: this.sessionID })
+    if (message && !message.nodeChanges?.length) return
 
     const batchSeq = ++this.#batchSeq
     this.#moved = true
     const label = info.label ?? (this.#restoring ? RESTORE_LABEL : undefined)
-    const images = [...messageImageHashes(message)]
-    const encoded = bytes ?? encodeMessage(message)
+    const images = message ? [...messageImageHashes(message)] : []
+    const encoded = bytes ?? encodeMessage(message!)
     const record: TouchedBatch = { batchSeq, encoded }
     this.#local.push(record)
     if (this.#local.length > LOCAL_TOUCHED_MAX) {
