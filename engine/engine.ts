@@ -255,7 +255,8 @@ export interface EngineOptions {
   sessionID?: number
   theme?: 'DARK' | 'LIGHT'
   wire?: 'json' | 'kiwi'
-  gfx?: 'auto' | 'webgpu' | 'webgl2'
+  /** `software` draws in memory, beside a canvas that has the graphics card. */
+  gfx?: 'auto' | 'webgpu' | 'webgl2' | 'software'
 }
 
 export type ChangeKind = 'user' | 'system' | 'peer' | 'remote' | 'load' | 'restore'

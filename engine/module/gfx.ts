@@ -72,6 +72,7 @@ export async function prepareGfx(module: EngineModule, option: Preference): Prom
 
 /** Without a kept answer the first one waits for the browser's graphics to start. */
 export function backendFor(option: Preference): 'webgl2' | 'software' {
+  if (option === 'software') return option
   if (gfxPreference(option) === 'webgl2') return 'webgl2'
   return hadNoCard() || !webgl2Info() || hasSoftwareWebGL2() ? 'software' : 'webgl2'
 }

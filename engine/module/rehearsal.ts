@@ -1,4 +1,3 @@
-import { SPACING_HIGHLIGHT } from '../../src/shared/geometry/spacing.ts'
 import { counts } from '../counts.ts'
 import { type EngineCalls, type EngineToolName, PointerType } from '../engine.ts'
 import { CanvasInput } from '../input/input.ts'
@@ -12,8 +11,6 @@ const SIDE = 200
 /** Code that has run a few times is compiled once more, for speed. */
 const CARDS = 8
 const PASTES = 4
-const ROWS = 80
-const VALUES = 8
 
 /**
  * Code is compiled when it first runs, which would be under the hand that draws the first layer: that stroke would
@@ -80,45 +77,7 @@ function actsOf(engine: EngineCalls): (() => unknown)[] {
       () => engine.undo(),
     ]).flat(),
     ...instanceActs(engine),
-    ...fieldActs(engine),
     () => engine.renderThumbnailPixels({ page: PAGE, maxSize: SIDE }),
-  ]
-}
-
-/** A value of the design panel, dragged and stepped over many layers. */
-function fieldActs(engine: EngineCalls): (() => unknown)[] {
-  const rows = Array.from({ length: ROWS }, (_, i) => `2:${i + 1}`)
-  const made = rows.flatMap((guid, i) => [
-    {
-      ...{ guid, phase: 'CREATED', type: 'FRAME', name: 'Row', stackMode: 'HORIZONTAL' },
-      parentIndex: { guid: PAGE, position: `b${String.fromCharCode(40 + i)}` },
-      transform: { m00: 1, m01: 0, m02: (i % 8) * 25, m10: 0, m11: 1, m12: i },
-    },
-    {
-      ...{ guid: `3:${i + 1}`, phase: 'CREATED', type: 'ROUNDED_RECTANGLE', cornerRadius: 2 },
-      ...{ parentIndex: { guid, position: '!' }, size: { x: 9, y: 9 } },
-      fillPaints: [{ type: 'SOLID', color: { r: i / ROWS, g: 0, b: 0, a: 1 } }],
-    },
-  ])
-  const write = (value: number) =>
-    engine.setEach(
-      rows.map((ref) => {
-        const place = engine.readNode(ref, { fields: ['transform'] })!.transform!
-        const fields = { stackHorizontalPadding: value, transform: { ...place, m02: place.m02 + value } }
-        return { refs: [ref], fields }
-      }),
-    )
-  return [
-    () => engine.applyChanges({ nodeChanges: made } as never, 'user'),
-    () => engine.setSelection(rows),
-    () => engine.setSpacingHighlight(SPACING_HIGHLIGHT.left),
-    ...Array.from({ length: VALUES }, (_, value) => [
-      () => engine.txnBegin('Padding'),
-      () => write(value),
-      () => engine.readNodes(rows),
-      () => engine.txnCommit(),
-    ]).flat(),
-    () => engine.undo(),
   ]
 }
 

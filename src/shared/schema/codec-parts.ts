@@ -57,9 +57,11 @@ export function writeSorted(b: ByteBuffer, record: object, places: FieldPlaces, 
 
 /**
  * V8 decides from the first values how a field is held. A field that only ever saw numbers gets a box of its
- * own for each, whole numbers too; one that once saw a text holds whole numbers in place.
+ * own for each, whole numbers too; one that once saw a text holds whole numbers in place. And code that took a field
+ * for constant is thrown away when the first record changes, under somebody's hand: so this one changes already.
  */
 export function holdAnyNumber(record: object) {
+  for (const name in record) (record as Record<string, unknown>)[name] = 0
   seen = record
 }
 export let seen: unknown

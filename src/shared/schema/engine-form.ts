@@ -2,6 +2,7 @@
 // byte arrays as lists, blobs as base64. Files and the store speak the schema's own form.
 import { base64ToBytes, bytesToBase64 } from './base64.ts'
 import { NATIVE_TYPES } from './binary-schema.ts'
+import { holdAnyNumber } from './codec-parts.ts'
 import type { EngineNodeChange } from './engine-types.generated.ts'
 import { guidKey, parseGuid } from './guid.ts'
 import { MODEL, type ModelField, type SchemaModel } from './model.ts'
@@ -103,6 +104,10 @@ function convertRecord(convert: Convert, model: SchemaModel, type: string, value
   }
   return result
 }
+
+// records filled name by name are kinds of their own: theirs, too, hold whole numbers and fractions alike
+for (const names of ['x y', 'r g b a', 'm00 m01 m02 m10 m11 m12'])
+  holdAnyNumber(Object.fromEntries(names.split(' ').map((name) => [name, ''])))
 
 export const nodeToKiwi = (node: EngineNodeChange, model: SchemaModel = MODEL): NodeChange =>
   toKiwiValue(model, 'NodeChange', false, node) as NodeChange

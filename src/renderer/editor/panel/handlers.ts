@@ -1,5 +1,6 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
 import type { ChangeInfo, ExitReason } from '../../../shared/design/interaction.ts'
+import { valueIn } from '../../../shared/document/index.ts'
 import type { NumericInputProps } from '../../design/index.ts'
 import { scrubFrom } from '../../design/numbers/stepping.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -62,15 +63,16 @@ export function writeEach(
 }
 
 function firstValue(fields: Fields): unknown {
-  for (const name in fields) return fields[name]
+  for (const name in fields) return valueIn(fields, name)
 }
 
 /** By the values' identity: looking into places and sizes, which mostly differ, costs more than it saves. */
 function sameFields(a: Fields, b: Fields): boolean {
-  for (const name in a) if (a[name] !== b[name] || !(name in b)) return false
-  for (const name in b) if (!(name in a)) return false
+  for (const name in a) if (valueIn(a, name) !== valueIn(b, name) || lacks(b, name)) return false
+  for (const name in b) if (lacks(a, name)) return false
   return true
 }
+const lacks = (fields: Fields, name: string) => valueIn(fields, name) === undefined && !(name in fields)
 
 /**
  * What the layers were when a gesture began: each of its values starts from there again, so that a size scrubbed

@@ -1,29 +1,28 @@
-import { createEngine, type Engine, rehearseEngine } from '../../../../../engine/index.ts'
+import { rehearseEngine } from '../../../../../engine/index.ts'
 import { pageFiles } from '../../../../shared/ahead.ts'
 import { encodeClipboardKiwi, readClipboard } from '../../../../shared/clipboard/index.ts'
 import { encodeMessage } from '../../../../shared/schema/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { Feature } from '../../registry.ts'
 import { whenIdle } from '../../session/idle.ts'
-import { rehearseSteps } from './steps.ts'
+import { rehearseFields } from './spare.tsx'
 
 /** Opening a file comes first. */
 const AFTER_OPEN_MS = 2500
 const SLICE_MS = 6
 /** Short, as some pages are hardly ever called idle: whoever has a hand on the page isn't disturbed anyway. */
-const SLICE_DEADLINE_MS = 50
+const SLICE_DEADLINE_MS = 10
 const FIELD_PAUSE_MS = 1000
 const HAND_PAUSE_MS = 300
 const HANDS = ['keydown', 'pointerdown', 'pointermove', 'wheel']
 
-function* rehearse(spare: Engine): Generator<void, void> {
-  yield* rehearseEngine()
+async function rehearse(rest: () => Promise<void>, signal: AbortSignal): Promise<void> {
+  for (const _ of rehearseEngine()) await rest()
   const formats = encodeClipboardKiwi(encodeMessage({ type: 'NODE_CHANGES' }), { fileKey: null })
-  yield
+  await rest()
   readClipboard((type) => formats[type])
-  yield
-  yield* rehearseSteps(spare)
-  spare.destroy()
+  await rest()
+  await rehearseFields(rest, signal)
 }
 
 /** Compiles the libraries' code in another thread. Returns what ends that. */
@@ -40,28 +39,27 @@ function rehearseAside(then: () => void): () => void {
 
 /** Lets the code of drawing, pasting and the panel's steps run in idle moments, before a hand needs it. */
 function attach(ed: EditorController): () => void {
-  let ended = false
-  let spare: Engine | undefined
-  let steps: Generator<void, void> | undefined
+  const closed = new AbortController()
   let cancel = () => {}
-  const go = () => {
-    if (ed.engine.destroyed) return
-    const pause = restsFrom - performance.now()
-    if (pause > 0) {
-      timer = setTimeout(go, pause)
-      return
-    }
-    const until = performance.now() + SLICE_MS
-    while (!ed.handsBusy && performance.now() < until) if (steps?.next().done) return
-    cancel = whenIdle(go, SLICE_DEADLINE_MS)
-  }
-  let timer = setTimeout(() => {
-    cancel = rehearseAside(async () => {
-      spare = await createEngine(null, { wire: 'kiwi' })
-      if (ended) return spare.destroy()
-      steps = rehearse(spare)
-      go()
+  let until = 0
+  /** Resolves when the page has a few ms to spare; never once the file is closed. */
+  const rest = () =>
+    new Promise<void>((done) => {
+      const go = () => {
+        const pause = ed.handsBusy ? HAND_PAUSE_MS : restsFrom - performance.now()
+        if (pause > 0) {
+          timer = setTimeout(go, pause)
+          return
+        }
+        until = performance.now() + SLICE_MS
+        done()
+      }
+      if (closed.signal.aborted) return
+      if (performance.now() < until && !ed.handsBusy) done()
+      else cancel = whenIdle(go, SLICE_DEADLINE_MS)
     })
+  let timer = setTimeout(() => {
+    cancel = rehearseAside(() => void rehearse(rest, closed.signal))
   }, AFTER_OPEN_MS)
   let restsFrom = 0
   const onHand = ({ type, target }: Event) => {
@@ -74,9 +72,7 @@ function attach(ed: EditorController): () => void {
     for (const type of HANDS) removeEventListener(type, onHand, true)
     clearTimeout(timer)
     cancel()
-    ended = true
-    steps?.return()
-    spare?.destroy()
+    closed.abort()
   }
 }
 

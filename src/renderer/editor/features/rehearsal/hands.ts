@@ -1,0 +1,53 @@
+const BUBBLES = { bubbles: true, cancelable: true }
+/** No pointer of a computer has this number: the real ones go on undisturbed. */
+const NO_POINTER = 2 ** 31 - 1
+
+/** One event, or a few that come together. */
+export type Act = () => void
+
+/** What hands do to the panel's fields, save those in `had`; each gets `values` by every way. */
+export function* actsOn(doc: Document, values: number, had: Set<string>): Generator<Act, void> {
+  for (const field of doc.querySelectorAll('[data-ds="NumericInput"]')) {
+    const input = field.querySelector('input')
+    const name = input?.ariaLabel
+    if (!name || had.has(name)) continue
+    had.add(name)
+    const handle = field.querySelector('[data-ds-scrub-handle]')
+    if (handle) yield* drag(handle, values)
+    yield* keys(input, values)
+  }
+  const swatch = doc.querySelector<HTMLElement>('[data-paints] [data-ds="ColorInput"] button')
+  if (!swatch || had.has('picker')) return
+  had.add('picker')
+  yield () => swatch.click()
+  const square = doc.querySelector('.ds-square')
+  if (square) yield* drag(square, values)
+  yield () => void doc.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', ...BUBBLES }))
+}
+
+function* drag(handle: Element, values: number): Generator<Act, void> {
+  const point =
+    (clientX: number, ...types: string[]) =>
+    () => {
+      for (const type of types)
+        handle.dispatchEvent(new PointerEvent(type, { ...BUBBLES, clientX, pointerId: NO_POINTER }))
+    }
+  yield point(0, 'pointerover', 'pointerdown', 'mousedown')
+  for (let i = 0; i < values; i++) yield point(10 + (i % 4) * 5, 'pointermove', 'mousemove')
+  yield point(10, 'pointerup', 'mouseup', 'click', 'pointerout')
+}
+
+function* keys(input: HTMLInputElement, values: number): Generator<Act, void> {
+  const press = (key: string) => () => {
+    for (const type of ['keydown', 'keyup']) input.dispatchEvent(new KeyboardEvent(type, { key, ...BUBBLES }))
+  }
+  yield () => void input.dispatchEvent(new FocusEvent('focusin', BUBBLES))
+  for (let i = 0; i < values; i++) yield press(i % 3 ? 'ArrowUp' : 'ArrowDown')
+  yield () => {
+    // past React, which overhears what scripts set
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(input, '7')
+    input.dispatchEvent(new Event('input', BUBBLES))
+  }
+  yield press('Enter')
+  yield () => void input.dispatchEvent(new FocusEvent('focusout', BUBBLES))
+}

@@ -1,0 +1,51 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+
+export const PAGE = '0:1'
+
+type Layer = Omit<NodeRecord, 'name'>
+
+const key = (at: number) => String.fromCharCode(40 + Math.floor(at / 80), 40 + (at % 80))
+const place = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
+const fill = (r: number) => [
+  { type: 'SOLID' as const, color: { r, g: 0, b: 0, a: 1 }, opacity: 1, visible: true },
+]
+const shape = (guid: string, parent: string, position: string, x: number, y: number): Layer => ({
+  guid,
+  type: 'ROUNDED_RECTANGLE',
+  parentIndex: { guid: parent, position },
+  size: { x: 16, y: 16 },
+  transform: place(x, y),
+  fillPaints: fill(0),
+})
+
+/** Between them they have the fields that many layers are worked with. */
+export const KINDS: ((at: number) => Layer[])[] = [
+  // each with a size, a radius and a colour of its own
+  (at) => [
+    {
+      ...shape(`2:${at + 1}`, PAGE, `a${key(at)}`, (at % 20) * 20, Math.floor(at / 20) * 20),
+      size: { x: 16 + (at % 7), y: 16 },
+      fillPaints: fill((at % 9) / 9),
+      cornerRadius: at % 5,
+    },
+  ],
+  // alike and evenly spaced
+  (at) => [
+    { ...shape(`3:${at + 1}`, PAGE, `b${key(at)}`, at * 20, 200), strokePaints: fill(1), strokeWeight: 1 },
+  ],
+  // frames that hug a row of two
+  (at) => {
+    const guid = `4:${at + 1}`
+    return [
+      {
+        ...shape(guid, PAGE, `c${key(at)}`, (at % 20) * 45, 220 + Math.floor(at / 20) * 20),
+        type: 'FRAME',
+        stackMode: 'HORIZONTAL',
+        stackSpacing: at % 5,
+        stackHorizontalPadding: at % 3,
+      },
+      shape(`5:${at + 1}`, guid, 'a', 0, 0),
+      shape(`6:${at + 1}`, guid, 'b', 0, 0),
+    ]
+  },
+]
