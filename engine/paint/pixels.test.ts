@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { fillBox, hatchBox } from './pixels.ts'
+import { fillBox, fillWhole, hatchBox } from './pixels.ts'
 
 test('boxes written into memory are smoothed at their edges and stay inside the changed part', () => {
   const words = new Int32Array(4 * 4).fill(-1)
@@ -22,4 +22,15 @@ test('slanted lines fill a box at even distances, and nothing beside it', () => 
   for (let y = 0; y < 8; y++)
     for (let x = 0; x < 12; x++)
       expect(dark(x, y)).toBe(x >= 2 && x < 11 && y >= 1 && y < 7 && (x + y) % 5 === 0)
+})
+
+test('filling a part leaves all around it, and an empty part leaves everything', () => {
+  const words = new Int32Array(5 * 4)
+  const fill = (left: number, top: number, right: number, bottom: number) =>
+    fillWhole({ renew: () => words, width: 5, left, top, right, bottom }, -1)
+  fill(1, 2, 3, 2)
+  fill(3, 1, 3, 3)
+  expect(words.some(Boolean)).toBe(false)
+  fill(1, 1, 4, 3)
+  expect([...words].map(Math.abs).join('')).toBe('00000011100111000000')
 })

@@ -21,6 +21,7 @@ export const wordAt = (room: PixelRoom): number => wordsOf(room)[room.top * room
 export function fillWhole(room: PixelRoom, word: number) {
   const words = wordsOf(room)
   const { width, left, top, right, bottom } = room
+  if (top >= bottom) return
   const first = top * width + left
   const end = first + right - left
   words.fill(word, first, end)
@@ -157,32 +158,21 @@ export function hatchBox(
   const full = wordOf({ r, g, b })
   const reach = half + 0.5
   const first = start + Math.ceil((left + top - start - reach) / step) * step
-  // pixels in which x + y is the same are covered alike
-  let count = 0
   for (let line = first; line < right + bottom + reach; line += step)
+    // pixels in which x + y is the same are covered alike
     for (let sum = Math.floor(line - reach); sum < line - 1 + reach; sum++) {
       const weight = Math.round(Math.min(1, reach - Math.abs(sum + 1 - line)) * a * 256)
       if (weight <= 0) continue
-      sums[count] = sum
-      weights[count++] = weight
+      let [under, mixture] = [0, 0]
+      const end = Math.min(bottom, sum - left + 1)
+      for (let y = Math.max(top, sum - right + 1); y < end; y++) {
+        const at = y * width + sum - y
+        const word = words[at]!
+        if (word !== under) mixture = mixed((under = word), full, weight)
+        words[at] = mixture
+      }
     }
-  // row by row, as they lie in memory
-  let from = 0
-  let [under, over, mixture] = [0, 0, 0]
-  for (let y = top; y < bottom; y++) {
-    while (from < count && sums[from]! < left + y) from++
-    for (let i = from; i < count && sums[i]! < right + y; i++) {
-      const at = y * width + sums[i]! - y
-      const word = words[at]!
-      if (word !== under || weights[i] !== over) mixture = mixed((under = word), full, (over = weights[i]!))
-      words[at] = mixture
-    }
-  }
 }
-
-/** Of the lines in a box: which pixels they cover, and how much of them. */
-const sums: number[] = []
-const weights: number[] = []
 
 const byte = (channel: number) => Math.max(0, Math.min(255, Math.round(channel * 255)))
 

@@ -2,7 +2,7 @@ import { pathBounds } from '../../src/shared/look/path.ts'
 import { largeArray } from '../../src/shared/reserve.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
-import { apply, contains, invert, multiply, overlaps, union } from '../doc/matrix.ts'
+import { apply, invert, multiply, overlaps, union } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import { isBackdropType, Trait } from '../doc/traits.ts'
 import type { ViewOptions } from '../engine.ts'
@@ -246,12 +246,18 @@ export class PageScene {
       // what lies in the others needs no measuring of its own
       notes[at] = end[at]! === at + 1 || this.#onlyMoved(node) ? CHANGED : CHANGED | MEASURED
     }
-    this.#harmOuter(nodes)
-    for (const node of nodes) if (node.type === 'VECTOR') this.#outgrow(node)
-    const above: number[] = []
+    const outer: DocNode[] = []
     for (const node of nodes) {
       const { at } = node
       if (layers[at] !== node) continue
+      if (!(node.gist & BOX) && node.type === 'VECTOR') this.#outgrow(node)
+      if (this.#liesInMeasured(at)) this.#note(node)
+      else outer.push(node)
+    }
+    this.#harmOuter(outer)
+    const above: number[] = []
+    for (const node of outer) {
+      const { at } = node
       const within = (notes[parent[at]!]! & CHANGED) > 0 && this.#closedAround(at) !== at
       if (within || this.#liesInMeasured(at)) {
         // nobody may look there for long
@@ -269,7 +275,7 @@ export class PageScene {
       }
     }
     for (const i of above.sort((a, b) => b - a)) this.#surround(i)
-    this.#harmOuter(nodes)
+    this.#harmOuter(outer)
   }
 
   /** Whether others than `titled` layers have a title now. */
@@ -434,12 +440,18 @@ export class PageScene {
     }
   }
 
+  #isWithin(i: number, { x, y, width, height }: Box): boolean {
+    const b = this.boxes
+    const at = i * 4
+    return b[at]! >= x && b[at + 1]! >= y && b[at + 2]! <= x + width && b[at + 3]! <= y + height
+  }
+
   /** How many layers meet a box, counted up to a limit; hidden ones may count. */
   countWithin(box: Box, limit: number): number {
     let count = 0
     this.walk(box, (i) => {
       if (++count >= limit) return 'stop'
-      if (!this.#closed.has(this.layers[i]!) || !contains(box, this.boxOf(i)!)) return 'into'
+      if (!this.#closed.has(this.layers[i]!) || !this.#isWithin(i, box)) return 'into'
       count += this.end[i]! - i - 1
       return 'over'
     })
@@ -692,6 +704,7 @@ export class PageScene {
 
   /** Some layers change what lies around them. */
   #note(layer: DocNode) {
+    if (layer.over === null && gistOf(layer) & QUIET && !layer.packed) return
     if (layer.hides(Trait.BACKDROP)) this.#hiding.add(layer)
     if (!layer.mayHave(Trait.BACKDROP | Trait.MASK)) return
     if (layer.rec.effects?.some(looksBeneath)) this.#backdrops.set(layer, null)
@@ -704,7 +717,7 @@ export class PageScene {
     const b = this.boxes
     const at = i * 4
     const gist = gistOf(layer)
-    if (!(gist & QUIET) || layer.packed) this.#note(layer)
+    this.#note(layer)
     if (!this.#shows(layer, gist)) {
       // an empty box hides the whole subtree from every query
       b[at] = b[at + 1] = Number.POSITIVE_INFINITY
