@@ -56,6 +56,8 @@ export class EngineStore {
   /** The last event of a committed change. */
   #committed = 0
   readonly #nodes = new Map<string, CachedNode>()
+  /** Of lists that are read again and again, as a selection's at every step of a drag. */
+  readonly #lists = new WeakMap<readonly string[], readonly CachedNode[]>()
   readonly #off: () => void
 
   constructor(readonly engine: Engine) {
@@ -87,7 +89,7 @@ export class EngineStore {
 
   /** Hears once of each change, however many of the layers it touched. */
   subscribeNodes(refs: readonly string[], listener: () => void): () => void {
-    const group: NodeGroup = { nodes: refs.map((ref) => this.#cached(ref)), listener }
+    const group: NodeGroup = { nodes: this.#listed(refs), listener }
     this.#groups.add(group)
     return () => void this.#groups.delete(group)
   }
@@ -101,9 +103,15 @@ export class EngineStore {
 
   /** The same for many layers, all that changed read at once. */
   readNodes(refs: readonly string[]): (NodeRecord | null)[] {
-    const cached = refs.map((ref) => this.#cached(ref))
+    const cached = this.#listed(refs)
     this.#read(cached)
     return cached.map(({ node }) => node)
+  }
+
+  #listed(refs: readonly string[]): readonly CachedNode[] {
+    let cached = this.#lists.get(refs)
+    if (!cached) this.#lists.set(refs, (cached = refs.map((ref) => this.#cached(ref))))
+    return cached
   }
 
   #cached(ref: string): CachedNode {

@@ -10,6 +10,9 @@ import type { NodeRecord } from '../../../../engine/index.ts'
  * has nothing to show; an empty place leaves no trace. Inside a section: `PanelSection` with a `PropertyGrid
  * labels={usePropertyLabels()}` of `PropertyRow`s, values through `mixed` (`mixed.ts`), writes through `perLayer` and
  * `editEach` (`handlers.ts`), and `VariableField` around every field that a variable can drive.
+ *
+ * A section is drawn again with every change of its layers, unless `section-layers.ts` names it: then only when a field
+ * that it lists for it looks different, as `looks.ts` tells.
  */
 
 /** What the paint picker edits. Features add kinds of their own by declaring them into this interface. */

@@ -1,7 +1,9 @@
 import { Activity, useInsertionEffect } from 'react'
 import { createRoot } from 'react-dom/client'
 import type { NodeRecord } from '../../../../engine/index.ts'
+import { OverlayWindow } from '../../design/index.ts'
 import { EditorContext, type EditorController } from '../controller/controller.ts'
+import { panelPart } from '../registry.ts'
 import { Selected } from './Selected.tsx'
 import { type Layers, SectionLayers } from './section-layers.ts'
 
@@ -22,20 +24,34 @@ const STAND_INS = [
   standIn({ type: 'TEXT', fontName: { family: 'Inter', style: 'Regular', postscript: '' } }),
 ]
 const LAYERS = 60
-/** One gesture's layers at one of its steps. */
-const row = (step: number): NodeRecord[] =>
-  Array.from({ length: LAYERS }, (_, i) => ({
-    ...{ guid: `0:${4294967295 - i}`, type: 'ROUNDED_RECTANGLE' as const, name: '', fillPaints: paints },
-    size: { x: 1 + i + step, y: 1 },
-    transform: { m00: 1, m01: 0, m02: i * 2, m10: 0, m11: 1, m12: step },
-    cornerRadius: step,
-    opacity: 1 / (1 + step),
+/** A gesture's layers at one of its steps, so that every field that one drags has another value. */
+const row = (step: number, fields: Partial<NodeRecord>): NodeRecord[] => {
+  const fillPaints = [{ ...paints[0], color: { r: step / STEPS, g: 0.5, b: 0, a: 1 } }] as typeof paints
+  return Array.from({ length: LAYERS }, (_, i) => ({
+    ...{ guid: `0:${4294967295 - i}`, type: 'ROUNDED_RECTANGLE' as const, name: '', fillPaints },
+    size: { x: 1 + i + step, y: 1 + step },
+    transform: { m00: 1, m01: 0, m02: i * 99, m10: 0, m11: 1, m12: step },
+    ...{ cornerRadius: step, opacity: 1 / (1 + step), strokePaints: paints, strokeWeight: step },
+    ...fields,
   }))
-/** The sections follow so many steps each time they are drawn. */
+}
 const STEPS = 16
-const GESTURE = Array.from({ length: STEPS }, (_, step) => row(step))
-/** The gesture is drawn twice. */
-const TURNS = STAND_INS.length + 2
+const steps = (fields: (step: number) => Partial<NodeRecord>) =>
+  Array.from({ length: STEPS }, (_, step) => row(step, fields(step)))
+const GESTURES = [
+  steps(() => ({})),
+  steps((step) => ({
+    ...{ type: 'FRAME', stackMode: 'HORIZONTAL', stackSpacing: step },
+    ...{ stackHorizontalPadding: step, stackVerticalPadding: step },
+  })),
+]
+/** Of each gesture so many steps are drawn in a round: what a hand drags it wants in every frame. */
+const DRAWN = 5
+const TURNS = STAND_INS.length + DRAWN * GESTURES.length
+
+const FILL = { kind: 'paint', field: 'fillPaints', index: 0, anchor: new DOMRect() } as const
+const WHITE = { r: 1, g: 1, b: 1, a: 1 }
+const nothing = () => {}
 
 /**
  * The panel takes far longer when its code runs for the first times, which would be under the hand that
@@ -44,27 +60,48 @@ const TURNS = STAND_INS.length + 2
  */
 export function rehearsePanel(ed: EditorController): () => void {
   const root = createRoot(document.createElement('div'))
+  // the colour picker floats in a document that nobody sees
+  const elsewhere = { document: document.implementation.createHTMLDocument() } as unknown as Window
+  const Picker = panelPart('picker')
   let timer: ReturnType<typeof setTimeout>
-  let now = GESTURE[0] as Layers
-  const still = (get: () => Layers) => new SectionLayers(ed, { subscribe: () => () => {}, get })
-  const moving = still(() => now)
-  const layersOf = (turn: number) => {
-    const found = STAND_INS[turn % TURNS]
-    if (found) return still(() => found)
-    for (now of GESTURE) moving.of('list')
+  let now: Layers = []
+  const layersOf = (get: () => Layers) => new SectionLayers(ed, { subscribe: () => nothing, get })
+  const gestures = GESTURES.map((all) => ({ all, moving: layersOf(() => now) }))
+  const next = (turn: number): SectionLayers => {
+    const at = turn % TURNS
+    const found = STAND_INS[at]
+    const gesture = gestures[Math.floor((at - STAND_INS.length) / DRAWN)]
+    if (found || !gesture) return layersOf(() => found ?? [])
+    const { all, moving } = gesture
+    // the sections follow every step, and the last one differs from that of the turn before
+    for (let step = 0; step < STEPS; step++) {
+      now = all[(turn + step) % STEPS] as Layers
+      moving.of('list')
+    }
     return moving
   }
   const show = (turn: number) => {
     if (turn === ROUNDS * TURNS) return root.render(null)
-    const layers = layersOf(turn)
-    const next = () => {
+    const layers = next(turn)
+    const drawn = () => {
       timer = setTimeout(show, TURN_MS, turn + 1)
     }
     root.render(
       <EditorContext value={ed}>
         <Activity mode="hidden" key={Math.floor(turn / TURNS)}>
           <Selected layers={layers} paintLayers={layers} onPick={() => {}} />
-          <WhenDrawn key={turn} run={next} />
+          {Picker && turn % TURNS >= STAND_INS.length && (
+            <OverlayWindow window={elsewhere}>
+              <Picker
+                target={FILL}
+                nodes={layers.of('picker')}
+                pageColor={null}
+                canvasColor={WHITE}
+                onClose={nothing}
+              />
+            </OverlayWindow>
+          )}
+          <WhenDrawn key={turn} run={drawn} />
         </Activity>
       </EditorContext>,
     )

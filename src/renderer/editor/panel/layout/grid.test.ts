@@ -59,7 +59,15 @@ test('layers one after the other have a gap, and move by what it changes', () =>
   const row = (...starts: number[]) =>
     starts.map((x, at) => ({ id: `${at}`, box: { x, y: 0, w: 100, h: 20 } }))
   expect(spacingOf(row(0, 110, 220), 'x')).toBe(10)
-  expect(spacingOf(row(0, 112, 220), 'x')).toBe('mixed')
+  expect(spacingOf(row(220, 0, 110), 'x')).toBe(10)
+  expect(spacingOf(row(0, 0), 'x')).toBe(-100)
+  // gaps of 12 and 8; of 10, 5 and 15, whose average is the first; of -100 and 200
+  for (const starts of [
+    [0, 112, 220],
+    [0, 110, 215, 330],
+    [0, 0, 300],
+  ])
+    expect(spacingOf(row(...starts), 'x')).toBe('mixed')
   expect([...respace(row(220, 0, 110), 'x', 20)]).toEqual([
     ['2', 10],
     ['0', 20],
