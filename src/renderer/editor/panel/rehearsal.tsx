@@ -90,19 +90,16 @@ export function rehearsePanel(ed: EditorController): () => void {
       <EditorContext value={ed}>
         <Activity mode="hidden" key={Math.floor(turn / TURNS)}>
           <Selected layers={layers} paintLayers={layers} onPick={() => {}} />
-          {Picker && turn % TURNS >= STAND_INS.length && (
-            <OverlayWindow window={elsewhere}>
-              <Picker
-                target={FILL}
-                nodes={layers.of('picker')}
-                pageColor={null}
-                canvasColor={WHITE}
-                onClose={nothing}
-              />
-            </OverlayWindow>
-          )}
           <WhenDrawn key={turn} run={drawn} />
         </Activity>
+        {Picker && (
+          // it opens once: it reads the whole page's colours then
+          <Activity mode="hidden">
+            <OverlayWindow window={elsewhere}>
+              <Picker target={FILL} nodes={now} pageColor={null} canvasColor={WHITE} onClose={nothing} />
+            </OverlayWindow>
+          </Activity>
+        )}
       </EditorContext>,
     )
   }
