@@ -667,19 +667,22 @@ export class EngineInstance implements Instance, StepsHost {
 
 /** The layers that pages know of, with the groups of their fields that changed. */
 function changedLayers({ nodes, bits }: Marked) {
-  const refs: string[] = []
-  const masks: number[] = []
+  // with all its room from the start: growing would copy them several times
+  const refs = new Array<string>(nodes.length)
+  const masks = new Array<number>(nodes.length)
+  let count = 0
   for (let i = 0; i < nodes.length; i++) {
     const node = nodes[i]!
     if (!node.page) continue
-    refs.push(node.key)
-    masks.push(bits[i]!)
+    refs[count] = node.key
+    masks[count++] = bits[i]!
     if (node.type !== 'INSTANCE') continue
     for (const id of hooks.readInside(node)) {
-      refs.push(id)
-      masks.push(bits[i]!)
+      refs[count] = id
+      masks[count++] = bits[i]!
     }
   }
+  refs.length = masks.length = count
   return { refs, masks }
 }
 

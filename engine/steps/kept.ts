@@ -11,6 +11,9 @@ const MEASURED = 200
 /** The places of a changed field's row, and how many they are. */
 export const [GUID, FIELD, BEFORE, AFTER, LAID, ROW] = [0, 1, 2, 3, 4, 5] as const
 
+/** So many numbers say where a layer was and is, or how large. */
+const BOX = 4
+
 /** Stands in a row for an old place or size, with the new one's: AFTER says where the numbers of both begin. */
 const PACKED = Symbol('packed')
 
@@ -26,14 +29,18 @@ export class KeptEdits {
   readonly bytes: number
   static of(trace: Trace): KeptEdits {
     const whole: Edits = new Map()
-    let count = 0
+    let [count, boxes] = [0, 0]
     trace.forEach((notes) => {
-      if (!isWhole(notes)) for (const _ in notes.before) count++
+      if (isWhole(notes)) return
+      for (const field in notes.before) {
+        count++
+        if (field === 'size' || field === 'transform') boxes++
+      }
     })
     // with all its room from the start: growing it would copy it several times
     const rows = new Array<unknown>(count * ROW)
-    const numbers: number[] = []
-    let at = 0
+    const numbers = new Array<number>(boxes * BOX)
+    let [at, packed] = [0, 0]
     let plain = true
     let depth = 0
     let parent: DocNode | null = null
@@ -58,11 +65,19 @@ export class KeptEdits {
         rows[at + LAID] = laid
         if (was && now && (field === 'size' || (field === 'transform' && bothUpright(was, now)))) {
           rows[at + BEFORE] = PACKED
-          rows[at + AFTER] = numbers.length
-          if (field === 'size')
-            numbers.push((was as Vector).x, (was as Vector).y, (now as Vector).x, (now as Vector).y)
-          else
-            numbers.push((was as Matrix).m02, (was as Matrix).m12, (now as Matrix).m02, (now as Matrix).m12)
+          rows[at + AFTER] = packed
+          if (field === 'size') {
+            numbers[packed] = (was as Vector).x
+            numbers[packed + 1] = (was as Vector).y
+            numbers[packed + 2] = (now as Vector).x
+            numbers[packed + 3] = (now as Vector).y
+          } else {
+            numbers[packed] = (was as Matrix).m02
+            numbers[packed + 1] = (was as Matrix).m12
+            numbers[packed + 2] = (now as Matrix).m02
+            numbers[packed + 3] = (now as Matrix).m12
+          }
+          packed += BOX
         } else {
           rows[at + BEFORE] = was
           rows[at + AFTER] = now
@@ -71,6 +86,7 @@ export class KeptEdits {
         at += ROW
       }
     })
+    numbers.length = packed
     return new KeptEdits(whole, rows, numbers, plain)
   }
 
@@ -85,13 +101,26 @@ export class KeptEdits {
     this.bytes = editBytes(whole) + rowBytes(rows)
   }
 
-  /** The old or the new value in the row that begins at `row`. */
-  valueAt(row: number, side: typeof BEFORE | typeof AFTER): unknown {
+  /** The old or the new value in the row that begins at `row`; a place or a size in the object given for it. */
+  valueAt(
+    row: number,
+    side: typeof BEFORE | typeof AFTER,
+    into?: { size: Vector; transform: Matrix },
+  ): unknown {
     const { rows, numbers } = this
     if (rows[row + BEFORE] !== PACKED) return rows[row + side]
     const at = (rows[row + AFTER] as number) + (side === AFTER ? 2 : 0)
     const [x, y] = [numbers[at]!, numbers[at + 1]!]
-    return rows[row + FIELD] === 'size' ? { x, y } : { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y }
+    if (rows[row + FIELD] === 'size') {
+      if (!into) return { x, y }
+      into.size.x = x
+      into.size.y = y
+      return into.size
+    }
+    if (!into) return { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y }
+    into.transform.m02 = x
+    into.transform.m12 = y
+    return into.transform
   }
 
   /** Made anew each time. */

@@ -1,4 +1,13 @@
-import { codec, encodeMessage, type Message, MODEL, type NodeChange } from '../../src/shared/schema/index.ts'
+import {
+  codec,
+  encodeMessage,
+  type Matrix,
+  type Message,
+  MODEL,
+  type NodeChange,
+  type Vector,
+} from '../../src/shared/schema/index.ts'
+import { IDENTITY } from '../doc/matrix.ts'
 import { encoded } from '../doc/message.ts'
 import { AFTER, FIELD, GUID, type KeptEdits, ROW } from './kept.ts'
 
@@ -33,7 +42,8 @@ export class PlainChange {
       buffer.position--
       buffer.writeUint(NODE_CHANGES)
       buffer.writeUint(this.count)
-      this.#each((change) => codec.encodeNodeChange(change, buffer))
+      const box = { size: { x: 0, y: 0 }, transform: { ...IDENTITY } }
+      this.#each((change) => codec.encodeNodeChange(change, buffer), box)
       encodeMessage({ blobs: [] }, buffer)
     })
   }
@@ -42,8 +52,8 @@ export class PlainChange {
     return { type: 'NODE_CHANGES', sessionID: this.sessionID, ackID: 0 }
   }
 
-  /** Layers with the same changed fields share one object, so each is good only until the next. */
-  #each(visit: (change: NodeChange) => void) {
+  /** Layers with the same changed fields share one object, so each is good only until the next; places and sizes too, in `box`. */
+  #each(visit: (change: NodeChange) => void, box?: { size: Vector; transform: Matrix }) {
     const { edits } = this
     const { rows } = edits
     let change: Record<string, unknown> = {}
@@ -62,7 +72,7 @@ export class PlainChange {
       }
       change.guid = guid
       for (let row = at; row < end; row += ROW)
-        change[rows[row + FIELD] as string] = edits.valueAt(row, AFTER)
+        change[rows[row + FIELD] as string] = edits.valueAt(row, AFTER, box)
       visit(change as NodeChange)
     }
   }

@@ -367,8 +367,11 @@ const MOST_PLAIN = 50_000
 
 function messageOf(doc: Doc, trace: Trace, edits: KeptEdits): Pick<Commit, 'message' | 'refs'> {
   if (!edits.plain || trace.size > MOST_PLAIN) return changeMessage(doc, trace)
-  const refs: string[] = []
-  trace.forEach((_, { key }) => refs.push(key))
+  const refs = new Array<string>(trace.size)
+  let at = 0
+  trace.forEach((_, { key }) => {
+    refs[at++] = key
+  })
   return { message: new PlainChange(doc.sessionID, edits, trace.size), refs }
 }
 
