@@ -105,12 +105,18 @@ export class EngineStore {
   readNodes(refs: readonly string[]): (NodeRecord | null)[] {
     const cached = this.#listed(refs)
     this.#read(cached)
-    return cached.map(({ node }) => node)
+    // a list that `map` makes changes its kind once it is compiled, and what reads it is compiled anew
+    const nodes: (NodeRecord | null)[] = []
+    for (const { node } of cached) nodes.push(node)
+    return nodes
   }
 
   #listed(refs: readonly string[]): readonly CachedNode[] {
-    let cached = this.#lists.get(refs)
-    if (!cached) this.#lists.set(refs, (cached = refs.map((ref) => this.#cached(ref))))
+    const known = this.#lists.get(refs)
+    if (known) return known
+    const cached: CachedNode[] = []
+    for (const ref of refs) cached.push(this.#cached(ref))
+    this.#lists.set(refs, cached)
     return cached
   }
 

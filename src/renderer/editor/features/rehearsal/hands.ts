@@ -5,20 +5,27 @@ const NO_POINTER = 2 ** 31 - 1
 /** One event, or a few that come together. */
 export type Act = () => void
 
-/** What hands do to the panel's fields, save those in `had`; each gets `values` by every way. */
+/**
+ * What hands do to the panel's fields, save those in `had`; each gets `values` by every way. Where layers differ, a field
+ * is another one: its hands go by each layer's own value.
+ */
 export function* actsOn(doc: Document, values: number, had: Set<string>): Generator<Act, void> {
   for (const field of doc.querySelectorAll('[data-ds="NumericInput"]')) {
     const input = field.querySelector('input')
-    const name = input?.ariaLabel
-    if (!name || had.has(name)) continue
+    if (!input) continue
+    const name = `${input.ariaLabel} ${input.value === ''}`
+    if (had.has(name)) continue
     had.add(name)
     const handle = field.querySelector('[data-ds-scrub-handle]')
     if (handle) yield* drag(handle, values)
-    yield* keys(input, values)
+    yield* keys(input, values, '7')
   }
-  const swatch = doc.querySelector<HTMLElement>('[data-paints] [data-ds="ColorInput"] button')
-  if (!swatch || had.has('picker')) return
-  had.add('picker')
+  const color = doc.querySelector('[data-paints] [data-ds="ColorInput"]')
+  const swatch = color?.querySelector('button')
+  const text = color?.querySelector('input')
+  if (!swatch || !text || had.has('color')) return
+  had.add('color')
+  yield* keys(text, values, '336699')
   yield () => swatch.click()
   const square = doc.querySelector('.ds-square')
   if (square) yield* drag(square, values)
@@ -37,7 +44,7 @@ function* drag(handle: Element, values: number): Generator<Act, void> {
   yield point(10, 'pointerup', 'mouseup', 'click', 'pointerout')
 }
 
-function* keys(input: HTMLInputElement, values: number): Generator<Act, void> {
+function* keys(input: HTMLInputElement, values: number, typed: string): Generator<Act, void> {
   const press = (key: string) => () => {
     for (const type of ['keydown', 'keyup']) input.dispatchEvent(new KeyboardEvent(type, { key, ...BUBBLES }))
   }
@@ -45,7 +52,7 @@ function* keys(input: HTMLInputElement, values: number): Generator<Act, void> {
   for (let i = 0; i < values; i++) yield press(i % 3 ? 'ArrowUp' : 'ArrowDown')
   yield () => {
     // past React, which overhears what scripts set
-    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(input, '7')
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(input, typed)
     input.dispatchEvent(new Event('input', BUBBLES))
   }
   yield press('Enter')

@@ -20,11 +20,11 @@ const shape = (guid: string, parent: string, position: string, x: number, y: num
 
 /** Between them they have the fields that many layers are worked with. */
 export const KINDS: ((at: number) => Layer[])[] = [
-  // each with a size, a radius and a colour of its own
+  // each with a size, a radius and a colour of its own, and not all in whole pixels
   (at) => [
     {
-      ...shape(`2:${at + 1}`, PAGE, `a${key(at)}`, (at % 20) * 20, Math.floor(at / 20) * 20),
-      size: { x: 16 + (at % 7), y: 16 },
+      ...shape(`2:${at + 1}`, PAGE, `a${key(at)}`, (at % 20) * 20 + (at % 4) / 4, Math.floor(at / 20) * 20),
+      size: { x: 16 + (at % 7) / 2, y: 16 },
       fillPaints: fill((at % 9) / 9),
       cornerRadius: at % 5,
     },
