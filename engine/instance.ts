@@ -311,7 +311,7 @@ export class EngineInstance implements Instance, StepsHost {
     // a part may touch further layers while it hears of the changes
     for (let round = 0; round < 4 && doc.recent.size; round++) {
       const recent = doc.recent
-      doc.recent = new Trace(true)
+      doc.recent = new Trace(true, recent.size)
       hooks.changed(doc, recent, view)
     }
     hooks.catchUp(doc, view)

@@ -8,12 +8,22 @@ import type { DocNode } from './node.ts'
  * the newest can be asked for a node's notes; older ones can still be gone through.
  */
 export class Trace {
-  readonly #nodes: (DocNode | null)[] = []
-  readonly #notes: NodeTrace[] = []
+  readonly #nodes: (DocNode | null)[]
+  readonly #notes: NodeTrace[]
+  #count = 0
   #size = 0
 
-  /** `recent`: what changed since the parts last looked. Else what the open write changed. */
-  constructor(private readonly recent = false) {}
+  /**
+   * `recent`: what changed since the parts last looked. Else what the open write changed. `room`: for so many nodes, since
+   * lists that grow are copied several times.
+   */
+  constructor(
+    private readonly recent = false,
+    room = 0,
+  ) {
+    this.#nodes = new Array(room)
+    this.#notes = new Array(room)
+  }
 
   get size(): number {
     return this.#size
@@ -39,11 +49,11 @@ export class Trace {
       this.#notes[known] = notes
       return
     }
-    const at = this.#nodes.length
+    const at = this.#count++
     if (this.recent) node.inRecent = at
     else node.inTrace = at
-    this.#nodes.push(node)
-    this.#notes.push(notes)
+    this.#nodes[at] = node
+    this.#notes[at] = notes
     this.#size++
   }
 
@@ -57,19 +67,20 @@ export class Trace {
   clear() {
     this.#nodes.length = 0
     this.#notes.length = 0
+    this.#count = 0
     this.#size = 0
   }
 
   /** Also visits those that come meanwhile. */
   forEach(visit: (notes: NodeTrace, node: DocNode) => void) {
-    for (let at = 0; at < this.#nodes.length; at++) {
+    for (let at = 0; at < this.#count; at++) {
       const node = this.#nodes[at]
       if (node) visit(this.#notes[at]!, node)
     }
   }
 
   *[Symbol.iterator](): Generator<[DocNode, NodeTrace]> {
-    for (let at = 0; at < this.#nodes.length; at++) {
+    for (let at = 0; at < this.#count; at++) {
       const node = this.#nodes[at]
       if (node) yield [node, this.#notes[at]!]
     }

@@ -70,6 +70,8 @@ export class Steps {
   #open: Open | null = null
   #undo = new Map<number, Step[]>()
   #redo = new Map<number, Step[]>()
+  /** How many nodes the newest step changed: the next is often like it. */
+  #usual = 0
   /** Nothing was undone since the newest user step. */
   #fresh = false
 
@@ -97,7 +99,7 @@ export class Steps {
     this.host.layOutSelection()
     const write = new DocWrite(doc, label)
     doc.latest.write = write
-    const trace = new Trace()
+    const trace = new Trace(false, this.#usual)
     doc.note(trace)
     const { selection, pageKey } = this.host
     this.#open = { kind, write, trace, actor, history, page: pageKey, selBefore: [...selection], joins, run }
@@ -155,6 +157,7 @@ export class Steps {
     this.host.settle()
     storeLayout(doc, open.trace)
     trimTrace(open.trace)
+    this.#usual = open.trace.size
     if (!open.trace.size) {
       this.#close()
       return false
