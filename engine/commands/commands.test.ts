@@ -60,6 +60,17 @@ test('layers that move into another keep their order, whichever was named first'
   expect(boxes(engine, ['1:2', '1:6'])).toEqual(before)
 })
 
+test('a command leaves out layers whose frame a colleague has removed', () => {
+  const engine = testEngine(scene(), 2)
+  const gone = { guid: '1:1', phase: 'REMOVED' } as const
+  engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges: [gone] }, 'peer')
+  for (const name of ['ALIGN_TOP', 'DUPLICATE', 'COMBINE_AS_VARIANTS'] as const)
+    expect(engine.command(name, { refs: ['1:2', '1:3'] }), name).toBe(E_INVALID)
+  expect(engine.command('GROUP', { refs: ['1:2', '1:5'] })).toBe(OK)
+  const [group] = engine.getSelection().refs
+  expect(engine.readNode(group!, { childIds: true })?.childIds).toEqual(['1:5'])
+})
+
 test('a zoom step goes on from where the last one leads, though the view still glides there', () => {
   const engine = testEngine(scene())
   engine.it.glide = new Glide(engine.it, { x: 0, y: 0, zoom: 2 })

@@ -13,6 +13,7 @@ import {
 } from '../engine.ts'
 import { type Command, hooks } from '../hooks.ts'
 import { type EngineInstance, Failed, Refused } from '../instance.ts'
+import type { Layer } from '../layer.ts'
 
 /** Runs a named command on `refs`, or on the selection, inside the open step or as a step of its own. */
 export function runCommand(
@@ -22,18 +23,25 @@ export function runCommand(
 ): CommandResult {
   const command = hooks.commands[name]
   if (!command) return { status: E_UNSUPPORTED, created: [] }
-  const refs = refsOf(it, args)
+  let refs = refsOf(it, args)
   const writes = command.label !== undefined
   if (writes && !mayWrite(it, command)) return { status: E_READONLY, created: [] }
   if (writes && it.steps.open === 'gesture') return { status: E_BUSY, created: [] }
-  if (writes && !command.dev && !command.copies && refs.length && it.layers(refs).every(isLibraryCopy))
+  const layers = writes ? it.layers(refs) : []
+  if (writes && !command.dev && !command.copies && refs.length && layers.every(isLibraryCopy))
     return { status: E_READONLY, created: [] }
+  if (layers.some(isLost)) {
+    const lost = new Set(layers.filter(isLost).map(({ id }) => id))
+    refs = refs.filter((ref) => !lost.has(ref))
+    // without refs some commands would mean something else
+    if (!refs.length) return { status: E_INVALID, created: [], error: { code: 'nothing-to-apply' } }
+  }
   const own = refs === it.shownSelection ? it.mode?.commands?.[name] : undefined
   if (own) {
     own()
     return { status: OK, created: [] }
   }
-  if (writes) for (const layer of it.layers(refs)) it.layOutAround(layer)
+  for (const layer of layers) it.layOutAround(layer)
   const run = () => command.run(it, args, refs) ?? []
   try {
     const created = writes ? it.steps.run(command.label!, run) : run()
@@ -48,6 +56,9 @@ export function runCommand(
     throw error
   }
 }
+
+/** Whether a layer lies on no page: somebody removed what it lay in, though the caller still names it. */
+const isLost = ({ holder, node }: Layer): boolean => (holder ? isLost(holder) : !node.page)
 
 export function commandState(it: EngineInstance, name: CommandName): number {
   const command = hooks.commands[name]
