@@ -34,7 +34,7 @@ export interface Hooks {
   /** The layers that stand for an instance in a picture: equal instances share them. Null: it is painted itself. */
   paintedAs(layer: Layer): Layer | null
   /** What an instance shows when nothing cuts it off, in its own space; null when its own box holds that. */
-  overhang(instance: Node): Box | null
+  overhang(instance: Node, lines: boolean): Box | null
   /** The layer behind a derived id "I…;…". */
   resolve(doc: Doc, id: string): Layer | null
   /** Turns a write on what is shown into writes of records. */

@@ -45,7 +45,7 @@ export function installComponents(hooks: Hooks) {
   hooks.resolve = resolve
   hooks.record = recordOf
   hooks.paintedAs = paintedAs
-  hooks.overhang = (node) => overhang(node as DocNode)
+  hooks.overhang = (node, lines) => overhang(node as DocNode, lines)
   hooks.readInside = (node) => readInside(node as DocNode)
   hooks.loaded = (doc) => void renewShelf(doc)
   hooks.index = (doc, until) => shelfOf(doc).search(until)

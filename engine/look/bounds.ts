@@ -176,17 +176,18 @@ export function drawnBox(layer: Layer): Box {
   }
 }
 
-/** The box of all a layer shows with its children, in its own space. */
-export function drawnBounds(layer: Layer): Box {
+/** The box of all a layer shows with its children, in its own space; as lines, also of what is cut off or hidden. */
+export function drawnBounds(layer: Layer, lines = false): Box {
   const own = drawnBox(layer)
-  if (clipsChildren(layer) || layer.children.length === 0 || layer.get('type') === 'TRANSFORM') return own
+  if (!lines && (clipsChildren(layer) || layer.get('type') === 'TRANSFORM')) return own
+  if (layer.children.length === 0) return own
   const e = { x0: own.x, y0: own.y, x1: own.x + own.width, y1: own.y + own.height }
   // A group's effects are made from its children and so reach past the furthest of them.
   const { x: w, y: h } = layer.laid.size
   const margin = [-own.x, -own.y, own.x + own.width - w, own.y + own.height - h].map((v) => Math.max(0, v))
   for (const child of layer.children) {
-    if (!child.get('visible')) continue
-    const b = drawnBounds(child)
+    if (!lines && !child.get('visible')) continue
+    const b = drawnBounds(child, lines)
     const m = child.laid.transform
     for (const [x, y] of [
       [b.x, b.y],

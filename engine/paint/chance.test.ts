@@ -67,6 +67,17 @@ test.each<[string, EngineNodeChange[], ...Call[][]]>([
     [['setProps', ['1:2'], { size: { x: 40, y: 40 } }]],
   ],
   [
+    'the outline of what a component cuts off and hides, in its instance',
+    [
+      box('1:1', '0:1', 0, -300, { type: 'SYMBOL' }),
+      box('1:2', '1:1', 20, 20, { type: 'FRAME', size: { x: 50, y: 50 }, visible: false }),
+      box('1:3', '1:2', 150, 0),
+      box('1:4', '0:1', 20, 20, { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }),
+    ],
+    [['setViewOptions', { outlines: true, outlineHiddenLayers: true }]],
+    [['setProps', ['1:3'], { size: { x: 40, y: 40 } }]],
+  ],
+  [
     'a mask from near',
     [
       box('1:1', '0:1', 0, 0, { mask: true }),

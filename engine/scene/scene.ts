@@ -733,7 +733,8 @@ export class PageScene {
       let ink = roughBox(layer) ?? hooks.drawnBox(layer)
       const path = this.#outgrown.get(layer)
       if (path) ink = union(ink, grown(path, Math.max(0, -ink.x, -ink.y)))
-      const shown = layer.type === 'INSTANCE' && !this.#clips(layer) ? hooks.overhang(layer) : null
+      const open = layer.type === 'INSTANCE' && !this.#clips(layer)
+      const shown = open ? hooks.overhang(layer, !!this.view.outlines) : null
       if (shown) ink = union(ink, shown)
       left += m[k]! * ink.x + m[k + 1]! * ink.y
       top += m[k + 3]! * ink.x + m[k + 4]! * ink.y
