@@ -40,8 +40,18 @@ interface Frame {
   matrix: Matrix
 }
 
-const isPlacedBy = ({ layer }: Cell, field: 'X_POSITION' | 'Y_POSITION') =>
+type Place = 'X_POSITION' | 'Y_POSITION'
+const isPlacedBy = ({ layer }: Cell, field: Place) =>
   !!layer.get('parameterConsumptionMap')?.entries?.some(({ variableField }) => variableField === field)
+
+/**
+ * Whether a group can't move to where its content begins. Where a variable places a layer it comes to lie each time: a
+ * group that followed would creep on for ever, and one that is placed itself would jump back.
+ */
+const isHeld = (group: Cell, field: Place) =>
+  isPlacedBy(group, field) ||
+  (group.turned && isPlacedBy(group, field === 'X_POSITION' ? 'Y_POSITION' : 'X_POSITION')) ||
+  group.kids.some((kid) => isPlacedBy(kid, field))
 
 /**
  * Lays out one tree from its records. Widths come first, from the outside in, since the height of a text
@@ -486,9 +496,8 @@ export class Solver {
       x1 = Math.max(x1, box.x + box.width)
       y1 = Math.max(y1, box.y + box.height)
     }
-    // where a variable places a layer it comes to lie each time: a group that followed would creep on for ever
-    if (Math.abs(x0) > 0.001 && cell.kids.some((kid) => isPlacedBy(kid, 'X_POSITION'))) x0 = 0
-    if (Math.abs(y0) > 0.001 && cell.kids.some((kid) => isPlacedBy(kid, 'Y_POSITION'))) y0 = 0
+    if (Math.abs(x0) > 0.001 && isHeld(cell, 'X_POSITION')) x0 = 0
+    if (Math.abs(y0) > 0.001 && isHeld(cell, 'Y_POSITION')) y0 = 0
     // Stored values are 32-bit: a shift below their precision would be stored again and again
     const shifted = Math.abs(x0) > 0.001 || Math.abs(y0) > 0.001
     if (shifted) {

@@ -163,6 +163,28 @@ test.each<[string, EngineNodeChange[], ...Call[][]]>([
     ],
     [['runCommand', 'BIND_VARIABLE', { refs: ['1:2'], target: 'X_POSITION', variable: '5:1' }]],
   ],
+  [
+    'layers that move into groups which a variable places',
+    [
+      layer('5:1', '0:2', '!', {
+        type: 'VARIABLE',
+        variableDataValues: { entries: [{ modeID: '5:2', variableData: { value: { floatValue: 90 } } }] },
+      }),
+      box('1:1', '0:1', 50, 50, { type: 'BOOLEAN_OPERATION' }),
+      box('1:2', '1:1', 0, 0),
+      box('1:3', '0:1', 300, 50, {
+        type: 'FRAME',
+        resizeToFit: true,
+        transform: { m00: 0.8, m01: -0.6, m02: 300, m10: 0.6, m11: 0.8, m12: 50 },
+      }),
+      box('1:4', '1:3', 0, 0),
+      box('1:5', '0:1', 20, 20),
+      box('1:6', '0:1', 200, 20, { fillPaints: fill(0, 0, 1) }),
+    ],
+    [['runCommand', 'BIND_VARIABLE', { refs: ['1:1', '1:3'], target: 'X_POSITION', variable: '5:1' }]],
+    [['moveNodes', ['1:5'], '1:1', 0, {}]],
+    [['moveNodes', ['1:6'], '1:3', 0, {}]],
+  ],
 ])('%s', (_, layers, ...steps) => {
   expect(faultOf({ layers: documentOf(...layers).nodeChanges, steps })?.what).toBeUndefined()
 })
