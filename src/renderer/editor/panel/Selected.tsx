@@ -13,6 +13,7 @@ import { MaskSection } from './mask/MaskSection.tsx'
 import { MotionFieldStates } from './motion/MotionField.tsx'
 import type { PanelMode, PanelParts, SectionProps } from './places.ts'
 import { PositionSection } from './position/PositionSection.tsx'
+import { ShownLayers } from './Rows.tsx'
 import { type SectionLayers, useLayersOf } from './section-layers.ts'
 import { designSections, isInstanceLayer, isTextNode, type SectionId } from './sections.ts'
 import { VectorOperationNote } from './VectorOperationNote.tsx'
@@ -46,7 +47,9 @@ const Section = memo(({ name, is: Found, layers, paintLayers, only, ...props }: 
   const nodes = useMemo(() => (only ? all.filter(only) : all), [all, only])
   return (
     <PartBoundary name={`panel ${name}`}>
-      <Found {...props} nodes={nodes} paintNodes={painted === all ? nodes : painted} />
+      <ShownLayers value={layers}>
+        <Found {...props} nodes={nodes} paintNodes={painted === all ? nodes : painted} />
+      </ShownLayers>
     </PartBoundary>
   )
 })

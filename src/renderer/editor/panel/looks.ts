@@ -6,7 +6,6 @@ import { CORNERS, commonRadius, cornerOf } from './appearance/corners.ts'
 import { spreadBlocker } from './effects/model.ts'
 import { parentOf } from './hooks.ts'
 import { lineGapOf } from './layout/AutoLayoutRows.tsx'
-import { allFlow } from './layout/LayoutSection.tsx'
 import { type PaddingSide, paddingOf } from './layout/padding.ts'
 import { commonSize } from './layout/SizeRows.tsx'
 import { spacingText } from './layout/spacing.ts'
@@ -39,13 +38,12 @@ const place = (read: (node: NodeRecord) => number): Look => {
   }
 }
 
-/** Automatic tracks of a grid follow its size. */
 const size =
   (axis: 'x' | 'y'): Look =>
   (layers) =>
-    layers[0]?.stackMode === 'GRID' ? UNKNOWN : commonSize(layers, axis)
+    commonSize(layers, axis)
 
-const spacing: Look = (layers, ed) => (allFlow(layers) ? null : (spacingText(ed, layers) ?? UNKNOWN))
+const spacing: Look = (layers, ed) => spacingText(ed, layers) ?? UNKNOWN
 
 const padding = (side: PaddingSide) => number((node) => paddingOf(node)[side])
 const [left, top, right, bottom] = [padding('left'), padding('top'), padding('right'), padding('bottom')]
@@ -69,17 +67,18 @@ export const LOOKS: Readonly<Record<string, Partial<Record<string, readonly Look
       place(({ transform }) => (transform ? degreesOf(transform) : 0)),
     ],
   },
-  layout: {
-    visible: [spacing],
-    transform: [spacing],
-    size: [size('x'), size('y'), spacing],
+  'layout.size': { size: [size('x'), size('y')] },
+  'layout.gap': {
     stackSpacing: [number((node) => node.stackSpacing ?? 0), lineGap],
     stackCounterSpacing: [lineGap],
+  },
+  'layout.padding': {
     stackHorizontalPadding: [left, right],
     stackVerticalPadding: [top, bottom],
     stackPaddingRight: [right],
     stackPaddingBottom: [bottom],
   },
+  'layout.spacing': { visible: [spacing], transform: [spacing], size: [spacing] },
   appearance: {
     opacity: [number(percentOf)],
     cornerRadius: radii,

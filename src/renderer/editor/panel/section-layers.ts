@@ -8,7 +8,9 @@ import { CORNERS } from './appearance/corners.ts'
 import { LOOKS, type Look, UNKNOWN } from './looks.ts'
 import { isInstanceLayer } from './sections.ts'
 
-/** The fields that gestures change many times a second, by the sections that show them. */
+const PADDING_FIELDS = SPACING_FIELDS.filter((field) => field.includes('Padding'))
+
+/** The fields that gestures change many times a second, by the sections, and rows of sections, that show them. */
 const SHOWN: Readonly<Record<string, readonly (keyof NodeRecord)[]>> = {
   /** Which sections there are. */
   list: [],
@@ -16,7 +18,12 @@ const SHOWN: Readonly<Record<string, readonly (keyof NodeRecord)[]>> = {
   button: [],
   'boolean-note': [],
   position: ['transform'],
-  layout: ['visible', 'transform', 'size', ...SPACING_FIELDS],
+  layout: [],
+  'layout.size': ['size'],
+  'layout.gap': ['stackSpacing', 'stackCounterSpacing'],
+  'layout.grid': ['size', ...SPACING_FIELDS],
+  'layout.padding': PADDING_FIELDS,
+  'layout.spacing': ['visible', 'transform', 'size'],
   appearance: ['visible', 'opacity', 'cornerRadius', ...CORNERS],
   mask: [],
   typography: [],

@@ -4,6 +4,7 @@ import { runEngine } from '../../commands/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { useParents, usePropertyLabels } from '../hooks.ts'
 import { common, refsOf } from '../mixed.ts'
+import { Rows } from '../Rows.tsx'
 import { isFrameNode, isInstanceLayer } from '../sections.ts'
 import { AutoLayoutRows } from './AutoLayoutRows.tsx'
 import { FlowRow, flowOf, SpacingRow, TextResizingRow } from './FlowRows.tsx'
@@ -15,7 +16,7 @@ import { useSpacingHighlight } from './use-highlight.ts'
 /** Whether a layout can arrange what is in a layer. */
 const canFlow = (node: NodeRecord) => isFrameNode(node) && !node.isStateGroup
 /** Such frames have a gap; other layers are spaced themselves. */
-export const allFlow = (nodes: readonly NodeRecord[]): boolean =>
+const allFlow = (nodes: readonly NodeRecord[]): boolean =>
   nodes.every((node) => canFlow(node) && flowOf(node) !== 'NONE')
 
 /** How layers take their size and arrange what is in them. */
@@ -49,15 +50,23 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
           />
         )}
         {nodes.every(({ type }) => type === 'TEXT') && <TextResizingRow nodes={nodes} />}
-        <DimensionsRow nodes={nodes} parents={parents} onLimit={limits.open} />
+        <Rows name="layout.size">
+          {(nodes) => <DimensionsRow nodes={nodes} parents={parents} onLimit={limits.open} />}
+        </Rows>
         {limits.axes.map((axis) => (
           <LimitRow key={axis} axis={axis} nodes={nodes} />
         ))}
         {inGrid && <GridSpanRow nodes={nodes} />}
-        {laid && !grid && !isMixed(flow) && <AutoLayoutRows nodes={nodes} highlight={highlight} />}
-        {frames && grid && <GridDimensionsRow nodes={nodes} />}
-        {laid && <PaddingRows nodes={nodes} highlight={highlight} />}
-        {!laid && !placed && !nodes.some(isInstanceLayer) && <SpacingRow nodes={nodes} />}
+        {laid && !grid && !isMixed(flow) && (
+          <Rows name="layout.gap">{(nodes) => <AutoLayoutRows nodes={nodes} highlight={highlight} />}</Rows>
+        )}
+        {frames && grid && <Rows name="layout.grid">{(nodes) => <GridDimensionsRow nodes={nodes} />}</Rows>}
+        {laid && (
+          <Rows name="layout.padding">{(nodes) => <PaddingRows nodes={nodes} highlight={highlight} />}</Rows>
+        )}
+        {!laid && !placed && !nodes.some(isInstanceLayer) && (
+          <Rows name="layout.spacing">{(nodes) => <SpacingRow nodes={nodes} />}</Rows>
+        )}
         {frames && <ClipRow nodes={nodes} />}
       </PropertyGrid>
     </PanelSection>
