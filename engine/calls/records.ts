@@ -104,11 +104,9 @@ function wholeRecord(layer: Layer): EngineNodeChange {
   const known = node.answered as Answered | undefined
   if (known?.seen === node.seen) return known.record
   const shown = hooks.record(node)
-  const record = known && patched(known, shown)
-  if (record) {
+  if (known && patch(known, shown)) {
     known.seen = node.seen
-    known.shown = shown
-    return (known.record = record)
+    return known.record
   }
   const made = inEngineForm(node, shown)
   node.answered = {
@@ -135,21 +133,27 @@ function inEngineForm(layer: Layer, shown: NodeChange): EngineNodeChange {
   return record as EngineNodeChange
 }
 
-/** The last answer with the values that are others now; null when a field came or went. */
-function patched(
-  { shown: before, fields, record: known }: Answered,
-  shown: NodeChange,
-): EngineNodeChange | null {
-  const record: Record<string, unknown> = { ...known }
-  let count = 0
+/** Gives the last answer the values that are others now; false when that takes a new one, as when a field went. */
+function patch(answer: Answered, shown: NodeChange): boolean {
+  const { shown: before } = answer
+  const record: Record<string, unknown> = { ...answer.record }
+  let [count, added] = [0, 0]
   for (const name in shown) {
     count++
     const now = valueIn(shown, name)
     if (now === valueIn(before, name) && (now !== undefined || name in before)) continue
-    if (now == null || !(name in record)) return null
+    if (now == null) return false
+    if (!(name in record)) {
+      if (name in before || LEFT_OUT.has(name) || !order.has(name)) return false
+      added++
+    }
     putIn(record, name, engineValue(name, now))
   }
-  return count === fields ? (record as EngineNodeChange) : null
+  if (count !== answer.fields + added) return false
+  answer.record = record as EngineNodeChange
+  answer.shown = shown
+  answer.fields = count
+  return true
 }
 
 function parentOf(layer: Layer, index: unknown) {
