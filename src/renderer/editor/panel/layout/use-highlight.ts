@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useEffect, useMemo } from 'react'
 import { useEditor } from '../../controller/hooks.ts'
 
 export interface HighlightHandlers {
@@ -8,25 +8,38 @@ export interface HighlightHandlers {
 }
 export type Highlight = (mask: number) => HighlightHandlers
 
-/** Shows on the canvas which room a field means, while the pointer or the focus is on it. */
+/** Shows on the canvas which room a field means, while the pointer or the focus is on it. Nothing else is drawn anew. */
 export function useSpacingHighlight(): Highlight {
   const { engine } = useEditor()
-  const [hover, setHover] = useState(0)
-  const [focus, setFocus] = useState(0)
-  const mask = hover || focus
-  useEffect(() => {
-    if (mask === 0) return
-    engine.setSpacingHighlight(mask)
-    return () => {
-      if (!engine.destroyed) engine.setSpacingHighlight(0)
+  const { highlight, end } = useMemo(() => {
+    let [hover, focus, shown] = [0, 0, 0]
+    const show = () => {
+      const mask = hover || focus
+      if (mask === shown || engine.destroyed) return
+      shown = mask
+      engine.setSpacingHighlight(mask)
     }
-  }, [engine, mask])
-  return useMemo(
-    () => (mask: number) => ({
-      onPointerEnter: () => setHover(mask),
-      onPointerLeave: () => setHover((now) => (now === mask ? 0 : now)),
-      onFocusChange: (on) => setFocus((now) => (on ? mask : now === mask ? 0 : now)),
-    }),
-    [],
-  )
+    const highlight: Highlight = (mask) => ({
+      onPointerEnter() {
+        hover = mask
+        show()
+      },
+      onPointerLeave() {
+        if (hover === mask) hover = 0
+        show()
+      },
+      onFocusChange(on) {
+        if (on) focus = mask
+        else if (focus === mask) focus = 0
+        show()
+      },
+    })
+    const end = () => {
+      hover = focus = 0
+      show()
+    }
+    return { highlight, end }
+  }, [engine])
+  useEffect(() => end, [end])
+  return highlight
 }
