@@ -13,7 +13,7 @@ import { encodeNodes, takenFrom } from '../doc/message.ts'
 import { byPosition, chain, type DocNode, isPinned } from '../doc/node.ts'
 import { mapCopied } from '../doc/walk.ts'
 import { hooks } from '../hooks.ts'
-import { freeView } from '../input/camera.ts'
+import { freeView, keepInView } from '../input/camera.ts'
 import { type EngineInstance, Refused } from '../instance.ts'
 import type { Box, Layer, Matrix, Vector } from '../layer.ts'
 import { placeKeys } from '../steps/keys.ts'
@@ -280,6 +280,7 @@ function layBeside(
   if (!step) return
   for (const node of nodes) it.steps.write!.set(node, { transform: moved(node.transform, step.x, step.y) })
   makeRoom(it, parent, nodes)
+  keepInView(it, nodes.map((node) => layerBox(it, node)).reduce(union))
 }
 
 const keyOf = ({ sessionID, localID }: GUID) => `${sessionID}:${localID}`

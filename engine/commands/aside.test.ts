@@ -46,6 +46,25 @@ test('copies of top frames go to the next free place on their right, pasted ones
   expect(boxes(engine)).toEqual(boxes(engine, ['1:4']))
 })
 
+test('the view goes along to a copy that would lie outside it', () => {
+  const engine = testEngine(
+    documentOf(layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 300, y: 200 }, ...at(100, 100) })),
+  )
+  engine.setViewport(600, 500, 1, 600, 500)
+  engine.setSelection(['1:1'])
+  const copied = engine.encodeSelectionKiwi()!
+  const inView = () => {
+    const { x, width } = engine.pageBox(engine.getSelection().refs)!
+    const { x: left, y } = engine.getCamera()
+    return [x + left >= 0, x + width + left <= 600, y]
+  }
+  expect(inView()).toEqual([true, true, 0])
+  engine.command('DUPLICATE')
+  expect(inView()).toEqual([true, true, 0])
+  engine.pasteKiwi(copied)
+  expect(inView()).toEqual([true, true, 0])
+})
+
 test('copies of variants find a free place in their set, which grows around them', () => {
   const main = { type: 'SYMBOL', size: { x: 50, y: 50 } }
   const engine = testEngine(

@@ -2,6 +2,7 @@ import { layerBox } from '../calls/reads.ts'
 import { invert, moved, multiply, translation, union } from '../doc/matrix.ts'
 import { type DocNode, isPinned, outermost } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
+import { keepInView } from '../input/camera.ts'
 import { copyInFront, copyName, hasOwnName, lastCopies } from '../input/copies.ts'
 import { isGroup, isSizedByContent } from '../input/scale.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -151,6 +152,7 @@ function duplicate(it: EngineInstance, _args: unknown, refs: readonly string[]):
     write.set(copy, fields)
   }
   for (const parent of parents) makeRoom(it, parent, inside(parent, made))
+  if ([...steps.values()].some(Boolean)) keepInView(it, made.map((node) => layerBox(it, node)).reduce(union))
   const copies = made.map((node) => node.key)
   lastCopies.set(it, {
     copies,

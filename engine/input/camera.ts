@@ -57,6 +57,26 @@ export function freeView(it: EngineInstance): Box {
   }
 }
 
+/** Moves the view as little as it takes to show a box; one that is larger than the free part only has to meet it. */
+export function keepInView(it: EngineInstance, box: Box) {
+  const free = freeView(it)
+  const { x, y, zoom } = it.glide?.to ?? it.camera
+  const shift = (from: number, length: number, start: number, room: number) => {
+    const [end, until] = [from + length, start + room]
+    if (from >= start && end <= until) return 0
+    const [first, last] = [start + MARGIN - from, until - MARGIN - end]
+    if (first > last) return end < start || from > until ? first : 0
+    return Math.max(first, Math.min(0, last))
+  }
+  const dx = shift(box.x * zoom + x, box.width * zoom, free.x, free.width)
+  const dy = shift(box.y * zoom + y, box.height * zoom, free.y, free.height - it.bottomBar)
+  if (!dx && !dy) return
+  const to = { x: x + dx, y: y + dy, zoom }
+  if (!it.canvas) return it.setCamera(to)
+  it.glide = new Glide(it, to)
+  it.redraw()
+}
+
 /** The camera that shows a box whole in the free part, in its middle if the bar at the bottom leaves room. */
 export function cameraFor(it: EngineInstance, box: Box, most = MOST_ZOOM) {
   const free = freeView(it)
