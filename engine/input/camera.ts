@@ -59,6 +59,8 @@ export function freeView(it: EngineInstance): Box {
 
 /** Moves the view as little as it takes to show a box; one that is larger than the free part only has to meet it. */
 export function keepInView(it: EngineInstance, box: Box) {
+  // without a size nothing is in view
+  if (!it.viewport.width) return
   const free = freeView(it)
   const { x, y, zoom } = it.glide?.to ?? it.camera
   const shift = (from: number, length: number, start: number, room: number) => {
