@@ -1,12 +1,12 @@
 import { EmptyState, useT } from '../design/index.ts'
 import { useBrowser } from './browser.ts'
 import { run } from './commands.ts'
-import type { FolderIndex } from './folders.ts'
 import type { HomeLocation } from './places.ts'
 
 interface EmptyProps {
   location: HomeLocation
-  index: FolderIndex
+  /** The folder is in Trash or was deleted: its files can't be read then either. */
+  isGone: boolean
   error: string | null
   /** There are items, but not of the kind that is asked for. */
   filtered: boolean
@@ -14,7 +14,7 @@ interface EmptyProps {
 }
 
 /** What a place without items says, and the step that helps. */
-export function Empty({ location, index, error, filtered, onRetry }: EmptyProps) {
+export function Empty({ location, isGone, error, filtered, onRetry }: EmptyProps) {
   const t = useT()
   const browser = useBrowser()
   const act = (label: string, id: string) => ({
@@ -23,7 +23,7 @@ export function Empty({ location, index, error, filtered, onRetry }: EmptyProps)
   })
   const newFile = act('New design file', 'new-file')
 
-  if (location.kind === 'folder' && !error && index.hidden(location.folderId))
+  if (isGone)
     return (
       <EmptyState
         size="page"

@@ -141,7 +141,7 @@ function Screen({ first, onReady }: Omit<FileBrowserProps, 'backend'>) {
               ) : (
                 <Empty
                   location={place}
-                  index={index}
+                  isGone={arrived && place.kind === 'folder' && index.hidden(place.folderId)}
                   error={data.error}
                   filtered={everything.length > 0}
                   onRetry={live.reload}

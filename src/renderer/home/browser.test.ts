@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { currentToast, dismissToast } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
 import { Browser } from './browser.ts'
-import { move, runMenuCommand, trashSelected } from './commands.ts'
+import { move, run, runMenuCommand, trashSelected } from './commands.ts'
 import { EMPTY } from './data.ts'
 import { FolderIndex } from './folders.ts'
 
@@ -67,12 +67,18 @@ test('a file is revealed where people can see it: a branch with its main file', 
   expect(browser.location).toEqual({ kind: 'trash' })
 })
 
-test('Delete in Trash asks before anything goes for ever', async () => {
+test('Delete in Trash asks before anything goes for ever, and the sidebar’s menus reach what is live', async () => {
   browser.shown.location = { kind: 'trash' }
-  const targets = { files: ['old'], folders: [] }
-  await trashSelected(browser, targets)
+  browser.shown.ids = ['file:old']
+  browser.select(['file:old', 'file:elsewhere'])
+  await trashSelected(browser)
   expect(calls).toEqual([])
-  expect(browser.state.dialog).toEqual({ kind: 'delete-forever', targets })
+  expect(browser.state.dialog).toEqual({ kind: 'delete-forever', targets: { files: ['old'], folders: [] } })
+  const targets = { files: [], folders: ['work'] }
+  await run(browser, 'trash', targets)
+  expect(calls).toEqual([['trash', targets]])
+  await run(browser, 'open', targets)
+  expect(browser.location).toEqual({ kind: 'folder', folderId: 'work' })
 })
 
 test('a move leaves out what is there already, and goes back to where each came from', async () => {

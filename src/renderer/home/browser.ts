@@ -13,7 +13,14 @@ import { newDesignFile, openFile } from '../files/open.ts'
 import { openSharedFile } from '../files/shared.ts'
 import { EMPTY, type LiveWorkspace } from './data.ts'
 import { FolderIndex } from './folders.ts'
-import { fileItemId, type HomeFilter, type HomeItem, type HomeTargets } from './items.ts'
+import {
+  fileItemId,
+  folderItemId,
+  type HomeFilter,
+  type HomeItem,
+  type HomeTargets,
+  selectedTargets,
+} from './items.ts'
 import { errorText, guarded, showError, tell } from './messages.ts'
 import { type HomeLocation, locationKey, newFileFolder, viewOf } from './places.ts'
 import { EMPTY_SELECTION, type HomeSelection } from './selection.ts'
@@ -128,6 +135,11 @@ export class Browser {
     return this.#selected.ids.has(id)
   }
 
+  /** What the keys and the menu bar act on: never on something that was just made in another place. */
+  get targets(): HomeTargets {
+    return selectedTargets(this.shown.ids.filter((id) => this.isSelected(id)))
+  }
+
   /** The one item that the Tab key stops at. */
   get tabStop(): string | undefined {
     const { anchor, ids } = this.#state.selection
@@ -237,16 +249,13 @@ export class Browser {
   }
 
   /** One folder is entered; of a mixed selection the files open. */
-  openSelection(targets: HomeTargets): void {
-    const { items } = this.shown
-    const { files, folders } = targets
-    const first = items.find((item) =>
-      item.kind === 'file'
-        ? item.file.fileKey === files[0]
-        : files.length === 0 && item.folder.id === folders[0],
-    )
-    if (first && (this.shown.location.kind === 'trash' || files.length === 0)) this.open(first)
-    else void this.openFiles(files)
+  openSelection({ files, folders }: HomeTargets): void {
+    const id = files[0] ? fileItemId(files[0]) : folderItemId(folders[0] ?? '')
+    const first = this.shown.items.find((item) => item.id === id)
+    if (first && this.shown.location.kind === 'trash') this.open(first)
+    else if (files.length > 0) void this.openFiles(files)
+    // the sidebar's folders needn't be in the list
+    else if (folders[0]) this.go({ kind: 'folder', folderId: folders[0] })
   }
 
   async openFiles(fileKeys: readonly string[], newTab = false): Promise<void> {

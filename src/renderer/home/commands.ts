@@ -23,11 +23,16 @@ export const actionContext = (browser: Browser): ActionContext => ({
   folders: browser.shown.index,
 })
 
-/** Into Trash; what is there already needs the question whether it may go for ever. */
-export async function trashSelected(browser: Browser, targets: HomeTargets): Promise<void> {
+async function toTrash(browser: Browser, targets: HomeTargets): Promise<void> {
+  if (await moveToTrash(actionContext(browser), targets)) browser.select([])
+}
+
+/** The selection into Trash; what is there already needs the question whether it may go for ever. */
+export async function trashSelected(browser: Browser): Promise<void> {
+  const targets = browser.targets
   if (targets.files.length + targets.folders.length === 0) return
   if (browser.shown.location.kind === 'trash') browser.set({ dialog: { kind: 'delete-forever', targets } })
-  else if (await moveToTrash(actionContext(browser), targets)) browser.select([])
+  else await toTrash(browser, targets)
 }
 
 export const move = (browser: Browser, targets: HomeTargets, destination: string | null) =>
@@ -151,7 +156,8 @@ export async function run(
       await guarded(() => workspace.removeFromRecents(files))
       return browser.shown.live.reload()
     case 'trash':
-      return trashSelected(browser, targets)
+      // also from the sidebar, whose items are live while the list shows Trash
+      return toTrash(browser, targets)
     case 'restore':
       if (await guarded(() => workspace.restore(targets))) browser.select([])
       return
@@ -310,14 +316,14 @@ export function menuState(browser: Browser): Record<string, boolean> {
 }
 
 export async function runMenuCommand(browser: Browser, id: string): Promise<void> {
-  const targets = selectedTargets(browser.state.selection.ids)
+  const { targets } = browser
   const count = targets.files.length + targets.folders.length
   switch (id) {
     case 'edit.select-all':
       return browser.select(browser.shown.ids)
     case 'edit.delete':
     case 'file.delete':
-      return trashSelected(browser, targets)
+      return trashSelected(browser)
     case 'file.new':
       return browser.newFile()
     case 'file.import':

@@ -34,7 +34,7 @@ export function NameDialog({
 }: NameDialogProps) {
   const t = useT()
   const [text, setText] = useState(initial)
-  const name = text.trim()
+  const name = text.trim() === initial ? '' : text.trim()
   return (
     <Dialog
       open
@@ -157,7 +157,8 @@ export function MoveDialog({
   const rows = needle
     ? all.filter(({ label }) => searchKey(label).includes(needle)).map((row) => ({ ...row, depth: 0 }))
     : [root, ...all]
-  const canMove = picked !== undefined && picked !== current
+  // a search may have taken the picked row away
+  const canMove = picked !== undefined && picked !== current && rows.some(({ id }) => id === picked)
 
   /** The keys of the list work from the search field too. */
   const walk = (event: React.KeyboardEvent) => {

@@ -14,6 +14,8 @@ const carriesFiles = (event: DragEvent) => event.dataTransfer.types.includes('Fi
 
 /** A selected item takes the whole selection with it. */
 export function startDrag(browser: Browser, event: DragEvent, item: HomeItem): void {
+  // a move would leave it in Trash, wherever it lies then
+  if (browser.shown.location.kind === 'trash') return event.preventDefault()
   const ids = browser.isSelected(item.id) ? browser.state.selection.ids : [item.id]
   event.dataTransfer.setData(DRAG_TYPE, JSON.stringify(ids))
   event.dataTransfer.effectAllowed = 'move'
@@ -56,7 +58,11 @@ interface DropTargetProps {
 export function DropTarget({ dest, filesOnly = false, className, children }: DropTargetProps) {
   const browser = useBrowser()
   const [over, setOver] = useState(false)
-  const accepts = (event: DragEvent) => carriesFiles(event) || (!filesOnly && carriesItems(event))
+  const accepts = (event: DragEvent) => {
+    const { index, location } = browser.shown
+    const inTrash = dest === null ? filesOnly && location.kind === 'trash' : index.hidden(dest)
+    return !inTrash && (carriesFiles(event) || (!filesOnly && carriesItems(event)))
+  }
   const hover = (event: DragEvent) => {
     if (event.defaultPrevented || !accepts(event)) return setOver(false)
     event.preventDefault()

@@ -1,7 +1,6 @@
 /** The file browser's keys, and the guards they share with the application's menu bar. */
 import type { Browser } from './browser.ts'
 import { itemsMenu, run, runMenuCommand, trashSelected } from './commands.ts'
-import { selectedTargets } from './items.ts'
 import { clickSelect, focusStart, isMoveKey, moveFocus } from './selection.ts'
 
 const TEXT = 'input, textarea, [contenteditable="true"]'
@@ -18,7 +17,6 @@ export function handleKey(browser: Browser, event: KeyboardEvent): void {
   if (event.defaultPrevented || isElsewhere(browser, event.target)) return
   const { ids, location, columns, items } = browser.shown
   const { selection } = browser.state
-  const targets = selectedTargets(selection.ids)
   const mod = event.metaKey || event.ctrlKey
   const chosen = selection.ids.length > 0
   const { key } = event
@@ -33,13 +31,13 @@ export function handleKey(browser: Browser, event: KeyboardEvent): void {
     if (chosen) browser.select([])
   } else if (key === 'Enter' && chosen && !onButton(event.target)) {
     event.preventDefault()
-    browser.openSelection(targets)
+    browser.openSelection(browser.targets)
   } else if ((key === 'Backspace' || key === 'Delete') && chosen) {
     event.preventDefault()
-    void trashSelected(browser, targets)
+    void trashSelected(browser)
   } else if (key === 'F2' && selection.ids.length === 1 && location.kind !== 'trash') {
     event.preventDefault()
-    void run(browser, 'rename', targets)
+    void run(browser, 'rename', browser.targets)
   } else if ((key === 'ContextMenu' || (key === 'F10' && event.shiftKey)) && chosen) {
     const id = browser.tabStop
     const item = items.find((each) => each.id === id)
