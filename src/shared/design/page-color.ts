@@ -25,9 +25,9 @@ function dark(): Rgba {
 
 export const isDefaultPageColor = (color: Rgba): boolean => same(color, DEFAULT_PAGE)
 
-/** The colour to store for a picked one: the dark default is the default. */
-export const chosenPageColor = (color: Rgba): Rgba =>
-  same(color, DEFAULT_PAGE_DARK) ? { ...DEFAULT_PAGE, a: color.a } : color
+/** The colour to store for a picked one: in the dark theme, the dark default is the default. */
+export const chosenPageColor = (color: Rgba, theme: 'light' | 'dark'): Rgba =>
+  theme === 'dark' && same(color, DEFAULT_PAGE_DARK) ? { ...DEFAULT_PAGE, a: color.a } : color
 
 export const shownPageColor = (stored: Rgba, theme: 'light' | 'dark'): Rgba =>
   theme === 'dark' && isDefaultPageColor(stored) ? { ...DEFAULT_PAGE_DARK, a: stored.a } : stored

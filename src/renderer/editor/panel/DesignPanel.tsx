@@ -133,7 +133,6 @@ export function DesignPanel() {
             is={Picker}
             layers={paintLayers}
             target={open}
-            pageColor={pageNode?.backgroundColor ? stored : null}
             canvasColor={shownPageColor(stored, theme)}
             onClose={() => onPick(null)}
           />

@@ -72,7 +72,7 @@ function PageColorRow({ page, node, onPick }: PageSectionProps) {
         onColor={(next, info, opacity) => {
           const color = hexToRgba(next)
           const a = opacity === undefined ? stored.a : opacity / 100
-          if (color) write(chosenPageColor({ ...color, a }), info)
+          if (color) write(chosenPageColor({ ...color, a }, theme), info)
         }}
         onOpacity={(percent, info) => write({ ...stored, a: percent / 100 }, info)}
         onCancel={() => ed.cancelEdit()}

@@ -48,9 +48,7 @@ export interface PickerProps {
   target: PickTarget
   /** The paint nodes of the selection. */
   nodes: readonly NodeRecord[]
-  /** As stored; null when the page has none. */
-  pageColor: Rgba | null
-  /** As shown in this theme. */
+  /** The page's, as shown in this theme. */
   canvasColor: Rgba
   onClose: () => void
 }

@@ -96,7 +96,7 @@ export function rehearsePanel(ed: EditorController): () => void {
           // it opens once: it reads the whole page's colours then
           <Activity mode="hidden">
             <OverlayWindow window={elsewhere}>
-              <Picker target={FILL} nodes={now} pageColor={null} canvasColor={WHITE} onClose={nothing} />
+              <Picker target={FILL} nodes={now} canvasColor={WHITE} onClose={nothing} />
             </OverlayWindow>
           </Activity>
         )}

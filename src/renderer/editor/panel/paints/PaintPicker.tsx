@@ -11,6 +11,7 @@ import {
   type ColorPickerProps,
   IconButton,
   useT,
+  useTheme,
 } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useImageUrl, useNodes } from '../../controller/hooks.ts'
@@ -83,10 +84,11 @@ function usePickerBase(ed: EditorController, anchor: DOMRect, onClose: () => voi
   } satisfies Partial<ColorPickerProps>
 }
 
-function PageColorPicker({ target, pageColor, canvasColor, onClose }: Props<'page'>) {
+function PageColorPicker({ target, canvasColor, onClose }: Props<'page'>) {
   const ed = useEditor()
+  const theme = useTheme().resolved
   const base = usePickerBase(ed, target.anchor, onClose)
-  const { a, ...color } = pageColor ?? canvasColor
+  const { a, ...color } = canvasColor
   return (
     <ColorPicker
       {...base}
@@ -95,7 +97,7 @@ function PageColorPicker({ target, pageColor, canvasColor, onClose }: Props<'pag
       onChange={({ color: next = { ...color, a: 1 }, opacity = a }, info) =>
         ed.edit('Page colour', info, () =>
           ed.engine.setProps([target.page], {
-            backgroundColor: chosenPageColor({ ...next, a: opacity }),
+            backgroundColor: chosenPageColor({ ...next, a: opacity }, theme),
           }),
         )
       }
@@ -155,7 +157,7 @@ function LayerPaintPicker({ target, nodes: layers, canvasColor, onClose }: Props
   ) : null
 }
 
-interface OpenPaintProps extends Omit<Props<'paint'>, 'pageColor'> {
+interface OpenPaintProps extends Props<'paint'> {
   first: NodeRecord
   paints: readonly Paint[]
   paint: Paint
