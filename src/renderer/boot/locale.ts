@@ -19,12 +19,17 @@ const bridge = () => (window as { quorix?: Partial<CommonBridge> }).quorix
 
 const storedLocale = (): Locale => parseLocale(kept(LOCALE_STORAGE_KEY))
 
+let wanted: Locale = 'en'
+
 /** Makes a language current in this page, loading its texts when they are first needed. */
 export async function applyLocale(code: unknown): Promise<void> {
   const locale = parseLocale(code)
+  wanted = locale
   if (!hasCatalogue(locale)) {
     const { TR } = await import('../../shared/i18n/tr/index.ts')
     registerCatalogue('tr', TR)
+    // another language may have been chosen meanwhile
+    if (wanted !== locale) return
   }
   setLocale(locale)
   document.documentElement.lang = locale
@@ -60,7 +65,7 @@ export async function setLocalePreference(next: unknown): Promise<void> {
   // the main process keeps the choice, too, where there is one
   keep(LOCALE_STORAGE_KEY, locale === 'en' ? null : locale)
   await applyLocale(locale)
-  await bridge()?.setLocale?.(locale)
+  if (wanted === locale) await bridge()?.setLocale?.(locale)
 }
 
 /** Renders the component again when the language changes. */

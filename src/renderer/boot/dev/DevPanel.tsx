@@ -184,7 +184,10 @@ export function Tokens({ theme, overrides }: { theme: Theme; overrides: Override
               <span title={name}>{name.replace(/^--(ds|vuzir-color)-/, '')}</span>
               <ValueField
                 value={value}
-                onCommit={(text) => setOverrides(theme, (now) => ({ ...now, [name]: text }))}
+                // an emptied value gives the token its own back
+                onCommit={(text) =>
+                  setOverrides(theme, ({ [name]: _, ...now }) => (text ? { ...now, [name]: text } : now))
+                }
               />
             </div>
           )
