@@ -128,7 +128,7 @@ export function LayerRow({
       data-hover={hovered ? '' : undefined}
       data-run={selected || selectedAncestor ? run : undefined}
       data-drop={drop}
-      data-hidden={hidden ? '' : hiddenAncestor ? 'inherit' : undefined}
+      data-hidden={hidden ? '' : hiddenAncestor ? 'inherited' : undefined}
       aria-level={depth + 1}
       aria-selected={selected}
       aria-expanded={expanded}

@@ -1,6 +1,6 @@
 import { flushSync } from 'react-dom'
 import type { IconName } from '../../../design/index.ts'
-import { layerRowExtent } from '../../../design/index.ts'
+import { layerRowExtent, onFontsLoaded } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import {
   ancestorsOf,
@@ -101,6 +101,8 @@ export class LayerList {
         ed.frameQueue.add(this.#jump)
       }),
       store.subscribe('hover', later),
+      // names in letters that no row had before load their part of the face first
+      onFontsLoaded(() => this.#measure()),
       ui.subscribe(() => {
         const before = shown
         shown = ui.get()
