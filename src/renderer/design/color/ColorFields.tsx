@@ -1,4 +1,12 @@
-import { hexDigits, hslToRgb, hsvToRgb, type Rgba, rgbToHex, rgbToHsl } from '../../../shared/design/color.ts'
+import {
+  hexDigits,
+  hslToRgb,
+  hsvToRgb,
+  type Rgba,
+  rgbToHex,
+  rgbToHsl,
+  rgbToHsv,
+} from '../../../shared/design/color.ts'
 import type { ChangeInfo } from '../../../shared/design/interaction.ts'
 import { parseColor, parseCssColor, rgbaToCss } from '../../../shared/design/parse-color.ts'
 import { useT } from '../../boot/locale.ts'
@@ -73,7 +81,7 @@ export function ColorFields({ edit, model, onModel, variables = [], onPickVariab
                 onChange={write}
                 onCancel={edit.revert}
               />
-            )) ?? null}
+            ))}
             {!['rgb', 'hsl', 'hsb'].includes(model) && (
               <CommitText
                 upper
@@ -152,7 +160,9 @@ function numbersOf(model: ColorModel, edit: PaintEdit): NumberField[] {
     value: part === 'h' ? hsl.h : hsl[part] * 100,
     write(value, info) {
       const next = { ...hsl, [part]: part === 'h' ? value : value / 100 }
-      set(hslToRgb(next), info, part === 'h' ? { ...hsv, h: value } : hsv)
+      const rgb = hslToRgb(next)
+      // a grey has no hue of its own
+      set(rgb, info, { ...rgbToHsv(rgb), h: next.h })
     },
   }))
 }
