@@ -20,7 +20,13 @@ export class Gate {
 
   open() {
     this.#open = true
-    for (const { run } of this.#queue.splice(0)) run()
+    for (const { run } of this.#queue.splice(0)) {
+      try {
+        run()
+      } catch (error) {
+        console.error('[gate] a kept link didn’t open:', error)
+      }
+    }
   }
 }
 

@@ -13,6 +13,8 @@ export class Lifecycle {
   #relaunch = false
   #finishing = false
   #browserEnds: number[] = []
+  /** The user has let unfinished uploads go, and isn't asked again. */
+  #uploadsLetGo = false
 
   constructor(shell: Shell) {
     this.#shell = shell
@@ -58,14 +60,23 @@ export class Lifecycle {
 
   async #uploadsMayStop(): Promise<boolean> {
     const { store, questions } = this.#shell
-    if (!store.running) return true
+    if (!store.running || this.#uploadsLetGo) return true
     const list = (store.client.multiplayer.uploads() as Promise<unknown>).catch(() => [])
     const late = new Promise<unknown>((done) => setTimeout(() => done([]), UPLOADS_ASK_TIMEOUT_MS).unref())
     const uploads = await Promise.race([list, late])
     const inFlight = (Array.isArray(uploads) ? uploads : []).filter((one) =>
       ['waiting', 'uploading'].includes((one as { state?: string } | null)?.state ?? ''),
     ).length
-    return inFlight === 0 || questions.uploadsInFlight(inFlight)
+    if (inFlight === 0) return true
+    this.#uploadsLetGo = await questions.uploadsInFlight(inFlight)
+    return this.#uploadsLetGo
+  }
+
+  /** The store keeps stopping. Who wants to quit, but stays for what isn't saved, needs it more than anybody. */
+  async storeGone() {
+    const { questions, store } = this.#shell
+    if ((await questions.storeGone()) === 'quit' && (await this.quit())) return
+    store.retry()
   }
 
   /** Outside macOS an application without windows has ended. */

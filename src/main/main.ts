@@ -35,7 +35,7 @@ const platform = startPlatform(launch, {
 })
 
 const shell = new Shell(platform)
-const { look, windows, store, gate, lifecycle, questions } = shell
+const { look, windows, store, gate, lifecycle } = shell
 const readingPolicy = readPolicy(process.platform, execute)
 await look.initLocale()
 platform.system.on('theme', () => look.themeChanged())
@@ -59,10 +59,7 @@ if (process.env.QUORIX_LOG === 'debug') {
   })
   console.log(`[updater] off: ${blocked ?? 'this build has no feed'}`)
 }
-store.start(async () => {
-  if ((await questions.storeGone()) === 'quit') await lifecycle.quit()
-  else store.retry()
-})
+store.start(() => void lifecycle.storeGone())
 windows.openSession()
 gate.open()
 

@@ -2,6 +2,7 @@ import { createWriteStream } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import type { Answer } from './browser.ts'
 import type { Layer } from './layer.ts'
+import { memoryOf } from './memoryOf.ts'
 import type { Debug, Off } from './types.ts'
 
 const CATEGORIES = [
@@ -24,7 +25,16 @@ export function openDebug(layer: Layer): Debug {
   return {
     async processes() {
       const { processInfo } = await send('SystemInfo.getProcessInfo')
-      return processInfo.map((one: Answer) => ({ type: one.type, pid: one.id, cpu: one.cpuTime }))
+      const own = [
+        { type: 'main', pid: process.pid },
+        ...(layer.storeProcess ? [{ type: 'store', pid: layer.storeProcess.pid }] : []),
+      ]
+      const pages = processInfo.map((one: Answer) => ({
+        type: one.type,
+        pid: one.id,
+        cpuSeconds: one.cpuTime,
+      }))
+      return [...own, ...pages].map((one) => ({ ...one, ...memoryOf(one.pid) }))
     },
     graphics: async () => (await send('SystemInfo.getInfo')).gpu,
     async startTrace() {

@@ -69,7 +69,8 @@ export function startPlatform(launch: Launch, options: StartOptions): Platform {
   }
 }
 
+/** Without the arguments of this start: the files and links in them have been opened. */
 async function startAgain() {
   const { spawn } = await import('node:child_process')
-  spawn(process.execPath, process.argv.slice(1), { stdio: 'inherit', detached: true }).unref()
+  spawn(process.execPath, process.argv.slice(1, 2), { stdio: 'inherit', detached: true }).unref()
 }

@@ -242,7 +242,10 @@ export interface System extends Source<SystemEvents> {
 }
 
 export interface Debug {
-  processes(): Promise<{ type: string; pid: number; cpu: number }[]>
+  /** Memory is known on Linux only. */
+  processes(): Promise<
+    { type: string; pid: number; cpuSeconds?: number; workingSetKB?: number; peakWorkingSetKB?: number }[]
+  >
   graphics(): Promise<unknown>
   startTrace(): Promise<void>
   stopTrace(file: string): Promise<void>

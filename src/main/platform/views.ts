@@ -1,9 +1,9 @@
-import { readFileSync } from 'node:fs'
 import type { WebSocket } from 'ws'
 import { Link } from '../../shared/link.ts'
 import type { BridgeStart, FrameState, FromBridge, Isolation, ToBridge } from '../../shared/wire.ts'
 import { Events } from './events.ts'
 import type { Layer } from './layer.ts'
+import { memoryOf } from './memoryOf.ts'
 import type { AppWindow, Rect, View, ViewEvents, ViewOptions } from './types.ts'
 import type { BrowserWindow } from './windows.ts'
 
@@ -300,7 +300,8 @@ export class BrowserView extends Events<ViewEvents> implements View {
         (a: { cpuTime: number }, b: { cpuTime: number }) =>
           Math.abs(a.cpuTime - time) - Math.abs(b.cpuTime - time),
       )
-      return renderers.length > 0 ? residentMb(renderers[0].id) : null
+      const memory = renderers.length > 0 ? memoryOf(renderers[0].id) : null
+      return memory && Math.round(memory.workingSetKB / 102.4) / 10
     } catch {
       return null
     }
@@ -315,13 +316,6 @@ export class BrowserView extends Events<ViewEvents> implements View {
     this.#window.tell({ t: 'remove', id: this.id })
     this.emit('destroyed')
   }
-}
-
-function residentMb(pid: number): number | null {
-  if (process.platform !== 'linux') return null
-  const status = readFileSync(`/proc/${pid}/status`, 'utf8')
-  const kilobytes = /^VmRSS:\s+(\d+)/m.exec(status)?.[1]
-  return kilobytes ? Math.round(Number(kilobytes) / 102.4) / 10 : null
 }
 
 export const everySecond = (views: Map<string, BrowserView>) =>

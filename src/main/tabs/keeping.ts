@@ -187,6 +187,8 @@ export class Keeping {
 
   /** `rewrite` gives pages another address. A tab that can't save stays as it is. */
   async reloadAll(rewrite: (query: string) => string = (query) => query) {
+    const spare = this.#tabs.spare.view()
+    if (spare && rewrite(spare.query) !== spare.query) spare.load(rewrite(spare.query))
     await Promise.all(
       [...this.#tabs.runtime].map(async ([id, runtime]) => {
         const live = this.#live(id)

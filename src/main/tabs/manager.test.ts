@@ -20,6 +20,7 @@ let memory: Memory
 let shell: Shell
 const gone = new Set<string>()
 let viewed: string[] = []
+let uploads: { state: string }[] = []
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -27,6 +28,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'tabs-'))
   gone.clear()
   viewed = []
+  uploads = []
 })
 afterEach(() => {
   for (const { tabs } of shell.windows.controllers.values()) tabs.destroy()
@@ -42,12 +44,13 @@ async function start() {
       return { fileKey, name: `File ${fileKey[0]}`, trashedAt: null, thumbnail: null, updatedAt: 5 }
     },
     'workspace.recordViewed': (fileKey: string) => void viewed.push(fileKey[0]!),
+    'multiplayer.uploads': () => uploads,
     'store.shutdown': () => null,
   })
   shell = new Shell(memory)
   registerIpc(shell)
   shell.menu.install()
-  shell.store.start(() => {})
+  shell.store.start(() => void shell.lifecycle.storeGone())
   await settle()
   const window = shell.windows.openSession()
   await settle()
@@ -135,6 +138,29 @@ test('one "cancel" calls a quit off; without one everything ends and is remember
   expect(windows.map((window: { tabs: unknown[] }) => window.tabs.length)).toEqual([1, 1])
 })
 
+test('uploads that the user let go are not asked about again, others are', async () => {
+  const tabs = await start()
+  openFile(tabs, { fileKey: key('a'), title: 'A' })
+  pageOf(0).saving = () => 'No'
+  uploads = [{ state: 'uploading' }, { state: 'done' }]
+  memory.answers = ['Cancel', 'Quit Anyway', 'Cancel', 'Cancel']
+  for (let attempt = 0; attempt < 3; attempt++) expect(await shell.lifecycle.quit()).toBe(false)
+  const unsaved = 'Your recent changes to “A” couldn’t be saved.'
+  const uploading = 'Files are still uploading'
+  expect(memory.asked.map(({ message }) => message)).toEqual([uploading, uploading, unsaved, unsaved])
+})
+
+test('who stays when the store keeps stopping gets it back, also after a quit that was called off', async () => {
+  const tabs = await start()
+  openFile(tabs, { fileKey: key('a'), title: 'A' })
+  pageOf(0).saving = () => 'No'
+  memory.answers = ['Quit', 'Cancel']
+  for (let crash = 0; crash < 4; crash++) memory.stores.at(-1)!.kill()
+  expect(memory.stores.length).toBe(4)
+  await settle()
+  expect([memory.stores.length, shell.store.running, memory.answers]).toEqual([5, true, []])
+})
+
 test('a crash asks once; a page that answers again withdraws the question about it', async () => {
   const tabs = await start()
   openFile(tabs, { fileKey: key('a'), title: 'A' })
@@ -169,6 +195,9 @@ test('the spare editor takes the next file and is replaced; one that keeps dying
   const spares = () => memory.made.filter((view) => view.query === 'editor' && !view.destroyed)
   await vi.advanceTimersByTimeAsync(SPARE_DELAY_MS)
   const [spare] = spares()
+  await shell.troubleshooting.setGraphicsBackend(tabs.ctl.win, 'webgl2')
+  expect(spare!.query).toBe('editor&gfx=webgl2')
+  await shell.troubleshooting.setGraphicsBackend(tabs.ctl.win, 'default')
   openFile(tabs, { fileKey: key('a'), title: 'A' })
   expect(pageOf(0)).toBe(spare)
   expect(spare!.heard('tab:attach')).toMatchObject([{ fileKey: key('a'), mode: 'edit' }])

@@ -57,6 +57,7 @@ export class TabManager {
   readonly home: View
   readonly keeping: Keeping
   readonly files: TabFiles
+  readonly spare: SpareEditor
   readonly runtime = new Map<string, TabRuntime>()
   readonly menuStates = new Map<string, MenuState>()
   /** What offloading a tab gave back, in megabytes, while it stays offloaded. */
@@ -67,7 +68,6 @@ export class TabManager {
   /** The file in front. */
   #viewed: string | null = null
   readonly shell: Shell
-  #spare: SpareEditor
   #opens: OpenRecord[] = []
   /** The opening under way: the next view made belongs to it. */
   opening: { at: number; fileKey: string } | null = null
@@ -86,9 +86,9 @@ export class TabManager {
     this.home = this.addView('home', null, 'files', null)
     this.#home = new HomePage(this.home)
     ctl.keepAlive(this.home, () => t('Home'))
-    this.home.on('ready', () => this.#spare.ready())
+    this.home.on('ready', () => this.spare.ready())
     this.home.on('navigated', () => this.menuStates.delete(HOME))
-    this.#spare = new SpareEditor(
+    this.spare = new SpareEditor(
       {
         create: () => this.addView('editor', null, 'editor', null),
         attach: (view, attach) => this.#attach(view, attach),
@@ -239,7 +239,7 @@ export class TabManager {
     const known = this.runtime.get(tab.id)
     if (known) return known
     const attach: TabAttach = { tabId: tab.id, fileKey: tab.fileKey, mode: 'edit' }
-    const adopted = tab.kind === 'file' && !background ? this.#spare.adopt(attach) : null
+    const adopted = tab.kind === 'file' && !background ? this.spare.adopt(attach) : null
     const view = adopted ?? this.addView(...this.#pageOf(tab))
     const request = this.opening
     this.opening = null
@@ -370,9 +370,9 @@ export class TabManager {
     const tab = this.tab(id)
     if (!tab || tab.splitWith || to === this.ctl || to?.closed) return
     if (!(await this.keeping.settle(id, 'close'))) return
-    const target = to ?? this.shell.windows.newWindow(this.ctl)
     const last = this.tab(id)
-    if (!last || target.closed) return
+    if (!last || to?.closed) return
+    const target = to ?? this.shell.windows.newWindow(this.ctl)
     this.dispatch({ type: 'detach', ids: [id] })
     target.tabs.dispatch({ type: 'adopt', tabs: [{ ...last, status: 'discarded' }], at: Date.now() })
     target.win.focus()
@@ -415,9 +415,9 @@ export class TabManager {
       shown: this.shown,
       state: this.state,
       views,
-      spare: this.#spare.view()?.id ?? null,
-      spareSince: this.#spare.since(),
-      spareEnabled: this.#spare.enabled,
+      spare: this.spare.view()?.id ?? null,
+      spareSince: this.spare.since(),
+      spareEnabled: this.spare.enabled,
       opens: this.#opens,
       menu: Object.fromEntries(this.menuStates),
     }
@@ -427,7 +427,7 @@ export class TabManager {
     this.#noteViewed(null)
     for (const off of this.#off) off()
     this.keeping.destroy()
-    this.#spare.destroy()
+    this.spare.destroy()
     for (const { view } of this.runtime.values()) view.destroy()
     this.home.destroy()
   }

@@ -31,14 +31,7 @@ export function openFile(
   const find = () => tabs.state.tabs.find((tab) => sameTab(tab, { kind: 'file', fileKey }))
   const existing = find() !== undefined
   tabs.opening = { at: requestedAt, fileKey }
-  tabs.dispatch({
-    type: 'open',
-    fileKey,
-    title,
-    background,
-    replace: background ? undefined : replace,
-    at: Date.now(),
-  })
+  tabs.dispatch({ type: 'open', fileKey, title, background, replace, at: Date.now() })
   const tab = find()
   if (!tab) return { tabId: HOME, existing }
   if (nodeId) tabs.land(tab.id, nodeId)

@@ -110,3 +110,10 @@ test.each<TabAction>([
   const s = state([tab('a'), tab('b')])
   expect(tabsReducer(s, action)).toBe(s)
 })
+
+test('a tab that comes from another window stays pinned, and leaves its group and other half behind', () => {
+  const moved = tab('c', { pinned: true, groupId: 'g', splitWith: 'x' })
+  const s = run(state([tab('a'), tab('b')]), { type: 'adopt', tabs: [moved], at: 5 })
+  expect([ids(s), s.active]).toEqual(['cab', 'c'])
+  expect(s.tabs[0]).toEqual({ ...tab('c'), pinned: true, viewedAt: 5 })
+})

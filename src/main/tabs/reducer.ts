@@ -82,7 +82,8 @@ function reduce(state: TabsState, action: TabAction): TabsState {
       return remove(state, action.ids, false)
     case 'adopt': {
       const own = new Set(state.tabs.map((tab) => tab.id))
-      const tabs = action.tabs.map(({ groupId, splitWith, pinned, ...tab }) =>
+      // their groups and other halves stay behind
+      const tabs = action.tabs.map(({ groupId, splitWith, ...tab }) =>
         own.has(tab.id) ? { ...tab, id: newTabId() } : tab,
       )
       const last = tabs.at(-1)
@@ -157,7 +158,10 @@ function activate(state: TabsState, id: string, at: number): TabsState {
 function open(state: TabsState, action: Extract<TabAction, { type: 'open' }>): TabsState {
   const { kind = 'file', fileKey, title, background, replace, pageId, startNodeId, at } = action
   const wanted = { kind, fileKey, ...placeOf({ kind, pageId, startNodeId }) }
-  const giving = state.tabs.find((tab) => tab.id === replace && tab.kind === 'new-tab')
+  // one that opens behind leaves the page in front where it is
+  const giving = background
+    ? undefined
+    : state.tabs.find((tab) => tab.id === replace && tab.kind === 'new-tab')
   const known = state.tabs.find((tab) => sameTab(tab, wanted))
   if (known) {
     const left = giving ? remove(state, [giving.id], false) : state

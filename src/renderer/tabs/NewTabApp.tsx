@@ -8,6 +8,7 @@ import {
   type SelectOption,
   Spinner,
   TooltipManager,
+  timeAgo,
   tooltipProps,
   useT,
   useThemeRoot,
@@ -15,7 +16,6 @@ import {
 import { type FilesBackend, filesBackend } from '../files/backend.ts'
 import { desktopAs } from '../files/desktop.ts'
 import { newDesignFile, openFile } from '../files/open.ts'
-import { shellTimeAgo } from './cardTexts.ts'
 import './NewTab.css'
 
 export const NEW_TAB_RECENTS = 30
@@ -156,7 +156,7 @@ interface RecentRowProps {
 }
 
 export function RecentRow({ file, image, onOpen }: RecentRowProps) {
-  const time = capitalised(shellTimeAgo(file.lastViewedAt ?? file.updatedAt))
+  const time = capitalised(timeAgo(file.lastViewedAt ?? file.updatedAt))
   return (
     <li
       className="new-tab-recent"
