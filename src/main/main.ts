@@ -14,12 +14,8 @@ import { followTests } from './testing.ts'
 import { importFiles } from './transfer.ts'
 import { updaterBlocked } from './updater.ts'
 
-// whoever reads our output may leave before we do
-for (const stream of [process.stdout, process.stderr]) {
-  stream.on('error', (error: NodeJS.ErrnoException) => {
-    if (error.code !== 'EPIPE') throw error
-  })
-}
+// whoever reads our output may leave before we do, and a log on a full disk is no reason to end
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
 
 // work in the background that fails must not end the application, and everybody's open files with it
 process.on('unhandledRejection', (error) => console.error('[main]', error))
@@ -83,6 +79,9 @@ takeArguments(args)
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   process.on(signal, () => void lifecycle.quit())
 }
+
+// a start that fails ends; from here on people have files open
+process.on('uncaughtException', (error) => console.error('[main]', error))
 
 // Code that is merely warm stays bytecode: its quick machine code is several times as large, is never freed, and gains
 // nothing in a process that mostly waits. Only now, since the runtime's own modules load slower under another flag.

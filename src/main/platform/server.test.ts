@@ -1,6 +1,37 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { connect } from 'node:net'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
-import { inside, rangeOf, sniff, workspaceFile } from './server.ts'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { expect, test, vi } from 'vitest'
+import { takePort } from './port.ts'
+import { type Doors, inside, openServer, rangeOf, sniff, workspaceFile } from './server.ts'
+
+test('whoever knocks at the port, whatever he says and however he leaves, ends nothing', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const folder = mkdtempSync(join(tmpdir(), 'port-'))
+  const port = await takePort(folder)
+  const server = openServer({ isolation: () => 'document' } as Doors, port)
+  const knock = (path: string, leave: boolean) =>
+    new Promise<string>((done) => {
+      const socket = connect(port.number, '127.0.0.1')
+      socket.on('error', () => {}).on('close', () => done('left'))
+      socket.on('data', (answer) => done(String(answer).split('\r\n')[0]!))
+      socket.write(
+        `GET ${path} HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n`,
+        () => {
+          if (leave) socket.resetAndDestroy()
+        },
+      )
+    })
+  for (const path of ['//', '/_main', 'http://[']) {
+    expect(await knock(path, false)).toBe('HTTP/1.1 403 Forbidden')
+    for (let visitor = 0; visitor < 20; visitor++) await knock(path, true)
+  }
+  await sleep(50)
+  server.close()
+  rmSync(folder, { recursive: true })
+})
 
 const digest = 'ab'.repeat(20)
 

@@ -76,8 +76,8 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
     const name = nameOf(request)
-    const url = new URL(request.url ?? '/', 'http://local')
-    if (name === null) return forbid(request, response, 'a foreign host name')
+    const url = urlOf(request)
+    if (name === null || !url) return forbid(request, response, 'a foreign host name')
     if (!hasCookie(request)) {
       // the browser asks for its first page before it can be given the cookie
       if (name !== 'app' || url.pathname !== '/' || url.searchParams.has('again')) {
@@ -209,21 +209,23 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
 
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 2 ** 28 })
   const upgrade = (request: IncomingMessage, socket: Socket, head: Buffer) => {
+    // whoever leaves before he is answered must not end the application
+    socket.on('error', () => socket.destroy())
     const name = nameOf(request)
-    const url = new URL(request.url ?? '/', 'http://local')
+    const url = urlOf(request)
     const origin = request.headers.origin ?? ''
     const reason =
-      name === null
+      name === null || !url
         ? 'a foreign host name'
         : !hasCookie(request)
           ? 'no cookie'
           : origin !== `http://${name}.${DOMAIN}:${port}`
             ? 'a foreign origin'
             : null
-    const admitted = reason ? null : doors.admit(name!, url.pathname, url.searchParams.get('token') ?? '')
+    const admitted = reason ? null : doors.admit(name!, url!.pathname, url!.searchParams.get('token') ?? '')
     if (!admitted) {
       console.warn(
-        `[server] refused a socket to ${url.pathname} from ${origin || 'a program'}: ${reason ?? 'no valid token'}`,
+        `[server] refused a socket to ${url?.pathname} from ${origin || 'a program'}: ${reason ?? 'no valid token'}`,
       )
       return void socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n')
     }
@@ -252,6 +254,11 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
       for (const socket of sockets.clients) socket.terminate()
     },
   }
+}
+
+/** Null for what is no address, such as "//". */
+function urlOf({ url = '/' }: IncomingMessage): URL | null {
+  return URL.canParse(url, 'http://local') ? new URL(url, 'http://local') : null
 }
 
 const SAFE = {

@@ -86,9 +86,10 @@ function listen(door: string, onSecond: (args: string[]) => void): Promise<Serve
         try {
           const given: unknown = JSON.parse(text)
           if (Array.isArray(given)) onSecond(given.map(String))
-        } finally {
-          socket.end('ok')
+        } catch (error) {
+          console.warn('[instance] a second start was not understood:', error)
         }
+        socket.end('ok')
       })
     })
     server.once('error', (error: NodeJS.ErrnoException) =>
