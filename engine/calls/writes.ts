@@ -91,7 +91,7 @@ export const writeCalls: Calls = {
         at = next ? others.indexOf(next) : last ? others.indexOf(last) + 1 : 0
       }
       const left = movable.flatMap((node) => node.parent ?? [])
-      for (const [i, node] of movable.entries()) write.move(node, target, at + i, options)
+      write.moveAll(movable, target, at, options)
       removeEmptied(write, left)
     })
     return movable.length

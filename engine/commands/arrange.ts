@@ -6,6 +6,8 @@ import { type Command, hooks } from '../hooks.ts'
 import { isFlow } from '../input/gestures/move.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
+import { standsInFlow } from '../layout/slots.ts'
+import { stepInFlow } from '../layout/stepping.ts'
 import { layerCommand } from './command.ts'
 
 /** Stored layers that a command may move: no sublayers, no library copies. */
@@ -198,7 +200,7 @@ function reorder(forward: boolean, all: boolean): Command {
         const rest = order.filter((node) => !chosen.has(node))
         if (order.every((node, i) => (forward ? [...rest, ...moving] : [...moving, ...rest])[i] === node))
           continue
-        for (const [i, node] of moving.entries()) write.move(node, parent, forward ? rest.length + i : i)
+        write.moveAll(moving, parent, forward ? rest.length : 0)
         continue
       }
       for (const node of forward ? moving.reverse() : moving) {
@@ -225,7 +227,9 @@ function toggle(field: 'locked' | 'visible'): Command {
       const write = it.steps.write!
       if (it.steps.open === 'call')
         write.label = field === 'locked' ? (to ? 'Lock' : 'Unlock') : to ? 'Show' : 'Hide'
-      for (const layer of layers) write.setShown(layer, { [field]: to === usual ? undefined : to })
+      // in an instance a field that goes is the component's again
+      for (const layer of layers)
+        write.setShown(layer, { [field]: to === usual && !isPinned(layer) ? undefined : to })
     },
   }
 }
@@ -268,22 +272,19 @@ export const arrangeCommands: Record<string, Command> = {
   NUDGE: layerCommand('Move', 'dx, dy (px), refs?, resize? (true: grow instead)', (it, args, refs) => {
     const dx = Number(args.dx) || 0
     const dy = Number(args.dy) || 0
+    const flowing = new Map<DocNode, DocNode[]>()
     for (const node of needSome(it, refs)) {
       if (node.get('locked')) continue
+      const parent = node.parent!
       if (args.resize) {
         const { x, y } = node.size
         const size = { x: Math.max(1, x + dx), y: y === 0 ? 0 : Math.max(1, y + dy) }
         it.steps.write!.setShown(node, hooks.resized(node, size, { x: dx !== 0, y: dy !== 0 }))
-        continue
-      }
-      const parent = node.parent!
-      if (isFlow(parent) && node.get('stackPositioning') !== 'ABSOLUTE') {
-        // in a flow it changes places with its neighbour
-        const along = parent.get('stackMode') === 'VERTICAL' ? dy : dx
-        const at = parent.nodes.indexOf(node)
-        const to = at + Math.sign(along)
-        if (along && to >= 0 && to < parent.nodes.length) it.steps.write!.move(node, parent, to)
-      } else shift(it, node, dx, dy)
+      } else if (!isFlow(parent) || !standsInFlow(node)) shift(it, node, dx, dy)
+      else if (flowing.has(parent)) flowing.get(parent)!.push(node)
+      else flowing.set(parent, [node])
     }
+    for (const [parent, nodes] of flowing)
+      stepInFlow(it.steps.write!, parent, nodes, Math.sign(dx), Math.sign(dy))
   }),
 }

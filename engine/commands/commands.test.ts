@@ -5,6 +5,7 @@ import { type CommandName, E_INVALID, E_READONLY, OK } from '../engine.ts'
 import { documentOf, layer, page, random, type TestEngine, testEngine } from '../fixture.ts'
 import { Glide } from '../input/camera.ts'
 import { Drawing } from '../input/gestures/draw.ts'
+import { Moving } from '../input/gestures/move.ts'
 import type { PointerInput } from '../kernel.ts'
 
 const at = (x: number, y: number, angle = 0) => {
@@ -58,6 +59,51 @@ test('layers that move into another keep their order, whichever was named first'
   expect(engine.moveNodes(['1:6', '1:4', '1:2'], '1:7', 1)).toBe(3)
   expect(engine.readNode('1:7', { childIds: true })?.childIds).toEqual(['1:8', '1:2', '1:4', '1:6'])
   expect(boxes(engine, ['1:2', '1:6'])).toEqual(before)
+})
+
+test('layers that lie side by side stay so, in order, wherever they go among their neighbours', () => {
+  const frame = { type: 'FRAME', stackMode: 'HORIZONTAL', size: { x: 500, y: 100 } }
+  const named = ['a', 'b', 'c', 'd'].map((name, i) => layer(`1:${i + 2}`, '1:1', '#$%&'[i]!, { name }))
+  const refs = ['1:3', '1:2']
+  const point = (x: number) => ({ x, y: 50, page: { x, y: 50 }, alt: false }) as PointerInput
+  const drag = (engine: TestEngine) => {
+    const moving = new Moving(engine.it, point(50), refs)
+    moving.move(point(480))
+    moving.release()
+    engine.it.steps.commit()
+  }
+  const cases: [way: string, order: string, put: (engine: TestEngine) => unknown][] = [
+    ['list', 'cabd', (engine) => engine.moveNodes(refs, '1:1', 1)],
+    ['to front', 'cdab', (engine) => engine.command('BRING_TO_FRONT', { refs })],
+    ['drag', 'cdab', drag],
+    ['key', 'cabd', (engine) => engine.command('NUDGE', { refs, dx: 1, dy: 0 })],
+    ['key at the end', 'abcd', (engine) => engine.command('NUDGE', { refs, dx: -1, dy: 0 })],
+  ]
+  for (const [way, order, put] of cases) {
+    const engine = testEngine(documentOf(layer('1:1', '0:1', '!', frame), ...named))
+    put(engine)
+    const { childIds } = engine.readNode('1:1', { childIds: true })!
+    expect(childIds!.map((id) => engine.readNode(id)!.name).join(''), way).toBe(order)
+  }
+})
+
+test('an eye shows what the component hides, and a guide goes without a colleague’s of the same number', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'SYMBOL' }),
+      layer('1:2', '1:1', '!', { visible: false }),
+      layer('1:3', '0:1', '"', { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }),
+    ),
+  )
+  const [inside] = engine.readNode('1:3', { childIds: true })!.childIds!
+  engine.command('TOGGLE_VISIBLE', { refs: [inside] })
+  expect(engine.readNode(inside!)?.visible).toBe(true)
+  const guides = ['5:7', '6:7'].map((guid) => ({ axis: 'X', offset: 10, guid }))
+  engine.setProps(['0:1'], { guides })
+  engine.setSelection([])
+  engine.it.guide = { sessionID: 5, localID: 7 }
+  engine.command('DELETE')
+  expect(engine.readNode('0:1')?.guides).toEqual([guides[1]])
 })
 
 test('a command leaves out layers whose frame a colleague has removed', () => {
@@ -152,6 +198,8 @@ test('pages come, go and are copied whole, but the last one stays', () => {
   expect(engine.getSelection().pageId).toBe(engine.pages().at(-1)?.guid)
   for (let left = 3; left > 0; left--) expect(engine.command('DELETE_PAGE')).toBe(OK)
   expect(engine.runCommand('DELETE_PAGE').error?.code).toBe('last-page')
+  // the hidden page holds the file's variables and styles
+  expect(engine.runCommand('DELETE_PAGE', { page: '0:2' }).error?.code).toBe('not-found')
 })
 
 const ANY: CommandName[] = [

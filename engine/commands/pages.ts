@@ -5,7 +5,8 @@ import type { EngineInstance } from '../instance.ts'
 
 function pageOf(it: EngineInstance, args: Record<string, unknown>): DocNode {
   const page = typeof args.page === 'string' ? it.doc.node(args.page) : it.page
-  if (!page || page.type !== 'CANVAS') it.refuse({ code: 'not-found' })
+  // hidden pages hold the file's variables, styles and components
+  if (!page || !it.doc.pages.includes(page)) it.refuse({ code: 'not-found' })
   return page!
 }
 

@@ -1,3 +1,4 @@
+import { guidKey } from '../../src/shared/schema/index.ts'
 import { layerBox } from '../calls/reads.ts'
 import { invert, moved, multiply, translation, union } from '../doc/matrix.ts'
 import { type DocNode, isPinned, outermost } from '../doc/node.ts'
@@ -13,6 +14,7 @@ import { movable, needSome } from './arrange.ts'
 import { makeRoom, showsApart, stepAside } from './aside.ts'
 import { layerCommand } from './command.ts'
 import { freeName } from './freeName.ts'
+import { removeGuide } from './view.ts'
 
 /** Layers of one page in paint order. */
 export function inOrder(it: EngineInstance, nodes: readonly DocNode[]): DocNode[] {
@@ -89,10 +91,7 @@ export function unwrap(it: EngineInstance, container: DocNode): DocNode[] {
 function remove(it: EngineInstance, _args: unknown, refs: readonly string[]) {
   const write = it.steps.write!
   if (!refs.length && it.guide) {
-    const page = it.page!
-    const guides = (page.rec.guides ?? []).filter((guide) => guide.guid?.localID !== it.guide!.localID)
-    write.set(page, { guides: guides.length ? guides : undefined })
-    it.guide = null
+    removeGuide(it, guidKey(it.guide))
     return
   }
   if (removeSelectedTracks(it)) return

@@ -1,3 +1,4 @@
+import { guidKey } from '../../src/shared/schema/index.ts'
 import { layerBox } from '../calls/reads.ts'
 import { apply, union } from '../doc/matrix.ts'
 import { chain, type DocNode } from '../doc/node.ts'
@@ -106,6 +107,17 @@ export const viewCommands: Record<string, Command> = {
   }),
 }
 
+/** Takes a ruler guide off the page; false when it isn't there. */
+export function removeGuide(it: EngineInstance, id: string | null): boolean {
+  const page = it.page
+  const old = page?.rec.guides ?? []
+  const left = old.filter(({ guid }) => !guid || guidKey(guid) !== id)
+  it.guide = null
+  if (!page || left.length === old.length) return false
+  it.steps.write!.set(page, { guides: left.length ? left : undefined })
+  return true
+}
+
 function guides(keep: (axis: string) => boolean): Command {
   return {
     args: 'none',
@@ -125,14 +137,8 @@ export const guideCommands: Record<string, Command> = {
     label: 'Remove guide',
     run(instance, args) {
       const it = instance as EngineInstance
-      const page = it.page
-      const id =
-        typeof args.guide === 'string' ? args.guide : it.guide && `${it.guide.sessionID}:${it.guide.localID}`
-      const old = page?.rec.guides ?? []
-      const left = old.filter(({ guid }) => `${guid?.sessionID}:${guid?.localID}` !== id)
-      if (!page || left.length === old.length) it.refuse({ code: 'not-found' })
-      it.steps.write!.set(page!, { guides: left.length ? left : undefined })
-      it.guide = null
+      const id = typeof args.guide === 'string' ? args.guide : it.guide && guidKey(it.guide)
+      if (!removeGuide(it, id)) it.refuse({ code: 'not-found' })
     },
   },
   REMOVE_HORIZONTAL_GUIDES: guides((axis) => axis !== 'Y'),

@@ -158,6 +158,25 @@ test('a grid child that fills its cells is drawn over as many as it shall cover'
   expect(places(engine, '1:2')).toEqual(['0 0 200 50'])
 })
 
+test('arrow keys take a grid child to the next cell, and whoever stands there to its own', () => {
+  const columns = setTrackCount({}, 'columns', 2, 1).frame as EngineNodeChange
+  const grid = { ...columns, ...setTrackCount(columns, 'rows', 2, 1).frame }
+  const [left, right] = grid.gridColumns!.entries!.map(({ id }) => id)
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'GRID', ...grid }),
+      layer('1:2', '1:1', '!', { gridColumnAnchor: left }),
+      layer('1:3', '1:1', '"', { gridColumnAnchor: right }),
+    ),
+  )
+  const step = (dx: number, dy: number) => engine.command('NUDGE', { refs: ['1:2'], dx, dy })
+  step(10, 0)
+  expect(places(engine, '1:2', '1:3')).toEqual(['100 0 100 100', '0 0 100 100'])
+  step(10, 0)
+  step(0, 10)
+  expect(places(engine, '1:2', '1:3')).toEqual(['100 100 100 100', '0 0 100 100'])
+})
+
 test('a flow may put its first child on top; what stands outside keeps its place', () => {
   const overlap = {
     type: 'FRAME',

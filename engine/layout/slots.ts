@@ -84,20 +84,24 @@ function gridSlot(container: Layer, point: Vector, refs: readonly Layer[]): Drop
   const moving = new Set(refs.map((layer) => layer.id))
   const others = container.children.filter((layer) => !moving.has(layer.id))
   const shown = { ...box, x: box.x + left, y: box.y + top }
-  if (!container.get('gridReflowEnabled')) {
-    const columns = storedTracks(container.get('gridColumns'), container.get('gridColumnSizes'))
-    const rows = storedTracks(container.get('gridRows'), container.get('gridRowSizes'))
-    const fields: Partial<NodeChange> = {}
-    if (columns[column]) fields.gridColumnAnchor = parseGuid(columns[column].id)
-    if (rows[row]) fields.gridRowAnchor = parseGuid(rows[row].id)
-    return { index: others.length, box: shown, fields }
-  }
+  if (!container.get('gridReflowEnabled'))
+    return { index: others.length, box: shown, fields: anchorsAt(container)(column, row) }
   // Placed in order: it goes in front of the first child at or behind this cell
   const next = cell.flow.find((kid) => {
     const place = grid.placeOf(kid)
     return !moving.has(kid.layer.id) && (place.row > row || (place.row === row && place.column >= column))
   })
   return { index: next ? others.indexOf(next.layer) : others.length, box: shown }
+}
+
+/** What ties a child to a cell of a grid, by the places of its tracks. */
+export function anchorsAt(grid: Layer): (column: number, row: number) => Partial<NodeChange> {
+  const columns = storedTracks(grid.get('gridColumns'), grid.get('gridColumnSizes'))
+  const rows = storedTracks(grid.get('gridRows'), grid.get('gridRowSizes'))
+  return (column, row) => ({
+    ...(columns[column] && { gridColumnAnchor: parseGuid(columns[column].id) }),
+    ...(rows[row] && { gridRowAnchor: parseGuid(rows[row].id) }),
+  })
 }
 
 /** The tracks of a grid as it stands now. */

@@ -61,23 +61,35 @@ export class DocWrite implements Write {
     drop(node as DocNode)
   }
 
-  move(node: Node, parent: Node, index: number, { keepLocal = false } = {}) {
-    const moving = node as DocNode
+  move(node: Node, parent: Node, index: number, options?: { keepLocal?: boolean }) {
+    this.moveAll([node], parent, index, options)
+  }
+
+  /** Puts layers beside each other in this order; `index` counts the parent's other children. */
+  moveAll(nodes: readonly Node[], parent: Node, index: number, { keepLocal = false } = {}) {
+    const moving = new Set(nodes as readonly DocNode[])
     const target = parent as DocNode
-    // a circle of parents would take both out of the document
-    if (chain(target).includes(moving)) throw new Error(`${moving.key} can't go into itself`)
-    this.doc.layOutOwed(moving)
-    if (moving.parent && moving.parent !== target) hooks.beforeWrite(this, moving.parent, null, false)
-    hooks.beforeWrite(this, target, null, false)
-    const siblings = target.nodes.filter((other) => other !== moving)
-    const [position] = placeKeys(this.doc, siblings, index, 1)
-    const fields: Partial<NodeChange> = { parentIndex: { guid: target.guid, position: position! } }
-    if (!keepLocal && moving.parent !== target && moving.rec.type !== 'CANVAS') {
-      const place = this.doc.pageMatrix(moving)
-      const space = target.type === 'CANVAS' ? null : this.doc.pageMatrix(target)
-      fields.transform = space ? multiply(invert(space), place) : place
+    const around = chain(target)
+    for (const node of moving) {
+      // a circle of parents would take both out of the document
+      if (around.includes(node)) throw new Error(`${node.key} can't go into itself`)
+      this.doc.layOutOwed(node)
+      if (node.parent && node.parent !== target) hooks.beforeWrite(this, node.parent, null, false)
     }
-    this.doc.assign(moving, checkedFields(fields as Record<string, unknown>) as Partial<NodeChange>)
+    hooks.beforeWrite(this, target, null, false)
+    const siblings = target.nodes.filter((other) => !moving.has(other))
+    const positions = placeKeys(this.doc, siblings, index, moving.size)
+    let next = 0
+    for (const node of moving) {
+      const parentIndex = { guid: target.guid, position: positions[next++]! }
+      const fields: Partial<NodeChange> = { parentIndex }
+      if (!keepLocal && node.parent !== target && node.rec.type !== 'CANVAS') {
+        const place = this.doc.pageMatrix(node)
+        const space = target.type === 'CANVAS' ? null : this.doc.pageMatrix(target)
+        fields.transform = space ? multiply(invert(space), place) : place
+      }
+      this.doc.assign(node, checkedFields(fields as Record<string, unknown>) as Partial<NodeChange>)
+    }
   }
 
   copy(nodes: readonly Node[], parent: Node, index = Number.POSITIVE_INFINITY): DocNode[] {

@@ -1,5 +1,6 @@
 import { layerBox } from '../../calls/reads.ts'
 import { canFill } from '../../calls/writes.ts'
+import { inOrder } from '../../commands/structure.ts'
 import { apply, invert, multiply, translation, union } from '../../doc/matrix.ts'
 import { chain, type DocNode, isPinned } from '../../doc/node.ts'
 import { type DropSlot, hooks } from '../../hooks.ts'
@@ -46,9 +47,11 @@ export class Moving implements Gesture {
     readonly press: PointerInput,
     refs: readonly string[],
   ) {
-    const layers = it
+    const free = it
       .layers(refs)
       .filter((layer) => !isPinned(layer) && !layer.get('locked') && layer.parent) as unknown as DocNode[]
+    // what lay in front stays in front wherever they go, whatever was selected first
+    const layers = inOrder(it, free)
     let box: Box | null = null
     this.#moved = layers.map((source) => {
       box = union(box, layerBox(it, source))
@@ -215,10 +218,9 @@ export class Moving implements Gesture {
       })
     if (this.#slot) {
       const { container, slot } = this.#slot
-      for (const [i, node] of nodes.entries()) {
+      for (const [i, node] of nodes.entries())
         this.#write.set(node, { stackPositioning: this.#moved[i]!.positioning, ...slot.fields })
-        this.#write.move(node, container as DocNode, slot.index + i, { keepLocal: true })
-      }
+      this.#write.moveAll(nodes, container as DocNode, slot.index, { keepLocal: true })
     }
   }
 

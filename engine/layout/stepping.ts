@@ -1,0 +1,47 @@
+import type { DocNode } from '../doc/node.ts'
+import type { DocWrite } from '../steps/write.ts'
+import type { GridCells } from './gridCells.ts'
+import { anchorsAt, laidGrid, standsInFlow } from './slots.ts'
+
+/** Arrow keys in a flow: its layers change places with the neighbours that people see there. */
+export function stepInFlow(
+  write: DocWrite,
+  container: DocNode,
+  nodes: readonly DocNode[],
+  dx: number,
+  dy: number,
+): void {
+  const mode = container.get('stackMode')
+  if (mode !== 'GRID') return stepInOrder(write, container, nodes, mode === 'VERTICAL' ? dy : dx)
+  const { cell, grid } = laidGrid(container)
+  if (container.get('gridReflowEnabled'))
+    return stepInOrder(write, container, nodes, dx || dy * grid.columns.length)
+  const anchors = anchorsAt(container)
+  const places = cell.flow.map((kid) => ({ node: kid.layer, ...grid.placeOf(kid) }))
+  const moving = places.filter(({ node }) => nodes.includes(node as DocNode))
+  for (const { node, column, row, columns, rows } of moving) {
+    const to = { column: column + dx, row: row + dy }
+    if (!holds(grid, to.column, columns, to.row, rows)) continue
+    const other = places.find((each) => each.column === to.column && each.row === to.row)
+    write.setShown(node, anchors(to.column, to.row))
+    if (other && !moving.includes(other)) write.setShown(other.node, anchors(column, row))
+  }
+}
+
+const holds = (grid: GridCells, column: number, columns: number, row: number, rows: number) =>
+  column >= 0 && row >= 0 && column + columns <= grid.columns.length && row + rows <= grid.rows.length
+
+/** Several go along together and stop at the end. */
+function stepInOrder(write: DocWrite, container: DocNode, nodes: readonly DocNode[], by: number) {
+  if (!by) return
+  const flow = container.nodes.filter(standsInFlow)
+  const moving = flow.filter((node) => nodes.includes(node))
+  for (const node of by > 0 ? moving.reverse() : moving) {
+    const at = flow.indexOf(node)
+    const next = flow[at + by]
+    if (!next || moving.includes(next)) continue
+    write.move(node, container, container.nodes.indexOf(next))
+    flow.splice(at, 1)
+    flow.splice(at + by, 0, node)
+  }
+}
