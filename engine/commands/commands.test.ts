@@ -62,7 +62,12 @@ test('layers that move into another keep their order, whichever was named first'
 })
 
 test('layers that lie side by side stay so, in order, wherever they go among their neighbours', () => {
-  const frame = { type: 'FRAME', stackMode: 'HORIZONTAL', size: { x: 500, y: 100 } }
+  const row = {
+    type: 'FRAME',
+    stackMode: 'HORIZONTAL',
+    stackPrimarySizing: 'FIXED',
+    size: { x: 500, y: 100 },
+  }
   const named = ['a', 'b', 'c', 'd'].map((name, i) => layer(`1:${i + 2}`, '1:1', '#$%&'[i]!, { name }))
   const refs = ['1:3', '1:2']
   const point = (x: number) => ({ x, y: 50, page: { x, y: 50 }, alt: false }) as PointerInput
@@ -80,7 +85,7 @@ test('layers that lie side by side stay so, in order, wherever they go among the
     ['key at the end', 'abcd', (engine) => engine.command('NUDGE', { refs, dx: -1, dy: 0 })],
   ]
   for (const [way, order, put] of cases) {
-    const engine = testEngine(documentOf(layer('1:1', '0:1', '!', frame), ...named))
+    const engine = testEngine(documentOf(layer('1:1', '0:1', '!', row), ...named))
     put(engine)
     const { childIds } = engine.readNode('1:1', { childIds: true })!
     expect(childIds!.map((id) => engine.readNode(id)!.name).join(''), way).toBe(order)
