@@ -36,6 +36,8 @@ interface EditSession {
   /** The last batch that the store has or will get: the next one names it as its predecessor. */
   lastKept: number
   unacked: Map<number, HeldBatch>
+  /** The store hasn't given the session back to this client yet. */
+  away: boolean
   retry: ReturnType<typeof setTimeout> | undefined
   retries: number
   /** Why the store doesn't take the batches that are held; null while it does. */
@@ -107,23 +109,34 @@ export class ClientFiles {
   /** Takes sessions back and sends what nobody acknowledged, then subscribes again. */
   async synchronise(current: () => boolean): Promise<void> {
     for (const [fileKey, session] of [...this.#sessions]) {
-      clearTimeout(session.retry)
-      try {
-        await this.#calls.send('files.reattach', [fileKey, session.sessionID, session.lastAcked])
-      } catch (error) {
-        // a port that went away again says nothing about the session
-        if (!current()) return
-        this.#forget(fileKey, error)
-        this.#calls.report(error)
-        continue
-      }
+      session.away = true
+      await this.#takeBack(fileKey, session, current)
       if (!current()) return
-      this.#resend(fileKey, session)
     }
     for (const [fileKey, subscription] of [...this.#subscriptions]) {
       await this.#startSubscription(fileKey, subscription, (m, a) => this.#calls.send(m, a))
       if (!current()) return
     }
+  }
+
+  async #takeBack(fileKey: string, session: EditSession, current = () => true): Promise<void> {
+    clearTimeout(session.retry)
+    session.retry = undefined
+    try {
+      await this.#calls.send('files.reattach', [fileKey, session.sessionID, session.lastAcked])
+    } catch (error) {
+      // a port that went away again says nothing about the session
+      if (!current() || this.#sessions.get(fileKey) !== session) return
+      const code = codeOf(error)
+      // a disk that fails for a moment must not cost the changes that wait
+      if (PASSING.has(code)) return this.#retryLater(fileKey, session, code, error)
+      this.#forget(fileKey, error)
+      return this.#calls.report(error)
+    }
+    if (!current()) return
+    session.away = false
+    this.#tellHeld(fileKey, session, null)
+    this.#resend(fileKey, session)
   }
 
   deliver(change: FileChange): void {
@@ -186,6 +199,7 @@ export class ClientFiles {
         lastAcked: 0,
         lastKept: 0,
         unacked: new Map(),
+        away: false,
         retry: undefined,
         retries: 0,
         held: null,
@@ -228,7 +242,7 @@ export class ClientFiles {
       if (session.retry === undefined) {
         this.#calls.whenOpen(
           () => {
-            if (session.retry === undefined && session.unacked.get(batch.batchSeq) === held) {
+            if (!session.away && session.retry === undefined && session.unacked.get(batch.batchSeq) === held) {
               this.#sendBatch(fileKey, session, held)
             }
           },
@@ -253,7 +267,7 @@ export class ClientFiles {
       (error) => {
         held.sent = false
         if (session.unacked.get(batchSeq) !== held) return
-        const code = isStoreError(error) ? error.code : 'invalid'
+        const code = codeOf(error)
         // behind one that is held back itself it waits for that one's turn
         const outOfOrder = code === 'stale' && !session.unacked.has(held.batch.after ?? 0)
         const hopeless = outOfOrder && session.retries > MOST_STALE
@@ -295,6 +309,7 @@ export class ClientFiles {
     clearTimeout(session.retry)
     session.retry = undefined
     if (this.#sessions.get(fileKey) !== session) return
+    if (session.away) return void this.#takeBack(fileKey, session)
     const held = [...session.unacked.values()].sort((a, b) => a.batch.batchSeq - b.batch.batchSeq)
     for (const each of held) this.#sendBatch(fileKey, session, each)
   }
@@ -367,6 +382,8 @@ export class ClientFiles {
     }
   }
 }
+
+const codeOf = (error: unknown) => (isStoreError(error) ? error.code : 'invalid')
 
 function gapHead(detail: unknown): number | null {
   const head = (detail as { headSeq?: unknown } | null | undefined)?.headSeq

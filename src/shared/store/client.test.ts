@@ -145,6 +145,35 @@ test('a full disk holds changes back and keeps their order', async () => {
   client.close()
 })
 
+test('a disk that fails while a session is taken back costs no change', async () => {
+  vi.useFakeTimers()
+  const first = port(({ m }) => (m === 'files.open' ? opened : SILENT))
+  const client = new StoreClient({ onError: () => {} })
+  client.attach(first.transport)
+  first.hello()
+  await client.files.open(FILE, { mode: 'edit' })
+  const appends = [client.files.append(FILE, batch(1))]
+  first.die()
+
+  let broken = true
+  const second = port(({ m }) => (m === 'files.reattach' && broken ? fail('io') : { seq: 1, hlc: '' }))
+  const held: unknown[] = []
+  client.files.watchHeld(FILE, (reason) => held.push(reason && 'held'))
+  client.attach(second.transport)
+  second.hello(2)
+  await vi.advanceTimersByTimeAsync(2000)
+  appends.push(client.files.append(FILE, batch(2)))
+  broken = false
+  await vi.advanceTimersByTimeAsync(10_000)
+  await Promise.all(appends)
+  expect(second.calls.filter((call) => call !== 'files.reattach')).toEqual([
+    'files.append 1',
+    'files.append 2',
+  ])
+  expect([held[0], held.at(-1)]).toEqual(['held', null])
+  client.close()
+})
+
 test('tells when changes are missing, and goes on from the head', async () => {
   const store = port(({ m, a }) =>
     m === 'files.subscribe' && a[1] === 3
