@@ -133,7 +133,7 @@ export class FileOperationsOnDisk implements FileOperations {
     const head = await documents.snapshots.compactedHead(fileKey)
     const source = ws.getMeta(fileKey)
     const copyKey = newFileKey()
-    await this.#copyDocument(copyKey, head.path, head)
+    await this.#copyDocument(copyKey, head)
     const folderId = ws.isFolderTrashed(source.folderId) ? null : source.folderId
     const named = typeof options?.name === 'string' && options.name.trim().slice(0, LONGEST_COPY_NAME)
     const editorType = options?.editorType ? cleanEditorType(options.editorType) : source.editorType
@@ -146,11 +146,14 @@ export class FileOperationsOnDisk implements FileOperations {
   async duplicateVersion(fileKey: string, id: string): Promise<FileMeta> {
     this.parts.refuseWhenClosed()
     const { ws, documents, clock } = this.parts
-    const { record, path } = await documents.versions.get(fileKey, id)
-    const nextLocal = await documents.store.on(fileKey, (head) => head.state.sessions.nextLocal)
+    const { record, path, sha1 } = await documents.versions.get(fileKey, id)
+    // a version is the way out when the document itself can't be read any more
+    const nextLocal = await documents.store
+      .on(fileKey, (head) => head.state.sessions.nextLocal)
+      .catch(() => undefined)
     const source = ws.getMeta(fileKey)
     const copyKey = newFileKey()
-    await this.#copyDocument(copyKey, path, { ...record, nextLocal })
+    await this.#copyDocument(copyKey, { ...record, path, sha1, nextLocal })
     const name = `${source.name} (${record.title ?? versionDateLabel(record.createdAt)})`
     const meta = newMeta(copyKey, name, null, clock.now(), source.editorType)
     meta.enabledLibraries = [...source.enabledLibraries]
@@ -160,15 +163,21 @@ export class FileOperationsOnDisk implements FileOperations {
   /** A copy's first snapshot: the same file where nothing changes, else the document with assets of its own. */
   async #copyDocument(
     copyKey: string,
-    path: string,
-    source: { blobRefs: string[]; derivedDataVersion?: number; nextLocal: number },
+    source: {
+      path: string
+      sha1: string | undefined
+      blobRefs: string[]
+      derivedDataVersion?: number
+      nextLocal: number | undefined
+    },
   ) {
     const { files } = this.parts.documents
-    const message = currentMessage(await readSnapshotFile(path))
+    const { path, sha1 } = source
+    const message = currentMessage(await readSnapshotFile(path, sha1))
     const copy = withNewAssetIdentity(message)
     const { blobRefs, derivedDataVersion } = source
     // new layers must not take the ids of the layers that came along
-    const nextLocal = Math.max(source.nextLocal, 1 + highestCounter(copy, files.deviceOrdinal))
+    const nextLocal = Math.max(source.nextLocal ?? 1, 1 + highestCounter(copy, files.deviceOrdinal))
     if (copy === message) {
       await files.createFromSnapshot(copyKey, path, { blobRefs, derivedDataVersion, nextLocal })
     } else {
@@ -252,7 +261,7 @@ export class FileOperationsOnDisk implements FileOperations {
     const { documents, ws, dirs, blobs, clock, interchange } = this.parts
     const head = await documents.snapshots.compactedHead(fileKey)
     return interchange.writeLocalCopy({
-      message: currentMessageBytes(await readSnapshotFile(head.path)),
+      message: currentMessageBytes(await readSnapshotFile(head.path, head.sha1)),
       meta: ws.getMeta(fileKey),
       thumbnail: await readFile(join(dirs.files, fileKey, 'thumbnail.png')).catch(() => null),
       blobRefs: head.blobRefs,
@@ -288,11 +297,16 @@ export class FileOperationsOnDisk implements FileOperations {
   }
 
   async deleteItems({ files, folders }: { files: string[]; folders: string[] }): Promise<void> {
-    const { ws, documents, libraries } = this.parts
+    const { ws, documents, libraries, log } = this.parts
     for (const fileKey of files) {
-      await libraries.forget(fileKey)
       await documents.extras.deleteData(fileKey)
-      await ws.queue.run(() => ws.forgetFile(fileKey))
+      // lists that still name the file do no harm, and on a full disk they can't be written before it is gone
+      await libraries
+        .forget(fileKey)
+        .catch((error) => log('warn', `${fileKey}: forgetting its library`, error))
+      await ws.queue
+        .run(() => ws.forgetFile(fileKey))
+        .catch((error) => log('warn', `${fileKey}: forgetting it in lists`, error))
     }
     const depth = (id: string) => ws.tree.path(id).length
     for (const id of [...folders].sort((a, b) => depth(b) - depth(a))) {

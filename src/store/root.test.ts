@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { deflateRawSync, inflateRawSync } from 'node:zlib'
 import { afterEach, expect, test } from 'vitest'
+import { smallDisk } from '../../scripts/bench/_small-disk.ts'
 import { figContainer } from '../shared/container/index.ts'
 import { NodeTable } from '../shared/document/index.ts'
 import {
@@ -137,6 +138,17 @@ test('a batch counts once, in its place, and only from the view that holds the s
   expect(await other.append(fileKey, batch(5))).toMatchObject({ seq: 4 })
 })
 
+test('an edit just before the end counts for the file’s date', async () => {
+  const { workspace, files, store, workspaceDir } = await open()
+  const { fileKey, updatedAt } = await workspace.createFile({})
+  const editor = await edit(files, fileKey)
+  await new Promise((done) => setTimeout(done, 5))
+  await editor.draw('quick')
+  await store.shutdown()
+  const again = await open(workspaceDir)
+  expect((await again.workspace.getFile(fileKey)).updatedAt).toBeGreaterThan(updatedAt)
+})
+
 test('files closed long ago leave memory, and go on where they were', async () => {
   const { workspace, files, store } = await open()
   const keys: string[] = []
@@ -250,6 +262,17 @@ test.each<[string, (path: (name: string) => string) => Promise<unknown>, string[
     ['1', '2', '3', '4', '5', '6'],
     { fellBackTo: 'previous' },
   ],
+  [
+    'a truncated snapshot and a journal that both generations name',
+    async (path) => {
+      await truncate(path(HEAD), 900)
+      const state = JSON.parse(await readFile(path('store.json'), 'utf8'))
+      state.head.previous.segments.push(TAIL)
+      await writeFile(path('store.json'), JSON.stringify(state))
+    },
+    ['1', '2', '3', '4', '5', '6'],
+    { fellBackTo: 'previous', truncatedBytes: 0 },
+  ],
   ['no store.json', (path) => rm(path('store.json')), ['1', '2', '3', '4', '5', '6'], null],
   [
     'no readable meta.json',
@@ -304,6 +327,44 @@ test('a file whose document is lost still shows its newest sound version', async
   expect(layers(opened)).toEqual(['kept'])
   expect(opened.recovery).toMatchObject({ fellBackTo: 'version' })
   await expect(again.files.open(fileKey, { mode: 'edit' })).rejects.toMatchObject({ code: 'corrupt' })
+
+  const [version] = await again.files.listVersions(fileKey)
+  const copy = await again.files.duplicateVersion(fileKey, version!.id)
+  await (await edit(again.files, copy.fileKey)).draw('more')
+  expect(layers(await again.files.open(copy.fileKey))).toEqual(['kept', 'more'])
+})
+
+test('a full disk keeps nobody from reading and deleting', async () => {
+  const disk = smallDisk(8)
+  if (!disk) return
+  try {
+    const first = await open(disk.path)
+    const { fileKey } = await first.workspace.createFile({ name: 'Plan' })
+    const other = await first.workspace.createFile({ name: 'Ballast' })
+    const editor = await edit(first.files, fileKey)
+    for (const name of ['1', '2', '3']) await editor.draw(name)
+    await first.workspace.recordViewed(other.fileKey)
+    await first.workspace.trash({ files: [other.fileKey] })
+    await first.store.shutdown()
+    const tail = join(disk.path, 'files', fileKey, 'journal-000000000001.log')
+    await truncate(tail, (await stat(tail)).size - 3)
+    disk.fill(0)
+
+    const again = await open(disk.path)
+    expect(layers(await again.files.open(fileKey))).toEqual(['1', '2'])
+    await expect(again.files.open(fileKey, { mode: 'edit' })).rejects.toMatchObject({ code: 'ENOSPC' })
+    await again.workspace.emptyTrash()
+    expect(await again.workspace.listFiles({ in: 'trash' })).toEqual([])
+
+    disk.free()
+    const late = await edit(again.files, fileKey)
+    await late.draw('4')
+    await again.files.createVersion(fileKey, {})
+    expect(layers(await again.files.open(fileKey))).toEqual(['1', '2', '4'])
+  } finally {
+    for (const store of stores.splice(0)) await store.shutdown()
+    disk.remove()
+  }
 })
 
 test('the engine’s own document is taken over unless it lacks something', async () => {
@@ -364,6 +425,18 @@ function earlierSchema(called = 'name') {
   return { binary, codec: SchemaCodec.fromBinary(binary), sha1: sha1Of(binary) }
 }
 
+function earlierJournal(codec: SchemaCodec, schemaSha1: string, baseSeq: number, changes: NodeChange[]) {
+  const header = { formatVersion: 1, documentFormatVersion: 1, schemaSha1, baseSeq, createdAt: 1 }
+  const meta = { sessionID: 0, batchSeq: 0, wallClock: 1, hlc: '000000001.000.01', label: '' }
+  const frames = changes.map((node, i) =>
+    encodeFrame(
+      { ...meta, seq: baseSeq + i, kind: 'remote' },
+      codec.encode('Message', { type: 'NODE_CHANGES', nodeChanges: [node] }),
+    ),
+  )
+  return Buffer.concat([encodeHeader(header), ...frames])
+}
+
 test('a journal of an earlier build is read by the schema it was written under', async () => {
   const { workspaceDir, workspace, files, store } = await open()
   const { fileKey } = await workspace.createFile({})
@@ -372,27 +445,13 @@ test('a journal of an earlier build is read by the schema it was written under',
   await store.shutdown()
   const { binary, codec, sha1 } = earlierSchema()
   await writeFile(join(workspaceDir, 'schemas', `${sha1}.kiwi`), binary)
-  const frame = (seq: number, node: NodeChange) =>
-    encodeFrame(
-      { seq, sessionID: 0, batchSeq: 0, wallClock: 1, hlc: '000000001.000.01', kind: 'remote', label: '' },
-      codec.encode('Message', { type: 'NODE_CHANGES', nodeChanges: [node] }),
-    )
   const guid = { sessionID: editor.sessionID, localID: 1 }
   const path = join(workspaceDir, 'files', fileKey, 'journal-000000000002.log')
-  await writeFile(
-    path,
-    Buffer.concat([
-      encodeHeader({
-        formatVersion: 1,
-        documentFormatVersion: 1,
-        schemaSha1: sha1,
-        baseSeq: 2,
-        createdAt: 1,
-      }),
-      frame(2, { guid, name: 'renamed long ago' }),
-      frame(3, { guid: { ...guid, localID: 2 }, phase: 'CREATED', type: 'RECTANGLE', name: 'old' }),
-    ]),
-  )
+  const changes: NodeChange[] = [
+    { guid, name: 'renamed long ago' },
+    { guid: { ...guid, localID: 2 }, phase: 'CREATED', type: 'RECTANGLE', name: 'old' },
+  ]
+  await writeFile(path, earlierJournal(codec, sha1, 2, changes))
   const again = await open(workspaceDir)
   expect(layers(await again.files.open(fileKey))).toEqual(['renamed long ago', 'old'])
   const late = await edit(again.files, fileKey)
@@ -401,15 +460,13 @@ test('a journal of an earlier build is read by the schema it was written under',
   expect(layers(await again.files.open(fileKey))).toEqual(['renamed long ago', 'old', 'new'])
 })
 
-test.each([
-  ['is written anew soon after it was opened', 'name', true],
-  ['stays as it is while it holds what this build would lose', 'nickname', false],
-])('a snapshot of another build %s', async (_, field, rewritten) => {
+/** A file whose snapshot an earlier build wrote. */
+async function earlierFile(field: string) {
   const { workspaceDir, workspace, files, store } = await open()
   const { fileKey } = await workspace.createFile({})
   const document = decodeMessage((await files.open(fileKey)).snapshot)
   await store.shutdown()
-  const { binary, codec } = earlierSchema(field)
+  const { binary, codec, sha1 } = earlierSchema(field)
   document.nodeChanges!.push({
     guid: { sessionID: 9, localID: 1 },
     phase: 'CREATED',
@@ -426,7 +483,14 @@ test.each([
   state.head.sha1 = sha1Of(bytes)
   await writeFile(path, bytes)
   await writeFile(join(dir, 'store.json'), JSON.stringify(state))
+  return { workspaceDir, fileKey, dir, path, codec, sha1 }
+}
 
+test.each([
+  ['is written anew soon after it was opened', 'name', true],
+  ['stays as it is while it holds what this build would lose', 'nickname', false],
+])('a snapshot of another build %s', async (_, field, rewritten) => {
+  const { workspaceDir, fileKey, path } = await earlierFile(field)
   const again = await open(workspaceDir)
   const before = layers(await again.files.open(fileKey, { mode: 'edit' }))
   // a version waits for the fold that is under way
@@ -434,6 +498,15 @@ test.each([
   await again.store.shutdown()
   expect((await readPackedSnapshot(path)).current).toBe(rewritten)
   expect(layers(await (await open(workspaceDir)).files.open(fileKey))).toEqual(before)
+})
+
+test('a file from another workspace brings the schema of its journal along', async () => {
+  const { workspaceDir, fileKey, dir, codec, sha1 } = await earlierFile('name')
+  const late: NodeChange = { guid: { sessionID: 9, localID: 2 }, phase: 'CREATED', type: 'RECTANGLE' }
+  await writeFile(join(dir, 'journal-000000000001.log'), earlierJournal(codec, sha1, 1, [late]))
+  const { files } = await open(workspaceDir)
+  expect(layers(await files.open(fileKey, { mode: 'edit' }))).toHaveLength(2)
+  await files.createVersion(fileKey, {})
 })
 
 test('a damaged record of the workspace is read from its copy, and kept when there is none', async () => {

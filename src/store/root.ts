@@ -114,8 +114,8 @@ export class LocalStore implements ServedStore {
     await ensureDir(dirs.root)
     const lock = await lockWorkspace(dirs.root, clock.now(), log)
     try {
-      await rm(dirs.tmp, { recursive: true, force: true })
       await ensureDir(dirs.tmp)
+      await emptyFolder(dirs.tmp)
       await ensureDir(dirs.trashPending)
       void emptyFolder(dirs.trashPending)
       const deviceOrdinal =

@@ -242,7 +242,11 @@ export class ClientFiles {
       if (session.retry === undefined) {
         this.#calls.whenOpen(
           () => {
-            if (!session.away && session.retry === undefined && session.unacked.get(batch.batchSeq) === held) {
+            if (
+              !session.away &&
+              session.retry === undefined &&
+              session.unacked.get(batch.batchSeq) === held
+            ) {
               this.#sendBatch(fileKey, session, held)
             }
           },

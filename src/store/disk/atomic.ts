@@ -1,12 +1,15 @@
 import { randomBytes } from 'node:crypto'
+import { constants } from 'node:fs'
 import { copyFile, link, mkdir, open, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { readWhole } from './read.ts'
 
 const MODE = 0o644
 
+/** What is written into the folder afterwards would be lost with it in a power cut. */
 export const ensureDir = async (path: string): Promise<void> => {
-  await mkdir(path, { recursive: true })
+  const first = await mkdir(path, { recursive: true })
+  if (first) await fsyncDir(dirname(first))
 }
 
 /** Makes a rename or a new name in the folder outlast a power cut. Some systems can't open a folder. */
@@ -91,12 +94,15 @@ export function isMissing(error: unknown): boolean {
   return (error as NodeJS.ErrnoException | null)?.code === 'ENOENT'
 }
 
-/** For files that are never changed in place. */
+/** For files that are never changed in place. Some disks know no links. */
 export async function linkOrCopy(from: string, to: string): Promise<void> {
   try {
     await link(from, to)
   } catch (error) {
     if (isMissing(error)) throw error
-    await copyFile(from, to)
+    // never over a file that is there: others may share its bytes
+    await copyFile(from, to, constants.COPYFILE_EXCL)
+    const copy = await open(to, 'r+')
+    await copy.sync().finally(() => copy.close())
   }
 }

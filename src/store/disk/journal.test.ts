@@ -1,9 +1,23 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { encodeFrame, encodeHeader, HEADER_SIZE, scanSegment } from './journal.ts'
 import { SegmentWriter } from './segment-writer.ts'
+
+/** Called in place of the next sync, which fails. */
+let failingSync: (() => void) | null = null
+vi.mock('node:fs', async (original) => {
+  const fs = await original<typeof import('node:fs')>()
+  const fdatasync = (fd: number, done: (error: Error | null) => void) => {
+    const lose = failingSync
+    failingSync = null
+    if (!lose) return fs.fdatasync(fd, done)
+    lose()
+    done(new Error('EIO'))
+  }
+  return { ...fs, fdatasync }
+})
 
 const header = {
   formatVersion: 1,
@@ -77,6 +91,23 @@ test('goes on behind the last sound frame', async () => {
   writeFileSync(path, whole.subarray(0, -3))
   const { goodLength, frames } = scanSegment(readFileSync(path))
   const writer = await SegmentWriter.reopen(path, header, goodLength, frames.length)
+  writer.append(frame(9))
+  await writer.close()
+  expect(scanSegment(readFileSync(path)).frames.map(({ seq }) => seq)).toEqual([7, 8, 9])
+})
+
+test('a change that the disk failed to take is written again', async () => {
+  const path = join(folder, 'failing.log')
+  const writer = SegmentWriter.create(path, header)
+  writer.append(frame(7))
+  await writer.sync()
+  const kept = writer.size
+  writer.append(frame(8))
+  failingSync = () => {
+    const bytes = readFileSync(path)
+    writeFileSync(path, bytes.fill(0, kept))
+  }
+  await expect(writer.sync()).rejects.toThrow('EIO')
   writer.append(frame(9))
   await writer.close()
   expect(scanSegment(readFileSync(path)).frames.map(({ seq }) => seq)).toEqual([7, 8, 9])

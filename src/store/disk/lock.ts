@@ -28,12 +28,8 @@ export async function lockWorkspace(root: string, now: number, log: Log): Promis
   if (name === null) return lockByFile(file, holder, log)
   const server = await listen(name)
   if (!server) throw inUse((await readJsonOrNull<Holder>(file).catch(() => null))?.pid)
-  try {
-    await writeFile(file, holder, { mode: 0o644 })
-  } catch (error) {
-    server.close()
-    throw error
-  }
+  // it only names the holder: with a full disk people still have to get at their files
+  await writeFile(file, holder, { mode: 0o644 }).catch((error) => log('warn', "couldn't write .lock", error))
   return {
     async release() {
       await rm(file, { force: true })

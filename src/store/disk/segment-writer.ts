@@ -7,7 +7,10 @@ const dataSync = promisify(fdatasync)
 
 /** Appends frames to one segment. Nobody else writes to it. */
 export class SegmentWriter {
-  #unsynced = 0
+  /** Written, but perhaps not on disk yet. */
+  #unsynced: Uint8Array[] = []
+  /** A sync failed: the system may have dropped what it couldn't write, and would say nothing the next time. */
+  #doubtful = false
   #syncing: Promise<void> | null = null
   /** Bytes of a frame that couldn't be written whole may lie behind `size`. */
   #torn = false
@@ -47,7 +50,7 @@ export class SegmentWriter {
   }
 
   get unsynced(): boolean {
-    return this.#unsynced > 0
+    return this.#unsynced.length > 0
   }
 
   /** Writes all frames whole or none: half of one would hide every frame behind it. */
@@ -67,7 +70,7 @@ export class SegmentWriter {
     }
     this.size += bytes.length
     this.frames += frames.length
-    this.#unsynced += bytes.length
+    this.#unsynced.push(bytes)
   }
 
   #mend(fd: number) {
@@ -79,21 +82,37 @@ export class SegmentWriter {
   /** Resolves when everything appended before the call is on disk. */
   async sync(): Promise<void> {
     while (this.#syncing) await this.#syncing
-    const covered = this.#unsynced
+    const covered = this.#unsynced.length
     if (covered === 0 || this.#fd === null) return
+    if (this.#doubtful) this.#writeAgain()
     this.#syncing = dataSync(this.#fd).then(() => {
-      this.#unsynced -= covered
+      this.#unsynced.splice(0, covered)
+      this.#doubtful = false
     })
     try {
       await this.#syncing
+    } catch (error) {
+      this.#doubtful = true
+      throw error
     } finally {
       this.#syncing = null
     }
   }
 
+  #writeAgain() {
+    const bytes = Buffer.concat(this.#unsynced)
+    // the own descriptor writes at the end alone
+    const fd = openSync(this.path, 'r+')
+    try {
+      writeWhole(fd, bytes, this.size - bytes.length)
+    } finally {
+      closeSync(fd)
+    }
+  }
+
   async close(): Promise<void> {
     try {
-      await this.sync()
+      await this.sync().catch(() => this.sync())
     } finally {
       const fd = this.#fd
       this.#fd = null
@@ -108,8 +127,11 @@ export class SegmentWriter {
   }
 }
 
-function writeWhole(fd: number, bytes: Uint8Array) {
-  for (let at = 0; at < bytes.length; ) at += writeSync(fd, bytes, at, bytes.length - at)
+/** At the end of the file unless told where. */
+function writeWhole(fd: number, bytes: Uint8Array, position?: number) {
+  for (let at = 0; at < bytes.length; ) {
+    at += writeSync(fd, bytes, at, bytes.length - at, position === undefined ? null : position + at)
+  }
 }
 
 export async function cutSegment(path: string, goodLength: number): Promise<void> {

@@ -113,7 +113,7 @@ export class Appender {
     else head.spans.push({ segment: segmentName(writer.header.baseSeq), first, last: head.lastSeq })
     head.journalBytes += size
     if (actor.sizeBytes !== null) actor.sizeBytes += size
-    this.#scheduleSync(actor, head)
+    this.#scheduleSync(actor)
     for (const [i, { sessionID, batchSeq, kind, message }] of entries.entries())
       this.store.changes.emit({ fileKey: actor.key, seq: acks[i]!.seq, sessionID, batchSeq, kind, message })
     return acks[0]!
@@ -155,19 +155,17 @@ export class Appender {
     return writer
   }
 
-  #scheduleSync(actor: FileActor, head: Head) {
+  #scheduleSync(actor: FileActor) {
     const { timers } = this.store.parts
     actor.syncTimer ??= timers.setTimeout(() => {
       actor.syncTimer = null
-      const { writer } = head
+      // the file may have been closed and opened again since
+      const writer = actor.head?.writer
       if (!writer?.unsynced) return
-      const again = () => {
-        if (head.writer === writer) this.#scheduleSync(actor, head)
-      }
       this.store.track(
         `${actor.key}: writing the journal to disk failed`,
         writer.sync().catch((error) => {
-          again()
+          if (actor.head?.writer === writer) this.#scheduleSync(actor)
           throw error
         }),
       )
@@ -176,7 +174,7 @@ export class Appender {
 
   #noteEdit(actor: FileActor, head: Head) {
     const { checkpoint } = head.state
-    const { clock, timers, workspace } = this.store.parts
+    const { clock, timers } = this.store.parts
     if (!checkpoint.editedSince) {
       checkpoint.editedSince = true
       checkpoint.lastAt ??= clock.now()
@@ -184,10 +182,7 @@ export class Appender {
     }
     actor.updatedAtTimer ??= timers.setTimeout(() => {
       actor.updatedAtTimer = null
-      const patch = workspace.queue.run(async () => {
-        if (workspace.files.has(actor.key)) await workspace.patchFile(actor.key, { updatedAt: clock.now() })
-      })
-      this.store.track(`${actor.key}: updatedAt`, patch)
+      this.store.track(`${actor.key}: updatedAt`, this.store.dateEdit(actor))
     }, UPDATED_AT_DEBOUNCE_MS)
   }
 }

@@ -191,6 +191,8 @@ export class FileExtras {
       for (const timer of [actor.syncTimer, actor.updatedAtTimer, actor.checkpointTimer]) {
         timers.clearTimeout(timer)
       }
+      if (actor.updatedAtTimer !== null)
+        this.store.track(`${actor.key}: updatedAt`, this.store.dateEdit(actor))
       await actor.queue.run(async () => {
         const { head } = actor
         if (!head) return

@@ -122,7 +122,12 @@ export class FileStore {
     const head = await loadHead({ fileKey: actor.key, dir: actor.dir, schemas, deviceOrdinal, isBranch, log })
     if (head.lastHlc) hlc.observe(head.lastHlc)
     actor.head = head
-    if (head.stateDirty) await this.saveState(actor, head)
+    if (head.stateDirty) {
+      // a repair that a full disk doesn't take is done again the next time; until then the file can be read
+      await this.saveState(actor, head).catch((error) =>
+        log('warn', `${actor.key}: the repaired state couldn't be saved`, error),
+      )
+    }
     return head
   }
 
@@ -133,6 +138,14 @@ export class FileStore {
     await writeJsonAtomic(this.parts.dirs.tmp, join(actor.dir, 'store.json'), state)
     head.stateDirty = false
     head.refsUnsaved = false
+  }
+
+  /** The file's record tells when it was last edited. */
+  dateEdit({ key }: FileActor): Promise<void> {
+    const { workspace, clock } = this.parts
+    return workspace.queue.run(async () => {
+      if (workspace.files.has(key)) await workspace.patchFile(key, { updatedAt: clock.now() })
+    })
   }
 
   async open(fileKey: string, options: OpenOptions, owner: Owner): Promise<OpenedFile> {

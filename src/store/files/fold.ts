@@ -66,6 +66,7 @@ export async function foldFiles(input: FoldInput): Promise<FoldOutput> {
   const schemas: SchemaCache = new Map()
   let expected = input.snapshotSeq + 1
   let frames = 0
+  let damaged: string | null = null
   for (const path of input.segmentPaths) {
     if (expected > upTo) break
     const bytes = await readWhole(path)
@@ -78,10 +79,16 @@ export async function foldFiles(input: FoldInput): Promise<FoldOutput> {
       expected = frame.seq + 1
       frames++
     }
-    if (scan.badBytes > 0 && expected <= upTo)
-      throw new Error(`segment ${path} is damaged before seq ${upTo}`)
+    // a torn end is harmless when the next segment goes on right behind it
+    if (scan.badBytes > 0) damaged = path
   }
-  if (expected <= upTo) throw new Error(`frames ${expected}..${upTo} are missing`)
+  if (expected <= upTo) {
+    throw new Error(
+      damaged
+        ? `segment ${damaged} is damaged before seq ${upTo}`
+        : `frames ${expected}..${upTo} are missing`,
+    )
+  }
 
   const anomalies = {
     missing: report.missing.length,

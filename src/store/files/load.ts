@@ -40,17 +40,18 @@ export async function loadHead(loader: Loader): Promise<Head> {
   const { dir, fileKey, log } = loader
   const state = await readJsonOrNull<FileState>(join(dir, 'store.json'))
   if (!state?.head?.snapshot) return withRebuiltState(loader, null)
-  const snapshot = await readGeneration(dir, state.head)
+  const snapshot = await readGeneration(loader, state.head)
   const head = await readHead(loader, state)
   if (snapshot) return loaded(loader, head, snapshot)
 
   const { previous, ...current } = state.head
   log('warn', `${fileKey}: ${current.snapshot} can't be read`)
-  const older = previous && (await readGeneration(dir, previous))
+  const older = previous && (await readGeneration(loader, previous))
   if (!older) return withRebuiltState(loader, state)
   await rename(join(dir, current.snapshot), join(dir, `${current.snapshot}.damaged`)).catch(() => {})
   // the journal has everything since the document before
-  state.head = { ...previous, segments: [...previous.segments, ...current.segments], previous: null }
+  const segments = [...new Set([...previous.segments, ...current.segments])]
+  state.head = { ...previous, segments, previous: null }
   const fallen = await readHead(loader, state)
   note(fallen, head.recovery?.truncatedBytes ?? 0, head.recovery?.droppedFrames ?? 0, 'previous')
   fallen.stateDirty = true
@@ -107,14 +108,24 @@ async function readJournal(loader: Loader, head: Head): Promise<FrameRecord[]> {
     for (const frame of await currentFrames(loader, scan)) frames.push(frame)
     head.journalBytes += scan.goodLength
     if (scan.badBytes === 0) continue
-    await copyFile(join(dir, name), join(dir, `${name}.damaged`))
-    await cutSegment(join(dir, name), scan.goodLength)
+    await cutOff(loader, name, scan.goodLength)
     note(head, scan.badBytes, scan.droppedFrames)
     // a torn tail is harmless when the journal goes on right behind it
     const next = segments[i + 1]
     if (next === undefined || segmentSeqOf(next) === head.lastSeq + 1) continue
     await setAside(loader, head, segments.splice(i + 1))
     return frames
+  }
+}
+
+/** On a full disk the damaged end stays where it is: what is sound can still be read. */
+async function cutOff({ dir, fileKey, log }: Loader, name: string, goodLength: number) {
+  const path = join(dir, name)
+  try {
+    await copyFile(path, `${path}.damaged`)
+    await cutSegment(path, goodLength)
+  } catch (error) {
+    log('warn', `${fileKey}: the damaged end of ${name} stays`, error)
   }
 }
 
@@ -194,9 +205,14 @@ async function currentFrames(loader: Loader, scan: SegmentScan): Promise<FrameRe
   return scan.frames.map((frame) => frame.withMessage(decodeWithSchemaBytes(schema, frame.message)))
 }
 
-async function readGeneration(dir: string, { snapshot, sha1 }: Generation): Promise<PackedSnapshot | null> {
+async function readGeneration(
+  { dir, schemas }: Loader,
+  { snapshot, sha1 }: Generation,
+): Promise<PackedSnapshot | null> {
   try {
     const packed = await readPackedSnapshot(join(dir, snapshot), sha1)
+    // a file that came from another workspace brings the schema that its journal needs, too
+    if (!packed.current) await schemas.put(packed.schema).catch(() => {})
     // a digest tells that the file is sound; else only reading it does
     if (!sha1 || !packed.deflated) await packed.message()
     return packed
@@ -214,7 +230,7 @@ async function rebuildState(
   const names = (await readdir(dir).catch(() => [] as string[])).sort()
   const segments = names.filter((name) => segmentSeqOf(name) !== null)
   for (const name of names.filter((each) => snapshotSeqOf(each) !== null).reverse()) {
-    const snapshot = await readGeneration(dir, { snapshot: name, snapshotSeq: 0, segments: [] })
+    const snapshot = await readGeneration(loader, { snapshot: name, snapshotSeq: 0, segments: [] })
     if (!snapshot) continue
     const snapshotSeq = snapshotSeqOf(name)!
     const table = NodeTable.fromMessage(decodeMessage(await snapshot.message()))

@@ -7,7 +7,7 @@ import {
   type VersionInput,
   type VersionRecord,
 } from '../../shared/store/index.ts'
-import { ensureDir, linkOrCopy, readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
+import { ensureDir, linkOrCopy, readJsonWithBackup, writeJsonWithBackup } from '../disk/atomic.ts'
 import { currentMessageBytes, readSnapshotFile } from '../disk/snapshot-file.ts'
 import {
   cleanVersionInput,
@@ -38,11 +38,11 @@ export class VersionStore {
   }
 
   async #index(actor: FileActor): Promise<StoredVersion[]> {
-    return (await readJsonOrNull<StoredVersion[]>(join(actor.dir, 'versions', INDEX))) ?? []
+    return (await readJsonWithBackup<StoredVersion[]>(join(actor.dir, 'versions', INDEX)))?.value ?? []
   }
 
   async #write(actor: FileActor, records: StoredVersion[]): Promise<void> {
-    await writeJsonAtomic(this.store.parts.dirs.tmp, join(actor.dir, 'versions', INDEX), records)
+    await writeJsonWithBackup(this.store.parts.dirs.tmp, join(actor.dir, 'versions', INDEX), records)
   }
 
   /** Runs in the file's queue, without loading the file. */

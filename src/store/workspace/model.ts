@@ -324,6 +324,14 @@ export class WorkspaceModel {
 
   async forgetFile(fileKey: string): Promise<void> {
     if (!this.files.delete(fileKey)) return
+    try {
+      await this.#forgetInLists(fileKey)
+    } finally {
+      this.events.emit({ type: 'file.deleted', fileKey })
+    }
+  }
+
+  async #forgetInLists(fileKey: string): Promise<void> {
     const { recents, starred, viewedAt } = this.prefs
     if (
       fileKey in viewedAt ||
@@ -341,7 +349,6 @@ export class WorkspaceModel {
       const defaultLibraries = this.workspace.defaultLibraries.filter((key) => key !== fileKey)
       await this.updateWorkspace({ defaultLibraries })
     }
-    this.events.emit({ type: 'file.deleted', fileKey })
   }
 
   /** Takes over a record that was written elsewhere. */
