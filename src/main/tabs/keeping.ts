@@ -157,7 +157,12 @@ export class Keeping {
     const { questions } = this.#tabs.shell
     const answer = await questions.unresponsive(this.#tabs.ctl.win, shownTitle(tab), question.signal)
     if (runtime.hung === question) runtime.hung = null
-    if (answer !== 'reload' || question.signal.aborted || this.#tabs.runtime.get(id) !== runtime) return
+    if (answer === 'reload' && !question.signal.aborted) this.#restart(id, runtime)
+  }
+
+  /** A page that doesn't answer can't load again in its process. The process's end reloads it. */
+  #restart(id: string, runtime: TabRuntime) {
+    if (this.#tabs.runtime.get(id) !== runtime) return
     runtime.restarting = true
     this.#tabs.dispatch({ type: 'status', id, status: 'loading' })
     runtime.view.kill()
@@ -169,7 +174,8 @@ export class Keeping {
     if (!runtime || !tab) return
     while (!runtime.crashed && !isPageTab(tab)) {
       const outcome = await askFlush(runtime.view, 'reload')
-      if (outcome.ok || outcome.timeout) break
+      if (outcome.ok) break
+      if (outcome.timeout) return this.#restart(id, runtime)
       const { questions } = this.#tabs.shell
       const answer = await questions.flushFailed(this.#tabs.ctl.win, shownTitle(tab), outcome.error, 'reload')
       if (answer === 'cancel') return

@@ -174,6 +174,17 @@ test('a crash asks once; a page that answers again withdraws the question about 
   page.crash()
   await settle()
   expect([tabs.front?.status, page.loads, memory.asked[1]!.message]).toEqual(['loading', 2, '“A” crashed.'])
+  // one that doesn't answer needs a new process to load again
+  const kill = vi.spyOn(page, 'kill')
+  page.saving = () => 'never'
+  void tabs.keeping.reload(tabs.front!.id)
+  await vi.advanceTimersByTimeAsync(FLUSH_TIMEOUT_MS)
+  expect([tabs.front?.status, page.loads, kill.mock.calls.length, memory.asked.length]).toEqual([
+    'loading',
+    3,
+    1,
+    2,
+  ])
 })
 
 test('tabs unseen for two days give their memory back, unless their last changes were not saved', async () => {
