@@ -1,7 +1,10 @@
 /** Quitting: nothing closes before everything is saved or let go, and one "stay" calls it all off. */
 import type { Shell } from './shell.ts'
+import { within } from './within.ts'
 
 const UPLOADS_ASK_TIMEOUT_MS = 2000
+/** A browser that has stuck must not hold the end back. */
+const BOUNDS_TIMEOUT_MS = 1000
 /** A browser that dies this often in a minute won't come back. */
 const MOST_BROWSER_ENDS = 3
 /** Time for what is left of the old browser to let go of its profile. */
@@ -44,7 +47,8 @@ export class Lifecycle {
       this.#relaunch = false
       return false
     }
-    for (const window of windows.controllers.values()) await window.refreshBounds()
+    const bounds = [...windows.controllers.values()].map((window) => window.refreshBounds())
+    await within(Promise.all(bounds), BOUNDS_TIMEOUT_MS)
     windows.flushSession()
     windows.keepSession = true
     await this.#finish()

@@ -12,6 +12,7 @@ import {
 import type { StoreToMain } from '../shared/storeParent.ts'
 import type { Port, StoreProcess, View } from './platform/types.ts'
 import type { Shell } from './shell.ts'
+import { within } from './within.ts'
 
 const RESTART_WINDOW_MS = 60_000
 const MOST_RESTARTS = 3
@@ -30,9 +31,6 @@ function transportOf(port: Port): StoreTransport & { end(): void } {
     end: () => closed(),
   }
 }
-
-const within = <T>(work: Promise<T>, ms: number) =>
-  Promise.race([work.catch(() => {}), new Promise<void>((done) => setTimeout(done, ms))])
 
 export class StoreHost {
   readonly client = new StoreClient()
