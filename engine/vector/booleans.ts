@@ -27,9 +27,6 @@ export function wrapped(
 ): Node {
   const nodes = outermost(chosen)
   const parent = at.parent as Node
-  const inside = new Set(nodes)
-  // Places are counted without the layers that are about to leave.
-  const index = parent.nodes.slice(0, placeOf(at) + 1).filter((n) => !inside.has(n)).length
   const space = invert(parentMatrix(it, at))
   let [x, y] = [Infinity, Infinity]
   for (const node of nodes) {
@@ -40,7 +37,7 @@ export function wrapped(
   const holder = write.create(
     parent,
     { size: { x: 1, y: 1 }, transform: { ...IDENTITY, m02: x, m12: y }, ...fields },
-    index,
+    placeOf(at) + 1,
   )
   nodes.forEach((node, i) => {
     write.move(node, holder, i)

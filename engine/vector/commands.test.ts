@@ -116,6 +116,15 @@ describe('joined shapes', () => {
     expect(runCommand(engine, 'BOOLEAN_UNION').created).toEqual(created)
   })
 
+  it.each(['BOOLEAN_UNION', 'FLATTEN', 'USE_AS_MASK', 'PATHFINDER_TRIM', 'ADD_TRANSFORM_MODIFIER'] as const)(
+    '%s leaves its result where the front layer lay',
+    (command) => {
+      const engine = engineOf(kit, [two[0], { name: 'between' }, two[1], { name: 'above' }])
+      const [made] = runCommand(engine, command, { refs: ['1:12', '1:10'] }).created
+      expect(engine.doc.pages[0].nodes.map((node) => node.key)).toEqual(['1:11', made, '1:13'])
+    },
+  )
+
   it('refuses what would leave nothing, and leaves everything', () => {
     const engine = engineOf(kit, [two[0], { ...two[1], x: 200 }])
     const stored = records(engine)

@@ -164,12 +164,10 @@ function flatten(it: Instance, nodes: readonly Node[]): string[] {
       for (const operand of [...top.nodes]) write.remove(operand)
       return [top.key]
     }
-    const gone = new Set(nodes)
-    const index = parent.nodes.slice(0, placeOf(top) + 1).filter((n) => !gone.has(n)).length
     const made = write.create(
       parent,
       { ...lookOf(top), ...fields, ...stroke, type: 'VECTOR', name: top.get('name') || 'Vector' },
-      index,
+      placeOf(top) + 1,
     )
     for (const node of nodes) write.remove(node)
     it.select([made.key])

@@ -201,11 +201,8 @@ function pathfinder(kind: Kind, label: string): Command {
       )
       if (areas.length === 0) it.refuse({ code: 'no-overlap' })
       return it.write(label, (write) => {
-        const gone = new Set(nodes)
-        const parent = front.parent as Node
-        const index = parent.nodes.slice(0, placeOf(front) + 1).filter((n) => !gone.has(n)).length
         const group = write.create(
-          parent,
+          front.parent as Node,
           {
             type: 'FRAME',
             name: label,
@@ -214,7 +211,7 @@ function pathfinder(kind: Kind, label: string): Command {
             size: { x: 1, y: 1 },
             transform: IDENTITY,
           },
-          index,
+          placeOf(front) + 1,
         )
         for (const area of areas) {
           const path = cleaned(area.path, options)
