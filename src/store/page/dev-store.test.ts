@@ -1,6 +1,17 @@
 import { afterEach, expect, test } from 'vitest'
 import { NodeTable } from '../../shared/document/index.ts'
-import { decodeMessage, encodeMessage, type Message } from '../../shared/schema/index.ts'
+import {
+  base64ToBytes,
+  bytesToBase64,
+  decodeMessage,
+  encodeMessage,
+  type Message,
+  readBinarySchema,
+  SCHEMA_BINARY,
+  SCHEMA_SHA1,
+  SchemaCodec,
+  writeBinarySchema,
+} from '../../shared/schema/index.ts'
 import type { FileChange, OpenedFile } from '../../shared/store/index.ts'
 import { createDevStore, type DevStore } from './dev-store.ts'
 import { memoryStorage } from './storage.ts'
@@ -64,6 +75,48 @@ test('edits are there after the page loads again, and their session numbers are 
   expect(again.headSeq).toBe(2)
   expect(document(again).get('0:1')?.name).toBe('Two')
   expect(again.sessionID).toBe(sessionID + 1)
+})
+
+test('documents of an earlier build are read by the schema that it left', async () => {
+  const storage = memoryStorage()
+  const first = start({ storage, seed: false })
+  const { fileKey } = await first.client.workspace.createFile({})
+  const { sessionID } = await first.client.files.open(fileKey, { mode: 'edit' })
+  const append = (batchSeq: number, name: string) =>
+    first.client.files.append(fileKey, { sessionID, batchSeq, kind: 'edit', message: rename(PAGE, name) })
+  await append(1, 'One')
+  await first.client.files.createVersion(fileKey, { title: 'Old' })
+  await append(2, 'Two')
+  first.close()
+
+  // in that build a layer's name had another number
+  const definitions = readBinarySchema(SCHEMA_BINARY)
+  definitions
+    .find(({ name }) => name === 'NodeChange')!
+    .fields.find(({ name }) => name === 'name')!.value = 3999
+  const binary = writeBinarySchema(definitions)
+  const codec = SchemaCodec.fromBinary(binary)
+  const digest = 'e'.repeat(40)
+  const earlier = (base64: string) =>
+    bytesToBase64(codec.encode('Message', decodeMessage(base64ToBytes(base64)) as Record<string, unknown>))
+  for (const key of storage.keys('')) {
+    const text = storage.get(key)!
+    if (key === `mirelo.schema.${SCHEMA_SHA1}`) storage.remove(key)
+    else if (text.startsWith(SCHEMA_SHA1)) storage.set(key, `${digest}:${earlier(text.slice(41))}`)
+    else if (key.includes('.frame.')) {
+      const frame = JSON.parse(text)
+      storage.set(
+        key,
+        JSON.stringify({ ...frame, schema: digest, message: { $bytes: earlier(frame.message.$bytes) } }),
+      )
+    }
+  }
+  storage.set(`mirelo.schema.${digest}`, bytesToBase64(binary))
+
+  const { client } = start({ storage, seed: false })
+  expect(document(await client.files.open(fileKey)).get('0:1')?.name).toBe('Two')
+  const [version] = await client.files.listVersions(fileKey)
+  expect(document(await client.files.openVersion(fileKey, version!.id)).get('0:1')?.name).toBe('One')
 })
 
 test('a viewer hears of every change once, in order', async () => {

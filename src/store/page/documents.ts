@@ -20,7 +20,7 @@ import {
   versionRecord,
 } from '../versions.ts'
 import { type FileData, headOf, type PageFile, type PageFiles } from './files.ts'
-import { type FileRecord, KEYS, readBytes, settled, writeBytes, writeRecord } from './records.ts'
+import { type FileRecord, KEYS, readMessage, settled, writeMessage, writeRecord } from './records.ts'
 
 /** More frames than this are folded into the snapshot. The engine's own snapshots keep most files far below. */
 const COMPACT_FRAMES = 1000
@@ -63,7 +63,7 @@ export class PageDocuments {
     }
     if (derivedDataVersion) record.derivedDataVersion = derivedDataVersion
     // the new snapshot is there before anything names it, and the old one until nothing does
-    writeBytes(storage, KEYS.snapshot(file.key, headSeq), message)
+    writeMessage(storage, KEYS.snapshot(file.key, headSeq), message)
     writeRecord(storage, KEYS.file(file.key), record)
     const folded = data.frames
     data.record = record
@@ -124,7 +124,7 @@ export class PageDocuments {
         blobRefs: data.record.blobRefs,
         derivedDataVersion: data.record.derivedDataVersion,
       })
-      writeBytes(storage, KEYS.version(fileKey, version.id), snapshot)
+      writeMessage(storage, KEYS.version(fileKey, version.id), snapshot)
       data.record.versions = [version, ...data.record.versions]
       await this.files.save(file, data)
       return structuredClone(version)
@@ -156,7 +156,7 @@ export class PageDocuments {
   version(fileKey: string, id: string): Promise<{ record: VersionRecord; message: Uint8Array }> {
     return this.files.run(fileKey, async (_, data) => {
       const record = find(data.record, id)
-      const message = await readBytes(this.files.parts.storage, KEYS.version(fileKey, id))
+      const message = await readMessage(this.files.parts.storage, KEYS.version(fileKey, id))
       if (!message) throw new StoreError('corrupt', "This file's data is missing")
       return { record: structuredClone(record), message }
     })

@@ -1,6 +1,7 @@
 import {
   RESERVED_SESSION_LIMIT,
   SCHEMA_BINARY,
+  SCHEMA_SHA1,
   sessionIdFor,
   splitSessionId,
 } from '../../shared/schema/index.ts'
@@ -33,14 +34,15 @@ import type { WorkspaceModel } from '../workspace/model.ts'
 import { invalid } from '../workspace/rules.ts'
 import { type FileLock, lockFile } from './locks.ts'
 import {
+  currentBytes,
   type FileRecord,
   type Frame,
   fileKeyOf,
   KEYS,
-  readBytes,
+  readMessage,
   readRecord,
   settled,
-  writeBytes,
+  writeMessage,
   writeRecord,
 } from './records.ts'
 import type { KeyValueStorage } from './storage.ts'
@@ -75,6 +77,11 @@ export class PageFile {
   updatedAtTimer: ReturnType<typeof setTimeout> | undefined
 
   constructor(readonly key: string) {}
+}
+
+function readFrame(storage: KeyValueStorage, text: string | null): Frame | null {
+  const frame = readRecord<Frame>(text)
+  return frame && { ...frame, message: currentBytes(storage, frame.message, frame.schema) }
 }
 
 export const headOf = ({ record, frames }: FileData) => frames.at(-1)?.seq ?? record.snapshotSeq
@@ -116,7 +123,7 @@ export class PageFiles {
     for (const [id, last] of Object.entries(record.lastBatchSeq)) ledger.raise(Number(id), last)
     const frames: Frame[] = []
     for (const key of storage.keys(KEYS.frames(file.key)).sort()) {
-      const frame = readRecord<Frame>(storage.get(key))
+      const frame = readFrame(storage, storage.get(key))
       // behind a gap nothing can be trusted to fit
       if (!frame || frame.seq > (frames.at(-1)?.seq ?? record.snapshotSeq) + 1) break
       if (frame.seq <= record.snapshotSeq) continue
@@ -237,7 +244,7 @@ export class PageFiles {
   }
 
   async snapshotOf(fileKey: string, record: FileRecord): Promise<Uint8Array> {
-    const bytes = await readBytes(this.parts.storage, KEYS.snapshot(fileKey, record.snapshotSeq))
+    const bytes = await readMessage(this.parts.storage, KEYS.snapshot(fileKey, record.snapshotSeq))
     if (!bytes) throw new StoreError('corrupt', "This file's data is missing")
     return bytes
   }
@@ -324,7 +331,7 @@ export class PageFiles {
 
   #write(file: PageFile, data: FileData, batch: Entry, refs: Set<string>): Acknowledgement {
     const { storage, hlc } = this.parts
-    const frame: Frame = { ...batch, seq: headOf(data) + 1, hlc: hlc.now() }
+    const frame: Frame = { ...batch, seq: headOf(data) + 1, hlc: hlc.now(), schema: SCHEMA_SHA1 }
     const { seq, sessionID, batchSeq, kind, message } = frame
     // the references go first: a sweep between the two must not take the frame's images
     const added = [...refs].filter((id) => !data.record.blobRefs.includes(id))
@@ -397,7 +404,7 @@ export class PageFiles {
   /** Writes a new file's document. Its record in the workspace comes after. */
   async create(fileKey: string, snapshot: Uint8Array, record: FileRecord): Promise<void> {
     const { storage } = this.parts
-    writeBytes(storage, KEYS.snapshot(fileKey, record.snapshotSeq), snapshot)
+    writeMessage(storage, KEYS.snapshot(fileKey, record.snapshotSeq), snapshot)
     writeRecord(storage, KEYS.file(fileKey), record)
     await settled(storage)
   }
@@ -427,7 +434,7 @@ export class PageFiles {
     const file = this.#files.get(fileKey)
     // the page that edits a file knows it best
     if (file && file.sessions.size === 0) file.data = null
-    const frame = frameOf && readRecord<Frame>(value)
+    const frame = frameOf && readFrame(this.parts.storage, value)
     if (frame && !(file && file.sessions.size > 0)) {
       const { seq, sessionID, batchSeq, kind, message } = frame
       this.changes.emit({ fileKey, seq, sessionID, batchSeq, kind, message })

@@ -12,7 +12,7 @@ import { highestCounter } from '../counters.ts'
 import { type PersonalHost, personalHost } from '../hosts/personal.ts'
 import { receivedDocument } from '../hosts/received.ts'
 import { inflateRaw } from './inflate.ts'
-import { type FileRecord, KEYS, readBytes, readRecord, settled, writeRecord } from './records.ts'
+import { type FileRecord, KEYS, readMessage, readRecord, settled, writeRecord } from './records.ts'
 import { KV_PREFIX } from './storage.ts'
 import { DEVICE_ORDINAL, type MemoryStore } from './store.ts'
 
@@ -96,7 +96,7 @@ export class PageHosts {
     }
     for (const key of storage.keys(KEYS.libraryAssets('').slice(0, -1))) {
       if (left.size === 0) return
-      const payload = await readBytes(storage, key)
+      const payload = await readMessage(storage, key)
       for (const id of payload ? messageImageHashes(decodeMessage(payload)) : []) left.delete(id)
     }
     for (const id of left) storage.remove(KEYS.blob(id))

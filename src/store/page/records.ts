@@ -1,4 +1,11 @@
-import { base64ToBytes, bytesToBase64 } from '../../shared/schema/index.ts'
+import { decodeOlderMessage } from '../../shared/document/index.ts'
+import {
+  base64ToBytes,
+  bytesToBase64,
+  encodeMessage,
+  SCHEMA_BINARY,
+  SCHEMA_SHA1,
+} from '../../shared/schema/index.ts'
 import {
   type AssetVersion,
   type BatchKind,
@@ -13,6 +20,7 @@ const seqText = (seq: number) => String(seq).padStart(12, '0')
 
 /** The storage's keys. What is large has a prefix that the database reads lazily. */
 export const KEYS = {
+  schema: (sha1: string) => `${KV_PREFIX}schema.${sha1}`,
   workspace: `${KV_PREFIX}workspace`,
   prefs: `${KV_PREFIX}prefs`,
   folder: (id: string) => `${KV_PREFIX}folder.${id}`,
@@ -61,6 +69,8 @@ export interface Frame {
   hlc: string
   wallClock: number
   message: Uint8Array
+  /** Digest of the schema that the message was written under. */
+  schema?: string
 }
 
 export interface Picture {
@@ -104,13 +114,43 @@ export function writeText(storage: KeyValueStorage, key: string, text: string): 
 export const writeRecord = (storage: KeyValueStorage, key: string, value: unknown) =>
   writeText(storage, key, stringifyWithBytes(value))
 
-export async function readBytes(storage: KeyValueStorage, key: string): Promise<Uint8Array | null> {
-  const text = storage.getAsync ? await storage.getAsync(key) : storage.get(key)
-  return text === null ? null : base64ToBytes(text)
+/** Of every schema that was read, so that a journal's many messages share one decoder. */
+const schemas = new Map<string, Uint8Array>()
+
+/** Every build leaves its schema: a later one reads by it what this one wrote. */
+export function keepSchema(storage: KeyValueStorage): void {
+  const key = KEYS.schema(SCHEMA_SHA1)
+  if (storage.get(key) === null) storage.set(key, bytesToBase64(SCHEMA_BINARY))
 }
 
-export const writeBytes = (storage: KeyValueStorage, key: string, bytes: Uint8Array) =>
-  writeText(storage, key, bytesToBase64(bytes))
+/** A stored message in the current schema. */
+export function currentBytes(
+  storage: KeyValueStorage,
+  message: Uint8Array,
+  schema = SCHEMA_SHA1,
+): Uint8Array {
+  if (schema === SCHEMA_SHA1) return message
+  let binary = schemas.get(schema)
+  if (!binary) {
+    const text = storage.get(KEYS.schema(schema))
+    if (text === null) throw new StoreError('corrupt', `schema ${schema} is missing`)
+    schemas.set(schema, (binary = base64ToBytes(text)))
+  }
+  return encodeMessage(decodeOlderMessage(binary, message).message)
+}
+
+/** A whole document's text is its schema's digest, a colon and the message. */
+const DIGEST = 40
+
+export async function readMessage(storage: KeyValueStorage, key: string): Promise<Uint8Array | null> {
+  const text = storage.getAsync ? await storage.getAsync(key) : storage.get(key)
+  if (text === null) return null
+  if (text[DIGEST] !== ':') return base64ToBytes(text)
+  return currentBytes(storage, base64ToBytes(text.slice(DIGEST + 1)), text.slice(0, DIGEST))
+}
+
+export const writeMessage = (storage: KeyValueStorage, key: string, message: Uint8Array) =>
+  writeText(storage, key, `${SCHEMA_SHA1}:${bytesToBase64(message)}`)
 
 /** Everything written so far is on disk when this resolves. */
 export async function settled(storage: KeyValueStorage): Promise<void> {

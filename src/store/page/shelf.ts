@@ -1,6 +1,6 @@
 import type { AssetVersion, LibraryRecord, LibraryVersion } from '../../shared/store/index.ts'
 import type { LibraryShelf } from '../libraries/local.ts'
-import { KEYS, readBytes, readRecord, settled, writeBytes, writeRecord } from './records.ts'
+import { KEYS, readMessage, readRecord, settled, writeMessage, writeRecord } from './records.ts'
 import type { KeyValueStorage } from './storage.ts'
 
 /** Libraries in a page's storage. */
@@ -33,11 +33,11 @@ export class PageShelf implements LibraryShelf {
   }
 
   readPayload(library: string, asset: AssetVersion): Promise<Uint8Array | null> {
-    return readBytes(this.storage, KEYS.libraryAsset(library, asset))
+    return readMessage(this.storage, KEYS.libraryAsset(library, asset))
   }
 
   async writePayload(library: string, asset: AssetVersion, message: Uint8Array): Promise<void> {
-    writeBytes(this.storage, KEYS.libraryAsset(library, asset), message)
+    writeMessage(this.storage, KEYS.libraryAsset(library, asset), message)
   }
 
   async clear(library: string): Promise<void> {

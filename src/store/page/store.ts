@@ -36,7 +36,7 @@ import { PageDocuments } from './documents.ts'
 import { PageFiles } from './files.ts'
 import { followOtherPage } from './follow.ts'
 import { PageHosts } from './hosts.ts'
-import { KEYS, type Picture, readRecord, settled, writeRecord } from './records.ts'
+import { KEYS, keepSchema, type Picture, readRecord, settled, writeRecord } from './records.ts'
 import { pageFilesRepository } from './repository.ts'
 import { PageShelf } from './shelf.ts'
 import { type KeyValueStorage, memoryStorage } from './storage.ts'
@@ -114,6 +114,7 @@ export class MemoryStore implements ServedStore {
   static async open(options: MemoryStoreOptions = {}): Promise<MemoryStore> {
     const { storage = memoryStorage(), clock = systemClock, log = consoleLog } = options
     const hlc = new HlcClock(DEVICE_ORDINAL, clock)
+    keepSchema(storage)
     const stored = readRecord<WorkspaceRecord>(storage.get(KEYS.workspace))
     const records = <T>(prefix: string) =>
       storage.keys(prefix).flatMap((key) => readRecord<T>(storage.get(key)) ?? [])
