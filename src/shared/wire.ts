@@ -64,6 +64,8 @@ export type FromBridge =
   | { t: 'focus' }
   | { t: 'blur' }
   | { t: 'store'; key: string; value: string | null; number: number }
+  /** The page's line to the store broke, and no new store has come. */
+  | { t: 'storeLost' }
   | { t: 'external'; url: string }
   /** The page can't open its preview window by itself. */
   | { t: 'preview'; features: string }

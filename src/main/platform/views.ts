@@ -173,6 +173,8 @@ export class BrowserView extends Events<ViewEvents> implements View {
         return this.emit('focus')
       case 'blur':
         return this.#window.tell({ t: 'state' })
+      case 'storeLost':
+        return this.#store && this.connectStore(this.#store.generation)
       case 'external':
         return this.emit('openExternal', message.url)
       case 'preview': {

@@ -5,7 +5,10 @@ import type { StoreLineStart } from '../workers/store-line.ts'
 import type { Line } from './line.ts'
 import { joinStore } from './storeSocket.ts'
 
-/** Holds the newest line to the store and gives it to the page when the page asks, then each later one. */
+/**
+ * Holds the newest line to the store and gives it to the page when the page asks, then each later one. A page that
+ * asks again has lost its line.
+ */
 export function forwardStorePort(start: BridgeStart, line: Line) {
   let held: { port: MessagePort; generation: number } | null = null
   let newest = 0
@@ -55,6 +58,7 @@ export function forwardStorePort(start: BridgeStart, line: Line) {
   addEventListener('message', (event) => {
     if (event.source !== window || event.origin !== location.origin) return
     if (event.data?.type !== STORE_PORT_WANTED) return
+    if (asked && !held) line.send({ t: 'storeLost' })
     asked = true
     handOn()
   })

@@ -60,8 +60,10 @@ export function toKiwiValue(model: SchemaModel, type: string, isArray: boolean, 
     if (type === 'byte') return toByteArray(value)
     return Array.isArray(value) ? convertList(toKiwiValue, model, type, value) : undefined
   }
-  if (type === 'int64' || type === 'uint64')
-    return typeof value === 'number' ? BigInt(Math.trunc(value)) : value
+  if (type === 'int64' || type === 'uint64') {
+    if (typeof value !== 'number') return value
+    return Number.isFinite(value) ? BigInt(Math.trunc(value)) : undefined
+  }
   if (NATIVE_TYPES.has(type)) return value
   if (type === 'GUID') {
     if (typeof value === 'string') return parseGuid(value)

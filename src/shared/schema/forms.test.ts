@@ -101,6 +101,7 @@ describe('engine form', () => {
       nonsense: 1,
       fillPaints: 3,
       timelineOffset: 12.9,
+      timelineDuration: Number.NaN,
     } as never)
     expect(node).toEqual({ guid: { sessionID: 1, localID: 2 }, name: 'a', timelineOffset: 12n })
     expect(toKiwiValue(MODEL, 'byte', true, '0aff')).toEqual(new Uint8Array([10, 255]))

@@ -7,10 +7,20 @@ import {
 } from '../../shared/store/index.ts'
 import { inflateRaw } from './inflate.ts'
 
+/** A store that died and comes back brings a new port by itself within this time. */
+const ASK_AGAIN_MS = 2000
+const LONGEST_MS = 30_000
+
 /** A client on the ports that the view's bridge script hands over, one for each start of the store. */
 export function connectStore(options?: StoreClientOptions, page: Window = window): StoreClient {
   const client = new StoreClient({ inflateRaw, ...options })
   let newest = 0
+  let ports = 0
+  let wait = ASK_AGAIN_MS
+  const ask = () => page.postMessage({ type: STORE_PORT_WANTED }, page.location.origin)
+  client.connected.on(() => {
+    wait = ASK_AGAIN_MS
+  })
   page.addEventListener('message', (event: MessageEvent) => {
     const port = event.ports[0]
     if (event.source !== page || event.origin !== page.location.origin) return
@@ -19,8 +29,19 @@ export function connectStore(options?: StoreClientOptions, page: Window = window
     const number = typeof generation === 'number' ? generation : newest + 1
     if (number < newest) return
     newest = number
-    client.attach(portTransport(port))
+    const mine = ++ports
+    const transport = portTransport(port)
+    client.attach({
+      ...transport,
+      listen: (onMessage, onClose) =>
+        transport.listen(onMessage, () => {
+          onClose()
+          // the line alone can break, too: what waits here must not wait for the store's next start
+          setTimeout(() => mine === ports && ask(), wait)
+          wait = Math.min(wait * 2, LONGEST_MS)
+        }),
+    })
   })
-  page.postMessage({ type: STORE_PORT_WANTED }, page.location.origin)
+  ask()
   return client
 }
