@@ -3,9 +3,11 @@ import { diffTables, NodeTable } from '../../src/shared/document/index.ts'
 import { decodeMessage, encodeMessage } from '../../src/shared/schema/index.ts'
 import { type CommandName, E_INVALID, E_READONLY, OK } from '../engine.ts'
 import { documentOf, layer, page, random, type TestEngine, testEngine } from '../fixture.ts'
+import { selectionBox } from '../input/box.ts'
 import { Glide } from '../input/camera.ts'
 import { Drawing } from '../input/gestures/draw.ts'
 import { Moving } from '../input/gestures/move.ts'
+import { Resizing } from '../input/gestures/resize.ts'
 import type { PointerInput } from '../kernel.ts'
 
 const at = (x: number, y: number, angle = 0) => {
@@ -328,6 +330,37 @@ test('shapes drawn beside a turned one that they catch on still lie on whole pix
     x: Math.round(right) - 700,
     y: Math.round(bottom) - 300,
   })
+})
+
+test('a section’s edges, and those of a cropped frame, leave the layers between them where they are', () => {
+  const resize = (type: string, crop: boolean) => {
+    const frame = layer('1:1', '0:1', '!', { type, size: { x: 300, y: 100 }, ...at(100, 100) })
+    const engine = testEngine(documentOf(frame, layer('1:2', '1:1', '!', at(150, 0))))
+    engine.setSelection(['1:1'])
+    const point = (x: number, primary: boolean) =>
+      ({ x, y: 150, page: { x, y: 150 }, primary }) as PointerInput
+    const dragged = new Resizing(engine.it, point(100, false), selectionBox(engine.it)!, { x: -1, y: 0 })
+    // the key may come and go on the way
+    for (const [x, key] of [
+      [80, !crop],
+      [60, crop],
+    ] as const)
+      dragged.move(point(x, key))
+    engine.it.steps.commit()
+    return boxes(engine, ['1:1', '1:2'])
+  }
+  expect(resize('FRAME', true)).toEqual([
+    [60, 100, 340, 100],
+    [250, 100, 100, 100],
+  ])
+  expect(resize('SECTION', false)).toEqual([
+    [60, 100, 340, 100],
+    [250, 100, 100, 100],
+  ])
+  expect(resize('FRAME', false)).toEqual([
+    [60, 100, 340, 100],
+    [210, 100, 100, 100],
+  ])
 })
 
 test('new shapes are drawn as the one that was chosen for it looks', () => {

@@ -39,10 +39,10 @@ import { radiusHandleAt } from './radiusHandles.ts'
 const DRAG = 3
 const DRAG_TOUCH = 8
 
-/** What a press has begun: a click unless the pointer moves on. */
 /** A ruler's thickness in CSS pixels. */
 const RULER = canvasChromeMetrics.ruler.thickness
 
+/** What a press has begun: a click unless the pointer moves on. */
 interface Press {
   at: PointerInput
   drag(p: PointerInput): Gesture | null
@@ -502,6 +502,8 @@ export class CanvasInput {
     if (k.code === 'Escape') return this.#escape()
     if (this.#gesture) return 0
     if (k.code.startsWith('Arrow')) return this.#arrow(k)
+    // undoing or deleting while an arrow is still held means what it has moved so far
+    this.#endNudge()
     const selected = it.selection.length > 0
     const run = (name: Parameters<typeof runCommand>[1]) => (runCommand(it, name), KEY_HANDLED)
     if (!selected || k.primary || k.alt) return 0

@@ -11,6 +11,7 @@ import { type Handle, type SelectionBox, screenBox } from '../box.ts'
 import type { Gesture } from '../gesture.ts'
 import { isSizedByContent, remember, scaleAll, stretchContent } from '../scale.ts'
 import { Snapping } from '../snap.ts'
+import { isFlow } from './move.ts'
 
 const LEAST = 0.01
 
@@ -29,6 +30,7 @@ export class Resizing implements Gesture {
   readonly #pictured = new Map<DocNode, { fills: Paint[]; size: Vector }>()
   readonly cursor
   readonly sizes = true
+  #cropping = false
 
   constructor(
     readonly it: EngineInstance,
@@ -139,6 +141,7 @@ export class Resizing implements Gesture {
   /** Puts the dragged layers into a new box, given in the old one's space. */
   #fit(at: Vector, size: Vector, flipX: boolean, flipY: boolean, crop: boolean) {
     const { box, it } = this
+    this.#setCropping(crop)
     const sx = box.size.x ? size.x / box.size.x : 1
     const sy = box.size.y ? size.y / box.size.y : 1
     for (const node of this.#nodes) {
@@ -190,13 +193,34 @@ export class Resizing implements Gesture {
         this.#write.set(node, { transform, size: next }, true)
       } else {
         const axes = { x: next.x !== start.size?.x, y: next.y !== start.size?.y }
-        const fills = this.#fills(node, crop ? multiply(invert(own), onPage) : null, next)
+        // a section only lies around its layers
+        const stays = crop || node.type === 'SECTION'
+        const moved = stays ? multiply(invert(own), onPage) : null
+        const fills = this.#fills(node, crop ? moved : null, next)
         this.#write.setShown(
           node,
           { ...hooks.resized(node, next, axes), ...fills, transform },
-          { keepChildren: crop },
+          { keepChildren: stays },
         )
+        if (moved) this.#holdContent(node, invert(moved))
       }
+    }
+  }
+
+  /** Letting the key go, or pressing it, goes on from where everything lay at the press. */
+  #setCropping(on: boolean) {
+    if (on === this.#cropping) return
+    this.#cropping = on
+    for (const [node, { transform, size }] of this.#start) this.#write.set(node, { transform, size }, true)
+  }
+
+  /** Layers stay where they are on the page while the edges around them move; a flow places its own. */
+  #holdContent(node: DocNode, back: Matrix) {
+    if (node.type === 'INSTANCE') return
+    for (const child of node.nodes) {
+      const { transform } = this.#start.get(child) ?? {}
+      if (transform && (!isFlow(node) || child.get('stackPositioning') === 'ABSOLUTE'))
+        this.#write.set(child, { transform: multiply(back, transform) })
     }
   }
 
