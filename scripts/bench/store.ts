@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { smallDisk } from './_small-disk.ts'
+import { cutPower } from './_store-cut.ts'
 import { killRepeatedly } from './_store-kills.ts'
 import { measureMemory } from './_store-memory.ts'
 import { bundleStore, StoreHost } from './_store-process.ts'
@@ -37,6 +38,13 @@ async function kills() {
   print('store.lost', sum('lost'), 'batches')
 }
 
+async function cuts() {
+  const report = await cutPower(10)
+  if (!report) return console.error('Power cuts were left out: they take the right to mount a disk.')
+  print('store.cuts', report.cuts, 'cuts')
+  print('store.cuts.lost', report.lost, 'changes')
+}
+
 async function speed() {
   const entries = {
     ours: await bundleStore('src/store/main.ts'),
@@ -53,6 +61,7 @@ async function speed() {
 
 try {
   await kills()
+  await cuts()
   await speed()
   const { store, worker } = await measureMemory(folder)
   print('store.memory', Number(store.toFixed(1)), 'documents')
