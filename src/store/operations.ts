@@ -130,7 +130,12 @@ export class FileOperationsOnDisk implements FileOperations {
   ): Promise<FileMeta> {
     this.parts.refuseWhenClosed()
     const { ws, documents, clock } = this.parts
-    const head = await documents.snapshots.compactedHead(fileKey)
+    const head = await documents.snapshots.compactedHead(fileKey).catch(async (error) => {
+      // what can't be opened any more goes on as a copy of what is left of it
+      const version = error?.code === 'corrupt' && (await documents.versions.newestReadable(fileKey))
+      if (!version) throw error
+      return version
+    })
     const source = ws.getMeta(fileKey)
     const copyKey = newFileKey()
     await this.#copyDocument(copyKey, head)
@@ -165,10 +170,11 @@ export class FileOperationsOnDisk implements FileOperations {
     copyKey: string,
     source: {
       path: string
-      sha1: string | undefined
+      /** Of a version: a head's file may be written anew at any time. */
+      sha1?: string | undefined
       blobRefs: string[]
       derivedDataVersion?: number
-      nextLocal: number | undefined
+      nextLocal?: number | undefined
     },
   ) {
     const { files } = this.parts.documents
@@ -261,7 +267,7 @@ export class FileOperationsOnDisk implements FileOperations {
     const { documents, ws, dirs, blobs, clock, interchange } = this.parts
     const head = await documents.snapshots.compactedHead(fileKey)
     return interchange.writeLocalCopy({
-      message: currentMessageBytes(await readSnapshotFile(head.path, head.sha1)),
+      message: currentMessageBytes(await readSnapshotFile(head.path)),
       meta: ws.getMeta(fileKey),
       thumbnail: await readFile(join(dirs.files, fileKey, 'thumbnail.png')).catch(() => null),
       blobRefs: head.blobRefs,

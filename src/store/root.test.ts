@@ -329,9 +329,14 @@ test('a file whose document is lost still shows its newest sound version', async
   await expect(again.files.open(fileKey, { mode: 'edit' })).rejects.toMatchObject({ code: 'corrupt' })
 
   const [version] = await again.files.listVersions(fileKey)
-  const copy = await again.files.duplicateVersion(fileKey, version!.id)
-  await (await edit(again.files, copy.fileKey)).draw('more')
-  expect(layers(await again.files.open(copy.fileKey))).toEqual(['kept', 'more'])
+  const copies = [
+    await again.files.duplicateVersion(fileKey, version!.id),
+    await again.workspace.duplicateFile(fileKey),
+  ]
+  for (const copy of copies) {
+    await (await edit(again.files, copy.fileKey)).draw('more')
+    expect(layers(await again.files.open(copy.fileKey))).toEqual(['kept', 'more'])
+  }
 })
 
 test('a full disk keeps nobody from reading and deleting', async () => {

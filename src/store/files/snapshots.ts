@@ -285,7 +285,6 @@ export class Snapshots {
   /** The file of a snapshot that holds everything up to now. */
   async compactedHead(fileKey: string): Promise<{
     path: string
-    sha1: string | undefined
     seq: number
     blobRefs: string[]
     derivedDataVersion: number
@@ -294,10 +293,10 @@ export class Snapshots {
     await this.store.flush(fileKey)
     await this.compact(this.store.actor(fileKey))
     return this.store.on(fileKey, (head, actor) => {
-      const { snapshot, sha1, snapshotSeq: seq, derivedDataVersion = 0 } = head.state.head
+      const { snapshot, snapshotSeq: seq, derivedDataVersion = 0 } = head.state.head
       const { nextLocal } = head.state.sessions
       const blobRefs = [...head.refs].sort()
-      return { path: join(actor.dir, snapshot), sha1, seq, blobRefs, derivedDataVersion, nextLocal }
+      return { path: join(actor.dir, snapshot), seq, blobRefs, derivedDataVersion, nextLocal }
     })
   }
 }

@@ -127,14 +127,21 @@ export class VersionStore {
     return openedVersion(this.store.parts.workspace.getMeta(fileKey), record, message)
   }
 
-  /** What can still be shown of a file whose head can't be read. */
-  async openNewestReadable(fileKey: string): Promise<OpenedFile> {
+  /** What is left of a file whose head can't be read. */
+  async newestReadable(fileKey: string) {
     for (const { id } of await this.list(fileKey)) {
-      const opened = await this.open(fileKey, id).catch(() => null)
-      if (opened)
-        return { ...opened, recovery: { truncatedBytes: 0, droppedFrames: 0, fellBackTo: 'version' } }
+      const { record, path, sha1 } = await this.get(fileKey, id)
+      const content = await readSnapshotFile(path, sha1).catch(() => null)
+      if (content) return { ...record, path, sha1 }
     }
-    throw new StoreError('corrupt', t("This file couldn't be read"))
+    return null
+  }
+
+  async openNewestReadable(fileKey: string): Promise<OpenedFile> {
+    const version = await this.newestReadable(fileKey)
+    if (!version) throw new StoreError('corrupt', t("This file couldn't be read"))
+    const recovery = { truncatedBytes: 0, droppedFrames: 0, fellBackTo: 'version' } as const
+    return { ...(await this.open(fileKey, version.id)), recovery }
   }
 
   /** Blobs that versions refer to. An index that can't be read is an error: its images may all be needed. */
