@@ -1,5 +1,6 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { messageImageHashes } from '../../shared/document/index.ts'
 import { t } from '../../shared/i18n/index.ts'
 import {
   type OpenedFile,
@@ -8,7 +9,7 @@ import {
   type VersionRecord,
 } from '../../shared/store/index.ts'
 import { ensureDir, linkOrCopy, readJsonWithBackup, writeJsonWithBackup } from '../disk/atomic.ts'
-import { currentMessageBytes, readSnapshotFile } from '../disk/snapshot-file.ts'
+import { currentMessage, currentMessageBytes, readSnapshotFile } from '../disk/snapshot-file.ts'
 import {
   cleanVersionInput,
   type NewVersion,
@@ -144,15 +145,20 @@ export class VersionStore {
     return { ...(await this.open(fileKey, version.id)), recovery }
   }
 
-  /** Blobs that versions refer to. An index that can't be read is an error: its images may all be needed. */
+  /** Blobs that versions refer to. A version that can't be read is an error: its images may all be needed. */
   async blobRefs(fileKey: string): Promise<string[]> {
     const actor = this.store.actor(fileKey)
     const names = await readdir(join(actor.dir, 'versions')).catch(() => [] as string[])
     const index = await this.#index(actor)
-    if (index.length === 0 && names.some((name) => name.endsWith('.kiwi'))) {
-      throw new Error(`the versions of ${fileKey} can't be read`)
+    const refs = index.flatMap((record) => record.blobRefs)
+    for (const name of names) {
+      const id = name.replace(/\.kiwi$/, '')
+      // the list doesn't name it yet, or has lost it
+      if (id === name || index.some((record) => record.id === id)) continue
+      const message = currentMessage(await readSnapshotFile(this.#path(actor, id)))
+      refs.push(...messageImageHashes(message))
     }
-    return index.flatMap((record) => record.blobRefs)
+    return refs
   }
 }
 
