@@ -6,7 +6,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { contentOf } from './assigned.ts'
 import { InnerLayer, layerAt } from './inner.ts'
-import { definerOf, type Main } from './mains.ts'
+import { familyOf, type Main } from './mains.ts'
 import { assignmentsFor } from './properties.ts'
 
 /**
@@ -80,7 +80,7 @@ function movedValues(
   from: Main | undefined,
   to: Main | undefined,
 ): ComponentPropAssignment[] | null {
-  if (!assignments || !from || !to || definerOf(from.node) === definerOf(to.node)) return null
+  if (!assignments || !from || !to || familyOf(from.node) === familyOf(to.node)) return null
   const moved = new Map<ComponentPropAssignment, ComponentPropAssignment>()
   for (const [id, assignment] of assignmentsFor(from, assignments)) {
     const { name, type } = from.defs.get(id)!

@@ -285,6 +285,42 @@ test('a push leaves values with the instance and keeps those of the component’
   ])
 })
 
+test('an instance of a deleted variant stays one of its set', () => {
+  const { engine, set, variants, inside } = cards()
+  const button = inside('Button').guid
+  run(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Words', value: 'Mine' })
+  run(engine, 'DELETE', { refs: [variants['Small Blue']] })
+  expect(engine.componentInfo(button)).toMatchObject({
+    main: { ref: variants['Small Blue'], set, name: 'Button' },
+    properties: [{ value: 'Small' }, { value: 'Blue' }, { value: 'Mine' }, {}, {}, {}],
+  })
+  engine.setProps([set], { name: 'Knob' })
+  expect(engine.readNode(button)!.name).toBe('Knob')
+  run(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Tone', value: 'Red' })
+  expect(engine.componentInfo(button)!.main!.ref).toBe(variants['Small Red'])
+  engine.undo()
+  // without its set too
+  for (const variant of Object.values(variants).slice(1)) run(engine, 'DELETE', { refs: [variant] })
+  run(engine, 'DELETE', { refs: [set] })
+  expect([engine.readNode(set), inside('Label').textData!.characters]).toEqual([null, 'Mine'])
+})
+
+test('an instance follows the variant that a variable picks', () => {
+  const { engine, variants, inside } = cards()
+  const [collection, mode] = run(engine, 'CREATE_VARIABLE_COLLECTION')
+  const [variable] = run(engine, 'CREATE_VARIABLE', { collection, type: 'STRING', value: 'Red' })
+  const button = inside('Button').guid
+  run(engine, 'BIND_VARIABLE', { refs: [button], target: 'componentProperties.Tone', variable })
+  const shown = () => engine.readNode(button)!.fillPaints
+  engine.setProps([variants['Small Red']], { fillPaints: fill(0, 1, 1) })
+  expect(shown()).toMatchObject(fill(0, 1, 1))
+  run(engine, 'DELETE', { refs: [variants['Small Blue']] })
+  expect(shown()).toMatchObject(fill(0, 1, 1))
+  engine.setProps([variants['Small Green']], { fillPaints: fill(1, 1, 0) })
+  run(engine, 'SET_VARIABLE_VALUE', { variable, mode, value: 'Green' })
+  expect(shown()).toMatchObject(fill(1, 1, 0))
+})
+
 test('a variant’s name says its values, so no value may break the name', () => {
   const { engine, set, variants, inside } = cards()
   engine.setProps([variants['Small Blue']], { name: 'Size=Tiny, Tone=Blue, Loud=No' })
@@ -300,6 +336,11 @@ test('a variant’s name says its values, so no value may break the name', () =>
     ['ADD_COMPONENT_PROPERTY', { ref: set, type: 'VARIANT', name: 'On, off' }],
   ] as const)
     expect(engine.runCommand(name, args).error?.code).toBe('name-invalid')
+  // nor may two properties of a set have one name
+  const same = engine.runCommand('EDIT_COMPONENT_PROPERTY', { ref: set, prop: 'Tone', name: 'Size' })
+  expect(same.error?.code).toBe('name-taken')
+  run(engine, 'ADD_COMPONENT_PROPERTY', { ref: set, type: 'VARIANT', name: 'Size' })
+  expect(engine.readNode(variants['Small Red'])!.name).toBe('Size=Small, Tone=Red, Size 2=Default')
 })
 
 test('an instance reads its own bindings beside its component’s, and can end those for itself', () => {

@@ -10,7 +10,7 @@ import { scopeWith } from '../variables/scope.ts'
 import { Place, type PropertyOwner, shownFields } from '../variables/shown.ts'
 import { Body } from './body.ts'
 import { keptOf } from './kept.ts'
-import { definerOf, type Main, mainOf, mainRecord } from './mains.ts'
+import { familyOf, type Main, mainOf, mainRecord } from './mains.ts'
 import { layOver, type Merged } from './merge.ts'
 import { assignedValue, assignmentsFor, boundVariant } from './properties.ts'
 
@@ -62,7 +62,7 @@ export class Content implements PropertyOwner {
     this.place = new Place(place.scope, this)
     const rec: Record<string, unknown> = { type: 'SYMBOL' }
     for (const field of SWAP_ROOT_FIELDS) rec[field] = node.rec[field]
-    rec.name = definerOf(node).rec.name
+    rec.name = familyOf(node).rec.name
     let root: Merged = { rec: rec as NodeChange, fixed: null }
     for (const level of levels) for (const entry of this.#arrange(level)) root = layOver(root, entry)
     const bindings = root.rec.parameterConsumptionMap?.entries

@@ -78,7 +78,9 @@ export function endedBy(shown: Rec, stored: Rec, fields: Fields): Fields | null 
       const decided = FIELDS_OF[variableField!] ?? []
       const typed = decided.some(
         (field) =>
-          field in out && !near(part(variableField!, shown[field]), part(variableField!, out[field])),
+          field in out &&
+          (isStyled(fields, field) ||
+            !near(part(variableField!, shown[field]), part(variableField!, out[field]))),
       )
       if (typed) leave(decided)
       return !typed
@@ -88,6 +90,10 @@ export function endedBy(shown: Rec, stored: Rec, fields: Fields): Fields | null 
   for (const _ in out) return out as Fields
   return null
 }
+
+/** Whether a style that is put on gives the field: it decides from now on, also where it looks the same today. */
+const isStyled = (fields: Fields, field: string) =>
+  STYLE_SLOTS.some((slot) => styleIdOf(fields, slot) && gives(slot, field))
 
 const gives = (slot: (typeof STYLE_SLOTS)[number], field: string) =>
   (SLOT_FIELDS[slot] as readonly string[]).includes(field)

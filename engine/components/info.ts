@@ -18,7 +18,7 @@ import { canPush, changesOn } from './commands/changes.ts'
 import { tree } from './commands/defs.ts'
 import type { Content } from './content.ts'
 import { InnerLayer } from './inner.ts'
-import { definerOf, isSet, mainAround, variantsIn } from './mains.ts'
+import { definerOf, familyOf, isSet, mainAround, variantsIn } from './mains.ts'
 
 /** What a layer has to do with components; null for a missing one. */
 export function componentInfo(layer: Layer): ComponentInfo {
@@ -57,7 +57,7 @@ export function componentInfo(layer: Layer): ComponentInfo {
 const defsOf = (definer: DocNode) => (definer.rec.componentPropDefs ?? []) as readonly DefLike[]
 
 function mainInfo(main: DocNode): NonNullable<ComponentInfo['main']> {
-  const definer = definerOf(main)
+  const definer = familyOf(main)
   const remote = !!(definer.rec.sourceLibraryKey || main.rec.sourceLibraryKey)
   return {
     ref: main.key,
@@ -159,7 +159,7 @@ const variantOptions = (set: DocNode) =>
 
 function instanceInfo(layer: Layer, content: Content) {
   const { main } = content
-  const definer = definerOf(main.node)
+  const definer = familyOf(main.node)
   const shown = variantValues(main.node.rec, defsOf(definer))
   const options = variantOptions(definer)
   const { componentPropAssignments } = layer instanceof InnerLayer ? layer.sub.merged.rec : layer.node.rec

@@ -5,7 +5,7 @@ import type { NodeChange } from '../layer.ts'
 import { internalCanvas } from '../variables/lists.ts'
 import { keyRef } from '../variables/refs.ts'
 import { shelfOf } from '../variables/shelf.ts'
-import { definerOf, effectiveKey, isSet, mainAround } from './mains.ts'
+import { definerOf, effectiveKey, familyOf, isSet, mainAround } from './mains.ts'
 import { leaveSet } from './membership.ts'
 
 /** What makes a node a published asset: a copy is a new one. */
@@ -58,18 +58,22 @@ function continues(source: DocNode | null, main: DocNode, key: string): boolean 
  * done to the node itself; components inside it are saved before the rest goes.
  */
 export function remove(write: Write, node: Node): boolean {
-  const saved = stillShown(node as DocNode)
-  const internal = saved.size > 0 && internalCanvas(write.doc)
-  if (!internal) return false
-  for (const main of saved) {
-    write.move(main, internal, Number.POSITIVE_INFINITY, { keepLocal: true })
+  const { saved, going } = stillShown(node as DocNode)
+  const internal = internalCanvas(write.doc)
+  for (const main of internal ? saved : []) {
+    write.move(main, internal!, Number.POSITIVE_INFINITY, { keepLocal: true })
     write.set(main, { isSoftDeleted: true })
   }
-  return saved.has(node as DocNode)
+  const sets = [...going].filter(isSet)
+  // variants that were deleted before and still show take along what they had from their set
+  for (const main of sets.length && internal ? internal.nodes : [])
+    if (main.rec.isSoftDeleted && main.type === 'SYMBOL' && sets.includes(familyOf(main)))
+      leaveSet(write, main, null, familyOf(main).rec.name)
+  return !!internal && saved.has(node as DocNode)
 }
 
-/** The outermost components and sets from a node down that something shows which stays. */
-function stillShown(top: DocNode): Set<DocNode> {
+/** The outermost components and sets from a node down that something shows which stays, and what really goes. */
+function stillShown(top: DocNode): { saved: Set<DocNode>; going: Set<DocNode> } {
   const shelf = shelfOf(top.doc)
   const going = new Set([top, ...below(top)])
   const mains = [...going].filter((node) => node.type === 'SYMBOL' || isSet(node))
@@ -83,7 +87,8 @@ function stillShown(top: DocNode): Set<DocNode> {
     for (const main of mains)
       if (going.has(main) && isShown(main)) for (const node of [main, ...below(main)]) going.delete(node)
   }
-  return new Set(mains.filter((main) => !going.has(main) && (main === top || going.has(main.parent!))))
+  const saved = new Set(mains.filter((main) => !going.has(main) && (main === top || going.has(main.parent!))))
+  return { saved, going }
 }
 
 function* below(node: DocNode): Generator<DocNode> {

@@ -36,6 +36,15 @@ export function definerOf(main: DocNode): DocNode {
   return main.parent && isSet(main.parent) ? main.parent : main
 }
 
+/**
+ * The set that says what a component's instances are called and which properties they have. A variant that is deleted
+ * or just dragged about lies alone, but goes on belonging to its set.
+ */
+export function familyOf(main: DocNode): DocNode {
+  const spec = isSet(main.parent) ? null : idText(main.rec.variantPropSpecs?.[0]?.propDefId)
+  return (spec && shelfOf(main.doc).definer(spec)) || definerOf(main)
+}
+
 export const variantsIn = (set: DocNode): DocNode[] => set.nodes.filter(({ rec }) => rec.type === 'SYMBOL')
 
 /** The component that a reference shows: of a set, the variant that stands for it. */
@@ -132,7 +141,7 @@ export class Main implements PropertyOwner {
     const root = mainAround(theirs.parent)
     if (root === this.node) return theirs
     const own = this.keys.get(effectiveKey(theirs.rec))
-    const related = root && definerOf(root) === definerOf(this.node)
+    const related = root && familyOf(root) === familyOf(this.node)
     return own && (related || own.rec.name === theirs.rec.name) ? own : this.#match(theirs)
   }
 
@@ -222,11 +231,8 @@ export class Main implements PropertyOwner {
 
   get defs(): ReadonlyMap<string, ComponentPropDef> {
     if (!this.#defs) {
-      // a variant that is deleted or just dragged about lies alone, but its set still says what its properties are
-      const { parent, rec } = this.node
-      const spec = isSet(parent) ? null : idText(rec.variantPropSpecs?.[0]?.propDefId)
-      const definer = (spec && this.shelf.definer(spec)) || definerOf(this.node)
-      this.#defs = new Map((definer.rec.componentPropDefs ?? []).map((def) => [idText(def.id) ?? '', def]))
+      const { componentPropDefs = [] } = familyOf(this.node).rec
+      this.#defs = new Map(componentPropDefs.map((def) => [idText(def.id) ?? '', def]))
     }
     return this.#defs
   }

@@ -39,12 +39,12 @@ export function settleMoved(write: Write, written: Notes) {
 }
 
 /** A variant that comes to lie alone takes the properties that its layers and instances go by with it. */
-export function leaveSet(write: Write, main: DocNode, from: DocNode | null = null) {
+export function leaveSet(write: Write, main: DocNode, from: DocNode | null = null, name?: string) {
   const property = idText(main.rec.variantPropSpecs?.[0]?.propDefId)
   const set = isSet(from) ? from : property && shelfOf(write.doc).definer(property)
   if (!property || !set) return
   write.set(main, {
-    name: [set.rec.name, ...main.rec.variantPropSpecs!.map(({ value }) => value)].join('/'),
+    name: name ?? [set.rec.name, ...main.rec.variantPropSpecs!.map(({ value }) => value)].join('/'),
     variantPropSpecs: undefined,
     componentPropDefs: set.rec.componentPropDefs?.filter(({ type }) => type !== 'VARIANT'),
   })

@@ -5,7 +5,7 @@ import { evaluate } from '../../src/shared/variables/expressions.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Place } from '../variables/shown.ts'
-import { definerOf, isSet, type Main, variantsIn } from './mains.ts'
+import { familyOf, isSet, type Main, variantsIn } from './mains.ts'
 
 /** What an instance gives a property, where it lies: variables take the modes there. */
 export function assignedValue(
@@ -56,8 +56,8 @@ export function boundVariant(
   assignments: readonly ComponentPropAssignment[] | undefined,
   place: Place,
 ): DocNode {
-  const set = definerOf(node)
-  if (!assignments?.length || !isSet(set)) return node
+  const set = assignments?.length ? familyOf(node) : null
+  if (!assignments || !set || !isSet(set)) return node
   const defs = set.rec.componentPropDefs ?? []
   let shown = node
   for (const assignment of assignments) {

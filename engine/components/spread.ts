@@ -1,6 +1,7 @@
 import { sameValue } from '../../src/shared/document/index.ts'
+import { guidKey } from '../../src/shared/schema/index.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
-import { explicitModes } from '../../src/shared/variables/records.ts'
+import { explicitModes, readCollection } from '../../src/shared/variables/records.ts'
 import type { Doc as DocRecords } from '../doc/doc.ts'
 import { groupsOf, Meaning, meaningOf } from '../doc/groups.ts'
 import { type DocNode, inComponent, MAX_DEPTH } from '../doc/node.ts'
@@ -9,6 +10,7 @@ import type { GestureView, NodeTrace, Notes } from '../hooks.ts'
 import type { Doc, Node } from '../kernel.ts'
 import type { NodeChange } from '../layer.ts'
 import { internalCanvas } from '../variables/lists.ts'
+import { propertyRef } from '../variables/refs.ts'
 import { type Shelf, shelfOf } from '../variables/shelf.ts'
 import { forgetInstance, standsAlone } from './instances.ts'
 import { touchFillings, touchInstance } from './later.ts'
@@ -84,6 +86,9 @@ class Spread {
     if (rec.type === 'VARIABLE_SET') {
       for (const user of shelf.users(key))
         if (user.rec.type === 'VARIABLE' || user.rec.type === 'VARIABLE_SET') this.reach(user, VALUES)
+      // an extension gives values to the variables of what it extends
+      const extended = this.doc.node(readCollection(rec).parent)
+      if (extended) this.reach(extended, VALUES)
       return
     }
     if (rec.type === 'VARIABLE_OVERRIDE') {
@@ -126,6 +131,10 @@ class Spread {
     if (definer === main) return
     // a set stands for its first variant
     for (const user of this.shelf.users(definer.key)) if (user !== main) this.reach(user, groups)
+    // instances that name another variant show this one when a variable says so
+    for (const { id, type } of definer.rec.componentPropDefs ?? [])
+      if (id && type === 'VARIANT')
+        for (const user of this.shelf.users(propertyRef(guidKey(id)))) this.reach(user, shown)
   }
 
   /** Another mode counts below a layer: whatever uses one of those collections there follows. */
@@ -251,7 +260,11 @@ export function changed(doc: Doc, changes: Notes, view: GestureView | null) {
       if (!removed && parent !== node.parent && mainAround(parent) !== mainAround(node.parent))
         spread.bound(node)
     }
-    if ('componentPropDefs' in before || (moved && !removed && node.rec.type === 'SYMBOL')) {
+    if (
+      'componentPropDefs' in before ||
+      ('name' in before && isSet(node)) ||
+      (moved && !removed && node.rec.type === 'SYMBOL')
+    ) {
       spread.follow(node, VALUES)
       spread.properties(node)
     }

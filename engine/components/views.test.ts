@@ -49,6 +49,7 @@ function act(engine: TestEngine, next: () => number): string {
   const slots = rows.filter(({ slotHost }) => slotHost).map(({ guid }) => guid)
   const variables = engine.variables()
   const variable = pick(variables, next)
+  const other = pick(variables, next)
   const ofType = (type: string) =>
     pick(
       variables.filter(({ resolvedType }) => resolvedType === type),
@@ -87,13 +88,24 @@ function act(engine: TestEngine, next: () => number): string {
         target: 'componentProperties.Words',
         variable: ofType('STRING'),
       }),
+    () =>
+      run('BIND_VARIABLE', {
+        refs: [instance],
+        target: 'componentProperties.Tone',
+        variable: ofType('STRING'),
+      }),
     () => run('DETACH_VARIABLE', { refs: [layer], target }),
     () => run('SET_VARIABLE_MODE', { refs: [layer], collection: collection?.id, mode }),
     () =>
       run('SET_VARIABLE_MODE', { page: '0:1', collection: collection?.id, mode: next() < 0.3 ? '' : mode }),
     () => run('SET_VARIABLE_VALUE', { variable: variable?.id, mode, value: Math.round(next() * 30) }),
     () => run('SET_VARIABLE_VALUE', { variable: variable?.id, mode, value: color(next) }),
+    () =>
+      run('SET_VARIABLE_VALUE', { variable: ofType('STRING'), mode, value: pick(['Red', 'Green'], next) }),
+    () => run('SET_VARIABLE_VALUE', { variable: variable?.id, mode, value: { alias: other?.id } }),
     () => run('DELETE_VARIABLES', { variables: [variable?.id] }),
+    () => run('DELETE_VARIABLE_COLLECTION', { collection: collection?.id }),
+    () => run('DELETE_VARIABLE_MODE', { collection: collection?.id, mode }),
     () => run('EXTEND_VARIABLE_COLLECTION', { collection: collection?.id }),
     () => run('MOVE_VARIABLE_MODE', { collection: collection?.id, mode, index: 0 }),
     () => run('APPLY_STYLE', { refs: [layer], style: style?.id }),

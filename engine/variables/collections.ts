@@ -102,10 +102,14 @@ function create(it: EngineInstance, { name }: Args): string[] {
 function remove(it: EngineInstance, { collection: id }: Args) {
   const { node } = needCollection(it, id)
   const shelf = shelfOf(it.doc)
-  const variables = variablesOf(shelf, node.key, true)
-  const left = removeVariables(it, variables)
-  for (const extension of extensionsOf(it.doc, node)) remove(it, { collection: extension.key })
-  if (left.length) it.steps.write!.set(node, { isSoftDeleted: true })
+  const left = removeVariables(it, variablesOf(shelf, node.key, true))
+  takeAway(it, node, left.length > 0)
+}
+
+/** With what extends it, whose values count as long as the variables do. */
+function takeAway(it: EngineInstance, node: DocNode, stillShown: boolean) {
+  for (const extension of extensionsOf(it.doc, node)) takeAway(it, extension, stillShown)
+  if (stillShown) it.steps.write!.set(node, { isSoftDeleted: true })
   else it.steps.write!.remove(node)
 }
 

@@ -1,4 +1,5 @@
 import type {
+  ComponentPropAssignment,
   GUID,
   NodeChange,
   Paint,
@@ -33,10 +34,10 @@ const LOOK_AT: ReadonlyMap<string, LookAt> = new Map([
   ),
   ...each(['overriddenSymbolID'], add),
   ...each(['symbolData'], lookAtInstance),
+  ...each(['componentPropAssignments'], lookAtAssignments),
   ...each(
     [
       'parameterConsumptionMap',
-      'componentPropAssignments',
       'componentPropDefs',
       'variableDataValues',
       'overriddenVariableId',
@@ -78,6 +79,9 @@ function addText(ref: string) {
 /** How a layer's key stands among references: libraries give out keys that may be any node's id here. */
 export const keyRef = (key: string) => `@${key}`
 
+/** How a component property stands among references when a variable gives it its value, which may pick a variant. */
+export const propertyRef = (id: string) => `#${id}`
+
 /** The variables, collections, styles and components a record refers to. */
 export function assetRefs(rec: Readonly<NodeChange>): readonly string[] {
   first = NONE
@@ -104,6 +108,11 @@ function lookAtInstance({ symbolID, symbolOverrides = [] }: SymbolData) {
     // a deleted variant's layers are still asked for by name
     for (const key of entry.guidPath?.guids ?? []) addText(keyRef(idText(key)!))
   }
+}
+
+function lookAtAssignments(assignments: readonly ComponentPropAssignment[]) {
+  lookInside(assignments)
+  for (const { defID, varValue } of assignments) if (defID && varValue) addText(propertyRef(idText(defID)!))
 }
 
 function lookAtPaints(paints: readonly Paint[]) {

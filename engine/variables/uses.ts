@@ -1,7 +1,11 @@
+import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Doc } from '../kernel.ts'
 import { shelfOf } from './shelf.ts'
+
+/** The variable that a node gives an extension's values; null for other nodes. */
+const overriddenBy = (node: DocNode) => idText(node.rec.overriddenVariableId?.guid)
 
 /**
  * Those of some variables that something refers to: layers, styles, instances, interactions, or other variables that
@@ -16,8 +20,10 @@ export function usedAmong(doc: Doc, variables: readonly DocNode[]): Set<DocNode>
     for (const variable of going) {
       if (used.has(variable)) continue
       for (const user of shelf.users(variable.key)) {
-        if (user === variable || user.rec.type === 'VARIABLE_OVERRIDE') continue
-        if (going.has(user) && !used.has(user)) continue
+        // an extension's values are part of the variable they stand for
+        const own = overriddenBy(user)
+        const holder = own ? (doc.node(own) as DocNode | null) : user
+        if (!holder || holder === variable || (going.has(holder) && !used.has(holder))) continue
         used.add(variable)
         more = true
         break
@@ -37,8 +43,7 @@ export function removeVariables(it: EngineInstance, variables: readonly DocNode[
       write.set(variable, { isSoftDeleted: true })
       continue
     }
-    for (const user of shelf.users(variable.key))
-      if (user.rec.type === 'VARIABLE_OVERRIDE') write.remove(user)
+    for (const user of shelf.users(variable.key)) if (overriddenBy(user) === variable.key) write.remove(user)
     write.remove(variable)
   }
   return [...used]

@@ -63,6 +63,24 @@ test('deleting a variable that is used changes no picture, and one that isn’t 
   expect(look(engine, '2:10')).toEqual([0xf5, 8])
 })
 
+test('what an extension says goes on counting when what it names is deleted', () => {
+  const engine = testEngine(VARIABLES_DOCUMENT)
+  const [brand, light, dark] = engine.runCommand('EXTEND_VARIABLE_COLLECTION', { collection: THEME }).created
+  const [red] = engine.runCommand('CREATE_VARIABLE', {
+    collection: '7:1',
+    type: 'COLOR',
+    value: { r: 1, g: 0, b: 0 },
+  }).created
+  engine.command('SET_VARIABLE_VALUE', { variable: BG, mode: light, value: { alias: red } })
+  engine.command('SET_VARIABLE_VALUE', { variable: BG, mode: dark, value: { r: 0, g: 0, b: 0 } })
+  engine.command('SET_VARIABLE_MODE', { refs: ['2:1'], collection: brand, mode: light })
+  engine.command('DELETE_VARIABLES', { variables: [red] })
+  expect(look(engine, '2:1')).toEqual([255, 8])
+  engine.command('DELETE_VARIABLE_COLLECTION', { collection: THEME })
+  expect(look(engine, '2:1')).toEqual([255, 8])
+  expect(engine.variableCollections().map(({ name }) => name)).toEqual(['Primitives'])
+})
+
 test('a typed value wins over the variable, and what is written back unchanged ends nothing', () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
   const card = engine.readNode('2:10')!
@@ -92,6 +110,13 @@ test('styles are followed until their look is changed by hand', () => {
     letterSpacing: { value: 5 },
     styleIdForText: {},
   })
+
+  // one that is put on decides, also where it looks like a variable that was bound
+  engine.command('BIND_VARIABLE', { refs: [TITLE], target: 'FONT_SIZE', variable: '5:13' })
+  engine.setProps(['6:2'], { fontSize: 24 })
+  engine.command('APPLY_STYLE', { refs: [TITLE], style: '6:2' })
+  engine.setProps(['6:2'], { fontSize: 40 })
+  expect(engine.readNode(TITLE)!.fontSize).toBe(40)
 
   engine.setProps(['6:10'], { fillPaints: [{ type: 'SOLID', color: { r: 1, g: 0, b: 0, a: 1 } }] })
   engine.command('DELETE_STYLE', { style: '6:10' })

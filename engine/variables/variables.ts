@@ -251,9 +251,9 @@ export const variableCommands: Record<string, Command> = {
       it.steps.write!.set(node, { codeSyntax: entries.length ? { entries } : undefined })
     },
   ),
-  SET_VARIABLE_SCOPES: command('Edit variable', '{variables, scopes}', (it, { variables, scopes }) => {
-    for (const node of needVariables(it, variables))
-      it.steps.write!.set(node, { variableScopes: texts(scopes ?? []) as VariableScope[] })
+  SET_VARIABLE_SCOPES: command('Edit variable', '{variables, scopes: null is all}', (it, args) => {
+    const variableScopes = args.scopes === null ? undefined : (texts(args.scopes) as VariableScope[])
+    for (const node of needVariables(it, args.variables)) it.steps.write!.set(node, { variableScopes })
   }),
   SET_VARIABLE_HIDDEN: command('Edit variable', '{variables, hidden}: from publishing', (it, args) => {
     for (const node of needVariables(it, args.variables))

@@ -7,7 +7,7 @@ import { type EngineInstance, Failed, Refused } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
 import { topOf } from '../inner.ts'
 import { recordOf } from '../instances.ts'
-import { definerOf, isSet, mainAround, mainOf, mainRecord } from '../mains.ts'
+import { definerOf, familyOf, isSet, mainAround, mainOf, mainRecord } from '../mains.ts'
 
 export const nodesOf = (it: EngineInstance, refs: readonly string[]): DocNode[] =>
   refs.flatMap((ref) => it.doc.node(ref) ?? [])
@@ -87,7 +87,7 @@ export function rootCopies(main: DocNode): Partial<NodeChange> {
       shown[field] !== undefined
     )
       copies[field] = shown[field]
-  copies.name = definerOf(main).rec.name
+  copies.name = familyOf(main).rec.name
   return copies as Partial<NodeChange>
 }
 

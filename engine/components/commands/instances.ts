@@ -21,7 +21,7 @@ import { shelfOf } from '../../variables/shelf.ts'
 import { contentOf, propertyOn, schemaValue, takesVariable } from '../assigned.ts'
 import { carryOver } from '../carry.ts'
 import { topOf } from '../inner.ts'
-import { definerOf, isSet, variantsIn } from '../mains.ts'
+import { familyOf, isSet, variantsIn } from '../mains.ts'
 import { slotTarget } from '../slots.ts'
 import { assign } from '../write.ts'
 import { isInstance, needMain, onEach, refuseCircle, rootCopies, someInstance } from './common.ts'
@@ -92,7 +92,7 @@ function swap(it: EngineInstance, args: Args, layer: Layer) {
   const set = it.doc.node(String(args.main))
   const shown = contentOf(layer)?.main.node
   if (set && isSet(set) && shown) {
-    const values = variantValues(shown.rec, definerOf(shown).rec.componentPropDefs as DefLike[])
+    const values = variantValues(shown.rec, familyOf(shown).rec.componentPropDefs as DefLike[])
     const variants = variantsIn(set)
     const best = mostAlike(
       values,
@@ -107,7 +107,7 @@ function swap(it: EngineInstance, args: Args, layer: Layer) {
 function setProperty(it: EngineInstance, args: Args, layer: Layer) {
   const property = propertyOn(layer, String(args.prop))
   const main = contentOf(layer)?.main.node
-  const set = main && definerOf(main)
+  const set = main && familyOf(main)
   if (!property || property.def.type === 'VARIANT') {
     const name = property?.def.name ?? String(args.prop)
     if (!main || !set || !isSet(set)) it.refuse({ code: 'no-such-field', name })

@@ -51,6 +51,10 @@ export function findDef(definer: DocNode, prop: unknown): ComponentPropDef | und
   return defs.find((def) => textOf(def.id) === id) ?? defs.find((def) => def.name === text)
 }
 
+/** Variants' names tell their properties apart by name alone: no two of a set may share one. */
+const variantDef = (definer: DocNode, name: string) =>
+  definer.rec.componentPropDefs?.find((def) => def.type === 'VARIANT' && def.name === name)
+
 function needDef(it: EngineInstance, definer: DocNode, prop: unknown): ComponentPropDef {
   const def = findDef(definer, prop)
   if (!def) it.refuse({ code: 'not-found', name: 'The property' })
@@ -97,7 +101,10 @@ export function addProperty(it: EngineInstance, args: Args, refs: readonly strin
   if (layers.some((layer) => !inside(layer) || !canBind(def0 as DefLike, layer.rec.type)))
     it.refuse({ code: 'wrong-type', name: layers[0]!.rec.name })
   const defs = definer.rec.componentPropDefs ?? []
-  const name = given || newPropertyName(defs as DefLike[], layers[0]?.get('name') || kind.base)
+  const isFree = given && !(type === 'VARIANT' && variantDef(definer, given))
+  const name = isFree
+    ? given
+    : newPropertyName(defs as DefLike[], given || layers[0]?.get('name') || kind.base)
   const id = it.doc.newGuid()
   const value =
     args.defaultValue === undefined
@@ -160,6 +167,7 @@ function editProperty(it: EngineInstance, args: Args, refs: readonly string[]) {
     })
   const name = typeof args.name === 'string' ? args.name.trim() : ''
   if (name && name !== old) {
+    if (variant && variantDef(definer, name)) it.refuse({ code: 'name-taken', name })
     change.name = name
     if (Object.keys(change).length === 1) named(it, 'Rename property')
   }
