@@ -6,6 +6,7 @@ import { documentOf, layer, random } from '../../../../engine/fixture.ts'
 import { encodeMessage, messageToKiwi } from '../../../shared/schema/index.ts'
 import { type Acknowledgement, portTransport, StoreClient } from '../../../shared/store/index.ts'
 import { SegmentWriter } from '../../../store/disk/segment-writer.ts'
+import { FileStore } from '../../../store/files/file-store.ts'
 import { LocalStore } from '../../../store/root.ts'
 import { StoreServer } from '../../../store/server.ts'
 import { tableOf } from '../load/table.ts'
@@ -101,6 +102,15 @@ test.each(SEEDS)(
     vi.spyOn(SegmentWriter.prototype, 'append').mockImplementation(function (this: SegmentWriter, ...parts) {
       if (full) throw Object.assign(new Error('full'), { code: 'ENOSPC' })
       append.apply(this, parts)
+    })
+
+    // every other store can't read the file when it is first asked to give it back
+    const unread = new Set<FileStore>()
+    const { reattach } = FileStore.prototype
+    vi.spyOn(FileStore.prototype, 'reattach').mockImplementation(async function (this: FileStore, ...asked) {
+      if (mortal.generation % 2 === 1 || unread.has(this)) return reattach.apply(this, asked)
+      unread.add(this)
+      throw new Error('EIO')
     })
 
     /** The page that edits the file here. */
