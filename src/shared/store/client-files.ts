@@ -57,6 +57,7 @@ type Own = 'open' | 'close' | 'append' | 'subscribe' | 'unsubscribe' | 'reattach
 const PASSING = new Set(['offline', 'shutting-down', 'disk-full', 'io', 'stale'])
 const FIRST_RETRY_MS = 500
 const LONGEST_RETRY_MS = 10_000
+const SUBSCRIBE_AGAIN_MS = 2000
 /** A batch that stays out of order this often can't be put in order by sending it again. */
 const MOST_STALE = 6
 
@@ -369,8 +370,16 @@ export class ClientFiles {
     } catch (error) {
       stopHolding()
       const head = isStoreError(error) && error.code === 'stale' ? gapHead(error.detail) : null
-      if (head === null || this.#subscriptions.get(fileKey) !== subscription) {
-        if (this.#subscriptions.get(fileKey) === subscription) this.#calls.report(error)
+      const isCurrent = () => this.#subscriptions.get(fileKey) === subscription
+      if (!isCurrent()) return
+      if (head === null) {
+        this.#calls.report(error)
+        // a new port subscribes anew by itself; a disk that failed for a moment would leave this page deaf
+        if (codeOf(error) !== 'io') return
+        const again = () => {
+          if (isCurrent()) this.#startSubscription(fileKey, subscription, (m, a) => this.#calls.call(m, ...a))
+        }
+        setTimeout(again, SUBSCRIBE_AGAIN_MS)
         return
       }
       subscription.last = head

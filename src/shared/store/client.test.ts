@@ -196,6 +196,22 @@ test('tells when changes are missing, and goes on from the head', async () => {
   client.close()
 })
 
+test('a listener whose file could not be read hears of its changes later', async () => {
+  vi.useFakeTimers()
+  let broken = true
+  const store = port(() => (broken ? fail('io') : [{ fileKey: FILE, seq: 1 }]))
+  const client = new StoreClient({ onError: () => {} })
+  client.attach(store.transport)
+  store.hello()
+  const heard: number[] = []
+  client.files.subscribe(FILE, 0, (change) => heard.push(change.seq))
+  await vi.advanceTimersByTimeAsync(3000)
+  broken = false
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(heard).toEqual([1])
+  client.close()
+})
+
 test('a store that stays away leaves nobody waiting for ever', async () => {
   vi.useFakeTimers()
   const client = new StoreClient({ patienceMs: 1000 })

@@ -324,9 +324,15 @@ export class PageFiles {
       }),
       (error) => this.parts.log('error', `${file.key}: the tree couldn't be checked`, error),
     )
-    const ack = this.#write(file, data, entry, change.refs)
-    for (const mending of entries.slice(1)) this.#write(file, data, mending, readChange(mending.message).refs)
-    return ack
+    try {
+      const ack = this.#write(file, data, entry, change.refs)
+      for (const mending of entries.slice(1))
+        this.#write(file, data, mending, readChange(mending.message).refs)
+      return ack
+    } catch (error) {
+      data.tree.forget()
+      throw error
+    }
   }
 
   #write(file: PageFile, data: FileData, batch: Entry, refs: Set<string>): Acknowledgement {
