@@ -22,6 +22,7 @@ export function checkBatch(batch: ChangeBatch): void {
   checkBatchSize(batch.message)
   if (!Number.isInteger(batch.batchSeq) || batch.batchSeq < 1) throw invalid(`bad batchSeq ${batch.batchSeq}`)
   if (!SESSION_KINDS.includes(batch.kind)) throw invalid(`bad batch kind ${batch.kind}`)
+  if (batch.label !== undefined && typeof batch.label !== 'string') throw invalid('a label is text')
 }
 
 export function checkBatchSize(message: Uint8Array): void {

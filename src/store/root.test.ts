@@ -121,7 +121,7 @@ test('a batch counts once, in its place, and only from the view that holds the s
       kind: 'edit',
       message: change({ guid: { sessionID, localID: batchSeq } }),
     }) as const
-  const first = await files.append(fileKey, batch(1))
+  const first = await files.append(fileKey, { ...batch(1), label: '長'.repeat(70_000) })
   await files.append(fileKey, batch(2))
   expect(await files.append(fileKey, batch(1))).toEqual(first)
   await expect(files.append(fileKey, batch(4))).rejects.toMatchObject({ code: 'stale' })

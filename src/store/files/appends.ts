@@ -22,6 +22,9 @@ import { segmentName } from './state.ts'
 /** An appended frame is on disk within a second. */
 const SYNC_DELAY_MS = 400
 
+/** Characters; a frame takes four times as many bytes. */
+const LONGEST_LABEL = 16_000
+
 /** Writes change batches into the journals. */
 export class Appender {
   /** Called after each batch that counts as an edit. */
@@ -40,7 +43,8 @@ export class Appender {
       const known = head.ledger.find(batch, folded)
       if (known) return known
       const { sessionID, batchSeq, kind, label = '', wallClock = clock.now(), message } = batch
-      const entry = { sessionID, batchSeq, kind, label, wallClock, message }
+      // a name that a frame has no room for must not keep the change out
+      const entry = { sessionID, batchSeq, kind, label: label.slice(0, LONGEST_LABEL), wallClock, message }
       const ack = await this.#journal(actor, head, entry, change)
       head.ledger.note(sessionID, batchSeq, ack)
       this.#noteEdit(actor, head)
