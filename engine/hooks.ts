@@ -162,6 +162,8 @@ export interface GestureView {
 /** What changed, by node. */
 export interface Notes extends Iterable<[Node, NodeTrace]> {
   readonly size: number
+  /** Nodes whose lists of children changed. */
+  readonly lists: Iterable<Node>
   get(node: Node): NodeTrace | undefined
   forEach(visit: (notes: NodeTrace, node: Node) => void): void
 }

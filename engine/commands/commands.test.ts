@@ -94,6 +94,33 @@ test('layers that lie side by side stay so, in order, wherever they go among the
   }
 })
 
+test('a layer dragged about in the row that hugs it stays in it, and the row goes with its last layer nowhere', () => {
+  const row = layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL', size: { x: 200, y: 100 } })
+  const engine = testEngine(documentOf(row, layer('1:2', '1:1', '!'), layer('1:3', '1:1', '"', at(100, 0))))
+  const point = (x: number, y = 50) => ({ x, y, page: { x, y }, alt: false }) as PointerInput
+  const drag = (ref: string, ...way: PointerInput[]) => {
+    const moving = new Moving(engine.it, point(150), [ref])
+    for (const p of way) moving.move(p)
+    // the row keeps its place while the layer hangs on the pointer
+    const during = boxes(engine, ['1:1'])
+    moving.release()
+    engine.it.steps.commit()
+    return [...during, ...boxes(engine, ['1:1', '1:2', '1:3'])]
+  }
+  const still = [
+    [0, 0, 200, 100],
+    [0, 0, 200, 100],
+    [0, 0, 100, 100],
+    [100, 0, 100, 100],
+  ]
+  expect(drag('1:3', point(170))).toEqual(still)
+  expect(engine.undoState().canUndo).toBe(false)
+  expect(drag('1:3', point(150, 900), point(190))).toEqual(still)
+  drag('1:2', point(150, 400))
+  drag('1:3', point(150, 400))
+  expect(boxes(engine, ['1:1'])).toEqual([[0, 0, 100, 100]])
+})
+
 test('an eye shows what the component hides, and a guide goes without a colleague’s of the same number', () => {
   const engine = testEngine(
     documentOf(

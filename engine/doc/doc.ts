@@ -55,6 +55,8 @@ export class Doc implements DocView {
   recent = new Trace(true)
   /** What layout has to look at, with the changed field groups. */
   readonly marked = new Marks()
+  /** Layers of flows that hang on the pointer: they lie where they were put, and the flow keeps their place. */
+  held: ReadonlySet<DocNode> | null = null
   /** Top layers of large pages in which all boxes are still those of the records. */
   readonly owed = new Set<DocNode>()
   /** Part of a larger document: what is missing here may be there. */
@@ -580,6 +582,7 @@ export class Doc implements DocView {
 
   #listChanged(parent: DocNode) {
     this.changes.parents.add(parent)
+    this.trace?.lists.add(parent)
     if (parent.page) this.stale.pages.add(parent.page)
     this.marked.add(parent, FieldGroup.LAYOUT)
     this.#bump(parent)

@@ -8,6 +8,8 @@ import type { DocNode } from './node.ts'
  * the newest can be asked for a node's notes; older ones can still be gone through.
  */
 export class Trace {
+  /** Whose children came, went or changed places: what a layer left belongs to the write, too. */
+  readonly lists = new Set<DocNode>()
   readonly #nodes: (DocNode | null)[]
   readonly #notes: NodeTrace[]
   #count = 0

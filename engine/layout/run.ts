@@ -1,4 +1,5 @@
 import { counts } from '../counts.ts'
+import type { Doc as DocRecords } from '../doc/doc.ts'
 import { borrowMarks, type Marked, type Marks, returnMarks } from '../doc/marks.ts'
 import { IDENTITY } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -39,6 +40,7 @@ function environmentOf(doc: Doc): Environment {
       counts.laidLayers++
       if (layer.holder) return (layer as DerivedLayer).takeLaid({ size, transform })
       const node = layer as Node
+      if ((doc as DocRecords).held?.has(node as DocNode)) transform = node.get('transform')
       if (size !== node.laid.size || transform !== node.laid.transform) doc.place(node, { size, transform })
       if (node.nodes.length && node.type === 'INSTANCE') instances.placed(node)
     },

@@ -130,6 +130,7 @@ export function stored(doc: Doc, written: Notes): Iterable<Node> {
     open(node)
     open(node.parent)
   })
+  for (const container of written.lists) if (container.page) open(container as DocNode)
   for (let container = queue.pop(); container; container = queue.pop()) {
     if (inputsOf(container).stackMode === 'GRID') storeRows(doc as DocRecords, container)
     const laidAnew = differs(container)

@@ -76,10 +76,13 @@ export class DocWrite implements Write {
       this.doc.layOutOwed(node)
       if (node.parent && node.parent !== target) hooks.beforeWrite(this, node.parent, null, false)
     }
+    const at = Math.max(0, Math.min(index, target.nodes.length - moving.size))
+    let next = at
+    if ([...moving].every((node) => node === target.nodes[next++])) return
     hooks.beforeWrite(this, target, null, false)
     const siblings = target.nodes.filter((other) => !moving.has(other))
     const positions = placeKeys(this.doc, siblings, index, moving.size)
-    let next = 0
+    next = 0
     for (const node of moving) {
       const parentIndex = { guid: target.guid, position: positions[next++]! }
       const fields: Partial<NodeChange> = { parentIndex }

@@ -6,7 +6,7 @@ import { chain, type DocNode, isPinned } from '../../doc/node.ts'
 import { type DropSlot, hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, PointerInput } from '../../kernel.ts'
-import type { Box, Layer, Matrix, NodeChange } from '../../layer.ts'
+import type { Box, Layer, Matrix, NodeChange, Vector } from '../../layer.ts'
 import type { DocWrite } from '../../steps/write.ts'
 import { BoardDrag } from '../board.ts'
 import { copyInFront, copyName, hasOwnName, lastCopies } from '../copies.ts'
@@ -14,15 +14,22 @@ import type { Gesture } from '../gesture.ts'
 import { dropTarget } from '../pick.ts'
 import { Snapping } from '../snap.ts'
 
+/** What a layer lies in. It may shrink when that leaves, so its first box counts while the pointer is in that. */
+interface Home {
+  node: DocNode
+  box: Box
+  isGroup: boolean
+}
+
 interface Moved {
   source: DocNode
+  transform: NodeChange['transform']
   /** On the page, at the press. */
   matrix: Matrix
   parent: DocNode
   index: number
   positioning: DocNode['rec']['stackPositioning']
-  /** A group keeps its children while the pointer stays in its first box. */
-  group: Box | null
+  homes: readonly Home[]
 }
 
 /** Drags layers over the page and into other containers. */
@@ -53,17 +60,20 @@ export class Moving implements Gesture {
     // what lay in front stays in front wherever they go, whatever was selected first
     const layers = inOrder(it, free)
     let box: Box | null = null
+    const homes = new Map<DocNode, readonly Home[]>()
     this.#moved = layers.map((source) => {
       box = union(box, layerBox(it, source))
       const parent = source.parent!
-      const group = parent.get('resizeToFit') || parent.type === 'GROUP' ? layerBox(it, parent) : null
+      let around = homes.get(parent)
+      if (!around) homes.set(parent, (around = homesOf(it, parent)))
       return {
         source,
+        transform: source.rec.transform,
         matrix: it.doc.pageMatrix(source),
         parent,
         index: parent.nodes.indexOf(source),
         positioning: source.rec.stackPositioning,
-        group,
+        homes: around,
       }
     })
     this.#sources = layers
@@ -99,21 +109,19 @@ export class Moving implements Gesture {
     const target = it.input?.space || this.#board ? null : this.#target(p, ids)
     this.#slot = null
     this.#snap.aim(target)
+    const held = new Set<DocNode>()
+    it.doc.held = held
     for (const [i, start] of this.#moved.entries()) {
-      const { parent, group } = start
-      const inGroup =
-        group &&
-        p.page.x >= group.x &&
-        p.page.y >= group.y &&
-        p.page.x <= group.x + group.width &&
-        p.page.y <= group.y + group.height
-      const home = !target || inGroup || target === parent ? parent : target
+      const { parent } = start
+      const home = target ? homeAt(start, target, p.page) : parent
       const index = home === parent ? (this.#places?.[i] ?? start.index) : Number.POSITIVE_INFINITY
       const node = this.#nodeFor(i, home, index)
       if (node.parent !== home) this.#write.move(node, home, index)
       const flows = isFlow(home) && start.positioning !== 'ABSOLUTE'
-      // out of the flow while it hangs on the pointer; the others close up
-      const positioning = flows ? 'ABSOLUTE' : start.positioning
+      // at home the flow keeps its place; anywhere else it gets one when it is dropped
+      const stays = flows && home === parent && !this.#copies
+      if (stays) held.add(node)
+      const positioning = flows && !stays ? 'ABSOLUTE' : start.positioning
       const space = home.type === 'CANVAS' ? null : invert(it.doc.pageMatrix(home))
       const onPage = multiply(translation(dx, dy), start.matrix)
       const fields: Partial<NodeChange> = { transform: space ? multiply(space, onPage) : onPage }
@@ -208,7 +216,15 @@ export class Moving implements Gesture {
     this.#write.label = on ? 'Duplicate' : 'Move'
   }
 
+  cancel() {
+    this.it.doc.held = null
+  }
+
   release() {
+    // the flow puts them in their places again
+    for (const { source, transform } of this.#moved)
+      if (this.it.doc.held?.has(source)) this.#write.set(source, { transform })
+    this.it.doc.held = null
     if (!this.#copies) this.#board?.release()
     const nodes = this.carried
     if (this.#copies)
@@ -235,6 +251,25 @@ export class Moving implements Gesture {
     const to = this.it.toScreen(b.x, b.y)
     pen.line(from.x, from.y, to.x, to.y, 'selection', 2)
   }
+}
+
+function homesOf(it: EngineInstance, parent: DocNode): Home[] {
+  const homes: Home[] = []
+  for (let node = parent; node.parent && node.type !== 'CANVAS'; node = node.parent) {
+    const isGroup = !!node.get('resizeToFit') || node.type === 'GROUP'
+    if (isGroup || isFlow(node)) homes.push({ node, box: layerBox(it, node), isGroup })
+  }
+  return homes
+}
+
+/** Where a layer goes that is dropped at a point: into `target`, unless it is in one of its homes still. */
+function homeAt({ parent, homes }: Moved, target: DocNode, { x, y }: Vector): DocNode {
+  for (const { node, box, isGroup } of homes) {
+    if (x < box.x || y < box.y || x > box.x + box.width || y > box.y + box.height) continue
+    // groups take nothing in, but keep their own
+    if (isGroup ? node === parent : chain(node).includes(target)) return node
+  }
+  return target
 }
 
 export function isFlow(layer: Layer): boolean {
