@@ -16,6 +16,7 @@ import { within } from './within.ts'
 
 const RESTART_WINDOW_MS = 60_000
 const MOST_RESTARTS = 3
+const START_AGAIN_MS = 600
 const SHUTDOWN_MS = 3000
 const EXIT_MS = 1000
 
@@ -93,12 +94,18 @@ export class StoreHost {
         this.#failed(t('The store exited ({code}) before it was ready', { code: code ?? '' }))
       }
       console.warn(`[store] exited (${code})`)
+      const wasReady = this.#ready
       this.#process = null
       this.#ready = false
       const now = Date.now()
       this.#restarts = [...this.#restarts.filter((at) => now - at < RESTART_WINDOW_MS), now]
-      if (this.#restarts.length <= MOST_RESTARTS) this.#spawn()
-      else this.#onGiveUp()
+      const again = () => {
+        if (!this.#process && !this.#stopping) this.#spawn()
+      }
+      if (this.#restarts.length > MOST_RESTARTS) this.#onGiveUp()
+      else if (wasReady) again()
+      // the store of an application that crashed just now may still be putting its things in order
+      else setTimeout(again, START_AGAIN_MS)
     })
 
     const init: StoreInit = {
