@@ -3,7 +3,7 @@ import { copyFile, cp, readdir, readFile, rm, stat, truncate, utimes, writeFile 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { deflateRawSync, inflateRawSync } from 'node:zlib'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { smallDisk } from '../../scripts/bench/_small-disk.ts'
 import { figContainer } from '../shared/container/index.ts'
 import { NodeTable } from '../shared/document/index.ts'
@@ -19,6 +19,7 @@ import {
 import type { OpenedFile, StoreRepositories } from '../shared/store/index.ts'
 import { encodeFrame, encodeHeader } from './disk/journal.ts'
 import { sha1Of } from './disk/schemas.ts'
+import { SegmentWriter } from './disk/segment-writer.ts'
 import { readPackedSnapshot } from './disk/snapshot-file.ts'
 import { type Compactor, inlineCompactor } from './files/compactor.ts'
 import { LocalStore, type LocalStoreOptions } from './root.ts'
@@ -136,6 +137,18 @@ test('a batch counts once, in its place, and only from the view that holds the s
   await other.close(fileKey, sessionID)
   await other.reattach(fileKey, sessionID, 4)
   expect(await other.append(fileKey, batch(5))).toMatchObject({ seq: 4 })
+})
+
+test('a disk that does not keep its changes is given no more of them', async () => {
+  const { workspace, files } = await open()
+  const { fileKey } = await workspace.createFile({})
+  const editor = await edit(files, fileKey)
+  await editor.draw('1')
+  const failing = vi.spyOn(SegmentWriter.prototype, 'failing', 'get').mockReturnValue(true)
+  const sync = vi.spyOn(SegmentWriter.prototype, 'sync').mockRejectedValue(new Error('EIO'))
+  await expect(editor.draw('2')).rejects.toThrow('EIO')
+  for (const mock of [failing, sync]) mock.mockRestore()
+  expect(layers(await files.open(fileKey))).toEqual(['1'])
 })
 
 test('an edit just before the end counts for the file’s date', async () => {

@@ -108,7 +108,9 @@ test('a change that the disk failed to take is written again', async () => {
     writeFileSync(path, bytes.fill(0, kept))
   }
   await expect(writer.sync()).rejects.toThrow('EIO')
+  expect(writer.failing).toBe(true)
   writer.append(frame(9))
   await writer.close()
+  expect(writer.failing).toBe(false)
   expect(scanSegment(readFileSync(path)).frames.map(({ seq }) => seq)).toEqual([7, 8, 9])
 })

@@ -53,6 +53,11 @@ export class SegmentWriter {
     return this.#unsynced.length > 0
   }
 
+  /** The disk didn't take what it was given last. */
+  get failing(): boolean {
+    return this.#doubtful
+  }
+
   /** Writes all frames whole or none: half of one would hide every frame behind it. */
   append(...frames: Uint8Array[]): void {
     const fd = this.#fd

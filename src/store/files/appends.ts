@@ -110,6 +110,8 @@ export class Appender {
     const size = frames.reduce((sum, { length }) => sum + length, 0)
     const writer = head.writer ?? (await this.#openSegment(actor, head, first))
     await this.#keepRefs(actor, head, refs)
+    // a disk that doesn't keep what it has gets no more: whoever edits is told, and the change waits with them
+    if (writer.failing) await writer.sync()
     writer.append(...frames)
     head.lastSeq = acks.at(-1)!.seq
     const span = head.spans.at(-1)
