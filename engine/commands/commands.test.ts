@@ -121,6 +121,44 @@ test('a layer dragged about in the row that hugs it stays in it, and the row goe
   expect(boxes(engine, ['1:1'])).toEqual([[0, 0, 100, 100]])
 })
 
+test('a layer that takes its group’s corner along goes exactly where it is taken, step by step', () => {
+  const group = { type: 'FRAME', resizeToFit: true, size: { x: 300, y: 300 }, ...at(100, 100) }
+  const ways: [way: string, go: (engine: TestEngine) => unknown][] = [
+    ['arrow keys', (engine) => engine.command('NUDGE', { refs: ['1:2'], dx: -10, dy: 0 })],
+    [
+      'the panel',
+      (engine) => {
+        const { transform } = engine.readNode('1:2')!
+        engine.setProps(['1:2'], { transform: { ...transform, m02: transform!.m02 - 10 } })
+      },
+    ],
+  ]
+  for (const [way, go] of ways) {
+    const engine = testEngine(
+      documentOf(
+        layer('1:1', '0:1', '!', group),
+        layer('1:2', '1:1', '!'),
+        layer('1:3', '1:1', '"', at(200, 200)),
+      ),
+    )
+    engine.txnBegin('Move')
+    for (let i = 0; i < 4; i++) go(engine)
+    engine.txnCommit()
+    expect(boxes(engine, ['1:2', '1:3']), way).toEqual([
+      [60, 100, 100, 100],
+      [300, 300, 100, 100],
+    ])
+    go(engine)
+    expect(boxes(engine, ['1:2']), way).toEqual([[50, 100, 100, 100]])
+    engine.undo()
+    engine.undo()
+    expect(boxes(engine, ['1:2', '1:3']), way).toEqual([
+      [100, 100, 100, 100],
+      [300, 300, 100, 100],
+    ])
+  }
+})
+
 test('an eye shows what the component hides, and a guide goes without a colleague’s of the same number', () => {
   const engine = testEngine(
     documentOf(

@@ -57,6 +57,8 @@ export class Doc implements DocView {
   readonly marked = new Marks()
   /** Layers of flows that hang on the pointer: they lie where they were put, and the flow keeps their place. */
   held: ReadonlySet<DocNode> | null = null
+  /** How far groups begin from where their records say, until a write stores it: there their first layer lies now. */
+  readonly fits = new Map<DocNode, Vector>()
   /** Top layers of large pages in which all boxes are still those of the records. */
   readonly owed = new Set<DocNode>()
   /** Part of a larger document: what is missing here may be there. */

@@ -30,7 +30,7 @@ export function stretchContent(
     const cy = (m.m10 * size.x + m.m11 * size.y) / 2 + m.m12
     const width = Math.max(0.01, size.x * kx)
     const height = size.y === 0 ? 0 : Math.max(0.01, size.y * ky)
-    write.set(child, {
+    write.setRecord(child, {
       size: { x: width, y: height },
       transform: {
         ...m,
@@ -47,7 +47,7 @@ export function scaleAll(write: DocWrite, top: DocNode, start: ReadonlyMap<DocNo
   const visit = (node: DocNode, inside: boolean) => {
     const rec = start.get(node)
     if (!rec) return
-    write.set(node, scaledFields(rec, factor, inside), true)
+    write.setRecord(node, scaledFields(rec, factor, inside), true)
     for (const child of node.nodes) visit(child, true)
   }
   visit(top, false)

@@ -44,11 +44,22 @@ function environmentOf(doc: Doc): Environment {
       if (size !== node.laid.size || transform !== node.laid.transform) doc.place(node, { size, transform })
       if (node.nodes.length && node.type === 'INSTANCE') instances.placed(node)
     },
+    fit(group, x, y) {
+      const { fits } = doc as DocRecords
+      if (group.holder) return
+      if (x || y) fits.set(group as DocNode, { x, y })
+      else if (fits.size) fits.delete(group as DocNode)
+    },
   }
 }
 
 /** Counts as layout does, but moves nothing. */
-export const dryRun: Environment = { space: (layer) => layer.get('size'), text: measureText, place() {} }
+export const dryRun: Environment = {
+  space: (layer) => layer.get('size'),
+  text: measureText,
+  place() {},
+  fit() {},
+}
 
 /** Lays out what an instance shows, in the box it has. */
 export const layOutInside = (doc: Doc, root: Layer) => solverOf(doc).inside(root)

@@ -29,6 +29,8 @@ export interface Environment {
   /** The size that the recorded boxes of a container's children belong to. */
   space(container: Layer): Vector
   place(layer: Layer, size: Vector, transform: Matrix): void
+  /** A group begins so far from where its record says. */
+  fit(group: Layer, x: number, y: number): void
 }
 
 const NO_SHARES: readonly number[] = []
@@ -508,6 +510,7 @@ export class Solver {
       const origin = apply(cell.transform, x0, y0)
       cell.transform = { ...cell.transform, m02: origin.x, m12: origin.y }
     }
+    this.env.fit(cell.layer, shifted ? x0 : 0, shifted ? y0 : 0)
     for (const kid of cell.kids) this.place(kid)
     cell.width = Math.max(LEAST, x1 - x0)
     cell.height = Math.max(0, y1 - y0)

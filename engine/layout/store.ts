@@ -90,6 +90,7 @@ function fold(doc: DocRecords, container: Node) {
       if (!open) spaces.set(doc.trace as object, map)
       if (!map.has(child)) map.set(child, was)
     }
+    doc.fits.delete(child as never)
     doc.assign(child as never, { size: round(now), transform })
   }
   spaces.get(doc.trace as object)?.delete(container)

@@ -46,6 +46,7 @@ export function storeLayout(doc: Doc, trace: Trace) {
       const shift = multiply(invert(m), transform)
       notes.shift = { x: shift.m02, y: shift.m12 }
     }
+    if (shoved && doc.fits.size) doc.fits.delete(node)
     doc.keepLaid(node, resized ? exactSize(size) : null, shoved ? exactMatrix(transform) : null)
   }
   // the layout that these values came from is done

@@ -1,5 +1,5 @@
 import type { Doc } from '../doc/doc.ts'
-import { invert, multiply } from '../doc/matrix.ts'
+import { invert, moved, multiply } from '../doc/matrix.ts'
 import { chain, type DocNode } from '../doc/node.ts'
 import { checkedFields, mapCopied } from '../doc/walk.ts'
 import type { Status } from '../engine.ts'
@@ -31,7 +31,18 @@ export class DocWrite implements Write {
     for (const takeBack of this.#takeBack.splice(from).reverse()) takeBack()
   }
 
+  /** A place is meant as people see it, from where a group begins now. */
   set(node: Node, fields: Partial<NodeChange>, keepChildren = false) {
+    const fit = fields.transform && this.doc.fits.size && this.doc.fits.get(node.parent as DocNode)
+    this.setRecord(
+      node,
+      fit ? { ...fields, transform: moved(fields.transform!, fit.x, fit.y) } : fields,
+      keepChildren,
+    )
+  }
+
+  /** For places that go by the record, as those of a whole group that is stretched from what it was. */
+  setRecord(node: Node, fields: Partial<NodeChange>, keepChildren = false) {
     hooks.beforeWrite(this, node, fields, keepChildren)
     this.doc.assign(node as DocNode, checkedFields(fields as Record<string, unknown>) as Partial<NodeChange>)
   }
@@ -89,7 +100,9 @@ export class DocWrite implements Write {
       if (!keepLocal && node.parent !== target && node.rec.type !== 'CANVAS') {
         const place = this.doc.pageMatrix(node)
         const space = target.type === 'CANVAS' ? null : this.doc.pageMatrix(target)
-        fields.transform = space ? multiply(invert(space), place) : place
+        const fit = this.doc.fits.get(target)
+        const own = space ? multiply(invert(space), place) : place
+        fields.transform = fit ? moved(own, fit.x, fit.y) : own
       }
       this.doc.assign(node, checkedFields(fields as Record<string, unknown>) as Partial<NodeChange>)
     }

@@ -211,7 +211,8 @@ export class Resizing implements Gesture {
   #setCropping(on: boolean) {
     if (on === this.#cropping) return
     this.#cropping = on
-    for (const [node, { transform, size }] of this.#start) this.#write.set(node, { transform, size }, true)
+    for (const [node, { transform, size }] of this.#start)
+      this.#write.setRecord(node, { transform, size }, true)
   }
 
   /** Layers stay where they are on the page while the edges around them move; a flow places its own. */

@@ -1,6 +1,7 @@
 import { hapticTick } from '../../../design/index.ts'
 import { chosen, type EditorCommand, isText, runEditorCommand, selectedTexts } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { tellRefusal } from '../../controller/refusals.ts'
 import type { Feature } from '../../registry.ts'
 import { type Adjusted, adjustText } from './adjust-text.ts'
 import { applyPickedColor, canvasColorAt } from './eyedropper.ts'
@@ -18,6 +19,8 @@ function attachCanvasTools(ed: EditorController): () => void {
   attachNudge(ed)
   const offs = [
     ed.engine.on('HAPTIC', () => hapticTick()),
+    // what a command refuses is told by whoever ran it
+    ed.engine.on('REFUSED', (refusal) => tellRefusal(refusal)),
     ed.engine.on('AI_BUTTON', () => runEditorCommand(ed, 'tool.actions')),
     ed.engine.on('COLOR_PICK', ({ x, y }) => {
       const color = canvasColorAt(ed, x, y)
