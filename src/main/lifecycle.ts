@@ -31,9 +31,11 @@ export class Lifecycle {
   /** False when the user stayed. */
   quit(options: { relaunch?: boolean } = {}): Promise<boolean> {
     if (options.relaunch) this.#relaunch = true
-    this.#quitting ??= this.#quit().finally(() => {
+    if (this.#quitting) return this.#quitting
+    this.#quitting = this.#quit().finally(() => {
       this.#quitting = null
     })
+    this.#shell.platform.app.leaving(this.#quitting)
     return this.#quitting
   }
 
@@ -85,7 +87,7 @@ export class Lifecycle {
 
   /** Outside macOS an application without windows has ended. */
   lastWindowClosed() {
-    if (!this.#finishing) void this.#finish()
+    if (!this.#finishing) this.#shell.platform.app.leaving(this.#finish().then(() => true))
   }
 
   async #finish() {

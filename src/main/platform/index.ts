@@ -23,11 +23,11 @@ export function startPlatform(launch: Launch, options: StartOptions): Platform {
   layer.onBrowserGone = () => events.emit('browserGone')
 
   let relaunch = false
+  let leaving: Promise<boolean> | null = null
   const app: App = {
     on(name, listener) {
       const off = events.on(name, listener)
-      if (name === 'secondStart')
-        queueMicrotask(() => instance.listen((args) => events.emit('secondStart', args)))
+      if (name === 'secondStart') queueMicrotask(() => instance.listen(takeStart))
       return off
     },
     paths: layer.paths,
@@ -38,6 +38,12 @@ export function startPlatform(launch: Launch, options: StartOptions): Platform {
       return Intl.DateTimeFormat().resolvedOptions().locale
     },
     toFront: () => layer.anyWindow()?.focus(),
+    leaving(ends) {
+      const own = ends.finally(() => {
+        if (leaving === own) leaving = null
+      })
+      leaving = own
+    },
     relaunchOnExit(on) {
       relaunch = on
     },
@@ -47,6 +53,12 @@ export function startPlatform(launch: Launch, options: StartOptions): Platform {
       if (relaunch) await startAgain()
       process.exit(code)
     },
+  }
+
+  async function takeStart(args: string[]) {
+    // a question may be what we still wait for
+    if (leaving) app.toFront()
+    if (!(await leaving)) events.emit('secondStart', args)
   }
 
   return {

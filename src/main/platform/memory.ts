@@ -186,6 +186,7 @@ export function memoryPlatform(
     version: '1.0',
     language: 'en',
     toFront() {},
+    leaving() {},
     relaunchOnExit() {},
     async exit(code: number) {
       memory.exited = code

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { becomeOnly } from './single.ts'
 
@@ -16,9 +17,12 @@ test('a later start hands its arguments over, also after somebody who talked non
   )
   expect(await becomeOnly(folder, ['a.fig'])).toBeNull()
   expect([heard, warn.mock.calls.length]).toEqual([[['a.fig']], 1])
+  // one that comes while the first leaves waits for its end, and starts by itself
+  first!.listen(() => new Promise(() => {}))
+  const next = becomeOnly(folder, ['b.fig'])
+  await sleep(50)
   first!.end()
-  const next = await becomeOnly(folder, [])
-  expect(next).not.toBeNull()
-  next!.end()
+  expect(await next).not.toBeNull()
+  ;(await next)!.end()
   rmSync(folder, { recursive: true })
 })

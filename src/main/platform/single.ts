@@ -1,12 +1,14 @@
 /** One running application for each user-data folder: a second start hands its arguments over and leaves. */
 import { mkdirSync, rmSync, statSync } from 'node:fs'
-import { connect, createServer, type Server } from 'node:net'
+import { connect, createServer, type Server, type Socket } from 'node:net'
 import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 
 /** Longer paths can't name a socket. */
 const LONGEST = 100
+const HEARD = '…'
+const TAKEN = 'ok'
 /** An older lock was left by a crash. */
 const LOCK_MS = 5000
 
@@ -23,73 +25,86 @@ function doorOf(userData: string): string {
   return join(folder, `${digest()}.sock`)
 }
 
+/** The later start leaves when this is done; if this application ends before, it starts by itself. */
+type Take = (args: string[]) => Promise<void> | void
+
 export interface Instance {
   /** Hears the arguments of every later start, also of those that came before. */
-  listen(run: (args: string[]) => void): void
+  listen(run: Take): void
   end(): void
 }
 
 /** Null when another instance runs and has taken the arguments. */
 export async function becomeOnly(userData: string, args: string[]): Promise<Instance | null> {
   const early: string[][] = []
-  let onSecond = (given: string[]) => void early.push(given)
+  let onSecond: Take = (given) => void early.push(given)
+  const waiting = new Set<Socket>()
   mkdirSync(userData, { recursive: true })
   const door = doorOf(userData)
   for (let attempt = 0; attempt < 50; attempt++) {
-    const server = await listen(door, (given) => onSecond(given))
+    const server = await listen(door, waiting, (given) => onSecond(given))
     if (server) {
       return {
         listen(run) {
-          onSecond = (given) => void run(given)
+          onSecond = run
           for (const given of early.splice(0)) run(given)
         },
         end() {
           server.close()
           if (process.platform !== 'win32') rmSync(door, { force: true })
+          for (const socket of waiting) socket.destroy()
         },
       }
     }
     const answer = await handOver(door, args)
     if (answer === 'taken') return null
     if (answer === 'silent') break
-    await clearDoor(door, args)
+    if (answer === 'nobody' && (await clearDoor(door, args))) return null
   }
   throw new Error('Mirelo already runs on this folder and does not answer')
 }
 
-/** Removes what a crash left behind. Two starts at once must not remove each other's door. */
-async function clearDoor(door: string, args: string[]) {
+/**
+ * Removes what a crash left behind. Two starts at once must not remove each other's door: true when the other one
+ * has taken the arguments.
+ */
+async function clearDoor(door: string, args: string[]): Promise<boolean> {
   const lock = `${door}.lock`
   try {
     mkdirSync(lock)
   } catch {
     const age = Date.now() - (statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? 0)
     if (age > LOCK_MS) rmSync(lock, { recursive: true, force: true })
-    return sleep(50)
+    await sleep(50)
+    return false
   }
   try {
-    if ((await handOver(door, args)) === 'nobody') rmSync(door, { force: true })
+    const answer = await handOver(door, args)
+    if (answer === 'nobody') rmSync(door, { force: true })
+    return answer === 'taken'
   } finally {
     rmSync(lock, { recursive: true, force: true })
   }
 }
 
-function listen(door: string, onSecond: (args: string[]) => void): Promise<Server | null> {
+function listen(door: string, waiting: Set<Socket>, onSecond: Take): Promise<Server | null> {
   return new Promise((done, fail) => {
     const server = createServer((socket) => {
       let text = ''
       socket.setEncoding('utf8')
-      socket.on('error', () => {})
-      socket.on('data', (part: string) => {
+      waiting.add(socket)
+      socket.on('error', () => {}).on('close', () => waiting.delete(socket))
+      socket.on('data', async (part: string) => {
         text += part
         if (!text.endsWith('\n') || text.length > 1e6) return
+        socket.write(HEARD)
         try {
           const given: unknown = JSON.parse(text)
-          if (Array.isArray(given)) onSecond(given.map(String))
+          if (Array.isArray(given)) await onSecond(given.map(String))
         } catch (error) {
           console.warn('[instance] a second start was not understood:', error)
         }
-        socket.end('ok')
+        socket.end(TAKEN)
       })
     })
     server.once('error', (error: NodeJS.ErrnoException) =>
@@ -102,23 +117,24 @@ function listen(door: string, onSecond: (args: string[]) => void): Promise<Serve
   })
 }
 
-function handOver(door: string, args: string[]): Promise<'taken' | 'nobody' | 'silent'> {
+function handOver(door: string, args: string[]): Promise<'taken' | 'left' | 'nobody' | 'silent'> {
   return new Promise((done) => {
     const socket = connect(door)
     const late = setTimeout(() => socket.destroy(), 3000)
     let reached = false
-    let answered = false
+    let answer = ''
     socket.on('connect', () => {
       reached = true
       socket.write(`${JSON.stringify(args)}\n`)
     })
-    socket.on('data', () => {
-      answered = true
+    socket.on('data', (part) => {
+      clearTimeout(late)
+      answer += part
     })
     socket.on('error', () => {})
     socket.on('close', () => {
       clearTimeout(late)
-      done(answered ? 'taken' : reached ? 'silent' : 'nobody')
+      done(answer.endsWith(TAKEN) ? 'taken' : answer ? 'left' : reached ? 'silent' : 'nobody')
     })
   })
 }

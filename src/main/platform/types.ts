@@ -46,6 +46,8 @@ export interface App extends Source<AppEvents> {
   /** The system's language, such as "tr-TR". */
   readonly language: string
   toFront(): void
+  /** Until it is known whether the application ends, later starts wait; if it does, they start by themselves. */
+  leaving(ends: Promise<boolean>): void
   relaunchOnExit(on: boolean): void
   exit(code: number): Promise<never>
 }

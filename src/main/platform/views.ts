@@ -14,6 +14,7 @@ import type { BrowserWindow } from './windows.ts'
 const HUNG_TICKS = 8
 const TICK_MS = 1000
 const HIDDEN_TICKS = 15
+const MEMORY_PATIENCE_MS = 300
 
 const LETTER = { editor: 'e', home: 'h', tabbar: 't', welcome: 'w' } as const
 
@@ -288,25 +289,27 @@ export class BrowserView extends Events<ViewEvents> implements View {
     if (target) this.#layer.browser!.send('Target.openDevTools', { targetId: target.id }).catch(() => {})
   }
 
-  async memoryMb(): Promise<number | null> {
-    try {
-      await this.#driven('Performance.enable', { timeDomain: 'timeTicks' })
-      const [{ metrics }, { processInfo }] = await Promise.all([
-        this.#driven('Performance.getMetrics'),
-        this.#layer.browser!.send('SystemInfo.getProcessInfo'),
-      ])
-      const time = metrics.find((m: { name: string }) => m.name === 'ProcessTime')?.value as number
-      // the renderer that has used as much processor time as the page says its process has
-      const renderers = processInfo.filter((p: { type: string }) => p.type === 'renderer')
-      renderers.sort(
-        (a: { cpuTime: number }, b: { cpuTime: number }) =>
-          Math.abs(a.cpuTime - time) - Math.abs(b.cpuTime - time),
-      )
-      const memory = renderers.length > 0 ? memoryOf(renderers[0].id) : null
-      return memory && Math.round(memory.workingSetKB / 102.4) / 10
-    } catch {
-      return null
-    }
+  /** A busy page can't tell, and whoever asks has something to show meanwhile. */
+  memoryMb(): Promise<number | null> {
+    const late = new Promise<null>((done) => setTimeout(done, MEMORY_PATIENCE_MS, null))
+    return Promise.race([this.#residentMb().catch(() => null), late])
+  }
+
+  async #residentMb(): Promise<number | null> {
+    await this.#driven('Performance.enable', { timeDomain: 'timeTicks' })
+    const [{ metrics }, { processInfo }] = await Promise.all([
+      this.#driven('Performance.getMetrics'),
+      this.#layer.browser!.send('SystemInfo.getProcessInfo'),
+    ])
+    const time = metrics.find((m: { name: string }) => m.name === 'ProcessTime')?.value as number
+    // the renderer that has used as much processor time as the page says its process has
+    const renderers = processInfo.filter((p: { type: string }) => p.type === 'renderer')
+    renderers.sort(
+      (a: { cpuTime: number }, b: { cpuTime: number }) =>
+        Math.abs(a.cpuTime - time) - Math.abs(b.cpuTime - time),
+    )
+    const memory = renderers.length > 0 ? memoryOf(renderers[0].id) : null
+    return memory && Math.round(memory.workingSetKB / 102.4) / 10
   }
 
   destroy() {
