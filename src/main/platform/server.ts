@@ -1,7 +1,7 @@
 /** What the loopback port serves: page documents, page files, the workspace's pictures and all sockets. */
 import { randomBytes } from 'node:crypto'
 import { createReadStream } from 'node:fs'
-import { open, readFile } from 'node:fs/promises'
+import { type FileHandle, open, readFile } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Socket } from 'node:net'
 import { extname, normalize, sep } from 'node:path'
@@ -178,13 +178,14 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
     const found = workspaceFile(pathname)
     if (!found) return refuse(response, 404, 'Not found')
     const file = await open(`${doors.workspace}/${found.path}`)
-    const { size } = await file.stat()
-    const head = new Uint8Array(512)
-    const { bytesRead } = await file.read(head, 0, 512, 0)
+    const { size, head } = await begin(file).catch(async (error) => {
+      await file.close()
+      throw error
+    })
     const range = rangeOf(request.headers.range, size)
     const headers = {
       ...SAFE,
-      'Content-Type': found.immutable ? sniff(head.subarray(0, bytesRead)) : 'image/png',
+      'Content-Type': found.immutable ? sniff(head) : 'image/png',
       'Cache-Control': found.immutable ? 'max-age=31536000, immutable' : 'no-cache',
       'Accept-Ranges': 'bytes',
       // a document's picture may be an SVG with scripts in it
@@ -254,6 +255,12 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
       for (const socket of sockets.clients) socket.terminate()
     },
   }
+}
+
+async function begin(file: FileHandle): Promise<{ size: number; head: Uint8Array }> {
+  const { size } = await file.stat()
+  const { buffer, bytesRead } = await file.read(new Uint8Array(512), 0, 512, 0)
+  return { size, head: buffer.subarray(0, bytesRead) }
 }
 
 /** Null for what is no address, such as "//". */
