@@ -155,8 +155,11 @@ test('who stays when the store keeps stopping gets it back, also after a quit th
   openFile(tabs, { fileKey: key('a'), title: 'A' })
   pageOf(0).saving = () => 'No'
   memory.answers = ['Quit', 'Cancel']
-  for (let crash = 0; crash < 4; crash++) memory.stores.at(-1)!.kill()
-  expect(memory.stores.length).toBe(4)
+  for (let crash = 0; crash < 4; crash++) {
+    expect(memory.stores.length).toBe(crash + 1)
+    memory.stores.at(-1)!.kill()
+    await settle()
+  }
   await settle()
   expect([memory.stores.length, shell.store.running, memory.answers]).toEqual([5, true, []])
 })
