@@ -159,6 +159,27 @@ test('a layer that takes its group’s corner along goes exactly where it is tak
   }
 })
 
+test('a layer that made up its group’s corner comes back to it', () => {
+  const group = { type: 'FRAME', resizeToFit: true, size: { x: 300, y: 300 }, ...at(100, 100) }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', group),
+      layer('1:2', '1:1', '!'),
+      layer('1:3', '1:1', '"', at(200, 200)),
+    ),
+  )
+  const before = boxes(engine, ['1:1', '1:2', '1:3'])
+  engine.command('DELETE', { refs: ['1:2'] })
+  expect(boxes(engine, ['1:1'])).toEqual([[300, 300, 100, 100]])
+  engine.undo()
+  expect(boxes(engine, ['1:1', '1:2', '1:3'])).toEqual(before)
+  engine.redo()
+  expect(boxes(engine, ['1:1', '1:3'])).toEqual([
+    [300, 300, 100, 100],
+    [300, 300, 100, 100],
+  ])
+})
+
 test('an eye shows what the component hides, and a guide goes without a colleague’s of the same number', () => {
   const engine = testEngine(
     documentOf(

@@ -20,11 +20,12 @@ export function revert(doc: Doc, edits: Edits) {
     else if (edit.removed) removed.push(edit)
   }
   removed.sort((a, b) => a.ancestors!.length - b.ancestors!.length)
+  const back = new Set<DocNode>()
   doc.batch(() => {
     for (const edit of removed) {
       const rec = edit.removed!
       if (doc.node(rec.guid)) continue
-      doc.put(withParent(doc, edit, rec))
+      back.add(doc.put(withParent(doc, edit, rec)))
     }
   })
   const plan: Plan = new Map()
@@ -35,7 +36,7 @@ export function revert(doc: Doc, edits: Edits) {
   avoidCircles(doc, plan)
   for (const [key, { shift, still }] of edits) {
     const group = shift && doc.node(key)
-    if (group && 'transform' in plan.get(group)!) shiftChildren(group, shift, still ?? {}, plan)
+    if (group && 'transform' in plan.get(group)!) shiftChildren(group, shift, still ?? {}, plan, back)
   }
   for (const [node, fields] of plan) if (hasKeys(fields)) doc.assign(node, fields as Partial<NodeChange>)
   // deepest first, and only while nothing that others made lies inside
@@ -103,8 +104,11 @@ function shiftChildren(
   shift: { x: number; y: number },
   still: NonNullable<NodeEdit['still']>,
   plan: Plan,
+  back: ReadonlySet<DocNode>,
 ) {
   for (const child of group.nodes) {
+    // what comes back knows its place from the old origin
+    if (back.has(child)) continue
     const fields = plan.get(child) ?? {}
     if ('transform' in fields) continue
     if (child.key in still && sameValue(child.rec.transform, still[child.key])) continue
