@@ -285,6 +285,41 @@ test('a push leaves values with the instance and keeps those of the component’
   ])
 })
 
+test('a component made of part of another changes none of its instances', () => {
+  const { engine, card, first, second, inside } = cards()
+  const words = run(engine, 'ADD_COMPONENT_PROPERTY', {
+    ref: card,
+    type: 'TEXT',
+    name: 'Heading',
+    bind: [inside('Title', card).guid],
+  })[0]
+  const [part] = run(engine, 'FRAME_SELECTION', { refs: [inside('Title', card).guid] })
+  run(engine, 'ADD_COMPONENT_PROPERTY', { ref: card, type: 'BOOL', name: 'Headed', bind: [part] })
+  run(engine, 'SET_COMPONENT_PROPERTY', { ref: first, prop: words, value: 'Mine' })
+  run(engine, 'SET_COMPONENT_PROPERTY', { ref: second, prop: 'Headed', value: false })
+  engine.setProps([inside('Title').guid], { fillPaints: red })
+  const look = () => [
+    inside('Title').textData!.characters,
+    inside('Title').fillPaints![0]!.color!.g,
+    inside('Title', second).textData!.characters,
+    engine.readNode(`I${second};${part}`)!.visible,
+  ]
+  const before = look()
+  expect(before).toEqual(['Mine', 0, 'A card', false])
+  run(engine, 'CREATE_COMPONENT', { refs: [part] })
+  expect(look()).toEqual(before)
+  expect(engine.readNode(part!)!.parentIndex!.guid).toBe('0:1')
+  expect(engine.readNode(`I${first};${part}`)!.type).toBe('INSTANCE')
+  // the card's property still writes the words
+  run(engine, 'SET_COMPONENT_PROPERTY', { ref: second, prop: words, value: 'New' })
+  run(engine, 'EDIT_COMPONENT_PROPERTY', { ref: card, prop: words, defaultValue: 'All' })
+  expect([first, second, card].map((ref) => inside('Title', ref).textData!.characters)).toEqual([
+    'Mine',
+    'New',
+    'All',
+  ])
+})
+
 test('an instance of a deleted variant stays one of its set', () => {
   const { engine, set, variants, inside } = cards()
   const button = inside('Button').guid

@@ -180,8 +180,12 @@ class Spread {
   bound(node: DocNode) {
     // what lies on no page may lie in itself
     if (!node.page) return
-    const entries = node.rec.parameterConsumptionMap?.entries
-    if (entries?.some(({ variableData }) => variableData?.value?.propRefValue)) this.reach(node, VALUES)
+    const { parameterConsumptionMap, componentPropAssignments } = node.rec
+    if (
+      parameterConsumptionMap?.entries?.some(({ variableData }) => variableData?.value?.propRefValue) ||
+      componentPropAssignments?.some(({ varValue }) => varValue?.value?.propRefValue)
+    )
+      this.reach(node, VALUES)
     for (const child of node.nodes) this.bound(child)
   }
 

@@ -76,8 +76,11 @@ function canTake(layer: Layer, field: string): boolean {
   return !(layer.holder && FIELDS_OF[field as 'WIDTH']?.includes('transform'))
 }
 
+/** Whether a variable decides a field; a component's property is none. */
 const isBound = (rec: Readonly<NodeChange>, field: string) =>
-  !!rec.parameterConsumptionMap?.entries?.some(({ variableField }) => variableField === field)
+  !!rec.parameterConsumptionMap?.entries?.some(
+    ({ variableField, variableData }) => variableField === field && !variableData?.value?.propRefValue,
+  )
 
 function bindField(it: EngineInstance, layer: Layer, field: string, variable: Variable | null): boolean {
   if (!canTake(layer, field)) return false

@@ -106,10 +106,13 @@ function remove(it: EngineInstance, { collection: id }: Args) {
   takeAway(it, node, left.length > 0)
 }
 
-/** With what extends it, whose values count as long as the variables do. */
+/** With what extends it. An extension that layers have chosen goes on giving them its values. */
 function takeAway(it: EngineInstance, node: DocNode, stillShown: boolean) {
   for (const extension of extensionsOf(it.doc, node)) takeAway(it, extension, stillShown)
-  if (stillShown) it.steps.write!.set(node, { isSoftDeleted: true })
+  const shelf = shelfOf(it.doc)
+  const isChosen = shelf.users(node.key).some(({ type }) => type !== 'VARIABLE_SET')
+  if (stillShown || (shelf.collection(node.key)?.parent && isChosen))
+    it.steps.write!.set(node, { isSoftDeleted: true })
   else it.steps.write!.remove(node)
 }
 

@@ -39,6 +39,8 @@ test('an extension changes what it overrides, where it is chosen', () => {
   expect(look(engine, '2:1')).toEqual([0, 8])
   expect(look(engine, '2:10')).toEqual([0x1e, 16])
   const dark = created[2]!
+  engine.command('SET_VARIABLE_MODE', { refs: ['2:1'], collection: THEME, mode: DARK })
+  expect(look(engine, '2:1')).toEqual([0x1e, 16])
   const { valuesByMode, resolvedValuesByMode } = engine.variables(brand).find(({ id }) => id === BG)!
   expect(valuesByMode).toMatchObject({ [light!]: blue, [dark]: { alias: '5:3' } })
   expect(resolvedValuesByMode).toMatchObject({ [light!]: blue, [dark]: { r: expect.closeTo(0x1e / 255) } })

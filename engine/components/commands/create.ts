@@ -6,27 +6,24 @@ import {
   variantSpecs,
 } from '../../../src/shared/components/variants.ts'
 import { type ComponentPropDef, keysBetween } from '../../../src/shared/schema/index.ts'
-import { layerBox } from '../../calls/reads.ts'
+
 import { movable, needSome } from '../../commands/arrange.ts'
 import { makeRoom, VARIANT_GAP } from '../../commands/aside.ts'
 import { type Args, command } from '../../commands/command.ts'
 import { freeName } from '../../commands/freeName.ts'
 import { wrap } from '../../commands/structure.ts'
-import { translation, union } from '../../doc/matrix.ts'
+import { union } from '../../doc/matrix.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Box } from '../../layer.ts'
 import { named } from '../../variables/lists.ts'
-import { copyAs } from '../copies.ts'
 import { definerOf, isSet, mainAround, variantsIn } from '../mains.ts'
 import { needVariantWords, nodesOf } from './common.ts'
 import { adoptDefs } from './defs.ts'
+import { moveOut } from './extract.ts'
 
 const PURPLE = { r: 0x97 / 255, g: 0x47 / 255, b: 1, a: 1 }
-/** From a frame to the component that was made of something in it. */
-const BESIDE = 100
-
 const ROOM = { type: 'SOLID', color: PURPLE, opacity: 1, visible: true } as const
 
 function create(it: EngineInstance, args: Args, refs: readonly string[]): string[] {
@@ -62,21 +59,6 @@ function componentFrom(it: EngineInstance, nodes: readonly DocNode[]): DocNode {
   const around = mainAround(main.parent)
   if (around) moveOut(it, main, around)
   return main
-}
-
-/** A component can't lie in another: it goes beside the outermost frame, and an instance takes its place. */
-function moveOut(it: EngineInstance, main: DocNode, around: DocNode) {
-  const write = it.steps.write!
-  const parent = main.parent!
-  const index = parent.nodes.indexOf(main)
-  const instance = copyAs(main, null)!
-  let top = around
-  while (top.parent && top.parent.rec.type !== 'CANVAS' && top.parent.rec.type !== 'SECTION') top = top.parent
-  it.settle()
-  const box = layerBox(it, top)
-  write.move(main, main.page!, Number.POSITIVE_INFINITY)
-  write.set(main, { transform: translation(box.x + box.width + BESIDE, box.y) })
-  write.create(parent, instance, index)
 }
 
 /** The values that names give their components, and the name that their set takes. */

@@ -202,17 +202,24 @@ export function explicitModes(node: Choosing): Map<string, string> {
   return found
 }
 
-/** The layer's choices with that of one collection set, or taken away for null. `base`: what an extension extends. */
+/**
+ * The layer's choices with that of one collection set, or taken away for null. `base`: what an extension extends; of
+ * those two the later choice counts.
+ */
 export function withExplicitMode(
   node: Choosing,
   collection: string,
   mode: string | null,
   base?: string,
 ): { entries: VariableModeBySetMapEntry[] } {
-  const entries = choicesOf(node).filter((entry) => chosenCollection(entry) !== collection)
+  const root = base ?? collection
+  const entries = choicesOf(node).filter(
+    (entry) =>
+      chosenCollection(entry) !== collection && !(mode && idText(entry.variableSetID?.guid) === root),
+  )
   if (mode)
     entries.push({
-      variableSetID: { guid: base ?? collection },
+      variableSetID: { guid: root },
       variableModeID: mode,
       ...(base && { variableSetExtensionID: { guid: collection } }),
     } as unknown as VariableModeBySetMapEntry)

@@ -193,10 +193,17 @@ export function usedPropertyIds(ed: EditorController, owner: string): Set<string
   return used
 }
 
-export const allNestedInstances = (ed: EditorController, owner: string): NodeRecord[] =>
-  rootsOf(ed, owner)
+/** The outermost ones: what fills a slot of one belongs to that. */
+export function allNestedInstances(ed: EditorController, owner: string): NodeRecord[] {
+  const covered = new Set<string | undefined>()
+  return rootsOf(ed, owner)
     .flatMap((root) => subtree(ed, root).slice(1))
-    .filter(({ type }) => type === 'INSTANCE')
+    .filter(({ guid, type, parentIndex }) => {
+      const isInner = covered.has(parentIndex?.guid)
+      if (isInner || type === 'INSTANCE') covered.add(guid)
+      return type === 'INSTANCE' && !isInner
+    })
+}
 
 export function valueFromLayer(layer: NodeRecord, type: ComponentPropType): PropertyValue | undefined {
   if (type === 'BOOL') return { boolValue: layer.visible !== false }

@@ -147,11 +147,11 @@ export function groupVariables(ed: EditorController, ids: readonly string[]): st
 export function renameGroup(ed: EditorController, collection: string, from: string, to: string): boolean {
   const path = cleanName(to)
   if (!path || path === from) return false
+  const all = inCollection(ed, collection)
+  if (isTaken(all, path)) return false
   const { group, leaf } = splitName(path)
   if (group === splitName(from).group)
     return engineDid(ed, 'RENAME_VARIABLE_GROUP', { collection, group: from, name: leaf })
-  const all = inCollection(ed, collection)
-  if (isTaken(all, path)) return false
   ed.batch('Rename group', () => {
     for (const { id, name } of all) {
       const renamed = renameGroupIn(name, from, path)
