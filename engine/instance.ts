@@ -75,6 +75,7 @@ const PAINTED_OPTIONS = [
 /** A document with more nodes opens with the boxes it was stored with; layout follows in slices. */
 const MOST_AT_ONCE = 4000
 const NOTHING: readonly string[] = []
+const HOLDERS = new Set(['DOCUMENT', 'CANVAS'])
 
 /** A command or write that was refused with a reason. */
 export class Refused extends Error {
@@ -251,13 +252,13 @@ export class EngineInstance implements Instance, StepsHost {
 
   /** Known ids in their order, without layers below another listed one. */
   #outermost(refs: readonly string[]): string[] {
-    const listed = new Set(refs)
-    const kept: string[] = []
-    for (const ref of listed) {
+    const layers = new Map<string, Layer>()
+    for (const ref of refs) {
       const layer = this.doc.layer(ref)
-      if (!layer || layer.node.type === 'CANVAS' || layer.node.type === 'DOCUMENT') continue
-      if (!chain(layer.parent).some((up) => listed.has(up.id))) kept.push(ref)
+      if (layer && !HOLDERS.has(layer.node.type)) layers.set(ref, layer)
     }
+    const kept: string[] = []
+    for (const [ref, { parent }] of layers) if (!chain(parent).some((up) => layers.has(up.id))) kept.push(ref)
     return kept
   }
 

@@ -8,6 +8,7 @@ import {
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { makeRoom, stepAside } from '../commands/aside.ts'
+import { inStoredKind } from '../doc/kinds.ts'
 import { boundsOf, IDENTITY, invert, moved, multiply, overlaps, translation, union } from '../doc/matrix.ts'
 import { encodeNodes, takenFrom } from '../doc/message.ts'
 import { byPosition, chain, type DocNode, isPinned } from '../doc/node.ts'
@@ -158,7 +159,7 @@ function paste(it: EngineInstance, message: Message, inPlace: boolean): number {
       for (const change of pasted) {
         const other = others.get(keyOf(change.guid!))
         const from = other ? { ...other, parentIndex: change.parentIndex } : taken(change)
-        const rec = { ...mapCopied(from, guids, instances), layerKey: undefined }
+        const rec = { ...inStoredKind(mapCopied(from, guids, instances)), layerKey: undefined }
         const top = tops.indexOf(keyOf(change.guid!))
         if (top >= 0) rec.parentIndex = { guid: parent.guid, position: places[top]! }
         const node = doc.put(rec)

@@ -7,7 +7,14 @@ import {
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { inOrder, removeEmptied } from '../commands/structure.ts'
-import { applyMessage, encodeNodes, loadEncoded, loadMessage, orderedNodes } from '../doc/message.ts'
+import {
+  applyMessage,
+  closesCircle,
+  encodeNodes,
+  loadEncoded,
+  loadMessage,
+  orderedNodes,
+} from '../doc/message.ts'
 import { chain, type DocNode, isPinned, MAX_DEPTH } from '../doc/node.ts'
 import { checkedFields, Misfit } from '../doc/walk.ts'
 import { type ChangeKind, E_BUSY, E_INVALID, E_NOT_FOUND, E_READONLY, OK, type Status } from '../engine.ts'
@@ -169,6 +176,10 @@ function setAll(
   }
   if (layers.some(isLibraryCopy)) return E_READONLY
   if (it.steps.open === 'gesture') return E_BUSY
+  if (writes.some(({ fields }) => fields.parentIndex)) {
+    const moves = layers.map(({ node }, i) => ({ guid: node.guid, parentIndex: given[i]!.parentIndex }))
+    if (closesCircle(it.doc, moves)) return fail(it, E_INVALID, 'a layer would lie in itself')
+  }
   let status: Status = OK
   it.steps.run('Edit', (write) => {
     for (let i = 0; i < layers.length; i++) {
@@ -238,6 +249,8 @@ export function applyAs(it: EngineInstance, message: Message, kind: ChangeKind):
   }
   if (it.steps.open === 'gesture') return E_BUSY
   if (kind === 'user' && it.readOnly) return E_READONLY
+  if (kind === 'user' && closesCircle(it.doc, message.nodeChanges ?? []))
+    return fail(it, E_INVALID, 'a layer would lie in itself')
   it.steps.run(kind === 'restore' ? 'Restore version' : 'Edit', () =>
     applyMessage(it.doc, message, { whole: kind === 'user' }),
   )

@@ -6,6 +6,8 @@ import {
   DERIVED_DATA_VERSION,
   EncodedNodes,
   encodeMessage,
+  type GUID,
+  guidKey,
   type Message,
   MODEL,
   type NodeChange,
@@ -14,7 +16,8 @@ import {
 import { type DocumentIndex, indexDocument } from '../ahead.ts'
 import { hooks } from '../hooks.ts'
 import type { Doc } from './doc.ts'
-import { byPosition, type DocNode } from './node.ts'
+import { inStoredKind } from './kinds.ts'
+import { byPosition, type DocNode, MAX_DEPTH } from './node.ts'
 import { UnreadTree } from './unread.ts'
 
 const fieldById = MODEL.def('NodeChange').byId
@@ -90,7 +93,7 @@ export function applyMessage(doc: Doc, message: Message, { whole = false } = {})
         if (value != null) rec[field] = value
       }
       if (change.phase === 'CREATED') {
-        doc.put(rec as NodeChange)
+        doc.put(whole ? inStoredKind(rec as NodeChange) : (rec as NodeChange))
         continue
       }
       for (const id of source.clearedFields ?? []) {
@@ -176,4 +179,22 @@ export function encoded(write: (buffer: ByteBuffer) => void): Uint8Array {
   write(buffer)
   if (buffer.data.length <= MOST_SCRATCH) scratch = buffer
   return buffer.toBytes()
+}
+
+/** Whether nodes would lie in themselves once all have the parents that a message gives them. */
+export function closesCircle(doc: Doc, changes: readonly NodeChange[]): boolean {
+  const parents = new Map<string, GUID>()
+  for (const { guid, parentIndex, phase } of changes)
+    if (guid && parentIndex && phase !== 'REMOVED') parents.set(guidKey(guid), parentIndex.guid)
+  const parentOf = (key: string) => {
+    const given = parents.get(key)
+    return given ? guidKey(given) : doc.node(key)?.parent?.key
+  }
+  for (const key of parents.keys()) {
+    if (!doc.node(key)) continue
+    let up = parentOf(key)
+    for (let depth = 0; up && up !== key && depth < MAX_DEPTH; depth++) up = parentOf(up)
+    if (up === key) return true
+  }
+  return false
 }

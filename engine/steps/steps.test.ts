@@ -260,6 +260,26 @@ test('a message larger than the store takes at once leaves in parts that add up 
   expect(diffTables(table, NodeTable.fromMessage(whole)).nodeChanges).toEqual([])
 })
 
+test('nobody can put a layer into itself, and groups and rectangles are stored in one way', () => {
+  const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { type: 'FRAME' }), layer('1:2', '1:1', '!')))
+  const inside = { parentIndex: { guid: '1:2', position: '!' } }
+  const change = (...nodeChanges: EngineNodeChange[]) =>
+    engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges }, 'user')
+  expect([engine.setProps(['1:1'], inside), change({ guid: '1:1', ...inside })]).toEqual([
+    E_INVALID,
+    E_INVALID,
+  ])
+  expect(
+    change(layer('1:8', '0:1', '"', { type: 'GROUP' }), layer('1:9', '1:8', '!', { type: 'RECTANGLE' })),
+  ).toBe(OK)
+  expect(engine.readNodes(['1:8'], { subtree: true, fields: ['resizeToFit'] })).toEqual([
+    { guid: '1:8', type: 'FRAME', resizeToFit: true },
+    { guid: '1:9', type: 'ROUNDED_RECTANGLE' },
+  ])
+  engine.setSelection(['1:9', '0:1', '1:2', '1:1', '7:7'])
+  expect(engine.getSelection().refs).toEqual(['1:9', '1:1'])
+})
+
 test('what the schema refuses is refused whole', () => {
   const engine = testEngine(frames)
   for (const fields of [
