@@ -69,7 +69,8 @@ export function setVariableValue(
   if (info) ed.edit('Edit variable', info, write)
   else write()
   const circle = () => t('This would create a circular reference')
-  return tell(ran, { circular: circle, ...(value.kind === 'alias' && { 'wrong-type': circle }) }).ok
+  const alias = value.kind === 'alias' && { 'wrong-type': circle, 'not-found': circle }
+  return tell(ran, { circular: circle, ...alias }).ok
 }
 
 export interface VariablePatch {

@@ -1,0 +1,28 @@
+import { vi } from 'vitest'
+import { createEngine, type Engine } from '../../../../engine/index.ts'
+import { currentToast, dismissToast } from '../../design/index.ts'
+import { memoryDocumentSource } from '../source/memory-source.ts'
+import { EditorController } from './controller.ts'
+import { EngineStore } from './engine-store.ts'
+
+/** An editor without a page around it, for tests of what panels and menus do. */
+export async function testEditor(
+  document: Parameters<typeof memoryDocumentSource>[0],
+): Promise<EditorController & { engine: Engine }> {
+  vi.stubGlobal('requestAnimationFrame', (run: () => void) => setTimeout(run, 0))
+  vi.stubGlobal('window', { addEventListener() {}, removeEventListener() {} })
+  const engine = await createEngine(null)
+  const source = memoryDocumentSource(document)
+  engine.load((await source.load()) as Parameters<Engine['load']>[0])
+  return new EditorController(engine, new EngineStore(engine), source)
+}
+
+/** What people were told since the last look. */
+export function told(): string[] {
+  const messages: string[] = []
+  for (let toast = currentToast(); toast; toast = currentToast()) {
+    messages.push(toast.message)
+    dismissToast(toast.id)
+  }
+  return messages
+}
