@@ -63,11 +63,19 @@ function encodeSelection(it: EngineInstance, cut: boolean): Message | null {
     if (list) list.push(node.guid)
     else regions.set(node.parent!, [node.guid])
   }
+  // a parent's place is told as an offset, which can't say that it is turned: then the layers say it themselves
+  const turned = new Map<DocNode, Matrix>()
+  for (const parent of regions.keys()) {
+    const m = parent.type === 'CANVAS' ? IDENTITY : it.doc.pageMatrix(parent)
+    if (m.m00 !== 1 || m.m01 !== 0 || m.m10 !== 0 || m.m11 !== 1) turned.set(parent, m)
+  }
   const assets = hooks.assets(it.doc, nodes) as DocNode[]
   const inside = new Set(assets)
   const copied = encodeNodes(it.doc, [...nodes, ...assets], { sessionID: it.doc.sessionID })
   // components come along hidden, wherever they lie here
   copied.nodeChanges = copied.nodeChanges!.map((change, i) => {
+    const around = turned.size > 0 && turned.get(nodes[i]?.parent as DocNode)
+    if (around) return { ...change, transform: multiply(around, change.transform ?? IDENTITY) }
     const asset = assets[i - nodes.length]
     if (!asset || (asset.parent && inside.has(asset.parent))) return change
     return { ...change, parentIndex: { guid: INTERNAL_CANVAS_GUID, position: '!' } }
@@ -79,7 +87,8 @@ function encodeSelection(it: EngineInstance, cut: boolean): Message | null {
     ...(it.fileKey && { pasteFileKey: it.fileKey }),
     isCut: cut,
     clipboardSelectionRegions: [...regions].map(([parent, guids]) => {
-      const { m02: x, m12: y } = parent.type === 'CANVAS' ? IDENTITY : it.doc.pageMatrix(parent)
+      const { m02: x, m12: y } =
+        parent.type === 'CANVAS' || turned.has(parent) ? IDENTITY : it.doc.pageMatrix(parent)
       return { parent: parent.guid, nodes: guids, enclosingFrameOffset: { x, y } }
     }),
   }

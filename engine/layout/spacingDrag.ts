@@ -130,8 +130,12 @@ export class SpacingDrag extends HandleDrag {
   }
 
   cursor() {
-    return spacingCursor(this.area)
+    return spacingCursor(this.it, this.frame, this.area)
   }
 }
 
-export const spacingCursor = ({ along }: Area) => ({ kind: 'RESIZE', angle: along === 'x' ? 0 : 90 })
+export function spacingCursor(it: EngineInstance, frame: Layer, { along }: Area) {
+  const { m00, m10 } = it.doc.pageMatrix(frame)
+  const turned = (Math.atan2(m10, m00) * 180) / Math.PI
+  return { kind: 'SPACING', angle: turned + (along === 'x' ? 0 : 90) }
+}

@@ -76,7 +76,7 @@ export const spacingHandles: ChromeLayer = {
     const key = found ? `${found.area.kind} ${found.area.box.x} ${found.area.box.y}` : ''
     if (key !== (pointed.get(it) ?? '')) it.redraw()
     pointed.set(it, key)
-    return found?.onBar ? spacingCursor(found.area) : null
+    return found?.onBar ? spacingCursor(it, found.frame, found.area) : null
   },
   press(event, instance) {
     const it = instance as EngineInstance

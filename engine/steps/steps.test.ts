@@ -459,6 +459,14 @@ test('pasted layers get ids of their own, keep what points inside them, and land
   expect(engine.undoState().undoLabel).toBe('Paste')
   engine.undo()
   expect(difference(engine)).toEqual([])
+  // out of a frame that is turned, too
+  engine.setProps(['1:1'], { transform: { m00: 0, m01: -1, m02: 40, m10: 1, m11: 0, m12: 30 } })
+  engine.setProps(['1:2'], { size: { x: 10, y: 50 } })
+  engine.setSelection(['1:2'])
+  const turned = engine.encodeSelectionKiwi()!
+  engine.setSelection([])
+  engine.pasteKiwi(turned, { inPlace: true })
+  expect(engine.pageBox(engine.getSelection().refs)).toEqual(engine.pageBox(['1:2']))
 })
 
 test('a step’s bytes are those of its message, and undo puts the very values back, whatever the step changed', () => {
