@@ -9,12 +9,23 @@ import {
 } from '../../src/shared/schema/index.ts'
 import { makeRoom, stepAside } from '../commands/aside.ts'
 import { inStoredKind } from '../doc/kinds.ts'
-import { boundsOf, IDENTITY, invert, moved, multiply, overlaps, translation, union } from '../doc/matrix.ts'
+import {
+  apply,
+  boundsOf,
+  IDENTITY,
+  invert,
+  moved,
+  multiply,
+  overlaps,
+  translation,
+  union,
+} from '../doc/matrix.ts'
 import { encodeNodes, takenFrom } from '../doc/message.ts'
 import { byPosition, chain, type DocNode, isPinned } from '../doc/node.ts'
 import { mapCopied } from '../doc/walk.ts'
 import { hooks } from '../hooks.ts'
 import { freeView, keepInView } from '../input/camera.ts'
+import { standInFlow } from '../input/pick.ts'
 import { type EngineInstance, Refused } from '../instance.ts'
 import type { Box, Layer, Matrix, Vector } from '../layer.ts'
 import { placeKeys } from '../steps/keys.ts'
@@ -190,7 +201,10 @@ function paste(it: EngineInstance, message: Message, inPlace: boolean): number {
       const placed = multiply(translation(by.x, by.y), matrix)
       write.set(node, { transform: space ? multiply(space, placed) : placed })
     }
-    if (!inPlace) layBeside(it, parent, nodes, [...sources, ...again])
+    if (inPlace)
+      for (const [node, matrix] of onPage)
+        standInFlow(it, write, node, apply(matrix, node.size.x / 2, node.size.y / 2))
+    else layBeside(it, parent, nodes, [...sources, ...again])
     const keys = nodes.map((node) => node.key)
     if (message.pasteID != null) lastPaste.set(it, { id: message.pasteID, keys })
     it.select(keys)

@@ -1,7 +1,10 @@
 import { holdsLayers } from '../calls/writes.ts'
+import { apply, invert } from '../doc/matrix.ts'
 import { chain, type DocNode } from '../doc/node.ts'
+import { isFlow } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
+import type { Instance, Node, Write } from '../kernel.ts'
 import type { Layer, Vector } from '../layer.ts'
 
 /** How far around a line a press still counts, in CSS pixels. */
@@ -63,6 +66,27 @@ export function placeAt(it: EngineInstance, at: Vector): DocNode {
   const found = dropTarget(it, at, new Set(), true)
   const content = found?.holder && hooks.slotContent(it, found)
   return (content || (found?.holder ? dropTarget(it, at, new Set()) : found) || it.shownPage) as DocNode
+}
+
+/**
+ * In a row, a column or a grid a new layer takes its place by where it was put, and may take neighbours into itself.
+ */
+export function standInFlow(
+  it: Instance,
+  write: Write,
+  node: Node,
+  at: Vector,
+  inside: readonly Node[] = [],
+) {
+  const parent = node.parent!
+  const flows = isFlow(parent.get('stackMode'))
+  if (flows) it.settle()
+  const point = flows && apply(invert(it.doc.pageMatrix(parent)), at.x, at.y)
+  const slot = point && hooks.dropSlot(parent, point, [node, ...inside])
+  for (const other of inside) write.move(other, node, Number.POSITIVE_INFINITY)
+  if (!slot) return
+  write.set(node, { stackPositioning: undefined, ...slot.fields })
+  write.move(node, parent, slot.index, { keepLocal: true })
 }
 
 /**

@@ -2,6 +2,8 @@ import { beforeAll, expect, test } from 'vitest'
 import { setTrackCount, setTrackSizing } from '../../src/shared/geometry/gridTracks.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
+import { Drawing } from '../input/gestures/draw.ts'
+import type { PointerInput } from '../kernel.ts'
 import { startTextInNode } from '../text/fixture.ts'
 import { dropSlot, resized } from './slots.ts'
 
@@ -133,6 +135,37 @@ test('a drop goes between the neighbours it is dropped between', () => {
     size: { x: 50, y: 300 },
     stackPrimarySizing: 'FIXED',
   })
+})
+
+test('what is drawn or pasted at a place of a row stands there in it', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL', stackSpacing: 50 }),
+      ...['1:2', '1:3', '1:4'].map((guid, i) => layer(guid, '1:1', '!"#'[i]!)),
+    ),
+  )
+  const order = () => engine.readNode('1:1', { childIds: true })!.childIds!
+  const point = (x: number, y: number) => ({ x, y, page: { x, y } }) as PointerInput
+  const draw = (tool: 'RECTANGLE' | 'FRAME', from: PointerInput, to: PointerInput) => {
+    const drawing = new Drawing(engine.it, from, tool)
+    drawing.move(to)
+    drawing.release()
+    engine.it.steps.commit()
+    return engine.getSelection().refs[0]!
+  }
+  const drawn = draw('RECTANGLE', point(105, 10), point(145, 50))
+  expect(order()).toEqual(['1:2', drawn, '1:3', '1:4'])
+  engine.undo()
+  engine.setSelection(['1:3'])
+  const copied = engine.encodeSelectionKiwi()!
+  engine.setSelection(['1:1'])
+  engine.pasteKiwi(copied, { inPlace: true })
+  expect(order().indexOf(engine.getSelection().refs[0]!)).toBeGreaterThan(0)
+  expect(order().at(-1)).toBe('1:4')
+  engine.undo()
+  // around the second one
+  const frame = draw('FRAME', point(149, 0), point(251, 101))
+  expect(order()).toEqual(['1:2', frame, '1:4'])
 })
 
 test('a grid child that fills its cells is drawn over as many as it shall cover', () => {

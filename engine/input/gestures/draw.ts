@@ -3,7 +3,7 @@ import { defaultLook } from '../../commands/defaults.ts'
 import { freeName } from '../../commands/freeName.ts'
 import { contains, invert, multiply, rotation, translation } from '../../doc/matrix.ts'
 import type { DocNode } from '../../doc/node.ts'
-import type { EngineToolName } from '../../engine.ts'
+import { type EngineToolName, isFlow } from '../../engine.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, PointerInput } from '../../kernel.ts'
 import type { Box, NodeChange, Vector } from '../../layer.ts'
@@ -11,7 +11,7 @@ import type { DocWrite } from '../../steps/write.ts'
 import { newFillAt } from '../../text/newFill.ts'
 import { endOfLine } from '../../vector/styles.ts'
 import type { Gesture } from '../gesture.ts'
-import { placeAt } from '../pick.ts'
+import { placeAt, standInFlow } from '../pick.ts'
 import { Snapping } from '../snap.ts'
 
 const solid = (level: number) => [
@@ -80,6 +80,8 @@ export class Drawing implements Gesture {
       ...defaultLook(it, kind.fields.type!),
       ...(tool === 'ARROW' ? endOfLine(it.doc, 'ARROW') : {}),
       name,
+      // a flow makes room for it once it is drawn
+      ...(isFlow(this.#parent.get('stackMode')) && { stackPositioning: 'ABSOLUTE' }),
       size: { x: 0.01, y: this.#isLine ? 0 : 0.01 },
       transform: translation(this.#from.x, this.#from.y),
     })
@@ -155,18 +157,20 @@ export class Drawing implements Gesture {
 
   release() {
     const { it } = this
-    if (this.tool === 'FRAME' || this.tool === 'SECTION') this.#takeIn()
+    const { x, y, width, height } = layerBox(it, this.#node)
+    const takesIn = this.tool === 'FRAME' || this.tool === 'SECTION'
+    const middle = { x: x + width / 2, y: y + height / 2 }
+    standInFlow(it, this.#write, this.#node, middle, takesIn ? this.#around() : [])
     if (!it.view.keepToolSelected) it.setTool('MOVE')
   }
 
   /** A frame drawn around layers becomes their parent. */
-  #takeIn() {
+  #around(): DocNode[] {
     const node = this.#node
     const box = layerBox(this.it, node)
-    const inside = this.#parent.nodes.filter(
+    return this.#parent.nodes.filter(
       (other) => other !== node && !other.get('locked') && holdsWhole(box, layerBox(this.it, other)),
     )
-    for (const other of inside) this.#write.move(other, node, Number.POSITIVE_INFINITY)
   }
 
   draw(pen: ChromePen) {

@@ -1,6 +1,6 @@
 import { apply, invert } from '../../doc/matrix.ts'
 import { PointerType } from '../../engine.ts'
-import { clicked, pick, placeAt } from '../../input/pick.ts'
+import { clicked, pick, placeAt, standInFlow } from '../../input/pick.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, InputMode, Layer, Node, NodeChange, PointerInput } from '../../kernel.ts'
 import { newFillAt } from '../newFill.ts'
@@ -63,7 +63,9 @@ export class TextTool implements InputMode {
       const space = parent.type === 'CANVAS' ? null : invert(it.doc.pageMatrix(parent))
       const { x, y } = space ? apply(space, left, top) : { x: left, y: top }
       const transform = { m00: 1, m01: 0, m02: round(x), m10: 0, m11: 1, m12: round(y) }
-      return write.create(parent, { ...fields, transform })
+      const made = write.create(parent, { ...fields, transform })
+      standInFlow(it, write, made, from.page)
+      return made
     })
     if (!it.view.keepToolSelected) it.setTool('MOVE')
     it.setMode(new TextEdit(it, node, { x: 0, y: 0 }, true))
