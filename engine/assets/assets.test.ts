@@ -155,6 +155,34 @@ test('after a move to another library, what that one renames keeps its changes, 
   expect(b.readNode('9:1')!.cornerRadius).toBe(32)
 })
 
+test('instances keep their look when the library deletes their variant or makes components of its parts', () => {
+  const a = libraryFile(0)
+  const b = testEngine()
+  b.importAssets(a.publish(), { libraryKey: 'A' })
+  const update = () => b.updateAssets(a.publish(), { libraryKey: 'A', keys: a.keys })
+  const [button] = run(b, 'INSERT_INSTANCE', { main: copyOf(b, a.keys[1]!).id })
+  const inside = (name: string) => find(b, button!, name)
+  b.setProps([inside('Badge').guid], { fillPaints: red })
+  b.setProps([inside('Label').guid], { textData: { characters: 'Mine' } })
+  const blue = a.variants['Small Blue']
+  const parts = ['Badge', 'Label'].map((name) => find(a.engine, blue, name).guid)
+  const [group] = run(a.engine, 'FRAME_SELECTION', { refs: parts })
+  run(a.engine, 'CREATE_COMPONENT', { refs: [group] })
+  update()
+  const look = () => [inside('Badge').fillPaints![0]!.color!.g, inside('Label').textData!.characters]
+  expect(look()).toEqual([0, 'Mine'])
+  expect(b.readNode(inside('Badge').parentIndex!.guid as string)!.type).toBe('INSTANCE')
+
+  run(a.engine, 'DELETE', { refs: [blue] })
+  update()
+  expect(look()).toEqual([0, 'Mine'])
+  expect(b.componentInfo(button!)!.main).toMatchObject({ name: 'Button', set: copyOf(b, a.keys[1]!).id })
+  // back again it lies alone: the set is the library's
+  run(b, 'RESTORE_COMPONENT', { ref: button })
+  expect(b.readNode(b.componentInfo(button!)!.main!.ref)!.parentIndex!.guid).toBe('0:1')
+  expect(look()).toEqual([0, 'Mine'])
+})
+
 test('variables come with their collection and go on driving layers after an update', () => {
   const library = testEngine(VARIABLES_DOCUMENT)
   library.ensureAssetKeys()

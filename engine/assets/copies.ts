@@ -7,7 +7,8 @@ import {
   messageToKiwi,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
-import { effectiveKey } from '../components/mains.ts'
+import { leadInside } from '../components/commands/extract.ts'
+import { effectiveKey, mainRecord } from '../components/mains.ts'
 import type { Doc } from '../doc/doc.ts'
 import { takenFrom } from '../doc/message.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -141,6 +142,8 @@ export class Copies {
     const doc = this.#doc
     const renamed = this.#renames()
     const old = copy ? layersOf(copy) : []
+    const mains = old.filter(({ type }) => type === 'SYMBOL')
+    const keys = mains.map((main) => [...mainRecord(main, doc).keys.keys()])
     const pairs = copy ? paired(payload.layers, copy) : new Map<NodeChange, DocNode>()
     const guids = nodeIds(pairs)
     for (const layer of payload.layers) if (!pairs.has(layer)) guids.set(guidKey(layer.guid!), doc.newGuid())
@@ -173,10 +176,25 @@ export class Copies {
       }
     })
     const root = doc.node(guids.get(guidKey(payload.root.guid!))!)!
-    for (const layer of old.reverse()) if (!written.has(layer)) doc.drop(layer)
+    const lost = old.filter(({ type, parent }) => type === 'SYMBOL' && parent === copy)
+    const kept = new Set(lost.flatMap((variant) => (written.has(variant) ? [] : this.#letGo(variant))))
+    for (const layer of old.reverse()) if (!written.has(layer) && !kept.has(layer)) doc.drop(layer)
     it.settle()
+    for (const [i, main] of mains.entries()) {
+      const left = written.has(main) && mainRecord(main, doc).keys
+      if (left) leadInside(it, main, new Set(keys[i]!.filter((key) => !left.has(key))))
+    }
     it.steps.write!.set(root, { version: payload.versionHash ?? versionHash(root) })
     return root
+  }
+
+  /** Instances go on showing a variant that the library lacks now. Answers its layers, of which the document takes care. */
+  #letGo(variant: DocNode): DocNode[] {
+    const layers = layersOf(variant)
+    this.it.settle()
+    this.it.steps.write!.remove(variant)
+    if (this.#doc.node(variant.guid)) this.it.steps.write!.set(variant, { key: undefined })
+    return layers
   }
 
   /** Assets name the layers and properties of others, which redirected copies know under their old ids. */

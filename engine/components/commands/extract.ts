@@ -1,5 +1,6 @@
 import { isOwnBinding, pathKey } from '../../../src/shared/components/overrides.ts'
 import { BINDING_OF, newPropertyDef, propertyOf } from '../../../src/shared/components/properties.ts'
+import { sameValue } from '../../../src/shared/document/index.ts'
 import {
   type ComponentPropAssignment,
   type ComponentPropDef,
@@ -14,9 +15,10 @@ import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
 import { keyRef } from '../../variables/refs.ts'
 import { shelfOf } from '../../variables/shelf.ts'
+import { contentOf } from '../assigned.ts'
 import { copyAs } from '../copies.ts'
 import { layerAt } from '../inner.ts'
-import { definerOf, effectiveKey, isSet } from '../mains.ts'
+import { definerOf, effectiveKey, isSet, mainRecord } from '../mains.ts'
 import { textOf } from './common.ts'
 import { tree } from './defs.ts'
 
@@ -44,7 +46,7 @@ export function moveOut(it: EngineInstance, main: DocNode, around: DocNode) {
   it.settle()
   const box = layerBox(it, top)
   const { defs, assignments } = takeProperties(it, main, around)
-  leadInside(it, main, key, around)
+  const inner = new Set([...tree(main)].slice(1).map(({ rec }) => effectiveKey(rec)))
   write.move(main, main.page!, Number.POSITIVE_INFINITY)
   const left = entries.filter((entry) => !own.includes(entry) && !propertyOf(entry as never))
   write.set(main, {
@@ -60,6 +62,7 @@ export function moveOut(it: EngineInstance, main: DocNode, around: DocNode) {
     { ...instance, ...(assignments.length && { componentPropAssignments: assignments }) },
     index,
   )
+  leadInside(it, around, inner)
 }
 
 /** Gives the new component properties for those of the old one that its layers go by, which hand on their values. */
@@ -95,22 +98,34 @@ function takeProperties(it: EngineInstance, main: DocNode, around: DocNode) {
   return { defs: [...taken.values()], assignments }
 }
 
-/** Changes that instances have on its layers lead through the instance `key` from now on. */
-function leadInside(it: EngineInstance, main: DocNode, key: GUID, around: DocNode) {
-  const layers = new Set([...tree(main)].slice(1))
-  const keys = new Set([...layers].map(({ rec }) => effectiveKey(rec)))
-  const users = new Set([...keys].flatMap((each) => shelfOf(it.doc).users(keyRef(each))))
-  // other variants may have the same layers where they were
-  const stays = isSet(around.parent)
+/**
+ * Layers of a component moved into one that an instance in it shows: changes that its instances have on them lead through
+ * that instance from now on. `lost`: their keys.
+ */
+export function leadInside(it: EngineInstance, main: DocNode, lost: ReadonlySet<string>) {
+  if (!lost.size) return
+  it.settle()
+  const through = new Map<string, GUID>()
+  for (const [key, layer] of mainRecord(main, it.doc).keys) {
+    const inner = layer.type === 'INSTANCE' ? contentOf(layer)?.main : null
+    if (inner) for (const each of lost) if (inner.keys.has(each)) through.set(each, parseGuid(key))
+  }
+  const users = new Set([...through.keys()].flatMap((key) => shelfOf(it.doc).users(keyRef(key))))
   for (const user of users) {
-    const symbolOverrides = user.rec.symbolData?.symbolOverrides?.flatMap((entry) => {
+    const entries = user.rec.symbolData?.symbolOverrides ?? []
+    const known = new Set(entries.map(({ guidPath }) => pathKey(guidPath?.guids)))
+    const symbolOverrides = entries.flatMap((entry) => {
       const path = entry.guidPath?.guids ?? []
-      const at = path.findIndex((step) => keys.has(pathKey([step])))
-      const shown = at < 0 ? null : layerAt(user, path.slice(0, at + 1))
-      if (!shown || (!stays && !layers.has(shown.node as DocNode))) return entry
-      const led = { ...entry, guidPath: { guids: path.toSpliced(at, 0, key) } }
-      return stays ? [entry, led] : led
+      const at = path.findIndex((step) => through.has(pathKey([step])))
+      const holder = at > 0 ? layerAt(user, path.slice(0, at)) : at === 0 ? user : null
+      if (!holder || contentOf(holder)?.main.node !== main) return entry
+      const led = path.toSpliced(at, 0, through.get(pathKey([path[at]]))!)
+      if (known.has(pathKey(led))) return entry
+      const moved = { ...entry, guidPath: { guids: led } }
+      // other variants may have the layer where it was
+      return isSet(main.parent) ? [entry, moved] : moved
     })
-    it.steps.write!.set(user, { symbolData: { ...user.rec.symbolData, symbolOverrides } })
+    if (!sameValue(entries, symbolOverrides))
+      it.steps.write!.set(user, { symbolData: { ...user.rec.symbolData, symbolOverrides } })
   }
 }

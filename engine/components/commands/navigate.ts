@@ -1,4 +1,5 @@
 import { layerBox } from '../../calls/reads.ts'
+import { isLibraryCopy } from '../../calls/writes.ts'
 import { type Args, command } from '../../commands/command.ts'
 import { translation } from '../../doc/matrix.ts'
 import type { DocNode } from '../../doc/node.ts'
@@ -52,7 +53,7 @@ function setOfVariant(it: EngineInstance, main: DocNode): DocNode | null {
   const ids = new Set(main.rec.variantPropSpecs?.map((spec) => textOf(spec.propDefId)))
   if (!ids.size) return null
   for (const node of it.doc.all())
-    if (isSet(node as DocNode) && !(node as DocNode).rec.isSoftDeleted)
+    if (isSet(node as DocNode) && !(node as DocNode).rec.isSoftDeleted && !isLibraryCopy(node))
       if ((node as DocNode).rec.componentPropDefs?.some((def) => ids.has(textOf(def.id))))
         return node as DocNode
   return null
