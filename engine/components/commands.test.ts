@@ -320,6 +320,19 @@ test('a component made of part of another changes none of its instances', () => 
   ])
 })
 
+test('a layer that leaves its component keeps what properties gave it', () => {
+  const { engine, set, variants, dot, inside } = cards()
+  const defaults = { Words: 'New', Icon: dot, 'With icon': false }
+  for (const [prop, defaultValue] of Object.entries(defaults))
+    run(engine, 'EDIT_COMPONENT_PROPERTY', { ref: set, prop, defaultValue })
+  const [label, icon] = ['Label', 'Dot'].map((name) => inside(name, variants['Small Blue']).guid)
+  engine.moveNodes([label!, icon!], '0:1', 0)
+  expect([engine.readNode(label!)!.textData!.characters, engine.readNode(icon!)]).toMatchObject([
+    'New',
+    { name: 'Dot', visible: false },
+  ])
+})
+
 test('an instance of a deleted variant stays one of its set', () => {
   const { engine, set, variants, inside } = cards()
   const button = inside('Button').guid

@@ -208,7 +208,23 @@ function editProperty(it: EngineInstance, args: Args, refs: readonly string[]) {
       each === def || textOf(each.id) === textOf(def.id) ? { ...each, ...change } : each,
     ),
   })
+  if (!change.initialValue || variant) return
+  // whoever takes a layer out of the component finds there what it showed
+  it.settle()
+  for (const [layer, field] of boundLayers(definer, textOf(def.id)))
+    write.set(layer, shownValue(layer, field))
 }
+
+/** The layers that go by a property, each with the field that does. */
+const boundLayers = (definer: DocNode, id: string): [layer: DocNode, field: string][] =>
+  rootsOf(definer)
+    .flatMap((root) => [...tree(root)])
+    .flatMap((layer) => {
+      const entry = layer.rec.parameterConsumptionMap?.entries?.find(
+        ({ variableData }) => textOf(variableData?.value?.propRefValue?.defId) === id,
+      )
+      return entry ? [[layer, entry.variableField!]] : []
+    })
 
 function deleteProperty(it: EngineInstance, args: Args, refs: readonly string[]) {
   const definer = needDefiner(it, refs)
@@ -219,15 +235,8 @@ function deleteProperty(it: EngineInstance, args: Args, refs: readonly string[])
     it.refuse({ code: 'last-variant-property', name: def.name })
   const write = it.steps.write!
   const id = textOf(def.id)
-  for (const root of rootsOf(definer)) {
-    for (const layer of tree(root)) {
-      const entries = layer.rec.parameterConsumptionMap?.entries
-      const bound = entries?.find(
-        ({ variableData }) => textOf(variableData?.value?.propRefValue?.defId) === id,
-      )
-      if (bound) bindLayer(it, layer, bound.variableField!, null)
-    }
-    if (!variant) continue
+  for (const [layer, field] of boundLayers(definer, id)) bindLayer(it, layer, field, null)
+  for (const root of variant ? rootsOf(definer) : []) {
     const pairs = (parseVariantName(root.rec.name ?? '') ?? []).filter(([name]) => name !== def.name)
     write.set(root, {
       name: formatVariantName(pairs),
