@@ -77,10 +77,13 @@ test.each(places)('a library %s is published, used, changed and forgotten', asyn
 
   // content that is there already needs no payload; content that is new does, and nothing moves on without it
   const { payload: _, ...bare } = asset('a', '3')
-  await expect(libraries.publish({ libraryFileKey: library, assets: [bare] })).rejects.toThrow(
-    'needs its payload',
-  )
+  await expect(
+    libraries.publish({ libraryFileKey: library, assets: [asset('c', '4'), bare] }),
+  ).rejects.toThrow('needs its payload')
   expect((await libraries.getRecord(library))?.latestVersion).toBe(1)
+  await expect(
+    libraries.getPayloads(library, [{ key: key('c'), versionHash: key('4') }]),
+  ).rejects.toMatchObject({ code: 'not-found' })
   const { payload: __, ...known } = token
   await libraries.publish({
     libraryFileKey: library,

@@ -46,6 +46,8 @@ export interface LibraryShelf {
   /** The message in the current schema. */
   readPayload(library: string, asset: AssetVersion): Promise<Uint8Array | null>
   writePayload(library: string, asset: AssetVersion, message: Uint8Array): Promise<void>
+  /** Removes what a publish wrote before it failed. */
+  takeBack(library: string, version: number, payloads: readonly AssetVersion[]): Promise<void>
   /** Removes every version and payload; the record stays. */
   clear(library: string): Promise<void>
 }
@@ -138,10 +140,25 @@ export class LocalLibraries implements LibrariesRepository {
       const sound = isLocalLibraryKey(fromLibraryFileKey) && isAssetKey(fromKey)
       if (!sound || (mode !== 'move' && mode !== 'copy')) throw invalid('bad move')
     }
-    return this.queue.run(() => this.#publish(request))
+    return this.queue.run(async () => {
+      const before = this.records.get(file.fileKey)
+      const written: AssetVersion[] = []
+      try {
+        return await this.#publish(request, written)
+      } catch (error) {
+        // once the record names the new version, all of it stays
+        if (this.records.get(file.fileKey) === before) {
+          await this.parts.shelf
+            .takeBack(file.fileKey, (before?.latestVersion ?? 0) + 1, written)
+            .catch(() => {})
+        }
+        throw error
+      }
+    })
   }
 
-  async #publish(request: PublishRequest): Promise<LibraryVersion> {
+  /** Notes the payloads that are new in `written`. */
+  async #publish(request: PublishRequest, written: AssetVersion[]): Promise<LibraryVersion> {
     const { shelf, workspace, hlc, log } = this.parts
     const key = request.libraryFileKey
     const previous = await this.#latest(key)
@@ -150,7 +167,11 @@ export class LocalLibraries implements LibrariesRepository {
     const entries: LibraryAsset[] = []
     for (let at = 0; at < request.assets.length; at += STORED_AT_ONCE) {
       const some = request.assets.slice(at, at + STORED_AT_ONCE)
-      entries.push(...(await Promise.all(some.map((asset) => this.#store(key, asset, previous)))))
+      const stored = await Promise.allSettled(some.map((asset) => this.#store(key, asset, previous, written)))
+      for (const result of stored) {
+        if (result.status === 'rejected') throw result.reason
+        entries.push(result.value)
+      }
     }
 
     const old = this.records.get(key)
@@ -195,7 +216,12 @@ export class LocalLibraries implements LibrariesRepository {
   }
 
   /** Payloads are named by their content: what an earlier publish wrote is never written again. */
-  async #store(key: string, asset: PublishAsset, previous: LibraryVersion | null): Promise<LibraryAsset> {
+  async #store(
+    key: string,
+    asset: PublishAsset,
+    previous: LibraryVersion | null,
+    written: AssetVersion[],
+  ): Promise<LibraryAsset> {
     const { shelf, putBlob } = this.parts
     if (!(await shelf.hasPayload(key, asset))) {
       if (!(asset.payload instanceof Uint8Array)) throw invalid(`asset ${asset.key} needs its payload`)
@@ -204,6 +230,7 @@ export class LocalLibraries implements LibrariesRepository {
       } catch {
         throw invalid(`asset ${asset.key}'s payload is not a NODE_CHANGES message`)
       }
+      written.push(asset)
       await shelf.writePayload(key, asset, asset.payload)
     }
     const old = previous?.assets.find(

@@ -77,6 +77,11 @@ export class DiskShelf implements LibraryShelf {
     await atomicWrite(this.tmpDir, path, encodeSnapshot(message))
   }
 
+  async takeBack(library: string, version: number, payloads: readonly AssetVersion[]): Promise<void> {
+    const paths = [this.#version(library, version), ...payloads.map((asset) => this.#payload(library, asset))]
+    for (const path of paths) await rm(path, { force: true })
+  }
+
   async clear(library: string): Promise<void> {
     for (const name of ['versions', 'assets']) {
       await rm(join(this.dir, library, name), { recursive: true, force: true })

@@ -40,6 +40,12 @@ export class PageShelf implements LibraryShelf {
     writeMessage(this.storage, KEYS.libraryAsset(library, asset), message)
   }
 
+  async takeBack(library: string, version: number, payloads: readonly AssetVersion[]): Promise<void> {
+    this.storage.remove(KEYS.libraryVersion(library, version))
+    for (const asset of payloads) this.storage.remove(KEYS.libraryAsset(library, asset))
+    await settled(this.storage)
+  }
+
   async clear(library: string): Promise<void> {
     for (const prefix of [KEYS.libraryVersions(library), KEYS.libraryAssets(library)]) {
       for (const key of this.storage.keys(prefix)) this.storage.remove(key)
