@@ -296,6 +296,25 @@ test.each<[string, (path: (name: string) => string) => Promise<unknown>, string[
     ['1', '2', '3', '4', '5', '6'],
     { fellBackTo: 'previous', truncatedBytes: 0 },
   ],
+  [
+    'a state that lacks half of its fields',
+    async (path) => {
+      const { head, blobRefs } = JSON.parse(await readFile(path('store.json'), 'utf8'))
+      await writeFile(path('store.json'), JSON.stringify({ head, blobRefs }))
+    },
+    ['1', '2', '3', '4', '5', '6'],
+    null,
+  ],
+  [
+    'a damaged journal header',
+    async (path) => {
+      const bytes = await readFile(path(TAIL))
+      bytes[20]! ^= 1
+      await writeFile(path(TAIL), bytes)
+    },
+    ['1', '2', '3', '4', '5', '6'],
+    null,
+  ],
   ['no store.json', (path) => rm(path('store.json')), ['1', '2', '3', '4', '5', '6'], null],
   [
     'no readable meta.json',
@@ -324,16 +343,18 @@ test.each<[string, (path: (name: string) => string) => Promise<unknown>, string[
 test('a folder that was copied while it was written to has everything its journal has', async () => {
   const { workspaceDir, workspace, files } = await open()
   const { fileKey } = await workspace.createFile({})
-  const editor = await edit(files, fileKey)
   const state = join(workspaceDir, 'files', fileKey, 'store.json')
   await copyFile(state, `${state}.early`)
+  const editor = await edit(files, fileKey)
   await editor.draw('1')
   await editor.draw('2')
   const copy = newFolder()
   await cp(workspaceDir, copy, { recursive: true })
   await copyFile(join(copy, 'files', fileKey, 'store.json.early'), join(copy, 'files', fileKey, 'store.json'))
   const other = await open(copy)
-  expect(layers(await other.files.open(fileKey))).toEqual(['1', '2'])
+  // the state doesn't know of the session that made these layers: the next one must not take their ids
+  await (await edit(other.files, fileKey)).draw('3')
+  expect(layers(await other.files.open(fileKey))).toEqual(['1', '2', '3'])
 })
 
 test('a file whose document is lost still shows its newest sound version', async () => {

@@ -83,11 +83,14 @@ export async function writeJsonWithBackup(tmpDir: string, path: string, value: u
   await moveInto(temporary, path)
 }
 
-export async function readJsonWithBackup<T>(path: string): Promise<{ value: T; fromBackup: boolean } | null> {
+export async function readJsonWithBackup<T>(
+  path: string,
+  isSound: (value: T) => boolean = () => true,
+): Promise<{ value: T; fromBackup: boolean } | null> {
   const value = await readJsonOrNull<T>(path)
-  if (value !== null) return { value, fromBackup: false }
+  if (value !== null && isSound(value)) return { value, fromBackup: false }
   const backup = await readJsonOrNull<T>(`${path}.bak`)
-  return backup === null ? null : { value: backup, fromBackup: true }
+  return backup === null || !isSound(backup) ? null : { value: backup, fromBackup: true }
 }
 
 export function isMissing(error: unknown): boolean {

@@ -11,7 +11,7 @@ import { mergeUi } from '../ui.ts'
 import { checkUndoHistory } from '../undo-history.ts'
 import type { FileActor } from './actor.ts'
 import type { FileStore } from './file-store.ts'
-import { type FileState, isSetAside } from './state.ts'
+import { type FileState, isSetAside, isState } from './state.ts'
 import { encodeUndoHistory, UNDO_HISTORY_FILE } from './undo-file.ts'
 
 /** So long a store that ends waits for snapshots that it was given just before. */
@@ -131,7 +131,7 @@ export class FileExtras {
     const actor = this.store.actor(fileKey)
     if (actor.head) return of({ ...actor.head.state, blobRefs: [...actor.head.refs] })
     const state = await readJsonOrNull<FileState>(join(actor.dir, 'store.json'))
-    if (state) return of(state)
+    if (isState(state)) return of(state)
     if (!(await this.hasDocument(fileKey))) return []
     // loading rebuilds the state, references included
     return this.store.on(fileKey, (head) => [...head.refs])

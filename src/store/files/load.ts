@@ -1,11 +1,16 @@
-import { copyFile, readdir, rename } from 'node:fs/promises'
+import { copyFile, open, readdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { messageImageHashes, NodeTable } from '../../shared/document/index.ts'
-import { decodeMessage, SCHEMA_SHA1, splitSessionId } from '../../shared/schema/index.ts'
+import {
+  DOCUMENT_FORMAT_VERSION,
+  decodeMessage,
+  SCHEMA_SHA1,
+  splitSessionId,
+} from '../../shared/schema/index.ts'
 import { StoreError } from '../../shared/store/index.ts'
 import { highestCounter } from '../counters.ts'
 import { isMissing, readJsonOrNull } from '../disk/atomic.ts'
-import { type FrameRecord, type SegmentScan, scanSegment } from '../disk/journal.ts'
+import { encodeHeader, type FrameRecord, type SegmentScan, scanSegment } from '../disk/journal.ts'
 import { readWhole } from '../disk/read.ts'
 import { type SchemaRegistry, sha1Of } from '../disk/schemas.ts'
 import { cutSegment } from '../disk/segment-writer.ts'
@@ -16,6 +21,7 @@ import {
   type FileState,
   type Generation,
   generation,
+  isState,
   newState,
   segmentName,
   segmentSeqOf,
@@ -39,7 +45,7 @@ export interface Loader {
 export async function loadHead(loader: Loader): Promise<Head> {
   const { dir, fileKey, log } = loader
   const state = await readJsonOrNull<FileState>(join(dir, 'store.json'))
-  if (!state?.head?.snapshot) return withRebuiltState(loader, null)
+  if (!isState(state)) return withRebuiltState(loader, null)
   const snapshot = await readGeneration(loader, state.head)
   const head = await readHead(loader, state)
   if (snapshot) return loaded(loader, head, snapshot)
@@ -82,28 +88,37 @@ async function readHead(loader: Loader, state: FileState): Promise<Head> {
   })
   head.fresh = { snapshot: null, frames: await readJournal(loader, head) }
   for (const [id, last] of Object.entries(state.sessions.lastBatchSeq)) head.ledger.raise(Number(id), last)
+  // in a folder that was copied while it was written to, the state can be older than the sessions in the journal
+  for (const [sessionID] of head.ledger.lastBatches()) {
+    const { deviceOrdinal, n } = splitSessionId(sessionID)
+    if (deviceOrdinal === loader.deviceOrdinal)
+      state.sessions.nextLocal = Math.max(state.sessions.nextLocal, n + 1)
+  }
   return head
 }
 
 async function readJournal(loader: Loader, head: Head): Promise<FrameRecord[]> {
-  const { dir } = loader
   const { segments } = head.state.head
   const frames: FrameRecord[] = []
   for (let i = 0; ; i++) {
-    if (i === segments.length) {
+    const listed = segments[i]
+    const expected = head.lastSeq + 1
+    let scan = listed ? await readSegment(loader, listed, expected) : null
+    const fitting = segmentName(expected)
+    if (!scan && !segments.includes(fitting)) {
       // a folder that was copied while it was written to may know less than its journal holds
-      const next = segmentName(head.lastSeq + 1)
-      const unlisted = segments.includes(next) ? null : await readSegment(dir, next, head.lastSeq + 1, false)
-      if (!unlisted?.frames.length) return frames
-      segments.push(next)
-      head.stateDirty = true
+      scan = await readSegment(loader, fitting, expected)
+      if (!scan?.frames.length) scan = null
+      else {
+        segments.splice(i, 0, fitting)
+        head.stateDirty = true
+      }
     }
-    const name = segments[i]!
-    const scan = await readSegment(dir, name, head.lastSeq + 1)
     if (!scan) {
-      await setAside(loader, head, segments.splice(i))
+      if (listed) await setAside(loader, head, segments.splice(i))
       return frames
     }
+    const name = segments[i]!
     index(head, name, scan)
     for (const frame of await currentFrames(loader, scan)) frames.push(frame)
     head.journalBytes += scan.goodLength
@@ -178,25 +193,64 @@ function countFrames(bytes: Uint8Array): number {
 }
 
 /** Null for a segment that is missing, no segment, or starts at another number. */
-async function readSegment(
-  dir: string,
-  name: string,
-  expectSeq: number,
-  bodies = true,
-): Promise<SegmentScan | null> {
+async function readSegment(loader: Loader, name: string, expectSeq: number): Promise<SegmentScan | null> {
+  const path = join(loader.dir, name)
   let bytes: Uint8Array
   try {
-    bytes = await readWhole(join(dir, name))
+    bytes = await readWhole(path)
   } catch (error) {
     if (isMissing(error)) return null
     throw error
   }
+  let scan: SegmentScan | null = null
   try {
-    const scan = scanSegment(bytes, expectSeq, bodies)
-    return scan.header.baseSeq === expectSeq ? scan : null
+    scan = scanSegment(bytes, expectSeq)
+  } catch {}
+  if (scan?.header.baseSeq === expectSeq && (await isKnown(loader, scan.header.schemaSha1))) return scan
+  return segmentSeqOf(name) === expectSeq ? withNewHeader(loader, name, bytes, expectSeq) : null
+}
+
+const isKnown = ({ schemas }: Loader, schemaSha1: string) =>
+  schemas.get(schemaSha1).then(
+    () => true,
+    (error) => {
+      if (isMissing(error)) return false
+      throw error
+    },
+  )
+
+/** Frames vouch for themselves, their header doesn't: when it is damaged, the rest may be sound. */
+async function withNewHeader(
+  { dir, fileKey, log }: Loader,
+  name: string,
+  bytes: Uint8Array,
+  baseSeq: number,
+): Promise<SegmentScan | null> {
+  const header = encodeHeader({
+    formatVersion: 1,
+    documentFormatVersion: DOCUMENT_FORMAT_VERSION,
+    schemaSha1: SCHEMA_SHA1,
+    baseSeq,
+    createdAt: 0,
+  })
+  if (bytes.length <= header.length) return null
+  bytes.set(header)
+  const scan = scanSegment(bytes, baseSeq)
+  try {
+    for (const { message } of scan.frames) decodeMessage(message)
   } catch {
     return null
   }
+  if (scan.frames.length === 0) return null
+  log('warn', `${fileKey}: the header of ${name} was damaged`)
+  const file = await open(join(dir, name), 'r+')
+  try {
+    await file.write(header, 0, header.length, 0)
+    await file.datasync()
+  } finally {
+    await file.close()
+  }
+  return scan
 }
 
 async function currentFrames(loader: Loader, scan: SegmentScan): Promise<FrameRecord[]> {
@@ -238,7 +292,7 @@ async function rebuildState(
     // every session that ever wrote here counts: those of the snapshot by the layers they made
     let highest = Math.max(highestCounter(table, deviceOrdinal), (old?.sessions.nextLocal ?? 1) - 1)
     for (const segment of segments) {
-      const scan = await readSegment(dir, segment, segmentSeqOf(segment)!)
+      const scan = await readSegment(loader, segment, segmentSeqOf(segment)!)
       for (const frame of scan ? await currentFrames(loader, scan) : []) {
         const session = splitSessionId(frame.sessionID)
         if (session.deviceOrdinal === deviceOrdinal) highest = Math.max(highest, session.n)

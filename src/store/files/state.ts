@@ -30,6 +30,28 @@ export interface FileState {
   sync: null
 }
 
+const isRecord = (value: unknown) => typeof value === 'object' && value !== null
+
+const isGeneration = (value: Partial<Generation> | undefined): boolean =>
+  typeof value?.snapshot === 'string' &&
+  Number.isInteger(value.snapshotSeq) &&
+  Array.isArray(value.segments) &&
+  value.segments.every((name) => segmentSeqOf(String(name)) !== null)
+
+/** Whether a file's contents are a state. One that isn't is made anew from the folder. */
+export function isState(value: unknown): value is FileState {
+  const { head, sessions, checkpoint, thumbnail, blobRefs } = (value ?? {}) as Partial<FileState>
+  return (
+    isGeneration(head) &&
+    (head!.previous == null || isGeneration(head!.previous)) &&
+    Number.isInteger(sessions?.nextLocal) &&
+    isRecord(sessions!.lastBatchSeq) &&
+    isRecord(checkpoint) &&
+    isRecord(thumbnail) &&
+    Array.isArray(blobRefs)
+  )
+}
+
 const digits = (seq: number) => String(seq).padStart(12, '0')
 export const snapshotName = (seq: number) => `snapshot-${digits(seq)}.kiwi`
 export const segmentName = (baseSeq: number) => `journal-${digits(baseSeq)}.log`

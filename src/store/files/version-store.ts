@@ -39,7 +39,8 @@ export class VersionStore {
   }
 
   async #index(actor: FileActor): Promise<StoredVersion[]> {
-    return (await readJsonWithBackup<StoredVersion[]>(join(actor.dir, 'versions', INDEX)))?.value ?? []
+    const path = join(actor.dir, 'versions', INDEX)
+    return (await readJsonWithBackup<StoredVersion[]>(path, Array.isArray))?.value ?? []
   }
 
   async #write(actor: FileActor, records: StoredVersion[]): Promise<void> {

@@ -1,7 +1,7 @@
 import { t } from '../../shared/i18n/index.ts'
 import { type FileMeta, type FolderRecord, MAX_FOLDER_DEPTH, StoreError } from '../../shared/store/index.ts'
 import type { WorkspaceModel, WorkspaceWriter } from './model.ts'
-import { checkColor, checkName, folderPath, invalid } from './rules.ts'
+import { checkColor, checkName, folderPath, invalid, newFolder } from './rules.ts'
 
 type Stamp = <R extends { _clk: Record<string, string> }>(record: R, fields: string[]) => R
 
@@ -49,16 +49,7 @@ export class FolderTree {
     this.#checkDepth(this.path(parentId).length + 1)
     const now = this.model.clock.now()
     const folder = this.stamp<FolderRecord>(
-      {
-        id,
-        name,
-        parentId,
-        color: checkColor(input.color ?? 'none'),
-        createdAt: now,
-        updatedAt: now,
-        trashedAt: null,
-        _clk: {},
-      },
+      { ...newFolder(id, now), name, parentId, color: checkColor(input.color ?? 'none') },
       ['name', 'parentId', 'color', 'createdAt', 'updatedAt', 'trashedAt'],
     )
     return this.#save(folder, 'folder.created')

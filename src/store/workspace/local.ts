@@ -1,5 +1,6 @@
 import { readdir, rename, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { t } from '../../shared/i18n/index.ts'
 import {
   type FileMeta,
   type FolderRecord,
@@ -11,7 +12,7 @@ import type { Clock, HlcClock } from '../clock.ts'
 import { ensureDir, readJsonWithBackup, writeJsonWithBackup } from '../disk/atomic.ts'
 import type { Log } from '../log.ts'
 import { WorkspaceModel, type WorkspaceWriter } from './model.ts'
-import { defaultPrefs, isFolderId, newMeta, newWorkspaceRecord } from './rules.ts'
+import { defaultPrefs, isFolderId, newFolder, newMeta, newWorkspaceRecord } from './rules.ts'
 
 export interface WorkspaceDirs {
   root: string
@@ -61,7 +62,7 @@ export async function loadWorkspace(options: LoadOptions): Promise<WorkspaceMode
   const folders = await loadFolders(dirs, log)
   const files = await loadFiles(options)
   const model = new WorkspaceModel({
-    workspace: workspace ?? newWorkspaceRecord(clock.now(), options.teamName),
+    workspace: { ...newWorkspaceRecord(clock.now(), options.teamName), ...workspace },
     prefs: { ...defaultPrefs(), ...prefs },
     folders: folders.values(),
     files,
@@ -95,10 +96,10 @@ function diskWriter(dirs: WorkspaceDirs): WorkspaceWriter {
 }
 
 /** A record or its copy. A disk that fails for a moment must not pass for a lost record. */
-async function readRecord<T>(path: string, log: Log): Promise<T | null> {
+async function readRecord<T>(path: string, log: Log, isSound?: (record: T) => boolean): Promise<T | null> {
   for (let attempt = 1; ; attempt++) {
     try {
-      const read = await readJsonWithBackup<T>(path)
+      const read = await readJsonWithBackup<T>(path, isSound)
       if (read?.fromBackup) {
         const name = basename(path)
         log('warn', `${name} was unreadable; using ${name}.bak`)
@@ -131,9 +132,11 @@ async function loadFolders(dirs: WorkspaceDirs, log: Log): Promise<Map<string, F
   )
   for (const name of names) {
     const path = join(dirs.folders, name)
-    const folder = await readRecord<FolderRecord>(path, log)
-    if (folder && isFolderId(folder.id) && name === `${folder.id}.json`) {
-      folders.set(folder.id, folder)
+    const isOwn = ({ id }: FolderRecord) => isFolderId(id) && name === `${id}.json`
+    const folder = await readRecord<FolderRecord>(path, log, isOwn)
+    if (folder) {
+      // what another build didn't write means nothing special
+      folders.set(folder.id, { ...newFolder(folder.id), ...folder })
     } else {
       log('warn', `setting aside corrupt folder record ${name}`)
       await setAside(path)
@@ -164,8 +167,8 @@ async function loadFiles(options: LoadOptions): Promise<FileMeta[]> {
 async function loadFile(options: LoadOptions, fileKey: string): Promise<FileMeta | null> {
   const { dirs, log } = options
   const path = join(dirs.files, fileKey, 'meta.json')
-  const meta = await readRecord<FileMeta>(path, log)
-  if (meta?.fileKey === fileKey) return meta
+  const meta = await readRecord<FileMeta>(path, log, (record) => record.fileKey === fileKey)
+  if (meta) return { ...newMeta(fileKey, t('Untitled'), null, 0), ...meta }
   const rebuilt = await options.rebuildMeta(fileKey)
   if (!rebuilt) {
     log('error', `file ${fileKey} has neither a readable meta.json nor a readable snapshot; skipped`)

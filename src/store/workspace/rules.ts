@@ -117,6 +117,17 @@ export function newMeta(
   }
 }
 
+export const newFolder = (id: string, now = 0): FolderRecord => ({
+  id,
+  name: 'Untitled',
+  parentId: null,
+  color: 'none',
+  createdAt: now,
+  updatedAt: now,
+  trashedAt: null,
+  _clk: {},
+})
+
 export function newWorkspaceRecord(now: number, teamName = 'My team'): WorkspaceRecord {
   return {
     wid: newId(),
