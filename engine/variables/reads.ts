@@ -8,7 +8,7 @@ import type { DocNode } from '../doc/node.ts'
 import type { StyleInfo, VariableCollectionInfo, VariableInfo } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
 import { byPlace, collectionsOf, internalCanvas, isLive, variablesOf } from './lists.ts'
-import { scopeAt } from './scope.ts'
+import { type Choice, scopeAt } from './scope.ts'
 import { type Collection, shelfOf, type Variable } from './shelf.ts'
 import { usedAmong } from './uses.ts'
 
@@ -82,6 +82,15 @@ function variableInfo(
   }
 }
 
+/** A collection's own mode in force: behind that of an extension which was chosen. */
+function modeIn({ id, defaultMode }: Collection, choice: Choice | null): string {
+  if (!choice) return defaultMode
+  let { mode, through }: { mode: string; through: Collection | undefined } = choice
+  for (; through && through.id !== id; through = through.parentCollection)
+    mode = through.modes.find((each) => each.id === mode)?.parentMode ?? defaultMode
+  return mode
+}
+
 export const variableCalls: Calls = {
   variableCollections(it, { includeRemote = false } = {}) {
     it.settle()
@@ -124,7 +133,7 @@ export const variableCalls: Calls = {
       const chosen = own.get(node.key)
       return {
         collectionId: node.key,
-        resolvedModeId: scope.choice(node.key)?.mode ?? collection.defaultMode,
+        resolvedModeId: modeIn(collection, scope.choice(node.key)),
         explicitModeId: chosen && collection.modes.some(({ id }) => id === chosen) ? chosen : null,
       }
     })

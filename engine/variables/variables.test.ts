@@ -35,6 +35,10 @@ test('an extension changes what it overrides, where it is chosen', () => {
   const [brand, light] = created
   const blue = { r: 0, g: 0, b: 1, a: 1 }
   expect(engine.command('SET_VARIABLE_VALUE', { variable: BG, mode: light, value: blue })).toBe(OK)
+  engine.command('SET_VARIABLE_MODE', { refs: ['2:10'], collection: brand, mode: created[2] })
+  const modes = engine.variableModes('2:10').map((each) => [each.collectionId, each.resolvedModeId])
+  expect(modes).toContainEqual([THEME, DARK])
+  engine.undo()
   engine.command('SET_VARIABLE_MODE', { refs: ['2:1'], collection: brand, mode: light })
   expect(look(engine, '2:1')).toEqual([0, 8])
   expect(look(engine, '2:10')).toEqual([0x1e, 16])
