@@ -5,6 +5,7 @@ import { dismissToast, showToast } from '../../design/index.ts'
 import { engineAllows } from '../commands/engine-command.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { frameAt, toPage } from '../controller/placing.ts'
+import { openLibraryFile } from '../libraries/open.ts'
 import { engineDid, engineRun } from '../variables/run.ts'
 import type { ComponentAsset } from './component-index.ts'
 import { type PropertyRow, parseDerivedId } from './instance-model.ts'
@@ -50,8 +51,12 @@ export function goToMainComponent(ed: EditorController, refs: readonly string[] 
     showToast({ message: t("The main component isn't in this file") })
     return false
   }
-  if (engineInfo(ed, instance.guid)?.main?.remote) {
-    showToast({ message: t('The main component is in a library') })
+  const library = readC(ed, engineInfo(ed, instance.guid)?.main?.set ?? main.guid)?.sourceLibraryKey
+  if (library) {
+    const name = ed.libraries.get().names.get(library)
+    const message = () =>
+      name ? t('The main component is in {name}', { name }) : t('The main component is in a library')
+    openLibraryFile(ed, library, name).catch(() => showToast({ message: message() }))
     return true
   }
   const page = pageOf(ed, main.guid)

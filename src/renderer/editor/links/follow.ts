@@ -4,6 +4,7 @@ import type { EditorController } from '../controller/controller.ts'
 import { upFrom } from '../controller/geometry.ts'
 import { editorBridge } from '../route/adoption.ts'
 import { pageOf } from '../session/thumbnail.ts'
+import { openFile } from './open-file.ts'
 
 export const fileKeyOf = (ed: EditorController): string | null => ed.source.fileKey ?? null
 
@@ -31,17 +32,15 @@ export function followLink(
   target: LinkTarget,
   toLayer: (nodeId: string) => void = (nodeId) => land(ed, nodeId),
 ): void {
-  const bridge = editorBridge()
   if (target.kind === 'url') {
+    const bridge = editorBridge()
     if (bridge) bridge.openExternal(target.url)
     else window.open(target.url, '_blank', 'noopener')
     return
   }
   const { fileKey, nodeId } = target
   if (fileKey === null || fileKey === fileKeyOf(ed)) return toLayer(nodeId)
-  if (bridge) return void bridge.nav.openFile(fileKey, { nodeId })
-  const query = `?editor&file=${encodeURIComponent(fileKey)}&node-id=${nodeId.replace(':', '-')}`
-  window.open(`${location.pathname}${query}`, '_blank', 'noopener')
+  void openFile(fileKey, { nodeId })
 }
 
 /** What the chip under a link says. */

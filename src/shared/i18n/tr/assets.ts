@@ -44,6 +44,7 @@ export const assets = {
   'A group named “{name}” already exists there': 'Orada “{name}” adlı bir grup zaten var',
 
   "The main component isn't in this file": 'Ana bileşen bu dosyada değil',
+  'The main component is in {name}': 'Ana bileşen {name} kitaplığında',
   'The main component is in a library': 'Ana bileşen bir kitaplıkta',
   'The main component is in another file': 'Ana bileşen başka bir dosyada',
   'The main component was deleted': 'Ana bileşen silindi',

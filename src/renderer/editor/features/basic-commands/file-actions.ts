@@ -5,6 +5,7 @@ import { dismissToast, showToast, updateToast } from '../../../design/index.ts'
 import { downloadFig } from '../../../files/download.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { exportAllowed } from '../../controller/permissions.ts'
+import { openFile } from '../../links/open-file.ts'
 import { editorBridge } from '../../route/adoption.ts'
 import { saveStatusOf } from '../../save-status/tracker.ts'
 
@@ -24,10 +25,7 @@ export async function duplicateFile(ed: EditorController): Promise<void> {
   try {
     await ed.flush()
     const { fileKey, name } = await fileOps.duplicate()
-    const bridge = editorBridge()
-    if (bridge) return void (await bridge.nav.openFile(fileKey))
-    if (isWebApp())
-      window.open(`${location.pathname}?editor&file=${encodeURIComponent(fileKey)}`, '_blank', 'noopener')
+    if (editorBridge() || isWebApp()) await openFile(fileKey)
     else showToast({ message: t('Duplicated as “{name}”', { name }) })
   } catch (error) {
     tell('Couldn’t duplicate the file: {error}', error)
