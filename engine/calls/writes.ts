@@ -4,6 +4,7 @@ import {
   encodeMessage,
   type Message,
   messageToKiwi,
+  NOT_OF_GROUPS,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { inOrder, removeEmptied } from '../commands/structure.ts'
@@ -162,7 +163,7 @@ function setAll(
         const layer = it.doc.layer(ref)
         if (!layer) continue
         layers.push(layer)
-        given.push(checked)
+        given.push(layer.node.rec.resizeToFit ? heldByGroup(checked) : checked)
       }
     }
   } catch (error) {
@@ -188,6 +189,14 @@ function setAll(
     }
   })
   return status
+}
+
+/** All but what would only show once the group is a frame; what makes it one comes with its paints. */
+function heldByGroup(fields: Partial<NodeChange>): Partial<NodeChange> {
+  if ('resizeToFit' in fields) return fields
+  const held = { ...fields }
+  for (const field of NOT_OF_GROUPS) if (held[field] !== undefined) delete held[field]
+  return held
 }
 
 function decoded(it: EngineInstance, bytes: Uint8Array): Message | null {

@@ -276,6 +276,12 @@ test('nobody can put a layer into itself, and groups and rectangles are stored i
     { guid: '1:8', type: 'FRAME', resizeToFit: true },
     { guid: '1:9', type: 'ROUNDED_RECTANGLE' },
   ])
+  // a paint that nobody sees would come to light when the group becomes a frame
+  engine.setProps(['1:8', '1:9'], { cornerRadius: 4, opacity: 0.5 })
+  expect(engine.readNodes(['1:8', '1:9'], { fields: ['cornerRadius', 'opacity'] })).toEqual([
+    { guid: '1:8', type: 'FRAME', opacity: 0.5 },
+    { guid: '1:9', type: 'ROUNDED_RECTANGLE', opacity: 0.5, cornerRadius: 4 },
+  ])
   engine.setSelection(['1:9', '0:1', '1:2', '1:1', '7:7'])
   expect(engine.getSelection().refs).toEqual(['1:9', '1:1'])
 })

@@ -183,6 +183,14 @@ export const SHAPE_PROPERTIES: readonly NodeField[] = [
   ...EFFECT,
   ...CORNER_FIELDS,
 ]
+/** What a group has nothing to show with: it would come to light when the group becomes a frame. */
+export const NOT_OF_GROUPS: readonly NodeField[] = [
+  ...FILL,
+  'strokePaints',
+  'styleIdForStrokeFill',
+  ...STROKE_LINE_FIELDS,
+  ...CORNER_FIELDS,
+]
 export const TEXT_PROPERTIES: readonly NodeField[] = [
   ...TEXT_STYLE_FIELDS,
   'textWrapStyle',
