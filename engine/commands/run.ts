@@ -14,6 +14,7 @@ import {
 import { type Command, hooks } from '../hooks.ts'
 import { type EngineInstance, Failed, Refused } from '../instance.ts'
 import type { Layer } from '../layer.ts'
+import { styleTargetOf } from '../text/write.ts'
 
 /** Runs a named command on `refs`, or on the selection, inside the open step or as a step of its own. */
 export function runCommand(
@@ -54,6 +55,9 @@ export function runCommand(
       return { status: E_INVALID, created: [], error: { code: 'wrong-arguments', name: error.message } }
     }
     throw error
+  } finally {
+    // a stretch of a text that was meant for this command is meant for no other
+    if (writes) styleTargetOf(it.doc).once = null
   }
 }
 

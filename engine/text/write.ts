@@ -1,4 +1,5 @@
 import { LETTER_FIELDS, type NodeChange, type TextData } from '../../src/shared/schema/index.ts'
+import { SLOT_FIELDS, STYLE_SLOT } from '../../src/shared/styles/styles.ts'
 import { fitted, setCharacters, styleRange, withoutFields } from '../../src/shared/text/textData.ts'
 import type { Doc, Layer } from '../kernel.ts'
 
@@ -50,6 +51,15 @@ function withoutAxes(layer: Layer, fields: Partial<NodeChange>): Partial<NodeCha
   return { ...fields, fontVariations: own.filter(({ axisTag }) => axisTag === OPTICAL_SIZE) }
 }
 
+/** The styles of runs that end with a write: those that give a typed field its value, and those taken away. */
+function endedStyles(fields: Partial<NodeChange>): string[] {
+  return (['text', 'fill'] as const).flatMap((slot) => {
+    const { field } = STYLE_SLOT[slot]
+    const typed = !(field in fields) && SLOT_FIELDS[slot].some((each) => each in fields)
+    return typed || (fields[field] && !fields[field].guid) ? [field] : []
+  })
+}
+
 /** What a write on a text means for its record: runs keep their styles, names follow the words. */
 export function textFields(doc: Doc, layer: Layer, written: Partial<NodeChange>): Partial<NodeChange> {
   const fields = withoutAxes(layer, written)
@@ -72,7 +82,11 @@ export function textFields(doc: Doc, layer: Layer, written: Partial<NodeChange>)
     target.once = null
     const range = once ?? (edit?.ref === layer.id ? edit.range : null)
     const length = (old.characters ?? '').length
-    const own = Object.fromEntries(styled.map((field) => [field, fields[field as keyof NodeChange]]))
+    const ended = endedStyles(fields)
+    const own = {
+      ...Object.fromEntries(styled.map((field) => [field, fields[field as keyof NodeChange]])),
+      ...Object.fromEntries(ended.map((field) => [field, undefined])),
+    }
     if (range && range.from === range.to && !once && length > 0) {
       edit?.keep(own)
       for (const field of styled) delete result[field as keyof NodeChange]
@@ -81,7 +95,7 @@ export function textFields(doc: Doc, layer: Layer, written: Partial<NodeChange>)
       result.textData = styleRange<NodeChange, TextData>(old, base, range.from, range.to, own)
       for (const field of styled) delete result[field as keyof NodeChange]
     } else if (old.styleOverrideTable?.length) {
-      result.textData = withoutFields<NodeChange, TextData>(old, styled)
+      result.textData = withoutFields<NodeChange, TextData>(old, [...styled, ...ended])
     }
   }
   if (layer.get('autoRename')) {

@@ -102,7 +102,9 @@ function apply(it: EngineInstance, args: Args, refs: readonly string[]) {
 function detach(it: EngineInstance, args: Args, refs: readonly string[]) {
   const slot = String(args.target ?? '').toLowerCase() as StyleSlot
   if (!STYLE_SLOT[slot]) it.refuse({ code: 'no-such-field', name: String(args.target) })
-  const layers = it.layers(refs).filter((layer) => styleIdOf(recordOf(layer), slot))
+  const hasStyle = (rec: Readonly<NodeChange>): boolean =>
+    !!styleIdOf(rec, slot) || !!rec.textData?.styleOverrideTable?.some(hasStyle)
+  const layers = it.layers(refs).filter((layer) => hasStyle(recordOf(layer)))
   if (!layers.length) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
   for (const layer of layers) it.steps.write!.setShown(layer, { [STYLE_SLOT[slot].field]: {} })
 }

@@ -130,6 +130,32 @@ test('styles are followed until their look is changed by hand', () => {
   expect(engine.readNode('6:10')).toBe(null)
 })
 
+test('a style of some words ends where those are changed by hand or it is taken off them', () => {
+  const engine = testEngine(VARIABLES_DOCUMENT)
+  const TITLE = '2:2'
+  engine.command('DETACH_STYLE', { refs: [TITLE], target: 'TEXT' })
+  const onWord = (write: () => unknown) => {
+    engine.setStyleRange({ from: 0, to: 4 })
+    write()
+  }
+  const word = () => engine.readNode(TITLE)!.textData!.styleOverrideTable![0]!
+  const put = () => engine.command('APPLY_STYLE', { refs: [TITLE], style: '6:2' })
+  engine.setProps(['6:2'], { fontSize: 50 })
+  onWord(put)
+  onWord(() => engine.setProps([TITLE], { letterSpacing: { value: 9, units: 'PERCENT' } }))
+  engine.setProps(['6:2'], { fontSize: 60 })
+  expect(word()).toMatchObject({ fontSize: 50, letterSpacing: { value: 9 } })
+  onWord(put)
+  expect(word().fontSize).toBe(60)
+  onWord(() => expect(engine.command('DETACH_STYLE', { refs: [TITLE], target: 'TEXT' })).toBe(OK))
+  engine.setProps(['6:2'], { fontSize: 70 })
+  expect(word().fontSize).toBe(60)
+  // a stretch that a refused command was meant for is forgotten
+  onWord(() => expect(engine.command('DETACH_STYLE', { refs: [TITLE], target: 'GRID' })).not.toBe(OK))
+  put()
+  expect(engine.readNode(TITLE)!.styleIdForText).toEqual({ guid: '6:2' })
+})
+
 test.each([
   ['CREATE_VARIABLE', { collection: THEME, type: 'COLOR', name: 'bg/primary' }, 'name-taken'],
   ['RENAME_VARIABLE', { variable: BG, name: 'a.b' }, 'name-invalid'],
