@@ -6,7 +6,7 @@ import type { Instance, Layer } from '../kernel.ts'
 import { TextEdit } from './edit/textEdit.ts'
 import { pairKey } from './fonts.ts'
 import { isText, textLayoutOf, textStarted, texts } from './texts.ts'
-import { RUN_FIELDS, styleTargetOf } from './write.ts'
+import { RUN_FIELDS, runValue, styleTargetOf } from './write.ts'
 
 const textOf = (it: Instance, ref: string): Layer | null => {
   const layer = it.doc.layer(ref)
@@ -96,7 +96,7 @@ export const textCalls: Hooks['calls'] = {
     const values: Partial<NodeChange> = {}
     const mixed: string[] = []
     for (const field of RUN_FIELDS) {
-      const all = entries.map((entry) => entry?.[field] ?? layer.get(field))
+      const all = entries.map((entry) => runValue(entry, field, layer))
       if (all.some((value) => !sameValue(value, all[0]))) mixed.push(field)
       else if (all[0] !== undefined) (values as Record<string, unknown>)[field] = all[0]
     }

@@ -1,4 +1,4 @@
-import { LETTER_FIELDS, type NodeChange, type TextData } from '../../src/shared/schema/index.ts'
+import { LETTER_FIELDS, type NodeChange, type Paint, type TextData } from '../../src/shared/schema/index.ts'
 import { SLOT_FIELDS, STYLE_SLOT } from '../../src/shared/styles/styles.ts'
 import { fitted, setCharacters, styleRange, withoutFields } from '../../src/shared/text/textData.ts'
 import type { Doc, Layer } from '../kernel.ts'
@@ -33,6 +33,43 @@ export function styleTargetOf(doc: Doc): StyleTarget {
   let target = targets.get(doc)
   if (!target) targets.set(doc, (target = { once: null, edit: null }))
   return target
+}
+
+/** The words of a text that style writes mean now; null for the whole. */
+function wordsOf(layer: Layer): Range | null {
+  const { once, edit } = styleTargetOf(layer.node.doc)
+  return once ?? (edit?.ref === layer.id ? edit.range : null)
+}
+
+/** Has the next style write on a text mean all of it, unless one of the words it would mean has this field for itself. */
+export function meanAllBut(layer: Layer, field: 'styleIdForFill' | 'styleIdForText') {
+  const words = wordsOf(layer)
+  const { characters = '', characterStyleIDs = [], styleOverrideTable } = layer.get('textData') ?? {}
+  if (!words) return
+  const ids = new Set(characterStyleIDs.slice(words.from, Math.max(words.to, words.from + 1)))
+  if (!styleOverrideTable?.some((run) => ids.has(run.styleID!) && run[field]?.guid))
+    styleTargetOf(layer.node.doc).once = { from: 0, to: characters.length }
+}
+
+/** A run's value of a field. One with a look of its own doesn't go by the style of the whole text. */
+export function runValue<F extends (typeof RUN_FIELDS)[number]>(
+  run: Readonly<NodeChange> | undefined,
+  field: F,
+  layer: Layer,
+): NodeChange[F] {
+  const slot = field === 'styleIdForText' ? 'text' : field === 'styleIdForFill' ? 'fill' : null
+  const isOwn = slot && run && SLOT_FIELDS[slot].some((each) => run[each] !== undefined)
+  return run?.[field] ?? (isOwn ? undefined : (layer.get(field) as NodeChange[F]))
+}
+
+/** The fills of the words that style writes mean; null when those mean the whole text. */
+export function fillsOfWords(layer: Layer): readonly Paint[] | null {
+  const words = layer.get('textData') ? wordsOf(layer) : null
+  const { characters = '', characterStyleIDs, styleOverrideTable } = layer.get('textData') ?? {}
+  if (!words || (words.from === 0 && words.to === characters.length)) return null
+  const id = characterStyleIDs?.[words.from]
+  const run = id ? styleOverrideTable?.find(({ styleID }) => styleID === id) : undefined
+  return runValue(run, 'fillPaints', layer) ?? []
 }
 
 const OPTICAL_SIZE = 0x6f70737a
@@ -79,8 +116,8 @@ export function textFields(doc: Doc, layer: Layer, written: Partial<NodeChange>)
   if (styled.length && !data) {
     const target = styleTargetOf(doc)
     const { once, edit } = target
+    const range = wordsOf(layer)
     target.once = null
-    const range = once ?? (edit?.ref === layer.id ? edit.range : null)
     const length = (old.characters ?? '').length
     const ended = endedStyles(fields)
     const own = {

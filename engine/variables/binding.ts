@@ -7,9 +7,11 @@ import { aliasData } from '../../src/shared/variables/values.ts'
 import { propertyOn, schemaValue, takesVariable } from '../components/assigned.ts'
 import { recordOf, scopeOf } from '../components/instances.ts'
 import { assign, storedOf, writeStored } from '../components/write.ts'
+import { OK } from '../engine.ts'
 import { type Command, hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
+import { fillsOfWords } from '../text/write.ts'
 import { placedFields } from './placed.ts'
 import { shelfOf, type Variable } from './shelf.ts'
 import { parseTarget, type Target } from './targets.ts'
@@ -122,7 +124,8 @@ function bindPaint(
   variable: Variable | null,
 ): boolean {
   const shown = recordOf(layer)
-  const paints = [...(shown[target.list] ?? [])]
+  const words = target.list === 'fillPaints' ? fillsOfWords(layer) : null
+  const paints = [...(words ?? shown[target.list] ?? [])]
   const { index } = target
   if (index > paints.length || (!variable && !paints[index])) return false
   let paint = paints[index] ?? WHITE
@@ -147,6 +150,7 @@ function bindPaint(
     paint = { ...paint, opacity, opacityVar: bound }
   }
   paints[index] = paint
+  if (words) return it.steps.write!.setShown(layer, { fillPaints: paints }) === OK
   const reference = STYLE_SLOT[target.list === 'fillPaints' ? 'fill' : 'stroke'].field
   writeStored(it.steps.write!, layer, {
     [target.list]: paints,

@@ -22,6 +22,7 @@ import { E_READONLY } from '../engine.ts'
 import type { Command } from '../hooks.ts'
 import { type EngineInstance, Failed } from '../instance.ts'
 import type { Layer } from '../layer.ts'
+import { meanAllBut } from '../text/write.ts'
 import { byPlace, ensureInternal, internalCanvas, isLive, named, roomAt, texts } from './lists.ts'
 import { shelfOf } from './shelf.ts'
 
@@ -106,7 +107,11 @@ function detach(it: EngineInstance, args: Args, refs: readonly string[]) {
     !!styleIdOf(rec, slot) || !!rec.textData?.styleOverrideTable?.some(hasStyle)
   const layers = it.layers(refs).filter((layer) => hasStyle(recordOf(layer)))
   if (!layers.length) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
-  for (const layer of layers) it.steps.write!.setShown(layer, { [STYLE_SLOT[slot].field]: {} })
+  for (const layer of layers) {
+    // words that go by the style of their text have none to lose
+    if (slot === 'text' || slot === 'fill') meanAllBut(layer, STYLE_SLOT[slot].field as 'styleIdForText')
+    it.steps.write!.setShown(layer, { [STYLE_SLOT[slot].field]: {} })
+  }
 }
 
 function remove(it: EngineInstance, args: Args) {

@@ -150,10 +150,18 @@ test('a style of some words ends where those are changed by hand or it is taken 
   onWord(() => expect(engine.command('DETACH_STYLE', { refs: [TITLE], target: 'TEXT' })).toBe(OK))
   engine.setProps(['6:2'], { fontSize: 70 })
   expect(word().fontSize).toBe(60)
+  onWord(() =>
+    engine.command('BIND_VARIABLE', { refs: [TITLE], target: 'fillPaints[0].color', variable: '5:1' }),
+  )
+  engine.command('SET_VARIABLE_VALUE', { variable: '5:1', mode: '5:100', value: { r: 1, g: 0, b: 0 } })
+  expect([word().fillPaints![0]!.color!.r, look(engine, TITLE)[0]]).toEqual([1, 0x1e])
   // a stretch that a refused command was meant for is forgotten
   onWord(() => expect(engine.command('DETACH_STYLE', { refs: [TITLE], target: 'GRID' })).not.toBe(OK))
   put()
   expect(engine.readNode(TITLE)!.styleIdForText).toEqual({ guid: '6:2' })
+  // words that look like the whole text lose its style with it
+  onWord(() => engine.command('DETACH_STYLE', { refs: [TITLE], target: 'TEXT' }))
+  expect(engine.readNode(TITLE)!.styleIdForText).toEqual({})
 })
 
 test.each([

@@ -41,6 +41,7 @@ import { ShaderEffects, ShaderParams } from '../effects/Shaders.tsx'
 import { shaderPaint } from '../effects/shader.ts'
 import { refsOf } from '../mixed.ts'
 import type { PickerProps, PickTarget } from '../places.ts'
+import { useSelectedWords } from '../selected-words.ts'
 import { type PaintField, paintScope } from '../variables/bind.ts'
 import { VariableList } from '../variables/VariableList.tsx'
 import { OpenVariablesButton } from '../variables/VariablePicker.tsx'
@@ -52,7 +53,6 @@ import { CropPad, ImageControls } from './ImageControls.tsx'
 import { GifPreview, VideoPreview } from './Playback.tsx'
 import { useNodePreview, usePatternSourcePick } from './pattern.ts'
 import { useSwatchSets } from './swatches.ts'
-import { useTextColors } from './text-colors.ts'
 import { useGradientHandles } from './use-gradient-handles.ts'
 
 type TargetOf<Kind extends PickTarget['kind']> = Extract<PickTarget, { kind: Kind }>
@@ -148,7 +148,7 @@ function UsesPicker({ target, onClose }: Props<'colors'>) {
 
 function LayerPaintPicker({ target, nodes: layers, canvasColor, onClose }: Props<'paint'>) {
   const { field, index } = target
-  const { nodes } = useTextColors(layers)
+  const { nodes } = useSelectedWords(layers)
   const [first] = nodes
   const paints = first ? paintsOf(first, field) : []
   const paint = paints[index]

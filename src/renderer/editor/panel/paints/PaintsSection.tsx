@@ -9,6 +9,7 @@ import type { Paint } from '../../images/paints.ts'
 import { ItemList } from '../ItemList.tsx'
 import { refsOf } from '../mixed.ts'
 import type { SectionProps } from '../places.ts'
+import { useSelectedWords } from '../selected-words.ts'
 import { AppliedStyle } from '../styles/AppliedStyle.tsx'
 import { StylesButton } from '../styles/StylesButton.tsx'
 import { sharedStyle } from '../styles/slots.ts'
@@ -16,7 +17,6 @@ import type { PaintField } from '../variables/bind.ts'
 import { BoundPaintRow } from '../variables/bound.tsx'
 import { newPaint, sharedPaints, writePaints } from './edit.ts'
 import { PaintRow } from './PaintRow.tsx'
-import { useTextColors } from './text-colors.ts'
 
 declare module '../places.ts' {
   interface PickTargets {
@@ -117,6 +117,6 @@ export function PaintsSection({
 }
 
 export function FillSection({ paintNodes, onPick }: SectionProps) {
-  const { nodes, differ } = useTextColors(paintNodes)
+  const { nodes, differ } = useSelectedWords(paintNodes)
   return <PaintsSection title="Fill" field="fillPaints" nodes={nodes} differ={differ} onPick={onPick} />
 }

@@ -18,6 +18,7 @@ import { cancelScrub, exitToCanvas } from '../handlers.ts'
 import { usePropertyLabels } from '../hooks.ts'
 import { mixed, refsOf } from '../mixed.ts'
 import type { SectionProps } from '../places.ts'
+import { useSelectedWords } from '../selected-words.ts'
 import { AppliedStyle } from '../styles/AppliedStyle.tsx'
 import { StylesButton } from '../styles/StylesButton.tsx'
 import { sharedStyle } from '../styles/slots.ts'
@@ -51,12 +52,13 @@ export function TypographySection({ nodes }: SectionProps) {
   const labels = usePropertyLabels()
   const summary = useTextSummary(nodes)
   const [settings, setSettings] = useState<Element | null>(null)
-  const style = sharedStyle(nodes, 'text')
+  const { nodes: words } = useSelectedWords(nodes)
+  const style = sharedStyle(words, 'text')
   const styled = style !== null && !isMixed(style)
   return (
-    <PanelSection title={t('Typography')} actions={<StylesButton nodes={nodes} slot="text" />}>
+    <PanelSection title={t('Typography')} actions={<StylesButton nodes={words} slot="text" />}>
       <LayoutVersionBanner nodes={nodes} />
-      {styled && <AppliedStyle nodes={nodes} slot="text" />}
+      {styled && <AppliedStyle nodes={words} slot="text" />}
       <PropertyGrid labels={labels} className={styled ? 'after-style' : undefined}>
         {!styled && <FontRows nodes={nodes} summary={summary} />}
         <AlignRow

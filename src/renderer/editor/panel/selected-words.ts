@@ -1,13 +1,13 @@
 import { useEffect, useMemo, useState } from 'react'
-import type { NodeRecord } from '../../../../../engine/index.ts'
-import { useEditor } from '../../controller/hooks.ts'
-import { isTextNode } from '../sections.ts'
+import type { NodeRecord } from '../../../../engine/index.ts'
+import { useEditor } from '../controller/hooks.ts'
+import { isTextNode } from './sections.ts'
 
 /**
- * The layers with the fills of what is selected in them: words have colours of their own, and while some are
+ * The layers with the fills and styles of what is selected in them: words have their own, and while some are
  * selected, writes mean those alone. `differ`: the words of one text are coloured differently.
  */
-export function useTextColors(nodes: readonly NodeRecord[]): {
+export function useSelectedWords(nodes: readonly NodeRecord[]): {
   nodes: readonly NodeRecord[]
   differ: boolean
 } {
@@ -29,7 +29,9 @@ export function useTextColors(nodes: readonly NodeRecord[]): {
         : [0, node.textData?.characters?.length ?? 0]
       const range = engine.textRangeStyle(node.guid, { from: from as number, to: to as number })
       if (range?.mixed.includes('fillPaints')) differ = true
-      return range?.values.fillPaints ? { ...node, fillPaints: range.values.fillPaints } : node
+      if (!range?.values.fillPaints) return node
+      const { fillPaints, styleIdForFill, styleIdForText } = range.values
+      return { ...node, fillPaints, ...(edit && { styleIdForFill, styleIdForText }) }
     }
     const found = texts && edits >= 0 ? nodes.map((node) => (isTextNode(node) ? colored(node) : node)) : nodes
     return { nodes: found, differ }
