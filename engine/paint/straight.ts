@@ -43,7 +43,7 @@ export class Straight {
       !painter.it.scene(page).backdropsAt(box).length
     const owed = this.#owed
     const stays = !owed || (owed.page === page && owed.scale === scale && contains(box, owed.box))
-    const again = wide && this.#wide && stays
+    const again = wide && (this.#wide || !!painter.it.steps.open) && stays
     this.#wide = wide
     if (!again) {
       this.#owed = null

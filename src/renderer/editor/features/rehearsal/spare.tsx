@@ -57,7 +57,10 @@ export async function rehearseFields(rest: () => Promise<void>, signal: AbortSig
   const work = async (count: number, values: number) => {
     const had = new Set<string>()
     for (const layersOf of KINDS) {
-      engine.setSelection(Array.from({ length: count }, (_, at) => layersOf(at)[0]!.guid))
+      const chosen = Array.from({ length: count }, (_, at) => layersOf(at)[0]!)
+      engine.setSelection(chosen.map(({ guid }) => guid))
+      // what isn't in view isn't painted
+      engine.setCamera({ x: 0, y: -chosen[0]!.transform!.m12, zoom: 1 })
       ed.getTree().details.prefetch(engine.getSelection().refs)
       await ed.frameQueue.done()
       await rest()
@@ -90,7 +93,7 @@ function load(engine: Engine, count: number) {
     layers
       .filter((_, at) => at % 2 === half)
       .flat()
-      .map((layer) => ({ ...layer, name: '', phase: 'CREATED' as const }))
+      .map((layer) => ({ ...layer, name: 'Longer than the layer', phase: 'CREATED' as const }))
   const nodeChanges = [
     { guid: '0:0', phase: 'CREATED' as const, type: 'DOCUMENT' as const },
     {
