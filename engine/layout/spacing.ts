@@ -1,4 +1,4 @@
-import type { SpacingArea } from '../../src/shared/geometry/spacing.ts'
+import { SPACING_HIGHLIGHT, type SpacingArea } from '../../src/shared/geometry/spacing.ts'
 import { boundsOf } from '../doc/matrix.ts'
 import type { Box, Layer } from '../kernel.ts'
 import { Cell } from './cell.ts'
@@ -24,21 +24,30 @@ export function paddings(frame: Layer): Record<Side, number> {
   return { left, top, right, bottom: frame.get('stackPaddingBottom') ?? top }
 }
 
-export function areasOf(frame: Layer): Area[] {
+const { gap, lineGap } = SPACING_HIGHLIGHT
+const GAPS = gap | lineGap
+const EVERY = Object.values(SPACING_HIGHLIGHT).reduce((mask, bit) => mask | bit, 0)
+
+/** Those of the kinds in `mask`. */
+export function areasOf(frame: Layer, mask = EVERY): Area[] {
   const cell = new Cell(frame)
   if (cell.kind !== 'ROW' && cell.kind !== 'COLUMN' && cell.kind !== 'GRID') return []
   const { x: width, y: height } = frame.laid.size
   const { left, top, right, bottom } = paddings(frame)
+  const areas: Area[] = []
+  const add = (kind: Side, along: 'x' | 'y', pace: number, x: number, y: number, w: number, h: number) => {
+    if (mask & SPACING_HIGHLIGHT[kind]) areas.push({ kind, box: { x, y, width: w, height: h }, along, pace })
+  }
   const inner = { x: left, y: top, width: width - left - right, height: height - top - bottom }
   // a side that hugs grows outwards, a fixed one makes room inside
-  const [across, down] = [cell.hugsWidth ? 1 : -1, cell.hugsHeight ? 1 : -1]
-  return [
-    { kind: 'left', box: { ...inner, x: 0, width: left }, along: 'x', pace: 1 },
-    { kind: 'right', box: { ...inner, x: width - right, width: right }, along: 'x', pace: across },
-    { kind: 'top', box: { x: 0, y: 0, width, height: top }, along: 'y', pace: 1 },
-    { kind: 'bottom', box: { x: 0, y: height - bottom, width, height: bottom }, along: 'y', pace: down },
-    ...(cell.kind === 'GRID' ? gridGaps(frame, inner) : flowGaps(cell, inner)),
-  ]
+  add('left', 'x', 1, 0, top, left, inner.height)
+  add('right', 'x', cell.hugsWidth ? 1 : -1, width - right, top, right, inner.height)
+  add('top', 'y', 1, 0, 0, width, top)
+  add('bottom', 'y', cell.hugsHeight ? 1 : -1, 0, height - bottom, width, bottom)
+  if (!(mask & GAPS)) return areas
+  for (const each of cell.kind === 'GRID' ? gridGaps(frame, inner) : flowGaps(cell, inner))
+    if (mask & SPACING_HIGHLIGHT[each.kind]) areas.push(each)
+  return areas
 }
 
 function flowGaps(cell: Cell, inner: Box): Area[] {

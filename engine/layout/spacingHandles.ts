@@ -1,4 +1,4 @@
-import { SPACING_HIGHLIGHT } from '../../src/shared/geometry/spacing.ts'
+import { SPACING_HIGHLIGHT, type SpacingArea } from '../../src/shared/geometry/spacing.ts'
 import { drawHatch, type HatchedBox } from '../chrome/hatch.ts'
 import type { CanvasPen } from '../chrome/pen.ts'
 import { apply, boundsOf, cut, invert } from '../doc/matrix.ts'
@@ -6,7 +6,7 @@ import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { ChromeLayer, ChromePen, Layer, PointerInput, Vector } from '../kernel.ts'
 import { kindOf } from './cell.ts'
-import { type Area, areasOf, type Side } from './spacing.ts'
+import { type Area, areasOf } from './spacing.ts'
 import { SpacingDrag, spacingCursor } from './spacingDrag.ts'
 
 /** In CSS pixels. Narrower areas can't be aimed at. */
@@ -55,10 +55,10 @@ export const spacingHandles: ChromeLayer = {
     const it = pen.instance as EngineInstance
     const mask = highlights.get(it) ?? 0
     if (mask) {
-      hatch(pen, it.shownLayers, ({ kind }) => (mask & SPACING_HIGHLIGHT[kind]) !== 0)
+      hatch(pen, it.shownLayers, mask)
     } else if (it.mode instanceof SpacingDrag) {
       const { frame, area, sides, at, value } = it.mode
-      hatch(pen, [frame], ({ kind }) => kind === area.kind || sides.includes(kind as Side))
+      hatch(pen, [frame], maskOf(area.kind, ...sides))
       const pointer = it.toScreen(at.x, at.y)
       const middle = { ...middleOf(area), [area.along]: it.toLayer(frame, pointer.x, pointer.y)[area.along] }
       drawBar(pen, frame, area, middle)
@@ -66,7 +66,7 @@ export const spacingHandles: ChromeLayer = {
     } else {
       const found = it.input?.last && areaAt(it, it.input.last)
       if (!found) return
-      hatch(pen, [found.frame], ({ kind }) => kind === found.area.kind)
+      hatch(pen, [found.frame], maskOf(found.area.kind))
       drawBar(pen, found.frame, found.area, middleOf(found.area))
     }
   },
@@ -86,10 +86,12 @@ export const spacingHandles: ChromeLayer = {
   },
 }
 
+const maskOf = (...kinds: SpacingArea[]) => kinds.reduce((mask, kind) => mask | SPACING_HIGHLIGHT[kind], 0)
+
 const middleOf = ({ box }: Area): Vector => ({ x: box.x + box.width / 2, y: box.y + box.height / 2 })
 
 /** Only what is on screen: a list has a thousand gaps, and each of them hundreds of lines. */
-function hatch(pen: ChromePen, frames: readonly Layer[], wanted: (area: Area) => boolean) {
+function hatch(pen: ChromePen, frames: readonly Layer[], mask: number) {
   const it = pen.instance as EngineInstance
   const { zoom } = it.camera
   const { x, y, width, height } = it.seen
@@ -103,8 +105,8 @@ function hatch(pen: ChromePen, frames: readonly Layer[], wanted: (area: Area) =>
     const seen = boundsOf(invert(matrix), view.x, view.y, view.width, view.height)
     const { size } = frame.laid
     if (seen.x > size.x || seen.y > size.y || seen.x + seen.width < 0 || seen.y + seen.height < 0) continue
-    for (const area of areasOf(frame)) {
-      const box = wanted(area) && cut(area.box, seen)
+    for (const area of areasOf(frame, mask)) {
+      const box = cut(area.box, seen)
       if (box && box.width > 0 && box.height > 0) boxes.push({ box, matrix })
     }
   }

@@ -204,14 +204,13 @@ function NumberField({
     }
   }
 
-  const speed = scrubbing.speed === null ? '' : scrubSpeedLabel(scrubbing.speed)
+  const speed = scrubSpeedLabel(scrubbing.speed)
   return (
     <div
       ref={root}
       data-ds="NumericInput"
       data-disabled={disabled ? '' : undefined}
       data-bare={bare ? '' : undefined}
-      data-scrubbing={scrubbing.speed === null ? undefined : ''}
       className={cx('ds-field', 'ds-number', className)}
       {...rest}
     >
@@ -219,7 +218,7 @@ function NumberField({
         <FieldPrefix
           prefix={prefix}
           data-tone={prefixTone}
-          {...tooltipProps(scrubbing.speed === null ? label : undefined)}
+          {...tooltipProps(label)}
           data-ds-scrub-handle={dragged ? '' : undefined}
           onPointerDown={
             dragged ? (event) => scrubbing.start(event.nativeEvent, event.currentTarget) : undefined

@@ -65,7 +65,7 @@ export function useScrub(options: ScrubOptions) {
   latest.current = options
   const scrub = useRef<Scrub | null>(null)
   const wheel = useRef<WheelRun | null>(null)
-  const [speed, setSpeed] = useState<number | null>(null)
+  const [speed, setSpeed] = useState(1)
 
   const settings = (relative: boolean): Steps => {
     const { step, bigStep, precision, min, max } = latest.current
@@ -82,7 +82,7 @@ export function useScrub(options: ScrubOptions) {
     run.lock.end()
     run.handle.style.cursor = ''
     release(run.handle, run.pointerId)
-    setSpeed(null)
+    setSpeed(1)
     onFocusChange?.(false)
     if (!run.moved) {
       if (!cancelled) onClick()
@@ -151,7 +151,6 @@ export function useScrub(options: ScrubOptions) {
       // it has captured the pointer, so this holds wherever that goes; a rule for the whole page styles all of it anew
       run.handle.style.cursor = 'ew-resize'
       run.lock.lock()
-      setSpeed(1)
       latest.current.onFocusChange?.(true)
     }
     const rate = scrubRate(y - run.press.y)
@@ -209,7 +208,7 @@ export function useScrub(options: ScrubOptions) {
   )
 
   return {
-    /** The speed while a scrub runs, else null. */
+    /** 1, unless a scrub runs slower or faster. */
     speed,
     start,
     turn,
