@@ -163,7 +163,8 @@ function setAll(
         const layer = it.doc.layer(ref)
         if (!layer) continue
         layers.push(layer)
-        given.push(layer.node.rec.resizeToFit ? heldByGroup(checked) : checked)
+        const { type, rec } = layer.node
+        given.push(rec.resizeToFit && type === 'FRAME' ? heldByGroup(checked) : checked)
       }
     }
   } catch (error) {
