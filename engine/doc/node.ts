@@ -203,6 +203,11 @@ export function defaultOf<K extends keyof Fields>(field: K): Fields[K] {
   return DEFAULTS[field] as Fields[K]
 }
 
+/** What was removed stays so: brought back, it is another node. */
+export function isGone({ node, holder }: Layer): boolean {
+  return !node.page || (!!holder && isGone(holder))
+}
+
 /** Whether a layer stands where a component puts it: those inside instances, and the holder of a slot's content. */
 export const isPinned = (layer: Layer): boolean =>
   !!layer.holder || (!!layer.node.rec.isSlotContent && layer.node.parent?.type === 'INSTANCE')

@@ -113,6 +113,17 @@ test('an agent rewrites the text meanwhile and the caret stays with its letters'
   expect(engine.textSelection()).toBe('world')
 })
 
+test('typing ends when a colleague deletes the text, and leaves no step for nothing', () => {
+  const engine = editing('Hello')
+  engine.applyChanges(
+    { type: 'NODE_CHANGES', sessionID: 0, nodeChanges: [{ guid: '1:2', phase: 'REMOVED' }] },
+    'peer',
+  )
+  expect(engine.it.mode).toBeNull()
+  type(engine, 'x')
+  expect(engine.it.steps.history()).toEqual([])
+})
+
 test('a dash and a space make a list; Enter on an empty item and Backspace leave it', () => {
   const engine = editing('')
   type(engine, '- one')

@@ -7,6 +7,7 @@ import {
   styleRange,
 } from '../../../src/shared/text/textData.ts'
 import { apply, invert } from '../../doc/matrix.ts'
+import { isGone } from '../../doc/node.ts'
 import { OK, PointerType } from '../../engine.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, InputMode, KeyInput, Layer, Node, PointerInput, Vector } from '../../kernel.ts'
@@ -390,12 +391,12 @@ export class TextEdit implements InputMode {
 
   /** Carets move through the difference; when the text is gone, so is the edit. */
   outside(nodes: readonly Node[]) {
-    if (this.writing || !nodes.length) return
-    if (!this.it.doc.layer(this.layer.id)) {
+    if (this.writing) return
+    if (isGone(this.layer) || !this.it.doc.layer(this.layer.id)) {
       this.it.setMode(null)
       return
     }
-    if (this.text === this.seen) return
+    if (!nodes.length || this.text === this.seen) return
     const { follow } = this.catchUp()
     this.anchor = follow(this.anchor)
     this.focus = follow(this.focus)
@@ -425,7 +426,7 @@ export class TextEdit implements InputMode {
     this.it.raise({ type: 'TEXT_EDIT', active: false, ref: this.layer.id })
     const { node } = this.layer
     // A text that was emptied here would stay behind as something nobody can see or find
-    if (!this.text && this.layer === node && this.it.doc.node(node.key)) {
+    if (!this.text && this.layer === node && !isGone(node)) {
       const { steps } = this.it
       const untouched = this.isNew && steps.undoState().undoLabel === NEW_TEXT
       if (untouched && steps.txnBeginAmend(NEW_TEXT) === OK) {

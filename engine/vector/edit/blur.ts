@@ -1,5 +1,6 @@
 import type { Effect } from '../../../src/shared/schema/index.ts'
 import { apply, invert } from '../../doc/matrix.ts'
+import { isGone } from '../../doc/node.ts'
 import { PointerType } from '../../engine.ts'
 import type { ChromePen, InputMode, Instance, KeyInput, Layer, PointerInput, Vector } from '../../kernel.ts'
 import { OpenStep } from './gesture.ts'
@@ -97,7 +98,7 @@ export class BlurEdit implements InputMode {
   }
 
   outside(): void {
-    if (!this.step && !BlurEdit.takes(this.layer, this.index)) this.it.setMode(null)
+    if (!this.step && (isGone(this.layer) || !BlurEdit.takes(this.layer, this.index))) this.it.setMode(null)
   }
 
   blur(): void {

@@ -254,6 +254,15 @@ describe('the pen', () => {
     expect(engine.doc.pages[0].nodes).toHaveLength(0)
   })
 
+  it('stays at hand when its first point is taken back', () => {
+    const { engine, hand } = edited([], 'PEN')
+    engine.setTool('PEN')
+    hand.click(10, 10)
+    engine.steps.undo()
+    engine.takeEvents()
+    expect([engine.mode, engine.tool, engine.steps.undoState().redoLabel]).toEqual([null, 'PEN', 'Add point'])
+  })
+
   it('goes on from an open end and splits a segment it presses', () => {
     const { engine, edit, hand } = edited(
       [{ type: 'LINE', x: 100, y: 100, w: 100, h: 0, strokePaints: [solid(0, 0, 0)] }],

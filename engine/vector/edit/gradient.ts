@@ -1,6 +1,7 @@
 import { gradientMap, gradientStops, isGradient, type Stop } from '../../../src/shared/look/gradient.ts'
 import type { Color, Matrix, Paint } from '../../../src/shared/schema/index.ts'
 import { apply, IDENTITY, invert, multiply } from '../../doc/matrix.ts'
+import { isGone } from '../../doc/node.ts'
 import { PointerType } from '../../engine.ts'
 import type { ChromePen, InputMode, Instance, KeyInput, Layer, PointerInput, Vector } from '../../kernel.ts'
 import { held45, OpenStep } from './gesture.ts'
@@ -258,7 +259,8 @@ export class GradientEdit implements InputMode {
   }
 
   outside(): void {
-    if (!this.step && !GradientEdit.takes(this.layer, this.field, this.index)) this.it.setMode(null)
+    if (!this.step && (isGone(this.layer) || !GradientEdit.takes(this.layer, this.field, this.index)))
+      this.it.setMode(null)
   }
 
   blur(): void {

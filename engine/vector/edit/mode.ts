@@ -1,4 +1,5 @@
 import { apply, IDENTITY } from '../../doc/matrix.ts'
+import { isGone } from '../../doc/node.ts'
 import { PointerType, VECTOR_TOOLS, type VectorTool } from '../../engine.ts'
 import { healVertex, removeSegments, removeVertices } from '../../geom/edits.ts'
 import { Snapping } from '../../input/snap.ts'
@@ -291,7 +292,7 @@ export class VectorEdit implements InputMode {
 
   /** Layers that are gone, or have nothing left, leave the mode. */
   dropEmptied(): void {
-    const left = this.paths.filter((p) => this.it.doc.node(p.node.key) === p.node)
+    const left = this.paths.filter(({ node }) => !isGone(node))
     this.paths.splice(0, this.paths.length, ...left)
   }
 
@@ -305,8 +306,9 @@ export class VectorEdit implements InputMode {
   outside(nodes: readonly Node[]): void {
     if (this.drag) return
     const own = new Set(this.paths.map((p) => p.node))
-    if (nodes.some((n) => own.has(n))) this.reload()
-    if (this.paths.length === 0 && own.size > 0) this.leave()
+    if (nodes.some((n) => own.has(n)) || this.paths.some(({ node }) => isGone(node))) this.reload()
+    // a pen stays at hand: whoever takes its first point back sets another one
+    if (this.paths.length === 0) this.it.setMode(null)
   }
 
   changed(): void {
@@ -360,7 +362,8 @@ export class VectorEdit implements InputMode {
     if (this.ended) return
     this.let((drag) => drag.cancel())
     this.ended = true
-    const lone = this.paths.filter((p) => p.net.segments.length === 0 && this.it.doc.node(p.node.key))
+    this.dropEmptied()
+    const lone = this.paths.filter((p) => p.net.segments.length === 0)
     if (lone.length > 0 && !this.it.busy) {
       this.it.write('Delete points', (write) => {
         for (const path of lone) write.remove(path.node)
