@@ -1,5 +1,6 @@
 import type {
   ComponentPropAssignment,
+  ComponentPropDef,
   ComponentPropValue,
   NodeChange,
   VariableData,
@@ -26,32 +27,34 @@ interface PropertyWrite {
   /** The property's id. */
   id: string
   value: ComponentPropValue
-  /** The layer's own fields beside it. */
-  fields: Partial<NodeChange>
 }
 
-/** Parts a write into what component properties take and what remains. */
+/**
+ * Parts a write into what component properties take and what remains. `defs`: those there are around the layer, which
+ * may still name one that it was taken away from.
+ */
 export function propertyFields(
   rec: Readonly<NodeChange>,
   fields: Partial<NodeChange>,
+  defs: readonly ComponentPropDef[] = [],
 ): { props: PropertyWrite[]; rest: Partial<NodeChange> } {
   const props: PropertyWrite[] = []
   let rest = fields
   for (const { variableField, variableData } of rec.parameterConsumptionMap?.entries ?? []) {
     const id = idText(variableData?.value?.propRefValue?.defId)
-    if (!id) continue
+    if (!id || !defs.some((def) => idText(def.id) === id)) continue
     if (variableField === 'VISIBLE' && 'visible' in fields) {
       const { visible, ...others } = rest
-      props.push({ id, value: { boolValue: visible !== false }, fields: { visible } })
+      props.push({ id, value: { boolValue: visible !== false } })
       rest = others
     } else if (variableField === 'TEXT_DATA' && fields.textData) {
       const { textData, name, ...others } = rest
-      props.push({ id, value: textValue(textData!.characters ?? '', variableData), fields: { textData } })
+      props.push({ id, value: textValue(textData!.characters ?? '', variableData) })
       rest = others
       if (name !== undefined && !('textData' in fields && rec.autoRename)) rest = { ...others, name }
     } else if (variableField === 'OVERRIDDEN_SYMBOL_ID' && fields.overriddenSymbolID) {
       const { overriddenSymbolID, ...others } = rest
-      props.push({ id, value: { guidValue: overriddenSymbolID }, fields: {} })
+      props.push({ id, value: { guidValue: overriddenSymbolID } })
       rest = others
     }
   }

@@ -320,6 +320,17 @@ test('a component made of part of another changes none of its instances', () => 
   ])
 })
 
+test('a nested instance is hidden and swapped in the component itself, though properties decide both', () => {
+  const { engine, variants, dot, first, inside } = cards()
+  const icon = inside('Star', variants['Small Blue']).guid
+  run(engine, 'SWAP_INSTANCE', { ref: icon, main: dot })
+  run(engine, 'TOGGLE_VISIBLE', { refs: [icon] })
+  expect([engine.readNode(icon), inside('Dot', first)]).toMatchObject([
+    { name: 'Dot', visible: false },
+    { visible: false },
+  ])
+})
+
 test('a layer that leaves its component keeps what properties gave it', () => {
   const { engine, set, variants, dot, inside } = cards()
   const defaults = { Words: 'New', Icon: dot, 'With icon': false }
@@ -331,6 +342,8 @@ test('a layer that leaves its component keeps what properties gave it', () => {
     'New',
     { name: 'Dot', visible: false },
   ])
+  engine.setProps([label!], { textData: { characters: 'Typed' } })
+  expect(engine.readNode(label!)!.textData!.characters).toBe('Typed')
 })
 
 test('an instance of a deleted variant stays one of its set', () => {

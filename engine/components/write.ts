@@ -48,23 +48,19 @@ export function writeShown(write: Write, layer: Layer, given: Fields, keepChildr
   if (!changes) return OK
   if (layer instanceof InnerLayer) return writeInside(write, layer, changes)
   const node = layer as DocNode
-  if (node.rec.type === 'INSTANCE') {
-    write.set(node, withRoot(node, changes), keepChildren)
-    return OK
-  }
-  const main = mainAround(node)
-  const { props, rest } = propertyFields(node.rec, changes)
-  if (main && main !== node && props.length) {
-    // what a component shows is its properties' first values
-    const definer = definerOf(main)
-    const defs = definer.rec.componentPropDefs?.map((def) => {
-      const given = props.find(({ id }) => def.id && guidKey(def.id) === id)
-      return given ? { ...def, initialValue: given.value, varValue: undefined } : def
+  const main = mainAround(node.parent)
+  const definer = main && definerOf(main)
+  const defs = definer?.rec.componentPropDefs
+  const { props } = propertyFields(node.rec, changes, defs)
+  // what a component shows is its properties' first values
+  if (props.length)
+    write.set(definer!, {
+      componentPropDefs: defs!.map((def) => {
+        const given = props.find(({ id }) => def.id && guidKey(def.id) === id)
+        return given ? { ...def, initialValue: given.value, varValue: undefined } : def
+      }),
     })
-    write.set(definer, { componentPropDefs: defs })
-    Object.assign(rest, ...props.map(({ fields: plain }) => plain))
-  }
-  write.set(node, rest, keepChildren)
+  write.set(node, node.rec.type === 'INSTANCE' ? withRoot(node, changes) : changes, keepChildren)
   return OK
 }
 
@@ -135,7 +131,8 @@ function writeInside(write: Write, layer: InnerLayer, fields: Fields): Status {
     if (field === 'size' && !flows && !layer.sub.isInstance) return E_INVALID
   }
   const scale = layer.sub.content.scale
-  const { props, rest } = propertyFields(layer.sub.merged.rec, atScaleOne(fields, scale))
+  const known = contentOf(layer.holder)?.main.defs.values()
+  const { props, rest } = propertyFields(layer.sub.merged.rec, atScaleOne(fields, scale), [...(known ?? [])])
   for (const { id, value } of props) assign(write, layer.holder, id, { value })
   for (const _ in rest) {
     writeEntry(write, layer, rest)
