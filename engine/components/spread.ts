@@ -126,6 +126,9 @@ class Spread {
     for (const user of this.shelf.users(main.key)) {
       if (user.rec.type === 'INSTANCE') components.add(user)
       this.reach(user, shown)
+      // where it is a property's first value, the instances that go by that show it
+      if (user.rec.componentPropDefs?.some(({ initialValue }) => initialValue?.guidValue))
+        this.bound(user, shown)
     }
     const definer = definerOf(main)
     if (definer === main) return
@@ -177,7 +180,7 @@ class Spread {
   }
 
   /** Layers from here down that go by a property of the component around. */
-  bound(node: DocNode) {
+  bound(node: DocNode, groups = VALUES) {
     // what lies on no page may lie in itself
     if (!node.page) return
     const { parameterConsumptionMap, componentPropAssignments } = node.rec
@@ -185,8 +188,8 @@ class Spread {
       parameterConsumptionMap?.entries?.some(({ variableData }) => variableData?.value?.propRefValue) ||
       componentPropAssignments?.some(({ varValue }) => varValue?.value?.propRefValue)
     )
-      this.reach(node, VALUES)
-    for (const child of node.nodes) this.bound(child)
+      this.reach(node, groups)
+    for (const child of node.nodes) this.bound(child, groups)
   }
 
   /** A subtree lies elsewhere, where other modes may count. */

@@ -7,7 +7,7 @@ import { type EngineInstance, Failed, Refused } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
 import { topOf } from '../inner.ts'
 import { recordOf } from '../instances.ts'
-import { definerOf, familyOf, isSet, mainAround, mainOf, mainRecord } from '../mains.ts'
+import { definerOf, familyOf, isSet, mainAround, mainOf, mainRecord, variantsIn } from '../mains.ts'
 
 export const nodesOf = (it: EngineInstance, refs: readonly string[]): DocNode[] =>
   refs.flatMap((ref) => it.doc.node(ref) ?? [])
@@ -74,6 +74,11 @@ export function refuseCircle(it: EngineInstance, main: DocNode, inside: DocNode 
   const around = mainAround(inside)
   if (around && (around === main || mainRecord(main, it.doc).holds.has(around)))
     it.refuse({ code: 'circular', name: around.rec.name })
+}
+
+/** A property's first value shows in every variant. */
+export function refuseCircleIn(it: EngineInstance, main: DocNode, definer: DocNode) {
+  for (const root of isSet(definer) ? variantsIn(definer) : [definer]) refuseCircle(it, main, root)
 }
 
 /** An instance's plain copies of what its component looks like, for readers that know no components. */

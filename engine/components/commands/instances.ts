@@ -21,10 +21,18 @@ import { shelfOf } from '../../variables/shelf.ts'
 import { contentOf, propertyOn, schemaValue, takesVariable } from '../assigned.ts'
 import { carryOver } from '../carry.ts'
 import { topOf } from '../inner.ts'
-import { familyOf, isSet, variantsIn } from '../mains.ts'
+import { definerOf, familyOf, isSet, mainAround, variantsIn } from '../mains.ts'
 import { slotTarget } from '../slots.ts'
 import { assign } from '../write.ts'
-import { isInstance, needMain, onEach, refuseCircle, rootCopies, someInstance } from './common.ts'
+import {
+  isInstance,
+  needMain,
+  onEach,
+  refuseCircle,
+  refuseCircleIn,
+  rootCopies,
+  someInstance,
+} from './common.ts'
 
 export function instanceFields(main: DocNode): Partial<NodeChange> {
   return {
@@ -73,6 +81,8 @@ function swapTop(it: EngineInstance, node: DocNode, main: DocNode) {
   if (
     parameterConsumptionMap?.entries?.some(({ variableField }) => variableField === 'OVERRIDDEN_SYMBOL_ID')
   ) {
+    const around = mainAround(node.parent)
+    if (around) refuseCircleIn(it, main, definerOf(around))
     write.setShown(node, { overriddenSymbolID: main.guid })
     return
   }

@@ -28,7 +28,7 @@ import { named, texts } from '../../variables/lists.ts'
 import { schemaValue } from '../assigned.ts'
 import { recordOf } from '../instances.ts'
 import { definerOf, effectiveKey, isSet, mainAround, variantsIn } from '../mains.ts'
-import { needDefiner, needVariantWords, nodesOf, onEach, textOf } from './common.ts'
+import { needDefiner, needMain, needVariantWords, nodesOf, onEach, refuseCircleIn, textOf } from './common.ts'
 import { combine } from './create.ts'
 import { tree } from './defs.ts'
 
@@ -92,6 +92,8 @@ export function addProperty(it: EngineInstance, args: Args, refs: readonly strin
   const given = typeof args.name === 'string' ? args.name.trim() : ''
   if (type === 'VARIANT') needVariantWords(it, given || kind.base, String(args.defaultValue ?? 'Default'))
   if (type === 'VARIANT' && !isSet(definer)) definer = combine(it, [definer])
+  if (type === 'INSTANCE_SWAP' && args.defaultValue !== undefined)
+    refuseCircleIn(it, needMain(it, args.defaultValue), definer)
   const layers = nodesOf(it, texts(args.bind ?? []))
   const def0 = { type, id: null }
   const inside = (layer: DocNode) => {
@@ -160,6 +162,8 @@ function editProperty(it: EngineInstance, args: Args, refs: readonly string[]) {
   const variant = def.type === 'VARIANT'
   const old = def.name ?? ''
   const change: Partial<ComponentPropDef> = details(args)
+  if (args.defaultValue !== undefined && def.type === 'INSTANCE_SWAP')
+    refuseCircleIn(it, needMain(it, args.defaultValue), definer)
   if (args.defaultValue !== undefined)
     Object.assign(change, {
       initialValue: schemaValue(def, args.defaultValue).value ?? def.initialValue,
