@@ -99,6 +99,10 @@ test('a slot is filled with ordinary layers, emptied and reset', () => {
   // what holds them looks like the slot, which the instance may change
   expect(engine.setProps([filled.guid], { fillPaints: red })).toBe(OK)
   expect(engine.readNode(filled.guid)!.fillPaints).toMatchObject(red)
+  const [collection] = run(engine, 'CREATE_VARIABLE_COLLECTION')
+  const [variable] = run(engine, 'CREATE_VARIABLE', { collection, type: 'FLOAT', value: 7 })
+  run(engine, 'BIND_VARIABLE', { refs: [filled.guid], target: 'CORNER_RADIUS', variable })
+  expect(engine.readNode(filled.guid)!.cornerRadius).toBe(7)
   const property = engine.componentInfo(button!)!.properties.find(({ type }) => type === 'SLOT')!
   expect(property).toMatchObject({ overridden: true, boundLayers: [filled.guid] })
 
@@ -180,6 +184,8 @@ test('no component can show itself, however deep', () => {
   expect(engine.runCommand('INSERT_INSTANCE', { main: '1:20', parent: '1:1' }).error?.code).toBe('circular')
   const [loose] = run(engine, 'INSERT_INSTANCE', { main: '1:20', x: 900, y: 900 })
   expect(engine.moveNodes([loose!], '1:1', 0)).toBe(0)
+  const inner = find(engine, loose!, 'Button').guid
+  expect(engine.runCommand('SWAP_INSTANCE', { ref: inner, main: '1:20' }).error?.code).toBe('circular')
   // peers can still make one: it ends where it began
   engine.applyChanges(
     {

@@ -73,13 +73,19 @@ function withSpecs(layer: Layer, fields: Fields): Fields {
   return { variantPropSpecs: specs.length === pairs.length ? specs : undefined, ...fields }
 }
 
-/** What fills a slot stands and looks like the slot: those are changes of the instance around. */
-function writeFilling(write: Write, filling: DocNode, slot: InnerLayer, fields: Fields): Status {
+/** What of a write on a slot's content concerns the slot, and what the content itself. */
+function partedAtSlot(fields: Fields): { look: Fields; own: Fields } {
   const [look, own]: Record<string, unknown>[] = [{}, {}]
   for (const field in fields) {
     const ofSlot = SLOT_LOOK_FIELDS.includes(field as 'name') || CLOSED.has(field)
     ;(ofSlot ? look : own)[field] = fields[field as keyof NodeChange]
   }
+  return { look: look!, own: own! }
+}
+
+/** What fills a slot stands and looks like the slot: those are changes of the instance around. */
+function writeFilling(write: Write, filling: DocNode, slot: InnerLayer, fields: Fields): Status {
+  const { look, own } = partedAtSlot(fields)
   const status = writeShown(write, slot, look, false)
   if (status === OK) write.set(filling, own)
   return status
@@ -87,17 +93,20 @@ function writeFilling(write: Write, filling: DocNode, slot: InnerLayer, fields: 
 
 /** Writes fields as they come, wherever this layer's changes are kept. */
 export function writeStored(write: Write, layer: Layer, fields: Fields) {
-  if (layer instanceof InnerLayer) writeEntry(write, layer, fields)
-  else {
-    const node = layer as DocNode
-    write.set(node, node.rec.type === 'INSTANCE' ? withRoot(node, fields) : fields)
-  }
+  if (layer instanceof InnerLayer) return writeEntry(write, layer, fields)
+  const node = layer as DocNode
+  const slot = slotOfFilling(node)
+  const { look, own } = slot ? partedAtSlot(fields) : { look: {}, own: fields }
+  if (slot && Object.keys(look).length) writeEntry(write, slot, look)
+  write.set(node, node.rec.type === 'INSTANCE' ? withRoot(node, own) : own)
 }
 
 /** The record that a write lands in: for a layer inside an instance, its entry in the outermost one. */
 export function storedOf(layer: Layer): Readonly<NodeChange> {
   if (layer instanceof InnerLayer) return entryOf(layer)?.entry ?? {}
   const { rec } = layer as DocNode
+  const slot = slotOfFilling(layer as DocNode)
+  if (slot) return { ...partedAtSlot(rec).own, ...entryOf(slot)?.entry }
   if (rec.type !== 'INSTANCE' || !rec.parameterConsumptionMap) return rec
   // its plain copy may still hold bindings that were reset
   const changed = overrideAt(rec.symbolData, [])?.parameterConsumptionMap?.entries ?? []

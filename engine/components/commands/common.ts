@@ -5,6 +5,7 @@ import type { DocNode } from '../../doc/node.ts'
 import { E_READONLY } from '../../engine.ts'
 import { type EngineInstance, Failed, Refused } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
+import { contentOf } from '../assigned.ts'
 import { topOf } from '../inner.ts'
 import { recordOf } from '../instances.ts'
 import { definerOf, familyOf, isSet, mainAround, mainOf, mainRecord, variantsIn } from '../mains.ts'
@@ -74,6 +75,12 @@ export function refuseCircle(it: EngineInstance, main: DocNode, inside: DocNode 
   const around = mainAround(inside)
   if (around && (around === main || mainRecord(main, it.doc).holds.has(around)))
     it.refuse({ code: 'circular', name: around.rec.name })
+}
+
+/** Nor can an instance show what it lies in, or is. */
+export function refuseWithin(it: EngineInstance, main: DocNode, instance: Layer | null | undefined) {
+  for (let up = instance; up; up = up.holder)
+    if (contentOf(up)?.main.node === main) it.refuse({ code: 'circular', name: main.rec.name })
 }
 
 /** A property's first value shows in every variant. */

@@ -30,6 +30,7 @@ import {
   onEach,
   refuseCircle,
   refuseCircleIn,
+  refuseWithin,
   rootCopies,
   someInstance,
 } from './common.ts'
@@ -69,6 +70,7 @@ function swapTo(it: EngineInstance, layer: Layer, main: DocNode) {
   if (contentOf(layer)?.main.node === main) return
   const top = topOf(layer)
   refuseCircle(it, main, top)
+  refuseWithin(it, main, layer.holder)
   carryOver(it, [top], () => {
     if (layer === top) swapTop(it, top, main)
     else it.steps.write!.setShown(layer, { overriddenSymbolID: main.guid })
@@ -156,7 +158,11 @@ function setProperty(it: EngineInstance, args: Args, layer: Layer) {
     })
     return
   }
-  if (def.type === 'INSTANCE_SWAP') refuseCircle(it, needMain(it, args.value), topOf(layer))
+  if (def.type === 'INSTANCE_SWAP') {
+    const shown = needMain(it, args.value)
+    refuseCircle(it, shown, topOf(layer))
+    refuseWithin(it, shown, layer)
+  }
   const given = schemaValue(def, args.value)
   if (!given.value) it.refuse({ code: 'wrong-type', name: def.name })
   const swapped = def.type === 'INSTANCE_SWAP' ? [topOf(layer)] : []

@@ -97,7 +97,7 @@ export function addProperty(it: EngineInstance, args: Args, refs: readonly strin
   const layers = nodesOf(it, texts(args.bind ?? []))
   const def0 = { type, id: null }
   const inside = (layer: DocNode) => {
-    const main = mainAround(layer)
+    const main = mainAround(layer.parent)
     return !!main && definerOf(main) === definer
   }
   if (layers.some((layer) => !inside(layer) || !canBind(def0 as DefLike, layer.rec.type)))
@@ -270,7 +270,7 @@ function bindProperty(it: EngineInstance, args: Args, refs: readonly string[]) {
   const isStored = (layer: Layer) => !layer.holder
   onEach(it, refs, isStored, (shown) => {
     const layer = shown as DocNode
-    const main = mainAround(layer)
+    const main = mainAround(layer.parent)
     if (!main) it.refuse({ code: 'not-a-component', name: layer.rec.name })
     const def = args.prop ? needDef(it, definerOf(main), args.prop) : null
     if (def && (!canBind(def as DefLike, layer.rec.type) || BINDING_OF[def.type!]?.field !== field))
