@@ -61,6 +61,10 @@ it('closes a popover by a press elsewhere, and by its own button only once', asy
   await button.click()
   await popover.getByRole('textbox').click()
   expect(await popover.count()).toBe(1)
+  await page.keyboard.type('Card')
   await page.mouse.click(5, 500)
   expect(await popover.count()).toBe(0)
+  // what was typed holds, as after any press elsewhere
+  await button.click()
+  expect(await popover.getByRole('textbox').inputValue()).toBe('Card')
 })

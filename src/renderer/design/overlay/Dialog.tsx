@@ -4,7 +4,7 @@ import { useT } from '../../boot/locale.ts'
 import { IconButton } from '../basic/Button.tsx'
 import { cx } from '../cx.ts'
 import './Dialog.css'
-import { ReturnFocusProvider, useFocusScope } from './focus.tsx'
+import { leaveField, ReturnFocusProvider, useFocusScope } from './focus.tsx'
 import { startHeaderDrag } from './header-drag.ts'
 import { Portal } from './portal.tsx'
 
@@ -42,7 +42,9 @@ function Scrim(props: DialogProps) {
     <div
       className="ds-scrim"
       onPointerDown={(event) => {
-        if (closeOnScrim && event.target === event.currentTarget) onClose?.()
+        if (!closeOnScrim || event.target !== event.currentTarget) return
+        leaveField(event.currentTarget)
+        onClose?.()
       }}
     >
       <Panel {...props} />

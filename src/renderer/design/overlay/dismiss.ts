@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useRef } from 'react'
+import { leaveField } from './focus.tsx'
 import { useOverlayWindow } from './portal.tsx'
 
 type ElementRef = RefObject<Element | null>
@@ -40,6 +41,7 @@ export function useDismiss(inside: ElementRef, onClose: () => void, options: Dis
       if (!outside(event)) return
       // a picker opened from a floating panel belongs to the panel
       if (inOtherOverlay(event) && overlays()?.contains(inside.current)) return
+      leaveField(inside.current)
       close()
     }
     const onWheel = (event: Event) => {

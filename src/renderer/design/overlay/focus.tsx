@@ -12,6 +12,20 @@ export const focusables = (container: Element): HTMLElement[] =>
       element.getClientRects().length > 0,
   )
 
+/** Lets a field inside commit what was typed: one that is taken away together with its surroundings never loses the focus. */
+export function leaveField(container: Element | null): void {
+  const active = container?.ownerDocument.activeElement as HTMLElement | null
+  if (active?.matches('input, textarea, [contenteditable]') && container?.contains(active)) active.blur()
+}
+
+/** Gives the focus back to what opened a menu, unless the choice took it elsewhere: a tool, to the canvas. */
+export function focusOpener(opener: HTMLElement | null): void {
+  if (!opener) return
+  const { activeElement, body } = opener.ownerDocument
+  if (!activeElement || activeElement === body || activeElement.closest('[data-ds="Menu"]'))
+    opener.focus({ preventScroll: true })
+}
+
 interface FocusScopeOptions {
   /** Tab stays inside. */
   trap?: boolean
