@@ -63,6 +63,8 @@ describe('a menu by the pointer', () => {
         opener.x + ((target.x - opener.x) * step) / 12,
         opener.y + ((target.y - opener.y) * step) / 12,
       )
+    // also after the time that the items on the way were given
+    await page.waitForTimeout(400)
     expect(await submenu.count()).toBe(1)
     expect(await submenu.getAttribute('aria-label')).toBe('Select layer')
     await page.mouse.down()
@@ -138,5 +140,8 @@ describe('a select field', () => {
     expect(await field.innerText()).toBe('Inter')
     await press('Enter', 'End', 'Enter')
     expect(await field.innerText()).toBe('Spline Mono')
+    await press('Enter', 'Tab')
+    const next = page.getByRole('combobox', { name: 'Font' }).nth(1)
+    expect(await next.evaluate((element) => element === document.activeElement)).toBe(true)
   })
 })

@@ -120,8 +120,11 @@ export function Listbox<Value extends SelectValue>({
     else if (key === 'End') highlight(nextEnabled(options.length, enabled, -1, -1))
     else if (key === 'Enter' || key === ' ') pick(highlighted)
     else if (key === 'Escape') onClose()
-    else if (key === 'Tab') return onClose(false)
-    else if (key.length === 1 && !event.metaKey && !event.ctrlKey && !event.altKey) {
+    else if (key === 'Tab') {
+      // the browser goes on from the field, not from a list that is gone
+      trigger.current?.focus({ preventScroll: true })
+      return onClose(false)
+    } else if (key.length === 1 && !event.metaKey && !event.ctrlKey && !event.altKey) {
       const labels = options.map((_, index) =>
         enabled(index) ? (choiceOf(options[index])?.label ?? null) : null,
       )

@@ -1,5 +1,6 @@
 import { type ComponentProps, type ReactNode, useRef, useState } from 'react'
 import { cx } from '../cx.ts'
+import { focusOpener } from '../overlay/focus.tsx'
 import { tooltipProps } from '../overlay/Tooltip.tsx'
 import { ContextMenu } from './ContextMenu.tsx'
 import type { MenuEntry } from './entries.ts'
@@ -111,7 +112,7 @@ export function MenuButton({
           onSelect={onSelect}
           onClose={() => {
             close()
-            button.current?.focus({ preventScroll: true })
+            focusOpener(button.current)
           }}
           ignore={button}
           above={placement === 'top'}

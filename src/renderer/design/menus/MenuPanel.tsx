@@ -138,9 +138,9 @@ export function MenuPanel(props: MenuPanelProps) {
   const hovered = useRef(-1)
   const onPointerLeave = () => {
     hovered.current = -1
-    if (submenu) return
+    // who reached the submenu stays in it
     clearTimeout(pending.current)
-    if (!props.static) setHighlighted(-1)
+    if (!submenu && !props.static) setHighlighted(-1)
   }
 
   const onKeyDown = (event: KeyboardEvent) => {

@@ -107,7 +107,7 @@ export function TooltipManager() {
       const element = declared(event.target)
       if (element && element === current) return
       if (menuOpen()) return hideNow()
-      if (!element) return current || latest.current ? leave() : undefined
+      if (!element) return current ? leave() : undefined
       if (latest.current?.element === element) {
         clearTimeout(hideTimer)
         current = element

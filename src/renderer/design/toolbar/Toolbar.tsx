@@ -6,6 +6,7 @@ import { Icon } from '../icons/Icon.tsx'
 import { ContextMenu } from '../menus/ContextMenu.tsx'
 import type { MenuEntry } from '../menus/entries.ts'
 import type { MenuPosition } from '../menus/placing.ts'
+import { focusOpener } from '../overlay/focus.tsx'
 import { tooltipProps } from '../overlay/Tooltip.tsx'
 import './Toolbar.css'
 
@@ -131,7 +132,7 @@ export function ToolButton({
           onSelect={(id) => onMenuSelect?.(id)}
           onClose={() => {
             setAt(null)
-            chevron.current?.focus({ preventScroll: true })
+            focusOpener(chevron.current)
           }}
         />
       )}
