@@ -50,6 +50,15 @@ it('gives a scrub up with Escape, and takes a press without travel as a click', 
   await page.mouse.click(at.x, at.y)
   expect(await field().evaluate((element) => element === document.activeElement)).toBe(true)
   expect((await log()).at(-1)).toBe('cancel')
+
+  // a drag goes on from what was typed
+  await page.keyboard.type('100')
+  await page.mouse.move(at.x, at.y)
+  await page.mouse.down()
+  await page.mouse.move(at.x + 20, at.y, { steps: 4 })
+  await page.mouse.up()
+  expect((await finals()).map((line) => line.split(':')[0])).toEqual(['type!', 'scrub!'])
+  expect(Number(await field().inputValue())).toBeCloseTo(110, -1)
 })
 
 it('takes expressions, steps and the wheel, each with one final value', async () => {

@@ -15,8 +15,8 @@ export interface PaintEdit {
   color: Rgba
   hsv: Hsv
   send: OnPaint
-  /** Takes back live values that were sent. */
-  revert: () => void
+  /** Takes back live values that were sent, where the owner can. */
+  revert?: () => void
   /** Writes the edited colour; `hsv` keeps a hue that the colour itself can't hold. */
   setColor: (color: Rgba, info: ChangeInfo, hsv?: Hsv) => void
   /** Starts a gesture from the current paint, which it returns. */
@@ -77,7 +77,7 @@ export function usePaintEdit(
     color,
     hsv,
     send: (paint, info) => latest.current.onChange(paint, info),
-    revert: () => latest.current.onCancel?.(),
+    revert: onCancel && (() => latest.current.onCancel?.()),
     setColor(next, info, position) {
       if (position) setHeld(position)
       latest.current.onChange(withTargetColor(latest.current.value, stop, next), info)

@@ -12,6 +12,7 @@ export interface SliderProps {
   max: number
   step?: number
   onChange: (value: number, info: ChangeInfo) => void
+  /** Without it a drag that is given up reports the value it began with. */
   onCancel?: () => void
   disabled?: boolean
   className?: string
@@ -47,7 +48,7 @@ export function Slider({
 }: SliderProps) {
   const t = useT()
   const slider = useRef<HTMLDivElement>(null)
-  const drag = useRef<{ pointerId: number; last: number } | null>(null)
+  const drag = useRef<{ pointerId: number; first: number | null; last: number } | null>(null)
   const number = isMixed(value) ? null : value
   const latest = useRef({ onChange, onCancel })
   latest.current = { onChange, onCancel }
@@ -65,8 +66,10 @@ export function Slider({
     if (!gesture) return
     drag.current = null
     if (slider.current) release(slider.current, gesture.pointerId)
-    if (cancelled || Number.isNaN(gesture.last)) latest.current.onCancel?.()
-    else latest.current.onChange(gesture.last, { final: true, source: 'drag' })
+    const { onChange, onCancel } = latest.current
+    if (cancelled && onCancel) return onCancel()
+    const value = cancelled ? gesture.first : gesture.last
+    if (value !== null) onChange(value, { final: true, source: 'drag' })
   }
   // a slider that goes away in the middle of a drag must not leave its owner's edit open
   const endOnRemoval = useRef(end)
@@ -130,7 +133,7 @@ export function Slider({
         event.preventDefault()
         event.currentTarget.focus({ preventScroll: true })
         capture(event.currentTarget, event.pointerId)
-        drag.current = { pointerId: event.pointerId, last: Number.NaN }
+        drag.current = { pointerId: event.pointerId, first: number, last: Number.NaN }
         report(event)
       }}
       onPointerMove={(event) => drag.current && report(event)}

@@ -124,7 +124,12 @@ function NumberField({
     onFocusChange,
     onClick: () => input.current?.focus(),
   })
-  usePreviousHandle(root, scrubHandle === 'previous' && dragged, scrubbing.start)
+  const press = (event: globalThis.PointerEvent, handle: HTMLElement) => {
+    // the drag goes on from what was typed
+    if (input.current) finish(input.current.value)
+    scrubbing.start(event, handle)
+  }
+  usePreviousHandle(root, scrubHandle === 'previous' && dragged, press)
   useWheel(input, scrubbing.turn, dragged)
 
   const shown =
@@ -220,9 +225,7 @@ function NumberField({
           data-tone={prefixTone}
           {...tooltipProps(label)}
           data-ds-scrub-handle={dragged ? '' : undefined}
-          onPointerDown={
-            dragged ? (event) => scrubbing.start(event.nativeEvent, event.currentTarget) : undefined
-          }
+          onPointerDown={dragged ? (event) => press(event.nativeEvent, event.currentTarget) : undefined}
         />
       )}
       <input
@@ -249,7 +252,7 @@ function NumberField({
         onPointerDown={(event) => {
           // some fields have no prefix to drag: there the text itself scrubs while Alt is held
           const byAlt = event.altKey && (!prefix || root.current?.dataset.altScrub !== undefined)
-          if (byAlt && dragged) scrubbing.start(event.nativeEvent, event.currentTarget)
+          if (byAlt && dragged) press(event.nativeEvent, event.currentTarget)
           else selectAllOnClick.onPointerDown(event)
         }}
       />
@@ -293,7 +296,7 @@ function usePreviousHandle(
   }, [root, enabled])
 }
 
-/** The wheel changes the field that has the focus; a panel scrolls under all others. */
+/** The wheel changes the field that has the focus and nothing typed; a panel scrolls under all others. */
 function useWheel(
   input: RefObject<HTMLInputElement | null>,
   turn: (event: WheelEvent) => void,
@@ -305,7 +308,7 @@ function useWheel(
     const field = input.current
     if (!field || !enabled) return
     const onWheel = (event: WheelEvent) => {
-      if (event.ctrlKey || field.ownerDocument.activeElement !== field) return
+      if (event.ctrlKey || field.ownerDocument.activeElement !== field || 'typed' in field.dataset) return
       event.preventDefault()
       latest.current(event)
     }

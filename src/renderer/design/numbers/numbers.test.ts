@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { clampRound, commitTyped, evaluateWith, formatNumber } from '../../../shared/design/expression.ts'
 import { listSelection, listTargets, stepList } from './list-steps.ts'
+import { ScrubLock } from './scrub-lock.ts'
 import { scrubRate, scrubValue, stepValue, wheelValue } from './stepping.ts'
 
 describe('expressions', () => {
@@ -73,4 +74,32 @@ describe('steps', () => {
     expect(listTargets(list, 0, list.length)).toBeNull()
     expect(stepList('10px, auto', null, 1, {})).toBe('11, auto')
   })
+})
+
+it('gives the pointer back when a quick drag is over before its lock is granted', () => {
+  const page = Object.assign(new EventTarget(), {
+    pointerLockElement: null as unknown,
+    exitPointerLock: () => grant(null),
+  })
+  const grant = (element: unknown) => {
+    page.pointerLockElement = element
+    page.dispatchEvent(new Event('pointerlockchange'))
+  }
+  const handle = { ownerDocument: page, requestPointerLock() {} } as unknown as HTMLElement
+  let lost = 0
+  const drag = () => {
+    const lock = new ScrubLock(handle, '', () => lost++)
+    lock.lock()
+    return lock
+  }
+  drag().end()
+  grant(handle)
+  expect(page.pointerLockElement).toBeNull()
+  expect(lost).toBe(0)
+
+  // Escape ends a lock that was granted, and the drag with it
+  drag()
+  grant(handle)
+  grant(null)
+  expect(lost).toBe(1)
 })

@@ -33,7 +33,7 @@ export class ScrubLock {
     if (!this.handle.requestPointerLock || doc.pointerLockElement) return
     doc.addEventListener('pointerlockchange', this.onLockChange)
     // refused: the scrub goes on with the visible pointer
-    Promise.resolve(this.handle.requestPointerLock()).catch(() => {})
+    Promise.resolve(this.handle.requestPointerLock()).catch(this.stopListening)
   }
 
   move(event: Pick<PointerEvent, 'clientX' | 'clientY' | 'movementX' | 'movementY'>): void {
@@ -49,18 +49,22 @@ export class ScrubLock {
 
   end(): void {
     this.ended = true
-    const doc = this.handle.ownerDocument
-    doc.removeEventListener('pointerlockchange', this.onLockChange)
-    if (this.locked) doc.exitPointerLock()
+    if (this.locked) this.handle.ownerDocument.exitPointerLock()
     this.cursor?.remove()
     this.cursor = null
   }
 
   private readonly onLockChange = () => {
-    // the request may be granted after the scrub has ended
-    if (this.locked) this.wasLocked = true
-    else if (this.wasLocked && !this.ended) this.onLost()
+    if (this.ended) {
+      // a quick drag is over before its lock is granted: the pointer must not stay locked
+      if (this.locked) this.handle.ownerDocument.exitPointerLock()
+      else this.stopListening()
+    } else if (this.locked) this.wasLocked = true
+    else if (this.wasLocked) this.onLost()
   }
+
+  private readonly stopListening = () =>
+    this.handle.ownerDocument.removeEventListener('pointerlockchange', this.onLockChange)
 
   private draw(): void {
     const doc = this.handle.ownerDocument

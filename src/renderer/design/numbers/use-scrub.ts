@@ -18,6 +18,7 @@ export interface ScrubOptions extends Steps {
   scrubMultiplier?: number
   wheelMultiplier?: number
   report: (value: number, relative: boolean, info: ChangeInfo) => void
+  /** Without it a scrub that is given up reports the value it began with. */
   onCancel?: () => void
   onFocusChange?: (active: boolean) => void
   /** A press that didn't move. */
@@ -28,6 +29,7 @@ interface Scrub {
   press: { x: number; y: number }
   /** Where the current speed began. */
   origin: number
+  first: number
   start: number
   last: number
   moved: boolean
@@ -86,8 +88,8 @@ export function useScrub(options: ScrubOptions) {
     onFocusChange?.(false)
     if (!run.moved) {
       if (!cancelled) onClick()
-    } else if (cancelled) onCancel?.()
-    else report(run.last, run.relative, FINAL)
+    } else if (cancelled && onCancel) onCancel()
+    else report(cancelled ? run.first : run.last, run.relative, FINAL)
   }
   const endWheel = () => {
     const run = wheel.current
@@ -103,7 +105,6 @@ export function useScrub(options: ScrubOptions) {
     if (event.button !== 0 || scrub.current) return
     event.preventDefault()
     endWheel()
-    const { base, relative } = latest.current
     const listening = new AbortController()
     const { signal } = listening
     capture(handle, event.pointerId)
@@ -125,12 +126,13 @@ export function useScrub(options: ScrubOptions) {
     scrub.current = {
       press: { x: event.clientX, y: event.clientY },
       origin: event.clientX,
-      start: base,
-      last: base,
+      first: 0,
+      start: 0,
+      last: 0,
       moved: false,
       rate: 1,
       shift: event.shiftKey,
-      relative,
+      relative: false,
       pointerId: event.pointerId,
       handle,
       lock: new ScrubLock(handle, 'ds-scrub-cursor', () => end(true)),
@@ -148,6 +150,9 @@ export function useScrub(options: ScrubOptions) {
     if (!run.moved) {
       if (Math.abs(x - run.press.x) < SCRUB_THRESHOLD) return
       run.moved = true
+      // what was typed before the press has arrived by now
+      const { base, relative } = latest.current
+      Object.assign(run, { first: base, start: base, last: base, relative })
       // it has captured the pointer, so this holds wherever that goes; a rule for the whole page styles all of it anew
       run.handle.style.cursor = 'ew-resize'
       run.lock.lock()
