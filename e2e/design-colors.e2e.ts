@@ -84,4 +84,14 @@ it('drops a gradient’s stop beside the one it is dragged onto', async () => {
   await page.keyboard.press('Escape')
   await page.mouse.up()
   expect(await stops.count()).toBe(3)
+
+  // the keys stay with a stop that passes another, and find one when theirs is gone
+  await stops.nth(0).focus()
+  const place = () => page.evaluate(() => (document.activeElement as HTMLElement).style.left)
+  const start = Number.parseFloat(await place())
+  for (let step = 0; step < 4; step++) await page.keyboard.press('Shift+ArrowRight')
+  expect(Number.parseFloat(await place())).toBeCloseTo(start + 20)
+  await stops.nth(2).focus()
+  await page.keyboard.press('Delete')
+  expect(await stops.nth(1).evaluate((element) => element === document.activeElement)).toBe(true)
 })

@@ -17,6 +17,7 @@ import { EmptyState } from '../basic/Small.tsx'
 import { Tabs } from '../basic/Tabs.tsx'
 import { Icon } from '../icons/Icon.tsx'
 import type { IconName } from '../icons/icons.ts'
+import { moveFocus } from '../lists/roving.ts'
 import { MenuButton } from '../menus/MenuButton.tsx'
 import { Popover, type PopoverProps } from '../overlay/Popover.tsx'
 import { tooltipProps } from '../overlay/Tooltip.tsx'
@@ -209,6 +210,7 @@ function TypeRow({ edit, value, types, setType, shader, onShaders, ...props }: T
       role="radio"
       aria-checked={checked}
       aria-label={name}
+      tabIndex={checked ? 0 : -1}
       className="ds-segment"
       onClick={onClick}
       {...tooltipProps(tooltip)}
@@ -219,7 +221,13 @@ function TypeRow({ edit, value, types, setType, shader, onShaders, ...props }: T
   return (
     <div ref={row} className="ds-picker-row">
       {offered.length + (onShaders ? 1 : 0) > 1 && (
-        <div role="radiogroup" aria-label={t('Fill type')} className="ds-picker-types">
+        <div
+          role="radiogroup"
+          aria-label={t('Fill type')}
+          className="ds-picker-types"
+          // only Space chooses: each kind of paint on the way would be a step of the document
+          onKeyDown={(event) => moveFocus(event, '[role="radio"]', () => true, 'horizontal')}
+        >
           {offered.map((tab) =>
             radio(t(tab.label), tab.icon, !shader && tab === current, () => {
               const first = tab.types.find((type) => types.includes(type))

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react'
+import { type KeyboardEvent, type PointerEvent, useLayoutEffect, useRef, useState } from 'react'
 import { type Rgba, rgbToHex } from '../../../shared/design/color.ts'
 import { type ChangeInfo, STOP_DRAG_THRESHOLD } from '../../../shared/design/interaction.ts'
 import type { ColorStop, HueMethod, InterpolationSpace } from '../../../shared/design/mix.ts'
@@ -215,8 +215,14 @@ function StopBar({ edit, settle, deleteStop, onStopColor }: StopBarProps) {
   const track = useRef<HTMLDivElement>(null)
   const [ghost, setGhost] = useState<number | null>(null)
   const dragging = useRef(false)
+  const focused = useRef(false)
   const { value } = edit
   const stops = value.stops ?? []
+
+  // the next key is meant for the selected stop, wherever it went among the others
+  useLayoutEffect(() => {
+    if (focused.current) bar.current?.querySelectorAll('button')[edit.stop]?.focus({ preventScroll: true })
+  }, [edit.stop, stops.length])
 
   const fractionAt = (event: PointerEvent) => {
     const box = bar.current?.getBoundingClientRect()
@@ -267,6 +273,7 @@ function StopBar({ edit, settle, deleteStop, onStopColor }: StopBarProps) {
     const fraction = event.button === 0 ? onBar(event) : null
     if (fraction === null) return
     event.preventDefault()
+    focused.current = true
     const added = addStop(stops, snapStop(fraction, event.shiftKey), value)
     dragStop(event, added.stops, added.index, 0)
   }
@@ -294,6 +301,12 @@ function StopBar({ edit, settle, deleteStop, onStopColor }: StopBarProps) {
     <div
       ref={bar}
       className="ds-stop-bar"
+      onFocus={() => {
+        focused.current = true
+      }}
+      onBlur={() => {
+        focused.current = false
+      }}
       onPointerDown={pressBar}
       onPointerMove={(event) => !dragging.current && setGhost(onBar(event))}
       onPointerLeave={() => setGhost(null)}

@@ -1,3 +1,4 @@
+import type { KeyboardEvent } from 'react'
 import type { PatternAlignment, PickerPaint } from '../../../shared/design/paint.ts'
 import { useT } from '../../boot/locale.ts'
 import { SegmentedControl } from '../basic/SegmentedControl.tsx'
@@ -14,6 +15,12 @@ export interface PatternInputs {
 }
 
 const PLACES: readonly PatternAlignment[] = ['START', 'CENTER', 'END']
+const STEPS: Readonly<Record<string, readonly [column: number, row: number]>> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1],
+}
 const ANCHORS = [
   'Align top left',
   'Align top center',
@@ -32,6 +39,19 @@ export function PatternBody({ edit, pattern }: { edit: PaintEdit; pattern?: Patt
   const spacing = value.patternSpacing ?? { x: 0, y: 0 }
   const pick = (fields: Partial<PickerPaint>) =>
     edit.send({ ...value, ...fields }, { final: true, source: 'pick' })
+  const anchor = [value.horizontalAlignment, value.verticalAlignment].map((at) =>
+    PLACES.indexOf(at ?? 'START'),
+  )
+  const pickAnchor = (column = 0, row = 0) =>
+    pick({ horizontalAlignment: PLACES[column], verticalAlignment: PLACES[row] })
+  const onAnchorKey = (event: KeyboardEvent<HTMLElement>) => {
+    const by = STEPS[event.key]
+    if (!by) return
+    event.preventDefault()
+    const [column = 0, row = 0] = anchor.map((at, axis) => Math.min(2, Math.max(0, at + (by[axis] ?? 0))))
+    pickAnchor(column, row)
+    ;(event.currentTarget.children[row * 3 + column] as HTMLElement).focus()
+  }
   const gap = (axis: 'x' | 'y') => (
     <NumericInput
       label={t(axis === 'x' ? 'Spacing X' : 'Spacing Y')}
@@ -108,12 +128,10 @@ export function PatternBody({ edit, pattern }: { edit: PaintEdit; pattern?: Patt
         <span />
         {gap('y')}
         <span>{t('Alignment')}</span>
-        <div role="radiogroup" aria-label={t('Anchor point')} className="ds-anchors">
+        <div role="radiogroup" aria-label={t('Anchor point')} className="ds-anchors" onKeyDown={onAnchorKey}>
           {ANCHORS.map((name, at) => {
-            const [horizontal, vertical] = [PLACES[at % 3], PLACES[Math.floor(at / 3)]]
-            const checked =
-              (value.horizontalAlignment ?? 'START') === horizontal &&
-              (value.verticalAlignment ?? 'START') === vertical
+            const [column, row] = [at % 3, Math.floor(at / 3)]
+            const checked = anchor[0] === column && anchor[1] === row
             return (
               <button
                 key={name}
@@ -121,7 +139,8 @@ export function PatternBody({ edit, pattern }: { edit: PaintEdit; pattern?: Patt
                 role="radio"
                 aria-checked={checked}
                 aria-label={t(name)}
-                onClick={() => pick({ horizontalAlignment: horizontal, verticalAlignment: vertical })}
+                tabIndex={checked ? 0 : -1}
+                onClick={() => pickAnchor(column, row)}
               />
             )
           })}
