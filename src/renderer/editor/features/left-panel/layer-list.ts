@@ -316,9 +316,21 @@ export class LayerList {
     }
     const kept = this.#looks.get(id)
     if (kept && (Object.keys(next) as (keyof RowLook)[]).every((key) => kept[key] === next[key])) return kept
+    if (kept && kept.name !== next.name) this.#widenFor(next)
     if (this.#looks.size > 500) this.#looks.clear()
     this.#looks.set(id, next)
     return next
+  }
+
+  /** A new name may be longer than all that were measured. */
+  #widenFor({ depth, name }: RowLook) {
+    const width = Math.ceil(layerRowExtent(depth, name))
+    if (width <= this.width) return
+    // rows ask for their looks while they are drawn
+    requestAnimationFrame(() => {
+      this.width = Math.max(this.width, width)
+      this.#tell()
+    })
   }
 
   /** Finds the widest row without holding up a frame. */
