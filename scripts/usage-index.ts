@@ -19,6 +19,8 @@ const SKIPPED = /^src\/renderer\/(design|gallery|playground|boot\/dev)\//
 const LOOK_INPUTS =
   /^(variant|tone|size|icon|prefix|suffix|unit|fullWidth|width|disabled|shape|hideLabel|showLabel|prefixTone|floating|secondary|compact|chevron|collapsible|header|pad|axis|side)$/
 const CONTROL_TAGS = /^(button|a|input|select|textarea)$/
+/** Roles that make a control of any other element. */
+const CONTROL_ROLES = /^(button|option|tab|slider|switch|checkbox|radio|menuitem)$/
 const MOST_PLACES = 10
 
 interface Element {
@@ -82,6 +84,9 @@ function* elementsOf(source: string): Generator<Element> {
   }
 }
 
+const isControl = ({ name, inputs }: Element) =>
+  /^[a-z]/.test(name) && CONTROL_ROLES.test(String(inputs.get('role')))
+
 /** The text a reader sees between the tags, when it is written there and not computed. */
 function textIn(inside: string): string | undefined {
   const [, translated] = /\bt\(\s*'([^']+)'/.exec(inside) ?? []
@@ -116,6 +121,32 @@ function resembled(
   }
 }
 
+/** What a style sheet says of a class by itself, and what a control in it would miss where it stands alone. */
+function styleOf(css: string, className: string): Pick<CustomControl, 'box' | 'needsContext'> {
+  const plain = css.replace(/\/\*[^]*?\*\//g, '')
+  const found = new RegExp(`([^{};]*\\.${className})(?![\\w-])[^{};]*\\{`).exec(plain)
+  if (!found) return { needsContext: 'no rule for this class' }
+  const start = found.index + found[0].length
+  // declarations come before the rules inside
+  const [declarations = ''] = /^[^{}]*/.exec(plain.slice(start)) ?? []
+  const box = Object.fromEntries(
+    [...declarations.matchAll(/([\w-]+):\s*([^;]+);/g)].map(([, name = '', value = '']) => [
+      name,
+      value.trim(),
+    ]),
+  )
+  const [, around] = /(\S+)\s+\S+$/.exec((found[1] ?? '').trim()) ?? []
+  const hidden = box.visibility === 'hidden' || box.opacity === '0' || box.display === 'none'
+  const needsContext = around
+    ? `styled only inside ${around}`
+    : /^(absolute|fixed)$/.test(box.position ?? '')
+      ? `position: ${box.position}`
+      : hidden
+        ? 'hidden until its parent is hovered or active'
+        : undefined
+  return { box, needsContext }
+}
+
 export function usageIndex(root: string): UsageIndex {
   const components = new Map<string, DsUsage & { seen: Set<string>; byLook: Map<string, UsageLook> }>()
   const custom = new Map<string, CustomControl>()
@@ -132,7 +163,7 @@ export function usageIndex(root: string): UsageIndex {
       const at = { file, line: element.line }
       const text = textIn(element.inside)
       if (imported.includes(element.name)) addUse(element, at, text)
-      else if (CONTROL_TAGS.test(element.name)) addCustom(element, at, text, styles)
+      else if (CONTROL_TAGS.test(element.name) || isControl(element)) addCustom(element, at, text, styles)
     }
   }
 
@@ -181,11 +212,12 @@ export function usageIndex(root: string): UsageIndex {
     const icon = /<Icon\b[^>]*name="([^"]+)"/.exec(element.inside)?.[1]
     const type = element.inputs.get('type')
     const role = element.inputs.get('role')
+    const style = cssFile && className ? styleOf(readFileSync(join(root, cssFile), 'utf8'), className) : {}
     const key = [element.name, type, role, className ?? `${at.file}:${at.line}`].join(' ')
     let control = custom.get(key)
     if (!control) {
       control = {
-        tag: element.name,
+        tag: CONTROL_TAGS.test(element.name) ? element.name : `${element.name}[role=${role}]`,
         type: type === '{…}' ? 'dynamic' : type === undefined ? undefined : String(type),
         role: role === undefined ? undefined : String(role),
         className,
@@ -195,6 +227,7 @@ export function usageIndex(root: string): UsageIndex {
         icon,
         hasIcon: element.inside.includes('<Icon'),
         needsContext: className === '(dynamic)' ? 'class chosen at run time' : undefined,
+        ...style,
         ...resembled(element, text, icon),
         locs: [],
         count: 0,

@@ -1,9 +1,10 @@
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { hexToRgba } from '../../../shared/design/color.ts'
 import { MIXED } from '../../../shared/design/interaction.ts'
 import type { PickerPaint } from '../../../shared/design/paint.ts'
-import { Button, ColorInput, ColorPicker, Swatch, useT } from '../../design/index.ts'
+import { ColorInput, ColorPicker, Swatch, useT } from '../../design/index.ts'
 import { Row } from '../Row.tsx'
+import { LivePicker } from './Live.tsx'
 
 const color = (hex: string) => hexToRgba(hex) ?? undefined
 const BLUE: PickerPaint = { type: 'SOLID', color: color('#4f8ff7'), opacity: 0.8 }
@@ -35,9 +36,7 @@ export function Colors() {
   const [opacity, setOpacity] = useState(100)
   const [paint, setPaint] = useState(BLUE)
   const [gradient, setGradient] = useState(GRADIENT)
-  const [open, setOpen] = useState(false)
   const [log, setLog] = useState<string[]>([])
-  const button = useRef<HTMLButtonElement>(null)
   const swatches = {
     documentColors: PAGE,
     swatchSets: [{ id: 'brand', label: 'Brand', colors: PAGE.slice(0, 3) }],
@@ -85,20 +84,8 @@ export function Colors() {
         <ColorPicker static value={{ type: 'IMAGE' }} onChange={() => {}} onChooseImage={() => {}} />
         <output data-testid="log">{log.join(' ')}</output>
       </Row>
-      <Row title="open">
-        <Button ref={button} onClick={() => setOpen(!open)}>
-          {t('Color picker')}
-        </Button>
-        {open && (
-          <ColorPicker
-            anchor={button}
-            placement="right"
-            value={paint}
-            onChange={setPaint}
-            onClose={() => setOpen(false)}
-            {...swatches}
-          />
-        )}
+      <Row title="live">
+        <LivePicker documentColors={PAGE} />
       </Row>
     </>
   )

@@ -1,8 +1,20 @@
 /** Samples that do what they do in the application. */
-import { type MouseEvent, useState } from 'react'
+import { type MouseEvent, useRef, useState } from 'react'
+import { hexToRgba, rgbToHex } from '../../../shared/design/color.ts'
+import { BLACK } from '../../../shared/design/mix.ts'
+import type { PickerPaint } from '../../../shared/design/paint.ts'
 import { type EditorModeId, groupOf } from '../../../shared/design/tool-groups.ts'
 import type { ToolId } from '../../../shared/design/tools.ts'
-import { Button, ContextMenu, Dialog, EditorToolbar, FileCard, InlineEdit } from '../../design/index.ts'
+import {
+  Button,
+  ColorInput,
+  ColorPicker,
+  ContextMenu,
+  Dialog,
+  EditorToolbar,
+  FileCard,
+  InlineEdit,
+} from '../../design/index.ts'
 import { Cell } from '../context.tsx'
 
 /** The tool bar remembers the tool last used in each group. */
@@ -16,6 +28,50 @@ export function LiveToolbar() {
     if (group) setGroupTools({ ...groupTools, [group]: next })
   }
   return <EditorToolbar tool={tool} groupTools={groupTools} onTool={choose} mode={mode} onMode={setMode} />
+}
+
+const VARIABLES = [
+  { id: 'brand', name: 'color/brand', color: '#0d99ff' },
+  { id: 'accent', name: 'color/accent', color: '#ff24bd' },
+]
+const DARK = { r: 44 / 255, g: 44 / 255, b: 44 / 255, a: 1 }
+
+/** A fill as the design panel shows it, with what it reports. */
+export function LivePicker({ documentColors }: { documentColors: readonly string[] }) {
+  const [paint, setPaint] = useState<PickerPaint>({ type: 'SOLID', color: hexToRgba('#4f8ff7') ?? BLACK })
+  const [open, setOpen] = useState(false)
+  const [log, setLog] = useState<string[]>([])
+  const field = useRef<HTMLDivElement>(null)
+  const note = (event: string) => setLog((events) => [...events, event].slice(-3))
+  return (
+    <div ref={field} className="gallery-picker">
+      <ColorInput
+        label="Fill"
+        color={paint.type === 'SOLID' ? rgbToHex(paint.color ?? BLACK) : '#000000'}
+        opacity={Math.round((paint.opacity ?? 1) * 100)}
+        onColor={(hex) => setPaint({ ...paint, type: 'SOLID', color: hexToRgba(hex) ?? BLACK })}
+        onOpacity={(percent) => setPaint({ ...paint, opacity: percent / 100 })}
+        onSwatchClick={() => setOpen(!open)}
+      />
+      {open && (
+        <ColorPicker
+          anchor={field}
+          placement="right"
+          value={paint}
+          documentColors={documentColors}
+          colorVariables={VARIABLES}
+          contrastBackground={DARK}
+          onPickVariable={(id) => note(`variable ${VARIABLES.find((one) => one.id === id)?.name}`)}
+          onChange={(next, { final, source }) => {
+            setPaint(next)
+            if (final) note(`${source} ✓`)
+          }}
+          onClose={() => setOpen(false)}
+        />
+      )}
+      <small>{log.join(' · ') || 'Click the swatch'}</small>
+    </div>
+  )
 }
 
 export function LiveInlineEdit() {
