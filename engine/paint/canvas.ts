@@ -289,7 +289,9 @@ export class CanvasPainter {
     const now = !lift && (whole || gesture || it.busy)
     const waiting = opening || zooming || dragging
     const room = this.#memoryOf(seen)
-    if (this.#straight!.draw(canvas, { ...view, box }, color, room, waiting || lift ? null : now)) return
+    const changed = this.#harmed === start
+    if (this.#straight!.draw(canvas, { ...view, box }, color, room, waiting || lift ? null : now, changed))
+      return
     this.unfinished =
       waiting ||
       !tiles.fill(page.key, scale, box, start + budget, now, this.#tilePainter!.of(page, scale, color))

@@ -26,26 +26,32 @@ export class Straight {
     readonly tilePainter: TilePainter,
   ) {}
 
-  /** Answers whether the view is painted; `now`: what changed must show at once, null: nothing is mended now. */
+  /**
+   * Answers whether the view is painted; `now`: what changed must show at once, null: nothing is mended now. `changed`:
+   * something on the page did since the last frame.
+   */
   draw(
     canvas: Canvas,
     view: View,
     color: Float32Array,
     room: PixelRoom | null,
     now: boolean | null,
+    changed: boolean,
   ): boolean {
     const { page, scale, box } = view
     const { painter, tiles, tilePainter } = this
     const wide =
+      changed &&
       now !== null &&
       room !== null &&
       tiles.shareDue(page.key, scale, box, now) > MOST &&
       !painter.it.scene(page).backdropsAt(box).length
     const owed = this.#owed
     const stays = !owed || (owed.page === page && owed.scale === scale && contains(box, owed.box))
-    const again = wide && (this.#wide || !!painter.it.steps.open) && stays
+    // a gesture goes on, and what needn't show at once counts only where it takes next to nothing
+    const straight = wide && (this.#wide || !now || painter.it.steps.open !== null) && stays
     this.#wide = wide
-    if (!again) {
+    if (!straight) {
       this.#owed = null
       // old pixels must not come back for a moment
       if (owed?.page === page && tiles.shareDue(page.key, owed.scale, owed.box, true)) {
