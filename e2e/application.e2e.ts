@@ -386,7 +386,10 @@ test('keys: the menu takes its own, text fields theirs, and the browser none', a
   await until('a new tab', async () => (await tabsOf()).length === 2)
   expect(await page!.locator('#typed').inputValue()).toBe('Rr')
   expect((await tabsOf())[1]!.title).toBe('New tab')
-  await (await app.frame('newtab')).waitForFunction(() => document.readyState === 'complete')
+  const newTab = await app.frame('newtab')
+  await newTab.locator('[data-recent]').waitFor()
+  await keyboard.press('ArrowDown')
+  await newTab.locator('[data-recent]:focus').waitFor()
   pressClosing(app.window, 'Control+W')
   await until('one tab', async () => (await tabsOf()).length === 1)
   // a key pressed at this very moment would go to the page that is just leaving

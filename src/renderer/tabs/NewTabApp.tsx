@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { intlLocale } from '../../shared/i18n/index.ts'
 import type { FolderRecord, ListedFile } from '../../shared/store/index.ts'
 import {
@@ -41,8 +41,9 @@ async function load({ workspace }: FilesBackend): Promise<Listed> {
 }
 
 /** Arrow keys walk the list and stop at its ends. */
-function walk(event: KeyboardEvent<HTMLElement>) {
-  if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
+function walk(event: KeyboardEvent) {
+  // the field beside them opens by the same keys
+  if (event.defaultPrevented || (event.key !== 'ArrowDown' && event.key !== 'ArrowUp')) return
   const rows = [...document.querySelectorAll<HTMLElement>('[data-recent]')]
   if (rows.length === 0) return
   event.preventDefault()
@@ -85,6 +86,12 @@ export function NewTabApp() {
     }
   }, [])
 
+  useEffect(() => {
+    // a page that has just opened has the keyboard, and nothing in it
+    addEventListener('keydown', walk)
+    return () => removeEventListener('keydown', walk)
+  }, [])
+
   const recents = listed?.recents ?? []
   const folders = listed?.folders ?? []
   const places: SelectOption[] = [
@@ -100,7 +107,7 @@ export function NewTabApp() {
   }
 
   return (
-    <main className="new-tab" onKeyDown={walk}>
+    <main className="new-tab">
       <div className="new-tab-page">
         <section className="new-tab-make">
           <fieldset aria-label={t('New file')}>
