@@ -88,6 +88,15 @@ test('words that are selected change alone', async () => {
   await fill.press('Enter')
   expect((await read(page, text!))?.fillPaints?.[0]?.color).toMatchObject({ r: 0 })
   await expect.poll(() => fill.inputValue()).toBe('FF0000')
+  // a style made of their colour is theirs alone too
+  await page.click('[data-styles-button="fill"]')
+  await page.click('[aria-label="Create style"]')
+  await page.locator('[data-create-style] input').fill('Alarm')
+  await page.locator('[data-create-style] input').press('Enter')
+  await page.locator('[data-applied-style="Alarm"]').waitFor()
+  const styled = await read(page, text!)
+  expect(styled?.textData?.styleOverrideTable?.[0]?.styleIdForFill?.guid).toBeTruthy()
+  expect(styled?.styleIdForFill?.guid).toBeFalsy()
   // the layer as a whole has both sizes
   await app.window.keyboard.press('Escape')
   await expect.poll(() => size.getAttribute('placeholder')).toBe('Mixed')
