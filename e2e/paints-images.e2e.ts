@@ -42,6 +42,7 @@ test('pictures fill the selected shapes, the next one is put down by hand, then 
     { type: 'ROUNDED_RECTANGLE', transform: at(0, 0), fillPaints: [hex('#cccccc')] },
   ])
   const files = [await picture(editor, 'first.png', 200, 100), await picture(editor, 'second.png', 400, 200)]
+  files.push(files[0]!)
   const choosing = app.window.waitForEvent('filechooser')
   await editor.click(350, 500)
   await page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), box!)
@@ -56,7 +57,15 @@ test('pictures fill the selected shapes, the next one is put down by hand, then 
   const placed = await page.evaluate(() => window.__quorixEditor!.engine.getSelection().refs)
   expect(placed).toHaveLength(1)
   expect((await read(page, placed[0]!))?.size).toEqual({ x: 100, y: 50 })
-  expect(await page.locator('.image-placer').count()).toBe(0)
+  // the canvas moves under the last one, which goes with the choice of another tool
+  const camera = () => page.evaluate(() => window.__quorixEditor!.engine.getCamera().y)
+  const before = await camera()
+  await app.window.mouse.wheel(0, 60)
+  await until('the canvas to move', async () => (await camera()) < before)
+  await app.window.mouse.wheel(0, -60)
+  await until('the canvas to move back', async () => (await camera()) === before)
+  await app.window.keyboard.press('v')
+  await page.waitForSelector('.image-placer', { state: 'detached' })
 
   // the middle of a wide picture fills the square: cropping starts from just that
   await page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), box!)

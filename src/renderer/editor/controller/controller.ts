@@ -135,7 +135,9 @@ export class EditorController {
     this.#canvas?.focus({ preventScroll: true })
   }
 
+  /** Whoever takes another tool doesn't want to put down the pictures that still wait. */
   setTool(tool: EngineToolName): void {
+    if (this.ui.get().placingImages) this.ui.set({ placingImages: null })
     if (this.tools.has(tool)) this.engine.setTool(tool)
   }
 

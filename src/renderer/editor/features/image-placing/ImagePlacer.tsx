@@ -35,8 +35,18 @@ function Placing({ image, queue }: { image: ImportedImage; queue: readonly Impor
       event.stopImmediatePropagation()
       ed.ui.set({ placingImages: null })
     }
+    // the place for a picture may be out of sight
+    const onWheel = (event: WheelEvent) => {
+      event.preventDefault()
+      ed.canvas?.dispatchEvent(new WheelEvent('wheel', event))
+    }
+    const { current } = area
     window.addEventListener('keydown', onKeyDown, { capture: true })
-    return () => window.removeEventListener('keydown', onKeyDown, { capture: true })
+    current?.addEventListener('wheel', onWheel, { passive: false })
+    return () => {
+      window.removeEventListener('keydown', onKeyDown, { capture: true })
+      current?.removeEventListener('wheel', onWheel)
+    }
   }, [ed])
 
   const pointOf = (event: React.PointerEvent): Point => {
