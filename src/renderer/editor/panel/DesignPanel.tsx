@@ -56,6 +56,7 @@ export function RightPanel() {
     <div
       className="design-panel"
       data-panel="right"
+      data-mode={useUi((ui) => ui.mode)}
       onClick={onClick}
       onPointerDownCapture={hurry}
       onKeyDownCapture={hurry}
