@@ -46,8 +46,13 @@ test('a day with files by mouse, with the store dying in between', async () => {
 
   await choose(home, item(home, 'Untitled'), 'Rename')
   await app.window.keyboard.type('Poster')
-  await app.window.keyboard.press('Enter')
+  // a click into another field ends it, and keeps the keyboard there
+  const search = home.getByRole('searchbox').first()
+  await search.click()
   await lists(home, 'Poster')
+  await app.window.keyboard.type('Nothing')
+  await home.getByText('No results').waitFor()
+  await search.fill('')
   await item(home, 'Poster').hover()
   await item(home, 'Poster').getByRole('button', { name: 'Star' }).click()
   await home.locator('.home-sidebar section').filter({ hasText: 'Starred' }).getByText('Poster').waitFor()
@@ -70,7 +75,6 @@ test('a day with files by mouse, with the store dying in between', async () => {
   await home.getByText('Trash is empty').waitFor()
 
   // the search folds accents and finds folders too
-  const search = home.getByRole('searchbox').first()
   await search.pressSequentially('cizim')
   await lists(home, 'Çizimler')
   await search.fill('POST')

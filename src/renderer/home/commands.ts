@@ -190,7 +190,8 @@ export async function createFolder(browser: Browser, name: string, parentId: str
 
 export async function renameItem(browser: Browser, item: HomeItem, name: string | null): Promise<void> {
   browser.set({ renaming: null })
-  browser.focusItem(item.id)
+  // a click that ended it may have been meant for another field
+  requestAnimationFrame(() => document.activeElement === document.body && browser.focusItem(item.id))
   if (name === null || !name.trim()) return
   const { live } = browser.shown
   // the old name must not come back for a moment
