@@ -109,8 +109,15 @@ test('a drop imports what it can and tells the rest once', async () => {
   }, bytes)
   await home.getByText('Only .fig files can be imported').waitFor()
   await home.getByText('Imported 3 files').waitFor()
+  // beside the list nothing takes a file: a browser would open it in a window of its own
+  const hand = await app.window.context().newCDPSession(app.window)
+  const data = { items: [], files: [saved], dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await hand.send('Input.dispatchDragEvent', { type, x: 400, y: 60, data })
   // a copy keeps the name that its file had
   await until('the imported files', async () => (await cards().filter({ hasText: 'Source' }).count()) === 3)
+  const pages = app.browser.contexts().flatMap((context) => context.pages())
+  expect(pages.filter((page) => page.url().startsWith('file:'))).toEqual([])
 })
 
 test('a file that was imported from the menu bar is shown where it lies', async () => {

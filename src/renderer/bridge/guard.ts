@@ -15,6 +15,16 @@ export function guardPage(start: BridgeStart, line: Line, previews: Previews | n
   afterPage('wheel', (event) => {
     if (event.ctrlKey) event.preventDefault()
   })
+  // what nobody takes would be opened in place of the page
+  for (const type of ['dragover', 'drop'] as const) {
+    afterPage(type, (event) => {
+      const { dataTransfer } = event
+      const isText = isEditable(event.target) && !dataTransfer?.types.includes('Files')
+      if (event.defaultPrevented || isText) return
+      event.preventDefault()
+      if (dataTransfer) dataTransfer.dropEffect = 'none'
+    })
+  }
   afterPage('contextmenu', (event) => {
     if (event.defaultPrevented || isEditable(event.target)) return
     event.preventDefault()
