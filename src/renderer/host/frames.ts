@@ -16,6 +16,7 @@ export function placeFrame(frame: FrameState) {
     frames.set(frame.id, own)
   }
   const { zoom } = frame
+  document.documentElement.style.setProperty('--zoom', String(zoom))
   Object.assign(own.element.style, {
     zoom: String(zoom),
     left: `${frame.x / zoom}px`,

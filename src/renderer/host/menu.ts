@@ -32,7 +32,9 @@ export function showMenu(
     if (event.target === veil) close(null)
   })
   document.body.append(veil)
-  openList(menu.items, { left: menu.x, top: menu.y, right: menu.x, bottom: menu.y }, false)
+  const zoom = Number(getComputedStyle(veil).zoom) || 1
+  const [x, y] = [menu.x / zoom, menu.y / zoom]
+  openList(menu.items, { left: x, top: y, right: x, bottom: y }, false)
 }
 
 function close(pick: string | null) {
@@ -44,6 +46,7 @@ function close(pick: string | null) {
   finish = () => {}
 }
 
+/** `beside` is in the veil's own units, which grow with the interface. */
 function openList(
   items: MenuItemData[],
   beside: { left: number; top: number; right: number; bottom: number },
@@ -73,11 +76,12 @@ function openList(
   veil?.append(box)
 
   const { offsetWidth: width, offsetHeight: height } = box
-  const right = beside.right + width > innerWidth - EDGE
-  const below = beside.top + height > innerHeight - EDGE
+  const { clientWidth = 0, clientHeight = 0 } = veil ?? {}
+  const right = beside.right + width > clientWidth - EDGE
+  const below = beside.top + height > clientHeight - EDGE
   const x = right ? beside.left - width : beside.right
-  const y = below ? (submenu ? innerHeight - EDGE - height : beside.bottom - height) : beside.top
-  box.style.left = `${Math.max(EDGE, Math.min(x, innerWidth - EDGE - width))}px`
+  const y = below ? (submenu ? clientHeight - EDGE - height : beside.bottom - height) : beside.top
+  box.style.left = `${Math.max(EDGE, Math.min(x, clientWidth - EDGE - width))}px`
   box.style.top = `${Math.max(EDGE, y)}px`
   lists.push(list)
 }
@@ -133,14 +137,12 @@ function highlight(list: OpenList, index: number, byPointer = false) {
 function openSubmenu(list: OpenList, index: number): boolean {
   const item = list.items[index]
   if (!item?.submenu || item.enabled === false) return false
-  const row = list.rows[index]!.getBoundingClientRect()
-  const box = list.box.getBoundingClientRect()
-  const pad = Number.parseFloat(getComputedStyle(list.box).paddingTop)
-  openList(
-    item.submenu,
-    { left: box.left, right: box.right, top: row.top - pad, bottom: row.bottom + pad },
-    true,
-  )
+  const { box, rows } = list
+  const row = rows[index]!
+  // its first line stands beside the row
+  const top = box.offsetTop + row.offsetTop - box.scrollTop - rows[0]!.offsetTop
+  const left = box.offsetLeft
+  openList(item.submenu, { left, right: left + box.offsetWidth, top, bottom: top }, true)
   return true
 }
 
