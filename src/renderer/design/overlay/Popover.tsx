@@ -4,6 +4,7 @@ import { useT } from '../../boot/locale.ts'
 import { IconButton } from '../basic/Button.tsx'
 import { cx } from '../cx.ts'
 import { useDismiss } from './dismiss.ts'
+import { cycleTab } from './focus.tsx'
 import { startHeaderDrag } from './header-drag.ts'
 import { type Align, place, type Rect, type Side, viewOf } from './place.ts'
 import './Popover.css'
@@ -199,7 +200,10 @@ function useOpeningFocus(panel: RefObject<HTMLElement | null>, { document }: Win
     if (!enabled || !element) return
     if (!element.contains(document.activeElement))
       (element.querySelector<HTMLElement>('[data-autofocus]') ?? element).focus({ preventScroll: true })
+    const onKeyDown = (event: KeyboardEvent) => cycleTab(event, element)
+    element.addEventListener('keydown', onKeyDown)
     return () => {
+      element.removeEventListener('keydown', onKeyDown)
       const { activeElement } = document
       const lost = activeElement === document.body || element.contains(activeElement)
       if (lost && before?.isConnected) before.focus({ preventScroll: true })

@@ -26,6 +26,19 @@ export function focusOpener(opener: HTMLElement | null): void {
     opener.focus({ preventScroll: true })
 }
 
+/** Lets Tab go round inside a container: what stands behind it in the page is not what follows. */
+export function cycleTab(event: KeyboardEvent, container: HTMLElement): void {
+  if (event.key !== 'Tab' || event.defaultPrevented) return
+  const stops = focusables(container)
+  const last = stops.at(-1)
+  if (!stops[0] || !last) return event.preventDefault()
+  const at = container.ownerDocument.activeElement
+  if (event.shiftKey ? at === stops[0] || at === container : at === last) {
+    event.preventDefault()
+    ;(event.shiftKey ? last : stops[0]).focus()
+  }
+}
+
 interface FocusScopeOptions {
   /** Tab stays inside. */
   trap?: boolean
@@ -53,17 +66,7 @@ export function useFocusScope(
       element
     first.focus({ preventScroll: true })
 
-    const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key !== 'Tab' || event.defaultPrevented) return
-      const stops = focusables(element)
-      const last = stops.at(-1)
-      if (!stops[0] || !last) return event.preventDefault()
-      const at = doc.activeElement
-      if (event.shiftKey ? at === stops[0] || at === element : at === last) {
-        event.preventDefault()
-        ;(event.shiftKey ? last : stops[0]).focus()
-      }
-    }
+    const onKeyDown = (event: KeyboardEvent) => cycleTab(event, element)
     // a field that gives its focus up leaves it to nobody, and the next key would miss the container
     const onFocusOut = (event: FocusEvent) => {
       if (event.relatedTarget) return
