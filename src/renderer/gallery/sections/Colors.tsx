@@ -52,7 +52,9 @@ export function Colors() {
         <Swatch color="#000000" mixed />
       </Row>
       <Row title="field">
-        <div style={{ display: 'grid', gridTemplateColumns: 'repeat(4, 168px)', gap: 12 }}>
+        <div
+          style={{ display: 'grid', width: '100%', gridTemplateColumns: 'repeat(auto-fill, 168px)', gap: 12 }}
+        >
           <ColorInput label={t('Fill')} color={hex} onColor={setHex} {...field} />
           <ColorInput label={t('Fill')} color={MIXED} {...field} opacity={MIXED} onColor={setHex} />
           <ColorInput
