@@ -47,6 +47,8 @@ interface ColorFieldsProps {
 export function ColorFields({ edit, model, onModel, variables = [], onPickVariable }: ColorFieldsProps) {
   const t = useT()
   const { color, hsv } = edit
+  // beside three numbers there is no room for more
+  const isHex = !['rgb', 'hsl', 'hsb'].includes(model)
   return (
     <div className="ds-picker-row">
       <Select
@@ -82,7 +84,7 @@ export function ColorFields({ edit, model, onModel, variables = [], onPickVariab
                 onCancel={edit.revert}
               />
             ))}
-            {!['rgb', 'hsl', 'hsb'].includes(model) && (
+            {isHex && (
               <CommitText
                 upper
                 label={t('Hex')}
@@ -94,7 +96,7 @@ export function ColorFields({ edit, model, onModel, variables = [], onPickVariab
                 }}
               />
             )}
-            {variables.length > 0 && onPickVariable && (
+            {isHex && variables.length > 0 && onPickVariable && (
               <MenuButton
                 label={t('Color variables')}
                 tooltip
