@@ -10,9 +10,9 @@ import { matrixOf, type Tiles, type View } from './tiles.ts'
 const MOST = 0.5
 
 /**
- * Where the processor draws, steps that follow each other and change most of the view are painted straight onto the
- * canvas: copying pixels there from tiles takes as long as painting a thousand small layers. The tiles catch up as soon
- * as a frame needs them.
+ * Where the processor draws, steps that change most of the view are painted straight onto the canvas: copying pixels
+ * there from tiles takes as long as painting a thousand small layers. The tiles catch up in the first frame in which
+ * the page rests, so this is for steps that others follow, and for layers that are painted twice in next to no time.
  */
 export class Straight {
   /** The last frame changed most of the view too. */
@@ -48,7 +48,7 @@ export class Straight {
       !painter.it.scene(page).backdropsAt(box).length
     const owed = this.#owed
     const stays = !owed || (owed.page === page && owed.scale === scale && contains(box, owed.box))
-    // a gesture goes on, and what needn't show at once counts only where it takes next to nothing
+    // an open step goes on; without `now`, a share is only due where painting takes next to nothing
     const straight = wide && (this.#wide || !now || painter.it.steps.open !== null) && stays
     this.#wide = wide
     if (!straight) {

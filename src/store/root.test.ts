@@ -383,9 +383,9 @@ test('a file whose document is lost still shows its newest sound version', async
   }
 })
 
-test('a full disk keeps nobody from reading and deleting', async () => {
+test('a full disk keeps nobody from reading and deleting', async ({ skip }) => {
   const disk = smallDisk(8)
-  if (!disk) return
+  if (!disk) return skip('it takes the right to mount a disk')
   try {
     const first = await open(disk.path)
     const { fileKey } = await first.workspace.createFile({ name: 'Plan' })

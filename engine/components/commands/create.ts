@@ -6,7 +6,6 @@ import {
   variantSpecs,
 } from '../../../src/shared/components/variants.ts'
 import { type ComponentPropDef, keysBetween } from '../../../src/shared/schema/index.ts'
-
 import { movable, needSome } from '../../commands/arrange.ts'
 import { makeRoom, VARIANT_GAP } from '../../commands/aside.ts'
 import { type Args, command } from '../../commands/command.ts'
