@@ -1,7 +1,7 @@
 // The design panel over 1,000 selected layers: what one step of each field that people drag costs the page.
 import type { Frame, Page } from 'playwright-core'
 import { type Application, startApplication } from '../../e2e/application.ts'
-import { openEditor } from '../../e2e/editor.ts'
+import { type EditorHands, openEditor } from '../../e2e/editor.ts'
 import { layer } from '../../e2e/panel.ts'
 import { clockOf, traceFrames } from './_frames.ts'
 import { shown } from './_hands.ts'
@@ -85,16 +85,28 @@ const FIELDS: Record<string, Field> = {
   padding: { drawing: 'chips', label: 'Horizontal padding' },
 }
 
-async function select(page: Frame, drawing: Field['drawing']) {
-  await page.waitForFunction(() => window.__quorixOpen?.firstFrame)
+/** Makes the layers and opens their file anew: what somebody selects by the thousand mostly came from a file. */
+async function select({ page, saved }: EditorHands, drawing: Field['drawing']) {
+  const opened = () => page.waitForFunction(() => window.__quorixOpen?.firstFrame)
+  await opened()
   const each = Array.from({ length: LAYERS }, (_, at) => DRAWINGS[drawing](at))
+  await page.evaluate((nodeChanges) => {
+    const { engine } = window.__quorixEditor!
+    if (engine.applyChanges({ nodeChanges } as never, 'user') !== 0) throw new Error('not made')
+  }, each.flat())
+  await saved()
+  await page.evaluate(() => {
+    delete window.__quorixOpen
+    location.reload()
+  })
+  await opened()
   await page.evaluate(
-    ([nodeChanges, refs]) => {
+    (refs) => {
       const { engine } = window.__quorixEditor!
-      if (engine.applyChanges({ nodeChanges } as never, 'user') !== 0) throw new Error('not made')
+      engine.setCamera({ x: 0, y: 0, zoom: 1 })
       engine.setSelection(refs)
     },
-    [each.flat(), each.map(([first]) => first?.guid as string)] as const,
+    each.map(([first]) => first?.guid as string),
   )
   await page.waitForTimeout(REST_MS)
 }
@@ -187,8 +199,9 @@ export async function panelSteps(names = Object.keys(FIELDS)): Promise<Map<strin
   const steps = new Map<string, Steps>()
   try {
     for (const drawing of new Set(names.map((name) => FIELDS[name]!.drawing))) {
-      const { page } = await openEditor(app, drawing)
-      await select(page, drawing)
+      const editor = await openEditor(app, drawing)
+      const { page } = editor
+      await select(editor, drawing)
       const alike = names.filter((name) => FIELDS[name]!.drawing === drawing)
       for (const [name, ways] of await stepsOf(app, page, alike)) steps.set(name, ways)
     }

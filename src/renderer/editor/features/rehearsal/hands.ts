@@ -18,14 +18,14 @@ export function* actsOn(doc: Document, values: number, had: Set<string>): Genera
     had.add(name)
     const handle = field.querySelector('[data-ds-scrub-handle]')
     if (handle) yield* drag(handle, values)
-    yield* keys(input, values, '7')
+    yield* keys(input, values, ['7', '8'])
   }
   const color = doc.querySelector('[data-paints] [data-ds="ColorInput"]')
   const swatch = color?.querySelector('button')
   const text = color?.querySelector('input')
   if (!swatch || !text || had.has('color')) return
   had.add('color')
-  yield* keys(text, values, '336699')
+  yield* keys(text, values, ['336699', '993366'])
   yield () => swatch.click()
   const square = doc.querySelector('.ds-square')
   if (square) yield* drag(square, values)
@@ -44,17 +44,25 @@ function* drag(handle: Element, values: number): Generator<Act, void> {
   yield point(10, 'pointerup', 'mouseup', 'click', 'pointerout')
 }
 
-function* keys(input: HTMLInputElement, values: number, typed: string): Generator<Act, void> {
+/** Steps are many, entered values few. */
+const STEPS_PER_ENTRY = 4
+
+function* keys(input: HTMLInputElement, values: number, typed: readonly string[]): Generator<Act, void> {
   const press = (key: string) => () => {
     for (const type of ['keydown', 'keyup']) input.dispatchEvent(new KeyboardEvent(type, { key, ...BUBBLES }))
   }
   yield () => void input.dispatchEvent(new FocusEvent('focusin', BUBBLES))
   for (let i = 0; i < values; i++) yield press(i % 3 ? 'ArrowUp' : 'ArrowDown')
-  yield () => {
-    // past React, which overhears what scripts set
-    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(input, typed)
-    input.dispatchEvent(new Event('input', BUBBLES))
-  }
-  yield press('Enter')
   yield () => void input.dispatchEvent(new FocusEvent('focusout', BUBBLES))
+  for (let i = 0; i < values; i += STEPS_PER_ENTRY) {
+    yield () => void input.dispatchEvent(new FocusEvent('focusin', BUBBLES))
+    yield () => {
+      const value = typed[(i / STEPS_PER_ENTRY) % typed.length]
+      // past React, which overhears what scripts set
+      Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(input, value)
+      input.dispatchEvent(new Event('input', BUBBLES))
+    }
+    yield press('Enter')
+    yield () => void input.dispatchEvent(new FocusEvent('focusout', BUBBLES))
+  }
 }

@@ -2,16 +2,15 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 
 export const PAGE = '0:1'
 
-type Layer = Omit<NodeRecord, 'name'>
-
 const key = (at: number) => String.fromCharCode(40 + Math.floor(at / 80), 40 + (at % 80))
 const place = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
 const fill = (r: number) => [
-  { type: 'SOLID' as const, color: { r, g: 0, b: 0, a: 1 }, opacity: 1, visible: true },
+  { type: 'SOLID' as const, color: { r, g: 0.3, b: 0.7, a: 1 }, opacity: 1, visible: true },
 ]
-const shape = (guid: string, parent: string, position: string, x: number, y: number): Layer => ({
+const shape = (guid: string, parent: string, position: string, x: number, y: number): NodeRecord => ({
   guid,
   type: 'ROUNDED_RECTANGLE',
+  name: 'Longer than the layer',
   parentIndex: { guid: parent, position },
   size: { x: 16, y: 16 },
   transform: place(x, y),
@@ -19,7 +18,7 @@ const shape = (guid: string, parent: string, position: string, x: number, y: num
 })
 
 /** Between them they have the fields that many layers are worked with. */
-export const KINDS: ((at: number) => Layer[])[] = [
+export const KINDS: ((at: number) => NodeRecord[])[] = [
   // each with a size, a radius and a colour of its own, and not all in whole pixels
   (at) => [
     {

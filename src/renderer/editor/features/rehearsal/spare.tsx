@@ -13,7 +13,7 @@ const SIDE = 200
 const FEW = 5
 const MANY = 150
 /** Of each way to change a field: code is compiled for speed once it went over so many layers. */
-const VALUES = 7
+const VALUES = 24
 /** React works off what one event changed in as many microtasks. */
 const FOLLOW_UPS = 8
 
@@ -86,24 +86,21 @@ async function follow(act: Act) {
   for (let i = 0; i < FOLLOW_UPS; i++) await null
 }
 
-/** Half of the layers come from a file, half are made in the editor: their records are of different kinds. */
+/**
+ * Half of the layers come from a file, half are made in the editor: their records are of different kinds. Each is
+ * just what a real one is, since a field more or less makes another kind.
+ */
 function load(engine: Engine, count: number) {
   const layers = KINDS.flatMap((layersOf) => Array.from({ length: count }, (_, at) => layersOf(at)))
-  const changes = (half: number) =>
-    layers
-      .filter((_, at) => at % 2 === half)
-      .flat()
-      .map((layer) => ({ ...layer, name: 'Longer than the layer', phase: 'CREATED' as const }))
+  const half = (which: number) => layers.filter((_, at) => at % 2 === which).flat()
   const nodeChanges = [
-    { guid: '0:0', phase: 'CREATED' as const, type: 'DOCUMENT' as const },
-    {
-      ...{ guid: PAGE, phase: 'CREATED' as const, type: 'CANVAS' as const },
-      parentIndex: { guid: '0:0', position: '!' },
-    },
-    ...changes(0),
+    { guid: '0:0', type: 'DOCUMENT' as const },
+    { guid: PAGE, type: 'CANVAS' as const, parentIndex: { guid: '0:0', position: '!' } },
+    ...half(0),
   ]
   engine.loadKiwi(encodeMessage(messageToKiwi({ nodeChanges })))
-  engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges: changes(1) }, 'user')
+  const made = half(1).map((layer) => ({ ...layer, phase: 'CREATED' as const }))
+  engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges: made }, 'user')
 }
 
 /** As much of a window as overlays ask for. */
