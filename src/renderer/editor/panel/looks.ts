@@ -2,7 +2,7 @@ import type { NodeRecord } from '../../../../engine/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { isGroup } from '../controller/geometry.ts'
 import { percentOf } from './appearance/AppearanceSection.tsx'
-import { CORNERS, commonRadius, cornerOf } from './appearance/corners.ts'
+import { CORNERS, commonRadius, cornerOf, cornersDiffer, RADIUS_FIELDS } from './appearance/corners.ts'
 import { spreadBlocker } from './effects/model.ts'
 import { parentOf } from './hooks.ts'
 import { lineGapOf } from './layout/AutoLayoutRows.tsx'
@@ -48,7 +48,11 @@ const spacing: Look = (layers, ed) => spacingText(ed, layers) ?? UNKNOWN
 const padding = (side: PaddingSide) => number((node) => paddingOf(node)[side])
 const [left, top, right, bottom] = [padding('left'), padding('top'), padding('right'), padding('bottom')]
 const lineGap = number(lineGapOf)
-const radii = [commonRadius, ...CORNERS.map((corner) => number((node) => cornerOf(node, corner)))]
+const radii = [
+  commonRadius,
+  cornersDiffer,
+  ...CORNERS.map((corner) => number((node) => cornerOf(node, corner))),
+]
 const weights = [weightOf, ...SIDE_KEYS.map((side) => (node: NodeRecord) => sideWeight(node, side))].map(
   number,
 )
@@ -81,8 +85,7 @@ export const LOOKS: Readonly<Record<string, Partial<Record<string, readonly Look
   'layout.spacing': { visible: [spacing], transform: [spacing], size: [spacing] },
   appearance: {
     opacity: [number(percentOf)],
-    cornerRadius: radii,
-    ...Object.fromEntries(CORNERS.map((corner) => [corner, radii])),
+    ...Object.fromEntries(RADIUS_FIELDS.map((field) => [field, radii])),
   },
   stroke: { strokeWeight: weights },
   effects: { fillPaints: [spreadBlocker] },

@@ -4,7 +4,7 @@ import { SPACING_FIELDS } from '../../../shared/schema/index.ts'
 import { sameData } from '../controller/canvas-facades.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { type External, keyOf, nodesSource, useEditor, useExternal } from '../controller/hooks.ts'
-import { CORNERS } from './appearance/corners.ts'
+import { RADIUS_FIELDS } from './appearance/corners.ts'
 import { LOOKS, type Look, UNKNOWN } from './looks.ts'
 import { isInstanceLayer } from './sections.ts'
 
@@ -24,7 +24,7 @@ const SHOWN: Readonly<Record<string, readonly (keyof NodeRecord)[]>> = {
   'layout.grid': ['size', ...SPACING_FIELDS],
   'layout.padding': PADDING_FIELDS,
   'layout.spacing': ['visible', 'transform', 'size'],
-  appearance: ['visible', 'opacity', 'cornerRadius', ...CORNERS],
+  appearance: ['visible', 'opacity', ...RADIUS_FIELDS],
   mask: [],
   typography: [],
   fill: ['fillPaints'],

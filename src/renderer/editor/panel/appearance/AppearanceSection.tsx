@@ -41,6 +41,7 @@ import {
   commonRadius,
   cornerFields,
   cornerOf,
+  cornersDiffer,
   eachCorner,
   hasCorners,
   hasRadius,
@@ -65,7 +66,7 @@ export function AppearanceSection({ nodes }: Props) {
   const visible = common(nodes, (node) => node.visible !== false)
   const corners = nodes.every(hasCorners)
   const round = nodes.every(hasRadius)
-  const differ = corners && nodes.some((node) => node.rectangleCornerRadiiIndependent === true)
+  const differ = corners && cornersDiffer(nodes)
   // corners that differ show, unless they were put away for these layers
   const individual = asked?.open === true || (differ && asked?.layers !== keyOf(refs))
   const all = (type: string) => nodes.every((node) => node.type === type)

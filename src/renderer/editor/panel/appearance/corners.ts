@@ -20,6 +20,13 @@ const CORNER_BIT: Record<Corner, number> = {
   rectangleBottomLeftCornerRadius: 8,
 }
 const ALL_CORNERS = 15
+/** All that a radius is written to: a layer's first one gives it every one of these. */
+export const RADIUS_FIELDS = [
+  'cornerRadius',
+  ...CORNERS,
+  'rectangleCornerRadiiIndependent',
+  'invertedCornerMask',
+] as const
 
 const FOUR_CORNERED = new Set(['RECTANGLE', 'ROUNDED_RECTANGLE', 'FRAME', 'SYMBOL', 'INSTANCE', 'SECTION'])
 const ROUNDED = new Set(['STAR', 'REGULAR_POLYGON', 'VECTOR', 'BOOLEAN_OPERATION'])
@@ -81,6 +88,10 @@ export function eachCorner(node: NodeRecord, start: NodeRecord, next: (radius: n
     invertedCornerMask: radii.reduce((mask, radius, at) => (radius < 0 ? mask | (1 << at) : mask), 0),
   }
 }
+
+/** Whether some layer's corners have radii of their own. */
+export const cornersDiffer = (nodes: readonly NodeRecord[]): boolean =>
+  nodes.some((node) => node.rectangleCornerRadiiIndependent === true)
 
 export function cornerFields(node: NodeRecord, changed: Corner, value: number): Fields {
   const four = hasCorners(node)
