@@ -332,6 +332,13 @@ test('a second start hands its link over and leaves', async () => {
   )
   expect(await links).toEqual({ key: 'abcdef123', link })
   expect((await app.state()).windows[0].shown).toBe('home')
+
+  // so does one that was copied here
+  const [poster] = await tabsOf()
+  await expect(
+    startApplication({ userData: app.userData, args: [`quorixv2://file/${poster!.fileKey}`] }),
+  ).rejects.toThrow('The application ended')
+  await until('the file in front', async () => (await app.state()).windows[0].shown !== 'home')
 })
 
 test('files go to the disk and come back, also through a second start', async () => {

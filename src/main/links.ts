@@ -1,13 +1,25 @@
-import { keyFromLink } from '../shared/sharedLink.ts'
+import { intentFromLink, isOwnLink, keyFromLink, localFileOf } from '../shared/sharedLink.ts'
 import type { Shell } from './shell.ts'
+import { openFile } from './tabs/opening.ts'
 
 /** Opens what a link of the application names. Sign-in links belong to the sign-in. */
 export function openLink(shell: Shell, url: string) {
-  if (!url.startsWith('quorix:') || url.startsWith('quorix://auth/')) return
-  const key = keyFromLink(url)
+  if (!isOwnLink(url) || url.startsWith('quorix://auth/')) return
+  const local = localFileOf(url)
+  const key = local ?? keyFromLink(url)
   if (!key) return
   shell.gate.whenOpen(`link:${key}`, () => {
     shell.windows.front?.win.focus()
-    shell.windows.front?.tabs.openSharedLink(key, url)
+    if (local) void openLocalFile(shell, local, intentFromLink(url).nodeId)
+    else shell.windows.front?.tabs.openSharedLink(key, url)
   })
+}
+
+async function openLocalFile(shell: Shell, fileKey: string, nodeId?: string) {
+  const tabs = shell.windows.front?.tabs
+  const state = await tabs?.files.state(fileKey)
+  // Home shows it in Trash, or says that it is gone
+  if (state === 'gone') tabs?.goHome(fileKey)
+  else if (tabs)
+    openFile(tabs, { fileKey, title: typeof state === 'object' ? state.name : undefined, nodeId })
 }

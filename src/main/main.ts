@@ -2,6 +2,7 @@
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { setFlagsFromString } from 'node:v8'
+import { isOwnLink } from '../shared/sharedLink.ts'
 import { startFonts } from './fonts/index.ts'
 import { registerIpc } from './ipc.ts'
 import { isFigFile, launch, settingOf } from './launch.ts'
@@ -90,7 +91,7 @@ setFlagsFromString('--no-sparkplug')
 /** What the system hands over: links of ours, and files to open. */
 function takeArguments(given: string[]) {
   for (const arg of given) {
-    if (arg.startsWith('quorix:')) openLink(shell, arg)
+    if (isOwnLink(arg)) openLink(shell, arg)
     else if (isFigFile(arg)) gate.whenOpen(`file:${arg}`, () => void openFigFile(arg))
   }
 }

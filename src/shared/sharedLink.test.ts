@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { intentFromLink, intentQuery, keyFromLink } from './sharedLink.ts'
+import { intentFromLink, intentQuery, keyFromLink, localFileOf } from './sharedLink.ts'
 
 test.each([
   ['https://example.test/f/abc_DEF-1?m=dev', 'abc_DEF-1'],
@@ -9,6 +9,15 @@ test.each([
   ['https://example.test/', null],
 ])('the key of %s', (link, key) => {
   expect(keyFromLink(link)).toBe(key)
+})
+
+test.each([
+  ['quorixv2://file/F000000000000000000001', 'F000000000000000000001'],
+  ['quorix://file/F000000000000000000001?node-id=1-2', 'F000000000000000000001'],
+  ['quorixv2://file/../F000000000000000000001', null],
+  ['quorix://open?key=abcdef', null],
+])('the local file of %s', (link, key) => {
+  expect(localFileOf(link)).toBe(key)
 })
 
 test('an intent survives its way through an address', () => {

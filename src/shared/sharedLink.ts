@@ -1,3 +1,5 @@
+import { isFileKey } from './store/records.ts'
+
 /** Links to shared files: whose key they carry, and what the opened file is to show. */
 export interface OpenIntent {
   nodeId?: string
@@ -13,6 +15,15 @@ export function keyFromLink(link: string): string | null {
   const text = link.trim()
   const found = /\/f\/([A-Za-z0-9_-]+)/.exec(text)?.[1] ?? /[?&]key=([A-Za-z0-9_-]+)/.exec(text)?.[1] ?? text
   return KEY.test(found) ? found : null
+}
+
+/** Whether a link is for this application to open. Home's copied links keep the name that its folder has. */
+export const isOwnLink = (link: string): boolean => /^quorix(?:v2)?:/.test(link)
+
+/** The key of a file in this workspace, from a link that was copied here. */
+export function localFileOf(link: string): string | null {
+  const key = /^quorix(?:v2)?:\/\/file\/([^/?#]+)/.exec(link)?.[1]
+  return isFileKey(key) ? key : null
 }
 
 export function intentFromLink(link: string): OpenIntent {
