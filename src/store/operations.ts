@@ -132,13 +132,17 @@ export class FileOperationsOnDisk implements FileOperations {
     const { ws, documents, clock } = this.parts
     const head = await documents.snapshots.compactedHead(fileKey).catch(async (error) => {
       // what can't be opened any more goes on as a copy of what is left of it
-      const version = error?.code === 'corrupt' && (await documents.versions.newestReadable(fileKey))
-      if (!version) throw error
-      return version
+      const left = error?.code === 'corrupt' && (await documents.remains(fileKey))
+      if (!left) throw error
+      return left
     })
     const source = ws.getMeta(fileKey)
     const copyKey = newFileKey()
-    await this.#copyDocument(copyKey, head)
+    if ('path' in head) await this.#copyDocument(copyKey, head)
+    else {
+      const nextLocal = 1 + highestCounter(head, documents.files.deviceOrdinal)
+      await documents.files.create(copyKey, withNewAssetIdentity(head), { nextLocal })
+    }
     const folderId = ws.isFolderTrashed(source.folderId) ? null : source.folderId
     const named = typeof options?.name === 'string' && options.name.trim().slice(0, LONGEST_COPY_NAME)
     const editorType = options?.editorType ? cleanEditorType(options.editorType) : source.editorType

@@ -16,8 +16,8 @@ import {
   SchemaCodec,
   writeBinarySchema,
 } from '../shared/schema/index.ts'
-import type { OpenedFile, StoreRepositories } from '../shared/store/index.ts'
-import { encodeFrame, encodeHeader } from './disk/journal.ts'
+import type { FileMeta, OpenedFile, StoreRepositories } from '../shared/store/index.ts'
+import { encodeFrame, encodeHeader, HEADER_SIZE } from './disk/journal.ts'
 import { sha1Of } from './disk/schemas.ts'
 import { SegmentWriter } from './disk/segment-writer.ts'
 import { readPackedSnapshot } from './disk/snapshot-file.ts'
@@ -270,6 +270,25 @@ test.each<[string, (path: (name: string) => string) => Promise<unknown>, string[
     { fellBackTo: null },
   ],
   [
+    'a damaged change in the middle',
+    async (path) => {
+      const bytes = await readFile(path(TAIL))
+      bytes[HEADER_SIZE + 30]! ^= 1
+      await writeFile(path(TAIL), bytes)
+    },
+    ['1', '2', '3', '4', '6'],
+    { droppedFrames: 1 },
+  ],
+  [
+    'a truncated snapshot and a lost journal',
+    async (path) => {
+      await truncate(path(HEAD), 900)
+      await rm(path('journal-000000000003.log'))
+    },
+    ['1', '2', '5', '6'],
+    { fellBackTo: 'previous', droppedFrames: 2 },
+  ],
+  [
     'a truncated snapshot',
     (path) => truncate(path(HEAD), 900),
     ['1', '2', '3', '4', '5', '6'],
@@ -363,6 +382,7 @@ test('a file whose document is lost still shows its newest sound version', async
   const editor = await edit(files, fileKey)
   await editor.draw('kept')
   await files.createVersion(fileKey, { title: 'Good' })
+  await editor.draw('later')
   await store.shutdown()
   const dir = join(workspaceDir, 'files', fileKey)
   for (const name of await readdir(dir)) if (name.startsWith('snapshot-')) await rm(join(dir, name))
@@ -373,13 +393,13 @@ test('a file whose document is lost still shows its newest sound version', async
   await expect(again.files.open(fileKey, { mode: 'edit' })).rejects.toMatchObject({ code: 'corrupt' })
 
   const [version] = await again.files.listVersions(fileKey)
-  const copies = [
-    await again.files.duplicateVersion(fileKey, version!.id),
-    await again.workspace.duplicateFile(fileKey),
+  const copies: [FileMeta, string[]][] = [
+    [await again.files.duplicateVersion(fileKey, version!.id), ['kept', 'more']],
+    [await again.workspace.duplicateFile(fileKey), ['kept', 'later', 'more']],
   ]
-  for (const copy of copies) {
+  for (const [copy, expected] of copies) {
     await (await edit(again.files, copy.fileKey)).draw('more')
-    expect(layers(await again.files.open(copy.fileKey))).toEqual(['kept', 'more'])
+    expect(layers(await again.files.open(copy.fileKey))).toEqual(expected)
   }
 })
 

@@ -249,19 +249,20 @@ export function scanSegment(bytes: Uint8Array, expectSeq?: number, bodies = true
     frames,
     goodLength: at,
     badBytes: bytes.length - at,
-    droppedFrames: at < bytes.length ? countFrames(bytes, at + 1) : 0,
+    droppedFrames: at < bytes.length ? framesFrom(bytes, at + 1).length : 0,
   }
 }
 
-function countFrames(bytes: Uint8Array, from: number): number {
+/** Every sound frame from an offset on, whatever lies between them. */
+export function framesFrom(bytes: Uint8Array, from: number): FrameRecord[] {
   const buffer = asBuffer(bytes)
   const magic = Buffer.alloc(4)
   magic.writeUInt32LE(FRAME_MAGIC)
-  let count = 0
+  const frames: FrameRecord[] = []
   for (let at = buffer.indexOf(magic, from); at >= 0; ) {
-    const frame = readFrameAt(bytes, at)
-    if (frame) count++
+    const frame = readFrameAt(buffer, at)
+    if (frame) frames.push(frame)
     at = buffer.indexOf(magic, at + (frame?.size ?? 1))
   }
-  return count
+  return frames
 }

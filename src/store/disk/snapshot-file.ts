@@ -84,10 +84,14 @@ export class PackedSnapshot {
 export async function readPackedSnapshot(path: string, sha1?: string): Promise<PackedSnapshot> {
   const bytes = await readWhole(path)
   if (sha1 && sha1Of(bytes) !== sha1) throw new Error(`${path} is damaged`)
+  return packedSnapshot(bytes)
+}
+
+export function packedSnapshot(bytes: Uint8Array): PackedSnapshot {
   const { prelude, chunks } = readCanvasChunks(bytes)
   checkPrelude(prelude)
   const [schemaChunk, messageChunk] = chunks
-  if (!schemaChunk || !messageChunk) throw new Error(`${path} has no document`)
+  if (!schemaChunk || !messageChunk) throw new Error('a snapshot has a schema and a document')
   const key = sha1Of(schemaChunk)
   // a copy, or the far larger piece that it was unpacked into would be kept with it
   const schema = schemas.get(key) ?? new Uint8Array(decompressChunk(schemaChunk, CODECS).bytes)

@@ -34,6 +34,8 @@ export class Head {
   readonly segmentSchemas = new Map<string, string>()
   journalBytes = 0
   recovery: Recovery | null = null
+  /** Why the repaired document couldn't be written: it can be looked at, but nothing may build on it. */
+  unsaved: unknown = null
   /** What loading has read anyway, for the task that loaded. */
   fresh: { snapshot: PackedSnapshot | null; frames: FrameRecord[] } | null = null
 

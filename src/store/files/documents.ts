@@ -1,10 +1,17 @@
+import { readdir } from 'node:fs/promises'
+import { newDocumentMessage } from '../../shared/document/index.ts'
+import { decodeMessage, type Message } from '../../shared/schema/index.ts'
 import { type OpenedFile, type OpenOptions, StoreError } from '../../shared/store/index.ts'
+import { currentMessage, readSnapshotFile } from '../disk/snapshot-file.ts'
 import type { Owner } from '../server.ts'
 import { Appender } from './appends.ts'
 import { FileExtras } from './extras.ts'
 import { FileStore, type FileStoreParts, shuttingDown } from './file-store.ts'
+import { soundChanges } from './gap.ts'
 import { FileMaker } from './maker.ts'
+import { acrossGap } from './salvage.ts'
 import { Snapshots } from './snapshots.ts'
+import { segmentSeqOf } from './state.ts'
 import { VersionStore } from './version-store.ts'
 
 /** The workspace's documents: journals, snapshots, versions and what lies beside them, wired together. */
@@ -34,6 +41,20 @@ export class Documents {
       if (!(error instanceof StoreError) || error.code !== 'corrupt' || options.mode === 'edit') throw error
       return this.versions.openNewestReadable(fileKey)
     }
+  }
+
+  /** What is left of a file that can't be loaded: its newest sound version, and what was changed after it. */
+  async remains(fileKey: string): Promise<Message | null> {
+    const { dir } = this.store.actor(fileKey)
+    const version = await this.versions.newestReadable(fileKey)
+    const segments = (await readdir(dir)).filter((name) => segmentSeqOf(name) !== null).sort()
+    const later = await soundChanges({ dir, schemas: this.store.parts.schemas }, segments, version?.seq ?? 0)
+    if (!version && later.length === 0) return null
+    const start = version
+      ? currentMessage(await readSnapshotFile(version.path, version.sha1))
+      : newDocumentMessage({ thumbnail: true })
+    const changes = later.map(({ message }) => decodeMessage(message))
+    return acrossGap(start, [], changes).toMessage({ keepDerived: true })
   }
 
   refusal = shuttingDown

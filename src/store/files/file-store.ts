@@ -117,10 +117,12 @@ export class FileStore {
 
   async #loaded(actor: FileActor): Promise<Head> {
     if (actor.head) return actor.head
-    const { workspace, schemas, deviceOrdinal, log, hlc } = this.parts
+    const { workspace, dirs, schemas, deviceOrdinal, log, hlc } = this.parts
     const isBranch = Boolean(workspace.files.get(actor.key)?.branch)
-    const head = await loadHead({ fileKey: actor.key, dir: actor.dir, schemas, deviceOrdinal, isBranch, log })
+    const { key: fileKey, dir } = actor
+    const head = await loadHead({ fileKey, dir, tmpDir: dirs.tmp, schemas, deviceOrdinal, isBranch, log })
     if (head.lastHlc) hlc.observe(head.lastHlc)
+    if (head.unsaved) return head
     actor.head = head
     if (head.stateDirty) {
       // a repair that a full disk doesn't take is done again the next time; until then the file can be read
@@ -132,6 +134,7 @@ export class FileStore {
   }
 
   async saveState(actor: FileActor, head: Head): Promise<void> {
+    if (head.unsaved) throw head.unsaved
     const { state } = head
     state.sessions.lastBatchSeq = Object.fromEntries(head.ledger.lastBatches().slice(-KEPT_SESSIONS))
     state.blobRefs = [...head.refs].sort()
@@ -323,6 +326,8 @@ export class FileStore {
     if (!actor?.sessions.has(sessionID)) return
     await this.run(actor, async (head) => {
       if (!actor.sessions.end(sessionID, owner)) return
+      // whoever edited was told
+      head.recovery = null
       await head.writer?.sync()
       if (head.stateDirty) await this.saveState(actor, head)
     })

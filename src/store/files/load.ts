@@ -17,6 +17,7 @@ import { cutSegment } from '../disk/segment-writer.ts'
 import { decodeWithSchemaBytes, type PackedSnapshot, readPackedSnapshot } from '../disk/snapshot-file.ts'
 import type { Log } from '../log.ts'
 import { Head } from './actor.ts'
+import { bridge, findGap, type Gap } from './gap.ts'
 import {
   type FileState,
   type Generation,
@@ -31,6 +32,8 @@ import {
 export interface Loader {
   fileKey: string
   dir: string
+  /** On the same disk as `dir`. */
+  tmpDir: string
   schemas: SchemaRegistry
   deviceOrdinal: number
   /** A branch's working file takes its session numbers from reserved blocks. */
@@ -47,8 +50,8 @@ export async function loadHead(loader: Loader): Promise<Head> {
   const state = await readJsonOrNull<FileState>(join(dir, 'store.json'))
   if (!isState(state)) return withRebuiltState(loader, null)
   const snapshot = await readGeneration(loader, state.head)
-  const head = await readHead(loader, state)
-  if (snapshot) return loaded(loader, head, snapshot)
+  const journaled = await readHead(loader, state)
+  if (snapshot) return loaded(loader, journaled, snapshot)
 
   const { previous, ...current } = state.head
   log('warn', `${fileKey}: ${current.snapshot} can't be read`)
@@ -59,25 +62,35 @@ export async function loadHead(loader: Loader): Promise<Head> {
   const segments = [...new Set([...previous.segments, ...current.segments])]
   state.head = { ...previous, segments, previous: null }
   const fallen = await readHead(loader, state)
-  note(fallen, head.recovery?.truncatedBytes ?? 0, head.recovery?.droppedFrames ?? 0, 'previous')
-  fallen.stateDirty = true
+  const { truncatedBytes = 0, droppedFrames = 0 } = journaled.head.recovery ?? {}
+  note(fallen.head, truncatedBytes, droppedFrames, 'previous')
+  fallen.head.stateDirty = true
   return loaded(loader, fallen, older)
 }
 
 async function withRebuiltState(loader: Loader, old: FileState | null): Promise<Head> {
   const { state, snapshot } = await rebuildState(loader, old)
-  const head = await readHead(loader, state)
-  head.stateDirty = true
-  return loaded(loader, head, snapshot)
+  const journaled = await readHead(loader, state)
+  journaled.head.stateDirty = true
+  return loaded(loader, journaled, snapshot)
 }
 
-function loaded(loader: Loader, head: Head, snapshot: PackedSnapshot): Head {
+async function loaded(loader: Loader, { head, gap }: Journaled, snapshot: PackedSnapshot): Promise<Head> {
   head.fresh!.snapshot = snapshot
+  if (gap) {
+    await bridge(loader, head, gap, snapshot)
+    note(head, 0, gap.later.length)
+  }
   if (head.recovery) loader.log('warn', `${loader.fileKey}: recovered at seq ${head.lastSeq}`, head.recovery)
   return head
 }
 
-async function readHead(loader: Loader, state: FileState): Promise<Head> {
+interface Journaled {
+  head: Head
+  gap: Gap | null
+}
+
+async function readHead(loader: Loader, state: FileState): Promise<Journaled> {
   const head = new Head(state)
   const { previous, snapshotSeq } = state.head
   // the previous generation serves subscribers that are a little behind; its names tell what it holds
@@ -86,7 +99,11 @@ async function readHead(loader: Loader, state: FileState): Promise<Head> {
     const next = folded[i + 1]
     return { segment, first: segmentSeqOf(segment)!, last: next ? segmentSeqOf(next)! - 1 : snapshotSeq }
   })
-  head.fresh = { snapshot: null, frames: await readJournal(loader, head) }
+  const { frames, gap } = await readJournal(loader, head)
+  head.fresh = { snapshot: null, frames }
+  for (const { sessionID, batchSeq } of gap?.later ?? []) {
+    if (sessionID) head.ledger.raise(sessionID, batchSeq)
+  }
   for (const [id, last] of Object.entries(state.sessions.lastBatchSeq)) head.ledger.raise(Number(id), last)
   // in a folder that was copied while it was written to, the state can be older than the sessions in the journal
   for (const [sessionID] of head.ledger.lastBatches()) {
@@ -94,10 +111,10 @@ async function readHead(loader: Loader, state: FileState): Promise<Head> {
     if (deviceOrdinal === loader.deviceOrdinal)
       state.sessions.nextLocal = Math.max(state.sessions.nextLocal, n + 1)
   }
-  return head
+  return { head, gap }
 }
 
-async function readJournal(loader: Loader, head: Head): Promise<FrameRecord[]> {
+async function readJournal(loader: Loader, head: Head): Promise<{ frames: FrameRecord[]; gap: Gap | null }> {
   const { segments } = head.state.head
   const frames: FrameRecord[] = []
   for (let i = 0; ; i++) {
@@ -115,21 +132,21 @@ async function readJournal(loader: Loader, head: Head): Promise<FrameRecord[]> {
       }
     }
     if (!scan) {
-      if (listed) await setAside(loader, head, segments.splice(i))
-      return frames
+      const gap = await findGap(loader, head, segments.slice(i))
+      if (listed && !gap) await setAside(loader, head, segments.splice(i))
+      return { frames, gap }
     }
     const name = segments[i]!
     index(head, name, scan)
     for (const frame of await currentFrames(loader, scan)) frames.push(frame)
     head.journalBytes += scan.goodLength
     if (scan.badBytes === 0) continue
+    // a torn tail is harmless when the journal goes on right behind it
+    const next = await readSegment(loader, segmentName(head.lastSeq + 1), head.lastSeq + 1)
+    const gap = next?.frames.length ? null : await findGap(loader, head, segments.slice(i))
+    if (gap) return { frames, gap }
     await cutOff(loader, name, scan.goodLength)
     note(head, scan.badBytes, scan.droppedFrames)
-    // a torn tail is harmless when the journal goes on right behind it
-    const next = segments[i + 1]
-    if (next === undefined || segmentSeqOf(next) === head.lastSeq + 1) continue
-    await setAside(loader, head, segments.splice(i + 1))
-    return frames
   }
 }
 

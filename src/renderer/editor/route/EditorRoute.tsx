@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { isStoreError, type Recovery } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { showToast, useT } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -10,6 +11,7 @@ import { memorySource } from './built-in.ts'
 import { mark } from './marks.ts'
 import { acquire, openAhead, release } from './open-documents.ts'
 import { downloadProgress, setOpenProgress } from './progress.ts'
+import { messageOf, Rescue } from './Rescue.tsx'
 
 /** The file the desktop application gives this page, which was kept ready without one. */
 function useAdoption(spare: boolean): Adoption | null {
@@ -36,6 +38,8 @@ interface OpenResult {
   fileKey: string
   source: DocumentSource | null
   error: string | null
+  /** The document is lost, not just out of reach. */
+  lost?: boolean
 }
 
 interface Opening {
@@ -44,6 +48,11 @@ interface Opening {
   reading?: boolean
   done?: boolean
 }
+
+const recoveryText = ({ droppedFrames }: Recovery) =>
+  droppedFrames > 0
+    ? 'Part of this file was damaged. The rest was recovered'
+    : 'This file was recovered after an unexpected quit'
 
 /** Follows a shared file's way onto this computer. */
 function followDownload(fileKey: string): () => void {
@@ -69,14 +78,16 @@ function useStoreSource(fileKey: string | null, tabId: string | null): Omit<Open
         if (!wanted) return
         mark('sourceOpened')
         setOpenProgress(0.8, 0.86)
-        if (source.recovery) showToast({ message: t('This file was recovered after an unexpected quit') })
+        if (source.recovery) showToast({ message: t(recoveryText(source.recovery)) })
         // at once: the editor's set-up begins with this render
         flushSync(() => setResult({ fileKey, source, error: null }))
       },
       (reason) => {
         stopFollowing()
-        const error = reason instanceof Error ? reason.message : String(reason)
-        if (wanted) setResult({ fileKey, source: null, error })
+        const lost = isStoreError(reason) && reason.code === 'corrupt'
+        if (lost) console.warn(reason)
+        const error = lost ? t('The document is damaged') : messageOf(reason)
+        if (wanted) setResult({ fileKey, source: null, error, lost })
       },
     )
     return () => {
@@ -113,8 +124,9 @@ export function EditorRoute() {
 
   if (stored.error) {
     return (
-      <div className="editor-status" role="status">
-        {t('The file could not be opened: {error}', { error: stored.error })}
+      <div className="editor-status">
+        <div role="status">{t('The file could not be opened: {error}', { error: stored.error })}</div>
+        {stored.lost && fileKey && editorBridge() && <Rescue fileKey={fileKey} />}
       </div>
     )
   }

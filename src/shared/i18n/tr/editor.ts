@@ -7,6 +7,11 @@ export const editor: Catalogue = {
   'The file could not be opened: {error}': 'Dosya açılamadı: {error}',
   'This file was recovered after an unexpected quit':
     'Bu dosya beklenmedik bir kapanmanın ardından kurtarıldı',
+  'Part of this file was damaged. The rest was recovered':
+    'Bu dosyanın bir bölümü hasar görmüştü. Geri kalanı kurtarıldı',
+  'The document is damaged': 'Belge hasarlı',
+  'Recover as a copy': 'Kopya olarak kurtar',
+  'Nothing could be recovered: {error}': 'Hiçbir şey kurtarılamadı: {error}',
   "Your latest changes aren't saved: {reason}": 'Son değişikliklerin kaydedilmedi: {reason}',
   'Something else is being changed. Try again.': 'Şu anda başka bir şey değiştiriliyor. Yeniden dene.',
   'Something went wrong. Try again.': 'Bir şeyler ters gitti. Yeniden dene.',

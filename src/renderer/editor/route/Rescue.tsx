@@ -1,0 +1,31 @@
+import { useState } from 'react'
+import { getStoreClient } from '../../../store/page/index.ts'
+import { Button, useT } from '../../design/index.ts'
+import { openFile } from '../links/open-file.ts'
+
+export const messageOf = (reason: unknown) => (reason instanceof Error ? reason.message : String(reason))
+
+/** Offers what is left of a file as a copy. */
+export function Rescue({ fileKey }: { fileKey: string }) {
+  const t = useT()
+  const [state, setState] = useState<'offered' | 'working' | 'done' | { error: string }>('offered')
+  const rescue = async () => {
+    setState('working')
+    try {
+      const copy = await getStoreClient().workspace.duplicateFile(fileKey)
+      await openFile(copy.fileKey)
+      setState('done')
+    } catch (reason) {
+      setState({ error: messageOf(reason) })
+    }
+  }
+  if (state === 'done') return null
+  if (typeof state === 'object') {
+    return <div role="alert">{t('Nothing could be recovered: {error}', state)}</div>
+  }
+  return (
+    <Button loading={state === 'working'} onClick={() => void rescue()}>
+      {t('Recover as a copy')}
+    </Button>
+  )
+}
