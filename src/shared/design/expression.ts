@@ -2,7 +2,7 @@
 
 const ALLOWED = /^[\d.+\-*/()^m%x]+$/
 
-/** Spaces go; other signs for times, divide and minus, and a decimal comma, mean what they look like. */
+/** Spaces go; other signs for times, divide and minus, and commas in numbers, mean what they look like. */
 function normalize(text: string): string {
   return text
     .toLowerCase()
@@ -10,7 +10,15 @@ function normalize(text: string): string {
     .replace(/[×·]/g, '*')
     .replace(/÷/g, '/')
     .replace(/[−–]/g, '-')
-    .replace(/(\d),(?=\d)/g, '$1.')
+    .replace(/\d[\d.,]*/g, plainNumber)
+}
+
+/** "1,250", "1,250.5" and "1.250,5" are over a thousand; "1,5" and "0,125" have a decimal comma. */
+function plainNumber(number: string): string {
+  if (/^[1-9]\d{0,2}(,\d{3})+(\.\d*)?$/.test(number)) return number.replaceAll(',', '')
+  if (/^[1-9]\d{0,2}((\.\d{3})+,\d+|(\.\d{3}){2,})$/.test(number))
+    return number.replaceAll('.', '').replace(',', '.')
+  return number.replace(/,(?=\d)/g, '.')
 }
 
 /** The expression's value; NaN when it isn't one, or needs a current value that isn't given. */

@@ -1,4 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { evaluate } from '../../../../shared/design/expression.ts'
 
 /** An underline's distance or thickness; null lets the font decide. */
 export type Metric = { value: number; units: 'PIXELS' | 'PERCENT' | 'RAW' } | null
@@ -31,7 +32,7 @@ export function parseMetric(
   limits: MetricLimits,
   fontSize: number,
 ): Metric | undefined {
-  const text = raw.trim().toLowerCase()
+  const text = raw.trim().toLowerCase().replace(/(\d),(?=\d)/, '$1.')
   if (text === '' || (/^[a-z]+$/.test(text) && 'auto'.startsWith(text))) return null
   const own = current?.units === 'PIXELS' || current?.units === 'PERCENT' ? current : null
   const percent = own
@@ -86,10 +87,11 @@ export function lineHeightView(height: LineHeight): { value: number | null; unit
 }
 export const AUTO_LINE_HEIGHT = { value: 100, units: 'PERCENT' } as const
 
-/** Typed with its unit: "150%", "2px". */
+/** Typed with its unit: "150%", "1,5px". */
 function typedAmount(raw: string): { value: number; percent: boolean } | null {
-  const match = /^\s*(-?\d+(?:\.\d+)?)\s*(%|px)\s*$/i.exec(raw)
-  return match && { value: Number(match[1]), percent: match[2] === '%' }
+  const [, amount = '', unit] = /^(.+?)(%|px)$/i.exec(raw.trim()) ?? []
+  const value = evaluate(amount)
+  return Number.isNaN(value) ? null : { value, percent: unit === '%' }
 }
 
 export function typedLineHeight(raw: string): NonNullable<LineHeight> | null {
