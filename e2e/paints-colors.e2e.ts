@@ -40,7 +40,11 @@ test('a gradient dragged on the canvas moves in the picker, and what the picker 
   await undo(page)
   expect((await paint())?.transform).toEqual(transform)
 
-  // Escape gives up a drag, not the picker; there it takes another press
+  // Escape gives up what is typed or dragged, not the picker; there it takes another press
+  const position = page.locator('.ds-picker').getByRole('textbox', { name: 'Position' }).first()
+  await position.fill('7')
+  await position.press('Escape')
+  expect([await position.inputValue(), await page.locator('.ds-picker').count()]).toEqual(['0%', 1])
   const { keyboard, mouse } = app.window
   await editor.moveTo(400, 300)
   await mouse.down()

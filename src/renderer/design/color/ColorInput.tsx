@@ -175,6 +175,7 @@ function HexText({ label, color, opacity, onColor, disabled }: HexTextProps) {
       autoComplete="off"
       disabled={disabled}
       placeholder={current === null ? t(STRINGS.mixed) : undefined}
+      data-typed={pending === null ? undefined : ''}
       value={pending ?? shown}
       onChange={(event) => setPending(event.target.value)}
       onKeyDown={onKeyDown}

@@ -25,6 +25,7 @@ export function CommitText({ label, value, onCommit, upper = false }: CommitText
       aria-label={label}
       spellCheck={false}
       autoComplete="off"
+      data-typed={draft.typing ? '' : undefined}
       value={draft.text}
       onChange={(event) => draft.edit(event.target.value)}
       onKeyDown={onKeyDown}

@@ -42,6 +42,7 @@ export function TextArea({
       aria-label={label}
       className={cx('ds-text-area', className)}
       spellCheck={false}
+      data-typed={draft.typing ? '' : undefined}
       value={draft.text}
       style={{ height: rows * 16 + 10, ...style }}
       onChange={(event) => draft.edit(event.target.value)}

@@ -92,6 +92,7 @@ export function TextInput({
         maxLength={maxLength}
         disabled={disabled}
         placeholder={mixed ? t(STRINGS.mixed) : placeholder}
+        data-typed={draft.typing ? '' : undefined}
         value={draft.text}
         onChange={(event) => draft.edit(event.target.value)}
         onKeyDown={onKeyDown}

@@ -49,6 +49,8 @@ export function useDismiss(inside: ElementRef, onClose: () => void, options: Dis
     }
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || inOtherOverlay(event)) return
+      // it takes back what is being typed first
+      if (event.isComposing || (event.target as Element).matches?.('[data-typed]')) return
       event.stopPropagation()
       close()
     }
