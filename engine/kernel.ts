@@ -147,6 +147,8 @@ export interface InputMode {
   end(): void
   /** True while it holds an open write (a resting caret doesn't). */
   readonly busy: boolean
+  /** A drag is under way that takes the view along at the canvas's edge. */
+  readonly dragging?: boolean
   /** Letters reach it as text, the space among them. */
   readonly typing?: boolean
   /** Milliseconds until it wants the next frame, null for none. */

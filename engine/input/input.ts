@@ -122,14 +122,16 @@ export class CanvasInput {
     this.flush()
     const p = this.#last
     const gesture = this.#gesture
-    if (!p || !gesture || gesture instanceof Panning || gesture instanceof Scrolling) return
-    const { camera, viewport } = this.it
+    const { camera, mode, viewport } = this.it
+    if (!p || !(gesture || mode?.dragging) || gesture instanceof Panning || gesture instanceof Scrolling)
+      return
     const dx = edgeSpeed(p.x, viewport.width)
     const dy = edgeSpeed(p.y, viewport.height)
     if (!dx && !dy) return
     this.it.setCamera({ x: camera.x - dx, y: camera.y - dy, zoom: camera.zoom })
     this.#last = { ...p, page: this.it.toPage(p.x, p.y) }
-    gesture.move(this.#last)
+    if (gesture) gesture.move(this.#last)
+    else mode?.pointer({ ...this.#last, type: PointerType.MOVE })
   }
 
   #down(p: PointerInput): number {

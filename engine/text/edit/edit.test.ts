@@ -71,6 +71,24 @@ test('typing widens the button at once, and a burst is one step', () => {
   expect(edit(engine).focus).toBeLessThanOrEqual(2)
 })
 
+test('the caret goes where a command takes a change back, and the view follows it', () => {
+  const engine = editing(Array.from({ length: 100 }, (_, i) => `Line ${i}`).join('\n'))
+  engine.setViewport(800, 600, 1, 800, 600)
+  const shown = () => {
+    const { y, height } = edit(engine).caretBox()
+    return y >= 0 && y + height <= 600
+  }
+  type(engine, '!')
+  expect(shown()).toBe(true)
+  edit(engine).selectRange(0, 0)
+  expect(shown()).toBe(false)
+  for (const command of ['UNDO', 'REDO'] as const) {
+    edit(engine).selectRange(0, 0)
+    engine.command(command)
+    expect([edit(engine).focus, shown()]).toEqual([text(engine)?.length, true])
+  }
+})
+
 test('an emoji goes as a whole, a mark alone', () => {
   const engine = editing('a👩‍👩‍👧e\u0301')
   press(engine, 'Backspace')

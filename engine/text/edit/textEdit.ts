@@ -9,6 +9,7 @@ import {
 import { apply, invert } from '../../doc/matrix.ts'
 import { isGone } from '../../doc/node.ts'
 import { OK, PointerType } from '../../engine.ts'
+import { keepInView } from '../../input/camera.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, InputMode, KeyInput, Layer, Node, PointerInput, Vector } from '../../kernel.ts'
 import { setShownText, textLayoutOf } from '../texts.ts'
@@ -47,7 +48,7 @@ export class TextEdit implements InputMode {
   private seen: string
   private shownAt = 0
   private awake = true
-  private drag: { from: number; to: number; unit: number } | null = null
+  private drag: { from: number; to: number; unit: number; moved?: boolean } | null = null
   private over = false
   private writing = false
 
@@ -101,6 +102,9 @@ export class TextEdit implements InputMode {
   get composing() {
     return this.composition !== null
   }
+  get dragging() {
+    return this.drag?.moved === true
+  }
   get layout() {
     return textLayoutOf(this.layer)
   }
@@ -138,15 +142,18 @@ export class TextEdit implements InputMode {
   }
 
   /** The caret goes behind what came back. */
-  undo(redo: boolean) {
+  undo(redo: boolean): boolean {
     const { it } = this
     this.endBurst()
-    it.steps.undo(0, redo)
-    if (this.over) return
-    if (!it.doc.layer(this.layer.id) || it.selection[0] !== this.layer.id) return it.setMode(null)
-    it.settle()
-    if (this.seen === this.text) this.told()
-    else this.moveTo(this.catchUp().end)
+    const done = it.steps.undo(0, redo)
+    if (this.over) return done
+    if (!it.doc.layer(this.layer.id) || it.selection[0] !== this.layer.id) it.setMode(null)
+    else {
+      it.settle()
+      if (this.seen === this.text) this.told()
+      else this.moveTo(this.catchUp().end)
+    }
+    return done
   }
 
   endBurst() {
@@ -224,6 +231,15 @@ export class TextEdit implements InputMode {
     this.before = before
     if (!keepX) this.goalX = null
     this.told()
+    this.reveal()
+  }
+
+  /** The view follows a caret that goes where nobody sees it. */
+  private reveal() {
+    if (this.over || this.drag) return
+    const { x, y, width, height } = this.caretBox()
+    const { zoom } = this.it.camera
+    keepInView(this.it, { ...this.it.toPage(x, y), width: width / zoom, height: height / zoom })
   }
 
   selectRange(from: number, to: number) {
@@ -333,6 +349,7 @@ export class TextEdit implements InputMode {
       return true
     }
     if (event.type === PointerType.MOVE && this.drag) {
+      this.drag.moved = true
       const { index, before } = caretAt(this.layout, this.text, at.x, at.y)
       const [from, to] = this.unitAt(index, this.drag.unit)
       if (from < this.drag.from) {
