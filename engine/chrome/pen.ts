@@ -14,6 +14,8 @@ import type { TextLayout } from '../text/types.ts'
 import type { Stamps } from './stamps.ts'
 
 const palettes = { LIGHT: chromePalette('light'), DARK: chromePalette('dark') }
+/** More than the names that a large screen can show. */
+const MOST_TEXTS = 10_000
 const slots = new Map<string, number>(CHROME_COLORS.map((name, i) => [name, i]))
 
 export interface PlacedText {
@@ -165,6 +167,13 @@ export class CanvasPen implements ChromePen {
     })
   }
 
+  /** Whether a label is drawn in no time: its first time takes a hundred times as long. */
+  knows(text: string, width: number, size = 11): boolean {
+    if (!this.#texts.get(size)?.has(text)) return false
+    // where no letter fits, or they run from right to left, there is no picture
+    return !this.stamps || this.stamps.has(text, size, this.ratio) || !this.#cut(text, width, size)?.end
+  }
+
   /** A text that stays the same from frame to frame, shortened to a width that may change. */
   label({ text, x, y }: PlacedText, width: number, color: string, size = 11) {
     const { stamps } = this
@@ -231,7 +240,8 @@ export class CanvasPen implements ChromePen {
     if (!texts) this.#texts.set(size, (texts = new Map()))
     let layout = texts.get(text)
     if (!layout) {
-      if (texts.size > 2000) texts.clear()
+      // not all at once: the next frame needs most of them
+      if (texts.size >= MOST_TEXTS) texts.delete(texts.keys().next().value!)
       layout = setText(specOf(text.replace(/[\n\u2028]/g, ' '), { fontSize: size }))
       texts.set(text, layout)
     }

@@ -4,25 +4,26 @@ import type { CanvasPen } from './pen.ts'
 import { Stamps } from './stamps.ts'
 
 test('names are made into pictures once, however many there are', () => {
-  const canvas = { clear() {}, scale() {} }
-  const sheet = vi.fn(() => ({ getCanvas: () => canvas }))
-  const surfaces = { sheet, release() {}, pixels: () => new Int32Array(9) }
+  const canvas = { clear() {}, scale() {}, save() {}, restore() {}, drawPaint() {} }
+  const surface = { getCanvas: () => canvas, width: () => 9, height: () => 99 }
+  const surfaces = { sheet: () => surface, release() {}, pixels: () => new Int32Array(9) }
   const room = { renew: () => new Int32Array(9), width: 3, left: 0, top: 0, right: 3, bottom: 3 }
-  const pen = { canvas, ratio: 1, room, instance: {}, kit: {}, begin() {}, measure: () => 9, text() {} }
+  const text = vi.fn()
+  const pen = { canvas, ratio: 1, room, instance: {}, kit: {}, begin() {}, measure: () => 9, fill() {}, text }
   const stamps = new Stamps(surfaces as unknown as Surfaces)
   let refused = 0
   const frame = (from: number, to: number) => {
-    sheet.mockClear()
+    text.mockClear()
     stamps.sweep()
     refused = 0
     for (let i = from; i < to; i++)
       if (!stamps.draw(pen as unknown as CanvasPen, { text: `${i}`, x: 0, y: 0 }, '', 11)) refused++
-    return sheet.mock.calls.length
+    return text.mock.calls.length
   }
-  expect(frame(0, 1500)).toBe(1000)
-  expect(frame(0, 1500)).toBe(0)
+  expect(frame(0, 8500)).toBe(8000)
+  expect(frame(0, 8500)).toBe(0)
   expect(refused).toBe(500)
   // those of another part of the page take the room of the ones that went out of view
-  frame(900, 1500)
-  expect(frame(900, 1500)).toBe(500)
+  frame(7900, 8500)
+  expect(frame(7900, 8500)).toBe(500)
 })

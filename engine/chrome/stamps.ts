@@ -1,10 +1,13 @@
-import { type Ink, inkOf, layInk } from '../paint/pixels.ts'
+import type { Canvas, Surface } from 'canvaskit-wasm'
+import { type Ink, inkOf, layInk, tintOf } from '../paint/pixels.ts'
 import type { Surfaces } from '../paint/surfaces.ts'
 import type { CanvasPen, PlacedText } from './pen.ts'
 
-const MOST = 1000
+const MOST = 8000
 /** Device pixels around the letters. */
 const RIM = 2
+/** Most names fit on a sheet of this width. */
+const SHEET = 512
 
 interface Stamp {
   ink: Ink
@@ -19,11 +22,15 @@ interface Stamp {
  * takes a tenth of the time that their letters take.
  */
 export class Stamps {
-  /** By text, for each way to draw it. */
+  /** By text, for each size. */
   readonly #kept = new Map<string, Map<string, Stamp>>()
   #count = 0
-  /** The way of the last one: the next is most likely drawn alike. */
-  #style = { color: '', size: 0, ratio: 0, theme: '', stamps: new Map<string, Stamp>() }
+  /** Those of the last size: the next one is most likely as large. */
+  #last = { size: 0, ratio: 0, stamps: new Map<string, Stamp>() }
+  /** Each colour in all its shares, by its name and theme. */
+  readonly #tints = new Map<string, Int32Array>()
+  /** All letters are drawn here first; the canvas is kept too, since each call for it makes another object. */
+  #sheet: { surface: Surface; canvas: Canvas } | null = null
 
   constructor(readonly surfaces: Surfaces) {}
 
@@ -37,56 +44,91 @@ export class Stamps {
       }
   }
 
+  /** Whether drawing a text makes no picture first. */
+  has(text: string, size: number, ratio: number): boolean {
+    return this.#count >= MOST || this.#sized(size, ratio).has(text)
+  }
+
   /** `width`: only so much of it shows. False when there are too many texts to keep another one. */
   draw(pen: CanvasPen, { text, x, y }: PlacedText, color: string, size: number, width?: number): boolean {
     const { ratio, room } = pen
-    const stamps = this.#styled(color, size, ratio, pen.instance.theme)
+    const stamps = this.#sized(size, ratio)
     let stamp = stamps.get(text) ?? null
     if (!stamp && this.#count < MOST) {
-      stamp = this.#make(pen, text, color, size)
+      stamp = this.#make(pen, text, size)
       if (stamp) stamps.set(text, stamp)
       if (stamp) this.#count++
     }
     if (!stamp || !room) return false
     stamp.shown = true
     const [left, top] = [Math.round(x * ratio) - RIM, Math.round(y * ratio) - stamp.baseline]
-    layInk(room, stamp.ink, left, top, width && RIM + Math.round(width * ratio))
+    layInk(room, stamp.ink, this.#tint(pen, color), left, top, width && RIM + Math.round(width * ratio))
     return true
   }
 
-  #styled(color: string, size: number, ratio: number, theme: string): Map<string, Stamp> {
-    const last = this.#style
-    if (last.color === color && last.size === size && last.ratio === ratio && last.theme === theme)
-      return last.stamps
-    const key = `${color} ${size} ${ratio} ${theme}`
+  #sized(size: number, ratio: number): Map<string, Stamp> {
+    const last = this.#last
+    if (last.size === size && last.ratio === ratio) return last.stamps
+    const key = `${size} ${ratio}`
     const stamps = this.#kept.get(key) ?? new Map<string, Stamp>()
     this.#kept.set(key, stamps)
-    this.#style = { color, size, ratio, theme, stamps }
+    this.#last = { size, ratio, stamps }
     return stamps
   }
 
-  #make(pen: CanvasPen, text: string, color: string, size: number): Stamp | null {
-    const { canvas, ratio } = pen
+  /** As the library puts it into this canvas's colours. */
+  #tint(pen: CanvasPen, color: string): Int32Array {
+    const key = `${color} ${pen.instance.theme}`
+    let tint = this.#tints.get(key)
+    if (tint) return tint
     const { surfaces } = this
+    const sheet = surfaces.sheet(1, 1, true)
+    sheet?.getCanvas().clear(pen.kit.TRANSPARENT)
+    sheet?.getCanvas().drawPaint(pen.fill(color))
+    tint = tintOf(sheet ? surfaces.pixels!(sheet)[0]! : 0)
+    if (sheet) surfaces.release(sheet)
+    this.#tints.set(key, tint)
+    return tint
+  }
+
+  #make(pen: CanvasPen, text: string, size: number): Stamp | null {
+    const { canvas, ratio } = pen
     const baseline = Math.ceil(size * 1.2 * ratio) + RIM
     const width = Math.ceil(pen.measure(text, size) * ratio) + 2 * RIM
-    const sheet = surfaces.sheet(width, baseline + Math.ceil((size * ratio) / 2), true)
+    const height = baseline + Math.ceil((size * ratio) / 2)
+    const sheet = this.#roomFor(width, height)
     if (!sheet) return null
-    const into = sheet.getCanvas()
+    const { surface, canvas: into } = sheet
     into.clear(pen.kit.TRANSPARENT)
+    into.save()
     into.scale(ratio, ratio)
     pen.begin(into, ratio)
-    pen.text(text, RIM / ratio, baseline / ratio, color, size)
+    pen.text(text, RIM / ratio, baseline / ratio, '#ffffff', size)
     pen.begin(canvas, ratio)
-    const ink = inkOf(surfaces.pixels!(sheet), width)
-    surfaces.release(sheet)
+    into.restore()
+    const ink = inkOf(this.surfaces.pixels!(surface), surface.width(), width, height)
     return { ink, baseline, shown: true }
+  }
+
+  #roomFor(width: number, height: number) {
+    const known = this.#sheet?.surface
+    if (known && known.width() >= width && known.height() >= height) return this.#sheet
+    this.#release()
+    const surface = this.surfaces.sheet(Math.max(SHEET, width), height, true)
+    this.#sheet = surface && { surface, canvas: surface.getCanvas() }
+    return this.#sheet
+  }
+
+  #release() {
+    if (this.#sheet) this.surfaces.release(this.#sheet.surface)
+    this.#sheet = null
   }
 
   clear() {
     this.#kept.clear()
-    this.#style.stamps = new Map()
-    this.#style.color = ''
+    this.#tints.clear()
+    this.#last = { size: 0, ratio: 0, stamps: new Map() }
     this.#count = 0
+    this.#release()
   }
 }

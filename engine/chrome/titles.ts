@@ -5,12 +5,16 @@ import { layerBox } from '../calls/reads.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
-import type { CanvasPen } from './pen.ts'
+import type { CanvasPen, PlacedText } from './pen.ts'
 
 /** Narrower layers show no name. */
 const LEAST = 16
 /** How far below the canvas's edge, in its px, a layer may begin whose name is still seen. */
 const BELOW = 40
+/** Of a frame, for names that no frame has shown yet: a thousand of them take a fifth of a second. */
+const NEW_MS = 8
+/** So few never wait. */
+const AT_ONCE = 32
 
 interface Title {
   layer: DocNode
@@ -88,6 +92,7 @@ export function drawTitles(pen: CanvasPen) {
   const selected = selectedIn(it.shownSelection)
   const page = isLight(it)
   const { sectionPill, titleSize, titleBaseline } = canvasChromeMetrics
+  const fresh: NewName[] = []
   for (const { layer, box, section } of titles(it)) {
     if (section) {
       const text = pen.fitted(layer.get('name'), box.width - 2 * sectionPill.padX, sectionPill.fontSize)
@@ -108,7 +113,31 @@ export function drawTitles(pen: CanvasPen) {
     const marked = selected.has(layer.key) || it.hover === layer.key
     const color = component ? colors.component : marked ? colors.selected : colors.other
     const place = { text: layer.get('name'), x: box.x, y: box.y + box.height + 2 - titleBaseline }
-    pen.label(place, box.width, color, titleSize)
+    if (pen.knows(place.text, box.width, titleSize)) pen.label(place, box.width, color, titleSize)
+    else fresh.push({ place, width: box.width, color })
+  }
+  if (fresh.length) drawNew(pen, fresh)
+}
+
+interface NewName {
+  place: PlacedText
+  width: number
+  color: string
+}
+
+/** Those in the middle first; what the time isn't enough for comes with the next frames. */
+function drawNew(pen: CanvasPen, names: NewName[]) {
+  const { seen, canvas } = pen.instance
+  const until = performance.now() + NEW_MS
+  const [x, y] = [seen.x + seen.width / 2, seen.y + seen.height / 2]
+  const far = ({ place }: NewName) => Math.hypot(place.x - x, place.y - y)
+  names.sort((a, b) => far(a) - far(b))
+  for (const [i, { place, width, color }] of names.entries()) {
+    if (i >= AT_ONCE && performance.now() > until) {
+      if (canvas) canvas.unfinished = true
+      return
+    }
+    pen.label(place, width, color, canvasChromeMetrics.titleSize)
   }
 }
 

@@ -211,31 +211,47 @@ function mixed(under: number, over: number, weight: number): number {
 
 /**
  * Where a picture isn't clear, from its left to its right: of each such pixel how far right and down of the corner it
- * lies, and what it holds.
+ * lies, and how much of it is covered.
  */
 export type Ink = Int32Array
 
-export function inkOf(words: Int32Array, width: number): Ink {
+/** Of the upper left part of a picture whose rows are `row` pixels long. */
+export function inkOf(words: Int32Array, row: number, width: number, height: number): Ink {
   const ink: number[] = []
   for (let x = 0; x < width; x++)
-    for (let at = x, y = 0; at < words.length; at += width, y++)
-      if (words[at]) ink.push(x | (y << 16), words[at]!)
+    for (let y = 0, at = x; y < height; y++, at += row)
+      if (words[at]) ink.push(x | (y << 16) | (words[at]! & 0xff000000))
   return Int32Array.from(ink)
 }
 
-/** Lays a picture down, of its `width` maybe not all. */
-export function layInk(room: PixelRoom, ink: Ink, x: number, y: number, width = Number.POSITIVE_INFINITY) {
+/** A colour as each share of a pixel shows it: a list for `layInk`. */
+export function tintOf(word: number): Int32Array {
+  const part = (shift: number, share: number) => Math.round((((word >>> shift) & 255) * share) / 255) << shift
+  return Int32Array.from({ length: 256 }, (_, share) =>
+    [0, 8, 16, 24].reduce((all, shift) => all | part(shift, share), 0),
+  )
+}
+
+/** Lays a picture down in one colour, of its `width` maybe not all. */
+export function layInk(
+  room: PixelRoom,
+  ink: Ink,
+  tint: Int32Array,
+  x: number,
+  y: number,
+  width = Number.POSITIVE_INFINITY,
+) {
   const words = wordsOf(room)
   const { left, top, bottom } = room
   const right = Math.min(room.right, x + width)
-  for (let i = 0; i < ink.length; i += 2) {
-    const column = x + (ink[i]! & 0xffff)
+  for (let i = 0; i < ink.length; i++) {
+    const each = ink[i]!
+    const column = x + (each & 0xffff)
     if (column >= right) return
-    const row = y + (ink[i]! >> 16)
+    const row = y + ((each >> 16) & 255)
     if (column < left || row < top || row >= bottom) continue
     const at = row * room.width + column
-    const over = ink[i + 1]!
-    words[at] = covered(words[at]!, over)
+    words[at] = covered(words[at]!, tint[each >>> 24]!)
   }
 }
 
