@@ -72,7 +72,9 @@ export function wrap(
   return container
 }
 
-export const GROUP_FIELDS: Partial<NodeChange> = { type: 'FRAME', resizeToFit: true, frameMaskDisabled: true }
+/** A frame laid round layers: it cuts nothing off, as their lines and shadows reach beyond their boxes. */
+export const FRAME_ROUND: Partial<NodeChange> = { type: 'FRAME', frameMaskDisabled: true }
+export const GROUP_FIELDS: Partial<NodeChange> = { ...FRAME_ROUND, resizeToFit: true }
 
 /** Instances would lose their layers with a component, and their properties with its set. */
 const canUnwrap = ({ type, rec }: DocNode) => type !== 'INSTANCE' && type !== 'SYMBOL' && !rec.isStateGroup
@@ -185,7 +187,7 @@ export const structureCommands: Record<string, Command> = {
     return [group.key]
   }),
   FRAME_SELECTION: layerCommand('Frame selection', 'refs?', (it, _args, refs) => {
-    const frame = wrap(it, needSome(it, refs), { type: 'FRAME', name: freeName(it, 'Frame') })
+    const frame = wrap(it, needSome(it, refs), { ...FRAME_ROUND, name: freeName(it, 'Frame') })
     it.select([frame.key])
     return [frame.key]
   }),
@@ -228,6 +230,10 @@ export const structureCommands: Record<string, Command> = {
     const nodes = needSome(it, refs).filter((node) => node.type === 'SECTION' || isGroup(node))
     if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
     for (const node of nodes)
-      it.steps.write!.set(node, { type: 'FRAME', resizeToFit: undefined, frameMaskDisabled: undefined })
+      it.steps.write!.set(node, {
+        type: 'FRAME',
+        resizeToFit: undefined,
+        frameMaskDisabled: isGroup(node) || undefined,
+      })
   }),
 }

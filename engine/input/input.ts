@@ -567,6 +567,8 @@ export class CanvasInput {
     const p = this.#last
     if (!p) return
     this.#last = { ...p, shift: k.shift, alt: k.alt, primary: k.primary, ctrl: k.ctrl }
+    // distances show while Alt is held
+    if (k.alt !== p.alt) this.it.redraw()
     if (this.#gesture) this.#gesture.move(this.#last)
     else if (!this.#press) this.#hover(this.#last)
     this.#showCursor(this.#last)
@@ -576,6 +578,11 @@ export class CanvasInput {
     this.space = false
     this.#endNudge()
     if (this.#gesture || this.#press) this.cancel()
+    // whoever takes the keyboard hears the key come up
+    if (this.#last?.alt) {
+      this.#last = { ...this.#last, alt: false }
+      this.it.redraw()
+    }
     this.it.mode?.blur?.()
   }
 

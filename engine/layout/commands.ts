@@ -1,6 +1,6 @@
 import { needSome } from '../commands/arrange.ts'
 import { freeName } from '../commands/freeName.ts'
-import { wrap } from '../commands/structure.ts'
+import { FRAME_ROUND, wrap } from '../commands/structure.ts'
 import { boundsOf } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
@@ -47,15 +47,14 @@ function add(instance: Instance, args: Record<string, unknown>, refs: readonly s
   const write = it.steps.write as Write
   const [only] = nodes
   if (nodes.length === 1 && isFrame(only) && !hasLayout(only)) {
-    if (kindOf(only) === 'GROUP')
-      write.set(only, { type: 'FRAME', resizeToFit: undefined, frameMaskDisabled: undefined })
+    if (kindOf(only) === 'GROUP') write.set(only, { ...FRAME_ROUND, resizeToFit: undefined })
     arrange(write, only, true, asked)
     it.select([only.key])
     return [only.key]
   }
   // Rows taken together inside a layout keep their places; anything else gets room around it, as a button needs
   const together = nodes.length > 1 && nodes.some((node) => node.parent && hasLayout(node.parent))
-  const frame = wrap(it, nodes, { type: 'FRAME', name: freeName(it, 'Frame') }, together ? 0 : DEFAULT_SPACE)
+  const frame = wrap(it, nodes, { ...FRAME_ROUND, name: freeName(it, 'Frame') }, together ? 0 : DEFAULT_SPACE)
   arrange(write, frame, false, asked)
   it.select([frame.key])
   return [frame.key]
@@ -78,7 +77,7 @@ function suggest(it: EngineInstance, write: Write, frame: DocNode) {
     const down = directionOf(children.map((node) => itemOf(node).box)) === 'VERTICAL'
     for (const line of overlapping(children, down)) {
       if (line.length < 2 || line.length === children.length) continue
-      const inner = wrap(it, line, { type: 'FRAME', name: freeName(it, 'Frame') })
+      const inner = wrap(it, line, { ...FRAME_ROUND, name: freeName(it, 'Frame') })
       it.settle()
       arrange(write, inner, false, down ? 'HORIZONTAL' : 'VERTICAL')
       it.settle()

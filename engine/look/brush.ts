@@ -8,15 +8,15 @@ import { EMPTY_PATH, type PathData, Pen, pathBounds } from '../../src/shared/loo
 import { type Contour, contoursOf, curveLength, curvePart } from '../geom/contour.ts'
 import { pointAt, ruler } from '../geom/measure.ts'
 import { type Point, smoothThrough } from '../geom/smooth.ts'
-import type { GUID, Layer } from '../layer.ts'
+import type { Layer } from '../layer.ts'
 import { outline } from './outline.ts'
 import { steadyRandom } from './random.ts'
 
 /** The line with waves to either side. */
-export function dynamicLine(layer: Layer, path: PathData, settings: Partial<DynamicStroke>): PathData {
+export function dynamicLine(path: PathData, settings: Partial<DynamicStroke>): PathData {
   const { frequency, wiggle, smoothen } = { ...DYNAMIC_DEFAULTS, ...settings }
   const pen = new Pen()
-  let seed = 0
+  let index = 0
   for (const contour of contoursOf(path)) {
     const r = ruler(contour)
     if (r.length === 0) continue
@@ -24,7 +24,7 @@ export function dynamicLine(layer: Layer, path: PathData, settings: Partial<Dyna
     const points: Point[] = []
     for (let i = 0; i < (contour.closed ? count : count + 1); i++) {
       const p = pointAt(r, (r.length * i) / count)
-      const by = wiggle * (steadyRandom(layer.node.guid, seed++) * 2 - 1)
+      const by = wiggle * (steadyRandom(index++) * 2 - 1)
       points.push([p.x + p.dy * by, p.y - p.dx * by])
     }
     pen.move(...points[0])
@@ -43,7 +43,7 @@ export function brushArea(layer: Layer, path: PathData, weight: number): PathDat
   const type = brush.get('brushType')
   if (type === 'SCATTER' || (type !== 'STRETCH' && scatter)) {
     const settings = { ...SCATTER_DEFAULTS, ...brush.get('scatterStrokeSettings'), ...scatter }
-    return scatterAlong(artwork, path, weight, settings, layer.node.guid)
+    return scatterAlong(artwork, path, weight, settings)
   }
   return stretchAlong(artwork, path, weight, layer.get('stretchStrokeSettings')?.orientation === 'REVERSE')
 }
@@ -95,7 +95,6 @@ export function scatterAlong(
   path: PathData,
   weight: number,
   settings: ScatterStroke,
-  seed: GUID | undefined,
 ): PathData {
   const box = pathBounds(artwork)
   if (!box || box.y1 <= box.y0) return EMPTY_PATH
@@ -105,7 +104,7 @@ export function scatterAlong(
   const cy = (box.y0 + box.y1) / 2
   const pen = new Pen()
   let index = 0
-  const random = () => steadyRandom(seed, index++) * 2 - 1
+  const random = () => steadyRandom(index++) * 2 - 1
   for (const contour of contoursOf(path)) {
     const r = ruler(contour)
     const step = Math.max(settings.gap * width, r.length / 5000, 1e-3)

@@ -25,7 +25,7 @@ import { postEffects } from './post.ts'
 import { paintRepeats } from './repeats.ts'
 import { castsOutline, paintInnerShadow, paintOutlineShadow } from './shadows.ts'
 import { clipOutline, clipPath, drawStroke, fillOutline, fillPath } from './shape.ts'
-import { KeptStroke, sideWeights, strokePieces, strokeSplit } from './stroke.ts'
+import { KeptStroke, liesOutside, sideWeights, strokePieces, strokeSplit } from './stroke.ts'
 import { drawLetters, textParts } from './text.ts'
 import { wholeLook } from './whole.ts'
 
@@ -194,7 +194,7 @@ class LayerPainter {
       this.strokes.length > 0 &&
       !this.text &&
       this.fills.some(isOpaque) &&
-      strokeSplit(this.layer).outer === 1 &&
+      liesOutside(this.layer) &&
       !this.shape.regions &&
       (this.layer.children.length === 0 || clipsChildren(this.layer))
     )

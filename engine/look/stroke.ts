@@ -145,6 +145,15 @@ export function strokeSplit(layer: Layer): { inner: number; outer: number } {
       : { inner: 0.5, outer: 0.5 }
 }
 
+/** Brushes, wavy lines and width profiles run along the outline itself, whatever the stroke's side. */
+const isSpecial = (layer: Layer): boolean =>
+  !!layer.get('strokeBrush') ||
+  !!layer.get('dynamicStrokeSettings') ||
+  !!layer.get('variableWidthPoints')?.length
+
+/** Whether the stroke lies all outside of the outline. */
+export const liesOutside = (layer: Layer): boolean => strokeSplit(layer).outer === 1 && !isSpecial(layer)
+
 const scaled = (s: Sides, by: number): Sides => [s[0] * by, s[1] * by, s[2] * by, s[3] * by]
 
 /** What a layer's strokes follow: a text's letters, else its outline. */
@@ -293,8 +302,7 @@ function specialStroke(layer: Layer, shape: Outline, style: LineStyle): readonly
     if (brushed) return brushed.verbs.length ? [area(brushed)] : NOTHING
   }
   const dynamic = layer.get('dynamicStrokeSettings')
-  if (dynamic)
-    return [line(dynamicLine(layer, path(), dynamic), { ...style, cap: plainCap(style.cap ?? 'NONE') })]
+  if (dynamic) return [line(dynamicLine(path(), dynamic), { ...style, cap: plainCap(style.cap ?? 'NONE') })]
   const points = readWidthPoints(layer.get('variableWidthPoints'))
   if (points.length === 0 || style.dash) return null
   const contours = contoursOf(path())

@@ -14,7 +14,7 @@ import { inParent, isGroup, outline } from '../look/outline.ts'
 import { mixes } from '../look/painter.ts'
 import { isOpaque, isShown } from '../look/paints.ts'
 import { contentBox, repeatPlaces } from '../look/repeats.ts'
-import { inkArea, sideWeights, strokePieces, strokeSplit } from '../look/stroke.ts'
+import { inkArea, liesOutside, sideWeights, strokePieces, strokeSplit } from '../look/stroke.ts'
 import { lettersOf } from '../look/text.ts'
 import { variant } from '../look/variant.ts'
 import { meet } from './inkBox.ts'
@@ -396,7 +396,7 @@ function strokesUnder(layer: Layer): boolean {
     !isText(layer) &&
     layer.get('strokePaints').some(isShown) &&
     layer.get('fillPaints').some(isOpaque) &&
-    strokeSplit(layer).outer === 1 &&
+    liesOutside(layer) &&
     !outline(layer).regions &&
     (layer.children.length === 0 || clipsChildren(layer))
   )

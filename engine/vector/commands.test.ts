@@ -48,6 +48,46 @@ const scenes: Record<string, Drawn[]> = {
       ],
     },
   ],
+  'a turned star with a gradient and a shadow': [
+    {
+      type: 'STAR',
+      transform: turned,
+      fillPaints: [
+        {
+          type: 'GRADIENT_LINEAR',
+          stops: [
+            { color: { r: 1, g: 0, b: 0, a: 1 }, position: 0.45 },
+            { color: { r: 0, g: 0, b: 1, a: 1 }, position: 0.55 },
+          ],
+        },
+      ],
+      effects: [
+        { type: 'DROP_SHADOW', offset: { x: 30, y: 0 }, radius: 0, color: { r: 0, g: 0, b: 0, a: 1 } },
+      ],
+    },
+  ],
+  'a wavy line outside of a box': [
+    {
+      x: 20,
+      y: 20,
+      fillPaints: blue,
+      strokePaints: red,
+      strokeWeight: 6,
+      strokeAlign: 'OUTSIDE',
+      dynamicStrokeSettings: { frequency: 5, wiggle: 15, smoothen: 0.5 },
+    },
+  ],
+  'a blurred line': [
+    {
+      type: 'ELLIPSE',
+      x: 20,
+      y: 20,
+      fillPaints: [],
+      strokePaints: red,
+      strokeWeight: 20,
+      effects: [{ type: 'FOREGROUND_BLUR', radius: 30 }],
+    },
+  ],
   'a frame that cuts and a mask': [
     {
       type: 'FRAME',

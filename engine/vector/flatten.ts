@@ -1,19 +1,26 @@
+import type { VectorNetwork } from '../../src/shared/look/network.ts'
 import { EMPTY_PATH, type PathData, transformPath } from '../../src/shared/look/path.ts'
-import type { NodeChange, Paint } from '../../src/shared/schema/index.ts'
-import { IDENTITY, invert, multiply } from '../doc/matrix.ts'
+import {
+  type Effect,
+  type NodeChange,
+  type Paint,
+  STROKE_LINE_FIELDS,
+} from '../../src/shared/schema/index.ts'
+import { apply, IDENTITY, invert, multiply, union } from '../doc/matrix.ts'
 import { outermost } from '../doc/node.ts'
 import { combined, simplified, united } from '../geom/ops.ts'
 import type { Hooks } from '../hooks.ts'
-import type { Instance, Layer, Matrix, Node } from '../kernel.ts'
+import type { Instance, Layer, Matrix, Node, Vector, Write } from '../kernel.ts'
 import { clipsChildren } from '../look/bounds.ts'
 import { kit, setKit } from '../look/kit.ts'
 import { isGroup, networkOf, outline } from '../look/outline.ts'
 import { isShown } from '../look/paints.ts'
 import { contentBox, repeatPlaces } from '../look/repeats.ts'
-import { hasStroke, inkArea, lineInk } from '../look/stroke.ts'
+import { hasStroke, inkArea, lineInk, sideWeights } from '../look/stroke.ts'
 import { lettersOf } from '../look/text.ts'
 import { parentMatrix } from './booleans.ts'
-import { fittedFields, joinedNetworks, networkOfPath, transformedNetwork } from './network.ts'
+import { fromUnit, inOtherBox } from './inOtherBox.ts'
+import { fittedFields, joinedNetworks, networkBox, networkOfPath, transformedNetwork } from './network.ts'
 import { StyleTable } from './styles.ts'
 import { lookOf, placeOf, targetsOf } from './targets.ts'
 
@@ -36,10 +43,23 @@ export const SHAPE_ONLY: Partial<NodeChange> = {
   borderStrokeWeightsIndependent: undefined,
 }
 
-/** A painted area, on the way into one common path. */
-export interface FlatPart {
-  path: PathData
+/** Paints and the box that they fill, which `m` puts into the common space. */
+interface Filling {
   paints: readonly Paint[]
+  size: Vector
+  m: Matrix
+}
+
+/** A line that became an area has no weight, ends or dashes left. */
+const NO_LINE: Partial<NodeChange> = {
+  ...Object.fromEntries(STROKE_LINE_FIELDS.map((field) => [field, undefined])),
+  styleIdForStrokeFill: undefined,
+  pathTrim: undefined,
+}
+
+/** A painted area, on the way into one common path. */
+export interface FlatPart extends Filling {
+  path: PathData
 }
 
 /** All areas that a layer paints, back to front, in the space of `m`'s target; strokes as areas. */
@@ -47,20 +67,17 @@ export function flatParts(layer: Layer, m: Matrix, withStrokes = true): FlatPart
   if (!layer.get('visible') || layer.get('type') === 'SLICE') return []
   const place = (path: PathData) => transformPath(path, m)
   const parts: FlatPart[] = []
+  const add = (path: PathData, paints: readonly Paint[]) =>
+    parts.push({ path: place(path), paints, size: layer.laid.size, m })
   const type = layer.get('type')
   const shape = outline(layer)
   if (type === 'TEXT' || type === 'TEXT_PATH') {
-    for (const letters of lettersOf(layer)) {
-      const path = simplified(kit(), letters.path) ?? letters.path
-      parts.push({ path: place(path), paints: letters.paints })
-    }
+    for (const { path, paints } of lettersOf(layer)) add(simplified(kit(), path) ?? path, paints)
   } else if (!isGroup(layer)) {
     if (shape.regions) {
-      for (const r of shape.regions) {
-        parts.push({ path: place(r.path), paints: r.style?.fillPaints ?? layer.get('fillPaints') })
-      }
+      for (const r of shape.regions) add(r.path, r.style?.fillPaints ?? layer.get('fillPaints'))
     } else if (layer.get('fillPaints').some(isShown) && shape.filled) {
-      parts.push({ path: place(shape.fill), paints: layer.get('fillPaints') })
+      add(shape.fill, layer.get('fillPaints'))
     }
   }
   if (type !== 'BOOLEAN_OPERATION') {
@@ -71,7 +88,7 @@ export function flatParts(layer: Layer, m: Matrix, withStrokes = true): FlatPart
       for (const part of childParts(layer.children, multiply(m, at), edge)) parts.push(part)
   }
   if (withStrokes && !isGroup(layer) && hasStroke(layer)) {
-    parts.push({ path: place(lineInk(layer)), paints: layer.get('strokePaints') })
+    add(lineInk(layer), layer.get('strokePaints'))
   }
   return parts.filter((p) => p.path.verbs.length > 0)
 }
@@ -111,9 +128,42 @@ function commonStroke(nodes: readonly Node[]): boolean {
   const simple = (n: Node) =>
     (n.children.length === 0 || n.type === 'BOOLEAN_OPERATION') &&
     n.type !== 'TEXT' &&
+    !sideWeights(n) &&
     !n.get('strokeBrush') &&
     !n.get('dynamicStrokeSettings')
   return nodes.every((n) => simple(n) && STROKE.every((f) => sameJson(n.get(f), nodes[0].get(f))))
+}
+
+/** Whether a layer can turn into a vector itself, with all that isn't its shape. */
+const isPlain = (node: Node): boolean =>
+  node.type === 'BOOLEAN_OPERATION' ||
+  (node.nodes.length === 0 && node.type !== 'INSTANCE' && node.type !== 'SYMBOL')
+
+function becomeVector(write: Write, node: Node, fields: Partial<NodeChange>): string {
+  write.set(node, { ...SHAPE_ONLY, ...fields, type: 'VECTOR' })
+  for (const operand of [...node.nodes]) write.remove(operand)
+  return node.key
+}
+
+/** Shadows turn with their layer: those that fall the same way once `m` is part of its path. Null for no change. */
+function turnedEffects(node: Node, m: Matrix): Effect[] | null {
+  const effects = node.get('effects')
+  const upright = Math.abs(m.m00 - 1) + Math.abs(m.m01) + Math.abs(m.m10) + Math.abs(m.m11 - 1) < 1e-6
+  if (upright || !effects.some(({ offset }) => offset)) return null
+  return effects.map((effect) => {
+    const { offset } = effect
+    return offset
+      ? { ...effect, offset: apply({ ...m, m02: 0, m12: 0 }, offset.x ?? 0, offset.y ?? 0) }
+      : effect
+  })
+}
+
+interface FlatPiece {
+  net: VectorNetwork
+  /** What its areas are filled with; none without areas. */
+  filling?: Filling
+  /** Whose points these are, with their own looks. */
+  points?: Node
 }
 
 function flatten(it: Instance, nodes: readonly Node[]): string[] {
@@ -121,58 +171,62 @@ function flatten(it: Instance, nodes: readonly Node[]): string[] {
   const parent = top.parent as Node
   const space = invert(parentMatrix(it, top))
   const keepStroke = commonStroke(nodes)
-  const styles = new StyleTable(null)
-  const ground = top.get('fillPaints')
-  const styleOf = (paints: readonly Paint[]): number =>
-    sameJson(paints, ground) ? 0 : styles.with(0, { fillPaints: [...paints] })
-  const pieces = nodes.flatMap((node) => {
-    const m = multiply(space, it.doc.pageMatrix(node))
+  const fillingOf = (node: Node): Filling => ({
+    paints: node.get('fillPaints'),
+    size: node.laid.size,
+    m: multiply(space, it.doc.pageMatrix(node)),
+  })
+  const pieces = nodes.flatMap((node): FlatPiece[] => {
+    const filling = fillingOf(node)
+    const { m } = filling
     const net = keepStroke ? networkOf(node) : null
-    if (net && !outline(node).regions) {
-      const style = styleOf(node.get('fillPaints'))
-      // the layer's radius goes to its points, which keep their ends and handles
-      const own = new StyleTable(node)
-      const point = (old: number) =>
-        styles.with(0, { cornerRadius: node.get('cornerRadius') || undefined, ...own.entry(old) })
-      return [
-        {
-          net: transformedNetwork(net, m),
-          styleOf: (old: number, region: boolean) => (region ? style : point(old)),
-        },
-      ]
-    }
+    if (net && !outline(node).regions) return [{ net: transformedNetwork(net, m), filling, points: node }]
     const open = keepStroke && !outline(node).filled ? outline(node).line : EMPTY_PATH
     const parts = flatParts(node, m, !keepStroke)
     if (open.verbs.length) return [{ net: networkOfPath(transformPath(open, m), false) }]
     if (parts.length === 0 && keepStroke)
       return [{ net: networkOfPath(transformPath(outline(node).line, m), false) }]
-    return parts.map((part) => {
-      const style = styleOf(part.paints)
-      return { net: networkOfPath(part.path), styleOf: (_: number, region: boolean) => (region ? style : 0) }
-    })
+    return parts.map((part) => ({ net: networkOfPath(part.path), filling: part }))
   })
-  const net = joinedNetworks(pieces)
-  if (net.segments.length === 0) it.refuse({ code: 'needs-path' })
+  if (pieces.every(({ net }) => net.segments.length === 0)) it.refuse({ code: 'needs-path' })
+  const styles = new StyleTable(null)
+  const box = fromUnit(pieces.map(({ net }) => networkBox(net)).reduce(union))
+  const paintsOf = ({ paints, size, m }: Filling) => inOtherBox(paints, size, multiply(invert(m), box))
+  const ground = paintsOf(fillingOf(top))
+  const net = joinedNetworks(pieces.map((piece) => ({ net: piece.net, styleOf: stylesOf(piece) })))
   return it.write('Flatten', (write) => {
-    const fields = fittedFields(it.doc, net, IDENTITY, styles.used(net))
-    const stroke: Partial<NodeChange> = keepStroke ? {} : { strokePaints: [] }
-    const plain =
-      top.type === 'BOOLEAN_OPERATION' ||
-      (top.nodes.length === 0 && top.type !== 'INSTANCE' && top.type !== 'SYMBOL')
-    if (nodes.length === 1 && plain) {
-      write.set(top, { ...SHAPE_ONLY, ...fields, ...stroke, type: 'VECTOR' })
-      for (const operand of [...top.nodes]) write.remove(operand)
-      return [top.key]
+    const fields: Partial<NodeChange> = fittedFields(it.doc, net, IDENTITY, styles.used(net))
+    if (ground !== top.get('fillPaints')) fields.fillPaints = [...ground]
+    if (!keepStroke) fields.strokePaints = []
+    else if (nodes.length === 1) {
+      const paints = top.get('strokePaints')
+      const stroke = paintsOf({ ...fillingOf(top), paints })
+      if (stroke !== paints) fields.strokePaints = [...stroke]
     }
+    const turned = turnedEffects(top, fillingOf(top).m)
+    if (turned) fields.effects = turned
+    if (nodes.length === 1 && isPlain(top)) return [becomeVector(write, top, fields)]
     const made = write.create(
       parent,
-      { ...lookOf(top), ...fields, ...stroke, type: 'VECTOR', name: top.get('name') || 'Vector' },
+      { ...lookOf(top), ...fields, type: 'VECTOR', name: top.get('name') || 'Vector' },
       placeOf(top) + 1,
     )
     for (const node of nodes) write.remove(node)
     it.select([made.key])
     return [made.key]
   })
+
+  function stylesOf({ filling, points }: FlatPiece) {
+    if (!filling) return undefined
+    const paints = paintsOf(filling)
+    const style = sameJson(paints, ground) ? 0 : styles.with(0, { fillPaints: [...paints] })
+    if (!points) return (_: number, region: boolean) => (region ? style : 0)
+    // the layer's radius goes to its points, which keep their ends and handles
+    const own = new StyleTable(points)
+    const cornerRadius = points.get('cornerRadius') || undefined
+    return (old: number, region: boolean) =>
+      region ? style : styles.with(0, { cornerRadius, ...own.entry(old) })
+  }
 }
 
 function outlineStroke(it: Instance, nodes: readonly Node[]): string[] {
@@ -182,18 +236,29 @@ function outlineStroke(it: Instance, nodes: readonly Node[]): string[] {
     const made = stroked.map((node) => {
       const ink = united(kit(), [lineInk(node)]) ?? lineInk(node)
       const fields = fittedFields(it.doc, networkOfPath(ink), node.laid.transform)
+      const { m02, m12 } = multiply(invert(node.laid.transform), fields.transform!)
+      const { x: width, y: height } = fields.size!
+      const box = fromUnit({ x: m02, y: m12, width, height })
       const look: Partial<NodeChange> = {
         ...fields,
-        fillPaints: [...node.get('strokePaints')],
+        fillPaints: [...inOtherBox(node.get('strokePaints'), node.laid.size, box)],
         styleIdForFill: node.get('styleIdForStrokeFill'),
         strokePaints: [],
-        opacity: node.get('opacity'),
-        blendMode: node.get('blendMode'),
       }
-      const keeps = node.children.length > 0 || node.get('fillPaints').some(isShown)
+      const holds = node.children.length > 0 && node.type !== 'BOOLEAN_OPERATION'
+      const keeps = holds || node.get('fillPaints').some(isShown)
+      if (!keeps && isPlain(node)) return becomeVector(write, node, { ...NO_LINE, ...look })
       const vector = write.create(
         node.parent as Node,
-        { ...look, type: 'VECTOR', name: node.get('name') || 'Vector' },
+        {
+          ...look,
+          opacity: node.get('opacity'),
+          blendMode: node.get('blendMode'),
+          // its shadows stay with the layer
+          effects: node.get('effects').filter(({ type }) => type === 'FOREGROUND_BLUR'),
+          type: 'VECTOR',
+          name: node.get('name') || 'Vector',
+        },
         placeOf(node) + 1,
       )
       if (keeps) write.set(node, { strokePaints: [], styleIdForStrokeFill: undefined })

@@ -290,7 +290,7 @@ function brushPreview(
   const scatter = (node?.get('brushType') ?? type) === 'SCATTER'
   const own = node?.get('scatterStrokeSettings') ?? ranged(settings, SCATTER_RANGE)
   const ink = scatter
-    ? scatterAlong(art, path, weight, { ...SCATTER_DEFAULTS, ...own }, undefined)
+    ? scatterAlong(art, path, weight, { ...SCATTER_DEFAULTS, ...own })
     : stretchAlong(art, path, weight)
   return drawPixels({ x: 0, y: 0, width: w, height: h }, w, h, null, false, (canvas) => {
     const paint = new (kit().Paint)()

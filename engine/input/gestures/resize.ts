@@ -1,4 +1,4 @@
-import { cropped } from '../../../src/shared/look/imageMap.ts'
+import { cropped, isCroppable } from '../../../src/shared/look/imageMap.ts'
 import type { Paint } from '../../../src/shared/schema/index.ts'
 import { apply, IDENTITY, invert, multiply } from '../../doc/matrix.ts'
 import { type DocNode, isPinned } from '../../doc/node.ts'
@@ -14,9 +14,6 @@ import { Snapping } from '../snap.ts'
 import { isFlow } from './move.ts'
 
 const LEAST = 0.01
-
-const isCroppable = ({ type, imageScaleMode }: Paint) =>
-  (type === 'IMAGE' || type === 'VIDEO') && imageScaleMode !== 'TILE'
 
 /** Drags an edge or corner of the selection's box. */
 export class Resizing implements Gesture {

@@ -83,7 +83,7 @@ function lookLines(node: CssNode): string[] {
     if (fills.length) lines.push('', `color: ${fills[0]};`)
   } else if (fills.length) lines.push(`background: ${fills.reverse().join(', ')};`)
   const stroke = (node.strokePaints ?? []).find((p) => p.visible !== false)
-  const weight = node.strokeWeight ?? 0
+  const weight = node.strokeWeight ?? 1
   if (!text && stroke && weight > 0) {
     lines.push(`border: ${px(weight)} solid ${cssPaint(stroke, size) ?? '#000000'};`)
     if ((node.strokeAlign ?? 'INSIDE') === 'INSIDE') lines.push('box-sizing: border-box;')

@@ -78,6 +78,10 @@ export function imageMap(
   })
 }
 
+/** Whether a paint shows a picture that can be cropped. */
+export const isCroppable = ({ type, imageScaleMode }: { type?: string; imageScaleMode?: string }): boolean =>
+  (type === 'IMAGE' || type === 'VIDEO') && imageScaleMode !== 'TILE'
+
 /**
  * The paint set free to be cropped: its picture stays where it lies in a layer of `size` while the layer's box
  * becomes `box`, given as the way from the new box's unit square into the layer as it is.

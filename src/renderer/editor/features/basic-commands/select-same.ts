@@ -1,18 +1,38 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { SHAPE_PROPERTIES } from '../../../../shared/schema/index.ts'
+import { isAbsentValue } from '../../../../shared/document/index.ts'
+import { DEFAULTS, SHAPE_PROPERTIES } from '../../../../shared/schema/index.ts'
 import { chosen } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
+type Fields = Record<string, unknown>
+
+const USUAL: Readonly<Fields> = {
+  fillPaints: DEFAULTS.Paint,
+  strokePaints: DEFAULTS.Paint,
+  effects: DEFAULTS.Effect,
+}
+
+const inOrder = (_: string, part: unknown) =>
+  part && typeof part === 'object' && !Array.isArray(part)
+    ? Object.fromEntries(Object.entries(part).sort(([a], [b]) => (a < b ? -1 : 1)))
+    : part
+
+/** One value of a layer; null for none. Whoever wrote it may have left out what is usual. */
+function valueOf(node: NodeRecord, field: string): unknown {
+  // of an instance its main component counts, not what was changed in it
+  if (field === 'symbolData') return node.symbolData?.symbolID ?? null
+  if (field === 'strokeWeight') return node.strokePaints?.length ? (node.strokeWeight ?? 1) : null
+  const value = (node as unknown as Fields)[field]
+  if (isAbsentValue(field, value) || (Array.isArray(value) && value.length === 0)) return null
+  const usual = USUAL[field]
+  return usual ? (value as Fields[]).map((item) => ({ ...usual, ...item })) : value
+}
+
 /** What a layer has in the fields, as one text; null for one that has nothing there. */
 function look(node: NodeRecord, fields: readonly string[]): string | null {
-  const record = node as unknown as Record<string, unknown>
-  const values = fields.map((field) => {
-    // of an instance its main component counts, not what was changed in it
-    const value = field === 'symbolData' ? node.symbolData?.symbolID : record[field]
-    return value === undefined || (Array.isArray(value) && value.length === 0) ? null : value
-  })
-  return values.every((value) => value === null) ? null : JSON.stringify(values)
+  const values = fields.map((field) => valueOf(node, field))
+  return values.every((value) => value === null) ? null : JSON.stringify(values, inOrder)
 }
 
 /** Selects what looks like the selection, wherever it lies on the page. */

@@ -1,6 +1,7 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { type ChangeInfo, isMixed } from '../../../../shared/design/interaction.ts'
 import type { PickerPaint } from '../../../../shared/design/paint.ts'
+import { DEFAULTS } from '../../../../shared/schema/index.ts'
 import { sameData } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { fromPicker, isGradientType, type Paint } from '../../images/paints.ts'
@@ -56,8 +57,14 @@ export function writePaints(
 const NONE: readonly Paint[] = []
 export const paintsOf = (node: NodeRecord, field: PaintField): readonly Paint[] => node[field] ?? NONE
 
+const whole = (paint: Paint): Paint => ({ ...DEFAULTS.Paint, ...paint })
+
+/** Whoever writes a paint may leave out what is usual. */
+const samePaints = (a: readonly Paint[], b: readonly Paint[]): boolean =>
+  sameData(a, b) || (a.length === b.length && sameData(a.map(whole), b.map(whole)))
+
 /** The paints that all layers share, null when they differ. */
 export function sharedPaints(nodes: readonly NodeRecord[], field: PaintField): readonly Paint[] | null {
-  const shared = common(nodes, (node) => paintsOf(node, field), sameData)
+  const shared = common(nodes, (node) => paintsOf(node, field), samePaints)
   return isMixed(shared) ? null : (shared ?? [])
 }
