@@ -32,7 +32,10 @@ export function parseMetric(
   limits: MetricLimits,
   fontSize: number,
 ): Metric | undefined {
-  const text = raw.trim().toLowerCase().replace(/(\d),(?=\d)/, '$1.')
+  const text = raw
+    .trim()
+    .toLowerCase()
+    .replace(/(\d),(?=\d)/, '$1.')
   if (text === '' || (/^[a-z]+$/.test(text) && 'auto'.startsWith(text))) return null
   const own = current?.units === 'PIXELS' || current?.units === 'PERCENT' ? current : null
   const percent = own
