@@ -1,5 +1,6 @@
 import type { GUID, NodeChange, VariableSetMode } from '../../src/shared/schema/index.ts'
 import { nextName, stripNumber } from '../../src/shared/variables/names.ts'
+import { orderedModes } from '../../src/shared/variables/records.ts'
 import {
   aliasData,
   idText,
@@ -12,7 +13,7 @@ import { type Args, command } from '../commands/command.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import { extensionsOf, followParent, orderedModes, sameId } from './extensions.ts'
+import { extensionsOf, followParent, sameId } from './extensions.ts'
 import {
   collectionsOf,
   ensureInternal,
@@ -59,7 +60,7 @@ function addMode(it: EngineInstance, { collection: id, mode: from, name }: Args,
   if (collection.parent) it.refuse({ code: 'inherited', name: collection.name })
   if (collection.modes.length >= LIMITS.modes) it.refuse({ code: 'limit', n: LIMITS.modes })
   const source = copies ? needMode(it, collection, from) : collection.modes[0]
-  const modes = orderedModes(node.rec)
+  const modes = orderedModes(node.rec.variableSetModes)
   const at = copies ? modes.findIndex((mode) => sameId(mode.id, source!.id)) + 1 : modes.length
   const guid = it.doc.newGuid()
   const given = typeof name === 'string' && name.trim()
@@ -178,7 +179,7 @@ function extend(it: EngineInstance, { collection: id, name }: Args): string[] {
     it.refuse({ code: 'limit', n: MAX_EXTENSIONS })
   const own = collectionsOf(it.doc)
   const given = typeof name === 'string' && name.trim()
-  const modes = orderedModes(node.rec).map(
+  const modes = orderedModes(node.rec.variableSetModes).map(
     ({ id: parentModeId, name: label, sortPosition }): VariableSetMode => ({
       id: it.doc.newGuid(),
       name: label,
@@ -239,7 +240,7 @@ function moveMode(it: EngineInstance, { collection: id, mode, index }: Args) {
   const { node, collection } = needCollection(it, id)
   needMode(it, collection, mode)
   if (isInherited(collection, mode as string)) it.refuse({ code: 'inherited', name: 'The mode' })
-  const modes = orderedModes(node.rec)
+  const modes = orderedModes(node.rec.variableSetModes)
   const from = modes.findIndex((each) => sameId(each.id, mode))
   const to = Math.max(0, Math.min(modes.length - 1, Math.trunc(Number(index)) || 0))
   if (from === to) return

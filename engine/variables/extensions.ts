@@ -1,4 +1,5 @@
-import type { NodeChange, VariableSetMode } from '../../src/shared/schema/index.ts'
+import type { VariableSetMode } from '../../src/shared/schema/index.ts'
+import { orderedModes } from '../../src/shared/variables/records.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -7,12 +8,6 @@ import { isLive } from './lists.ts'
 import { shelfOf } from './shelf.ts'
 
 export const sameId = (a: unknown, b: unknown) => idText(a) === idText(b)
-
-export const orderedModes = (rec: Readonly<NodeChange>): VariableSetMode[] =>
-  [...(rec.variableSetModes ?? [])].sort((a, b) => {
-    const [left, right] = [a.sortPosition ?? '', b.sortPosition ?? '']
-    return left < right ? -1 : left > right ? 1 : 0
-  })
 
 /** The collections that extend one directly. */
 export function extensionsOf(doc: Doc, { key }: DocNode): DocNode[] {
@@ -31,7 +26,7 @@ export function extensionsOf(doc: Doc, { key }: DocNode): DocNode[] {
  */
 export function followParent(it: EngineInstance, extension: DocNode, parent: DocNode) {
   const own = extension.rec.variableSetModes ?? []
-  const followed = orderedModes(parent.rec).map((mode): VariableSetMode => {
+  const followed = orderedModes(parent.rec.variableSetModes).map((mode): VariableSetMode => {
     const known = own.find((each) => sameId(each.parentModeId, mode.id))
     return {
       ...(known ?? {

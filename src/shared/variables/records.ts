@@ -5,7 +5,6 @@ import type {
   VariableModeBySetMapEntry,
   VariableSetMode,
 } from '../schema/index.ts'
-import { byPosition } from './positions.ts'
 import {
   aliasData,
   type CollectionLike,
@@ -63,20 +62,31 @@ interface VariableNode extends AnyNode {
 
 export const isHiddenName = (name: string) => name.startsWith('_') || name.startsWith('.')
 
+/**
+ * A collection's modes in order. People who add or bring back modes at the same moment can give two of them one place:
+ * then the ids decide, for everybody alike, since the first mode is the default.
+ */
+export const orderedModes = (stored: readonly VariableSetMode[] = []): VariableSetMode[] =>
+  [...stored].sort((a, b) => {
+    const [left, right] = [a.sortPosition ?? '', b.sortPosition ?? '']
+    if (left !== right) return left < right ? -1 : 1
+    const [one, other] = [idText(a.id) ?? '', idText(b.id) ?? '']
+    // without places they stand in their order already
+    return !left || one === other ? 0 : one < other ? -1 : 1
+  })
+
 export function readCollection<N extends CollectionNode>(node: N): CollectionRecord<N> {
   const stored = (node.variableSetModes ?? []) as readonly VariableSetMode[]
   const parent = stored.map((mode) => idText(mode.parentVariableSetId?.guid)).find(Boolean) ?? null
-  const modes = stored
-    .map((mode): ModeRecord => {
-      const parentMode = parent && idText(mode.parentModeId)
-      return {
-        id: idText(mode.id) ?? '',
-        name: mode.name ?? '',
-        sortPosition: mode.sortPosition ?? '',
-        ...(parentMode && { parentMode }),
-      }
-    })
-    .sort(byPosition)
+  const modes = orderedModes(stored).map((mode): ModeRecord => {
+    const parentMode = parent && idText(mode.parentModeId)
+    return {
+      id: idText(mode.id) ?? '',
+      name: mode.name ?? '',
+      sortPosition: mode.sortPosition ?? '',
+      ...(parentMode && { parentMode }),
+    }
+  })
   const name = node.name ?? 'Collection'
   return {
     parent,

@@ -3,6 +3,7 @@ import { bindingWarning, resolvedFields, scopeAllows } from './fields.ts'
 import { formatLiteral } from './format.ts'
 import { groupTree, nextName, tableOrder } from './names.ts'
 import { positionBetween } from './positions.ts'
+import { orderedModes } from './records.ts'
 import { toggleScope } from './scopes.ts'
 import { aliasMakesCycle, type Lookup, resolveVariable, toData, type VariableValue } from './values.ts'
 
@@ -28,6 +29,14 @@ test('there is always room between two order keys', () => {
     if (i % 3) low = key
     else high = key
   }
+})
+
+test('modes that two people put in one place stand in one order for everybody', () => {
+  const mode = (localID: number, sortPosition?: string) => ({ id: { sessionID: 1, localID }, sortPosition })
+  const order = (...modes: ReturnType<typeof mode>[]) => orderedModes(modes).map(({ id }) => id!.localID)
+  expect(order(mode(2, '!'), mode(3, '"'), mode(1, '!'))).toEqual([1, 2, 3])
+  expect(order(mode(1, '!'), mode(2, '!'), mode(3, '"'))).toEqual([1, 2, 3])
+  expect(order(mode(2), mode(1))).toEqual([2, 1])
 })
 
 test('boxes of the scope list keep a group and its parts in step', () => {
