@@ -28,7 +28,8 @@ export class LocalBlobs implements BlobsRepository {
     if (!(bytes instanceof Uint8Array)) throw invalid('blobs.put takes a Uint8Array')
     const sha1 = sha1Of(bytes)
     const path = this.path(sha1)
-    if (await this.#exists(path)) {
+    // a file of another length was damaged
+    if ((await stat(path).catch(() => null))?.size === bytes.length) {
       // put again, it counts as fresh: the change that refers to it is still to come
       const now = new Date()
       await utimes(path, now, now).catch(() => {})

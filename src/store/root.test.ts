@@ -506,6 +506,23 @@ function earlierJournal(codec: SchemaCodec, schemaSha1: string, baseSeq: number,
   return Buffer.concat([encodeHeader(header), ...frames])
 }
 
+test('an open editor’s document makes up for a journal that was damaged meanwhile', async () => {
+  const { workspace, files, workspaceDir } = await open()
+  const { fileKey } = await workspace.createFile({})
+  const editor = await edit(files, fileKey)
+  for (const name of ['a', 'b', 'c']) await editor.draw(name)
+  const opened = await files.open(fileKey)
+  const table = NodeTable.fromMessage(decodeMessage(opened.snapshot))
+  for (const { message } of opened.journal) table.apply(decodeMessage(message))
+  const journal = join(workspaceDir, 'files', fileKey, 'journal-000000000001.log')
+  const bytes = await readFile(journal)
+  bytes[HEADER_SIZE + 30]! ^= 1
+  await writeFile(journal, bytes)
+  const save = { sessionID: editor.sessionID, headSeq: 3, message: encodeMessage(table.toMessage()) }
+  expect(await files.saveSnapshot(fileKey, save)).toEqual({ adopted: true, seq: 3 })
+  expect(layers(await files.open(fileKey))).toEqual(['a', 'b', 'c'])
+})
+
 test('a journal of an earlier build is read by the schema it was written under', async () => {
   const { workspaceDir, workspace, files, store } = await open()
   const { fileKey } = await workspace.createFile({})

@@ -39,9 +39,25 @@ async function writeTemporary(tmpDir: string, data: string | Uint8Array): Promis
   return path
 }
 
+const HELD: readonly unknown[] = ['EACCES', 'EBUSY', 'EPERM']
+const LONGEST_HELD_MS = 1000
+
+/** Scanners on Windows hold a file for a moment after it was written, and nobody can rename it meanwhile. */
+export async function renameHeld(from: string, to: string): Promise<void> {
+  for (let wait = 10; ; wait *= 2) {
+    try {
+      return await rename(from, to)
+    } catch (error) {
+      const { code } = error as NodeJS.ErrnoException
+      if (process.platform !== 'win32' || !HELD.includes(code) || wait > LONGEST_HELD_MS) throw error
+    }
+    await new Promise((resolve) => setTimeout(resolve, wait))
+  }
+}
+
 async function moveInto(temporary: string, path: string): Promise<void> {
   try {
-    await rename(temporary, path)
+    await renameHeld(temporary, path)
   } catch (error) {
     await rm(temporary, { force: true })
     throw error
@@ -79,7 +95,7 @@ export async function readJsonOrNull<T>(path: string): Promise<T | null> {
 /** Keeps the previous record as `.bak`, as long as it was a good one. */
 export async function writeJsonWithBackup(tmpDir: string, path: string, value: unknown): Promise<void> {
   const temporary = await writeTemporary(tmpDir, toJson(value))
-  if ((await readJsonOrNull(path)) !== null) await rename(path, `${path}.bak`)
+  if ((await readJsonOrNull(path)) !== null) await renameHeld(path, `${path}.bak`)
   await moveInto(temporary, path)
 }
 

@@ -114,3 +114,26 @@ test('a change that the disk failed to take is written again', async () => {
   expect(writer.failing).toBe(false)
   expect(scanSegment(readFileSync(path)).frames.map(({ seq }) => seq)).toEqual([7, 8, 9])
 })
+
+test.each([
+  ['taken away', (path: string) => rmSync(path)],
+  [
+    'replaced by an older one',
+    (path: string) => {
+      const older = readFileSync(path).subarray(0, HEADER_SIZE)
+      rmSync(path)
+      writeFileSync(path, older)
+    },
+  ],
+])('a segment that is %s while it is written to comes back whole', async (name, disturb) => {
+  const path = join(folder, `${name}.log`)
+  const writer = SegmentWriter.create(path, header)
+  writer.append(frame(7))
+  await writer.sync()
+  disturb(path)
+  writer.append(frame(8))
+  await writer.sync()
+  writer.append(frame(9))
+  await writer.close()
+  expect(scanSegment(readFileSync(path)).frames.map(({ seq }) => seq)).toEqual([7, 8, 9])
+})

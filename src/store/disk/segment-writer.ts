@@ -1,4 +1,16 @@
-import { closeSync, fdatasync, fdatasyncSync, ftruncateSync, openSync, writeSync } from 'node:fs'
+import {
+  closeSync,
+  fdatasync,
+  fdatasyncSync,
+  fstatSync,
+  ftruncateSync,
+  openSync,
+  readSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeSync,
+} from 'node:fs'
 import { open } from 'node:fs/promises'
 import { promisify } from 'node:util'
 import { encodeHeader, HEADER_SIZE, type SegmentHeader } from './journal.ts'
@@ -27,7 +39,7 @@ export class SegmentWriter {
   }
 
   static create(path: string, header: SegmentHeader): SegmentWriter {
-    const fd = openSync(path, 'ax', 0o644)
+    const fd = openSync(path, 'ax+', 0o644)
     try {
       writeWhole(fd, encodeHeader(header))
       fdatasyncSync(fd)
@@ -46,7 +58,7 @@ export class SegmentWriter {
     frames: number,
   ): Promise<SegmentWriter> {
     await cutSegment(path, goodLength)
-    return new SegmentWriter(path, header, openSync(path, 'a'), goodLength, frames)
+    return new SegmentWriter(path, header, openSync(path, 'a+'), goodLength, frames)
   }
 
   get unsynced(): boolean {
@@ -87,8 +99,10 @@ export class SegmentWriter {
   /** Resolves when everything appended before the call is on disk. */
   async sync(): Promise<void> {
     while (this.#syncing) await this.#syncing
+    if (this.#fd === null) return
+    this.#comeBack()
     const covered = this.#unsynced.length
-    if (covered === 0 || this.#fd === null) return
+    if (covered === 0) return
     if (this.#doubtful) this.#writeAgain()
     this.#syncing = dataSync(this.#fd).then(() => {
       this.#unsynced.splice(0, covered)
@@ -102,6 +116,36 @@ export class SegmentWriter {
     } finally {
       this.#syncing = null
     }
+  }
+
+  /**
+   * A scanner, a synchroniser or a person can take the file away while it is written to. What is appended then
+   * reaches a file without a name, which is gone once it is closed: so it gets its name back.
+   */
+  #comeBack() {
+    const old = this.#fd!
+    const own = fstatSync(old)
+    const there = statSync(this.path, { throwIfNoEntry: false })
+    // some network disks number a file anew each time
+    if (there && (there.ino === own.ino || there.size === own.size)) return
+    this.#doubtful = true
+    const bytes = Buffer.allocUnsafe(this.size)
+    for (let at = 0; at < bytes.length; ) {
+      const read = readSync(old, bytes, at, bytes.length - at, at)
+      if (read === 0) throw new Error(`${this.path} was cut off`)
+      at += read
+    }
+    if (there) renameSync(this.path, `${this.path}.dropped`)
+    const fd = openSync(this.path, 'ax+', 0o644)
+    try {
+      writeWhole(fd, bytes)
+    } catch (error) {
+      closeSync(fd)
+      rmSync(this.path, { force: true })
+      throw error
+    }
+    this.#fd = fd
+    closeSync(old)
   }
 
   #writeAgain() {

@@ -1,9 +1,9 @@
-import { readdir, rename, rm, stat } from 'node:fs/promises'
+import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { t } from '../../shared/i18n/index.ts'
 import { type FileUi, StoreError } from '../../shared/store/index.ts'
 import type { DiskUsage } from '../details.ts'
-import { atomicWrite, isMissing, readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
+import { atomicWrite, isMissing, readJsonOrNull, renameHeld, writeJsonAtomic } from '../disk/atomic.ts'
 import { scanSegment } from '../disk/journal.ts'
 import { readWhole } from '../disk/read.ts'
 import { checkThumbnail } from '../png.ts'
@@ -11,7 +11,7 @@ import { mergeUi } from '../ui.ts'
 import { checkUndoHistory } from '../undo-history.ts'
 import type { FileActor } from './actor.ts'
 import type { FileStore } from './file-store.ts'
-import { type FileState, isSetAside, isState } from './state.ts'
+import { type FileState, isSetAside, isState, segmentSeqOf, snapshotSeqOf } from './state.ts'
 import { encodeUndoHistory, UNDO_HISTORY_FILE } from './undo-file.ts'
 
 /** So long a store that ends waits for snapshots that it was given just before. */
@@ -84,7 +84,7 @@ export class FileExtras {
       const { dirs, clock, log } = this.store.parts
       const doomed = join(dirs.trashPending, `${fileKey}-${clock.now()}`)
       try {
-        await rename(actor.dir, doomed)
+        await renameHeld(actor.dir, doomed)
       } catch (error) {
         if (isMissing(error)) return
         throw error
@@ -119,7 +119,8 @@ export class FileExtras {
     const actor = this.store.actor(fileKey)
     if (actor.head) return true
     const names = await readdir(actor.dir).catch(() => [] as string[])
-    return names.some((name) => name === 'store.json' || name.startsWith('snapshot-'))
+    const isPart = (name: string) => snapshotSeqOf(name) !== null || segmentSeqOf(name) !== null
+    return names.some((name) => name === 'store.json' || isPart(name))
   }
 
   /**

@@ -347,6 +347,7 @@ export class FileStore {
       const { head } = actor
       if (!head || actor.sessions.size > 0 || actor.folding) return
       const { writer } = head
+      await writer?.sync()
       head.writer = null
       await writer?.close()
       if (head.stateDirty) await this.saveState(actor, head)

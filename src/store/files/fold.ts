@@ -15,6 +15,7 @@ import {
   type NodeChange,
 } from '../../shared/schema/index.ts'
 import type { SnapshotAnswer, SnapshotSave } from '../../shared/store/index.ts'
+import { isMissing } from '../disk/atomic.ts'
 import { scanSegment } from '../disk/journal.ts'
 import { readWhole } from '../disk/read.ts'
 import { type SchemaCache, schemaBytes, sha1Of } from '../disk/schemas.ts'
@@ -32,6 +33,8 @@ export interface FoldInput {
   upTo: number
   /** An engine's whole document, to be taken in place of the folded one unless it would lose something. */
   offer?: Pick<SnapshotSave, 'message' | 'refused'>
+  /** The head itself lacks something: the offer needn't have all that it holds. */
+  isDamaged?: boolean
   /** Gives no snapshot when another build wrote something that this one can't hold. */
   onlyWhole?: boolean
 }
@@ -52,9 +55,44 @@ const SPARE_BYTES = 64 * 1024
 
 /** Folds a journal into a new snapshot. Reads files alone, so that any thread can do it. */
 export async function foldFiles(input: FoldInput): Promise<FoldOutput> {
+  const { offer } = input
+  if (!offer) return written(await readHead(input), input)
+  // an editor that has the document open has more of it than damaged files
+  const head = input.isDamaged ? null : await readHead(input).catch(nullIfDamaged)
+  const { message, losses } = checkEngineSnapshot(offer, head?.table ?? new NodeTable())
+  const snapshot = losses ? null : encodeSnapshot(offer.message)
+  return {
+    snapshot,
+    sha1: snapshot ? sha1Of(snapshot) : '',
+    blobRefs: [...messageImageHashes(message)].sort(),
+    nodes: message.nodeChanges?.length ?? 0,
+    frames: head?.frames ?? 0,
+    derivedDataVersion: message.derivedDataVersion ?? 0,
+    anomalies: anomaliesOf(head?.report ?? new ApplyReport()),
+    losses,
+  }
+}
+
+/** A file that can't be read for now is an error: it may be fine. */
+function nullIfDamaged(error: NodeJS.ErrnoException): null {
+  if (error.syscall && !isMissing(error)) throw error
+  return null
+}
+
+interface FoldedHead {
+  table: NodeTable
+  report: ApplyReport
+  frames: number
+  /** Everything that another build wrote has its place in the current schema. */
+  whole: boolean
+  /** What the document takes as a message, about. */
+  bytes: number
+}
+
+async function readHead(input: FoldInput): Promise<FoldedHead> {
   const { upTo } = input
   const before = await readSnapshotFile(input.snapshotPath, input.snapshotSha1)
-  let expectedBytes = before.message.length
+  let bytesRead = before.message.length
   let whole = true
   const converted = (schema: Uint8Array, bytes: Uint8Array): Message => {
     const { message, report } = decodeOlderMessage(schema, bytes)
@@ -70,7 +108,7 @@ export async function foldFiles(input: FoldInput): Promise<FoldOutput> {
   for (const path of input.segmentPaths) {
     if (expected > upTo) break
     const bytes = await readWhole(path)
-    expectedBytes += bytes.length
+    bytesRead += bytes.length
     const scan = scanSegment(bytes, expected)
     const schema = await schemaBytes(input.schemasDir, scan.header.schemaSha1, schemas)
     for (const frame of scan.frames) {
@@ -89,28 +127,12 @@ export async function foldFiles(input: FoldInput): Promise<FoldOutput> {
         : `frames ${expected}..${upTo} are missing`,
     )
   }
+  return { table, report, frames, whole, bytes: bytesRead }
+}
 
-  const anomalies = {
-    missing: report.missing.length,
-    invalidClears: report.invalidClears,
-    badBlobRefs: report.badBlobRefs,
-  }
-  if (input.offer) {
-    const { message, losses } = checkEngineSnapshot(input.offer, table)
-    const snapshot = losses ? null : encodeSnapshot(input.offer.message)
-    return {
-      snapshot,
-      sha1: snapshot ? sha1Of(snapshot) : '',
-      blobRefs: [...messageImageHashes(message)].sort(),
-      nodes: message.nodeChanges?.length ?? 0,
-      frames,
-      derivedDataVersion: message.derivedDataVersion ?? 0,
-      anomalies,
-      losses,
-    }
-  }
+function written({ table, report, frames, whole, bytes }: FoldedHead, input: FoldInput): FoldOutput {
   // room for all of it at once: a buffer that grows leaves three times the document behind
-  const buffer = new ByteBuffer(new Uint8Array(expectedBytes + SPARE_BYTES))
+  const buffer = new ByteBuffer(new Uint8Array(bytes + SPARE_BYTES))
   encodeMessage(takeApart(table), buffer)
   const snapshot = encodeSnapshot(buffer.data.subarray(0, buffer.position))
   return {
@@ -120,10 +142,16 @@ export async function foldFiles(input: FoldInput): Promise<FoldOutput> {
     nodes: table.size,
     frames,
     derivedDataVersion: table.derivedDataVersion,
-    anomalies,
+    anomalies: anomaliesOf(report),
     losses: null,
   }
 }
+
+const anomaliesOf = ({ missing, invalidClears, badBlobRefs }: ApplyReport) => ({
+  missing: missing.length,
+  invalidClears,
+  badBlobRefs,
+})
 
 /** A table made of a snapshot's very nodes. They keep their phase, which nobody asks for here. */
 function takeOver({ nodeChanges = [], blobs = [], derivedDataVersion = 0 }: Message): NodeTable {

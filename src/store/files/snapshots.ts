@@ -33,6 +33,9 @@ const CHECKPOINT_MAX_WAIT_MS = 60_000
 /** A fold that finds the head gone on is repeated; a file that is written to all the time gets this many. */
 const MOST_FOLDS = 20
 
+/** A clock that was ahead and is right again must not put off for years what is due. */
+const hasPassed = (interval: number, since: number, now: number) => now < since || now - since >= interval
+
 interface FoldReason {
   save?: SnapshotSave
   /** Only so that the next open needn't convert what another build wrote. Merely opening a file must lose nothing. */
@@ -65,7 +68,7 @@ export class Snapshots {
   }
 
   #rested(actor: FileActor): boolean {
-    return this.store.parts.clock.now() - actor.lastFoldAt >= COMPACT_MIN_INTERVAL_MS
+    return hasPassed(COMPACT_MIN_INTERVAL_MS, actor.lastFoldAt, this.store.parts.clock.now())
   }
 
   /** After each edit: folds a long segment, and makes a version after a stretch of editing. */
@@ -77,7 +80,7 @@ export class Snapshots {
     }
     const { editedSince, lastAt } = state.checkpoint
     const { clock } = this.store.parts
-    if (editedSince && lastAt !== null && clock.now() - lastAt >= CHECKPOINT_INTERVAL_MS) {
+    if (editedSince && lastAt !== null && hasPassed(CHECKPOINT_INTERVAL_MS, lastAt, clock.now())) {
       this.#scheduleCheckpoint(actor)
     }
   }
@@ -112,7 +115,11 @@ export class Snapshots {
     const folded = await this.#fold(actor, { save })
     if (!folded) return { adopted: false, seq: await this.store.headSeqOf(fileKey) }
     const { losses } = folded
-    if (!losses) return { adopted: true, seq }
+    if (!losses) {
+      // what had been lost on disk came back with it
+      if (actor.head) actor.head.recovery = null
+      return { adopted: true, seq }
+    }
     const others = Object.values(losses.droppedFields).reduce((sum, count) => sum + count, 0)
     const lacks = `it lacks ${losses.missingNodes} nodes and ${others} values the head holds`
     this.store.parts.log('warn', `${fileKey}: refused the engine's snapshot: ${lacks}`, losses)
@@ -135,6 +142,7 @@ export class Snapshots {
       if (save ? upTo !== save.headSeq : upTo === head.state.head.snapshotSeq && !renew) return null
       // what comes now goes into a segment that the worker doesn't read
       const { writer } = head
+      await writer?.sync()
       head.writer = null
       await writer?.close()
       const { snapshot, snapshotSeq, sha1, segments } = head.state.head
@@ -157,6 +165,7 @@ export class Snapshots {
       schemasDir: dirs.schemas,
       upTo: plan.upTo,
       offer: save,
+      isDamaged: (plan.head.recovery?.droppedFrames ?? 0) > 0,
       onlyWhole: renew,
     })
     if (Object.values(out.anomalies).some((count) => count > 0)) {
@@ -229,7 +238,7 @@ export class Snapshots {
   #scheduleCheckpoint(actor: FileActor) {
     const { clock, timers } = this.store.parts
     const now = clock.now()
-    actor.checkpointDueSince ||= now
+    if (!actor.checkpointDueSince || actor.checkpointDueSince > now) actor.checkpointDueSince = now
     timers.clearTimeout(actor.checkpointTimer)
     const latest = actor.checkpointDueSince + CHECKPOINT_MAX_WAIT_MS - now
     actor.checkpointTimer = timers.setTimeout(

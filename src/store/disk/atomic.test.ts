@@ -1,0 +1,34 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { atomicWrite } from './atomic.ts'
+
+let held = 0
+vi.mock('node:fs/promises', async (original) => {
+  const fs = await original<typeof import('node:fs/promises')>()
+  const rename: typeof fs.rename = async (from, to) => {
+    if (held-- > 0) throw Object.assign(new Error('held'), { code: 'EPERM' })
+    return fs.rename(from, to)
+  }
+  return { ...fs, rename }
+})
+
+test('a scanner that holds a new file for a moment keeps nothing from being written on Windows', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'atomic-'))
+  const path = join(folder, 'record')
+  const { platform } = process
+  const runsOn = (name: string) => Object.defineProperty(process, 'platform', { value: name })
+  try {
+    runsOn('win32')
+    held = 3
+    await atomicWrite(folder, path, 'kept')
+    expect(readFileSync(path, 'utf8')).toBe('kept')
+    runsOn('linux')
+    held = 1
+    await expect(atomicWrite(folder, path, 'other')).rejects.toThrow('held')
+  } finally {
+    runsOn(platform)
+    rmSync(folder, { recursive: true })
+  }
+})
