@@ -1,5 +1,6 @@
 /** The questions of the main process. They are answered by their English labels, whatever was shown. */
 import { t } from '../shared/i18n/index.ts'
+import { plainReason } from '../shared/store/index.ts'
 import type { AppWindow, BoxOptions, Platform } from './platform/types.ts'
 
 export interface AskedQuestion {
@@ -92,7 +93,7 @@ export class Questions {
     const answer = await this.ask(window, {
       type: 'warning',
       message: t('Your recent changes to “{title}” couldn’t be saved.', { title }),
-      detail: reason,
+      detail: t(plainReason(reason)),
       buttons: ['Try Again', go, 'Cancel'],
       defaultId: 0,
       cancelId: 2,

@@ -506,21 +506,30 @@ function earlierJournal(codec: SchemaCodec, schemaSha1: string, baseSeq: number,
   return Buffer.concat([encodeHeader(header), ...frames])
 }
 
-test('an open editor’s document makes up for a journal that was damaged meanwhile', async () => {
-  const { workspace, files, workspaceDir } = await open()
+test.each<[string, (dir: string) => Promise<unknown>]>([
+  [
+    'a journal that was damaged',
+    async (dir) => {
+      const journal = join(dir, 'journal-000000000001.log')
+      const bytes = await readFile(journal)
+      bytes[HEADER_SIZE + 30]! ^= 1
+      await writeFile(journal, bytes)
+    },
+  ],
+  ['a folder that was deleted', (dir) => rm(dir, { recursive: true })],
+])('an open editor’s document makes up for %s meanwhile', async (_name, disturb) => {
+  const { workspace, files, workspaceDir, store } = await open()
   const { fileKey } = await workspace.createFile({})
+  const table = NodeTable.fromMessage(decodeMessage((await files.open(fileKey)).snapshot))
+  store.fileChanges.on(({ message }) => void table.apply(decodeMessage(message)))
   const editor = await edit(files, fileKey)
-  for (const name of ['a', 'b', 'c']) await editor.draw(name)
-  const opened = await files.open(fileKey)
-  const table = NodeTable.fromMessage(decodeMessage(opened.snapshot))
-  for (const { message } of opened.journal) table.apply(decodeMessage(message))
-  const journal = join(workspaceDir, 'files', fileKey, 'journal-000000000001.log')
-  const bytes = await readFile(journal)
-  bytes[HEADER_SIZE + 30]! ^= 1
-  await writeFile(journal, bytes)
-  const save = { sessionID: editor.sessionID, headSeq: 3, message: encodeMessage(table.toMessage()) }
+  for (const name of ['a', 'b']) await editor.draw(name)
+  await disturb(join(workspaceDir, 'files', fileKey))
+  const { seq: headSeq } = await editor.draw('c')
+  const save = { sessionID: editor.sessionID, headSeq, message: encodeMessage(table.toMessage()) }
   expect(await files.saveSnapshot(fileKey, save)).toEqual({ adopted: true, seq: 3 })
-  expect(layers(await files.open(fileKey))).toEqual(['a', 'b', 'c'])
+  await store.shutdown()
+  expect(layers(await (await open(workspaceDir)).files.open(fileKey))).toEqual(['a', 'b', 'c'])
 })
 
 test('a journal of an earlier build is read by the schema it was written under', async () => {

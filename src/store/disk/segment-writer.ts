@@ -4,6 +4,7 @@ import {
   fdatasyncSync,
   fstatSync,
   ftruncateSync,
+  mkdirSync,
   openSync,
   readSync,
   renameSync,
@@ -12,6 +13,7 @@ import {
   writeSync,
 } from 'node:fs'
 import { open } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import { promisify } from 'node:util'
 import { encodeHeader, HEADER_SIZE, type SegmentHeader } from './journal.ts'
 
@@ -39,6 +41,7 @@ export class SegmentWriter {
   }
 
   static create(path: string, header: SegmentHeader): SegmentWriter {
+    makeFolder(path)
     const fd = openSync(path, 'ax+', 0o644)
     try {
       writeWhole(fd, encodeHeader(header))
@@ -136,6 +139,7 @@ export class SegmentWriter {
       at += read
     }
     if (there) renameSync(this.path, `${this.path}.dropped`)
+    else makeFolder(this.path)
     const fd = openSync(this.path, 'ax+', 0o644)
     try {
       writeWhole(fd, bytes)
@@ -173,6 +177,15 @@ export class SegmentWriter {
         }
       }
     }
+  }
+}
+
+/** The file's own folder alone: with more than that gone, its disk may not be there. */
+function makeFolder(path: string) {
+  try {
+    mkdirSync(dirname(path))
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
   }
 }
 

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { isStoreError, type Recovery } from '../../../shared/store/index.ts'
+import { isStoreError, plainReason, type Recovery } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { showToast, useT } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -86,7 +86,7 @@ function useStoreSource(fileKey: string | null, tabId: string | null): Omit<Open
         stopFollowing()
         const lost = isStoreError(reason) && reason.code === 'corrupt'
         if (lost) console.warn(reason)
-        const error = lost ? t('The document is damaged') : messageOf(reason)
+        const error = lost ? t('The document is damaged') : t(plainReason(messageOf(reason)))
         if (wanted) setResult({ fileKey, source: null, error, lost })
       },
     )

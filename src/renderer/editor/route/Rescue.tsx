@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { plainReason } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { Button, useT } from '../../design/index.ts'
 import { openFile } from '../links/open-file.ts'
@@ -16,7 +17,7 @@ export function Rescue({ fileKey }: { fileKey: string }) {
       await openFile(copy.fileKey)
       setState('done')
     } catch (reason) {
-      setState({ error: messageOf(reason) })
+      setState({ error: t(plainReason(messageOf(reason))) })
     }
   }
   if (state === 'done') return null

@@ -1,4 +1,5 @@
 import { t } from '../../../shared/i18n/index.ts'
+import { plainReason } from '../../../shared/store/index.ts'
 import { showToast } from '../../design/index.ts'
 import { keep, kept } from '../../kept.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -9,7 +10,7 @@ const REMINDER_PREFIXES = ['All good.', 'Already done.', 'Nothing to worry about
 
 /** `reason` is an error's own text. */
 export const unsavedText = (reason: string): string =>
-  t("Your latest changes aren't saved: {reason}", { reason: t(reason) })
+  t("Your latest changes aren't saved: {reason}", { reason: t(plainReason(reason)) })
 
 /** What to answer somebody who saves by hand; nothing when they were told a short while ago. */
 export function reminderText(

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useSyncExternalStore } from 'react'
+import { plainReason } from '../../../shared/store/index.ts'
 import { Banner, useT } from '../../design/index.ts'
 import { useEditor } from '../controller/hooks.ts'
 import { unsavedReason } from '../save-status/tracker.ts'
@@ -28,7 +29,7 @@ export function UnsavedNotice() {
   return (
     <div className="editor-unsaved" data-unsaved="">
       <Banner tone="danger">
-        {t("Your latest changes aren't saved: {reason}", { reason: t(failed.message) })}
+        {t("Your latest changes aren't saved: {reason}", { reason: t(plainReason(failed.message)) })}
       </Banner>
     </div>
   )

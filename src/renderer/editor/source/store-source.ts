@@ -321,6 +321,8 @@ export class Source extends FilePlace implements DocumentSource {
   }
 
   async flush(): Promise<void> {
+    // the page may be gone before the delay is over
+    void this.#writeUiState()
     await this.#deliver()
     const error = this.#unthrown
     this.#unthrown = undefined

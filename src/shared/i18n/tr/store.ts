@@ -4,6 +4,9 @@ import type { Catalogue } from '../runtime.ts'
 export const store: Catalogue = {
   'My team': 'Ekibim',
   'The disk is full': 'Disk dolu',
+  "The file's folder is missing": 'Dosyanın klasörü yok',
+  "The file's folder can't be written to": 'Dosyanın klasörüne yazılamıyor',
+  'The disk has a fault': 'Diskte bir arıza var',
   "The browser's storage is full": 'Tarayıcının depolama alanı dolu',
   'This change is too large to save': 'Bu değişiklik kaydedilemeyecek kadar büyük',
   'This snapshot is too large to save': 'Bu anlık görüntü kaydedilemeyecek kadar büyük',
