@@ -20,7 +20,8 @@ export function castsOutline(layer: Layer): boolean {
     return false
   const shape = outline(layer)
   if (!shape.box && hasStroke(layer) && strokeSplit(layer).outer > 0) return false
-  return shape.filled && (layer.children.length === 0 || clipsChildren(layer))
+  const alone = layer.children.length === 0 || type === 'BOOLEAN_OPERATION'
+  return shape.filled && (alone || clipsChildren(layer))
 }
 
 /** Boxes and ellipses grown by an amount on each side; null for other shapes. */

@@ -77,6 +77,22 @@ const scenes: Record<string, Drawn[]> = {
       dynamicStrokeSettings: { frequency: 5, wiggle: 15, smoothen: 0.5 },
     },
   ],
+  'a see-through union with a shadow inside': [
+    {
+      type: 'BOOLEAN_OPERATION',
+      booleanOperation: 'UNION',
+      w: 120,
+      h: 120,
+      fillPaints: half,
+      effects: [
+        { type: 'INNER_SHADOW', offset: { x: 12, y: 12 }, radius: 2, color: { r: 1, g: 0, b: 0, a: 1 } },
+      ],
+      children: [
+        { w: 80, h: 80 },
+        { x: 40, y: 40, w: 80, h: 80 },
+      ],
+    },
+  ],
   'a blurred line': [
     {
       type: 'ELLIPSE',
