@@ -20,7 +20,7 @@ import { ink } from './ink.ts'
 import { kit, Scratch } from './kit.ts'
 import { paintMasked } from './masks.ts'
 import { isGroup, type Outline, outline } from './outline.ts'
-import { isOpaque, isShown, setPaint } from './paints.ts'
+import { hidesGround, isOpaque, isShown, setPaint } from './paints.ts'
 import { postEffects } from './post.ts'
 import { paintRepeats } from './repeats.ts'
 import { castsOutline, paintInnerShadow, paintOutlineShadow } from './shadows.ts'
@@ -208,7 +208,8 @@ class LayerPainter {
     const { canvas, layer, shape, strokes } = this
     if (strokes.length !== 1 || this.fills.length === 0 || shape.box || shape.oval || shape.regions)
       return false
-    if (this.text || !isOpaque(strokes[0])) return false
+    // through a fill that lets light in, the line's colour would show
+    if (this.text || !isOpaque(strokes[0]) || !this.fills.some(hidesGround)) return false
     if (layer.children.length > 0 && this.type !== 'BOOLEAN_OPERATION') return false
     const [piece, more] = strokePieces(layer)
     if (more || !(piece instanceof KeptStroke) || !piece.kept.inside || piece.kept.style.dash) return false

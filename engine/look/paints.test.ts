@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import { hooks } from '../parts.ts'
-import { docOf, lookFor, startLookInNode } from './fixture.ts'
+import { type Drawn, docOf, lookFor, solid, startLookInNode } from './fixture.ts'
 
 const kit = await startLookInNode()
 
@@ -10,14 +10,22 @@ test.each<[string, Paint]>([
   ['no layer to repeat', { type: 'PATTERN' }],
   ['a layer to repeat that is gone', { type: 'PATTERN', sourceNodeId: { sessionID: 9, localID: 9 } }],
 ])('a paint with %s shows as missing on the canvas, and not at all in exports', (_, paint) => {
-  const [layer] = docOf([{ fillPaints: [paint] }]).pages[0].children
-  const alphas = [false, true].map((leaves) => {
-    const surface = kit.MakeSurface(20, 20)!
-    const canvas = surface.getCanvas()
-    hooks.paint(canvas, layer, { ...lookFor(kit), leaves })
-    const alpha = canvas.readPixels(10, 10, { ...surface.imageInfo(), width: 1, height: 1 })![3]
-    surface.dispose()
-    return alpha
-  })
-  expect(alphas).toEqual([255, 0])
+  expect([false, true].map((leaves) => pixelOf({ fillPaints: [paint] }, leaves)[3])).toEqual([255, 0])
 })
+
+test('the colour of a line inside of a star does not show through its fill', () => {
+  const star: Drawn = { type: 'STAR', fillPaints: [solid(0, 1, 0, 0.5)] }
+  const lined: Drawn = { ...star, strokePaints: [solid(1, 0, 0)], strokeAlign: 'INSIDE', strokeWeight: 2 }
+  expect(pixelOf(lined)).toEqual(pixelOf(star))
+})
+
+/** What is painted near the middle of a layer. */
+function pixelOf(drawn: Drawn, leaves = true): number[] {
+  const [layer] = docOf([drawn]).pages[0].children
+  const surface = kit.MakeSurface(100, 100)!
+  const canvas = surface.getCanvas()
+  hooks.paint(canvas, layer, { ...lookFor(kit), leaves })
+  const pixel = canvas.readPixels(50, 50, { ...surface.imageInfo(), width: 1, height: 1 })!
+  surface.dispose()
+  return [...pixel]
+}

@@ -21,13 +21,19 @@ export const nativeMatrix = (m: Affine): number[] => [m.m00, m.m01, m.m02, m.m10
 
 export const isShown = (paint: Paint): boolean => paint.visible !== false && (paint.opacity ?? 1) > 0
 
-/** Hides all that lies under it. */
-export const isOpaque = (paint: Paint): boolean =>
+const isPlain = (paint: Paint): boolean =>
   paint.visible !== false &&
-  (paint.type ?? 'SOLID') === 'SOLID' &&
   (paint.opacity ?? 1) >= 1 &&
-  (paint.color?.a ?? 1) >= 1 &&
   (!paint.blendMode || paint.blendMode === 'NORMAL' || paint.blendMode === 'PASS_THROUGH')
+
+/** One colour that hides all that lies under it. */
+export const isOpaque = (paint: Paint): boolean =>
+  isPlain(paint) && (paint.type ?? 'SOLID') === 'SOLID' && (paint.color?.a ?? 1) >= 1
+
+/** The same of any colours. */
+export const hidesGround = (paint: Paint): boolean =>
+  isOpaque(paint) ||
+  (isPlain(paint) && isGradient(paint) && !!paint.stops?.every(({ color }) => (color?.a ?? 1) >= 1))
 
 const rgba = (c: Color | undefined, alpha = 1): Float32Array =>
   Float32Array.of(c?.r ?? 0, c?.g ?? 0, c?.b ?? 0, (c?.a ?? 1) * alpha)
