@@ -15,7 +15,8 @@ test('whatever changes, the pixels that were kept equal those of a page painted 
     }) as OffscreenCanvasRenderingContext2D
     const pixels = () => {
       engine.setSelection([])
-      engine.frameNow()
+      do engine.frameNow()
+      while (engine.stats().unfinished)
       copy.drawImage(canvas, 0, 0)
       return copy.getImageData(0, 0, canvas.width, canvas.height).data
     }

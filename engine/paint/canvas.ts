@@ -64,6 +64,10 @@ export class CanvasPainter {
   #zooming = false
   /** When something on the page last looked different. */
   #harmed = 0
+  /** Where the page lay in the last frame. */
+  #place = { page: '', x: 0, y: 0 }
+  /** The hand moves the view, or what it uncovered isn't painted yet. */
+  #panning = false
   /** The page's colour in the last frame that showed tiles. */
   #ground: Float32Array | null = null
   /** The drag moves more than can be painted in a frame. */
@@ -232,6 +236,10 @@ export class CanvasPainter {
     const { width, height } = this.element
     const box = { x: -left / scale, y: -top / scale, width: width / scale, height: height / scale }
     const view = { page, box, scale, x: left, y: top }
+    const last = this.#place
+    if (last.page !== page.key || zoom !== this.#zoom) this.#panning = false
+    else if (last.x !== left || last.y !== top) this.#panning = true
+    this.#place = { page: page.key, x: left, y: top }
     if (zoom !== this.#zoom) {
       // a jump to another zoom is painted at once, a gesture when it rests
       const step = Math.max(zoom / this.#zoom, this.#zoom / zoom)
@@ -285,7 +293,9 @@ export class CanvasPainter {
     const dragging = this.#slow && (start - this.#harmed < DRAG_REST_MS || lift?.ready === false)
     // a large document takes many frames to paint: its stand-ins don't wait for the first of them
     const opening = this.#unshown && it.owesLayout && !whole
-    const budget = whole && !lift ? Number.POSITIVE_INFINITY : gesture ? TILE_MS_MOVING : TILE_MS
+    // so few layers are painted at once, unless the next move waits for that
+    const budget =
+      whole && !lift && !this.#panning ? Number.POSITIVE_INFINITY : gesture ? TILE_MS_MOVING : TILE_MS
     const now = !lift && (whole || gesture || it.busy)
     const waiting = opening || zooming || dragging
     const room = this.#memoryOf(seen)
@@ -295,6 +305,7 @@ export class CanvasPainter {
     this.unfinished =
       waiting ||
       !tiles.fill(page.key, scale, box, start + budget, now, this.#tilePainter!.of(page, scale, color))
+    this.#panning &&= this.unfinished
     if (lift?.ready && this.unfinished) return lift.draw(canvas)
     if (lift?.ready && lift.strayed) this.#dropLift()
     tiles.draw(canvas, { ...view, box }, color, (part, from) =>
