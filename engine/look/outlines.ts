@@ -1,4 +1,5 @@
 import type { Canvas, Paint as NativePaint } from 'canvaskit-wasm'
+import { boundsOf } from '../doc/matrix.ts'
 import type { Look } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 import { kit } from './kit.ts'
@@ -28,6 +29,12 @@ export function drawOutline(canvas: Canvas, layer: Layer, bounds: boolean): void
     fillPath(canvas, text ? textOutline(layer) : outline(layer).line, hairline())
   }
   if (bounds) canvas.drawRect4f(0, 0, x, y, hairline())
+}
+
+/** What stands in for an outline: the layer's box, on a canvas in its parent's space. */
+export function drawBounds(canvas: Canvas, layer: Layer): void {
+  const { x, y, width, height } = boundsOf(layer.laid.transform, 0, 0, layer.laid.size.x, layer.laid.size.y)
+  canvas.drawRect4f(x, y, x + width, y + height, hairline())
 }
 
 /** The page as lines: every outline, no paints, nothing cut off. */

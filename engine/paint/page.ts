@@ -6,6 +6,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { colorSpaceOf } from '../look/blend.ts'
 import { copyShortages } from '../look/copies.ts'
+import { drawBounds } from '../look/outlines.ts'
 import { grown, type PageScene } from '../scene/scene.ts'
 import { MediaFrames } from './media.ts'
 import { MINIATURE_SCALE, Miniature, shownAs } from './miniature.ts'
@@ -136,8 +137,9 @@ export class PagePainter {
 
   /** Top layers from a place of the paint order on as mere boxes in their colours, until they are painted. */
   sketch(canvas: Canvas, page: DocNode, region: Box, matrix: Matrix, from: number, room: PixelRoom | null) {
-    if (this.it.focus || this.it.view.outlines) return
+    if (this.it.focus) return
     const scene = this.it.scene(page)
+    const lines = this.it.view.outlines
     canvas.save()
     canvas.concat(native(matrix))
     const fill = this.#filling(canvas, matrix, room)
@@ -147,7 +149,8 @@ export class PagePainter {
     let count = 0
     for (let i = from; i < scene.layers.length && count < MOST_SKETCHED; i = scene.end[i]!) {
       if (!meets(scene, i, region, matrix.m00)) continue
-      if (scene.end[i]! > i + 1) drawSpeck(scene.layers[i]!, fillHolding, 1)
+      if (lines) drawBounds(canvas, scene.layers[i]!)
+      else if (scene.end[i]! > i + 1) drawSpeck(scene.layers[i]!, fillHolding, 1)
       else drawSpeck(scene.layers[i]!, fill)
       count++
     }
@@ -230,6 +233,10 @@ export class PagePainter {
           this.drawn++
           return
         }
+        if (it.view.outlines && plain.drawFarLines(into, layer, scale)) {
+          this.drawn++
+          return
+        }
         into.save()
         into.concat(native(layer.laid.transform))
         this.#layer(into, layer, at, scene, look)
@@ -303,6 +310,8 @@ export class PagePainter {
         return look.scale
       },
       child: (into, child) => {
+        if (look.view.outlines && look.scale < 1 && this.#plain.drawFarLines(into, child, recording.scale))
+          return
         if (look.view.outlines || look.view.frameOutlines) return paintChild(into, child, recording)
         if (this.#plain.draw(into, child)) return
         // left out or not, details make it a recording for this scale only

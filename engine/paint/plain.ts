@@ -6,6 +6,9 @@ import { cornersOf, outline } from '../look/outline.ts'
 import { fillBox, fillRoundBox, type PixelRoom } from './pixels.ts'
 import { drawTiny, type FillBox } from './specks.ts'
 
+const LINES = { r: 0.35, g: 0.35, b: 0.35, a: 1 }
+const LINES_SHARE = 0.4
+
 /**
  * Most layers are a box in one colour. Those are drawn with a single call in their parent's space, which is what
  * makes pages of many thousand layers sharp within a moment; the pixels are the same as the painters'.
@@ -60,6 +63,13 @@ export class PlainBoxes {
   /** What is too small to make out; false leaves the layer to the painters. */
   drawFar(canvas: Canvas, layer: Layer, scale: number): boolean {
     return scale < 1 && drawTiny(layer, scale, this.filling(canvas))
+  }
+
+  /** The same for a page shown as lines, where they would run together. */
+  drawFarLines(canvas: Canvas, layer: Layer, scale: number): boolean {
+    if (scale >= 1) return false
+    const fill = this.filling(canvas)
+    return drawTiny(layer, scale, (box) => fill(box, LINES, LINES_SHARE))
   }
 
   /** Fills boxes in the space that the canvas stands in. */
