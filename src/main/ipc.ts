@@ -221,9 +221,10 @@ export function registerIpc(shell: Shell) {
     )
     notice('tabs:reopen', ['home'], ({ ctl }) => reopen(ctl.tabs))
     notice('tabs:close', ['editor', 'tabbar'], ({ view, info, ctl }, { tabId }) => {
-      // an editor page closes its own tab only
-      const id = info.role === 'editor' ? ctl.tabs.tabOf(view) : String(tabId)
-      return id ? ctl.tabs.keeping.close([id]) : undefined
+      if (info.role !== 'editor') return ctl.tabs.keeping.close([String(tabId)])
+      // an editor page closes its own tab only, and only when its file went away
+      const own = ctl.tabs.tab(ctl.tabs.tabOf(view) ?? '')
+      return own && ctl.tabs.files.drop(own.fileKey)
     })
     notice('tabs:move', STRIP, ({ ctl }, { tabId, index }) =>
       ctl.tabs.dispatch({ type: 'move', id: String(tabId), index: Number(index) - 1 }),

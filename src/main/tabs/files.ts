@@ -47,7 +47,9 @@ export class TabFiles {
     const open = this.#tabs.state.tabs.filter((tab) => tab.fileKey === fileKey)
     const views = open.flatMap((tab) => this.#tabs.runtime.get(tab.id)?.view ?? [])
     await Promise.all(views.map((view) => askFlush(view, 'close')))
-    this.#tabs.dispatch({ type: 'drop-file', fileKey })
+    // saving can take a while, and people restore what they didn't mean to delete
+    const state = views.length > 0 ? await this.state(fileKey) : 'gone'
+    if (typeof state === 'string') this.#tabs.dispatch({ type: 'drop-file', fileKey })
   }
 
   async state(fileKey: string): Promise<'gone' | 'unknown' | { name: string }> {

@@ -233,7 +233,13 @@ test('a deleted file takes its tab and its memory with it', async () => {
   gone.add(key('a'))
   await reopen(tabs)
   expect([titles(), tabs.state.closed]).toEqual([['New'], []])
-  memory.stores[0]!.tell('workspace', { type: 'file.trashed', fileKey: key('b'), viaFolder: null })
+  const trashed = { type: 'file.trashed', fileKey: key('b'), viaFolder: null }
+  memory.stores[0]!.tell('workspace', trashed)
+  await settle()
+  // it was restored before its page had saved
+  expect(titles()).toEqual(['New'])
+  gone.add(key('b'))
+  memory.stores[0]!.tell('workspace', trashed)
   await settle()
   expect([titles(), tabs.state.closed]).toEqual([[], []])
 })
