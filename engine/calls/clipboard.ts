@@ -30,6 +30,7 @@ import { type EngineInstance, Refused } from '../instance.ts'
 import type { Box, Layer, Matrix, Vector } from '../layer.ts'
 import { placeKeys } from '../steps/keys.ts'
 import type { DocWrite } from '../steps/write.ts'
+import { newFillAt } from '../text/newFill.ts'
 import { layerBox } from './reads.ts'
 import type { Calls } from './table.ts'
 import { holdsLayers } from './writes.ts'
@@ -205,6 +206,11 @@ function paste(it: EngineInstance, message: Message, inPlace: boolean): number {
       for (const [node, matrix] of onPage)
         standInFlow(it, write, node, apply(matrix, node.size.x / 2, node.size.y / 2))
     else layBeside(it, parent, nodes, [...sources, ...again])
+    // words from another program have no colour of their own, and black ones would be lost on a dark page
+    if (message.pasteID == null)
+      for (const node of nodes)
+        if (node.type === 'TEXT' && !node.rec.fillPaints)
+          write.set(node, { fillPaints: newFillAt(it, apply(doc.pageMatrix(node), 0, 0), node) })
     const keys = nodes.map((node) => node.key)
     if (message.pasteID != null) lastPaste.set(it, { id: message.pasteID, keys })
     it.select(keys)

@@ -205,13 +205,28 @@ function addCased(cut: Cut, from: number, to: number, level: number) {
   if (style.textCase === 'ORIGINAL') return plain(source, null)
   if (style.textCase === 'SMALL_CAPS' || style.textCase === 'SMALL_CAPS_FORCED')
     return addSmallCapitals(cut, source, from, to, level)
+  const { upper, lower } = casesIn(cut.text, from)
   const { cased, map } =
     style.textCase === 'UPPER'
-      ? changeCase(source, (letter) => letter.toUpperCase())
+      ? changeCase(source, upper)
       : style.textCase === 'LOWER'
-        ? changeCase(source, (letter) => letter.toLowerCase())
-        : changeCase(source, (letter, i) => (startsWord(cut.text, from + i) ? letter.toUpperCase() : letter))
+        ? changeCase(source, lower)
+        : changeCase(source, (letter, i) => (startsWord(cut.text, from + i) ? upper(letter) : letter))
   plain(cased, map)
+}
+
+/** Nothing says what language a text is in, but letters that only Turkish and its relatives have. */
+const TURKISH = /[ıİğĞşŞ]/
+
+/** How the paragraph around a character changes its case: in Turkish an i keeps its dot, and an I has none. */
+function casesIn(text: string, at: number) {
+  const end = text.indexOf('\n', at)
+  const turkish = TURKISH.test(text.slice(text.lastIndexOf('\n', at) + 1, end < 0 ? undefined : end))
+  return {
+    upper: (letter: string) => (turkish && letter === 'i' ? 'İ' : letter.toUpperCase()),
+    lower: (letter: string) =>
+      letter === 'İ' ? 'i' : turkish && letter === 'I' ? 'ı' : letter.toLowerCase(),
+  }
 }
 
 function addSmallCapitals(cut: Cut, source: string, from: number, to: number, level: number) {
@@ -223,6 +238,7 @@ function addSmallCapitals(cut: Cut, source: string, from: number, to: number, le
     return
   }
   const { features } = style
+  const { upper } = casesIn(cut.text, from)
   let at = 0
   const addPlain = (end: number) => {
     if (end > at) {
@@ -241,7 +257,7 @@ function addSmallCapitals(cut: Cut, source: string, from: number, to: number, le
   for (const match of source.matchAll(style.textCase === 'SMALL_CAPS' ? /\p{Ll}+/gu : /\p{L}+/gu)) {
     addPlain(match.index)
     at = match.index + match[0].length
-    const { cased, map } = changeCase(match[0], (letter) => letter.toUpperCase())
+    const { cased, map } = changeCase(match[0], upper)
     const size = style.size * SMALL_CAPITAL
     addCovered(cut, { shown: cased, map, from: from + match.index, to: from + at, size, level, features })
   }

@@ -90,6 +90,13 @@ test('letters that case makes two keep one place in the text', () => {
   expect([...run.clusters]).toEqual([0, 1, 1, 2])
 })
 
+test('a Turkish paragraph keeps the dots of its i in capitals, others have none', () => {
+  const glyphs = (text: string, textCase: 'UPPER' | 'LOWER' | 'ORIGINAL') =>
+    set(text, { textCase }).runs.map(({ line, ids }) => [line, ...ids])
+  expect(glyphs('giriş ışık\ninfo', 'UPPER')).toEqual(glyphs('GİRİŞ IŞIK\nINFO', 'ORIGINAL'))
+  expect(glyphs('GİRİŞ IŞIK\nINFO', 'LOWER')).toEqual(glyphs('giriş ışık\ninfo', 'ORIGINAL'))
+})
+
 test('cap height to baseline trims what lies around the letters', () => {
   const trimmed = set('Ag', { fontSize: 100, leadingTrim: 'CAP_HEIGHT' })
   expect(trimmed.height).toBeCloseTo(72.75, 1)

@@ -41,6 +41,7 @@ describe('typed text', () => {
   })
   it('reads a field’s own unit as the unit, any other sign as arithmetic', () => {
     expect(commitTyped('50%', 80, { unit: '%' })).toBe(50)
+    expect(commitTyped('%50', 80, { unit: '%' })).toBe(50)
     expect(commitTyped('50%', 80)).toBe(40)
   })
   it('gives a rule for items that differ', () => {

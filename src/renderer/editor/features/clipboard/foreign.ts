@@ -100,7 +100,10 @@ function pasteSpreadsheet(ed: EditorController, html: string, mode: PasteMode | 
 
 function pasteText(ed: EditorController, text: string, mode: PasteMode | null): void {
   const size = textToMessage(text).nodeChanges?.[0]?.size
-  pasteInto(ed, textToMessage(text, centred(ed, size)), mode)
+  const message = textToMessage(text, centred(ed, size))
+  // the engine gives it the colour of a new text
+  for (const change of message.nodeChanges ?? []) delete change.fillPaints
+  pasteInto(ed, message, mode)
 }
 
 async function pasteFiles(

@@ -92,7 +92,8 @@ export const AUTO_LINE_HEIGHT = { value: 100, units: 'PERCENT' } as const
 
 /** Typed with its unit: "150%", "1,5px". */
 function typedAmount(raw: string): { value: number; percent: boolean } | null {
-  const [, amount = '', unit] = /^(.+?)(%|px)$/i.exec(raw.trim()) ?? []
+  const text = raw.trim().replace(/^%(.+)/, '$1%')
+  const [, amount = '', unit] = /^(.+?)(%|px)$/i.exec(text) ?? []
   const value = evaluate(amount)
   return Number.isNaN(value) ? null : { value, percent: unit === '%' }
 }
