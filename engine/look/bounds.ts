@@ -3,6 +3,7 @@ import type { Effect } from '../../src/shared/schema/index.ts'
 import { boundsOf, union } from '../doc/matrix.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { pixels } from '../text/spec.ts'
+import { isShownWhole } from '../text/whole.ts'
 import { contentBox, repeatPlaces } from './repeats.ts'
 import { hasStroke } from './stroke.ts'
 
@@ -121,8 +122,9 @@ function textInk(layer: Layer, w: number, h: number): Edges {
   const size = layer.get('fontSize')
   // Letters lean, swash and hang out of their lines: room that no common face goes past.
   const pad = size * 0.4 + strokeReach(layer)
-  const fixed = (layer.get('textAutoResize') ?? 'NONE') === 'NONE' && layer.get('textTruncation') !== 'ENDING'
-  const height = fixed ? Math.max(h, roughHeight(layer)) : h
+  const cut = layer.get('textTruncation') === 'ENDING'
+  const runsOver = cut ? isShownWhole(layer) : (layer.get('textAutoResize') ?? 'NONE') === 'NONE'
+  const height = runsOver ? Math.max(h, roughHeight(layer)) : h
   // what doesn't fit runs over away from the side that the text keeps to; from the middle, half each way
   const align = layer.get('textAlignVertical')
   const top = (h - height) * (align === 'BOTTOM' ? 1 : align === 'CENTER' ? 0.5 : 0)

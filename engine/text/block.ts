@@ -56,10 +56,10 @@ export class TextBlock {
     this.settled = flags === 0
   }
 
-  /** `width` Infinity: as wide as the text; `height` null: as high as its lines. */
+  /** `width` Infinity: as wide as the text; `height` null: as high as its lines, Infinity: all lines, however many. */
   measure(width: number, height: number | null = null): Measured {
     // Only a text cut to its box depends on the height
-    const limit = this.spec.maxLines === 0 ? height : null
+    const limit = this.spec.maxLines === 0 || height === Infinity ? height : null
     for (const known of this.recent) {
       if (known.height !== limit) continue
       // lines that needed no breaking are the same in any box that holds them
@@ -75,7 +75,7 @@ export class TextBlock {
   private breakAll(width: number, limit: number | null): Measured {
     const { spec, paragraphs } = this
     const lines: PlacedLine[] = []
-    const maxLines = spec.maxLines || Infinity
+    const maxLines = (limit !== Infinity && spec.maxLines) || Infinity
     let top = 0
     let widest = 0
     let cut = false

@@ -21,10 +21,10 @@ export interface Slice {
   width: number
 }
 
-/** Sets a text into its box. */
-export function layOut(block: TextBlock, boxWidth: number, boxHeight: number): TextLayout {
+/** Sets a text into its box; `whole` keeps the lines that would be cut. */
+export function layOut(block: TextBlock, boxWidth: number, boxHeight: number, whole = false): TextLayout {
   const { spec, paragraphs, cache } = block
-  const measured = block.measure(boxWidth, boxHeight)
+  const measured = block.measure(boxWidth, whole ? Infinity : boxHeight)
   const placed = measured.lines
   const free = boxHeight - measured.height
   const down = spec.alignVertical === 'CENTER' ? free / 2 : spec.alignVertical === 'BOTTOM' ? free : 0

@@ -10,6 +10,7 @@ import { type TextSource, type TextSpec, textSpec } from './spec.ts'
 import { stampOf } from './stamp.ts'
 import { storedLayout } from './stored.ts'
 import type { TextLayout } from './types.ts'
+import { isShownWhole } from './whole.ts'
 
 /** A layer's words in their type. Nothing is shaped before somebody needs glyphs that the document doesn't bring. */
 export class Setting {
@@ -29,6 +30,7 @@ export class Setting {
   #stamp = ''
   #layout: TextLayout | null = null
   #box: Vector | null = null
+  #isWhole = false
 
   constructor(
     private readonly cache: ShapeCache,
@@ -94,16 +96,21 @@ export class Setting {
   get layout(): TextLayout {
     const { layer } = this
     const box = layer.laid.size
-    if (this.#layout && this.#box?.x === box.x && this.#box.y === box.y) return this.#layout
+    const whole = this.spec.maxLines !== null && isShownWhole(layer)
+    if (this.#layout && this.#isWhole === whole && this.#box?.x === box.x && this.#box.y === box.y)
+      return this.#layout
     counts.placedTexts++
     const letters = this.lettersIn(box)
     if (letters) this.#layout = storedLayout(letters, this.spec, layer.node.doc, this.cache)
     else {
       const { block } = this
       const onPath = this.source.type === 'TEXT_PATH'
-      this.#layout = this.#counted(() => (onPath ? layOnPath(block, layer) : layOut(block, box.x, box.y)))
+      this.#layout = this.#counted(() =>
+        onPath ? layOnPath(block, layer) : layOut(block, box.x, box.y, whole),
+      )
     }
     this.#box = box
+    this.#isWhole = whole
     return this.#layout
   }
 

@@ -7,6 +7,7 @@ import type { InputMode, PointerInput } from '../../kernel.ts'
 import { hooks } from '../../parts.ts'
 import { startTextInNode } from '../fixture.ts'
 import { newFillAt } from '../newFill.ts'
+import { textLayoutOf } from '../texts.ts'
 import type { TextEdit } from './textEdit.ts'
 
 beforeAll(startTextInNode)
@@ -87,6 +88,22 @@ test('the caret goes where a command takes a change back, and the view follows i
     engine.command(command)
     expect([edit(engine).focus, shown()]).toEqual([text(engine)?.length, true])
   }
+})
+
+test('a text that is cut short shows all of its words while it is edited, in the same box', () => {
+  const engine = editing('One two three four five six', {
+    textAutoResize: 'HEIGHT',
+    textTruncation: 'ENDING',
+    maxLines: 1,
+    size: { x: 60, y: 20 },
+  })
+  const { y } = engine.readNode('1:2')!.size!
+  expect(edit(engine).caretBox().y).toBeGreaterThan(y)
+  type(engine, '!')
+  expect(edit(engine).layout.lines.length).toBeGreaterThan(2)
+  const { layer } = edit(engine)
+  engine.it.setMode(null)
+  expect([engine.readNode('1:2')!.size!.y, textLayoutOf(layer).lines.length]).toEqual([y, 1])
 })
 
 test('an emoji goes as a whole, a mark alone', () => {

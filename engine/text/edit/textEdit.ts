@@ -13,6 +13,7 @@ import { keepInView } from '../../input/camera.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, InputMode, KeyInput, Layer, Node, PointerInput, Vector } from '../../kernel.ts'
 import { setShownText, textLayoutOf } from '../texts.ts'
+import { showWhole } from '../whole.ts'
 import { RUN_FIELDS, styleTargetOf } from '../write.ts'
 import { caretAt, caretPlace, nextStop, paragraphAt, rangeBoxes, wordAt } from './caret.ts'
 import { drawTextEdit, type Mark } from './draw.ts'
@@ -61,6 +62,7 @@ export class TextEdit implements InputMode {
     private readonly isNew = false,
   ) {
     this.seen = this.text
+    if (this.layer === found.node) showWhole(it.doc, found.node, true)
     this.focus = at ? caretAt(this.layout, this.text, at.x, at.y).index : this.text.length
     this.anchor = at ? this.focus : 0
     it.select([found.id])
@@ -339,9 +341,7 @@ export class TextEdit implements InputMode {
     const at = apply(inverse, event.page.x, event.page.y)
     if (event.type === PointerType.DOWN) {
       if (event.button !== 0) return false
-      const reach = 4 / it.camera.zoom
-      const { x, y } = layer.laid.size
-      if (at.x < -reach || at.y < -reach || at.x > x + reach || at.y > y + reach) {
+      if (!this.covers(at, 4 / it.camera.zoom)) {
         it.setMode(null)
         return false
       }
@@ -369,6 +369,16 @@ export class TextEdit implements InputMode {
       return had
     }
     return this.drag !== null
+  }
+
+  /** Its box, and the lines that run over it. */
+  private covers({ x, y }: Vector, reach = 0): boolean {
+    const { lines, bent } = this.layout
+    const { size } = this.layer.laid
+    const [first, last] = [lines[0], lines[lines.length - 1]]
+    const top = bent ? 0 : Math.min(0, first.top)
+    const bottom = bent ? size.y : Math.max(size.y, last.top + last.height)
+    return x >= -reach && x <= size.x + reach && y >= top - reach && y <= bottom + reach
   }
 
   private press(at: Vector, event: PointerInput) {
@@ -400,8 +410,7 @@ export class TextEdit implements InputMode {
 
   cursor(event: PointerInput) {
     const at = apply(invert(this.it.doc.pageMatrix(this.layer)), event.page.x, event.page.y)
-    const { x, y } = this.layer.laid.size
-    return at.x >= 0 && at.y >= 0 && at.x <= x && at.y <= y ? { kind: 'IBEAM' } : null
+    return this.covers(at) ? { kind: 'IBEAM' } : null
   }
 
   // ---------------------------------------------------------------- what others do
@@ -442,6 +451,7 @@ export class TextEdit implements InputMode {
     styleTargetOf(this.it.doc).edit = null
     this.it.raise({ type: 'TEXT_EDIT', active: false, ref: this.layer.id })
     const { node } = this.layer
+    if (this.layer === node && !isGone(node)) showWhole(this.it.doc, node, false)
     // A text that was emptied here would stay behind as something nobody can see or find
     if (!this.text && this.layer === node && !isGone(node)) {
       const { steps } = this.it
