@@ -218,14 +218,16 @@ test('images that are used stay after a crash, and when a list of them is lost',
   expect(await after.blobs.has(ids)).toEqual([true, true, false])
 })
 
-test('a version keeps its images when the list of versions is lost', async () => {
+test('a version stays, images and all, when the list of versions is lost', async () => {
   const { blobs, workspace, files, store, workspaceDir } = await open()
   const { fileKey } = await workspace.createFile({})
   const { sha1 } = await blobs.put(new Uint8Array([1]))
   await (await edit(files, fileKey)).draw('a', picture(sha1))
-  await files.createVersion(fileKey, {})
+  const { id } = await files.createVersion(fileKey, {})
   await rm(join(workspaceDir, 'files', fileKey, 'versions', 'index.json'))
   expect(await store.documents.versions.blobRefs(fileKey)).toEqual([sha1])
+  expect(await files.listVersions(fileKey)).toMatchObject([{ id }])
+  expect(layers(await files.openVersion(fileKey, id))).toEqual(['a'])
 })
 
 test('an undo brings back an image that left the document', async () => {

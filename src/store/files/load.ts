@@ -10,7 +10,13 @@ import {
 import { StoreError } from '../../shared/store/index.ts'
 import { highestCounter } from '../counters.ts'
 import { isMissing, readJsonOrNull } from '../disk/atomic.ts'
-import { encodeHeader, type FrameRecord, type SegmentScan, scanSegment } from '../disk/journal.ts'
+import {
+  encodeHeader,
+  type FrameRecord,
+  HEADER_SIZE,
+  type SegmentScan,
+  scanSegment,
+} from '../disk/journal.ts'
 import { readWhole } from '../disk/read.ts'
 import { type SchemaRegistry, sha1Of } from '../disk/schemas.ts'
 import { cutSegment } from '../disk/segment-writer.ts'
@@ -185,27 +191,19 @@ function note(
   head.recovery.droppedFrames += droppedFrames
 }
 
-/** Segments behind a damaged place: their changes were made to a document that can't be had any more. */
+/** Segments of which nothing can be read: each had a change at least, or it wouldn't have been made. */
 async function setAside(loader: Loader, head: Head, names: string[]) {
   head.stateDirty = true
   for (const name of names) {
     const path = join(loader.dir, name)
     try {
-      const bytes = await readWhole(path)
-      note(head, bytes.length, countFrames(bytes))
+      const { length } = await readWhole(path)
+      note(head, length, length > HEADER_SIZE ? 1 : 0)
       await rename(path, `${path}.dropped`)
     } catch (error) {
       if (!isMissing(error)) throw error
+      note(head, 0, 1)
     }
-  }
-}
-
-function countFrames(bytes: Uint8Array): number {
-  try {
-    const scan = scanSegment(bytes, undefined, false)
-    return scan.frames.length + scan.droppedFrames
-  } catch {
-    return 0
   }
 }
 

@@ -40,7 +40,24 @@ export class VersionStore {
 
   async #index(actor: FileActor): Promise<StoredVersion[]> {
     const path = join(actor.dir, 'versions', INDEX)
-    return (await readJsonWithBackup<StoredVersion[]>(path, Array.isArray))?.value ?? []
+    return (await readJsonWithBackup<StoredVersion[]>(path, Array.isArray))?.value ?? this.#lostIndex(actor)
+  }
+
+  /** Versions whose list is lost go on without their names. Nobody made them by the clock, so none is thinned out. */
+  async #lostIndex(actor: FileActor): Promise<StoredVersion[]> {
+    const names = await readdir(join(actor.dir, 'versions')).catch(() => [] as string[])
+    const records: StoredVersion[] = []
+    for (const name of names.filter((each) => each.endsWith('.kiwi'))) {
+      const path = join(actor.dir, 'versions', name)
+      const content = await readSnapshotFile(path).catch(() => null)
+      if (!content) continue
+      const { mtimeMs, size: sizeBytes } = await stat(path)
+      const { derivedDataVersion, ...message } = currentMessage(content)
+      const made = { now: Math.floor(mtimeMs), seq: 0, sizeBytes, derivedDataVersion }
+      const record = versionRecord({ kind: 'named' }, { ...made, blobRefs: [...messageImageHashes(message)] })
+      records.push({ ...record, id: name.replace(/\.kiwi$/, '') })
+    }
+    return records.sort((a, b) => b.createdAt - a.createdAt)
   }
 
   async #write(actor: FileActor, records: StoredVersion[]): Promise<void> {
