@@ -26,9 +26,8 @@ export function acrossGap(start: Message, sound: readonly Message[], later: read
   if (!page) return table
   const known = new Set(table.nodes.keys())
   const standIns = new Set<GuidText>()
-  const beside = childrenOf(table, guidKey(page))
-  let x = edges(beside).x + ROOM
-  const y = beside.length > 0 ? Math.min(...beside.map(({ transform }) => transform?.m12 ?? 0)) : 0
+  const { top, right } = edges(childrenOf(table, guidKey(page)))
+  let x = right + ROOM
 
   const need = (guid: GUID, type: NodeType) => {
     const key = guidKey(guid)
@@ -45,7 +44,7 @@ export function acrossGap(start: Message, sound: readonly Message[], later: read
     }
     known.add(key)
     standIns.add(key)
-    const transform = { ...IDENTITY, m02: x, m12: y }
+    const transform = { ...IDENTITY, m02: x, m12: top }
     x += ROOM
     table.nodes.set(key, { guid, type, name: type === 'TEXT' ? 'Text' : 'Frame', transform, ...onTop(page) })
   }
@@ -87,10 +86,17 @@ function pageOf(table: NodeTable, changes: readonly Message[]): GUID | undefined
 const childrenOf = (table: NodeTable, parent: GuidText) =>
   [...table.nodes.values()].filter(({ parentIndex }) => parentIndex && guidKey(parentIndex.guid) === parent)
 
-const edges = (layers: readonly NodeChange[]) => ({
-  x: Math.max(0, ...layers.map(({ transform, size }) => (transform?.m02 ?? 0) + (size?.x ?? 0))),
-  y: Math.max(0, ...layers.map(({ transform, size }) => (transform?.m12 ?? 0) + (size?.y ?? 0))),
-})
+/** The least top and the farthest right and bottom of layers that lie beside each other. */
+function edges(layers: readonly NodeChange[]): { top: number; right: number; bottom: number } {
+  let [top, right, bottom] = [layers.length > 0 ? Number.POSITIVE_INFINITY : 0, 0, 0]
+  for (const { transform, size } of layers) {
+    const { m02: x = 0, m12: y = 0 } = transform ?? {}
+    top = Math.min(top, y)
+    right = Math.max(right, x + (size?.x ?? 0))
+    bottom = Math.max(bottom, y + (size?.y ?? 0))
+  }
+  return { top, right, bottom }
+}
 
 /** A frame is as large as what is in it, unless a later change told its size; an empty one is of no use. */
 function finish(table: NodeTable, key: GuidText) {
@@ -98,7 +104,10 @@ function finish(table: NodeTable, key: GuidText) {
   if (node?.type !== 'FRAME') return
   const layers = childrenOf(table, key)
   if (layers.length === 0) table.nodes.delete(key)
-  else if (!node.size) table.nodes.set(key, { ...node, size: edges(layers), frameMaskDisabled: true })
+  else if (!node.size) {
+    const { right, bottom } = edges(layers)
+    table.nodes.set(key, { ...node, size: { x: right, y: bottom }, frameMaskDisabled: true })
+  }
 }
 
 /** Layers whose frame is gone, since their way out of it is lost, or that lie in each other, go to the page. */
