@@ -1,11 +1,13 @@
+import { readdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import { type Application, startApplication } from './application.ts'
-import { openEditor } from './editor.ts'
+import { type Application, startApplication, until } from './application.ts'
+import { editorOf, openEditor } from './editor.ts'
 
 let app: Application
 afterEach(() => app?.stop())
 
-test('changes that wait are told, and so is their end', async () => {
+test('changes that wait are told, and so is their end; a lost document comes back as a copy', async () => {
   app = await startApplication()
   const hands = await openEditor(app, 'Poster')
   const { page } = hands
@@ -33,4 +35,18 @@ test('changes that wait are told, and so is their end', async () => {
   }
   await page.getByText('Changes saved').waitFor()
   expect(await page.getByRole('img', { name: /taking long to save/ }).count()).toBe(0)
+
+  const layers = Object.keys(await hands.document())
+  await app.end('kill')
+  const folder = join(app.userData, 'workspace/files', hands.fileKey)
+  for (const name of readdirSync(folder)) if (name.startsWith('snapshot-')) rmSync(join(folder, name))
+  app = await app.restart()
+  const lost = await app.frame(hands.fileKey)
+  await lost.getByRole('button', { name: 'Recover as a copy' }).click()
+  const { active } = (await until('the copy', async () => {
+    const { state } = (await app.state()).windows[0]
+    return state.tabs.length > 1 && state
+  })) as { active: string }
+  const copy = (await app.state()).windows[0].state.tabs.find((tab: { id: string }) => tab.id === active)
+  expect(Object.keys(await (await editorOf(app, copy.fileKey)).document())).toEqual(layers)
 })
