@@ -115,6 +115,23 @@ test('place, turn and size read and write what the engine has', async () => {
   expect((await node(B)).size!.y).toBeCloseTo(0.01)
   expect(await hands.undo()).toBe('Height')
 
+  // a group is as wide as asked although what is turned in it keeps its size
+  const turn = { m00: 0.8, m01: -0.6, m02: 60, m10: 0.6, m11: 0.8, m12: 0 }
+  const inside = (guid: string, position: string, more = {}) =>
+    layer(guid, position, 0, 0, { parentIndex: { guid: '7:1', position }, ...more })
+  await hands.make(
+    [
+      layer('7:1', 'c', 500, 500, { type: 'FRAME', resizeToFit: true, fillPaints: [] }),
+      inside('7:2', 'a'),
+      inside('7:3', 'b', { transform: turn }),
+    ],
+    ['7:1'],
+  )
+  await type('Width', '400')
+  expect(await field('Width').inputValue()).toBe('400')
+  expect((await node('7:3')).size).toEqual({ x: 100, y: 50 })
+  await hands.select([B])
+
   // a size dragged down to nothing and back keeps its proportions
   const at = await hands.scrub('Width', -600)
   expect((await node(B)).size!.x).toBeCloseTo(0.01)

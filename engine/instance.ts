@@ -246,8 +246,13 @@ export class EngineInstance implements Instance, StepsHost {
 
   /** Selects for a person: whoever was editing the text or the points of other layers is done with them. */
   choose(refs: readonly string[]) {
-    if (this.mode && !this.#actor && !sameRefs(refs, this.shownSelection)) this.setMode(null)
+    if (!sameRefs(refs, this.shownSelection)) this.leaveMode()
     this.select(refs)
+  }
+
+  /** A person turns to something else than the text or the points that are being edited. */
+  leaveMode() {
+    if (this.mode && !this.#actor) this.setMode(null)
   }
 
   /** Known ids in their order, without layers below another listed one. */

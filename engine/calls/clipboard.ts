@@ -216,6 +216,7 @@ function paste(it: EngineInstance, message: Message, inPlace: boolean): number {
     it.select(keys)
     return nodes.length
   }
+  it.leaveMode()
   try {
     return it.steps.run('Paste', putIn)
   } catch (error) {

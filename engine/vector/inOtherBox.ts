@@ -1,15 +1,13 @@
+import { fromUnitBox } from '../../src/shared/geometry/matrix.ts'
 import { gradientMap, isGradient } from '../../src/shared/look/gradient.ts'
 import { cropped, isCroppable } from '../../src/shared/look/imageMap.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
-import { multiply, translation } from '../doc/matrix.ts'
+import { multiply } from '../doc/matrix.ts'
 import type { Box, Matrix, Vector } from '../kernel.ts'
 
 /** From the unit square of a box into the space that it lies in. A line has no height, and paints along it all the same. */
-export const fromUnit = (box: Box): Matrix => ({
-  ...translation(box.x, box.y),
-  m00: box.width || 1,
-  m11: box.height || 1,
-})
+export const fromUnit = ({ x, y, width, height }: Box): Matrix =>
+  fromUnitBox({ x, y, w: width || 1, h: height || 1 })
 
 /**
  * Gradients and pictures of a layer of `size` that stay where they lie while another box takes them over. `box`: from

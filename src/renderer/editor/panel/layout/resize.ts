@@ -1,5 +1,14 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { applyPoint, IDENTITY, invert, type Matrix, multiply } from '../../../../shared/geometry/matrix.ts'
+import {
+  applyPoint,
+  boundsOf,
+  IDENTITY,
+  invert,
+  type Matrix,
+  multiply,
+  scaling,
+  translation,
+} from '../../../../shared/geometry/matrix.ts'
 import {
   type Axis,
   isInFlow,
@@ -12,6 +21,7 @@ import { isSizedByContent, worldTransform } from '../../controller/geometry.ts'
 import type { Fields } from '../handlers.ts'
 import { withoutGroups } from '../hooks.ts'
 import { isInstanceLayer } from '../sections.ts'
+import { fitSpans } from './spans.ts'
 
 /** How the panel gives layers a size. */
 
@@ -122,18 +132,39 @@ export function resizeOne(
 }
 
 const linear = (m: Matrix): Matrix => ({ ...m, m02: 0, m12: 0 })
-const scaling = (x: number, y: number): Matrix => ({ ...IDENTITY, m00: x, m11: y })
+
+/** How a group's own space is scaled to make the group as large as asked, whatever turned layers take of it. */
+function scaleTo(ed: EditorController, leaves: readonly NodeRecord[], world: Matrix, now: Size, size: Size) {
+  const [x, y] = [size.x / now.x, size.y / now.y]
+  if (Math.abs(x - y) < 1e-9) return scaling(x, y)
+  const back = invert(world)
+  const boxes = leaves.map((leaf) => {
+    const at = multiply(back, worldTransform(ed, leaf))
+    const turned = Math.min(Math.hypot(at.m00, at.m11), Math.hypot(at.m01, at.m10)) > 1e-6
+    return { ...boundsOf(at, leaf.size ?? { x: 0, y: 0 }), turned }
+  })
+  const across = fitSpans(
+    boxes.map(({ x, w, turned }) => ({ from: x, to: x + w, turned })),
+    size.x,
+  )
+  const down = fitSpans(
+    boxes.map(({ y, h, turned }) => ({ from: y, to: y + h, turned })),
+    size.y,
+  )
+  return multiply(translation(across.shift, down.shift), scaling(across.by, down.by))
+}
 
 /**
  * Scales the layers of a group along its own axes, inside the caller's edit. The scale goes into their sizes, so
  * strokes and corners stay as they are; layers turned against the group only move.
  */
-export function scaleGroupTo(ed: EditorController, group: NodeRecord, size: { x: number; y: number }): void {
+export function scaleGroupTo(ed: EditorController, group: NodeRecord, size: Size): void {
   const now = group.size ?? { x: 0, y: 0 }
   if (!(now.x > 0 && now.y > 0)) return
   const world = worldTransform(ed, group)
-  const scale = multiply(multiply(world, scaling(size.x / now.x, size.y / now.y)), invert(world))
-  const writes = withoutGroups(ed, [group], isSizedByContent).map((leaf) => {
+  const leaves = withoutGroups(ed, [group], isSizedByContent)
+  const scale = multiply(multiply(world, scaleTo(ed, leaves, world, now, size)), invert(world))
+  const writes = leaves.map((leaf) => {
     const at = worldTransform(ed, leaf)
     // from the page to the leaf's parent: the leaf's own transform after its place on the page
     const toParent = multiply(leaf.transform ?? IDENTITY, invert(at))
