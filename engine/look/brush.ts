@@ -1,38 +1,11 @@
-import {
-  DYNAMIC_DEFAULTS,
-  type DynamicStroke,
-  SCATTER_DEFAULTS,
-  type ScatterStroke,
-} from '../../src/shared/look/constants.ts'
+import { SCATTER_DEFAULTS, type ScatterStroke } from '../../src/shared/look/constants.ts'
 import { EMPTY_PATH, type PathData, Pen, pathBounds } from '../../src/shared/look/path.ts'
 import { type Contour, contoursOf, curveLength, curvePart } from '../geom/contour.ts'
 import { pointAt, ruler } from '../geom/measure.ts'
-import { type Point, smoothThrough } from '../geom/smooth.ts'
+import type { Point } from '../geom/smooth.ts'
 import type { Layer } from '../layer.ts'
 import { outline } from './outline.ts'
 import { steadyRandom } from './random.ts'
-
-/** The line with waves to either side. */
-export function dynamicLine(path: PathData, settings: Partial<DynamicStroke>): PathData {
-  const { frequency, wiggle, smoothen } = { ...DYNAMIC_DEFAULTS, ...settings }
-  const pen = new Pen()
-  let index = 0
-  for (const contour of contoursOf(path)) {
-    const r = ruler(contour)
-    if (r.length === 0) continue
-    const count = Math.min(20_000, Math.max(2, Math.round((r.length * Math.max(0.01, frequency)) / 100)))
-    const points: Point[] = []
-    for (let i = 0; i < (contour.closed ? count : count + 1); i++) {
-      const p = pointAt(r, (r.length * i) / count)
-      const by = wiggle * (steadyRandom(index++) * 2 - 1)
-      points.push([p.x + p.dy * by, p.y - p.dx * by])
-    }
-    pen.move(...points[0])
-    smoothThrough(pen, points, contour.closed, smoothen)
-    if (contour.closed) pen.close()
-  }
-  return pen.path()
-}
 
 /** The artwork of a layer's brush laid along its path; null when the brush is gone. */
 export function brushArea(layer: Layer, path: PathData, weight: number): PathData | null {

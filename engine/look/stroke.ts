@@ -9,11 +9,12 @@ import { combined, type LineStyle, lineArea, united } from '../geom/ops.ts'
 import { profileArea } from '../geom/profile.ts'
 import { ellipsePath } from '../geom/shapes.ts'
 import type { Layer } from '../layer.ts'
-import { brushArea, dynamicLine } from './brush.ts'
+import { brushArea } from './brush.ts'
 import { kit } from './kit.ts'
 import { areaOf, isGroup, type Outline, outline, sameItems } from './outline.ts'
 import { sourceOf } from './sources.ts'
 import { textOutline } from './text.ts'
+import { dynamicLine } from './waves.ts'
 
 /** What to paint with a layer's stroke paints: a line of some width, or an area. */
 export interface StrokePiece {

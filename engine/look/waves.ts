@@ -1,0 +1,76 @@
+import { DYNAMIC_DEFAULTS, type DynamicStroke } from '../../src/shared/look/constants.ts'
+import { type PathData, Pen } from '../../src/shared/look/path.ts'
+import { type Curve, contoursOf, curveLength, directionAt } from '../geom/contour.ts'
+import { partOf, ruler } from '../geom/measure.ts'
+import type { Point } from '../geom/smooth.ts'
+import { steadyRandom } from './random.ts'
+
+/** The line with waves to either side; without any it is the line itself. */
+export function dynamicLine(path: PathData, settings: Partial<DynamicStroke>): PathData {
+  const { frequency, wiggle, smoothen } = { ...DYNAMIC_DEFAULTS, ...settings }
+  const pen = new Pen()
+  let index = 0
+  for (const contour of contoursOf(path)) {
+    const r = ruler(contour)
+    if (r.length === 0) continue
+    const count = Math.min(20_000, Math.max(2, Math.round((r.length * Math.max(0.01, frequency)) / 100)))
+    const aside = Array.from({ length: count + 1 }, () => wiggle * (steadyRandom(index++) * 2 - 1))
+    if (contour.closed) aside[count] = aside[0]
+    const pieces: Shifted[] = []
+    for (let i = 0; i < count; i++) {
+      const [from, to] = [(r.length * i) / count, (r.length * (i + 1)) / count]
+      let share = 0
+      for (const curve of partOf(r, from, to)) {
+        const next = Math.min(1, share + curveLength(curve) / (to - from))
+        const wave = wavePart(share, next, smoothen)
+        pieces.push({ curve, by: wave.map((v) => aside[i] + (aside[i + 1] - aside[i]) * v) })
+        share = next
+      }
+    }
+    drawShifted(pen, pieces, contour.closed)
+  }
+  return pen.path()
+}
+
+/** A curve and how far it lies aside: at its ends and, between them, at its handles. */
+interface Shifted {
+  curve: Curve
+  by: readonly number[]
+}
+
+/** From 0 to 1 on a straight way or, with `ease` 1, on a smooth one: the part between two shares as a cubic's four values. */
+function wavePart(from: number, to: number, ease: number): number[] {
+  const at = (f: number) => f + ease * (f * f * (3 - 2 * f) - f)
+  const third = (f: number) => ((1 + ease * (6 * f * (1 - f) - 1)) * (to - from)) / 3
+  return [at(from), at(from) + third(from), at(to) - third(to), at(to)]
+}
+
+function drawShifted(pen: Pen, pieces: readonly Shifted[], closed: boolean): void {
+  /** Where two pieces meet in a corner both move the same way. */
+  const between = (before: Shifted | undefined, after: Shifted | undefined): Point => {
+    const [ax, ay] = before ? directionAt(before.curve, 1) : [0, 0]
+    const [bx, by] = after ? directionAt(after.curve, 0) : [0, 0]
+    const length = Math.hypot(ax + bx, ay + by)
+    return length < 1e-3 ? [ax, ay] : [(ax + bx) / length, (ay + by) / length]
+  }
+  const put = (x: number, y: number, [dx, dy]: Point, aside: number): Point => [
+    x + dy * aside,
+    y - dx * aside,
+  ]
+  const seam = closed ? between(pieces.at(-1), pieces[0]) : null
+  let start = seam ?? between(undefined, pieces[0])
+  pieces.forEach(({ curve, by }, i) => {
+    const { x0, y0, x1, y1, x2, y2, x3, y3, straight } = curve
+    const end =
+      i < pieces.length - 1 ? between(pieces[i], pieces[i + 1]) : (seam ?? between(pieces[i], undefined))
+    if (i === 0) pen.move(...put(x0, y0, start, by[0]))
+    const third = (from: number, to: number) => from + (to - from) / 3
+    pen.cubic(
+      ...put(straight ? third(x0, x3) : x1, straight ? third(y0, y3) : y1, start, by[1]),
+      ...put(straight ? third(x3, x0) : x2, straight ? third(y3, y0) : y2, end, by[2]),
+      ...put(x3, y3, end, by[3]),
+    )
+    start = end
+  })
+  if (closed) pen.close()
+}
