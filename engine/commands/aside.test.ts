@@ -97,3 +97,43 @@ test('copies of variants find a free place in their set, which grows around them
   engine.undo()
   expect(boxes(engine, [set!])).toEqual([[-20, -20, 240, 160]])
 })
+
+test('copies of a section’s frames lie beside them, and the section reaches around them', () => {
+  const inside = { type: 'FRAME', size: { x: 100, y: 100 } }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'SECTION', size: { x: 400, y: 200 }, ...at(1000, 0) }),
+      layer('1:2', '1:1', '!', { ...inside, ...at(40, 50) }),
+      layer('1:3', '1:1', '"', { ...at(0, 160), size: { x: 10, y: 10 } }),
+      layer('1:4', '0:1', '"', { ...inside, type: 'SECTION', size: { x: 600, y: 300 }, ...at(0, 1000) }),
+      layer('1:5', '1:4', '!', { type: 'SECTION', size: { x: 500, y: 200 }, ...at(50, 50) }),
+      layer('1:6', '1:5', '!', { ...inside, size: { x: 300, y: 100 }, ...at(30, 30) }),
+    ),
+  )
+  engine.setFileKey('own')
+  engine.setViewport(2000, 2000, 1, 2000, 2000)
+  engine.setSelection(['1:2'])
+  const copied = engine.encodeSelectionKiwi()!
+  engine.command('DUPLICATE')
+  expect(boxes(engine, [...engine.getSelection().refs, '1:1'])).toEqual([
+    [1240, 50, 100, 100],
+    [1000, 0, 400, 200],
+  ])
+  engine.setSelection(['1:2'])
+  engine.pasteKiwi(copied)
+  expect(boxes(engine, [...engine.getSelection().refs, '1:1'])).toEqual([
+    [1440, 50, 100, 100],
+    [1000, 0, 540, 200],
+  ])
+  engine.setSelection(['1:3'])
+  engine.command('DUPLICATE')
+  expect(boxes(engine)).toEqual(boxes(engine, ['1:3']))
+
+  engine.setSelection(['1:6'])
+  engine.command('DUPLICATE')
+  expect(boxes(engine, [...engine.getSelection().refs, '1:5', '1:4'])).toEqual([
+    [480, 1080, 300, 100],
+    [50, 1050, 760, 200],
+    [0, 1000, 860, 300],
+  ])
+})

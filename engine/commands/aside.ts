@@ -12,11 +12,12 @@ export const VARIANT_GAP = 20
 const FRAMES = new Set(['FRAME', 'SYMBOL', 'INSTANCE', 'SECTION'])
 const isFrame = (node: DocNode) => FRAMES.has(node.type) && !node.rec.resizeToFit
 
-/** Pages, and sets whose variants lie where they were put. */
-export const showsApart = (parent: DocNode) => parent.type === 'CANVAS' || isLooseSet(parent)
+/** Pages, sections, and sets whose variants lie where they were put. */
+export const showsApart = (parent: DocNode) =>
+  parent.type === 'CANVAS' || parent.type === 'SECTION' || isLooseSet(parent)
 
 /**
- * Top frames and variants are seen side by side, so a copy of them goes to the next free place. Answers how far, in
+ * Frames of a page or section and variants are seen side by side, so a copy of them goes to the next free place. Answers how far, in
  * their parent's space; null for layers whose copies lie on them.
  */
 export function stepAside(it: EngineInstance, parent: DocNode, layers: readonly DocNode[]): Vector | null {
@@ -32,6 +33,10 @@ export function stepAside(it: EngineInstance, parent: DocNode, layers: readonly 
     })
     return { x: freeStep(box, others, 'x', BESIDE), y: 0 }
   }
+  if (parent.type === 'SECTION') {
+    if (!layers.every(isFrame)) return null
+    return { x: freeStep(around(layers), parent.nodes.map(boxIn), 'x', BESIDE), y: 0 }
+  }
   if (!isLooseSet(parent) || layers.some(({ type }) => type !== 'SYMBOL')) return null
   const box = around(layers)
   const others = parent.nodes.map(boxIn)
@@ -40,8 +45,9 @@ export function stepAside(it: EngineInstance, parent: DocNode, layers: readonly 
   return { x: 0, y: freeStep(box, others, 'y', VARIANT_GAP) }
 }
 
-/** Lets a component set reach around variants that came to it. */
+/** Lets a component set reach around variants that came to it, and a section around frames on its right. */
 export function makeRoom(it: EngineInstance, set: DocNode, variants: readonly DocNode[]) {
+  if (set.type === 'SECTION') return widen(it, set, variants)
   if (!isLooseSet(set)) return
   const { x, y, width, height } = around(variants)
   const size = {
@@ -49,6 +55,15 @@ export function makeRoom(it: EngineInstance, set: DocNode, variants: readonly Do
     y: Math.max(set.size.y, y + height + VARIANT_GAP),
   }
   if (size.x !== set.size.x || size.y !== set.size.y) it.steps.write!.set(set, { size }, true)
+}
+
+/** Leaves as much room on a section's right as there is on its left. */
+function widen(it: EngineInstance, section: DocNode, layers: readonly DocNode[]) {
+  const { x, width } = around(layers)
+  if (x + width <= section.size.x) return
+  const room = Math.max(0, around(section.nodes).x)
+  it.steps.write!.set(section, { size: { x: x + width + room, y: section.size.y } }, true)
+  if (section.parent?.type === 'SECTION') widen(it, section.parent, [section])
 }
 
 const isLooseSet = (node: DocNode) =>
