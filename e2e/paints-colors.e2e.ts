@@ -103,4 +103,9 @@ test('the colour of 200 icons changes at once, live, and goes back in one step',
   expect((await read(page, refs[0]!))?.fillPaints?.[1]).toMatchObject({ opacity: 0.5 })
   await undo(page)
   expect(await colors()).toEqual(['30,30,30'])
+
+  // in a frame, only those that are seen count
+  await app.window.keyboard.press('Control+Alt+G')
+  await page.evaluate((ref) => window.__quorixEditor!.engine.setProps([ref], { visible: false }), refs[1]!)
+  await expect.poll(() => row.getAttribute('data-uses')).toBe('199')
 })

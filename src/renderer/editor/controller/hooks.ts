@@ -2,6 +2,7 @@ import { createContext, useContext, useMemo, useSyncExternalStore } from 'react'
 import {
   type Camera,
   COLOR_GROUPS,
+  DETAIL_GROUPS,
   type Engine,
   type EngineEvent,
   type NodeRecord,
@@ -214,6 +215,9 @@ export function useDocumentVersion(groups = 255): number {
 /** What nobody follows. */
 export const still: External<number> = { subscribe: () => () => {}, get: () => 0 }
 
+/** The colours themselves, and which layers are hidden or are masks. */
+const SEEN_COLORS = COLOR_GROUPS | DETAIL_GROUPS
+
 /** Counts up when colours of the document may have changed; 0 for whoever doesn't `follow` them. */
 export function useSelectionColorsVersion(follow: boolean): number {
   const ed = useEditor()
@@ -226,7 +230,7 @@ export function useSelectionColorsVersion(follow: boolean): number {
               ed,
               (event) =>
                 event.type === 'COMPONENTS_CHANGED' ||
-                (event.type === 'NODES_CHANGED' && event.fieldGroupMask.some((mask) => mask & COLOR_GROUPS)),
+                (event.type === 'NODES_CHANGED' && event.fieldGroupMask.some((mask) => mask & SEEN_COLORS)),
             ),
       [ed, follow],
     ),
