@@ -1,6 +1,6 @@
 import type { ViewOptions } from '../../../../../engine/index.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { showToast } from '../../../design/index.ts'
+import { dismissToast, showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
 type Option = 'outlines' | 'pixelGrid' | 'layoutGuides' | 'pixelPreview'
@@ -10,6 +10,9 @@ const SAID: readonly [Option, on: string, off: string][] = [
   ['layoutGuides', 'Layout guides visible', 'Layout guides hidden'],
   ['pixelPreview', 'Pixel preview enabled ({n}x)', 'Pixel preview disabled'],
 ]
+
+/** What was last said of each: it is no longer true once that changes again. */
+const last = new Map<Option, number>()
 
 /** Changes what the canvas shows and says so; the engine follows the UI state. */
 export function setViewOption(
@@ -22,6 +25,7 @@ export function setViewOption(
     if (value === undefined) continue
     const message = t(value ? on : off, { n: Number(value) })
     const undo = { label: t('Cancel'), onAction: () => ed.ui.set({ outlines: false }) }
-    showToast({ message, ...(option === 'outlines' && value ? { action: undo } : {}) })
+    dismissToast(last.get(option) ?? 0)
+    last.set(option, showToast({ message, ...(option === 'outlines' && value ? { action: undo } : {}) }))
   }
 }
