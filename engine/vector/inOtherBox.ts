@@ -1,9 +1,10 @@
 import { fromUnitBox } from '../../src/shared/geometry/matrix.ts'
 import { gradientMap, isGradient } from '../../src/shared/look/gradient.ts'
 import { cropped, isCroppable } from '../../src/shared/look/imageMap.ts'
-import type { Paint } from '../../src/shared/schema/index.ts'
-import { multiply } from '../doc/matrix.ts'
-import type { Box, Matrix, Vector } from '../kernel.ts'
+import type { NodeChange, Paint } from '../../src/shared/schema/index.ts'
+import { invert, multiply } from '../doc/matrix.ts'
+import type { Box, Matrix, Node, Vector } from '../kernel.ts'
+import type { fittedFields } from './network.ts'
 
 /** From the unit square of a box into the space that it lies in. A line has no height, and paints along it all the same. */
 export const fromUnit = ({ x, y, width, height }: Box): Matrix =>
@@ -23,4 +24,27 @@ export function inOtherBox(paints: readonly Paint[], size: Vector, box: Matrix):
     return map ? { ...paint, transform: multiply(map, box) } : paint
   })
   return next.some((paint, i) => paint !== paints[i]) ? next : paints
+}
+
+/** A layer's new path and box, and with them the paints that would move along with the box. */
+export function withPaintsInPlace(node: Node, fields: ReturnType<typeof fittedFields>): Partial<NodeChange> {
+  const { x: width, y: height } = fields.size!
+  const unit = fromUnit({ x: 0, y: 0, width, height })
+  const box = multiply(invert(node.laid.transform), multiply(fields.transform!, unit))
+  const next: Partial<NodeChange> = { ...fields }
+  for (const name of ['fillPaints', 'strokePaints'] as const) {
+    const paints = inOtherBox(node.get(name), node.laid.size, box)
+    if (paints !== node.get(name)) next[name] = [...paints]
+  }
+  const table = fields.vectorData?.styleOverrideTable
+  if (table)
+    next.vectorData = {
+      ...fields.vectorData,
+      styleOverrideTable: table.map((entry) =>
+        entry.fillPaints
+          ? { ...entry, fillPaints: [...inOtherBox(entry.fillPaints, node.laid.size, box)] }
+          : entry,
+      ),
+    }
+  return next
 }

@@ -6,6 +6,7 @@ import { fillClosedLoops, mergeVertices, openEnds, removeSegments } from '../../
 import type { Command, Hooks } from '../../hooks.ts'
 import type { Instance, Node } from '../../kernel.ts'
 import { networkOf } from '../../look/outline.ts'
+import { withPaintsInPlace } from '../inOtherBox.ts'
 import { fittedFields, joinedNetworks, transformedNetwork } from '../network.ts'
 import { editableNetwork, StyleTable } from '../styles.ts'
 import { placeOf, targetsOf } from '../targets.ts'
@@ -184,7 +185,8 @@ function joinLayers(it: Instance, nodes: readonly Node[]): string[] {
     net = joinedEnds(net, ...best)
   }
   return it.write('Join', (write) => {
-    write.set(front, { ...fittedFields(it.doc, net, front.laid.transform, styles.used(net)), type: 'VECTOR' })
+    const fields = fittedFields(it.doc, net, front.laid.transform, styles.used(net))
+    write.set(front, { ...withPaintsInPlace(front, fields), type: 'VECTOR' })
     for (const node of open) if (node !== front) write.remove(node)
     it.select([front.key])
     return [front.key]
@@ -201,19 +203,20 @@ function splitLayers(it: Instance, nodes: readonly Node[]): string[] {
       const table = new StyleTable(node)
       const net = networkOf(node) as VectorNetwork
       const { transform } = node.laid
-      return groups.map((group, i) => {
+      const pieces = groups.map((group) => {
         const gone = new Set(net.segments.keys())
         for (const s of group) gone.delete(s)
         const piece = removeSegments(net, gone)
-        const fields = fittedFields(it.doc, piece, transform, table.used(piece))
-        if (i === 0) {
-          write.set(node, fields)
-          return node.key
-        }
-        const [copy] = write.copy([node], node.parent as Node, placeOf(node) + i)
+        return withPaintsInPlace(node, fittedFields(it.doc, piece, transform, table.used(piece)))
+      })
+      // copied before the layer itself changes
+      const copies = pieces.slice(1).map((fields, i) => {
+        const [copy] = write.copy([node], node.parent as Node, placeOf(node) + i + 1)
         write.set(copy, fields)
         return copy.key
       })
+      write.set(node, pieces[0])
+      return [node.key, ...copies]
     })
     it.select(made)
     return made
