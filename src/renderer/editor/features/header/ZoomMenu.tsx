@@ -1,4 +1,5 @@
 import { useRef } from 'react'
+import { evaluate, stripUnit } from '../../../../shared/design/expression.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import {
   type ExitReason,
@@ -111,7 +112,8 @@ export function ZoomField({ zoom, onDone }: { zoom: number; onDone: () => void }
   const field = useRef<HTMLDivElement>(null)
   const onExit = (reason: ExitReason) => {
     if (reason === 'enter') {
-      const percent = Number.parseInt(typed.current, 10)
+      const text = stripUnit(typed.current, '%')
+      const percent = Math.trunc(evaluate(text)) || Number.parseInt(text, 10)
       if (percent > 0) zoomTo(ed, percent / 100)
       onDone()
       ed.focusCanvas()
