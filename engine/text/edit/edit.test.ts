@@ -106,6 +106,25 @@ test('a text that is cut short shows all of its words while it is edited, in the
   expect([engine.readNode('1:2')!.size!.y, textLayoutOf(layer).lines.length]).toEqual([y, 1])
 })
 
+test('letters of shortcuts are found on keyboards of other scripts', () => {
+  const engine = editing('мир')
+  const hold = (key: string, code: string) =>
+    edit(engine).key({
+      phase: 'down',
+      code,
+      key,
+      shift: false,
+      alt: false,
+      primary: true,
+      ctrl: true,
+      repeat: false,
+    })
+  expect(hold('ф', 'KeyA')).toBe(true)
+  expect(engine.textSelection()).toBe('мир')
+  hold('ı', 'KeyI')
+  expect(engine.readNode('1:2')?.fontName?.style).toBe('Italic')
+})
+
 test('an emoji goes as a whole, a mark alone', () => {
   const engine = editing('a👩‍👩‍👧e\u0301')
   press(engine, 'Backspace')

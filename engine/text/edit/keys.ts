@@ -1,4 +1,5 @@
 import { styleWeight } from '../../../src/shared/fonts/match.ts'
+import { latinKey } from '../../../src/shared/shortcuts/latin-key.ts'
 import { styleFor } from '../../../src/shared/text/styles.ts'
 import type { KeyInput } from '../../kernel.ts'
 import { PICTURE } from '../scripts.ts'
@@ -51,7 +52,7 @@ export function keyAction(edit: TextEdit, event: KeyInput): boolean {
       return true
   }
   if (!primary || event.alt) return false
-  switch (key.toLowerCase()) {
+  switch (latinKey(event)) {
     case 'a':
       edit.selectRange(0, edit.text.length)
       return true

@@ -1,3 +1,5 @@
+import { latinKey } from '../../shared/shortcuts/latin-key.ts'
+
 const TEXT_INPUT_TYPES = ['', 'text', 'search', 'email', 'url', 'tel', 'password', 'number']
 
 type Field = HTMLInputElement | HTMLTextAreaElement
@@ -25,7 +27,7 @@ export function installTextFieldKeys(win: Window = window): () => void {
     const field = textField(event.target)
     if (!field || event.altKey) return
     if (mac ? !event.metaKey || event.ctrlKey : !event.ctrlKey || event.metaKey) return
-    const key = event.key.toLowerCase()
+    const key = latinKey(event)
     const command =
       key === 'a' && !event.shiftKey
         ? 'selectAll'

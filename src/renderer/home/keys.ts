@@ -1,4 +1,5 @@
 /** The file browser's keys, and the guards they share with the application's menu bar. */
+import { latinKey } from '../../shared/shortcuts/latin-key.ts'
 import type { Browser } from './browser.ts'
 import { itemsMenu, run, runMenuCommand, trashSelected } from './commands.ts'
 import { clickSelect, focusStart, isMoveKey, moveFocus } from './selection.ts'
@@ -21,10 +22,10 @@ export function handleKey(browser: Browser, event: KeyboardEvent): void {
   const chosen = selection.ids.length > 0
   const { key } = event
 
-  if (mod && key.toLowerCase() === 'a') {
+  if (mod && latinKey(event) === 'a') {
     event.preventDefault()
     browser.select(ids)
-  } else if (mod && key.toLowerCase() === 'f') {
+  } else if (mod && latinKey(event) === 'f') {
     event.preventDefault()
     document.querySelector<HTMLInputElement>('.home-search input')?.select()
   } else if (key === 'Escape') {

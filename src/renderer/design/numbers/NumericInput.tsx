@@ -7,6 +7,7 @@ import {
   type Mixed,
 } from '../../../shared/design/interaction.ts'
 import { STRINGS } from '../../../shared/design/strings.ts'
+import { latinKey } from '../../../shared/shortcuts/latin-key.ts'
 import { useT } from '../../boot/locale.ts'
 import { cx } from '../cx.ts'
 import { FieldPrefix } from '../fields/FieldPrefix.tsx'
@@ -261,7 +262,8 @@ function NumberField({
   )
 }
 
-const isUndoKey = ({ key, ctrlKey, metaKey }: KeyboardEvent) => (ctrlKey || metaKey) && /^[zy]$/i.test(key)
+const isUndoKey = (event: KeyboardEvent) =>
+  (event.ctrlKey || event.metaKey) && ['z', 'y'].includes(latinKey(event))
 
 /** The button that opens the field's menu: inside the field, or beside it. */
 function menuButtonOf(root: HTMLElement | null): HTMLElement | null {
