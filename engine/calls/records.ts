@@ -78,24 +78,24 @@ export function nodeRecord(layer: Layer, only: readonly string[] | null, childId
   return result
 }
 
+/** Absent fields stay absent in answers: readers know the defaults. */
 function someFields(layer: Layer, only: readonly string[]): Record<string, unknown> {
   const result: Record<string, unknown> = { guid: layer.id, type: layer.get('type') }
+  const { rec, over } = layer as Partial<DocNode>
+  let record = over === null ? rec : undefined
   for (const name of only) {
     if (name === 'guid' || name === 'type' || !fields.has(name)) continue
-    const stored = name === 'size' || name === 'transform' ? layer.laid[name] : presentValue(layer, name)
+    // what an instance shows is put together for each question: one is enough for all fields
+    const stored =
+      name === 'size' || name === 'transform'
+        ? layer.laid[name]
+        : (record ??= hooks.record(layer))[name as keyof NodeChange]
     if (stored == null) continue
     const value = engineValue(name, stored)
     if (value !== undefined) result[name] = value
   }
   if (result.parentIndex && layer.holder) result.parentIndex = parentOf(layer, result.parentIndex)
   return result
-}
-
-/** Absent fields stay absent in answers: readers know the defaults. */
-function presentValue(layer: Layer, name: string): unknown {
-  const node = layer as Partial<DocNode>
-  if (node.rec && node.over === null) return node.rec[name as keyof NodeChange]
-  return hooks.record(layer)[name as keyof NodeChange]
 }
 
 function wholeRecord(layer: Layer): EngineNodeChange {
