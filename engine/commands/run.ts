@@ -42,10 +42,14 @@ export function runCommand(
     own()
     return { status: OK, created: [] }
   }
+  const { mode } = it
+  const before = it.shownSelection.join()
   for (const layer of layers) it.layOutAround(layer)
   const run = () => command.run(it, args, refs) ?? []
   try {
     const created = writes ? it.steps.run(command.label!, run) : run()
+    // letters would still go to a text while the panel is about its copy or group
+    if (writes && mode?.typing && it.mode === mode && it.shownSelection.join() !== before) it.leaveMode()
     return { status: OK, created: [...created] }
   } catch (error) {
     if (error instanceof Refused) return { status: E_INVALID, created: [], error: error.refusal }

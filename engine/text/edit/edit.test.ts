@@ -106,6 +106,15 @@ test('a text that is cut short shows all of its words while it is edited, in the
   expect([engine.readNode('1:2')!.size!.y, textLayoutOf(layer).lines.length]).toEqual([y, 1])
 })
 
+test('typing ends when a command selects something else', () => {
+  const engine = editing('Go')
+  engine.command('TOGGLE_LOCK')
+  engine.command('TOGGLE_LOCK')
+  expect(edit(engine)?.typing).toBe(true)
+  engine.command('DUPLICATE')
+  expect(engine.it.mode).toBeNull()
+})
+
 test('letters of shortcuts are found on keyboards of other scripts', () => {
   const engine = editing('мир')
   const hold = (key: string, code: string) =>
