@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { plainReason } from '../../../shared/store/index.ts'
+import { isStoreError, plainReason } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { Button, useT } from '../../design/index.ts'
 import { openFile } from '../links/open-file.ts'
@@ -9,7 +9,7 @@ export const messageOf = (reason: unknown) => (reason instanceof Error ? reason.
 /** Offers what is left of a file as a copy. */
 export function Rescue({ fileKey }: { fileKey: string }) {
   const t = useT()
-  const [state, setState] = useState<'offered' | 'working' | 'done' | { error: string }>('offered')
+  const [state, setState] = useState<'offered' | 'working' | 'done' | { failure: string }>('offered')
   const rescue = async () => {
     setState('working')
     try {
@@ -17,12 +17,18 @@ export function Rescue({ fileKey }: { fileKey: string }) {
       await openFile(copy.fileKey)
       setState('done')
     } catch (reason) {
-      setState({ error: t(plainReason(messageOf(reason))) })
+      const nothing = isStoreError(reason) && reason.code === 'corrupt'
+      const error = t(plainReason(messageOf(reason)))
+      setState({
+        failure: nothing
+          ? t('Nothing of it could be recovered')
+          : t('Couldn’t duplicate the file: {error}', { error }),
+      })
     }
   }
   if (state === 'done') return null
   if (typeof state === 'object') {
-    return <div role="alert">{t('Nothing could be recovered: {error}', state)}</div>
+    return <div role="alert">{state.failure}</div>
   }
   return (
     <Button loading={state === 'working'} onClick={() => void rescue()}>

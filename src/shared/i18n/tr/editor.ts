@@ -11,7 +11,7 @@ export const editor: Catalogue = {
     'Bu dosyanın bir bölümü hasar görmüştü. Geri kalanı kurtarıldı',
   'The document is damaged': 'Belge hasarlı',
   'Recover as a copy': 'Kopya olarak kurtar',
-  'Nothing could be recovered: {error}': 'Hiçbir şey kurtarılamadı: {error}',
+  'Nothing of it could be recovered': 'Ondan hiçbir şey kurtarılamadı',
   "Your latest changes aren't saved: {reason}": 'Son değişikliklerin kaydedilmedi: {reason}',
   'Something else is being changed. Try again.': 'Şu anda başka bir şey değiştiriliyor. Yeniden dene.',
   'Something went wrong. Try again.': 'Bir şeyler ters gitti. Yeniden dene.',
