@@ -263,6 +263,16 @@ describe('the pen', () => {
     expect([engine.mode, engine.tool, engine.steps.undoState().redoLabel]).toEqual([null, 'PEN', 'Add point'])
   })
 
+  it('leaves no trace of a first point that nothing followed', () => {
+    const { engine, edit, hand } = edited([], 'PEN')
+    engine.setMode(edit)
+    hand.click(10, 10)
+    engine.setMode(null)
+    expect(engine.doc.pages[0].nodes).toHaveLength(0)
+    engine.steps.undo()
+    expect(engine.doc.pages[0].nodes).toHaveLength(0)
+  })
+
   it('goes on from an open end and splits a segment it presses', () => {
     const { engine, edit, hand } = edited(
       [{ type: 'LINE', x: 100, y: 100, w: 100, h: 0, strokePaints: [solid(0, 0, 0)] }],

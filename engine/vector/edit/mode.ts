@@ -1,6 +1,6 @@
 import { apply, IDENTITY } from '../../doc/matrix.ts'
 import { isGone } from '../../doc/node.ts'
-import { PointerType, VECTOR_TOOLS, type VectorTool } from '../../engine.ts'
+import { OK, PointerType, VECTOR_TOOLS, type VectorTool } from '../../engine.ts'
 import { healVertex, removeSegments, removeVertices } from '../../geom/edits.ts'
 import { Snapping } from '../../input/snap.ts'
 import type { EngineInstance } from '../../instance.ts'
@@ -21,7 +21,7 @@ import { drawEdit } from './draw.ts'
 import type { Drag } from './gesture.ts'
 import { Bending, MovingHandle, MovingPoints, movingVertices, SelectingPoints } from './moves.ts'
 import { EditedPath } from './path.ts'
-import { PenPress, type Running } from './pen.ts'
+import { ADD_POINT, PenPress, type Running } from './pen.ts'
 import { pickAt } from './pick.ts'
 import { removeWidthPoint, takesWidth, Widening } from './width.ts'
 
@@ -365,9 +365,16 @@ export class VectorEdit implements InputMode {
     this.dropEmptied()
     const lone = this.paths.filter((p) => p.net.segments.length === 0)
     if (lone.length > 0 && !this.it.busy) {
-      this.it.write('Delete points', (write) => {
-        for (const path of lone) write.remove(path.node)
-      })
+      const { steps } = this.it as EngineInstance
+      // a first point that nothing followed leaves no step that would bring it back unseen
+      const onlySet = lone.length === 1 && steps.undoState().undoLabel === ADD_POINT
+      if (onlySet && steps.txnBeginAmend(ADD_POINT) === OK) {
+        steps.write!.remove(lone[0].node)
+        steps.txnCommit()
+      } else
+        this.it.write('Delete points', (write) => {
+          for (const path of lone) write.remove(path.node)
+        })
     }
     this.it.raise({ type: 'VECTOR_EDIT', active: false })
     this.it.redraw()

@@ -12,6 +12,8 @@ import type { VectorEdit } from './mode.ts'
 import { containerAt, EditedPath, placeUnder } from './path.ts'
 import { pickAt } from './pick.ts'
 
+export const ADD_POINT = 'Add point'
+
 /** The path that the pen is drawing: where it goes on from, and the handle that leaves there. */
 export interface Running {
   path: EditedPath
@@ -41,7 +43,7 @@ export class PenPress implements Drag {
       edit.changed()
       return null
     }
-    const step = OpenStep.begin(edit.it, 'Add point')
+    const step = OpenStep.begin(edit.it, ADD_POINT)
     if (!step) return null
     let path = running?.path ?? (hit && hit.kind !== 'handle' ? hit.path : null) ?? edit.paths[0] ?? null
     const onto = hit && hit.kind !== 'handle' && (!running || hit.path === running.path) ? hit : null
