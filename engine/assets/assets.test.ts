@@ -268,6 +268,30 @@ test('layers copied into another file bring their components and variables once'
   expect(source.it.doc.size).toBe(count + 1)
 })
 
+test('layers copied into another file bring their brush and the layer of their pattern once', () => {
+  const source = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME' }),
+      layer('1:2', '1:1', '!', { type: 'STAR' }),
+      layer('1:3', '0:2', '!', { type: 'BRUSH', brushType: 'STRETCH', name: 'Ink' }),
+      layer('1:4', '0:1', '"', {
+        strokeBrush: '1:3',
+        fillPaints: [{ type: 'PATTERN', sourceNodeId: '1:1' }],
+      }),
+    ),
+  )
+  source.setSelection(['1:4'])
+  const copy = source.encodeSelectionKiwi()!
+  const user = testEngine(documentOf(), 7)
+  user.pasteKiwi(copy)
+  user.pasteKiwi(copy)
+  const { strokeBrush, fillPaints } = user.readNode(user.getSelection().refs[0]!)!
+  expect(user.readNode(strokeBrush!)).toMatchObject({ type: 'BRUSH', name: 'Ink' })
+  const shown = user.readNodes([fillPaints![0]!.sourceNodeId!], { subtree: true })
+  expect(shown.map(({ type }) => type)).toEqual(['FRAME', 'STAR'])
+  expect([...user.it.doc.all()].filter(({ type }) => type === 'BRUSH' || type === 'STAR')).toHaveLength(2)
+})
+
 test('what another file has published stays its library’s, unless the component itself is pasted', () => {
   const { engine, cards, star, keys, publish: publishAll } = libraryFile(0)
   engine.setFileKey('A')

@@ -1,7 +1,7 @@
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { definerOf, isSet, mainAround } from '../components/mains.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Doc, Node } from '../kernel.ts'
+import type { Doc, Node, NodeChange } from '../kernel.ts'
 import { shelfOf } from '../variables/shelf.ts'
 
 /** The asset that a reference means: a variant's is its set, a variable's also its collection. */
@@ -34,15 +34,37 @@ export function assetRoots(doc: Doc, nodes: Iterable<Node>): DocNode[] {
   return [...found]
 }
 
-/** The same with all layers in them. */
+/** The same with all layers in them, and what strokes and fills are painted with: brushes and the layers of patterns. */
 export function assetClosure(doc: Doc, nodes: readonly Node[]): Node[] {
   const all: Node[] = []
+  const known = new Set(nodes)
   const add = (node: Node) => {
     all.push(node)
+    known.add(node)
     for (const child of [...node.nodes, ...node.motion]) add(child)
   }
-  // a component that is copied itself comes as a layer
-  const copied = new Set(nodes)
-  for (const root of assetRoots(doc, nodes)) if (!copied.has(mainAround(root) ?? root)) add(root)
+  for (let fresh = nodes; fresh.length > 0; ) {
+    const first = all.length
+    for (const root of assetRoots(doc, fresh)) {
+      // a component that is copied itself comes as a layer
+      if (!known.has(mainAround(root) ?? root)) add(root)
+    }
+    for (const node of [...fresh, ...all.slice(first)])
+      for (const source of paintedWith(doc, (node as DocNode).rec)) if (!holdsAny(source, known)) add(source)
+    fresh = all.slice(first)
+  }
   return all
 }
+
+function* paintedWith(doc: Doc, { strokeBrush, fillPaints, strokePaints }: Readonly<NodeChange>) {
+  const brush = strokeBrush && doc.node(strokeBrush)
+  if (brush) yield brush
+  for (const paints of [fillPaints, strokePaints])
+    for (const { type, sourceNodeId } of paints ?? []) {
+      const source = type === 'PATTERN' && sourceNodeId && doc.node(sourceNodeId)
+      if (source) yield source
+    }
+}
+
+const holdsAny = (node: Node, known: ReadonlySet<Node>): boolean =>
+  known.has(node) || node.nodes.some((child) => holdsAny(child, known))

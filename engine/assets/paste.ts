@@ -33,8 +33,14 @@ export function pasteAssets(
   for (const layers of trees(assets)) {
     const root = layers[0]!
     if (isOwn(doc, root, message, same)) continue
-    held ??= new Map([...shelfOf(doc).copies, ...ownAssets(doc)].map((node) => [node.rec.key, node]))
-    const own = held.get(keyOf(root, message))
+    held ??= new Map(
+      // brushes and the layers of patterns are no assets, but come once too
+      [...(internalCanvas(doc)?.nodes ?? []), ...shelfOf(doc).copies, ...ownAssets(doc)].map((node) => [
+        node.rec.key,
+        node,
+      ]),
+    )
+    const own = held.get(keyOf(root, message)) ?? likeBrush(doc, root)
     // a redirected copy's keys are those of neither file
     const pair = own && isRedirected(own) ? pairedByName : pairedByKey
     if (own) for (const [id, guid] of nodeIds(pair(layers, own))) guids.set(id, guid)
@@ -60,6 +66,18 @@ export function pasteAssets(
       }
   })
   return guids
+}
+
+/** The brush that this document has already: those that ship with the program are in many files. */
+function likeBrush(doc: DocRecords, { type, name, brushType, size }: NodeChange): DocNode | undefined {
+  if (type !== 'BRUSH' || !size) return undefined
+  return internalCanvas(doc)?.nodes.find(
+    ({ rec }) =>
+      rec.type === type &&
+      rec.name === name &&
+      rec.brushType === brushType &&
+      Math.hypot(rec.size!.x - size.x, rec.size!.y - size.y) < 0.01,
+  )
 }
 
 /** Each asset's layers, its root first. */
