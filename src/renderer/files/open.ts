@@ -46,8 +46,19 @@ export async function openFile(fileKey: string, options?: OpenOptions, deps?: Op
   await openFileTab(fileKey, options, deps)
 }
 
+/** The second click of a double click, or a key held down, doesn't ask for another file. */
+const ONE_WISH_MS = 500
+let lastWish: { at: number; file: Promise<string> } | undefined
+
 /** Creates a design file, or a Social file for "buzz", and opens it. Answers its key. */
-export async function newDesignFile(
+export function newDesignFile(...wish: Parameters<typeof makeDesignFile>): Promise<string> {
+  const at = performance.now()
+  const file = lastWish && at - lastWish.at < ONE_WISH_MS ? lastWish.file : makeDesignFile(...wish)
+  lastWish = { at, file }
+  return file
+}
+
+async function makeDesignFile(
   folderId: string | null,
   workspace: Workspace,
   deps: OpenDeps = {},
