@@ -104,6 +104,8 @@ test('a day with files by mouse, with the store dying in between', async () => {
   await lists(again, 'Poster')
   await place(again, 'Recents').click()
   await lists(again, 'Poster')
+  await choose(again, item(again, 'Poster'), 'Duplicate')
+  await lists(again, 'Poster (Copy)', 'Poster')
 })
 
 test('the same day by keys alone', async () => {

@@ -75,11 +75,17 @@ async function mayExport(browser: Browser, files: readonly string[]): Promise<bo
 }
 
 async function duplicate(browser: Browser, files: readonly string[]): Promise<void> {
+  const { workspace, shown } = browser
   await guarded(async () => {
     if (!(await mayExport(browser, files))) throw new Error(EXPORT_RESTRICTED_TEXT)
     const copies: string[] = []
-    for (const fileKey of files)
-      copies.push(fileItemId((await browser.workspace.duplicateFile(fileKey)).fileKey))
+    for (const fileKey of files) {
+      const copy = await workspace.duplicateFile(fileKey)
+      // nobody has opened it yet, but whoever asks for it in Recents looks for it there
+      if (shown.location.kind === 'recents') await workspace.recordViewed(copy.fileKey)
+      copies.push(fileItemId(copy.fileKey))
+    }
+    if (shown.location.kind === 'recents') shown.live.reload()
     browser.select(copies)
     if (copies[0]) browser.focusItem(copies[0])
   })
