@@ -198,6 +198,8 @@ export class Source extends FilePlace implements DocumentSource {
     await this.#settle()
     const fresh = await this.store.files.open(this.fileKey, { mode: 'view' })
     if (!this.#opened) return
+    // what the page has is newer than a version from before
+    if (fresh.recovery?.fellBackTo === 'version') throw new Error("The document can't be read again")
     // what the store refused is nowhere else
     const refused = this.#local.flatMap(({ failed, after = 0, encoded }) =>
       failed ? [{ seq: after, kind: 'edit' as const, message: encoded }] : [],
