@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { SHADER_EFFECTS, type ShaderParam, type ShaderPreset } from '../../../../shared/look/shaders.ts'
+import { searchKey } from '../../../../shared/store/index.ts'
 import {
   Badge,
   Button,
@@ -147,8 +148,8 @@ export function ShaderEffects(props: ShaderEffectsProps) {
   const { title = 'Shader effects', list = SHADER_EFFECTS } = props
   const t = useT()
   const [text, setText] = useState('')
-  const query = text.trim().toLowerCase()
-  const shown = list.filter(({ name }) => shaderText(name).toLowerCase().includes(query))
+  const query = searchKey(text.trim())
+  const shown = list.filter(({ name }) => searchKey(shaderText(name)).includes(query))
   const [first] = list
   return (
     <Popover

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { type FontFamilyGroup, styleKey } from '../../../../shared/fonts/match.ts'
 import { t } from '../../../../shared/i18n/index.ts'
+import { searchKey } from '../../../../shared/store/index.ts'
 import type { MenuEntry } from '../../../design/index.ts'
 import { fonts } from '../../fonts/index.ts'
 
@@ -119,10 +120,7 @@ export function popularFamilies(list: readonly FontFamilyEntry[]): ReadonlySet<s
 }
 
 export const fold = (text: string): string =>
-  text
-    .normalize('NFD')
-    .replace(/\p{M}/gu, '')
-    .toLowerCase()
+  searchKey(text)
     .replace(/[^\p{L}\p{N}.]+/gu, ' ')
     .trim()
 export const searchTokens = (query: string): string[] => fold(query).split(' ').filter(Boolean)

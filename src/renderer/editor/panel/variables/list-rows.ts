@@ -1,4 +1,5 @@
 import { t } from '../../../../shared/i18n/index.ts'
+import { searchKey } from '../../../../shared/store/index.ts'
 import type { StyleKind } from '../../../../shared/styles/styles.ts'
 import { scopeAllows } from '../../../../shared/variables/fields.ts'
 import { splitName, tableOrder } from '../../../../shared/variables/names.ts'
@@ -35,16 +36,14 @@ export interface Offer {
   literals?: readonly LiteralChoice[]
 }
 
-const folded = (text: string): string => text.normalize('NFD').replace(/\p{M}/gu, '').toLocaleLowerCase('en')
-
 type Matches = (name: string) => boolean
 
 /** Every word of the query must stand somewhere in the name. */
 function matcherOf(query: string): Matches {
-  const words = folded(query).split(/\s+/).filter(Boolean)
+  const words = searchKey(query).split(/\s+/).filter(Boolean)
   if (words.length === 0) return () => true
   return (name) => {
-    const text = folded(name)
+    const text = searchKey(name)
     return words.every((word) => text.includes(word))
   }
 }
