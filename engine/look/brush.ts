@@ -10,7 +10,8 @@ import { steadyRandom } from './random.ts'
 /** The artwork of a layer's brush laid along its path; null when the brush is gone. */
 export function brushArea(layer: Layer, path: PathData, weight: number): PathData | null {
   const brush = layer.node.doc.node(layer.get('strokeBrush'))
-  if (!brush) return null
+  // what comes from another file may name a layer of this one
+  if (brush?.type !== 'BRUSH') return null
   const artwork = outline(brush).fill
   const scatter = layer.get('scatterStrokeSettings')
   const type = brush.get('brushType')
