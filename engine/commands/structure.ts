@@ -68,7 +68,9 @@ export function wrap(
     },
     Math.max(place, parent.nodes.indexOf(front) + 1),
   )
+  const left = new Set(nodes.map((node) => node.parent!))
   for (const [i, node] of nodes.entries()) write.move(node, container, i)
+  removeEmptied(write, left)
   return container
 }
 

@@ -1,9 +1,11 @@
 import type { BooleanOperation } from '../../src/shared/schema/index.ts'
+import { removeEmptied } from '../commands/structure.ts'
 import { IDENTITY, invert, multiply } from '../doc/matrix.ts'
-import { outermost } from '../doc/node.ts'
+import { type DocNode, outermost } from '../doc/node.ts'
 import type { Command, Hooks } from '../hooks.ts'
 import type { Instance, Matrix, Node, Write } from '../kernel.ts'
 import { outline } from '../look/outline.ts'
+import type { DocWrite } from '../steps/write.ts'
 import { lookOf, placeOf, targetsOf } from './targets.ts'
 
 const NAMES: Record<BooleanOperation, string> = {
@@ -16,6 +18,13 @@ const NAMES: Record<BooleanOperation, string> = {
 /** The matrix from a node's parent to the page. */
 export const parentMatrix = (it: Instance, node: Node): Matrix =>
   node.parent && node.parent.type !== 'CANVAS' ? it.doc.pageMatrix(node.parent) : IDENTITY
+
+export const parentsOf = (nodes: readonly Node[]): Set<Node> =>
+  new Set(nodes.flatMap((node) => node.parent ?? []))
+
+/** Removes the groups whose last layers went somewhere else. */
+export const dropEmptied = (write: Write, left: ReadonlySet<Node>): void =>
+  removeEmptied(write as DocWrite, left as ReadonlySet<DocNode>)
 
 /** Wraps layers in a new node at the front one's place; they keep their places on the page. */
 export function wrapped(
@@ -39,9 +48,11 @@ export function wrapped(
     { size: { x: 1, y: 1 }, transform: { ...IDENTITY, m02: x, m12: y }, ...fields },
     placeOf(at) + 1,
   )
+  const left = parentsOf(nodes)
   nodes.forEach((node, i) => {
     write.move(node, holder, i)
   })
+  dropEmptied(write, left)
   return holder
 }
 

@@ -144,6 +144,25 @@ describe.each(Object.entries(scenes))('%s', (_name, layers) => {
   )
 })
 
+it.each(['FLATTEN', 'BOOLEAN_UNION', 'PATHFINDER_DIVIDE', 'GROUP', 'FRAME_SELECTION'] as const)(
+  '%s leaves no empty group behind',
+  (command) => {
+    const group = (x: number, ...children: Drawn[]): Drawn => ({
+      type: 'FRAME',
+      resizeToFit: true,
+      x,
+      children,
+    })
+    const engine = engineOf(kit, [group(0, group(0, { fillPaints: red })), group(40, { fillPaints: blue })])
+    const refs = [...engine.doc.all()]
+      .filter(({ type }) => type === 'ROUNDED_RECTANGLE')
+      .map(({ key }) => key)
+    const { created } = runCommand(engine, command, { refs })
+    expect(engine.doc.pages[0].nodes).toHaveLength(1)
+    expect(engine.doc.pages[0].nodes[0].nodes.map(({ key }) => key)).toEqual(created)
+  },
+)
+
 describe('joined shapes', () => {
   const two: Drawn[] = [
     { w: 80, h: 80, fillPaints: blue },

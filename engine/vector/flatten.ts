@@ -18,7 +18,7 @@ import { isShown } from '../look/paints.ts'
 import { contentBox, repeatPlaces } from '../look/repeats.ts'
 import { hasStroke, inkArea, lineInk, sideWeights } from '../look/stroke.ts'
 import { lettersOf } from '../look/text.ts'
-import { parentMatrix } from './booleans.ts'
+import { dropEmptied, parentMatrix, parentsOf } from './booleans.ts'
 import { fromUnit, inOtherBox } from './inOtherBox.ts'
 import { fittedFields, joinedNetworks, networkBox, networkOfPath, transformedNetwork } from './network.ts'
 import { StyleTable } from './styles.ts'
@@ -211,7 +211,9 @@ function flatten(it: Instance, nodes: readonly Node[]): string[] {
       { ...lookOf(top), ...fields, type: 'VECTOR', name: top.get('name') || 'Vector' },
       placeOf(top) + 1,
     )
+    const left = parentsOf(nodes)
     for (const node of nodes) write.remove(node)
+    dropEmptied(write, left)
     it.select([made.key])
     return [made.key]
   })

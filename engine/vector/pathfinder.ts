@@ -11,7 +11,7 @@ import {
   transformPath,
 } from '../../src/shared/look/path.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
-import { IDENTITY, invert } from '../doc/matrix.ts'
+import { IDENTITY, invert, multiply } from '../doc/matrix.ts'
 import { outermost } from '../doc/node.ts'
 import { type Contour, contourPath, contoursOf, signedArea, straightCurve } from '../geom/contour.ts'
 import { splitCrossings } from '../geom/faces.ts'
@@ -21,8 +21,9 @@ import type { Instance, Node } from '../kernel.ts'
 import { kit } from '../look/kit.ts'
 import { isGroup } from '../look/outline.ts'
 import { isShown } from '../look/paints.ts'
-import { parentMatrix } from './booleans.ts'
+import { dropEmptied, parentMatrix, parentsOf } from './booleans.ts'
 import { flatParts } from './flatten.ts'
+import { fromUnit, inOtherBox } from './inOtherBox.ts'
 import { fittedFields, networkOfPath } from './network.ts'
 import { lookOf, placeOf, targetsOf } from './targets.ts'
 
@@ -230,14 +231,22 @@ function pathfinder(kind: Kind, label: string): Command {
                   ...(!KEEPS_STROKES.has(kind) && { strokePaints: [], styleIdForStrokeFill: undefined }),
                 }
           const net = networkOfPath(path, kind !== 'OUTLINE')
+          const fields = fittedFields(it.doc, kind === 'OUTLINE' ? splitCrossings(net) : net, IDENTITY)
+          const { x: width, y: height } = fields.size!
+          const box = multiply(fields.transform!, fromUnit({ x: 0, y: 0, width, height }))
+          const into = multiply(invert(it.doc.pageMatrix(area.node)), parentMatrix(it, front))
+          for (const name of ['fillPaints', 'strokePaints'] as const)
+            look[name] = [...inOtherBox(look[name] ?? [], area.node.laid.size, multiply(into, box))]
           write.create(group, {
             ...look,
             type: 'VECTOR',
             name: area.node.get('name') || 'Vector',
-            ...fittedFields(it.doc, kind === 'OUTLINE' ? splitCrossings(net) : net, IDENTITY),
+            ...fields,
           })
         }
+        const left = parentsOf(nodes)
         for (const node of nodes) write.remove(node)
+        dropEmptied(write, left)
         it.select([group.key])
         return [group.key]
       })

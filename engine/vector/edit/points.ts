@@ -6,6 +6,7 @@ import { fillClosedLoops, mergeVertices, openEnds, removeSegments } from '../../
 import type { Command, Hooks } from '../../hooks.ts'
 import type { Instance, Node } from '../../kernel.ts'
 import { networkOf } from '../../look/outline.ts'
+import { dropEmptied, parentsOf } from '../booleans.ts'
 import { withPaintsInPlace } from '../inOtherBox.ts'
 import { fittedFields, joinedNetworks, transformedNetwork } from '../network.ts'
 import { editableNetwork, StyleTable } from '../styles.ts'
@@ -187,7 +188,9 @@ function joinLayers(it: Instance, nodes: readonly Node[]): string[] {
   return it.write('Join', (write) => {
     const fields = fittedFields(it.doc, net, front.laid.transform, styles.used(net))
     write.set(front, { ...withPaintsInPlace(front, fields), type: 'VECTOR' })
+    const left = parentsOf(open)
     for (const node of open) if (node !== front) write.remove(node)
+    dropEmptied(write, left)
     it.select([front.key])
     return [front.key]
   })
