@@ -12,6 +12,7 @@ import { inStoredKind } from '../doc/kinds.ts'
 import {
   apply,
   boundsOf,
+  contains,
   IDENTITY,
   invert,
   moved,
@@ -197,7 +198,7 @@ function paste(it: EngineInstance, message: Message, inPlace: boolean): number {
         return [node, moved(node.transform, offset.x, offset.y)]
       }),
     )
-    const by = inPlace ? { x: 0, y: 0 } : shiftFor(it, onPage, parent)
+    const by = inPlace ? { x: 0, y: 0 } : shiftFor(it, onPage, parent, same)
     for (const [node, matrix] of onPage) {
       const placed = multiply(translation(by.x, by.y), matrix)
       write.set(node, { transform: space ? multiply(space, placed) : placed })
@@ -282,8 +283,16 @@ function targetOf(it: EngineInstance, own: readonly DocNode[]): { parent: DocNod
 const canMoveInto = (parent: DocNode) =>
   holdsLayers(parent) && !chain(parent).some((up) => up.rec.locked || up.rec.sourceLibraryKey)
 
-/** Where the source place is out of view, or another container's, the layers come to the middle. */
-function shiftFor(it: EngineInstance, layers: ReadonlyMap<DocNode, Matrix>, parent: DocNode): Vector {
+/**
+ * Where the source place is out of view, or another container's, the layers come to the middle. Those of another file
+ * (not the `same`) have no place here that anybody would look for, and so come there if only a part of them would show.
+ */
+function shiftFor(
+  it: EngineInstance,
+  layers: ReadonlyMap<DocNode, Matrix>,
+  parent: DocNode,
+  same: boolean,
+): Vector {
   let box: Box | null = null
   for (const [node, matrix] of layers) box = union(box, boundsOf(matrix, 0, 0, node.size.x, node.size.y))
   if (!box) return { x: 0, y: 0 }
@@ -291,7 +300,9 @@ function shiftFor(it: EngineInstance, layers: ReadonlyMap<DocNode, Matrix>, pare
   const from = it.toPage(free.x, free.y)
   const view = { ...from, width: free.width / it.camera.zoom, height: free.height / it.camera.zoom }
   const room = parent.type === 'CANVAS' ? view : layerBox(it, parent)
-  if (overlaps(room, box) && (parent.type === 'CANVAS' || overlaps(view, box))) return { x: 0, y: 0 }
+  const fits = box.width <= view.width && box.height <= view.height
+  const shows = same || !fits || parent.type !== 'CANVAS' ? overlaps : contains
+  if (shows(room, box) && (parent.type === 'CANVAS' || overlaps(view, box))) return { x: 0, y: 0 }
   return {
     x: Math.round(room.x + room.width / 2 - box.x - box.width / 2),
     y: Math.round(room.y + room.height / 2 - box.y - box.height / 2),

@@ -65,6 +65,30 @@ test('the view goes along to a copy that would lie outside it', () => {
   expect(inView()).toEqual([true, true, 0])
 })
 
+test('layers from another file come whole into view, and stay where they were if they are', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { size: { x: 200, y: 100 }, ...at(20, 40) }),
+      page('0:3', 'Page 2', '"'),
+    ),
+  )
+  engine.setFileKey('own')
+  engine.setViewport(600, 500, 1, 600, 500)
+  engine.setSelection(['1:1'])
+  const copied = engine.encodeSelectionKiwi()!
+  engine.setFileKey('other')
+  engine.setCurrentPage('0:3')
+  const places = [0, -100].map((x) => {
+    engine.setCamera({ x, y: 0, zoom: 1 })
+    engine.pasteKiwi(copied)
+    return boxes(engine)[0]!.slice(0, 2)
+  })
+  expect(places).toEqual([
+    [20, 40],
+    [300, 200],
+  ])
+})
+
 test('copies of variants find a free place in their set, which grows around them', () => {
   const main = { type: 'SYMBOL', size: { x: 50, y: 50 } }
   const engine = testEngine(
