@@ -32,7 +32,8 @@ export interface Past {
   removed: ReadonlyMap<GuidText, { record: NodeChange; by: number }>
 }
 
-const mainOf = ({ overriddenSymbolID, symbolData }: NodeChange): GuidText | null => {
+/** The component that an instance shows. */
+export const mainOf = ({ overriddenSymbolID, symbolData }: NodeChange): GuidText | null => {
   const main = overriddenSymbolID ?? symbolData?.symbolID
   return main ? guidKey(main) : null
 }

@@ -1,4 +1,4 @@
-import { cycleFrom, type NodeTable, pastOf, type Structure } from '../../shared/document/index.ts'
+import { cycleFrom, mainOf, type NodeTable, pastOf, type Structure } from '../../shared/document/index.ts'
 import {
   compareKeys,
   DOCUMENT_GUID,
@@ -10,6 +10,7 @@ import {
   type NodeChange,
   type NodeType,
   type ParentIndex,
+  parseGuid,
 } from '../../shared/schema/index.ts'
 
 /** Between what is found again and what is on its page already. */
@@ -50,15 +51,28 @@ export function acrossGap(start: Message, sound: readonly Message[], later: read
   }
   for (const { nodeChanges = [] } of later) {
     for (const { guid, phase } of nodeChanges) if (guid && phase) known.add(guidKey(guid))
-    for (const { guid, phase, parentIndex, textData } of nodeChanges) {
+    for (const change of nodeChanges) {
+      const { guid, phase, parentIndex, textData } = change
+      const main = mainOf(change)
       if (parentIndex) need(parentIndex.guid, 'FRAME')
+      if (main) need(parseGuid(main), 'SYMBOL')
       if (guid && !phase && (textData || removed.has(guidKey(guid)))) need(guid, 'TEXT')
     }
   }
 
   for (const message of later) table.apply(message)
   for (const key of standIns) finish(table, key)
-  makeWhole(table, known, page)
+  for (const [key, instance] of [...table.nodes]) {
+    const main = mainOf(instance)
+    const shown = main && table.nodes.get(main)
+    // a frame that somebody placed as a component had become one
+    if (shown && shown.type === 'FRAME') table.nodes.set(main, { ...shown, type: 'SYMBOL' })
+    // a component goes only after its last instance
+    else if (main && !shown && known.has(main)) table.nodes.delete(key)
+  }
+  // a page can be deleted, too
+  const home = table.get(page) ? page : pageOf(table, [])
+  if (home) makeWhole(table, known, home)
   return table
 }
 
