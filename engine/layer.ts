@@ -45,6 +45,8 @@ export interface Layer {
   readonly node: Node
   /** The instance around it, null outside instances. */
   readonly holder: Layer | null
+  /** Inside instances: pictures of it are old, though nothing of it changed. */
+  redraw?(): void
   readonly parent: Layer | null
   /** As shown, back to front. */
   readonly children: readonly Layer[]

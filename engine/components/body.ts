@@ -203,6 +203,11 @@ export class Sub implements DerivedLayer {
     this.laid = laid
     this.rev = ++revisions
   }
+
+  /** Pictures of it are old, though nothing of it changed. */
+  redraw() {
+    for (let up: Sub | null = this; up; up = up.parent) up.rev = ++revisions
+  }
 }
 
 /**

@@ -69,6 +69,11 @@ export class InnerLayer implements Layer {
     return this.sub.get(field)
   }
 
+  redraw() {
+    this.sub.redraw()
+    if (this.holder instanceof InnerLayer) this.holder.redraw()
+  }
+
   get children(): readonly Layer[] {
     const { sub } = this
     this.#children ??= wrapped(sub.children, this.top, sub.isInstance ? this : this.holder)

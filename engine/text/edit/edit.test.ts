@@ -106,6 +106,33 @@ test('a text that is cut short shows all of its words while it is edited, in the
   expect([engine.readNode('1:2')!.size!.y, textLayoutOf(layer).lines.length]).toEqual([y, 1])
 })
 
+test('so does one inside an instance, and is cut again when its change is taken back', () => {
+  const cut = { textTruncation: 'ENDING', maxLines: 1, textAutoResize: 'HEIGHT', size: { x: 60, y: 20 } }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'SYMBOL' }),
+      layer('1:2', '1:1', '!', {
+        type: 'TEXT',
+        textData: { characters: 'One two three four five six' },
+        ...cut,
+      } as Partial<EngineNodeChange>),
+      layer('1:3', '0:1', '"', { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }),
+    ),
+  )
+  const inner = () => engine.it.doc.layer('I1:3;1:2')!
+  const lines = () => textLayoutOf(inner()).lines.length
+  expect(lines()).toBe(1)
+  engine.it.setMode(hooks.edit(engine.it, inner(), null))
+  expect(lines()).toBeGreaterThan(2)
+  edit(engine).selectRange(3, 3)
+  type(engine, '!')
+  expect(lines()).toBeGreaterThan(2)
+  engine.it.setMode(null)
+  expect(lines()).toBe(1)
+  engine.undo()
+  expect(lines()).toBe(1)
+})
+
 test('typing ends when a command selects something else', () => {
   const engine = editing('Go')
   engine.command('TOGGLE_LOCK')

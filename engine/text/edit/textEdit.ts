@@ -13,7 +13,7 @@ import { keepInView } from '../../input/camera.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, InputMode, KeyInput, Layer, Node, PointerInput, Vector } from '../../kernel.ts'
 import { setShownText, textLayoutOf } from '../texts.ts'
-import { showWhole } from '../whole.ts'
+import { ShownWhole } from '../whole.ts'
 import { RUN_FIELDS, styleTargetOf } from '../write.ts'
 import { caretAt, caretPlace, nextStop, paragraphAt, rangeBoxes, wordAt } from './caret.ts'
 import { drawTextEdit, type Mark } from './draw.ts'
@@ -51,6 +51,7 @@ export class TextEdit implements InputMode {
   private awake = true
   private drag: { from: number; to: number; unit: number; moved?: boolean } | null = null
   private over = false
+  private readonly shownWhole: ShownWhole
   private writing = false
 
   constructor(
@@ -62,7 +63,8 @@ export class TextEdit implements InputMode {
     private readonly isNew = false,
   ) {
     this.seen = this.text
-    if (this.layer === found.node) showWhole(it.doc, found.node, true)
+    this.shownWhole = new ShownWhole(it.doc)
+    this.shownWhole.of(this.layer)
     this.focus = at ? caretAt(this.layout, this.text, at.x, at.y).index : this.text.length
     this.anchor = at ? this.focus : 0
     it.select([found.id])
@@ -259,6 +261,7 @@ export class TextEdit implements InputMode {
     if (this.over) return
     const { it, layer } = this
     it.settle()
+    this.shownWhole.of(layer)
     const target = styleTargetOf(it.doc).edit
     if (target) target.range = { from: this.from, to: this.to }
     this.shownAt = Date.now()
@@ -451,7 +454,7 @@ export class TextEdit implements InputMode {
     styleTargetOf(this.it.doc).edit = null
     this.it.raise({ type: 'TEXT_EDIT', active: false, ref: this.layer.id })
     const { node } = this.layer
-    if (this.layer === node && !isGone(node)) showWhole(this.it.doc, node, false)
+    if (!isGone(node)) this.shownWhole.end(this.layer)
     // A text that was emptied here would stay behind as something nobody can see or find
     if (!this.text && this.layer === node && !isGone(node)) {
       const { steps } = this.it
