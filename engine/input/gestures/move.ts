@@ -241,9 +241,9 @@ export class Moving implements Gesture {
   }
 
   draw(pen: ChromePen) {
-    this.#snap.draw(pen)
     const line = this.#slot?.slot.line
-    if (!line) return
+    // where the container places the layers, lines to its edges and to others would only mislead
+    if (!line) return this.#snap.draw(pen)
     const m = this.it.doc.pageMatrix(this.#slot!.container)
     const a = apply(m, line.x1, line.y1)
     const b = apply(m, line.x2, line.y2)
