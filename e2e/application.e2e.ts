@@ -114,7 +114,16 @@ test('in the narrow halves of a split the tools cover no panel, and the panels r
     return tools!.left >= canvas!.left && tools!.right <= canvas!.right
   })
   await page!.getByRole('button', { name: 'Minimize UI' }).click()
+  // the canvas is all that is left, and takes the pointer
+  await page!.getByRole('button', { name: 'Expand UI' }).waitFor()
+  await page!.evaluate(() => window.__quorixEditor!.setTool('RECTANGLE'))
+  const { mouse } = app.window
+  await mouse.move(300, 300)
+  await mouse.down()
+  await mouse.move(400, 400, { steps: 4 })
+  await mouse.up()
   await choose('Separate Tabs')
+  await page!.getByText('Rectangle 1').waitFor()
   await page!.getByText('Page 1').waitFor()
 })
 
