@@ -145,8 +145,13 @@ export class Freehand implements InputMode {
   }
 
   key(e: KeyInput): boolean {
-    if (e.key !== 'Escape' || e.phase === 'up' || !this.step) return false
-    this.blur()
+    if (e.key !== 'Escape' || e.phase === 'up') return false
+    if (this.step) this.blur()
+    else {
+      const it = this.it as EngineInstance
+      it.setMode(null)
+      it.setTool('MOVE')
+    }
     return true
   }
 
