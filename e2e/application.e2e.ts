@@ -122,6 +122,21 @@ test('in the narrow halves of a split the tools cover no panel, and the panels r
   await mouse.down()
   await mouse.move(400, 400, { steps: 4 })
   await mouse.up()
+  // a press that comes from the other half begins a drag at once
+  await mouse.click(1000, 500)
+  await until('the other half', async () => (await app.state()).windows[0].shown === (await tabsOf())[1]!.id)
+  await mouse.move(350, 350)
+  await mouse.down()
+  await until('this half', async () => (await app.state()).windows[0].shown === (await tabsOf())[0]!.id)
+  await mouse.move(350, 500, { steps: 4 })
+  await mouse.up()
+  await page!.waitForFunction(() => window.__quorixEditor!.engine.getSelection().refs.length === 1)
+  const box = () => {
+    const { engine } = window.__quorixEditor!
+    return engine.pageBox(engine.getSelection().refs)!.y
+  }
+  const drawn = await page!.evaluate(box)
+  expect(drawn).toBeGreaterThan(350)
   await choose('Separate Tabs')
   await page!.getByText('Rectangle 1').waitFor()
   await page!.getByText('Page 1').waitFor()

@@ -74,6 +74,8 @@ export class TabManager {
   /** Nodes on which a tab lands once its page is ready. */
   #landing = new Map<string, string>()
   #home: HomePage
+  /** The half of a split that somebody goes to just now. */
+  #hasKeyboard: View | null = null
   #off: Off[] = []
 
   constructor(shell: Shell, ctl: WindowController, state: TabsState, primary: boolean) {
@@ -194,7 +196,7 @@ export class TabManager {
       this.runtime.get(id)!.view.push('tab:visibility', { visible: true })
     }
     if (changed) this.#noteViewed(front?.fileKey ?? null)
-    target.focus()
+    if (target !== this.#hasKeyboard) target.focus()
     this.applyMenu()
     if (front?.status === 'crashed') void this.keeping.promptCrashed(front.id)
     if (front?.status === 'unresponsive') void this.keeping.promptHung(front.id)
@@ -300,7 +302,10 @@ export class TabManager {
     })
     view.on('focus', () => {
       if (own() && splitPartner(this.state, this.state.active)?.id === id) {
+        // given once more, it would be lost for a moment, and break off the drag that this press begins
+        this.#hasKeyboard = view
         this.dispatch({ type: 'activate', id, at: Date.now() })
+        this.#hasKeyboard = null
       }
     })
     view.on('navigated', () => this.menuStates.delete(id))
