@@ -24,7 +24,10 @@ const ROOM = 100
 export function acrossGap(start: Message, sound: readonly Message[], later: readonly Message[]): NodeTable {
   const { before: table, removed } = pastOf(start, [...sound, {}])
   const page = pageOf(table, later)
-  if (!page) return table
+  if (!page) {
+    for (const message of later) table.apply(message)
+    return table
+  }
   const known = new Set(table.nodes.keys())
   const standIns = new Set<GuidText>()
   const { top, right } = edges(childrenOf(table, guidKey(page)))
