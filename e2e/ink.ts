@@ -49,7 +49,8 @@ export const canvasPicture = (page: Frame | Page, box: Box, at = { x: 320, y: 60
         const engine = window.__quorixEditor!.engine
         engine.setSelection([])
         engine.setCamera({ x: at.x - x, y: at.y - y, zoom: 1 })
-        engine.frameNow()
+        do engine.frameNow()
+        while (engine.stats().unfinished)
         const copy = new OffscreenCanvas(width, height)
         copy.getContext('2d')!.drawImage(document.querySelector('canvas')!, -at.x, -at.y)
         return copy.convertToBlob().then(async (png) => [...new Uint8Array(await png.arrayBuffer())])
