@@ -72,9 +72,11 @@ interface MenuState {
 }
 
 const SHOWN = MENU_BAR.filter(({ scope }) => scope === 'view' || scope === 'editor').map(({ id }) => id)
+/** All that a new undo step alone can change. */
+const TRAVEL = ['edit.undo', 'edit.redo']
 
-export function menuState(ed: EditorController): MenuState {
-  const commands = SHOWN.map((id) => COMMAND_BY_ID.get(id)).filter((command) => command !== undefined)
+function menuState(ed: EditorController, ids: readonly string[]): MenuState {
+  const commands = ids.map((id) => COMMAND_BY_ID.get(id)).filter((command) => command !== undefined)
   const state = (of: (command: EditorCommand) => boolean, list: readonly EditorCommand[]) =>
     Object.fromEntries(list.map((command) => [command.id, of(command)]))
   return {
@@ -102,45 +104,49 @@ const BETWEEN_MS = 250
 /** The application's menu bar runs this editor's commands and shows their state. */
 export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']): () => void {
   let last: MenuState | null = null
+  let whole = true
   let publishedAt = 0
   let frame = 0
   let timer: ReturnType<typeof setTimeout> | undefined
   let dequeue = () => {}
-  const soon = () => {
+  const soon = (all: boolean) => {
+    whole ||= all
     if (timer !== undefined) return
     const wait = publishedAt + BETWEEN_MS - performance.now()
     if (wait > 0) {
       timer = setTimeout(() => {
         timer = undefined
-        soon()
+        soon(false)
       }, wait)
       return
     }
     frame ||= requestAnimationFrame(() => {
       frame = 0
       // nobody opens the menu bar in the middle of a drag
-      if (ed.handsBusy) soon()
+      if (ed.handsBusy) soon(false)
       else dequeue = ed.frameQueue.add(publish)
     })
   }
   const publish = () => {
     if (ed.engine.destroyed) return
     publishedAt = performance.now()
-    const next = menuState(ed)
+    const next = menuState(ed, whole ? SHOWN : TRAVEL)
+    whole = false
     const patch = menuPatch(last, next)
-    last = next
+    last = { enabled: { ...last?.enabled, ...next.enabled }, checked: { ...last?.checked, ...next.checked } }
     if (patch) menu.setState(patch)
   }
   publish()
-  const topics = ['selection', 'undo', 'tool', 'pages', 'page', 'structure'] as const
+  const topics = ['selection', 'tool', 'pages', 'page', 'structure'] as const
   const offs = [
     menu.onCommand((command) => run(ed, command)),
-    ...topics.map((topic) => ed.store.subscribe(topic, soon)),
+    ...topics.map((topic) => ed.store.subscribe(topic, () => soon(true))),
+    ed.store.subscribe('undo', () => soon(false)),
     // no entry depends on where a layer lies, or on its gaps and limits
     ed.engine.on('NODES_CHANGED', ({ fieldGroupMask }) => {
-      if (fieldGroupMask.some((mask) => mask & ~(FieldGroup.GEOMETRY | FieldGroup.LAYOUT))) soon()
+      if (fieldGroupMask.some((mask) => mask & ~(FieldGroup.GEOMETRY | FieldGroup.LAYOUT))) soon(true)
     }),
-    ed.ui.subscribe(soon),
+    ed.ui.subscribe(() => soon(true)),
   ]
   return () => {
     cancelAnimationFrame(frame)

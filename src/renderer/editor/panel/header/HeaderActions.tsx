@@ -30,8 +30,8 @@ interface Props {
   version: number
 }
 
-/** What the buttons show of a layer; its place isn't part of it. */
-const SHOWN = ['type', 'mask', 'hyperlink', 'booleanOperation'] as const
+/** What the buttons show of a layer, and what decides whether they work; its place isn't part of it. */
+const SHOWN = ['type', 'mask', 'hyperlink', 'booleanOperation', 'isSlot', 'isStateGroup'] as const
 
 const sameButtons = (a: Props, b: Props) =>
   a.version === b.version &&

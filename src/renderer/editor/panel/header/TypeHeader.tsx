@@ -16,7 +16,7 @@ const SIZED = new Set(['frame', 'group', 'section'])
 export function TypeHeader({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
-  const version = useTopics(ed.store, 'selection', 'undo', 'structure')
+  const version = useTopics(ed.store, 'selection', 'structure')
   const editing = useEditedText()
   const context = useComponentContext(nodes)
   const [node] = nodes
