@@ -163,7 +163,7 @@ export function encodeNodes(
 }
 
 /** Steps follow each other quickly, and growing a fresh buffer for each costs as much as filling it. */
-let scratch = new ByteBuffer()
+let scratch: ByteBuffer | null = null
 const MOST_SCRATCH = 1 << 20
 
 /** Encodes what a step changed. */
@@ -172,9 +172,9 @@ export const encodeChange = (message: Message): Uint8Array =>
 
 /** The bytes that `write` writes. */
 export function encoded(write: (buffer: ByteBuffer) => void): Uint8Array {
-  const buffer = scratch
+  const buffer = scratch ?? new ByteBuffer()
   // one that throws, or grows huge, isn't used again
-  scratch = new ByteBuffer()
+  scratch = null
   buffer.position = 0
   write(buffer)
   if (buffer.data.length <= MOST_SCRATCH) scratch = buffer

@@ -1,5 +1,11 @@
 import { isFlatValue, valueIn } from '../../src/shared/document/index.ts'
-import { type GUID as Guid, guidKey, type Matrix, type Vector } from '../../src/shared/schema/index.ts'
+import {
+  type ByteBuffer,
+  type GUID as Guid,
+  guidKey,
+  type Matrix,
+  type Vector,
+} from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
 import type { NodeTrace } from '../hooks.ts'
@@ -101,26 +107,33 @@ export class KeptEdits {
     this.bytes = editBytes(whole) + rowBytes(rows)
   }
 
-  /** The old or the new value in the row that begins at `row`; a place or a size in the object given for it. */
-  valueAt(
-    row: number,
-    side: typeof BEFORE | typeof AFTER,
-    into?: { size: Vector; transform: Matrix },
-  ): unknown {
+  /** The old or the new value in the row that begins at `row`. */
+  valueAt(row: number, side: typeof BEFORE | typeof AFTER): unknown {
     const { rows, numbers } = this
     if (rows[row + BEFORE] !== PACKED) return rows[row + side]
     const at = (rows[row + AFTER] as number) + (side === AFTER ? 2 : 0)
     const [x, y] = [numbers[at]!, numbers[at + 1]!]
+    return rows[row + FIELD] === 'size' ? { x, y } : { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y }
+  }
+
+  /** Writes the new place or size that a row holds as mere numbers; false for another row. */
+  writeBox(buffer: ByteBuffer, row: number, field: number): boolean {
+    const { rows, numbers } = this
+    if (rows[row + BEFORE] !== PACKED) return false
+    const at = (rows[row + AFTER] as number) + 2
+    buffer.writeUint(field)
     if (rows[row + FIELD] === 'size') {
-      if (!into) return { x, y }
-      into.size.x = x
-      into.size.y = y
-      return into.size
+      buffer.writeFloat(numbers[at]!)
+      buffer.writeFloat(numbers[at + 1]!)
+      return true
     }
-    if (!into) return { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y }
-    into.transform.m02 = x
-    into.transform.m12 = y
-    return into.transform
+    buffer.writeFloat(1)
+    buffer.writeFloat(0)
+    buffer.writeFloat(numbers[at]!)
+    buffer.writeFloat(0)
+    buffer.writeFloat(1)
+    buffer.writeFloat(numbers[at + 1]!)
+    return true
   }
 
   /** Made anew each time. */

@@ -1,16 +1,16 @@
 import {
   codec,
   encodeMessage,
-  type Matrix,
+  type GUID as Guid,
   type Message,
   MODEL,
   type NodeChange,
-  type Vector,
 } from '../../src/shared/schema/index.ts'
-import { IDENTITY } from '../doc/matrix.ts'
 import { encoded } from '../doc/message.ts'
 import { AFTER, FIELD, GUID, type KeptEdits, ROW } from './kept.ts'
 
+const FIELDS = MODEL.def('NodeChange').byName
+const GUID_FIELD = FIELDS.get('guid')!.value
 const NODE_CHANGES = MODEL.def('Message').byName.get('nodeChanges')!.value
 
 /**
@@ -42,8 +42,26 @@ export class PlainChange {
       buffer.position--
       buffer.writeUint(NODE_CHANGES)
       buffer.writeUint(this.count)
-      const box = { size: { x: 0, y: 0 }, transform: { ...IDENTITY } }
-      this.#each((change) => codec.encodeNodeChange(change, buffer), box)
+      let fields: Field[] = []
+      this.#layers((at, end, alike) => {
+        if (!alike) fields = fieldsOf(this.edits, at, end)
+        const { sessionID, localID } = this.edits.rows[at + GUID] as Guid
+        buffer.writeUint(GUID_FIELD)
+        buffer.writeUint(sessionID)
+        buffer.writeUint(localID)
+        for (const { row, id, name, isFloat } of fields) {
+          if (this.edits.writeBox(buffer, at + row, id)) continue
+          const value = this.edits.valueAt(at + row, AFTER)
+          if (isFloat) {
+            buffer.writeUint(id)
+            buffer.writeFloat(value as number)
+          } else {
+            codec.encodeNodeChange({ [name]: value }, buffer)
+            buffer.position--
+          }
+        }
+        buffer.writeByte(0)
+      })
       encodeMessage({ blobs: [] }, buffer)
     })
   }
@@ -52,28 +70,44 @@ export class PlainChange {
     return { type: 'NODE_CHANGES', sessionID: this.sessionID, ackID: 0 }
   }
 
-  /** Layers with the same changed fields share one object, so each is good only until the next; places and sizes too, in `box`. */
-  #each(visit: (change: NodeChange) => void, box?: { size: Vector; transform: Matrix }) {
+  #each(visit: (change: NodeChange) => void) {
     const { edits } = this
-    const { rows } = edits
-    let change: Record<string, unknown> = {}
-    let [first, length] = [0, 0]
-    for (let at = 0, end = 0; at < rows.length; at = end) {
-      const guid = rows[at + GUID]
-      let alike = true
-      for (end = at; end < rows.length && rows[end + GUID] === guid; end += ROW)
-        alike &&= end - at < length && rows[end + FIELD] === rows[first + end - at + FIELD]
-      if (!alike || end - at !== length) {
-        change = { guid }
-        // in the order of writing, where most steps have only these before the others
-        for (const field of ['transform', 'size'])
-          for (let row = at; row < end; row += ROW) if (rows[row + FIELD] === field) change[field] = undefined
-        ;[first, length] = [at, end - at]
-      }
-      change.guid = guid
-      for (let row = at; row < end; row += ROW)
-        change[rows[row + FIELD] as string] = edits.valueAt(row, AFTER, box)
+    this.#layers((at, end) => {
+      const change: Record<string, unknown> = { guid: edits.rows[at + GUID] }
+      for (const { row, name } of fieldsOf(edits, at, end)) change[name] = edits.valueAt(at + row, AFTER)
       visit(change as NodeChange)
+    })
+  }
+
+  /** Where the rows of each layer begin and end, and whether it has the same fields as the one before. */
+  #layers(visit: (at: number, end: number, alike: boolean) => void) {
+    const { rows } = this.edits
+    for (let at = 0, last = 0, end = 0; at < rows.length; last = at, at = end) {
+      const guid = rows[at + GUID]
+      const length = at - last
+      let alike = at > 0
+      for (end = at; end < rows.length && rows[end + GUID] === guid; end += ROW)
+        alike &&= end - at < length && rows[end + FIELD] === rows[last + end - at + FIELD]
+      visit(at, end, alike && end - at === length)
     }
   }
+}
+
+interface Field {
+  /** Counted from its layer's first row. */
+  row: number
+  id: number
+  name: string
+  isFloat: boolean
+}
+
+/** In the order of writing. */
+function fieldsOf({ rows }: KeptEdits, at: number, end: number): Field[] {
+  const fields: Field[] = []
+  for (let row = at; row < end; row += ROW) {
+    const name = rows[row + FIELD] as string
+    const { value, type, isArray } = FIELDS.get(name)!
+    fields.push({ row: row - at, id: value, name, isFloat: type === 'float' && !isArray })
+  }
+  return fields.sort((a, b) => a.id - b.id)
 }

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { diffTables, NodeTable } from '../../src/shared/document/index.ts'
 import {
   decodeMessage,
@@ -510,5 +510,31 @@ test('a step’s bytes are those of its message, and undo puts the very values b
       check()
       expect(diffTables(state, now(engine)).nodeChanges).toEqual([])
     }
+  }
+})
+
+test('a design is stamped when it is edited; by the hundred within ten seconds, unless a status looks at it', () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  try {
+    const refs = Array.from({ length: 600 }, (_, at) => `3:${at + 1}`)
+    const key = (at: number) => `a${String.fromCharCode(40 + Math.floor(at / 80), 40 + (at % 80))}`
+    const engine = testEngine(
+      documentOf(...refs.map((ref, at) => layer(ref, '0:1', key(at), { type: 'FRAME' }))),
+    )
+    const [plain, handed] = refs as [string, string]
+    let radius = 0
+    const editAt = (second: number, which = refs) => {
+      vi.setSystemTime(second * 1000)
+      engine.setProps(which, { cornerRadius: ++radius })
+      return [plain, handed].map((ref) => engine.readNode(ref)?.editInfo?.lastEditedAt)
+    }
+    vi.setSystemTime(50_000)
+    engine.setProps([handed], { sectionStatusInfo: { status: 'BUILD', lastUpdateUnixTimestamp: 50 } })
+    expect(editAt(100)).toEqual([100, 100])
+    expect(editAt(105)).toEqual([100, 105])
+    expect(editAt(110)).toEqual([110, 110])
+    expect(editAt(111, [plain])).toEqual([111, 110])
+  } finally {
+    vi.useRealTimers()
   }
 })

@@ -422,10 +422,19 @@ function touchedDesigns(trace: Trace, counts: (design: DocNode) => boolean): Set
   return designs
 }
 
+/** Of layers that are edited by the hundred the time may be so many seconds old: people read it in minutes. */
+const LARGE = 500
+const LARGE_LAG = 10
+
 function stampEdited(doc: Doc, trace: Trace) {
   const now = Math.floor(Date.now() / 1000)
-  for (const design of touchedDesigns(trace, ({ rec }) => rec.editInfo?.lastEditedAt !== now))
-    stamp(doc, design, now)
+  const lag = trace.size > LARGE ? LARGE_LAG : 1
+  const isOld = ({ rec: { editInfo, sectionStatusInfo } }: DocNode) => {
+    const age = now - (editInfo?.lastEditedAt ?? 0)
+    // a status tells by the second whether its design changed since
+    return age < 0 || age >= (sectionStatusInfo ? 1 : lag)
+  }
+  for (const design of touchedDesigns(trace, isOld)) stamp(doc, design, now)
 }
 
 /** Undo has put old stamps back; a status set since then must see the design as changed now. */
