@@ -7,7 +7,21 @@ const place = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 
 const fill = (r: number) => [
   { type: 'SOLID' as const, color: { r, g: 0.3, b: 0.7, a: 1 }, opacity: 1, visible: true },
 ]
-const shape = (guid: string, parent: string, position: string, x: number, y: number): NodeRecord => ({
+/**
+ * Layers of real files have their fields in many combinations. Code that has met only a few is compiled for these, and
+ * the first layer of another kind throws it away, in the first step of somebody's drag.
+ */
+const MORE: readonly Partial<NodeRecord>[] = [
+  {},
+  { visible: true },
+  { locked: false },
+  { opacity: 1 },
+  { strokeAlign: 'INSIDE' },
+  { visible: true, locked: false },
+  { visible: true, opacity: 1 },
+]
+
+const shape = (guid: string, parent: string, position: string, x: number, y: number, at = 0): NodeRecord => ({
   guid,
   type: 'ROUNDED_RECTANGLE',
   name: 'Longer than the layer',
@@ -15,6 +29,7 @@ const shape = (guid: string, parent: string, position: string, x: number, y: num
   size: { x: 16, y: 16 },
   transform: place(x, y),
   fillPaints: fill(0),
+  ...MORE[at % MORE.length],
 })
 
 /** Between them they have the fields that many layers are worked with. */
@@ -22,7 +37,14 @@ export const KINDS: ((at: number) => NodeRecord[])[] = [
   // each with a size, a radius and a colour of its own, and not all in whole pixels
   (at) => [
     {
-      ...shape(`2:${at + 1}`, PAGE, `a${key(at)}`, (at % 20) * 20 + (at % 4) / 4, Math.floor(at / 20) * 20),
+      ...shape(
+        `2:${at + 1}`,
+        PAGE,
+        `a${key(at)}`,
+        (at % 20) * 20 + (at % 4) / 4,
+        Math.floor(at / 20) * 20,
+        at,
+      ),
       size: { x: 16 + (at % 7) / 2, y: 16 },
       fillPaints: fill((at % 9) / 9),
       cornerRadius: at % 5,
@@ -30,21 +52,25 @@ export const KINDS: ((at: number) => NodeRecord[])[] = [
   ],
   // alike and evenly spaced
   (at) => [
-    { ...shape(`3:${at + 1}`, PAGE, `b${key(at)}`, at * 20, 200), strokePaints: fill(1), strokeWeight: 1 },
+    {
+      ...shape(`3:${at + 1}`, PAGE, `b${key(at)}`, at * 20, 200, at),
+      strokePaints: fill(1),
+      strokeWeight: 1,
+    },
   ],
   // frames that hug a row of two
   (at) => {
     const guid = `4:${at + 1}`
     return [
       {
-        ...shape(guid, PAGE, `c${key(at)}`, (at % 20) * 45, 220 + Math.floor(at / 20) * 20),
+        ...shape(guid, PAGE, `c${key(at)}`, (at % 20) * 45, 220 + Math.floor(at / 20) * 20, at),
         type: 'FRAME',
         stackMode: 'HORIZONTAL',
         stackSpacing: at % 5,
         stackHorizontalPadding: at % 3,
       },
-      shape(`5:${at + 1}`, guid, 'a', 0, 0),
-      shape(`6:${at + 1}`, guid, 'b', 0, 0),
+      shape(`5:${at + 1}`, guid, 'a', 0, 0, at),
+      shape(`6:${at + 1}`, guid, 'b', 0, 0, at + 1),
     ]
   },
 ]
