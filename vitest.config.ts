@@ -12,6 +12,7 @@ export default defineConfig({
           name: 'unit',
           include: ['{src,engine,schema,scripts}/**/*.test.{ts,tsx}'],
           exclude,
+          setupFiles: ['scripts/freeze-shared.ts'],
           testTimeout: 30_000,
         },
       },

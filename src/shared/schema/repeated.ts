@@ -16,9 +16,15 @@ interface Known {
 }
 
 /**
+ * Whether values that several nodes share are frozen, as in all tests. The application goes without: frozen objects are
+ * another kind to the browser, and code made for one kind is thrown away when it meets the other.
+ */
+export const shared = { frozen: false }
+
+/**
  * Reads a value that documents repeat a lot, such as a list of fills: when the same bytes came before in this
  * message, the same object comes back. That saves most of the time and memory of reading them. Such an object
- * belongs to many nodes, so it is frozen: whoever wants to change one copies it.
+ * belongs to many nodes: whoever wants to change one copies it.
  */
 export function readRepeated<T>(b: ByteBuffer, read: (b: ByteBuffer) => T): T {
   const { data, position: start } = b
@@ -27,7 +33,7 @@ export function readRepeated<T>(b: ByteBuffer, read: (b: ByteBuffer) => T): T {
   const slot = slotOf(data, start)
   const known = slots[slot]
   if (known !== undefined && known.read === read && comesAgain(data, known, start, b.length)) {
-    if (!known.isFrozen) {
+    if (shared.frozen && !known.isFrozen) {
       freeze(known.value)
       known.isFrozen = true
     }
@@ -51,7 +57,8 @@ export function readKnownGuid(b: ByteBuffer): GUID {
   const known = recent[slot]
   if (known !== undefined && known.localID === localID && known.sessionID === sessionID) {
     // freezing takes longer than reading: the second half of the list says what is frozen already
-    if (recent[slot + RECENT_GUIDS] !== known) recent[slot + RECENT_GUIDS] = Object.freeze(known)
+    if (shared.frozen && recent[slot + RECENT_GUIDS] !== known)
+      recent[slot + RECENT_GUIDS] = Object.freeze(known)
     return known
   }
   const guid = { sessionID, localID }
