@@ -65,11 +65,9 @@ export class CanvasPainter {
   /** When something on the page last looked different. */
   #harmed = 0
   /** Where the page lay in the last frame. */
-  #place = { page: '', x: 0, y: 0, box: { x: 0, y: 0, width: 0, height: 0 } }
-  /** What the hand uncovers is painted over several frames, so that its next move doesn't wait for that. */
-  #gradual = false
-  /** Milliseconds that the last view took which was painted without tiles. */
-  #direct = 0
+  #place = { page: '', x: 0, y: 0 }
+  /** The hand moves the view, or what it uncovered isn't painted yet. */
+  #panning = false
   /** The page's colour in the last frame that showed tiles. */
   #ground: Float32Array | null = null
   /** The drag moves more than can be painted in a frame. */
@@ -239,10 +237,9 @@ export class CanvasPainter {
     const box = { x: -left / scale, y: -top / scale, width: width / scale, height: height / scale }
     const view = { page, box, scale, x: left, y: top }
     const last = this.#place
-    if (last.page !== page.key) this.#gradual = false
-    else if (zoom !== this.#zoom) this.#gradual = this.software && this.#isSlow(page, last.box)
-    else if (last.x !== left || last.y !== top) this.#gradual = this.software
-    this.#place = { page: page.key, x: left, y: top, box }
+    if (last.page !== page.key || zoom !== this.#zoom) this.#panning = false
+    else if (last.x !== left || last.y !== top) this.#panning = true
+    this.#place = { page: page.key, x: left, y: top }
     if (zoom !== this.#zoom) {
       // a jump to another zoom is painted at once, a gesture when it rests
       const step = Math.max(zoom / this.#zoom, this.#zoom / zoom)
@@ -256,22 +253,18 @@ export class CanvasPainter {
     if (scene.takeReordered()) this.#tiles!.reordered(page.key)
     this.#tiles!.harm(page.key, damage)
     const few = scene.countWithin(box, DIRECT_LAYERS) < DIRECT_LAYERS
-    // the processor paints each pixel itself: there even a short list is worth keeping
-    const keeps =
-      few && this.software && scene.backdropsAt(box).every(({ reach }) => reach * scale <= MOST_MARGIN)
-    const rests = start - this.#zoomed > ZOOM_REST_MS
+    // the processor paints each pixel itself: there even a short list is worth keeping while the zoom rests
+    const keep =
+      few &&
+      this.software &&
+      start - this.#zoomed > ZOOM_REST_MS &&
+      scene.backdropsAt(box).every(({ reach }) => reach * scale <= MOST_MARGIN)
     if (it.view.pixelPreview && scale > it.view.pixelPreview)
       this.#drawPixels(canvas, page, box, it.view.pixelPreview)
-    else if (few && !(keeps && (rests || this.#gradual))) {
+    else if (few && !keep) {
       canvas.clear(pageColor(page, it.theme))
       this.painter.paint(canvas, page, box, matrixOf(view))
-      this.#direct = performance.now() - start
-    } else this.#drawTiles(canvas, view, start, few && rests)
-  }
-
-  /** Whether a few layers, such as blurred ones, took long to paint at the last zoom. */
-  #isSlow(page: DocNode, box: Box): boolean {
-    return Math.max(this.#direct, this.#tiles!.costOf(page.key, box)) > TILE_MS
+    } else this.#drawTiles(canvas, view, start, few)
   }
 
   #drawTiles(canvas: Canvas, view: View, start: number, whole: boolean) {
@@ -302,7 +295,7 @@ export class CanvasPainter {
     const opening = this.#unshown && it.owesLayout && !whole
     // so few layers are painted at once, unless the next move waits for that
     const budget =
-      whole && !lift && !this.#gradual ? Number.POSITIVE_INFINITY : gesture ? TILE_MS_MOVING : TILE_MS
+      whole && !lift && !this.#panning ? Number.POSITIVE_INFINITY : gesture ? TILE_MS_MOVING : TILE_MS
     const now = !lift && (whole || gesture || it.busy)
     const waiting = opening || zooming || dragging
     const room = this.#memoryOf(seen)
@@ -312,8 +305,7 @@ export class CanvasPainter {
     this.unfinished =
       waiting ||
       !tiles.fill(page.key, scale, box, start + budget, now, this.#tilePainter!.of(page, scale, color))
-    this.#gradual &&= this.unfinished
-    if (!waiting) this.#direct = 0
+    this.#panning &&= this.unfinished
     if (lift?.ready && this.unfinished) return lift.draw(canvas)
     if (lift?.ready && lift.strayed) this.#dropLift()
     tiles.draw(canvas, { ...view, box }, color, (part, from) =>

@@ -154,19 +154,6 @@ export class Tiles {
     return true
   }
 
-  /** Milliseconds that painting a part of a page took at the last scale. */
-  costOf(page: string, part: Box): number {
-    let cost = 0
-    const level = this.#levels.findLast((level) => level.page === page)
-    for (const tile of level?.tiles.values() ?? []) {
-      const box = boxOf(tile)
-      if (!overlaps(box, part)) continue
-      const { width, height } = cut(box, part)
-      cost += (tile.cost * width * height) / (box.width * box.height)
-    }
-    return cost
-  }
-
   /** How much of a view its tiles don't show yet; 0 as well where `fill` wouldn't mend all of them at once. */
   shareDue(page: string, scale: number, view: Box, now: boolean): number {
     const level = this.#levels.find((level) => level.page === page && level.scale === scale)
