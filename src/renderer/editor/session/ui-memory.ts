@@ -86,7 +86,7 @@ export function trackUiState(ed: EditorController): () => void {
 const UNDO_QUIET_MS = 1000
 const UNDO_IDLE_MS = 2000
 /** Steps over thousands of layers take a while to encode, so that begins in the moments before. */
-const UNDO_AHEAD_MS = 300
+const UNDO_AHEAD_MS = 600
 const UNDO_SLICE_MS = 4
 
 /** Undo works across a reopen, and after a crash. */
