@@ -17,6 +17,8 @@ export interface Doc {
   /** The hidden page that holds variables, styles and library copies. */
   readonly internal: Node | null
   readonly sessionID: number
+  /** Layers of flows that hang on the pointer: they lie where they were put, in front of their siblings. */
+  readonly held: ReadonlySet<Layer> | null
   /** Every stored node, reachable or not. */
   all(): Iterable<Node>
   node(ref: string | GUID | null | undefined): Node | null

@@ -55,7 +55,10 @@ export class Doc implements DocView {
   recent = new Trace(true)
   /** What layout has to look at, with the changed field groups. */
   readonly marked = new Marks()
-  /** Layers of flows that hang on the pointer: they lie where they were put, and the flow keeps their place. */
+  /**
+   * Layers of flows that hang on the pointer: they lie where they were put, in front of their siblings, and the flow
+   * keeps the places that they had.
+   */
   held: ReadonlySet<DocNode> | null = null
   /** How far groups begin from where their records say, until a write stores it: there their first layer lies now. */
   readonly fits = new Map<DocNode, Vector>()

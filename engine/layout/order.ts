@@ -12,3 +12,12 @@ export function paintOrder<T extends Layer>(container: Layer, children: readonly
   let next = 0
   return children.map((child) => (flows(child) ? turned[next++] : child))
 }
+
+/**
+ * What hangs on the pointer, if some of these siblings do: on the canvas those lie in front of the others, so that
+ * people see what they drag. Null otherwise.
+ */
+export function heldAmong(siblings: readonly Layer[]): ReadonlySet<Layer> | null {
+  const held = siblings[0]?.node.doc.held
+  return held && siblings.some((layer) => held.has(layer)) ? held : null
+}

@@ -40,7 +40,7 @@ function environmentOf(doc: Doc): Environment {
       counts.laidLayers++
       if (layer.holder) return (layer as DerivedLayer).takeLaid({ size, transform })
       const node = layer as Node
-      if ((doc as DocRecords).held?.has(node as DocNode)) transform = node.get('transform')
+      if (doc.held?.has(node)) transform = node.get('transform')
       if (size !== node.laid.size || transform !== node.laid.transform) doc.place(node, { size, transform })
       if (node.nodes.length && node.type === 'INSTANCE') instances.placed(node)
     },

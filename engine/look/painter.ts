@@ -3,7 +3,7 @@ import type { Effect, Paint } from '../../src/shared/schema/index.ts'
 import type { Sides } from '../geom/box.ts'
 import type { Look } from '../hooks.ts'
 import type { Box, Layer } from '../layer.ts'
-import { paintOrder } from '../layout/order.ts'
+import { heldAmong, paintOrder } from '../layout/order.ts'
 import { blends, nativeBlend } from './blend.ts'
 import { clipsChildren, drawnBounds } from './bounds.ts'
 import {
@@ -179,10 +179,23 @@ class LayerPainter {
         canvas.save()
         clipOutline(canvas, this.shape, layer)
       }
-      paintMasked(canvas, paintOrder(layer, layer.children), look)
+      this.paintChildren()
       if (clips) canvas.restore()
     }
     if (!under) this.paintStrokes()
+  }
+
+  private paintChildren(): void {
+    const { canvas, layer, look } = this
+    const children = paintOrder(layer, layer.children)
+    const held = heldAmong(children)
+    if (!held) return paintMasked(canvas, children, look)
+    // both times with the masks, so that each layer stays behind its own
+    const isMask = (child: Layer) => child.get('mask')
+    const rest = children.filter((child) => isMask(child) || !held.has(child))
+    paintMasked(canvas, rest, look)
+    const inFront = children.filter((child) => isMask(child) || held.has(child))
+    paintMasked(canvas, inFront, look)
   }
 
   /**

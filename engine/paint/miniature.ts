@@ -3,7 +3,7 @@ import type { Color, Effect, Paint } from '../../src/shared/schema/index.ts'
 import { boundsOf } from '../doc/matrix.ts'
 import { hooks, type Look } from '../hooks.ts'
 import type { Box, Layer } from '../layer.ts'
-import { paintOrder } from '../layout/order.ts'
+import { heldAmong, paintOrder } from '../layout/order.ts'
 import { blends } from '../look/blend.ts'
 import { clipsChildren, drawnBounds } from '../look/bounds.ts'
 import { LEAST_SIGMA, sigma } from '../look/effects.ts'
@@ -201,7 +201,7 @@ function hasNoDetails(layer: Layer, scale: number): boolean {
   const { children } = layer
   const mode = layer.get('blendMode')
   if (blends(mode) || (mode === 'NORMAL' && mixes(layer))) return false
-  if (children.some((child) => child.get('mask'))) return false
+  if (children.some((child) => child.get('mask')) || heldAmong(children)) return false
   const effects = layer.get('effects')
   const parts =
     children.length + effects.length + layer.get('fillPaints').length + layer.get('strokePaints').length

@@ -103,7 +103,9 @@ export class PagePainter {
         return -1
       }
       const miniature = this.#miniature(canvas, look, region, matrix, room)
-      const inMemory = room && !near && !it.view.outlines && !it.view.frameOutlines
+      const lines = it.view.outlines || it.view.frameOutlines
+      // the painters know what lies in front while it is dragged
+      const inMemory = room && !near && !lines && !it.doc.held?.size
       let quick = 0
       for (let i = from; i < layers.length; i = end[i]!) {
         if (!meets(scene, i, region, scale)) continue

@@ -120,7 +120,8 @@ export class Moving implements Gesture {
       const flows = isFlow(home) && start.positioning !== 'ABSOLUTE'
       // at home the flow keeps its place; anywhere else it gets one when it is dropped
       const stays = flows && home === parent && !this.#copies
-      if (stays) held.add(node)
+      // it comes to the front until the end: both times it is written, and so painted anew
+      if (flows && home === parent) held.add(node)
       const positioning = flows && !stays ? 'ABSOLUTE' : start.positioning
       const space = home.type === 'CANVAS' ? null : invert(it.doc.pageMatrix(home))
       const onPage = multiply(translation(dx, dy), start.matrix)
