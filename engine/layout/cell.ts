@@ -1,9 +1,8 @@
-import type { StackCounterAlign, Vector } from '../../src/shared/schema/index.ts'
+import type { Matrix, StackCounterAlign, Vector } from '../../src/shared/schema/index.ts'
 import { boundsOf, IDENTITY } from '../doc/matrix.ts'
 import type { Doc } from '../kernel.ts'
 import type { Layer, Node } from '../layer.ts'
 import { limited } from './flow.ts'
-import type { GridCells } from './gridCells.ts'
 import { type Inputs, inputsOf } from './inputs.ts'
 
 export type Kind = 'BOX' | 'TEXT' | 'GROUP' | 'ROW' | 'COLUMN' | 'GRID'
@@ -14,7 +13,7 @@ type Padding = Readonly<Record<'left' | 'top' | 'right' | 'bottom', number>>
 const NO_SIDES: Sides = [0, 0, 0, 0]
 const NOTHING: Vector = { x: 0, y: 0 }
 
-const NO_LAYERS: readonly Layer[] = []
+const NO_CELLS: readonly Cell[] = []
 
 export const kindOf = (layer: Layer): Kind => kindIn(inputsOf(layer))
 
@@ -47,26 +46,23 @@ export const instances: {
   remeasure(doc: Doc, texts: Iterable<Node>): void
 } = { inside: () => null, placed() {}, remeasure() {} }
 
-/**
- * A layer while its tree is laid out. Sides count in its own space, `y` in the parent's. It is good only until its
- * `Cells` are given back.
- */
+/** A layer while its tree is laid out. Sides count in its own space, `y` in the parent's. */
 export class Cell {
-  layer!: Layer
-  inputs!: Inputs
-  kind: Kind = 'BOX'
-  record = NOTHING
+  readonly layer: Layer
+  readonly inputs: Inputs
+  readonly kind: Kind
+  readonly record: Vector
   /** The recorded one; `place` gives the final. */
-  transform = IDENTITY
+  transform: Matrix
   /** Turned or skewed: it takes part with its upright box, which is known only when both sides are. */
-  turned = false
-  inside: Inside | null = null
+  readonly turned: boolean
+  readonly inside: Inside | null
   /** Whether what it holds decides its width, its height. */
-  hugsWidth = false
-  hugsHeight = false
+  readonly hugsWidth: boolean
+  readonly hugsHeight: boolean
   /** Least and greatest size; 0 for none. */
-  min = NOTHING
-  max = NOTHING
+  readonly min: Vector
+  readonly max: Vector
   /** Its share of free room along a flow that it stands in, and its own alignment across. */
   grow = 0
   self: StackCounterAlign = 'AUTO'
@@ -81,21 +77,16 @@ export class Cell {
   /** Both sides are final, whatever the parent does. */
   settled = false
   /** Outside its box, where strokes take room. */
-  outer = NO_SIDES
+  outer: Sides = NO_SIDES
   /** Where the top of the upright box goes. */
   y = 0
   /** Wrapped lines: index of the first child of each. */
   lines: number[] | null = null
-  grid: GridCells | null = null
-  readonly #kids: Cell[] = []
-  #hasKids = false
-  #flow: readonly Cell[] | null = null
-  readonly #padding = { left: 0, top: 0, right: 0, bottom: 0 }
-  #hasPadding = false
+  private ownKids: readonly Cell[] | null = null
+  private ownFlow: readonly Cell[] | null = null
+  private ownPadding: Padding | null = null
 
-  constructor(private readonly cells: Cells) {}
-
-  begin(layer: Layer): this {
+  constructor(layer: Layer) {
     const inputs = inputsOf(layer)
     const kind = kindIn(inputs)
     this.layer = layer
@@ -118,33 +109,17 @@ export class Cell {
       this.hugsHeight = kind === 'COLUMN' ? along : across
       this.hugsWidth = kind === 'COLUMN' ? across : along
     }
-    this.grow = 0
-    this.self = 'AUTO'
-    this.width = this.height = this.y = 0
-    this.naturalWidth = this.naturalHeight = this.tall = -1
-    this.fitted = null
-    this.settled = false
-    this.outer = NO_SIDES
-    this.lines = null
-    this.grid = null
-    this.#hasKids = this.#hasPadding = false
-    this.#flow = null
-    return this
   }
 
   get kids(): readonly Cell[] {
-    const kids = this.#kids
-    if (this.#hasKids) return kids
-    this.#hasKids = true
-    const children: readonly Layer[] = this.inside ? NO_LAYERS : this.layer.children
-    kids.length = children.length
-    for (let i = 0; i < children.length; i++) kids[i] = this.cells.of(children[i]!)
-    return kids
+    if (this.ownKids) return this.ownKids
+    const children = this.inside ? NO_CELLS : this.layer.children
+    return (this.ownKids = children.length ? (children as readonly Layer[]).map(cellOf) : NO_CELLS)
   }
 
   /** Children that the flow or grid places. */
   get flow(): readonly Cell[] {
-    if (this.#flow) return this.#flow
+    if (this.ownFlow) return this.ownFlow
     const { kids } = this
     const flow = kids.every(flows) ? kids : kids.filter(flows)
     const spaced = this.inputs.bordersTakeSpace
@@ -153,23 +128,25 @@ export class Cell {
       kid.self = kid.inputs.stackChildAlignSelf ?? 'AUTO'
       if (spaced) kid.outer = strokeSides(kid.layer, 'OUTSIDE')
     }
-    return (this.#flow = flow)
+    return (this.ownFlow = flow)
   }
 
   /** With the part of its own strokes that takes room inside. */
   get padding(): Padding {
-    const padding = this.#padding
-    if (this.#hasPadding) return padding
-    this.#hasPadding = true
+    if (this.ownPadding) return this.ownPadding
     const { inputs } = this
     const left = inputs.stackHorizontalPadding ?? 0
     const top = inputs.stackVerticalPadding ?? 0
+    const right = inputs.stackPaddingRight ?? left
+    const bottom = inputs.stackPaddingBottom ?? top
     const stroke = inputs.bordersTakeSpace ? strokeSides(this.layer, 'INSIDE') : NO_SIDES
-    padding.left = left + stroke[0]
-    padding.top = top + stroke[1]
-    padding.right = (inputs.stackPaddingRight ?? left) + stroke[2]
-    padding.bottom = (inputs.stackPaddingBottom ?? top) + stroke[3]
-    return padding
+    this.ownPadding = {
+      left: left + stroke[0],
+      top: top + stroke[1],
+      right: right + stroke[2],
+      bottom: bottom + stroke[3],
+    }
+    return this.ownPadding
   }
 
   /** The upright box around it, strokes that take room included. */
@@ -210,38 +187,7 @@ export class Cell {
   }
 }
 
-/** Larger trees are rare, and their cells would keep much memory. */
-const MOST_KEPT = 4096
-
-/**
- * Each layout of a tree takes its cells from here and gives them back. A step over a thousand layers lays out as many
- * trees, and making new cells for each costs more than laying them out.
- */
-export class Cells {
-  readonly #made: Cell[] = []
-  #taken = 0
-
-  /** The cell of one layer, for good. */
-  static readonly one = (layer: Layer): Cell => new Cells().of(layer)
-
-  of(layer: Layer): Cell {
-    const at = this.#taken
-    if (at === MOST_KEPT) return new Cell(this).begin(layer)
-    this.#taken++
-    return (this.#made[at] ??= new Cell(this)).begin(layer)
-  }
-
-  /** Gives back what `use` takes. One layout may start another. */
-  lend<T>(layer: Layer, use: (cell: Cell) => T): T {
-    const before = this.#taken
-    try {
-      return use(this.of(layer))
-    } finally {
-      this.#taken = before
-    }
-  }
-}
-
+const cellOf = (layer: Layer) => new Cell(layer)
 const flows = ({ inputs }: Cell) => inputs.visible !== false && inputs.stackPositioning !== 'ABSOLUTE'
 
 /** How far a layer's visible stroke reaches over its edges, or into its box. */

@@ -29,6 +29,7 @@ export function storedTracks(list?: GUIDPositionMap, sizes?: GUIDGridTrackSizeMa
 }
 
 const HUG: TrackSize = { type: 'HUG', value: 1 }
+const grids = new WeakMap<Cell, GridCells>()
 
 /** The tracks of a grid while it is laid out, and who stands where. */
 export class GridCells {
@@ -44,7 +45,9 @@ export class GridCells {
   private hugged = { width: -1, height: -1 }
 
   static of(cell: Cell): GridCells {
-    return (cell.grid ??= new GridCells(cell))
+    let grid = grids.get(cell)
+    if (!grid) grids.set(cell, (grid = new GridCells(cell)))
+    return grid
   }
 
   private constructor({ layer, flow }: Cell) {

@@ -6,7 +6,7 @@ import type { DocNode } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
 import type { Doc } from '../kernel.ts'
 import type { Layer, Node, Vector } from '../layer.ts'
-import { Cells, instances, kindOf } from './cell.ts'
+import { Cell, instances, kindOf } from './cell.ts'
 import { inputsOf } from './inputs.ts'
 import { hugsContent } from './sides.ts'
 import { type Environment, Solver } from './solve.ts'
@@ -147,7 +147,7 @@ function climb(from: DocNode, groups: number, tasks: Marks) {
       tasks.add(node, ALONE)
       return
     }
-    if (!hugsContent(Cells.one(parent))) {
+    if (!hugsContent(new Cell(parent))) {
       tasks.add(parent, INSIDE)
       return
     }

@@ -4,7 +4,7 @@ import { boundsOf } from '../doc/matrix.ts'
 import type { DropSlot } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Vector } from '../kernel.ts'
-import { type Cell, Cells, kindOf } from './cell.ts'
+import { Cell, kindOf } from './cell.ts'
 import { GridCells, storedTracks } from './gridCells.ts'
 import { dryRun } from './run.ts'
 import { Solver } from './solve.ts'
@@ -48,7 +48,7 @@ function lineAt(
   down: boolean,
   point: Vector,
 ): NonNullable<DropSlot['line']> {
-  const { left, top, right, bottom } = Cells.one(container).padding
+  const { left, top, right, bottom } = new Cell(container).padding
   const { x: width, y: height } = container.laid.size
   const before = boxes[place - 1]
   const after = boxes[place]
@@ -106,7 +106,7 @@ export function anchorsAt(grid: Layer): (column: number, row: number) => Partial
 
 /** The tracks of a grid as it stands now. */
 export function laidGrid(container: Layer): { cell: Cell; grid: GridCells } {
-  const cell = Cells.one(container)
+  const cell = new Cell(container)
   const solver = new Solver(dryRun)
   const { x, y } = container.laid.size
   solver.widthOf(cell)

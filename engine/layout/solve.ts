@@ -1,7 +1,7 @@
 import type { Matrix, Vector } from '../../src/shared/schema/index.ts'
 import { apply, boundsOf, IDENTITY, invert, multiply } from '../doc/matrix.ts'
 import type { Layer } from '../layer.ts'
-import { type Cell, Cells } from './cell.ts'
+import { Cell } from './cell.ts'
 import { constrain } from './constraints.ts'
 import { LEAST, shareRoom, spread } from './flow.ts'
 import { GridCells } from './gridCells.ts'
@@ -60,46 +60,44 @@ const isHeld = (group: Cell, field: Place) =>
  * follows from its width; then heights and places. Nothing of an earlier layout goes in.
  */
 export class Solver {
-  private readonly cells = new Cells()
+  /** Keeps the browser from forgetting what cells look like, and with that all code compiled for them. */
+  private last: Cell | null = null
 
   constructor(private readonly env: Environment) {}
 
   /** From the top of a container of that size to its first baseline. */
   firstBaseline(container: Layer, width: number, height: number): number {
-    return this.cells.lend(container, (cell) => {
-      this.setWidth(cell, width)
-      this.setHeight(cell, height)
-      return this.baselineOf(cell)
-    })
+    const cell = new Cell(container)
+    this.setWidth(cell, width)
+    this.setHeight(cell, height)
+    return this.baselineOf(cell)
   }
 
   /** The sides a container takes around what lies in it; the width first, since the height follows from it. */
   naturalWidth(container: Layer): number {
-    return this.cells.lend(container, (cell) => this.widthOf(cell))
+    return this.widthOf(new Cell(container))
   }
   naturalHeight(container: Layer, width: number): number {
-    return this.cells.lend(container, (cell) => {
-      this.setWidth(cell, width)
-      return this.heightOf(cell)
-    })
+    const cell = new Cell(container)
+    this.setWidth(cell, width)
+    return this.heightOf(cell)
   }
 
   /** All below a container whose own size stands. */
   inside(container: Layer) {
-    this.cells.lend(container, (cell) => {
-      const { x, y } = container.laid.size
-      cell.tall = y
-      this.setWidth(cell, x)
-      this.setHeight(cell, y)
-    })
+    const cell = new Cell(container)
+    this.last = cell
+    cell.tall = container.laid.size.y
+    this.setWidth(cell, container.laid.size.x)
+    this.setHeight(cell, container.laid.size.y)
   }
 
   /** A layer that no flow places, with all below it; null: it lies on a page. */
   alone(layer: Layer, container: Layer | null) {
-    this.cells.lend(layer, (cell) => {
-      this.settleFree(cell, container && this.frameOf(container, container.laid.size))
-      this.place(cell)
-    })
+    const cell = new Cell(layer)
+    this.last = cell
+    this.settleFree(cell, container && this.frameOf(container, container.laid.size))
+    this.place(cell)
   }
 
   private place({ layer, width, height, transform }: Cell) {

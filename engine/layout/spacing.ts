@@ -1,7 +1,7 @@
 import { SPACING_HIGHLIGHT, type SpacingArea } from '../../src/shared/geometry/spacing.ts'
 import { boundsOf } from '../doc/matrix.ts'
 import type { Box, Layer } from '../kernel.ts'
-import { type Cell, Cells } from './cell.ts'
+import { Cell } from './cell.ts'
 import { justifyOf, shareOf } from './sides.ts'
 import { laidGrid, standsInFlow } from './slots.ts'
 
@@ -30,7 +30,7 @@ const EVERY = Object.values(SPACING_HIGHLIGHT).reduce((mask, bit) => mask | bit,
 
 /** Those of the kinds in `mask`. */
 export function areasOf(frame: Layer, mask = EVERY): Area[] {
-  const cell = Cells.one(frame)
+  const cell = new Cell(frame)
   if (cell.kind !== 'ROW' && cell.kind !== 'COLUMN' && cell.kind !== 'GRID') return []
   const { x: width, y: height } = frame.laid.size
   const { left, top, right, bottom } = paddings(frame)
