@@ -137,6 +137,17 @@ export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']):
     if (patch) menu.setState(patch)
   }
   publish()
+  let changedAt = 0
+  let settling: ReturnType<typeof setTimeout> | undefined
+  /** What layers look like matters to few entries, and one change often follows the other. */
+  const onceQuiet = () => {
+    changedAt = performance.now()
+    settling ??= setTimeout(() => {
+      settling = undefined
+      if (performance.now() - changedAt < BETWEEN_MS - 1) onceQuiet()
+      else soon(true)
+    }, BETWEEN_MS)
+  }
   const topics = ['selection', 'tool', 'pages', 'page', 'structure'] as const
   const offs = [
     menu.onCommand((command) => run(ed, command)),
@@ -144,13 +155,14 @@ export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']):
     ed.store.subscribe('undo', () => soon(false)),
     // no entry depends on where a layer lies, or on its gaps and limits
     ed.engine.on('NODES_CHANGED', ({ fieldGroupMask }) => {
-      if (fieldGroupMask.some((mask) => mask & ~(FieldGroup.GEOMETRY | FieldGroup.LAYOUT))) soon(true)
+      if (fieldGroupMask.some((mask) => mask & ~(FieldGroup.GEOMETRY | FieldGroup.LAYOUT))) onceQuiet()
     }),
     ed.ui.subscribe(() => soon(true)),
   ]
   return () => {
     cancelAnimationFrame(frame)
     clearTimeout(timer)
+    clearTimeout(settling)
     dequeue()
     for (const off of offs) off?.()
   }
