@@ -17,8 +17,8 @@ export const showsApart = (parent: DocNode) =>
   parent.type === 'CANVAS' || parent.type === 'SECTION' || isLooseSet(parent)
 
 /**
- * Frames of a page or section and variants are seen side by side, so a copy of them goes to the next free place. Answers how far, in
- * their parent's space; null for layers whose copies lie on them.
+ * Frames of a page or section and variants are seen side by side, so a copy of them goes to the next free place.
+ * Answers how far, in their parent's space; null for layers whose copies lie on them.
  */
 export function stepAside(it: EngineInstance, parent: DocNode, layers: readonly DocNode[]): Vector | null {
   if (parent.type === 'CANVAS') {

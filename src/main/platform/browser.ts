@@ -60,7 +60,8 @@ function flags(options: BrowserOptions): string[] {
     '--blink-settings=v8CacheOptions=3',
     // A page at rest gives memory back, and loses what its optimised code relies on: its next steps take up to five
     // times as long. After eight seconds somebody is still looking at the same layers; after two minutes, seldom.
-    '--js-flags=--memory-reducer-delay-ms=120000',
+    // While the browser looks for what it can give back, steps are slower, too: it needn't begin in a small heap.
+    '--js-flags=--memory-reducer-delay-ms=120000 --initial-old-space-size=320',
     // the first page needn't wait for one more process, and no byte of a document passes through it
     '--enable-features=NetworkServiceInProcess2',
     // what a browser starts for browsing costs time, and asks servers that nobody has named
