@@ -48,13 +48,16 @@ export async function openFile(fileKey: string, options?: OpenOptions, deps?: Op
 
 /** The second click of a double click, or a key held down, doesn't ask for another file. */
 const ONE_WISH_MS = 500
-let lastWish: { at: number; file: Promise<string> } | undefined
+let lastWish: { at: number; what: string; file: Promise<string> } | undefined
 
 /** Creates a design file, or a Social file for "buzz", and opens it. Answers its key. */
 export function newDesignFile(...wish: Parameters<typeof makeDesignFile>): Promise<string> {
+  const [folderId, , , editorType] = wish
+  const what = `${folderId} ${editorType}`
   const at = performance.now()
-  const file = lastWish && at - lastWish.at < ONE_WISH_MS ? lastWish.file : makeDesignFile(...wish)
-  lastWish = { at, file }
+  const again = lastWish?.what === what && at - lastWish.at < ONE_WISH_MS
+  const file = again ? lastWish!.file : makeDesignFile(...wish)
+  lastWish = { at, what, file }
   return file
 }
 

@@ -7,6 +7,7 @@ const place = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 
 const fill = (r: number) => [
   { type: 'SOLID' as const, color: { r, g: 0.3, b: 0.7, a: 1 }, opacity: 1, visible: true },
 ]
+
 /**
  * Layers of real files have their fields in many combinations. Code that has met only a few is compiled for these, and
  * the first layer of another kind throws it away, in the first step of somebody's drag.

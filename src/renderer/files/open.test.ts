@@ -1,0 +1,14 @@
+import { expect, test, vi } from 'vitest'
+import { newDesignFile } from './open.ts'
+
+vi.stubGlobal('window', globalThis)
+
+test('a double click makes one file, and another wish right after it one of its own', async () => {
+  let made = 0
+  const createFile = async () => ({ fileKey: `file${++made}`, name: 'Untitled' }) as never
+  const workspace = { createFile, recordViewed: async () => {} } as never
+  const make = (folder: string, type?: 'buzz') =>
+    newDesignFile(folder, workspace, { navigate: () => {} }, type)
+  const keys = await Promise.all([make('a'), make('a'), make('b'), make('b', 'buzz')])
+  expect(keys).toEqual(['file1', 'file1', 'file2', 'file3'])
+})
