@@ -121,6 +121,28 @@ test('a layer dragged about in the row that hugs it stays in it, and the row goe
   expect(boxes(engine, ['1:1'])).toEqual([[0, 0, 100, 100]])
 })
 
+test('a card dragged over its neighbour in a row changes places with it, and goes into it only with Mod', () => {
+  const row = { type: 'FRAME', stackMode: 'HORIZONTAL', size: { x: 300, y: 100 } }
+  const card = (id: string, position: string, x: number) =>
+    layer(id, '1:1', position, { type: 'FRAME', ...at(x, 0) })
+  const drag = (held: boolean, pressed = false) => {
+    const cards = [card('1:2', '!', 0), card('1:3', '"', 100), card('1:4', '#', 200)]
+    const engine = testEngine(documentOf(layer('1:1', '0:1', '!', row), ...cards))
+    const point = (x: number, primary: boolean) =>
+      ({ x, y: 50, page: { x, y: 50 }, alt: false, primary }) as PointerInput
+    const moving = new Moving(engine.it, point(50, pressed), ['1:2'])
+    moving.move(point(170, held))
+    moving.release()
+    engine.it.steps.commit()
+    return ['1:1', '1:3'].map((ref) => engine.readNode(ref, { childIds: true })!.childIds)
+  }
+  const swapped = [['1:3', '1:2', '1:4'], []]
+  expect(drag(false)).toEqual(swapped)
+  expect(drag(true)).toEqual([['1:3', '1:4'], ['1:2']])
+  // there it chose what is dragged
+  expect(drag(true, true)).toEqual(swapped)
+})
+
 test('a layer that takes its group’s corner along goes exactly where it is taken, step by step', () => {
   const group = { type: 'FRAME', resizeToFit: true, size: { x: 300, y: 300 }, ...at(100, 100) }
   const ways: [way: string, go: (engine: TestEngine) => unknown][] = [

@@ -90,14 +90,15 @@ export function standInFlow(
 }
 
 /**
- * The deepest container under a point that takes dropped and drawn layers; if asked, also a slot of an instance that
- * shows its component's layers still.
+ * The deepest container under a point that takes dropped and drawn layers, without those to `pass` by; if asked, also a
+ * slot of an instance that shows its component's layers still.
  */
 export function dropTarget(
   it: EngineInstance,
   at: Vector,
   moving: ReadonlySet<string>,
   slots = false,
+  pass?: (layer: Layer) => boolean,
 ): Layer | null {
   const page = it.shownPage
   if (!page) return null
@@ -106,6 +107,7 @@ export function dropTarget(
     if (layer.holder ? !slots || !layer.get('isSlot') : !holdsLayers(layer.node as never)) continue
     if (type === 'GROUP' || layer.get('resizeToFit') || type === 'BOOLEAN_OPERATION' || type === 'TRANSFORM')
       continue
+    if (pass?.(layer)) continue
     const way = chain(layer)
     if (way.some((up) => moving.has(up.id) || up.get('locked') || isCopy(up))) continue
     return layer

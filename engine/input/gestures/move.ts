@@ -32,6 +32,10 @@ interface Moved {
   homes: readonly Home[]
 }
 
+const FRAMES = new Set(['FRAME', 'SYMBOL', 'INSTANCE'])
+/** What lies on them takes in layers of any size. */
+const SURFACES = new Set(['CANVAS', 'SECTION'])
+
 /** Drags layers over the page and into other containers. */
 export class Moving implements Gesture {
   readonly label = 'Move'
@@ -47,7 +51,14 @@ export class Moving implements Gesture {
   #slot: { container: Layer; slot: DropSlot } | null = null
   /** An instance's slot that got a node of its own while the pointer is over it. */
   #filled: { content: DocNode; instance: DocNode; before: Partial<NodeChange> } | null = null
+  /** A neighbour that takes the layers when they are let go: before, its row would close up under the pointer. */
+  #into: DocNode | null = null
   readonly #refused = new Map<DocNode, boolean>()
+  /** All of them are containers. */
+  readonly #framed: boolean
+  /** Rows, columns and grids that the layers stand in. */
+  readonly #flows = new Set<Layer>()
+  readonly #parents: ReadonlySet<Layer>
 
   constructor(
     readonly it: EngineInstance,
@@ -77,6 +88,10 @@ export class Moving implements Gesture {
       }
     })
     this.#sources = layers
+    this.#framed = layers.every((layer) => FRAMES.has(layer.node.type) && !layer.get('resizeToFit'))
+    this.#parents = new Set(homes.keys())
+    for (const { parent, positioning } of this.#moved)
+      if (positioning !== 'ABSOLUTE' && isFlow(parent)) this.#flows.add(parent)
     this.#box = box ?? { x: 0, y: 0, width: 0, height: 0 }
     this.#snap = new Snapping(it, layers)
     this.#write = it.steps.begin('gesture', 'Move')
@@ -105,10 +120,13 @@ export class Moving implements Gesture {
     dy += snap.y
     const nodes = this.carried
     const ids = new Set(nodes.map((node) => node.id))
+    // a copy set down close to its original lies beside it, not in it
+    if (this.#copies) for (const source of this.#sources) ids.add(source.id)
+    this.#into = null
     // Space keeps the parent
     const target = it.input?.space || this.#board ? null : this.#target(p, ids)
     this.#slot = null
-    this.#snap.aim(target)
+    this.#snap.aim(this.#into ?? target)
     const held = new Set<DocNode>()
     it.doc.held = held
     for (const [i, start] of this.#moved.entries()) {
@@ -130,9 +148,10 @@ export class Moving implements Gesture {
       this.#write.setShown(node, fields)
       if (flows && !this.#slot) {
         it.settle()
-        const point = apply(invert(it.doc.pageMatrix(home)), p.page.x, p.page.y)
-        const slot = hooks.dropSlot(home, point, nodes)
-        if (slot) this.#slot = { container: home, slot }
+        const container = this.#into ?? home
+        const point = apply(invert(it.doc.pageMatrix(container)), p.page.x, p.page.y)
+        const slot = hooks.dropSlot(container, point, nodes)
+        if (slot) this.#slot = { container, slot }
       }
     }
     if (this.#filled && !nodes.some((node) => node.parent === this.#filled!.content)) this.#leaveSlot()
@@ -142,7 +161,12 @@ export class Moving implements Gesture {
 
   #target(p: PointerInput, moving: ReadonlySet<string>): DocNode | null {
     const { it } = this
-    const found = dropTarget(it, p.page, moving, true)
+    // held since the press, Mod picked the layer
+    const enters = p.primary && !this.press.primary
+    const found = dropTarget(it, p.page, moving, true, enters ? undefined : this.#covers)
+    const flow = chain(found).find((up) => this.#flows.has(up)) as DocNode | undefined
+    // neighbours in a row change places with the layer, and take it in only with Mod
+    if (flow && !enters) return flow
     if (found?.holder && this.carried.every((node) => canFill(node, found))) {
       const instance = chain(found).find((up) => !up.holder) as DocNode
       if (this.#filled) {
@@ -163,7 +187,19 @@ export class Moving implements Gesture {
       // copies of components show these
       this.#refused.set(target, (refused = hooks.closesCircle(this.#sources, target)))
     }
-    return refused ? null : target
+    if (refused) return null
+    if (!flow || target === flow) return target
+    this.#into = target
+    return flow
+  }
+
+  /** A card dragged over other cards of a row goes between them, and a panel over its buttons not into one of those. */
+  readonly #covers = (layer: Layer): boolean => {
+    const { parent, laid } = layer
+    if (!this.#framed || !parent || SURFACES.has(parent.node.type) || this.#parents.has(layer)) return false
+    const { width, height } = this.#box
+    const { x, y } = laid.size
+    return isFlow(parent) ? width >= x && height >= y : width > x && height > y
   }
 
   /** A copied variant is a new one in its set and an instance outside. */
@@ -222,12 +258,18 @@ export class Moving implements Gesture {
   }
 
   release() {
+    const nodes = this.carried
+    if (this.#into) {
+      this.#write.moveAll(nodes, this.#into, Number.POSITIVE_INFINITY)
+      for (const [i, node] of nodes.entries())
+        this.#write.set(node, { stackPositioning: this.#moved[i]!.positioning })
+    }
     // the flow puts them in their places again
-    for (const { source, transform } of this.#moved)
-      if (this.it.doc.held?.has(source)) this.#write.set(source, { transform })
+    else
+      for (const { source, transform } of this.#moved)
+        if (this.it.doc.held?.has(source)) this.#write.set(source, { transform })
     this.it.doc.held = null
     if (!this.#copies) this.#board?.release()
-    const nodes = this.carried
     if (this.#copies)
       lastCopies.set(this.it, {
         copies: nodes.map((node) => node.key),
@@ -242,6 +284,7 @@ export class Moving implements Gesture {
   }
 
   draw(pen: ChromePen) {
+    if (this.#into) pen.outline(this.it.doc.pageMatrix(this.#into), this.#into.laid.size, 'selection', 2)
     const line = this.#slot?.slot.line
     // where the container places the layers, lines to its edges and to others would only mislead
     if (!line) return this.#snap.draw(pen)
