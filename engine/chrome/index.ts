@@ -5,6 +5,7 @@ import type { Hooks } from '../hooks.ts'
 import { corner, isLowText, LEAST_EDGE, type SelectionBox, screenBox, selectionBox } from '../input/box.ts'
 import { Panning } from '../input/gestures/pan.ts'
 import { radiusHandles } from '../input/radiusHandles.ts'
+import type { EngineInstance } from '../instance.ts'
 import type { ChromeLayer } from '../kernel.ts'
 import type { Box, Layer } from '../layer.ts'
 import { outline } from '../look/outline.ts'
@@ -123,7 +124,8 @@ function drawSelection(pen: CanvasPen) {
     pen.line(x - 8, y, x + 8, y, 'handleStroke')
     pen.line(x, y - 8, x, y + 8, 'handleStroke')
   }
-  if (it.view.showDimensions) drawBadge(pen, box, color)
+  // distances need the room
+  if (it.view.showDimensions && !measured(it)) drawBadge(pen, box, color)
 }
 
 function drawHandle(pen: CanvasPen, x: number, y: number, angle: number, color: string) {
@@ -169,13 +171,18 @@ export function rounded(value: number): string {
   return String(Math.round(value * 100) / 100)
 }
 
-/** With Alt held: how far the selection lies from the layer under the pointer. */
+/** With Alt held the layer under the pointer shows how far the selection lies from it. */
+function measured(it: EngineInstance): Layer | null {
+  const { hover, input, shownSelection } = it
+  if (!input?.alt || input.gesture || !shownSelection.length || !hover) return null
+  return shownSelection.includes(hover) ? null : it.doc.layer(hover)
+}
+
 function drawDistances(pen: CanvasPen) {
   const it = pen.instance
-  if (!it.input?.alt || it.input.gesture || !it.shownSelection.length || !it.hover) return
-  const target = it.doc.layer(it.hover)
-  const box = selectionBox(it)
-  if (!target || !box || it.shownSelection.includes(it.hover)) return
+  const target = measured(it)
+  const box = target && selectionBox(it)
+  if (!box) return
   const a = unionOf(box.layers.map((layer) => layerBox(it, layer)))
   const b = layerBox(it, target)
   pen.outline(it.doc.pageMatrix(target), target.laid.size, 'measure')

@@ -187,6 +187,12 @@ export class Snapping {
     return by
   }
 
+  /** Something else decided where the box ends: lines that it doesn't reach aren't shown. */
+  leave(x: boolean, y: boolean) {
+    if (x) this.#caught.x = null
+    if (y) this.#caught.y = null
+  }
+
   #nearest(lines: readonly Line[], start: number, size: number, edges: readonly number[]) {
     let best: { by: number; line: Line } | null = null
     const reach = REACH / this.it.camera.zoom

@@ -106,8 +106,17 @@ export class Resizing implements Gesture {
       const k = !handle.x ? ky : !handle.y ? kx : Math.abs(kx) > Math.abs(ky) ? kx : ky
       const width = size.x * Math.abs(k) * Math.sign(kx || 1)
       const height = size.y * Math.abs(k) * Math.sign(ky || 1)
+      const [edgeX, edgeY] = [handle.x < 0 ? left : right, handle.y < 0 ? top : bottom]
       ;[left, right] = kept(handle.x, left, right, width, size.x, p.alt)
       ;[top, bottom] = kept(handle.y, top, bottom, height, size.y, p.alt)
+      if (upright && !this.scaling && it.view.snapToPixelGrid) {
+        const { m02, m12 } = box.matrix
+        ;[left, right] = [whole(left, 0, m02), whole(right, size.x, m02)]
+        ;[top, bottom] = [whole(top, 0, m12), whole(bottom, size.y, m12)]
+      }
+      // the side that follows the other one has left the line that it caught on
+      const away = (edge: number, now: number) => Math.abs(edge - now) * it.camera.zoom > 1
+      this.#snap.leave(away(edgeX, handle.x < 0 ? left : right), away(edgeY, handle.y < 0 ? top : bottom))
     }
     const flip = it.view.flipWhileResizing
     let flipX = right < left
@@ -255,6 +264,10 @@ function kept(
   }
   return handle < 0 ? [high - length, high] : [low, low + length]
 }
+
+/** An edge that moved lies on a whole pixel of the page, where its box begins at `origin`. */
+const whole = (edge: number, before: number, origin: number) =>
+  edge === before ? edge : Math.round(edge + origin) - origin
 
 /** The direction in which a handle pulls, in degrees. */
 export function handleAngle(it: EngineInstance, box: SelectionBox, { x, y }: Handle): number {
