@@ -3,11 +3,12 @@ import { diffTables, NodeTable } from '../../src/shared/document/index.ts'
 import { decodeMessage, encodeMessage } from '../../src/shared/schema/index.ts'
 import { type CommandName, E_INVALID, E_READONLY, OK } from '../engine.ts'
 import { documentOf, layer, page, random, type TestEngine, testEngine } from '../fixture.ts'
-import { selectionBox } from '../input/box.ts'
+import { type Handle, selectionBox } from '../input/box.ts'
 import { Glide } from '../input/camera.ts'
 import { Drawing } from '../input/gestures/draw.ts'
 import { Moving } from '../input/gestures/move.ts'
 import { Resizing } from '../input/gestures/resize.ts'
+import { clicked, pick } from '../input/pick.ts'
 import type { PointerInput } from '../kernel.ts'
 
 const at = (x: number, y: number, angle = 0) => {
@@ -141,6 +142,25 @@ test('a card dragged over its neighbour in a row changes places with it, and goe
   expect(drag(true)).toEqual([['1:3', '1:4'], ['1:2']])
   // there it chose what is dragged
   expect(drag(true, true)).toEqual(swapped)
+})
+
+test('whoever works on a layer inside a card reaches the next card with one click, not the row around both', () => {
+  const frame = (id: string, parent: string, x: number, width: number) =>
+    layer(id, parent, `#${x}`, { type: 'FRAME', size: { x: width, y: 100 }, ...at(x, 0) })
+  const cards = [frame('1:3', '1:2', 0, 100), frame('1:4', '1:2', 100, 100)]
+  const engine = testEngine(
+    documentOf(
+      frame('1:1', '0:1', 0, 400),
+      frame('1:2', '1:1', 0, 300),
+      ...cards,
+      layer('1:5', '1:3', '!'),
+      layer('1:6', '1:4', '!'),
+    ),
+  )
+  const click = () => clicked(engine.it, pick(engine.it, { x: 150, y: 50 })!)?.id
+  expect(click()).toBe('1:2')
+  engine.setSelection(['1:5'])
+  expect(click()).toBe('1:4')
 })
 
 test('a layer that takes its group’s corner along goes exactly where it is taken, step by step', () => {
@@ -438,6 +458,20 @@ test('shapes drawn beside a turned one that they catch on still lie on whole pix
     x: Math.round(right) - 700,
     y: Math.round(bottom) - 300,
   })
+})
+
+test('a side that follows another one’s length ends on a whole pixel, too', () => {
+  const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { size: { x: 110, y: 100 }, ...at(20, 60) })))
+  engine.setSelection(['1:1'])
+  const point = (x: number, y: number) => ({ x, y, page: { x, y }, shift: true }) as PointerInput
+  const drag = (handle: Handle, to: PointerInput) => {
+    new Resizing(engine.it, point(130, 160), selectionBox(engine.it)!, handle).move(to)
+    const now = boxes(engine, ['1:1'])[0]
+    engine.it.steps.cancel()
+    return now
+  }
+  expect(drag({ x: 1, y: 1 }, point(150, 163))).toEqual([20, 60, 130, 118])
+  expect(drag({ x: -1, y: -1 }, point(113, 158))).toEqual([3, 45, 127, 115])
 })
 
 test('a section’s edges, and those of a cropped frame, leave the layers between them where they are', () => {

@@ -47,10 +47,12 @@ export function isOpen(layer: Layer): boolean {
 /** The layer that a plain click takes; null on the bare ground of an open container. */
 export function clicked(it: EngineInstance, { chain: way }: Picked): Layer | null {
   if (it.viewer?.inspect) return way.at(-1) ?? null
-  // inside an entered group one stays on its level
-  const levels = new Set(it.selected.map((layer) => layer.parent?.id))
+  // inside an entered group one stays on its level, and on that of what lies around it
+  const levels = new Set(
+    [...new Set(it.selected.map(({ parent }) => parent))].flatMap(chain).map(({ id }) => id),
+  )
   for (let i = way.length - 1; i >= 0; i--)
-    if (i > 0 && levels.has(way[i]!.parent?.id) && !isOpen(way[i]!)) return way[i]!
+    if (i > 0 && levels.has(way[i]!.parent!.id) && !isOpen(way[i]!)) return way[i]!
   return way.find((layer) => !isOpen(layer)) ?? null
 }
 
@@ -58,7 +60,7 @@ export function clicked(it: EngineInstance, { chain: way }: Picked): Layer | nul
 export function entered(it: EngineInstance, { chain: way }: Picked): Layer | null {
   const selected = new Set(it.selection)
   const at = way.findIndex((layer) => selected.has(layer.id))
-  return way[at + 1] ?? null
+  return at < 0 ? null : (way[at + 1] ?? null)
 }
 
 /** Where something new goes at a point, in an open step: a slot gets layers of its own by it. */
