@@ -28,7 +28,7 @@ export function parseDecls(text: string): Declarations {
 /** A rule for each selector that names a tag, classes or an id and nothing else. `order` counts on over all sheets. */
 export function parseCss(text: string, order: { n: number }): CssRule[] {
   const rules: CssRule[] = []
-  for (const block of withoutComments(text).split('}').slice(0, -1)) {
+  for (const block of withoutAtRules(withoutComments(text)).split('}').slice(0, -1)) {
     const open = block.indexOf('{')
     if (open < 0) continue
     const decls = parseDecls(block.slice(open + 1))
@@ -53,6 +53,30 @@ function withoutComments(text: string): string {
     kept += text.slice(at, start)
     at = end + 2
   }
+}
+
+/** Rules for the dark theme, a printer or a font: none of them says how the drawing looks here. */
+function withoutAtRules(text: string): string {
+  let kept = ''
+  let open = 0
+  for (let at = 0; ; ) {
+    const start = text.indexOf('@', at)
+    if (open < start) open = text.indexOf('{', start)
+    if (start < 0 || open < 0) return kept + text.slice(at)
+    kept += text.slice(at, start)
+    const head = text.slice(start, open)
+    at = head.includes(';') ? start + head.indexOf(';') + 1 : blockEnd(text, open)
+  }
+}
+
+/** Behind the brace that closes the block opened there. */
+function blockEnd(text: string, open: number): number {
+  let depth = 0
+  for (let at = open; at < text.length; at++) {
+    if (text[at] === '{') depth++
+    else if (text[at] === '}' && --depth === 0) return at + 1
+  }
+  return text.length
 }
 
 function parseSelector(text: string): CssRule['selector'] | null {

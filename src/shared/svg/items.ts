@@ -1,5 +1,6 @@
 import { type Box, unionBoxes } from '../geometry/matrix.ts'
 import type { Subpath } from '../look/networkBlob.ts'
+import type { MaskType } from '../schema/index.ts'
 import type { SvgPaint } from './paints.ts'
 
 /** A layer on its way in, in the root's coordinates. */
@@ -10,6 +11,7 @@ export interface GroupItem {
   name: string
   opacity: number
   box: Box
+  mask?: MaskType
   children: SvgItem[]
   /** It keeps its box and cuts off what sticks out. */
   frame?: boolean
@@ -31,7 +33,7 @@ export interface ShapeItem {
   join: 'MITER' | 'ROUND' | 'BEVEL'
   miter: number
   dash: number[]
-  mask?: boolean
+  mask?: MaskType
   backgroundBlur?: number
 }
 

@@ -42,8 +42,14 @@ it.each([
   ],
   [
     `<mask id="m">${RECT}</mask><script>x()</script><circle r="9" mask="url(#m)" clip-path="url(#m)"/>`,
-    'Ellipse',
+    'Mask group(m, Ellipse)',
   ],
+  [
+    `<mask id="m"><circle r="9" mask="url(#m)"/></mask><circle r="9" mask="url(#m)"/>`,
+    'Mask group(m, Ellipse)',
+  ],
+  ['<mask id="m"><text>a</text></mask><circle r="9" mask="url(#m)"/>', 'Ellipse'],
+  [`<pattern id="m"/><circle r="9" mask="url(#m)"/>`, 'Ellipse'],
   [
     `<use href="https://example.com/a.svg#r"/><g data-vuzir-skip-parse="true">${RECT}</g><rect id="r" ${BOX}/>`,
     'r',
@@ -62,8 +68,19 @@ it('puts the top layer at the origin, or frames the drawing at its own size', ()
   })
   expect(svgToMessage(text, undefined, { frame: true }).message?.nodeChanges).toMatchObject([
     { type: 'FRAME', name: 'svg', size: { x: 100, y: 50 }, frameMaskDisabled: false },
-    { type: 'VECTOR', transform: { m02: 10, m12: 10 } },
+    { type: 'VECTOR', transform: { m02: 0, m12: 0 } },
   ])
+})
+
+it.each([
+  ['width="50"', { x: 50, y: 25 }],
+  ['height="100"', { x: 200, y: 100 }],
+  ['width="100%" height="100%"', { x: 100, y: 50 }],
+])('gives a drawing with %s its whole view box', (sides, size) => {
+  const nodes = layers('<rect x="10" y="20" width="100" height="50"/>', `viewBox="10 20 100 50" ${sides}`, {
+    frame: true,
+  })
+  expect(nodes).toMatchObject([{ size }, { size, transform: { m02: 0, m12: 0 } }])
 })
 
 it('counts the texts and pictures that it leaves out, also when nothing else is there', () => {
@@ -88,6 +105,8 @@ describe('paints', () => {
     ['rgba(255,0,0,.5)', '', [{ ...red, opacity: 0.5 }]],
     ['#f000', '', []],
     ['url(#gone)', '', []],
+    ['var(--accent, red)', '', [red]],
+    ['context-fill', '', [{ type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 } }]],
     ['url(#g)', `<linearGradient id="g" href="#g">${stop(0, 'red')}</linearGradient>`, [red]],
     ['url(#g) red', '<linearGradient id="g" href="#g"/>', [red]],
     ['url(#g)', `<linearGradient id="g" x2="0">${stop(0, 'blue')}${stop(1, 'red')}</linearGradient>`, [red]],

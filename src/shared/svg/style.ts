@@ -1,5 +1,5 @@
 import type { Declarations } from './css.ts'
-import { diagonal, num, type Size, share } from './values.ts'
+import { diagonal, num, parseColor, type Size, share } from './values.ts'
 
 /** What an element hands down to its children. */
 export interface Style {
@@ -41,12 +41,17 @@ export function styleOf(declared: Declarations, parent: Style, viewport: Size): 
     const value = text(property)
     return value === undefined ? undefined : read(value)
   }
-  const color = text('color')
+  // one that nobody can read counts as not written, as in a browser, or shapes would vanish
+  const paint = (property: string) => {
+    const value = withoutVariable(text(property))
+    return value && isPaint(value) ? value : undefined
+  }
+  const color = withoutVariable(text('color'))
   return {
-    fill: text('fill') ?? parent.fill,
+    fill: paint('fill') ?? parent.fill,
     fillOpacity: number('fill-opacity', share) ?? parent.fillOpacity,
     fillRule: text('fill-rule') ?? parent.fillRule,
-    stroke: text('stroke') ?? parent.stroke,
+    stroke: paint('stroke') ?? parent.stroke,
     strokeOpacity: number('stroke-opacity', share) ?? parent.strokeOpacity,
     strokeWidth:
       number('stroke-width', (value) => Math.max(0, num(value, 1, diagonal(viewport)))) ?? parent.strokeWidth,
@@ -60,4 +65,11 @@ export function styleOf(declared: Declarations, parent: Style, viewport: Size): 
   }
 }
 
-export const isCurrentColor = (value: string): boolean => value === 'currentColor' || value === 'currentcolor'
+export const isCurrentColor = (value: string): boolean => /^currentcolor$/i.test(value)
+
+const isPaint = (value: string): boolean =>
+  value === 'none' || value.startsWith('url(') || isCurrentColor(value) || parseColor(value) !== null
+
+/** Icons made for a page's theme say what to do without it: `var(--accent, teal)`. */
+const withoutVariable = (value: string | undefined): string | undefined =>
+  (value && /^var\([^,]*,(.*)\)$/.exec(value)?.[1].trim()) || value

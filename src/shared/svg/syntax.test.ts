@@ -105,12 +105,11 @@ describe('path data', () => {
 
 it('keeps the plain selectors of a style sheet', () => {
   const sheet =
-    '@import "a.css"; .a.b, g .c, a:hover, #d.e {Fill: red !IMPORTANT; x} /* p{} */ @media print { q{} *{} }'
+    '@import "a.css"; @media print { q{} *{} } .a.b, g .c, a:hover, #d.e {Fill: red !IMPORTANT; x} /* p{} */ @x{'
   const rules = parseCss(sheet, { n: 5 })
   expect(rules.map(({ specificity, order }) => [specificity, order])).toEqual([
     [20, 5],
     [110, 6],
-    [0, 7],
   ])
   expect([...rules[0].decls]).toEqual([['fill', 'red']])
 })
