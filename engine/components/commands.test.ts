@@ -352,6 +352,30 @@ test('a layer that leaves its component keeps what properties gave it', () => {
   expect(engine.readNode(label!)!.textData!.characters).toBe('Typed')
 })
 
+test('instances keep what they say when a property goes, or when a button in their component is detached', () => {
+  const { engine, set, card, second, inside } = cards()
+  const button = inside('Button').guid
+  run(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Words', value: 'Mine' })
+  run(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'With icon', value: false })
+  engine.setProps([inside('Badge').guid], { opacity: 0.5 })
+  run(engine, 'SET_COMPONENT_PROPERTY', { ref: inside('Button', second).guid, prop: 'Tone', value: 'Red' })
+  engine.setProps([inside('Label', second).guid], { textData: { characters: 'Theirs' } })
+  const look = () => [
+    inside('Label').textData!.characters,
+    inside('Star').visible,
+    inside('Badge').opacity,
+    inside('Label', second).textData!.characters,
+  ]
+  const before = look()
+  expect(before).toEqual(['Mine', false, 0.5, 'Theirs'])
+  run(engine, 'DETACH_INSTANCE', { refs: [inside('Button', card).guid] })
+  expect(inside('Label').guid.split(';')).toHaveLength(2)
+  expect(look()).toEqual(before)
+  engine.undo()
+  for (const prop of ['Words', 'With icon']) run(engine, 'DELETE_COMPONENT_PROPERTY', { ref: set, prop })
+  expect(look()).toEqual(before)
+})
+
 test('an instance of a deleted variant stays one of its set', () => {
   const { engine, set, variants, inside } = cards()
   const button = inside('Button').guid

@@ -10,6 +10,7 @@ import { InnerLayer } from '../inner.ts'
 import { expansionOf, recordOf } from '../instances.ts'
 import { makeStandalone, standalone } from '../standalone.ts'
 import { isInstance, someInstance } from './common.ts'
+import { handOver } from './handover.ts'
 
 /** Makes an instance a frame with layers of its own; answers what each layer of its component became. */
 function detach(it: EngineInstance, node: DocNode): Map<DocNode, DocNode> {
@@ -28,6 +29,7 @@ function detach(it: EngineInstance, node: DocNode): Map<DocNode, DocNode> {
     return new Map()
   }
   const { children } = content.body(node.laid.size).root
+  const tell = handOver(it, node)
   const own = standalone(content.root, content.shown)
   const look: Record<string, unknown> = {}
   for (const field of SWAP_ROOT_FIELDS) look[field] = own[field]
@@ -50,6 +52,7 @@ function detach(it: EngineInstance, node: DocNode): Map<DocNode, DocNode> {
     true,
   )
   const made = makeStandalone(write, children as Sub[], node)
+  tell(made)
   // content whose slot the component doesn't have didn't show
   for (const child of [...node.nodes]) if (child.rec.isSlotContent) write.remove(child)
   return made

@@ -3,6 +3,7 @@ import {
   canBind,
   newPropertyDef,
   newPropertyName,
+  propertyOf,
   withBinding,
 } from '../../../src/shared/components/properties.ts'
 import {
@@ -31,6 +32,7 @@ import { definerOf, effectiveKey, isSet, mainAround, variantsIn } from '../mains
 import { needDefiner, needMain, needVariantWords, nodesOf, onEach, refuseCircleIn, textOf } from './common.ts'
 import { combine } from './create.ts'
 import { tree } from './defs.ts'
+import { keepValues, shownValue } from './handover.ts'
 
 const TYPES: Readonly<Record<ComponentPropType, { word: string; base: string }>> = {
   BOOL: { word: 'boolean', base: 'Boolean' },
@@ -146,6 +148,9 @@ function details(args: Args): Partial<ComponentPropDef> {
 
 function bindLayer(it: EngineInstance, layer: DocNode, field: string, def: ComponentPropDef | null) {
   if (def?.type === 'SLOT' && layer.get('stackMode') === 'GRID') it.refuse({ code: 'grid-slot' })
+  const old = layer.rec.parameterConsumptionMap?.entries?.find((each) => each.variableField === field)
+  const left = old && propertyOf(old as never)
+  if (left && left !== textOf(def?.id)) keepValues(it, layer, field, left)
   // the value shown stays behind
   if (!def) it.steps.write!.set(layer, shownValue(layer, field))
   const map = withBinding(layer.rec, field, def as DefLike | null)
@@ -253,15 +258,6 @@ function deleteProperty(it: EngineInstance, args: Args, refs: readonly string[])
       (order) => !variant || order.property !== def.name,
     ),
   })
-}
-
-function shownValue(layer: DocNode, field: string): Partial<NodeChange> {
-  const shown = recordOf(layer)
-  if (field === 'VISIBLE') return { visible: shown.visible }
-  if (field === 'TEXT_DATA') return { textData: shown.textData }
-  return field === 'OVERRIDDEN_SYMBOL_ID' && shown.overriddenSymbolID
-    ? { overriddenSymbolID: shown.overriddenSymbolID }
-    : {}
 }
 
 function bindProperty(it: EngineInstance, args: Args, refs: readonly string[]) {

@@ -1,0 +1,136 @@
+import { withOverride } from '../../../src/shared/components/overrides.ts'
+import { propertyOf } from '../../../src/shared/components/properties.ts'
+import { type ComponentPropAssignment, type NodeChange, parseGuid } from '../../../src/shared/schema/index.ts'
+import type { DocNode } from '../../doc/node.ts'
+import type { EngineInstance } from '../../instance.ts'
+import type { Layer } from '../../layer.ts'
+import { keyRef } from '../../variables/refs.ts'
+import { shelfOf } from '../../variables/shelf.ts'
+import { contentOf } from '../assigned.ts'
+import { InnerLayer, layerAt, topOf } from '../inner.ts'
+import { recordOf } from '../instances.ts'
+import { effectiveKey, isSet, mainAround } from '../mains.ts'
+import { assignmentsFor } from '../properties.ts'
+import { writeEntry } from '../write.ts'
+
+type Fields = Partial<NodeChange>
+type Given = readonly ComponentPropAssignment[] | undefined
+
+/** What a layer shows by a property that it goes by. */
+export function shownValue(layer: Layer, field: string): Fields {
+  const shown = recordOf(layer)
+  if (field === 'VISIBLE') return { visible: shown.visible }
+  if (field === 'TEXT_DATA') return { textData: shown.textData }
+  if (field !== 'OVERRIDDEN_SYMBOL_ID') return {}
+  const main = layer instanceof InnerLayer ? contentOf(layer)?.main.node.guid : shown.overriddenSymbolID
+  return main ? { overriddenSymbolID: main } : {}
+}
+
+/** The layers of an instance that show a value it gives a property, each with what it shows by that. */
+function* valuesIn(holder: Layer, given: Given): Generator<{ layer: InnerLayer; field: string; id: string }> {
+  const main = given?.length ? contentOf(holder)?.main : null
+  if (!main) return
+  const values = assignmentsFor(main, given)
+  const before = holder instanceof InnerLayer ? holder.path : []
+  for (const [key, { rec }] of main.keys)
+    for (const entry of rec.parameterConsumptionMap?.entries ?? []) {
+      const id = propertyOf(entry as never)
+      const layer = id && values.has(id) && layerAt(topOf(holder), [...before, key].map(parseGuid))
+      if (layer) yield { layer, field: entry.variableField!, id }
+    }
+}
+
+/** The instances that a stored one gives values, itself first. */
+function* givenBy(top: DocNode): Generator<[holder: Layer, given: Given]> {
+  yield [top, top.rec.componentPropAssignments]
+  for (const { guidPath, componentPropAssignments } of top.rec.symbolData?.symbolOverrides ?? []) {
+    const holder = componentPropAssignments && guidPath?.guids?.length ? layerAt(top, guidPath.guids) : null
+    if (holder) yield [holder, componentPropAssignments]
+  }
+}
+
+/** A layer is about to stop going by a property: instances keep the values they gave it, as changes of that layer. */
+export function keepValues(it: EngineInstance, bound: DocNode, field: string, property: string) {
+  const main = mainAround(bound)
+  if (!main) return
+  it.settle()
+  const shelf = shelfOf(it.doc)
+  const instances = shelf.users(main.key).filter(({ type }) => type === 'INSTANCE')
+  const tops = new Set(instances)
+  for (const { rec } of instances)
+    for (const user of shelf.users(keyRef(effectiveKey(rec)))) if (user.type === 'INSTANCE') tops.add(user)
+  const kept: [InnerLayer, Fields][] = []
+  for (const top of tops)
+    for (const [holder, given] of givenBy(top))
+      for (const value of valuesIn(holder, given))
+        if (value.layer.node === bound && value.field === field && value.id === property)
+          kept.push([value.layer, shownValue(value.layer, field)])
+  for (const [layer, fields] of kept) writeEntry(it.steps.write!, layer, fields)
+}
+
+interface Change {
+  /** The instance that it is kept in, and the entry there. */
+  top: DocNode
+  entry: NodeChange
+  /** The keys that lead to the nested instance, and from the layer in it. */
+  before: readonly string[]
+  layer: DocNode | null
+  after: readonly string[]
+  fields: Fields
+}
+
+/**
+ * An instance in a component is about to get layers of its own. What instances around it change inside it concerns those
+ * from then on: the answer takes what each layer became.
+ */
+export function handOver(it: EngineInstance, nested: DocNode): (made: Map<DocNode, DocNode>) => void {
+  const around = mainAround(nested.parent)
+  if (!around) return () => {}
+  it.settle()
+  const main = contentOf(nested)?.main
+  const changes: Change[] = []
+  for (const top of shelfOf(it.doc).users(keyRef(effectiveKey(nested.rec))))
+    for (const entry of top.rec.symbolData?.symbolOverrides ?? []) {
+      const way = wayInto(layerAt(top, entry.guidPath?.guids))
+      const at = way.findIndex(({ node }) => node === nested)
+      if (at < 0) continue
+      const holder = way[at]!
+      const add = ([layer, ...deeper]: readonly InnerLayer[], fields: Fields) =>
+        changes.push({
+          top,
+          entry,
+          before: holder.path.slice(0, -1),
+          // another variant may show there
+          layer: layer ? (main?.counterpart(layer.node) ?? layer.node) : null,
+          after: deeper.map(({ path }) => path.at(-1)!),
+          fields,
+        })
+      if (at < way.length - 1) {
+        add(way.slice(at + 1), entry)
+        continue
+      }
+      const { componentPropAssignments, overriddenSymbolID, ...fields } = entry
+      add([], fields)
+      for (const { layer, field } of valuesIn(holder, componentPropAssignments))
+        add([layer], shownValue(layer, field))
+    }
+  return (made) => {
+    for (const { top, entry, before, layer, after, fields } of changes) {
+      const own = layer ? made.get(layer) : nested
+      if (!own) continue
+      const path = [...before, effectiveKey(own.rec), ...after].map(parseGuid)
+      const { symbolData } = top.rec
+      // other variants may still have the instance
+      const others = isSet(around.parent)
+        ? symbolData?.symbolOverrides
+        : symbolData?.symbolOverrides?.filter((each) => each !== entry)
+      it.steps.write!.set(top, {
+        symbolData: withOverride({ ...symbolData, symbolOverrides: others }, path, fields),
+      })
+    }
+  }
+}
+
+/** The nested instances that lead to a layer, and itself. */
+const wayInto = (layer: Layer | null): InnerLayer[] =>
+  layer instanceof InnerLayer ? [...wayInto(layer.holder), layer] : []
