@@ -1,5 +1,6 @@
 import type { LayoutGrid } from '../../src/shared/schema/index.ts'
 import { apply } from '../doc/matrix.ts'
+import type { DocNode } from '../doc/node.ts'
 import type { Layer } from '../layer.ts'
 import type { CanvasPen } from './pen.ts'
 import { isLight } from './titles.ts'
@@ -8,6 +9,7 @@ import { isLight } from './titles.ts'
 const PIXELS_FROM = 3
 /** What can have layout guides. */
 const GUIDED = new Set(['FRAME', 'SYMBOL', 'INSTANCE'])
+const SHOWING = new Set([...GUIDED, 'SLICE'])
 
 export function drawPixelGrid(pen: CanvasPen) {
   const it = pen.instance
@@ -60,10 +62,9 @@ export function drawLayoutGuides(pen: CanvasPen) {
     height: it.viewport.height / zoom,
   }
   // nobody makes out what lies in a layer of this size on the screen
-  const isReadable = (i: number) => {
-    const { size } = scene.layers[i]!
-    return Math.max(size.x, size.y) * zoom > 32
-  }
+  const isReadable = ({ size }: DocNode) => Math.max(size.x, size.y) * zoom > 32
+  // whoever looks inside has all boxes there measured: not for a few shapes
+  const mayShow = (layer: DocNode) => SHOWING.has(layer.type) || layer.nodes.length > 0
   let count = 0
   scene.walk(view, (i) => {
     if (++count > 5000) return 'stop'
@@ -71,7 +72,7 @@ export function drawLayoutGuides(pen: CanvasPen) {
     const { type } = layer
     if (showSlices && type === 'SLICE') drawSlice(pen, layer)
     if (layoutGuides && GUIDED.has(type) && layer.get('layoutGrids')?.length) drawGridsOf(pen, layer)
-    return scene.end[i]! > i + 1 && isReadable(i) ? 'into' : 'over'
+    return isReadable(layer) && layer.nodes.some(mayShow) ? 'into' : 'over'
   })
 }
 

@@ -167,8 +167,16 @@ export class CanvasPen implements ChromePen {
     })
   }
 
-  /** Whether a label is drawn in no time: its first time takes a hundred times as long. */
-  knows(text: string, width: number, size = 11): boolean {
+  /** Draws a label if that takes no time, and answers whether: its first time takes a hundred times as long. */
+  labelAgain(place: PlacedText, width: number, color: string, size = 11): boolean {
+    // most names fit, which their pictures know themselves
+    if (this.stamps?.drawWhole(this, place, color, size, width)) return true
+    if (!this.#knows(place.text, width, size)) return false
+    this.label(place, width, color, size)
+    return true
+  }
+
+  #knows(text: string, width: number, size: number): boolean {
     if (!this.#texts.get(size)?.has(text)) return false
     // where no letter fits, or they run from right to left, there is no picture
     return !this.stamps || this.stamps.has(text, size, this.ratio) || !this.#cut(text, width, size)?.end

@@ -9,7 +9,17 @@ test('names are made into pictures once, however many there are', () => {
   const surfaces = { sheet: () => surface, release() {}, pixels: () => new Int32Array(9) }
   const room = { renew: () => new Int32Array(9), width: 3, left: 0, top: 0, right: 3, bottom: 3 }
   const text = vi.fn()
-  const pen = { canvas, ratio: 1, room, instance: {}, kit: {}, begin() {}, measure: () => 9, fill() {}, text }
+  const pen = {
+    canvas,
+    ratio: 1,
+    room,
+    instance: { theme: 'DARK' },
+    kit: {},
+    begin() {},
+    measure: () => 9,
+    fill() {},
+    text,
+  }
   const stamps = new Stamps(surfaces as unknown as Surfaces)
   let refused = 0
   const frame = (from: number, to: number) => {

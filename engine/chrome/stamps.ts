@@ -1,5 +1,5 @@
 import type { Canvas, Surface } from 'canvaskit-wasm'
-import { type Ink, inkOf, layInk, tintOf } from '../paint/pixels.ts'
+import { type Ink, inkOf, layInk, type PixelRoom, tintOf } from '../paint/pixels.ts'
 import type { Surfaces } from '../paint/surfaces.ts'
 import type { CanvasPen, PlacedText } from './pen.ts'
 
@@ -11,6 +11,8 @@ const SHEET = 512
 
 interface Stamp {
   ink: Ink
+  /** Of the text. */
+  width: number
   /** From its corner to the start of the baseline, in device pixels. */
   baseline: number
   /** Since the last sweep. */
@@ -27,8 +29,8 @@ export class Stamps {
   #count = 0
   /** Those of the last size: the next one is most likely as large. */
   #last = { size: 0, ratio: 0, stamps: new Map<string, Stamp>() }
-  /** Each colour in all its shares, by its name and theme. */
-  readonly #tints = new Map<string, Int32Array>()
+  /** Each colour in all its shares, by its name. */
+  readonly #tints = { LIGHT: new Map<string, Int32Array>(), DARK: new Map<string, Int32Array>() }
   /** All letters are drawn here first; the canvas is kept too, since each call for it makes another object. */
   #sheet: { surface: Surface; canvas: Canvas } | null = null
 
@@ -50,7 +52,8 @@ export class Stamps {
   }
 
   /** `width`: only so much of it shows. False when there are too many texts to keep another one. */
-  draw(pen: CanvasPen, { text, x, y }: PlacedText, color: string, size: number, width?: number): boolean {
+  draw(pen: CanvasPen, place: PlacedText, color: string, size: number, width?: number): boolean {
+    const { text } = place
     const { ratio, room } = pen
     const stamps = this.#sized(size, ratio)
     let stamp = stamps.get(text) ?? null
@@ -60,10 +63,23 @@ export class Stamps {
       if (stamp) this.#count++
     }
     if (!stamp || !room) return false
+    this.#lay(pen, room, stamp, place, color, width)
+    return true
+  }
+
+  /** The same only for a text that was drawn before and is no wider than `most`. */
+  drawWhole(pen: CanvasPen, place: PlacedText, color: string, size: number, most: number): boolean {
+    const stamp = this.#sized(size, pen.ratio).get(place.text)
+    if (!stamp || !pen.room || stamp.width > most) return false
+    this.#lay(pen, pen.room, stamp, place, color)
+    return true
+  }
+
+  #lay(pen: CanvasPen, room: PixelRoom, stamp: Stamp, { x, y }: PlacedText, color: string, width?: number) {
+    const { ratio } = pen
     stamp.shown = true
     const [left, top] = [Math.round(x * ratio) - RIM, Math.round(y * ratio) - stamp.baseline]
     layInk(room, stamp.ink, this.#tint(pen, color), left, top, width && RIM + Math.round(width * ratio))
-    return true
   }
 
   #sized(size: number, ratio: number): Map<string, Stamp> {
@@ -78,8 +94,8 @@ export class Stamps {
 
   /** As the library puts it into this canvas's colours. */
   #tint(pen: CanvasPen, color: string): Int32Array {
-    const key = `${color} ${pen.instance.theme}`
-    let tint = this.#tints.get(key)
+    const tints = this.#tints[pen.instance.theme]
+    let tint = tints.get(color)
     if (tint) return tint
     const { surfaces } = this
     const sheet = surfaces.sheet(1, 1, true)
@@ -87,14 +103,15 @@ export class Stamps {
     sheet?.getCanvas().drawPaint(pen.fill(color))
     tint = tintOf(sheet ? surfaces.pixels!(sheet)[0]! : 0)
     if (sheet) surfaces.release(sheet)
-    this.#tints.set(key, tint)
+    tints.set(color, tint)
     return tint
   }
 
   #make(pen: CanvasPen, text: string, size: number): Stamp | null {
     const { canvas, ratio } = pen
     const baseline = Math.ceil(size * 1.2 * ratio) + RIM
-    const width = Math.ceil(pen.measure(text, size) * ratio) + 2 * RIM
+    const long = pen.measure(text, size)
+    const width = Math.ceil(long * ratio) + 2 * RIM
     const height = baseline + Math.ceil((size * ratio) / 2)
     const sheet = this.#roomFor(width, height)
     if (!sheet) return null
@@ -107,7 +124,7 @@ export class Stamps {
     pen.begin(canvas, ratio)
     into.restore()
     const ink = inkOf(this.surfaces.pixels!(surface), surface.width(), width, height)
-    return { ink, baseline, shown: true }
+    return { ink, width: long, baseline, shown: true }
   }
 
   #roomFor(width: number, height: number) {
@@ -126,7 +143,8 @@ export class Stamps {
 
   clear() {
     this.#kept.clear()
-    this.#tints.clear()
+    this.#tints.LIGHT.clear()
+    this.#tints.DARK.clear()
     this.#last = { size: 0, ratio: 0, stamps: new Map() }
     this.#count = 0
     this.#release()

@@ -91,6 +91,7 @@ export function drawTitles(pen: CanvasPen) {
   const it = pen.instance
   const selected = selectedIn(it.shownSelection)
   const page = isLight(it)
+  const { seen } = it
   const { sectionPill, titleSize, titleBaseline } = canvasChromeMetrics
   const fresh: NewName[] = []
   for (const { layer, box, section } of titles(it)) {
@@ -108,13 +109,15 @@ export function drawTitles(pen: CanvasPen) {
       )
       continue
     }
+    const text = layer.get('name')
+    // of a frame that begins under a panel, only the rest may be in view
+    if (box.x < seen.x && box.x + pen.measure(text, titleSize) + titleSize < seen.x) continue
     const colors = (sectionLight(layer) ?? page) ? ON_LIGHT : ON_DARK
     const component = layer.type === 'SYMBOL' || layer.type === 'INSTANCE' || layer.rec.isStateGroup
     const marked = selected.has(layer.key) || it.hover === layer.key
     const color = component ? colors.component : marked ? colors.selected : colors.other
-    const place = { text: layer.get('name'), x: box.x, y: box.y + box.height + 2 - titleBaseline }
-    if (pen.knows(place.text, box.width, titleSize)) pen.label(place, box.width, color, titleSize)
-    else fresh.push({ place, width: box.width, color })
+    const place = { text, x: box.x, y: box.y + box.height + 2 - titleBaseline }
+    if (!pen.labelAgain(place, box.width, color, titleSize)) fresh.push({ place, width: box.width, color })
   }
   if (fresh.length) drawNew(pen, fresh)
 }

@@ -107,6 +107,8 @@ interface Pixels {
   memory: MallocObj
   width: number
   height: number
+  /** The memory as the browser takes it; empty once the library's memory has grown, which moves it. */
+  image?: ImageData
 }
 
 /**
@@ -163,12 +165,10 @@ export class MemorySurfaces implements Surfaces {
   }
 
   present(screen: Surface, part: Box) {
-    const { memory, width, height } = this.#pixels.get(screen)!
-    const { buffer, byteOffset, length } = memory.toTypedArray() as Uint8Array<ArrayBuffer>
+    const pixels = this.#pixels.get(screen)!
+    if (!pixels.image?.data.length) pixels.image = this.#imageOf(pixels)
     this.#screen.putImageData(
-      new ImageData(new Uint8ClampedArray(buffer, byteOffset, length), width, height, {
-        colorSpace: this.p3 ? 'display-p3' : 'srgb',
-      }),
+      pixels.image,
       0,
       0,
       Math.floor(part.x),
@@ -176,6 +176,13 @@ export class MemorySurfaces implements Surfaces {
       Math.ceil(part.width) + 1,
       Math.ceil(part.height) + 1,
     )
+  }
+
+  #imageOf({ memory, width, height }: Pixels): ImageData {
+    const { buffer, byteOffset, length } = memory.toTypedArray() as Uint8Array<ArrayBuffer>
+    return new ImageData(new Uint8ClampedArray(buffer, byteOffset, length), width, height, {
+      colorSpace: this.p3 ? 'display-p3' : 'srgb',
+    })
   }
 
   /** Nearly all pixels are clear or opaque, which the library doesn't make use of. */

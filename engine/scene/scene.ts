@@ -187,8 +187,11 @@ export class PageScene {
     this.#damage = null
   }
 
-  /** What lies around may change with a layer: effects are made from what they cover, masks cut their neighbours. */
-  #harm(i: number) {
+  /**
+   * What lies around may change with a layer: effects are made from what they cover, masks cut their neighbours.
+   * `most`: when there are more boxes, they become one.
+   */
+  #harm(i: number, most = MOST_DAMAGE) {
     if (!this.#damage) return
     // nobody knows where things lay in a closed one
     const first = this.#closedAround(i)
@@ -203,7 +206,7 @@ export class PageScene {
     }
     const damage = this.#damage
     // the painter is told of one box around them all then, and thousands of others would cost more than they tell
-    if (damage.length > MOST_DAMAGE) return this.#widen(damage[0]!, at)
+    if (damage.length > most) return this.#widen(damage[0]!, at)
     const box = this.boxOf(at)
     if (box) damage.push(box)
   }
@@ -291,10 +294,11 @@ export class PageScene {
 
   /** The box of what lies around a layer holds that of the layer; the page itself has none. */
   #harmOuter(nodes: readonly DocNode[]) {
+    const most = nodes.length > MOST_DAMAGE ? 0 : MOST_DAMAGE
     for (const { at } of nodes) {
       if (!(this.#notes[at]! & CHANGED)) continue
       const up = this.parent[at]!
-      if (up < 0 || !(this.#notes[up]! & CHANGED)) this.#harm(at)
+      if (up < 0 || !(this.#notes[up]! & CHANGED)) this.#harm(at, most)
     }
   }
 
