@@ -165,8 +165,13 @@ test('the same day by keys alone', async () => {
   await reach('Trash', 'Shift+Tab')
   await press('Enter')
   await until('both in Trash', async () => (await named(home)).length === 2)
-  await reach((await named(home))[0]!)
-  await press('Control+a')
+  const [first, second] = await named(home)
+  await reach(first!)
+  await press('Space')
+  await pick('Restore')
+  // the keyboard stays in the list, on the item that took the other's place
+  await until('the focus on what is left', async () => (await focused()) === second)
+  await press('ArrowRight')
   await pick('Restore')
   await home.getByText('Trash is empty').waitFor()
 

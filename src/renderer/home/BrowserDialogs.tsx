@@ -62,7 +62,11 @@ export function BrowserDialogs() {
       return (
         <ConfirmDialog
           title={t('Delete {name} forever?', { name: targetsName(browser, targets) })}
-          body={t('This can’t be undone. Folders take everything inside with them.')}
+          body={
+            targets.folders.length > 0
+              ? t('This can’t be undone. Folders take everything inside with them.')
+              : t('This can’t be undone.')
+          }
           action={t('Delete forever')}
           onConfirm={() => {
             browser.set({ dialog: null, selection: { ids: [], anchor: null } })

@@ -17,6 +17,7 @@ import type { FolderIndex } from './folders.ts'
 import { cardGrid, GAP, type ItemGrid, LIST_ROW, MARGIN } from './grid.ts'
 import { Card, Row } from './Item.tsx'
 import { dateColumn, type HomeItem } from './items.ts'
+import { useKeptFocus } from './keep-focus.ts'
 import { startMarquee } from './marquee.ts'
 import { columnSort, type HomeLocation, locationKey, viewOf } from './places.ts'
 
@@ -88,6 +89,8 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
   useEffect(() => {
     if (browser.wanted !== null) reach()
   }, [browser, items, reach])
+
+  const keptFocus = useKeptFocus(browser, items)
 
   const key = locationKey(location)
   useLayoutEffect(() => {
@@ -169,6 +172,7 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
       aria-multiselectable={layout === 'list' || undefined}
       data-layout={layout}
       style={{ '--home-picture': `${grid.pictureHeight}px` } as React.CSSProperties}
+      {...keptFocus}
       onPointerDown={press}
       onClick={(event) => isBlank(event) && !drawn.current && browser.select([])}
     >

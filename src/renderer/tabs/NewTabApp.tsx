@@ -4,6 +4,7 @@ import type { FolderRecord, ListedFile } from '../../shared/store/index.ts'
 import {
   Button,
   Icon,
+  ScrollArea,
   Select,
   type SelectOption,
   Spinner,
@@ -107,7 +108,7 @@ export function NewTabApp() {
   }
 
   return (
-    <main className="new-tab">
+    <ScrollArea role="main" className="new-tab">
       <div className="new-tab-page">
         <section className="new-tab-make">
           <fieldset aria-label={t('New file')}>
@@ -152,7 +153,7 @@ export function NewTabApp() {
         )}
       </div>
       <TooltipManager />
-    </main>
+    </ScrollArea>
   )
 }
 

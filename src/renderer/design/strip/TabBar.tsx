@@ -87,7 +87,7 @@ export function TabBar(props: TabBarProps) {
           onClose={() => props.onClose(tab.id)}
           onContextMenu={(at) => props.onContextMenu(tab.id, at)}
           onPointerDown={(event) => {
-            card.hide()
+            card.hide(tab.id)
             drag.start(event, tab.id)
           }}
           shift={drag.shifts.get(tab.id)}

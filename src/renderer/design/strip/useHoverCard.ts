@@ -19,10 +19,11 @@ export function useHoverCard(onHover: OnHover | undefined, off: boolean) {
     state.current = { id: tab.dataset.tabId!, shown: true }
     onHover?.(state.current.id, { x: tab.getBoundingClientRect().left, keyboard })
   }
-  const hide = () => {
+  /** Away with the card; the tab that was pressed gets none until the pointer has left it. */
+  const hide = (pressed = '') => {
     clearTimeout(timer.current)
     if (state.current.shown) onHover?.('', { x: 0, keyboard: false })
-    state.current = { id: '', shown: false }
+    state.current = { id: pressed, shown: false }
   }
   const later = (run: () => void, ms: number) => {
     clearTimeout(timer.current)
@@ -36,7 +37,7 @@ export function useHoverCard(onHover: OnHover | undefined, off: boolean) {
     const id = tab?.dataset.tabId ?? ''
     if (id === state.current.id) return state.current.shown ? clearTimeout(timer.current) : undefined
     state.current.id = id
-    if (!tab) return later(hide, LEAVE_MS)
+    if (!tab) return later(() => hide(), LEAVE_MS)
     later(() => show(tab, false), state.current.shown ? 0 : REST_MS)
   }
   return {
@@ -45,13 +46,13 @@ export function useHoverCard(onHover: OnHover | undefined, off: boolean) {
       onPointerOver: over,
       onPointerLeave: () => {
         state.current.id = ''
-        later(hide, LEAVE_MS)
+        later(() => hide(), LEAVE_MS)
       },
       onFocus: (event: FocusEvent) => {
         const tab = tabAt(event.target)
         if (tab?.matches(':focus-visible')) show(tab, true)
       },
-      onBlur: hide,
+      onBlur: () => hide(),
     },
   }
 }
