@@ -6,8 +6,8 @@ const table = (rows: string) => `<table>${rows}</table>`
 it.each([
   [
     'wrapped, with breaks and references',
-    `<html><head><meta charset="utf-8"><style>td>b{}</style></head><body><!-- <p> -->\n${table('<TR><TH> a\n <b>b</b><br>c </TH><td>&#x41;&AMP;&#0;&odd;</td></TR>')}</body></html>`,
-    [['a b\nc', 'A&&#0;&odd;']],
+    `<html><head><title>x</title><meta charset="utf-8"><style>td>b{}</style></head><body><!-- <p> -->\n${table('<TR><TH> a\n <b>b</b><br>c </TH><td>&#x41;&AMP;&#0;&odd;&Uuml;&frac12;&euro;</td></TR>')}</body></html>`,
+    [['a b\nc', 'A&&#0;&odd;Ü½€']],
   ],
   [
     'with spans and short rows',
@@ -18,6 +18,7 @@ it.each([
       ['e', '', ''],
     ],
   ],
+  ['with paragraphs', table('<tr><td><p>a</p> <p>b</p>'), [['a\nb']]],
   ['among other markup', `<p>Prices</p>${table('<tr><td>a')}`, null],
   ['twice', table('<tr><td>a').repeat(2), null],
   ['signed by a spreadsheet', `<google-sheets-html-origin>${table('<tr><td>a')}<p>`, [['a']]],

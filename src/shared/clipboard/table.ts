@@ -17,7 +17,10 @@ const WIDEST_SPAN = 100
 /** A tag, its name in lower case and with the slash of an end tag, or the text between two. */
 type Token = { tag: string; attributes: string } | { tag?: undefined; text: string }
 
-/** Without comments and style sheets. One pass by searches: the markup comes from anywhere. */
+/** What they hold isn't shown. */
+const UNSEEN = new Set(['style', 'title'])
+
+/** Without comments, titles and style sheets. One pass by searches: the markup comes from anywhere. */
 function* tokensOf(html: string): Generator<Token> {
   const lower = html.replace(/[A-Z]+/g, (letters) => letters.toLowerCase())
   const find = (mark: string, from: number) => {
@@ -33,8 +36,8 @@ function* tokensOf(html: string): Generator<Token> {
     }
     const end = find('>', start)
     const [tag] = /^\/?[\w-]*/.exec(lower.slice(start + 1, end)) as RegExpExecArray
-    at = (tag === 'style' ? find('>', find('</style', end)) : end) + 1
-    if (tag && tag !== 'style') yield { tag, attributes: lower.slice(start + 1 + tag.length, end) }
+    at = (UNSEEN.has(tag) ? find('>', find(`</${tag}`, end)) : end) + 1
+    if (tag && !UNSEEN.has(tag)) yield { tag, attributes: lower.slice(start + 1 + tag.length, end) }
   }
 }
 
@@ -51,13 +54,48 @@ export function isSpreadsheetHtml(html: string | null | undefined): boolean {
   return tables.length === 1 && parts[0] === tables[0] && parts.at(-1)?.tag === '/table'
 }
 
-const ENTITIES = new Map(Object.entries({ amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ' }))
+/** From character 161 on, as office programs write them. */
+const LATIN =
+  `iexcl cent pound curren yen brvbar sect uml copy ordf laquo not shy reg macr deg plusmn sup2 sup3 acute micro para middot cedil sup1 ordm raquo frac14 frac12 frac34 iquest Agrave Aacute Acirc Atilde Auml Aring AElig Ccedil Egrave Eacute Ecirc Euml Igrave Iacute Icirc Iuml ETH Ntilde Ograve Oacute Ocirc Otilde Ouml times Oslash Ugrave Uacute Ucirc Uuml Yacute THORN szlig agrave aacute acirc atilde auml aring aelig ccedil egrave eacute ecirc euml igrave iacute icirc iuml eth ntilde ograve oacute ocirc otilde ouml divide oslash ugrave uacute ucirc uuml yacute thorn yuml`.split(
+    /\s+/,
+  )
+const ENTITIES = new Map([
+  ...Object.entries({ amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ' }),
+  ...LATIN.map((name, i): [string, string] => [name, String.fromCharCode(161 + i)]),
+  ...Object.entries({
+    OElig: 'Œ',
+    oelig: 'œ',
+    Scaron: 'Š',
+    scaron: 'š',
+    Yuml: 'Ÿ',
+    ndash: '–',
+    mdash: '—',
+    lsquo: '‘',
+    rsquo: '’',
+    sbquo: '‚',
+    ldquo: '“',
+    rdquo: '”',
+    bdquo: '„',
+    dagger: '†',
+    bull: '•',
+    hellip: '…',
+    permil: '‰',
+    lsaquo: '‹',
+    rsaquo: '›',
+    euro: '€',
+    trade: '™',
+    minus: '−',
+    ne: '≠',
+    le: '≤',
+    ge: '≥',
+  }),
+])
 
 export const decodeEntities = (text: string): string =>
-  text.replace(/&(#x[0-9a-f]+|#\d+|[a-z]+);/gi, (whole, body: string) =>
+  text.replace(/&(#x[0-9a-f]+|#\d+|[a-z]+\d*);/gi, (whole, body: string) =>
     body[0] === '#'
       ? (characterOf(Number(/^#x/i.test(body) ? `0${body.slice(1)}` : body.slice(1))) ?? whole)
-      : (ENTITIES.get(body.toLowerCase()) ?? whole),
+      : (ENTITIES.get(body) ?? ENTITIES.get(body.toLowerCase()) ?? whole),
   )
 
 interface Cell {
@@ -65,6 +103,8 @@ interface Cell {
   across: number
   down: number
 }
+
+const BREAKS = new Set(['br', 'p', 'div', 'li'])
 
 function writtenRows(html: string): Cell[][] {
   const rows: Cell[][] = []
@@ -81,7 +121,8 @@ function writtenRows(html: string): Cell[][] {
       rows.at(-1)?.push(cell)
     } else if (token.tag && /^\/?(?:t[dhr]|table)$/.test(token.tag)) cell = null
     else if (cell && token.tag === undefined) cell.text += token.text.replace(/\s+/g, ' ')
-    else if (cell && token.tag === 'br') cell.text += '\n'
+    else if (cell && BREAKS.has(token.tag ?? ''))
+      cell.text += token.tag === 'br' || cell.text.trim() ? '\n' : ''
   }
   return rows
 }
