@@ -123,6 +123,21 @@ describe('in the application', () => {
       expect(await arrived()).toMatchObject([{ type: 'ROUNDED_RECTANGLE', size: { x: 40, y: 30 } }])
     }))
 
+  it.each([
+    ['SVG', { type: 'ROUNDED_RECTANGLE', cornerRadius: 5, size: { x: 40, y: 30 } }],
+    ['PNG', { fillPaints: [{ type: 'IMAGE' }], size: { x: 80, y: 60 } }],
+  ])('copies layers as %s, which pastes back', (kind, expected) =>
+    inOneStep(async () => {
+      await paste({ 'text/plain': '<svg><rect width="40" height="30" rx="5"/></svg>' })
+      await arrived()
+      await app.command(`edit.copy-as-${kind.toLowerCase()}`)
+      await toast(`Copied as ${kind}`)
+      await app.window.keyboard.press('Control+z')
+      await app.window.keyboard.press('Control+v')
+      expect(await arrived()).toMatchObject([expected])
+    }),
+  )
+
   it('says why a drawing gave nothing, and leaves the document alone', async () => {
     const before = await editor.document()
     await paste({ 'text/plain': '<svg><path d="nonsense"' })

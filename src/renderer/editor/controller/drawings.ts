@@ -7,6 +7,7 @@ import type { SvgImport } from '../../../shared/svg/message.ts'
 import { isSvgFile } from '../../../shared/svg/sniff.ts'
 import { showToast } from '../../design/index.ts'
 import { type ImportedImage, imageLayerName } from '../images/import.ts'
+import type { ImportResult } from '../images/service.ts'
 import type { EditorController } from './controller.ts'
 import { imageRectangles, PLACE_GAP, placeRow } from './placing.ts'
 
@@ -44,6 +45,19 @@ export function tellRefused({ tooLarge, skipped }: SvgImport, fileName?: string)
 
 /** Nothing is lost, so it needn't stand in the way of later messages until somebody closes it. */
 const tellWhy = (message: string) => showToast({ kind: 'error', message, duration: timing.toastLong })
+
+/** Pictures and videos that didn't come in with others: one by its reason, several by their number. */
+export function tellUnread([first, ...more]: ImportResult['failed']): void {
+  if (!first) return
+  const { name, reason } = first
+  const message =
+    more.length === 0
+      ? `${name}: ${reason}`
+      : tp(more.length, '{name} and another file can’t be read', '{name} and {n} other files can’t be read', {
+          name,
+        })
+  showToast({ kind: 'error', message })
+}
 
 /** The SVG files among some, each a frame that bears its name. Says what didn't come along. */
 export async function readDrawingFiles(

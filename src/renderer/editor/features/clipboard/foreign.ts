@@ -18,6 +18,7 @@ import {
   readDrawingFiles,
   tellLeftOut,
   tellRefused,
+  tellUnread,
 } from '../../controller/drawings.ts'
 import { pasteInto } from './land.ts'
 
@@ -116,8 +117,7 @@ async function pasteFiles(
   if (media.length > 0 && !ed.images.store) showToast({ message: t("Images can't be added to this file") })
   const { images, failed } = await ed.images.import(media)
   if (!(await ed.whenFree())) return
-  const [lost] = failed
-  if (lost) showToast({ kind: 'error', message: `${lost.name}: ${lost.reason}` })
+  tellUnread(failed)
   if (mode && drawings.length + images.length > 0)
     pasteInto(ed, messageToKiwi(filesInRow(drawings, images, { x: 0, y: 0 })), mode)
   else placeFiles(ed, drawings, images)

@@ -3,6 +3,7 @@ import { some } from '../../commands/index.ts'
 import { toPage } from '../../controller/placing.ts'
 import type { Feature } from '../../registry.ts'
 import { attachClipboard, copyFromMenu, pasteFromMenu } from './controller.ts'
+import { copyAsPng, copyAsSvg, copyAsText } from './copy-as.ts'
 
 /** Keys go to the page, which raises the event; menus ask for it. */
 const copy = (id: string, label: string, cut: boolean): EditorCommand => ({
@@ -18,6 +19,9 @@ export const feature: Feature = {
   commands: [
     copy('edit.cut', 'Cut', true),
     copy('edit.copy', 'Copy', false),
+    { id: 'edit.copy-as-text', label: 'Copy as text', enabled: some, run: (ed) => void copyAsText(ed) },
+    { id: 'edit.copy-as-svg', label: 'Copy as SVG', enabled: some, run: (ed) => void copyAsSvg(ed) },
+    { id: 'edit.copy-as-png', label: 'Copy as PNG', enabled: some, run: (ed) => void copyAsPng(ed) },
     { id: 'edit.paste', label: 'Paste', native: true, run: (ed) => pasteFromMenu(ed) },
     {
       id: 'edit.paste-here',

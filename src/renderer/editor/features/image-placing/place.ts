@@ -2,7 +2,7 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { placeFiles, readDrawingFiles } from '../../controller/drawings.ts'
+import { placeFiles, readDrawingFiles, tellUnread } from '../../controller/drawings.ts'
 import { mediaPaint } from '../../controller/placing.ts'
 import { type ImportedImage, isMediaFile } from '../../images/import.ts'
 import { pickImageFiles } from '../../images/pick-files.ts'
@@ -27,11 +27,10 @@ const FILLED = new Set([
 ])
 const fillable = ({ type, resizeToFit }: NodeRecord) => !resizeToFit && FILLED.has(type)
 
-/** One file that failed is told by its name; all of them by one sentence. */
+/** When nothing came in, one sentence says it. */
 function tellFailed({ images, failed }: ImportResult): void {
-  const [first] = failed
   if (images.length === 0) showToast({ kind: 'error', message: t("Couldn't read that file") })
-  else if (first) showToast({ kind: 'error', message: `${first.name}: ${first.reason}` })
+  else tellUnread(failed)
 }
 
 const canTake = (ed: EditorController): boolean => {

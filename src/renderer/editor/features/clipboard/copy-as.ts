@@ -1,0 +1,94 @@
+import type { Setting } from '../../../../shared/export/settings.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import { showToast } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { exportAllowed } from '../../controller/permissions.ts'
+import { copyFormats } from './controller.ts'
+
+/** The selection for programs that take no layers: as a picture, as markup, as its words. */
+
+/** Sharp on a screen of double density. */
+const PNG: Setting = {
+  imageType: 'PNG',
+  constraint: { type: 'CONTENT_SCALE', value: 2 },
+  contentsOnly: true,
+}
+const SVG: Setting = {
+  imageType: 'SVG',
+  constraint: { type: 'CONTENT_SCALE', value: 1 },
+  contentsOnly: true,
+  svgOutlineText: true,
+}
+
+/** Null when there is nothing to draw, or it can't be drawn. */
+async function rendered(ed: EditorController, setting: Setting): Promise<Uint8Array<ArrayBuffer> | null> {
+  const refs = [...ed.selection]
+  const { renderEngineExport } = await import('../../../../shared/export/pipeline.ts')
+  const { bytes } = await renderEngineExport(ed.engine, (hash) => ed.images.bytes(hash), refs, setting)
+  return (bytes as Uint8Array<ArrayBuffer> | undefined) ?? null
+}
+
+const mayCopy = (ed: EditorController) => exportAllowed(ed) && ed.selection.length > 0
+
+export async function copyAsPng(ed: EditorController): Promise<void> {
+  if (!mayCopy(ed)) return
+  const bytes = await rendered(ed, PNG)
+  const failed = () =>
+    showToast({
+      kind: 'error',
+      message: t("Couldn't copy as PNG"),
+      action: { label: t('Retry'), onAction: () => void copyAsPng(ed) },
+    })
+  if (!bytes) return void failed()
+  const copied = () => showToast({ message: t('Copied as PNG') })
+  try {
+    await writePng(bytes)
+    copied()
+  } catch (error) {
+    if (!isRefusal(error)) return void failed()
+    // the page may write only while somebody works in it, and a large picture takes its time
+    const onAction = () =>
+      void writePng(bytes).then(copied, () =>
+        showToast({ kind: 'error', message: t("Couldn't copy as PNG") }),
+      )
+    showToast({ message: t('Export completed'), action: { label: t('Copy to clipboard'), onAction } })
+  }
+}
+
+const isRefusal = (error: unknown) =>
+  error instanceof DOMException && ['NotAllowedError', 'SecurityError'].includes(error.name)
+
+async function writePng(bytes: Uint8Array<ArrayBuffer>): Promise<void> {
+  const write = (...types: string[]) => {
+    const blobs = types.map((type) => [type, new Blob([bytes], { type })])
+    return navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs))])
+  }
+  try {
+    // the system's own picture is encoded anew and forgets its density; this one stays as it is
+    await write('image/png', 'web image/png')
+  } catch (error) {
+    if (isRefusal(error)) throw error
+    await write('image/png')
+  }
+}
+
+export async function copyAsSvg(ed: EditorController): Promise<void> {
+  if (!mayCopy(ed)) return
+  const bytes = await rendered(ed, SVG)
+  const written = bytes !== null && (await writeText(new TextDecoder().decode(bytes)))
+  tell(written, t('Copied as SVG'), t("Couldn't copy as SVG"))
+}
+
+export async function copyAsText(ed: EditorController): Promise<void> {
+  const words = copyFormats(ed)?.['text/plain']
+  if (words) tell(await writeText(words), t('Copied to clipboard'), t("Couldn't copy"))
+}
+
+const writeText = (text: string): Promise<boolean> =>
+  navigator.clipboard.writeText(text).then(
+    () => true,
+    () => false,
+  )
+
+const tell = (done: boolean, success: string, failure: string) =>
+  showToast(done ? { message: success } : { kind: 'error', message: failure })
