@@ -83,7 +83,14 @@ for (const query of ['playground', 'playground&gfx=webgl2'])
     expect(copy?.parentIndex?.guid).toBe('1:1')
 
     await page.keyboard.press('Escape')
-    await drag(page, [130, 570], [780, 700])
+    await page.mouse.move(130, 570)
+    await page.mouse.down()
+    await page.mouse.move(780, 700, { steps: 6 })
+    // browsers tell no release while another button is down
+    await page.mouse.down({ button: 'right' })
+    await page.mouse.up()
+    await page.mouse.move(140, 580)
+    await page.mouse.up({ button: 'right' })
     expect((await selected(page)).map(({ name }) => name)).toEqual([
       'Outside stroke',
       'Ring',

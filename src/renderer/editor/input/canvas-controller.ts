@@ -23,6 +23,8 @@ const CLICK_BOX = 4
 const CLICK_BOX_TOUCH = 10
 /** Where the pointer is sent when it leaves, so that every hover ends. */
 const OFF_CANVAS = -100_000
+/** The buttons in `PointerEvent.button`'s order, as `buttons` has them. */
+const HELD = [1, 4, 2]
 const POINTER_KIND: Readonly<Record<string, number>> = { mouse: 0, pen: 1, touch: 2 }
 
 export interface CanvasControllerOptions extends TextFieldOptions {
@@ -61,6 +63,8 @@ export class CanvasController {
   #cleanups: (() => void)[] = []
   #field: CanvasTextField | null = null
   #size = ''
+  /** The mouse button of the press that goes on, as `buttons` has it; 0 for none. */
+  #held = 0
 
   constructor(
     public canvas: HTMLCanvasElement,
@@ -79,6 +83,8 @@ export class CanvasController {
     this.#listen('pointermove', (event) => this.#move(event))
     this.#listen('pointerup', (event) => this.#up(event, PointerType.UP))
     this.#listen('pointercancel', (event) => this.#up(event, PointerType.CANCEL))
+    // whoever else takes the pointer also gets its release
+    this.#listen('lostpointercapture', (event) => this.#held && this.#up(event, PointerType.UP))
     this.#listen('pointerenter', (event) => void this.#send(PointerType.ENTER, event))
     this.#listen('pointerleave', (event) => this.#leave(event))
     this.#listen('wheel', (event) => this.#onWheel(event), { passive: false })
@@ -168,6 +174,7 @@ export class CanvasController {
       }
     }
     this.#clicks.press(event.timeStamp, at.x, at.y, event.button, event.detail, touch)
+    this.#held = event.pointerType === 'mouse' ? (HELD[event.button] ?? 0) : 0
     const result = this.#send(PointerType.DOWN, event, at)
     if (result & POINTER_CAPTURE) canvas.setPointerCapture(event.pointerId)
     if (result & POINTER_HANDLED) event.preventDefault()
@@ -198,12 +205,15 @@ export class CanvasController {
         return
       }
     }
+    // the release was lost, or another button is still down: then none is told
+    if (this.#held && !(event.buttons & this.#held)) this.#up(event, PointerType.UP)
     const at = this.#at(event)
     this.#clicks.move(at.x, at.y, event.pointerType === 'touch')
     this.#send(PointerType.MOVE, event, at)
   }
 
   #up(event: PointerEvent, type: PointerType) {
+    this.#held = 0
     if (event.pointerType === 'touch' && this.#pinch.up(event.pointerId)) return
     if (this.#send(type, event) & POINTER_HANDLED) event.preventDefault()
   }
