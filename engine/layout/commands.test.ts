@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
-import { setTrackCount, setTrackSizing } from '../../src/shared/geometry/gridTracks.ts'
+import { gridDefaults, setTrackCount, setTrackSizing } from '../../src/shared/geometry/gridTracks.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { Drawing } from '../input/gestures/draw.ts'
@@ -135,6 +135,27 @@ test('a drop goes between the neighbours it is dropped between', () => {
     size: { x: 50, y: 300 },
     stackPrimarySizing: 'FIXED',
   })
+})
+
+test('rows of cards fill a grid row by row, and one dropped on another takes its cell', () => {
+  const cards = [box(120, 4, 100, 100), box(0, 120, 100, 100), box(2, 0, 100, 100), box(122, 122, 100, 100)]
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 222, 222) }),
+      ...cards.map((place, i) => layer(`1:${i + 2}`, '1:1', '!"#$'[i]!, place)),
+    ),
+  )
+  const order = () => engine.readNode('1:1', { childIds: true })?.childIds
+  engine.runCommand('ADD_AUTO_LAYOUT', { refs: ['1:1'], direction: 'VERTICAL' })
+  expect(order()).toEqual(['1:4', '1:2', '1:3', '1:5'])
+  expect(engine.readNode('1:1')?.stackSpacing).toBe(16)
+  engine.setProps(['1:1'], gridDefaults(engine.readNode('1:1')!, 1))
+  const node = (ref: string) => engine.it.doc.node(ref)!
+  const at = (x: number, y: number, ...moving: string[]) =>
+    dropSlot(node('1:1'), { x, y }, moving.map(node))?.index
+  // the card's own cell, the next one, the last one; something new takes a place before the card there
+  expect([at(50, 50, '1:4'), at(160, 50, '1:4'), at(160, 160, '1:4'), at(160, 160)]).toEqual([0, 1, 3, 3])
+  expect([at(50, 50, '1:5'), at(50, 160, '1:5')]).toEqual([0, 2])
 })
 
 test('what is drawn or pasted at a place of a row stands there in it', () => {

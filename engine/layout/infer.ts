@@ -47,9 +47,9 @@ export function findLayout(
   const [crossStart, crossLength, crossSide] = down
     ? (['x', 'width', 'x'] as const)
     : (['y', 'height', 'y'] as const)
-  const order = [...flow].sort((a, b) => items[a].box[start] - items[b].box[start])
-  const sorted = order.map((i) => items[i].box)
-  const gaps = sorted.slice(1).map((box, i) => box[start] - sorted[i][start] - sorted[i][length])
+  const lines = linesOf(flow, items, down)
+  const order = lines.flatMap((line) => line.items)
+  const gaps = lines.slice(1).map((line, i) => line.start - lines[i].end)
   const gap = gaps.length ? Math.round(median(gaps)) : DEFAULT_SPACE
   const first = Math.min(...boxes.map((box) => box[start]))
   const last = Math.max(...boxes.map((box) => box[start] + box[length]))
@@ -64,7 +64,7 @@ export function findLayout(
   const wide = flow.filter((i) => Math.abs(items[i].box[crossLength] - inner) <= NEAR)
   if (keepsSize && (wide.length > 1 || wide.some((i) => items[i].isText)))
     for (const i of wide) fields[i] = { stackChildAlignSelf: 'STRETCH' }
-  const content = sorted.reduce((sum, box) => sum + box[length], 0) + gap * (sorted.length - 1)
+  const content = lines.reduce((sum, line) => sum + line.end - line.start, 0) + gap * (lines.length - 1)
   const exactAlong = Math.abs(before + content + after - size[side]) <= NEAR
   const exactAcross = Math.abs(above + (high - low) + below - size[crossSide]) <= NEAR
   const stretched = wide.length === flow.length && keepsSize
@@ -84,6 +84,27 @@ export function findLayout(
       stackCounterAlignItems: alignment(boxes, crossStart, crossLength, low, high),
     },
   }
+}
+
+/** In order along the direction; things side by side across it, as in a grid, stand in one line. */
+function linesOf(flow: readonly number[], items: readonly Item[], down: boolean) {
+  const [start, length] = down ? (['y', 'height'] as const) : (['x', 'width'] as const)
+  const [side, width] = down ? (['x', 'width'] as const) : (['y', 'height'] as const)
+  const lines: { items: number[]; start: number; end: number }[] = []
+  for (const i of [...flow].sort((a, b) => items[a].box[start] - items[b].box[start])) {
+    const { box } = items[i]
+    const [line, end] = [lines.at(-1), box[start] + box[length]]
+    const beside = (other: number) => {
+      const { [side]: at, [width]: size } = items[other].box
+      return at + size <= box[side] + NEAR || at >= box[side] + box[width] - NEAR
+    }
+    if (line && (box[start] + end) / 2 < line.end && line.items.every(beside)) {
+      line.items.push(i)
+      line.items.sort((a, b) => items[a].box[side] - items[b].box[side])
+      line.end = Math.max(line.end, end)
+    } else lines.push({ items: [i], start: box[start], end })
+  }
+  return lines
 }
 
 const covers = (box: Box, size: { x: number; y: number }) =>

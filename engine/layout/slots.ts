@@ -86,12 +86,16 @@ function gridSlot(container: Layer, point: Vector, refs: readonly Layer[]): Drop
   const shown = { ...box, x: box.x + left, y: box.y + top }
   if (!container.get('gridReflowEnabled'))
     return { index: others.length, box: shown, fields: anchorsAt(container)(column, row) }
-  // Placed in order: it goes in front of the first child at or behind this cell
+  // Placed in order: it goes in front of the first child at or behind this cell, which those that leave a cell before
+  // it draw near by one each
+  let gone = 0
   const next = cell.flow.find((kid) => {
     const place = grid.placeOf(kid)
-    return !moving.has(kid.layer.id) && (place.row > row || (place.row === row && place.column >= column))
+    const behind = place.row > row || (place.row === row && place.column >= column)
+    if (moving.has(kid.layer.id) && !behind) gone++
+    return behind && !moving.has(kid.layer.id)
   })
-  return { index: next ? others.indexOf(next.layer) : others.length, box: shown }
+  return { index: next ? others.indexOf(next.layer) + gone : others.length, box: shown }
 }
 
 /** What ties a child to a cell of a grid, by the places of its tracks. */

@@ -63,7 +63,8 @@ export function addLayout(ed: EditorController, flow: Flow): void {
     const read = () => ed.engine.readNodes(ed.selection, {})
     const [only, ...more] = read()
     const hasLayout = more.length === 0 && only?.stackMode && only.stackMode !== 'NONE'
-    if (!hasLayout && !runEngine(ed, 'ADD_AUTO_LAYOUT', flow === 'GRID' ? {} : { direction: flow })) return
+    if (!hasLayout && !runEngine(ed, 'ADD_AUTO_LAYOUT', { direction: flow === 'GRID' ? 'VERTICAL' : flow }))
+      return
     for (const node of read()) {
       const fields =
         flow === 'GRID'

@@ -29,8 +29,8 @@ const FLOWS: readonly Segment<Flow>[] = [
 interface FlowRowProps {
   nodes: readonly NodeRecord[]
   disabled?: boolean
-  /** Gives the selection a layout; it may be other layers afterwards. */
-  onAdd: () => void
+  /** Gives the selection a layout, of its own direction or this one; it may be other layers afterwards. */
+  onAdd: (direction?: 'VERTICAL') => void
   onRemove: () => void
 }
 
@@ -42,7 +42,8 @@ export function FlowRow({ nodes, disabled = false, onAdd, onRemove }: FlowRowPro
   const pick = (next: Flow) => {
     if (next === 'NONE') return onRemove()
     ed.batch('Auto layout direction', () => {
-      if (!laid) onAdd()
+      // what stands in rows fills a grid row by row
+      if (!laid) onAdd(next === 'GRID' ? 'VERTICAL' : undefined)
       const refs = ed.selection
       if (next === 'GRID')
         writeEach(ed, refs, (node) => ({

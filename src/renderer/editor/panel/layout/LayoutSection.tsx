@@ -45,7 +45,7 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
           <FlowRow
             nodes={nodes}
             disabled={nodes.some((node) => node.type === 'INSTANCE' || isInstanceLayer(node))}
-            onAdd={() => runEngine(ed, 'ADD_AUTO_LAYOUT')}
+            onAdd={(direction) => runEngine(ed, 'ADD_AUTO_LAYOUT', { direction })}
             onRemove={() => runEngine(ed, 'REMOVE_AUTO_LAYOUT')}
           />
         )}
