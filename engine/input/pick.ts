@@ -105,17 +105,19 @@ export function dropTarget(
   const page = it.shownPage
   if (!page) return null
   for (const layer of it.scene(page).hits(at.x, at.y, 0)) {
-    const type = layer.node.type
     if (layer.holder ? !slots || !layer.get('isSlot') : !holdsLayers(layer.node as never)) continue
-    if (type === 'GROUP' || layer.get('resizeToFit') || type === 'BOOLEAN_OPERATION' || type === 'TRANSFORM')
-      continue
-    if (pass?.(layer)) continue
+    if (isFitted(layer) || pass?.(layer)) continue
     const way = chain(layer)
     if (way.some((up) => moving.has(up.id) || up.get('locked') || isCopy(up))) continue
     return layer
   }
   return page
 }
+
+const FITTED = new Set(['GROUP', 'BOOLEAN_OPERATION', 'TRANSFORM'])
+/** Lies close around its layers: no place for others to be dropped at. */
+export const isFitted = (layer: Layer): boolean =>
+  FITTED.has(layer.node.type) || layer.get('resizeToFit') === true
 
 /** Layers of a library are changed there; what an instance shows of one is its own. */
 const isCopy = (layer: Layer) => !layer.holder && !!layer.node.rec.sourceLibraryKey

@@ -11,7 +11,7 @@ import type { DocWrite } from '../../steps/write.ts'
 import { BoardDrag } from '../board.ts'
 import { copyInFront, copyName, hasOwnName, lastCopies } from '../copies.ts'
 import type { Gesture } from '../gesture.ts'
-import { dropTarget } from '../pick.ts'
+import { dropTarget, isFitted } from '../pick.ts'
 import { Snapping } from '../snap.ts'
 
 /** What a layer lies in. It may shrink when that leaves, so its first box counts while the pointer is in that. */
@@ -58,7 +58,8 @@ export class Moving implements Gesture {
   readonly #framed: boolean
   /** Rows, columns and grids that the layers stand in. */
   readonly #flows = new Set<Layer>()
-  readonly #parents: ReadonlySet<Layer>
+  /** What the layers lie in, and what that lies in if it is a group. */
+  readonly #grounds = new Map<Layer, Layer>()
 
   constructor(
     readonly it: EngineInstance,
@@ -89,7 +90,8 @@ export class Moving implements Gesture {
     })
     this.#sources = layers
     this.#framed = layers.every((layer) => FRAMES.has(layer.node.type) && !layer.get('resizeToFit'))
-    this.#parents = new Set(homes.keys())
+    for (const parent of homes.keys())
+      this.#grounds.set(parent, chain(parent).find((up) => !isFitted(up)) ?? parent)
     for (const { parent, positioning } of this.#moved)
       if (positioning !== 'ABSOLUTE' && isFlow(parent)) this.#flows.add(parent)
     this.#box = box ?? { x: 0, y: 0, width: 0, height: 0 }
@@ -131,16 +133,18 @@ export class Moving implements Gesture {
     it.doc.held = held
     for (const [i, start] of this.#moved.entries()) {
       const { parent } = start
-      const home = target ? homeAt(start, target, p.page) : parent
+      // a group grows with its layers as long as they stay in what it lies in
+      const stays = !target || target === this.#grounds.get(parent)
+      const home = stays ? parent : homeAt(start, target, p.page)
       const index = home === parent ? (this.#places?.[i] ?? start.index) : Number.POSITIVE_INFINITY
       const node = this.#nodeFor(i, home, index)
       if (node.parent !== home) this.#write.move(node, home, index)
       const flows = isFlow(home) && start.positioning !== 'ABSOLUTE'
       // at home the flow keeps its place; anywhere else it gets one when it is dropped
-      const stays = flows && home === parent && !this.#copies
+      const keeps = flows && home === parent && !this.#copies
       // it comes to the front until the end: both times it is written, and so painted anew
       if (flows && home === parent) held.add(node)
-      const positioning = flows && !stays ? 'ABSOLUTE' : start.positioning
+      const positioning = flows && !keeps ? 'ABSOLUTE' : start.positioning
       const space = home.type === 'CANVAS' ? null : invert(it.doc.pageMatrix(home))
       const onPage = multiply(translation(dx, dy), start.matrix)
       const fields: Partial<NodeChange> = { transform: space ? multiply(space, onPage) : onPage }
@@ -196,7 +200,7 @@ export class Moving implements Gesture {
   /** A card dragged over other cards of a row goes between them, and a panel over its buttons not into one of those. */
   readonly #covers = (layer: Layer): boolean => {
     const { parent, laid } = layer
-    if (!this.#framed || !parent || SURFACES.has(parent.node.type) || this.#parents.has(layer)) return false
+    if (!this.#framed || !parent || SURFACES.has(parent.node.type) || this.#grounds.has(layer)) return false
     const { width, height } = this.#box
     const { x, y } = laid.size
     return isFlow(parent) ? width >= x && height >= y : width > x && height > y
@@ -285,10 +289,15 @@ export class Moving implements Gesture {
 
   draw(pen: ChromePen) {
     if (this.#into) pen.outline(this.it.doc.pageMatrix(this.#into), this.#into.laid.size, 'selection', 2)
-    const line = this.#slot?.slot.line
+    const { line, box } = this.#slot?.slot ?? {}
     // where the container places the layers, lines to its edges and to others would only mislead
-    if (!line) return this.#snap.draw(pen)
+    if (!line && !box) return this.#snap.draw(pen)
     const m = this.it.doc.pageMatrix(this.#slot!.container)
+    if (box) {
+      const cell = multiply(m, translation(box.x, box.y))
+      pen.outline(cell, { x: box.width, y: box.height }, 'selection', 2)
+    }
+    if (!line) return
     const a = apply(m, line.x1, line.y1)
     const b = apply(m, line.x2, line.y2)
     const from = this.it.toScreen(a.x, a.y)
@@ -300,7 +309,7 @@ export class Moving implements Gesture {
 function homesOf(it: EngineInstance, parent: DocNode): Home[] {
   const homes: Home[] = []
   for (let node = parent; node.parent && node.type !== 'CANVAS'; node = node.parent) {
-    const isGroup = !!node.get('resizeToFit') || node.type === 'GROUP'
+    const isGroup = isFitted(node)
     if (isGroup || isFlow(node)) homes.push({ node, box: layerBox(it, node), isGroup })
   }
   return homes
