@@ -138,7 +138,14 @@ function NumberField({
 
   const finish = (raw: string) => {
     if (draft === null) return
-    setDraft(null)
+    try {
+      enter(raw)
+    } finally {
+      // last, so that whoever follows the value hears of it first: field and owner are drawn together
+      setDraft(null)
+    }
+  }
+  const enter = (raw: string) => {
     const typed = raw.trim().toLowerCase()
     const keyword = typed ? keywords.find((word) => word.toLowerCase().startsWith(typed)) : undefined
     if (!keyword && onText?.(raw)) return

@@ -6,7 +6,7 @@ import { CORNERS, commonRadius, cornerOf, cornersDiffer, RADIUS_FIELDS } from '.
 import { spreadBlocker } from './effects/model.ts'
 import { parentOf } from './hooks.ts'
 import { lineGapOf } from './layout/AutoLayoutRows.tsx'
-import { type PaddingSide, paddingOf } from './layout/padding.ts'
+import { type PaddingSide, paddingAt } from './layout/padding.ts'
 import { commonSize } from './layout/SizeRows.tsx'
 import { spacingText } from './layout/spacing.ts'
 import { commonNumber, roundPanel } from './mixed.ts'
@@ -45,7 +45,7 @@ const size =
 
 const spacing: Look = (layers, ed) => spacingText(ed, layers) ?? UNKNOWN
 
-const padding = (side: PaddingSide) => number((node) => paddingOf(node)[side])
+const padding = (side: PaddingSide) => number((node) => paddingAt(node, side))
 const [left, top, right, bottom] = [padding('left'), padding('top'), padding('right'), padding('bottom')]
 const lineGap = number(lineGapOf)
 const radii = [

@@ -20,7 +20,6 @@ import {
   paddingFromText,
   paddingHandlers,
   paddingHighlight,
-  paddingOf,
   unstored,
 } from './padding.ts'
 import type { Highlight } from './use-highlight.ts'
@@ -149,7 +148,7 @@ function PaddingField({ nodes, spec, highlight, picking, onPicking }: PaddingFie
   const t = useT()
   const ed = useEditor()
   const refs = refsOf(nodes)
-  const shown = paddingDisplay(nodes.map(paddingOf), spec.sides)
+  const shown = paddingDisplay(nodes, spec.sides)
   const { onFocusChange, ...hover } = highlight(paddingHighlight(spec.sides))
   const typeList = (text: string) => {
     const padding = paddingFromText(text, spec.sides)

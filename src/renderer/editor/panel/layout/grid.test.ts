@@ -41,11 +41,12 @@ test.each([
 
 test('one padding field stands for several sides, and reads the list it shows', () => {
   const frame = node({ stackHorizontalPadding: 19, stackPaddingRight: 22, stackVerticalPadding: 7 })
-  const padding = paddingOf(frame)
-  expect(padding).toEqual({ left: 19, right: 22, top: 7, bottom: 7 })
-  expect(paddingDisplay([padding], ['left', 'right'])).toEqual({ text: '19, 22' })
-  expect(paddingDisplay([padding], ['top', 'bottom'])).toEqual({ value: 7 })
-  expect(paddingDisplay([padding, { ...padding, top: 8 }], ['top', 'bottom'])).toEqual({ mixed: true })
+  expect(paddingOf(frame)).toEqual({ left: 19, right: 22, top: 7, bottom: 7 })
+  expect(paddingDisplay([frame], ['left', 'right'])).toEqual({ text: '19, 22' })
+  expect(paddingDisplay([frame], ['top', 'bottom'])).toEqual({ value: 7 })
+  expect(paddingDisplay([frame, { ...frame, stackVerticalPadding: 8 }], ['top', 'bottom'])).toEqual({
+    mixed: true,
+  })
   const all = ['top', 'right', 'bottom', 'left'] as const
   expect(paddingFromText('19, 22', ['left', 'right'])).toEqual({ left: 19, right: 22 })
   expect(paddingFromText('4 8', all)).toEqual({ top: 4, right: 8, bottom: 4, left: 8 })

@@ -5,14 +5,25 @@ import { formatNumber } from '../../../design/index.ts'
 import { scrubFrom } from '../../../design/numbers/stepping.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { cancelScrub, editEach, exitToCanvas, FINAL, type FieldHandlers, scrubEach } from '../handlers.ts'
+import { commonNumber } from '../mixed.ts'
 
 export type PaddingSide = 'left' | 'top' | 'right' | 'bottom'
 export type Padding = Record<PaddingSide, number>
 
-export function paddingOf(node: NodeRecord): Padding {
+/** One side of `paddingOf`, for whoever goes through thousands of layers at every step. */
+export function paddingAt(node: NodeRecord, side: PaddingSide): number {
   const { stackHorizontalPadding: left = 0, stackVerticalPadding: top = 0 } = node
-  return { left, top, right: node.stackPaddingRight ?? left, bottom: node.stackPaddingBottom ?? top }
+  if (side === 'left') return left
+  if (side === 'top') return top
+  return side === 'right' ? (node.stackPaddingRight ?? left) : (node.stackPaddingBottom ?? top)
 }
+
+export const paddingOf = (node: NodeRecord): Padding => ({
+  left: paddingAt(node, 'left'),
+  top: paddingAt(node, 'top'),
+  right: paddingAt(node, 'right'),
+  bottom: paddingAt(node, 'bottom'),
+})
 
 const FIELD = {
   left: 'stackHorizontalPadding',
@@ -33,13 +44,16 @@ const near = (a: number, b: number) => Math.abs(a - b) <= NEAR
 export type PaddingShown = { value: number } | { text: string } | { mixed: true }
 
 /** One field for several sides: their value, their list ("19, 22"), or that the layers differ. */
-export function paddingDisplay(pads: readonly Padding[], sides: readonly PaddingSide[]): PaddingShown {
-  const [first] = pads
-  const [side] = sides
-  if (!first || !side) return { mixed: true }
-  if (pads.some((pad) => sides.some((one) => !near(pad[one], first[one])))) return { mixed: true }
-  if (sides.every((one) => near(first[one], first[side]))) return { value: first[side] }
-  return { text: sides.map((one) => formatNumber(first[one])).join(', ') }
+export function paddingDisplay(nodes: readonly NodeRecord[], sides: readonly PaddingSide[]): PaddingShown {
+  const values: number[] = []
+  for (const side of sides) {
+    const value = commonNumber(nodes, (node) => paddingAt(node, side))
+    if (typeof value !== 'number') return { mixed: true }
+    values.push(value)
+  }
+  const [first = 0] = values
+  if (values.every((value) => near(value, first))) return { value: first }
+  return { text: values.map((value) => formatNumber(value)).join(', ') }
 }
 
 /**
