@@ -70,10 +70,10 @@ test('whatever changes, the panel shows what a fresh look at the layers shows', 
       return `${fields.join('\n')}\n${panel.textContent}`
     }
     const found: string[] = []
-    for (let step = 0; step < 360; step++) {
+    let told: string[] = []
+    for (let step = 0; step < 480; step++) {
       const refs = all[Math.floor(step / 20) % all.length]!
       if (step % 20 === 0) engine.setSelection(refs)
-      const told: string[] = []
       const write = (some: readonly string[]) => {
         const name = names[random(names.length)]!
         told.push(name)
@@ -84,10 +84,15 @@ test('whatever changes, the panel shows what a fresh look at the layers shows', 
       else if (random(6) === 0 && holder && holder !== '0:1') write([holder])
       else if (random(2)) write(refs)
       else for (const ref of refs) write([ref])
+      // somebody else may have read them before the panel does
+      if (random(8) === 0) engine.readNodes(refs)
       const seen = await shown()
+      // layers that were read anew are compared whole after their next change, and by what changed after another
+      if (random(3)) continue
       // every section reads its layers anew
       store.refreshNodes()
       if (seen !== (await shown())) found.push(`${step}: ${refs[0]} ${told.join()}`)
+      told = []
     }
     return found
   }, selections)

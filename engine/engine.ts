@@ -350,6 +350,15 @@ export type EngineEvent<T extends EngineEventType = EngineEventType> = {
 
 // ---------------------------------------------------------------- calls
 
+/** For whoever reads whole records again: to compare thousands takes as long as to read them. */
+export interface Reread {
+  /** The records that the reader has, in the order of the layers it asks for. */
+  known: readonly (NodeRecord | null)[]
+  /** Gets the names of the fields that are others in some layer, or `ANY_FIELD` where that isn't known. */
+  changed: Set<string>
+}
+export const ANY_FIELD = '*'
+
 export interface ReadCalls {
   readNode(ref: string, options?: { fields?: string[]; childIds?: boolean }): NodeRecord | null
   /** Missing nodes are left out: match by `guid`, never by place. */
@@ -363,6 +372,7 @@ export interface ReadCalls {
       /** For lists: on a large page just opened, boxes may still be the stored ones. */
       rough?: boolean
       limit?: number
+      reread?: Reread
     },
   ): NodeRecord[]
   readFacets(refs: readonly string[], facets: readonly FacetName[]): (Partial<NodeRecord> | null)[]

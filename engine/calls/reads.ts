@@ -4,6 +4,7 @@ import { prepareDerived } from '../doc/derived.ts'
 import { boundsOf, union } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import {
+  ANY_FIELD,
   type EngineStats,
   isFlow,
   type LayerChanges,
@@ -17,7 +18,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Node } from '../layer.ts'
 import { textStats } from '../text/texts.ts'
 import { FACETS, writeSlots } from './facets.ts'
-import { nodeRecord } from './records.ts'
+import { lastRecord, nodeRecord } from './records.ts'
 import type { Calls } from './table.ts'
 
 /** A changed layer's row; an instance's with those of the layers it shows, of all when they may be others now. */
@@ -66,7 +67,7 @@ export const readCalls: Calls = {
   readNodes(
     it,
     refs,
-    { fields, childIds = false, subtree = false, visibleOnly = false, rough = false, limit } = {},
+    { fields, childIds = false, subtree = false, visibleOnly = false, rough = false, limit, reread } = {},
   ) {
     const rows: NodeRecord[] = []
     const seen = new Set<string>()
@@ -74,14 +75,16 @@ export const readCalls: Calls = {
     const add = (layer: Layer) => {
       if (rows.length >= room || seen.has(layer.id)) return
       seen.add(layer.id)
-      rows.push(nodeRecord(layer, fields ?? null, childIds))
+      rows.push(nodeRecord(layer, fields ?? null, childIds, reread?.changed))
       if (!subtree || (visibleOnly && !layer.get('visible'))) return
       for (const child of layer.children) if (!visibleOnly || child.get('visible')) add(child)
     }
     it.settle()
-    for (const ref of refs) {
-      const layer = it.doc.layer(ref)
+    for (let at = 0; at < refs.length; at++) {
+      const layer = it.doc.layer(refs[at] as string)
       if (!layer) continue
+      // the reader missed an answer, and with it what changed then
+      if (reread && lastRecord(layer) !== reread.known[at]) reread.changed.add(ANY_FIELD)
       if (!rough) {
         it.layOutAround(layer)
         if (!it.settled) it.settle()

@@ -6,7 +6,7 @@ import {
   toEngineValue,
 } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { NodeRecord } from '../engine.ts'
+import { ANY_FIELD, type NodeRecord } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 
@@ -66,9 +66,21 @@ interface Answered {
   record: EngineNodeChange
 }
 
-/** Readers share it: nobody changes an answer. */
-export function nodeRecord(layer: Layer, only: readonly string[] | null, childIds: boolean): NodeRecord {
-  const known = only ? someFields(layer, only) : wholeRecord(layer)
+/** The whole record that pages were last given of a layer; none for what instances show, put together each time. */
+export const lastRecord = (layer: Layer): unknown =>
+  ((layer as Partial<DocNode>).answered as Answered | undefined)?.record
+
+/**
+ * Readers share it: nobody changes an answer. `changed` gets the fields in which a whole record is another than the last,
+ * or `ANY_FIELD`.
+ */
+export function nodeRecord(
+  layer: Layer,
+  only: readonly string[] | null,
+  childIds: boolean,
+  changed?: Set<string>,
+): NodeRecord {
+  const known = only ? someFields(layer, only) : wholeRecord(layer, changed)
   const slotHost = !!layer.get('isSlotContent') || (!!layer.holder && !!layer.get('isSlot'))
   if (!only && !childIds && !layer.holder && !slotHost) return known as unknown as NodeRecord
   const result = (only ? known : { ...known }) as unknown as NodeRecord
@@ -98,16 +110,17 @@ function someFields(layer: Layer, only: readonly string[]): Record<string, unkno
   return result
 }
 
-function wholeRecord(layer: Layer): EngineNodeChange {
+function wholeRecord(layer: Layer, changed?: Set<string>): EngineNodeChange {
   if (!(layer as Partial<DocNode>).rec) return inEngineForm(layer, hooks.record(layer))
   const node = layer as DocNode
   const known = node.answered as Answered | undefined
   if (known?.seen === node.seen) return known.record
   const shown = hooks.record(node)
-  if (known && patch(known, shown)) {
+  if (known && patch(known, shown, changed)) {
     known.seen = node.seen
     return known.record
   }
+  changed?.add(ANY_FIELD)
   const made = inEngineForm(node, shown)
   node.answered = {
     seen: node.seen,
@@ -134,7 +147,7 @@ function inEngineForm(layer: Layer, shown: NodeChange): EngineNodeChange {
 }
 
 /** Gives the last answer the values that are others now; false when that takes a new one, as when a field went. */
-function patch(answer: Answered, shown: NodeChange): boolean {
+function patch(answer: Answered, shown: NodeChange, changed?: Set<string>): boolean {
   const { shown: before } = answer
   const record: Record<string, unknown> = { ...answer.record }
   let [count, added] = [0, 0]
@@ -148,6 +161,7 @@ function patch(answer: Answered, shown: NodeChange): boolean {
       added++
     }
     putIn(record, name, engineValue(name, now))
+    changed?.add(name)
   }
   if (count !== answer.fields + added) return false
   answer.record = record as EngineNodeChange

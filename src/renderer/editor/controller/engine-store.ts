@@ -7,7 +7,7 @@ import type {
   PageRow,
   UndoState,
 } from '../../../../engine/index.ts'
-import { FieldGroup } from '../../../../engine/index.ts'
+import { ANY_FIELD, FieldGroup } from '../../../../engine/index.ts'
 
 export type EngineTopic = 'selection' | 'tool' | 'undo' | 'camera' | 'hover' | 'pages' | 'page' | 'structure'
 
@@ -44,8 +44,6 @@ export class EngineStore {
   hover: string | null = null
   /** Counts up when layers come, go or move. */
   structure = 0
-  /** How many reads of changed layers could keep most of the record, and how many were whole. */
-  readonly reads = { patched: 0, full: 0 }
 
   #camera: Camera | null = null
   #changes = 0
@@ -56,6 +54,10 @@ export class EngineStore {
   /** The last event of a committed change. */
   #committed = 0
   readonly #nodes = new Map<string, CachedNode>()
+  /** Counts the reads of changed layers. */
+  #reads = 0
+  /** By field: the last of them that found it changed in some layer. */
+  readonly #changed = new Map<string, number>()
   /** Of lists that are read again and again, as a selection's at every step of a drag. */
   readonly #lists = new WeakMap<readonly string[], readonly CachedNode[]>()
   readonly #off: () => void
@@ -111,6 +113,13 @@ export class EngineStore {
     return nodes
   }
 
+  /** What of the records was read anew since a number that it gave before; `fields`: null when that isn't known. */
+  changedSince(read: number): { read: number; fields: string[] | null } {
+    const fields: string[] = []
+    for (const [field, last] of this.#changed) if (last > read) fields.push(field)
+    return { read: this.#reads, fields: fields.includes(ANY_FIELD) ? null : fields }
+  }
+
   #listed(refs: readonly string[]): readonly CachedNode[] {
     const known = this.#lists.get(refs)
     if (known) return known
@@ -133,21 +142,36 @@ export class EngineStore {
     for (const each of cached)
       if (each.stale === STALE.geometry && each.node) moved.push(each)
       else if (each.stale) whole.push(each)
-    this.reads.patched += moved.length
-    this.reads.full += whole.length
-    // read anew, it is another object even if it says the same: something around the layer changed
-    this.#take(whole, undefined, (read, known) => (read === known ? { ...read } : read))
-    this.#take(moved, GEOMETRY, ({ transform, size }, known) => known && { ...known, transform, size })
+    if (whole.length > 0) {
+      const changed = new Set<string>()
+      const known: (NodeRecord | null)[] = []
+      for (const { node } of whole) known.push(node)
+      // read anew, it is another object even if it says the same: something around the layer changed
+      this.#take(whole, { reread: { known, changed } }, (read, old) => (read === old ? { ...read } : read))
+      this.#note(changed)
+    }
+    if (moved.length > 0) {
+      this.#take(
+        moved,
+        { fields: GEOMETRY },
+        ({ transform, size }, old) => old && { ...old, transform, size },
+      )
+      this.#note(GEOMETRY)
+    }
+  }
+
+  #note(changed: Iterable<string>) {
+    this.#reads++
+    for (const field of changed) this.#changed.set(field, this.#reads)
   }
 
   #take(
     stale: readonly CachedNode[],
-    fields: string[] | undefined,
+    options: Parameters<Engine['readNodes']>[1],
     record: (read: NodeRecord, known: NodeRecord | null) => NodeRecord | null,
   ) {
-    if (stale.length === 0) return
     const refs = stale.map(({ ref }) => ref)
-    const rows = this.engine.destroyed ? [] : this.engine.readNodes(refs, fields && { fields })
+    const rows = this.engine.destroyed ? [] : this.engine.readNodes(refs, options)
     for (let i = 0; i < rows.length; i++) {
       const row = rows[i] as NodeRecord
       // they come in the order asked for, without those that are gone
@@ -157,6 +181,7 @@ export class EngineStore {
       cached.stale = STALE.nothing
     }
     if (rows.length === stale.length) return
+    this.#note([ANY_FIELD])
     for (const cached of stale) {
       if (!cached.stale) continue
       cached.stale = STALE.nothing

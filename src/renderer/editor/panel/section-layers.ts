@@ -1,5 +1,6 @@
 import { useCallback, useMemo } from 'react'
 import type { NodeRecord } from '../../../../engine/index.ts'
+import { valueIn } from '../../../shared/document/index.ts'
 import { SPACING_FIELDS } from '../../../shared/schema/index.ts'
 import { sameData } from '../controller/canvas-facades.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -44,6 +45,8 @@ export type Layers = readonly NodeRecord[]
  */
 export class SectionLayers {
   #layers: Layers = []
+  /** The store's reads until then. */
+  #read = 0
   readonly #given = new Map<string, NodeRecord[]>()
   readonly #looks = new Map<Look, { layers: Layers; value: unknown }>()
   readonly #listeners = new Set<() => void>()
@@ -80,7 +83,9 @@ export class SectionLayers {
     const [before, after] = [this.#layers, this.source.get()]
     if (before === after) return
     this.#layers = after
-    const changed = changedFields(before, after)
+    const { read, fields } = this.ed.store.changedSince(this.#read)
+    this.#read = read
+    const changed = livelyChanges(before, after, fields)
     // a field that a variable drives tells what it is worth at the first layer
     const several = after.length > 1 && !after.some((node) => node.parameterConsumptionMap)
     const same = (look: Look) => {
@@ -126,31 +131,49 @@ export function useLayersOf(layers: SectionLayers, section: string): Layers {
   return useExternal(useMemo(() => ({ subscribe: layers.subscribe, get }), [layers, get]))
 }
 
-/** The lively fields in which two lists of layers differ; null when anything else does, or may. */
-function changedFields(before: Layers, after: Layers): ReadonlySet<string> | null {
+/**
+ * The lively fields in which two lists of layers differ; null when anything else does, or may. `maybe`: the fields that
+ * can be others, where that is known: to look at all fields of thousands of layers takes long.
+ */
+function livelyChanges(
+  before: Layers,
+  after: Layers,
+  maybe: readonly string[] | null,
+): ReadonlySet<string> | null {
   const fields = new Set<string>()
   let rewritten = false
-  const note = (was: NodeRecord, now: NodeRecord) => {
+  /** False for a change that isn't lively. */
+  const note = (field: string, old: unknown, value: unknown, now: NodeRecord) => {
+    if (value === old || fields.has(field)) return true
+    if (sameData(value, old)) {
+      // a layer in an instance is put together anew with each change
+      rewritten ||= !isInstanceLayer(now)
+      return true
+    }
+    fields.add(field)
+    return LIVELY.has(field)
+  }
+  const noteAll = (was: NodeRecord, now: NodeRecord) => {
     let count = 0
     for (const field in now) {
-      const old = was[field as keyof NodeRecord]
-      const value = now[field as keyof NodeRecord]
+      const old = valueIn(was, field)
       if (old !== undefined || field in was) count++
-      if (value === old || fields.has(field)) continue
-      if (sameData(value, old)) {
-        // a layer in an instance is put together anew with each change
-        rewritten ||= !isInstanceLayer(now)
-        continue
-      }
-      if (!LIVELY.has(field)) return false
-      fields.add(field)
+      if (!note(field, old, valueIn(now, field), now)) return false
     }
     for (const _ in was) count--
     return count === 0
   }
+  const noteField = (field: string) => {
+    for (let at = 0; at < after.length && !fields.has(field); at++) {
+      const now = after[at] as NodeRecord
+      if (!note(field, valueIn(before[at] as NodeRecord, field), valueIn(now, field), now)) return false
+    }
+    return true
+  }
   const only =
     before.length === after.length &&
-    after.every((now, at) => now === before[at] || note(before[at] as NodeRecord, now))
+    (maybe?.every(noteField) ??
+      after.every((now, at) => now === before[at] || noteAll(before[at] as NodeRecord, now)))
   // records that were read anew with the same values: something in or around the layers changed
   return only && (fields.size > 0 || rewritten) ? fields : null
 }
