@@ -6,7 +6,7 @@ import { bounds, transformed } from './geometry.ts'
 import { group, type ShapeItem, type SvgItem } from './items.ts'
 import { geometryOf, maskShape, shape } from './shapes.ts'
 import { INITIAL_STYLE, type Style, styleOf } from './style.ts'
-import { num, parseReference, parseTransform, parseViewBox, share, viewBoxMatrix } from './values.ts'
+import { num, numbers, parseReference, parseTransform, parseViewBox, share, viewBoxMatrix } from './values.ts'
 import type { XmlElement } from './xml.ts'
 
 export interface Skipped {
@@ -16,6 +16,9 @@ export interface Skipped {
 
 /** References in references that are still followed. */
 const USE_DEPTH = 16
+
+/** A matrix that gives full red, green and blue, and leaves the alpha */
+const WHITENING = '00001000010000100010'
 
 /** All others draw nothing where they stand: definitions, descriptions, scripts, foreign content. */
 const READ = new Set(
@@ -162,8 +165,16 @@ export class Importer {
     )
     this.#openMasks.delete(mask)
     const [content] = group(items, undefined, 1)
-    const type = own.get('mask-type') === 'alpha' ? 'ALPHA' : 'LUMINANCE'
+    const type = own.get('mask-type') === 'alpha' || this.#isWhitened(mask) ? 'ALPHA' : 'LUMINANCE'
     return content ? { ...content, name: nameOf(mask) ?? 'Mask', mask: type } : null
+  }
+
+  /** Converted PDFs paint masks white by a filter, so that only their opacity counts. */
+  #isWhitened(mask: XmlElement): boolean {
+    return mask.children.some(({ attrs }) => {
+      const filter = this.document.byId(parseReference(attrs.get('filter') ?? '')?.id)
+      return filter?.children.some((effect) => numbers(effect.attrs.get('values')).join('') === WHITENING)
+    })
   }
 
   #clipMask(element: XmlElement, declared: Declarations, matrix: Matrix): ShapeItem | null {

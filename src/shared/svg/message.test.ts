@@ -83,6 +83,16 @@ it.each([
   expect(nodes).toMatchObject([{ size }, { size, transform: { m02: 0, m12: 0 } }])
 })
 
+it('reads a mask by its opacity where that is meant', () => {
+  const white = '<filter id="f"><feColorMatrix values="0 0 0 0 1 0 0 0 0 1 0 0 0 0 1 0 0 0 1 0"/></filter>'
+  const typeOf = (mask: string) =>
+    layers(`${white}<mask id="m" ${mask}</mask><circle r="9" mask="url(#m)"/>`).find((each) => each.mask)
+      ?.maskType
+  expect(typeOf(`>${RECT}`)).toBe('LUMINANCE')
+  expect(typeOf(`style="mask-type:alpha">${RECT}`)).toBe('ALPHA')
+  expect(typeOf(`><g filter="url(#f)">${RECT}</g>`)).toBe('ALPHA')
+})
+
 it('counts the texts and pictures that it leaves out, also when nothing else is there', () => {
   const body = '<g><text>a</text><text display="none"/></g><switch><foreignObject/><image/><image/></switch>'
   expect(read(body)).toEqual({ message: null, skipped: { text: 1, images: 1 }, layers: 0 })
