@@ -1,4 +1,5 @@
 import { timing } from '../../../shared/design/tokens.ts'
+import { type Point, translation } from '../../../shared/geometry/matrix.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
 import { LIMITS } from '../../../shared/svg/budget.ts'
@@ -9,7 +10,7 @@ import { showToast } from '../../design/index.ts'
 import { type ImportedImage, imageLayerName } from '../images/import.ts'
 import type { ImportResult } from '../images/service.ts'
 import type { EditorController } from './controller.ts'
-import { imageRectangles, PLACE_GAP, placeRow } from './placing.ts'
+import { imageRectangles, placeRow, sideBySide } from './placing.ts'
 
 /** SVG drawings on their way into a design, pasted or dropped. */
 
@@ -94,33 +95,40 @@ export function placeFiles(
   ed: EditorController,
   drawings: readonly EngineMessage[],
   images: readonly ImportedImage[],
-  at?: { x: number; y: number },
+  at?: Point,
 ): number {
-  const sizes = [...drawings.map(sizeOf), ...images.map(({ width, height }) => ({ x: width, y: height }))]
-  return placeRow(ed, sizes, at, (origin) => filesInRow(drawings, images, origin))
+  return placeRow(ed, sizesOf(drawings, images), at, (origin) => filesInRow(drawings, images, origin))
 }
 
-const sizeOf = ({ nodeChanges }: EngineMessage) => nodeChanges[0].size ?? { x: 0, y: 0 }
+const sizesOf = (drawings: readonly EngineMessage[], images: readonly ImportedImage[]) => [
+  ...drawings.map(({ nodeChanges }) => nodeChanges[0].size ?? { x: 0, y: 0 }),
+  ...images.map(({ width, height }) => ({ x: width, y: height })),
+]
 
 /** One message with drawings and pictures side by side from a point of the page. */
 export function filesInRow(
   drawings: readonly EngineMessage[],
   images: readonly ImportedImage[],
-  { x, y }: { x: number; y: number },
+  { x, y }: Point,
 ): EngineMessage {
-  const placed = drawings.map((drawing) => {
-    const own = drawingAt(drawing, { x, y })
-    x += sizeOf(drawing).x + PLACE_GAP
-    return own
-  })
-  return joined([...placed, imageRectangles(images, { x, y })])
+  const places = sideBySide(sizesOf(drawings, images)).corners.map((at) => ({ x: x + at.x, y: y + at.y }))
+  const pictures = imageRectangles(images, { x: 0, y: 0 })
+  const nodeChanges = pictures.nodeChanges.map((node, i) => ({
+    ...node,
+    transform: onWholePixel(places[drawings.length + i]),
+  }))
+  return joined([
+    ...drawings.map((drawing, i) => drawingAt(drawing, places[i])),
+    { ...pictures, nodeChanges },
+  ])
 }
 
+const onWholePixel = ({ x, y }: Point) => translation(Math.round(x), Math.round(y))
+
 /** The drawing with its top layer's corner on the whole pixel nearest to a point. */
-export function drawingAt(drawing: EngineMessage, { x, y }: { x: number; y: number }): EngineMessage {
+export function drawingAt(drawing: EngineMessage, point: Point): EngineMessage {
   const [top, ...inner] = drawing.nodeChanges
-  const transform = { m00: 1, m01: 0, m02: Math.round(x), m10: 0, m11: 1, m12: Math.round(y) }
-  return { ...drawing, nodeChanges: [{ ...top, transform }, ...inner] }
+  return { ...drawing, nodeChanges: [{ ...top, transform: onWholePixel(point) }, ...inner] }
 }
 
 /** One paste out of several, which all count their temporary ids and their blobs from the start. */

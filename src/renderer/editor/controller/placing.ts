@@ -1,3 +1,4 @@
+import { translation } from '../../../shared/geometry/matrix.ts'
 import { type EngineMessage, type EngineNodeChange, keysBetween } from '../../../shared/schema/index.ts'
 import type { ImportedImage } from '../images/import.ts'
 import { hashBytes, progressivePaintFields } from '../images/thumb-hash.ts'
@@ -33,6 +34,25 @@ export function mediaPaint(image: ImportedImage): NonNullable<EngineNodeChange['
   } as NonNullable<EngineNodeChange['fillPaints']>[number]
 }
 
+/** A longer row would be a line that nobody can look at. */
+const LONGEST_ROW = 12
+
+/** The corners of layers that lie side by side, many of them in several rows, and the room that all take. */
+export function sideBySide(sizes: readonly Point[]): { corners: Point[]; size: Point } {
+  const across = sizes.length > LONGEST_ROW ? Math.ceil(Math.sqrt(sizes.length)) : sizes.length
+  const size = { x: 0, y: 0 }
+  const next = { x: 0, y: 0 }
+  const corners = sizes.map(({ x, y }, i) => {
+    if (i > 0 && i % across === 0) Object.assign(next, { x: 0, y: size.y + PLACE_GAP })
+    const corner = { ...next }
+    size.x = Math.max(size.x, corner.x + x)
+    size.y = Math.max(size.y, corner.y + y)
+    next.x += x + PLACE_GAP
+    return corner
+  })
+  return { corners, size }
+}
+
 /** A message that places pictures side by side from `origin`, in page units. */
 export function imageRectangles(
   images: readonly ImportedImage[],
@@ -40,19 +60,18 @@ export function imageRectangles(
   size?: Point,
 ): EngineMessage {
   const positions = keysBetween('', null, images.length)
-  let { x } = origin
+  const sizes = sizesOf(images, size)
+  const { corners } = sideBySide(sizes)
   const nodeChanges = images.map((image, i): EngineNodeChange => {
-    const [width, height] = i === 0 && size ? [size.x, size.y] : [image.width, image.height]
-    const at = { m00: 1, m01: 0, m02: Math.round(x), m10: 0, m11: 1, m12: Math.round(origin.y) }
-    x += width + PLACE_GAP
+    const [x, y] = [origin.x + corners[i].x, origin.y + corners[i].y]
     return {
       guid: `${PLACEHOLDER_SESSION}:${i + 1}`,
       phase: 'CREATED',
       type: 'ROUNDED_RECTANGLE',
       name: image.name,
       parentIndex: { guid: ROOT, position: positions[i] as string },
-      size: { x: width, y: height },
-      transform: at,
+      size: sizes[i],
+      transform: translation(Math.round(x), Math.round(y)),
       fillPaints: [mediaPaint(image)],
       ...(image.video ? { videoPlayback: { autoplay: true, mediaLoop: true, muted: false } } : {}),
       strokeWeight: 1,
@@ -72,6 +91,9 @@ export function imageRectangles(
   } as EngineMessage
 }
 
+const sizesOf = (images: readonly ImportedImage[], first?: Point): Point[] =>
+  images.map(({ width, height }, i) => (i === 0 && first) || { x: width, y: height })
+
 /** Places imported pictures at a point of the canvas, into the frame there, or in the middle of the view. */
 export function placeImages(
   ed: EditorController,
@@ -79,8 +101,7 @@ export function placeImages(
   at?: Point,
   size?: Point,
 ): number {
-  const sizes = images.map((image, i) => (i === 0 && size) || { x: image.width, y: image.height })
-  return placeRow(ed, sizes, at, (origin) => imageRectangles(images, origin, size))
+  return placeRow(ed, sizesOf(images, size), at, (origin) => imageRectangles(images, origin, size))
 }
 
 /** The same for any layers of these sizes; `row` makes them side by side from a point of the page. */
@@ -96,10 +117,9 @@ export function placeRow(
     ed.engine.setSelection(frame ? [frame] : [])
     return ed.engine.paste(row(toPage(ed, at.x, at.y)), { inPlace: true })
   }
-  const width = sizes.reduce((sum, each) => sum + each.x, (sizes.length - 1) * PLACE_GAP)
-  const height = Math.max(...sizes.map((each) => each.y))
+  const { size } = sideBySide(sizes)
   const centre = ed.engine.viewCenter()
-  return ed.engine.paste(row({ x: centre.x - width / 2, y: centre.y - height / 2 }))
+  return ed.engine.paste(row({ x: centre.x - size.x / 2, y: centre.y - size.y / 2 }))
 }
 
 /** A point of the canvas, in CSS pixels, as a point of the page. */

@@ -60,7 +60,8 @@ export const isVideoFile = (file: Blob): boolean => file.type.startsWith('video/
 /** Kinds that the browser doesn't read are among them: their import says so. */
 export async function isMediaFile(file: File): Promise<boolean> {
   if (/\.hei[cf]$/i.test(file.name)) return true
-  const type = await typeOf(file)
+  // a folder looks like a file that can't be read
+  const type = await typeOf(file).catch(() => '')
   return /^(?:image|video)\//.test(type) && type !== SVG_TYPE
 }
 
