@@ -46,9 +46,9 @@ function isPlain(type: string): boolean {
 const converted = new WeakMap<object, unknown>()
 
 function engineValue(name: string, value: unknown): unknown {
+  if (value === null || typeof value !== 'object') return typeof value === 'bigint' ? Number(value) : value
   const field = fields.get(name)!
   const type = field.type!
-  if (value === null || typeof value !== 'object') return typeof value === 'bigint' ? Number(value) : value
   if (isPlain(type)) return value
   let known = converted.get(value)
   if (known === undefined) {

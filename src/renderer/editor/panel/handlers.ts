@@ -16,7 +16,6 @@ import { keyOf } from '../controller/hooks.ts'
  *       <NumericInput label={t('Opacity')} value={mixedNumber(nodes.map(opacity))} {...perLayer(…)} />
  *
  * - `editEach(ed, label, info, refs, write)`: one value of a gesture; `write(layer)` answers the fields of each.
- * - `scrubEach`: a scrub whose values are no plain numbers, such as paddings.
  *
  * All values of one gesture are one undo step, Escape takes them back. One-shot choices (a menu, a toggle) use
  * `ed.setProps(refs, fields, label)` or `ed.batch(label, write)`. Labels of steps are English and never translated.
@@ -121,16 +120,6 @@ export const cancelScrub = (ed: EditorController): void => {
   gestures.delete(ed)
   ed.cancelEdit()
 }
-
-/** One value of a scrub: `write` gets each layer with what `read` said of it when the scrub began. */
-export const scrubEach = <Value>(
-  ed: EditorController,
-  label: string,
-  info: Pick<ChangeInfo, 'final'>,
-  refs: readonly string[],
-  read: (node: NodeRecord) => Value,
-  write: (node: NodeRecord, start: Value) => Fields | null | undefined,
-): boolean => editEach(ed, label, info, refs, (node, start) => write(node, read(start)))
 
 /** The selection changed or a section went away: a gesture that was still open is kept as its step. */
 export function endGestures(ed: EditorController): void {

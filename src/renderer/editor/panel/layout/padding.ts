@@ -1,11 +1,11 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { evaluate } from '../../../../shared/design/expression.ts'
+import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { SPACING_HIGHLIGHT } from '../../../../shared/geometry/spacing.ts'
 import { formatNumber } from '../../../design/index.ts'
 import { scrubFrom } from '../../../design/numbers/stepping.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { cancelScrub, editEach, exitToCanvas, FINAL, type FieldHandlers, scrubEach } from '../handlers.ts'
-import { commonNumber } from '../mixed.ts'
+import { cancelScrub, editEach, exitToCanvas, FINAL, type FieldHandlers } from '../handlers.ts'
 
 export type PaddingSide = 'left' | 'top' | 'right' | 'bottom'
 export type Padding = Record<PaddingSide, number>
@@ -45,15 +45,15 @@ export type PaddingShown = { value: number } | { text: string } | { mixed: true 
 
 /** One field for several sides: their value, their list ("19, 22"), or that the layers differ. */
 export function paddingDisplay(nodes: readonly NodeRecord[], sides: readonly PaddingSide[]): PaddingShown {
-  const values: number[] = []
-  for (const side of sides) {
-    const value = commonNumber(nodes, (node) => paddingAt(node, side))
-    if (typeof value !== 'number') return { mixed: true }
-    values.push(value)
-  }
-  const [first = 0] = values
-  if (values.every((value) => near(value, first))) return { value: first }
-  return { text: values.map((value) => formatNumber(value)).join(', ') }
+  const [first] = nodes
+  if (!first) return { mixed: true }
+  const values = sides.map((side) => paddingAt(first, side))
+  const alike = (node: NodeRecord) =>
+    sides.every((side, at) => near(paddingAt(node, side), values[at] as number))
+  if (!nodes.every(alike)) return { mixed: true }
+  const [value = 0] = values
+  if (values.every((other) => near(other, value))) return { value }
+  return { text: values.map((other) => formatNumber(other)).join(', ') }
 }
 
 /**
@@ -74,10 +74,9 @@ export const paddingHighlight = (sides: readonly PaddingSide[]): number =>
 
 /** Sides that follow the opposite one in the file: written along, or they would follow this change too. */
 export function unstored(node: NodeRecord): Partial<Padding> {
-  const { right, bottom } = paddingOf(node)
   const padding: Partial<Padding> = {}
-  if (node.stackPaddingRight === undefined) padding.right = right
-  if (node.stackPaddingBottom === undefined) padding.bottom = bottom
+  if (node.stackPaddingRight === undefined) padding.right = paddingAt(node, 'right')
+  if (node.stackPaddingBottom === undefined) padding.bottom = paddingAt(node, 'bottom')
   return padding
 }
 
@@ -88,23 +87,20 @@ export function paddingHandlers(
   refs: readonly string[],
   sides: readonly PaddingSide[],
 ): FieldHandlers {
-  const write = (node: NodeRecord, from: Padding, next: (value: number) => number) => {
+  const write = (node: NodeRecord, next: (side: PaddingSide) => number) => {
     const padding = unstored(node)
-    for (const side of sides) padding[side] = Math.max(0, next(from[side]))
+    for (const side of sides) padding[side] = Math.max(0, next(side))
     return paddingFields(padding)
   }
+  const each = (info: ChangeInfo, next: (value: number) => number) =>
+    void editEach(ed, STEP, info, refs, (node) => write(node, (side) => next(paddingAt(node, side))))
   return {
-    onChange: (value, info) =>
-      void editEach(ed, STEP, info, refs, (node) => write(node, paddingOf(node), () => value)),
-    onStep: (delta) =>
-      void editEach(ed, STEP, FINAL('step'), refs, (node) =>
-        write(node, paddingOf(node), (value) => value + delta),
-      ),
-    onExpression: (rule, info) =>
-      void editEach(ed, STEP, info, refs, (node) => write(node, paddingOf(node), rule)),
+    onChange: (value, info) => void editEach(ed, STEP, info, refs, (node) => write(node, () => value)),
+    onStep: (delta) => each(FINAL('step'), (value) => value + delta),
+    onExpression: (rule, info) => each(info, rule),
     onScrubBy: (offset, info) =>
-      void scrubEach(ed, STEP, info, refs, paddingOf, (node, start) =>
-        write(node, start, (value) => scrubFrom(value, offset)),
+      void editEach(ed, STEP, info, refs, (node, start) =>
+        write(node, (side) => scrubFrom(paddingAt(start, side), offset)),
       ),
     onCancel: () => cancelScrub(ed),
     onExit: exitToCanvas(ed),
