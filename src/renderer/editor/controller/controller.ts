@@ -241,7 +241,7 @@ export class EditorController {
     const details = this.#tree?.details
     let shown = false
     for (let i = 0; i < refs.length; i++) {
-      if (!(masks[i] & FieldGroup.GEOMETRY) || !details?.has(refs[i])) continue
+      if (!(masks[i] & FieldGroup.GEOMETRY) || !details?.showsSize(refs[i])) continue
       details.invalidate(refs[i])
       shown = true
     }

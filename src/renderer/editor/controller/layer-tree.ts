@@ -58,6 +58,9 @@ export const DETAIL_FIELDS = [
   'size',
 ] as const satisfies readonly (keyof NodeRecord)[]
 
+/** Their rows show them as they are, in place of an icon. */
+const SHAPES: ReadonlySet<string> = new Set(['ELLIPSE', 'RECTANGLE', 'ROUNDED_RECTANGLE'])
+
 const UNKNOWN: LayerDetails = { name: '', visible: true, locked: false }
 
 export function detailsOf(row: NodeRecord | undefined): LayerDetails {
@@ -77,7 +80,7 @@ export function detailsOf(row: NodeRecord | undefined): LayerDetails {
     ...(row.isSlot ? { slot: true } : {}),
     ...(row.stackPositioning === 'ABSOLUTE' ? { absolute: true } : {}),
     ...(media ? { media } : {}),
-    ...(size && size.x > 0 && size.y > 0 ? { aspect: size.x / size.y } : {}),
+    ...(SHAPES.has(row.type) ? { aspect: size && size.x > 0 && size.y > 0 ? size.x / size.y : 0 } : {}),
   }
 }
 
@@ -97,6 +100,11 @@ export class RowDetails {
 
   has(id: string): boolean {
     return this.#known.has(id)
+  }
+
+  /** Whether a row that was read looks different at another size of its layer. */
+  showsSize(id: string): boolean {
+    return this.#known.get(id)?.aspect !== undefined
   }
 
   of(id: string): LayerDetails {
