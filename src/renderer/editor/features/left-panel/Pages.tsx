@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { E_UNSUPPORTED, type PageRow as Page } from '../../../../../engine/index.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import {
@@ -7,6 +7,7 @@ import {
   PageRow,
   PanelSection,
   ResizeHandle,
+  ScrollArea,
   showToast,
   size,
   useT,
@@ -82,7 +83,10 @@ export function EditorPages() {
   const [drop, setDrop] = useState<PageDrop | null>(null)
   const [menu, setMenu] = useState<{ page: string; x: number; y: number } | null>(null)
   const dragged = useRef(false)
-  const view = useRef<HTMLDivElement>(null)
+  const view = useRef<HTMLElement | null>(null)
+  const hold = useCallback((viewport: HTMLElement | null) => {
+    view.current = viewport
+  }, [])
   const stopDrag = useRef(() => {})
   useEffect(() => () => stopDrag.current(), [])
   useEffect(() => {
@@ -134,53 +138,55 @@ export function EditorPages() {
         </>
       }
     >
-      <div className="pages-list" ref={view} style={{ height: height + END }}>
-        {shown.map((each) => {
-          const { page, divider, title } = each
-          const { guid } = page
-          return (
-            <PageRow
-              key={guid}
-              id={guid}
-              name={page.name}
-              current={guid === current}
-              renaming={renaming === guid}
-              divider={divider}
-              dividerTitle={title}
-              drop={drop?.row === guid ? drop.position : undefined}
-              focusable={guid === current}
-              onSelect={() => {
-                if (dragged.current) dragged.current = false
-                else if (guid !== current) ed.engine.setCurrentPage(guid)
-              }}
-              onRename={(name, exit) => {
-                rename(each, name)
-                if (exit === 'enter' || exit === 'escape') ed.focusCanvas()
-              }}
-              // after a click the hand goes back to the canvas, and Space must pan there
-              onPointerUp={({ button }) => button === 0 && renaming === null && ed.focusCanvas()}
-              onPointerDown={(event) => {
-                dragged.current = false
-                if (event.button !== 0 || renaming !== null || !view.current) return
-                stopDrag.current = dragPage(event, guid, {
-                  ed,
-                  view: view.current,
-                  pitch: PAGE_PITCH,
-                  show: setDrop,
-                  dragged: () => {
-                    dragged.current = true
-                  },
-                })
-              }}
-              onDoubleClick={() => ed.ui.set({ renaming: { kind: 'page', id: guid } })}
-              onContextMenu={(event) => {
-                event.preventDefault()
-                setMenu({ page: guid, x: event.clientX, y: event.clientY })
-              }}
-            />
-          )
-        })}
-      </div>
+      <ScrollArea viewportRef={hold} className="pages-list" style={{ height: height + END }}>
+        <div>
+          {shown.map((each) => {
+            const { page, divider, title } = each
+            const { guid } = page
+            return (
+              <PageRow
+                key={guid}
+                id={guid}
+                name={page.name}
+                current={guid === current}
+                renaming={renaming === guid}
+                divider={divider}
+                dividerTitle={title}
+                drop={drop?.row === guid ? drop.position : undefined}
+                focusable={guid === current}
+                onSelect={() => {
+                  if (dragged.current) dragged.current = false
+                  else if (guid !== current) ed.engine.setCurrentPage(guid)
+                }}
+                onRename={(name, exit) => {
+                  rename(each, name)
+                  if (exit === 'enter' || exit === 'escape') ed.focusCanvas()
+                }}
+                // after a click the hand goes back to the canvas, and Space must pan there
+                onPointerUp={({ button }) => button === 0 && renaming === null && ed.focusCanvas()}
+                onPointerDown={(event) => {
+                  dragged.current = false
+                  if (event.button !== 0 || renaming !== null || !view.current) return
+                  stopDrag.current = dragPage(event, guid, {
+                    ed,
+                    view: view.current,
+                    pitch: PAGE_PITCH,
+                    show: setDrop,
+                    dragged: () => {
+                      dragged.current = true
+                    },
+                  })
+                }}
+                onDoubleClick={() => ed.ui.set({ renaming: { kind: 'page', id: guid } })}
+                onContextMenu={(event) => {
+                  event.preventDefault()
+                  setMenu({ page: guid, x: event.clientX, y: event.clientY })
+                }}
+              />
+            )
+          })}
+        </div>
+      </ScrollArea>
       {menu && (
         <ContextMenu
           context
