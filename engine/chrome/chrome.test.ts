@@ -1,0 +1,58 @@
+import { beforeAll, expect, test } from 'vitest'
+import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
+import { documentOf, layer } from '../fixture.ts'
+import { Stage, startStage, WIDTH } from '../paint/chance/stage.ts'
+import { hooks } from '../parts.ts'
+
+beforeAll(async () => {
+  const { chrome } = hooks
+  await startStage()
+  hooks.chrome = chrome
+})
+
+/** The pixels of some layers' page, with a panel so wide on the left. */
+function shown(layers: EngineNodeChange[], panel = 0): Int32Array {
+  const stage = new Stage()
+  stage.call('setViewportInsets', panel, 0, 0, 0)
+  stage.call('load', documentOf(...layers))
+  const pixels = stage.rested()
+  stage.end()
+  return new Int32Array(pixels.buffer)
+}
+
+const frame = (guid: string, parent: string, x: number, y: number, more = {}) =>
+  layer(guid, parent, '!', {
+    type: 'FRAME',
+    size: { x: 300, y: 60 },
+    transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y },
+    ...more,
+  })
+
+test('names of frames that begin under a panel show as far as they lie beside it', () => {
+  const layers = [
+    frame('1:1', '0:1', 20, 40, { name: 'Short' }),
+    frame('1:2', '0:1', 20, 140, { name: 'As long as it takes to look out' }),
+  ]
+  const [whole, beside] = [shown(layers), shown(layers, 96)]
+  const namesIn = (y: number) => {
+    const row = (at: number) => [whole, beside].map((all) => all.subarray(at * WIDTH + 96, at * WIDTH + 300))
+    const rows = Array.from({ length: 14 }, (_, i) => row(y + i))
+    for (const [one, other] of rows) expect(other).toEqual(one)
+    return new Set(rows.flatMap(([one]) => [...one!])).size > 1
+  }
+  expect(namesIn(24)).toBe(false)
+  expect(namesIn(124)).toBe(true)
+})
+
+const columns = {
+  layoutGrids: [{ type: 'STRETCH', axis: 'X', visible: true, numSections: 3, gutterSize: 10 }],
+}
+
+test.each<[string, EngineNodeChange]>([
+  ['a frame', frame('1:3', '1:2', 10, 10, columns)],
+  ['a slice', frame('1:3', '1:2', 10, 10, { type: 'SLICE' })],
+])('%s shows its lines wherever it lies', (_, inner) => {
+  const around = [frame('1:1', '0:1', 20, 40), frame('1:2', '1:1', 0, 0)]
+  const plain = frame('1:3', '1:2', 10, 10)
+  expect(shown([...around, inner])).not.toEqual(shown([...around, plain]))
+})
