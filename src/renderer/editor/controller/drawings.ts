@@ -86,8 +86,20 @@ export async function readDrawingFiles(
 
 async function readDrawingFile(ed: EditorController, file: File): Promise<SvgImport | null> {
   if (file.size > LIMITS.characters) return { ...NOTHING, tooLarge: true }
-  const markup = await file.text().catch(() => null)
-  return markup === null ? null : readDrawing(ed, markup, true)
+  const bytes = await file.arrayBuffer().catch(() => null)
+  return bytes && readDrawing(ed, textOf(bytes), true)
+}
+
+/** In the encoding that the file's first characters tell: some programs write UTF-16. */
+function textOf(bytes: ArrayBuffer): string {
+  const head = String.fromCharCode(...new Uint8Array(bytes, 0, Math.min(100, bytes.byteLength)))
+  const marked = head.startsWith('\xff\xfe') ? 'utf-16le' : head.startsWith('\xfe\xff') ? 'utf-16be' : null
+  const named = /^<\?xml[^>]*encoding=["']([\w-]+)/.exec(head)?.[1]
+  try {
+    return new TextDecoder(marked ?? named).decode(bytes)
+  } catch {
+    return new TextDecoder().decode(bytes)
+  }
 }
 
 /** Drawings and pictures side by side in one step, from a point of the canvas or in the middle of the view. */
