@@ -43,7 +43,7 @@ export function moveToPage(ed: EditorController): MenuItem {
   return {
     id: 'submenu:move-to-page',
     label: t('Move to page'),
-    disabled: others.length === 0,
+    disabled: others.length === 0 || chosen(ed).every(({ derived }) => derived),
     items: others.map(({ guid, name }) => ({ id: `${MOVE_TO_PAGE}${guid}`, label: name })),
   }
 }
