@@ -68,7 +68,7 @@ function outlineColor(layer: Layer): string {
 
 function drawHover(pen: CanvasPen) {
   const it = pen.instance
-  if (!it.view.highlightOnHover || it.input?.gesture || it.mode || !it.hover) return
+  if (!it.view.highlightOnHover || it.input?.gesture || it.mode || !it.hover || measured(it)) return
   if (it.shownSelection.includes(it.hover)) return
   const layer = it.doc.layer(it.hover)
   if (!layer) return
