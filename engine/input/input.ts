@@ -502,7 +502,8 @@ export class CanvasInput {
       return 0
     }
     if (k.code === 'Escape') return this.#escape()
-    if (this.#gesture) return 0
+    // the keyboard's focus must not leave the canvas: that would end the drag
+    if (this.#gesture) return k.code === 'Tab' ? KEY_HANDLED : 0
     if (k.code.startsWith('Arrow')) return this.#arrow(k)
     // undoing or deleting while an arrow is still held means what it has moved so far
     this.#endNudge()
