@@ -19,6 +19,9 @@ const page = pageFor(location.search)()
 if (!window.__textFieldKeys) {
   window.__textFieldKeys = true
   installTextFieldKeys()
+  // React listens to them all, and each button that the pointer passes sends six: nobody here uses them
+  for (const type of ['transitionrun', 'transitionstart', 'transitionend', 'transitioncancel'])
+    addEventListener(type, (event) => event.stopImmediatePropagation(), true)
 }
 
 const element = document.getElementById('root') as HTMLElement & { __quorixRoot?: Root }
