@@ -49,22 +49,23 @@ function* givenBy(top: DocNode): Generator<[holder: Layer, given: Given]> {
   }
 }
 
-/** A layer is about to stop going by a property: instances keep the values they gave it, as changes of that layer. */
-export function keepValues(it: EngineInstance, bound: DocNode, field: string, property: string) {
-  const main = mainAround(bound)
-  if (!main) return
+export type Bound = readonly [layer: DocNode, field: string]
+
+/** Layers are about to stop going by a property: instances keep the values they gave it, as changes of those layers. */
+export function keepValues(it: EngineInstance, bound: readonly Bound[], property: string) {
   it.settle()
   const shelf = shelfOf(it.doc)
-  const instances = shelf.users(main.key).filter(({ type }) => type === 'INSTANCE')
-  const tops = new Set(instances)
-  for (const { rec } of instances)
-    for (const user of shelf.users(keyRef(effectiveKey(rec)))) if (user.type === 'INSTANCE') tops.add(user)
+  const tops = new Set<DocNode>()
+  const add = (user: DocNode) => user.type === 'INSTANCE' && tops.add(user)
+  for (const main of new Set(bound.map(([layer]) => mainAround(layer))))
+    for (const instance of main ? shelf.users(main.key) : [])
+      if (add(instance)) for (const user of shelf.users(keyRef(effectiveKey(instance.rec)))) add(user)
   const kept: [InnerLayer, Fields][] = []
   for (const top of tops)
     for (const [holder, given] of givenBy(top))
-      for (const value of valuesIn(holder, given))
-        if (value.layer.node === bound && value.field === field && value.id === property)
-          kept.push([value.layer, shownValue(value.layer, field)])
+      for (const { layer, field, id } of valuesIn(holder, given))
+        if (id === property && bound.some(([node, own]) => node === layer.node && own === field))
+          kept.push([layer, shownValue(layer, field)])
   for (const [layer, fields] of kept) writeEntry(it.steps.write!, layer, fields)
 }
 

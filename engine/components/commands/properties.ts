@@ -32,7 +32,7 @@ import { definerOf, effectiveKey, isSet, mainAround, variantsIn } from '../mains
 import { needDefiner, needMain, needVariantWords, nodesOf, onEach, refuseCircleIn, textOf } from './common.ts'
 import { combine } from './create.ts'
 import { tree } from './defs.ts'
-import { keepValues, shownValue } from './handover.ts'
+import { type Bound, keepValues, shownValue } from './handover.ts'
 
 const TYPES: Readonly<Record<ComponentPropType, { word: string; base: string }>> = {
   BOOL: { word: 'boolean', base: 'Boolean' },
@@ -129,7 +129,7 @@ export function addProperty(it: EngineInstance, args: Args, refs: readonly strin
         variantPropSpecs: [...(variant.rec.variantPropSpecs ?? []), { propDefId: id, value: first }],
       })
   }
-  for (const layer of layers) bindLayer(it, layer, BINDING_OF[type]!.field, def)
+  for (const layer of layers) rebindLayer(it, layer, BINDING_OF[type]!.field, def)
   return [textOf(id)]
 }
 
@@ -146,11 +146,16 @@ function details(args: Args): Partial<ComponentPropDef> {
   return found
 }
 
-function bindLayer(it: EngineInstance, layer: DocNode, field: string, def: ComponentPropDef | null) {
-  if (def?.type === 'SLOT' && layer.get('stackMode') === 'GRID') it.refuse({ code: 'grid-slot' })
+/** Binds a layer that may go by another property until now. */
+function rebindLayer(it: EngineInstance, layer: DocNode, field: string, def: ComponentPropDef | null) {
   const old = layer.rec.parameterConsumptionMap?.entries?.find((each) => each.variableField === field)
   const left = old && propertyOf(old as never)
-  if (left && left !== textOf(def?.id)) keepValues(it, layer, field, left)
+  if (left && left !== textOf(def?.id)) keepValues(it, [[layer, field]], left)
+  bindLayer(it, layer, field, def)
+}
+
+function bindLayer(it: EngineInstance, layer: DocNode, field: string, def: ComponentPropDef | null) {
+  if (def?.type === 'SLOT' && layer.get('stackMode') === 'GRID') it.refuse({ code: 'grid-slot' })
   // the value shown stays behind
   if (!def) it.steps.write!.set(layer, shownValue(layer, field))
   const map = withBinding(layer.rec, field, def as DefLike | null)
@@ -225,7 +230,7 @@ function editProperty(it: EngineInstance, args: Args, refs: readonly string[]) {
 }
 
 /** The layers that go by a property, each with the field that does. */
-const boundLayers = (definer: DocNode, id: string): [layer: DocNode, field: string][] =>
+const boundLayers = (definer: DocNode, id: string): Bound[] =>
   rootsOf(definer)
     .flatMap((root) => [...tree(root)])
     .flatMap((layer) => {
@@ -244,7 +249,9 @@ function deleteProperty(it: EngineInstance, args: Args, refs: readonly string[])
     it.refuse({ code: 'last-variant-property', name: def.name })
   const write = it.steps.write!
   const id = textOf(def.id)
-  for (const [layer, field] of boundLayers(definer, id)) bindLayer(it, layer, field, null)
+  const bound = boundLayers(definer, id)
+  keepValues(it, bound, id)
+  for (const [layer, field] of bound) bindLayer(it, layer, field, null)
   for (const root of variant ? rootsOf(definer) : []) {
     const pairs = (parseVariantName(root.rec.name ?? '') ?? []).filter(([name]) => name !== def.name)
     write.set(root, {
@@ -271,7 +278,7 @@ function bindProperty(it: EngineInstance, args: Args, refs: readonly string[]) {
     const def = args.prop ? needDef(it, definerOf(main), args.prop) : null
     if (def && (!canBind(def as DefLike, layer.rec.type) || BINDING_OF[def.type!]?.field !== field))
       it.refuse({ code: 'wrong-type', name: def.name })
-    bindLayer(it, layer, field, def)
+    rebindLayer(it, layer, field, def)
   })
 }
 
