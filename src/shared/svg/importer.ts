@@ -3,7 +3,7 @@ import type { Subpath } from '../look/networkBlob.ts'
 import type { Declarations } from './css.ts'
 import { nameOf, type SvgDocument, transformOf } from './document.ts'
 import { bounds, transformed } from './geometry.ts'
-import { group, type ShapeItem, type SvgItem } from './items.ts'
+import { group, type ShapeItem, type SvgItem, showsAll } from './items.ts'
 import { geometryOf, maskShape, shape } from './shapes.ts'
 import { INITIAL_STYLE, type Style, styleOf } from './style.ts'
 import { num, numbers, parseReference, parseTransform, parseViewBox, share, viewBoxMatrix } from './values.ts'
@@ -77,7 +77,7 @@ export class Importer {
     )
     if (items.length === 0) return []
     const mask = this.#mask(element, declared, matrix)
-    const shown = mask ? group([mask, ...items], 'Mask group', 1) : items
+    const shown = mask && !showsAll(mask, items) ? group([mask, ...items], 'Mask group', 1) : items
     const clip = this.#clipMask(element, declared, matrix)
     return clip ? group([clip, ...shown], 'Clip path group', 1) : shown
   }

@@ -48,6 +48,14 @@ it.each([
     `<mask id="m"><circle r="9" mask="url(#m)"/></mask><circle r="9" mask="url(#m)"/>`,
     'Mask group(m, Ellipse)',
   ],
+  [
+    `<mask id="m" fill="#fff"><rect width="24" height="24"/></mask><g mask="url(#m)"><path d="M0 0H24V9"/></g>`,
+    'Vector',
+  ],
+  [
+    `<mask id="m" fill="#fff"><rect width="24" height="24"/></mask><path d="M0 0H25V9" mask="url(#m)"/>`,
+    'Mask group(m, Vector)',
+  ],
   ['<mask id="m"><text>a</text></mask><circle r="9" mask="url(#m)"/>', 'Ellipse'],
   [`<pattern id="m"/><circle r="9" mask="url(#m)"/>`, 'Ellipse'],
   [
