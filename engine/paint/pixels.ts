@@ -215,13 +215,16 @@ function mixed(under: number, over: number, weight: number): number {
  */
 export type Ink = Int32Array
 
+let found = new Int32Array(4096)
+
 /** Of the upper left part of a picture whose rows are `row` pixels long. */
 export function inkOf(words: Int32Array, row: number, width: number, height: number): Ink {
-  const ink: number[] = []
+  if (found.length < width * height) found = new Int32Array(width * height)
+  let count = 0
   for (let x = 0; x < width; x++)
     for (let y = 0, at = x; y < height; y++, at += row)
-      if (words[at]) ink.push(x | (y << 16) | (words[at]! & 0xff000000))
-  return Int32Array.from(ink)
+      if (words[at]) found[count++] = x | (y << 16) | (words[at]! & 0xff000000)
+  return found.slice(0, count)
 }
 
 /** A colour as each share of a pixel shows it: a list for `layInk`. */
