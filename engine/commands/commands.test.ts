@@ -144,13 +144,11 @@ test('a card dragged over its neighbour in a row changes places with it, and goe
   expect(drag(true, true)).toEqual(swapped)
 })
 
-test('a group, or a union, grows with the layer dragged past its edge, and loses it only to another frame', () => {
-  const fields = [{ type: 'FRAME', resizeToFit: true }, { type: 'BOOLEAN_OPERATION' }]
-  for (const group of fields) {
-    const frame = layer('1:5', '0:1', '"', { type: 'FRAME', size: { x: 300, y: 300 }, ...at(900, 0) })
+test('a group, or a union, grows with a layer dragged over its edge, which leaves once the pointer does', () => {
+  for (const group of [{ type: 'FRAME', resizeToFit: true }, { type: 'BOOLEAN_OPERATION' }]) {
     const both = { ...group, size: { x: 300, y: 100 } }
     const kids = [layer('1:2', '1:1', '!'), layer('1:3', '1:1', '"', at(200, 0))]
-    const engine = testEngine(documentOf(layer('1:1', '0:1', '!', both), ...kids, frame))
+    const engine = testEngine(documentOf(layer('1:1', '0:1', '!', both), ...kids))
     const point = (x: number, y: number) => ({ x, y, page: { x, y }, alt: false }) as PointerInput
     const drag = (to: PointerInput) => {
       const moving = new Moving(engine.it, point(50, 50), ['1:2'])
@@ -159,12 +157,9 @@ test('a group, or a union, grows with the layer dragged past its edge, and loses
       engine.it.steps.commit()
       return engine.readNode('1:2')!.parentIndex!.guid
     }
-    expect(drag(point(50, 450))).toBe('1:1')
-    expect(boxes(engine, ['1:1', '1:2'])).toEqual([
-      [0, 0, 300, 500],
-      [0, 400, 100, 100],
-    ])
-    expect(drag(point(1000, 100))).toBe('1:5')
+    expect(drag(point(290, 90))).toBe('1:1')
+    expect(boxes(engine, ['1:1'])).toEqual([[200, 0, 140, 140]])
+    expect(drag(point(50, 450))).toBe('0:1')
   }
 })
 

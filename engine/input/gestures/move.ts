@@ -58,8 +58,7 @@ export class Moving implements Gesture {
   readonly #framed: boolean
   /** Rows, columns and grids that the layers stand in. */
   readonly #flows = new Set<Layer>()
-  /** What the layers lie in, and what that lies in if it is a group. */
-  readonly #grounds = new Map<Layer, Layer>()
+  readonly #parents: ReadonlySet<Layer>
 
   constructor(
     readonly it: EngineInstance,
@@ -90,8 +89,7 @@ export class Moving implements Gesture {
     })
     this.#sources = layers
     this.#framed = layers.every((layer) => FRAMES.has(layer.node.type) && !layer.get('resizeToFit'))
-    for (const parent of homes.keys())
-      this.#grounds.set(parent, chain(parent).find((up) => !isFitted(up)) ?? parent)
+    this.#parents = new Set(homes.keys())
     for (const { parent, positioning } of this.#moved)
       if (positioning !== 'ABSOLUTE' && isFlow(parent)) this.#flows.add(parent)
     this.#box = box ?? { x: 0, y: 0, width: 0, height: 0 }
@@ -133,9 +131,7 @@ export class Moving implements Gesture {
     it.doc.held = held
     for (const [i, start] of this.#moved.entries()) {
       const { parent } = start
-      // a group grows with its layers as long as they stay in what it lies in
-      const stays = !target || target === this.#grounds.get(parent)
-      const home = stays ? parent : homeAt(start, target, p.page)
+      const home = target ? homeAt(start, target, p.page) : parent
       const index = home === parent ? (this.#places?.[i] ?? start.index) : Number.POSITIVE_INFINITY
       const node = this.#nodeFor(i, home, index)
       if (node.parent !== home) this.#write.move(node, home, index)
@@ -200,7 +196,7 @@ export class Moving implements Gesture {
   /** A card dragged over other cards of a row goes between them, and a panel over its buttons not into one of those. */
   readonly #covers = (layer: Layer): boolean => {
     const { parent, laid } = layer
-    if (!this.#framed || !parent || SURFACES.has(parent.node.type) || this.#grounds.has(layer)) return false
+    if (!this.#framed || !parent || SURFACES.has(parent.node.type) || this.#parents.has(layer)) return false
     const { width, height } = this.#box
     const { x, y } = laid.size
     return isFlow(parent) ? width >= x && height >= y : width > x && height > y
