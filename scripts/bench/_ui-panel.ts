@@ -15,6 +15,8 @@ const ENTRIES = 10
  * snapshot and rehearsed its code, all of which other benches measure. Once for each file, not for each field.
  */
 const REST_MS = 12_000
+/** Within which canvas and panel show a step. Asking the page whether they do would add script of our own to it. */
+const STEP_MS = 60
 
 type Layer = ReturnType<typeof layer>
 const key = (at: number) => `a${String.fromCharCode(40 + Math.floor(at / 80), 40 + (at % 80))}`
@@ -115,10 +117,7 @@ async function select({ page, saved }: EditorHands, drawing: Field['drawing']) {
 interface Meter {
   /** What comes next belongs to a step; what came before, to none. */
   begin(): Promise<void>
-  /**
-   * The step is over once canvas and panel show it. All script until the next one counts to it: nothing that it leaves
-   * for later is lost.
-   */
+  /** All script until the next step counts to this one: nothing that it leaves for later is lost. */
   end(way: keyof Steps, options?: { edits?: boolean }): Promise<void>
 }
 
@@ -165,25 +164,29 @@ async function stepsOf(app: Application, page: Frame, names: string[]): Promise<
   await cdp.send('Performance.enable')
   const changes = () => page.evaluate(() => window.__quorixEditor!.store.changes)
   const times: { field: string; way: keyof Steps; from: number; to: number }[] = []
-  let [from, known] = [0, 0]
+  let [from, edited] = [0, 0]
+  const pause = () => new Promise((done) => setTimeout(done, STEP_MS))
   const meterOf = (field: string): Meter => ({
     async begin() {
       await shown(page)
-      known = await changes()
+      await pause()
       from = await clockOf(cdp)
     },
     async end(way, { edits = true } = {}) {
-      await shown(page)
-      const before = known
-      known = await changes()
-      if (edits && known === before) throw new Error('A step changed no layer')
+      await pause()
+      if (edits) edited++
       const to = await clockOf(cdp)
       times.push({ field, way, from, to })
       from = to
     },
   })
   const framesOf = await traceFrames(app.browser, page, async () => {
-    for (const name of names) await work(page, app.window, meterOf(name), FIELDS[name]!)
+    for (const name of names) {
+      const before = await changes()
+      edited = 0
+      await work(page, app.window, meterOf(name), FIELDS[name]!)
+      if ((await changes()) - before < edited) throw new Error(`A step of ${name} changed no layer`)
+    }
   })
   const steps = new Map<string, Steps>(
     names.map((name) => [name, { scrub: [], step: [], type: [], enter: [] }]),
