@@ -1,4 +1,12 @@
-import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import {
+  type KeyboardEvent as ReactKeyboardEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import { STRINGS } from '../../../shared/design/strings.ts'
 import { useT } from '../../boot/locale.ts'
 import { IconButton } from '../basic/Button.tsx'
@@ -58,7 +66,7 @@ export function Popover(props: PopoverProps) {
   )
 }
 
-/** As a popover, but it stays open while one works elsewhere. */
+/** As a popover, but it stays open while one works elsewhere: only an Escape in it closes it. */
 export const FloatingPanel = (props: PopoverProps) => (
   <Portal>
     <Frame {...props} stays name="FloatingPanel" />
@@ -111,10 +119,19 @@ function Frame({ anchor, title, label, header, headerActions, onClose, children,
   }, [win])
   useOpeningFocus(panel, win, !props.static)
 
+  const closeByKey = (event: ReactKeyboardEvent) => {
+    // it takes back what is being typed first
+    if (event.key !== 'Escape' || event.nativeEvent.isComposing) return
+    if ((event.target as Element).matches('[data-typed]')) return
+    event.stopPropagation()
+    onClose?.()
+  }
+
   const named = label ?? title
   return (
     <div
       ref={panel}
+      onKeyDownCapture={props.stays ? closeByKey : undefined}
       role="dialog"
       aria-label={named}
       data-ds={props.name ?? 'Popover'}
