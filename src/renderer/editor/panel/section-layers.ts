@@ -4,6 +4,7 @@ import { valueIn } from '../../../shared/document/index.ts'
 import { SPACING_FIELDS } from '../../../shared/schema/index.ts'
 import { sameData } from '../controller/canvas-facades.ts'
 import type { EditorController } from '../controller/controller.ts'
+import type { EngineStore } from '../controller/engine-store.ts'
 import { type External, keyOf, nodesSource, useEditor, useExternal } from '../controller/hooks.ts'
 import { RADIUS_FIELDS } from './appearance/corners.ts'
 import { LOOKS, type Look, UNKNOWN } from './looks.ts'
@@ -52,9 +53,11 @@ export class SectionLayers {
   readonly #listeners = new Set<() => void>()
   #off: (() => void) | null = null
 
+  /** `store`: where the layers come from, if it can say what changed in them. */
   constructor(
     private readonly ed: EditorController,
     private readonly source: External<Layers>,
+    private readonly store?: EngineStore,
   ) {}
 
   /** However many sections listen, the layers are followed once. */
@@ -83,9 +86,9 @@ export class SectionLayers {
     const [before, after] = [this.#layers, this.source.get()]
     if (before === after) return
     this.#layers = after
-    const { read, fields } = this.ed.store.changedSince(this.#read)
-    this.#read = read
-    const changed = livelyChanges(before, after, fields)
+    const since = this.store?.changedSince(this.#read)
+    if (since) this.#read = since.read
+    const changed = livelyChanges(before, after, since?.fields ?? null)
     // a field that a variable drives tells what it is worth at the first layer
     const several = after.length > 1 && !after.some((node) => node.parameterConsumptionMap)
     const same = (look: Look) => {
@@ -121,7 +124,7 @@ export function useSectionLayers(ids: readonly string[]): SectionLayers {
       read = now
       return (found = now.includes(null) ? now.filter((node) => node !== null) : (now as NodeRecord[]))
     }
-    return new SectionLayers(ed, { subscribe, get: layers })
+    return new SectionLayers(ed, { subscribe, get: layers }, ed.store)
   }, [ed, keyOf(ids)])
 }
 
